@@ -1,0 +1,31 @@
+// Long work on the main thread: only one window takes the user's input meanwhile.
+#pragma once
+
+#include <QElapsedTimer>
+#include <QObject>
+#include <QPointer>
+
+class QWidget;
+
+/// While it lives, input reaches only `window` and its children; painting goes on everywhere. Idle updates and the
+/// editor's timers ask `busy` and wait.
+class CBusyScope : public QObject {
+ public:
+  explicit CBusyScope(QWidget& window);
+  ~CBusyScope() override;
+
+  /// Whether the user wants to stop. Cheap enough for inner loops; lets events through now and then.
+  bool Poll();
+  void Stop() { stop_ = true; }
+  void ClearStop() { stop_ = false; }
+  bool stopped() const { return stop_; }
+  static bool busy();
+
+ protected:
+  bool eventFilter(QObject* watched, QEvent* event) override;
+
+ private:
+  QPointer<QWidget> window_;
+  QElapsedTimer last_;
+  bool stop_ = false;
+};

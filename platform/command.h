@@ -1,0 +1,101 @@
+// Commands by number: one action for each, with a handler, an update handler and a gate.
+//
+// resources/commands.txt gives number, icon, keys, caption and tip. Targets bind handlers to numbers. A command is
+// looked for in the route (focused pane, view, frame, application); the first binding wins. Its gate is the name under
+// which the product configuration disables it. A command that nobody binds is grey.
+#pragma once
+
+#include <QAction>
+#include <QHash>
+#include <functional>
+#include <vector>
+
+/// What an update handler says about the action of one command.
+class CCmdUI {
+ public:
+  CCmdUI(int id, QAction& action) : m_nID(id), action_(action) {}
+  void Enable(bool on = true) { enabled_ = on; }
+  void SetCheck(bool on = true) {
+    action_.setCheckable(true);
+    action_.setChecked(on);
+  }
+  void SetText(const QString& text) { action_.setText(text); }
+  bool enabled() const { return enabled_; }
+  const int m_nID;
+
+ private:
+  QAction& action_;
+  bool enabled_ = true;
+};
+
+class CCmdTarget {
+ public:
+  struct Binding {
+    int first, last;
+    const char* gate;  ///< nullptr: always allowed
+    std::function<void(int)> run;
+    std::function<void(CCmdUI&)> update;  ///< may be empty
+  };
+  virtual ~CCmdTarget() = default;
+
+  const Binding* FindCommand(int id) const;
+
+ protected:
+  /// Binds one command. Of two bindings of a number the first wins.
+  template <class T>
+  void Command(int id, const char* gate, void (T::*run)(), void (T::*update)(CCmdUI&) = nullptr) {
+    auto* self = static_cast<T*>(this);
+    bind({id, id, gate, [=](int) { (self->*run)(); }, updater(self, update)});
+  }
+  template <class T>
+  void CommandRange(int first, int last, const char* gate, void (T::*run)(int), void (T::*update)(CCmdUI&) = nullptr) {
+    auto* self = static_cast<T*>(this);
+    bind({first, last, gate, [=](int id) { (self->*run)(id); }, updater(self, update)});
+  }
+  void bind(Binding binding);
+
+ private:
+  template <class T>
+  static std::function<void(CCmdUI&)> updater(T* self, void (T::*update)(CCmdUI&)) {
+    if (!update) return {};
+    return [=](CCmdUI& ui) { (self->*update)(ui); };
+  }
+  std::vector<Binding> ranges_;
+  QHash<int, Binding> single_;
+};
+
+class CommandRouter : public QObject {
+ public:
+  static CommandRouter& get();
+
+  /// Makes the actions that the resource lists.
+  void Load(const QString& resource);
+
+  /// The action of a command; nullptr when the resource has none of that number.
+  QAction* Action(int id) const { return actions_.value(id); }
+
+  /// Who is asked for a command, nearest first.
+  void SetRoute(std::function<std::vector<CCmdTarget*>()> route) { route_ = std::move(route); }
+  /// Whether the configuration forbids what has this gate.
+  void SetGate(std::function<bool(const char* gate)> disabled) { disabled_ = std::move(disabled); }
+
+  /// Runs a command as a click on it would; false when it is disabled or nobody has it.
+  bool Run(int id);
+  void Update(QAction& action);
+  void UpdateAll();
+
+  /// Every number that has an action, for tests and for the customising of bars.
+  QList<int> Ids() const { return actions_.keys(); }
+
+ protected:
+  bool eventFilter(QObject* watched, QEvent* event) override;
+
+ private:
+  const CCmdTarget::Binding* find(int id) const;
+  bool allowed(const CCmdTarget::Binding* binding) const;
+
+  QHash<int, QAction*> actions_;
+  QHash<QKeySequence, QAction*> keys_;
+  std::function<std::vector<CCmdTarget*>()> route_;
+  std::function<bool(const char*)> disabled_;
+};

@@ -1,0 +1,113 @@
+#include "platform/dialog.h"
+
+#include <QDialogButtonBox>
+#include <QGridLayout>
+#include <QListWidget>
+#include <QPushButton>
+#include <QStackedWidget>
+
+#include "platform/profile.h"
+#include "platform/resource.h"
+
+CDialog::CDialog(const QString& form, QWidget* parent) : QDialog(parent), Form(*this, form) {
+  setWindowTitle(formTitle());
+  setObjectName(form);
+  if (!buttons()) return;
+  connect(buttons(), &QDialogButtonBox::accepted, this, &QDialog::accept);
+  connect(buttons(), &QDialogButtonBox::rejected, this, &QDialog::reject);
+  connect(buttons(), &QDialogButtonBox::helpRequested, this, [this] { OnHelp(); });
+}
+
+void CDialog::begin() {
+  if (begun_) return;
+  begun_ = true;
+  Load();
+  Show();
+  OnInitDialog();
+}
+
+void CDialog::showEvent(QShowEvent* event) {
+  begin();
+  QDialog::showEvent(event);
+}
+
+int CDialog::DoModal() {
+  begin();
+  restoreGeometry(profile().value(QStringLiteral("Places/") + objectName()).toByteArray());
+  return exec();
+}
+
+void CDialog::accept() {
+  Read();
+  OnOK();
+}
+
+void CDialog::End(int result) {
+  if (result == Accepted) Save();
+  profile().setValue(QStringLiteral("Places/") + objectName(), saveGeometry());
+  done(result);
+}
+
+CPropertySheet::CPropertySheet(const QString& title, const QString& key, QWidget* parent)
+    : QDialog(parent), titles_(new QListWidget), pages_(new QStackedWidget), key_(key) {
+  setWindowTitle(title);
+  auto* grid = new QGridLayout(this);
+  grid->addWidget(titles_, 0, 0);
+  grid->addWidget(pages_, 0, 1);
+  grid->setColumnStretch(1, 1);
+  auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+  for (QAbstractButton* button : buttons->buttons()) button->setText(translated(button->text()));
+  grid->addWidget(buttons, 1, 0, 1, 2);
+  connect(titles_, &QListWidget::currentRowChanged, this, [this](int row) { showPage(row); });
+  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+}
+
+void CPropertySheet::AddPage(CPropertyPage* page) {
+  titles_->addItem(page->formTitle());
+  pages_->addWidget(page);
+  shown_ << false;
+  titles_->setFixedWidth(titles_->sizeHintForColumn(0) + 24);
+}
+
+void CPropertySheet::SetActivePage(int index) {
+  titles_->setCurrentRow(index);
+}
+
+CPropertyPage* CPropertySheet::page(int index) const {
+  return static_cast<CPropertyPage*>(pages_->widget(index));
+}
+
+void CPropertySheet::showPage(int index) {
+  if (index < 0) return;
+  if (!shown_[index]) {
+    shown_[index] = true;
+    page(index)->Load();
+    page(index)->Show();
+    page(index)->OnInitDialog();
+  }
+  pages_->setCurrentIndex(index);
+}
+
+int CPropertySheet::DoModal() {
+  restoreGeometry(profile().value(QStringLiteral("Places/") + key_).toByteArray());
+  if (titles_->currentRow() < 0) titles_->setCurrentRow(0);
+  const int result = exec();
+  profile().setValue(QStringLiteral("Places/") + key_, saveGeometry());
+  return result;
+}
+
+void CPropertySheet::accept() {
+  for (int i = 0; i < pages_->count(); ++i) {
+    if (!shown_[i]) continue;
+    page(i)->Read();
+    if (!page(i)->OnOK()) {
+      titles_->setCurrentRow(i);
+      return;
+    }
+  }
+  for (int i = 0; i < pages_->count(); ++i) {
+    if (shown_[i]) page(i)->Save();
+  }
+  QDialog::accept();
+}

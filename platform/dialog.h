@@ -1,0 +1,66 @@
+// Dialogs and property sheets: windows laid out by a form. A dialog binds its controls to members in its constructor
+// and says what happens on OK; everything else is here.
+#pragma once
+
+#include <QDialog>
+
+#include "platform/form.h"
+
+class QListWidget;
+class QStackedWidget;
+
+class CDialog : public QDialog, public Form {
+ public:
+  explicit CDialog(const QString& form, QWidget* parent = nullptr);
+
+  /// Shows the dialog and waits for its end; QDialog::Accepted when the user chose OK.
+  int DoModal();
+
+  void accept() final;
+  void reject() final { OnCancel(); }
+
+ protected:
+  /// The members are shown, the window is not yet.
+  virtual void OnInitDialog() {}
+  /// The members are read. Return without End to stay open.
+  virtual void OnOK() { End(Accepted); }
+  virtual void OnCancel() { End(Rejected); }
+  virtual void OnHelp() {}
+
+  /// Closes the dialog; remembers its place, and on Accepted the bound members that have a key.
+  void End(int result);
+  void showEvent(QShowEvent* event) override;
+
+ private:
+  void begin();
+  bool begun_ = false;
+};
+
+/// A page of a property sheet.
+class CPropertyPage : public QWidget, public Form {
+ public:
+  explicit CPropertyPage(const QString& form) : Form(*this, form) {}
+  virtual void OnInitDialog() {}
+  /// The members are read. False keeps the sheet open on this page.
+  virtual bool OnOK() { return true; }
+};
+
+/// Pages beside a list of their titles. OK reaches only the pages that were shown.
+class CPropertySheet : public QDialog {
+ public:
+  /// `key` is the section of the profile that remembers place and page.
+  CPropertySheet(const QString& title, const QString& key, QWidget* parent);
+  void AddPage(CPropertyPage* page);  ///< the sheet takes the page over
+  void SetActivePage(int index);
+  int DoModal();
+  void accept() override;
+
+ private:
+  CPropertyPage* page(int index) const;
+  void showPage(int index);
+
+  QListWidget* titles_;
+  QStackedWidget* pages_;
+  QString key_;
+  QVector<bool> shown_;
+};

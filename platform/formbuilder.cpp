@@ -1,0 +1,316 @@
+#include "platform/formbuilder.h"
+
+#include <QButtonGroup>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QDoubleSpinBox>
+#include <QGroupBox>
+#include <QHeaderView>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPlainTextEdit>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QSlider>
+#include <QTabWidget>
+#include <QTreeWidget>
+#include <QVBoxLayout>
+
+#include "platform/icons.h"
+
+namespace {
+
+// Rows that several forms share stand in a form of their own.
+QVector<ResLine> linesWithIncludes(const QString& name, int depth = 0) {
+  if (depth > 8) qFatal("The form %s includes itself", qPrintable(name));
+  QVector<ResLine> lines;
+  for (const ResLine& line : readResource(QStringLiteral(":/forms/%1.txt").arg(name))) {
+    if (line.tokens[0].text != u"include") {
+      lines << line;
+      continue;
+    }
+    for (ResLine inner : linesWithIncludes(line.tokens.value(1).text, depth + 1)) {
+      inner.indent += line.indent;
+      lines << inner;
+    }
+  }
+  return lines;
+}
+
+bool beginsControl(const ResToken& token) {
+  return !token.quoted && !token.text.contains(u'=');
+}
+
+// Controls that take the room which is left in their row.
+bool isWide(const QWidget* widget) {
+  return dynamic_cast<const QLineEdit*>(widget) || dynamic_cast<const QAbstractScrollArea*>(widget) ||
+         dynamic_cast<const QProgressBar*>(widget) || dynamic_cast<const QSlider*>(widget) ||
+         widget->property("stretch").toBool();
+}
+
+QWidget* makeNumber(const QHash<QString, QString>& options) {
+  auto* spin = new QDoubleSpinBox;
+  spin->setDecimals(options.value("decimals", "0").toInt());
+  spin->setRange(options.value("min", "0").toDouble(), options.value("max", "99999").toDouble());
+  spin->setSingleStep(options.value("step", "1").toDouble());
+  spin->setPrefix(options.value("prefix"));
+  spin->setSuffix(options.value("suffix"));
+  spin->setAlignment(Qt::AlignRight);
+  return spin;
+}
+
+QWidget* makeTable(const QStringList& headers, bool tree) {
+  auto* view = new QTreeWidget;
+  view->setHeaderLabels(headers);
+  view->setHeaderHidden(headers.isEmpty());
+  view->setRootIsDecorated(tree);
+  view->setAlternatingRowColors(!tree);
+  view->setUniformRowHeights(true);
+  return view;
+}
+
+}  // namespace
+
+QHash<QString, std::function<QWidget*()>>& registeredKinds() {
+  static QHash<QString, std::function<QWidget*()>> kinds;
+  return kinds;
+}
+
+void FormBuilder::build(const QString& name) {
+  auto* outer = new QVBoxLayout(&window_);
+  auto* grid = new QGridLayout;
+  grid->setColumnStretch(1, 1);
+  outer->addLayout(grid, 1);
+  open_ << Level{-1, grid};
+  for (const ResLine& each : linesWithIncludes(name)) line(each);
+  if (form_.buttons_) outer->addWidget(form_.buttons_);
+}
+
+void FormBuilder::line(const ResLine& line) {
+  while (open_.last().indent >= line.indent) open_.removeLast();
+  const Level level = open_.last();
+  const QString word = line.tokens[0].text;
+  if (word == u"column") {
+    if (!level.columns) qFatal("form %s, line %d: a column outside columns", qPrintable(form_.name_), line.number);
+    auto* grid = new QGridLayout;
+    grid->setColumnStretch(1, 1);
+    auto* box = new QVBoxLayout;
+    box->addLayout(grid);
+    box->addStretch();
+    level.columns->addLayout(box, 1);
+    open_ << Level{line.indent, grid};
+    return;
+  }
+  if (word == u"tab") {
+    if (!level.tabs) qFatal("form %s, line %d: a tab outside tabs", qPrintable(form_.name_), line.number);
+    auto* page = new QWidget;
+    auto* box = new QVBoxLayout(page);
+    auto* grid = new QGridLayout;
+    grid->setColumnStretch(1, 1);
+    box->addLayout(grid);
+    box->addStretch();
+    level.tabs->addTab(page, line.tokens.value(1).text);
+    open_ << Level{line.indent, grid};
+    return;
+  }
+  if (!level.grid) qFatal("form %s, line %d: no place for a row", qPrintable(form_.name_), line.number);
+  QGridLayout& grid = *level.grid;
+  if (word == u"title") {
+    form_.title_ = line.tokens.value(1).text;
+    form_.help_ = line.options.value("help");
+  } else if (word == u"group") {
+    group(grid, line);
+  } else if (word == u"columns") {
+    auto* columns = new QHBoxLayout;
+    grid.addLayout(columns, grid.rowCount(), 0, 1, 2);
+    open_ << Level{line.indent, nullptr, columns};
+  } else if (word.startsWith(u"tabs")) {
+    auto* tabs = new QTabWidget;
+    remember(word.section(u':', 1), tabs);
+    grid.addWidget(tabs, grid.rowCount(), 0, 1, 2);
+    open_ << Level{line.indent, nullptr, nullptr, tabs};
+  } else if (word == u"buttons") {
+    buttons(line);
+  } else {
+    row(grid, line);
+  }
+}
+
+void FormBuilder::group(QGridLayout& grid, const ResLine& line) {
+  auto* box = new QGroupBox(line.tokens.value(1).text);
+  for (const ResToken& token : line.tokens) {
+    if (!token.quoted && token.text.startsWith(u"check:")) {
+      box->setCheckable(true);
+      remember(token.text.section(u':', 1), box);
+    }
+  }
+  auto* inside = new QGridLayout(box);
+  inside->setColumnStretch(1, 1);
+  grid.addWidget(box, grid.rowCount(), 0, 1, 2);
+  open_ << Level{line.indent, inside};
+}
+
+void FormBuilder::buttons(const ResLine& line) {
+  form_.buttons_ = new QDialogButtonBox(&window_);
+  static const QHash<QString, QDialogButtonBox::StandardButton> standard = {{"ok", QDialogButtonBox::Ok},
+                                                                            {"cancel", QDialogButtonBox::Cancel},
+                                                                            {"help", QDialogButtonBox::Help},
+                                                                            {"close", QDialogButtonBox::Close},
+                                                                            {"apply", QDialogButtonBox::Apply}};
+  for (qsizetype i = 1; i < line.tokens.size(); ++i) {
+    const QString word = line.tokens[i].text;
+    if (const auto known = standard.constFind(word); known != standard.cend()) {
+      QPushButton* button = form_.buttons_->addButton(*known);
+      button->setText(translated(button->text()));
+      remember(word, button);
+    } else {
+      QPushButton* button = form_.buttons_->addButton(line.tokens.value(i + 1).text, QDialogButtonBox::ActionRole);
+      button->setAutoDefault(false);
+      remember(word.section(u':', 1), button);
+      ++i;
+    }
+  }
+}
+
+void FormBuilder::row(QGridLayout& grid, const ResLine& line) {
+  QWidgetList widgets;
+  for (auto at = line.tokens.cbegin(); at != line.tokens.cend();) {
+    if (at->text == u"gap" && !at->quoted) {
+      widgets << nullptr;
+      ++at;
+    } else {
+      widgets << control(at, line.tokens.cend());
+    }
+  }
+  QLabel* label = nullptr;  // the mnemonic of a text leads to the control behind it
+  for (QWidget* widget : widgets) {
+    if (label && widget && widget->focusPolicy() != Qt::NoFocus) label->setBuddy(widget);
+    label = dynamic_cast<QLabel*>(widget);
+  }
+  const int at = grid.rowCount();
+  if (widgets.size() == 1 && widgets[0]) {
+    grid.addWidget(widgets[0], at, 0, 1, 2);
+    if (dynamic_cast<QAbstractScrollArea*>(widgets[0])) grid.setRowStretch(at, 1);
+    return;
+  }
+  if (widgets[0]) grid.addWidget(widgets[0], at, 0);
+  auto* beside = new QHBoxLayout;
+  bool filled = false;
+  for (qsizetype i = 1; i < widgets.size(); ++i) {
+    if (!widgets[i]) continue;
+    const bool wide = isWide(widgets[i]);
+    beside->addWidget(widgets[i], wide ? 1 : 0);
+    filled |= wide;
+  }
+  if (!filled) beside->addStretch();
+  grid.addLayout(beside, at, 1);
+}
+
+QWidget* FormBuilder::control(TokenIterator& at, TokenIterator end) {
+  const QString kind = at->text.section(u':', 0, 0), name = at->text.section(u':', 1);
+  ++at;
+  QStringList texts;
+  QHash<QString, QString> options;
+  for (; at != end && !beginsControl(*at); ++at) {
+    if (at->quoted)
+      texts << at->text;
+    else
+      options.insert(at->text.section(u'=', 0, 0), at->text.section(u'=', 1));
+  }
+  QWidget* widget = makeControl(kind, name, texts, options);
+  applyOptions(*widget, options);
+  remember(name, widget);
+  return widget;
+}
+
+QWidget* FormBuilder::makeControl(const QString& kind, const QString& name, const QStringList& texts,
+                                  const QHash<QString, QString>& options) {
+  const QString caption = texts.value(0);
+  if (kind == u"text") {
+    auto* label = new QLabel(caption);
+    label->setTextFormat(Qt::PlainText);
+    label->setWordWrap(options.contains("wrap"));
+    return label;
+  }
+  if (kind == u"edit") return new QLineEdit(caption);
+  if (kind == u"password") {
+    auto* edit = new QLineEdit;
+    edit->setEchoMode(QLineEdit::Password);
+    return edit;
+  }
+  if (kind == u"memo") return new QPlainTextEdit(caption);
+  if (kind == u"number") return makeNumber(options);
+  if (kind == u"check") return new QCheckBox(caption);
+  if (kind == u"radio") return makeRadio(name, caption);
+  if (kind == u"button") {
+    auto* button = new QPushButton(caption);
+    button->setAutoDefault(false);
+    return button;
+  }
+  if (kind == u"list" || kind == u"combo") {
+    auto* combo = new QComboBox;
+    combo->addItems(texts);
+    combo->setEditable(kind == u"combo");
+    return combo;
+  }
+  if (kind == u"listbox") {
+    auto* list = new QListWidget;
+    list->addItems(texts);
+    return list;
+  }
+  if (kind == u"table" || kind == u"tree") return makeTable(texts, kind == u"tree");
+  if (kind == u"slider") {
+    auto* slider = new QSlider(Qt::Horizontal);
+    slider->setRange(options.value("min", "0").toInt(), options.value("max", "100").toInt());
+    return slider;
+  }
+  if (kind == u"bar") return new QProgressBar;
+  if (kind == u"picture") {
+    auto* label = new QLabel;
+    const int size = options.value("size", "32").toInt();
+    if (!caption.isEmpty()) label->setPixmap(themedIcon(caption).pixmap(size));
+    label->setAlignment(Qt::AlignCenter);
+    return label;
+  }
+  if (kind == u"line") {
+    auto* line = new QFrame;
+    line->setFrameShape(QFrame::HLine);
+    return line;
+  }
+  const auto own = registeredKinds().constFind(kind);
+  if (own == registeredKinds().cend())
+    qFatal("form %s: there is no control of the kind %s", qPrintable(form_.name_), qPrintable(kind));
+  return (*own)();
+}
+
+// The buttons of a set are numbered in their order; the number is what a bound integer holds.
+QWidget* FormBuilder::makeRadio(const QString& name, const QString& caption) {
+  auto* radio = new QRadioButton(caption);
+  QButtonGroup*& set = form_.sets_[name.section(u'.', 0, 0)];
+  if (!set) set = new QButtonGroup(&window_);
+  set->addButton(radio, static_cast<int>(set->buttons().size()));
+  return radio;
+}
+
+void FormBuilder::applyOptions(QWidget& widget, const QHash<QString, QString>& options) {
+  const QFontMetrics metrics = window_.fontMetrics();
+  if (options.contains("width")) widget.setMinimumWidth(metrics.averageCharWidth() * options["width"].toInt());
+  if (options.contains("rows")) {
+    const int rows = options["rows"].toInt();
+    widget.setMinimumHeight(metrics.lineSpacing() * rows + 10);
+  }
+  if (options.contains("tip")) widget.setToolTip(options["tip"]);
+  if (options.contains("stretch")) widget.setProperty("stretch", true);
+  if (options.contains("readonly")) widget.setProperty("readOnly", true);
+}
+
+void FormBuilder::remember(const QString& name, QWidget* widget) {
+  if (name.isEmpty()) return;
+  if (form_.items_.contains(name))
+    qFatal("form %s has two controls named %s", qPrintable(form_.name_), qPrintable(name));
+  widget->setObjectName(name);
+  form_.items_.insert(name, widget);
+}

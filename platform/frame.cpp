@@ -1,0 +1,142 @@
+#include "platform/frame.h"
+
+#include <QApplication>
+#include <QEvent>
+#include <QMenu>
+#include <QMenuBar>
+#include <QToolBar>
+
+#include "platform/busy.h"
+#include "platform/profile.h"
+
+namespace {
+constexpr int kIdleInterval = 100;      // milliseconds from an input to the idle pass
+constexpr int kRegularInterval = 1000;  // milliseconds between two passes without input
+constexpr int kLayoutVersion = 1;       // a layout saved under another number is not restored
+}  // namespace
+
+CDockablePane::CDockablePane(const QString& name, const QString& title, QWidget* parent) : QDockWidget(title, parent) {
+  setObjectName(name);
+}
+
+CFrameWndEx::CFrameWndEx() {
+  setDockOptions(AnimatedDocks | AllowTabbedDocks | AllowNestedDocks);
+  setMinimumSize(400, 350);
+  // Input asks for an idle pass soon; what changes without input is noticed by the next regular one.
+  soon_.setSingleShot(true);
+  soon_.setInterval(kIdleInterval);
+  regular_.setInterval(kRegularInterval);
+  connect(&soon_, &QTimer::timeout, this, [this] { idlePass(); });
+  connect(&regular_, &QTimer::timeout, this, [this] { idlePass(); });
+  regular_.start();
+  qApp->installEventFilter(this);
+}
+
+void CFrameWndEx::idlePass() {
+  if (CBusyScope::busy() || !isVisible()) return;
+  CommandRouter::get().UpdateAll();
+  OnIdle();
+}
+
+bool CFrameWndEx::eventFilter(QObject*, QEvent* event) {
+  switch (event->type()) {
+    case QEvent::KeyRelease:
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonRelease:
+    case QEvent::Wheel:
+    case QEvent::FocusIn:
+    case QEvent::WindowActivate:
+      if (!soon_.isActive()) soon_.start();
+      break;
+    default:
+      break;
+  }
+  return false;
+}
+
+QMenu* CFrameWndEx::makeMenu(const QString& title) {
+  auto* menu = new QMenu(title, this);
+  menu->setToolTipsVisible(false);
+  connect(menu, &QMenu::aboutToShow, this, [this, menu] {
+    OnShowPopupMenu(*menu);
+    for (QAction* action : menu->actions()) {
+      if (action->data().toInt()) CommandRouter::get().Update(*action);
+    }
+  });
+  return menu;
+}
+
+// A line that begins a menu bar, a context menu, a toolbar or a submenu; nullptr for a line of entries.
+QWidget* CFrameWndEx::openContainer(const ResLine& line, QWidget* parent) {
+  const ResToken& first = line.tokens[0];
+  const QString name = line.tokens.value(1).text;
+  if (first.quoted) {
+    QMenu* menu = makeMenu(first.text);
+    parent->addAction(menu->menuAction());
+    return menu;
+  }
+  if (first.text == u"menubar") return menuBar();
+  if (first.text == u"popup") return popups_[name] = makeMenu({});
+  if (first.text != u"bar") return nullptr;
+  auto* bar = new QToolBar(line.tokens.value(2).text, this);
+  bar->setObjectName(name);
+  bar->setIconSize({20, 20});
+  const bool bottom = line.options.value("area") == u"bottom";
+  bool hidden = false;
+  for (const ResToken& token : line.tokens) {
+    if (token.text == u"break") addToolBarBreak(bottom ? Qt::BottomToolBarArea : Qt::TopToolBarArea);
+    hidden |= token.text == u"hidden";
+  }
+  addToolBar(bottom ? Qt::BottomToolBarArea : Qt::TopToolBarArea, bar);
+  bar->setVisible(!hidden);
+  return bars_[name] = bar;
+}
+
+void CFrameWndEx::addEntries(const ResLine& line, QWidget* container) {
+  auto* menu = qobject_cast<QMenu*>(container);
+  auto* bar = qobject_cast<QToolBar*>(container);
+  for (const ResToken& token : line.tokens) {
+    if (token.text == u"-") {
+      menu ? menu->addSeparator() : bar->addSeparator();
+    } else if (token.text.startsWith(u"widget:")) {
+      bar->addWidget(OnCreateBarWidget(token.text.section(u':', 1)));
+    } else {
+      QAction* action = CommandRouter::get().Action(token.text.toInt());
+      if (!action) qFatal("menus, line %d: no command %s", line.number, qPrintable(token.text));
+      container->addAction(action);
+      addAction(action);  // its keys work without a menu being open
+    }
+  }
+}
+
+void CFrameWndEx::LoadMenus(const QString& resource) {
+  struct Open {
+    int indent;
+    QWidget* container;
+  };
+  QVector<Open> open;
+  for (const ResLine& line : readResource(resource)) {
+    while (!open.isEmpty() && open.last().indent >= line.indent) open.removeLast();
+    QWidget* parent = open.isEmpty() ? nullptr : open.last().container;
+    if (QWidget* container = openContainer(line, parent))
+      open << Open{line.indent, container};
+    else if (parent)
+      addEntries(line, parent);
+    else
+      qFatal("%s, line %d: entries outside a menu", qPrintable(resource), line.number);
+  }
+}
+
+QWidget* CFrameWndEx::OnCreateBarWidget(const QString& name) {
+  qFatal("no bar control %s", qPrintable(name));
+}
+
+void CFrameWndEx::SaveBarState(const QString& section) const {
+  profile().setValue(section + QStringLiteral("/Frame"), saveGeometry());
+  profile().setValue(section + QStringLiteral("/Bars"), saveState(kLayoutVersion));
+}
+
+bool CFrameWndEx::LoadBarState(const QString& section) {
+  restoreGeometry(profile().value(section + QStringLiteral("/Frame")).toByteArray());
+  return restoreState(profile().value(section + QStringLiteral("/Bars")).toByteArray(), kLayoutVersion);
+}

@@ -1,0 +1,55 @@
+// The main window: menus and bars made from data, panes that dock, and a place on the screen that is remembered.
+#pragma once
+
+#include <QDockWidget>
+#include <QHash>
+#include <QMainWindow>
+#include <QTimer>
+
+#include "platform/command.h"
+#include "platform/resource.h"
+
+class QMenu;
+class QToolBar;
+
+class CDockablePane : public QDockWidget, public CCmdTarget {
+ public:
+  /// `name` is the key under which the frame remembers where the pane stands.
+  CDockablePane(const QString& name, const QString& title, QWidget* parent);
+};
+
+class CFrameWndEx : public QMainWindow, public CCmdTarget {
+ public:
+  CFrameWndEx();
+
+  /// Makes the menu bar and the toolbars. A bar's line is: bar NAME "Title" [area=bottom] [hidden] [break]; below it
+  /// stand command numbers, "-" and widget:NAME for what OnCreateBarWidget makes.
+  void LoadMenus(const QString& resource);
+
+  /// A context menu of the resource; the frame owns it.
+  QMenu* PopupMenu(const QString& name) const { return popups_.value(name); }
+  QToolBar* Bar(const QString& name) const { return bars_.value(name); }
+  QList<QToolBar*> Bars() const { return bars_.values(); }
+
+  /// Places of the window, its bars and its panes.
+  void SaveBarState(const QString& section) const;
+  bool LoadBarState(const QString& section);
+
+ protected:
+  /// Called before a menu is shown; its actions are brought up to date afterwards.
+  virtual void OnShowPopupMenu(QMenu&) {}
+  virtual QWidget* OnCreateBarWidget(const QString& name);
+  /// Called soon after an input and once a second, never during long work; the commands are up to date then.
+  virtual void OnIdle() {}
+  bool eventFilter(QObject* watched, QEvent* event) override;
+
+ private:
+  void idlePass();
+  QMenu* makeMenu(const QString& title);
+  QWidget* openContainer(const ResLine& line, QWidget* parent);
+  void addEntries(const ResLine& line, QWidget* container);
+
+  QHash<QString, QMenu*> popups_;
+  QHash<QString, QToolBar*> bars_;
+  QTimer soon_, regular_;
+};

@@ -1,0 +1,95 @@
+#include "platform/resource.h"
+
+#include <QFile>
+
+namespace {
+
+QHash<QString, QString>& languageTable() {
+  static QHash<QString, QString> table;
+  return table;
+}
+
+// Reads the rest of a quoted text; `at` stands behind the opening quote and ends behind the closing one.
+QString quotedText(const QString& line, qsizetype& at) {
+  QString text;
+  for (; at < line.size() && line[at] != u'"'; ++at) {
+    if (line[at] == u'\\' && at + 1 < line.size()) {
+      ++at;
+      text += line[at] == u'n' ? QChar(u'\n') : line[at];
+    } else {
+      text += line[at];
+    }
+  }
+  ++at;
+  return text;
+}
+
+ResLine parseLine(const QString& line, int number, bool translate) {
+  qsizetype at = 0;
+  while (at < line.size() && line[at] == u' ') ++at;
+  ResLine result{static_cast<int>(at), number, {}, {}};
+  if (at == line.size() || line[at] == u'#') return result;
+  while (at < line.size()) {
+    if (line[at] == u' ') {
+      ++at;
+      continue;
+    }
+    ResToken token;
+    if (line[at] == u'"') {
+      ++at;
+      token.quoted = true;
+      token.text = quotedText(line, at);
+      if (translate) token.text = translated(token.text);
+    } else {
+      for (; at < line.size() && line[at] != u' '; ++at) {
+        token.text += line[at];
+        if (line[at] == u'=' && at + 1 < line.size() && line[at + 1] == u'"') {
+          at += 2;
+          const QString value = quotedText(line, at);
+          token.text += translate ? translated(value) : value;
+          break;
+        }
+      }
+      const qsizetype equals = token.text.indexOf(u'=');
+      if (equals > 0) result.options.insert(token.text.left(equals), token.text.mid(equals + 1));
+    }
+    result.tokens << token;
+  }
+  return result;
+}
+
+QVector<ResLine> readLines(const QString& path, bool translate, bool mustExist) {
+  QFile file(path);
+  if (!file.open(QIODevice::ReadOnly)) {
+    if (mustExist) qFatal("The resource %s is missing", qPrintable(path));
+    return {};
+  }
+  QVector<ResLine> lines;
+  int number = 0;
+  for (const QString& text : QString::fromUtf8(file.readAll()).split(u'\n')) {
+    ResLine line = parseLine(text, ++number, translate);
+    if (!line.tokens.isEmpty()) lines << line;
+  }
+  return lines;
+}
+
+}  // namespace
+
+QVector<ResLine> readResource(const QString& path) {
+  return readLines(path, true, true);
+}
+
+void setResourceLanguage(const QString& code) {
+  languageTable().clear();
+  if (code.isEmpty()) return;
+  QHash<QString, QString> table;
+  for (const ResLine& line : readLines(QStringLiteral(":/languages/%1.txt").arg(code), false, false)) {
+    if (line.tokens.size() == 2 && line.tokens[0].quoted && line.tokens[1].quoted)
+      table.insert(line.tokens[0].text, line.tokens[1].text);
+  }
+  languageTable() = table;
+}
+
+QString translated(const QString& english) {
+  return languageTable().value(english, english);
+}

@@ -1,0 +1,113 @@
+#include "platform/style.h"
+
+#include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
+#include <QStyleOption>
+
+namespace {
+
+// Fusion derives its outlines from the window colour and makes them darker, which hides them on dark backgrounds.
+// While one of these lives, the option claims a lighter window colour.
+template <class Option>
+class VisibleOutline {
+ public:
+  VisibleOutline(const Option* option, bool wanted) : option_(const_cast<Option*>(option)), palette_(option->palette) {
+    const QColor window = palette_.window().color();
+    if (wanted && window.lightness() < 128) option_->palette.setColor(QPalette::Window, window.lighter(260));
+  }
+  ~VisibleOutline() { option_->palette = palette_; }
+  VisibleOutline(const VisibleOutline&) = delete;
+  VisibleOutline& operator=(const VisibleOutline&) = delete;
+
+ private:
+  Option* option_;
+  QPalette palette_;
+};
+
+struct PaletteColours {
+  QRgb window, base, alternate, button, text, faint, highlight, link, tip, tipText;
+};
+constexpr PaletteColours kLight{0xfff3f3f4, 0xffffffff, 0xfff7f7f8, 0xfff9f9fa, 0xff202124,
+                                0xff9a9ca1, 0xff2f6fd6, 0xff1a5fc4, 0xff30323a, 0xfff4f4f6};
+constexpr PaletteColours kDark{0xff2b2d31, 0xff212327, 0xff26282c, 0xff35373c, 0xffe6e7ea,
+                               0xff7d8087, 0xff3d7be0, 0xff7aaefc, 0xff44474f, 0xfff4f4f6};
+
+QPalette makePalette(const PaletteColours& c) {
+  QPalette p(QColor::fromRgb(c.button), QColor::fromRgb(c.window));
+  const auto set = [&p](QPalette::ColorRole role, QRgb colour) { p.setColor(role, QColor::fromRgb(colour)); };
+  set(QPalette::Base, c.base);
+  set(QPalette::AlternateBase, c.alternate);
+  set(QPalette::Highlight, c.highlight);
+  set(QPalette::HighlightedText, 0xffffffff);
+  set(QPalette::Link, c.link);
+  set(QPalette::ToolTipBase, c.tip);
+  set(QPalette::ToolTipText, c.tipText);
+  set(QPalette::PlaceholderText, c.faint);
+  for (auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText}) {
+    set(role, c.text);
+    p.setColor(QPalette::Disabled, role, QColor::fromRgb(c.faint));
+  }
+  p.setColor(QPalette::Disabled, QPalette::Highlight, QColor::fromRgb(c.faint));
+  return p;
+}
+
+constexpr char kPortal[] = "org.freedesktop.portal.Desktop";
+constexpr char kPortalPath[] = "/org/freedesktop/portal/desktop";
+constexpr char kPortalSettings[] = "org.freedesktop.portal.Settings";
+
+// The desktop's answer to "dark or light?": 1 dark, 2 light, 0 no preference or no desktop that could say.
+uint desktopColourScheme() {
+  QDBusConnection bus = QDBusConnection::sessionBus();
+  if (!bus.isConnected()) return 0;
+  QDBusMessage question = QDBusMessage::createMethodCall(kPortal, kPortalPath, kPortalSettings, "Read");
+  question << QStringLiteral("org.freedesktop.appearance") << QStringLiteral("color-scheme");
+  const QDBusMessage answer = bus.call(question, QDBus::Block, 300);
+  if (answer.type() != QDBusMessage::ReplyMessage || answer.arguments().isEmpty()) return 0;
+  QVariant value = answer.arguments().first();
+  while (value.canConvert<QDBusVariant>()) value = value.value<QDBusVariant>().variant();
+  return value.toUInt();
+}
+
+Looks chosenLooks = Looks::Light;
+
+void applyPalette() {
+  const bool dark = chosenLooks == Looks::Dark || (chosenLooks == Looks::Desktop && desktopColourScheme() == 1);
+  QApplication::setPalette(makePalette(dark ? kDark : kLight));
+}
+
+}  // namespace
+
+CAppStyle::CAppStyle() : QProxyStyle(QStringLiteral("Fusion")) {}
+
+void CAppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                              const QWidget* widget) const {
+  const bool outlined = element == PE_IndicatorCheckBox || element == PE_IndicatorRadioButton ||
+                        element == PE_FrameLineEdit || element == PE_PanelLineEdit || element == PE_FrameGroupBox ||
+                        element == PE_Frame;
+  const VisibleOutline guard(option, outlined);
+  QProxyStyle::drawPrimitive(element, option, painter, widget);
+}
+
+void CAppStyle::drawComplexControl(ComplexControl control, const QStyleOptionComplex* option, QPainter* painter,
+                                   const QWidget* widget) const {
+  const VisibleOutline guard(option, control == CC_SpinBox || control == CC_ComboBox);
+  QProxyStyle::drawComplexControl(control, option, painter, widget);
+}
+
+int CAppStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                         QStyleHintReturn* result) const {
+  if (hint == SH_DialogButtonBox_ButtonsHaveIcons) return 0;
+  return QProxyStyle::styleHint(hint, option, widget, result);
+}
+
+void applyLooks(Looks looks) {
+  chosenLooks = looks;
+  if (!dynamic_cast<CAppStyle*>(QApplication::style())) QApplication::setStyle(new CAppStyle);
+  applyPalette();
+}
+
+bool looksDark() {
+  return QApplication::palette().window().color().lightness() < 128;
+}

@@ -1,0 +1,81 @@
+// The window layer, without a display: forms that exchange values, commands that find their way.
+#include <gtest/gtest.h>
+
+#include "platform/busy.h"
+#include "platform/command.h"
+#include "platform/dialog.h"
+#include "platform/profile.h"
+#include "platform/style.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+class PlatformTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    static TempFolder folder;
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    qputenv("XDG_CONFIG_HOME", folder.path().c_str());
+    static int argc = 1;
+    static char name[] = "platform-tests";
+    static char* argv[] = {name, nullptr};
+    if (!qApp) new QApplication(argc, argv);
+    applyLooks(Looks::Dark);
+  }
+};
+
+class SampleTarget : public CCmdTarget {
+ public:
+  SampleTarget() {
+    Command(1, "OnFirst", &SampleTarget::OnFirst, &SampleTarget::OnUpdateFirst);
+    CommandRange(10, 19, nullptr, &SampleTarget::OnRange);
+    Command(12, nullptr, &SampleTarget::OnFirst);
+  }
+  void OnFirst() { ++first; }
+  void OnUpdateFirst(CCmdUI& ui) { ui.Enable(allow); }
+  void OnRange(int id) { last = id; }
+  int first = 0, last = 0;
+  bool allow = true;
+};
+
+}  // namespace
+
+TEST_F(PlatformTest, CommandsGoToTheNearestTargetThroughGateAndUpdate) {
+  SampleTarget near, far;
+  auto& router = CommandRouter::get();
+  bool gated = false;
+  router.SetRoute([&] { return std::vector<CCmdTarget*>{&near, &far}; });
+  router.SetGate([&](const char* gate) { return gated && QLatin1String(gate) == QLatin1String("OnFirst"); });
+  EXPECT_TRUE(router.Run(1));
+  EXPECT_EQ(near.first, 1);
+  EXPECT_EQ(far.first, 0);
+  EXPECT_TRUE(router.Run(12));
+  EXPECT_EQ(near.last, 12) << "the binding made first wins";
+  gated = true;
+  EXPECT_FALSE(router.Run(1));
+  EXPECT_FALSE(router.Run(99));
+  EXPECT_EQ(near.first, 1);
+  router.SetRoute({});
+  router.SetGate({});
+}
+
+TEST_F(PlatformTest, ABusyScopeTakesInputFromAllOtherWindows) {
+  QWidget working, other;
+  QLineEdit inside(&working), outside(&other);
+  working.show();
+  other.show();
+  {
+    CBusyScope busy(working);
+    QKeyEvent key(QEvent::KeyPress, Qt::Key_A, Qt::NoModifier, "a");
+    QCoreApplication::sendEvent(&outside, &key);
+    QCoreApplication::sendEvent(&inside, &key);
+    EXPECT_EQ(outside.text(), "");
+    EXPECT_EQ(inside.text(), "a");
+    EXPECT_FALSE(busy.Poll());
+    QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
+    QCoreApplication::sendEvent(&inside, &escape);
+    EXPECT_TRUE(busy.Poll());
+    EXPECT_TRUE(CBusyScope::busy());
+  }
+  EXPECT_FALSE(CBusyScope::busy());
+}
