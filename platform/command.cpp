@@ -41,7 +41,9 @@ void CommandRouter::Load(const QString& resource) {
       for (const QString& text : line.tokens[2].text.split(u'|')) keys << QKeySequence(text);
       action->setShortcuts(keys);
       // Keys with modifiers work in modeless dialogs too; single letters must not, people type there.
-      if (keys[0][0].keyboardModifiers() != Qt::NoModifier) action->setShortcutContext(Qt::ApplicationShortcut);
+      const Qt::KeyboardModifiers modifiers = keys[0][0].keyboardModifiers();
+      if (modifiers.operator&(Qt::ControlModifier | Qt::AltModifier))
+        action->setShortcutContext(Qt::ApplicationShortcut);
       for (const QKeySequence& key : keys) keys_.insert(key, action);
     }
     const QString tip = line.tokens.value(4).text;
