@@ -1,0 +1,155 @@
+// The only door to the file system. Names are UTF-8 with "/" between folders.
+//
+// New content never goes into an existing file: it is written beside it, synced, and renamed over it, so that the old
+// file stays whole on a full disk, a cancel or a crash. Temporary files are made exclusively, in a private folder.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class VNKProgress;
+
+// ---- Reading
+
+/// A file opened for reading by position. Its bytes appear at one place in memory that never moves; they are read when
+/// they are first asked for, so a large file costs only what is used of it.
+class VNKSource {
+ public:
+  /// Opens a file. Returns 0 or an error code.
+  static int Open(const std::string& path, std::shared_ptr<VNKSource>& source);
+  /// A source over bytes in memory, which it takes over.
+  static std::shared_ptr<VNKSource> FromMemory(std::string bytes);
+  ~VNKSource();
+  VNKSource(const VNKSource&) = delete;
+  VNKSource& operator=(const VNKSource&) = delete;
+
+  std::uint64_t size() const { return size_; }
+
+  /// `length` bytes at `offset`, or nullptr when the file does not have them or cannot be read.
+  const unsigned char* Data(std::uint64_t offset, std::uint64_t length) {
+    if (offset > size_ || length > size_ - offset) return nullptr;
+    if (!loaded_.empty() && !load(offset, length)) return nullptr;
+    return base_ + offset;
+  }
+
+ private:
+  VNKSource() = default;
+  bool load(std::uint64_t offset, std::uint64_t length);
+
+  const unsigned char* base_ = nullptr;
+  std::uint64_t size_ = 0;
+  int descriptor_ = -1;
+  std::uint64_t mapped_ = 0;
+  std::vector<bool> loaded_;  ///< by pieces; empty when all is there
+  std::string memory_;
+};
+
+/// The whole file. Returns 0 or an error code.
+int vnkReadFile(const std::string& path, std::string& content);
+
+// ---- Writing
+
+/// Buffered output that remembers its first failure; only Finish tells whether everything arrived.
+class VNKOutput {
+ public:
+  virtual ~VNKOutput() = default;
+  void Write(const void* bytes, std::size_t size) {
+    if (size <= sizeof buffer_ - used_) {
+      __builtin_memcpy(buffer_ + used_, bytes, size);
+      used_ += size;
+    } else {
+      writeSlow(bytes, size);
+    }
+  }
+  void Write(std::string_view text) { Write(text.data(), text.size()); }
+  void Put(char c) { Write(&c, 1); }
+  std::uint64_t position() const { return flushed_ + used_; }
+  int error() const { return error_; }  ///< 0 so far
+
+ protected:
+  void flush();
+  virtual int writeOut(const void* bytes, std::size_t size) = 0;
+  int error_ = 0;
+
+ private:
+  void writeSlow(const void* bytes, std::size_t size);
+  std::uint64_t flushed_ = 0;
+  std::size_t used_ = 0;
+  char buffer_[1 << 16];
+};
+
+/// Collects output in memory.
+class VNKMemoryOutput : public VNKOutput {
+ public:
+  std::string Take() {
+    flush();
+    return std::move(bytes_);
+  }
+
+ protected:
+  int writeOut(const void* bytes, std::size_t size) override;
+
+ private:
+  std::string bytes_;
+};
+
+/// A new file that takes the place of `path` only when Commit succeeds; destroyed before that, it leaves no trace.
+class VNKFileReplacement : public VNKOutput {
+ public:
+  ~VNKFileReplacement() override;
+  /// Begins the new file beside the target (beside what it points to, for a link). Returns 0 or an error code.
+  int Open(const std::string& path);
+  /// Writes the rest, syncs, gives the new file the old one's mode and owner, and renames it over the old one.
+  int Commit();
+
+ protected:
+  int writeOut(const void* bytes, std::size_t size) override;
+
+ private:
+  std::string target_, temporary_;
+  int descriptor_ = -1;
+};
+
+/// Replaces or makes a file with this content. Returns 0 or an error code.
+int vnkWriteFile(const std::string& path, std::string_view content);
+
+/// Removes what a killed process left of a VNKFileReplacement for this path.
+void vnkRemoveLeftovers(const std::string& path);
+
+// ---- Files and folders
+
+int vnkUnlink(const std::string& path);  ///< 0; VNK_DOES_NOT_EXIST when there is none; else an error code
+int vnkRename(const std::string& newPath, const std::string& oldPath);  ///< mind the order
+int vnkMkdirs(const std::string& path);
+int vnkDeleteDirContents(const std::string& folder);  ///< does not follow links
+std::uint64_t vnkFileSize(const std::string& path);   ///< 0 where there is none
+bool vnkFileExists(const std::string& path);
+bool vnkIsDirectory(const std::string& path);
+int vnkFileModTime(const std::string& path, std::int64_t& seconds);
+int vnkCopyFile(const std::string& source, const std::string& destination, VNKProgress* progress = nullptr);
+
+/// The files of a folder whose names match a pattern with * and ?, sorted; hidden ones are left out.
+std::vector<std::string> vnkListFiles(const std::string& folder, const std::string& pattern, bool recursive);
+
+std::string vnkPathJoin(std::string_view folder, std::string_view name);  ///< an absolute name stands alone
+/// Splits at the last "/" (or "\", which paths from other systems hold).
+void splitPath(std::string_view path, std::string& folder, std::string& name);
+/// Splits at the last "." that is not the first character; the extension comes without it.
+void splitExtension(std::string_view name, std::string& stem, std::string& extension);
+std::string getBaseName(std::string_view path);
+std::string vnkNextNumberedName(std::string_view path);  ///< ".../report-07.pdf" to ".../report-08.pdf"
+std::string vnkEnsurePdfExtension(std::string path);
+
+/// This process's private folder for temporary files; removed at its normal end. Empty when none can be made.
+const std::string& vnkTmpDir();
+/// A new, empty temporary file that only this user can read. Returns 0 or an error code.
+int vnkTmpName(std::string& path, std::string_view extension = {});
+
+// ---- The diagnostics log
+
+void vnkLogSetPath(const std::string& folder, unsigned number);  ///< turns logging on
+void vnkLog(const char* format, ...) __attribute__((format(printf, 1, 2)));
+void vnkLogClose();  ///< also deletes the file

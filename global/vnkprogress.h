@@ -1,0 +1,58 @@
+// Progress of a long operation, and the question whether the user wants it to stop.
+//
+// The engine never talks to windows: the application fills in the callbacks. A cancel is sticky.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <string>
+
+#include "global/vnkerror.h"
+
+class VNKProgress {
+ public:
+  struct Callbacks {
+    std::function<void(int level, const std::string& utf8)> status;
+    std::function<void(int percent)> percent;  ///< 0 to 100
+    std::function<bool()> cancel;              ///< true: stop
+  };
+
+  explicit VNKProgress(double total = 100) : total_(total) {}
+  void SetCallbacks(Callbacks callbacks) {
+    callbacks_ = std::move(callbacks);
+    Reset();
+  }
+  void Reset();
+  void SetTotal(double total) { total_ = total; }
+  double total() const { return total_; }
+  double position() const { return position_; }
+
+  /// Advances and reports whole percents. True when the operation is to stop.
+  bool Add(double amount);
+
+  /// Sends "LABEL N%" when it moved by 6 points or more.
+  void Percent(int level, const std::string& label, double total, double done);
+  void Status(int level, const std::string& utf8);
+
+  /// Asks whether to stop and then records error 31.
+  bool CheckCancel();
+
+  /// For inner loops: asks at most every 10 ms, which costs next to nothing in between.
+  bool Poll() {
+    if (cancelled_) return CheckCancel();
+    if (--untilClock_ > 0) return false;
+    return pollClock();
+  }
+  void Cancel() { cancelled_ = true; }
+  bool cancelled() const { return cancelled_; }
+
+ private:
+  bool pollClock();
+
+  double position_ = 0, reported_ = 0, total_;
+  bool cancelled_ = false;
+  int untilClock_ = 0, lastPercent_ = 0;
+  std::chrono::steady_clock::time_point last_{};
+  std::string status_;
+  Callbacks callbacks_;
+};

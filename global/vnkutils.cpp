@@ -1,0 +1,269 @@
+#include "global/vnkutils.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/random.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+#include <thread>
+
+#include "global/vnkerror.h"
+#include "global/vnknumbers.h"
+
+extern char** environ;
+
+std::string vnkStrLower(std::string_view text) {
+  std::string lower(text);
+  std::transform(lower.begin(), lower.end(), lower.begin(), vnkToLower);
+  return lower;
+}
+
+int vnkStricmp(std::string_view a, std::string_view b) {
+  for (std::size_t i = 0; i < a.size() && i < b.size(); ++i) {
+    const int difference = static_cast<unsigned char>(vnkToLower(a[i])) - static_cast<unsigned char>(vnkToLower(b[i]));
+    if (difference) return difference;
+  }
+  return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;
+}
+
+bool strStartsNoCase(std::string_view text, std::string_view start) {
+  return text.size() >= start.size() && vnkStricmp(text.substr(0, start.size()), start) == 0;
+}
+
+std::size_t stristr(std::string_view text, std::string_view part, std::size_t from) {
+  for (std::size_t at = from; at + part.size() <= text.size(); ++at) {
+    if (strStartsNoCase(text.substr(at), part)) return at;
+  }
+  return std::string_view::npos;
+}
+
+bool vnkIsAscii(std::string_view text) {
+  return std::all_of(text.begin(), text.end(), [](char c) { return static_cast<unsigned char>(c) < 127; });
+}
+
+bool vnkIsInteger(std::string_view text) {
+  if (!text.empty() && (text[0] == '+' || text[0] == '-')) text.remove_prefix(1);
+  return !text.empty() && std::all_of(text.begin(), text.end(), vnkIsDigit);
+}
+
+std::string vnkThousands(std::uint64_t number) {
+  std::string text = std::to_string(number);
+  for (std::size_t at = text.size(); at > 3;) text.insert(at -= 3, 1, ',');
+  return text;
+}
+
+std::string vnkBase62(std::uint64_t number) {
+  constexpr char digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
+  std::string text;
+  do {
+    text.insert(text.begin(), digits[number % 62]);
+  } while (number /= 62);
+  return text;
+}
+
+std::string vnkFtoa(double value, int decimals) {
+  std::string text;
+  vnkAppendFixed(text, value, decimals);
+  return text;
+}
+
+bool vnkWildMatch(std::string_view text, std::string_view pattern) {
+  // The last "*" takes one character more each time that what follows it does not match.
+  std::size_t t = 0, p = 0, star = std::string_view::npos, resume = 0;
+  while (t < text.size()) {
+    const bool literal = p + 1 < pattern.size() && pattern[p] == '\\';
+    const std::size_t at = p + literal;
+    if (p < pattern.size() && !literal && pattern[p] == '*') {
+      star = p++;
+      resume = t;
+    } else if (at < pattern.size() &&
+               ((!literal && pattern[at] == '?') || vnkToLower(pattern[at]) == vnkToLower(text[t]))) {
+      p = at + 1;
+      ++t;
+    } else if (star != std::string_view::npos) {
+      p = star + 1;
+      t = ++resume;
+    } else {
+      return false;
+    }
+  }
+  while (p < pattern.size() && pattern[p] == '*') ++p;
+  return p == pattern.size();
+}
+
+std::string_view stripSubsetTag(std::string_view name) {
+  const bool tagged = name.size() > 7 && name[6] == '+' && name.substr(6) != "+FPEF" &&
+                      std::all_of(name.begin(), name.begin() + 6, [](char c) { return c >= 'A' && c <= 'Z'; });
+  return tagged ? name.substr(7) : name;
+}
+
+// ---- base64
+
+static constexpr char kBase64[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+
+std::string base64_encode(std::string_view bytes) {
+  std::string text;
+  text.reserve((bytes.size() + 2) / 3 * 4);
+  for (std::size_t i = 0; i < bytes.size(); i += 3) {
+    std::uint32_t group = 0;
+    for (std::size_t j = 0; j < 3; ++j)
+      group = group << 8 | (i + j < bytes.size() ? static_cast<unsigned char>(bytes[i + j]) : 0);
+    for (int j = 0; j < 4; ++j)
+      text += i + static_cast<std::size_t>(j) > bytes.size() ? '=' : kBase64[group >> (18 - 6 * j) & 63];
+  }
+  return text;
+}
+
+int base64_decode(std::string_view text, std::string& bytes) {
+  static const auto values = [] {
+    std::array<signed char, 256> table;
+    table.fill(-1);
+    for (int i = 0; i < 64; ++i) table[static_cast<unsigned char>(kBase64[i])] = static_cast<signed char>(i);
+    return table;
+  }();
+  bytes.clear();
+  std::uint32_t group = 0;
+  int count = 0, fill = 0;
+  for (const char c : text) {
+    const int value = values[static_cast<unsigned char>(c)];
+    if (value < 0 && c != '=') continue;
+    if (c == '=' ? ++fill > 2 : fill > 0) return vnkErrorSet(VNK_INVALID_DATA, "unable to decode string");
+    group = group << 6 | static_cast<std::uint32_t>(std::max(value, 0));
+    if (++count < 4) continue;
+    for (int i = 0; i < 3 - fill; ++i) bytes += static_cast<char>(group >> (16 - 8 * i));
+    group = 0;
+    count = 0;
+  }
+  return count ? vnkErrorSet(VNK_INVALID_DATA, "unable to decode string") : 0;
+}
+
+// ---- Dates
+
+std::string pdDateNow() {
+  const std::time_t now = std::time(nullptr);
+  std::tm parts{};
+  localtime_r(&now, &parts);
+  const long offset = parts.tm_gmtoff / 60, size = offset < 0 ? -offset : offset;
+  char text[64];
+  const std::size_t length = std::strftime(text, sizeof text, "D:%Y%m%d%H%M%S", &parts);
+  std::snprintf(text + length, sizeof text - length, "%c%02ld'%02ld'", offset < 0 ? '-' : '+', size / 60, size % 60);
+  return text;
+}
+
+bool pdDateParse(std::string_view date, std::int64_t& seconds) {
+  if (date.starts_with("D:")) date.remove_prefix(2);
+  std::size_t at = 0;
+  const auto number = [&](std::size_t digits, int missing) {
+    if (at + digits > date.size() || !std::all_of(date.begin() + at, date.begin() + at + digits, vnkIsDigit))
+      return missing;
+    int value = 0;
+    for (const std::size_t end = at + digits; at < end; ++at) value = value * 10 + (date[at] - '0');
+    return value;
+  };
+  std::tm parts{};
+  const int year = number(4, -1);
+  if (year < 0) return false;
+  parts.tm_year = year - 1900;
+  parts.tm_mon = number(2, 1) - 1;
+  parts.tm_mday = number(2, 1);
+  parts.tm_hour = number(2, 0);
+  parts.tm_min = number(2, 0);
+  parts.tm_sec = number(2, 0);
+  if (parts.tm_mon > 11 || parts.tm_mon < 0 || parts.tm_mday > 31 || parts.tm_hour > 23 || parts.tm_min > 59)
+    return false;
+  int offset = 0;
+  if (at < date.size() && (date[at] == '+' || date[at] == '-')) {
+    const int sign = date[at++] == '-' ? -1 : 1;
+    offset = number(2, 0) * 60;
+    if (at < date.size() && date[at] == '\'') ++at;
+    offset = sign * (offset + number(2, 0));
+  }
+  seconds = timegm(&parts) - offset * 60;
+  return true;
+}
+
+int pdDate2Str(std::string& out, const char* format, std::string_view date) {
+  std::int64_t seconds;
+  if (!pdDateParse(date, seconds)) return vnkErrorSet(VNK_BAD_DATE, "pdDate2Str");
+  const std::time_t time = seconds;
+  std::tm parts{};
+  localtime_r(&time, &parts);
+  char text[200];
+  const std::size_t length = std::strftime(text, sizeof text, format, &parts);
+  out.assign(text, length);
+  return 0;
+}
+
+// ---- Random values
+
+void vnkRandomBytes(void* buffer, std::size_t size) {
+  auto* at = static_cast<unsigned char*>(buffer);
+  while (size > 0) {
+    const ssize_t got = getrandom(at, std::min<std::size_t>(size, 256), 0);
+    if (got <= 0) continue;
+    at += got;
+    size -= static_cast<std::size_t>(got);
+  }
+}
+
+std::uint32_t vnkRandom32() {
+  std::uint32_t value;
+  vnkRandomBytes(&value, sizeof value);
+  return value;
+}
+
+std::string vnkRandomString(std::size_t length) {
+  constexpr char letters[] = "_abcdefghjijklmnopqrstuvwxyABCDEFGHIJKLMNOPQRSTUVWXYZ";
+  std::string text(length, '_');
+  for (char& c : text) c = letters[vnkRandom32() % (sizeof letters - 1)];
+  return text;
+}
+
+// ---- Programs
+
+int vnkRunCommand(const std::vector<std::string>& arguments, int seconds) {
+  std::vector<char*> words;
+  for (const std::string& each : arguments) words.push_back(const_cast<char*>(each.c_str()));
+  words.push_back(nullptr);
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  for (int stream = 0; stream < 3; ++stream)
+    posix_spawn_file_actions_addopen(&files, stream, "/dev/null", stream ? O_WRONLY : O_RDONLY, 0);
+  pid_t process;
+  const int failed = posix_spawnp(&process, words[0], &files, nullptr, words.data(), environ);
+  posix_spawn_file_actions_destroy(&files);
+  if (failed) {
+    vnkErrorSet(VNK_SYSTEM, "Cannot run '%s': %s", words[0], std::strerror(failed));
+    return -1;
+  }
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+  auto pause = std::chrono::microseconds(200);
+  int status = 0;
+  for (;;) {
+    const pid_t ended = waitpid(process, &status, WNOHANG);
+    if (ended == process) break;
+    if (ended < 0 && errno != EINTR) {
+      vnkErrorSet(VNK_SYSTEM, "Lost '%s': %s", words[0], std::strerror(errno));
+      return -1;
+    }
+    if (std::chrono::steady_clock::now() > end) {
+      kill(process, SIGKILL);
+      waitpid(process, &status, 0);
+      vnkErrorSet(VNK_TIMEOUT, "'%s' took too long", words[0]);
+      return -1;
+    }
+    std::this_thread::sleep_for(pause);
+    pause = std::min(pause * 2, std::chrono::microseconds(20000));
+  }
+  if (WIFEXITED(status)) return WEXITSTATUS(status);
+  vnkErrorSet(VNK_SYSTEM, "'%s' was killed", words[0]);
+  return -1;
+}

@@ -1,0 +1,78 @@
+// Small things that the whole engine uses: texts without locale, base64, dates of PDF files, random bytes, programs.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <ctime>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// ---- 8-bit texts; letters are ASCII letters whatever the locale
+
+constexpr bool vnkIsDigit(char c) {
+  return c >= '0' && c <= '9';
+}
+constexpr char vnkToLower(char c) {
+  return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
+}
+constexpr char vnkToUpper(char c) {
+  return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
+}
+std::string vnkStrLower(std::string_view text);
+int vnkStricmp(std::string_view a, std::string_view b);  ///< negative, 0 or positive
+bool strStartsNoCase(std::string_view text, std::string_view start);
+std::size_t stristr(std::string_view text, std::string_view part, std::size_t from = 0);  ///< npos when absent
+bool vnkIsAscii(std::string_view text);
+bool vnkIsInteger(std::string_view text);  ///< an optional sign and digits
+std::string vnkThousands(std::uint64_t number);
+std::string vnkBase62(std::uint64_t number);
+std::string vnkFtoa(double value, int decimals = 3);  ///< without trailing zeros
+
+/// The value of a hexadecimal digit, -1 for any other character.
+constexpr int hexDigitValue(unsigned char c) {
+  return c >= '0' && c <= '9'   ? c - '0'
+         : c >= 'a' && c <= 'f' ? c - 'a' + 10
+         : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                : -1;
+}
+
+/// Whether a pattern with * and ? matches the whole text; "\" makes the next character literal. Case is ignored.
+bool vnkWildMatch(std::string_view text, std::string_view pattern);
+
+/// A font name without the "ABCDEF+" of a subset.
+std::string_view stripSubsetTag(std::string_view fontName);
+
+constexpr std::uint32_t vnkReadU32BE(const unsigned char* p) {
+  return static_cast<std::uint32_t>(p[0]) << 24 | static_cast<std::uint32_t>(p[1]) << 16 |
+         static_cast<std::uint32_t>(p[2]) << 8 | p[3];
+}
+constexpr std::uint16_t vnkReadU16BE(const unsigned char* p) {
+  return static_cast<std::uint16_t>(p[0] << 8 | p[1]);
+}
+
+// ---- base64
+
+std::string base64_encode(std::string_view bytes);
+/// Bytes that are no base64 characters are skipped. Returns 0 or an error code.
+int base64_decode(std::string_view text, std::string& bytes);
+
+// ---- Dates as PDF files hold them: D:YYYYMMDDHHmmSS+HH'mm'
+
+std::string pdDateNow();
+/// Seconds since 1970, in UTC; missing parts count as their first value. False for a text that is no date.
+bool pdDateParse(std::string_view date, std::int64_t& seconds);
+/// The date formatted by strftime in local time. Returns 0 or an error code.
+int pdDate2Str(std::string& out, const char* format, std::string_view date);
+
+// ---- Random values from the system
+
+void vnkRandomBytes(void* buffer, std::size_t size);
+std::uint32_t vnkRandom32();
+std::string vnkRandomString(std::size_t length);  ///< letters and "_"
+
+// ---- Programs
+
+/// Runs a program by its name on PATH, without a shell, and waits for its end at most `seconds`. Returns its exit
+/// status, or -1 with a recorded error when it could not run, was killed or took too long.
+int vnkRunCommand(const std::vector<std::string>& arguments, int seconds);

@@ -1,0 +1,100 @@
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "tests/support/tempfolder.h"
+
+namespace fs = std::filesystem;
+
+TEST(Files, AReplacementTakesItsPlaceOnlyWhenItIsWhole) {
+  const TempFolder folder;
+  const std::string path = folder.write("a.txt", "old");
+  chmod(path.c_str(), 0640);
+  {
+    VNKFileReplacement file;
+    ASSERT_EQ(file.Open(path), 0);
+    file.Write("new");
+    EXPECT_EQ(readWholeFile(path), "old");
+  }
+  EXPECT_EQ(readWholeFile(path), "old");
+  fs::create_symlink("a.txt", folder.file("link"));
+  ASSERT_EQ(vnkWriteFile(folder.file("link"), "new"), 0);
+  EXPECT_EQ(readWholeFile(path), "new");
+  EXPECT_TRUE(fs::is_symlink(folder.file("link")));
+  struct stat status;
+  ASSERT_EQ(stat(path.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0640u);
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+}
+
+TEST(Files, AFullDiskIsReportedAndLeavesTheOldFile) {
+  const TempFolder folder;
+  const std::string path = folder.write("a.txt", "old");
+  const pid_t child = fork();
+  if (child == 0) {
+    const rlimit limit{100000, 100000};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, SIG_IGN);
+    _exit(vnkWriteFile(path, std::string(300000, 'x')) == VNK_WRITE_FAILED ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(readWholeFile(path), "old");
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+}
+
+TEST(Files, WhatAKilledWriterLeftIsRemovedAndALivingOneIsNot) {
+  const TempFolder folder;
+  const std::string path = folder.write("a.txt", "old");
+  const pid_t child = fork();
+  if (child == 0) {
+    VNKFileReplacement file;
+    file.Open(path);
+    kill(getpid(), SIGKILL);
+  }
+  waitpid(child, nullptr, 0);
+  ASSERT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+  VNKFileReplacement living;
+  ASSERT_EQ(living.Open(path), 0);
+  vnkRemoveLeftovers(path);
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+  living.Write("new");
+  EXPECT_EQ(living.Commit(), 0);
+}
+
+TEST(Files, LargeFilesAreReadPieceByPiece) {
+  const TempFolder folder;
+  std::string content(40 << 20, '.');
+  content.replace(35 << 20, 4, "here");
+  const std::string path = folder.write("large", content);
+  std::shared_ptr<VNKSource> source;
+  ASSERT_EQ(VNKSource::Open(path, source), 0);
+  ASSERT_EQ(truncate(path.c_str(), 36 << 20), 0) << "another program cuts the file";
+  const unsigned char* place = source->Data(35 << 20, 4);
+  ASSERT_TRUE(place);
+  EXPECT_EQ(std::string(reinterpret_cast<const char*>(place), 4), "here");
+  EXPECT_EQ(source->Data(39 << 20, 4), nullptr);
+  EXPECT_EQ(source->Data(content.size() - 1, 2), nullptr);
+}
+
+TEST(Progress, ReportsWholePercentsAndACancelStays) {
+  VNKProgress progress(10);
+  std::vector<int> percents;
+  int asked = 0;
+  progress.SetCallbacks({{}, [&](int p) { percents.push_back(p); }, [&] { return ++asked > 12; }});
+  for (int i = 0; i < 11; ++i) EXPECT_FALSE(progress.Add(1));
+  EXPECT_EQ(percents, (std::vector<int>{10, 20, 30, 40, 50, 60, 70, 80, 90, 100}));
+  EXPECT_FALSE(progress.CheckCancel());
+  EXPECT_TRUE(progress.CheckCancel());
+  EXPECT_TRUE(progress.Poll());
+  EXPECT_EQ(asked, 13);
+  EXPECT_EQ(vnkErrorCode(), VNK_CANCEL);
+}

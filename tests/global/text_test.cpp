@@ -1,0 +1,111 @@
+// Texts and small tools, compared with the system's own programs where there is one.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <ctime>
+
+#include "global/gstr.h"
+#include "global/ichar.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkutils.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+// Every kind of character: ASCII, Latin, three bytes, beyond U+FFFF, and a lone surrogate at the end.
+const istr kSample = u"A\u00e9\u0416\u4e2d\ufb01\U0001F600\U00020000z";
+
+std::string shell(const TempFolder& folder, const std::string& command) {
+  const std::string out = folder.file("out");
+  EXPECT_EQ(std::system((command + " > '" + out + "'").c_str()), 0) << command;
+  return readWholeFile(out);
+}
+
+}  // namespace
+
+TEST(Text, ConversionsAgreeWithIconv) {
+  const TempFolder folder;
+  const std::string utf8 = folder.write("utf8", istrtoUTF8(kSample));
+  const std::string utf16 = shell(folder, "iconv -f UTF-8 -t UTF-16BE '" + utf8 + "'");
+  EXPECT_EQ(istrFromBytes("\xFE\xFF" + utf16), kSample);
+  EXPECT_EQ(utf8toistr(readWholeFile(utf8)), kSample);
+
+  istr text;
+  ASSERT_EQ(istrFromEncoding("\x83\x65\x83\x58", "Shift_JIS", text), 0);
+  folder.write("sjis", "\x83\x65\x83\x58");
+  EXPECT_EQ(istrtoUTF8(text), shell(folder, "iconv -f SHIFT_JIS -t UTF-8 '" + folder.file("sjis") + "'"));
+}
+
+TEST(Text, DamagedUTF8LosesNothing) {
+  EXPECT_EQ(utf8toistr("a\xE4 b"), u"a\u00e4 b");
+  EXPECT_EQ(utf8toistr("\xED\xA0\xBD\xED\xB8\x80"), u"\U0001F600") << "as older files of ours hold it";
+  const istr lone{0xD83D, u'x'};
+  EXPECT_EQ(utf8toistr(istrtoUTF8(lone)), lone);
+  EXPECT_EQ(utf8toistr("\xE4\xB8"), u"\u00e4\u00b8");
+}
+
+TEST(Utils, Base64AgreesWithTheProgram) {
+  const TempFolder folder;
+  for (std::size_t length : {0, 1, 2, 3, 100}) {
+    std::string bytes(length, '\0');
+    vnkRandomBytes(bytes.data(), bytes.size());
+    const std::string text = shell(folder, "base64 '" + folder.write("in", bytes) + "'");
+    std::string back;
+    ASSERT_EQ(base64_decode(text, back), 0);
+    EXPECT_EQ(back, bytes);
+    EXPECT_EQ(base64_encode(bytes), shell(folder, "base64 -w0 '" + folder.file("in") + "'"));
+  }
+  std::string ignored;
+  EXPECT_EQ(base64_decode("QQ=A", ignored), VNK_INVALID_DATA);
+}
+
+TEST(Utils, DatesAgreeWithTheProgram) {
+  const TempFolder folder;
+  std::int64_t seconds;
+  ASSERT_TRUE(pdDateParse("D:20240131120000+01'30'", seconds));
+  EXPECT_EQ(std::to_string(seconds) + "\n", shell(folder, "date -d '2024-01-31 12:00:00 +0130' +%s"));
+  ASSERT_TRUE(pdDateParse("D:1999", seconds));
+  EXPECT_EQ(std::to_string(seconds) + "\n", shell(folder, "date -d '1999-01-01 00:00:00 UTC' +%s"));
+  ASSERT_TRUE(pdDateParse(pdDateNow(), seconds));
+  EXPECT_NEAR(static_cast<double>(seconds), static_cast<double>(std::time(nullptr)), 2);
+  for (const char* bad : {"", "D:", "yesterday", "D:20241399"}) EXPECT_FALSE(pdDateParse(bad, seconds)) << bad;
+}
+
+TEST(Utils, PatternsMatchWholeNames) {
+  EXPECT_TRUE(vnkWildMatch("Report.PDF", "*.pdf"));
+  EXPECT_TRUE(vnkWildMatch("aXbXc", "a*b?c"));
+  EXPECT_TRUE(vnkWildMatch("a*", "a\\*"));
+  EXPECT_FALSE(vnkWildMatch("ab", "a\\*"));
+  EXPECT_FALSE(vnkWildMatch("a.pdf.txt", "*.pdf"));
+}
+
+TEST(Utils, ProgramsTellTheirExitStatusAndEndInTime) {
+  EXPECT_EQ(vnkRunCommand({"sh", "-c", "exit 3"}, 10), 3);
+  EXPECT_EQ(vnkRunCommand({"sleep", "30"}, 1), -1);
+  EXPECT_EQ(vnkErrorCode(), VNK_TIMEOUT);
+  EXPECT_EQ(vnkRunCommand({"no-such-program-here"}, 1), -1);
+}
+
+TEST(Errors, AFailingPathNeverReturnsZero) {
+  vnkErrorClear();
+  EXPECT_EQ(vnkErrorOr(VNK_PARSING), VNK_PARSING);
+  EXPECT_EQ(vnkErrorSet(0, "odd"), VNK_SYSTEM);
+  {
+    const VNKErrorGuard guard;
+    vnkErrorSet(VNK_CANCEL, "inner");
+  }
+  EXPECT_EQ(vnkErrorMessage(), "odd");
+  EXPECT_STREQ(vnkErrorText(1000), "(Unknown)");
+}
+
+TEST(EngineTexts, TranslationsNeedTheSameConversions) {
+  const TempFolder folder;
+  const std::string path =
+      folder.write("gstr-de.txt", "Cannot load '%s'\tKann '%s' nicht\\nladen\r\n\r\nOut of memory\tLeer %s\n");
+  ASSERT_EQ(dkGStrInit(path), 0);
+  EXPECT_STREQ(dkGStrLookup("cannot load '%s'"), "Kann '%s' nicht\nladen");
+  EXPECT_STREQ(vnkErrorText(4), "Out of memory");
+  dkGStrFree();
+  EXPECT_STREQ(dkGStrLookup("Cannot load '%s'"), "Cannot load '%s'");
+}
