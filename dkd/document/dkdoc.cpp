@@ -1,0 +1,138 @@
+#include "dkd/document/dkdoc.h"
+
+#include <algorithm>
+
+#include "dkd/document/dkdocsecurity.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dkpagetree.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+constexpr std::uint64_t kHeaderWindow = 8192;  // "%PDF-" stands in the first bytes, though not always first
+
+int findHeader(DKDoc* doc) {
+  const std::uint64_t length = std::min(doc->source->size(), kHeaderWindow);
+  const unsigned char* data = doc->source->Data(0, length);
+  if (!data) return vnkErrorSet(VNK_READ_FAILED, "Cannot read the file");
+  const std::string_view text(reinterpret_cast<const char*>(data), length);
+  const std::size_t found = text.find("%PDF-");
+  if (found == std::string_view::npos) {
+    // Files without a header open when they hold objects; anything else is no PDF file.
+    return text.find(" obj") == std::string_view::npos ? vnkErrorSet(VNK_UNEXPECTED_FORMAT, "This is not a PDF file")
+                                                       : 0;
+  }
+  doc->headerOffset = found;
+  if (found + 8 <= text.size() && vnkIsDigit(text[found + 5]) && vnkIsDigit(text[found + 7]))
+    doc->version = (text[found + 5] - '0') * 10 + (text[found + 7] - '0');
+  return 0;
+}
+
+int load(DKDoc* doc) {
+  if (const int error = findHeader(doc)) return error;
+  if (const int error = dkXRefRead(doc)) return error;
+  const auto catalogue = [&] { return doc->catalog = dkDictGet(doc->xref.trailer, DKN.Root).asDict(); };
+  const auto usable = [&] { return catalogue() && dkDocLoadPages(doc) == 0 && dkDocGetPage(doc, 0)->dict->count > 0; };
+  if (!usable() && !doc->xref.repaired) {
+    if (const int error = dkXRefRepair(doc)) return error;
+  }
+  if (!catalogue()) {
+    doc->catalog = dkDictCreate(doc, doc->pool);
+    dkDictPut(doc->catalog, DKN.Type, DKObj(DKN.Catalog));
+    dkDictPut(doc->xref.trailer, DKN.Root, DKObj::Ref(dkDocAddObj(doc, DKObj(doc->catalog))));
+  }
+  if (const DKName version = dkDictGetName(doc->catalog, DKN.Version); version && version->length >= 3)
+    doc->version = std::max(doc->version, (version->text[0] - '0') * 10 + (version->text[2] - '0'));
+  if (doc->pages.empty()) {
+    if (const int error = dkDocLoadPages(doc)) return error;
+  }
+  doc->modified = false;
+  return 0;
+}
+
+}  // namespace
+
+DKDoc::DKDoc() = default;
+DKDoc::~DKDoc() {
+  caches.clear();
+  pages.clear();
+}
+
+int dkDocLoadSecurity(DKDoc* doc) {
+  const DKArray* id = dkDictGetArray(doc->xref.trailer, DKN.ID);
+  for (std::size_t i = 0; i < 2; ++i) doc->id[i] = dkArrayGet(id, i).asString();
+  const DKObj* entry = dkDictFind(doc->xref.trailer, DKN.Encrypt);
+  if (!entry) return 0;
+  if (entry->type == DKType::Ref) doc->encryptRef = entry->ref;
+  const DKDict* encrypt = dkDocResolve(doc, *entry).asDict();
+  if (!encrypt) return 0;
+  if (const int error = dkSecurityLoad(encrypt, doc->id[0], doc->password, doc->security)) return error;
+  // What was read before the key was known has to be read again.
+  for (DKXRefEntry& each : doc->xref.entries) {
+    if (each.kind != DKXRefEntry::Made && &each != &doc->xref.entries[dkRefNumber(doc->encryptRef)]) {
+      each.state = DKXRefEntry::Unloaded;
+      each.value = {};
+    }
+  }
+  return 0;
+}
+
+int dkDocOpenSource(std::shared_ptr<VNKSource> source, istrview password, std::unique_ptr<DKDoc>& out) {
+  auto doc = std::make_unique<DKDoc>();
+  doc->source = std::move(source);
+  doc->password = password;
+  if (const int error = load(doc.get())) return error;
+  out = std::move(doc);
+  return 0;
+}
+
+int dkDocOpen(const std::string& path, istrview password, std::unique_ptr<DKDoc>& out) {
+  std::shared_ptr<VNKSource> source;
+  if (const int error = VNKSource::Open(path, source)) return error;
+  if (const int error = dkDocOpenSource(std::move(source), password, out)) return error;
+  out->path = path;
+  return 0;
+}
+
+std::unique_ptr<DKDoc> dkDocCreate(double width, double height) {
+  auto doc = std::make_unique<DKDoc>();
+  doc->source = VNKSource::FromMemory({});
+  doc->version = 17;
+  doc->xref.trailer = dkDictCreate(doc.get(), doc->pool);
+  doc->catalog = dkDictCreate(doc.get(), doc->pool);
+  dkDictPut(doc->catalog, DKN.Type, DKObj(DKN.Catalog));
+  dkDictPut(doc->xref.trailer, DKN.Root, DKObj::Ref(dkDocAddObj(doc.get(), DKObj(doc->catalog))));
+  dkDocInsertBlankPage(doc.get(), 0, width, height);
+  doc->modified = false;
+  return doc;
+}
+
+DKDict* dkDocGetInfoDict(DKDoc* doc, bool create) {
+  DKDict* info = dkDictGetDict(doc->xref.trailer, DKN.Info);
+  if (!info && create) {
+    info = dkDictCreate(doc, doc->pool);
+    dkDictPut(doc->xref.trailer, DKN.Info, DKObj::Ref(dkDocAddObj(doc, DKObj(info))));
+  }
+  return info;
+}
+
+istr dkDocGetInfo(DKDoc* doc, std::string_view key) {
+  return dkString2ichar(dkDictGet(dkDocGetInfoDict(doc, false), dkNameCreate(key)).asString());
+}
+
+void dkDocSetInfo(DKDoc* doc, std::string_view key, istrview text) {
+  DKDict* info = dkDocGetInfoDict(doc, !text.empty());
+  if (text.empty())
+    dkDictRemove(info, dkNameCreate(key));
+  else
+    dkDictPut(info, dkNameCreate(key), DKObj(dkStringCreateText(doc->pool, text)));
+  doc->modified = true;
+}
+
+bool dkDocIsAllowed(const DKDoc* doc, std::int32_t permission) {
+  return !doc->security || doc->security->ownerAccess || (doc->security->permissions & permission) == permission;
+}

@@ -1,0 +1,87 @@
+// The PDF document: an open file with its objects, its pages and what belongs to the document as a whole.
+//
+// One document belongs to one thread at a time. Caches of other rooms hang on it by their type, see dkDocCache.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <typeindex>
+#include <unordered_map>
+#include <vector>
+
+#include "dkd/file/dkxref.h"
+#include "dkd/object/dkobj.h"
+
+class VNKSource;
+struct DKPage;
+struct DKSecurity;
+struct DKSecuritySettings;
+
+struct DKPageSlot {
+  DKRef ref = 0;
+  DKRef parent = 0;              ///< the node of the page tree that lists it; it inherits from there
+  std::unique_ptr<DKPage> page;  ///< made when it is first asked for
+  DKPageSlot();
+  DKPageSlot(DKPageSlot&&) noexcept;
+  DKPageSlot& operator=(DKPageSlot&&) noexcept;
+  ~DKPageSlot();
+};
+
+struct DKDoc {
+  DKDoc();
+  ~DKDoc();
+  DKDoc(const DKDoc&) = delete;
+  DKDoc& operator=(const DKDoc&) = delete;
+
+  VNKChain pool{1 << 16};
+  std::string path;
+  std::shared_ptr<VNKSource> source;
+  std::uint64_t headerOffset = 0;  ///< of "%PDF-"; the file's offsets count from there
+  int version = 14;                ///< 14 for "%PDF-1.4"
+  DKXRef xref;
+
+  std::unique_ptr<DKSecurity> security;              ///< decrypts the file; empty for an open one
+  std::unique_ptr<DKSecuritySettings> saveSecurity;  ///< when the user chose other protection for the next save
+  bool removeSecurity = false;
+  DKRef encryptRef = 0;
+  std::string id[2];
+  istr password;  ///< that the user gave for opening
+
+  DKDict* catalog = nullptr;
+  std::vector<DKPageSlot> pages;
+  bool pagesChanged = false;  ///< the page tree has to be rebuilt
+  bool modified = false;
+
+  std::unordered_map<std::type_index, std::shared_ptr<void>> caches;
+};
+
+/// Opens and loads a file. Error 29 asks for a password, or for another one.
+int dkDocOpen(const std::string& path, istrview password, std::unique_ptr<DKDoc>& doc);
+int dkDocOpenSource(std::shared_ptr<VNKSource> source, istrview password, std::unique_ptr<DKDoc>& doc);
+
+/// A document with one blank page of this size, in points.
+std::unique_ptr<DKDoc> dkDocCreate(double width, double height);
+
+/// The document's one record of a type, made when it is first asked for; it lives as long as the document.
+template <class T>
+T& dkDocCache(DKDoc* doc) {
+  std::shared_ptr<void>& place = doc->caches[std::type_index(typeid(T))];
+  if (!place) place = std::make_shared<T>();
+  return *static_cast<T*>(place.get());
+}
+
+// ---- Document information
+
+/// A text of the Info dictionary ("Title", "Author", ...).
+istr dkDocGetInfo(DKDoc* doc, std::string_view key);
+/// Sets it, or removes it when the text is empty.
+void dkDocSetInfo(DKDoc* doc, std::string_view key, istrview text);
+DKDict* dkDocGetInfoDict(DKDoc* doc, bool create);
+
+/// The permission bits of the file (DKPermission); all are set for the owner and for open files.
+bool dkDocIsAllowed(const DKDoc* doc, std::int32_t permission);
+
+/// Marks an indirect object as changed: it was edited in place.
+inline void dkDocSetModified(DKDoc* doc) {
+  doc->modified = true;
+}

@@ -1,0 +1,7 @@
+// The security state of a document that is being opened.
+#pragma once
+
+struct DKDoc;
+
+/// Reads ID and Encrypt of the trailer. Returns 0, 29 for a wrong password, or another error code.
+int dkDocLoadSecurity(DKDoc* doc);

@@ -1,0 +1,72 @@
+// Page records: made when a page is first asked for, kept until the document closes or the page is dropped.
+#pragma once
+
+#include <memory>
+
+#include "dkd/document/dkdoc.h"
+#include "global/quad.h"
+
+struct DKPageContent;
+
+struct DKPage {
+  DKPage();
+  ~DKPage();
+  DKPage(const DKPage&) = delete;
+  DKPage& operator=(const DKPage&) = delete;
+
+  DKDoc* doc = nullptr;
+  DKRef ref = 0;
+  DKRef parent = 0;  ///< the node of the page tree that it inherits from
+  DKDict* dict = nullptr;
+  DKDict* resources = nullptr;  ///< the page's own or inherited; never nullptr
+  Rect mediaBox, cropBox;       ///< the crop box lies within the media box
+  Rect bleedBox, trimBox;       ///< within the crop box; equal to it when not given
+  int rotation = 0;             ///< quadrants clockwise, 0 to 3
+  QuadSpace quadSpace;          ///< of the media box
+  bool changed = false;         ///< its content is written anew by the next save
+
+  /// The page's objects, read when they are first asked for; see dkd/visual/dkpagecontent.h.
+  std::unique_ptr<DKPageContent> content;
+};
+
+inline int dkDocGetPageCount(const DKDoc* doc) {
+  return static_cast<int>(doc->pages.size());
+}
+
+/// The page record, which belongs to the document; nullptr for an index out of range.
+DKPage* dkDocGetPage(DKDoc* doc, int index);
+
+/// Forgets the record of a page that was not changed, with all its objects.
+void dkPageRelease(DKDoc* doc, int index);
+
+/// The page's index, -1 when it is none of the document's.
+int dkDocFindPage(const DKDoc* doc, DKRef ref);
+
+/// A box as a PDF array: left, bottom, right, top.
+DKArray* dkRectToArray(DKDoc* doc, const Rect& rect);
+/// False when the value is no box; the rectangle is normalised.
+bool dkArrayToRect(const DKArray* array, Rect& rect);
+
+/// The value of a page attribute, inherited where the page does not have it itself.
+DKObj dkPageGetInherited(const DKPage* page, DKName key);
+
+/// From page space to the page as it is shown, with its crop box's lower left corner at the origin; 1 unit a point.
+DKMatrix dkPageGetMatrix(const DKPage* page);
+double dkPageGetShownWidth(const DKPage* page);
+double dkPageGetShownHeight(const DKPage* page);
+
+// ---- Changing pages
+
+void dkPageSetMediaBox(DKPage* page, const Rect& box);
+void dkPageSetCropBox(DKPage* page, const Rect& box);
+void dkPageSetRotation(DKPage* page, int quadrants);
+inline void dkPageSetChanged(DKPage* page) {
+  page->changed = true;
+  page->doc->modified = true;
+}
+
+/// Inserts a blank page before `index`. Returns its record.
+DKPage* dkDocInsertBlankPage(DKDoc* doc, int index, double width, double height);
+int dkDocDeletePages(DKDoc* doc, int first, int last);
+/// Moves the pages `first` to `last` before the page that now is `target`.
+int dkDocMovePages(DKDoc* doc, int first, int last, int target);

@@ -1,0 +1,118 @@
+#include "dkd/document/dkpagetree.h"
+
+#include <unordered_set>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr std::size_t kDeepest = 64;
+constexpr std::size_t kKidsOfNode = 32;  // pages below one node of a rebuilt tree
+
+class TreeWalk {
+ public:
+  explicit TreeWalk(DKDoc* doc) : doc_(doc) {}
+
+  void Node(const DKObj& value, DKRef parent, std::size_t depth) {
+    DKObj node = value;
+    DKRef ref = value.type == DKType::Ref ? value.ref : 0;
+    node = dkDocResolve(doc_, value);
+    if (node.type != DKType::Dict || depth > kDeepest) return;
+    if (node.dict->ref) ref = node.dict->ref;
+    if (!ref) ref = dkDocAddObj(doc_, node);  // pages are always indirect objects
+    if (!seen_.insert(dkRefNumber(ref)).second) return;
+    const DKArray* kids = dkDictGetArray(node.dict, DKN.Kids);
+    if (kids && !dkDictGet(node.dict, DKN.Type).isName(DKN.Page)) {
+      for (std::uint32_t i = 0; i < kids->count; ++i) Node(kids->items[i], ref, depth + 1);
+      return;
+    }
+    Page(ref, parent);
+  }
+
+  // A page that no tree lists: the file is damaged, but the page may be sound.
+  void Stray() {
+    for (std::uint32_t number = 1; number < doc_->xref.entries.size(); ++number) {
+      if (doc_->xref.entries[number].kind == DKXRefEntry::Free) continue;
+      const DKRef ref = dkRefMake(number, doc_->xref.entries[number].generation);
+      const DKObj value = dkDocGetObj(doc_, ref);
+      if (value.type != DKType::Dict || !dkDictGet(value.dict, DKN.Type).isName(DKN.Page)) continue;
+      const DKObj* parent = dkDictFind(value.dict, DKN.Parent);
+      Page(ref, parent && parent->type == DKType::Ref ? parent->ref : 0);
+    }
+  }
+
+ private:
+  void Page(DKRef ref, DKRef parent) {
+    DKPageSlot slot;
+    slot.ref = ref;
+    slot.parent = parent;
+    doc_->pages.push_back(std::move(slot));
+  }
+
+  DKDoc* doc_;
+  std::unordered_set<std::uint32_t> seen_;
+};
+
+DKRef makeNode(DKDoc* doc, const std::vector<DKRef>& kids, std::size_t count) {
+  DKDict* node = dkDictCreate(doc, doc->pool);
+  DKArray* list = dkArrayCreate(doc, doc->pool, static_cast<std::uint32_t>(kids.size()));
+  for (const DKRef kid : kids) dkArrayAppend(list, DKObj::Ref(kid));
+  dkDictPut(node, DKN.Type, DKObj(DKN.Pages));
+  dkDictPut(node, DKN.Kids, DKObj(list));
+  dkDictPut(node, DKN.Count, DKObj(static_cast<std::int64_t>(count)));
+  const DKRef ref = dkDocAddObj(doc, DKObj(node));
+  for (const DKRef kid : kids) dkDictPut(dkDocGetObj(doc, kid).asDict(), DKN.Parent, DKObj::Ref(ref));
+  return ref;
+}
+
+}  // namespace
+
+int dkDocLoadPages(DKDoc* doc) {
+  doc->pages.clear();
+  TreeWalk walk(doc);
+  if (const DKObj* root = dkDictFind(doc->catalog, DKN.Pages)) walk.Node(*root, 0, 0);
+  if (doc->pages.empty()) {
+    walk.Stray();
+    doc->pagesChanged = !doc->pages.empty();
+  }
+  return doc->pages.empty() ? vnkErrorSet(VNK_NO_SUCH_OBJECT, "The document has no pages") : 0;
+}
+
+void dkDocRebuildPageTree(DKDoc* doc) {
+  if (!doc->pagesChanged) return;
+  // What pages inherit has to stand in them before their old parents go.
+  std::vector<std::pair<DKRef, std::size_t>> level;
+  for (std::size_t i = 0; i < doc->pages.size(); ++i) {
+    DKPage* page = dkDocGetPage(doc, static_cast<int>(i));
+    for (const DKName key : {DKN.Resources, DKN.MediaBox, DKN.CropBox, DKN.Rotate}) {
+      const DKObj value = dkPageGetInherited(page, key);
+      const DKObj* own = dkDictFind(page->dict, key);
+      if (own || value.isNull()) continue;
+      const DKRef shared = value.type == DKType::Dict ? value.dict->ref : 0;
+      dkDictPut(page->dict, key, shared ? DKObj::Ref(shared) : value);
+    }
+    level.emplace_back(doc->pages[i].ref, 1);
+  }
+  bool ofPages = true;
+  do {
+    std::vector<std::pair<DKRef, std::size_t>> above;
+    for (std::size_t i = 0; i < level.size(); i += kKidsOfNode) {
+      std::vector<DKRef> kids;
+      std::size_t count = 0;
+      for (std::size_t j = i; j < std::min(level.size(), i + kKidsOfNode); ++j) {
+        kids.push_back(level[j].first);
+        count += level[j].second;
+      }
+      const DKRef node = makeNode(doc, kids, count);
+      for (std::size_t j = i; ofPages && j < i + kids.size(); ++j)
+        doc->pages[j].parent = doc->pages[j].page->parent = node;
+      above.emplace_back(node, count);
+    }
+    level = std::move(above);
+    ofPages = false;
+  } while (level.size() > 1);
+  dkDictPut(doc->catalog, DKN.Pages, DKObj::Ref(level[0].first));
+  doc->pagesChanged = false;
+}

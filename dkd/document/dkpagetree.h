@@ -1,0 +1,10 @@
+// The page tree: a list of pages in memory, a balanced tree in files.
+#pragma once
+
+struct DKDoc;
+
+/// Fills the document's list of pages. Returns 0, or an error code when there is no page at all.
+int dkDocLoadPages(DKDoc* doc);
+
+/// Writes the list back as a tree, when pages were inserted, deleted or moved.
+void dkDocRebuildPageTree(DKDoc* doc);

@@ -1,0 +1,29 @@
+// Switches of the engine, each thread's own. They are changed for one operation through a DKSettingsScope.
+#pragma once
+
+#include <string>
+
+struct DKSettings {
+  std::string appName, appVersion, appPlatform;  ///< noted in saved files
+  std::string userName;                          ///< noted with changes
+  std::string cmapFolder, resourceFolder, fontCacheFolder;
+  std::string defaultFont = "Arial";
+  bool savePDF14 = false;       ///< write files that old readers can open
+  bool showFields = true;       ///< draw form fields
+  bool showInvisibles = false;  ///< draw marks for blanks and line ends
+  bool outlineView = false;     ///< draw paths and images as outlines
+};
+
+DKSettings& dkSettings();
+
+/// Puts the switches back as they were on every way out of a block.
+class DKSettingsScope {
+ public:
+  DKSettingsScope() : saved_(dkSettings()) {}
+  ~DKSettingsScope() { dkSettings() = saved_; }
+  DKSettingsScope(const DKSettingsScope&) = delete;
+  DKSettingsScope& operator=(const DKSettingsScope&) = delete;
+
+ private:
+  DKSettings saved_;
+};

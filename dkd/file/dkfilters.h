@@ -1,0 +1,32 @@
+// The filters that PDF streams go through, from memory to memory.
+//
+// Each gives what could be decoded and tells whether the data were whole. `limit` bounds the output.
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+struct DKDict;
+
+bool dkFlateDecode(std::string_view in, std::string& out, std::size_t limit);
+std::string dkFlateEncode(std::string_view in, int level = 6);
+bool dkLZWDecode(std::string_view in, std::string& out, std::size_t limit, bool earlyChange);
+bool dkASCIIHexDecode(std::string_view in, std::string& out, std::size_t limit);
+bool dkASCII85Decode(std::string_view in, std::string& out, std::size_t limit);
+bool dkRunLengthDecode(std::string_view in, std::string& out, std::size_t limit);
+
+/// Undoes the predictor that Flate and LZW parameters name, in place. False when the parameters make no sense.
+bool dkPredictorDecode(const DKDict* parameters, std::string& bytes);
+
+/// Group 3 (one- and two-dimensional) and Group 4 fax: rows of 1 bit a pixel, padded to bytes, 1 for white unless
+/// BlackIs1. `rows` 0: as many as there are.
+struct DKFaxParameters {
+  int k = 0, columns = 1728, rows = 0;
+  bool endOfLine = false, byteAlign = false, endOfBlock = true, blackIs1 = false;
+};
+DKFaxParameters dkFaxParameters(const DKDict* parameters, int imageHeight);
+bool dkFaxDecode(std::string_view in, std::string& out, std::size_t limit, const DKFaxParameters& parameters);
+
+/// JBIG2 through the jbig2dec program: 1 bit a pixel, 1 for white. Returns 0 or an error code.
+int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height);

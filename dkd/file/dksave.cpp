@@ -1,0 +1,382 @@
+#include "dkd/file/dksave.h"
+
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpagetree.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/file/dkfilters.h"
+#include "dkd/file/dkserialiser.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnknumbers.h"
+#include "global/vnkprogress.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+constexpr std::size_t kObjectsInStream = 200;
+
+// The numbers of all objects that the trailer leads to. Everything else stays out of the new file: old versions, old
+// page contents with deleted text, and the object streams that were taken apart.
+class Reachable {
+ public:
+  explicit Reachable(DKDoc* doc) : doc_(doc) {}
+
+  int Collect(VNKProgress* progress) {
+    for (const DKName key : {DKN.Root, DKN.Info}) {
+      if (const DKObj* value = dkDictFind(doc_->xref.trailer, key)) Visit(*value);
+    }
+    while (!open_.empty()) {
+      const DKObj value = open_.back();
+      open_.pop_back();
+      if (value.type == DKType::Array) {
+        for (const DKObj& item : *value.array) Visit(item);
+      } else if (const DKDict* dict = value.asDict()) {
+        for (const DKDictEntry& entry : *dict) Visit(entry.value);
+      }
+      if (progress && progress->Poll()) return VNK_CANCEL;
+    }
+    return 0;
+  }
+
+  bool Has(std::uint32_t number) const { return number < found_.size() && found_[number]; }
+  std::uint32_t end() const { return static_cast<std::uint32_t>(found_.size()); }
+
+ private:
+  void Visit(const DKObj& value) {
+    switch (value.type) {
+      case DKType::Ref:
+        Object(value.ref);
+        break;
+      case DKType::Stream:
+        Object(value.stream->dict->ref);
+        break;
+      case DKType::Array:
+        value.array->ref ? Object(value.array->ref) : open_.push_back(value);
+        break;
+      case DKType::Dict:
+        value.dict->ref ? Object(value.dict->ref) : open_.push_back(value);
+        break;
+      default:
+        break;
+    }
+  }
+
+  void Object(DKRef ref) {
+    const std::uint32_t number = dkRefNumber(ref);
+    if (number == 0 || Has(number) || number >= doc_->xref.entries.size()) return;
+    if (doc_->xref.entries[number].kind == DKXRefEntry::Free) return;
+    const DKObj value = dkDocGetObj(doc_, ref);
+    if (value.isNull()) return;
+    if (number >= found_.size()) found_.resize(std::max<std::size_t>(number + 1, doc_->xref.entries.size()));
+    found_[number] = true;
+    open_.push_back(value);
+  }
+
+  DKDoc* doc_;
+  std::vector<bool> found_;
+  std::vector<DKObj> open_;
+};
+
+class FileWriter {
+ public:
+  FileWriter(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOptions& options)
+      : doc_(doc), out_(out), progress_(progress), options_(options), reachable_(doc) {}
+
+  int Run() {
+    dkDocRebuildPageTree(doc_);
+    dkDictRemove(doc_->catalog, DKN.Perms);  // they certify the bytes of the old file
+    if (const int error = PrepareSecurity()) return error;
+    if (const int error = reachable_.Collect(progress_)) return error;
+    places_.resize(reachable_.end());
+    ChooseForm();
+    WriteHeader();
+    writer_.reference = [this](DKRef ref) { return Renumbered(ref); };
+    writer_.security = security_;
+    if (const int error = WriteObjects()) return error;
+    useStream_ ? WriteXRefStream() : WriteXRefTable();
+    return out_.error();
+  }
+
+ private:
+  struct Place {
+    std::uint8_t kind = 0;  // as in a cross-reference stream: 0 free, 1 in the file, 2 in an object stream
+    std::uint64_t offset = 0;
+    std::uint32_t index = 0;
+  };
+
+  std::uint32_t Generation(std::uint32_t number) const {
+    return number < doc_->xref.entries.size() ? doc_->xref.entries[number].generation : 0;
+  }
+
+  DKRef Renumbered(DKRef ref) const {
+    const std::uint32_t number = dkRefNumber(ref);
+    return reachable_.Has(number) ? dkRefMake(number, Generation(number)) : 0;
+  }
+
+  int PrepareSecurity() {
+    // The key of an encrypted file depends on its ID; one that was made without has to stay so.
+    const bool keepsKey = doc_->security && !doc_->removeSecurity && !doc_->saveSecurity;
+    if (doc_->id[0].empty() && !keepsKey) {
+      doc_->id[0].resize(16);
+      vnkRandomBytes(doc_->id[0].data(), 16);
+    }
+    newId_.resize(16);
+    vnkRandomBytes(newId_.data(), 16);
+    if (doc_->removeSecurity) return 0;
+    if (doc_->saveSecurity) {
+      if (const int error = dkSecurityCreate(*doc_->saveSecurity, doc_->id[0], newSecurity_)) return error;
+      security_ = newSecurity_.get();
+    } else {
+      security_ = doc_->security.get();
+    }
+    return 0;
+  }
+
+  void ChooseForm() {
+    const auto& entries = doc_->xref.entries;
+    bool packed = std::any_of(entries.begin(), entries.end(),
+                              [](const DKXRefEntry& e) { return e.kind == DKXRefEntry::InStream; });
+    bool highGeneration =
+        std::any_of(entries.begin(), entries.end(), [](const DKXRefEntry& e) { return e.generation > 255; });
+    if (options_.form == DKSaveOptions::Form::Table || highGeneration) packed = false;
+    if (options_.form == DKSaveOptions::Form::Stream && !highGeneration) packed = true;
+    useStream_ = packed && !dkSettings().savePDF14;
+  }
+
+  void WriteHeader() {
+    int version = std::max(doc_->version, useStream_ ? 15 : 14);
+    if (security_ && security_->version == 5) version = std::max(version, 17);
+    std::string line = "%PDF-" + std::to_string(version / 10) + "." + std::to_string(version % 10);
+    line += "\n%\xE2\xE3\xCF\xD3\n";
+    out_.Write(line);
+  }
+
+  // Streams, and whatever may not lie in an object stream, stand in the file by themselves.
+  bool StandsAlone(std::uint32_t number, const DKObj& value) const {
+    if (!useStream_ || value.type == DKType::Stream || Generation(number) != 0) return true;
+    const DKDict* dict = value.asDict();
+    return dict && security_ && (dict == doc_->catalog || dkDictFind(dict, DKN.ByteRange));
+  }
+
+  int WriteObjects() {
+    std::vector<std::uint32_t> packed;
+    const double total = std::max<double>(1, reachable_.end());
+    for (std::uint32_t number = 1; number < reachable_.end(); ++number) {
+      if (!reachable_.Has(number)) continue;
+      if (progress_ && progress_->Poll()) return VNK_CANCEL;
+      if (progress_ && number % 1024 == 0) progress_->Percent(0, "Saving file ", total, number);
+      const DKObj value = dkDocGetObj(doc_, dkRefMake(number, 0));
+      if (!StandsAlone(number, value)) {
+        packed.push_back(number);
+        if (packed.size() == kObjectsInStream) WritePacked(packed);
+        continue;
+      }
+      places_[number] = {1, out_.position(), Generation(number)};
+      text_.clear();
+      vnkAppendInteger(text_, number);
+      text_ += ' ';
+      vnkAppendInteger(text_, Generation(number));
+      text_ += " obj\n";
+      writer_.ref = dkRefMake(number, Generation(number));
+      if (value.type == DKType::Stream) {
+        if (const int error = WriteStream(value.stream)) return error;
+      } else {
+        writer_.Append(text_, value);
+        text_ += "\nendobj\n";
+        out_.Write(text_);
+      }
+      if (out_.error()) return out_.error();
+    }
+    if (!packed.empty()) WritePacked(packed);
+    if (security_) WriteEncrypt();
+    return out_.error();
+  }
+
+  int WriteStream(const DKStream* stream) {
+    // Bytes whose encryption does not change are copied as they are.
+    const bool copy = !stream->bytes && (security_ == doc_->security.get() || (!security_ && !stream->cryptRef)) &&
+                      (!security_ || stream->cryptRef == writer_.ref);
+    const char* data = nullptr;
+    std::uint64_t length = stream->length;
+    std::string bytes;
+    if (copy) {
+      data = reinterpret_cast<const char*>(doc_->source->Data(stream->offset, length));
+      if (!data && length) return vnkErrorSet(VNK_READ_FAILED, "Cannot read object %u", dkRefNumber(writer_.ref));
+    } else {
+      if (const int error = dkStreamGetRaw(stream, bytes)) return error;
+      if (security_) dkSecurityEncryptStream(*security_, writer_.ref, stream->dict, bytes);
+      data = bytes.data();
+      length = bytes.size();
+    }
+    writer_.AppendDict(text_, stream->dict, DKN.Length);
+    text_.resize(text_.size() - 2);
+    text_ += "/Length ";
+    vnkAppendInteger(text_, static_cast<std::int64_t>(length));
+    text_ += ">>\nstream\n";
+    out_.Write(text_);
+    if (length) out_.Write(data, length);
+    out_.Write("\nendstream\nendobj\n");
+    return out_.error();
+  }
+
+  void WriteRawStream(std::uint32_t number, std::string_view keys, std::string content, bool encrypt) {
+    std::string bytes = dkFlateEncode(content);
+    const DKRef ref = dkRefMake(number, 0);
+    if (encrypt && security_) dkSecurityEncryptStream(*security_, ref, nullptr, bytes);
+    std::string head = std::to_string(number) + " 0 obj\n<<" + std::string(keys) + "/Filter/FlateDecode/Length ";
+    vnkAppendInteger(head, static_cast<std::int64_t>(bytes.size()));
+    out_.Write(head + ">>\nstream\n");
+    out_.Write(bytes);
+    out_.Write("\nendstream\nendobj\n");
+  }
+
+  void WritePacked(std::vector<std::uint32_t>& numbers) {
+    const auto container = static_cast<std::uint32_t>(places_.size());
+    DKValueWriter plain = writer_;
+    plain.security = nullptr;  // the stream is encrypted as a whole
+    std::string index, objects;
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+      vnkAppendInteger(index, numbers[i]);
+      index += ' ';
+      vnkAppendInteger(index, static_cast<std::int64_t>(objects.size()));
+      index += ' ';
+      plain.Append(objects, dkDocGetObj(doc_, dkRefMake(numbers[i], 0)));
+      objects += '\n';
+      places_[numbers[i]] = {2, container, static_cast<std::uint32_t>(i)};
+    }
+    places_.push_back({1, out_.position(), 0});
+    const std::string keys =
+        "/Type/ObjStm/N " + std::to_string(numbers.size()) + "/First " + std::to_string(index.size());
+    WriteRawStream(container, keys, index + objects, true);
+    numbers.clear();
+  }
+
+  void WriteEncrypt() {
+    encryptNumber_ = static_cast<std::uint32_t>(places_.size());
+    places_.push_back({1, out_.position(), 0});
+    VNKChain scratch;
+    const DKDict* dict =
+        newSecurity_ ? dkSecurityDict(*security_, doc_, scratch) : dkDictGetDict(doc_->xref.trailer, DKN.Encrypt);
+    text_ = std::to_string(encryptNumber_) + " 0 obj\n";
+    DKValueWriter().AppendDict(text_, dict);
+    text_ += "\nendobj\n";
+    out_.Write(text_);
+  }
+
+  void AppendTrailerKeys(std::string& text, std::uint32_t size) const {
+    text += "/Size " + std::to_string(size);
+    for (const DKName key : {DKN.Root, DKN.Info}) {
+      const DKObj* value = dkDictFind(doc_->xref.trailer, key);
+      if (!value || (value->type == DKType::Ref && !Renumbered(value->ref))) continue;
+      dkAppendName(text, key);
+      writer_.Append(text, *value);
+    }
+    if (!doc_->id[0].empty()) {
+      text += "/ID[";
+      dkAppendString(text, doc_->id[0], true);
+      dkAppendString(text, newId_, true);
+      text += ']';
+    }
+    if (security_) text += "/Encrypt " + std::to_string(encryptNumber_) + " 0 R";
+  }
+
+  void Finish(std::uint64_t start) { out_.Write("startxref\n" + std::to_string(start) + "\n%%EOF\n"); }
+
+  void WriteXRefTable() {
+    const std::uint64_t start = out_.position();
+    std::string text = "xref\n0 " + std::to_string(places_.size()) + "\n";
+    std::vector<std::uint32_t> nextFree(places_.size());
+    for (std::uint32_t i = static_cast<std::uint32_t>(places_.size()), next = 0; i-- > 0;) {
+      nextFree[i] = next;
+      if (places_[i].kind == 0) next = i;
+    }
+    const auto digits = [&text](std::uint64_t value, std::size_t count) {
+      const std::string plain = std::to_string(value);
+      text.append(count - std::min(count, plain.size()), '0');
+      text += plain;
+    };
+    for (std::uint32_t i = 0; i < places_.size(); ++i) {
+      const Place& place = places_[i];
+      digits(place.kind ? place.offset : nextFree[i], 10);
+      text += ' ';
+      digits(place.kind ? place.index : i == 0 ? 65535 : 1, 5);
+      text += place.kind ? " n \n" : " f \n";
+    }
+    text += "trailer\n<<";
+    AppendTrailerKeys(text, static_cast<std::uint32_t>(places_.size()));
+    text += ">>\n";
+    out_.Write(text);
+    Finish(start);
+  }
+
+  void WriteXRefStream() {
+    const std::uint64_t start = out_.position();
+    const auto number = static_cast<std::uint32_t>(places_.size());
+    places_.push_back({1, start, 0});
+    const int width = start > 0xFFFFFFFF ? 8 : 4;
+    std::string rows;
+    for (const Place& place : places_) {
+      rows += static_cast<char>(place.kind);
+      for (int byte = width; byte-- > 0;) rows += static_cast<char>(place.offset >> (8 * byte));
+      rows += static_cast<char>(place.index >> 8);
+      rows += static_cast<char>(place.index);
+    }
+    std::string keys = "/Type/XRef/W[1 " + std::to_string(width) + " 2]";
+    AppendTrailerKeys(keys, number + 1);
+    WriteRawStream(number, keys, std::move(rows), false);
+    Finish(start);
+  }
+
+  DKDoc* doc_;
+  VNKOutput& out_;
+  VNKProgress* progress_;
+  const DKSaveOptions& options_;
+  Reachable reachable_;
+  std::vector<Place> places_;
+  DKValueWriter writer_;
+  std::unique_ptr<DKSecurity> newSecurity_;
+  const DKSecurity* security_ = nullptr;
+  std::uint32_t encryptNumber_ = 0;
+  std::string newId_, text_;
+  bool useStream_ = false;
+};
+
+// Notes who changed the document and when; documents without an information dictionary get none.
+void touchInfo(DKDoc* doc) {
+  DKDict* info = dkDocGetInfoDict(doc, false);
+  if (!info) return;
+  const DKSettings& settings = dkSettings();
+  const auto put = [&](std::string_view key, const std::string& text) {
+    if (!text.empty()) dkDictPut(info, dkNameCreate(key), DKObj(dkStringCreate(doc->pool, text)));
+  };
+  put("ModDate", pdDateNow());
+  put("VNKAppName", settings.appName);
+  put("VNKAppVersion", settings.appVersion);
+  put("VNKAppPlatform", settings.appPlatform);
+  const istr creator = dkDocGetInfo(doc, "Creator");
+  if (!settings.appName.empty() && istristr(creator, u"Dovra") == istr::npos)
+    dkDocSetInfo(doc, "Creator", creator + u"(" + utf8toistr(settings.appName) + u")");
+}
+
+}  // namespace
+
+int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOptions& options) {
+  if (options.touchInfo) touchInfo(doc);
+  return FileWriter(doc, out, progress, options).Run();
+}
+
+int dkDocSave(DKDoc* doc, const std::string& path, VNKProgress* progress, const DKSaveOptions& options) {
+  VNKFileReplacement file;
+  if (const int error = file.Open(path)) return error;
+  if (const int error = dkDocWrite(doc, file, progress, options)) return error;
+  if (const int error = file.Commit()) return error;
+  doc->modified = false;
+  return 0;
+}

@@ -1,0 +1,20 @@
+// Writes a whole document as a new file.
+#pragma once
+
+#include <string>
+
+struct DKDoc;
+class VNKOutput;
+class VNKProgress;
+
+struct DKSaveOptions {
+  enum class Form { AsSource, Table, Stream } form = Form::AsSource;  ///< of the cross-reference section
+  bool touchInfo = true;  ///< note the time of the change and the program in the document information
+};
+
+/// Saves the document under a path: into a new file beside it, which then takes its place. Until then the old file
+/// stays as it was. The document stays open on the bytes it was read from. Returns 0 or an error code.
+int dkDocSave(DKDoc* doc, const std::string& path, VNKProgress* progress = nullptr, const DKSaveOptions& options = {});
+
+/// The same into any output, whose own errors the caller has to look at.
+int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOptions& options);

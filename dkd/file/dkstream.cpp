@@ -1,0 +1,115 @@
+#include "dkd/file/dkstream.h"
+
+#include <algorithm>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dkfilters.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+
+namespace {
+
+constexpr std::size_t kLargestOutput = std::size_t{1} << 30;
+// No sound data grow more than this in one filter; a chain of filters may not multiply it.
+constexpr std::size_t kGrowth = 1100, kSmallOutput = std::size_t{64} << 20;
+
+DKName fullName(DKName name) {
+  static const std::pair<std::string_view, DKName> kShort[] = {
+      {"Fl", DKN.FlateDecode},     {"LZW", DKN.LZWDecode},      {"AHx", DKN.ASCIIHexDecode}, {"A85", DKN.ASCII85Decode},
+      {"RL", DKN.RunLengthDecode}, {"CCF", DKN.CCITTFaxDecode}, {"DCT", DKN.DCTDecode}};
+  for (const auto& [shortName, full] : kShort) {
+    if (name && name->view() == shortName) return full;
+  }
+  return name;
+}
+
+bool isImageFilter(DKName name) {
+  return name == DKN.DCTDecode || name == DKN.JPXDecode || name == DKN.JBIG2Decode || name == DKN.CCITTFaxDecode;
+}
+
+}  // namespace
+
+std::vector<DKFilterStep> dkStreamFilters(const DKDict* dict) {
+  DKObj filter = dkDictGet(dict, DKN.Filter), parameters = dkDictGet(dict, DKN.DecodeParms);
+  if (filter.isNull()) filter = dkDictGet(dict, DKN.F);  // inline images
+  if (parameters.isNull()) parameters = dkDictGet(dict, DKN.DP);
+  std::vector<DKFilterStep> steps;
+  if (const DKArray* filters = filter.asArray()) {
+    for (std::size_t i = 0; i < filters->count && i < 32; ++i) {
+      const DKObj own = parameters.asArray() ? dkArrayGet(parameters.asArray(), i) : i == 0 ? parameters : DKObj();
+      if (const DKName name = dkArrayGet(filters, i).asName()) steps.push_back({fullName(name), own.asDict()});
+    }
+  } else if (filter.asName()) {
+    if (parameters.asArray()) parameters = dkArrayGet(parameters.asArray(), 0);
+    steps.push_back({fullName(filter.asName()), parameters.asDict()});
+  }
+  return steps;
+}
+
+int dkStreamGetRaw(const DKStream* stream, std::string& bytes) {
+  if (!stream) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Not a stream");
+  const char* data = stream->bytes;
+  if (!data && stream->length)
+    data = reinterpret_cast<const char*>(stream->doc->source->Data(stream->offset, stream->length));
+  if (!data && stream->length) return vnkErrorSet(VNK_READ_FAILED, "Cannot read a stream");
+  bytes.assign(data ? data : "", stream->length);
+  if (stream->cryptRef && stream->doc->security)
+    dkSecurityDecryptStream(*stream->doc->security, stream->cryptRef, stream->dict, bytes);
+  return 0;
+}
+
+int dkStreamDecode(const DKStream* stream, DKStreamData& data) {
+  if (const int error = dkStreamGetRaw(stream, data.bytes)) return error;
+  const std::size_t limit = std::min(kLargestOutput, kSmallOutput + data.bytes.size() * kGrowth);
+  std::string out;
+  for (const DKFilterStep& step : dkStreamFilters(stream->dict)) {
+    if (isImageFilter(step.name)) {
+      data.imageFilter = step.name;
+      data.imageParameters = step.parameters;
+      break;
+    }
+    bool whole = true;
+    if (step.name == DKN.FlateDecode)
+      whole = dkFlateDecode(data.bytes, out, limit);
+    else if (step.name == DKN.LZWDecode)
+      whole = dkLZWDecode(data.bytes, out, limit, dkDictGetInt(step.parameters, DKN.EarlyChange, 1) != 0);
+    else if (step.name == DKN.ASCIIHexDecode)
+      whole = dkASCIIHexDecode(data.bytes, out, limit);
+    else if (step.name == DKN.ASCII85Decode)
+      whole = dkASCII85Decode(data.bytes, out, limit);
+    else if (step.name == DKN.RunLengthDecode)
+      whole = dkRunLengthDecode(data.bytes, out, limit);
+    else if (step.name == DKN.Crypt)
+      continue;  // undone with the encryption
+    else
+      return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Unknown filter '%s'", step.name->text);
+    data.damaged |= !whole;
+    data.bytes.swap(out);
+    if (step.name == DKN.FlateDecode || step.name == DKN.LZWDecode)
+      data.damaged |= !dkPredictorDecode(step.parameters, data.bytes);
+  }
+  return 0;
+}
+
+void dkStreamSetContent(DKStream* stream, std::string_view content, bool compress) {
+  VNKChain& pool = *stream->dict->pool;
+  std::string packed = compress ? dkFlateEncode(content) : std::string();
+  const bool smaller = !packed.empty() && packed.size() < content.size();
+  const std::string_view bytes = smaller ? std::string_view(packed) : content;
+  stream->bytes = pool.Strdup(bytes);
+  stream->length = bytes.size();
+  stream->cryptRef = 0;
+  dkDictRemove(stream->dict, DKN.DecodeParms);
+  dkDictRemove(stream->dict, DKN.Filter);
+  if (smaller) dkDictPut(stream->dict, DKN.Filter, DKObj(DKN.FlateDecode));
+  dkDictPut(stream->dict, DKN.Length, DKObj(static_cast<std::int64_t>(bytes.size())));
+}
+
+DKStream* dkStreamCreate(DKDoc* doc, VNKChain& pool, DKDict* dict, std::string_view content, bool compress) {
+  if (!dict) dict = dkDictCreate(doc, pool);
+  DKStream* stream = pool.New<DKStream>(dict, doc, nullptr, std::uint64_t{0}, std::uint64_t{0}, DKRef{0});
+  dkStreamSetContent(stream, content, compress);
+  return stream;
+}

@@ -1,0 +1,342 @@
+#include "dkd/file/dkxref.h"
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdocsecurity.h"
+#include "dkd/file/dkscan.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/file/dkxrefrepair.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+
+namespace {
+
+constexpr std::uint32_t kLargestNumber = 1u << 23;  // more objects than this are damage, not a document
+constexpr std::uint64_t kFirstWindow = 1 << 14;
+constexpr std::uint64_t kTail = 2048;  // "startxref" stands in the last bytes
+
+std::uint64_t startOffset(DKDoc* doc) {
+  const std::uint64_t size = doc->source->size(), tail = std::min(size, kTail);
+  const unsigned char* data = doc->source->Data(size - tail, tail);
+  if (!data) return 0;
+  const std::string_view text(reinterpret_cast<const char*>(data), tail);
+  const std::size_t found = text.rfind("startxref");
+  std::uint64_t offset = 0;
+  if (found != std::string_view::npos) DKScanner(text.substr(found + 9)).Unsigned(offset);
+  return offset;
+}
+
+class SectionReader {
+ public:
+  explicit SectionReader(DKDoc* doc) : doc_(doc), table_(doc->xref) {}
+
+  // Reads the chain that begins at `offset`. False when any part of it is damaged.
+  bool ReadChain(std::uint64_t offset) {
+    std::set<std::uint64_t> visited;
+    while (offset != 0 || visited.empty()) {
+      if (!visited.insert(offset).second) return true;  // a circle ends the chain
+      DKDict* trailer = nullptr;
+      if (!ReadSection(offset, trailer)) return false;
+      MergeTrailer(trailer);
+      std::uint64_t hybrid = static_cast<std::uint64_t>(std::max<std::int64_t>(0, Direct(trailer, DKN.XRefStm)));
+      DKDict* ignored = nullptr;
+      if (hybrid && visited.insert(hybrid).second && !ReadSection(hybrid, ignored)) return false;
+      const std::int64_t previous = Direct(trailer, DKN.Prev);
+      if (previous <= 0) return true;
+      offset = static_cast<std::uint64_t>(previous);
+    }
+    return true;
+  }
+
+ private:
+  // While the table is being read no reference can be followed.
+  static std::int64_t Direct(const DKDict* dict, DKName key) {
+    const DKObj* value = dkDictFind(dict, key);
+    return value ? value->asInt() : 0;
+  }
+
+  void MergeTrailer(const DKDict* trailer) {
+    if (!table_.trailer) table_.trailer = dkDictCreate(doc_, doc_->pool);
+    for (const DKDictEntry& entry : *trailer) {
+      if (!dkDictFind(table_.trailer, entry.key)) dkDictPut(table_.trailer, entry.key, entry.value);
+    }
+  }
+
+  bool ReadSection(std::uint64_t offset, DKDict*& trailer) {
+    const std::uint64_t at = offset + doc_->headerOffset, size = doc_->source->size();
+    if (at >= size) return false;
+    // A classic table has to be in memory as a whole; its size is not known beforehand.
+    const unsigned char* data = doc_->source->Data(at, size - at);
+    if (!data) return false;
+    DKScanner scanner(data, data + (size - at));
+    scanner.SetTarget(doc_, doc_->pool);
+    return scanner.Accept("xref") ? ReadTable(scanner, trailer) : ReadStream(scanner, at, trailer);
+  }
+
+  bool Set(std::uint64_t number, DKXRefEntry::Kind kind, std::uint64_t place, std::uint32_t generation,
+           std::uint32_t index) {
+    if (number >= kLargestNumber) return false;
+    if (number >= table_.entries.size()) table_.entries.resize(number + 1);
+    DKXRefEntry& entry = table_.entries[number];
+    if (entry.known) return true;
+    entry.known = true;
+    entry.kind = kind;
+    entry.place = place;
+    entry.generation = generation;
+    entry.index = index;
+    return true;
+  }
+
+  bool ReadTable(DKScanner& scanner, DKDict*& trailer) {
+    std::uint64_t first, count;
+    while (scanner.Unsigned(first) && scanner.Unsigned(count)) {
+      for (std::uint64_t i = 0; i < count; ++i) {
+        std::uint64_t place, generation;
+        const std::size_t start = scanner.position();
+        if (!scanner.Unsigned(place) || !scanner.Unsigned(generation) || !scanner.SkipSpace()) {
+          scanner.Seek(start);  // fewer entries than promised
+          break;
+        }
+        const bool used = *scanner.at() == 'n';
+        if (!used && *scanner.at() != 'f') {
+          scanner.Seek(start);
+          break;
+        }
+        scanner.Seek(scanner.position() + 1);
+        // Some writers count from 1 although their first entry is that of object 0.
+        if (i == 0 && first == 1 && !used && generation == 65535 && place == 0) first = 0;
+        const bool real = used && place != 0;
+        if (!Set(first + i, real ? DKXRefEntry::InFile : DKXRefEntry::Free, place,
+                 static_cast<std::uint32_t>(std::min<std::uint64_t>(generation, 65535)), 0))
+          return false;
+      }
+    }
+    DKObj value;
+    if (!scanner.Accept("trailer") || !scanner.Value(value)) return false;
+    trailer = value.type == DKType::Dict ? value.dict : nullptr;
+    return trailer != nullptr;
+  }
+
+  bool ReadStream(DKScanner& scanner, std::uint64_t offset, DKDict*& trailer) {
+    DKObj value;
+    DKRef ref = 0;
+    if (!dkReadIndirect(doc_, offset, false, value, ref) || value.type != DKType::Stream) return false;
+    static_cast<void>(scanner);
+    trailer = value.stream->dict;
+    DKStreamData data;
+    if (!dkDictGet(trailer, DKN.Type).isName(DKN.XRef) || dkStreamDecode(value.stream, data) != 0) return false;
+    double widths[3] = {};
+    if (dkArrayGetReals(dkDictGetArray(trailer, DKN.W), widths, 3) != 3) return false;
+    std::size_t width[3], row = 0;
+    for (int i = 0; i < 3; ++i) {
+      if (widths[i] < 0 || widths[i] > 64) return false;
+      row += width[i] = static_cast<std::size_t>(widths[i]);
+    }
+    if (row == 0) return false;
+    const DKArray* index = dkDictGetArray(trailer, DKN.Index);
+    std::size_t at = 0;
+    for (std::size_t part = 0; part == 0 || (index && part + 1 < index->count); part += 2) {
+      const std::int64_t first = index ? dkArrayGet(index, part).asInt() : 0;
+      const std::int64_t count = index ? dkArrayGet(index, part + 1).asInt() : dkDictGetInt(trailer, DKN.Size);
+      if (first < 0 || count < 0) return false;
+      for (std::int64_t i = 0; i < count && at + row <= data.bytes.size(); ++i) {
+        std::uint64_t fields[3] = {1, 0, 0};  // without a type column every entry is of type 1
+        for (int field = 0; field < 3; ++field) {
+          if (width[field]) fields[field] = 0;
+          for (std::size_t byte = 0; byte < width[field]; ++byte)
+            fields[field] = fields[field] << 8 | static_cast<unsigned char>(data.bytes[at++]);
+        }
+        const auto kind = fields[0] == 1   ? DKXRefEntry::InFile
+                          : fields[0] == 2 ? DKXRefEntry::InStream
+                                           : DKXRefEntry::Free;
+        const bool inStream = kind == DKXRefEntry::InStream;
+        if (!Set(static_cast<std::uint64_t>(first + i), kind, fields[1],
+                 inStream ? 0 : static_cast<std::uint32_t>(fields[2]),
+                 inStream ? static_cast<std::uint32_t>(fields[2]) : 0))
+          return false;
+      }
+    }
+    return true;
+  }
+
+  DKDoc* doc_;
+  DKXRef& table_;
+};
+
+// Where the bytes of a stream end. `data` is the offset of its first byte.
+std::uint64_t streamLength(DKDoc* doc, const DKDict* dict, std::uint64_t data) {
+  const std::uint64_t size = doc->source->size(), rest = size - data;
+  const std::int64_t stated = dkDictGetInt(dict, DKN.Length, -1);
+  if (stated >= 0 && static_cast<std::uint64_t>(stated) <= rest) {
+    const std::uint64_t end = data + static_cast<std::uint64_t>(stated),
+                        window = std::min<std::uint64_t>(32, size - end);
+    const unsigned char* bytes = doc->source->Data(end, window);
+    if (bytes && DKScanner(bytes, bytes + window).Accept("endstream")) return static_cast<std::uint64_t>(stated);
+  }
+  const unsigned char* bytes = doc->source->Data(data, rest);
+  if (!bytes) return 0;
+  const std::string_view text(reinterpret_cast<const char*>(bytes), rest);
+  std::size_t end = text.find("endstream");
+  if (end == std::string_view::npos) end = text.find("endobj");
+  if (end == std::string_view::npos)
+    return stated >= 0 ? std::min<std::uint64_t>(static_cast<std::uint64_t>(stated), rest) : rest;
+  if (end > 0 && text[end - 1] == '\n') --end;
+  if (end > 0 && text[end - 1] == '\r') --end;
+  return end;
+}
+
+// Reads all objects of an object stream that the table still looks for there.
+void loadObjectStream(DKDoc* doc, std::uint32_t number) {
+  const DKObj container = dkDocGetObj(doc, dkRefMake(number, 0));
+  const DKStream* stream = container.asStream();
+  DKStreamData data;
+  if (!stream || dkStreamDecode(stream, data) != 0) return;
+  const std::int64_t count = dkDictGetInt(stream->dict, DKN.N), first = dkDictGetInt(stream->dict, DKN.First);
+  if (count <= 0 || first < 0 || static_cast<std::uint64_t>(first) > data.bytes.size()) return;
+  DKScanner header(data.bytes);
+  for (std::int64_t i = 0; i < count; ++i) {
+    std::uint64_t object, offset;
+    if (!header.Unsigned(object) || !header.Unsigned(offset)) break;
+    if (object >= doc->xref.entries.size() || offset > data.bytes.size() - static_cast<std::uint64_t>(first)) continue;
+    DKXRefEntry* entry = &doc->xref.entries[object];
+    if (entry->kind != DKXRefEntry::InStream || entry->place != number || entry->state == DKXRefEntry::Loaded) continue;
+    DKScanner scanner(std::string_view(data.bytes).substr(static_cast<std::size_t>(first) + offset));
+    scanner.SetTarget(doc, doc->pool);
+    DKObj value;
+    scanner.Value(value);
+    if (value.type == DKType::Word) value = {};
+    entry->value = value;
+    entry->state = DKXRefEntry::Loaded;
+    const DKRef ref = dkRefMake(static_cast<std::uint32_t>(object), 0);
+    if (value.type == DKType::Dict) value.dict->ref = ref;
+    if (value.type == DKType::Array) value.array->ref = ref;
+  }
+}
+
+}  // namespace
+
+bool dkReadIndirect(DKDoc* doc, std::uint64_t offset, bool decrypt, DKObj& value, DKRef& ref) {
+  const std::uint64_t size = doc->source->size();
+  if (offset >= size) return false;
+  for (std::uint64_t window = kFirstWindow;; window *= 8) {
+    const std::uint64_t length = std::min(window, size - offset);
+    const unsigned char* data = doc->source->Data(offset, length);
+    if (!data) return false;
+    DKScanner scanner(data, data + length);
+    std::uint64_t number, generation;
+    if (!scanner.Unsigned(number) || !scanner.Unsigned(generation) || !scanner.Accept("obj") ||
+        number >= kLargestNumber)
+      return false;
+    ref = dkRefMake(static_cast<std::uint32_t>(number), static_cast<std::uint32_t>(generation));
+    const DKSecurity* security = decrypt && ref != doc->encryptRef ? doc->security.get() : nullptr;
+    scanner.SetTarget(doc, doc->pool, security, ref);
+    const bool found = scanner.Value(value);
+    if ((scanner.cutShort() || !found || scanner.end() - scanner.at() < 32) && length < size - offset) continue;
+    if (!found) return false;
+    if (value.type == DKType::Word) value = {};  // "endobj": the object is empty
+    if (value.type == DKType::Array) value.array->ref = ref;
+    if (value.type != DKType::Dict) return true;
+    value.dict->ref = ref;
+    if (!scanner.Accept("stream")) return true;
+    // The data begin behind the line's end; some writers put blanks before it, or leave it out.
+    std::uint64_t start = offset + scanner.position();
+    const unsigned char* at = scanner.at();
+    while (at != scanner.end() && (*at == ' ' || *at == '\t')) ++at;
+    if (at != scanner.end() && *at == '\r') ++at;
+    if (at != scanner.end() && *at == '\n') ++at;
+    if (at != scanner.at() && (at[-1] == '\n' || at[-1] == '\r'))
+      start += static_cast<std::uint64_t>(at - scanner.at());
+    DKDict* dict = value.dict;
+    value = DKObj(doc->pool.New<DKStream>(dict, doc, nullptr, start, std::uint64_t{0}, security ? ref : 0));
+    value.stream->length = streamLength(doc, dict, start);
+    return true;
+  }
+}
+
+int dkXRefRead(DKDoc* doc) {
+  const std::uint64_t start = startOffset(doc);
+  bool sound = start != 0 && SectionReader(doc).ReadChain(start);
+  if (!sound && start != 0 && doc->headerOffset != 0) {
+    // Bytes were put before the header, and the offsets count them.
+    doc->headerOffset = 0;
+    doc->xref = {};
+    sound = SectionReader(doc).ReadChain(start);
+  }
+  if (sound && dkDictFind(doc->xref.trailer, DKN.Root)) return dkDocLoadSecurity(doc);
+  return dkXRefRepair(doc);
+}
+
+DKObj dkDocGetObj(DKDoc* doc, DKRef ref) {
+  const std::uint32_t number = dkRefNumber(ref);
+  if (!doc || number >= doc->xref.entries.size()) return {};
+  DKXRefEntry* entry = &doc->xref.entries[number];
+  if (entry->state == DKXRefEntry::Loaded) return entry->value;
+  if (entry->kind == DKXRefEntry::Free || entry->state == DKXRefEntry::Loading) return {};
+  entry->state = DKXRefEntry::Loading;
+  if (entry->kind == DKXRefEntry::InStream) {
+    const std::uint64_t container = entry->place;
+    const bool possible =
+        container < doc->xref.entries.size() && doc->xref.entries[container].kind != DKXRefEntry::InStream;
+    if (possible) loadObjectStream(doc, static_cast<std::uint32_t>(container));
+  } else {
+    DKObj value;
+    DKRef found = 0;
+    const std::uint64_t offset = entry->place + doc->headerOffset;
+    const bool read = dkReadIndirect(doc, offset, true, value, found) && dkRefNumber(found) == number;
+    entry = &doc->xref.entries[number];  // the table may have grown or been repaired meanwhile
+    if (!read && !doc->xref.repaired) {
+      entry->state = DKXRefEntry::Unloaded;
+      const VNKErrorGuard guard;
+      if (dkXRefRepair(doc) == 0) return dkDocGetObj(doc, ref);
+      entry = &doc->xref.entries[number];
+    }
+    if (read && entry->state != DKXRefEntry::Loaded) entry->value = value;
+  }
+  entry = &doc->xref.entries[number];
+  entry->state = DKXRefEntry::Loaded;
+  return entry->value;
+}
+
+DKObj dkDocResolve(DKDoc* doc, const DKObj& value) {
+  DKObj result = value;
+  for (int steps = 0; result.type == DKType::Ref; ++steps) {
+    if (steps > 32) return {};
+    result = dkDocGetObj(doc, result.ref);
+  }
+  return result;
+}
+
+void dkDocSetObj(DKDoc* doc, DKRef ref, const DKObj& value) {
+  const std::uint32_t number = dkRefNumber(ref);
+  if (number >= doc->xref.entries.size()) doc->xref.entries.resize(number + 1);
+  DKXRefEntry& entry = doc->xref.entries[number];
+  entry.kind = DKXRefEntry::Made;
+  entry.state = DKXRefEntry::Loaded;
+  entry.known = true;
+  entry.generation = dkRefGeneration(ref);
+  entry.value = value;
+  if (DKDict* dict = value.asDict()) dict->ref = ref;
+  if (value.type == DKType::Array) value.array->ref = ref;
+  doc->modified = true;
+}
+
+DKRef dkDocAddObj(DKDoc* doc, const DKObj& value) {
+  std::vector<DKXRefEntry>& entries = doc->xref.entries;
+  const DKRef ref = dkRefMake(static_cast<std::uint32_t>(std::max<std::size_t>(entries.size(), 1)), 0);
+  dkDocSetObj(doc, ref, value);
+  return ref;
+}
+
+void dkXRefDeleteObj(DKDoc* doc, DKRef ref) {
+  if (dkRefNumber(ref) >= doc->xref.entries.size()) return;
+  DKXRefEntry& entry = doc->xref.entries[dkRefNumber(ref)];
+  entry.kind = DKXRefEntry::Free;
+  entry.state = DKXRefEntry::Loaded;
+  entry.value = {};
+  doc->modified = true;
+}

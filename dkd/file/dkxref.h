@@ -1,0 +1,46 @@
+// The object table: where each indirect object of a file lies, and the objects that were loaded.
+//
+// A file has a chain of cross-reference sections, newest first; the first entry found for a number wins. Damaged chains
+// are rebuilt by scanning the file for "n g obj" and by looking into the object streams.
+#pragma once
+
+#include <cstdint>
+#include <unordered_map>
+#include <vector>
+
+#include "dkd/object/dkobj.h"
+
+struct DKXRefEntry {
+  enum Kind : std::uint8_t { Free, InFile, InStream, Made };
+  Kind kind = Free;
+  enum State : std::uint8_t { Unloaded, Loading, Loaded } state = Unloaded;
+  bool known = false;  ///< a section has spoken about this number
+  std::uint32_t generation = 0;
+  std::uint64_t place = 0;  ///< offset in the file, or the number of the object stream
+  std::uint32_t index = 0;  ///< within the object stream
+  DKObj value;
+};
+
+struct DKXRef {
+  std::vector<DKXRefEntry> entries;  ///< by object number
+  DKDict* trailer = nullptr;
+  bool repaired = false;
+  std::uint32_t nextFree = 0;  ///< no unused number lies below
+};
+
+/// Reads the cross-reference data of an open document, repairing them when they are damaged. Returns 0 or an error.
+int dkXRefRead(DKDoc* doc);
+
+/// Rebuilds the table from the file's objects. Returns 0 or an error code when there are none.
+int dkXRefRepair(DKDoc* doc);
+
+/// The object that a reference names, loaded now when it was not yet; null when there is none.
+DKObj dkDocGetObj(DKDoc* doc, DKRef ref);
+
+/// Puts a value in the place of an object.
+void dkDocSetObj(DKDoc* doc, DKRef ref, const DKObj& value);
+
+/// Gives a value a new number.
+DKRef dkDocAddObj(DKDoc* doc, const DKObj& value);
+
+void dkXRefDeleteObj(DKDoc* doc, DKRef ref);

@@ -1,0 +1,88 @@
+#include <algorithm>
+#include <cstring>
+
+#include "dkd/object/dkobj.h"
+
+namespace {
+
+// Up to so many entries a walk over the identities is faster than a search by text.
+constexpr std::uint32_t kWalkLimit = 12;
+
+bool lessKey(const DKDictEntry& entry, DKName key) {
+  return entry.key->view() < key->view();
+}
+
+DKDictEntry* lowerBound(const DKDict* dict, DKName key) {
+  return std::lower_bound(dict->entries, dict->entries + dict->count, key, lessKey);
+}
+
+}  // namespace
+
+DKDict* DKObj::asDict() const {
+  // A stream begins with the pointer to its dictionary; see dkstream.h.
+  if (type == DKType::Stream) return *reinterpret_cast<DKDict* const*>(stream);
+  return type == DKType::Dict ? dict : nullptr;
+}
+
+DKDict* dkDictCreate(DKDoc* doc, VNKChain& pool) {
+  return pool.New<DKDict>(doc, &pool, DKRef{0}, nullptr, 0u, 0u);
+}
+
+DKDict* dkDictCreateFrom(DKDoc* doc, VNKChain& pool, DKDictEntry* entries, std::size_t count) {
+  DKDict* dict = dkDictCreate(doc, pool);
+  const auto less = [](const DKDictEntry& a, const DKDictEntry& b) { return a.key->view() < b.key->view(); };
+  if (!std::is_sorted(entries, entries + count, less)) std::stable_sort(entries, entries + count, less);
+  const auto same = [](const DKDictEntry& a, const DKDictEntry& b) { return a.key == b.key; };
+  dict->count = dict->capacity = static_cast<std::uint32_t>(std::unique(entries, entries + count, same) - entries);
+  dict->entries = pool.NewArray<DKDictEntry>(dict->count);
+  if (dict->count) std::memcpy(static_cast<void*>(dict->entries), entries, dict->count * sizeof(DKDictEntry));
+  return dict;
+}
+
+const DKObj* dkDictFind(const DKDict* dict, DKName key) {
+  if (!dict) return nullptr;
+  if (dict->count <= kWalkLimit) {
+    for (const DKDictEntry& entry : *dict) {
+      if (entry.key == key) return &entry.value;
+    }
+    return nullptr;
+  }
+  const DKDictEntry* found = lowerBound(dict, key);
+  return found != dict->end() && found->key == key ? &found->value : nullptr;
+}
+
+DKObj dkDictGet(const DKDict* dict, DKName key) {
+  const DKObj* value = dkDictFind(dict, key);
+  return value ? dkDocResolve(dict->doc, *value) : DKObj();
+}
+
+void dkDictPut(DKDict* dict, DKName key, const DKObj& value) {
+  const DKObj copy = value;  // it may lie in the dictionary that moves
+  DKDictEntry* place = lowerBound(dict, key);
+  if (place != dict->end() && place->key == key) {
+    place->value = copy;
+    return;
+  }
+  const std::size_t index = static_cast<std::size_t>(place - dict->entries);
+  if (dict->count == dict->capacity) {
+    const std::uint32_t capacity = dict->capacity ? dict->capacity * 2 : 4;
+    DKDictEntry* entries = dict->pool->NewArray<DKDictEntry>(capacity);
+    if (dict->count) std::memcpy(static_cast<void*>(entries), dict->entries, dict->count * sizeof(DKDictEntry));
+    dict->entries = entries;
+    dict->capacity = capacity;
+  }
+  std::memmove(static_cast<void*>(dict->entries + index + 1), dict->entries + index,
+               (dict->count - index) * sizeof(DKDictEntry));
+  dict->entries[index] = {key, copy};
+  ++dict->count;
+}
+
+bool dkDictRemove(DKDict* dict, DKName key) {
+  if (!dict) return false;
+  DKDictEntry* place = lowerBound(dict, key);
+  if (place == dict->end() || place->key != key) return false;
+  --dict->count;
+  std::memmove(static_cast<void*>(place), place + 1,
+               (dict->count - static_cast<std::size_t>(place - dict->entries)) * sizeof(DKDictEntry));
+  return true;
+}

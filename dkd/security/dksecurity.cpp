@@ -1,0 +1,386 @@
+#include "dkd/security/dksecurity.h"
+
+#include <unicode/usprep.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "dkd/object/dknames.h"
+#include "dkd/object/dkpdfdoc.h"
+#include "dkd/security/dkcrypto.h"
+#include "global/vnkerror.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+constexpr unsigned char kPadding[32] = {0x28, 0xBF, 0x4E, 0x5E, 0x4E, 0x75, 0x8A, 0x41, 0x64, 0x00, 0x4E,
+                                        0x56, 0xFF, 0xFA, 0x01, 0x08, 0x2E, 0x2E, 0x00, 0xB6, 0xD0, 0x68,
+                                        0x3E, 0x80, 0x2F, 0x0C, 0xA9, 0xFE, 0x64, 0x53, 0x69, 0x7A};
+constexpr std::size_t kPasswordBytes = 32;       // of revisions 2 to 4
+constexpr std::size_t kLongPasswordBytes = 127;  // of revisions 5 and 6
+constexpr std::size_t kSalt = 8;
+
+std::string_view padding() {
+  return {reinterpret_cast<const char*>(kPadding), sizeof kPadding};
+}
+
+std::string littleEndian(std::uint32_t value) {
+  std::string bytes;
+  for (int i = 0; i < 4; ++i) bytes += static_cast<char>(value >> (8 * i));
+  return bytes;
+}
+
+// ---- Passwords as bytes
+
+std::string paddedPassword(istrview password) {
+  std::string bytes;
+  if (!dkTextToPDFDoc(password, bytes)) bytes = istrtoLatin1(password);
+  return (bytes + std::string(padding())).substr(0, kPasswordBytes);
+}
+
+istr passwordFromPadded(std::string_view bytes) {
+  for (std::size_t length = 0; length <= bytes.size(); ++length) {
+    if (bytes.substr(length) == padding().substr(0, bytes.size() - length)) {
+      bytes = bytes.substr(0, length);
+      break;
+    }
+  }
+  istr text;
+  for (const char c : bytes) text += dkPDFDocToUnicode(static_cast<unsigned char>(c));
+  return text;
+}
+
+std::string preparedPassword(istrview password) {
+  istr prepared(password.size() * 4 + 16, u'\0');
+  UErrorCode status = U_ZERO_ERROR;
+  UStringPrepProfile* profile = usprep_openByType(USPREP_RFC4013_SASLPREP, &status);
+  const int32_t length =
+      U_FAILURE(status)
+          ? -1
+          : usprep_prepare(profile, password.data(), static_cast<int32_t>(password.size()), prepared.data(),
+                           static_cast<int32_t>(prepared.size()), USPREP_ALLOW_UNASSIGNED, nullptr, &status);
+  if (profile) usprep_close(profile);
+  // A text that the profile refuses is used as it is: other programs do so, and the file must open.
+  const std::string utf8 = U_FAILURE(status) || length < 0
+                               ? istrtoUTF8(password)
+                               : istrtoUTF8(istrview(prepared).substr(0, static_cast<std::size_t>(length)));
+  return utf8.substr(0, kLongPasswordBytes);
+}
+
+// ---- Revisions 2 to 4
+
+std::string fileKey(const DKSecurity& s, std::size_t keyLength, std::string_view padded, std::string_view id) {
+  std::string input(padded);
+  input += s.O.substr(0, 32);
+  input += littleEndian(static_cast<std::uint32_t>(s.permissions));
+  input += id;
+  if (s.revision >= 4 && !s.encryptMetadata) input += "\xFF\xFF\xFF\xFF";
+  std::string hash = dkMD5(input).substr(0, 16);
+  if (s.revision >= 3) {
+    for (int i = 0; i < 50; ++i) hash = dkMD5(hash.substr(0, keyLength));
+  }
+  return hash.substr(0, keyLength);
+}
+
+std::string userEntry(const DKSecurity& s, std::string_view key, std::string_view id) {
+  if (s.revision == 2) {
+    std::string entry(padding());
+    dkRC4(key, entry);
+    return entry;
+  }
+  std::string entry = dkMD5(std::string(padding()) + std::string(id));
+  for (int round = 0; round < 20; ++round) {
+    std::string turned(key);
+    for (char& c : turned) c = static_cast<char>(c ^ round);
+    dkRC4(turned, entry);
+  }
+  return entry + std::string(16, '\0');
+}
+
+std::string ownerKey(const DKSecurity& s, std::size_t keyLength, std::string_view paddedOwner) {
+  std::string hash = dkMD5(paddedOwner);
+  if (s.revision >= 3) {
+    for (int i = 0; i < 50; ++i) hash = dkMD5(hash);
+  }
+  return hash.substr(0, keyLength);
+}
+
+// Encrypts the user password with the owner's key, or back.
+std::string ownerRounds(const DKSecurity& s, std::string_view key, std::string bytes, bool decrypt) {
+  const int rounds = s.revision == 2 ? 1 : 20;
+  for (int i = 0; i < rounds; ++i) {
+    const int round = decrypt ? rounds - 1 - i : i;
+    std::string turned(key);
+    for (char& c : turned) c = static_cast<char>(c ^ round);
+    dkRC4(turned, bytes);
+  }
+  return bytes;
+}
+
+bool tryUserKey(DKSecurity& s, std::size_t keyLength, std::string_view padded, std::string_view id) {
+  const std::string key = fileKey(s, keyLength, padded, id);
+  const std::size_t compared = s.revision == 2 ? 32 : 16;
+  if (userEntry(s, key, id).substr(0, compared) != s.U.substr(0, compared)) return false;
+  s.key = key;
+  s.userPassword = passwordFromPadded(padded);
+  return true;
+}
+
+bool openOldRevision(DKSecurity& s, std::size_t keyLength, istrview password, std::string_view id) {
+  const std::string padded = paddedPassword(password);
+  if (tryUserKey(s, keyLength, padded, id)) {
+    // The same password may be the owner's too.
+    const std::string user = ownerRounds(s, ownerKey(s, keyLength, padded), s.O.substr(0, 32), true);
+    s.ownerAccess = !password.empty() && user == padded;
+    if (s.ownerAccess) s.ownerPassword = password;
+    return true;
+  }
+  const std::string user = ownerRounds(s, ownerKey(s, keyLength, padded), s.O.substr(0, 32), true);
+  if (!tryUserKey(s, keyLength, user, id)) return false;
+  s.ownerPassword = password;
+  s.ownerAccess = true;
+  return true;
+}
+
+// ---- Revisions 5 and 6
+
+std::string longHash(int revision, std::string_view password, std::string_view salt, std::string_view userEntry) {
+  std::string k = dkSHA(256, std::string(password) + std::string(salt) + std::string(userEntry));
+  if (revision < 6) return k;
+  for (int round = 0;; ++round) {
+    std::string once = std::string(password) + k + std::string(userEntry), k1;
+    k1.reserve(once.size() * 64);
+    for (int i = 0; i < 64; ++i) k1 += once;
+    const std::string e = dkAESEncrypt(std::string_view(k).substr(0, 16), std::string_view(k).substr(16, 16), k1);
+    int sum = 0;
+    for (int i = 0; i < 16; ++i) sum += static_cast<unsigned char>(e[static_cast<std::size_t>(i)]);
+    k = dkSHA(sum % 3 == 0 ? 256 : sum % 3 == 1 ? 384 : 512, e);
+    if (round >= 63 && static_cast<unsigned char>(e.back()) <= round - 31) break;
+  }
+  return k.substr(0, 32);
+}
+
+bool openNewRevision(DKSecurity& s, istrview password) {
+  const std::string bytes = preparedPassword(password), zeros(16, '\0');
+  const std::string_view u = s.U, o = s.O;
+  const auto hash = [&](std::string_view salt, std::string_view user) {
+    return longHash(s.revision, bytes, salt, user);
+  };
+  if (hash(o.substr(32, kSalt), u.substr(0, 48)) == o.substr(0, 32)) {
+    s.key = dkAESDecrypt(hash(o.substr(40, kSalt), u.substr(0, 48)), zeros, s.OE.substr(0, 32));
+    s.ownerPassword = password;
+    s.ownerAccess = true;
+  } else if (hash(u.substr(32, kSalt), {}) == u.substr(0, 32)) {
+    s.key = dkAESDecrypt(hash(u.substr(40, kSalt), {}), zeros, s.UE.substr(0, 32));
+    s.userPassword = password;
+  } else {
+    return false;
+  }
+  return true;
+}
+
+std::string permsEntry(const DKSecurity& s) {
+  std::string plain = littleEndian(static_cast<std::uint32_t>(s.permissions)) + "\xFF\xFF\xFF\xFF";
+  plain += s.encryptMetadata ? 'T' : 'F';
+  plain += "adb";
+  std::string tail(4, '\0');
+  vnkRandomBytes(tail.data(), tail.size());
+  return dkAESEncrypt(s.key, std::string(16, '\0'), plain + tail);
+}
+
+void makeNewEntries(DKSecurity& s) {
+  const std::string zeros(16, '\0');
+  const auto entry = [&](istrview password, std::string_view user, std::string& check, std::string& wrapped) {
+    std::string salts(2 * kSalt, '\0');
+    vnkRandomBytes(salts.data(), salts.size());
+    const std::string bytes = preparedPassword(password);
+    check = longHash(s.revision, bytes, std::string_view(salts).substr(0, kSalt), user) + salts;
+    wrapped = dkAESEncrypt(longHash(s.revision, bytes, std::string_view(salts).substr(kSalt), user), zeros, s.key);
+  };
+  entry(s.userPassword, {}, s.U, s.UE);
+  entry(s.ownerPassword, s.U, s.O, s.OE);
+  s.perms = permsEntry(s);
+}
+
+// ---- Crypt filters
+
+DKCryptMethod filterMethod(const DKSecurity& s, DKName name) {
+  if (!name || name == DKN.Identity) return DKCryptMethod::None;
+  for (const DKCryptFilter& filter : s.filters) {
+    if (filter.name == name) return filter.method;
+  }
+  return s.streams;
+}
+
+int loadFilters(DKSecurity& s, const DKDict* encrypt) {
+  const DKDict* filters = dkDictGetDict(encrypt, DKN.CF);
+  if (filters) {
+    for (const DKDictEntry& entry : *filters) {
+      const DKDict* filter = dkDictGetDict(filters, entry.key);
+      const DKName method = dkDictGetName(filter, DKN.CFM);
+      const std::string_view text = method ? method->view() : "None";
+      if (text != "None" && text != "V2" && text != "AESV2" && text != "AESV3")
+        return vnkErrorSet(VNK_INVALID_ARGUMENT, "Crypt method '%s' not supported", method->text);
+      s.filters.push_back({entry.key, text == "V2"      ? DKCryptMethod::RC4
+                                      : text == "AESV2" ? DKCryptMethod::AESV2
+                                      : text == "AESV3" ? DKCryptMethod::AESV3
+                                                        : DKCryptMethod::None});
+    }
+  }
+  s.streams = filterMethod(s, dkDictGetName(encrypt, DKN.StmF));
+  s.strings = filterMethod(s, dkDictGetName(encrypt, DKN.StrF));
+  const DKName files = dkDictGetName(encrypt, DKN.EFF);
+  s.files = files ? filterMethod(s, files) : s.streams;
+  return 0;
+}
+
+// ---- Objects
+
+std::string objectKey(const DKSecurity& s, DKCryptMethod method, DKRef ref) {
+  if (method == DKCryptMethod::AESV3) return s.key;
+  std::string input = s.key;
+  input += littleEndian(dkRefNumber(ref)).substr(0, 3);
+  input += littleEndian(dkRefGeneration(ref)).substr(0, 2);
+  if (method == DKCryptMethod::AESV2) input += "sAlT";
+  return dkMD5(input).substr(0, std::min<std::size_t>(s.key.size() + 5, 16));
+}
+
+void apply(const DKSecurity& s, DKCryptMethod method, DKRef ref, std::string& bytes, bool encrypt) {
+  if (method == DKCryptMethod::None) return;
+  const std::string key = objectKey(s, method, ref);
+  if (method == DKCryptMethod::RC4)
+    dkRC4(key, bytes);
+  else
+    bytes = encrypt ? dkAESSeal(key, bytes) : dkAESOpen(key, bytes);
+}
+
+// A stream may name its own filter, and metadata may stand in the clear.
+DKCryptMethod streamMethod(const DKSecurity& s, const DKDict* dict) {
+  const DKName type = dkDictGetName(dict, DKN.Type);
+  if (type == DKN.XRef) return DKCryptMethod::None;
+  if (type == DKN.Metadata && !s.encryptMetadata) return DKCryptMethod::None;
+  DKObj filter = dkDictGet(dict, DKN.Filter), parameters = dkDictGet(dict, DKN.DecodeParms);
+  if (const DKArray* filters = filter.asArray()) {
+    filter = dkArrayGet(filters, 0);
+    parameters = dkArrayGet(parameters.asArray(), 0);
+  }
+  if (filter.isName(DKN.Crypt)) return filterMethod(s, dkDictGetName(parameters.asDict(), DKN.Name));
+  return type && type->view() == "EmbeddedFile" ? s.files : s.streams;
+}
+
+}  // namespace
+
+int dkSecurityLoad(const DKDict* encrypt, std::string_view id, istrview password, std::unique_ptr<DKSecurity>& out) {
+  auto state = std::make_unique<DKSecurity>();
+  DKSecurity& s = *state;
+  if (const DKName filter = dkDictGetName(encrypt, DKN.Filter); filter && filter != DKN.Standard)
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "Encryption filter '%s' not supported", filter->text);
+  s.version = static_cast<int>(dkDictGetInt(encrypt, DKN.V));
+  s.revision = static_cast<int>(dkDictGetInt(encrypt, DKN.R));
+  if (s.version < 1 || s.version > 5 || s.revision < 2 || s.revision > 6 || (s.version == 5) != (s.revision >= 5))
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "Encryption version %d, revision %d not supported", s.version, s.revision);
+  std::size_t keyLength = 16;
+  if (s.revision == 2 || s.version == 1) keyLength = 5;
+  if (s.version == 2 || s.version == 3) {
+    const std::int64_t bits = dkDictGetInt(encrypt, DKN.Length, 40);
+    keyLength = static_cast<std::size_t>(std::clamp<std::int64_t>(bits < 40 ? bits * 8 : bits, 40, 128) / 8);
+  }
+  s.encryptMetadata = dkDictGet(encrypt, DKN.EncryptMetadata).asBool(true);
+  s.permissions = static_cast<std::int32_t>(static_cast<std::uint32_t>(dkDictGetInt(encrypt, DKN.P, -1)));
+  for (const auto& [key, entry] : {std::pair{DKN.O, &s.O}, {DKN.U, &s.U}, {DKN.OE, &s.OE}, {DKN.UE, &s.UE}})
+    *entry = dkDictGet(encrypt, key).asString();
+  if (s.version >= 4) {
+    if (const int error = loadFilters(s, encrypt)) return error;
+  } else {
+    s.streams = s.strings = s.files = DKCryptMethod::RC4;
+  }
+  const bool newRevision = s.revision >= 5;
+  if (newRevision ? s.O.size() < 48 || s.U.size() < 48 || s.OE.size() < 32 || s.UE.size() < 32
+                  : s.O.size() < 32 || s.U.size() < (s.revision == 2 ? 32u : 16u))
+    return vnkErrorSet(VNK_INVALID_DATA, "The Encrypt dictionary is damaged");
+  const bool open = newRevision ? openNewRevision(s, password) : openOldRevision(s, keyLength, password, id);
+  // Where only attached files are encrypted, the document itself needs no password.
+  if (!open && (s.streams != DKCryptMethod::None || s.strings != DKCryptMethod::None))
+    return vnkErrorSet(VNK_MISMATCH, "Invalid user password");
+  out = std::move(state);
+  return 0;
+}
+
+void dkSecurityDecryptString(const DKSecurity& s, DKRef ref, std::string& bytes) {
+  apply(s, s.strings, ref, bytes, false);
+}
+void dkSecurityEncryptString(const DKSecurity& s, DKRef ref, std::string& bytes) {
+  apply(s, s.strings, ref, bytes, true);
+}
+void dkSecurityDecryptStream(const DKSecurity& s, DKRef ref, const DKDict* dict, std::string& bytes) {
+  apply(s, streamMethod(s, dict), ref, bytes, false);
+}
+void dkSecurityEncryptStream(const DKSecurity& s, DKRef ref, const DKDict* dict, std::string& bytes) {
+  apply(s, streamMethod(s, dict), ref, bytes, true);
+}
+
+int dkSecurityCreate(const DKSecuritySettings& settings, std::string_view id, std::unique_ptr<DKSecurity>& out) {
+  auto state = std::make_unique<DKSecurity>();
+  DKSecurity& s = *state;
+  const bool rc4 = settings.method == DKCryptMethod::RC4, small = rc4 && settings.rc4Bits <= 40;
+  s.version = small ? 1 : rc4 ? 2 : settings.method == DKCryptMethod::AESV2 ? 4 : 5;
+  s.revision = small ? 2 : rc4 ? 3 : settings.method == DKCryptMethod::AESV2 ? 4 : 6;
+  s.streams = s.strings = s.files = settings.method;
+  s.encryptMetadata = s.version < 4 || settings.encryptMetadata;
+  // Bits 7, 8 and 13 to 32 are reserved and set, bits 1 and 2 are clear; revision 2 knows bits 3 to 6 only.
+  s.permissions = static_cast<std::int32_t>(
+      (static_cast<std::uint32_t>(settings.permissions) | 0xFFFFF0C0u | (s.revision == 2 ? 0xF00u : 0u)) & ~3u);
+  s.userPassword = settings.userPassword;
+  s.ownerPassword = settings.ownerPassword.empty() ? settings.userPassword : settings.ownerPassword;
+  s.ownerAccess = true;
+  if (s.version == 5) {
+    s.key.resize(32);
+    vnkRandomBytes(s.key.data(), s.key.size());
+    makeNewEntries(s);
+  } else {
+    const std::size_t keyLength = small ? 5 : 16;
+    const std::string user = paddedPassword(s.userPassword);
+    s.O = ownerRounds(s, ownerKey(s, keyLength, paddedPassword(s.ownerPassword)), user, false);
+    s.key = fileKey(s, keyLength, user, id);
+    s.U = userEntry(s, s.key, id);
+  }
+  out = std::move(state);
+  return 0;
+}
+
+DKDict* dkSecurityDict(const DKSecurity& s, DKDoc* doc, VNKChain& pool) {
+  DKDict* dict = dkDictCreate(doc, pool);
+  const auto text = [&](DKName key, const std::string& bytes) {
+    if (!bytes.empty()) dkDictPut(dict, key, DKObj(dkStringCreate(pool, bytes, true)));
+  };
+  dkDictPut(dict, DKN.Filter, DKObj(DKN.Standard));
+  dkDictPut(dict, DKN.V, DKObj(s.version));
+  dkDictPut(dict, DKN.R, DKObj(s.revision));
+  dkDictPut(dict, DKN.P, DKObj(static_cast<std::int64_t>(s.permissions)));
+  text(DKN.O, s.O);
+  text(DKN.U, s.U);
+  text(DKN.OE, s.OE);
+  text(DKN.UE, s.UE);
+  text(DKN.Perms, s.perms);
+  if (s.version < 4) {
+    if (s.version > 1) dkDictPut(dict, DKN.Length, DKObj(static_cast<int>(s.key.size() * 8)));
+    return dict;
+  }
+  const DKName standard = dkNameCreate("StdCF");
+  DKDict* filter = dkDictCreate(doc, pool);
+  dkDictPut(filter, DKN.Type, DKObj(DKN.CryptFilter));
+  dkDictPut(filter, DKN.CFM,
+            DKObj(dkNameCreate(s.version == 5                    ? "AESV3"
+                               : s.streams == DKCryptMethod::RC4 ? "V2"
+                                                                 : "AESV2")));
+  dkDictPut(filter, DKN.Length, DKObj(static_cast<int>(s.key.size())));
+  dkDictPut(filter, dkNameCreate("AuthEvent"), DKObj(dkNameCreate("DocOpen")));
+  DKDict* filters = dkDictCreate(doc, pool);
+  dkDictPut(filters, standard, DKObj(filter));
+  dkDictPut(dict, DKN.CF, DKObj(filters));
+  dkDictPut(dict, DKN.StmF, DKObj(standard));
+  dkDictPut(dict, DKN.StrF, DKObj(standard));
+  dkDictPut(dict, DKN.Length, DKObj(static_cast<int>(s.key.size() * 8)));
+  if (!s.encryptMetadata) dkDictPut(dict, DKN.EncryptMetadata, DKObj(false));
+  return dict;
+}

@@ -1,0 +1,68 @@
+// The standard security handler: reading encrypted files with either password, and writing them.
+//
+// RC4 with 40 to 128 bits, AES-128 and AES-256 (revisions 2 to 6). The file key follows from a password; each object's
+// key follows from the file key.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "dkd/object/dkobj.h"
+
+enum class DKCryptMethod : std::uint8_t { None, RC4, AESV2, AESV3 };
+
+/// Bits of the permission word.
+enum DKPermission : std::int32_t {
+  DK_PERM_PRINT = 4,
+  DK_PERM_MODIFY = 8,
+  DK_PERM_COPY = 16,
+  DK_PERM_ANNOTATE = 32,
+  DK_PERM_FILL_FORMS = 256,
+  DK_PERM_EXTRACT = 512,
+  DK_PERM_ASSEMBLE = 1024,
+  DK_PERM_PRINT_WELL = 2048,
+};
+
+struct DKCryptFilter {
+  DKName name;
+  DKCryptMethod method;
+};
+
+struct DKSecurity {
+  int version = 0, revision = 0;
+  DKCryptMethod streams = DKCryptMethod::None, strings = DKCryptMethod::None, files = DKCryptMethod::None;
+  std::vector<DKCryptFilter> filters;
+  std::string key;
+  std::string O, U, OE, UE, perms;  ///< as they stand in the Encrypt dictionary
+  std::int32_t permissions = -4;
+  bool encryptMetadata = true;
+  bool ownerAccess = false;          ///< the password was the owner's, which lifts all restrictions
+  istr userPassword, ownerPassword;  ///< as far as they are known
+};
+
+/// Reads an Encrypt dictionary and tries the password, first as the user's, then as the owner's. Returns 0, or 29
+/// (VNK_MISMATCH) for a wrong password, or another error code for a handler that is not supported.
+int dkSecurityLoad(const DKDict* encrypt, std::string_view id, istrview password, std::unique_ptr<DKSecurity>& out);
+
+void dkSecurityDecryptString(const DKSecurity& security, DKRef ref, std::string& bytes);
+void dkSecurityDecryptStream(const DKSecurity& security, DKRef ref, const DKDict* dict, std::string& bytes);
+/// The same for writing.
+void dkSecurityEncryptString(const DKSecurity& security, DKRef ref, std::string& bytes);
+void dkSecurityEncryptStream(const DKSecurity& security, DKRef ref, const DKDict* dict, std::string& bytes);
+
+/// What a user chooses for a file.
+struct DKSecuritySettings {
+  DKCryptMethod method = DKCryptMethod::AESV3;
+  int rc4Bits = 128;  ///< 40 or 128
+  istr userPassword, ownerPassword;
+  std::int32_t permissions = -4;
+  bool encryptMetadata = true;
+};
+
+/// The state for a new key with these settings; `id` is the first part of the file's ID. Returns 0 or an error code.
+int dkSecurityCreate(const DKSecuritySettings& settings, std::string_view id, std::unique_ptr<DKSecurity>& out);
+
+/// The Encrypt dictionary that describes the state.
+DKDict* dkSecurityDict(const DKSecurity& security, DKDoc* doc, VNKChain& pool);

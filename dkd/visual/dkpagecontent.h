@@ -1,0 +1,4 @@
+// The objects of one page.
+#pragma once
+
+struct DKPageContent {};

@@ -1,0 +1,202 @@
+// Files open, damaged and encrypted ones too, and are saved whole.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkfilters.h"
+#include "dkd/file/dksave.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+constexpr char kContent[] = "0 0 10 10 re f";
+
+int openBytes(std::string bytes, std::unique_ptr<DKDoc>& doc, istrview password = {}) {
+  return dkDocOpenSource(VNKSource::FromMemory(std::move(bytes)), password, doc);
+}
+
+std::string firstContent(DKDoc* doc) {
+  DKStreamData data;
+  EXPECT_EQ(dkStreamDecode(dkDictGet(dkDocGetPage(doc, 0)->dict, DKN.Contents).asStream(), data), 0);
+  return data.bytes;
+}
+
+std::string replaced(std::string text, std::string_view from, std::string_view to) {
+  const std::size_t at = text.find(from);
+  EXPECT_NE(at, std::string::npos) << from;
+  return at == std::string::npos ? text : text.replace(at, from.size(), to);
+}
+
+bool qpdfAccepts(const std::string& path, const std::string& options = "") {
+  return std::system(("qpdf --check " + options + " '" + path + "' > /dev/null 2>&1").c_str()) == 0;
+}
+
+}  // namespace
+
+TEST(Document, DamagedFilesOpenWithWhatTheyHave) {
+  const std::string file = PdfBuilder::Page(kContent).File();
+  const struct {
+    const char* what;
+    std::string bytes;
+  } cases[] = {
+      {"as it is", file},
+      {"bytes before the header", "junk junk\n" + file},
+      {"wrong startxref", PdfBuilder::Page(kContent).File(7)},
+      {"no end", file.substr(0, file.find("xref\n0 "))},
+      {"wrong Length", replaced(file, "/Length 14", "/Length 99")},
+      {"Length that names its own stream", replaced(file, "/Length 14", "/Length 4 0 R")},
+      {"shifted objects", replaced(file, "%PDF-1.4\n", "%PDF-1.4\n%more\n")},
+      {"no page tree", replaced(file, "/Kids[3 0 R]", "/Kids[9 0 R]")},
+      {"circular page tree", replaced(file, "/Kids[3 0 R]", "/Kids[2 0 R 3 0 R]")},
+      {"circular Prev", replaced(file, "/Size 5", "/Prev " + std::to_string(file.find("xref\n0")) + "/Size 5")},
+  };
+  for (const auto& c : cases) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(openBytes(c.bytes, doc), 0) << c.what << ": " << vnkErrorMessage();
+    ASSERT_EQ(dkDocGetPageCount(doc.get()), 1) << c.what;
+    EXPECT_EQ(firstContent(doc.get()), kContent) << c.what;
+    EXPECT_NEAR(dkDocGetPage(doc.get(), 0)->mediaBox.height(), 100, 0.01) << c.what;
+  }
+}
+
+TEST(Document, WhatIsNoPDFIsRefusedWithAnError) {
+  std::unique_ptr<DKDoc> doc;
+  for (const std::string& bytes :
+       {std::string(), std::string("hello"), std::string("%PDF-1.4\n"), std::string(100000, '\0')}) {
+    EXPECT_NE(openBytes(bytes, doc), 0);
+    EXPECT_FALSE(doc);
+  }
+  EXPECT_EQ(dkDocOpen("/no/such/file.pdf", {}, doc), VNK_OPEN_FAILED);
+}
+
+TEST(Document, RepairFindsObjectsInObjectStreamsAndTheLastVersionOfEach) {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 5 0 R>>");
+  pdf.Add("<</Length 3>>\nstream\nold\nendstream");
+  const std::string packed = dkFlateEncode(
+      "5 0 6 40 <</Type/Pages/Kids[6 0 R]/Count 1>>             <</Type/Page/Parent 5 0 R/MediaBox[0 0 9 9]/Contents 2 "
+      "0 R>>");
+  pdf.AddStream("/Type/ObjStm/N 2/First 9/Filter/FlateDecode", packed);
+  std::string file = pdf.File(3);
+  file.insert(file.find("xref\n0"), "2 0 obj\n<</Length 3>>\nstream\nnew\nendstream\nendobj\n");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(openBytes(file, doc), 0) << vnkErrorMessage();
+  EXPECT_EQ(firstContent(doc.get()), "new");
+}
+
+TEST(Document, ASaveKeepsValuesAndLeavesOutWhatNothingNames) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page(kContent, "/Properties<</X 5 0 R>>");
+  pdf.Add("[0.00049 9007199254740993 (a\\)b) <00ff> /A#20B 1e-7]");
+  pdf.AddStream("", "a secret that was deleted");
+  const std::string in = folder.write("in.pdf", pdf.File()), out = folder.file("out.pdf");
+  for (const auto form : {DKSaveOptions::Form::Table, DKSaveOptions::Form::Stream}) {
+    std::unique_ptr<DKDoc> doc, saved;
+    ASSERT_EQ(dkDocOpen(in, {}, doc), 0);
+    DKSaveOptions options;
+    options.form = form;
+    ASSERT_EQ(dkDocSave(doc.get(), out, nullptr, options), 0) << vnkErrorMessage();
+    EXPECT_TRUE(qpdfAccepts(out));
+    EXPECT_EQ(readWholeFile(out).find("secret"), std::string::npos);
+    ASSERT_EQ(dkDocOpen(out, {}, saved), 0);
+    EXPECT_EQ(firstContent(saved.get()), kContent);
+    const DKArray* values =
+        dkDictGetArray(dkDictGetDict(dkDocGetPage(saved.get(), 0)->resources, DKN.Properties), DKN.X);
+    ASSERT_EQ(dkArrayGetCount(values), 6u);
+    EXPECT_EQ(values->items[0].asReal(), 0.00049);
+    EXPECT_EQ(values->items[1].asInt(), 9007199254740993);
+    EXPECT_EQ(values->items[2].asString(), "a)b");
+    EXPECT_EQ(values->items[3].asString(), std::string_view("\0\xFF", 2));
+    EXPECT_EQ(values->items[4].asName(), dkNameCreate("A B"));
+  }
+}
+
+TEST(Document, ACancelledSaveLeavesTheOldFile) {
+  const TempFolder folder;
+  const std::string path = folder.write("in.pdf", PdfBuilder::Page(kContent).File()), before = readWholeFile(path);
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  VNKProgress progress;
+  progress.Cancel();
+  EXPECT_EQ(dkDocSave(doc.get(), path, &progress), VNK_CANCEL);
+  EXPECT_EQ(readWholeFile(path), before);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
+  EXPECT_EQ(dkDocSave(doc.get(), path), 0) << "over the file it was read from";
+  EXPECT_TRUE(qpdfAccepts(path));
+}
+
+TEST(Document, EncryptedFilesOpenWithEitherPasswordAndAreSavedSo) {
+  const TempFolder folder;
+  const std::string plain = folder.write("plain.pdf", PdfBuilder::Page(kContent).File()), out = folder.file("out.pdf");
+  for (const char* kind : {"40 --", "128 --use-aes=n --", "128 --use-aes=y --", "128 --cleartext-metadata --", "256 --",
+                           "256 --force-R5 --"}) {
+    const std::string path = folder.file("encrypted.pdf");
+    ASSERT_EQ(std::system(("qpdf --allow-weak-crypto --encrypt user owner " + std::string(kind) + " '" + plain + "' '" +
+                           path + "' 2>/dev/null")
+                              .c_str()),
+              0)
+        << kind;
+    std::unique_ptr<DKDoc> doc;
+    EXPECT_EQ(dkDocOpen(path, u"wrong", doc), VNK_MISMATCH) << kind;
+    EXPECT_EQ(dkDocOpen(path, {}, doc), VNK_MISMATCH) << kind;
+    for (const istrview password : {u"user", u"owner"}) {
+      ASSERT_EQ(dkDocOpen(path, password, doc), 0) << kind << ": " << vnkErrorMessage();
+      EXPECT_EQ(firstContent(doc.get()), kContent) << kind;
+      EXPECT_EQ(doc->security->ownerAccess, password == u"owner") << kind;
+      ASSERT_EQ(dkDocSave(doc.get(), out), 0);
+      EXPECT_TRUE(qpdfAccepts(out, "--password=user")) << kind;
+      EXPECT_TRUE(qpdfAccepts(out, "--password=owner")) << kind;
+    }
+  }
+}
+
+TEST(Document, NewPasswordsAndPermissionsAreWritten) {
+  const TempFolder folder;
+  const std::string path = folder.write("plain.pdf", PdfBuilder::Page(kContent).File()), out = folder.file("out.pdf");
+  for (const DKCryptMethod method : {DKCryptMethod::RC4, DKCryptMethod::AESV2, DKCryptMethod::AESV3}) {
+    for (const int bits : {40, 128}) {
+      if (bits == 40 && method != DKCryptMethod::RC4) continue;
+      std::unique_ptr<DKDoc> doc;
+      ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+      doc->saveSecurity = std::make_unique<DKSecuritySettings>();
+      doc->saveSecurity->method = method;
+      doc->saveSecurity->rc4Bits = bits;
+      doc->saveSecurity->userPassword = u"gr\u00fcn";
+      doc->saveSecurity->ownerPassword = u"owner";
+      doc->saveSecurity->permissions = -4 & ~DK_PERM_PRINT;
+      ASSERT_EQ(dkDocSave(doc.get(), out), 0);
+      EXPECT_TRUE(qpdfAccepts(out, "--password=owner"));
+      std::unique_ptr<DKDoc> saved;
+      ASSERT_EQ(dkDocOpen(out, u"gr\u00fcn", saved), 0);
+      EXPECT_FALSE(dkDocIsAllowed(saved.get(), DK_PERM_PRINT));
+      EXPECT_TRUE(dkDocIsAllowed(saved.get(), DK_PERM_COPY));
+      EXPECT_EQ(firstContent(saved.get()), kContent);
+    }
+  }
+}
+
+TEST(Document, PagesAreInsertedMovedAndDeleted) {
+  const TempFolder folder;
+  const std::string path = folder.file("out.pdf");
+  const std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
+  for (int i = 1; i < 80; ++i) dkDocInsertBlankPage(doc.get(), i, 100 + i, 100);
+  ASSERT_EQ(dkDocMovePages(doc.get(), 70, 71, 0), 0);
+  ASSERT_EQ(dkDocDeletePages(doc.get(), 2, 2), 0);
+  EXPECT_NE(dkDocMovePages(doc.get(), 3, 6, 5), 0) << "into itself";
+  EXPECT_NE(dkDocDeletePages(doc.get(), 0, 78), 0) << "all of them";
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  EXPECT_TRUE(qpdfAccepts(path));
+  std::unique_ptr<DKDoc> saved;
+  ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
+  ASSERT_EQ(dkDocGetPageCount(saved.get()), 79);
+  for (const auto& [index, width] : {std::pair{0, 170}, {1, 171}, {2, 101}, {78, 179}})
+    EXPECT_NEAR(dkDocGetPage(saved.get(), index)->mediaBox.width(), width, 0.01) << index;
+}

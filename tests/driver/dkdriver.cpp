@@ -1,0 +1,78 @@
+// A command line over the engine, for comparisons with other programs. Not installed.
+//
+//   dkdriver [--password TEXT] info FILE
+//   dkdriver [--password TEXT] save [--rewrite] IN OUT
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dksave.h"
+#include "global/vnkerror.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+using Words = std::vector<std::string>;
+
+struct Options {
+  istr password;
+  bool rewrite = false;
+};
+
+int usage() {
+  return vnkErrorSet(VNK_INVALID_ARGUMENT, "usage: dkdriver [--password TEXT] info|save|... FILE ...");
+}
+
+int info(const Options& options, const Words& words) {
+  if (words.size() != 1) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  std::printf("pages %d\n", dkDocGetPageCount(doc.get()));
+  for (int i = 0; i < dkDocGetPageCount(doc.get()); ++i) {
+    const DKPage* page = dkDocGetPage(doc.get(), i);
+    const Rect& box = page->cropBox;
+    std::printf("%d %s %s %s %s %d\n", i + 1, vnkFtoa(box.left, 2).c_str(), vnkFtoa(box.bottom, 2).c_str(),
+                vnkFtoa(box.right, 2).c_str(), vnkFtoa(box.top, 2).c_str(), page->rotation * 90);
+    dkPageRelease(doc.get(), i);
+  }
+  return 0;
+}
+
+int save(const Options& options, const Words& words) {
+  if (words.size() != 2) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  if (options.rewrite) return vnkErrorSet(VNK_NOT_AVAILABLE, "Rewriting page contents is not built yet");
+  return dkDocSave(doc.get(), words[1]);
+}
+
+int run(Words words) {
+  Options options;
+  std::string command;
+  for (std::size_t i = 0; i < words.size();) {
+    if (words[i] == "--password" && i + 1 < words.size()) {
+      options.password = utf8toistr(words[i + 1]);
+      words.erase(words.begin() + static_cast<std::ptrdiff_t>(i), words.begin() + static_cast<std::ptrdiff_t>(i) + 2);
+    } else if (words[i] == "--rewrite") {
+      options.rewrite = true;
+      words.erase(words.begin() + static_cast<std::ptrdiff_t>(i));
+    } else if (command.empty()) {
+      command = words[i];
+      words.erase(words.begin() + static_cast<std::ptrdiff_t>(i));
+    } else {
+      break;  // options stand before file names
+    }
+  }
+  if (command == "info") return info(options, words);
+  if (command == "save") return save(options, words);
+  return usage();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const int error = run(Words(argv + 1, argv + argc));
+  if (error) std::fprintf(stderr, "%s: %s\n", vnkErrorText(error), vnkErrorMessage().c_str());
+  return error ? 1 : 0;
+}
