@@ -55,6 +55,16 @@ bool DKScanner::Accept(std::string_view word) {
   return false;
 }
 
+bool DKScanner::Keyword(std::string_view& word) {
+  if (!SkipSpace()) return false;
+  const unsigned char c = *at_;
+  if (!((c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '\'' || c == '"')) return false;
+  const unsigned char* start = at_++;
+  while (at_ != end_ && dkIsRegular(*at_)) ++at_;
+  word = {reinterpret_cast<const char*>(start), static_cast<std::size_t>(at_ - start)};
+  return true;
+}
+
 bool DKScanner::Unsigned(std::uint64_t& value, int digits) {
   const unsigned char* start = at_;
   if (!SkipSpace() || !isDigit(*at_)) {

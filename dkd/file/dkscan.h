@@ -43,6 +43,9 @@ class DKScanner {
   /// Moves behind `word` when it comes next (behind white space).
   bool Accept(std::string_view word);
 
+  /// Reads a keyword that comes next and begins with a letter, "'" or '"'; its text stays in the source.
+  bool Keyword(std::string_view& word);
+
   /// Reads an unsigned integer of at most `digits` digits that comes next; leaves the place when there is none.
   bool Unsigned(std::uint64_t& value, int digits = 19);
 

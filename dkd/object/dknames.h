@@ -5,7 +5,7 @@
 
 // clang-format off
 #define DK_FREQUENT_NAMES(ENTRY) \
-  ENTRY(A) ENTRY(AA) ENTRY(AP) ENTRY(AS) ENTRY(Action) ENTRY(AcroForm) ENTRY(AIS) ENTRY(Alternate) ENTRY(Annot) ENTRY(Annots) ENTRY(Artifact) ENTRY(ArtBox) \
+  ENTRY(A) ENTRY(AA) ENTRY(AP) ENTRY(AS) ENTRY(Action) ENTRY(AcroForm) ENTRY(AIS) ENTRY(Alternate) ENTRY(Annot) ENTRY(Annots) ENTRY(Artifact) ENTRY(ArtBox) ENTRY(Ascent) \
   ENTRY(ASCII85Decode) ENTRY(ASCIIHexDecode) ENTRY(Author) ENTRY(B) ENTRY(Background) ENTRY(Base) ENTRY(BaseEncoding) ENTRY(BaseFont) ENTRY(BaseState) \
   ENTRY(BBox) ENTRY(BC) ENTRY(BG) ENTRY(BitsPerComponent) ENTRY(BitsPerCoordinate) ENTRY(BitsPerFlag) ENTRY(BitsPerSample) ENTRY(BlackIs1) \
   ENTRY(BlackPoint) ENTRY(BleedBox) ENTRY(BM) ENTRY(Border) ENTRY(Bounds) ENTRY(BPC) ENTRY(BS) ENTRY(Btn) ENTRY(ByteRange) ENTRY(C) ENTRY(C0) ENTRY(C1) ENTRY(CA) ENTRY(ca) \

@@ -1,4 +1,29 @@
-// The objects of one page.
+// Content that was interpreted: the tree of its objects and the memory they lie in.
 #pragma once
 
-struct DKPageContent {};
+#include <memory>
+
+#include "dkd/visual/dkvisual.h"
+#include "global/vnkchain.h"
+
+struct DKPage;
+class VNKProgress;
+
+struct DKPageContent {
+  VNKChain pool{1 << 14};
+  DKGroup* root = nullptr;
+  bool complete = false;  ///< everything was read; else the content may be drawn but never written anew
+};
+
+/// The objects of a page, read when they are first asked for.
+DKPageContent* dkPageGetContent(DKPage* page);
+
+/// Interprets the content of a form, pattern, glyph or appearance. `resources` serve when the stream has none of its
+/// own; `start` is the state it begins with, or nullptr for the usual one.
+std::unique_ptr<DKPageContent> dkContentFromStream(DKDoc* doc, DKStream* stream, const DKDict* resources,
+                                                   const DKMatrix& matrix, const DKGState* start = nullptr);
+
+/// The same for a form that is drawn as a whole: its box clips, and it may be composed by itself. `layer` is a layer's
+/// dictionary or null.
+std::unique_ptr<DKPageContent> dkContentFromForm(DKDoc* doc, DKStream* form, const DKDict* resources,
+                                                 const DKMatrix& matrix, const DKObj& layer);

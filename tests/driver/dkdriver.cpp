@@ -2,12 +2,17 @@
 //
 //   dkdriver [--password TEXT] info FILE
 //   dkdriver [--password TEXT] save [--rewrite] IN OUT
+//   dkdriver [--password TEXT] text FILE [PAGE]
 #include <cstdio>
+#include <cstdlib>
 #include <string>
 #include <vector>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dksave.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 
@@ -47,6 +52,36 @@ int save(const Options& options, const Words& words) {
   return dkDocSave(doc.get(), words[1]);
 }
 
+void printText(const DKText* text) {
+  std::string line;
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) { line += istrtoUTF8(text->font->Unicode(c.code, c.length)); });
+  std::printf("%s\n", line.c_str());
+}
+
+void printTexts(const DKGroup* root) {
+  for (const DKVisual* visual = root->first; visual; visual = dkVisGetNextInTree(visual, root)) {
+    if (visual->kind == DKVisualKind::Text) printText(static_cast<const DKText*>(visual));
+    if (visual->kind != DKVisualKind::Group) continue;
+    for (const DKVisual* clip = static_cast<const DKGroup*>(visual)->clipTexts; clip; clip = clip->next)
+      printText(static_cast<const DKText*>(clip));
+  }
+}
+
+int text(const Options& options, const Words& words) {
+  if (words.empty() || words.size() > 2) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  const int only = words.size() == 2 ? std::atoi(words[1].c_str()) : 0;
+  if (words.size() == 2 && !dkDocGetPage(doc.get(), only - 1)) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
+  for (int i = only ? only - 1 : 0; i < (only ? only : dkDocGetPageCount(doc.get())); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    printTexts(dkPageGetContent(page)->root);
+    for (const auto& appearance : dkPageGetAppearances(page)) printTexts(appearance->root);
+    dkPageRelease(doc.get(), i);
+  }
+  return 0;
+}
+
 int run(Words words) {
   Options options;
   std::string command;
@@ -66,6 +101,7 @@ int run(Words words) {
   }
   if (command == "info") return info(options, words);
   if (command == "save") return save(options, words);
+  if (command == "text") return text(options, words);
   return usage();
 }
 

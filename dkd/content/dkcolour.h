@@ -1,0 +1,77 @@
+// Colour spaces, and colours in them.
+//
+// A space is read once for its document and then only asked. Everything is shown in sRGB; CMYK goes through a press
+// profile where one is installed.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "dkd/content/dkfunction.h"
+#include "dkd/object/dkobj.h"
+
+constexpr std::size_t kMostComponents = 32;
+
+struct DKRGB {
+  float r = 0, g = 0, b = 0;
+  bool operator==(const DKRGB&) const = default;
+};
+
+class DKICCTransform;
+
+class DKColourSpace {
+ public:
+  enum class Family { Gray, RGB, CMYK, Lab, ICC, Separation, DeviceN, Indexed, Pattern };
+
+  Family family = Family::Gray;
+  std::size_t components = 1;
+  /// What names the space in files; null for the three device spaces.
+  DKObj source;
+
+  DKRGB ToRGB(const double* values) const;
+
+  /// Converts a row of 8-bit samples; `decode` maps them to component values and may be nullptr for the usual mapping.
+  void RowToRGB(const std::uint8_t* samples, std::size_t pixels, std::uint8_t* rgb) const;
+
+  /// The values of the colour that an operator sets when it selects the space.
+  std::vector<double> Initial() const;
+  /// The usual Decode array: two numbers for each component.
+  std::vector<double> DefaultDecode(int bits) const;
+
+  bool isDevice() const { return source.isNull(); }
+  std::size_t tableSize() const { return components ? table_.size() : 0; }
+  const DKColourSpace* base() const { return base_; }  ///< of Indexed, Separation, DeviceN and uncoloured patterns
+
+ private:
+  friend class DKColourLoader;
+  DKRGB labToRGB(const double* values) const;
+
+  const DKColourSpace* base_ = nullptr;
+  std::vector<DKRGB> table_;          ///< Indexed
+  std::unique_ptr<DKFunction> tint_;  ///< Separation, DeviceN
+  bool noInk_ = false;                ///< the colorant None paints nothing
+  std::array<double, 4> labRange_{-100, 100, -100, 100};
+  std::shared_ptr<DKICCTransform> icc_;
+};
+
+const DKColourSpace* dkColourDevice(DKColourSpace::Family family);
+
+/// The space of a name or an array. Names are looked for in `resources`, which also may replace the device spaces.
+/// nullptr when it cannot be read.
+const DKColourSpace* dkColourLoadSpace(DKDoc* doc, const DKObj& value, const DKDict* resources);
+
+/// A colour as an operator set it. Records lie in the pool of their page.
+struct DKColour {
+  const DKColourSpace* space = nullptr;
+  const double* values = nullptr;  ///< space->components of them, or those of an uncoloured pattern's base
+  DKObj pattern;                   ///< the pattern of a Pattern space
+
+  DKRGB rgb() const {
+    return space && space->family != DKColourSpace::Family::Pattern ? space->ToRGB(values) : DKRGB();
+  }
+  bool isPattern() const { return space && space->family == DKColourSpace::Family::Pattern; }
+};
+bool dkColourEqual(const DKColour& a, const DKColour& b);

@@ -1,0 +1,72 @@
+#include "dkd/content/dkicc.h"
+
+#include <lcms2.h>
+
+#include <cstdlib>
+#include <cstring>
+
+#include "dkd/document/dksettings.h"
+#include "global/vnkfile.h"
+
+namespace {
+
+constexpr char kPressProfile[] = "/usr/share/color/icc/ghostscript/default_cmyk.icc";
+
+cmsHPROFILE sRGB() {
+  static const cmsHPROFILE profile = cmsCreate_sRGBProfile();
+  return profile;
+}
+
+// Whether a transform from RGB leaves colours where they are.
+bool changesNothing(cmsHTRANSFORM transform) {
+  const std::uint8_t samples[] = {0, 0,   0, 255, 255, 255, 128, 128, 128, 255, 0,  0,
+                                  0, 255, 0, 0,   0,   255, 60,  120, 200, 200, 90, 30};
+  std::uint8_t out[sizeof samples];
+  cmsDoTransform(transform, samples, out, sizeof samples / 3);
+  for (std::size_t i = 0; i < sizeof samples; ++i) {
+    if (std::abs(samples[i] - out[i]) > 3) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+std::shared_ptr<DKICCTransform> DKICCTransform::Create(std::string_view bytes, std::size_t components) {
+  const cmsHPROFILE profile = cmsOpenProfileFromMem(bytes.data(), static_cast<cmsUInt32Number>(bytes.size()));
+  if (!profile) return nullptr;
+  std::shared_ptr<DKICCTransform> made(new DKICCTransform);
+  const cmsColorSpaceSignature space = cmsGetColorSpace(profile);
+  if (cmsChannelsOf(space) == components && components <= 4) {
+    cmsUInt32Number format = COLORSPACE_SH(PT_ANY) | CHANNELS_SH(components) | BYTES_SH(1);
+    if (space == cmsSigLabData) format = TYPE_Lab_8;
+    made->transform_ = cmsCreateTransform(profile, format, sRGB(), TYPE_RGB_8, INTENT_RELATIVE_COLORIMETRIC,
+                                          cmsFLAGS_BLACKPOINTCOMPENSATION | cmsFLAGS_NOCACHE);
+  }
+  cmsCloseProfile(profile);
+  if (!made->transform_) return nullptr;
+  made->plain_ = components == 3 && space == cmsSigRgbData && changesNothing(made->transform_);
+  return made;
+}
+
+const std::shared_ptr<DKICCTransform>& DKICCTransform::Press() {
+  static const std::shared_ptr<DKICCTransform> transform = [] {
+    std::string profile;
+    if (vnkReadFile(kPressProfile, profile) != 0) {
+      vnkLog("No CMYK profile is installed: CMYK colours are converted by formula");
+      return std::shared_ptr<DKICCTransform>();
+    }
+    return Create(profile, 4);
+  }();
+  return transform;
+}
+
+DKICCTransform::~DKICCTransform() {
+  if (transform_) cmsDeleteTransform(transform_);
+}
+
+void DKICCTransform::Convert(const std::uint8_t* samples, std::size_t pixels, std::uint8_t* rgb) const {
+  if (plain_)
+    std::memcpy(rgb, samples, pixels * 3);
+  else
+    cmsDoTransform(transform_, samples, rgb, static_cast<cmsUInt32Number>(pixels));
+}

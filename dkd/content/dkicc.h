@@ -1,0 +1,26 @@
+// Transforms from the colours of an ICC profile to sRGB.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+class DKICCTransform {
+ public:
+  /// nullptr when the profile cannot be used for so many components.
+  static std::shared_ptr<DKICCTransform> Create(std::string_view profile, std::size_t components);
+  /// The press profile that stands for DeviceCMYK; nullptr when none is installed.
+  static const std::shared_ptr<DKICCTransform>& Press();
+  ~DKICCTransform();
+  DKICCTransform(const DKICCTransform&) = delete;
+  DKICCTransform& operator=(const DKICCTransform&) = delete;
+
+  void Convert(const std::uint8_t* samples, std::size_t pixels, std::uint8_t* rgb) const;
+  /// The profile is sRGB itself, or so near that nothing has to be converted.
+  bool isSRGB() const { return plain_; }
+
+ private:
+  DKICCTransform() = default;
+  void* transform_ = nullptr;
+  bool plain_ = false;
+};

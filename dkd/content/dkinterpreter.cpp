@@ -1,0 +1,344 @@
+#include "dkd/content/dkinterpreter.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/font/dkfont.h"
+#include "dkd/object/dknames.h"
+
+namespace {
+
+constexpr std::size_t kDeepestSave = 4096;
+constexpr std::size_t kMostOperands = 1 << 16;
+constexpr std::size_t kMostObjects = 3'000'000;  // of one page, its forms included
+
+}  // namespace
+
+DKInterpreter::DKInterpreter(DKDoc* doc, DKPageContent& content)
+    : doc_(doc), content_(content), pool_(content.pool), budget_(kMostObjects) {
+  static const double kBlack[4] = {};
+  gstate_.fill = gstate_.stroke = {dkColourDevice(DKColourSpace::Family::Gray), kBlack, {}};
+  content_.root = pool_.New<DKGroup>();
+  content_.root->kind = DKVisualKind::Group;
+  content_.complete = true;
+  group_ = content_.root;
+}
+
+void DKInterpreter::SetStart(const DKMatrix& matrix, const DKGState* start) {
+  matrix_ = matrix;
+  if (start) gstate_ = *start;
+  touch();
+}
+
+const std::unordered_map<std::string_view, DKInterpreter::Handler>& DKInterpreter::handlers() {
+  using I = DKInterpreter;
+  static const std::unordered_map<std::string_view, Handler> table = {
+      {"q", &I::opSave},
+      {"Q", &I::opRestore},
+      {"cm", &I::opConcat},
+      {"w", &I::opLineWidth},
+      {"J", &I::opLineCap},
+      {"j", &I::opLineJoin},
+      {"M", &I::opMiterLimit},
+      {"d", &I::opDash},
+      {"ri", &I::opIntent},
+      {"i", &I::opFlatness},
+      {"gs", &I::opExtGState},
+      {"m", &I::opMove},
+      {"l", &I::opLine},
+      {"c", &I::opCurve},
+      {"v", &I::opCurveV},
+      {"y", &I::opCurveY},
+      {"h", &I::opClose},
+      {"re", &I::opRectangle},
+      {"S", &I::opStroke},
+      {"s", &I::opCloseStroke},
+      {"f", &I::opFill},
+      {"F", &I::opFill},
+      {"f*", &I::opFillEvenOdd},
+      {"B", &I::opFillStroke},
+      {"B*", &I::opFillStrokeEvenOdd},
+      {"b", &I::opCloseFillStroke},
+      {"b*", &I::opCloseFillStrokeEvenOdd},
+      {"n", &I::opEndPath},
+      {"W", &I::opClip},
+      {"W*", &I::opClipEvenOdd},
+      {"cs", &I::opFillSpace},
+      {"CS", &I::opStrokeSpace},
+      {"sc", &I::opFillColour},
+      {"scn", &I::opFillColour},
+      {"SC", &I::opStrokeColour},
+      {"SCN", &I::opStrokeColour},
+      {"g", &I::opFillGrey},
+      {"G", &I::opStrokeGrey},
+      {"rg", &I::opFillRGB},
+      {"RG", &I::opStrokeRGB},
+      {"k", &I::opFillCMYK},
+      {"K", &I::opStrokeCMYK},
+      {"BT", &I::opBeginText},
+      {"ET", &I::opEndText},
+      {"Tf", &I::opFont},
+      {"Tc", &I::opCharSpace},
+      {"Tw", &I::opWordSpace},
+      {"Tz", &I::opScale},
+      {"TL", &I::opLeading},
+      {"Ts", &I::opRise},
+      {"Tr", &I::opMode},
+      {"Tm", &I::opTextMatrix},
+      {"Td", &I::opMoveText},
+      {"TD", &I::opMoveTextLeading},
+      {"T*", &I::opNextLine},
+      {"Tj", &I::opShow},
+      {"TJ", &I::opShowAdjusted},
+      {"'", &I::opShowLine},
+      {"\"", &I::opShowLineSpaced},
+      {"Do", &I::opXObject},
+      {"sh", &I::opShading},
+      {"BI", &I::opInlineImage},
+      {"MP", &I::opMarkPoint},
+      {"DP", &I::opMarkPointProperties},
+      {"BMC", &I::opBeginMark},
+      {"BDC", &I::opBeginMarkProperties},
+      {"EMC", &I::opEndMark},
+      {"BX", &I::opNothing},
+      {"EX", &I::opNothing},
+      {"d0", &I::opGlyphWidth},
+      {"d1", &I::opGlyphBox},
+  };
+  return table;
+}
+
+void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
+  const DKDict* outerResources = std::exchange(resources_, resources);
+  DKScanner scanner(program);
+  scanner.SetTarget(doc_, pool_);
+  DKScanner* outer = std::exchange(scanner_, &scanner);
+  const auto& table = handlers();
+  std::string_view word;
+  while (scanner.SkipSpace() && budget_ > 0) {
+    if (scanner.Keyword(word)) {
+      auto found = table.find(word);
+      for (std::size_t cut = word.size(); found == table.end() && cut > 1; found = table.find(word.substr(0, cut))) {
+        // A missing blank joins an operator with what follows: "Q1 0 0 1", "ETq". Otherwise the word means nothing.
+        if (--cut > 3) cut = 3;
+        if (table.count(word.substr(0, cut))) scanner.Seek(scanner.position() - (word.size() - cut));
+      }
+      if (found != table.end())
+        (this->*found->second)();
+      else if (word == "true" || word == "false")
+        operands_.push_back(DKObj(word == "true"));
+      else if (word == "null")
+        operands_.push_back({});
+      if (found != table.end()) operands_.clear();
+      continue;
+    }
+    DKObj value;
+    if (!scanner.Value(value, false)) break;
+    if (value.type == DKType::Word) continue;  // a stray bracket
+    if (operands_.size() >= kMostOperands) operands_.clear();
+    operands_.push_back(value);
+  }
+  operands_.clear();
+  if (budget_ == 0) content_.complete = false;
+  scanner_ = outer;
+  resources_ = outerResources;
+}
+
+void DKInterpreter::Finish() {
+  opEndText();
+  saved_.clear();
+  group_ = content_.root;
+}
+
+double DKInterpreter::number(std::size_t fromTop) const {
+  return operand(fromTop).asReal();
+}
+DKObj DKInterpreter::operand(std::size_t fromTop) const {
+  return fromTop < operands_.size() ? operands_[operands_.size() - 1 - fromTop] : DKObj();
+}
+
+DKObj DKInterpreter::resourceRef(DKName category, DKName name) const {
+  const DKObj* found = name ? dkDictFind(dkDictGetDict(resources_, category), name) : nullptr;
+  return found ? *found : DKObj();
+}
+DKObj DKInterpreter::resource(DKName category, DKName name) const {
+  return dkDocResolve(doc_, resourceRef(category, name));
+}
+
+const DKGState* DKInterpreter::snapshot() {
+  if (!shared_) shared_ = pool_.New<DKGState>(gstate_);
+  return shared_;
+}
+
+void DKInterpreter::append(DKVisual* visual, const Rect& bbox) {
+  if (budget_ > 0) --budget_;
+  visual->gstate = snapshot();
+  visual->layer = layer_;
+  visual->bbox = bbox;
+  dkGroupAppend(group_, visual);
+}
+
+// ---- The graphics state
+
+void DKInterpreter::opSave() {
+  if (saved_.size() >= kDeepestSave) {
+    ++refused_;
+    return;
+  }
+  saved_.push_back({matrix_, gstate_, text_, group_});
+}
+
+void DKInterpreter::opRestore() {
+  if (refused_ > 0) {
+    --refused_;
+    return;
+  }
+  if (saved_.empty() || saved_.back().group == nullptr) return;  // nullptr bounds what a form may restore
+  const Saved& s = saved_.back();
+  matrix_ = s.matrix;
+  gstate_ = s.gstate;
+  text_ = s.text;
+  group_ = s.group;
+  saved_.pop_back();
+  touch();
+}
+
+void DKInterpreter::opConcat() {
+  const DKMatrix m{number(5), number(4), number(3), number(2), number(1), number(0)};
+  if (operands_.size() < 6) return;
+  matrix_ = dkMatrixConcat(m, matrix_);
+}
+
+void DKInterpreter::opLineWidth() {
+  gstate_.lineWidth = std::fabs(number(0));
+  touch();
+}
+void DKInterpreter::opLineCap() {
+  gstate_.lineCap = static_cast<int>(std::clamp<std::int64_t>(operand(0).asInt(), 0, 2));
+  touch();
+}
+void DKInterpreter::opLineJoin() {
+  gstate_.lineJoin = static_cast<int>(std::clamp<std::int64_t>(operand(0).asInt(), 0, 2));
+  touch();
+}
+void DKInterpreter::opMiterLimit() {
+  gstate_.miterLimit = std::max(1.0, number(0));
+  touch();
+}
+void DKInterpreter::opFlatness() {
+  gstate_.flatness = number(0);
+  touch();
+}
+void DKInterpreter::opIntent() {
+  gstate_.intent = operand(0).asName();
+  touch();
+}
+
+static DKDash makeDash(VNKChain& pool, const DKArray* array, double phase) {
+  DKDash dash;
+  const std::uint32_t count = std::min<std::uint32_t>(dkArrayGetCount(array), 64);
+  double* lengths = pool.NewArray<double>(count);
+  double total = 0;
+  for (std::uint32_t i = 0; i < count; ++i) total += lengths[i] = std::fabs(dkArrayGet(array, i).asReal());
+  if (total <= 0) return dash;  // no dashes at all, or only empty ones: a solid line
+  return {lengths, count, phase};
+}
+
+void DKInterpreter::opDash() {
+  gstate_.dash = makeDash(pool_, operand(1).asArray(), number(0));
+  touch();
+}
+
+void DKInterpreter::opExtGState() {
+  applyExtGState(resource(DKN.ExtGState, operand(0).asName()).asDict());
+}
+
+void DKInterpreter::applyExtGState(const DKDict* dict) {
+  if (!dict) return;
+  DKDict* merged = nullptr;
+  for (const DKDictEntry& entry : *dict) {
+    const DKObj value = dkDocResolve(doc_, entry.value);
+    const std::string_view key = entry.key->view();
+    // What has an operator of its own is kept as if that had been used.
+    if (key == "Type") continue;
+    if (key == "LW") {
+      gstate_.lineWidth = value.asReal();
+    } else if (key == "LC") {
+      gstate_.lineCap = static_cast<int>(std::clamp<std::int64_t>(value.asInt(), 0, 2));
+    } else if (key == "LJ") {
+      gstate_.lineJoin = static_cast<int>(std::clamp<std::int64_t>(value.asInt(), 0, 2));
+    } else if (key == "ML") {
+      gstate_.miterLimit = std::max(1.0, value.asReal());
+    } else if (key == "D") {
+      gstate_.dash = makeDash(pool_, dkArrayGet(value.asArray(), 0).asArray(), dkArrayGet(value.asArray(), 1).asReal());
+    } else if (key == "Font") {
+      if (const DKArray* font = value.asArray(); font && font->count >= 2)
+        setFont(font->items[0], dkArrayGet(font, 1).asReal());
+    } else {
+      if (key == "ca") gstate_.fillAlpha = std::clamp(value.asReal(1), 0.0, 1.0);
+      if (key == "CA") gstate_.strokeAlpha = std::clamp(value.asReal(1), 0.0, 1.0);
+      if (key == "BM") gstate_.blend = dkBlendFromName(value);
+      if (key == "SMask") {
+        gstate_.softMask = value.asDict();
+        gstate_.softMaskMatrix = matrix_;
+      }
+      if (!merged) {
+        merged = dkDictCreate(doc_, pool_);
+        if (gstate_.ext) {
+          for (const DKDictEntry& old : *gstate_.ext) dkDictPut(merged, old.key, old.value);
+        }
+      }
+      dkDictPut(merged, entry.key, entry.value);
+    }
+  }
+  if (merged) gstate_.ext = merged;
+  touch();
+}
+
+// ---- Marked content
+
+void DKInterpreter::mark(DKMark::Type type) {
+  auto* object = pool_.New<DKMark>();
+  object->kind = DKVisualKind::Mark;
+  object->type = type;
+  const bool properties = type == DKMark::PointWithProperties || type == DKMark::BeginWithProperties;
+  object->tag = operand(properties ? 1 : 0).asName();
+  if (properties) {
+    object->properties = operand(0);
+    if (const DKName name = object->properties.asName()) object->properties = resourceRef(DKN.Properties, name);
+  }
+  if (type == DKMark::Begin || type == DKMark::BeginWithProperties) {
+    marks_.push_back(layer_);
+    if (object->tag == DKN.OC && object->properties.type != DKType::Null) {
+      const DKObj layer = dkDocResolve(doc_, object->properties);
+      if (layer.type == DKType::Dict) layer_ = pool_.New<DKLayerLink>(layer, layer_);
+    }
+  }
+  append(object, {});
+}
+
+void DKInterpreter::opMarkPoint() {
+  mark(DKMark::Point);
+}
+void DKInterpreter::opMarkPointProperties() {
+  mark(DKMark::PointWithProperties);
+}
+void DKInterpreter::opBeginMark() {
+  mark(DKMark::Begin);
+}
+void DKInterpreter::opBeginMarkProperties() {
+  mark(DKMark::BeginWithProperties);
+}
+void DKInterpreter::opEndMark() {
+  if (marks_.empty()) return;  // closes nothing, and would not when it is written again
+  mark(DKMark::End);
+  layer_ = marks_.back();
+  marks_.pop_back();
+}
+
+// ---- Type 3 glyphs
+
+void DKInterpreter::opGlyphWidth() {}
+void DKInterpreter::opGlyphBox() {
+  uncoloured_ = true;
+}

@@ -1,0 +1,173 @@
+// Runs the operators of page content and makes the tree of objects.
+//
+// Points go to page space at once. A clip opens a group that the matching Q closes. Forms become groups with their
+// objects inside; one that draws itself is drawn once, and all forms of a page share one budget.
+#pragma once
+
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "dkd/file/dkscan.h"
+#include "dkd/visual/dkpagecontent.h"
+
+struct DKTextState {
+  DKFont* font = nullptr;
+  DKObj fontObject;
+  double size = 0, charSpace = 0, wordSpace = 0, scale = 1, leading = 0, rise = 0;
+  int mode = 0;
+};
+
+class DKInterpreter {
+ public:
+  DKInterpreter(DKDoc* doc, DKPageContent& content);
+
+  void SetStart(const DKMatrix& matrix, const DKGState* start);
+  void Run(std::string_view program, const DKDict* resources);
+  void DrawForm(DKStream* form, const DKDict* resources, const DKObj& layer);
+  /// Closes what is still open.
+  void Finish();
+
+ private:
+  struct Saved {
+    DKMatrix matrix;
+    DKGState gstate;
+    DKTextState text;
+    DKGroup* group;
+  };
+  using Handler = void (DKInterpreter::*)();
+  static const std::unordered_map<std::string_view, Handler>& handlers();
+
+  // operands
+  double number(std::size_t fromTop) const;
+  DKObj operand(std::size_t fromTop) const;
+  DKObj resource(DKName category, DKName name) const;     ///< resolved
+  DKObj resourceRef(DKName category, DKName name) const;  ///< a reference where it is an indirect object
+
+  // objects
+  void append(DKVisual* visual, const Rect& bbox);
+  const DKGState* snapshot();
+  void touch() { shared_ = nullptr; }
+
+  // graphics state
+  void opSave();
+  void opRestore();
+  void opConcat();
+  void opLineWidth();
+  void opLineCap();
+  void opLineJoin();
+  void opMiterLimit();
+  void opDash();
+  void opIntent();
+  void opFlatness();
+  void opExtGState();
+  void applyExtGState(const DKDict* dict);
+
+  // paths
+  void opMove();
+  void opLine();
+  void opCurve();
+  void opCurveV();
+  void opCurveY();
+  void opClose();
+  void opRectangle();
+  void opStroke();
+  void opCloseStroke();
+  void opFill();
+  void opFillEvenOdd();
+  void opFillStroke();
+  void opFillStrokeEvenOdd();
+  void opCloseFillStroke();
+  void opCloseFillStrokeEvenOdd();
+  void opEndPath();
+  void opClip();
+  void opClipEvenOdd();
+  void paint(bool fill, bool stroke, bool evenOdd);
+  void addPoint(DKPath::Op op, Point p);
+  DKPath takePath();
+  void openClip(const DKPath& path, bool evenOdd, DKVisual* texts);
+
+  // colours
+  void opFillSpace();
+  void opStrokeSpace();
+  void opFillColour();
+  void opStrokeColour();
+  void opFillGrey();
+  void opStrokeGrey();
+  void opFillRGB();
+  void opStrokeRGB();
+  void opFillCMYK();
+  void opStrokeCMYK();
+  void setSpace(DKColour& colour);
+  void setColour(DKColour& colour);
+  void setDevice(DKColour& colour, DKColourSpace::Family family);
+  void setValues(DKColour& colour, const double* values, std::size_t count);
+
+  // text
+  void opBeginText();
+  void opEndText();
+  void opFont();
+  void opCharSpace();
+  void opWordSpace();
+  void opScale();
+  void opLeading();
+  void opRise();
+  void opMode();
+  void opTextMatrix();
+  void opMoveText();
+  void opMoveTextLeading();
+  void opNextLine();
+  void opShow();
+  void opShowAdjusted();
+  void opShowLine();
+  void opShowLineSpaced();
+  void show(const std::vector<DKTextPiece>& pieces);
+  void setFont(const DKObj& font, double size);
+
+  // XObjects, images, shadings
+  void opXObject();
+  void opShading();
+  void opInlineImage();
+  void drawForm(DKStream* form);
+  void drawImage(DKStream* stream, DKRef ref, const DKColourSpace* space);
+
+  // marked content
+  void opMarkPoint();
+  void opMarkPointProperties();
+  void opBeginMark();
+  void opBeginMarkProperties();
+  void opEndMark();
+  void mark(DKMark::Type type);
+
+  void opNothing() {}
+  void opGlyphWidth();
+  void opGlyphBox();
+
+  DKDoc* doc_;
+  DKPageContent& content_;
+  VNKChain& pool_;
+  DKScanner* scanner_ = nullptr;
+  const DKDict* resources_ = nullptr;
+  std::vector<DKObj> operands_;
+
+  DKMatrix matrix_;
+  DKGState gstate_;
+  const DKGState* shared_ = nullptr;  ///< the record that equals gstate_, when there is one
+  DKTextState text_;
+  DKMatrix textMatrix_, lineMatrix_;
+  std::vector<Saved> saved_;
+  std::size_t refused_ = 0;  ///< saves beyond the limit; as many restores do nothing
+  DKGroup* group_;
+
+  std::vector<std::uint8_t> ops_;
+  std::vector<Point> points_;
+  Point current_, start_;
+  enum class Clip { None, NonZero, EvenOdd } clip_ = Clip::None;
+  std::vector<DKText*> clipTexts_;
+
+  const DKLayerLink* layer_ = nullptr;
+  std::vector<const DKLayerLink*> marks_;  ///< the layer that held before each open mark
+  std::vector<const DKStream*> running_;
+  std::size_t budget_;       ///< objects that the content may still have
+  bool uncoloured_ = false;  ///< a glyph that takes its colour from the text
+};

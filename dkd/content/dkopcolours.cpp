@@ -1,0 +1,84 @@
+// Colour operators.
+#include <algorithm>
+
+#include "dkd/content/dkinterpreter.h"
+#include "dkd/object/dknames.h"
+
+void DKInterpreter::setValues(DKColour& colour, const double* values, std::size_t count) {
+  double* copy = pool_.NewArray<double>(std::max<std::size_t>(count, 4));
+  std::copy_n(values, count, copy);
+  colour.values = copy;
+  touch();
+}
+
+void DKInterpreter::setSpace(DKColour& colour) {
+  if (uncoloured_) return;
+  const DKColourSpace* space = dkColourLoadSpace(doc_, operand(0), resources_);
+  if (!space) return;
+  colour.space = space;
+  colour.pattern = {};
+  const std::vector<double> initial = space->Initial();
+  setValues(colour, initial.data(), initial.size());
+}
+
+void DKInterpreter::setColour(DKColour& colour) {
+  if (uncoloured_ || !colour.space) return;
+  std::size_t count = operands_.size();
+  if (const DKName name = operand(0).asName()) {
+    const DKObj pattern = resourceRef(DKN.Pattern, name);
+    if (pattern.isNull()) return;
+    // Some files name a pattern without having chosen the space.
+    if (!colour.isPattern()) colour.space = dkColourLoadSpace(doc_, DKObj(DKN.Pattern), nullptr);
+    colour.pattern = pattern;
+    --count;
+  }
+  double values[kMostComponents] = {};
+  const std::size_t wanted = std::min(colour.space->components, kMostComponents);
+  for (std::size_t i = 0; i < wanted && i < count; ++i)
+    values[i] = operands_[count - std::min(count, wanted) + i].asReal();
+  setValues(colour, values, std::max<std::size_t>(wanted, 1));
+}
+
+void DKInterpreter::setDevice(DKColour& colour, DKColourSpace::Family family) {
+  if (uncoloured_) return;
+  static const DKObj kNames[] = {DKObj(DKN.DeviceGray), DKObj(DKN.DeviceRGB), DKObj(DKN.DeviceCMYK)};
+  const DKObj& name = kNames[family == DKColourSpace::Family::CMYK ? 2 : family == DKColourSpace::Family::RGB ? 1 : 0];
+  const DKColourSpace* space = dkColourLoadSpace(doc_, name, resources_);
+  colour.space = space ? space : dkColourDevice(family);
+  colour.pattern = {};
+  double values[4];
+  const std::size_t count = colour.space->components;
+  for (std::size_t i = 0; i < count; ++i) values[i] = number(count - 1 - i);
+  setValues(colour, values, count);
+}
+
+void DKInterpreter::opFillSpace() {
+  setSpace(gstate_.fill);
+}
+void DKInterpreter::opStrokeSpace() {
+  setSpace(gstate_.stroke);
+}
+void DKInterpreter::opFillColour() {
+  setColour(gstate_.fill);
+}
+void DKInterpreter::opStrokeColour() {
+  setColour(gstate_.stroke);
+}
+void DKInterpreter::opFillGrey() {
+  setDevice(gstate_.fill, DKColourSpace::Family::Gray);
+}
+void DKInterpreter::opStrokeGrey() {
+  setDevice(gstate_.stroke, DKColourSpace::Family::Gray);
+}
+void DKInterpreter::opFillRGB() {
+  setDevice(gstate_.fill, DKColourSpace::Family::RGB);
+}
+void DKInterpreter::opStrokeRGB() {
+  setDevice(gstate_.stroke, DKColourSpace::Family::RGB);
+}
+void DKInterpreter::opFillCMYK() {
+  setDevice(gstate_.fill, DKColourSpace::Family::CMYK);
+}
+void DKInterpreter::opStrokeCMYK() {
+  setDevice(gstate_.stroke, DKColourSpace::Family::CMYK);
+}

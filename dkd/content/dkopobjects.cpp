@@ -1,0 +1,221 @@
+// XObjects, inline images and shadings.
+#include <algorithm>
+#include <cstring>
+
+#include "dkd/content/dkinterpreter.h"
+#include "dkd/file/dkfilters.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+
+namespace {
+
+constexpr std::size_t kDeepestForm = 32;
+constexpr std::size_t kFormCost = 20;  // objects that a form costs, empty ones too
+
+const Quad kUnitSquare{{{0, 0}, {0, 1}, {1, 1}, {1, 0}}};
+
+DKName fullKey(DKName key) {
+  static const std::pair<std::string_view, DKName> kShort[] = {{"BPC", DKN.BitsPerComponent},
+                                                               {"CS", DKN.ColorSpace},
+                                                               {"D", DKN.Decode},
+                                                               {"DP", DKN.DecodeParms},
+                                                               {"F", DKN.Filter},
+                                                               {"H", DKN.Height},
+                                                               {"IM", DKN.ImageMask},
+                                                               {"I", DKN.Interpolate},
+                                                               {"W", DKN.Width},
+                                                               {"L", DKN.Length}};
+  for (const auto& [shortKey, full] : kShort) {
+    if (key->view() == shortKey) return full;
+  }
+  return key;
+}
+
+bool isSpace(std::string_view text, std::size_t at) {
+  return at >= text.size() || dkIsSpace(static_cast<unsigned char>(text[at]));
+}
+
+// Whether the bytes behind a possible "EI" look like page content and not like more image data.
+bool looksLikeContent(std::string_view rest) {
+  for (const char c : rest.substr(0, 12)) {
+    const auto byte = static_cast<unsigned char>(c);
+    if (byte >= 0x7F || (byte < 0x20 && !dkIsSpace(byte))) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+void DKInterpreter::opXObject() {
+  const DKObj ref = resourceRef(DKN.XObject, operand(0).asName());
+  DKStream* stream = dkDocResolve(doc_, ref).asStream();
+  if (!stream) return;
+  const DKName subtype = dkDictGetName(stream->dict, DKN.Subtype);
+  const DKLayerLink* outer = layer_;
+  if (const DKObj layer = dkDictGet(stream->dict, DKN.OC); layer.type == DKType::Dict)
+    layer_ = pool_.New<DKLayerLink>(layer, layer_);
+  if (subtype == DKN.Form || (!subtype && dkDictFind(stream->dict, DKN.BBox)))
+    drawForm(stream);
+  else
+    drawImage(stream, ref.type == DKType::Ref ? ref.ref : stream->dict->ref, nullptr);
+  layer_ = outer;
+}
+
+void DKInterpreter::drawImage(DKStream* stream, DKRef ref, const DKColourSpace* space) {
+  auto* image = pool_.New<DKImage>();
+  image->kind = DKVisualKind::Image;
+  image->matrix = matrix_;
+  image->stream = stream;
+  image->ref = ref;
+  image->space = space;
+  append(image, rectFromQuad(dkQuadTransform(kUnitSquare, matrix_)));
+}
+
+void DKInterpreter::drawForm(DKStream* form) {
+  if (running_.size() >= kDeepestForm || std::find(running_.begin(), running_.end(), form) != running_.end()) return;
+  if (budget_ < kFormCost) {
+    budget_ = 0;
+    return;
+  }
+  budget_ -= kFormCost;
+  auto* group = pool_.New<DKGroup>();
+  group->kind = DKVisualKind::Group;
+  group->type = DKGroup::Type::Form;
+  group->form = form;
+  group->matrix = matrix_;
+  const DKDict* attributes = dkDictGetDict(form->dict, DKN.Group);
+  group->transparency = dkDictGet(attributes, DKN.S).isName(DKN.Transparency);
+  group->isolated = dkDictGet(attributes, DKN.I).asBool();
+  group->knockout = dkDictGet(attributes, DKN.K).asBool();
+  append(group, {});
+
+  DKStreamData data;
+  if (dkStreamDecode(form, data) != 0) return;
+
+  // The form has a state of its own and may not restore what was saved outside it.
+  const std::size_t depth = saved_.size();
+  const std::size_t refused = std::exchange(refused_, 0);
+  saved_.push_back({matrix_, gstate_, text_, nullptr});
+  DKGroup* const outerGroup = group_;
+  const DKLayerLink* const outerLayer = layer_;
+  const auto outerMarks = std::exchange(marks_, {});
+  const auto outerTexts = std::exchange(clipTexts_, {});
+  const DKMatrix outerText = textMatrix_, outerLine = lineMatrix_;
+  const auto outerOps = std::exchange(ops_, {});
+  const auto outerPoints = std::exchange(points_, {});
+  const std::vector<DKObj> outerOperands = std::exchange(operands_, {});
+  running_.push_back(form);
+
+  double m[6];
+  if (dkArrayGetReals(dkDictGetArray(form->dict, DKN.Matrix), m, 6) == 6)
+    matrix_ = dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, matrix_);
+  if (group->transparency) {
+    gstate_.fillAlpha = gstate_.strokeAlpha = 1;
+    gstate_.blend = DKBlend::Normal;
+    gstate_.softMask = nullptr;
+    gstate_.ext = nullptr;
+    touch();
+  }
+  group_ = group;
+  double box[4];
+  if (dkArrayGetReals(dkDictGetArray(form->dict, DKN.BBox), box, 4) == 4) {
+    const Rect bounds{std::max(box[1], box[3]), std::min(box[0], box[2]), std::min(box[1], box[3]),
+                      std::max(box[0], box[2])};
+    addPoint(DKPath::Move, {bounds.left, bounds.bottom});
+    addPoint(DKPath::Line, {bounds.right, bounds.bottom});
+    addPoint(DKPath::Line, {bounds.right, bounds.top});
+    addPoint(DKPath::Line, {bounds.left, bounds.top});
+    ops_.push_back(DKPath::Close);
+    openClip(takePath(), false, nullptr);
+    group->bbox = group_->bbox;
+  }
+  const DKDict* own = dkDictGetDict(form->dict, DKN.Resources);
+  Run(data.bytes, own ? own : resources_);
+  opEndText();
+
+  running_.pop_back();
+  operands_ = outerOperands;
+  ops_ = outerOps;
+  points_ = outerPoints;
+  textMatrix_ = outerText;
+  lineMatrix_ = outerLine;
+  clipTexts_ = outerTexts;
+  marks_ = outerMarks;
+  layer_ = outerLayer;
+  const Saved& s = saved_[depth];
+  matrix_ = s.matrix;
+  gstate_ = s.gstate;
+  text_ = s.text;
+  saved_.resize(depth, saved_[depth]);
+  refused_ = refused;
+  group_ = outerGroup;
+  clip_ = Clip::None;
+  touch();
+}
+
+void DKInterpreter::DrawForm(DKStream* form, const DKDict* resources, const DKObj& layer) {
+  resources_ = resources;
+  if (layer.type == DKType::Dict) layer_ = pool_.New<DKLayerLink>(layer, nullptr);
+  drawForm(form);
+}
+
+void DKInterpreter::opShading() {
+  const DKObj shading = resourceRef(DKN.Shading, operand(0).asName());
+  if (shading.isNull()) return;
+  auto* object = pool_.New<DKShadingObject>();
+  object->kind = DKVisualKind::Shading;
+  object->shading = shading;
+  object->matrix = matrix_;
+  append(object, {1e6, -1e6, -1e6, 1e6});  // all that the clips leave
+}
+
+void DKInterpreter::opInlineImage() {
+  std::vector<DKDictEntry> entries;
+  DKObj key, value;
+  std::string_view word;
+  for (;;) {
+    if (!scanner_->SkipSpace()) return;
+    if (scanner_->Keyword(word)) {
+      if (word == "ID") break;
+      continue;
+    }
+    if (!scanner_->Value(key, false) || (key.type == DKType::Name && !scanner_->Value(value, false))) return;
+    if (key.type == DKType::Name) entries.push_back({fullKey(key.name), value});
+  }
+  DKDict* dict = dkDictCreateFrom(doc_, pool_, entries.data(), entries.size());
+  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Image));
+  const DKColourSpace* space = dkColourLoadSpace(doc_, dkDictGet(dict, DKN.ColorSpace), resources_);
+
+  std::size_t start = scanner_->position();
+  const std::string_view program(reinterpret_cast<const char*>(scanner_->at()) - start, scanner_->size());
+  if (start < program.size() && dkIsSpace(static_cast<unsigned char>(program[start]))) ++start;
+  std::size_t end = start;
+  // Plain samples tell their length; other data end before an "EI" that stands by itself.
+  if (dkStreamFilters(dict).empty()) {
+    const bool mask = dkDictGet(dict, DKN.ImageMask).asBool();
+    const std::int64_t bits =
+        mask ? 1
+             : dkDictGetInt(dict, DKN.BitsPerComponent, 8) * static_cast<std::int64_t>(space ? space->components : 1);
+    const std::int64_t width = dkDictGetInt(dict, DKN.Width), height = dkDictGetInt(dict, DKN.Height);
+    if (width > 0 && height > 0 && width < 1 << 20 && height < 1 << 20) {
+      const std::uint64_t length = static_cast<std::uint64_t>((width * bits + 7) / 8 * height);
+      if (length <= program.size() - start) end = start + length;
+    }
+  }
+  std::size_t found = end > start ? end : start;
+  for (;; ++found) {
+    found = program.find("EI", found);
+    if (found == std::string_view::npos) {
+      found = program.size();
+      break;
+    }
+    const bool before = found == end || (found > start && dkIsSpace(static_cast<unsigned char>(program[found - 1])));
+    if (before && isSpace(program, found + 2) && looksLikeContent(program.substr(std::min(program.size(), found + 2))))
+      break;
+  }
+  const std::size_t length = end > start ? end - start : found - start;
+  const char* bytes = pool_.Strdup(program.substr(start, length));
+  auto* stream = pool_.New<DKStream>(dict, doc_, bytes, std::uint64_t{0}, static_cast<std::uint64_t>(length), DKRef{0});
+  scanner_->Seek(std::min(found + 2, program.size()));
+  drawImage(stream, 0, space);
+}

@@ -1,0 +1,170 @@
+// Path construction, painting and clipping.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "dkd/content/dkinterpreter.h"
+
+void DKInterpreter::addPoint(DKPath::Op op, Point p) {
+  ops_.push_back(op);
+  points_.push_back(dkPointTransform(p, matrix_));
+  current_ = p;
+}
+
+void DKInterpreter::opMove() {
+  start_ = {number(1), number(0)};
+  if (!ops_.empty() && ops_.back() == DKPath::Move) {  // of several moves the last one counts
+    ops_.pop_back();
+    points_.pop_back();
+  }
+  addPoint(DKPath::Move, start_);
+}
+
+void DKInterpreter::opLine() {
+  if (ops_.empty()) {
+    opMove();
+    return;
+  }
+  if (ops_.back() == DKPath::Close) addPoint(DKPath::Move, start_);
+  addPoint(DKPath::Line, {number(1), number(0)});
+}
+
+void DKInterpreter::opCurve() {
+  const Point one{number(5), number(4)}, two{number(3), number(2)}, end{number(1), number(0)};
+  if (ops_.empty()) addPoint(DKPath::Move, start_ = one);
+  if (ops_.back() == DKPath::Close) addPoint(DKPath::Move, start_);
+  ops_.push_back(DKPath::Curve);
+  for (const Point& p : {one, two, end}) points_.push_back(dkPointTransform(p, matrix_));
+  current_ = end;
+}
+
+void DKInterpreter::opCurveV() {
+  operands_.insert(operands_.end() - static_cast<std::ptrdiff_t>(std::min<std::size_t>(operands_.size(), 4)),
+                   {DKObj(current_.x), DKObj(current_.y)});
+  opCurve();
+}
+
+void DKInterpreter::opCurveY() {
+  const DKObj x = operand(1), y = operand(0);
+  operands_.push_back(x);
+  operands_.push_back(y);
+  opCurve();
+}
+
+void DKInterpreter::opClose() {
+  if (ops_.empty() || ops_.back() == DKPath::Close) return;
+  ops_.push_back(DKPath::Close);
+  current_ = start_;
+}
+
+void DKInterpreter::opRectangle() {
+  const double x = number(3), y = number(2), width = number(1), height = number(0);
+  start_ = {x, y};
+  if (!ops_.empty() && ops_.back() == DKPath::Move) {
+    ops_.pop_back();
+    points_.pop_back();
+  }
+  addPoint(DKPath::Move, start_);
+  addPoint(DKPath::Line, {x + width, y});
+  addPoint(DKPath::Line, {x + width, y + height});
+  addPoint(DKPath::Line, {x, y + height});
+  opClose();
+}
+
+DKPath DKInterpreter::takePath() {
+  DKPath path;
+  path.opCount = static_cast<std::uint32_t>(ops_.size());
+  path.pointCount = static_cast<std::uint32_t>(points_.size());
+  if (!ops_.empty()) {
+    auto* ops = static_cast<std::uint8_t*>(pool_.Alloc(ops_.size()));
+    std::memcpy(ops, ops_.data(), ops_.size());
+    Point* points = pool_.NewArray<Point>(points_.size());
+    std::copy(points_.begin(), points_.end(), points);
+    path.ops = ops;
+    path.points = points;
+  }
+  ops_.clear();
+  points_.clear();
+  return path;
+}
+
+static Rect pathBounds(const DKPath& path) {
+  if (path.pointCount == 0) return {};
+  Rect box{path.points[0].y, path.points[0].x, path.points[0].y, path.points[0].x};
+  for (std::uint32_t i = 1; i < path.pointCount; ++i) rectAddPoint(box, path.points[i]);
+  return box;
+}
+
+// A clip set before the painting operator holds only for what comes after it.
+void DKInterpreter::paint(bool fill, bool stroke, bool evenOdd) {
+  const DKPath path = takePath();
+  if ((fill || stroke) && path.opCount) {
+    auto* object = pool_.New<DKPathObject>();
+    object->kind = DKVisualKind::Path;
+    object->path = path;
+    object->fill = fill;
+    object->stroke = stroke;
+    object->evenOdd = evenOdd;
+    object->pen = matrix_;
+    Rect box = pathBounds(path);
+    if (stroke) {
+      double sx, sy;
+      dkMatrixGetScale(matrix_, sx, sy);
+      const double reach =
+          gstate_.lineWidth * std::max(sx, sy) * (gstate_.lineJoin == 0 ? std::max(1.0, gstate_.miterLimit) : 1.5) / 2 +
+          1;
+      rectGrow(box, reach, reach);
+    }
+    append(object, box);
+  }
+  if (clip_ != Clip::None) openClip(path, clip_ == Clip::EvenOdd, nullptr);
+  clip_ = Clip::None;
+}
+
+void DKInterpreter::openClip(const DKPath& path, bool evenOdd, DKVisual* texts) {
+  auto* group = pool_.New<DKGroup>();
+  group->kind = DKVisualKind::Group;
+  group->type = DKGroup::Type::Clip;
+  group->path = path;
+  group->evenOdd = evenOdd;
+  group->clipTexts = texts;
+  append(group, pathBounds(path));
+  group_ = group;
+}
+
+void DKInterpreter::opStroke() {
+  paint(false, true, false);
+}
+void DKInterpreter::opCloseStroke() {
+  opClose();
+  paint(false, true, false);
+}
+void DKInterpreter::opFill() {
+  paint(true, false, false);
+}
+void DKInterpreter::opFillEvenOdd() {
+  paint(true, false, true);
+}
+void DKInterpreter::opFillStroke() {
+  paint(true, true, false);
+}
+void DKInterpreter::opFillStrokeEvenOdd() {
+  paint(true, true, true);
+}
+void DKInterpreter::opCloseFillStroke() {
+  opClose();
+  paint(true, true, false);
+}
+void DKInterpreter::opCloseFillStrokeEvenOdd() {
+  opClose();
+  paint(true, true, true);
+}
+void DKInterpreter::opEndPath() {
+  paint(false, false, false);
+}
+void DKInterpreter::opClip() {
+  clip_ = Clip::NonZero;
+}
+void DKInterpreter::opClipEvenOdd() {
+  clip_ = Clip::EvenOdd;
+}

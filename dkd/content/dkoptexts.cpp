@@ -1,0 +1,151 @@
+// Text operators.
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/content/dkinterpreter.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dktextchars.h"
+
+void DKInterpreter::opBeginText() {
+  opEndText();
+  textMatrix_ = lineMatrix_ = {};
+}
+
+// The texts that were shown in a clipping mode clip together, from here on.
+void DKInterpreter::opEndText() {
+  if (clipTexts_.empty()) return;
+  for (std::size_t i = 0; i + 1 < clipTexts_.size(); ++i) clipTexts_[i]->next = clipTexts_[i + 1];
+  DKText* first = clipTexts_.front();
+  Rect box = first->bbox;
+  for (const DKText* text : clipTexts_) box = rectUnion(box, text->bbox);
+  clipTexts_.clear();
+  openClip({}, false, first);
+  group_->bbox = box;
+}
+
+void DKInterpreter::setFont(const DKObj& font, double size) {
+  text_.fontObject = font;
+  text_.font = dkDocGetFont(doc_, font);
+  text_.size = size;
+}
+
+void DKInterpreter::opFont() {
+  const DKName name = operand(1).asName();
+  DKObj font = resourceRef(DKN.Font, name);
+  if (font.isNull() && name) {
+    // A font that the resources lack: the name may be that of a standard font.
+    DKDict* made = dkDictCreate(doc_, pool_);
+    dkDictPut(made, DKN.Type, DKObj(DKN.Font));
+    dkDictPut(made, DKN.Subtype, DKObj(DKN.Type1));
+    dkDictPut(made, DKN.BaseFont, DKObj(name));
+    font = DKObj(made);
+  }
+  setFont(font, number(0));
+}
+
+void DKInterpreter::opCharSpace() {
+  text_.charSpace = number(0);
+}
+void DKInterpreter::opWordSpace() {
+  text_.wordSpace = number(0);
+}
+void DKInterpreter::opScale() {
+  text_.scale = number(0) / 100;
+}
+void DKInterpreter::opLeading() {
+  text_.leading = number(0);
+}
+void DKInterpreter::opRise() {
+  text_.rise = number(0);
+}
+void DKInterpreter::opMode() {
+  text_.mode = static_cast<int>(std::clamp<std::int64_t>(operand(0).asInt(), 0, 7));
+}
+
+void DKInterpreter::opTextMatrix() {
+  textMatrix_ = lineMatrix_ = {number(5), number(4), number(3), number(2), number(1), number(0)};
+}
+
+void DKInterpreter::opMoveText() {
+  textMatrix_ = lineMatrix_ = dkMatrixConcat(dkMatrixTranslation(number(1), number(0)), lineMatrix_);
+}
+void DKInterpreter::opMoveTextLeading() {
+  text_.leading = -number(0);
+  opMoveText();
+}
+void DKInterpreter::opNextLine() {
+  textMatrix_ = lineMatrix_ = dkMatrixConcat(dkMatrixTranslation(0, -text_.leading), lineMatrix_);
+}
+
+void DKInterpreter::opShow() {
+  const std::string_view text = operand(0).asString();
+  show({{text.data(), static_cast<std::uint32_t>(text.size()), 0}});
+}
+
+void DKInterpreter::opShowLine() {
+  opNextLine();
+  opShow();
+}
+
+void DKInterpreter::opShowLineSpaced() {
+  text_.wordSpace = number(2);
+  text_.charSpace = number(1);
+  opShowLine();
+}
+
+void DKInterpreter::opShowAdjusted() {
+  const DKArray* array = operand(0).asArray();
+  std::vector<DKTextPiece> pieces;
+  for (std::uint32_t i = 0; array && i < array->count; ++i) {
+    const DKObj& item = array->items[i];
+    if (item.type == DKType::String) {
+      pieces.push_back({item.string->bytes, static_cast<std::uint32_t>(item.string->length), 0});
+    } else if (item.isNumber()) {
+      if (pieces.empty()) pieces.push_back({nullptr, 0, 0});
+      pieces.back().adjust += item.asReal();
+    }
+  }
+  if (!pieces.empty()) show(pieces);
+}
+
+void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
+  if (!text_.font) return;
+  auto* text = pool_.New<DKText>();
+  text->kind = DKVisualKind::Text;
+  text->font = text_.font;
+  text->fontObject = text_.fontObject;
+  text->size = text_.size;
+  text->charSpace = text_.charSpace;
+  text->wordSpace = text_.wordSpace;
+  text->rise = text_.rise;
+  text->scale = text_.scale;
+  text->mode = text_.mode;
+  text->matrix = dkMatrixConcat(textMatrix_, matrix_);
+  DKTextPiece* copy = pool_.NewArray<DKTextPiece>(pieces.size());
+  std::copy(pieces.begin(), pieces.end(), copy);
+  text->pieces = copy;
+  text->pieceCount = static_cast<std::uint32_t>(pieces.size());
+
+  Rect box;
+  bool any = false;
+  const double down = text_.font->descent(), up = text_.font->ascent();
+  const Point end = dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const Quad cell = dkQuadTransform({{{0, down}, {0, up}, {c.advance, up}, {c.advance, down}}}, c.matrix);
+    const Rect bounds = rectFromQuad(cell);
+    box = any ? rectUnion(box, bounds) : bounds;
+    any = true;
+  });
+  textMatrix_ = dkMatrixConcat(dkMatrixTranslation(end.x, end.y), textMatrix_);
+  if (!any) return;
+  if (text->mode >= 4) {
+    DKText* clip = pool_.New<DKText>(*text);
+    clip->mode = 7;
+    clip->bbox = box;
+    clip->gstate = snapshot();
+    clipTexts_.push_back(clip);
+    text->mode -= 4;
+    if (text->mode == 3) return;
+  }
+  append(text, box);
+}

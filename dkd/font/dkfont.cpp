@@ -1,0 +1,382 @@
+#include "dkd/font/dkfont.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkglyphnames.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+enum DescriptorFlag { kFixed = 1, kSerif = 2, kSymbolic = 4, kNonsymbolic = 32, kItalic = 64, kForceBold = 1 << 18 };
+
+constexpr double kEm = 1000;
+constexpr double kNarrowest = 0.95;  // a stand-in that is wider than this share of the file's width is pressed
+
+std::string programBytes(const DKDict* descriptor) {
+  for (const DKName key : {DKN.FontFile2, DKN.FontFile3, DKN.FontFile}) {
+    DKStreamData data;
+    if (const DKStream* stream = dkDictGet(descriptor, key).asStream(); stream && dkStreamDecode(stream, data) == 0)
+      return std::move(data.bytes);
+  }
+  return {};
+}
+
+}  // namespace
+
+DKFont::DKFont(DKDoc* doc, DKDict* dict) : doc_(doc), dict_(dict) {
+  baseFont_ = dkDictGetName(dict, DKN.BaseFont);
+  const DKName subtype = dkDictGetName(dict, DKN.Subtype);
+  if (const DKObj map = dkDictGet(dict, DKN.ToUnicode); map.asStream()) {
+    DKStreamData data;
+    if (dkStreamDecode(map.asStream(), data) == 0) toUnicode_.Parse(data.bytes);
+  }
+  if (subtype == DKN.Type0) {
+    kind_ = Kind::Composite;
+    loadComposite();
+  } else if (subtype == DKN.Type3) {
+    kind_ = Kind::Type3;
+    loadType3();
+  } else {
+    trueType_ = subtype == DKN.TrueType;
+    loadSimple();
+  }
+}
+
+DKFont::~DKFont() = default;
+
+void DKFont::loadDescriptor(const DKDict* descriptor) {
+  const std::int64_t flags = dkDictGetInt(descriptor, DKN.Flags);
+  symbolic_ = (flags & kSymbolic) && !(flags & kNonsymbolic);
+  wish_.fixed = flags & kFixed;
+  wish_.serif = flags & kSerif;
+  wish_.italic = (flags & kItalic) || dkDictGetReal(descriptor, DKN.ItalicAngle) != 0;
+  wish_.bold = (flags & kForceBold) || dkDictGetInt(descriptor, DKN.FontWeight) >= 600;
+  wish_.symbolic = symbolic_;
+  if (baseFont_) wish_.name = stripSubsetTag(baseFont_->view());
+  const double up = dkDictGetReal(descriptor, DKN.Ascent) / kEm, down = dkDictGetReal(descriptor, DKN.Descent) / kEm;
+  if (up > 0.1 && up < 3) ascent_ = up;
+  if (down != 0 && std::fabs(down) < 3) descent_ = -std::fabs(down);
+}
+
+void DKFont::loadProgram(const DKDict* descriptor) {
+  std::string program = programBytes(descriptor);
+  if (!program.empty()) face_ = DKFontFace::FromMemory(std::move(program));
+  embedded_ = face_ != nullptr;
+  if (!face_) face_ = dkFontFindInstalled(wish_);
+}
+
+// ---- Simple fonts
+
+void DKFont::loadEncoding() {
+  const DKObj encoding = dkDictGet(dict_, DKN.Encoding);
+  DKName base = encoding.asName();
+  const DKDict* changes = encoding.type == DKType::Dict ? encoding.dict : nullptr;
+  if (changes) base = dkDictGetName(changes, DKN.BaseEncoding);
+  const char* const* names = dkEncodingGlyphNames(base);
+  hasEncoding_ = names != nullptr || changes;
+  // Without a named encoding the program's own holds; a font that is not embedded and not symbolic has the standard
+  // one.
+  const std::string plain = vnkStrLower(wish_.name);
+  const bool ownSymbols = plain.starts_with("symbol") || plain.find("dingbats") != std::string::npos;
+  if (!names && !embedded_ && !symbolic_ && !ownSymbols) names = dkEncodingGlyphNames(DKN.StandardEncoding);
+  if (!names && changes && trueType_ && !symbolic_) names = dkEncodingGlyphNames(DKN.StandardEncoding);
+  for (int code = 0; names && code < 256; ++code) names_[code] = names[code];
+  if (const DKArray* differences = dkDictGetArray(changes, DKN.Differences)) {
+    std::int64_t code = 0;
+    for (std::uint32_t i = 0; i < differences->count; ++i) {
+      const DKObj item = dkArrayGet(differences, i);
+      if (item.isNumber()) {
+        code = item.asInt();
+      } else if (item.asName() && code >= 0 && code < 256) {
+        names_[code] = item.name->view();
+        named_[code++] = true;
+      }
+    }
+  }
+}
+
+void DKFont::loadSimple() {
+  const DKDict* descriptor = dkDictGetDict(dict_, DKN.FontDescriptor);
+  loadDescriptor(descriptor);
+  loadProgram(descriptor);
+  loadEncoding();
+  const DKArray* widths = dkDictGetArray(dict_, DKN.Widths);
+  const double missing = dkDictGetReal(descriptor, DKN.MissingWidth) / kEm;
+  const std::int64_t first = dkDictGetInt(dict_, DKN.FirstChar);
+  for (int code = 0; code < 256; ++code) {
+    const bool given = widths && code >= first && code - first < widths->count;
+    if (given)
+      widths_[code] = dkArrayGet(widths, static_cast<std::size_t>(code - first)).asReal() / kEm;
+    else if (widths)
+      widths_[code] = missing;
+    else if (face_)
+      widths_[code] = face_->Advance(simpleGlyph(static_cast<std::uint32_t>(code)));
+  }
+}
+
+unsigned DKFont::trueTypeGlyph(std::uint32_t code) const {
+  const std::string& name = names_[code & 255];
+  unsigned glyph = 0;
+  if (!name.empty() && (hasEncoding_ || !symbolic_) && !(symbolic_ && !named_[code & 255] && face_->HasTable(3, 0))) {
+    const istr text = dkGlyphNameToUnicode(name);
+    std::size_t at = 0;
+    if (!text.empty()) glyph = face_->GlyphByTable(3, 1, istrNext(text, at));
+    if (!glyph && face_->HasTable(1, 0)) {
+      const char* const* mac = dkEncodingGlyphNames(DKN.MacRomanEncoding);
+      const char* const* found = std::find(mac, mac + 256, name);
+      if (found != mac + 256) glyph = face_->GlyphByTable(1, 0, static_cast<std::uint32_t>(found - mac));
+    }
+    if (!glyph) glyph = face_->GlyphByName(name);
+    at = 0;
+    if (!glyph && !text.empty()) glyph = face_->GlyphByUnicode(istrNext(text, at));
+  }
+  // Symbolic fonts have their codes in the table itself, as they are or in the private area.
+  for (const std::uint32_t area : {0u, 0xF000u, 0xF100u, 0xF200u}) {
+    if (!glyph) glyph = face_->GlyphByTable(3, 0, area + code);
+  }
+  if (!glyph) glyph = face_->GlyphByTable(1, 0, code);
+  if (!glyph) glyph = face_->GlyphByTable(3, 1, code);
+  if (!glyph) glyph = face_->GlyphByTable(0, 3, code);
+  return glyph;
+}
+
+unsigned DKFont::simpleGlyph(std::uint32_t code) const {
+  if (!face_) return 0;
+  if (embedded_ && face_->isTrueType()) return trueTypeGlyph(code);
+  const std::string& name = names_[code & 255];
+  if (name.empty()) return face_->GlyphByOwnCode(code);
+  if (name == ".notdef") return 0;
+  unsigned glyph = face_->GlyphByName(name);
+  if (!glyph) {
+    // The same character under another name ("nbspace", "Delta", "uni00A0").
+    const istr text = dkGlyphNameToUnicode(name);
+    std::size_t at = 0;
+    const char32_t character = text.empty() ? 0 : istrNext(text, at);
+    if (character && at == text.size()) {
+      glyph = face_->GlyphByName(dkGlyphNameFromUnicode(character));
+      if (!glyph) glyph = face_->GlyphByUnicode(character);
+      if (!glyph && character == 0xA0) glyph = face_->GlyphByName("space");
+      if (!glyph && character == 0xAD) glyph = face_->GlyphByName("hyphen");
+    }
+  }
+  return glyph || !embedded_ || named_[code & 255] ? glyph : face_->GlyphByOwnCode(code);
+}
+
+// ---- Composite fonts
+
+void DKFont::loadComposite() {
+  const DKDict* descendant = dkArrayGet(dkDictGetArray(dict_, DKN.DescendantFonts), 0).asDict();
+  if (!descendant) descendant = dkDictGetDict(dict_, DKN.DescendantFonts);
+  const DKDict* descriptor = dkDictGetDict(descendant, DKN.FontDescriptor);
+  const DKDict* info = dkDictGetDict(descendant, DKN.CIDSystemInfo);
+  collection_ = std::string(dkDictGet(info, DKN.Registry).asString()) + "-" +
+                std::string(dkDictGet(info, DKN.Ordering).asString());
+  loadDescriptor(descriptor);
+  wish_.language = collection_ == "Adobe-Japan1"                                ? "ja"
+                   : collection_ == "Adobe-GB1"                                 ? "zh-cn"
+                   : collection_ == "Adobe-CNS1"                                ? "zh-tw"
+                   : collection_ == "Adobe-Korea1" || collection_ == "Adobe-KR" ? "ko"
+                                                                                : "";
+  loadProgram(descriptor);
+
+  const DKObj encoding = dkDictGet(dict_, DKN.Encoding);
+  if (encoding.asName()) {
+    encoding_ = dkCMapGetPredefined(encoding.name->view());
+    unicodeCodes_ = encoding.name->view().find("UCS2") != std::string_view::npos ||
+                    encoding.name->view().find("UTF16") != std::string_view::npos;
+  } else if (const DKStream* program = encoding.asStream()) {
+    auto map = std::make_shared<DKCMap>();
+    DKStreamData data;
+    if (const DKName base = dkDictGetName(program->dict, dkNameCreate("UseCMap")))
+      map->Parse("/" + std::string(base->view()) + " usecmap");
+    if (dkStreamDecode(program, data) == 0) map->Parse(data.bytes);
+    if (dkDictGetInt(program->dict, DKN.WMode) == 1) map->vertical = true;
+    encoding_ = std::move(map);
+  }
+  if (!encoding_ || !encoding_->hasCids()) encoding_ = DKCMap::Identity(encoding_ && encoding_->vertical);
+  vertical_ = encoding_->vertical;
+  if (const DKStream* map = dkDictGet(descendant, DKN.CIDToGIDMap).asStream()) {
+    DKStreamData data;
+    if (dkStreamDecode(map, data) == 0) cidToGlyph_ = std::move(data.bytes);
+  }
+  loadCompositeWidths(descendant);
+}
+
+// W holds "first [width width ...]" and "first last width"; W2 the same with three numbers for each width.
+void DKFont::loadCompositeWidths(const DKDict* descendant) {
+  defaultWidth_ = dkDictGetReal(descendant, DKN.DW, kEm) / kEm;
+  double vertical[2] = {880, -1000};
+  dkArrayGetReals(dkDictGetArray(descendant, DKN.DW2), vertical, 2);
+  defaultY_ = vertical[0] / kEm;
+  defaultDown_ = vertical[1] / kEm;
+  const auto read = [](const DKArray* array, std::size_t numbers, const auto& add) {
+    for (std::size_t i = 0; array && i + 1 < array->count;) {
+      const auto first = static_cast<std::uint32_t>(std::clamp<std::int64_t>(dkArrayGet(array, i).asInt(), 0, 65535));
+      const DKObj next = dkArrayGet(array, i + 1);
+      double values[3] = {};
+      if (const DKArray* list = next.asArray()) {
+        for (std::size_t at = 0; at + numbers <= list->count; at += numbers) {
+          for (std::size_t n = 0; n < numbers; ++n) values[n] = dkArrayGet(list, at + n).asReal() / kEm;
+          const auto cid = first + static_cast<std::uint32_t>(at / numbers);
+          add(cid, cid, values);
+        }
+        i += 2;
+      } else {
+        for (std::size_t n = 0; n < numbers; ++n) values[n] = dkArrayGet(array, i + 2 + n).asReal() / kEm;
+        if (i + 2 + numbers <= array->count)
+          add(first, static_cast<std::uint32_t>(std::clamp<std::int64_t>(next.asInt(), 0, 65535)), values);
+        i += 2 + numbers;
+      }
+    }
+  };
+  read(dkDictGetArray(descendant, DKN.W), 1, [&](std::uint32_t first, std::uint32_t last, const double* v) {
+    cidWidths_.push_back({first, last, v[0]});
+  });
+  read(dkDictGetArray(descendant, DKN.W2), 3, [&](std::uint32_t first, std::uint32_t last, const double* v) {
+    cidVerticals_.push_back({first, last, v[0], v[1], v[2]});
+  });
+  std::stable_sort(cidWidths_.begin(), cidWidths_.end(),
+                   [](const CidWidth& a, const CidWidth& b) { return a.first < b.first; });
+  std::stable_sort(cidVerticals_.begin(), cidVerticals_.end(),
+                   [](const CidVertical& a, const CidVertical& b) { return a.first < b.first; });
+}
+
+template <class Range>
+static const Range* findRange(const std::vector<Range>& ranges, std::uint32_t cid) {
+  auto after = std::upper_bound(ranges.begin(), ranges.end(), cid,
+                                [](std::uint32_t wanted, const Range& range) { return wanted < range.first; });
+  return after != ranges.begin() && cid <= (--after)->last ? &*after : nullptr;
+}
+
+unsigned DKFont::compositeGlyph(std::uint32_t cid) const {
+  if (!cidToGlyph_.empty()) {
+    const std::size_t at = static_cast<std::size_t>(cid) * 2;
+    return at + 1 < cidToGlyph_.size() ? vnkReadU16BE(reinterpret_cast<const unsigned char*>(cidToGlyph_.data()) + at)
+                                       : 0;
+  }
+  return face_->isTrueType() ? cid : face_->GlyphByCid(cid);
+}
+
+istr DKFont::compositeUnicode(std::uint32_t code, int length) const {
+  const std::uint32_t cid = encoding_->Cid(code, length);
+  const std::vector<char32_t>& characters = dkCMapCidToUnicode(collection_);
+  istr text;
+  if (cid < characters.size() && characters[cid]) {
+    istrAppend(text, characters[cid]);
+  } else if (unicodeCodes_) {
+    istrAppend(text, code);
+  } else if (embedded_) {
+    if (const char32_t character = face_->UnicodeOfGlyph(compositeGlyph(cid)))
+      istrAppend(text, character);
+    else if (!face_->isTrueType())
+      text = dkGlyphNameToUnicode(face_->GlyphName(compositeGlyph(cid)));
+  }
+  return text;
+}
+
+// ---- Type 3 fonts
+
+void DKFont::loadType3() {
+  double m[6];
+  if (dkArrayGetReals(dkDictGetArray(dict_, DKN.FontMatrix), m, 6) == 6) matrix_ = {m[0], m[1], m[2], m[3], m[4], m[5]};
+  charProcs_ = dkDictGetDict(dict_, DKN.CharProcs);
+  resources_ = dkDictGetDict(dict_, DKN.Resources);
+  loadEncoding();
+  const DKArray* widths = dkDictGetArray(dict_, DKN.Widths);
+  const std::int64_t first = dkDictGetInt(dict_, DKN.FirstChar);
+  for (std::int64_t code = std::max<std::int64_t>(first, 0); code < 256; ++code)
+    widths_[code] = dkArrayGet(widths, static_cast<std::size_t>(code - first)).asReal() * matrix_.a;
+}
+
+DKStream* DKFont::CharProc(std::uint32_t code) const {
+  return code < 256 && !names_[code].empty() ? dkDictGet(charProcs_, dkNameCreate(names_[code])).asStream() : nullptr;
+}
+
+// ---- What texts and drawing ask
+
+DKFontChar DKFont::Next(std::string_view text, std::size_t& at) const {
+  DKFontChar c;
+  if (kind_ != Kind::Composite) {
+    c.code = static_cast<unsigned char>(text[at++]);
+    c.width = widths_[c.code];
+    return c;
+  }
+  c.code = encoding_->NextCode(text, at, c.length);
+  const std::uint32_t cid = encoding_->Cid(c.code, c.length);
+  const CidWidth* width = findRange(cidWidths_, cid);
+  c.width = width ? width->width : defaultWidth_;
+  if (vertical_) {
+    const CidVertical* vertical = findRange(cidVerticals_, cid);
+    c.origin = vertical ? Point{-vertical->x, -vertical->y} : Point{-c.width / 2, -defaultY_};
+    c.width = vertical ? vertical->width : defaultDown_;
+  }
+  return c;
+}
+
+istr DKFont::Unicode(std::uint32_t code, int length) const {
+  if (const istr* text = toUnicode_.Unicode(code); text && !text->empty() && (*text)[0] != 0) return *text;
+  if (kind_ == Kind::Composite) return compositeUnicode(code, length);
+  istr text = dkGlyphNameToUnicode(names_[code & 255]);
+  if (text.empty() && face_ && kind_ == Kind::Simple) {
+    const unsigned glyph = simpleGlyph(code);
+    if (glyph && !face_->isTrueType()) text = dkGlyphNameToUnicode(face_->GlyphName(glyph));
+    if (text.empty() && glyph) {
+      const char32_t character = face_->UnicodeOfGlyph(glyph);
+      if (character && (character < 0xF000 || character > 0xF0FF)) istrAppend(text, character);
+    }
+  }
+  // The last guess: codes of the usual letters mean these letters.
+  if (text.empty() && code >= 0x20 && code < 0x7F) text = {static_cast<ichar>(code)};
+  return text;
+}
+
+DKFontGlyph DKFont::standIn(std::uint32_t code, int length) {
+  DKFontGlyph result;
+  const istr text = Unicode(code, length);
+  std::size_t at = 0;
+  const char32_t character = text.empty() ? 0 : istrNext(text, at);
+  result.face = face_.get();
+  if (kind_ == Kind::Simple) result.glyph = simpleGlyph(code);
+  if (!result.glyph && character && face_) result.glyph = face_->GlyphByUnicode(character);
+  if (!result.glyph && character > 0x20) {
+    if (const auto other = dkFontFindForCharacter(character, wish_)) {
+      result.face = other.get();  // stays loaded for the thread
+      result.glyph = other->GlyphByUnicode(character);
+    }
+  }
+  if (!result.face || !result.glyph) return {};
+  const double wanted = kind_ == Kind::Simple ? widths_[code & 255] : 0, own = result.face->Advance(result.glyph);
+  if (wanted > 0 && own > 0 && wanted < own * kNarrowest) result.stretch = wanted / own;
+  return result;
+}
+
+DKFontGlyph DKFont::Glyph(std::uint32_t code, int length) {
+  const auto [place, fresh] = glyphs_.try_emplace(static_cast<std::uint64_t>(length) << 32 | code);
+  if (!fresh) return place->second;
+  DKFontGlyph& result = place->second;
+  if (!embedded_ || !face_) return result = standIn(code, length);
+  result.face = face_.get();
+  result.glyph = kind_ == Kind::Composite ? compositeGlyph(encoding_->Cid(code, length)) : simpleGlyph(code);
+  return result;
+}
+
+// ---- The document's fonts
+
+namespace {
+struct FontCache {
+  std::unordered_map<const DKDict*, std::unique_ptr<DKFont>> fonts;
+};
+}  // namespace
+
+DKFont* dkDocGetFont(DKDoc* doc, const DKObj& font) {
+  DKDict* dict = dkDocResolve(doc, font).asDict();
+  if (!dict) return nullptr;
+  std::unique_ptr<DKFont>& place = dkDocCache<FontCache>(doc).fonts[dict];
+  if (!place) place = std::make_unique<DKFont>(doc, dict);
+  return place.get();
+}

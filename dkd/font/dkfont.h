@@ -1,0 +1,116 @@
+// The fonts of a document: from the codes of a shown string to widths, characters and glyphs.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "dkd/font/dkcmap.h"
+#include "dkd/font/dkfontfind.h"
+#include "dkd/object/dkobj.h"
+#include "global/quad.h"
+
+class DKFontFace;
+
+/// One character of a shown string. Distances are in units of the font's size.
+struct DKFontChar {
+  std::uint32_t code = 0;
+  int length = 1;    ///< bytes of the code
+  double width = 0;  ///< how far the next character lies, along the line (downward, negative, for vertical fonts)
+  Point origin;      ///< of a vertical font: where the horizontal origin lies from the vertical one
+};
+
+/// What to draw for a character.
+struct DKFontGlyph {
+  DKFontFace* face = nullptr;
+  unsigned glyph = 0;
+  double stretch = 1;                    ///< sideways, so that a stand-in fits the file's own width
+  bool slant = false, embolden = false;  ///< the stand-in lacks the style
+};
+
+class DKFont {
+ public:
+  enum class Kind { Simple, Type3, Composite };
+
+  DKFont(DKDoc* doc, DKDict* dict);
+  ~DKFont();
+  DKFont(const DKFont&) = delete;
+  DKFont& operator=(const DKFont&) = delete;
+
+  Kind kind() const { return kind_; }
+  DKDict* dict() const { return dict_; }
+  DKName baseFont() const { return baseFont_; }
+  bool vertical() const { return vertical_; }
+  bool embedded() const { return embedded_; }
+
+  /// Takes the next character of a shown string.
+  DKFontChar Next(std::string_view text, std::size_t& at) const;
+  /// The characters that a code stands for; empty when nothing tells.
+  istr Unicode(std::uint32_t code, int length) const;
+  DKFontGlyph Glyph(std::uint32_t code, int length);
+
+  double ascent() const { return ascent_; }
+  double descent() const { return descent_; }
+
+  // ---- Type 3: each character is a little page
+  const DKMatrix& matrix() const { return matrix_; }
+  DKStream* CharProc(std::uint32_t code) const;
+  DKDict* resources() const { return resources_; }
+
+ private:
+  void loadDescriptor(const DKDict* descriptor);
+  void loadProgram(const DKDict* descriptor);
+  void loadSimple();
+  void loadEncoding();
+  void loadComposite();
+  void loadCompositeWidths(const DKDict* descendant);
+  void loadType3();
+  unsigned simpleGlyph(std::uint32_t code) const;
+  unsigned trueTypeGlyph(std::uint32_t code) const;
+  unsigned compositeGlyph(std::uint32_t cid) const;
+  istr compositeUnicode(std::uint32_t code, int length) const;
+  DKFontGlyph standIn(std::uint32_t code, int length);
+
+  DKDoc* doc_;
+  DKDict* dict_;
+  Kind kind_ = Kind::Simple;
+  DKName baseFont_ = nullptr;
+  bool vertical_ = false, embedded_ = false, symbolic_ = false, hasEncoding_ = false, trueType_ = false;
+  double ascent_ = 0.8, descent_ = -0.2;
+  DKFontWish wish_;
+
+  std::shared_ptr<DKFontFace> face_;
+  DKCMap toUnicode_;
+  std::unordered_map<std::uint64_t, DKFontGlyph> glyphs_;
+
+  // simple fonts
+  std::string names_[256];  ///< glyph names by code, as far as an encoding gives them
+  bool named_[256] = {};    ///< the name comes from Differences
+  double widths_[256] = {};
+
+  // composite fonts
+  std::shared_ptr<const DKCMap> encoding_;
+  std::string collection_;
+  std::string cidToGlyph_;
+  bool unicodeCodes_ = false;
+  struct CidWidth {
+    std::uint32_t first, last;
+    double width;
+  };
+  struct CidVertical {
+    std::uint32_t first, last;
+    double width, x, y;
+  };
+  std::vector<CidWidth> cidWidths_;
+  std::vector<CidVertical> cidVerticals_;
+  double defaultWidth_ = 1, defaultY_ = 0.88, defaultDown_ = -1;
+
+  // Type 3
+  DKMatrix matrix_{0.001, 0, 0, 0.001, 0, 0};
+  DKDict* charProcs_ = nullptr;
+  DKDict* resources_ = nullptr;
+};
+
+/// The font of a dictionary, loaded once for the document; nullptr for a value that is no font.
+DKFont* dkDocGetFont(DKDoc* doc, const DKObj& font);

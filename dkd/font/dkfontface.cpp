@@ -1,0 +1,197 @@
+#include "dkd/font/dkfontface.h"
+
+#include <ft2build.h>
+#include FT_FREETYPE_H
+#include FT_CID_H
+#include FT_OUTLINE_H
+#include FT_TRUETYPE_TABLES_H
+
+#include <cmath>
+#include <mutex>
+
+#include "global/vnkfile.h"
+
+namespace {
+
+// FreeType's library record may be used by one thread at a time to make and to end faces; faces are independent.
+std::mutex& libraryMutex() {
+  static std::mutex mutex;
+  return mutex;
+}
+FT_Library library() {
+  static const FT_Library library = [] {
+    FT_Library made = nullptr;
+    FT_Init_FreeType(&made);
+    return made;
+  }();
+  return library;
+}
+
+struct OutlineBuilder {
+  DKGlyphOutline& out;
+  double scale;
+  Point last;
+  bool open = false;
+
+  Point at(const FT_Vector* v) const { return {static_cast<double>(v->x) * scale, static_cast<double>(v->y) * scale}; }
+  void close() {
+    if (open) out.ops.push_back(DKGlyphOutline::Close);
+    open = false;
+  }
+  void add(DKGlyphOutline::Op op, std::initializer_list<Point> points) {
+    out.ops.push_back(op);
+    out.points.insert(out.points.end(), points);
+    last = *(points.end() - 1);
+  }
+  static int move(const FT_Vector* to, void* user) {
+    auto* b = static_cast<OutlineBuilder*>(user);
+    b->close();
+    b->add(DKGlyphOutline::Move, {b->at(to)});
+    b->open = true;
+    return 0;
+  }
+  static int line(const FT_Vector* to, void* user) {
+    auto* b = static_cast<OutlineBuilder*>(user);
+    b->add(DKGlyphOutline::Line, {b->at(to)});
+    return 0;
+  }
+  static int conic(const FT_Vector* control, const FT_Vector* to, void* user) {
+    auto* b = static_cast<OutlineBuilder*>(user);
+    const Point c = b->at(control), end = b->at(to), start = b->last;
+    b->add(DKGlyphOutline::Curve, {{start.x + (c.x - start.x) * 2 / 3, start.y + (c.y - start.y) * 2 / 3},
+                                   {end.x + (c.x - end.x) * 2 / 3, end.y + (c.y - end.y) * 2 / 3},
+                                   end});
+    return 0;
+  }
+  static int cubic(const FT_Vector* one, const FT_Vector* two, const FT_Vector* to, void* user) {
+    auto* b = static_cast<OutlineBuilder*>(user);
+    b->add(DKGlyphOutline::Curve, {b->at(one), b->at(two), b->at(to)});
+    return 0;
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<DKFontFace> DKFontFace::FromMemory(std::string program, int index) {
+  std::shared_ptr<DKFontFace> made(new DKFontFace);
+  made->program_ = std::move(program);
+  const std::scoped_lock lock(libraryMutex());
+  if (FT_New_Memory_Face(library(), reinterpret_cast<const FT_Byte*>(made->program_.data()),
+                         static_cast<FT_Long>(made->program_.size()), index, &made->face_) != 0) {
+    made->face_ = nullptr;
+    return nullptr;
+  }
+  return made;
+}
+
+std::shared_ptr<DKFontFace> DKFontFace::FromFile(const std::string& path, int index) {
+  // Each thread has faces of its own, since a face keeps state while it loads a glyph.
+  thread_local std::unordered_map<std::string, std::shared_ptr<DKFontFace>> faces;
+  std::shared_ptr<DKFontFace>& face = faces[path + '#' + std::to_string(index)];
+  std::string program;
+  if (!face && vnkReadFile(path, program) == 0) face = FromMemory(std::move(program), index);
+  return face;
+}
+
+DKFontFace::~DKFontFace() {
+  const std::scoped_lock lock(libraryMutex());
+  if (face_) FT_Done_Face(face_);
+}
+
+bool DKFontFace::isTrueType() const {
+  FT_ULong length = 0;
+  return FT_IS_SFNT(face_) && FT_Load_Sfnt_Table(face_, FT_MAKE_TAG('g', 'l', 'y', 'f'), 0, nullptr, &length) == 0;
+}
+
+bool DKFontFace::isCidKeyed() const {
+  return FT_IS_CID_KEYED(face_);
+}
+unsigned DKFontFace::glyphCount() const {
+  return static_cast<unsigned>(face_->num_glyphs);
+}
+
+unsigned DKFontFace::GlyphByName(std::string_view name) const {
+  return name.empty() || !FT_HAS_GLYPH_NAMES(face_) ? 0 : FT_Get_Name_Index(face_, std::string(name).c_str());
+}
+
+unsigned DKFontFace::GlyphByUnicode(char32_t character) const {
+  if (FT_Select_Charmap(face_, FT_ENCODING_UNICODE) != 0) return 0;
+  return FT_Get_Char_Index(face_, character);
+}
+
+static FT_CharMap findTable(FT_Face face, int platform, int encoding) {
+  for (int i = 0; i < face->num_charmaps; ++i) {
+    if (face->charmaps[i]->platform_id == platform && face->charmaps[i]->encoding_id == encoding)
+      return face->charmaps[i];
+  }
+  return nullptr;
+}
+
+bool DKFontFace::HasTable(int platform, int encoding) const {
+  return findTable(face_, platform, encoding) != nullptr;
+}
+
+unsigned DKFontFace::GlyphByTable(int platform, int encoding, std::uint32_t code) const {
+  const FT_CharMap table = findTable(face_, platform, encoding);
+  return table && FT_Set_Charmap(face_, table) == 0 ? FT_Get_Char_Index(face_, code) : 0;
+}
+
+unsigned DKFontFace::GlyphByOwnCode(std::uint32_t code) const {
+  if (FT_Select_Charmap(face_, FT_ENCODING_ADOBE_CUSTOM) != 0 &&
+      FT_Select_Charmap(face_, FT_ENCODING_ADOBE_STANDARD) != 0 &&
+      FT_Select_Charmap(face_, FT_ENCODING_ADOBE_EXPERT) != 0)
+    return 0;
+  return FT_Get_Char_Index(face_, code);
+}
+
+unsigned DKFontFace::GlyphByCid(std::uint32_t cid) const {
+  if (!isCidKeyed()) return cid < glyphCount() ? cid : 0;
+  if (!cidsRead_) {
+    cidsRead_ = true;
+    for (unsigned glyph = 0; glyph < glyphCount(); ++glyph) {
+      FT_UInt found;
+      if (FT_Get_CID_From_Glyph_Index(face_, glyph, &found) == 0) cids_.emplace(found, glyph);
+    }
+  }
+  const auto found = cids_.find(cid);
+  return found != cids_.end() ? found->second : cids_.empty() && cid < glyphCount() ? cid : 0;
+}
+
+std::string DKFontFace::GlyphName(unsigned glyph) const {
+  char name[128] = "";
+  if (FT_HAS_GLYPH_NAMES(face_)) FT_Get_Glyph_Name(face_, glyph, name, sizeof name);
+  return name;
+}
+
+char32_t DKFontFace::UnicodeOfGlyph(unsigned glyph) const {
+  if (!charactersRead_) {
+    charactersRead_ = true;
+    if (FT_Select_Charmap(face_, FT_ENCODING_UNICODE) == 0) {
+      FT_UInt index;
+      for (FT_ULong c = FT_Get_First_Char(face_, &index); index; c = FT_Get_Next_Char(face_, c, &index))
+        characters_.emplace(index, static_cast<char32_t>(c));
+    }
+  }
+  const auto found = characters_.find(glyph);
+  return found == characters_.end() ? 0 : found->second;
+}
+
+const DKGlyphOutline& DKFontFace::Outline(unsigned glyph) {
+  const auto [place, fresh] = outlines_.try_emplace(glyph);
+  DKGlyphOutline& outline = place->second;
+  if (!fresh || FT_Load_Glyph(face_, glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) != 0)
+    return outline;
+  const double scale = 1.0 / (face_->units_per_EM ? face_->units_per_EM : 1000);
+  outline.advance = static_cast<double>(face_->glyph->metrics.horiAdvance) * scale;
+  if (face_->glyph->format != FT_GLYPH_FORMAT_OUTLINE) return outline;
+  OutlineBuilder builder{outline, scale, {}};
+  FT_Outline_Funcs functions{
+      OutlineBuilder::move, OutlineBuilder::line, OutlineBuilder::conic, OutlineBuilder::cubic, 0, 0};
+  FT_Outline_Decompose(&face_->glyph->outline, &functions, &builder);
+  builder.close();
+  return outline;
+}
+
+double DKFontFace::Advance(unsigned glyph) {
+  return Outline(glyph).advance;
+}

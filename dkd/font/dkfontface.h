@@ -1,0 +1,57 @@
+// Font programs, read by FreeType from memory: glyphs by name, code or character, their outlines and advances.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "global/ichar.h"
+#include "global/quad.h"
+
+typedef struct FT_FaceRec_* FT_Face;
+
+/// A glyph's outline in units of the font's size; cubic curves take three points.
+struct DKGlyphOutline {
+  enum Op : unsigned char { Move, Line, Curve, Close };
+  std::vector<Op> ops;
+  std::vector<Point> points;
+  double advance = 0;
+};
+
+class DKFontFace {
+ public:
+  /// nullptr when FreeType cannot read the program.
+  static std::shared_ptr<DKFontFace> FromMemory(std::string program, int index = 0);
+  /// An installed font; read once for the whole process.
+  static std::shared_ptr<DKFontFace> FromFile(const std::string& path, int index = 0);
+  ~DKFontFace();
+  DKFontFace(const DKFontFace&) = delete;
+  DKFontFace& operator=(const DKFontFace&) = delete;
+
+  bool isTrueType() const;  ///< glyf outlines, whose glyphs go by number and not by name
+  bool isCidKeyed() const;
+  unsigned glyphCount() const;
+  unsigned GlyphByName(std::string_view name) const;  ///< 0 when there is none
+  unsigned GlyphByUnicode(char32_t character) const;
+  /// By the (platform, encoding) table of a TrueType font; 0 when it has no such table or no glyph.
+  unsigned GlyphByTable(int platform, int encoding, std::uint32_t code) const;
+  bool HasTable(int platform, int encoding) const;
+  /// By the encoding that stands in a Type 1 or CFF program.
+  unsigned GlyphByOwnCode(std::uint32_t code) const;
+  unsigned GlyphByCid(std::uint32_t cid) const;
+  std::string GlyphName(unsigned glyph) const;
+  char32_t UnicodeOfGlyph(unsigned glyph) const;  ///< 0 when no character leads to it
+
+  const DKGlyphOutline& Outline(unsigned glyph);
+  double Advance(unsigned glyph);
+
+ private:
+  DKFontFace() = default;
+  FT_Face face_ = nullptr;
+  std::string program_;
+  std::unordered_map<unsigned, DKGlyphOutline> outlines_;
+  mutable std::unordered_map<std::uint32_t, unsigned> cids_;
+  mutable std::unordered_map<unsigned, char32_t> characters_;
+  mutable bool charactersRead_ = false, cidsRead_ = false;
+};

@@ -1,0 +1,125 @@
+#include "dkd/font/dkfontfind.h"
+
+#include <fontconfig/fontconfig.h>
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+#include "dkd/font/dkfontface.h"
+#include "global/vnkfile.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+// Families that other fonts of the same metrics stand in for. The name is compared without blanks and punctuation.
+struct Family {
+  std::string_view start, installed;
+};
+constexpr Family kFamilies[] = {
+    {"arialnarrow", "Nimbus Sans Narrow"},
+    {"arial", "Nimbus Sans"},
+    {"helveticanarrow", "Nimbus Sans Narrow"},
+    {"helvetica", "Nimbus Sans"},
+    {"timesnewroman", "Nimbus Roman"},
+    {"times", "Nimbus Roman"},
+    {"couriernew", "Nimbus Mono PS"},
+    {"courier", "Nimbus Mono PS"},
+    {"symbol", "Standard Symbols PS"},
+    {"zapfdingbats", "D050000L"},
+    {"dingbats", "D050000L"},
+    {"palatino", "P052"},
+    {"bookantiqua", "P052"},
+    {"newcenturyschlbk", "C059"},
+    {"centuryschoolbook", "C059"},
+    {"bookman", "URW Bookman"},
+    {"avantgarde", "URW Gothic"},
+    {"zapfchancery", "Z003"},
+};
+
+std::string plainName(std::string_view name) {
+  std::string plain;
+  for (const char c : name) {
+    if (vnkIsDigit(c) || (vnkToLower(c) >= 'a' && vnkToLower(c) <= 'z')) plain += vnkToLower(c);
+  }
+  return plain;
+}
+
+struct FoundFont {
+  std::string path;
+  int index = 0;
+};
+
+// fontconfig's answer to a family and a style, and to a character where one is asked for.
+FoundFont ask(const std::string& family, const DKFontWish& wish, char32_t character) {
+  static std::mutex mutex;
+  static std::map<std::string, FoundFont> answers;
+  std::string key = family + '|' + wish.language + (wish.bold ? 'b' : '-') + (wish.italic ? 'i' : '-');
+  key += (wish.fixed ? 'f' : '-');
+  key += std::to_string(static_cast<unsigned long>(character));
+  const std::scoped_lock lock(mutex);
+  const auto [place, fresh] = answers.try_emplace(key);
+  if (!fresh) return place->second;
+  const auto text = [](const std::string& s) { return reinterpret_cast<const FcChar8*>(s.c_str()); };
+  FcPattern* pattern = FcPatternCreate();
+  FcPatternAddString(pattern, FC_FAMILY, text(family));
+  FcPatternAddString(pattern, FC_FAMILY, text(wish.fixed ? "monospace" : wish.serif ? "serif" : "sans-serif"));
+  FcPatternAddInteger(pattern, FC_WEIGHT, wish.bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR);
+  FcPatternAddInteger(pattern, FC_SLANT, wish.italic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
+  FcPatternAddBool(pattern, FC_SCALABLE, FcTrue);
+  if (!wish.language.empty()) FcPatternAddString(pattern, FC_LANG, text(wish.language));
+  FcCharSet* characters = nullptr;
+  if (character) {
+    characters = FcCharSetCreate();
+    FcCharSetAddChar(characters, character);
+    FcPatternAddCharSet(pattern, FC_CHARSET, characters);
+  }
+  FcConfigSubstitute(nullptr, pattern, FcMatchPattern);
+  FcDefaultSubstitute(pattern);
+  FcResult result;
+  if (FcPattern* match = FcFontMatch(nullptr, pattern, &result)) {
+    FcChar8* path = nullptr;
+    FcCharSet* has = nullptr;
+    const bool suits = !character || (FcPatternGetCharSet(match, FC_CHARSET, 0, &has) == FcResultMatch &&
+                                      FcCharSetHasChar(has, character));
+    if (suits && FcPatternGetString(match, FC_FILE, 0, &path) == FcResultMatch) {
+      place->second.path = reinterpret_cast<const char*>(path);
+      FcPatternGetInteger(match, FC_INDEX, 0, &place->second.index);
+    }
+    FcPatternDestroy(match);
+  }
+  if (characters) FcCharSetDestroy(characters);
+  FcPatternDestroy(pattern);
+  return place->second;
+}
+
+DKFontWish withStyleOfName(DKFontWish wish, const std::string& plain) {
+  const auto has = [&](std::string_view word) { return plain.find(word) != std::string::npos; };
+  wish.bold |= has("bold") || has("black") || has("heavy") || has("demi");
+  wish.italic |= has("italic") || has("oblique");
+  return wish;
+}
+
+std::shared_ptr<DKFontFace> load(const FoundFont& font) {
+  return font.path.empty() ? nullptr : DKFontFace::FromFile(font.path, font.index & 0xFFFF);
+}
+
+}  // namespace
+
+std::shared_ptr<DKFontFace> dkFontFindInstalled(const DKFontWish& asked) {
+  const std::string plain = plainName(asked.name);
+  const DKFontWish wish = withStyleOfName(asked, plain);
+  for (const Family& family : kFamilies) {
+    if (!plain.starts_with(family.start)) continue;
+    if (auto face = load(ask(std::string(family.installed), wish, 0))) return face;
+  }
+  // The family is what stands before the style: "Verdana-Bold", "Verdana,Bold".
+  const std::string family = asked.name.substr(0, asked.name.find_first_of(",-"));
+  auto face = load(ask(family, wish, 0));
+  if (!face) vnkLog("No font is installed that could stand in for %s", asked.name.c_str());
+  return face;
+}
+
+std::shared_ptr<DKFontFace> dkFontFindForCharacter(char32_t character, const DKFontWish& asked) {
+  return load(ask(asked.serif ? "serif" : "sans-serif", withStyleOfName(asked, plainName(asked.name)), character));
+}

@@ -1,0 +1,20 @@
+// Installed fonts that stand in for those which a file does not embed.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+class DKFontFace;
+
+struct DKFontWish {
+  std::string name;  ///< as in the file, without the tag of a subset
+  bool fixed = false, serif = false, italic = false, bold = false, symbolic = false;
+  std::string language;  ///< "ja", "zh-cn" ...: for the East Asian collections
+};
+
+/// The best installed font; nullptr when none is installed at all.
+std::shared_ptr<DKFontFace> dkFontFindInstalled(const DKFontWish& wish);
+
+/// An installed font that has a glyph for a character which the wished one lacks; nullptr when none has.
+std::shared_ptr<DKFontFace> dkFontFindForCharacter(char32_t character, const DKFontWish& wish);

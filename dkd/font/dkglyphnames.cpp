@@ -1,0 +1,75 @@
+#include "dkd/font/dkglyphnames.h"
+
+#include <algorithm>
+#include <charconv>
+#include <iterator>
+#include <unordered_map>
+
+#include "dkd/object/dknames.h"
+
+namespace {
+
+struct GlyphName {
+  std::string_view name;
+  istrview text;
+};
+
+#include "dkglyphtables.inc"
+
+// "uni" with groups of four digits, or "u" with four to six.
+istr fromDigits(std::string_view digits, std::size_t group) {
+  istr text;
+  for (std::size_t at = 0; at < digits.size(); at += group) {
+    const std::string_view part = digits.substr(at, group);
+    unsigned long value = 0;
+    const auto [end, error] = std::from_chars(part.data(), part.data() + part.size(), value, 16);
+    if (error != std::errc() || end != part.data() + part.size()) return {};
+    istrAppend(text, static_cast<char32_t>(value));
+  }
+  return text;
+}
+
+}  // namespace
+
+istr dkGlyphNameToUnicode(std::string_view name) {
+  if (const std::size_t dot = name.find('.'); dot != std::string_view::npos && dot > 0) name = name.substr(0, dot);
+  const GlyphName* found =
+      std::lower_bound(std::begin(kGlyphNames), std::end(kGlyphNames), name,
+                       [](const GlyphName& each, std::string_view wanted) { return each.name < wanted; });
+  if (found != std::end(kGlyphNames) && found->name == name) return istr(found->text);
+  if (const std::size_t joint = name.find('_'); joint != std::string_view::npos)
+    return dkGlyphNameToUnicode(name.substr(0, joint)) + dkGlyphNameToUnicode(name.substr(joint + 1));
+  if (name.starts_with("uni") && name.size() >= 7 && (name.size() - 3) % 4 == 0) return fromDigits(name.substr(3), 4);
+  if (name.starts_with('u') && name.size() >= 5 && name.size() <= 7) return fromDigits(name.substr(1), 6);
+  return {};
+}
+
+std::string_view dkGlyphNameFromUnicode(char32_t character) {
+  static const auto names = [] {
+    std::unordered_map<char32_t, std::string_view> map;
+    const auto add = [&](const char* const* table) {
+      for (int code = 0; code < 256; ++code) {
+        const istr text = dkGlyphNameToUnicode(table[code]);
+        if (text.size() == 1) map.emplace(text[0], table[code]);
+      }
+    };
+    add(kStandardNames);  // where several names have one character, the usual one comes first
+    add(kWinAnsiNames);
+    add(kMacRomanNames);
+    for (const GlyphName& each : kGlyphNames) {
+      std::size_t at = 0;
+      const char32_t first = istrNext(each.text, at);
+      if (at == each.text.size()) map.emplace(first, each.name);
+    }
+    return map;
+  }();
+  const auto found = names.find(character);
+  return found == names.end() ? std::string_view() : found->second;
+}
+
+const char* const* dkEncodingGlyphNames(DKName encoding) {
+  if (encoding == DKN.WinAnsiEncoding) return kWinAnsiNames;
+  if (encoding == DKN.MacRomanEncoding) return kMacRomanNames;
+  if (encoding == DKN.StandardEncoding) return kStandardNames;
+  return nullptr;
+}

@@ -1,0 +1,52 @@
+#include "dkd/form/dkannot.h"
+
+#include "dkd/document/dksettings.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+
+DKStream* dkAnnotGetAppearance(const DKDict* annot) {
+  const DKObj normal = dkDictGet(dkDictGetDict(annot, DKN.AP), DKN.N);
+  if (normal.asStream()) return normal.stream;
+  if (normal.type != DKType::Dict) return nullptr;
+  // One appearance for each state; a box without a state is off.
+  DKName state = dkDictGetName(annot, DKN.AS);
+  if (!state) state = dkDictGet(annot, DKN.V).asName();
+  if (!state) state = dkDictGet(dkDictGetDict(annot, DKN.Parent), DKN.V).asName();
+  return dkDictGet(normal.dict, state ? state : dkNameCreate("Off")).asStream();
+}
+
+DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const DKStream* appearance) {
+  Rect place, box;
+  if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), place) ||
+      !dkArrayToRect(dkDictGetArray(appearance->dict, DKN.BBox), box))
+    return {};
+  double m[6] = {1, 0, 0, 1, 0, 0};
+  dkArrayGetReals(dkDictGetArray(appearance->dict, DKN.Matrix), m, 6);
+  const Rect shown = dkRectTransform(box, {m[0], m[1], m[2], m[3], m[4], m[5]});
+  const double sx = shown.width() > 0 ? place.width() / shown.width() : 1;
+  const double sy = shown.height() > 0 ? place.height() / shown.height() : 1;
+  DKMatrix fit{sx, 0, 0, sy, place.left - shown.left * sx, place.bottom - shown.bottom * sy};
+  if ((dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ROTATE) && page->rotation != 0) {
+    // It stands upright however the page is turned, and keeps its upper left corner.
+    const Point corner{place.left, place.top};
+    fit = dkMatrixConcat(fit, dkMatrixRotateAbout(degToRad(90.0 * page->rotation), corner));
+  }
+  return fit;
+}
+
+std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page) {
+  std::vector<std::unique_ptr<DKPageContent>> appearances;
+  const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+  for (std::uint32_t i = 0; annots && i < annots->count; ++i) {
+    const DKDict* annot = dkArrayGet(annots, i).asDict();
+    const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+    if (!annot || subtype == DKN.Popup || (dkDictGetInt(annot, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW))) continue;
+    if (subtype == DKN.Widget && !dkSettings().showFields) continue;
+    DKStream* appearance = dkAnnotGetAppearance(annot);
+    if (!appearance) continue;
+    const DKObj layer = dkDictGet(annot, DKN.OC);
+    appearances.push_back(
+        dkContentFromForm(page->doc, appearance, page->resources, dkAnnotGetMatrix(page, annot, appearance), layer));
+  }
+  return appearances;
+}

@@ -1,0 +1,70 @@
+#include "dkd/visual/dkpagecontent.h"
+
+#include "dkd/content/dkinterpreter.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+
+namespace {
+
+// All content streams of a page are one program; an operator may even begin in one and end in the next.
+bool pageProgram(const DKPage* page, std::string& program) {
+  const DKObj contents = dkDictGet(page->dict, DKN.Contents);
+  bool whole = true;
+  const auto add = [&](const DKObj& value) {
+    if (value.isNull()) return;
+    DKStreamData data;
+    if (!value.asStream() || dkStreamDecode(value.stream, data) != 0) {
+      whole = false;
+      return;
+    }
+    whole &= !data.damaged;
+    program += data.bytes;
+    program += '\n';
+  };
+  if (const DKArray* array = contents.asArray()) {
+    for (std::uint32_t i = 0; i < array->count; ++i) add(dkArrayGet(array, i));
+  } else {
+    add(contents);
+  }
+  return whole;
+}
+
+}  // namespace
+
+DKPageContent* dkPageGetContent(DKPage* page) {
+  if (!page->content) {
+    page->content = std::make_unique<DKPageContent>();
+    std::string program;
+    const bool whole = pageProgram(page, program);
+    DKInterpreter interpreter(page->doc, *page->content);
+    interpreter.Run(program, page->resources);
+    interpreter.Finish();
+    page->content->complete &= whole;
+  }
+  return page->content.get();
+}
+
+std::unique_ptr<DKPageContent> dkContentFromStream(DKDoc* doc, DKStream* stream, const DKDict* resources,
+                                                   const DKMatrix& matrix, const DKGState* start) {
+  auto content = std::make_unique<DKPageContent>();
+  DKInterpreter interpreter(doc, *content);
+  interpreter.SetStart(matrix, start);
+  DKStreamData data;
+  if (dkStreamDecode(stream, data) == 0) {
+    const DKDict* own = dkDictGetDict(stream->dict, DKN.Resources);
+    interpreter.Run(data.bytes, own ? own : resources);
+  }
+  interpreter.Finish();
+  return content;
+}
+
+std::unique_ptr<DKPageContent> dkContentFromForm(DKDoc* doc, DKStream* form, const DKDict* resources,
+                                                 const DKMatrix& matrix, const DKObj& layer) {
+  auto content = std::make_unique<DKPageContent>();
+  DKInterpreter interpreter(doc, *content);
+  interpreter.SetStart(matrix, nullptr);
+  interpreter.DrawForm(form, resources, layer);
+  interpreter.Finish();
+  return content;
+}

@@ -1,0 +1,46 @@
+// Where the characters of a text stand.
+#pragma once
+
+#include <string_view>
+
+#include "dkd/font/dkfont.h"
+#include "dkd/visual/dkvisual.h"
+
+struct DKPlacedChar {
+  std::uint32_t code;
+  int length;       ///< bytes of the code
+  double advance;   ///< to the next character, in the font's size
+  DKMatrix matrix;  ///< from the glyph's space, in which the font's size is 1, to page space
+};
+
+/// Calls `each(const DKPlacedChar&)` for every character. Returns how far the text moves the pen, in text space.
+template <class Each>
+Point dkTextForEachChar(const DKText* text, const Each& each) {
+  const bool vertical = text->font->vertical();
+  Point pen;
+  for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
+    const DKTextPiece& piece = text->pieces[i];
+    const std::string_view bytes(piece.bytes, piece.length);
+    for (std::size_t at = 0; at < bytes.size();) {
+      const DKFontChar c = text->font->Next(bytes, at);
+      const DKMatrix place{text->size * text->scale,
+                           0,
+                           0,
+                           text->size,
+                           pen.x + c.origin.x * text->size * text->scale,
+                           pen.y + c.origin.y * text->size + text->rise};
+      each(DKPlacedChar{c.code, c.length, c.width, dkMatrixConcat(place, text->matrix)});
+      const double space = text->charSpace + (c.length == 1 && c.code == 32 ? text->wordSpace : 0);
+      if (vertical)
+        pen.y += c.width * text->size + space;
+      else
+        pen.x += (c.width * text->size + space) * text->scale;
+    }
+    const double adjust = -piece.adjust / 1000 * text->size;
+    if (vertical)
+      pen.y += adjust;
+    else
+      pen.x += adjust * text->scale;
+  }
+  return pen;
+}

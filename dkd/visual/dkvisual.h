@@ -1,0 +1,116 @@
+// The objects of a page: a tree that follows the page's content, with all points in page space.
+//
+// Records lie in the pool of their page content. What the interpreter meets and does not turn into an object would be
+// gone once the page is written anew, so everything has its object here, marks included.
+#pragma once
+
+#include <cstdint>
+
+#include "dkd/visual/dkgstate.h"
+#include "global/quad.h"
+
+class DKFont;
+struct DKGroup;
+
+enum class DKVisualKind : std::uint8_t { Text, Path, Image, Shading, Mark, Group };
+
+/// The layers (optional content) around an object, innermost first.
+struct DKLayerLink {
+  DKObj layer;  ///< an OCG or OCMD dictionary
+  const DKLayerLink* outer;
+};
+
+struct DKVisual {
+  DKVisualKind kind;
+  bool changed = false;
+  DKGroup* parent = nullptr;
+  DKVisual* prev = nullptr;
+  DKVisual* next = nullptr;
+  const DKGState* gstate = nullptr;
+  const DKLayerLink* layer = nullptr;
+  Rect bbox;  ///< what it can paint on, in page space; empty for marks
+};
+
+// ---- Paths
+
+struct DKPath {
+  enum Op : std::uint8_t { Move, Line, Curve, Close };  ///< 1, 1, 3 and 0 points
+  const std::uint8_t* ops = nullptr;
+  const Point* points = nullptr;
+  std::uint32_t opCount = 0, pointCount = 0;
+};
+
+struct DKPathObject : DKVisual {
+  DKPath path;
+  bool fill = false, stroke = false, evenOdd = false;
+  DKMatrix pen;  ///< from the space in which the line width was given to page space
+};
+
+// ---- Text
+
+/// Codes that are shown one after the other, and the adjustment behind them in thousandths of the font's size.
+struct DKTextPiece {
+  const char* bytes;
+  std::uint32_t length;
+  double adjust;
+};
+
+struct DKText : DKVisual {
+  DKFont* font = nullptr;
+  DKObj fontObject;  ///< as the resources name it
+  double size = 1, charSpace = 0, wordSpace = 0, rise = 0;
+  double scale = 1;  ///< horizontal
+  int mode = 0;      ///< 0 fill, 1 stroke, 2 both, 3 invisible, 4 to 7 the same and clip
+  DKMatrix matrix;   ///< from text space to page space
+  const DKTextPiece* pieces = nullptr;
+  std::uint32_t pieceCount = 0;
+};
+
+// ---- Images and shadings
+
+struct DKImage : DKVisual {
+  DKMatrix matrix;  ///< from the unit square to page space
+  DKStream* stream = nullptr;
+  DKRef ref = 0;                         ///< 0 for an inline image
+  const DKColourSpace* space = nullptr;  ///< of an inline image, whose names only its page knows
+};
+
+struct DKShadingObject : DKVisual {
+  DKObj shading;
+  DKMatrix matrix;
+};
+
+// ---- Marked content
+
+struct DKMark : DKVisual {
+  enum Type : std::uint8_t { Point, PointWithProperties, Begin, BeginWithProperties, End } type = Point;
+  DKName tag = nullptr;
+  DKObj properties;  ///< a dictionary, or a reference to it where the resources name it
+};
+
+// ---- Groups
+
+struct DKGroup : DKVisual {
+  enum class Type : std::uint8_t { Page, Clip, Form } type = Type::Page;
+  DKVisual* first = nullptr;
+  DKVisual* last = nullptr;
+
+  // Clip: the path, or the texts that clip (a chain by `next`)
+  DKPath path;
+  bool evenOdd = false;
+  DKVisual* clipTexts = nullptr;
+
+  // Form: a form XObject, drawn as a whole
+  DKStream* form = nullptr;
+  DKMatrix matrix;            ///< from form space (behind the form's own Matrix) to page space
+  bool transparency = false;  ///< composed by itself first, then painted with the group's state
+  bool isolated = false, knockout = false;
+};
+
+/// The next object in drawing order, into groups and out of them; nullptr behind the last one below `root`.
+DKVisual* dkVisGetNextInTree(const DKVisual* visual, const DKGroup* root);
+
+/// Links an object behind the last one of a group.
+void dkGroupAppend(DKGroup* group, DKVisual* visual);
+/// Takes an object out of its group; its own links stay.
+void dkVisRemove(DKVisual* visual);
