@@ -82,7 +82,8 @@ void DKFont::loadEncoding() {
   // Without a named encoding the program's own holds; a font that is not embedded and not symbolic has the standard
   // one.
   const std::string plain = vnkStrLower(wish_.name);
-  const bool ownSymbols = plain.starts_with("symbol") || plain.find("dingbats") != std::string::npos;
+  dingbats_ = plain.find("dingbats") != std::string::npos;
+  const bool ownSymbols = dingbats_ || plain.starts_with("symbol");
   if (!names && !embedded_ && !symbolic_ && !ownSymbols) names = dkEncodingGlyphNames(DKN.StandardEncoding);
   if (!names && changes && trueType_ && !symbolic_) names = dkEncodingGlyphNames(DKN.StandardEncoding);
   for (int code = 0; names && code < 256; ++code) names_[code] = names[code];
@@ -321,10 +322,10 @@ DKFontChar DKFont::Next(std::string_view text, std::size_t& at) const {
 istr DKFont::Unicode(std::uint32_t code, int length) const {
   if (const istr* text = toUnicode_.Unicode(code); text && !text->empty() && (*text)[0] != 0) return *text;
   if (kind_ == Kind::Composite) return compositeUnicode(code, length);
-  istr text = dkGlyphNameToUnicode(names_[code & 255]);
+  istr text = dkGlyphNameToUnicode(names_[code & 255], dingbats_);
   if (text.empty() && face_ && kind_ == Kind::Simple) {
     const unsigned glyph = simpleGlyph(code);
-    if (glyph && !face_->isTrueType()) text = dkGlyphNameToUnicode(face_->GlyphName(glyph));
+    if (glyph && !face_->isTrueType()) text = dkGlyphNameToUnicode(face_->GlyphName(glyph), dingbats_);
     if (text.empty() && glyph) {
       const char32_t character = face_->UnicodeOfGlyph(glyph);
       if (character && (character < 0xF000 || character > 0xF0FF)) istrAppend(text, character);

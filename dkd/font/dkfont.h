@@ -76,7 +76,8 @@ class DKFont {
   DKDict* dict_;
   Kind kind_ = Kind::Simple;
   DKName baseFont_ = nullptr;
-  bool vertical_ = false, embedded_ = false, symbolic_ = false, hasEncoding_ = false, trueType_ = false;
+  bool vertical_ = false, embedded_ = false, symbolic_ = false, hasEncoding_ = false, trueType_ = false,
+       dingbats_ = false;
   double ascent_ = 0.8, descent_ = -0.2;
   DKFontWish wish_;
 

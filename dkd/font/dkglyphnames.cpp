@@ -16,6 +16,14 @@ struct GlyphName {
 
 #include "dkglyphtables.inc"
 
+template <std::size_t N>
+const GlyphName* findName(const GlyphName (&names)[N], std::string_view name) {
+  const GlyphName* found =
+      std::lower_bound(std::begin(names), std::end(names), name,
+                       [](const GlyphName& each, std::string_view wanted) { return each.name < wanted; });
+  return found != std::end(names) && found->name == name ? found : nullptr;
+}
+
 // "uni" with groups of four digits, or "u" with four to six.
 istr fromDigits(std::string_view digits, std::size_t group) {
   istr text;
@@ -31,12 +39,12 @@ istr fromDigits(std::string_view digits, std::size_t group) {
 
 }  // namespace
 
-istr dkGlyphNameToUnicode(std::string_view name) {
+istr dkGlyphNameToUnicode(std::string_view name, bool dingbats) {
   if (const std::size_t dot = name.find('.'); dot != std::string_view::npos && dot > 0) name = name.substr(0, dot);
-  const GlyphName* found =
-      std::lower_bound(std::begin(kGlyphNames), std::end(kGlyphNames), name,
-                       [](const GlyphName& each, std::string_view wanted) { return each.name < wanted; });
-  if (found != std::end(kGlyphNames) && found->name == name) return istr(found->text);
+  if (dingbats) {
+    if (const GlyphName* found = findName(kDingbatNames, name)) return istr(found->text);
+  }
+  if (const GlyphName* found = findName(kGlyphNames, name)) return istr(found->text);
   if (const std::size_t joint = name.find('_'); joint != std::string_view::npos)
     return dkGlyphNameToUnicode(name.substr(0, joint)) + dkGlyphNameToUnicode(name.substr(joint + 1));
   if (name.starts_with("uni") && name.size() >= 7 && (name.size() - 3) % 4 == 0) return fromDigits(name.substr(3), 4);
