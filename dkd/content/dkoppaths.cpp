@@ -117,7 +117,7 @@ void DKInterpreter::paint(bool fill, bool stroke, bool evenOdd) {
     }
     append(object, box);
   }
-  if (clip_ != Clip::None) openClip(path, clip_ == Clip::EvenOdd, nullptr);
+  if (clip_ != Clip::None && path.opCount) openClip(path, clip_ == Clip::EvenOdd, nullptr);
   clip_ = Clip::None;
 }
 

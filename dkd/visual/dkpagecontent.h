@@ -12,7 +12,8 @@ class VNKProgress;
 struct DKPageContent {
   VNKChain pool{1 << 14};
   DKGroup* root = nullptr;
-  bool complete = false;  ///< everything was read; else the content may be drawn but never written anew
+  bool uncoloured = false;  ///< a glyph that takes its colour from the text
+  bool complete = false;    ///< everything was read; else the content may be drawn but never written anew
 };
 
 /// The objects of a page, read when they are first asked for.

@@ -3,6 +3,9 @@
 //   dkdriver [--password TEXT] info FILE
 //   dkdriver [--password TEXT] save [--rewrite] IN OUT
 //   dkdriver [--password TEXT] text FILE [PAGE]
+//   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png
+//   dkdriver [--password TEXT] time FILE FIRST LAST DPI
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -15,6 +18,8 @@
 #include "dkd/visual/dktextchars.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
+#include "rip/rip.h"
+#include "rip/ripfile.h"
 
 namespace {
 
@@ -82,6 +87,38 @@ int text(const Options& options, const Words& words) {
   return 0;
 }
 
+int render(const Options& options, const Words& words) {
+  if (words.size() != 4) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  const double dpi = std::atof(words[2].c_str());
+  RipParams params;
+  params.page = dkDocGetPage(doc.get(), std::atoi(words[1].c_str()) - 1);
+  if (!params.page || !(dpi > 0)) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page or resolution");
+  params.scaleX = params.scaleY = dpi / 72;
+  std::unique_ptr<RipSurface> surface;
+  if (const int error = ripRender(params, surface)) return error;
+  return ripWritePNG(*surface, words[3], dpi);
+}
+
+int time(const Options& options, const Words& words) {
+  if (words.size() != 4) return usage();
+  const auto start = std::chrono::steady_clock::now();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  for (int page = std::atoi(words[1].c_str()); page <= std::atoi(words[2].c_str()); ++page) {
+    RipParams params;
+    params.page = dkDocGetPage(doc.get(), page - 1);
+    if (!params.page) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
+    params.scaleX = params.scaleY = std::atof(words[3].c_str()) / 72;
+    std::unique_ptr<RipSurface> surface;
+    if (const int error = ripRender(params, surface)) return error;
+    dkPageRelease(doc.get(), page - 1);
+  }
+  std::printf("%.3f\n", std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+  return 0;
+}
+
 int run(Words words) {
   Options options;
   std::string command;
@@ -102,6 +139,8 @@ int run(Words words) {
   if (command == "info") return info(options, words);
   if (command == "save") return save(options, words);
   if (command == "text") return text(options, words);
+  if (command == "render") return render(options, words);
+  if (command == "time") return time(options, words);
   return usage();
 }
 

@@ -1,0 +1,367 @@
+#include "dkd/content/dkimage.h"
+
+#include <algorithm>
+#include <cstring>
+#include <list>
+#include <map>
+
+#include "dkd/content/dkimagecodecs.h"
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dkfilters.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr std::size_t kBudget = std::size_t{192} << 20;  // bytes of decoded images that a document keeps
+constexpr int kLongestSide = 1 << 18;
+constexpr std::size_t kMostPixels = std::size_t{1} << 29;
+
+// Reads the samples of a stream and turns them into pixels, row by row, averaging `factor` by `factor` of them.
+class ImageReader {
+ public:
+  ImageReader(DKDoc* doc, const DKStream* stream, const DKColourSpace* space, int factor)
+      : doc_(doc), dict_(stream->dict), stream_(stream), space_(space), factor_(factor) {}
+
+  bool ReadStencil(std::vector<std::uint8_t>& cover, int& width, int& height) {
+    if (!ReadSamples()) return false;
+    const bool inverted = Decode(0) > 0.5;  // usually a 0 is painted
+    std::vector<std::uint8_t> row(static_cast<std::size_t>(samples_.width));
+    Reduced out(samples_.width, samples_.height, 1, factor_);
+    for (int y = 0; y < samples_.height; ++y) {
+      Unpack(y, row.data(), 1);
+      for (std::uint8_t& each : row) each = (each != 0) == inverted ? 255 : 0;
+      out.Add(row.data());
+    }
+    out.Take(cover, width, height);
+    return true;
+  }
+
+  // Luminosity, for soft masks.
+  bool ReadGrey(std::vector<std::uint8_t>& grey, int& width, int& height) {
+    DKPixels pixels;
+    if (!ReadColours(pixels)) return false;
+    width = pixels.width;
+    height = pixels.height;
+    grey.resize(pixels.rgb.size() / 3);
+    for (std::size_t i = 0; i < grey.size(); ++i) grey[i] = pixels.rgb[3 * i + 1];
+    return true;
+  }
+
+  bool ReadColours(DKPixels& pixels) {
+    if (!ReadSamples() || !ChooseSpace()) return false;
+    const std::size_t components = static_cast<std::size_t>(samples_.components),
+                      width = static_cast<std::size_t>(samples_.width);
+    const std::size_t used = std::min(components, space_->components);
+    MakeDecodeTables();
+    const DKArray* key = dkDictGetArray(dict_, DKN.Mask);
+    std::vector<std::uint8_t> raw(width * components), row(width * space_->components), rgb(width * 3),
+        alpha(key ? width : 0);
+    Reduced colours(samples_.width, samples_.height, 3, factor_), covers(samples_.width, samples_.height, 1, factor_);
+    const std::vector<std::uint8_t> table = space_->components == 1 ? ColourTable() : std::vector<std::uint8_t>();
+    for (int y = 0; y < samples_.height; ++y) {
+      Unpack(y, raw.data(), components);
+      if (key) {
+        KeyRow(raw.data(), width, components, key, alpha.data());
+        covers.Add(alpha.data());
+      }
+      if (!table.empty()) {
+        for (std::size_t x = 0; x < width; ++x)
+          std::memcpy(&rgb[3 * x], &table[3 * std::size_t{raw[x * components]}], 3);
+      } else {
+        for (std::size_t x = 0; x < width; ++x) {
+          for (std::size_t c = 0; c < used; ++c) row[x * space_->components + c] = decode_[c][raw[x * components + c]];
+        }
+        space_->RowToRGB(row.data(), width, rgb.data());
+      }
+      colours.Add(rgb.data());
+    }
+    colours.Take(pixels.rgb, pixels.width, pixels.height);
+    if (key) covers.Take(pixels.alpha, pixels.width, pixels.height);
+    return true;
+  }
+
+ private:
+  // Averages whole blocks of samples.
+  class Reduced {
+   public:
+    Reduced(int width, int height, int channels, int factor)
+        : width_(width),
+          channels_(channels),
+          factor_(factor),
+          outWidth_((width + factor - 1) / factor),
+          outHeight_((height + factor - 1) / factor) {
+      data_.reserve(static_cast<std::size_t>(outWidth_) * static_cast<std::size_t>(outHeight_) *
+                    static_cast<std::size_t>(channels));
+      if (factor > 1) sums_.resize(static_cast<std::size_t>(outWidth_) * static_cast<std::size_t>(channels));
+    }
+    void Add(const std::uint8_t* row) {
+      if (factor_ == 1) {
+        data_.insert(data_.end(), row, row + static_cast<std::size_t>(width_) * static_cast<std::size_t>(channels_));
+        return;
+      }
+      std::uint32_t* sum = sums_.data();
+      for (int x = 0; x < width_; x += factor_, sum += channels_) {
+        const int end = std::min(x + factor_, width_);
+        for (int i = x; i < end; ++i) {
+          for (int c = 0; c < channels_; ++c) sum[c] += *row++;
+        }
+      }
+      if (++rows_ == factor_) Flush();
+    }
+    void Take(std::vector<std::uint8_t>& out, int& width, int& height) {
+      if (rows_) Flush();
+      out = std::move(data_);
+      width = outWidth_;
+      height =
+          static_cast<int>(out.size() / (static_cast<std::size_t>(outWidth_) * static_cast<std::size_t>(channels_)));
+    }
+
+   private:
+    void Flush() {
+      for (int x = 0; x < outWidth_; ++x) {
+        const int columns = std::min(factor_, width_ - x * factor_);
+        for (int c = 0; c < channels_; ++c) {
+          std::uint32_t& sum = sums_[static_cast<std::size_t>(x * channels_ + c)];
+          data_.push_back(static_cast<std::uint8_t>(sum / static_cast<std::uint32_t>(columns * rows_)));
+          sum = 0;
+        }
+      }
+      rows_ = 0;
+    }
+    int width_, channels_, factor_, outWidth_, outHeight_, rows_ = 0;
+    std::vector<std::uint8_t> data_;
+    std::vector<std::uint32_t> sums_;
+  };
+
+  double Decode(std::size_t i) const {
+    const DKArray* array = dkDictGetArray(dict_, DKN.Decode);
+    return array && i < array->count ? dkArrayGet(array, i).asReal() : i & 1;
+  }
+
+  bool ReadSamples() {
+    DKStreamData data;
+    int width, height;
+    if (!dkImageGetSize(stream_, width, height) || dkStreamDecode(stream_, data) != 0) return false;
+    const bool mask = dkDictGet(dict_, DKN.ImageMask).asBool();
+    if (data.imageFilter == DKN.DCTDecode) {
+      int scale = 1;
+      while (scale < 8 && scale * 2 <= factor_) scale *= 2;
+      factor_ = std::max(1, factor_ / scale);
+      const auto transform = static_cast<int>(dkDictGetInt(data.imageParameters, DKN.ColorTransform, -1));
+      return dkJPEGDecode(data.bytes, scale, transform, samples_) == 0;
+    }
+    if (data.imageFilter == DKN.JPXDecode) {
+      int reduce = 0;
+      while (reduce < 5 && 2 << reduce <= factor_) ++reduce;
+      if (dkJPXDecode(data.bytes, reduce, samples_) != 0) return false;
+      factor_ = std::max(1, factor_ * samples_.width / std::max(width, 1));
+      return true;
+    }
+    samples_.width = width;
+    samples_.height = height;
+    samples_.bits = mask ? 1 : static_cast<int>(dkDictGetInt(dict_, DKN.BitsPerComponent, data.imageFilter ? 1 : 8));
+    if (data.imageFilter == DKN.CCITTFaxDecode) {
+      const DKFaxParameters fax = dkFaxParameters(data.imageParameters, height);
+      dkFaxDecode(data.bytes, samples_.data, kMostPixels, fax);
+      samples_.bits = samples_.components = 1;
+      samples_.width = std::min(width, fax.columns);
+      rowBytes_ = (static_cast<std::size_t>(fax.columns) + 7) / 8;
+    } else if (data.imageFilter == DKN.JBIG2Decode) {
+      DKStreamData globals;
+      if (const DKStream* shared = dkDictGet(data.imageParameters, DKN.JBIG2Globals).asStream())
+        dkStreamDecode(shared, globals);
+      if (dkJBIG2Decode(data.bytes, globals.bytes, samples_.data, samples_.width, samples_.height) != 0) return false;
+      samples_.bits = samples_.components = 1;
+    } else {
+      samples_.data = std::move(data.bytes);
+      if (!space_ && !mask) ChooseSpace();
+      samples_.components = mask || !space_ ? 1 : static_cast<int>(space_->components);
+    }
+    const int bits = samples_.bits;
+    return (bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 16) && samples_.components > 0;
+  }
+
+  bool ChooseSpace() {
+    if (!space_) space_ = dkColourLoadSpace(doc_, dkDictGet(dict_, DKN.ColorSpace), nullptr);
+    if (space_ && samples_.components && space_->components > static_cast<std::size_t>(samples_.components))
+      space_ = nullptr;
+    if (!space_) {
+      using Family = DKColourSpace::Family;
+      const int colours = samples_.components - (samples_.hasAlpha || samples_.components == 2 ? 1 : 0);
+      space_ = dkColourDevice(colours >= 4 ? Family::CMYK : colours == 3 ? Family::RGB : Family::Gray);
+    }
+    return space_->components > 0;
+  }
+
+  // The samples of a row as bytes. Those with fewer bits keep their value; 16 bits keep the upper half.
+  void Unpack(int y, std::uint8_t* out, std::size_t components) const {
+    const std::size_t count = static_cast<std::size_t>(samples_.width) * components;
+    const int bits = samples_.bits;
+    const std::size_t stride = rowBytes_ ? rowBytes_ : (count * static_cast<std::size_t>(bits) + 7) / 8,
+                      start = static_cast<std::size_t>(y) * stride;
+    const std::size_t have = start < samples_.data.size() ? std::min(stride, samples_.data.size() - start) : 0;
+    const auto* in = reinterpret_cast<const std::uint8_t*>(samples_.data.data()) + start;
+    const auto byte = [&](std::size_t i) { return i < have ? in[i] : std::uint8_t{0}; };
+    if (bits == 8) {
+      std::copy_n(in, std::min(count, have), out);
+      std::fill(out + std::min(count, have), out + count, std::uint8_t{0});
+    } else if (bits == 16) {
+      for (std::size_t i = 0; i < count; ++i) out[i] = byte(2 * i);
+    } else {
+      const unsigned mask = (1u << bits) - 1;
+      for (std::size_t i = 0; i < count; ++i) {
+        const std::size_t at = i * static_cast<std::size_t>(bits);
+        out[i] = static_cast<std::uint8_t>(byte(at / 8) >> (8 - bits - static_cast<int>(at % 8)) & mask);
+      }
+    }
+  }
+
+  // From samples to bytes on the usual scale of the space, by the image's Decode array.
+  void MakeDecodeTables() {
+    const int bits = std::min(samples_.bits, 8), largest = (1 << bits) - 1;
+    const std::vector<double> usual = space_->DefaultDecode(samples_.bits);
+    const DKArray* array = dkDictGetArray(dict_, DKN.Decode);
+    const bool indexed = space_->family == DKColourSpace::Family::Indexed;
+    decode_.resize(space_->components);
+    for (std::size_t c = 0; c < decode_.size(); ++c) {
+      double low = usual[2 * c], high = usual[2 * c + 1];
+      const double usualLow = low, range = high - low;
+      if (array && array->count >= 2 * decode_.size()) {
+        low = dkArrayGet(array, 2 * c).asReal();
+        high = dkArrayGet(array, 2 * c + 1).asReal();
+      }
+      for (int i = 0; i < 256; ++i) {
+        const double value = low + std::min(i, largest) * (high - low) / largest;
+        const double byte = indexed ? value : range != 0 ? (value - usualLow) / range * 255 : 0;
+        decode_[c][static_cast<std::size_t>(i)] = static_cast<std::uint8_t>(std::clamp(byte + 0.5, 0.0, 255.0));
+      }
+    }
+  }
+
+  std::vector<std::uint8_t> ColourTable() const {
+    std::vector<std::uint8_t> table(256 * 3);
+    space_->RowToRGB(decode_[0].data(), 256, table.data());
+    return table;
+  }
+
+  // Colours within the given ranges are not painted.
+  static void KeyRow(const std::uint8_t* raw, std::size_t width, std::size_t components, const DKArray* key,
+                     std::uint8_t* alpha) {
+    std::vector<std::int64_t> limits;
+    for (std::uint32_t i = 0; i < key->count; ++i) limits.push_back(dkArrayGet(key, i).asInt());
+    for (std::size_t x = 0; x < width; ++x, raw += components) {
+      bool hidden = limits.size() >= 2 * components;
+      for (std::size_t c = 0; hidden && c < components; ++c)
+        hidden = raw[c] >= limits[2 * c] && raw[c] <= limits[2 * c + 1];
+      alpha[x] = hidden ? 0 : 255;
+    }
+  }
+
+  DKDoc* doc_;
+  const DKDict* dict_;
+  const DKStream* stream_;
+  const DKColourSpace* space_;
+  int factor_;
+  DKSamples samples_;
+  std::size_t rowBytes_ = 0;
+  std::vector<std::array<std::uint8_t, 256>> decode_;
+};
+
+// Enlarges to another size without smoothing; a mask and its image need not have the same.
+void resize(std::vector<std::uint8_t>& data, int channels, int width, int height, int newWidth, int newHeight) {
+  if (width == newWidth && height == newHeight) return;
+  std::vector<std::uint8_t> out(static_cast<std::size_t>(newWidth) * static_cast<std::size_t>(newHeight) *
+                                static_cast<std::size_t>(channels));
+  std::uint8_t* to = out.data();
+  for (int y = 0; y < newHeight; ++y) {
+    const std::size_t line =
+        static_cast<std::size_t>(static_cast<std::int64_t>(y) * height / newHeight) * static_cast<std::size_t>(width);
+    for (int x = 0; x < newWidth; ++x) {
+      const std::size_t from = (line + static_cast<std::size_t>(static_cast<std::int64_t>(x) * width / newWidth)) *
+                               static_cast<std::size_t>(channels);
+      for (int c = 0; c < channels; ++c) *to++ = data[from + static_cast<std::size_t>(c)];
+    }
+  }
+  data = std::move(out);
+}
+
+void addMask(DKDoc* doc, const DKDict* dict, int factor, DKPixels& pixels) {
+  std::vector<std::uint8_t> alpha;
+  int width = 0, height = 0;
+  const DKStream* soft = dkDictGet(dict, DKN.SMask).asStream();
+  const DKStream* hard = soft ? nullptr : dkDictGet(dict, DKN.Mask).asStream();
+  int maskWidth = 0, maskHeight = 0, imageWidth = 0;
+  if (!soft && !hard) return;
+  if (!dkImageGetSize(soft ? soft : hard, maskWidth, maskHeight)) return;
+  imageWidth = pixels.width * factor;
+  const int own =
+      std::max(1, static_cast<int>(static_cast<std::int64_t>(factor) * maskWidth / std::max(1, imageWidth)));
+  if (soft ? !ImageReader(doc, soft, dkColourDevice(DKColourSpace::Family::Gray), own).ReadGrey(alpha, width, height)
+           : !ImageReader(doc, hard, nullptr, own).ReadStencil(alpha, width, height))
+    return;
+  const int newWidth = std::max(width, pixels.width), newHeight = std::max(height, pixels.height);
+  resize(alpha, 1, width, height, newWidth, newHeight);
+  resize(pixels.rgb, 3, pixels.width, pixels.height, newWidth, newHeight);
+  pixels.width = newWidth;
+  pixels.height = newHeight;
+  pixels.alpha = std::move(alpha);
+}
+
+// The images used last stay, as far as they fit into the budget.
+struct ImageCache {
+  struct Entry {
+    std::pair<const DKStream*, int> key;
+    std::shared_ptr<const DKPixels> pixels;
+    std::size_t size;
+  };
+  std::list<Entry> entries;
+  std::map<std::pair<const DKStream*, int>, std::list<Entry>::iterator> places;
+  std::size_t total = 0;
+
+  std::shared_ptr<const DKPixels> Find(const DKStream* stream, int factor) {
+    const auto found = places.find({stream, factor});
+    if (found == places.end()) return nullptr;
+    entries.splice(entries.begin(), entries, found->second);
+    return found->second->pixels;
+  }
+  void Add(const DKStream* stream, int factor, const std::shared_ptr<const DKPixels>& pixels) {
+    const std::size_t size = pixels ? pixels->rgb.size() + pixels->alpha.size() : 0;
+    entries.push_front({{stream, factor}, pixels, size});
+    places[{stream, factor}] = entries.begin();
+    total += size;
+    while (total > kBudget && entries.size() > 1) {
+      total -= entries.back().size;
+      places.erase(entries.back().key);
+      entries.pop_back();
+    }
+  }
+};
+
+}  // namespace
+
+bool dkImageGetSize(const DKStream* stream, int& width, int& height) {
+  const std::int64_t w = dkDictGetInt(stream->dict, DKN.Width), h = dkDictGetInt(stream->dict, DKN.Height);
+  if (w <= 0 || h <= 0 || w > kLongestSide || h > kLongestSide || static_cast<std::size_t>(w * h) > kMostPixels)
+    return false;
+  width = static_cast<int>(w);
+  height = static_cast<int>(h);
+  return true;
+}
+
+std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, int factor) {
+  ImageCache& cache = dkDocCache<ImageCache>(doc);
+  factor = std::max(1, factor);
+  if (auto found = cache.Find(image->stream, factor)) return found;
+  auto pixels = std::make_shared<DKPixels>();
+  const VNKErrorGuard guard;
+  ImageReader reader(doc, image->stream, image->space, factor);
+  const bool stencil = dkDictGet(image->stream->dict, DKN.ImageMask).asBool();
+  bool read = stencil ? reader.ReadStencil(pixels->alpha, pixels->width, pixels->height) : reader.ReadColours(*pixels);
+  if (read && !stencil) addMask(doc, image->stream->dict, factor, *pixels);
+  read &= pixels->width > 0 && pixels->height > 0;
+  std::shared_ptr<const DKPixels> result = read ? std::move(pixels) : nullptr;
+  if (result) cache.Add(image->stream, factor, result);
+  return result;
+}

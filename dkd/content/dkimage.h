@@ -1,0 +1,22 @@
+// The samples of images, as colours and coverage.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "dkd/visual/dkvisual.h"
+
+/// An image in sRGB. A stencil has coverage only and is painted with the fill colour.
+struct DKPixels {
+  int width = 0, height = 0;
+  std::vector<std::uint8_t> rgb;    ///< empty for a stencil
+  std::vector<std::uint8_t> alpha;  ///< empty when all is opaque
+};
+
+/// The image, made smaller by a whole factor where at least `factor` of its samples fall on one pixel. Kept for the
+/// next drawing as long as the document's budget allows. nullptr when it cannot be read.
+std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, int factor);
+
+/// Width and height as the dictionary tells them; false for sizes that make no sense.
+bool dkImageGetSize(const DKStream* stream, int& width, int& height);

@@ -1,0 +1,168 @@
+#include "dkd/content/dkimagecodecs.h"
+
+#include <csetjmp>
+#include <cstdio>
+
+#include <jpeglib.h>
+#include <openjpeg.h>
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr std::size_t kMostSamples = std::size_t{1} << 30;
+
+struct JpegError {
+  jpeg_error_mgr manager;
+  std::jmp_buf escape;
+};
+
+[[noreturn]] void leave(j_common_ptr info) {
+  std::longjmp(reinterpret_cast<JpegError*>(info->err)->escape, 1);
+}
+void sayNothing(j_common_ptr) {}
+void countWarning(j_common_ptr info, int level) {
+  if (level < 0) ++info->err->num_warnings;
+}
+
+// Whether an Adobe marker tells of the colour transform itself.
+bool decodeRows(jpeg_decompress_struct& info, JpegError& error, std::string_view in, int factor, int colourTransform,
+                DKSamples& out) {
+  if (setjmp(error.escape)) return !out.data.empty();  // what was decoded before the damage is kept
+  jpeg_create_decompress(&info);
+  jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(in.data()), in.size());
+  if (jpeg_read_header(&info, TRUE) != JPEG_HEADER_OK) return false;
+  info.scale_num = 1;
+  info.scale_denom = static_cast<unsigned>(factor);
+  info.dct_method = JDCT_IFAST;
+  if (!info.saw_Adobe_marker && colourTransform >= 0) {
+    if (info.num_components == 3) info.jpeg_color_space = colourTransform ? JCS_YCbCr : JCS_RGB;
+    if (info.num_components == 4) info.jpeg_color_space = colourTransform ? JCS_YCCK : JCS_CMYK;
+  }
+  info.out_color_space = info.num_components == 1   ? JCS_GRAYSCALE
+                         : info.num_components == 3 ? JCS_RGB
+                         : info.num_components == 4 ? JCS_CMYK
+                                                    : JCS_UNKNOWN;
+  jpeg_start_decompress(&info);
+  out.width = static_cast<int>(info.output_width);
+  out.height = static_cast<int>(info.output_height);
+  out.components = info.output_components;
+  const std::size_t row = static_cast<std::size_t>(info.output_width) * static_cast<std::size_t>(out.components);
+  if (row == 0 || row * info.output_height > kMostSamples) return false;
+  out.data.assign(row * info.output_height, '\0');
+  while (info.output_scanline < info.output_height) {
+    auto* line = reinterpret_cast<JSAMPROW>(out.data.data() + row * info.output_scanline);
+    jpeg_read_scanlines(&info, &line, 1);
+  }
+  return true;
+}
+
+struct MemoryStream {
+  std::string_view data;
+  std::size_t at = 0;
+  static OPJ_SIZE_T read(void* to, OPJ_SIZE_T size, void* user) {
+    auto* s = static_cast<MemoryStream*>(user);
+    const std::size_t count = std::min<std::size_t>(size, s->data.size() - s->at);
+    if (count == 0) return static_cast<OPJ_SIZE_T>(-1);
+    std::memcpy(to, s->data.data() + s->at, count);
+    s->at += count;
+    return count;
+  }
+  static OPJ_OFF_T skip(OPJ_OFF_T size, void* user) {
+    auto* s = static_cast<MemoryStream*>(user);
+    const OPJ_OFF_T rest = static_cast<OPJ_OFF_T>(s->data.size() - s->at), moved = std::clamp<OPJ_OFF_T>(size, 0, rest);
+    s->at += static_cast<std::size_t>(moved);
+    return moved;
+  }
+  static OPJ_BOOL seek(OPJ_OFF_T to, void* user) {
+    auto* s = static_cast<MemoryStream*>(user);
+    if (to < 0 || static_cast<std::size_t>(to) > s->data.size()) return OPJ_FALSE;
+    s->at = static_cast<std::size_t>(to);
+    return OPJ_TRUE;
+  }
+};
+
+int fillSamples(const opj_image_t& image, DKSamples& out) {
+  if (image.numcomps == 0 || image.numcomps > 16 || !image.comps[0].data)
+    return vnkErrorSet(VNK_INVALID_IMAGE, "JPEG 2000 data are damaged");
+  out.width = static_cast<int>(image.comps[0].w);
+  out.height = static_cast<int>(image.comps[0].h);
+  out.components = static_cast<int>(image.numcomps);
+  out.isYCC = image.color_space == OPJ_CLRSPC_SYCC;
+  const std::size_t pixels = static_cast<std::size_t>(out.width) * static_cast<std::size_t>(out.height);
+  if (pixels == 0 || pixels * image.numcomps > kMostSamples)
+    return vnkErrorSet(VNK_INVALID_IMAGE, "JPEG 2000 image is too large");
+  out.data.assign(pixels * image.numcomps, '\0');
+  for (OPJ_UINT32 c = 0; c < image.numcomps; ++c) {
+    const opj_image_comp_t& comp = image.comps[c];
+    out.hasAlpha |= c + 1 == image.numcomps && comp.alpha;
+    if (!comp.data || comp.w == 0 || comp.h == 0) continue;
+    const int add = comp.sgnd ? 1 << (comp.prec - 1) : 0;
+    for (int y = 0; y < out.height; ++y) {
+      // A component may have fewer samples than the first one.
+      const std::size_t line =
+          std::min<std::size_t>(static_cast<std::size_t>(y) * comp.h / static_cast<std::size_t>(out.height),
+                                comp.h - 1) *
+          comp.w;
+      for (int x = 0; x < out.width; ++x) {
+        const std::size_t column = std::min<std::size_t>(
+            static_cast<std::size_t>(x) * comp.w / static_cast<std::size_t>(out.width), comp.w - 1);
+        int value = comp.data[line + column] + add;
+        value = comp.prec > 8 ? value >> (comp.prec - 8) : comp.prec < 8 ? value * 255 / ((1 << comp.prec) - 1) : value;
+        out.data[(static_cast<std::size_t>(y) * static_cast<std::size_t>(out.width) + static_cast<std::size_t>(x)) *
+                     image.numcomps +
+                 c] = static_cast<char>(std::clamp(value, 0, 255));
+      }
+    }
+  }
+  return 0;
+}
+
+}  // namespace
+
+int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples& out) {
+  // Some files have bytes before the picture.
+  if (const std::size_t start = in.find("\xFF\xD8"); start != std::string_view::npos) in.remove_prefix(start);
+  jpeg_decompress_struct info{};
+  JpegError error{};
+  info.err = jpeg_std_error(&error.manager);
+  error.manager.error_exit = leave;
+  error.manager.output_message = sayNothing;
+  error.manager.emit_message = countWarning;
+  const bool decoded = decodeRows(info, error, in, factor, colourTransform, out);
+  jpeg_destroy_decompress(&info);
+  return decoded ? 0 : vnkErrorSet(VNK_INVALID_IMAGE, "JPEG data are damaged");
+}
+
+int dkJPXDecode(std::string_view in, int reduce, DKSamples& out) {
+  MemoryStream source{in};
+  const bool bare = in.starts_with("\xFF\x4F\xFF\x51");
+  const std::unique_ptr<opj_codec_t, decltype(&opj_destroy_codec)> codec(
+      opj_create_decompress(bare ? OPJ_CODEC_J2K : OPJ_CODEC_JP2), opj_destroy_codec);
+  const std::unique_ptr<opj_stream_t, decltype(&opj_stream_destroy)> stream(opj_stream_default_create(OPJ_TRUE),
+                                                                            opj_stream_destroy);
+  opj_stream_set_user_data(stream.get(), &source, nullptr);
+  opj_stream_set_user_data_length(stream.get(), in.size());
+  opj_stream_set_read_function(stream.get(), MemoryStream::read);
+  opj_stream_set_skip_function(stream.get(), MemoryStream::skip);
+  opj_stream_set_seek_function(stream.get(), MemoryStream::seek);
+  opj_dparameters_t parameters;
+  opj_set_default_decoder_parameters(&parameters);
+  parameters.cp_reduce = static_cast<OPJ_UINT32>(reduce);
+  parameters.flags |= OPJ_DPARAMETERS_IGNORE_PCLR_CMAP_CDEF_FLAG;
+  opj_image_t* made = nullptr;
+  bool read = opj_setup_decoder(codec.get(), &parameters) && opj_read_header(stream.get(), codec.get(), &made);
+  const std::unique_ptr<opj_image_t, decltype(&opj_image_destroy)> image(made, opj_image_destroy);
+  if (read && made && static_cast<std::uint64_t>(made->x1 - made->x0) * (made->y1 - made->y0) > kMostSamples)
+    read = false;
+  if (read) read = opj_decode(codec.get(), stream.get(), made);
+  if (!read || !made) {
+    if (reduce > 0) return dkJPXDecode(in, 0, out);  // fewer resolutions than asked for
+    return vnkErrorSet(VNK_INVALID_IMAGE, "JPEG 2000 data are damaged");
+  }
+  return fillSamples(*made, out);
+}

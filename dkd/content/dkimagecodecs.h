@@ -1,0 +1,16 @@
+// JPEG and JPEG 2000 to rows of samples.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+struct DKSamples {
+  int width = 0, height = 0, components = 0, bits = 8;
+  std::string data;       ///< rows padded to whole bytes, components side by side
+  bool hasAlpha = false;  ///< the last component is opacity
+  bool isYCC = false;     ///< JPEG 2000 only: luminance and colour differences
+};
+
+/// `factor` 1, 2, 4 or 8 makes the picture smaller while it is decoded, which is much faster. Returns 0 or an error.
+int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples& out);
+int dkJPXDecode(std::string_view in, int reduce, DKSamples& out);

@@ -1,0 +1,39 @@
+#include "rip/rip.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/form/dkannot.h"
+#include "global/vnkerror.h"
+#include "rip/rippainter.h"
+
+static constexpr double kMostPixels = 4e8;
+
+RipBox ripPageBox(const DKPage* page, double scaleX, double scaleY) {
+  const auto size = [](double points) { return static_cast<int>(std::clamp(std::ceil(points - 1e-3), 1.0, 1e6)); };
+  return {0, 0, size(dkPageGetShownWidth(page) * scaleX), size(dkPageGetShownHeight(page) * scaleY)};
+}
+
+int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
+  DKPage* page = params.page;
+  const RipBox whole = ripPageBox(page, params.scaleX, params.scaleY);
+  const RipBox area = params.area.empty() ? whole : ripBoxIntersect(params.area, whole);
+  if (area.empty()) return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing of the page lies there");
+  if (static_cast<double>(area.width()) * area.height() > kMostPixels)
+    return vnkErrorSet(VNK_LIMIT, "The picture would be too large");
+  surface = std::make_unique<RipSurface>(area, true);
+  RipShared shared;
+  shared.doc = page->doc;
+  shared.progress = params.progress;
+  const DKMatrix toDevice = dkMatrixConcat(
+      dkPageGetMatrix(page), {params.scaleX, 0, 0, -params.scaleY, 0, dkPageGetShownHeight(page) * params.scaleY});
+  RipPainter painter(shared, *surface, {area, {}});
+  painter.Draw(dkPageGetContent(page)->root, toDevice);
+  if (params.annotations) {
+    for (const auto& appearance : dkPageGetAppearances(page)) {
+      RipPainter over(shared, *surface, {area, {}});
+      over.Draw(appearance->root, toDevice);
+    }
+  }
+  return shared.stopped ? VNK_CANCEL : 0;
+}

@@ -1,0 +1,67 @@
+#include "rip/ripglyphs.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "rip/rippath.h"
+
+namespace {
+constexpr double kLargestKept = 120;                    // pixels of the font's size
+constexpr std::size_t kBudget = std::size_t{32} << 20;  // bytes of all masks
+constexpr int kParts = 4;                               // places within a pixel that are told apart
+}  // namespace
+
+DKPath ripGlyphPath(const DKGlyphOutline& outline) {
+  static_assert(static_cast<int>(DKGlyphOutline::Close) == static_cast<int>(DKPath::Close));
+  return {reinterpret_cast<const std::uint8_t*>(outline.ops.data()), outline.points.data(),
+          static_cast<std::uint32_t>(outline.ops.size()), static_cast<std::uint32_t>(outline.points.size())};
+}
+
+std::size_t RipGlyphCache::Hash::operator()(const Key& key) const {
+  std::size_t hash = reinterpret_cast<std::size_t>(key.face) >> 4;
+  const auto mix = [&](std::size_t value) { hash = (hash ^ value) * 0x9E3779B97F4A7C15u; };
+  mix(key.glyph);
+  for (const float each : {key.a, key.b, key.c, key.d}) mix(std::bit_cast<std::uint32_t>(each));
+  mix(static_cast<std::size_t>(key.partX) << 8 | key.partY);
+  return hash ^ hash >> 32;
+}
+
+const RipMask* RipGlyphCache::Get(DKFontFace* face, unsigned glyph, const DKMatrix& m, int& x, int& y) {
+  double sx, sy;
+  dkMatrixGetScale(m, sx, sy);
+  if (!(std::max(sx, sy) <= kLargestKept) || !(std::fabs(m.e) < 1e8) || !(std::fabs(m.f) < 1e8)) return nullptr;
+  const double placeX = std::floor(m.e * kParts + 0.5), placeY = std::floor(m.f * kParts + 0.5);
+  x = static_cast<int>(std::floor(placeX / kParts));
+  y = static_cast<int>(std::floor(placeY / kParts));
+  const auto partX = static_cast<std::uint8_t>(placeX - x * kParts),
+             partY = static_cast<std::uint8_t>(placeY - y * kParts);
+  const Key key{
+      face,  glyph, static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c), static_cast<float>(m.d),
+      partX, partY};
+  if (const auto found = masks_.find(key); found != masks_.end()) return &found->second;
+  if (total_ > kBudget) {
+    masks_.clear();
+    total_ = 0;
+  }
+  RipMask& mask = masks_[key];
+  const DKGlyphOutline& outline = face->Outline(glyph);
+  if (outline.points.empty()) return &mask;
+  DKMatrix place = m;
+  place.e = static_cast<double>(partX) / kParts;
+  place.f = static_cast<double>(partY) / kParts;
+  const DKPath path = ripGlyphPath(outline);
+  Rect bounds{1e9, 1e9, -1e9, -1e9};  // device rows count downward: top is the smaller one here
+  for (const Point& p : outline.points) {
+    const Point q = dkPointTransform(p, place);
+    bounds = {std::min(bounds.top, q.y), std::min(bounds.left, q.x), std::max(bounds.bottom, q.y),
+              std::max(bounds.right, q.x)};
+  }
+  mask.box = ripBoxAround(bounds, {-4096, -4096, 4096, 4096});
+  mask.data.resize(static_cast<std::size_t>(mask.box.width()) * static_cast<std::size_t>(mask.box.height()));
+  total_ += mask.data.size() + sizeof(Key) + sizeof(RipMask);
+  ripFillPath(path, place, false, mask.box, [&](int left, int row, int count, const std::uint8_t* covers) {
+    std::copy_n(covers, count, mask.row(row) + (left - mask.box.left));
+  });
+  return &mask;
+}

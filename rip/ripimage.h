@@ -1,0 +1,29 @@
+// Images under any transform.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "dkd/content/dkimage.h"
+#include "global/quad.h"
+#include "rip/rippath.h"
+
+class RipImage : public RipSource {
+ public:
+  /// `toDevice` leads from the unit square to device space. Smaller images are averaged, larger ones smoothed if asked.
+  RipImage(std::shared_ptr<const DKPixels> pixels, const DKMatrix& toDevice, const RipBox& clip, bool smooth);
+
+  /// The pixels that the image covers.
+  void ForEachSpan(const RipSpanFunction& span);
+  void Fill(int x, int y, int count, std::uint8_t* rgba) override;
+  /// The coverage of a stencil, worked into that of the span.
+  void Cover(int x, int y, int count, const std::uint8_t* covers, std::uint8_t* out);
+
+ private:
+  void scaleUpright(const Rect& rect);
+
+  std::shared_ptr<const DKPixels> pixels_;
+  DKMatrix toDevice_, toImage_;
+  RipBox clip_, box_;
+  bool smooth_, upright_ = false, sound_ = false;
+};

@@ -1,0 +1,257 @@
+#include "rip/ripmesh.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+
+namespace {
+
+constexpr std::size_t kMostVertices = 1 << 20;
+constexpr int kPatchSteps = 12;  // a patch becomes so many by so many cells
+
+struct Vertex {
+  Point place;  ///< in device space
+  std::array<double, kMostComponents> values{};
+};
+
+class MeshPainter {
+ public:
+  MeshPainter(std::size_t components, const std::function<std::array<std::uint8_t, 4>(const double*)>& colour,
+              RipSurface& surface)
+      : components_(components), colour_(colour), surface_(surface) {}
+
+  void Triangle(const Vertex& a, const Vertex& b, const Vertex& c) {
+    const double area =
+        (b.place.x - a.place.x) * (c.place.y - a.place.y) - (c.place.x - a.place.x) * (b.place.y - a.place.y);
+    if (!(std::fabs(area) > 1e-9)) return;
+    const double top = std::min({a.place.y, b.place.y, c.place.y}),
+                 bottom = std::max({a.place.y, b.place.y, c.place.y});
+    const double left = std::min({a.place.x, b.place.x, c.place.x}),
+                 right = std::max({a.place.x, b.place.x, c.place.x});
+    const RipBox box = ripBoxAround({top, left, bottom, right}, surface_.box());
+    const std::array<std::uint8_t, 4> corners[3] = {colour_(a.values.data()), colour_(b.values.data()),
+                                                    colour_(c.values.data())};
+    const bool plain = corners[0] == corners[1] && corners[1] == corners[2];
+    for (int y = box.top; y < box.bottom; ++y) {
+      for (int x = box.left; x < box.right; ++x) {
+        const double px = x + 0.5, py = y + 0.5;
+        const double u = ((b.place.x - px) * (c.place.y - py) - (c.place.x - px) * (b.place.y - py)) / area;
+        const double v = ((c.place.x - px) * (a.place.y - py) - (a.place.x - px) * (c.place.y - py)) / area;
+        const double w = 1 - u - v;
+        // A little beyond the edges, so that neighbours leave no gap.
+        if (u < -kEdge || v < -kEdge || w < -kEdge) continue;
+        std::uint8_t* pixel = surface_.at(x, y);
+        if (plain) {
+          std::memcpy(pixel, corners[0].data(), 4);
+          continue;
+        }
+        double values[kMostComponents];
+        for (std::size_t i = 0; i < components_; ++i) values[i] = u * a.values[i] + v * b.values[i] + w * c.values[i];
+        const auto colour = colour_(values);
+        std::memcpy(pixel, colour.data(), 4);
+      }
+    }
+  }
+
+ private:
+  static constexpr double kEdge = 1e-3;
+  std::size_t components_;
+  const std::function<std::array<std::uint8_t, 4>(const double*)>& colour_;
+  RipSurface& surface_;
+};
+
+class MeshReader {
+ public:
+  MeshReader(const DKStream* stream, std::size_t components, const DKMatrix& matrix)
+      : components_(components), matrix_(matrix) {
+    const DKDict* dict = stream->dict;
+    coordinateBits_ = static_cast<int>(dkDictGetInt(dict, DKN.BitsPerCoordinate));
+    componentBits_ = static_cast<int>(dkDictGetInt(dict, DKN.BitsPerComponent));
+    flagBits_ = static_cast<int>(dkDictGetInt(dict, DKN.BitsPerFlag));
+    decode_.resize(4 + 2 * components);
+    DKStreamData data;
+    sound_ = coordinateBits_ >= 1 && coordinateBits_ <= 32 && componentBits_ >= 1 && componentBits_ <= 16 &&
+             flagBits_ >= 0 && flagBits_ <= 8 &&
+             dkArrayGetReals(dkDictGetArray(dict, DKN.Decode), decode_.data(), decode_.size()) == decode_.size() &&
+             dkStreamDecode(stream, data) == 0;
+    bytes_ = std::move(data.bytes);
+  }
+  bool sound() const { return sound_; }
+  bool atEnd() const { return at_ + 8 > bytes_.size() * 8; }
+  int Flag() { return static_cast<int>(Bits(flagBits_)) & 3; }
+  Point Place() {
+    const double largest = std::pow(2.0, coordinateBits_) - 1, x = static_cast<double>(Bits(coordinateBits_)),
+                 y = static_cast<double>(Bits(coordinateBits_));
+    return dkPointTransform(
+        {decode_[0] + x * (decode_[1] - decode_[0]) / largest, decode_[2] + y * (decode_[3] - decode_[2]) / largest},
+        matrix_);
+  }
+  void Colour(Vertex& vertex) {
+    const double largest = std::pow(2.0, componentBits_) - 1;
+    for (std::size_t i = 0; i < components_; ++i)
+      vertex.values[i] = decode_[4 + 2 * i] + static_cast<double>(Bits(componentBits_)) *
+                                                  (decode_[5 + 2 * i] - decode_[4 + 2 * i]) / largest;
+  }
+  void Align() { at_ = (at_ + 7) / 8 * 8; }
+
+ private:
+  std::uint64_t Bits(int count) {
+    std::uint64_t value = 0;
+    for (int i = 0; i < count; ++i, ++at_)
+      value =
+          value << 1 | (at_ / 8 < bytes_.size() ? static_cast<unsigned char>(bytes_[at_ / 8]) >> (7 - at_ % 8) & 1 : 0);
+    return value;
+  }
+  std::size_t components_;
+  DKMatrix matrix_;
+  int coordinateBits_, componentBits_, flagBits_;
+  std::vector<double> decode_;
+  std::string bytes_;
+  std::size_t at_ = 0;
+  bool sound_;
+};
+
+void drawFreeTriangles(MeshReader& in, MeshPainter& out) {
+  Vertex a, b, c;
+  for (std::size_t count = 0; !in.atEnd() && count < kMostVertices; ++count) {
+    const auto next = [&](Vertex& vertex) {
+      const int flag = in.Flag();
+      vertex.place = in.Place();
+      in.Colour(vertex);
+      in.Align();
+      return flag;
+    };
+    Vertex fresh;
+    const int flag = next(fresh);
+    if (flag == 0) {
+      a = fresh;
+      next(b);
+      next(c);
+    } else {
+      if (flag == 1) a = b;
+      b = c;
+      c = fresh;
+    }
+    out.Triangle(a, b, c);
+  }
+}
+
+void drawLattice(MeshReader& in, MeshPainter& out, std::int64_t columns) {
+  if (columns < 2 || columns > 1 << 16) return;
+  std::vector<Vertex> above, row(static_cast<std::size_t>(columns));
+  for (std::size_t count = 0; !in.atEnd() && count < kMostVertices; count += row.size()) {
+    for (Vertex& vertex : row) {
+      vertex.place = in.Place();
+      in.Colour(vertex);
+      in.Align();
+    }
+    for (std::size_t i = 1; !above.empty() && i < row.size(); ++i) {
+      out.Triangle(above[i - 1], above[i], row[i - 1]);
+      out.Triangle(above[i], row[i - 1], row[i]);
+    }
+    above = row;
+  }
+}
+
+// A patch is a surface over 4 by 4 points; p[row][column], colours at its corners.
+struct Patch {
+  Point p[4][4];
+  Vertex corner[4];  // (0,0), (0,3), (3,3), (3,0)
+};
+
+void fillInnerPoints(Patch& q) {
+  const auto inner = [&](int i, int j, int ci, int cj, int fi, int fj) {
+    // The point that a surface of boundary curves has there; c is the near corner, f the far one.
+    const auto part = [&](auto get) {
+      return (-4 * get(q.p[ci][cj]) + 6 * (get(q.p[ci][j]) + get(q.p[i][cj])) -
+              2 * (get(q.p[ci][fj]) + get(q.p[fi][cj])) + 3 * (get(q.p[fi][j]) + get(q.p[i][fj])) - get(q.p[fi][fj])) /
+             9;
+    };
+    q.p[i][j] = {part([](Point p) { return p.x; }), part([](Point p) { return p.y; })};
+  };
+  inner(1, 1, 0, 0, 3, 3);
+  inner(1, 2, 0, 3, 3, 0);
+  inner(2, 1, 3, 0, 0, 3);
+  inner(2, 2, 3, 3, 0, 0);
+}
+
+void drawPatch(const Patch& q, std::size_t components, MeshPainter& out) {
+  std::vector<Vertex> above, row(kPatchSteps + 1);
+  const auto weights = [](double t) {
+    return std::array<double, 4>{(1 - t) * (1 - t) * (1 - t), 3 * t * (1 - t) * (1 - t), 3 * t * t * (1 - t),
+                                 t * t * t};
+  };
+  for (int r = 0; r <= kPatchSteps; ++r) {
+    const double u = static_cast<double>(r) / kPatchSteps;
+    const auto wu = weights(u);
+    for (int c = 0; c <= kPatchSteps; ++c) {
+      const double v = static_cast<double>(c) / kPatchSteps;
+      const auto wv = weights(v);
+      Vertex& vertex = row[static_cast<std::size_t>(c)];
+      vertex.place = {};
+      for (std::size_t i = 0; i < 4; ++i) {
+        for (std::size_t j = 0; j < 4; ++j) {
+          vertex.place.x += wu[i] * wv[j] * q.p[i][j].x;
+          vertex.place.y += wu[i] * wv[j] * q.p[i][j].y;
+        }
+      }
+      for (std::size_t i = 0; i < components; ++i)
+        vertex.values[i] = (1 - u) * ((1 - v) * q.corner[0].values[i] + v * q.corner[1].values[i]) +
+                           u * ((1 - v) * q.corner[3].values[i] + v * q.corner[2].values[i]);
+    }
+    for (std::size_t i = 1; !above.empty() && i < row.size(); ++i) {
+      out.Triangle(above[i - 1], above[i], row[i - 1]);
+      out.Triangle(above[i], row[i - 1], row[i]);
+    }
+    above = row;
+  }
+}
+
+void drawPatches(MeshReader& in, MeshPainter& out, bool tensor, std::size_t components) {
+  // The order in which the data give the outer points, and then the inner ones.
+  constexpr int kOrder[16][2] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {1, 3}, {2, 3}, {3, 3}, {3, 2},
+                                 {3, 1}, {3, 0}, {2, 0}, {1, 0}, {1, 1}, {1, 2}, {2, 2}, {2, 1}};
+  Patch q;
+  for (std::size_t count = 0; !in.atEnd() && count < kMostVertices / 16; ++count) {
+    const int flag = in.Flag();
+    int first = 0, firstColour = 0;
+    if (flag != 0) {
+      // The new patch begins with one edge of the last one.
+      const Patch old = q;
+      for (int i = 0; i < 4; ++i) {
+        const int* from = kOrder[(flag * 3 + i) % 12];
+        q.p[kOrder[i][0]][kOrder[i][1]] = old.p[from[0]][from[1]];
+      }
+      q.corner[0] = old.corner[flag];
+      q.corner[1] = old.corner[(flag + 1) % 4];
+      first = 4;
+      firstColour = 2;
+    }
+    for (int i = first; i < (tensor ? 16 : 12); ++i) q.p[kOrder[i][0]][kOrder[i][1]] = in.Place();
+    if (!tensor) fillInnerPoints(q);
+    for (int i = firstColour; i < 4; ++i) in.Colour(q.corner[i]);
+    in.Align();
+    drawPatch(q, components, out);
+  }
+}
+
+}  // namespace
+
+bool ripDrawMesh(const DKStream* stream, int type, std::size_t components, const DKMatrix& matrix,
+                 const std::function<std::array<std::uint8_t, 4>(const double*)>& colour, RipSurface& surface) {
+  if (components > kMostComponents) return false;
+  MeshReader in(stream, components, matrix);
+  if (!in.sound()) return false;
+  MeshPainter out(components, colour, surface);
+  if (type == 4)
+    drawFreeTriangles(in, out);
+  else if (type == 5)
+    drawLattice(in, out, dkDictGetInt(stream->dict, dkNameCreate("VerticesPerRow")));
+  else
+    drawPatches(in, out, type == 7, components);
+  return true;
+}

@@ -1,0 +1,537 @@
+#include "rip/rippainter.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/content/dkimage.h"
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/form/dklayer.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dktextchars.h"
+#include "global/vnkprogress.h"
+#include "rip/ripimage.h"
+#include "rip/rippath.h"
+#include "rip/ripshading.h"
+
+namespace {
+
+constexpr int kDeepest = 12;
+
+RipColour toColour(const DKRGB& c, double alpha) {
+  const auto byte = [](double v) { return static_cast<std::uint8_t>(std::clamp(v, 0.0, 1.0) * 255 + 0.5); };
+  return {byte(static_cast<double>(c.r)), byte(static_cast<double>(c.g)), byte(static_cast<double>(c.b)), byte(alpha)};
+}
+
+RipGlyphCache& glyphCache() {
+  thread_local RipGlyphCache cache;
+  return cache;
+}
+
+// Device space counts rows downward, so a Rect there has its smaller y at the top.
+Rect deviceRect(const Rect& box, const DKMatrix& matrix) {
+  const Rect r = dkRectTransform(box, matrix);
+  return {r.bottom, r.left, r.top, r.right};
+}
+
+}  // namespace
+
+bool RipPainter::stop() {
+  if (!shared_.stopped && shared_.progress && shared_.progress->Poll()) shared_.stopped = true;
+  return shared_.stopped;
+}
+
+void RipPainter::Draw(const DKGroup* group, const DKMatrix& matrix) {
+  matrix_ = base_ = matrix;
+  children(group);
+}
+
+void RipPainter::children(const DKGroup* group) {
+  for (const DKVisual* each = group->first; each && !stop(); each = each->next) visual(each);
+}
+
+void RipPainter::visual(const DKVisual* v) {
+  if (v->kind == DKVisualKind::Mark || (v->layer && !dkLayerIsVisible(shared_.doc, v->layer))) return;
+  const bool bounded = v->kind != DKVisualKind::Shading;
+  if (bounded && ripBoxAround(deviceRect(v->bbox, matrix_), clip_.box).empty() &&
+      !(v->kind == DKVisualKind::Path && (v->bbox.width() == 0 || v->bbox.height() == 0)))
+    return;
+  switch (v->kind) {
+    case DKVisualKind::Path:
+      path(static_cast<const DKPathObject*>(v));
+      break;
+    case DKVisualKind::Text:
+      text(static_cast<const DKText*>(v));
+      break;
+    case DKVisualKind::Image:
+      image(static_cast<const DKImage*>(v));
+      break;
+    case DKVisualKind::Shading:
+      shading(static_cast<const DKShadingObject*>(v));
+      break;
+    case DKVisualKind::Group: {
+      const auto* group = static_cast<const DKGroup*>(v);
+      group->type == DKGroup::Type::Form ? formGroup(group) : clipGroup(group);
+      break;
+    }
+    default:
+      break;
+  }
+}
+
+// ---- Colours
+
+RipClip RipPainter::clipFor(const DKGState& state) {
+  RipClip clip = clip_;
+  if (state.softMask) addSoftMask(state, clip);
+  return clip;
+}
+
+RipPainter::Paint RipPainter::paintOf(const DKGState& state, bool stroke, const RipBox& area) {
+  Paint paint;
+  const double alpha = stroke ? state.strokeAlpha : state.fillAlpha;
+  const DKColour& colour = stroke ? state.stroke : state.fill;
+  if (only_) {
+    paint.colour = *only_;
+  } else if (colour.isPattern()) {
+    paint.source = patternSource(colour, area, paint.nothing);
+    if (!paint.source && !paint.nothing) paint.colour = toColour({0.5f, 0.5f, 0.5f}, alpha);
+    paint.alpha = toColour({}, alpha).a;
+  } else {
+    paint.colour = toColour(colour.rgb(), alpha);
+  }
+  return paint;
+}
+
+void RipPainter::span(int x, int y, int count, const std::uint8_t* covers, const RipClip& clip, Paint& paint,
+                      DKBlend blend) {
+  if (paint.source)
+    surface_.Span(x, y, count, covers, clip, *paint.source, paint.alpha, blend);
+  else
+    surface_.Span(x, y, count, covers, clip, paint.colour, blend);
+}
+
+// ---- Paths
+
+void RipPainter::path(const DKPathObject* object) {
+  const DKGState& state = *object->gstate;
+  const RipClip clip = clipFor(state);
+  const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
+  if (object->fill) {
+    Paint paint = paintOf(state, false, area);
+    Rect rect;
+    if (paint.nothing) {
+    } else if (ripIsRectangle(object->path, matrix_, rect)) {
+      const RipBox box = ripSnapRectangle(rect, clip.box);
+      for (int y = box.top; y < box.bottom; ++y) span(box.left, y, box.width(), nullptr, clip, paint, state.blend);
+    } else {
+      ripFillPath(object->path, matrix_, object->evenOdd, clip.box,
+                  [&](int x, int y, int count, const std::uint8_t* covers) {
+                    span(x, y, count, covers, clip, paint, state.blend);
+                  });
+    }
+  }
+  if (object->stroke) {
+    Paint paint = paintOf(state, true, area);
+    if (paint.nothing) return;
+    const RipStroke stroke{state.lineWidth, object->pen, state.lineCap, state.lineJoin, state.miterLimit, state.dash};
+    ripStrokePath(object->path, matrix_, stroke, clip.box, [&](int x, int y, int count, const std::uint8_t* covers) {
+      span(x, y, count, covers, clip, paint, state.blend);
+    });
+  }
+}
+
+// ---- Text
+
+void RipPainter::text(const DKText* object) {
+  if (object->mode != 3) glyphs(object);
+}
+
+void RipPainter::glyphs(const DKText* object) {
+  const DKGState& state = *object->gstate;
+  const RipClip clip = clipFor(state);
+  const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
+  const bool fills = object->mode == 0 || object->mode == 2, strokes = object->mode == 1 || object->mode == 2;
+  Paint fill = paintOf(state, false, area), stroke = paintOf(state, true, area);
+  dkTextForEachChar(object, [&](const DKPlacedChar& c) {
+    if (shared_.stopped) return;
+    const DKMatrix toDevice = dkMatrixConcat(c.matrix, matrix_);
+    if (object->font->kind() == DKFont::Kind::Type3) {
+      type3Glyph(object, c.code, c.matrix);
+      return;
+    }
+    const DKFontGlyph glyph = object->font->Glyph(c.code, c.length);
+    if (!glyph.face) return;
+    const DKMatrix place = glyph.stretch == 1 ? toDevice : dkMatrixConcat({glyph.stretch, 0, 0, 1, 0, 0}, toDevice);
+    if (fills && !fill.nothing) {
+      int x, y;
+      if (const RipMask* mask = glyphCache().Get(glyph.face, glyph.glyph, place, x, y)) {
+        const RipBox& box = mask->box;
+        for (int row = std::max(box.top, clip.box.top - y); row < std::min(box.bottom, clip.box.bottom - y); ++row)
+          span(x + box.left, y + row, box.width(), mask->row(row), clip, fill, state.blend);
+      } else {
+        ripFillPath(ripGlyphPath(glyph.face->Outline(glyph.glyph)), place, false, clip.box,
+                    [&](int left, int row, int count, const std::uint8_t* covers) {
+                      span(left, row, count, covers, clip, fill, state.blend);
+                    });
+      }
+    }
+    if (strokes && !stroke.nothing) {
+      // The line width is that of page content, not of the glyph's space.
+      DKMatrix toGlyph;
+      if (!calcInverseMatrix(toGlyph, place)) return;
+      const RipStroke line{state.lineWidth,  dkMatrixConcat(dkMatrixConcat(object->matrix, matrix_), toGlyph),
+                           state.lineCap,    state.lineJoin,
+                           state.miterLimit, state.dash};
+      ripStrokePath(ripGlyphPath(glyph.face->Outline(glyph.glyph)), place, line, clip.box,
+                    [&](int left, int row, int count, const std::uint8_t* covers) {
+                      span(left, row, count, covers, clip, stroke, state.blend);
+                    });
+    }
+  });
+}
+
+void RipPainter::type3Glyph(const DKText* object, std::uint32_t code, const DKMatrix& matrix) {
+  if (shared_.depth >= kDeepest) return;
+  std::unique_ptr<DKPageContent>& content = shared_.glyphContents[{object->font, code}];
+  if (!content) {
+    DKStream* proc = object->font->CharProc(code);
+    content = proc ? dkContentFromStream(shared_.doc, proc, object->font->resources(), {}, nullptr)
+                   : std::make_unique<DKPageContent>();
+  }
+  if (!content->root) return;
+  ++shared_.depth;
+  RipPainter inner(shared_, surface_, clipFor(*object->gstate));
+  if (content->uncoloured)
+    inner.SetOnlyColour(only_ ? *only_ : toColour(object->gstate->fill.rgb(), object->gstate->fillAlpha));
+  inner.Draw(content->root, dkMatrixConcat(dkMatrixConcat(object->font->matrix(), matrix), matrix_));
+  --shared_.depth;
+}
+
+// ---- Images
+
+void RipPainter::image(const DKImage* object) {
+  const DKMatrix toDevice = dkMatrixConcat(object->matrix, matrix_);
+  double width, height;
+  dkMatrixGetScale(toDevice, width, height);
+  int columns, rows;
+  if (!dkImageGetSize(object->stream, columns, rows) || !(width < 1e6) || !(height < 1e6)) return;
+  const int factor =
+      static_cast<int>(std::clamp(std::min(columns / std::max(width, 1.0), rows / std::max(height, 1.0)), 1.0, 4096.0));
+  const auto pixels = dkImageLoad(shared_.doc, object, factor);
+  if (!pixels) return;
+  const DKGState& state = *object->gstate;
+  const RipClip clip = clipFor(state);
+  const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
+  const bool smooth =
+      dkDictGet(object->stream->dict, DKN.Interpolate).asBool() || width < 4.0 * columns || height < 4.0 * rows;
+  RipImage source(pixels, toDevice, clip.box, smooth);
+  if (!pixels->rgb.empty()) {
+    const std::uint8_t alpha = toColour({}, state.fillAlpha).a;
+    source.ForEachSpan([&](int x, int y, int count, const std::uint8_t* covers) {
+      surface_.Span(x, y, count, covers, clip, source, alpha, state.blend);
+    });
+    return;
+  }
+  Paint paint = paintOf(state, false, area);
+  if (paint.nothing) return;
+  std::vector<std::uint8_t> cover;
+  source.ForEachSpan([&](int x, int y, int count, const std::uint8_t* covers) {
+    cover.resize(static_cast<std::size_t>(count));
+    source.Cover(x, y, count, covers, cover.data());
+    span(x, y, count, cover.data(), clip, paint, state.blend);
+  });
+}
+
+void RipPainter::shading(const DKShadingObject* object) {
+  const DKGState& state = *object->gstate;
+  const RipClip clip = clipFor(state);
+  const auto source = ripMakeShading(shared_.doc, object->shading, resources_, dkMatrixConcat(object->matrix, matrix_),
+                                     false, clip.box);
+  const std::uint8_t alpha = toColour({}, state.fillAlpha).a;
+  for (int y = clip.box.top; source && y < clip.box.bottom && !stop(); ++y)
+    surface_.Span(clip.box.left, y, clip.box.width(), nullptr, clip, *source, alpha, state.blend);
+}
+
+// ---- Clips and groups
+
+void RipPainter::addClipPath(const DKPath& path, bool evenOdd) {
+  Rect rect;
+  if (ripIsRectangle(path, matrix_, rect)) {
+    clip_.box = ripBoxIntersect(clip_.box, ripSnapRectangle(rect, clip_.box));
+    return;
+  }
+  Rect bounds{1e9, 1e9, -1e9, -1e9};
+  for (std::uint32_t i = 0; i < path.pointCount; ++i) {
+    const Point p = dkPointTransform(path.points[i], matrix_);
+    bounds = {std::min(bounds.top, p.y), std::min(bounds.left, p.x), std::max(bounds.bottom, p.y),
+              std::max(bounds.right, p.x)};
+  }
+  auto mask = std::make_shared<RipMask>();
+  mask->box = clip_.box = ripBoxAround(bounds, clip_.box);
+  mask->data.resize(static_cast<std::size_t>(mask->box.width()) * static_cast<std::size_t>(mask->box.height()));
+  ripFillPath(path, matrix_, evenOdd, mask->box, [&](int x, int y, int count, const std::uint8_t* covers) {
+    std::copy_n(covers, count, mask->row(y) + (x - mask->box.left));
+  });
+  clip_.masks.push_back(std::move(mask));
+}
+
+void RipPainter::addClipTexts(const DKVisual* texts) {
+  auto mask = std::make_shared<RipMask>();
+  Rect bounds = texts->bbox;
+  for (const DKVisual* each = texts; each; each = each->next) bounds = rectUnion(bounds, each->bbox);
+  mask->box = clip_.box = ripBoxAround(deviceRect(bounds, matrix_), clip_.box);
+  mask->data.resize(static_cast<std::size_t>(mask->box.width()) * static_cast<std::size_t>(mask->box.height()));
+  for (const DKVisual* each = texts; each; each = each->next) {
+    const auto* text = static_cast<const DKText*>(each);
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const DKFontGlyph glyph = text->font->Glyph(c.code, c.length);
+      if (!glyph.face) return;
+      ripFillPath(ripGlyphPath(glyph.face->Outline(glyph.glyph)), dkMatrixConcat(c.matrix, matrix_), false, mask->box,
+                  [&](int x, int y, int count, const std::uint8_t* covers) {
+                    std::uint8_t* row = mask->row(y) + (x - mask->box.left);
+                    for (int i = 0; i < count; ++i) row[i] = std::max(row[i], covers[i]);
+                  });
+    });
+  }
+  clip_.masks.push_back(std::move(mask));
+}
+
+void RipPainter::clipGroup(const DKGroup* group) {
+  const RipClip outer = clip_;
+  if (group->type == DKGroup::Type::Clip)
+    group->clipTexts ? addClipTexts(group->clipTexts) : addClipPath(group->path, group->evenOdd);
+  if (!clip_.box.empty()) children(group);
+  clip_ = outer;
+}
+
+bool RipPainter::blendsInside(const DKGroup* group) {
+  const auto [place, fresh] = shared_.blends.try_emplace(group, false);
+  if (!fresh) return place->second;
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
+    if (each->gstate && each->gstate->blend != DKBlend::Normal) return place->second = true;
+  }
+  return false;
+}
+
+void RipPainter::formGroup(const DKGroup* group) {
+  const DKGState& state = *group->gstate;
+  const DKMatrix outerBase = base_;
+  const DKDict* outerResources = resources_;
+  double m[6] = {1, 0, 0, 1, 0, 0};
+  dkArrayGetReals(dkDictGetArray(group->form->dict, DKN.Matrix), m, 6);
+  base_ = dkMatrixConcat(dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, group->matrix), matrix_);
+  if (const DKDict* own = dkDictGetDict(group->form->dict, DKN.Resources)) resources_ = own;
+  const bool apart = group->transparency && (state.fillAlpha < 1 || state.blend != DKBlend::Normal || state.softMask ||
+                                             (group->isolated && blendsInside(group)));
+  if (!apart) {
+    children(group);
+  } else {
+    const RipClip clip = clipFor(state);
+    const RipBox box = ripBoxAround(deviceRect(group->bbox, matrix_), clip.box);
+    if (!box.empty()) {
+      RipSurface layer(box, false);
+      RipPainter inner(shared_, layer, {box, {}});
+      inner.only_ = only_;
+      inner.matrix_ = matrix_;
+      inner.base_ = base_;
+      inner.resources_ = resources_;
+      inner.children(group);
+      surface_.Compose(layer, clip, toColour({}, state.fillAlpha).a, state.blend);
+    }
+  }
+  base_ = outerBase;
+  resources_ = outerResources;
+}
+
+// ---- Soft masks
+
+void RipPainter::addSoftMask(const DKGState& state, RipClip& clip) {
+  if (const auto mask = softMask(state)) clip.masks.push_back(mask);
+}
+
+std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
+  const DKMatrix m = dkMatrixConcat(state.softMaskMatrix, matrix_);
+  const RipShared::MaskKey key{state.softMask, {m.a, m.b, m.c, m.d, m.e, m.f}};
+  if (const auto found = shared_.softMasks.find(key);
+      found != shared_.softMasks.end() && (!found->second || found->second->box.width() >= clip_.box.width()))
+    return found->second;
+  DKStream* form = dkDictGet(state.softMask, DKN.G).asStream();
+  if (!form || shared_.depth >= kDeepest) return nullptr;
+  const bool luminosity = dkDictGet(state.softMask, DKN.S).isName(DKN.Luminosity);
+  // The mask may serve other objects too, so it is made for the whole surface.
+  const RipBox box = surface_.box();
+  RipSurface surface(box, false);
+  std::uint8_t outside = 0;
+  if (luminosity) {
+    RipColour back{0, 0, 0, 255};
+    double values[kMostComponents] = {};
+    const DKColourSpace* space =
+        dkColourLoadSpace(shared_.doc, dkDictGet(dkDictGetDict(form->dict, DKN.Group), DKN.CS), nullptr);
+    if (space &&
+        dkArrayGetReals(dkDictGetArray(state.softMask, DKN.BC), values, space->components) == space->components)
+      back = toColour(space->ToRGB(values), 1);
+    surface.Box(box, {box, {}}, back, DKBlend::Normal);
+    outside = static_cast<std::uint8_t>((77 * back.r + 151 * back.g + 28 * back.b) >> 8);
+  }
+  ++shared_.depth;
+  const auto content = dkContentFromForm(shared_.doc, form, resources_, state.softMaskMatrix, {});
+  RipPainter inner(shared_, surface, {box, {}});
+  inner.Draw(content->root, matrix_);
+  --shared_.depth;
+  const auto transfer = DKFunction::Load(dkDictGet(state.softMask, DKN.TR));
+  std::uint8_t table[256];
+  for (int i = 0; i < 256; ++i) {
+    double in = i / 255.0, out[kMostFunctionOutputs] = {in};
+    if (transfer) transfer->Evaluate({&in, 1}, out);
+    table[i] = toColour({}, out[0]).a;
+  }
+  auto mask = std::make_shared<RipMask>();
+  mask->box = box;
+  mask->data.resize(static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height()));
+  for (int y = box.top; y < box.bottom; ++y) {
+    const std::uint8_t* pixel = surface.at(box.left, y);
+    std::uint8_t* row = mask->row(y);
+    for (int x = 0; x < box.width(); ++x, pixel += 4)
+      row[x] = table[luminosity ? (77 * pixel[0] + 151 * pixel[1] + 28 * pixel[2]) >> 8 : pixel[3]];
+  }
+  static_cast<void>(outside);
+  return shared_.softMasks[key] = std::move(mask);
+}
+
+// ---- Patterns
+
+std::unique_ptr<RipSource> RipPainter::patternSource(const DKColour& colour, const RipBox& area, bool& nothing) {
+  const DKObj pattern = dkDocResolve(shared_.doc, colour.pattern);
+  const DKDict* dict = pattern.asDict();
+  double m[6] = {1, 0, 0, 1, 0, 0};
+  dkArrayGetReals(dkDictGetArray(dict, DKN.Matrix), m, 6);
+  if (dkDictGetInt(dict, DKN.PatternType) == 2) {
+    auto source = ripMakeShading(shared_.doc, dkDictGet(dict, DKN.Shading), resources_,
+                                 dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, base_), true, area);
+    return source;
+  }
+  return pattern.asStream() ? tiling(pattern.stream, colour, area, nothing) : nullptr;
+}
+
+namespace {
+
+// One cell of a pattern, repeated over the plane.
+class TilingSource : public RipSource {
+ public:
+  TilingSource(std::unique_ptr<RipSurface> cell, const DKMatrix& toCell, double stepX, double stepY, double scaleX,
+               double scaleY)
+      : cell_(std::move(cell)), toCell_(toCell), stepX_(stepX), stepY_(stepY), scaleX_(scaleX), scaleY_(scaleY) {}
+  void Fill(int x, int y, int count, std::uint8_t* rgba) override {
+    const RipBox& box = cell_->box();
+    for (int i = 0; i < count; ++i, rgba += 4) {
+      Point p = dkPointTransform({x + i + 0.5, y + 0.5}, toCell_);
+      p.x -= std::floor(p.x / stepX_) * stepX_;
+      p.y -= std::floor(p.y / stepY_) * stepY_;
+      const int cx = std::min(static_cast<int>(p.x * scaleX_), box.right - 1),
+                cy = std::min(static_cast<int>(p.y * scaleY_), box.bottom - 1);
+      const std::uint8_t* pixel = cell_->at(std::max(cx, 0), std::max(cy, 0));
+      std::copy_n(pixel, 4, rgba);
+    }
+  }
+
+ private:
+  std::unique_ptr<RipSurface> cell_;
+  DKMatrix toCell_;
+  double stepX_, stepY_, scaleX_, scaleY_;
+};
+
+// What was painted over the area once.
+class SurfaceSource : public RipSource {
+ public:
+  explicit SurfaceSource(std::unique_ptr<RipSurface> surface) : surface_(std::move(surface)) {}
+  void Fill(int x, int y, int count, std::uint8_t* rgba) override {
+    const RipBox& box = surface_->box();
+    for (int i = 0; i < count; ++i, rgba += 4) {
+      if (x + i >= box.left && x + i < box.right && y >= box.top && y < box.bottom)
+        std::copy_n(surface_->at(x + i, y), 4, rgba);
+      else
+        std::fill_n(rgba, 4, std::uint8_t{0});
+    }
+  }
+
+ private:
+  std::unique_ptr<RipSurface> surface_;
+};
+
+constexpr double kFewTiles = 64;      // so many are drawn one by one, exactly
+constexpr double kLargestCell = 4e6;  // pixels
+
+}  // namespace
+
+std::unique_ptr<RipSource> RipPainter::tiling(DKStream* pattern, const DKColour& colour, const RipBox& area,
+                                              bool& nothing) {
+  const DKDict* dict = pattern->dict;
+  nothing = true;  // unless it turns out otherwise
+  if (shared_.depth >= kDeepest || area.empty()) return nullptr;
+  double m[6] = {1, 0, 0, 1, 0, 0}, b[4];
+  dkArrayGetReals(dkDictGetArray(dict, DKN.Matrix), m, 6);
+  if (dkArrayGetReals(dkDictGetArray(dict, DKN.BBox), b, 4) != 4) return nullptr;
+  Rect box{b[3], b[0], b[1], b[2]};
+  rectNormalise(box);
+  double stepX = std::fabs(dkDictGetReal(dict, DKN.XStep)), stepY = std::fabs(dkDictGetReal(dict, DKN.YStep));
+  if (!(stepX > 1e-6)) stepX = box.width();
+  if (!(stepY > 1e-6)) stepY = box.height();
+  const DKMatrix toDevice = dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, base_);
+  DKMatrix toPattern;
+  if (rectIsEmpty(box) || !(stepX > 1e-6) || !(stepY > 1e-6) || !calcInverseMatrix(toPattern, toDevice)) return nullptr;
+
+  const Rect seen = dkRectTransform({static_cast<double>(area.bottom), static_cast<double>(area.left),
+                                     static_cast<double>(area.top), static_cast<double>(area.right)},
+                                    toPattern);
+  const double firstX = std::floor((seen.left - box.right) / stepX), lastX = std::ceil((seen.right - box.left) / stepX);
+  const double firstY = std::floor((seen.bottom - box.top) / stepY), lastY = std::ceil((seen.top - box.bottom) / stepY);
+  const double tiles = (lastX - firstX + 1) * (lastY - firstY + 1);
+
+  ++shared_.depth;
+  const auto content = dkContentFromStream(shared_.doc, pattern, resources_, {}, nullptr);
+  const bool uncoloured = dkDictGetInt(dict, DKN.PaintType) == 2;
+  const RipColour ink =
+      uncoloured && colour.space->base() ? toColour(colour.space->base()->ToRGB(colour.values), 1) : RipColour{};
+  const auto draw = [&](RipSurface& surface, const DKMatrix& matrix) {
+    RipPainter inner(shared_, surface, {surface.box(), {}});
+    if (uncoloured) inner.SetOnlyColour(only_ ? *only_ : ink);
+    inner.resources_ = dkDictGetDict(dict, DKN.Resources);
+    const Point corners[] = {
+        {box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}};
+    constexpr std::uint8_t kOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
+    inner.matrix_ = matrix;
+    inner.addClipPath({kOps, corners, 5, 4}, false);
+    inner.Draw(content->root, matrix);
+  };
+  std::unique_ptr<RipSource> source;
+  double sx, sy;
+  dkMatrixGetScale(toDevice, sx, sy);
+  const double cellWidth = std::max(1.0, std::round(stepX * sx)), cellHeight = std::max(1.0, std::round(stepY * sy));
+  if (tiles <= kFewTiles || cellWidth * cellHeight > kLargestCell) {
+    auto surface = std::make_unique<RipSurface>(area, false);
+    for (double y = firstY; y <= lastY && tiles < 1e6 && !stop(); ++y) {
+      for (double x = firstX; x <= lastX && !stop(); ++x)
+        draw(*surface, dkMatrixConcat(dkMatrixTranslation(x * stepX, y * stepY), toDevice));
+    }
+    source = std::make_unique<SurfaceSource>(std::move(surface));
+  } else {
+    // A cell holds one step; what reaches over its edges comes in from the neighbours.
+    const double scaleX = cellWidth / stepX, scaleY = cellHeight / stepY;
+    auto cell =
+        std::make_unique<RipSurface>(RipBox{0, 0, static_cast<int>(cellWidth), static_cast<int>(cellHeight)}, false);
+    const int reachX = static_cast<int>(std::min(3.0, std::ceil(box.width() / stepX))),
+              reachY = static_cast<int>(std::min(3.0, std::ceil(box.height() / stepY)));
+    for (int y = -reachY + 1; y < reachY; ++y) {
+      for (int x = -reachX + 1; x < reachX; ++x)
+        draw(*cell, {scaleX, 0, 0, scaleY, (x * stepX - box.left) * scaleX, (y * stepY - box.bottom) * scaleY});
+    }
+    source = std::make_unique<TilingSource>(std::move(cell),
+                                            dkMatrixConcat(toPattern, dkMatrixTranslation(-box.left, -box.bottom)),
+                                            stepX, stepY, scaleX, scaleY);
+  }
+  --shared_.depth;
+  nothing = false;
+  return source;
+}

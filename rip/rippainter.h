@@ -1,0 +1,78 @@
+// Walks the tree of page objects and paints it.
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "dkd/visual/dkpagecontent.h"
+#include "rip/ripglyphs.h"
+#include "rip/ripsurface.h"
+
+class VNKProgress;
+
+/// What all painters of one rendering share: what was worked out once serves again.
+struct RipShared {
+  DKDoc* doc = nullptr;
+  VNKProgress* progress = nullptr;
+  int depth = 0;  ///< of patterns, glyphs and masks that are being drawn inside each other
+  bool stopped = false;
+  struct MaskKey {
+    const DKDict* mask;
+    double matrix[6];
+    auto operator<=>(const MaskKey&) const = default;
+  };
+  std::map<MaskKey, std::shared_ptr<const RipMask>> softMasks;
+  std::map<std::pair<const DKFont*, std::uint32_t>, std::unique_ptr<DKPageContent>> glyphContents;
+  std::map<const DKGroup*, bool> blends;  ///< whether something inside a group blends
+};
+
+class RipPainter {
+ public:
+  RipPainter(RipShared& shared, RipSurface& surface, RipClip clip)
+      : shared_(shared), surface_(surface), clip_(std::move(clip)) {}
+
+  /// Paints objects; `matrix` leads from their space to device space.
+  void Draw(const DKGroup* group, const DKMatrix& matrix);
+  /// Content that brings no colours of its own is painted with this one.
+  void SetOnlyColour(const RipColour& colour) { only_ = colour; }
+
+ private:
+  void children(const DKGroup* group);
+  void visual(const DKVisual* visual);
+  void path(const DKPathObject* object);
+  void text(const DKText* object);
+  void glyphs(const DKText* object);
+  void type3Glyph(const DKText* object, std::uint32_t code, const DKMatrix& matrix);
+  void image(const DKImage* object);
+  void stencil(const DKImage* object, const std::shared_ptr<const struct DKPixels>& pixels, const DKMatrix& toDevice);
+  void shading(const DKShadingObject* object);
+  void clipGroup(const DKGroup* group);
+  void formGroup(const DKGroup* group);
+  bool blendsInside(const DKGroup* group);
+
+  void addClipPath(const DKPath& path, bool evenOdd);
+  void addClipTexts(const DKVisual* texts);
+  void addSoftMask(const DKGState& state, RipClip& clip);
+  std::shared_ptr<const RipMask> softMask(const DKGState& state);
+
+  /// Calls `fill` with a function that paints spans in the colour or pattern of the state.
+  struct Paint {
+    RipColour colour;
+    std::unique_ptr<RipSource> source;
+    std::uint8_t alpha = 255;
+    bool nothing = false;
+  };
+  Paint paintOf(const DKGState& state, bool stroke, const RipBox& area);
+  std::unique_ptr<RipSource> patternSource(const DKColour& colour, const RipBox& area, bool& nothing);
+  std::unique_ptr<RipSource> tiling(DKStream* pattern, const DKColour& colour, const RipBox& area, bool& nothing);
+  void span(int x, int y, int count, const std::uint8_t* covers, const RipClip& clip, Paint& paint, DKBlend blend);
+  RipClip clipFor(const DKGState& state);
+  bool stop();
+
+  RipShared& shared_;
+  RipSurface& surface_;
+  RipClip clip_;
+  DKMatrix matrix_, base_;  ///< of the objects, and of the patterns of the content they stand in
+  const DKDict* resources_ = nullptr;
+  std::optional<RipColour> only_;
+};

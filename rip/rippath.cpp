@@ -1,0 +1,166 @@
+#include "rip/rippath.h"
+
+#include <agg_conv_curve.h>
+#include <agg_conv_dash.h>
+#include <agg_conv_stroke.h>
+#include <agg_conv_transform.h>
+#include <agg_path_storage.h>
+#include <agg_rasterizer_scanline_aa.h>
+#include <agg_scanline_u.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double kFarthest = 1e6;    // device coordinates beyond this are pulled in
+constexpr double kThinnest = 1.0;    // pixels; a thinner line would fade away
+constexpr int kMostDashes = 100000;  // of one path; a pattern finer than this is drawn solid
+
+void addPath(agg::path_storage& out, const DKPath& path, const DKMatrix& m) {
+  const Point* p = path.points;
+  const auto at = [&](std::size_t i) {
+    const Point q = dkPointTransform(p[i], m);
+    const auto near = [](double v) { return v > -kFarthest ? v < kFarthest ? v : kFarthest : -kFarthest; };
+    return Point{near(q.x), near(q.y)};
+  };
+  for (std::uint32_t i = 0; i < path.opCount; ++i) {
+    switch (path.ops[i]) {
+      case DKPath::Move:
+        out.move_to(at(0).x, at(0).y);
+        ++p;
+        break;
+      case DKPath::Line:
+        out.line_to(at(0).x, at(0).y);
+        ++p;
+        break;
+      case DKPath::Curve:
+        out.curve4(at(0).x, at(0).y, at(1).x, at(1).y, at(2).x, at(2).y);
+        p += 3;
+        break;
+      default:
+        out.close_polygon();
+        break;
+    }
+  }
+}
+
+// Sends the coverage of whatever was added to the rasteriser to the span function.
+template <class Rasteriser>
+void sweep(Rasteriser& rasteriser, const RipSpanFunction& span) {
+  thread_local agg::scanline_u8 line;
+  if (!rasteriser.rewind_scanlines()) return;
+  line.reset(rasteriser.min_x(), rasteriser.max_x());
+  while (rasteriser.sweep_scanline(line)) {
+    auto each = line.begin();
+    for (unsigned left = line.num_spans(); left > 0; --left, ++each) span(each->x, line.y(), each->len, each->covers);
+  }
+}
+
+using Rasteriser = agg::rasterizer_scanline_aa<agg::rasterizer_sl_clip_dbl>;
+
+Rasteriser& rasteriser(const RipBox& box) {
+  thread_local Rasteriser shared;
+  shared.reset();
+  shared.clip_box(box.left, box.top, box.right, box.bottom);
+  shared.filling_rule(agg::fill_non_zero);
+  return shared;
+}
+
+template <class Source>
+void stroke(Source& source, const RipStroke& s, double width, double scale, const DKMatrix& toDevice, Rasteriser& out) {
+  agg::conv_stroke<Source> line(source);
+  line.width(width);
+  line.line_cap(s.cap == 1 ? agg::round_cap : s.cap == 2 ? agg::square_cap : agg::butt_cap);
+  line.line_join(s.join == 1 ? agg::round_join : s.join == 2 ? agg::bevel_join : agg::miter_join_revert);
+  line.miter_limit(s.miterLimit);
+  line.approximation_scale(scale);
+  agg::trans_affine matrix(toDevice.a, toDevice.b, toDevice.c, toDevice.d, toDevice.e, toDevice.f);
+  agg::conv_transform<agg::conv_stroke<Source>> shown(line, matrix);
+  out.add_path(shown);
+}
+
+double length(const DKPath& path, const DKMatrix& m) {
+  double total = 0;
+  for (std::uint32_t i = 1; i < path.pointCount; ++i)
+    total += pointsDistance(dkPointTransform(path.points[i - 1], m), dkPointTransform(path.points[i], m));
+  return total;
+}
+
+}  // namespace
+
+void ripFillPath(const DKPath& path, const DKMatrix& matrix, bool evenOdd, const RipBox& box,
+                 const RipSpanFunction& span) {
+  if (box.empty() || path.opCount < 2) return;
+  agg::path_storage storage;
+  addPath(storage, path, matrix);
+  agg::conv_curve<agg::path_storage> curves(storage);
+  Rasteriser& out = rasteriser(box);
+  if (evenOdd) out.filling_rule(agg::fill_even_odd);
+  out.add_path(curves);
+  sweep(out, span);
+}
+
+void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& s, const RipBox& box,
+                   const RipSpanFunction& span) {
+  if (box.empty() || path.opCount == 0) return;
+  // The line is made in the space of its width, where the pen is round, and then goes to device space.
+  DKMatrix toPen, pen = s.pen;
+  pen.e = pen.f = 0;
+  DKMatrix toDevice = dkMatrixConcat(pen, matrix);
+  if (!calcInverseMatrix(toPen, pen)) {
+    toPen = {};
+    toDevice = matrix;
+  }
+  const double scale = std::sqrt(std::fabs(toDevice.a * toDevice.d - toDevice.b * toDevice.c));
+  if (!(scale > 1e-9) || !(scale < 1e9)) return;
+  const double width = std::max(s.width, kThinnest / scale);
+  // Points far outside would only cost time; they are pulled in after the way to device space is known.
+  agg::path_storage storage;
+  addPath(storage, path, toPen);
+  agg::conv_curve<agg::path_storage> curves(storage);
+  curves.approximation_scale(scale);
+  Rasteriser& out = rasteriser(box);
+  double period = 0;
+  for (std::uint32_t i = 0; i < s.dash.count; ++i) period += s.dash.lengths[i];
+  if (s.dash.count == 0 || period * scale < 0.1 || length(path, toPen) / period * s.dash.count > kMostDashes) {
+    stroke(curves, s, width, scale, toDevice, out);
+  } else {
+    agg::conv_dash<agg::conv_curve<agg::path_storage>> dashes(curves);
+    for (std::uint32_t i = 0; i < s.dash.count * (s.dash.count & 1 ? 2 : 1); i += 2)
+      dashes.add_dash(s.dash.lengths[i % s.dash.count], s.dash.lengths[(i + 1) % s.dash.count]);
+    dashes.dash_start(std::fmod(std::fabs(s.dash.phase), period * 2));
+    stroke(dashes, s, width, scale, toDevice, out);
+  }
+  sweep(out, span);
+}
+
+bool ripIsRectangle(const DKPath& path, const DKMatrix& m, Rect& rect) {
+  if (path.pointCount < 4 || path.pointCount > 5 || path.opCount < 4 || path.opCount > 6) return false;
+  for (std::uint32_t i = 0; i < path.opCount; ++i) {
+    if (path.ops[i] != (i == 0 ? DKPath::Move : i < path.pointCount ? DKPath::Line : DKPath::Close)) return false;
+  }
+  Point p[5];
+  for (std::uint32_t i = 0; i < path.pointCount; ++i) p[i] = dkPointTransform(path.points[i], m);
+  if (path.pointCount == 5 && !pointsNear(p[0], p[4], 0.01)) return false;
+  const auto same = [](double a, double b) { return std::fabs(a - b) < 0.01; };
+  const bool flatFirst = same(p[0].y, p[1].y) && same(p[1].x, p[2].x) && same(p[2].y, p[3].y) && same(p[3].x, p[0].x);
+  const bool steepFirst = same(p[0].x, p[1].x) && same(p[1].y, p[2].y) && same(p[2].x, p[3].x) && same(p[3].y, p[0].y);
+  if (!flatFirst && !steepFirst) return false;
+  rect = {std::min(p[0].y, p[2].y), std::min(p[0].x, p[2].x), std::max(p[0].y, p[2].y), std::max(p[0].x, p[2].x)};
+  return true;
+}
+
+RipBox ripSnapRectangle(const Rect& rect, const RipBox& limit) {
+  const auto snap = [](double low, double high, int from, int to, int& a, int& b) {
+    const double first = std::floor(low + 0.5), last = std::floor(high + 0.5);
+    // A rectangle thinner than a pixel keeps the pixel that it lies in.
+    const double start = first == last ? std::floor((low + high) / 2) : first, end = first == last ? start + 1 : last;
+    a = static_cast<int>(std::clamp<double>(start, from, to));
+    b = static_cast<int>(std::clamp<double>(end, from, to));
+  };
+  RipBox box;
+  snap(rect.left, rect.right, limit.left, limit.right, box.left, box.right);
+  snap(rect.top, rect.bottom, limit.top, limit.bottom, box.top, box.bottom);
+  return box;
+}

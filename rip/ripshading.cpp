@@ -1,0 +1,192 @@
+#include "rip/ripshading.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "rip/ripmesh.h"
+
+namespace {
+
+constexpr int kSteps = 512;
+
+std::array<std::uint8_t, 4> toPixel(const DKRGB& c) {
+  const auto byte = [](float v) { return static_cast<std::uint8_t>(std::clamp(v, 0.f, 1.f) * 255 + 0.5f); };
+  return {byte(c.r), byte(c.g), byte(c.b), 255};
+}
+
+// What the kinds of shadings have in common.
+class ShadingSource : public RipSource {
+ public:
+  bool Prepare(DKDoc* doc, const DKDict* dict, const DKDict* resources, const DKMatrix& matrix, bool background) {
+    space_ = dkColourLoadSpace(doc, dkDictGet(dict, DKN.ColorSpace), resources);
+    if (!space_ || space_->family == DKColourSpace::Family::Pattern || !calcInverseMatrix(inverse_, matrix))
+      return false;
+    function_ = DKFunction::Load(dkDictGet(dict, DKN.Function));
+    std::vector<double> values(kMostComponents);
+    if (background &&
+        dkArrayGetReals(dkDictGetArray(dict, DKN.Background), values.data(), space_->components) == space_->components)
+      outside_ = toPixel(space_->ToRGB(values.data()));
+    double box[4];
+    if (dkArrayGetReals(dkDictGetArray(dict, DKN.BBox), box, 4) == 4) {
+      bounded_ = true;
+      bounds_ = {box[3], box[0], box[1], box[2]};
+      rectNormalise(bounds_);
+    }
+    return true;
+  }
+
+ protected:
+  std::array<std::uint8_t, 4> ColourOf(const double* in, std::size_t count) const {
+    double values[kMostComponents] = {};
+    if (function_)
+      function_->Evaluate({in, count}, values);
+    else
+      std::copy_n(in, count, values);
+    return toPixel(space_->ToRGB(values));
+  }
+  bool Inside(Point p) const { return !bounded_ || rectHasPoint(bounds_, p); }
+
+  const DKColourSpace* space_ = nullptr;
+  std::unique_ptr<DKFunction> function_;
+  DKMatrix inverse_;
+  std::array<std::uint8_t, 4> outside_{0, 0, 0, 0};
+  bool bounded_ = false;
+  Rect bounds_;
+};
+
+class FunctionShading : public ShadingSource {
+ public:
+  bool Read(const DKDict* dict) {
+    double m[6] = {1, 0, 0, 1, 0, 0};
+    dkArrayGetReals(dkDictGetArray(dict, DKN.Domain), domain_, 4);
+    dkArrayGetReals(dkDictGetArray(dict, DKN.Matrix), m, 6);
+    return function_ && function_->inputs() == 2 && calcInverseMatrix(toDomain_, {m[0], m[1], m[2], m[3], m[4], m[5]});
+  }
+  void Fill(int x, int y, int count, std::uint8_t* rgba) override {
+    for (int i = 0; i < count; ++i, rgba += 4) {
+      const Point p = dkPointTransform({x + i + 0.5, y + 0.5}, inverse_), d = dkPointTransform(p, toDomain_);
+      const double in[2] = {d.x, d.y};
+      const bool inside = Inside(p) && d.x >= domain_[0] && d.x <= domain_[1] && d.y >= domain_[2] && d.y <= domain_[3];
+      const auto pixel = inside ? ColourOf(in, 2) : outside_;
+      std::memcpy(rgba, pixel.data(), 4);
+    }
+  }
+
+ private:
+  double domain_[4] = {0, 1, 0, 1};
+  DKMatrix toDomain_;
+};
+
+// Axial and radial shadings: a colour for each step along the way.
+class GradientShading : public ShadingSource {
+ public:
+  bool Read(const DKDict* dict, bool radial) {
+    radial_ = radial;
+    double domain[2] = {0, 1};
+    const std::size_t wanted = radial ? 6 : 4;
+    if (dkArrayGetReals(dkDictGetArray(dict, DKN.Coords), coords_, wanted) != wanted || !function_) return false;
+    dkArrayGetReals(dkDictGetArray(dict, DKN.Domain), domain, 2);
+    const DKArray* extend = dkDictGetArray(dict, DKN.Extend);
+    extendStart_ = dkArrayGet(extend, 0).asBool();
+    extendEnd_ = dkArrayGet(extend, 1).asBool();
+    for (int i = 0; i <= kSteps; ++i) {
+      const double t = domain[0] + (domain[1] - domain[0]) * i / kSteps;
+      colours_[static_cast<std::size_t>(i)] = ColourOf(&t, 1);
+    }
+    return true;
+  }
+  void Fill(int x, int y, int count, std::uint8_t* rgba) override {
+    for (int i = 0; i < count; ++i, rgba += 4) {
+      const Point p = dkPointTransform({x + i + 0.5, y + 0.5}, inverse_);
+      double s = 0;
+      const bool hit = Inside(p) && (radial_ ? Radial(p, s) : Axial(p, s));
+      const auto& pixel = hit ? colours_[static_cast<std::size_t>(std::clamp(s, 0.0, 1.0) * kSteps + 0.5)] : outside_;
+      std::memcpy(rgba, pixel.data(), 4);
+    }
+  }
+
+ private:
+  bool Allowed(double s) const { return (s >= 0 || extendStart_) && (s <= 1 || extendEnd_); }
+  bool Axial(Point p, double& s) const {
+    const double dx = coords_[2] - coords_[0], dy = coords_[3] - coords_[1], length = dx * dx + dy * dy;
+    s = length > 0 ? ((p.x - coords_[0]) * dx + (p.y - coords_[1]) * dy) / length : 0;
+    return Allowed(s);
+  }
+  // The largest s whose circle passes through the point and has a radius.
+  bool Radial(Point p, double& s) const {
+    const double dx = coords_[3] - coords_[0], dy = coords_[4] - coords_[1], r0 = coords_[2], dr = coords_[5] - r0;
+    const double px = p.x - coords_[0], py = p.y - coords_[1];
+    const double a = dx * dx + dy * dy - dr * dr, b = px * dx + py * dy + r0 * dr, c = px * px + py * py - r0 * r0;
+    double roots[2];
+    int count = 0;
+    if (std::fabs(a) < 1e-12) {
+      if (b == 0) return false;
+      roots[count++] = c / (2 * b);
+    } else {
+      const double d = b * b - a * c;
+      if (d < 0) return false;
+      roots[count++] = (b + std::sqrt(d)) / a;
+      roots[count++] = (b - std::sqrt(d)) / a;
+      if (roots[0] < roots[1]) std::swap(roots[0], roots[1]);
+    }
+    for (int i = 0; i < count; ++i) {
+      if (r0 + roots[i] * dr >= 0 && Allowed(roots[i])) {
+        s = roots[i];
+        return true;
+      }
+    }
+    return false;
+  }
+
+  double coords_[6] = {};
+  bool radial_ = false, extendStart_ = false, extendEnd_ = false;
+  std::array<std::array<std::uint8_t, 4>, kSteps + 1> colours_;
+};
+
+// Meshes are painted once into a surface.
+class MeshShading : public ShadingSource {
+ public:
+  bool Read(const DKStream* stream, int type, const DKMatrix& matrix, const RipBox& area) {
+    surface_ = std::make_unique<RipSurface>(area, false);
+    const std::size_t components = function_ ? 1 : space_->components;
+    return ripDrawMesh(
+        stream, type, components, matrix,
+        [this, components](const double* values) { return ColourOf(values, components); }, *surface_);
+  }
+  void Fill(int x, int y, int count, std::uint8_t* rgba) override {
+    const RipBox& box = surface_->box();
+    for (int i = 0; i < count; ++i, rgba += 4) {
+      const bool inside = x + i >= box.left && x + i < box.right && y >= box.top && y < box.bottom;
+      const std::uint8_t* pixel = inside ? surface_->at(x + i, y) : outside_.data();
+      std::memcpy(rgba, pixel[3] ? pixel : outside_.data(), 4);
+    }
+  }
+
+ private:
+  std::unique_ptr<RipSurface> surface_;
+};
+
+}  // namespace
+
+std::unique_ptr<RipSource> ripMakeShading(DKDoc* doc, const DKObj& value, const DKDict* resources,
+                                          const DKMatrix& matrix, bool background, const RipBox& area) {
+  const DKObj shading = dkDocResolve(doc, value);
+  const DKDict* dict = shading.asDict();
+  if (!dict || area.empty()) return nullptr;
+  const int type = static_cast<int>(dkDictGetInt(dict, DKN.ShadingType));
+  const auto finish = [&](auto source, const auto& read) -> std::unique_ptr<RipSource> {
+    if (!source->Prepare(doc, dict, resources, matrix, background) || !read(*source)) return nullptr;
+    return source;
+  };
+  if (type == 1) return finish(std::make_unique<FunctionShading>(), [&](FunctionShading& s) { return s.Read(dict); });
+  if (type == 2 || type == 3)
+    return finish(std::make_unique<GradientShading>(), [&](GradientShading& s) { return s.Read(dict, type == 3); });
+  if (type >= 4 && type <= 7 && shading.asStream())
+    return finish(std::make_unique<MeshShading>(),
+                  [&](MeshShading& s) { return s.Read(shading.stream, type, matrix, area); });
+  return nullptr;
+}
