@@ -1,0 +1,30 @@
+// Case of texts, and what the look of a text says about it: a list's label, the end of a sentence.
+#pragma once
+
+#include "global/ichar.h"
+
+enum class IstrCase { Upper = 1, Lower = 2, Title = 3 };
+
+istr istrLower(istrview text);
+istr istrUpper(istrview text);
+
+/// In title case every word gets a capital; the rest of its letters are small.
+istr istrChangeCase(istrview text, IstrCase mode);
+
+/// How far a text was changed that comes in runs.
+struct IstrCaseState {
+  bool startsWord = true;  ///< the next letter does
+};
+
+/// The same for one run of a longer text. Its title case keeps words that have title form already, and writes "of",
+/// "the" and their like small unless they begin the run.
+istr istrChangeCaseRun(istrview text, IstrCase mode, IstrCaseState& state);
+
+/// Whether a text numbers an item: "iv.", "(3)", "12b"; roman numerals count up to fifty.
+bool istrIsListLabel(istrview text);
+
+/// Whether a sentence can end here: false behind letters, digits, commas, hyphens, opening brackets and "etc...".
+bool istrEndsSentence(istrview text);
+
+/// False for a text that begins with a small letter.
+bool istrStartsNotLower(istrview text);

@@ -1,0 +1,31 @@
+// Texts spelled out and tidied: ligatures, HTML's named characters, spaces and controls.
+#pragma once
+
+#include "global/ichar.h"
+
+/// What a ligature, fraction, raised digit or numeral stands for ("ffi", "3/4", "VIII"); empty for other characters.
+istrview ligatureText(char32_t c);
+istr expandLigatures(istrview text);
+
+/// The character of an HTML name ("eacute"), 0 for an unknown one. The four that markup itself needs are not known.
+char32_t htmlEntityCode(std::string_view name);
+
+/// Replaces the references to those names in UTF-8 text; "&amp;", "&#233;" and unknown names stay.
+void htmlDecodeEntities(std::string& utf8);
+
+std::string escapeHtmlSpaces(std::string_view text);  ///< " " becomes "%20"
+istr istrDecodePercent20(istrview text);              ///< and back; any other "%" is dropped
+
+/// The text between an element's start tag and the next "<", with "&amp;" resolved; `key` is the tag without its ">",
+/// like "<Title". False when there is none.
+bool getXMLKeyVal(istrview text, istrview key, istr& value);
+
+void istrCollapseSpaces(istr& text);           ///< keeps the last of each run, and what comes first in the text
+std::size_t istrNewlinesToSpaces(istr& text);  ///< gives the number of changes
+void istrStripControls(istr& text);            ///< keeps tab and CR; a hyphen that must not break becomes "-"
+void strStripControls(std::string& text, bool dropLineFeeds);
+
+/// A hash that files of ours hold, so it never changes.
+std::int32_t istrHash(istrview text);
+
+bool vnkUTF8Valid(std::string_view text);

@@ -1,0 +1,88 @@
+#include "global/ichartype.h"
+
+#include <unicode/uchar.h>
+
+namespace {
+
+struct Range {
+  char16_t first, last;
+};
+
+constexpr Range kRtl[] = {
+    {0x0590, 0x07FF}, {0x0840, 0x0900}, {0xFB50, 0xFDFF}, {0xFE70, 0xFEFF}, {0xFFF0, 0xFFFE},
+};
+
+// Hyphens, dots, squares, circles, triangles, stars, hands, ticks, crosses, flowers, hearts and arrows.
+constexpr Range kBullets[] = {
+    {0x002D, 0x002D}, {0x00AD, 0x00AD}, {0x2010, 0x2011}, {0x2022, 0x2023}, {0x2027, 0x2027}, {0x203B, 0x203B},
+    {0x2043, 0x2043}, {0x204C, 0x204D}, {0x2219, 0x2219}, {0x25A0, 0x25A1}, {0x25AA, 0x25AB}, {0x25B2, 0x25C1},
+    {0x25C6, 0x25C7}, {0x25C9, 0x25C9}, {0x25CB, 0x25CB}, {0x25CE, 0x25CF}, {0x25D8, 0x25D8}, {0x25E6, 0x25E6},
+    {0x25FB, 0x25FC}, {0x2605, 0x2606}, {0x2610, 0x2612}, {0x2619, 0x2619}, {0x261B, 0x261B}, {0x261E, 0x261E},
+    {0x2713, 0x2718}, {0x2721, 0x2727}, {0x2729, 0x274B}, {0x274D, 0x274D}, {0x274F, 0x2752}, {0x2756, 0x2756},
+    {0x2761, 0x2761}, {0x2764, 0x2767}, {0x27A2, 0x27A4}, {0x29BF, 0x29BF}, {0x2B50, 0x2B50}, {0x30FB, 0x30FB},
+    {0xFE0E, 0xFE0E}, {0xFE63, 0xFE63}, {0xFF0D, 0xFF0D},
+};
+
+template <std::size_t size>
+bool isIn(const Range (&ranges)[size], char32_t c) {
+  const Range* found = std::lower_bound(std::begin(ranges), std::end(ranges), c,
+                                        [](const Range& range, char32_t character) { return range.last < character; });
+  return found != std::end(ranges) && found->first <= c;
+}
+
+UChar32 codePoint(char32_t c) {
+  return static_cast<UChar32>(c);
+}
+
+}  // namespace
+
+bool vnkIsAlpha(char32_t c) {
+  return u_isUAlphabetic(codePoint(c));
+}
+bool vnkIsDigit(char32_t c) {
+  return u_isdigit(codePoint(c));
+}
+bool vnkIsAlnum(char32_t c) {
+  return vnkIsAlpha(c) || vnkIsDigit(c);
+}
+bool vnkIsUpper(char32_t c) {
+  return vnkIsAlpha(c) && vnkToUpper(c) == c;
+}
+bool vnkIsLower(char32_t c) {
+  return vnkIsAlpha(c) && vnkToLower(c) == c;
+}
+bool vnkIsSpace(char32_t c) {
+  return c == ' ' || c == '\t' || c == '\n' || c == '\r' || c == 0xE001 || (c >= 0x80 && c <= 0xA0) ||
+         (c >= 0x2000 && c <= 0x200D) || u_isUWhiteSpace(codePoint(c));
+}
+bool vnkIsPunct(char32_t c) {
+  return !vnkIsSpace(c) && !vnkIsAlnum(c);
+}
+bool vnkIsRtl(char32_t c) {
+  return isIn(kRtl, c);
+}
+bool vnkIsMirrored(char32_t c) {
+  return u_charMirror(codePoint(c)) != codePoint(c);
+}
+bool vnkIsDiacritic(char32_t c) {
+  return u_hasBinaryProperty(codePoint(c), UCHAR_DIACRITIC);
+}
+bool vnkIsApostrophe(char32_t c) {
+  return c == 0x27 || c == 0xB4 || c == 0x2019 || c == 0x2032;
+}
+bool vnkIsHyphen(char32_t c) {
+  return c == 0x2D || c == 0xAD || (c >= 0x2010 && c <= 0x2015);
+}
+bool vnkIsLatin(char32_t c) {
+  return (c >= 0x20 && c <= 0x24F) || (c >= 0x1E02 && c <= 0x1EF3);
+}
+bool vnkIsBullet(char32_t c) {
+  return isIn(kBullets, c);
+}
+
+char32_t vnkToLower(char32_t c) {
+  return static_cast<char32_t>(u_tolower(codePoint(c)));
+}
+char32_t vnkToUpper(char32_t c) {
+  return static_cast<char32_t>(u_toupper(codePoint(c)));
+}

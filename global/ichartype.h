@@ -1,0 +1,36 @@
+// What kind of character a character is: the classes that layout, typing, searching and export ask for.
+//
+// The properties are ICU's, with a few classes of our own. They take a whole character; a code unit of a text that is
+// half of a surrogate pair belongs to no class but vnkIsPunct.
+#pragma once
+
+#include "global/ichar.h"
+
+bool vnkIsAlpha(char32_t c);
+bool vnkIsDigit(char32_t c);  ///< decimal digits of every script; vnkutils.h has the one for the bytes of a file
+bool vnkIsAlnum(char32_t c);
+bool vnkIsUpper(char32_t c);  ///< a letter that is its own capital: true for letters without case too
+bool vnkIsLower(char32_t c);
+bool vnkIsSpace(char32_t c);  ///< white space, controls and spaces of no width, and U+E001
+bool vnkIsPunct(char32_t c);  ///< neither space nor letter nor digit
+bool vnkIsRtl(char32_t c);    ///< scripts that run from right to left
+bool vnkIsMirrored(char32_t c);
+bool vnkIsDiacritic(char32_t c);
+bool vnkIsApostrophe(char32_t c);
+bool vnkIsHyphen(char32_t c);
+bool vnkIsLatin(char32_t c);
+bool vnkIsBullet(char32_t c);  ///< what lists are marked with, the hyphens among them
+
+char32_t vnkToLower(char32_t c);
+char32_t vnkToUpper(char32_t c);
+
+// Code units convert to both `char` and `char32_t`; these say which one is meant.
+inline bool vnkIsDigit(ichar c) {
+  return vnkIsDigit(static_cast<char32_t>(c));
+}
+inline ichar vnkToLower(ichar c) {
+  return static_cast<ichar>(vnkToLower(static_cast<char32_t>(c)));
+}
+inline ichar vnkToUpper(ichar c) {
+  return static_cast<ichar>(vnkToUpper(static_cast<char32_t>(c)));
+}

@@ -1,0 +1,159 @@
+// What texts say by their characters: case, labels, sentences, matches, ligatures; and numbers of pages.
+#include <gtest/gtest.h>
+
+#include "global/icharcase.h"
+#include "global/icharexpand.h"
+#include "global/icharfind.h"
+#include "global/ichartype.h"
+#include "global/range.h"
+#include "global/roman.h"
+#include "global/vnkerror.h"
+
+TEST(Words, Classes) {
+  for (const char32_t c : {U'a', U'\u0416', U'\u4e2d', U'\U00010400'}) EXPECT_TRUE(vnkIsAlpha(c));
+  EXPECT_TRUE(vnkIsDigit(U'\u0663'));
+  EXPECT_TRUE(vnkIsSpace(u'\u00a0') && vnkIsSpace(u'\u3000') && !vnkIsSpace(u'_'));
+  EXPECT_TRUE(vnkIsPunct(u'\u2013') && !vnkIsPunct(u'1'));
+  EXPECT_TRUE(vnkIsRtl(u'\u05d0') && vnkIsRtl(u'\ufefc') && !vnkIsRtl(u'a'));
+  EXPECT_TRUE(vnkIsBullet(u'\u2022') && vnkIsBullet(u'\uff0d') && !vnkIsBullet(u'*') && !vnkIsBullet(u'\uffff'));
+  EXPECT_TRUE(vnkIsMirrored(u'(') && !vnkIsMirrored(u'a'));
+}
+
+TEST(Words, TitleCase) {
+  EXPECT_EQ(istrChangeCase(u"hello wORLD, o'neil 3rd", IstrCase::Title), u"Hello World, O'neil 3Rd");
+  EXPECT_EQ(istrChangeCase(u"stra\u00dfe \u0416", IstrCase::Lower), u"stra\u00dfe \u0436");
+  const auto runs = [](std::initializer_list<istrview> texts) {
+    IstrCaseState state;
+    istr out;
+    for (const istrview text : texts) out += istrChangeCaseRun(text, IstrCase::Title, state) + u"|";
+    return out;
+  };
+  EXPECT_EQ(runs({u"the lord of the rings"}), u"The Lord of the Rings|");
+  EXPECT_EQ(runs({u"the lord", u" ", u"of the rings"}), u"The Lord| |Of the Rings|");
+  EXPECT_EQ(runs({u"hel", u"lo there"}), u"Hel|lo There|");
+  EXPECT_EQ(runs({u"Hello wORLD"}), u"Hello wORLD|");
+}
+
+TEST(Words, LabelsAndSentences) {
+  for (const istrview label : {u"i.", u"(iv)", u"[3] ", u"12b", u"(xl)", u"v-", u"ix2", u"l", u" XIV"})
+    EXPECT_TRUE(istrIsListLabel(label)) << istrtoUTF8(label);
+  for (const istrview text : {u"", u"()", u"lx", u"li", u"(iv", u"word"})
+    EXPECT_FALSE(istrIsListLabel(text)) << istrtoUTF8(text);
+  for (const istrview text : {u"Done.", u"Why? ", u"(so)"}) EXPECT_TRUE(istrEndsSentence(text)) << istrtoUTF8(text);
+  for (const istrview text : {u"", u"etc...", u"a,", u"x-", u"Chapter 3"})
+    EXPECT_FALSE(istrEndsSentence(text)) << istrtoUTF8(text);
+  EXPECT_TRUE(istrStartsNotLower(u" The") && istrStartsNotLower(u"1") && !istrStartsNotLower(u"  the"));
+}
+
+TEST(Words, FindAndReplace) {
+  const auto find = [](istrview text, istrview part, IstrFindOptions options) {
+    const IstrMatch match = istrFind(text, part, options);
+    return match ? std::to_string(match.at) + "+" + std::to_string(match.length) : "none";
+  };
+  const IstrFindOptions plain, exact{.matchCase = true}, wild{.wildcards = true}, words{.wholeWords = true};
+  const struct {
+    istrview text, part;
+    IstrFindOptions options;
+    const char* match;
+  } cases[] = {
+      {u"aAB", u"ab", plain, "1+2"},
+      {u"aAB", u"ab", exact, "none"},
+      {u"concat cat", u"cat", words, "7+3"},
+      {u"aab", u"ab", wild, "1+2"},
+      {u"xabd", u"b+d", wild, "none"},
+      {u"xabcdd", u"b+d", wild, "2+3"},
+      {u"xab cd", u"a*", wild, "1+5"},
+      {u"a1b a23c", u"a*c", wild, "0+8"},
+      {u"aXbbc", u"a*b?", wild, "0+4"},
+      {u"abc", u"", plain, "none"},
+      {u"a cat.", u"c?t", {.wildcards = true, .wholeWords = true}, "2+3"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(find(c.text, c.part, c.options), c.match) << istrtoUTF8(c.part);
+
+  istr text = u"concat cat cat";
+  EXPECT_EQ(istrReplaceAll(text, u"CAT", u"cat cat", words), 2u);
+  EXPECT_EQ(text, u"concat cat cat cat cat");
+  EXPECT_EQ(istrReplaceAll(text, u"dog", u"", plain), 0u);
+  EXPECT_EQ(find(istr(100000, u'a'), u"*a*a*a*a*a*b", wild), "none") << "and soon";
+}
+
+TEST(Words, SpelledOutAndTidied) {
+  EXPECT_EQ(expandLigatures(u"\uFB03\u2167x\u2103"), u"ffiVIIIx\u00b0C");
+  std::string html = "&eacute;&amp;&#233;&clubs;&AElig;&x &zwnj;&";
+  htmlDecodeEntities(html);
+  EXPECT_EQ(html, "\u00e9&amp;&#233;\u2663\u00c6&x \u200c&");
+  istr value;
+  ASSERT_TRUE(getXMLKeyVal(u"x<Title>A &amp; B</Title>", u"<Title", value));
+  EXPECT_EQ(value, u"A & B");
+  EXPECT_FALSE(getXMLKeyVal(u"x<Title", u"<Title", value));
+  istr spaces = u" \n a \t\n b ";
+  istrCollapseSpaces(spaces);
+  EXPECT_EQ(spaces, u"  a b ");
+  EXPECT_TRUE(vnkUTF8Valid("a\u4e2d\U0001F600"));
+  for (const char* bad : {"\xC0\x80", "\xED\xA0\x80", "\xF4\x90\x80\x80", "\x80", "\xE4\xB8"})
+    EXPECT_FALSE(vnkUTF8Valid(bad));
+}
+
+TEST(Words, RomanNumerals) {
+  const struct {
+    int number;
+    const char* numeral;
+    istrview label;
+  } cases[] = {{4, "iv", u"iv"},
+               {1999, "mcmxcix", u"mcmxcix"},
+               {4000, "mV", u"mmmm"},
+               {6000, "Vm", u"VI"},
+               {9000, "mX", u"IX"},
+               {10000, "X", u"X"},
+               {0, "", u""},
+               {-12, "", u"xii"},
+               {3999999, "MMMCMXCmXcmxcix", u"MMMCMXCIXcmxcix"},
+               {4000000, "", u"MMMM"}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(romanNumeral(c.number), c.numeral) << c.number;
+    EXPECT_EQ(vnkRomanLabel(c.number), c.label) << c.number;
+  }
+}
+
+TEST(PageRanges, AreReadAndWritten) {
+  PageRange range;
+  std::string text;
+  for (const char* same : {"1-3,7,10-#", "#", "5"}) {
+    ASSERT_EQ(rangeParse(range, same), 0) << same;
+    ASSERT_EQ(rangeToStr(text, range), 0) << same;
+    EXPECT_EQ(text, same);
+  }
+  ASSERT_EQ(rangeParse(range, " 1 - 3 ,10-#"), 0);
+  for (const auto& [page, inside] : {std::pair{0, true}, {2, true}, {3, false}, {9, true}, {20, true}, {21, false}})
+    EXPECT_EQ(rangeContains(range, page, 20), inside) << page;
+  ASSERT_EQ(rangeParse(range, "-1"), 0);
+  EXPECT_TRUE(rangeContains(range, 0, 5) && rangeContains(range, 4, 5));
+  ASSERT_EQ(rangeParse(range, "4-"), 0);
+  EXPECT_FALSE(rangeContains(range, 3, 5));
+  EXPECT_EQ(rangeParse(range, "5x"), VNK_SYNTAX);
+  EXPECT_EQ(rangeParse(range, "99999999999999999999-#"), 0);
+  std::string many = "1";
+  for (int i = 1; i < 24; ++i) many += ",1";
+  EXPECT_EQ(rangeParse(range, many), 0);
+  EXPECT_EQ(rangeParse(range, many + ",1"), VNK_BUFFER_TOO_SMALL);
+  ASSERT_EQ(rangeParse(range, "100-200,300-400"), 0);
+  EXPECT_EQ(rangeToStr(text, range), VNK_BUFFER_TOO_SMALL);
+}
+
+TEST(History, GoesBackAndForward) {
+  VNKHistory history;
+  EXPECT_EQ(history.Back(), nullptr);
+  for (int page = 0; page <= 100; ++page) history.AddPos({.page = page, .view = {}});
+  int steps = 0;
+  const VNKHistoryPos* oldest = nullptr;
+  while (const VNKHistoryPos* place = history.Back()) {
+    oldest = place;
+    ++steps;
+  }
+  EXPECT_EQ(steps, 99);
+  EXPECT_EQ(oldest->page, 1) << "the oldest of 101 was dropped";
+  EXPECT_EQ(history.Forward()->page, 2);
+  history.AddPos({.page = 500, .view = {}});
+  EXPECT_FALSE(history.CanGoForward());
+  EXPECT_EQ(history.Back()->page, 2);
+}
