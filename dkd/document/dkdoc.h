@@ -42,7 +42,6 @@ struct DKDoc {
 
   std::unique_ptr<DKSecurity> security;              ///< decrypts the file; empty for an open one
   std::unique_ptr<DKSecuritySettings> saveSecurity;  ///< when the user chose other protection for the next save
-  bool removeSecurity = false;
   DKRef encryptRef = 0;
   std::string id[2];
   istr password;  ///< that the user gave for opening

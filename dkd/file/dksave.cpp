@@ -122,19 +122,19 @@ class FileWriter {
 
   int PrepareSecurity() {
     // The key of an encrypted file depends on its ID; one that was made without has to stay so.
-    const bool keepsKey = doc_->security && !doc_->removeSecurity && !doc_->saveSecurity;
+    const DKSecuritySettings* chosen = doc_->saveSecurity.get();
+    const bool keepsKey = doc_->security && !chosen;
     if (doc_->id[0].empty() && !keepsKey) {
       doc_->id[0].resize(16);
       vnkRandomBytes(doc_->id[0].data(), 16);
     }
     newId_.resize(16);
     vnkRandomBytes(newId_.data(), 16);
-    if (doc_->removeSecurity) return 0;
-    if (doc_->saveSecurity) {
-      if (const int error = dkSecurityCreate(*doc_->saveSecurity, doc_->id[0], newSecurity_)) return error;
-      security_ = newSecurity_.get();
-    } else {
+    if (!chosen) {
       security_ = doc_->security.get();
+    } else if (chosen->version != 0) {
+      if (const int error = dkSecurityCreate(*chosen, doc_->security.get(), doc_->id[0], newSecurity_)) return error;
+      security_ = newSecurity_.get();
     }
     return 0;
   }

@@ -122,24 +122,21 @@ bool tryUserKey(DKSecurity& s, std::size_t keyLength, std::string_view padded, s
   const std::size_t compared = s.revision == 2 ? 32 : 16;
   if (userEntry(s, key, id).substr(0, compared) != s.U.substr(0, compared)) return false;
   s.key = key;
+  s.paddedUser = padded;
   s.userPassword = passwordFromPadded(padded);
   return true;
 }
 
+// The user password that an owner password opens.
+std::string userOfOwner(const DKSecurity& s, std::size_t keyLength, istrview owner) {
+  return ownerRounds(s, ownerKey(s, keyLength, paddedPassword(owner)), s.O.substr(0, 32), true);
+}
+
 bool openOldRevision(DKSecurity& s, std::size_t keyLength, istrview password, std::string_view id) {
-  const std::string padded = paddedPassword(password);
-  if (tryUserKey(s, keyLength, padded, id)) {
-    // The same password may be the owner's too.
-    const std::string user = ownerRounds(s, ownerKey(s, keyLength, padded), s.O.substr(0, 32), true);
-    s.ownerAccess = !password.empty() && user == padded;
-    if (s.ownerAccess) s.ownerPassword = password;
-    return true;
-  }
-  const std::string user = ownerRounds(s, ownerKey(s, keyLength, padded), s.O.substr(0, 32), true);
-  if (!tryUserKey(s, keyLength, user, id)) return false;
-  s.ownerPassword = password;
-  s.ownerAccess = true;
-  return true;
+  const std::string padded = paddedPassword(password), user = userOfOwner(s, keyLength, password);
+  s.ownerAccess = tryUserKey(s, keyLength, user, id);
+  if (s.ownerAccess) s.ownerPassword = password;
+  return s.ownerAccess || tryUserKey(s, keyLength, padded, id);
 }
 
 // ---- Revisions 5 and 6
@@ -160,23 +157,44 @@ std::string longHash(int revision, std::string_view password, std::string_view s
   return k.substr(0, 32);
 }
 
+bool isNewUser(const DKSecurity& s, istrview password) {
+  const std::string_view u = s.U;
+  return longHash(s.revision, preparedPassword(password), u.substr(32, kSalt), {}) == u.substr(0, 32);
+}
+
+bool isNewOwner(const DKSecurity& s, istrview password) {
+  const std::string_view o = s.O, u = s.U;
+  return longHash(s.revision, preparedPassword(password), o.substr(32, kSalt), u.substr(0, 48)) == o.substr(0, 32);
+}
+
 bool openNewRevision(DKSecurity& s, istrview password) {
   const std::string bytes = preparedPassword(password), zeros(16, '\0');
   const std::string_view u = s.U, o = s.O;
-  const auto hash = [&](std::string_view salt, std::string_view user) {
-    return longHash(s.revision, bytes, salt, user);
-  };
-  if (hash(o.substr(32, kSalt), u.substr(0, 48)) == o.substr(0, 32)) {
-    s.key = dkAESDecrypt(hash(o.substr(40, kSalt), u.substr(0, 48)), zeros, s.OE.substr(0, 32));
+  if (isNewOwner(s, password)) {
+    s.key = dkAESDecrypt(longHash(s.revision, bytes, o.substr(40, kSalt), u.substr(0, 48)), zeros, s.OE.substr(0, 32));
     s.ownerPassword = password;
     s.ownerAccess = true;
-  } else if (hash(u.substr(32, kSalt), {}) == u.substr(0, 32)) {
-    s.key = dkAESDecrypt(hash(u.substr(40, kSalt), {}), zeros, s.UE.substr(0, 32));
+    // The owner's password does not tell the user's; most files have none.
+    for (const istrview user : {istrview(), password}) {
+      if (!s.userPassword && isNewUser(s, user)) s.userPassword = user;
+    }
+  } else if (isNewUser(s, password)) {
+    s.key = dkAESDecrypt(longHash(s.revision, bytes, u.substr(40, kSalt), {}), zeros, s.UE.substr(0, 32));
     s.userPassword = password;
   } else {
     return false;
   }
   return true;
+}
+
+// The permissions stand in the clear and, sealed with the file's key, in Perms: when they differ, someone changed the
+// open ones.
+void takeSealedPermissions(DKSecurity& s) {
+  const std::string plain = dkAESDecrypt(s.key, std::string(16, '\0'), s.perms.substr(0, 16));
+  if (plain.size() < 16 || plain.substr(9, 3) != "adb") return;
+  std::uint32_t value = 0;
+  for (std::size_t i = 4; i-- > 0;) value = value << 8 | static_cast<unsigned char>(plain[i]);
+  s.permissions = static_cast<std::int32_t>(value);
 }
 
 std::string permsEntry(const DKSecurity& s) {
@@ -188,18 +206,15 @@ std::string permsEntry(const DKSecurity& s) {
   return dkAESEncrypt(s.key, std::string(16, '\0'), plain + tail);
 }
 
-void makeNewEntries(DKSecurity& s) {
-  const std::string zeros(16, '\0');
-  const auto entry = [&](istrview password, std::string_view user, std::string& check, std::string& wrapped) {
-    std::string salts(2 * kSalt, '\0');
-    vnkRandomBytes(salts.data(), salts.size());
-    const std::string bytes = preparedPassword(password);
-    check = longHash(s.revision, bytes, std::string_view(salts).substr(0, kSalt), user) + salts;
-    wrapped = dkAESEncrypt(longHash(s.revision, bytes, std::string_view(salts).substr(kSalt), user), zeros, s.key);
-  };
-  entry(s.userPassword, {}, s.U, s.UE);
-  entry(s.ownerPassword, s.U, s.O, s.OE);
-  s.perms = permsEntry(s);
+// The check of a password and the file key under it.
+void makeNewEntry(const DKSecurity& s, istrview password, std::string_view user, std::string& check,
+                  std::string& wrapped) {
+  std::string salts(2 * kSalt, '\0');
+  vnkRandomBytes(salts.data(), salts.size());
+  const std::string bytes = preparedPassword(password);
+  check = longHash(s.revision, bytes, std::string_view(salts).substr(0, kSalt), user) + salts;
+  wrapped = dkAESEncrypt(longHash(s.revision, bytes, std::string_view(salts).substr(kSalt), user),
+                         std::string(16, '\0'), s.key);
 }
 
 // ---- Crypt filters
@@ -236,18 +251,21 @@ int loadFilters(DKSecurity& s, const DKDict* encrypt) {
 
 // ---- Objects
 
-std::string objectKey(const DKSecurity& s, DKCryptMethod method, DKRef ref) {
+const std::string& objectKey(const DKSecurity& s, DKCryptMethod method, DKRef ref) {
   if (method == DKCryptMethod::AESV3) return s.key;
+  auto& last = s.objectKey;
+  if (last.ref == ref && last.method == method) return last.key;
   std::string input = s.key;
   input += littleEndian(dkRefNumber(ref)).substr(0, 3);
   input += littleEndian(dkRefGeneration(ref)).substr(0, 2);
   if (method == DKCryptMethod::AESV2) input += "sAlT";
-  return dkMD5(input).substr(0, std::min<std::size_t>(s.key.size() + 5, 16));
+  last = {ref, method, dkMD5(input).substr(0, std::min<std::size_t>(s.key.size() + 5, 16))};
+  return last.key;
 }
 
 void apply(const DKSecurity& s, DKCryptMethod method, DKRef ref, std::string& bytes, bool encrypt) {
   if (method == DKCryptMethod::None) return;
-  const std::string key = objectKey(s, method, ref);
+  const std::string& key = objectKey(s, method, ref);
   if (method == DKCryptMethod::RC4)
     dkRC4(key, bytes);
   else
@@ -266,6 +284,51 @@ DKCryptMethod streamMethod(const DKSecurity& s, const DKDict* dict) {
   }
   if (filter.isName(DKN.Crypt)) return filterMethod(s, dkDictGetName(parameters.asDict(), DKN.Name));
   return type && type->view() == "EmbeddedFile" ? s.files : s.streams;
+}
+
+// ---- New protection
+//
+// A password that is not known can stay only where nothing has to be made from it anew. The check of the owner's
+// password depends on the user's, so a new user password takes both.
+
+int missingPassword(bool owner) {
+  return vnkErrorSet(VNK_PERMISSION, owner ? "The owner password is needed to change the protection"
+                                           : "This change needs a new user password");
+}
+
+int makeNewKeys(DKSecurity& s, const DKSecurity* loaded, bool keepsUser, bool keepsOwner) {
+  const bool keepsKey = keepsUser && loaded->version == 5 && loaded->streams == s.streams &&
+                        loaded->strings == s.strings && loaded->files == s.files;
+  if (!keepsKey && !s.userPassword) return missingPassword(false);
+  if (!(keepsKey && keepsOwner) && !s.ownerPassword) return missingPassword(s.userPassword.has_value());
+  if (keepsKey) {
+    s.revision = loaded->revision;
+    s.key = loaded->key;
+    s.U = loaded->U;
+    s.UE = loaded->UE;
+    s.O = loaded->O;
+    s.OE = loaded->OE;
+  } else {
+    s.key.resize(32);
+    vnkRandomBytes(s.key.data(), s.key.size());
+    makeNewEntry(s, *s.userPassword, {}, s.U, s.UE);
+  }
+  if (!(keepsKey && keepsOwner)) makeNewEntry(s, *s.ownerPassword, std::string_view(s.U).substr(0, 48), s.O, s.OE);
+  s.perms = permsEntry(s);
+  return 0;
+}
+
+int makeOldKeys(DKSecurity& s, const DKSecurity* loaded, bool keepsUser, bool keepsOwner, std::string_view id) {
+  const std::size_t keyLength = s.version == 1 ? 5 : 16;
+  const bool keepsEntry = keepsUser && keepsOwner && loaded->revision == s.revision && loaded->key.size() == keyLength;
+  if (!s.userPassword) return missingPassword(false);
+  if (!keepsEntry && !s.ownerPassword) return missingPassword(true);
+  s.paddedUser = keepsUser && !loaded->paddedUser.empty() ? loaded->paddedUser : paddedPassword(*s.userPassword);
+  s.O = keepsEntry ? loaded->O
+                   : ownerRounds(s, ownerKey(s, keyLength, paddedPassword(*s.ownerPassword)), s.paddedUser, false);
+  s.key = fileKey(s, keyLength, s.paddedUser, id);
+  s.U = userEntry(s, s.key, id);
+  return 0;
 }
 
 }  // namespace
@@ -287,7 +350,8 @@ int dkSecurityLoad(const DKDict* encrypt, std::string_view id, istrview password
   }
   s.encryptMetadata = dkDictGet(encrypt, DKN.EncryptMetadata).asBool(true);
   s.permissions = static_cast<std::int32_t>(static_cast<std::uint32_t>(dkDictGetInt(encrypt, DKN.P, -1)));
-  for (const auto& [key, entry] : {std::pair{DKN.O, &s.O}, {DKN.U, &s.U}, {DKN.OE, &s.OE}, {DKN.UE, &s.UE}})
+  for (const auto& [key, entry] :
+       {std::pair{DKN.O, &s.O}, {DKN.U, &s.U}, {DKN.OE, &s.OE}, {DKN.UE, &s.UE}, {DKN.Perms, &s.perms}})
     *entry = dkDictGet(encrypt, key).asString();
   if (s.version >= 4) {
     if (const int error = loadFilters(s, encrypt)) return error;
@@ -302,8 +366,18 @@ int dkSecurityLoad(const DKDict* encrypt, std::string_view id, istrview password
   // Where only attached files are encrypted, the document itself needs no password.
   if (!open && (s.streams != DKCryptMethod::None || s.strings != DKCryptMethod::None))
     return vnkErrorSet(VNK_MISMATCH, "Invalid user password");
+  if (open && newRevision) takeSealedPermissions(s);
   out = std::move(state);
   return 0;
+}
+
+bool dkSecurityUnlock(DKSecurity& s, std::string_view id, istrview password) {
+  if (s.revision >= 5 ? !isNewOwner(s, password)
+                      : fileKey(s, s.key.size(), userOfOwner(s, s.key.size(), password), id) != s.key)
+    return false;
+  s.ownerPassword = password;
+  s.ownerAccess = true;
+  return true;
 }
 
 void dkSecurityDecryptString(const DKSecurity& s, DKRef ref, std::string& bytes) {
@@ -319,31 +393,32 @@ void dkSecurityEncryptStream(const DKSecurity& s, DKRef ref, const DKDict* dict,
   apply(s, streamMethod(s, dict), ref, bytes, true);
 }
 
-int dkSecurityCreate(const DKSecuritySettings& settings, std::string_view id, std::unique_ptr<DKSecurity>& out) {
+int dkSecurityCreate(const DKSecuritySettings& settings, const DKSecurity* loaded, std::string_view id,
+                     std::unique_ptr<DKSecurity>& out) {
   auto state = std::make_unique<DKSecurity>();
   DKSecurity& s = *state;
-  const bool rc4 = settings.method == DKCryptMethod::RC4, small = rc4 && settings.rc4Bits <= 40;
-  s.version = small ? 1 : rc4 ? 2 : settings.method == DKCryptMethod::AESV2 ? 4 : 5;
-  s.revision = small ? 2 : rc4 ? 3 : settings.method == DKCryptMethod::AESV2 ? 4 : 6;
-  s.streams = s.strings = s.files = settings.method;
+  s.version = settings.version >= 5 ? 5 : settings.version == 3 ? 2 : settings.version;
+  s.revision = s.version == 5 ? 6 : s.version == 1 ? 2 : s.version == 2 ? 3 : 4;
+  s.streams = s.strings = s.files = s.version == 5                      ? DKCryptMethod::AESV3
+                                    : s.version == 4 && settings.aes128 ? DKCryptMethod::AESV2
+                                                                        : DKCryptMethod::RC4;
   s.encryptMetadata = s.version < 4 || settings.encryptMetadata;
   // Bits 7, 8 and 13 to 32 are reserved and set, bits 1 and 2 are clear; revision 2 knows bits 3 to 6 only.
   s.permissions = static_cast<std::int32_t>(
       (static_cast<std::uint32_t>(settings.permissions) | 0xFFFFF0C0u | (s.revision == 2 ? 0xF00u : 0u)) & ~3u);
-  s.userPassword = settings.userPassword;
-  s.ownerPassword = settings.ownerPassword.empty() ? settings.userPassword : settings.ownerPassword;
   s.ownerAccess = true;
-  if (s.version == 5) {
-    s.key.resize(32);
-    vnkRandomBytes(s.key.data(), s.key.size());
-    makeNewEntries(s);
-  } else {
-    const std::size_t keyLength = small ? 5 : 16;
-    const std::string user = paddedPassword(s.userPassword);
-    s.O = ownerRounds(s, ownerKey(s, keyLength, paddedPassword(s.ownerPassword)), user, false);
-    s.key = fileKey(s, keyLength, user, id);
-    s.U = userEntry(s, s.key, id);
-  }
+
+  const auto choose = [loaded](const std::optional<istr>& chosen, const std::optional<istr> DKSecurity::*known) {
+    return chosen ? chosen : loaded ? loaded->*known : istr();
+  };
+  s.userPassword = choose(settings.userPassword, &DKSecurity::userPassword);
+  s.ownerPassword = choose(settings.ownerPassword, &DKSecurity::ownerPassword);
+  const bool keepsUser = loaded && (!settings.userPassword || settings.userPassword == loaded->userPassword);
+  const bool keepsOwner = loaded && (!settings.ownerPassword || settings.ownerPassword == loaded->ownerPassword);
+  if (s.ownerPassword && s.ownerPassword->empty()) s.ownerPassword = s.userPassword;
+  if (const int error = s.version == 5 ? makeNewKeys(s, loaded, keepsUser, keepsOwner)
+                                       : makeOldKeys(s, loaded, keepsUser, keepsOwner, id))
+    return error;
   out = std::move(state);
   return 0;
 }

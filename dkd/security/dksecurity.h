@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -36,10 +37,18 @@ struct DKSecurity {
   std::vector<DKCryptFilter> filters;
   std::string key;
   std::string O, U, OE, UE, perms;  ///< as they stand in the Encrypt dictionary
+  std::string paddedUser;           ///< the bytes of the user password, which revisions 2 to 4 make the key of
   std::int32_t permissions = -4;
   bool encryptMetadata = true;
-  bool ownerAccess = false;          ///< the password was the owner's, which lifts all restrictions
-  istr userPassword, ownerPassword;  ///< as far as they are known
+  bool ownerAccess = false;                         ///< the password was the owner's, which lifts all restrictions
+  std::optional<istr> userPassword, ownerPassword;  ///< as far as they are known
+
+  /// The key of the object that was asked for last: most objects hold many strings.
+  mutable struct {
+    DKRef ref = 0;
+    DKCryptMethod method = DKCryptMethod::None;
+    std::string key;
+  } objectKey;
 };
 
 /// Reads an Encrypt dictionary and tries the password, first as the user's, then as the owner's. Returns 0, or 29
@@ -52,17 +61,24 @@ void dkSecurityDecryptStream(const DKSecurity& security, DKRef ref, const DKDict
 void dkSecurityEncryptString(const DKSecurity& security, DKRef ref, std::string& bytes);
 void dkSecurityEncryptStream(const DKSecurity& security, DKRef ref, const DKDict* dict, std::string& bytes);
 
+/// Tries a password as the owner's. Once it was right, the state has the owner's access.
+bool dkSecurityUnlock(DKSecurity& security, std::string_view id, istrview password);
+
 /// What a user chooses for a file.
 struct DKSecuritySettings {
-  DKCryptMethod method = DKCryptMethod::AESV3;
-  int rc4Bits = 128;  ///< 40 or 128
-  istr userPassword, ownerPassword;
+  int version = 5;     ///< 0 open, 1 RC4 with 40 bits, 2 with 128 bits, 4 RC4 or AES with 128 bits, 5 AES with 256 bits
+  bool aes128 = true;  ///< of version 4
+  /// Those that are not set stay as they are in the file, known or not. Without an owner password the user's serves.
+  std::optional<istr> userPassword, ownerPassword;
   std::int32_t permissions = -4;
   bool encryptMetadata = true;
 };
 
-/// The state for a new key with these settings; `id` is the first part of the file's ID. Returns 0 or an error code.
-int dkSecurityCreate(const DKSecuritySettings& settings, std::string_view id, std::unique_ptr<DKSecurity>& out);
+/// The state for writing with these settings; `loaded` is that of the file so far, nullptr for an open one, and `id`
+/// the first part of the file's ID. Returns 0, or 40 (VNK_PERMISSION) when the change needs a password that is not
+/// known.
+int dkSecurityCreate(const DKSecuritySettings& settings, const DKSecurity* loaded, std::string_view id,
+                     std::unique_ptr<DKSecurity>& out);
 
 /// The Encrypt dictionary that describes the state.
 DKDict* dkSecurityDict(const DKSecurity& security, DKDoc* doc, VNKChain& pool);

@@ -158,31 +158,6 @@ TEST(Document, EncryptedFilesOpenWithEitherPasswordAndAreSavedSo) {
   }
 }
 
-TEST(Document, NewPasswordsAndPermissionsAreWritten) {
-  const TempFolder folder;
-  const std::string path = folder.write("plain.pdf", PdfBuilder::Page(kContent).File()), out = folder.file("out.pdf");
-  for (const DKCryptMethod method : {DKCryptMethod::RC4, DKCryptMethod::AESV2, DKCryptMethod::AESV3}) {
-    for (const int bits : {40, 128}) {
-      if (bits == 40 && method != DKCryptMethod::RC4) continue;
-      std::unique_ptr<DKDoc> doc;
-      ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
-      doc->saveSecurity = std::make_unique<DKSecuritySettings>();
-      doc->saveSecurity->method = method;
-      doc->saveSecurity->rc4Bits = bits;
-      doc->saveSecurity->userPassword = u"gr\u00fcn";
-      doc->saveSecurity->ownerPassword = u"owner";
-      doc->saveSecurity->permissions = -4 & ~DK_PERM_PRINT;
-      ASSERT_EQ(dkDocSave(doc.get(), out), 0);
-      EXPECT_TRUE(qpdfAccepts(out, "--password=owner"));
-      std::unique_ptr<DKDoc> saved;
-      ASSERT_EQ(dkDocOpen(out, u"gr\u00fcn", saved), 0);
-      EXPECT_FALSE(dkDocIsAllowed(saved.get(), DK_PERM_PRINT));
-      EXPECT_TRUE(dkDocIsAllowed(saved.get(), DK_PERM_COPY));
-      EXPECT_EQ(firstContent(saved.get()), kContent);
-    }
-  }
-}
-
 TEST(Document, PagesAreInsertedMovedAndDeleted) {
   const TempFolder folder;
   const std::string path = folder.file("out.pdf");

@@ -1,0 +1,175 @@
+// What a user chooses for a document is written, and what is not known of its old protection stays.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dksave.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+constexpr char kContent[] = "0 0 10 10 re f";
+
+class Protection : public testing::Test {
+ protected:
+  // What qpdf says of a file that it opened with a password, or what it complains about.
+  std::string Describe(const std::string& password) const {
+    const std::string start = "qpdf --password='" + password + "' ",
+                      end = " '" + out_ + "' > '" + folder_.file("said") + "' 2>&1";
+    EXPECT_EQ(std::system((start + "--check" + end).c_str()), 0)
+        << password << ": " << readWholeFile(folder_.file("said"));
+    EXPECT_EQ(std::system((start + "--show-encryption" + end).c_str()), 0);
+    return readWholeFile(folder_.file("said"));
+  }
+
+  std::unique_ptr<DKDoc> Open(const std::string& path, istrview password) const {
+    std::unique_ptr<DKDoc> doc;
+    EXPECT_EQ(dkDocOpen(path, password, doc), 0) << istrtoUTF8(password) << ": " << vnkErrorMessage();
+    return doc;
+  }
+
+  void ExpectContent(istrview password) const {
+    const std::unique_ptr<DKDoc> doc = Open(out_, password);
+    if (!doc) return;
+    DKStreamData data;
+    EXPECT_EQ(dkStreamDecode(dkDictGet(dkDocGetPage(doc.get(), 0)->dict, DKN.Contents).asStream(), data), 0);
+    EXPECT_EQ(data.bytes, kContent);
+  }
+
+  std::string Encrypted(const std::string& kind) const {
+    const std::string path = folder_.file("encrypted.pdf");
+    const std::string command =
+        "qpdf --allow-weak-crypto --encrypt user owner " + kind + " -- '" + plain_ + "' '" + path + "' 2>/dev/null";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    return path;
+  }
+
+  const TempFolder folder_;
+  const std::string plain_ = folder_.write("plain.pdf", PdfBuilder::Page(kContent).File()),
+                    out_ = folder_.file("out.pdf");
+};
+
+constexpr const char* kKinds[] = {"40", "128 --use-aes=n", "128 --use-aes=y", "256 --force-R5", "256"};
+
+}  // namespace
+
+TEST_F(Protection, NewSettingsAreWritten) {
+  const struct {
+    int version;
+    bool aes;
+    const char *revision, *method;
+  } cases[] = {{1, false, "R = 2", ""},
+               {2, false, "R = 3", ""},
+               {4, false, "R = 4", "stream encryption method: RC4"},
+               {4, true, "R = 4", "stream encryption method: AESv2"},
+               {5, true, "R = 6", "stream encryption method: AESv3"}};
+  for (const auto& c : cases) {
+    const std::unique_ptr<DKDoc> doc = Open(plain_, {});
+    EXPECT_TRUE(dkDocHasOwnerAccess(doc.get()) && dkDocHasEmptyUserPassword(doc.get()));
+    dkDocSetEncryptionVersion(doc.get(), c.version);
+    dkDocSetAES128(doc.get(), c.aes);
+    dkDocSetSaveUserPassword(doc.get(), u"user");
+    dkDocSetSaveOwnerPassword(doc.get(), u"gr\u00fcn");
+    dkDocSetPrintPermission(doc.get(), false, false);
+    dkDocSetChangesAllowed(doc.get(), DKChangesAllowed::Comments);
+    ASSERT_EQ(dkDocSave(doc.get(), out_), 0);
+    const std::string said = Describe("user");
+    for (const char* line :
+         {c.revision, c.method, "User password = user", "print low resolution: not allowed",
+          "modify annotations: allowed", "modify other: not allowed", "extract for any purpose: allowed"})
+      EXPECT_NE(said.find(line), std::string::npos) << c.revision << ": no '" << line << "' in\n" << said;
+    ExpectContent(u"user");
+    ExpectContent(u"gr\u00fcn");
+    const std::unique_ptr<DKDoc> saved = Open(out_, u"user");
+    EXPECT_FALSE(dkDocHasOwnerAccess(saved.get()));
+    EXPECT_FALSE(dkDocGetPrintPermission(saved.get()));
+    EXPECT_EQ(dkDocGetChangesAllowed(saved.get()), DKChangesAllowed::Comments);
+    EXPECT_EQ(dkDocGetEncryptionVersion(saved.get()), c.version);
+    EXPECT_FALSE(dkDocCheckOwnerPassword(saved.get(), u"green"));
+    EXPECT_TRUE(dkDocCheckOwnerPassword(saved.get(), u"gr\u00fcn"));
+    EXPECT_TRUE(dkDocHasOwnerAccess(saved.get()));
+  }
+}
+
+TEST_F(Protection, NewPermissionsKeepBothPasswords) {
+  for (const char* kind : kKinds) {
+    for (const istrview password : {u"user", u"owner"}) {
+      const std::unique_ptr<DKDoc> doc = Open(Encrypted(kind), password);
+      dkDocSetCopyPermission(doc.get(), false);
+      ASSERT_EQ(dkDocSave(doc.get(), out_), 0) << kind << ": " << vnkErrorMessage();
+      EXPECT_NE(Describe("owner").find("extract for any purpose: not allowed"), std::string::npos) << kind;
+      ExpectContent(u"user");
+      ExpectContent(u"owner");
+    }
+  }
+}
+
+TEST_F(Protection, ANewOwnerPasswordDoesNotLockTheUsersOut) {
+  for (const char* kind : kKinds) {
+    const std::unique_ptr<DKDoc> doc = Open(Encrypted(kind), u"owner");
+    dkDocSetSaveOwnerPassword(doc.get(), u"boss");
+    ASSERT_EQ(dkDocSave(doc.get(), out_), 0) << kind << ": " << vnkErrorMessage();
+    Describe("boss");
+    ExpectContent(u"user");
+    std::unique_ptr<DKDoc> saved;
+    EXPECT_EQ(dkDocOpen(out_, u"owner", saved), VNK_MISMATCH) << kind;
+  }
+}
+
+TEST_F(Protection, AnotherCipherKeepsWhatIsKnownAndAsksForTheRest) {
+  for (const char* kind : kKinds) {
+    for (const int version : {1, 2, 4, 5}) {
+      const bool aes256 = std::string_view(kind).starts_with("256");
+      if (aes256 && version == 5) continue;
+      const std::unique_ptr<DKDoc> doc = Open(Encrypted(kind), u"owner");
+      dkDocSetEncryptionVersion(doc.get(), version);
+      if (aes256) {
+        EXPECT_EQ(dkDocSave(doc.get(), out_), VNK_PERMISSION) << "nothing tells the users' password";
+        dkDocSetSaveUserPassword(doc.get(), u"user");
+      }
+      ASSERT_EQ(dkDocSave(doc.get(), out_), 0) << kind << ": " << vnkErrorMessage();
+      Describe("owner");
+      ExpectContent(u"user");
+      ExpectContent(u"owner");
+    }
+    const std::unique_ptr<DKDoc> doc = Open(Encrypted(kind), u"user");
+    dkDocSetSaveUserPassword(doc.get(), u"mine");
+    EXPECT_EQ(dkDocSave(doc.get(), out_), VNK_PERMISSION) << "the owner's password is not known";
+    dkDocSetEncryptionVersion(doc.get(), 0);
+    ASSERT_EQ(dkDocSave(doc.get(), out_), 0);
+    EXPECT_NE(Describe("").find("File is not encrypted"), std::string::npos);
+    ExpectContent({});
+  }
+}
+
+TEST_F(Protection, PermissionsThatWereChangedInTheFileDoNotCount) {
+  const std::string path = Encrypted("256 --print=none");
+  std::string bytes = readWholeFile(path);
+  const std::size_t at = bytes.find("/P -");
+  ASSERT_NE(at, std::string::npos);
+  const std::size_t end = bytes.find(' ', at + 4);
+  bytes.replace(at, end - at, "/P -4" + std::string(end - at - 5, ' '));
+  const std::unique_ptr<DKDoc> doc = Open(folder_.write("forged.pdf", bytes), u"user");
+  EXPECT_FALSE(dkDocGetPrintPermission(doc.get()));
+}
+
+TEST_F(Protection, PermissionsFollowTheRevision) {
+  const std::unique_ptr<DKDoc> doc = Open(plain_, {});
+  dkDocSetEncryptionVersion(doc.get(), 1);
+  dkDocSetChangesAllowed(doc.get(), DKChangesAllowed::Assembly);
+  EXPECT_EQ(dkDocGetChangesAllowed(doc.get()), DKChangesAllowed::None) << "revision 2 does not know it";
+  dkDocSetCopyPermission(doc.get(), false);
+  EXPECT_FALSE(dkDocGetAccessibilityPermission(doc.get()));
+  dkDocSetEncryptionVersion(doc.get(), 4);
+  EXPECT_TRUE(dkDocGetAccessibilityPermission(doc.get()));
+  dkDocSetChangesAllowed(doc.get(), DKChangesAllowed::Assembly);
+  EXPECT_TRUE(dkDocCanAssemblePages(doc.get()));
+  EXPECT_FALSE(dkDocCanModifyContent(doc.get()) || dkDocCanComment(doc.get()));
+}
