@@ -89,8 +89,10 @@ bool VNKSource::load(std::uint64_t offset, std::uint64_t length) {
   for (std::uint64_t piece = offset / kPiece; piece <= (offset + length - 1) / kPiece; ++piece) {
     if (loaded_[piece]) continue;
     const std::uint64_t start = piece * kPiece;
-    if (!readFully(descriptor_, const_cast<unsigned char*>(base_) + start, start, std::min(kPiece, size_ - start)))
+    if (!readFully(descriptor_, const_cast<unsigned char*>(base_) + start, start, std::min(kPiece, size_ - start))) {
+      failed_ = true;
       return false;
+    }
     loaded_[piece] = true;
   }
   return true;
@@ -133,9 +135,10 @@ int VNKMemoryOutput::writeOut(const void* bytes, std::size_t size) {
 static constexpr char kPartSuffix[] = ".dovra-part-";
 
 int VNKFileReplacement::Open(const std::string& path) {
-  std::error_code failed;
-  const fs::path resolved = fs::weakly_canonical(path, failed);
-  target_ = failed ? path : resolved.string();
+  target_ = vnkAbsolutePath(path);  // a link is kept: what it points to gets replaced
+  // Renaming would also replace a file that its owner has protected from writing.
+  if (access(target_.c_str(), F_OK) == 0 && access(target_.c_str(), W_OK) != 0)
+    return error_ = systemError(VNK_PERMISSION, "Cannot write", target_);
   std::string folder, name;
   splitPath(target_, folder, name);
   // The longest file name has 255 bytes; the target's own name is cut where the suffix would not fit.
@@ -205,7 +208,7 @@ int vnkWriteFile(const std::string& path, std::string_view content) {
 
 void vnkRemoveLeftovers(const std::string& path) {
   std::string folder, name;
-  splitPath(path, folder, name);
+  splitPath(vnkAbsolutePath(path), folder, name);
   const std::string start = "." + name.substr(0, 200) + kPartSuffix;
   std::error_code ignored;
   for (const auto& entry : fs::directory_iterator(folder.empty() ? "." : folder, ignored)) {
@@ -313,6 +316,13 @@ std::string vnkPathJoin(std::string_view folder, std::string_view name) {
   return path.append(name);
 }
 
+std::string vnkAbsolutePath(const std::string& path) {
+  std::error_code failed;
+  const fs::path absolute = fs::absolute(path, failed);
+  const fs::path resolved = failed ? fs::path(path) : fs::weakly_canonical(absolute, failed);
+  return failed ? path : resolved.string();
+}
+
 void splitPath(std::string_view path, std::string& folder, std::string& name) {
   const std::size_t cut = path.find_last_of("/\\");
   const std::string whole(path);
@@ -374,6 +384,15 @@ const std::string& vnkTmpDir() {
   };
   static const Folder folder;
   return folder.path;
+}
+
+std::string vnkStateFolder(std::string_view name) {
+  const char *state = std::getenv("XDG_STATE_HOME"), *home = std::getenv("HOME");
+  if (!(state && *state == '/') && !(home && *home == '/')) return {};
+  const std::string base = state && *state == '/' ? state : vnkPathJoin(home, ".local/state");
+  const std::string folder = vnkPathJoin(vnkPathJoin(base, "dovra"), name);
+  if (vnkMkdirs(folder) != 0 || chmod(folder.c_str(), 0700) != 0) return {};
+  return folder;
 }
 
 int vnkTmpName(std::string& path, std::string_view extension) {

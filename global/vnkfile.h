@@ -27,6 +27,8 @@ class VNKSource {
   VNKSource& operator=(const VNKSource&) = delete;
 
   std::uint64_t size() const { return size_; }
+  /// Bytes that the file had when it was opened could not be read later: what was made of the rest is incomplete.
+  bool failed() const { return failed_; }
 
   /// `length` bytes at `offset`, or nullptr when the file does not have them or cannot be read.
   const unsigned char* Data(std::uint64_t offset, std::uint64_t length) {
@@ -43,6 +45,7 @@ class VNKSource {
   std::uint64_t size_ = 0;
   int descriptor_ = -1;
   std::uint64_t mapped_ = 0;
+  bool failed_ = false;
   std::vector<bool> loaded_;  ///< by pieces; empty when all is there
   std::string memory_;
 };
@@ -135,6 +138,7 @@ int vnkCopyFile(const std::string& source, const std::string& destination, VNKPr
 std::vector<std::string> vnkListFiles(const std::string& folder, const std::string& pattern, bool recursive);
 
 std::string vnkPathJoin(std::string_view folder, std::string_view name);  ///< an absolute name stands alone
+std::string vnkAbsolutePath(const std::string& path);  ///< without links, "." and ".."
 /// Splits at the last "/" (or "\", which paths from other systems hold).
 void splitPath(std::string_view path, std::string& folder, std::string& name);
 /// Splits at the last "." that is not the first character; the extension comes without it.
@@ -145,6 +149,9 @@ std::string vnkEnsurePdfExtension(std::string path);
 
 /// This process's private folder for temporary files; removed at its normal end. Empty when none can be made.
 const std::string& vnkTmpDir();
+/// A folder of this user for what has to outlive a crash and a restart, which nobody else can read. Empty when it cannot
+/// be made.
+std::string vnkStateFolder(std::string_view name);
 /// A new, empty temporary file that only this user can read. Returns 0 or an error code.
 int vnkTmpName(std::string& path, std::string_view extension = {});
 

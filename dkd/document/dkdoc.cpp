@@ -1,11 +1,14 @@
 #include "dkd/document/dkdoc.h"
 
 #include <algorithm>
+#include <atomic>
 
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocsecurity.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
 #include "dkd/object/dknames.h"
+#include "dkd/object/dknumtree.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -56,7 +59,12 @@ int load(DKDoc* doc) {
 
 }  // namespace
 
-DKDoc::DKDoc() = default;
+static std::uint64_t nextSerial() {
+  static std::atomic<std::uint64_t> last{0};
+  return ++last;
+}
+
+DKDoc::DKDoc() : serial(nextSerial()) {}
 DKDoc::~DKDoc() {
   caches.clear();
   pages.clear();
@@ -91,6 +99,7 @@ int dkDocOpenSource(std::shared_ptr<VNKSource> source, istrview password, std::u
 }
 
 int dkDocOpen(const std::string& path, istrview password, std::unique_ptr<DKDoc>& out) {
+  vnkRemoveLeftovers(path);  // of a save that was killed
   std::shared_ptr<VNKSource> source;
   if (const int error = VNKSource::Open(path, source)) return error;
   if (const int error = dkDocOpenSource(std::move(source), password, out)) return error;
@@ -130,7 +139,17 @@ void dkDocSetInfo(DKDoc* doc, std::string_view key, istrview text) {
     dkDictRemove(info, dkNameCreate(key));
   else
     dkDictPut(info, dkNameCreate(key), DKObj(dkStringCreateText(doc->pool, text)));
-  doc->modified = true;
+  dkDocSetModified(doc);
+}
+
+DKArray* dkDocFindDest(DKDoc* doc, const DKObj& dest) {
+  DKObj value = dkDocResolve(doc, dest);
+  if (value.type == DKType::String)
+    value = dkNameTreeGet(dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), DKN.Dests), value.asString());
+  else if (value.type == DKType::Name)
+    value = dkDictGet(dkDictGetDict(doc->catalog, DKN.Dests), value.name);
+  if (value.type == DKType::Dict) value = dkDictGet(value.dict, DKN.D);
+  return value.asArray();
 }
 
 bool dkDocIsAllowed(const DKDoc* doc, std::int32_t permission) {

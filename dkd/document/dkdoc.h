@@ -48,8 +48,11 @@ struct DKDoc {
 
   DKDict* catalog = nullptr;
   std::vector<DKPageSlot> pages;
-  bool pagesChanged = false;  ///< the page tree has to be rebuilt
+  mutable std::unordered_map<std::uint32_t, int> pageNumbers;  ///< by object number; made when a page is looked up
+  bool pagesChanged = false;                                   ///< the page tree has to be rebuilt
   bool modified = false;
+  bool modifyLocked = false;  ///< what happens now does not count as a change by the user
+  const std::uint64_t serial;  ///< no other document of this process has it
 
   std::unordered_map<std::type_index, std::shared_ptr<void>> caches;
 };
@@ -77,10 +80,27 @@ istr dkDocGetInfo(DKDoc* doc, std::string_view key);
 void dkDocSetInfo(DKDoc* doc, std::string_view key, istrview text);
 DKDict* dkDocGetInfoDict(DKDoc* doc, bool create);
 
+/// The destination that a text or name stands for: an array that begins with the page; nullptr when there is none.
+/// An array is its own destination.
+DKArray* dkDocFindDest(DKDoc* doc, const DKObj& dest);
+
 /// The permission bits of the file (DKPermission); all are set for the owner and for open files.
 bool dkDocIsAllowed(const DKDoc* doc, std::int32_t permission);
 
-/// Marks an indirect object as changed: it was edited in place.
+/// The document differs from its file.
 inline void dkDocSetModified(DKDoc* doc) {
-  doc->modified = true;
+  if (!doc->modifyLocked) doc->modified = true;
 }
+
+/// Within its block the document's modified mark stays as it is.
+class DKModifyLock {
+ public:
+  explicit DKModifyLock(DKDoc* doc) : doc_(doc), before_(doc->modifyLocked) { doc->modifyLocked = true; }
+  ~DKModifyLock() { doc_->modifyLocked = before_; }
+  DKModifyLock(const DKModifyLock&) = delete;
+  DKModifyLock& operator=(const DKModifyLock&) = delete;
+
+ private:
+  DKDoc* doc_;
+  bool before_;
+};

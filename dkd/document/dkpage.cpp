@@ -27,24 +27,6 @@ void loadBoxes(DKPage* page) {
   page->quadSpace = quadSpaceMake(media.width(), media.height(), page->rotation);
 }
 
-std::unique_ptr<DKPage> loadPage(DKDoc* doc, const DKPageSlot& slot) {
-  auto page = std::make_unique<DKPage>();
-  page->doc = doc;
-  page->ref = slot.ref;
-  page->parent = slot.parent;
-  page->dict = dkDocGetObj(doc, slot.ref).asDict();
-  if (!page->dict) {  // only a page that was deleted from the file's objects gets here
-    page->dict = dkDictCreate(doc, doc->pool);
-    page->dict->ref = slot.ref;
-  }
-  const std::int64_t degrees = dkPageGetInherited(page.get(), DKN.Rotate).asInt();
-  page->rotation = static_cast<int>(((degrees / 90) % 4 + 4) % 4);
-  loadBoxes(page.get());
-  page->resources = dkPageGetInherited(page.get(), DKN.Resources).asDict();
-  if (!page->resources) page->resources = dkDictCreate(doc, doc->pool);
-  return page;
-}
-
 }  // namespace
 
 DKPageSlot::DKPageSlot() = default;
@@ -54,10 +36,28 @@ DKPageSlot::~DKPageSlot() = default;
 DKPage::DKPage() = default;
 DKPage::~DKPage() = default;
 
+std::unique_ptr<DKPage> dkPageLoad(DKDoc* doc, DKRef ref, DKRef parent) {
+  auto page = std::make_unique<DKPage>();
+  page->doc = doc;
+  page->ref = ref;
+  page->parent = parent;
+  page->dict = dkDocGetObj(doc, ref).asDict();
+  if (!page->dict) {  // only a page that was deleted from the file's objects gets here
+    page->dict = dkDictCreate(doc, doc->pool);
+    page->dict->ref = ref;
+  }
+  const std::int64_t degrees = dkPageGetInherited(page.get(), DKN.Rotate).asInt();
+  page->rotation = static_cast<int>(((degrees / 90) % 4 + 4) % 4);
+  loadBoxes(page.get());
+  page->resources = dkPageGetInherited(page.get(), DKN.Resources).asDict();
+  if (!page->resources) page->resources = dkDictCreate(doc, doc->pool);
+  return page;
+}
+
 DKPage* dkDocGetPage(DKDoc* doc, int index) {
   if (!doc || index < 0 || index >= dkDocGetPageCount(doc)) return nullptr;
   DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
-  if (!slot.page) slot.page = loadPage(doc, slot);
+  if (!slot.page) slot.page = dkPageLoad(doc, slot.ref, slot.parent);
   return slot.page.get();
 }
 
@@ -68,9 +68,12 @@ void dkPageRelease(DKDoc* doc, int index) {
 }
 
 int dkDocFindPage(const DKDoc* doc, DKRef ref) {
-  const auto found = std::find_if(doc->pages.begin(), doc->pages.end(),
-                                  [&](const DKPageSlot& slot) { return dkRefNumber(slot.ref) == dkRefNumber(ref); });
-  return found == doc->pages.end() ? -1 : static_cast<int>(found - doc->pages.begin());
+  if (doc->pageNumbers.empty()) {
+    for (std::size_t i = 0; i < doc->pages.size(); ++i)
+      doc->pageNumbers.emplace(dkRefNumber(doc->pages[i].ref), static_cast<int>(i));
+  }
+  const auto found = doc->pageNumbers.find(dkRefNumber(ref));
+  return found == doc->pageNumbers.end() ? -1 : found->second;
 }
 
 DKArray* dkRectToArray(DKDoc* doc, const Rect& rect) {
@@ -125,7 +128,7 @@ double dkPageGetShownHeight(const DKPage* page) {
 static void setBox(DKPage* page, DKName key, const Rect& box) {
   dkDictPut(page->dict, key, DKObj(dkRectToArray(page->doc, box)));
   loadBoxes(page);
-  page->doc->modified = true;
+  dkDocSetModified(page->doc);
 }
 void dkPageSetMediaBox(DKPage* page, const Rect& box) {
   setBox(page, DKN.MediaBox, box);
@@ -138,41 +141,5 @@ void dkPageSetRotation(DKPage* page, int quadrants) {
   page->rotation = (quadrants % 4 + 4) % 4;
   dkDictPut(page->dict, DKN.Rotate, DKObj(page->rotation * 90));
   loadBoxes(page);
-  page->doc->modified = true;
-}
-
-DKPage* dkDocInsertBlankPage(DKDoc* doc, int index, double width, double height) {
-  DKDict* dict = dkDictCreate(doc, doc->pool);
-  dkDictPut(dict, DKN.Type, DKObj(DKN.Page));
-  dkDictPut(dict, DKN.MediaBox, DKObj(dkRectToArray(doc, {height, 0, 0, width})));
-  dkDictPut(dict, DKN.Resources, DKObj(dkDictCreate(doc, doc->pool)));
-  DKPageSlot slot;
-  slot.ref = dkDocAddObj(doc, DKObj(dict));
-  index = std::clamp(index, 0, dkDocGetPageCount(doc));
-  doc->pages.insert(doc->pages.begin() + index, std::move(slot));
-  doc->pagesChanged = doc->modified = true;
-  return dkDocGetPage(doc, index);
-}
-
-int dkDocDeletePages(DKDoc* doc, int first, int last) {
-  if (first < 0 || last < first || last >= dkDocGetPageCount(doc))
-    return vnkErrorSet(VNK_OUT_OF_RANGE, "No such pages");
-  if (last - first + 1 == dkDocGetPageCount(doc))
-    return vnkErrorSet(VNK_OUT_OF_RANGE, "A document keeps at least one page");
-  doc->pages.erase(doc->pages.begin() + first, doc->pages.begin() + last + 1);
-  doc->pagesChanged = doc->modified = true;
-  return 0;
-}
-
-int dkDocMovePages(DKDoc* doc, int first, int last, int target) {
-  const int count = dkDocGetPageCount(doc);
-  if (first < 0 || last < first || last >= count || target < 0 || target > count || (target > first && target <= last))
-    return vnkErrorSet(VNK_OUT_OF_RANGE, "Pages cannot be moved there");
-  const auto begin = doc->pages.begin();
-  if (target < first)
-    std::rotate(begin + target, begin + first, begin + last + 1);
-  else
-    std::rotate(begin + first, begin + last + 1, begin + target);
-  doc->pagesChanged = doc->modified = true;
-  return 0;
+  dkDocSetModified(page->doc);
 }

@@ -36,6 +36,9 @@ inline int dkDocGetPageCount(const DKDoc* doc) {
 /// The page record, which belongs to the document; nullptr for an index out of range.
 DKPage* dkDocGetPage(DKDoc* doc, int index);
 
+/// The record of a page by its reference; `parent` is the node that it inherits from, or 0.
+std::unique_ptr<DKPage> dkPageLoad(DKDoc* doc, DKRef ref, DKRef parent);
+
 /// Forgets the record of a page that was not changed, with all its objects.
 void dkPageRelease(DKDoc* doc, int index);
 
@@ -61,12 +64,7 @@ void dkPageSetMediaBox(DKPage* page, const Rect& box);
 void dkPageSetCropBox(DKPage* page, const Rect& box);
 void dkPageSetRotation(DKPage* page, int quadrants);
 inline void dkPageSetChanged(DKPage* page) {
+  if (page->doc->modifyLocked) return;
   page->changed = true;
   page->doc->modified = true;
 }
-
-/// Inserts a blank page before `index`. Returns its record.
-DKPage* dkDocInsertBlankPage(DKDoc* doc, int index, double width, double height);
-int dkDocDeletePages(DKDoc* doc, int first, int last);
-/// Moves the pages `first` to `last` before the page that now is `target`.
-int dkDocMovePages(DKDoc* doc, int first, int last, int target);

@@ -71,6 +71,7 @@ DKRef makeNode(DKDoc* doc, const std::vector<DKRef>& kids, std::size_t count) {
 
 int dkDocLoadPages(DKDoc* doc) {
   doc->pages.clear();
+  doc->pageNumbers.clear();
   TreeWalk walk(doc);
   if (const DKObj* root = dkDictFind(doc->catalog, DKN.Pages)) walk.Node(*root, 0, 0);
   if (doc->pages.empty()) {

@@ -4,8 +4,11 @@
 #include <memory>
 #include <vector>
 
-#include "dkd/document/dkdoc.h"
+#include "dkd/content/dkcontentwrite.h"
+#include "dkd/document/dkchanges.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
+#include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dkserialiser.h"
@@ -23,10 +26,14 @@ namespace {
 constexpr std::size_t kObjectsInStream = 200;
 
 // The numbers of all objects that the trailer leads to. Everything else stays out of the new file: old versions, old
-// page contents with deleted text, and the object streams that were taken apart.
+// page contents with deleted text, and the object streams that were taken apart. Bookmarks and links may still name a
+// page that was deleted; it goes all the same, with everything that only it uses.
 class Reachable {
  public:
-  explicit Reachable(DKDoc* doc) : doc_(doc) {}
+  explicit Reachable(DKDoc* doc) : doc_(doc), pages_(doc->xref.entries.size()) {
+    for (const DKPageSlot& slot : doc->pages) MarkPage(slot.ref);
+    for (const DKRef ref : dkDocGetResourcePages(doc)) MarkPage(ref);
+  }
 
   int Collect(VNKProgress* progress) {
     for (const DKName key : {DKN.Root, DKN.Info}) {
@@ -74,13 +81,19 @@ class Reachable {
     if (doc_->xref.entries[number].kind == DKXRefEntry::Free) return;
     const DKObj value = dkDocGetObj(doc_, ref);
     if (value.isNull()) return;
+    if (value.type == DKType::Dict && dkDictGet(value.dict, DKN.Type).isName(DKN.Page) && !IsPage(number)) return;
     if (number >= found_.size()) found_.resize(std::max<std::size_t>(number + 1, doc_->xref.entries.size()));
     found_[number] = true;
     open_.push_back(value);
   }
 
+  void MarkPage(DKRef ref) {
+    if (dkRefNumber(ref) < pages_.size()) pages_[dkRefNumber(ref)] = true;
+  }
+  bool IsPage(std::uint32_t number) const { return number < pages_.size() && pages_[number]; }
+
   DKDoc* doc_;
-  std::vector<bool> found_;
+  std::vector<bool> pages_, found_;
   std::vector<DKObj> open_;
 };
 
@@ -365,18 +378,70 @@ void touchInfo(DKDoc* doc) {
     dkDocSetInfo(doc, "Creator", creator + u"(" + utf8toistr(settings.appName) + u")");
 }
 
+// Entries of the catalogue that stay out of the new file, and in the document: those that its /CleanUp lists by key, and
+// the editor's own in a final save.
+class HiddenEntries {
+ public:
+  HiddenEntries(DKDoc* doc, bool finalSave) : catalog_(doc->catalog) {
+    static const DKName kCleanUp = dkNameCreate("CleanUp"), kDovra = dkNameCreate("Dovra");
+    if (finalSave) Hide(kDovra);
+    const DKDict* listed = dkDictGetDict(catalog_, kCleanUp);
+    for (std::uint32_t i = 0; listed && i < listed->count; ++i) {
+      const DKName key = listed->entries[i].key;
+      if (key != DKN.Type && key != DKN.Pages) Hide(key);
+    }
+    Hide(kCleanUp);
+  }
+  ~HiddenEntries() {
+    for (const DKDictEntry& entry : hidden_) dkDictPut(catalog_, entry.key, entry.value);
+  }
+  HiddenEntries(const HiddenEntries&) = delete;
+  HiddenEntries& operator=(const HiddenEntries&) = delete;
+
+ private:
+  void Hide(DKName key) {
+    const DKObj* value = dkDictFind(catalog_, key);
+    if (!value) return;
+    hidden_.push_back({key, *value});
+    dkDictRemove(catalog_, key);
+  }
+
+  DKDict* catalog_;
+  std::vector<DKDictEntry> hidden_;
+};
+
+int writeChangedPages(DKDoc* doc, VNKProgress* progress) {
+  for (const DKPageSlot& slot : doc->pages) {
+    if (!slot.page || !slot.page->changed) continue;
+    if (progress && progress->CheckCancel()) return VNK_CANCEL;
+    if (const int error = dkPageStreamModify(slot.page.get())) return error;
+  }
+  return 0;
+}
+
 }  // namespace
 
 int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOptions& options) {
-  if (options.touchInfo) touchInfo(doc);
+  if (const int error = writeChangedPages(doc, progress)) return error;
+  if (options.touchInfo) {
+    if (doc->modified && !options.finalSave) dkDocAddChangeInfo(doc);
+    touchInfo(doc);
+  }
+  const HiddenEntries hidden(doc, options.finalSave);
   return FileWriter(doc, out, progress, options).Run();
 }
 
 int dkDocSave(DKDoc* doc, const std::string& path, VNKProgress* progress, const DKSaveOptions& options) {
+  vnkRemoveLeftovers(path);
   VNKFileReplacement file;
   if (const int error = file.Open(path)) return error;
   if (const int error = dkDocWrite(doc, file, progress, options)) return error;
+  // Objects that could not be read would be missing from the new file.
+  if (doc->source->failed()) return vnkErrorSet(VNK_READ_FAILED, "The document's file has changed or is damaged");
   if (const int error = file.Commit()) return error;
+  for (const DKPageSlot& slot : doc->pages) {
+    if (slot.page) slot.page->changed = false;
+  }
   doc->modified = false;
   return 0;
 }

@@ -9,7 +9,8 @@ class VNKProgress;
 
 struct DKSaveOptions {
   enum class Form { AsSource, Table, Stream } form = Form::AsSource;  ///< of the cross-reference section
-  bool touchInfo = true;  ///< note the time of the change and the program in the document information
+  bool touchInfo = true;   ///< note the change and the program in the document information and the change log
+  bool finalSave = false;  ///< leave out what only this editor reads
 };
 
 /// Saves the document under a path: into a new file beside it, which then takes its place. Until then the old file

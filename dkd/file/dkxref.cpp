@@ -322,7 +322,7 @@ void dkDocSetObj(DKDoc* doc, DKRef ref, const DKObj& value) {
   entry.value = value;
   if (DKDict* dict = value.asDict()) dict->ref = ref;
   if (value.type == DKType::Array) value.array->ref = ref;
-  doc->modified = true;
+  dkDocSetModified(doc);
 }
 
 DKRef dkDocAddObj(DKDoc* doc, const DKObj& value) {
@@ -338,5 +338,5 @@ void dkXRefDeleteObj(DKDoc* doc, DKRef ref) {
   entry.kind = DKXRefEntry::Free;
   entry.state = DKXRefEntry::Loaded;
   entry.value = {};
-  doc->modified = true;
+  dkDocSetModified(doc);
 }

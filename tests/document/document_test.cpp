@@ -3,7 +3,7 @@
 
 #include <cstdlib>
 
-#include "dkd/document/dkpage.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"

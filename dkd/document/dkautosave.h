@@ -1,0 +1,20 @@
+// Copies of open documents that are written from time to time, and are found again after a crash.
+//
+// They lie in a private folder of the user. The document that wrote a copy removes it when it is closed.
+#pragma once
+
+#include <string>
+
+struct DKDoc;
+class VNKProgress;
+
+/// Writes the document as it is now. Neither the document nor its file changes. `path` names the document.
+int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress = nullptr);
+
+/// Where the copy of a document lies; empty when no folder can be had.
+std::string dkDocAutosavePath(const std::string& path);
+
+/// Whether a copy was left that is newer than the document itself.
+bool dkDocHasNewerAutosave(const std::string& path);
+
+void dkDocRemoveAutosave(const std::string& path);

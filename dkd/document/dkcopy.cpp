@@ -1,0 +1,264 @@
+#include "dkd/document/dkcopy.h"
+
+#include <algorithm>
+#include <deque>
+#include <unordered_map>
+
+#include "dkd/content/dkcontentwrite.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+
+namespace {
+
+constexpr int kDeepest = 600;  // containers within containers of one object
+
+// What the target got from each source document so far, by the source's serial number.
+struct ImportLists {
+  struct List {
+    std::unordered_map<DKRef, DKRef> objects;
+    std::shared_ptr<VNKSource> file;  // copied streams read from it
+  };
+  std::unordered_map<std::uint64_t, List> lists;
+};
+
+class Importer {
+ public:
+  Importer(DKDoc* target, DKDoc* source)
+      : target_(target), source_(source), list_(dkDocCache<ImportLists>(target).lists[source->serial]) {
+    list_.file = source->source;
+  }
+
+  /// Reserves the page's place; its content follows with Finish. A page that is copied again gets annotations of its
+  /// own.
+  DKRef Page(const DKPage* page) {
+    const DKRef ref = dkDocAddObj(target_, {});
+    list_.objects[page->ref] = ref;
+    const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+      const DKDict* annot = dkArrayGet(annots, i).asDict();
+      if (!annot) continue;
+      list_.objects.erase(annot->ref);
+      if (const DKDict* popup = dkDictGetDict(annot, DKN.Popup)) list_.objects.erase(popup->ref);
+    }
+    pages_.emplace_back(page, ref);
+    return ref;
+  }
+
+  DKObj Value(const DKObj& value, int depth = 0) {
+    switch (value.type) {
+      case DKType::Ref:
+        return Reference(value.ref);
+      case DKType::String:
+        return DKObj(dkStringCreate(target_->pool, value.string->view(), value.string->hex));
+      case DKType::Array:
+        return depth && value.array->ref ? Reference(value.array->ref) : Array(value.array, depth);
+      case DKType::Dict:
+        return depth && value.dict->ref ? Reference(value.dict->ref) : Dict(value.dict, depth);
+      case DKType::Stream:
+        return Reference(value.stream->dict->ref);
+      default:
+        return value;
+    }
+  }
+
+  /// Copies what the copies refer to, and what that refers to.
+  int Finish(VNKProgress* progress) {
+    for (const auto& [page, ref] : pages_) dkDocSetObj(target_, ref, PageDict(page));
+    while (!open_.empty()) {
+      const auto [from, to] = open_.front();
+      open_.pop_front();
+      const DKObj value = dkDocGetObj(source_, from);
+      dkDocSetObj(target_, to, value.type == DKType::Stream ? Stream(value.stream) : Value(value));
+      if (progress && progress->Poll()) return VNK_CANCEL;
+    }
+    return source_->source->failed() ? vnkErrorSet(VNK_READ_FAILED, "Cannot read '%s'", source_->path.c_str()) : 0;
+  }
+
+  const std::vector<DKRef>& layers() const { return layers_; }
+
+ private:
+  DKObj Reference(DKRef from) {
+    if (const auto known = list_.objects.find(from); known != list_.objects.end()) return DKObj::Ref(known->second);
+    const DKObj value = dkDocGetObj(source_, from);
+    if (value.isNull()) return {};
+    const DKName type = value.type == DKType::Dict ? dkDictGetName(value.dict, DKN.Type) : nullptr;
+    if (type == DKN.Page || type == DKN.Pages) return {};
+    const DKRef to = dkDocAddObj(target_, {});
+    list_.objects[from] = to;
+    open_.emplace_back(from, to);
+    if (type == DKN.OCG) layers_.push_back(from);
+    return DKObj::Ref(to);
+  }
+
+  DKObj Array(const DKArray* from, int depth) {
+    if (depth > kDeepest) return {};
+    DKArray* to = dkArrayCreate(target_, target_->pool, from->count);
+    for (const DKObj& item : *from) dkArrayAppend(to, Value(item, depth + 1));
+    return DKObj(to);
+  }
+
+  DKObj Dict(const DKDict* from, int depth) {
+    if (depth > kDeepest) return {};
+    const bool goesTo = dkDictGet(from, DKN.S).isName(kGoTo);
+    std::vector<DKDictEntry> entries;
+    entries.reserve(from->count);
+    for (const DKDictEntry& entry : *from) {
+      // They are places in the structure tree of the source.
+      if (entry.key == DKN.StructParent || entry.key == DKN.StructParents) continue;
+      DKObj value = entry.value;
+      // The names of destinations stay behind, so links say themselves where they lead.
+      if (entry.key == DKN.Dest || (goesTo && entry.key == DKN.D)) value = DKObj(dkDocFindDest(source_, value));
+      const DKObj copy = Value(value, depth + 1);
+      if (!copy.isNull()) entries.push_back({entry.key, copy});
+    }
+    return DKObj(dkDictCreateFrom(target_, target_->pool, entries.data(), entries.size()));
+  }
+
+  DKObj Stream(const DKStream* from) {
+    DKDict* dict = Dict(from->dict, 0).asDict();
+    DKStream* to = target_->pool.New<DKStream>(dict, target_, nullptr, std::uint64_t{0}, from->length, DKRef{0});
+    if (from->bytes) {
+      to->bytes = target_->pool.Strdup({from->bytes, from->length});
+    } else if (!from->cryptRef) {
+      to->bytes = reinterpret_cast<const char*>(source_->source->Data(from->offset, from->length));
+    } else {
+      std::string bytes;
+      dkStreamGetRaw(from, bytes);
+      to->bytes = target_->pool.Strdup(bytes);
+      to->length = bytes.size();
+    }
+    if (!to->bytes) to->length = 0;
+    return DKObj(to);
+  }
+
+  DKObj PageDict(const DKPage* page) {
+    DKDict* dict = dkDictCreate(target_, target_->pool);
+    for (const DKDictEntry& entry : *page->dict) {
+      if (entry.key == DKN.Parent || entry.key == DKN.B || entry.key == DKN.StructParents) continue;
+      const DKObj copy = Value(entry.value, 1);
+      if (!copy.isNull()) dkDictPut(dict, entry.key, copy);
+    }
+    for (const DKName key : {DKN.Resources, DKN.MediaBox, DKN.CropBox, DKN.Rotate}) {
+      if (!dkDictFind(dict, key)) {
+        const DKObj inherited = Value(dkPageGetInherited(page, key), 1);
+        if (!inherited.isNull()) dkDictPut(dict, key, inherited);
+      }
+    }
+    dkDictPut(dict, DKN.Type, DKObj(DKN.Page));
+    return DKObj(dict);
+  }
+
+  inline static const DKName kGoTo = dkNameCreate("GoTo");
+  DKDoc *target_, *source_;
+  ImportLists::List& list_;
+  std::vector<std::pair<const DKPage*, DKRef>> pages_;
+  std::deque<std::pair<DKRef, DKRef>> open_;
+  std::vector<DKRef> layers_;
+};
+
+DKDict* subDict(DKDict* dict, DKName key) {
+  DKDict* found = dkDictGetDict(dict, key);
+  if (!found) {
+    found = dkDictCreate(dict->doc, *dict->pool);
+    dkDictPut(dict, key, DKObj(found));
+  }
+  return found;
+}
+
+DKArray* subArray(DKDict* dict, DKName key) {
+  DKArray* found = dkDictGetArray(dict, key);
+  if (!found) {
+    found = dkArrayCreate(dict->doc, *dict->pool);
+    dkDictPut(dict, key, DKObj(found));
+  }
+  return found;
+}
+
+bool holds(const DKArray* array, DKRef ref) {
+  return array && std::any_of(array->begin(), array->end(),
+                              [ref](const DKObj& item) { return item.type == DKType::Ref && item.ref == ref; });
+}
+
+// Layers are hidden and shown by the catalogue; one that it does not know would always show.
+void linkLayers(DKDoc* target, DKDoc* source, const std::vector<DKRef>& layers) {
+  if (layers.empty()) return;
+  const DKDict* from = dkDictGetDict(dkDictGetDict(source->catalog, DKN.OCProperties), DKN.D);
+  const bool allOff = dkDictGet(from, DKN.BaseState).isName(DKN.OFF);
+  DKDict* properties = subDict(target->catalog, DKN.OCProperties);
+  DKDict* state = subDict(properties, DKN.D);
+  for (const DKRef layer : layers) {
+    const DKObj copy = dkObjCopyToDoc(target, source, DKObj::Ref(layer));
+    const bool off = allOff ? !holds(dkDictGetArray(from, DKN.ON), layer) : holds(dkDictGetArray(from, DKN.OFF), layer);
+    dkArrayAppend(subArray(properties, DKN.OCGs), copy);
+    dkArrayAppend(subArray(state, DKN.Order), copy);
+    if (off) dkArrayAppend(subArray(state, DKN.OFF), copy);
+  }
+}
+
+// Fields are found through the catalogue; one that it does not know cannot be filled in.
+void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
+  std::vector<DKRef> fields;
+  for (const DKRef page : pages) {
+    const DKArray* annots = dkDictGetArray(dkDocGetObj(target, page).asDict(), DKN.Annots);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+      const DKDict* field = dkArrayGet(annots, i).asDict();
+      if (!dkDictGet(field, DKN.Subtype).isName(DKN.Widget)) continue;
+      for (int depth = 0; depth < 64; ++depth) {
+        DKDict* parent = dkDictGetDict(field, DKN.Parent);
+        if (!parent) break;
+        if (field->ref && !holds(dkDictGetArray(parent, DKN.Kids), field->ref))
+          dkArrayAppend(subArray(parent, DKN.Kids), DKObj::Ref(field->ref));
+        field = parent;
+      }
+      if (field->ref) fields.push_back(field->ref);
+    }
+  }
+  if (fields.empty()) return;
+  std::sort(fields.begin(), fields.end());
+  fields.erase(std::unique(fields.begin(), fields.end()), fields.end());
+  DKDict* form = subDict(target->catalog, DKN.AcroForm);
+  DKArray* known = subArray(form, DKN.Fields);
+  for (const DKRef field : fields) {
+    if (!holds(known, field)) dkArrayAppend(known, DKObj::Ref(field));
+  }
+  const DKDict* from = dkDictGetDict(source->catalog, DKN.AcroForm);
+  if (!dkDictFind(form, DKN.DA)) dkDictPut(form, DKN.DA, dkObjCopyToDoc(target, source, dkDictGet(from, DKN.DA)));
+  const DKDict* fonts = dkDictGetDict(dkDictGetDict(from, DKN.DR), DKN.Font);
+  if (!fonts) return;
+  DKDict* knownFonts = subDict(subDict(form, DKN.DR), DKN.Font);
+  for (const DKDictEntry& font : *fonts) {
+    if (!dkDictFind(knownFonts, font.key)) dkDictPut(knownFonts, font.key, dkObjCopyToDoc(target, source, font.value));
+  }
+}
+
+}  // namespace
+
+DKObj dkObjCopyToDoc(DKDoc* target, DKDoc* source, const DKObj& value) {
+  if (target == source) return value;
+  Importer importer(target, source);
+  const DKObj copy = importer.Value(value);
+  importer.Finish(nullptr);
+  return copy;
+}
+
+int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vector<DKRef>& copies,
+                     VNKProgress* progress) {
+  copies.clear();
+  if (pages.empty()) return 0;
+  DKDoc* source = pages[0]->doc;
+  for (DKPage* page : pages) {
+    if (!page->changed) continue;
+    if (const int error = dkPageStreamModify(page)) return error;
+  }
+  Importer importer(target, source);
+  for (const DKPage* page : pages) copies.push_back(importer.Page(page));
+  if (const int error = importer.Finish(progress)) return error;
+  linkLayers(target, source, importer.layers());
+  linkFields(target, source, copies);
+  target->version = std::max(target->version, source->version);
+  return 0;
+}

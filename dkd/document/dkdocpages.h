@@ -1,0 +1,31 @@
+// Pages of a document as a whole: inserted, deleted, moved, taken over from other documents and into new files.
+#pragma once
+
+#include <string>
+
+#include "dkd/document/dkpage.h"
+
+class VNKProgress;
+
+/// Inserts a blank page before `index`. Returns its record.
+DKPage* dkDocInsertBlankPage(DKDoc* doc, int index, double width, double height);
+/// The same with the boxes and the rotation of another page.
+DKPage* dkDocInsertPageLike(DKDoc* doc, int index, const DKPage* model);
+
+/// Deletes pages with the form fields that lie on them.
+int dkDocDeletePages(DKDoc* doc, int first, int last);
+
+/// Moves the pages `first` to `last` before the page that now is `target`.
+int dkDocMovePages(DKDoc* doc, int first, int last, int target);
+
+/// Inserts pages of another document before `index`, and that document's bookmarks that lead to them behind the own
+/// ones. Returns 0 or an error code; then the document is as it was.
+int dkDocInsertPages(DKDoc* doc, int index, DKDoc* source, int first, int last, VNKProgress* progress = nullptr);
+
+/// Writes pages into a new file, which is protected like the document's own.
+int dkDocExtractPages(DKDoc* doc, const std::string& path, int first, int last, VNKProgress* progress = nullptr);
+/// The same for any pages of one document, also such that its page tree does not have.
+int dkPagesWriteFile(const std::vector<DKPage*>& pages, const std::string& path, VNKProgress* progress = nullptr);
+
+/// Opens a file and writes it as another one with all page contents written anew.
+int dkDocRewriteFile(const std::string& path, const std::string& outPath);

@@ -1,0 +1,179 @@
+#include "dkd/document/dkdocstate.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ctime>
+#include <iterator>
+
+#include "dkd/document/dkchanges.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkfile.h"
+
+namespace {
+
+const DKName kGoTo = dkNameCreate("GoTo"), kHideToolbar = dkNameCreate("HideToolbar"),
+             kShowGuides = dkNameCreate("ShowGuides"), kSnapToGrid = dkNameCreate("SnapToGrid"),
+             kShowGrid = dkNameCreate("ShowGrid"), kGridSpacing = dkNameCreate("GridSpacing"),
+             kGridDivisions = dkNameCreate("GridDivisions"), kDisplayUnits = dkNameCreate("DisplayUnits"),
+             kDocumentId = dkNameCreate("DocumentId");
+
+const DKName kPageModes[] = {nullptr, dkNameCreate("UseOutlines"), dkNameCreate("UseThumbs"),
+                             dkNameCreate("UseAttachments"), dkNameCreate("UseOC")};
+const DKName kFits[] = {nullptr,
+                         dkNameCreate("Fit"),
+                         dkNameCreate("XYZ"),
+                         dkNameCreate("FitR"),
+                         dkNameCreate("FitBH"),
+                         dkNameCreate("FitH")};
+
+struct RecentFonts {
+  std::vector<istr> names;
+};
+
+bool sameAction(const DKOpenAction& a, const DKOpenAction& b) {
+  return a.page == b.page && a.fit == b.fit && (a.fit != DKOpenAction::Zoom || std::fabs(a.zoom - b.zoom) < 0.0005);
+}
+
+void putOpenAction(DKDoc* doc, const DKOpenAction& action) {
+  const DKPage* page = dkDocGetPage(doc, action.page);
+  if (action.fit == DKOpenAction::Default || !page) {
+    dkDictRemove(doc->catalog, DKN.OpenAction);
+    return;
+  }
+  DKArray* dest = dkArrayCreate(doc, doc->pool, 5);
+  dkArrayAppend(dest, DKObj::Ref(page->ref));
+  dkArrayAppend(dest, DKObj(kFits[action.fit]));
+  // A null coordinate leaves the place to the reader.
+  if (action.fit == DKOpenAction::Zoom) {
+    dkArrayAppend(dest, {});
+    dkArrayAppend(dest, {});
+    dkArrayAppend(dest, DKObj(action.zoom));
+  } else if (action.fit == DKOpenAction::Rectangle) {
+    for (const double edge : {page->cropBox.left, page->cropBox.bottom, page->cropBox.right, page->cropBox.top})
+      dkArrayAppend(dest, DKObj(edge));
+  } else if (action.fit != DKOpenAction::Page) {
+    dkArrayAppend(dest, {});
+  }
+  DKDict* dict = dkDictCreate(doc, doc->pool);
+  dkDictPut(dict, DKN.S, DKObj(kGoTo));
+  dkDictPut(dict, DKN.D, DKObj(dest));
+  dkDictPut(doc->catalog, DKN.OpenAction, DKObj::Ref(dkDocAddObj(doc, DKObj(dict))));
+}
+
+}  // namespace
+
+DKOpenAction dkDocGetOpenAction(DKDoc* doc) {
+  DKOpenAction action;
+  DKObj value = dkDictGet(doc->catalog, DKN.OpenAction);
+  if (value.type == DKType::Dict) {
+    if (!dkDictGet(value.dict, DKN.S).isName(kGoTo)) return action;
+    value = dkDictGet(value.dict, DKN.D);
+  }
+  const DKArray* dest = dkDocFindDest(doc, value);
+  if (!dkArrayGetCount(dest)) return action;
+  const DKObj& page = dest->items[0];
+  const int index = page.type == DKType::Ref ? dkDocFindPage(doc, page.ref) : static_cast<int>(page.asInt());
+  if (index < 0 || index >= dkDocGetPageCount(doc)) return action;
+  action.page = index;
+  action.fit = DKOpenAction::Page;
+  const DKName fit = dkArrayGet(dest, 1).asName();
+  for (int i = 1; i < static_cast<int>(std::size(kFits)); ++i) {
+    if (fit == kFits[i]) action.fit = static_cast<DKOpenAction::Fit>(i);
+  }
+  if (action.fit == DKOpenAction::Zoom) action.zoom = std::clamp(dkArrayGet(dest, 4).asReal(), 0.0, 64.0);
+  return action;
+}
+
+DKPageMode dkDocGetPageMode(DKDoc* doc) {
+  const DKName mode = dkDictGetName(doc->catalog, DKN.PageMode);
+  const auto found = mode ? std::find(std::begin(kPageModes), std::end(kPageModes), mode) : std::begin(kPageModes);
+  return found == std::end(kPageModes) ? DKPageMode::None : static_cast<DKPageMode>(found - std::begin(kPageModes));
+}
+
+bool dkDocSetOpenAction(DKDoc* doc, const DKOpenAction& action, DKPageMode mode) {
+  const bool sameStart = sameAction(action, dkDocGetOpenAction(doc)), sameMode = mode == dkDocGetPageMode(doc);
+  if (sameStart && sameMode) return false;
+  if (!sameStart) putOpenAction(doc, action);
+  if (!sameMode && mode == DKPageMode::None)
+    dkDictRemove(doc->catalog, DKN.PageMode);
+  else if (!sameMode)
+    dkDictPut(doc->catalog, DKN.PageMode, DKObj(kPageModes[static_cast<int>(mode)]));
+  dkDocSetModified(doc);
+  return true;
+}
+
+bool dkDocHidesToolbar(DKDoc* doc) {
+  return dkDictGet(dkDictGetDict(doc->catalog, DKN.ViewerPreferences), kHideToolbar).asBool();
+}
+
+DKDocOptions dkDocReadOptions(DKDoc* doc) {
+  const DKDict* dict = dkDocGetPrivateDict(doc, false);
+  DKDocOptions options;
+  options.showGuides = dkDictGet(dict, kShowGuides).asBool();
+  options.snapToGrid = dkDictGet(dict, kSnapToGrid).asBool();
+  options.showGrid = dkDictGet(dict, kShowGrid).asBool();
+  options.gridSpacing = dkDictGetReal(dict, kGridSpacing, options.gridSpacing);
+  if (!(options.gridSpacing >= 0.1 && options.gridSpacing <= 14400)) options.gridSpacing = 72;
+  options.gridDivisions = static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(dict, kGridDivisions, 8), 1, 1000));
+  if (const DKName units = dkDictGetName(dict, kDisplayUnits)) options.displayUnits = units->view();
+  return options;
+}
+
+void dkDocWriteOptions(DKDoc* doc, const DKDocOptions& options) {
+  DKDict* dict = dkDocGetPrivateDict(doc, true);
+  dkDictPut(dict, kShowGuides, DKObj(options.showGuides));
+  dkDictPut(dict, kSnapToGrid, DKObj(options.snapToGrid));
+  dkDictPut(dict, kShowGrid, DKObj(options.showGrid));
+  dkDictPut(dict, kGridSpacing, DKObj(options.gridSpacing));
+  dkDictPut(dict, kGridDivisions, DKObj(options.gridDivisions));
+  if (!options.displayUnits.empty()) dkDictPut(dict, kDisplayUnits, DKObj(dkNameCreate(options.displayUnits)));
+}
+
+bool dkDocIsMarked(DKDoc* doc) {
+  return dkDictGet(dkDictGetDict(doc->catalog, DKN.MarkInfo), DKN.Marked).asBool();
+}
+
+bool dkDocIsLinearized(DKDoc* doc) {
+  // The dictionary that says so comes first in the file, and holds the file's length.
+  const DKXRefEntry* first = nullptr;
+  for (const DKXRefEntry& entry : doc->xref.entries) {
+    if (entry.kind == DKXRefEntry::InFile && (!first || entry.place < first->place)) first = &entry;
+  }
+  if (!first) return false;
+  const auto number = static_cast<std::uint32_t>(first - doc->xref.entries.data());
+  const DKDict* dict = dkDocGetObj(doc, dkRefMake(number, first->generation)).asDict();
+  return dkDictGet(dict, DKN.Linearized).isNumber() &&
+         dkDictGetInt(dict, DKN.L) == static_cast<std::int64_t>(doc->source->size());
+}
+
+bool dkDocHasFormFields(DKDoc* doc) {
+  return dkArrayGetCount(dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields)) > 0;
+}
+
+bool dkDocHasJavaScript(DKDoc* doc) {
+  return dkDictFind(dkDictGetDict(doc->catalog, DKN.Names), DKN.JavaScript);
+}
+
+bool dkDocHasLayers(DKDoc* doc) {
+  return dkArrayGetCount(dkDictGetArray(dkDictGetDict(doc->catalog, DKN.OCProperties), DKN.OCGs)) > 0;
+}
+
+std::int64_t dkDocGetDocumentId(DKDoc* doc) {
+  DKDict* info = dkDocGetInfoDict(doc, true);
+  const DKObj id = dkDictGet(info, kDocumentId);
+  if (id.type == DKType::Int) return id.integer;
+  const std::int64_t now = std::time(nullptr);
+  dkDictPut(info, kDocumentId, DKObj(now));
+  return now;
+}
+
+void dkDocAddRecentlyAddedFontName(DKDoc* doc, istrview name) {
+  std::vector<istr>& names = dkDocCache<RecentFonts>(doc).names;
+  names.erase(std::remove(names.begin(), names.end(), name), names.end());
+  names.emplace(names.begin(), name);
+}
+
+const std::vector<istr>& dkDocGetRecentlyAddedFontNames(DKDoc* doc) {
+  return dkDocCache<RecentFonts>(doc).names;
+}

@@ -1,0 +1,177 @@
+// Pages go from one document into another with what belongs to them, and with nothing else.
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkcopy.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkrespages.h"
+#include "dkd/file/dksave.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+using Doc = std::unique_ptr<DKDoc>;
+
+// Three pages that inherit their size and share a font; the first links to the second by name and to the third
+// directly. The second has a field, the third a hidden layer. Bookmarks lead to the first and the third.
+std::string source() {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R/Dests<</there[4 0 R/Fit]>>/AcroForm<</Fields[9 0 R]/DA(/F 9 Tf)>>"
+          "/OCProperties<</OCGs[10 0 R]/D<</OFF[10 0 R]>>>>/Outlines 11 0 R>>");
+  pdf.Add("<</Type/Pages/Count 3/Kids[3 0 R 4 0 R 5 0 R]/MediaBox[0 0 70 90]/Resources<</Font<</F 6 0 R>>>>>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R/Annots[7 0 R<</Subtype/Link/A<</S/GoTo/D[5 0 R/Fit]>>>>]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Annots[13 0 R]/StructParents 7>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Resources<</Font<</F 6 0 R>>/Properties<</L 10 0 R>>>>>>");
+  pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+Shared>>");
+  pdf.Add("<</Subtype/Link/Dest/there/P 3 0 R>>");
+  pdf.AddStream("", "(first)Tj");
+  pdf.Add("<</T(group)/Kids[13 0 R]>>");
+  pdf.Add("<</Type/OCG/Name(Hidden)>>");
+  pdf.Add("<</Type/Outlines/First 12 0 R/Last 14 0 R/Count 2>>");
+  pdf.Add("<</Title(One)/Parent 11 0 R/Next 14 0 R/Dest[3 0 R/Fit]>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(name)/Parent 9 0 R/P 4 0 R/Rect[0 0 1 1]>>");
+  pdf.Add("<</Title(Three)/Parent 11 0 R/Prev 12 0 R/Dest[5 0 R/Fit]>>");
+  return pdf.File();
+}
+
+Doc open(const std::string& path, istrview password = {}) {
+  Doc doc;
+  EXPECT_EQ(dkDocOpen(path, password, doc), 0) << vnkErrorMessage();
+  return doc;
+}
+
+DKDict* pageDict(const Doc& doc, int index) {
+  return dkDocGetPage(doc.get(), index)->dict;
+}
+DKDict* annot(const Doc& doc, int page, std::size_t index) {
+  return dkArrayGet(dkDictGetArray(pageDict(doc, page), DKN.Annots), index).asDict();
+}
+int linkTarget(const Doc& doc, const DKObj& dest) {
+  const DKArray* array = dkDocFindDest(doc.get(), dest);
+  return array && array->items[0].type == DKType::Ref ? dkDocFindPage(doc.get(), array->items[0].ref) : -1;
+}
+DKDict* fontOf(const Doc& doc, int page) {
+  const DKDict* fonts = dkDictGetDict(dkDocGetPage(doc.get(), page)->resources, DKN.Font);
+  return dkDictGetDict(fonts, DKN.F);
+}
+
+}  // namespace
+
+TEST(Pages, AreInsertedWithLinksFieldsLayersAndBookmarks) {
+  const TempFolder folder;
+  const std::string path = folder.write("source.pdf", source()), out = folder.file("out.pdf");
+  {
+    const Doc doc = dkDocCreate(100, 100);
+    dkDocInsertBlankPage(doc.get(), 1, 200, 100);
+    Doc from = open(path);
+    ASSERT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 2), 0) << vnkErrorMessage();
+    EXPECT_FALSE(from->modified);
+    from.reset();  // the copy needs nothing of it
+    ASSERT_EQ(dkDocSave(doc.get(), out), 0) << vnkErrorMessage();
+  }
+  ASSERT_EQ(std::system(("qpdf --check '" + out + "' >/dev/null 2>&1").c_str()), 0);
+  const Doc doc = open(out);
+  ASSERT_EQ(dkDocGetPageCount(doc.get()), 5);
+  for (const int page : {1, 2, 3}) EXPECT_NEAR(dkDocGetPage(doc.get(), page)->mediaBox.width(), 70, 0.01) << page;
+  DKStreamData content;
+  ASSERT_EQ(dkStreamDecode(dkDictGet(pageDict(doc, 1), DKN.Contents).asStream(), content), 0);
+  EXPECT_EQ(content.bytes, "(first)Tj");
+  EXPECT_EQ(linkTarget(doc, dkDictGet(annot(doc, 1, 0), DKN.Dest)), 2) << "a named destination";
+  EXPECT_EQ(linkTarget(doc, dkDictGet(dkDictGetDict(annot(doc, 1, 1), DKN.A), DKN.D)), 3);
+  EXPECT_EQ(dkDictGetDict(annot(doc, 1, 0), DKN.P), pageDict(doc, 1));
+  EXPECT_EQ(fontOf(doc, 1), fontOf(doc, 3));
+  EXPECT_FALSE(dkDictFind(pageDict(doc, 2), DKN.StructParents));
+
+  const DKArray* fields = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields);
+  ASSERT_EQ(dkArrayGetCount(fields), 1u);
+  EXPECT_EQ(dkArrayGet(dkDictGetArray(dkArrayGet(fields, 0).asDict(), DKN.Kids), 0).asDict(), annot(doc, 2, 0));
+  const DKDict* layers = dkDictGetDict(doc->catalog, DKN.OCProperties);
+  EXPECT_EQ(dkArrayGetCount(dkDictGetArray(layers, DKN.OCGs)), 1u);
+  EXPECT_EQ(dkArrayGetCount(dkDictGetArray(dkDictGetDict(layers, DKN.D), DKN.OFF)), 1u);
+
+  const DKDict* heading = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Outlines), DKN.First);
+  EXPECT_EQ(dkDictGet(heading, DKN.Title).asString(), "Bookmarks from source.pdf");
+  const DKDict* one = dkDictGetDict(heading, DKN.First);
+  EXPECT_EQ(linkTarget(doc, dkDictGet(one, DKN.Dest)), 1);
+  EXPECT_EQ(linkTarget(doc, dkDictGet(dkDictGetDict(one, DKN.Next), DKN.Dest)), 3);
+}
+
+TEST(Pages, ThatWereNotTakenAreNotDraggedAlong) {
+  const TempFolder folder;
+  const Doc from = open(folder.write("source.pdf", source()));
+  const std::string out = folder.file("out.pdf");
+  ASSERT_EQ(dkDocExtractPages(from.get(), out, 2, 2), 0) << vnkErrorMessage();
+  const Doc doc = open(out);
+  EXPECT_EQ(dkDocGetPageCount(doc.get()), 1);
+  const std::string saved = readWholeFile(out);
+  EXPECT_EQ(saved.find("first"), std::string::npos);
+  EXPECT_EQ(saved.find("(One)"), std::string::npos);
+  EXPECT_NE(dkDocExtractPages(from.get(), out, 1, 3), 0) << "there is no fourth page";
+  EXPECT_EQ(readWholeFile(out), saved);
+}
+
+TEST(Pages, TheSamePageTwiceSharesItsFontButNotItsAnnotations) {
+  const TempFolder folder;
+  const Doc from = open(folder.write("source.pdf", source())), doc = dkDocCreate(10, 10);
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 1, 1), 0);
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 2, from.get(), 1, 1), 0);
+  EXPECT_EQ(fontOf(doc, 1), fontOf(doc, 2));
+  EXPECT_NE(annot(doc, 1, 0), annot(doc, 2, 0));
+  EXPECT_EQ(dkDictGetDict(annot(doc, 2, 0), DKN.P), pageDict(doc, 2));
+  EXPECT_EQ(dkArrayGetCount(dkDictGetArray(dkDictGetDict(annot(doc, 1, 0), DKN.Parent), DKN.Kids)), 2u);
+}
+
+TEST(Pages, OfAnEncryptedFileAreExtractedEncrypted) {
+  const TempFolder folder;
+  const std::string plain = folder.write("plain.pdf", source()), path = folder.file("encrypted.pdf"),
+                    out = folder.file("out.pdf");
+  for (const char* kind : {"128 --use-aes=n", "128 --use-aes=y", "256"}) {
+    const std::string command = "qpdf --allow-weak-crypto --encrypt user owner " + std::string(kind) + " -- '" + plain +
+                                "' '" + path + "' 2>/dev/null";
+    ASSERT_EQ(std::system(command.c_str()), 0) << kind;
+    const Doc from = open(path, u"user");
+    ASSERT_EQ(dkDocExtractPages(from.get(), out, 0, 0), 0) << kind << vnkErrorMessage();
+    Doc locked;
+    EXPECT_EQ(dkDocOpen(out, {}, locked), VNK_MISMATCH) << kind;
+    const Doc doc = open(out, u"owner");
+    DKStreamData content;
+    ASSERT_EQ(dkStreamDecode(dkDictGet(pageDict(doc, 0), DKN.Contents).asStream(), content), 0);
+    EXPECT_EQ(content.bytes, "(first)Tj") << kind;
+  }
+}
+
+TEST(Pages, ResourcePagesStayOutsideTheTreeAndAreSaved) {
+  const TempFolder folder;
+  const std::string path = folder.write("source.pdf", source()), out = folder.file("out.pdf");
+  const Doc doc = dkDocCreate(10, 10);
+  EXPECT_NE(dkDocExtractResourcePage(doc.get(), out), 0);
+  ASSERT_EQ(dkDocAddResourcePage(doc.get(), path), 0);
+  ASSERT_EQ(dkDocAddResourcePage(doc.get(), path), 0) << "they replace the first ones";
+  ASSERT_EQ(dkDocSave(doc.get(), out), 0);
+  const Doc saved = open(out);
+  EXPECT_EQ(dkDocGetPageCount(saved.get()), 1);
+  EXPECT_EQ(dkDocGetResourcePages(saved.get()).size(), 3u);
+  EXPECT_TRUE(dkDocFindResourceFont(saved.get(), "Shared"));
+  EXPECT_FALSE(dkDocFindResourceFont(saved.get(), "Other"));
+  const std::string extracted = folder.file("extracted.pdf");
+  ASSERT_EQ(dkDocExtractResourcePage(saved.get(), extracted), 0) << vnkErrorMessage();
+  EXPECT_EQ(dkDocGetPageCount(open(extracted).get()), 3);
+  dkDocRemoveResourcePage(saved.get());
+  ASSERT_EQ(dkDocSave(saved.get(), out), 0);
+  EXPECT_TRUE(dkDocGetResourcePages(open(out).get()).empty());
+}
+
+TEST(Pages, ABlankPageTakesTheSizeOfItsModel) {
+  const Doc doc = dkDocCreate(300, 400);
+  dkPageSetRotation(dkDocGetPage(doc.get(), 0), 1);
+  const DKPage* page = dkDocInsertPageLike(doc.get(), 1, dkDocGetPage(doc.get(), 0));
+  EXPECT_EQ(page->mediaBox.width(), 300);
+  EXPECT_EQ(page->cropBox.height(), 400);
+  EXPECT_EQ(page->rotation, 1);
+  EXPECT_EQ(dkDocFindPage(doc.get(), page->ref), 1);
+}

@@ -1,0 +1,141 @@
+// Whatever ends a save, the file that was there stays whole, and the failure is told.
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <thread>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/file/dksave.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+std::ptrdiff_t filesIn(const TempFolder& folder) {
+  return std::distance(std::filesystem::directory_iterator(folder.path()), {});
+}
+
+// A file of some megabytes: a page whose content does not get smaller.
+std::string largeFile() {
+  std::string noise(4 << 20, ' ');
+  std::uint32_t state = 1;
+  for (char& c : noise) c = static_cast<char>((state = state * 1664525 + 1013904223) >> 24);
+  return PdfBuilder::Page(noise).File();
+}
+
+bool isWhole(const std::string& path) {
+  std::unique_ptr<DKDoc> doc;
+  return dkDocOpen(path, {}, doc) == 0 && !doc->xref.repaired && dkDocGetPageCount(doc.get()) == 1;
+}
+
+}  // namespace
+
+TEST(Save, AFullDiskLeavesTheOldFile) {
+  const TempFolder folder;
+  const std::string path = folder.write("a.pdf", largeFile()), before = readWholeFile(path);
+  const pid_t child = fork();
+  if (child == 0) {
+    const rlimit limit{1 << 20, 1 << 20};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, SIG_IGN);
+    std::unique_ptr<DKDoc> doc;
+    const bool reported = dkDocOpen(path, {}, doc) == 0 && dkDocSave(doc.get(), path) == VNK_WRITE_FAILED;
+    _exit(reported ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(readWholeFile(path), before);
+  EXPECT_EQ(filesIn(folder), 1);
+}
+
+TEST(Save, AKilledProcessLeavesAWholeFileAndTheNextStartCleansUp) {
+  const TempFolder folder;
+  const std::string path = folder.write("a.pdf", largeFile());
+  int stopped = 0;
+  for (int delay = 0; delay < 40; ++delay) {
+    const pid_t child = fork();
+    if (child == 0) {
+      std::unique_ptr<DKDoc> doc;
+      if (dkDocOpen(path, {}, doc) != 0) _exit(1);
+      for (;;) dkDocSave(doc.get(), path);
+    }
+    std::this_thread::sleep_for(std::chrono::microseconds(5000 + delay * 700));
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    stopped += filesIn(folder) > 1;
+    ASSERT_TRUE(isWhole(path)) << delay;
+    ASSERT_EQ(filesIn(folder), 1) << "opening the file removes what was left";
+  }
+  EXPECT_GT(stopped, 0) << "no save was caught at work";
+}
+
+TEST(Save, AFolderOrFileThatMayNotBeWrittenIsReported) {
+  if (geteuid() == 0) GTEST_SKIP() << "nothing is closed to root";
+  const TempFolder folder;
+  const std::string path = folder.write("a.pdf", PdfBuilder::Page("").File()), before = readWholeFile(path);
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  namespace fs = std::filesystem;
+  fs::permissions(path, fs::perms::owner_read);
+  EXPECT_EQ(dkDocSave(doc.get(), path), VNK_PERMISSION);
+  fs::permissions(path, fs::perms::owner_all);
+  fs::permissions(folder.path(), fs::perms::owner_read | fs::perms::owner_exec);
+  EXPECT_EQ(dkDocSave(doc.get(), path), VNK_CREATE_FAILED);
+  fs::permissions(folder.path(), fs::perms::owner_all);
+  EXPECT_EQ(readWholeFile(path), before);
+}
+
+TEST(Save, WhatCannotBeReadAnyMoreIsNotLeftOutInSilence) {
+  const TempFolder folder;
+  std::string content(20 << 20, ' ');  // too large to be read when it is opened
+  const std::string path = folder.write("a.pdf", PdfBuilder::Page(content).File()), out = folder.file("b.pdf");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  ASSERT_EQ(truncate(path.c_str(), 5 << 20), 0);
+  EXPECT_EQ(dkDocSave(doc.get(), out), VNK_READ_FAILED);
+  EXPECT_EQ(filesIn(folder), 1);
+}
+
+TEST(Save, ADeletedPageGoesWithItsContentThoughABookmarkNamesIt) {
+  const TempFolder folder;
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R/OpenAction[4 0 R/Fit]/AcroForm<</Fields[6 0 R 7 0 R]>>>>");
+  pdf.Add("<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 9 9]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 5 0 R/Annots[7 0 R]>>");
+  pdf.AddStream("", "(a secret)Tj");
+  pdf.Add("<</Subtype/Widget/T(stays)/Rect[0 0 1 1]>>");
+  pdf.Add("<</Subtype/Widget/T(goes)/Rect[0 0 1 1]>>");
+  const std::string path = folder.write("a.pdf", pdf.File());
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  ASSERT_EQ(dkDocDeletePages(doc.get(), 1, 1), 0);
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  const std::string saved = readWholeFile(path);
+  EXPECT_EQ(saved.find("secret"), std::string::npos);
+  EXPECT_EQ(saved.find("goes"), std::string::npos);
+  EXPECT_NE(saved.find("stays"), std::string::npos);
+}
+
+TEST(Save, WhatTheCatalogueListsForCleanUpStaysOnlyInTheDocument) {
+  const TempFolder folder;
+  std::string file = PdfBuilder::Page("").File();
+  file.replace(file.find("/Catalog"), 8, "/Catalog/CleanUp<</Foo 1>>/Foo(working data)/Dovra<</MaxGID 5>>");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  DKSaveOptions options;
+  options.finalSave = true;
+  const std::string path = folder.file("out.pdf");
+  ASSERT_EQ(dkDocSave(doc.get(), path, nullptr, options), 0);
+  const std::string saved = readWholeFile(path);
+  for (const char* gone : {"CleanUp", "working data", "Dovra"}) EXPECT_EQ(saved.find(gone), std::string::npos) << gone;
+  for (const char* kept : {"CleanUp", "Foo", "Dovra"})
+    EXPECT_TRUE(dkDictFind(doc->catalog, dkNameCreate(kept))) << kept;
+}
