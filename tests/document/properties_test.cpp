@@ -1,0 +1,184 @@
+// What a document says about itself besides its pages.
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkautosave.h"
+#include "dkd/document/dkchanges.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dkpagelabels.h"
+#include "dkd/document/dkrespages.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/document/dktag.h"
+#include "dkd/file/dksave.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+std::unique_ptr<DKDoc> openWith(std::string_view catalogue, const std::vector<std::string>& more = {}) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  for (const std::string& object : more) pdf.Add(object);
+  std::string file = pdf.File();
+  file.insert(file.find("/Catalog") + 8, catalogue);
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  return doc;
+}
+
+}  // namespace
+
+TEST(PageLabels, NumberEachRangeInItsStyle) {
+  const auto doc = openWith(
+      "/PageLabels<</Nums[0<</S/r>> 4<</S/D>> 6<</S/A/St 26>> 8<</P(Cover)>> 9<</S/X/P(A-)/St 7>> 10<</S/R/St 1994>>"
+      "11<</S/a/St -5>>]>>");
+  const std::pair<int, istrview> labels[] = {{0, u"i"}, {3, u"iv"},   {4, u"1"},   {5, u"2"},        {6, u"Z"},
+                                             {7, u"AA"}, {8, u"Cover"}, {9, u"A-7"}, {10, u"MCMXCIV"}, {11, u"a"}};
+  for (const auto& [page, label] : labels) EXPECT_EQ(dkDocGetPageLabel(doc.get(), page), label) << page;
+  EXPECT_EQ(dkPageLabelAddPageNumber(u"iv", 4), u"iv (4)");
+  EXPECT_EQ(dkPageLabelAddPageNumber(u"4", 4), u"4");
+  EXPECT_EQ(dkPageLabelAddPageNumber(u"44", 4), u"44 (4)");
+  EXPECT_EQ(dkPageLabelAddPageNumber(u"A-7", 7), u"A-7 (7)");
+}
+
+TEST(PageLabels, AreAddedChangedAndRemoved) {
+  const auto doc = openWith("");
+  EXPECT_EQ(dkDocGetPageLabel(doc.get(), 2), u"3") << "no labels";
+  dkDocSetPageLabel(doc.get(), {2, 'r', -3, u"Ж"});
+  EXPECT_EQ(dkDocGetPageLabel(doc.get(), 1), u"2") << "earlier pages keep their numbers";
+  EXPECT_EQ(dkDocGetPageLabel(doc.get(), 3), u"Жii");
+  dkDocSetPageLabel(doc.get(), {2, 'D', 10, {}});
+  EXPECT_EQ(dkDocGetPageLabels(doc.get()).size(), 2u);
+  EXPECT_EQ(dkDocGetPageLabel(doc.get(), 3), u"11");
+  dkDocRemovePageLabel(doc.get(), 2);
+  dkDocRemovePageLabel(doc.get(), 0);
+  EXPECT_FALSE(dkDictFind(doc->catalog, DKN.PageLabels));
+}
+
+TEST(ChangeLog, HasOneEntryForEachSession) {
+  const TempFolder folder;
+  const std::string path = folder.write("a.pdf", PdfBuilder::Page("").File());
+  const DKSettingsScope scope;
+  dkSettings().userName = "Jörg";
+  for (int session = 1; session <= 2; ++session) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+    ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+    EXPECT_EQ(dkDocGetChanges(doc.get()).size(), session - 1u) << "nothing was changed";
+    for (int save = 0; save < 2; ++save) {
+      dkDocSetModified(doc.get());
+      ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+    }
+    ASSERT_EQ(dkDocGetChanges(doc.get()).size(), static_cast<std::size_t>(session));
+    EXPECT_EQ(dkDocGetChanges(doc.get()).back().user, u"Jörg");
+  }
+}
+
+TEST(ChangeLog, PagesAreWrittenAsRanges) {
+  EXPECT_EQ(dkChangePagesWrite({0, 1, 3, 4, 5, 6, 9}), "1-2,4-7,10");
+  EXPECT_EQ(dkChangePagesRead("2,4-6"), (std::vector<int>{1, 3, 4, 5}));
+  EXPECT_EQ(dkChangePagesRead("5-4,3,-,x7-,0"), (std::vector<int>{2, 6}));
+  std::string hostile;
+  for (int i = 0; i < 100000; ++i) hostile += "1-99999999999,";
+  EXPECT_LE(dkChangePagesRead(hostile).size(), 1000000u);
+}
+
+TEST(DocumentState, TheOpenActionIsReadAndWritten) {
+  for (const char* entry : {"/OpenAction[3 0 R/XYZ 0 0 1.5]", "/OpenAction<</S/GoTo/D[3 0 R/XYZ null null 1.5]>>",
+                            "/OpenAction<</S/GoTo/D(here)>>/Names<</Dests<</Names[(here)[3 0 R/XYZ 0 0 1.5]]>>>>"}) {
+    const auto doc = openWith(entry);
+    const DKOpenAction action = dkDocGetOpenAction(doc.get());
+    EXPECT_EQ(action.fit, DKOpenAction::Zoom) << entry;
+    EXPECT_EQ(action.zoom, 1.5) << entry;
+  }
+  EXPECT_EQ(dkDocGetOpenAction(openWith("/OpenAction<</S/URI/URI(x)>>").get()).fit, DKOpenAction::Default);
+  const auto doc = openWith("");
+  for (const DKOpenAction::Fit fit : {DKOpenAction::Page, DKOpenAction::Zoom, DKOpenAction::Rectangle,
+                                      DKOpenAction::VisibleWidth, DKOpenAction::Width, DKOpenAction::Default}) {
+    const DKOpenAction action{0, fit, 2};
+    EXPECT_TRUE(dkDocSetOpenAction(doc.get(), action, DKPageMode::Layers));
+    EXPECT_FALSE(dkDocSetOpenAction(doc.get(), action, DKPageMode::Layers)) << "as it was";
+    EXPECT_EQ(dkDocGetOpenAction(doc.get()).fit, fit);
+  }
+  EXPECT_EQ(dkDocGetPageMode(doc.get()), DKPageMode::Layers);
+}
+
+TEST(DocumentState, OptionsAreKeptAndNonsenseIsNot) {
+  const auto doc = openWith("");
+  EXPECT_EQ(dkDocReadOptions(doc.get()).gridSpacing, 72);
+  DKDocOptions options;
+  options.showGrid = true;
+  options.gridSpacing = 14.17;
+  options.displayUnits = "mm";
+  dkDocWriteOptions(doc.get(), options);
+  EXPECT_FALSE(doc->modified);
+  EXPECT_TRUE(dkDocReadOptions(doc.get()).showGrid);
+  EXPECT_EQ(dkDocReadOptions(doc.get()).displayUnits, "mm");
+  const DKDocOptions bad = dkDocReadOptions(openWith("/Dovra<</GridSpacing 0/GridDivisions -7>>").get());
+  EXPECT_EQ(bad.gridSpacing, 72);
+  EXPECT_EQ(bad.gridDivisions, 1);
+}
+
+TEST(DocumentState, ATemplateIsNotRestricted) {
+  const auto doc = openWith("/Dovra<</UserRestrictions<</Template true/NoPrint false>>>>");
+  EXPECT_TRUE(dkDocIsTemplate(doc.get()));
+  EXPECT_FALSE(dkDocHasUserRestrictions(doc.get()));
+  dkDocSetUserRestriction(doc.get(), "NoPrint", false);
+  EXPECT_FALSE(doc->modified);
+  dkDocSetUserRestriction(doc.get(), "NoPrint", true);
+  dkDocClearTemplate(doc.get());
+  EXPECT_FALSE(dkDocIsTemplate(doc.get()));
+  EXPECT_TRUE(dkDocHasUserRestrictions(doc.get()));
+}
+
+TEST(Autosave, IsFoundAfterACrashAndGoesWithItsDocument) {
+  const TempFolder folder;
+  setenv("XDG_STATE_HOME", folder.file("state").c_str(), 1);
+  const std::string path = folder.write("a.pdf", PdfBuilder::Page("").File()), before = readWholeFile(path);
+  std::filesystem::create_directory(folder.file("other"));
+  EXPECT_NE(dkDocAutosavePath(path), dkDocAutosavePath(folder.file("other/a.pdf")));
+  std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  EXPECT_FALSE(dkDocHasNewerAutosave(path));
+  dkDocSetInfo(doc.get(), "Title", u"new");
+  ASSERT_EQ(dkDocAutosave(doc.get(), path), 0);
+  EXPECT_TRUE(doc->modified) << "the document itself is still to be saved";
+  EXPECT_EQ(readWholeFile(path), before);
+  {
+    std::unique_ptr<DKDoc> other, copy;
+    ASSERT_EQ(dkDocOpen(path, {}, other), 0);
+    ASSERT_EQ(dkDocOpen(dkDocAutosavePath(path), {}, copy), 0);
+    EXPECT_EQ(dkDocGetInfo(copy.get(), "Title"), u"new");
+  }
+  EXPECT_TRUE(dkDocHasNewerAutosave(path)) << "another window on the file leaves the copy alone";
+  doc.reset();
+  EXPECT_FALSE(dkDocHasNewerAutosave(path));
+  unsetenv("XDG_STATE_HOME");
+}
+
+TEST(Tags, ContentFindsItsElementTableAndAttributes) {
+  const auto doc = openWith(
+      "/StructTreeRoot<</K 5 0 R/RoleMap<</Para/P/Loop/Back/Back/Loop>>/ParentTree<</Nums[3[8 0 R null 8 0 R]]>>"
+      "/ClassMap<</Wide<</O/Table/ColSpan 3>>>>>>",
+      {"<</S/Table/K[6 0 R 5 0 R]/P 5 0 R>>", "<</S/TR/K 7 0 R/P 5 0 R>>",
+       "<</S/TD/K[8 0 R]/P 6 0 R/C/Wide/A<</O/Table/RowSpan 2>>>>", "<</S/Para/K[0<</MCID 2>>]/P 7 0 R>>",
+       "<</S/Loop>>"});
+  const DKDict* element = dkDocFindTagElem(doc.get(), 3, 2);
+  ASSERT_TRUE(element);
+  EXPECT_FALSE(dkDocFindTagElem(doc.get(), 3, 1));
+  EXPECT_FALSE(dkDocFindTagElem(doc.get(), 3, 9));
+  EXPECT_FALSE(dkDocFindTagElem(doc.get(), 2, 0));
+  EXPECT_TRUE(dkTagIs(doc.get(), element, DKN.P));
+  EXPECT_FALSE(dkTagIs(doc.get(), dkDocGetObj(doc.get(), dkRefMake(9, 0)).asDict(), DKN.P)) << "a circular role";
+  DKTagTable table;
+  ASSERT_TRUE(dkTagFindTable(doc.get(), element, table));
+  const DKName owner = dkNameCreate("Table");
+  EXPECT_EQ(dkTagGetName(table.table), owner);
+  EXPECT_EQ(dkTagElemGetAttribute(doc.get(), table.cell, owner, dkNameCreate("RowSpan")).asInt(), 2);
+  EXPECT_EQ(dkTagElemGetAttribute(doc.get(), table.cell, owner, dkNameCreate("ColSpan")).asInt(), 3);
+  EXPECT_EQ(dkDocGetTagNames(doc.get()).size(), 4u);
+  EXPECT_EQ(dkTagLeafGetMCID(dkTagGetKids(doc.get(), element)[1]), 2);
+  EXPECT_TRUE(dkDocGetTagNames(openWith("").get()).empty());
+}
