@@ -138,7 +138,7 @@ int vnkCopyFile(const std::string& source, const std::string& destination, VNKPr
 std::vector<std::string> vnkListFiles(const std::string& folder, const std::string& pattern, bool recursive);
 
 std::string vnkPathJoin(std::string_view folder, std::string_view name);  ///< an absolute name stands alone
-std::string vnkAbsolutePath(const std::string& path);  ///< without links, "." and ".."
+std::string vnkAbsolutePath(const std::string& path);                     ///< without links, "." and ".."
 /// Splits at the last "/" (or "\", which paths from other systems hold).
 void splitPath(std::string_view path, std::string& folder, std::string& name);
 /// Splits at the last "." that is not the first character; the extension comes without it.
@@ -149,8 +149,8 @@ std::string vnkEnsurePdfExtension(std::string path);
 
 /// This process's private folder for temporary files; removed at its normal end. Empty when none can be made.
 const std::string& vnkTmpDir();
-/// A folder of this user for what has to outlive a crash and a restart, which nobody else can read. Empty when it cannot
-/// be made.
+/// A folder of this user for what has to outlive a crash and a restart, which nobody else can read. Empty when it
+/// cannot be made.
 std::string vnkStateFolder(std::string_view name);
 /// A new, empty temporary file that only this user can read. Returns 0 or an error code.
 int vnkTmpName(std::string& path, std::string_view extension = {});

@@ -51,7 +51,7 @@ struct DKDoc {
   mutable std::unordered_map<std::uint32_t, int> pageNumbers;  ///< by object number; made when a page is looked up
   bool pagesChanged = false;                                   ///< the page tree has to be rebuilt
   bool modified = false;
-  bool modifyLocked = false;  ///< what happens now does not count as a change by the user
+  bool modifyLocked = false;   ///< what happens now does not count as a change by the user
   const std::uint64_t serial;  ///< no other document of this process has it
 
   std::unordered_map<std::type_index, std::shared_ptr<void>> caches;

@@ -21,11 +21,11 @@ const DKName kGoTo = dkNameCreate("GoTo"), kHideToolbar = dkNameCreate("HideTool
 const DKName kPageModes[] = {nullptr, dkNameCreate("UseOutlines"), dkNameCreate("UseThumbs"),
                              dkNameCreate("UseAttachments"), dkNameCreate("UseOC")};
 const DKName kFits[] = {nullptr,
-                         dkNameCreate("Fit"),
-                         dkNameCreate("XYZ"),
-                         dkNameCreate("FitR"),
-                         dkNameCreate("FitBH"),
-                         dkNameCreate("FitH")};
+                        dkNameCreate("Fit"),
+                        dkNameCreate("XYZ"),
+                        dkNameCreate("FitR"),
+                        dkNameCreate("FitBH"),
+                        dkNameCreate("FitH")};
 
 struct RecentFonts {
   std::vector<istr> names;

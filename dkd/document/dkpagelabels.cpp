@@ -45,7 +45,8 @@ istr lowerCase(istr text) {
 }  // namespace
 
 istr dkPageLabelGetStr(const DKPageLabel& label, int index) {
-  const int number = static_cast<int>(std::min<std::int64_t>(std::int64_t{label.first} + index - label.start, kLargestNumber));
+  const int number =
+      static_cast<int>(std::min<std::int64_t>(std::int64_t{label.first} + index - label.start, kLargestNumber));
   if (number < 1) return label.prefix;
   switch (label.style) {
     case 0:

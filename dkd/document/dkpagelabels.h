@@ -10,9 +10,9 @@
 struct DKDoc;
 
 struct DKPageLabel {
-  int start = 0;    ///< the first page of the range, from 0
-  char style = 0;   ///< D decimal, R and r roman, A and a letters; 0: no number, only the prefix
-  int first = 1;    ///< the number of the first page
+  int start = 0;   ///< the first page of the range, from 0
+  char style = 0;  ///< D decimal, R and r roman, A and a letters; 0: no number, only the prefix
+  int first = 1;   ///< the number of the first page
   istr prefix;
 };
 

@@ -67,7 +67,8 @@ std::vector<DKName> dkDocGetTagNames(DKDoc* doc) {
     if (!element || !seen.insert(element).second) continue;
     if (const DKName name = dkTagGetName(element)) names.insert(name);
     anyOf(dkDictGet(element, DKN.K), [&](const DKObj& kid) {
-      if (dkTagLeafGetMCID(kid) < 0 && !dkDictGet(kid.asDict(), DKN.Type).isName(DKN.OBJR)) open.push_back(kid.asDict());
+      if (dkTagLeafGetMCID(kid) < 0 && !dkDictGet(kid.asDict(), DKN.Type).isName(DKN.OBJR))
+        open.push_back(kid.asDict());
       return false;
     });
   }

@@ -378,8 +378,8 @@ void touchInfo(DKDoc* doc) {
     dkDocSetInfo(doc, "Creator", creator + u"(" + utf8toistr(settings.appName) + u")");
 }
 
-// Entries of the catalogue that stay out of the new file, and in the document: those that its /CleanUp lists by key, and
-// the editor's own in a final save.
+// Entries of the catalogue that stay out of the new file, and in the document: those that its /CleanUp lists by key,
+// and the editor's own in a final save.
 class HiddenEntries {
  public:
   HiddenEntries(DKDoc* doc, bool finalSave) : catalog_(doc->catalog) {

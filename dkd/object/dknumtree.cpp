@@ -9,8 +9,8 @@ namespace {
 
 constexpr int kDeepest = 64;
 
-// Hands the pairs of each leaf to `visit`, the last leaf first, until that answers false. `enter` is asked with a node's
-// Limits, or nullptr, whether the node matters. Circular trees are walked once.
+// Hands the pairs of each leaf to `visit`, the last leaf first, until that answers false. `enter` is asked with a
+// node's Limits, or nullptr, whether the node matters. Circular trees are walked once.
 template <class Enter, class Visit>
 void forEachLeaf(const DKDict* root, DKName pairsKey, Enter enter, Visit visit) {
   std::unordered_set<const DKDict*> seen;
@@ -133,13 +133,15 @@ DKObj dkNumTreeGet(const DKDict* root, std::int64_t key) {
 
 std::vector<DKNumTreeEntry> dkNumTreeRead(const DKDict* root) {
   std::vector<DKNumTreeEntry> entries;
-  forEachLeaf(root, DKN.Nums, [](const DKArray*) { return true; }, [&](const DKArray* pairs) {
-    for (std::uint32_t i = 0; i + 1 < pairs->count; i += 2) {
-      const DKObj key = dkArrayGet(pairs, i);
-      if (key.isNumber()) entries.push_back({key.asInt(), pairs->items[i + 1]});
-    }
-    return true;
-  });
+  forEachLeaf(
+      root, DKN.Nums, [](const DKArray*) { return true; },
+      [&](const DKArray* pairs) {
+        for (std::uint32_t i = 0; i + 1 < pairs->count; i += 2) {
+          const DKObj key = dkArrayGet(pairs, i);
+          if (key.isNumber()) entries.push_back({key.asInt(), pairs->items[i + 1]});
+        }
+        return true;
+      });
   std::stable_sort(entries.begin(), entries.end(), [](const auto& a, const auto& b) { return a.key < b.key; });
   return entries;
 }

@@ -21,8 +21,9 @@ using Doc = std::unique_ptr<DKDoc>;
 // directly. The second has a field, the third a hidden layer. Bookmarks lead to the first and the third.
 std::string source() {
   PdfBuilder pdf;
-  pdf.Add("<</Type/Catalog/Pages 2 0 R/Dests<</there[4 0 R/Fit]>>/AcroForm<</Fields[9 0 R]/DA(/F 9 Tf)>>"
-          "/OCProperties<</OCGs[10 0 R]/D<</OFF[10 0 R]>>>>/Outlines 11 0 R>>");
+  pdf.Add(
+      "<</Type/Catalog/Pages 2 0 R/Dests<</there[4 0 R/Fit]>>/AcroForm<</Fields[9 0 R]/DA(/F 9 Tf)>>"
+      "/OCProperties<</OCGs[10 0 R]/D<</OFF[10 0 R]>>>>/Outlines 11 0 R>>");
   pdf.Add("<</Type/Pages/Count 3/Kids[3 0 R 4 0 R 5 0 R]/MediaBox[0 0 70 90]/Resources<</Font<</F 6 0 R>>>>>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R/Annots[7 0 R<</Subtype/Link/A<</S/GoTo/D[5 0 R/Fit]>>>>]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Annots[13 0 R]/StructParents 7>>");
