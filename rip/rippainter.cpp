@@ -94,6 +94,8 @@ RipPainter::Paint RipPainter::paintOf(const DKGState& state, bool stroke, const 
   const DKColour& colour = stroke ? state.stroke : state.fill;
   if (only_) {
     paint.colour = *only_;
+  } else if (inherited_ && colour.values == dkInitialColour().values) {
+    paint.colour = *inherited_;
   } else if (colour.isPattern()) {
     paint.source = patternSource(colour, area, paint.nothing);
     if (!paint.source && !paint.nothing) paint.colour = toColour({0.5f, 0.5f, 0.5f}, alpha);
@@ -181,7 +183,7 @@ void RipPainter::glyphs(const DKText* object) {
       // The line width is that of page content, not of the glyph's space.
       DKMatrix toGlyph;
       if (!calcInverseMatrix(toGlyph, place)) return;
-      const RipStroke line{state.lineWidth,  dkMatrixConcat(dkMatrixConcat(object->matrix, matrix_), toGlyph),
+      const RipStroke line{state.lineWidth,  dkMatrixConcat(dkMatrixConcat(object->pen, matrix_), toGlyph),
                            state.lineCap,    state.lineJoin,
                            state.miterLimit, state.dash};
       ripStrokePath(ripGlyphPath(glyph.face->Outline(glyph.glyph)), place, line, clip.box,
@@ -203,8 +205,9 @@ void RipPainter::type3Glyph(const DKText* object, std::uint32_t code, const DKMa
   if (!content->root) return;
   ++shared_.depth;
   RipPainter inner(shared_, surface_, clipFor(*object->gstate));
-  if (content->uncoloured)
-    inner.SetOnlyColour(only_ ? *only_ : toColour(object->gstate->fill.rgb(), object->gstate->fillAlpha));
+  const RipColour colour = only_ ? *only_ : toColour(object->gstate->fill.rgb(), object->gstate->fillAlpha);
+  inner.inherited_ = colour;
+  if (content->uncoloured) inner.SetOnlyColour(colour);
   inner.Draw(content->root, dkMatrixConcat(dkMatrixConcat(object->font->matrix(), matrix), matrix_));
   --shared_.depth;
 }
@@ -217,9 +220,7 @@ void RipPainter::image(const DKImage* object) {
   dkMatrixGetScale(toDevice, width, height);
   int columns, rows;
   if (!dkImageGetSize(object->stream, columns, rows) || !(width < 1e6) || !(height < 1e6)) return;
-  const int factor =
-      static_cast<int>(std::clamp(std::min(columns / std::max(width, 1.0), rows / std::max(height, 1.0)), 1.0, 4096.0));
-  const auto pixels = dkImageLoad(shared_.doc, object, factor);
+  const auto pixels = dkImageLoad(shared_.doc, object, width, height);
   if (!pixels) return;
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);

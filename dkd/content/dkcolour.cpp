@@ -279,6 +279,12 @@ const DKColourSpace* dkColourLoadSpace(DKDoc* doc, const DKObj& value, const DKD
   return DKColourLoader(doc, resources).Load(value, 0);
 }
 
+const DKColour& dkInitialColour() {
+  static const double kBlack[4] = {};
+  static const DKColour black{dkColourDevice(DKColourSpace::Family::Gray), kBlack, {}};
+  return black;
+}
+
 bool dkColourEqual(const DKColour& a, const DKColour& b) {
   if (a.space != b.space || !dkObjEqual(a.pattern, b.pattern)) return false;
   return a.values == b.values || !a.space ||

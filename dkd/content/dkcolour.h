@@ -74,4 +74,6 @@ struct DKColour {
   }
   bool isPattern() const { return space && space->family == DKColourSpace::Family::Pattern; }
 };
+/// The black that content begins with; a colour that was set is never this same record.
+const DKColour& dkInitialColour();
 bool dkColourEqual(const DKColour& a, const DKColour& b);

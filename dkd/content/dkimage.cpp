@@ -220,7 +220,7 @@ class ImageReader {
 
   // From samples to bytes on the usual scale of the space, by the image's Decode array.
   void MakeDecodeTables() {
-    const int bits = std::min(samples_.bits, 8), largest = (1 << bits) - 1;
+    const int largest = (1 << std::min(samples_.precision ? samples_.precision : samples_.bits, 8)) - 1;
     const std::vector<double> usual = space_->DefaultDecode(samples_.bits);
     const DKArray* array = dkDictGetArray(dict_, DKN.Decode);
     const bool indexed = space_->family == DKColourSpace::Family::Indexed;
@@ -287,19 +287,25 @@ void resize(std::vector<std::uint8_t>& data, int channels, int width, int height
   data = std::move(out);
 }
 
-void addMask(DKDoc* doc, const DKDict* dict, int factor, DKPixels& pixels) {
+// How many samples fall on one pixel in both directions.
+int reduction(const DKStream* stream, double width, double height) {
+  int columns, rows;
+  if (!dkImageGetSize(stream, columns, rows)) return 1;
+  return static_cast<int>(
+      std::clamp(std::min(columns / std::max(width, 1.0), rows / std::max(height, 1.0)), 1.0, 4096.0));
+}
+
+void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeight, DKPixels& pixels) {
   std::vector<std::uint8_t> alpha;
   int width = 0, height = 0;
   const DKStream* soft = dkDictGet(dict, DKN.SMask).asStream();
   const DKStream* hard = soft ? nullptr : dkDictGet(dict, DKN.Mask).asStream();
-  int maskWidth = 0, maskHeight = 0, imageWidth = 0;
+  // A mask that is no stencil is meant as a soft one.
+  if (hard && !dkDictGet(hard->dict, DKN.ImageMask).asBool()) std::swap(soft, hard);
   if (!soft && !hard) return;
-  if (!dkImageGetSize(soft ? soft : hard, maskWidth, maskHeight)) return;
-  imageWidth = pixels.width * factor;
-  const int own =
-      std::max(1, static_cast<int>(static_cast<std::int64_t>(factor) * maskWidth / std::max(1, imageWidth)));
-  if (soft ? !ImageReader(doc, soft, dkColourDevice(DKColourSpace::Family::Gray), own).ReadGrey(alpha, width, height)
-           : !ImageReader(doc, hard, nullptr, own).ReadStencil(alpha, width, height))
+  const int factor = reduction(soft ? soft : hard, shownWidth, shownHeight);
+  if (soft ? !ImageReader(doc, soft, dkColourDevice(DKColourSpace::Family::Gray), factor).ReadGrey(alpha, width, height)
+           : !ImageReader(doc, hard, nullptr, factor).ReadStencil(alpha, width, height))
     return;
   const int newWidth = std::max(width, pixels.width), newHeight = std::max(height, pixels.height);
   resize(alpha, 1, width, height, newWidth, newHeight);
@@ -350,16 +356,16 @@ bool dkImageGetSize(const DKStream* stream, int& width, int& height) {
   return true;
 }
 
-std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, int factor) {
+std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, double width, double height) {
   ImageCache& cache = dkDocCache<ImageCache>(doc);
-  factor = std::max(1, factor);
+  const int factor = reduction(image->stream, width, height);
   if (auto found = cache.Find(image->stream, factor)) return found;
   auto pixels = std::make_shared<DKPixels>();
   const VNKErrorGuard guard;
   ImageReader reader(doc, image->stream, image->space, factor);
   const bool stencil = dkDictGet(image->stream->dict, DKN.ImageMask).asBool();
   bool read = stencil ? reader.ReadStencil(pixels->alpha, pixels->width, pixels->height) : reader.ReadColours(*pixels);
-  if (read && !stencil) addMask(doc, image->stream->dict, factor, *pixels);
+  if (read && !stencil) addMask(doc, image->stream->dict, width, height, *pixels);
   read &= pixels->width > 0 && pixels->height > 0;
   std::shared_ptr<const DKPixels> result = read ? std::move(pixels) : nullptr;
   if (result) cache.Add(image->stream, factor, result);

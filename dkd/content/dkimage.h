@@ -14,9 +14,9 @@ struct DKPixels {
   std::vector<std::uint8_t> alpha;  ///< empty when all is opaque
 };
 
-/// The image, made smaller by a whole factor where at least `factor` of its samples fall on one pixel. Kept for the
-/// next drawing as long as the document's budget allows. nullptr when it cannot be read.
-std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, int factor);
+/// The image for a place of this size in pixels; where many samples fall on one pixel it comes made smaller by a whole
+/// factor. Kept for the next drawing as long as the document's budget allows. nullptr when it cannot be read.
+std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, double width, double height);
 
 /// Width and height as the dictionary tells them; false for sizes that make no sense.
 bool dkImageGetSize(const DKStream* stream, int& width, int& height);

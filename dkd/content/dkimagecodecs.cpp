@@ -92,6 +92,7 @@ int fillSamples(const opj_image_t& image, DKSamples& out) {
   out.width = static_cast<int>(image.comps[0].w);
   out.height = static_cast<int>(image.comps[0].h);
   out.components = static_cast<int>(image.numcomps);
+  out.precision = static_cast<int>(std::min<OPJ_UINT32>(image.comps[0].prec, 8));
   out.isYCC = image.color_space == OPJ_CLRSPC_SYCC;
   const std::size_t pixels = static_cast<std::size_t>(out.width) * static_cast<std::size_t>(out.height);
   if (pixels == 0 || pixels * image.numcomps > kMostSamples)
@@ -112,7 +113,7 @@ int fillSamples(const opj_image_t& image, DKSamples& out) {
         const std::size_t column = std::min<std::size_t>(
             static_cast<std::size_t>(x) * comp.w / static_cast<std::size_t>(out.width), comp.w - 1);
         int value = comp.data[line + column] + add;
-        value = comp.prec > 8 ? value >> (comp.prec - 8) : comp.prec < 8 ? value * 255 / ((1 << comp.prec) - 1) : value;
+        if (comp.prec > 8) value >>= comp.prec - 8;
         out.data[(static_cast<std::size_t>(y) * static_cast<std::size_t>(out.width) + static_cast<std::size_t>(x)) *
                      image.numcomps +
                  c] = static_cast<char>(std::clamp(value, 0, 255));

@@ -16,8 +16,7 @@ constexpr std::size_t kMostObjects = 3'000'000;  // of one page, its forms inclu
 
 DKInterpreter::DKInterpreter(DKDoc* doc, DKPageContent& content)
     : doc_(doc), content_(content), pool_(content.pool), budget_(kMostObjects) {
-  static const double kBlack[4] = {};
-  gstate_.fill = gstate_.stroke = {dkColourDevice(DKColourSpace::Family::Gray), kBlack, {}};
+  gstate_.fill = gstate_.stroke = dkInitialColour();
   content_.root = pool_.New<DKGroup>();
   content_.root->kind = DKVisualKind::Group;
   content_.complete = true;

@@ -145,7 +145,8 @@ unsigned DKFontFace::GlyphByOwnCode(std::uint32_t code) const {
 }
 
 unsigned DKFontFace::GlyphByCid(std::uint32_t cid) const {
-  if (!isCidKeyed()) return cid < glyphCount() ? cid : 0;
+  // FreeType takes the CID itself for the glyphs of a bare CFF program.
+  if (!isCidKeyed() || !FT_IS_SFNT(face_)) return cid < glyphCount() ? cid : 0;
   if (!cidsRead_) {
     cidsRead_ = true;
     for (unsigned glyph = 0; glyph < glyphCount(); ++glyph) {
