@@ -14,7 +14,7 @@
 namespace {
 
 constexpr double kFarthest = 1e6;    // device coordinates beyond this are pulled in
-constexpr double kThinnest = 0.6;    // pixels; a thinner line would fade away
+constexpr double kThinnest = 0.4;    // pixels; a thinner line would fade away
 constexpr int kMostDashes = 100000;  // of one path; a pattern finer than this is drawn solid
 
 void addPath(agg::path_storage& out, const DKPath& path, const DKMatrix& m) {

@@ -108,6 +108,14 @@ void RipSurface::Box(const RipBox& box, const RipClip& clip, const RipColour& co
     Span(box.left, y, box.width(), nullptr, clip, colour, blend);
 }
 
+void RipSurface::LayOnWhite() {
+  for (std::size_t i = 0; i < data_.size(); i += 4) {
+    const unsigned rest = 255u - data_[i + 3];
+    if (rest == 0) continue;
+    for (std::size_t c = 0; c < 4; ++c) data_[i + c] = static_cast<std::uint8_t>(std::min(255u, data_[i + c] + rest));
+  }
+}
+
 void RipSurface::Compose(RipSurface& group, const RipClip& clip, std::uint8_t alpha, DKBlend blend) {
   class GroupSource : public RipSource {
    public:

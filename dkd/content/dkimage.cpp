@@ -219,9 +219,10 @@ class ImageReader {
   }
 
   // From samples to bytes on the usual scale of the space, by the image's Decode array.
-  void MakeDecodeTables() {
-    const int largest = (1 << std::min(samples_.precision ? samples_.precision : samples_.bits, 8)) - 1;
-    const std::vector<double> usual = space_->DefaultDecode(samples_.bits);
+    void MakeDecodeTables() {
+    const int bits = samples_.precision ? samples_.precision : samples_.bits;
+    const int largest = (1 << std::min(bits, 8)) - 1;
+    const std::vector<double> usual = space_->DefaultDecode(bits);
     const DKArray* array = dkDictGetArray(dict_, DKN.Decode);
     const bool indexed = space_->family == DKColourSpace::Family::Indexed;
     decode_.resize(space_->components);
