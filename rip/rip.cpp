@@ -23,7 +23,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   if (area.empty()) return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing of the page lies there");
   if (static_cast<double>(area.width()) * area.height() > kMostPixels)
     return vnkErrorSet(VNK_LIMIT, "The picture would be too large");
-    // A page that is a group is composed by itself and only then laid on the paper, which matters where objects blend.
+  // A page that is a group is composed by itself and only then laid on the paper, which matters where objects blend.
   const bool group = dkDictGet(dkDictGetDict(page->dict, DKN.Group), DKN.S).isName(DKN.Transparency);
   surface = std::make_unique<RipSurface>(area, !group);
   RipShared shared;
@@ -33,7 +33,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
       dkPageGetMatrix(page), {params.scaleX, 0, 0, -params.scaleY, 0, dkPageGetShownHeight(page) * params.scaleY});
   RipPainter painter(shared, *surface, {area, {}});
   painter.Draw(dkPageGetContent(page)->root, toDevice);
-    if (group) surface->LayOnWhite();
+  if (group) surface->LayOnWhite();
   if (params.annotations) {
     for (const auto& appearance : dkPageGetAppearances(page)) {
       RipPainter over(shared, *surface, {area, {}});

@@ -74,6 +74,6 @@ class RipPainter {
   RipClip clip_;
   DKMatrix matrix_, base_;  ///< of the objects, and of the patterns of the content they stand in
   const DKDict* resources_ = nullptr;
-    std::optional<RipColour> only_;
+  std::optional<RipColour> only_;
   std::optional<RipColour> inherited_;  ///< of the text: what a glyph has until it sets a colour
 };

@@ -67,7 +67,7 @@ class RipSurface {
             std::uint8_t alpha, DKBlend blend);
   void Box(const RipBox& box, const RipClip& clip, const RipColour& colour, DKBlend blend);
 
-    void LayOnWhite();
+  void LayOnWhite();
 
   /// Composes a group that was painted by itself.
   void Compose(RipSurface& group, const RipClip& clip, std::uint8_t alpha, DKBlend blend);

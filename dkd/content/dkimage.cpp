@@ -219,7 +219,7 @@ class ImageReader {
   }
 
   // From samples to bytes on the usual scale of the space, by the image's Decode array.
-    void MakeDecodeTables() {
+  void MakeDecodeTables() {
     const int bits = samples_.precision ? samples_.precision : samples_.bits;
     const int largest = (1 << std::min(bits, 8)) - 1;
     const std::vector<double> usual = space_->DefaultDecode(bits);

@@ -6,7 +6,7 @@
 
 struct DKSamples {
   int width = 0, height = 0, components = 0, bits = 8;
-    int precision = 0;  ///< bits that the values use, when fewer than they take
+  int precision = 0;      ///< bits that the values use, when fewer than they take
   std::string data;       ///< rows padded to whole bytes, components side by side
   bool hasAlpha = false;  ///< the last component is opacity
   bool isYCC = false;     ///< JPEG 2000 only: luminance and colour differences

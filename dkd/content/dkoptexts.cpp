@@ -121,7 +121,7 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
   text->rise = text_.rise;
   text->scale = text_.scale;
   text->mode = text_.mode;
-    text->matrix = dkMatrixConcat(textMatrix_, matrix_);
+  text->matrix = dkMatrixConcat(textMatrix_, matrix_);
   text->pen = matrix_;
   DKTextPiece* copy = pool_.NewArray<DKTextPiece>(pieces.size());
   std::copy(pieces.begin(), pieces.end(), copy);

@@ -61,7 +61,7 @@ struct DKText : DKVisual {
   double size = 1, charSpace = 0, wordSpace = 0, rise = 0;
   double scale = 1;  ///< horizontal
   int mode = 0;      ///< 0 fill, 1 stroke, 2 both, 3 invisible, 4 to 7 the same and clip
-    DKMatrix matrix;   ///< from text space to page space
+  DKMatrix matrix;   ///< from text space to page space
   DKMatrix pen;      ///< from the space in which the line width was given to page space
 
   const DKTextPiece* pieces = nullptr;
