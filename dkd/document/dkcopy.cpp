@@ -16,6 +16,85 @@ namespace {
 
 constexpr int kDeepest = 600;  // containers within containers of one object
 
+// Font programs, images and profiles are most of a file. One that the target already has, from an earlier import of the
+// same pages or by itself, is not copied again.
+class KnownData {
+ public:
+  /// The target's object with the same data, or 0.
+  DKRef Find(DKDoc* target, const DKStream* stream) {
+    if (!IsData(stream)) return 0;
+    for (; indexed_ < target->xref.entries.size(); ++indexed_) {
+      const DKXRefEntry& entry = target->xref.entries[indexed_];
+      if (entry.kind == DKXRefEntry::Free || entry.kind == DKXRefEntry::InStream) continue;
+      const DKRef ref = dkRefMake(indexed_, entry.generation);
+      if (const DKStream* own = dkDocGetObj(target, ref).asStream()) Add(ref, own);
+    }
+    const auto [first, last] = byLength_.equal_range(stream->length);
+    for (auto each = first; each != last; ++each) {
+      int budget = 200;
+      if (Same(DKObj(const_cast<DKStream*>(stream)), dkDocGetObj(target, each->second), budget)) return each->second;
+    }
+    return 0;
+  }
+
+  void Add(DKRef ref, const DKStream* stream) {
+    if (IsData(stream)) byLength_.emplace(stream->length, ref);
+  }
+
+ private:
+  static constexpr std::uint64_t kWorthwhile = 1024;
+
+  static bool IsData(const DKStream* stream) {
+    static const DKName kFontTypes[] = {dkNameCreate("Type1C"), dkNameCreate("CIDFontType0C"),
+                                        dkNameCreate("OpenType")};
+    const DKName subtype = dkDictGetName(stream->dict, DKN.Subtype);
+    return stream->length >= kWorthwhile && !stream->cryptRef &&
+           (subtype == DKN.Image || dkDictFind(stream->dict, DKN.Length1) || dkDictFind(stream->dict, DKN.N) ||
+            std::find(std::begin(kFontTypes), std::end(kFontTypes), subtype) != std::end(kFontTypes));
+  }
+
+  static std::string_view Bytes(const DKStream* stream) {
+    const void* data = stream->bytes
+                           ? stream->bytes
+                           : static_cast<const void*>(stream->doc->source->Data(stream->offset, stream->length));
+    return data ? std::string_view(static_cast<const char*>(data), stream->length) : std::string_view();
+  }
+
+  // Whether two values of different documents say the same. Larger structures than the budget allows count as
+  // different.
+  static bool Same(const DKObj& a, const DKObj& b, int& budget) {
+    if (a.type != b.type || --budget < 0) return false;
+    switch (a.type) {
+      case DKType::Stream:
+        return !a.stream->cryptRef && !b.stream->cryptRef && a.stream->length == b.stream->length &&
+               SameEntries(a.stream->dict, b.stream->dict, budget) && Bytes(a.stream) == Bytes(b.stream);
+      case DKType::Dict:
+        return SameEntries(a.dict, b.dict, budget);
+      case DKType::Array:
+        if (a.array->count != b.array->count) return false;
+        for (std::uint32_t i = 0; i < a.array->count; ++i) {
+          if (!Same(dkArrayGet(a.array, i), dkArrayGet(b.array, i), budget)) return false;
+        }
+        return true;
+      case DKType::String:
+        return a.asString() == b.asString();
+      default:
+        return dkObjEqual(a, b);
+    }
+  }
+
+  static bool SameEntries(const DKDict* a, const DKDict* b, int& budget) {
+    const auto count = [](const DKDict* dict) { return dict->count - (dkDictFind(dict, DKN.Length) ? 1 : 0); };
+    if (count(a) != count(b)) return false;
+    return std::all_of(a->begin(), a->end(), [&](const DKDictEntry& entry) {
+      return entry.key == DKN.Length || Same(dkDictGet(a, entry.key), dkDictGet(b, entry.key), budget);
+    });
+  }
+
+  std::uint32_t indexed_ = 1;
+  std::unordered_multimap<std::uint64_t, DKRef> byLength_;
+};
+
 // What the target got from each source document so far, by the source's serial number.
 struct ImportLists {
   struct List {
@@ -23,6 +102,7 @@ struct ImportLists {
     std::shared_ptr<VNKSource> file;  // copied streams read from it
   };
   std::unordered_map<std::uint64_t, List> lists;
+  KnownData data;
 };
 
 class Importer {
@@ -72,7 +152,9 @@ class Importer {
       const auto [from, to] = open_.front();
       open_.pop_front();
       const DKObj value = dkDocGetObj(source_, from);
-      dkDocSetObj(target_, to, value.type == DKType::Stream ? Stream(value.stream) : Value(value));
+      const DKObj copy = value.type == DKType::Stream ? Stream(value.stream) : Value(value);
+      dkDocSetObj(target_, to, copy);
+      if (const DKStream* stream = copy.asStream()) dkDocCache<ImportLists>(target_).data.Add(to, stream);
       if (progress && progress->Poll()) return VNK_CANCEL;
     }
     return source_->source->failed() ? vnkErrorSet(VNK_READ_FAILED, "Cannot read '%s'", source_->path.c_str()) : 0;
@@ -87,6 +169,12 @@ class Importer {
     if (value.isNull()) return {};
     const DKName type = value.type == DKType::Dict ? dkDictGetName(value.dict, DKN.Type) : nullptr;
     if (type == DKN.Page || type == DKN.Pages) return {};
+    if (const DKStream* stream = value.asStream()) {
+      if (const DKRef same = dkDocCache<ImportLists>(target_).data.Find(target_, stream)) {
+        list_.objects[from] = same;
+        return DKObj::Ref(same);
+      }
+    }
     const DKRef to = dkDocAddObj(target_, {});
     list_.objects[from] = to;
     open_.emplace_back(from, to);
@@ -199,6 +287,26 @@ void linkLayers(DKDoc* target, DKDoc* source, const std::vector<DKRef>& layers) 
   }
 }
 
+// What the form says for all its fields: how their text looks, with which resources, and that it is still to be drawn.
+void linkFieldDefaults(DKDoc* target, DKDoc* source, DKDict* form, const DKDict* from) {
+  static const DKName kNeedAppearances = dkNameCreate("NeedAppearances");
+  for (const DKName key : {DKN.DA, DKN.Q}) {
+    if (const DKObj* value = dkDictFind(form, key) ? nullptr : dkDictFind(from, key))
+      dkDictPut(form, key, dkObjCopyToDoc(target, source, *value));
+  }
+  if (dkDictGet(from, kNeedAppearances).asBool()) dkDictPut(form, kNeedAppearances, DKObj(true));
+  const DKDict* resources = dkDictGetDict(from, DKN.DR);
+  for (std::uint32_t i = 0; resources && i < resources->count; ++i) {
+    const DKName category = resources->entries[i].key;
+    const DKDict* entries = dkDictGetDict(resources, category);
+    if (!entries) continue;
+    DKDict* known = subDict(subDict(form, DKN.DR), category);
+    for (const DKDictEntry& entry : *entries) {
+      if (!dkDictFind(known, entry.key)) dkDictPut(known, entry.key, dkObjCopyToDoc(target, source, entry.value));
+    }
+  }
+}
+
 // Fields are found through the catalogue; one that it does not know cannot be filled in.
 void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
   std::vector<DKRef> fields;
@@ -225,14 +333,7 @@ void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
   for (const DKRef field : fields) {
     if (!holds(known, field)) dkArrayAppend(known, DKObj::Ref(field));
   }
-  const DKDict* from = dkDictGetDict(source->catalog, DKN.AcroForm);
-  if (!dkDictFind(form, DKN.DA)) dkDictPut(form, DKN.DA, dkObjCopyToDoc(target, source, dkDictGet(from, DKN.DA)));
-  const DKDict* fonts = dkDictGetDict(dkDictGetDict(from, DKN.DR), DKN.Font);
-  if (!fonts) return;
-  DKDict* knownFonts = subDict(subDict(form, DKN.DR), DKN.Font);
-  for (const DKDictEntry& font : *fonts) {
-    if (!dkDictFind(knownFonts, font.key)) dkDictPut(knownFonts, font.key, dkObjCopyToDoc(target, source, font.value));
-  }
+  linkFieldDefaults(target, source, form, dkDictGetDict(source->catalog, DKN.AcroForm));
 }
 
 }  // namespace

@@ -63,6 +63,16 @@ double dkPageGetShownHeight(const DKPage* page);
 void dkPageSetMediaBox(DKPage* page, const Rect& box);
 void dkPageSetCropBox(DKPage* page, const Rect& box);
 void dkPageSetRotation(DKPage* page, int quadrants);
+/// All four boxes at once.
+void dkPageSetAllBoxes(DKPage* page, const Rect& box);
+
+enum class DKResize {
+  FromCorner,  ///< the lower left corner stays
+  Centred,
+  ShownHeight  ///< the upper edge, as the page is shown, stays, and so does the width
+};
+/// Changes the size of a page by factors; its objects stay as they are. Returns 0 or an error code.
+int dkPageResize(DKPage* page, double x, double y, DKResize kind);
 inline void dkPageSetChanged(DKPage* page) {
   if (page->doc->modifyLocked) return;
   page->changed = true;

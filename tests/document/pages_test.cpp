@@ -127,6 +127,56 @@ TEST(Pages, TheSamePageTwiceSharesItsFontButNotItsAnnotations) {
   EXPECT_EQ(dkArrayGetCount(dkDictGetArray(dkDictGetDict(annot(doc, 1, 0), DKN.Parent), DKN.Kids)), 2u);
 }
 
+TEST(Pages, DataThatTheDocumentHasIsNotCopiedAgain) {
+  const TempFolder folder;
+  const std::string keys = "/Subtype/Image/Width 40/Height 40/BitsPerComponent 8/ColorSpace/DeviceGray";
+  const auto withImage = [&](char first) {
+    PdfBuilder pdf = PdfBuilder::Page("", "/XObject<</I 5 0 R>>");
+    pdf.AddStream(keys, first + std::string(1599, 'x'));
+    return folder.write(std::string(1, first) + ".pdf", pdf.File());
+  };
+  const std::string a = withImage('a'), b = withImage('b');
+  const Doc doc = open(a);
+  const auto image = [&](int page) {
+    return dkDictGetDict(dkDictGetDict(dkDocGetPage(doc.get(), page)->resources, DKN.XObject), DKN.I);
+  };
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 1, open(a).get(), 0, 0), 0);
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 2, open(b).get(), 0, 0), 0);
+  EXPECT_EQ(image(0), image(1));
+  EXPECT_NE(image(0), image(2));
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 3, open(b).get(), 0, 0), 0);
+  EXPECT_EQ(image(2), image(3)) << "the one that came with an import";
+}
+
+TEST(Pages, AreResizedFromTheirCornerCentreOrShownTop) {
+  struct {
+    DKResize kind;
+    int rotation;
+    Rect media, crop;
+  } cases[] = {
+      {DKResize::FromCorner, 0, {1600, 10, 0, 1210}, {1580, 30, 20, 1190}},
+      {DKResize::Centred, 0, {1200, -290, -400, 910}, {1180, -270, -380, 890}},
+      {DKResize::ShownHeight, 0, {800, 10, -800, 610}, {790, 20, -770, 600}},
+      {DKResize::ShownHeight, 1, {800, 10, 0, 1210}, {790, 20, 10, 1180}},
+      {DKResize::ShownHeight, 3, {800, -590, 0, 610}, {790, -560, 10, 600}},
+  };
+  for (const auto& c : cases) {
+    const Doc doc = dkDocCreate(10, 10);
+    DKPage* page = dkDocGetPage(doc.get(), 0);
+    dkPageSetMediaBox(page, {800, 10, 0, 610});
+    dkPageSetCropBox(page, {790, 20, 10, 600});
+    dkPageSetRotation(page, c.rotation);
+    ASSERT_EQ(dkPageResize(page, 2, 2, c.kind), 0);
+    for (const auto& [got, wanted] : {std::pair{page->mediaBox, c.media}, {page->cropBox, c.crop}}) {
+      EXPECT_NEAR(got.top, wanted.top, 0.01);
+      EXPECT_NEAR(got.left, wanted.left, 0.01);
+      EXPECT_NEAR(got.bottom, wanted.bottom, 0.01);
+      EXPECT_NEAR(got.right, wanted.right, 0.01);
+    }
+    EXPECT_NE(dkPageResize(page, 0, 0, c.kind), 0);
+  }
+}
+
 TEST(Pages, OfAnEncryptedFileAreExtractedEncrypted) {
   const TempFolder folder;
   const std::string plain = folder.write("plain.pdf", source()), path = folder.file("encrypted.pdf"),

@@ -2,6 +2,7 @@
 //
 //   dkdriver [--password TEXT] info FILE
 //   dkdriver [--password TEXT] save [--rewrite] IN OUT
+//   dkdriver [--password TEXT] extract IN OUT
 //   dkdriver [--password TEXT] text FILE [PAGE]
 //   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png
 //   dkdriver [--password TEXT] time FILE FIRST LAST DPI
@@ -11,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "dkd/document/dkpage.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/file/dksave.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -56,6 +57,14 @@ int save(const Options& options, const Words& words) {
   for (int i = 0; options.rewrite && i < dkDocGetPageCount(doc.get()); ++i)
     dkPageSetChanged(dkDocGetPage(doc.get(), i));
   return dkDocSave(doc.get(), words[1]);
+}
+
+// All pages as a new file, as when pages are taken out of a document.
+int extract(const Options& options, const Words& words) {
+  if (words.size() != 2) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  return dkDocExtractPages(doc.get(), words[1], 0, dkDocGetPageCount(doc.get()) - 1);
 }
 
 void printText(const DKText* text) {
@@ -139,6 +148,7 @@ int run(Words words) {
   }
   if (command == "info") return info(options, words);
   if (command == "save") return save(options, words);
+  if (command == "extract") return extract(options, words);
   if (command == "text") return text(options, words);
   if (command == "render") return render(options, words);
   if (command == "time") return time(options, words);
