@@ -41,6 +41,11 @@ bool startsName(char c) {
          static_cast<unsigned char>(c) >= 0x80;
 }
 
+// Names of attributes are kept as people write them ("@click"), as long as they can be written back.
+bool isAttributeName(std::string_view name) {
+  return !name.empty() && name.find_first_of("<>\"'&=/") == std::string_view::npos;
+}
+
 void collapseSpaces(std::string& text) {
   std::string out;
   for (const char c : text) {
@@ -162,7 +167,8 @@ class Parser {
     }
     std::string value;
     if (!Decode(raw, mode, value)) return false;
-    if (!name.empty() && !ezxml_attr(&element, name)) element.attributes.push_back({std::string(name), value, false});
+    if (isAttributeName(name) && !ezxml_attr(&element, name))
+      element.attributes.push_back({std::string(name), value, false});
     return true;
   }
 
@@ -390,7 +396,7 @@ class Parser {
     for (SkipSpace(); Next() != '>'; SkipSpace()) {
       Declared declared{std::string(Take(" \t\r\n>")), {}, Mode::Tokens, false};
       SkipSpace();
-      if (declared.name.empty() || !AttributeType(declared.mode)) return Fail("malformed <!ATTLIST");
+      if (!isAttributeName(declared.name) || !AttributeType(declared.mode)) return Fail("malformed <!ATTLIST");
       SkipSpace();
       if (text_.substr(at_).starts_with("#FIXED")) {
         at_ += 6;

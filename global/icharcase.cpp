@@ -111,6 +111,14 @@ istr istrChangeCase(istrview text, IstrCase mode) {
   return mode == IstrCase::Upper ? istrUpper(text) : mode == IstrCase::Lower ? istrLower(text) : titleCase(text);
 }
 
+istr istrCapitaliseWords(istrview text) {
+  bool starts = true;
+  return mapped(text, [&starts](char32_t c) {
+    const bool capital = std::exchange(starts, vnkIsSpace(c));
+    return capital ? vnkToUpper(c) : c;
+  });
+}
+
 istr istrChangeCaseRun(istrview text, IstrCase mode, IstrCaseState& state) {
   return mode == IstrCase::Title ? titleCaseRun(text, state) : istrChangeCase(text, mode);
 }

@@ -11,6 +11,9 @@ istr istrUpper(istrview text);
 /// In title case every word gets a capital; the rest of its letters are small.
 istr istrChangeCase(istrview text, IstrCase mode);
 
+/// Only the first character and each behind white space gets a capital; the others stay.
+istr istrCapitaliseWords(istrview text);
+
 /// How far a text was changed that comes in runs.
 struct IstrCaseState {
   bool startsWord = true;  ///< the next letter does

@@ -191,6 +191,15 @@ std::size_t istrNewlinesToSpaces(istr& text) {
   return count;
 }
 
+void istrNormaliseNewlines(istr& text) {
+  std::size_t kept = 0;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (text[at] == u'\r' && at + 1 < text.size() && text[at + 1] == u'\n') continue;
+    text[kept++] = text[at] == u'\n' ? u'\r' : text[at];
+  }
+  text.resize(kept);
+}
+
 void istrStripControls(istr& text) {
   std::erase_if(text, [](ichar c) { return c < 0x20 && c != u'\t' && c != u'\r'; });
   std::replace(text.begin(), text.end(), u'\u2011', u'-');

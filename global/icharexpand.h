@@ -22,6 +22,7 @@ bool getXMLKeyVal(istrview text, istrview key, istr& value);
 
 void istrCollapseSpaces(istr& text);           ///< keeps the last of each run, and what comes first in the text
 std::size_t istrNewlinesToSpaces(istr& text);  ///< gives the number of changes
+void istrNormaliseNewlines(istr& text);        ///< each line ends with one CR
 void istrStripControls(istr& text);            ///< keeps tab and CR; a hyphen that must not break becomes "-"
 void strStripControls(std::string& text, bool dropLineFeeds);
 

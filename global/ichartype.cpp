@@ -80,6 +80,13 @@ bool vnkIsBullet(char32_t c) {
   return isIn(kBullets, c);
 }
 
+std::string vnkCharName(char32_t c) {
+  char name[128];
+  UErrorCode status = U_ZERO_ERROR;
+  const int32_t length = u_charName(codePoint(c), U_UNICODE_CHAR_NAME, name, sizeof name, &status);
+  return U_FAILURE(status) ? std::string() : std::string(name, static_cast<std::size_t>(length));
+}
+
 char32_t vnkToLower(char32_t c) {
   return static_cast<char32_t>(u_tolower(codePoint(c)));
 }

@@ -21,6 +21,8 @@ bool vnkIsHyphen(char32_t c);
 bool vnkIsLatin(char32_t c);
 bool vnkIsBullet(char32_t c);  ///< what lists are marked with, the hyphens among them
 
+std::string vnkCharName(char32_t c);  ///< the Unicode name, "LATIN SMALL LETTER A"; empty where there is none
+
 char32_t vnkToLower(char32_t c);
 char32_t vnkToUpper(char32_t c);
 

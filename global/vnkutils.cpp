@@ -54,6 +54,13 @@ bool vnkIsInteger(std::string_view text) {
   return !text.empty() && std::all_of(text.begin(), text.end(), vnkIsDigit);
 }
 
+bool vnkIsWebAddress(std::string_view text) {
+  const std::string lower = vnkStrLower(text);
+  return text.size() >= 10 && text.size() <= 511 && lower.starts_with("www") &&
+         lower.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-./_") == std::string::npos &&
+         std::count(lower.begin(), lower.end(), '.') >= 2;
+}
+
 std::string vnkThousands(std::uint64_t number) {
   std::string text = std::to_string(number);
   for (std::size_t at = text.size(); at > 3;) text.insert(at -= 3, 1, ',');

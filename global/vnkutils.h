@@ -25,6 +25,8 @@ bool strStartsNoCase(std::string_view text, std::string_view start);
 std::size_t stristr(std::string_view text, std::string_view part, std::size_t from = 0);  ///< npos when absent
 bool vnkIsAscii(std::string_view text);
 bool vnkIsInteger(std::string_view text);  ///< an optional sign and digits
+/// Whether a text is an address that was written without its "http://": "www.example.org/x".
+bool vnkIsWebAddress(std::string_view text);
 std::string vnkThousands(std::uint64_t number);
 std::string vnkBase62(std::uint64_t number);
 std::string vnkFtoa(double value, int decimals = 3);  ///< without trailing zeros

@@ -8,6 +8,7 @@
 #include "global/range.h"
 #include "global/roman.h"
 #include "global/vnkerror.h"
+#include "global/vnkutils.h"
 
 TEST(Words, Classes) {
   for (const char32_t c : {U'a', U'\u0416', U'\u4e2d', U'\U00010400'}) EXPECT_TRUE(vnkIsAlpha(c));
@@ -17,10 +18,14 @@ TEST(Words, Classes) {
   EXPECT_TRUE(vnkIsRtl(u'\u05d0') && vnkIsRtl(u'\ufefc') && !vnkIsRtl(u'a'));
   EXPECT_TRUE(vnkIsBullet(u'\u2022') && vnkIsBullet(u'\uff0d') && !vnkIsBullet(u'*') && !vnkIsBullet(u'\uffff'));
   EXPECT_TRUE(vnkIsMirrored(u'(') && !vnkIsMirrored(u'a'));
+  EXPECT_EQ(vnkCharName(U'\U0001F600'), "GRINNING FACE");
+  EXPECT_TRUE(vnkIsWebAddress("WWW.example.org/a_b") && !vnkIsWebAddress("www.example") &&
+              !vnkIsWebAddress("www.a.b c.d"));
 }
 
 TEST(Words, TitleCase) {
   EXPECT_EQ(istrChangeCase(u"hello wORLD, o'neil 3rd", IstrCase::Title), u"Hello World, O'neil 3Rd");
+  EXPECT_EQ(istrCapitaliseWords(u"hello\nwORLD o'neil"), u"Hello\nWORLD O'neil");
   EXPECT_EQ(istrChangeCase(u"stra\u00dfe \u0416", IstrCase::Lower), u"stra\u00dfe \u0436");
   const auto runs = [](std::initializer_list<istrview> texts) {
     IstrCaseState state;
@@ -89,6 +94,9 @@ TEST(Words, SpelledOutAndTidied) {
   istr spaces = u" \n a \t\n b ";
   istrCollapseSpaces(spaces);
   EXPECT_EQ(spaces, u"  a b ");
+  istr lines = u"a\r\nb\nc\r\r\n";
+  istrNormaliseNewlines(lines);
+  EXPECT_EQ(lines, u"a\rb\rc\r\r");
   EXPECT_TRUE(vnkUTF8Valid("a\u4e2d\U0001F600"));
   for (const char* bad : {"\xC0\x80", "\xED\xA0\x80", "\xF4\x90\x80\x80", "\x80", "\xE4\xB8"})
     EXPECT_FALSE(vnkUTF8Valid(bad));

@@ -85,6 +85,7 @@ TEST(Xml, FaultsAreToldWithTheirLine) {
       {"<!DOCTYPE a [<!ENTITY x '&#38;y;'><!ENTITY y '&#38;x;'>]><a>&x;</a>",
        "[error near line 1]: circular entity declaration &y"},
       {"<!DOCTYPE a [<!ATTLIST a b>]><a/>", "[error near line 1]: malformed <!ATTLIST"},
+      {"<!DOCTYPE a [<!ATTLIST a </b CDATA 'x'>]><a/>", "[error near line 1]: malformed <!ATTLIST"},
   };
   for (const auto& [xml, error] : cases) EXPECT_EQ(ezxml_parse_str(xml)->error, error) << xml;
 }
