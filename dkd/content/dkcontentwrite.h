@@ -1,8 +1,88 @@
-// Writes the content stream of a page anew from its objects.
+// Writes page objects as content operators.
+//
+// The writer knows which state the operators written so far have set, and only writes what an object needs otherwise.
+// All points are in page space, so the matrix changes only around images, forms and lines with a flattened pen.
 #pragma once
 
-struct DKPage;
+#include <map>
+#include <string>
+#include <unordered_map>
+#include <vector>
 
-/// Replaces the page's Contents and resources by what its objects say. Returns 0 or an error code; then the page keeps
-/// its old content.
-int dkPageStreamModify(DKPage* page);
+#include "dkd/visual/dkvisual.h"
+
+class DKContentWriter {
+ public:
+  /// Resources that the objects name go into `resources`, under the names that they have in `old` when they stand
+  /// there. `decimals` is for points.
+  DKContentWriter(DKDoc* doc, const DKDict* old, DKDict* resources, int decimals);
+
+  void Write(const DKGroup* page);
+  std::string Take() { return std::move(out_); }
+
+ private:
+  /// What the operators have set. Widths and dashes are those that were written.
+  struct State {
+    DKColour fill, stroke;
+    double lineWidth = 1, miterLimit = 10, flatness = 0;
+    int lineCap = 0, lineJoin = 0;
+    std::vector<double> dash;  ///< the phase stands last
+    DKName intent = nullptr;
+    const DKDict* ext = nullptr;
+
+    DKName font = nullptr;
+    double fontSize = 0, charSpace = 0, wordSpace = 0, scale = 100, rise = 0;
+    int mode = 0;
+  };
+
+  void children(const DKGroup* group);
+  void path(const DKPathObject* object);
+  void text(const DKText* object);
+  void image(const DKImage* object);
+  void inlineImage(const DKImage* object);
+  void shading(const DKShadingObject* object);
+  void mark(const DKMark* object);
+  void clipGroup(const DKGroup* group);
+  void form(const DKGroup* group);
+
+  void appendPath(const DKPath& path, const DKMatrix* toPen = nullptr);
+  void syncCommon(const DKGState& wanted);
+  void syncFill(const DKGState& wanted) { colour(state_.fill, wanted.fill, false); }
+  /// `scale` brings the line's width from its own space to the one that holds.
+  void syncStroke(const DKGState& wanted, double scale);
+  void syncExt(const DKGState& wanted);
+  void colour(DKColour& current, const DKColour& wanted, bool stroke);
+  const DKDict* movedMask(const DKGState& wanted);
+  void save();
+  void restore();
+  void endText();
+
+  void number(double value, int decimals);
+  void setting(double& current, double value, int decimals, std::string_view operation);
+  void setting(int& current, int value, std::string_view operation);
+  void point(Point p);
+  void matrix(const DKMatrix& m);
+  void word(std::string_view text);
+  void name(DKName name);
+
+  /// The name of an object in the new resources, where it is put when it does not stand there yet.
+  DKName resource(DKName category, const DKObj& object, std::string_view prefix);
+  DKName addResource(DKName category, DKName usual, const DKObj& object, std::string_view prefix);
+
+  DKDoc* doc_;
+  const DKDict* old_;
+  DKDict* resources_;
+  int decimals_;
+  std::string out_;
+  State state_;
+  std::vector<State> saved_;
+  bool inText_ = false;
+  int openMarks_ = 0;
+
+  struct Known {
+    DKName name = nullptr;
+    bool used = false;
+  };
+  std::unordered_map<DKName, std::unordered_map<std::uint64_t, Known>> known_;  ///< by category and identity
+  std::map<std::string, Known> knownStates_;                                    ///< ExtGStates by their text
+};

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::size_t kDeepestSave = 4096;
+constexpr std::size_t kDeepestSave = 20000;
 constexpr std::size_t kMostOperands = 1 << 16;
 constexpr std::size_t kMostObjects = 3'000'000;  // of one page, its forms included
 
@@ -181,7 +181,8 @@ void DKInterpreter::append(DKVisual* visual, const Rect& bbox) {
 
 void DKInterpreter::opSave() {
   if (saved_.size() >= kDeepestSave) {
-    ++refused_;
+        ++refused_;
+    content_.complete = false;
     return;
   }
   saved_.push_back({matrix_, gstate_, text_, group_});

@@ -80,7 +80,9 @@ void DKInterpreter::drawForm(DKStream* form) {
   budget_ -= kFormCost;
   auto* group = pool_.New<DKGroup>();
   group->kind = DKVisualKind::Group;
-  group->type = DKGroup::Type::Form;
+    group->type = DKGroup::Type::Form;
+  group->depth = group_->depth + 1;
+
   group->form = form;
   group->matrix = matrix_;
   const DKDict* attributes = dkDictGetDict(form->dict, DKN.Group);
@@ -209,11 +211,16 @@ void DKInterpreter::opInlineImage() {
       found = program.size();
       break;
     }
-    const bool before = found == end || (found > start && dkIsSpace(static_cast<unsigned char>(program[found - 1])));
+        // The end mark of ASCII data may stand right before it.
+    const char last = found > start ? program[found - 1] : 'x';
+    const bool before = found == end || dkIsSpace(static_cast<unsigned char>(last)) || last == '>';
+
     if (before && isSpace(program, found + 2) && looksLikeContent(program.substr(std::min(program.size(), found + 2))))
       break;
   }
-  const std::size_t length = end > start ? end - start : found - start;
+    if (end == start) end = found > start && dkIsSpace(static_cast<unsigned char>(program[found - 1])) ? found - 1 : found;
+  const std::size_t length = end - start;
+
   const char* bytes = pool_.Strdup(program.substr(start, length));
   auto* stream = pool_.New<DKStream>(dict, doc_, bytes, std::uint64_t{0}, static_cast<std::uint64_t>(length), DKRef{0});
   scanner_->Seek(std::min(found + 2, program.size()));

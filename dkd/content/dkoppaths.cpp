@@ -5,6 +5,10 @@
 
 #include "dkd/content/dkinterpreter.h"
 
+static constexpr int kDeepestGroup = 4000;
+
+
+
 void DKInterpreter::addPoint(DKPath::Op op, Point p) {
   ops_.push_back(op);
   points_.push_back(dkPointTransform(p, matrix_));
@@ -122,7 +126,14 @@ void DKInterpreter::paint(bool fill, bool stroke, bool evenOdd) {
 }
 
 void DKInterpreter::openClip(const DKPath& path, bool evenOdd, DKVisual* texts) {
+  // The tree is walked by recursion. Content that nests deeper is drawn without further clips, but not written back.
+  if (group_->depth >= kDeepestGroup) {
+    content_.complete = false;
+    return;
+  }
   auto* group = pool_.New<DKGroup>();
+  group->depth = group_->depth + 1;
+
   group->kind = DKVisualKind::Group;
   group->type = DKGroup::Type::Clip;
   group->path = path;

@@ -4,7 +4,7 @@
 #include <deque>
 #include <unordered_map>
 
-#include "dkd/content/dkcontentwrite.h"
+#include "dkd/content/dkpagestream.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"

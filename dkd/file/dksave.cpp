@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "dkd/content/dkcontentwrite.h"
+#include "dkd/content/dkpagestream.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"

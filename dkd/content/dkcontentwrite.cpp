@@ -1,0 +1,450 @@
+#include "dkd/content/dkcontentwrite.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dkscan.h"
+#include "dkd/file/dkserialiser.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "global/vnknumbers.h"
+
+namespace {
+
+constexpr int kMatrixDecimals = 6;
+
+// What an ExtGState entry has to be set to when it no longer holds.
+DKObj defaultOf(DKName key) {
+  const std::string_view text = key->view();
+  if (text == "ca" || text == "CA") return DKObj(1);
+  if (text == "BM") return DKObj(DKN.Normal);
+  if (text == "SMask") return DKObj(DKN.None);
+  if (text == "AIS" || text == "OP" || text == "op" || text == "SA") return DKObj(false);
+  if (text == "TK") return DKObj(true);
+  if (text == "OPM") return DKObj(0);
+  if (text == "TR2" || text == "BG2" || text == "UCR2" || text == "HT") return DKObj(DKN.Default);
+  return {};
+}
+
+// Whether a pen stays round: then the line's width can be told in page space.
+bool isRound(const DKMatrix& m, double& scale) {
+  double sx, sy;
+  dkMatrixGetScale(m, sx, sy);
+  scale = std::sqrt(std::fabs(m.a * m.d - m.b * m.c));
+  return std::fabs(sx - sy) <= 0.01 * std::max(sx, sy) && std::fabs(m.a * m.c + m.b * m.d) <= 0.01 * sx * sy;
+}
+
+std::uint64_t identityOf(const DKObj& object) {
+  if (object.type == DKType::Ref) return object.ref;
+  if (const DKDict* dict = object.asDict()) return dict->ref ? dict->ref : reinterpret_cast<std::uint64_t>(dict);
+  if (object.type == DKType::Array) return object.array->ref ? object.array->ref : reinterpret_cast<std::uint64_t>(object.array);
+  return reinterpret_cast<std::uint64_t>(object.name);
+}
+
+}  // namespace
+
+DKContentWriter::DKContentWriter(DKDoc* doc, const DKDict* old, DKDict* resources, int decimals)
+    : doc_(doc), old_(old), resources_(resources), decimals_(decimals) {
+  state_.fill = state_.stroke = dkInitialColour();
+  for (const DKDictEntry& category : *old_) {
+    const DKDict* entries = dkDictGetDict(old_, category.key);
+    if (!entries) continue;
+    for (const DKDictEntry& entry : *entries) {
+      if (category.key != DKN.ExtGState) {
+        known_[category.key].emplace(identityOf(entry.value), Known{entry.key});
+      } else if (const DKDict* state = dkDictGetDict(entries, entry.key)) {
+        std::string text;
+        DKValueWriter().AppendDict(text, state);
+        knownStates_.emplace(std::move(text), Known{entry.key});
+      }
+    }
+  }
+}
+
+// ---- Tokens
+
+void DKContentWriter::number(double value, int decimals) {
+  vnkAppendFixed(out_, value, decimals);
+  out_ += ' ';
+}
+void DKContentWriter::setting(double& current, double value, int decimals, std::string_view operation) {
+  if (std::fabs(current - value) < 1e-6) return;
+  number(current = value, decimals);
+  word(operation);
+}
+void DKContentWriter::setting(int& current, int value, std::string_view operation) {
+  if (current == value) return;
+  out_ += std::to_string(current = value) + ' ';
+  word(operation);
+}
+void DKContentWriter::point(Point p) {
+  number(p.x, decimals_);
+  number(p.y, decimals_);
+}
+void DKContentWriter::matrix(const DKMatrix& m) {
+  for (const double each : {m.a, m.b, m.c, m.d}) {
+    // Small factors need their own digits, or a small picture collapses.
+    const double size = std::fabs(each);
+    number(each, size == 0 || size >= 0.1 ? kMatrixDecimals : std::min(15, kMatrixDecimals + static_cast<int>(-std::floor(std::log10(size)))));
+  }
+  number(m.e, decimals_ + 1);
+  number(m.f, decimals_ + 1);
+}
+void DKContentWriter::word(std::string_view text) {
+  out_ += text;
+  out_ += '\n';
+}
+void DKContentWriter::name(DKName name) {
+  dkAppendName(out_, name);
+  out_ += ' ';
+}
+
+DKName DKContentWriter::resource(DKName category, const DKObj& object, std::string_view prefix) {
+  Known& known = known_[category][identityOf(object)];
+  if (!known.used) known = {addResource(category, known.name, object, prefix), true};
+  return known.name;
+}
+
+DKName DKContentWriter::addResource(DKName category, DKName usual, const DKObj& object, std::string_view prefix) {
+  DKDict* entries = dkDictGetDict(resources_, category);
+  if (!entries) {
+    entries = dkDictCreate(doc_, doc_->pool);
+    dkDictPut(resources_, category, DKObj(entries));
+  }
+  const DKDict* old = dkDictGetDict(old_, category);
+  DKName name = usual;
+  for (std::uint32_t i = entries->count; !name; ++i) {
+    const DKName candidate = dkNameCreate(std::string(prefix) + std::to_string(i));
+    if (!dkDictFind(entries, candidate) && !dkDictFind(old, candidate)) name = candidate;
+  }
+  const DKDict* dict = object.asDict();
+  const DKRef ref = dict ? dict->ref : object.type == DKType::Array ? object.array->ref : 0;
+  dkDictPut(entries, name, ref ? DKObj::Ref(ref) : object);
+  return name;
+}
+
+// ---- State
+
+void DKContentWriter::save() {
+  endText();
+  saved_.push_back(state_);
+  word("q");
+}
+void DKContentWriter::restore() {
+  endText();
+  state_ = saved_.back();
+  saved_.pop_back();
+  word("Q");
+}
+void DKContentWriter::endText() {
+  if (inText_) word("ET");
+  inText_ = false;
+}
+
+void DKContentWriter::colour(DKColour& current, const DKColour& wanted, bool stroke) {
+  if (!wanted.space || dkColourEqual(current, wanted) || (wanted.isPattern() && wanted.pattern.isNull())) return;
+  using Family = DKColourSpace::Family;
+  if (!wanted.space->isDevice() && current.space != wanted.space) {
+    const DKObj& source = wanted.space->source;
+    name(source.asName() ? source.name : resource(DKN.ColorSpace, source, "Cs"));
+    word(stroke ? "CS" : "cs");
+  }
+  for (std::size_t i = 0; i < wanted.space->components; ++i) number(wanted.values[i], 5);
+  if (wanted.space->isDevice()) {
+    const Family family = wanted.space->family;
+    const std::string_view operation = family == Family::Gray ? "Gg" : family == Family::RGB ? "RGrg" : "Kk";
+    word(operation.substr(stroke ? 0 : operation.size() / 2, operation.size() / 2));
+  } else {
+    if (wanted.isPattern()) name(resource(DKN.Pattern, wanted.pattern, "P"));
+    word(stroke ? "SCN" : "scn");
+  }
+  current = wanted;
+}
+
+// A soft mask stands in the space that held when it was set. The page's own space holds here, so the mask's form gets
+// the difference into its matrix.
+const DKDict* DKContentWriter::movedMask(const DKGState& wanted) {
+  const DKStream* form = dkDictGet(wanted.softMask, DKN.G).asStream();
+  if (!form || dkMatrixIsIdentity(wanted.softMaskMatrix)) return wanted.softMask;
+  double m[6] = {1, 0, 0, 1, 0, 0};
+  dkArrayGetReals(dkDictGetArray(form->dict, DKN.Matrix), m, 6);
+  const DKMatrix moved = dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, wanted.softMaskMatrix);
+  DKArray* numbers = dkArrayCreate(doc_, doc_->pool, 6);
+  for (const double each : {moved.a, moved.b, moved.c, moved.d, moved.e, moved.f}) dkArrayAppend(numbers, DKObj(each));
+  DKDict* dict = dkDictCreate(doc_, doc_->pool);
+  for (const DKDictEntry& entry : *form->dict) dkDictPut(dict, entry.key, entry.value);
+  dkDictPut(dict, DKN.Matrix, DKObj(numbers));
+  DKStream* copy = doc_->pool.New<DKStream>(*form);
+  copy->dict = dict;
+  DKDict* mask = dkDictCreate(doc_, doc_->pool);
+  for (const DKDictEntry& entry : *wanted.softMask) dkDictPut(mask, entry.key, entry.value);
+  dkDictPut(mask, DKN.G, DKObj::Ref(dkDocAddObj(doc_, DKObj(copy))));
+  return mask;
+}
+
+void DKContentWriter::syncExt(const DKGState& wanted) {
+  const DKDict* current = state_.ext;
+  if (current == wanted.ext) return;
+  state_.ext = wanted.ext;
+  DKDict* dict = dkDictCreate(doc_, doc_->pool);
+  if (wanted.ext) {
+    for (const DKDictEntry& entry : *wanted.ext) dkDictPut(dict, entry.key, entry.value);
+  }
+  if (wanted.softMask) dkDictPut(dict, DKN.SMask, DKObj(const_cast<DKDict*>(movedMask(wanted))));
+  if (current) {
+    for (const DKDictEntry& entry : *current) {
+      const DKObj usual = defaultOf(entry.key);
+      if (!dkDictFind(dict, entry.key) && !usual.isNull()) dkDictPut(dict, entry.key, usual);
+    }
+  }
+  if (dict->count == 0) return;
+  std::string text;
+  DKValueWriter().AppendDict(text, dict);
+  Known& known = knownStates_[text];
+  if (!known.used) known = {addResource(DKN.ExtGState, known.name, DKObj(dict), "Gs"), true};
+  name(known.name);
+  word("gs");
+}
+
+void DKContentWriter::syncCommon(const DKGState& wanted) {
+  setting(state_.flatness, wanted.flatness, 3, "i");
+  if (state_.intent != wanted.intent && wanted.intent) {
+    name(state_.intent = wanted.intent);
+    word("ri");
+  }
+  syncExt(wanted);
+}
+
+void DKContentWriter::syncStroke(const DKGState& wanted, double scale) {
+  colour(state_.stroke, wanted.stroke, true);
+  setting(state_.lineWidth, wanted.lineWidth * scale, 5, "w");
+  setting(state_.lineCap, wanted.lineCap, "J");
+  setting(state_.lineJoin, wanted.lineJoin, "j");
+  setting(state_.miterLimit, wanted.miterLimit, 4, "M");
+  std::vector<double> dash;
+  for (std::uint32_t i = 0; i < wanted.dash.count; ++i) dash.push_back(wanted.dash.lengths[i] * scale);
+  if (wanted.dash.count) dash.push_back(wanted.dash.phase * scale);
+  if (dash == state_.dash) return;
+  out_ += '[';
+  for (std::size_t i = 0; i + 1 < dash.size(); ++i) number(dash[i], 5);
+  out_ += "] ";
+  number(dash.empty() ? 0 : dash.back(), 5);
+  word("d");
+  state_.dash = std::move(dash);
+}
+
+// ---- Objects
+
+void DKContentWriter::Write(const DKGroup* page) {
+  children(page);
+  endText();
+  for (; openMarks_ > 0; --openMarks_) word("EMC");
+}
+
+void DKContentWriter::children(const DKGroup* group) {
+  for (const DKVisual* v = group->first; v; v = v->next) {
+    switch (v->kind) {
+      case DKVisualKind::Path:
+        path(static_cast<const DKPathObject*>(v));
+        break;
+      case DKVisualKind::Text:
+        text(static_cast<const DKText*>(v));
+        break;
+      case DKVisualKind::Image:
+        image(static_cast<const DKImage*>(v));
+        break;
+      case DKVisualKind::Shading:
+        shading(static_cast<const DKShadingObject*>(v));
+        break;
+      case DKVisualKind::Mark:
+        mark(static_cast<const DKMark*>(v));
+        break;
+      case DKVisualKind::Group: {
+        const auto* inner = static_cast<const DKGroup*>(v);
+        inner->type == DKGroup::Type::Form ? form(inner) : clipGroup(inner);
+        break;
+      }
+    }
+  }
+}
+
+void DKContentWriter::appendPath(const DKPath& path, const DKMatrix* toPen) {
+  const Point* p = path.points;
+  const auto next = [&] { point(toPen ? dkPointTransform(*p, *toPen) : *p), ++p; };
+  for (std::uint32_t i = 0; i < path.opCount; ++i) {
+    switch (path.ops[i]) {
+      case DKPath::Move:
+        next();
+        word("m");
+        break;
+      case DKPath::Line:
+        next();
+        word("l");
+        break;
+      case DKPath::Curve:
+        next();
+        next();
+        next();
+        word("c");
+        break;
+      default:
+        word("h");
+        break;
+    }
+  }
+}
+
+void DKContentWriter::path(const DKPathObject* object) {
+  endText();
+  double scale = 1;
+  DKMatrix toPen;
+  const bool withPen = object->stroke && !isRound(object->pen, scale) && calcInverseMatrix(toPen, object->pen);
+  syncCommon(*object->gstate);
+  if (object->fill) syncFill(*object->gstate);
+  if (object->stroke) syncStroke(*object->gstate, withPen ? 1 : scale);
+  if (withPen) {
+    save();
+    matrix(object->pen);
+    word("cm");
+    // The pen's space may be much coarser than the page.
+    const int more = static_cast<int>(std::ceil(std::log10(std::max(scale, 1e-6))));
+    const int decimals = std::exchange(decimals_, std::clamp(decimals_ + more, decimals_, 9));
+    appendPath(object->path, &toPen);
+    decimals_ = decimals;
+  } else {
+    appendPath(object->path);
+  }
+  const std::string_view operation = object->fill && object->stroke ? "B*" : object->fill ? "f*" : "S*";
+  word(operation.substr(0, object->fill && object->evenOdd ? 2 : 1));
+  if (withPen) restore();
+}
+
+void DKContentWriter::text(const DKText* object) {
+  if (!inText_) word("BT");
+  inText_ = true;
+  syncCommon(*object->gstate);
+  const int painting = object->mode & 3;
+  if (painting == 0 || painting == 2) syncFill(*object->gstate);
+  if (painting == 1 || painting == 2) {
+    double scale;
+    isRound(object->pen, scale);
+    syncStroke(*object->gstate, scale);
+  }
+  const DKName font = resource(DKN.Font, object->fontObject, "F");
+  if (font != state_.font || object->size != state_.fontSize) {
+    name(state_.font = font);
+    number(state_.fontSize = object->size, 6);
+    word("Tf");
+  }
+  setting(state_.charSpace, object->charSpace, 6, "Tc");
+  setting(state_.wordSpace, object->wordSpace, 6, "Tw");
+  setting(state_.scale, object->scale * 100, 6, "Tz");
+  setting(state_.rise, object->rise, 6, "Ts");
+  setting(state_.mode, object->mode, "Tr");
+  matrix(object->matrix);
+  word("Tm");
+  out_ += '[';
+  for (std::uint32_t i = 0; i < object->pieceCount; ++i) {
+    const DKTextPiece& piece = object->pieces[i];
+    if (piece.length) dkAppendString(out_, {piece.bytes, piece.length}, false);
+    if (piece.adjust != 0) number(piece.adjust, 4);
+  }
+  word("]TJ");
+}
+
+void DKContentWriter::image(const DKImage* object) {
+  endText();
+  syncCommon(*object->gstate);
+  if (dkDictGet(object->stream->dict, DKN.ImageMask).asBool()) syncFill(*object->gstate);
+  save();
+  matrix(object->matrix);
+  word("cm");
+  if (object->ref) {
+    name(resource(DKN.XObject, DKObj::Ref(object->ref), "Im"));
+    word("Do");
+  } else {
+    inlineImage(object);
+  }
+  restore();
+}
+
+void DKContentWriter::inlineImage(const DKImage* object) {
+  out_ += "BI ";
+  for (const DKDictEntry& entry : *object->stream->dict) {
+    if (entry.key == DKN.Subtype || entry.key == DKN.Length || entry.key == DKN.Type) continue;
+    name(entry.key);
+    const bool space = entry.key == DKN.ColorSpace && object->space && !object->space->isDevice();
+    if (space && entry.value.type != DKType::Array)
+      name(resource(DKN.ColorSpace, object->space->source, "Cs"));
+    else
+      DKValueWriter().Append(out_, entry.value);
+    out_ += ' ';
+  }
+  out_ += "ID ";
+  out_.append(object->stream->bytes, object->stream->length);
+  out_ += '\n';
+  word("EI");
+}
+
+void DKContentWriter::shading(const DKShadingObject* object) {
+  endText();
+  syncCommon(*object->gstate);
+  save();
+  matrix(object->matrix);
+  word("cm");
+  name(resource(DKN.Shading, object->shading, "Sh"));
+  word("sh");
+  restore();
+}
+
+void DKContentWriter::mark(const DKMark* object) {
+  endText();
+  if (object->type == DKMark::End) {
+    if (openMarks_ == 0) return;
+    --openMarks_;
+    return word("EMC");
+  }
+  if (object->type >= DKMark::Begin) ++openMarks_;
+  name(object->tag ? object->tag : dkNameCreate("Span"));
+  if (object->type == DKMark::PointWithProperties || object->type == DKMark::BeginWithProperties) {
+    // Layers have to stand in the resources; other properties may stand here.
+    const DKDict* direct = object->properties.type == DKType::Dict ? object->properties.dict : nullptr;
+    if (object->properties.isNull())
+      out_ += "<<>> ";
+    else if (direct && !direct->ref && object->tag != DKN.OC)
+      DKValueWriter().AppendDict(out_, direct);
+    else
+      name(resource(DKN.Properties, object->properties, "Pr"));
+  }
+  static constexpr std::string_view kOperators[] = {"MP", "DP", "BMC", "BDC"};
+  word(kOperators[object->type]);
+}
+
+void DKContentWriter::clipGroup(const DKGroup* group) {
+  save();
+  if (group->clipTexts) {
+    for (const DKVisual* each = group->clipTexts; each; each = each->next) text(static_cast<const DKText*>(each));
+    endText();
+  } else {
+    appendPath(group->path);
+    word(group->evenOdd ? "W* n" : "W n");
+  }
+  children(group);
+  restore();
+}
+
+void DKContentWriter::form(const DKGroup* group) {
+  endText();
+  // The form begins with the whole state; line widths count in its own space.
+  syncCommon(*group->gstate);
+  syncFill(*group->gstate);
+  syncStroke(*group->gstate, 1);
+  save();
+  matrix(group->matrix);
+  word("cm");
+  name(resource(DKN.XObject, DKObj(group->form), "Fm"));
+  word("Do");
+  restore();
+}

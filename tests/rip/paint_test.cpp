@@ -1,0 +1,88 @@
+// Content comes out as the pixels that its operators ask for.
+#include <gtest/gtest.h>
+
+#include "tests/support/drawnpage.h"
+
+namespace {
+
+struct Spot {
+  double x, y;
+  const char* colour;
+};
+struct Case {
+  const char* name;
+  const char* content;
+  const char* resources;
+  std::vector<Spot> spots;
+};
+
+const Case kCases[] = {
+    {"filling rules",
+     "0 0 60 60 re 20 20 20 20 re f 100 0 60 60 re 120 20 20 20 re f*", "", {{30, 30, "000000"}, {130, 30, "FFFFFF"}}},
+    {"clips last until Q", "q 0 0 50 100 re W n 1 0 0 rg 0 0 200 100 re f Q 0 0 1 rg 100 0 50 50 re f", "",
+     {{25, 50, "FF0000"}, {75, 50, "FFFFFF"}, {125, 25, "0000FF"}}},
+    {"dashes", "10 w [20 20] 0 d 0 50 m 200 50 l S", "", {{10, 50, "000000"}, {30, 50, "FFFFFF"}, {50, 50, "000000"}}},
+    {"caps and joins", "20 w 2 J 50 50 m 100 50 l S", "", {{43, 50, "000000"}, {37, 50, "FFFFFF"}}},
+    {"opacity and blend modes", "1 1 0 rg 0 0 200 100 re f /M gs 0 1 1 rg 0 0 100 100 re f /A gs 0 g 100 0 100 100 re f",
+     "/ExtGState<</M<</BM/Multiply>>/A<</BM/Normal/ca 0.4>>>>", {{50, 50, "00FF00"}, {150, 50, "999900"}}},
+    {"images stand upright", "100 0 0 100 0 0 cm BI /W 1 /H 2 /BPC 8 /CS /G /F /AHx ID 00C0> EI", "",
+     {{50, 90, "000000"}, {50, 10, "C0C0C0"}}},
+    {"stencils take the colour", "1 0 0 rg 100 0 0 100 0 0 cm BI /W 2 /H 1 /IM true /F /AHx ID 40> EI", "",
+     {{20, 50, "FF0000"}, {80, 50, "FFFFFF"}}},
+    {"axial shadings end where they should", "/S sh",
+     "/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Coords[50 0 150 0]/Extend[true false]/Function<</FunctionType 2"
+     "/Domain[0 1]/C0[1 0 0]/C1[0 0 1]/N 1>>>>>>", {{20, 50, "FF0000"}, {180, 50, "FFFFFF"}}},
+    {"device colours", "1 0 0 rg 0 0 50 50 re f 0.5 g 50 0 50 50 re f 0 0 0 0 k 100 0 50 50 re f", "",
+     {{25, 25, "FF0000"}, {75, 25, "808080"}, {125, 25, "FFFFFF"}}},
+    {"an unknown operator is passed over", "frobnicate 1 0 0 rg 0 0 50 50 re f", "", {{25, 25, "FF0000"}}},
+};
+
+}  // namespace
+
+TEST(Painting, FollowsTheOperators) {
+  for (const Case& c : kCases) {
+    SCOPED_TRACE(c.name);
+    const DrawnPage page(PdfBuilder::Page(c.content, c.resources));
+    ASSERT_TRUE(page.ok());
+    for (const Spot& spot : c.spots) EXPECT_EQ(page.At(spot.x, spot.y), spot.colour) << spot.x << ", " << spot.y;
+  }
+}
+
+// Neighbouring boxes on whole pixels leave no seam, at any of the usual resolutions.
+TEST(Painting, BoxesJoinWithoutSeams) {
+  for (const double scale : {1.0, 1.25, 2.0, 3.0}) {
+    const DrawnPage page(PdfBuilder::Page("0 0 1 rg 0 0 40 100 re f 40 0 40 100 re f 80 0 40 100 re f"), scale);
+    for (double x = 1; x < 119; x += 1 / scale) ASSERT_EQ(page.At(x, 50), "0000FF") << x << " at " << scale;
+  }
+}
+
+// A pattern's cell is painted everywhere and keeps its place on the page, whatever matrix holds.
+TEST(Painting, TilesPatterns) {
+  PdfBuilder pdf = PdfBuilder::Page("3 0 0 3 7 7 cm /Pattern cs /P scn 0 0 60 30 re f", "/Pattern<</P 5 0 R>>");
+  pdf.AddStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 10 10]/XStep 20/YStep 20/Resources<<>>",
+                "0 1 0 rg 0 0 10 10 re f");
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(25, 25), "00FF00");
+  EXPECT_EQ(page.At(35, 25), "FFFFFF");
+  EXPECT_EQ(page.At(45, 45), "00FF00");
+}
+
+// Content that would go on for ever, or nearly so, ends.
+TEST(Painting, EndsOnHostileContent) {
+  PdfBuilder pdf = PdfBuilder::Page("/F Do 1 0 0 rg 0 0 50 50 re f", "/XObject<</F 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</XObject<</F 5 0 R>>>>", "/F Do /F Do");
+  EXPECT_EQ(DrawnPage(pdf).At(25, 25), "FF0000");
+
+  std::string deep;
+  for (int i = 0; i < 100000; ++i) deep += "q 0 0 200 100 re W n ";
+  EXPECT_TRUE(DrawnPage(PdfBuilder::Page(deep + "0 0 50 50 re f")).ok());
+
+  // Ten forms that each call the next one ten times.
+  PdfBuilder fan = PdfBuilder::Page("/F Do", "/XObject<</F 5 0 R>>");
+  for (int i = 0; i < 12; ++i) {
+    fan.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</XObject<</F " + std::to_string(6 + i) +
+                      " 0 R>>>>",
+                  "/F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do 0 0 9 9 re f");
+  }
+  EXPECT_TRUE(DrawnPage(fan).ok());
+}

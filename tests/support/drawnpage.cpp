@@ -1,0 +1,44 @@
+#include "tests/support/drawnpage.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+#include "dkd/document/dkdoc.h"
+#include "global/vnkfile.h"
+#include "rip/rip.h"
+
+DrawnPage::DrawnPage(const PdfBuilder& pdf, double scale) : scale_(scale) {
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  if (doc) draw(doc.get());
+}
+
+DrawnPage::DrawnPage(DKDoc* doc, double scale) : scale_(scale) { draw(doc); }
+
+void DrawnPage::draw(DKDoc* doc) {
+  RipParams params;
+  params.page = dkDocGetPage(doc, 0);
+  params.scaleX = params.scaleY = scale_;
+  EXPECT_EQ(ripRender(params, surface_), 0);
+}
+
+std::string DrawnPage::At(double x, double y) const {
+  const RipBox& box = surface_->box();
+  const int column = static_cast<int>(x * scale_), row = box.bottom - 1 - static_cast<int>(y * scale_);
+  const std::uint8_t* pixel = surface_->at(column, row);
+  char text[8];
+  std::snprintf(text, sizeof text, "%02X%02X%02X", pixel[0], pixel[1], pixel[2]);
+  return text;
+}
+
+int DrawnPage::Difference(const DrawnPage& other) const {
+  const RipBox& box = surface_->box();
+  if (other.surface_->box().width() != box.width() || other.surface_->box().height() != box.height()) return 255;
+  int most = 0;
+  for (int y = box.top; y < box.bottom; ++y) {
+    const std::uint8_t *a = surface_->at(0, y), *b = other.surface_->at(0, y);
+    for (int i = 0; i < box.width() * 4; ++i) most = std::max(most, std::abs(a[i] - b[i]));
+  }
+  return most;
+}

@@ -1,0 +1,27 @@
+// A page of a small PDF as pixels.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "rip/ripsurface.h"
+#include "tests/support/pdfbuilder.h"
+
+struct DKDoc;
+
+class DrawnPage {
+ public:
+  explicit DrawnPage(const PdfBuilder& pdf, double scale = 1);
+  DrawnPage(DKDoc* doc, double scale);
+
+  /// The colour at a point of the page, as "RRGGBB".
+  std::string At(double x, double y) const;
+  /// The largest difference of any pixel's colour value.
+  int Difference(const DrawnPage& other) const;
+  bool ok() const { return surface_ != nullptr; }
+
+ private:
+  void draw(DKDoc* doc);
+  double scale_;
+  std::unique_ptr<RipSurface> surface_;
+};
