@@ -39,7 +39,8 @@ bool isRound(const DKMatrix& m, double& scale) {
 std::uint64_t identityOf(const DKObj& object) {
   if (object.type == DKType::Ref) return object.ref;
   if (const DKDict* dict = object.asDict()) return dict->ref ? dict->ref : reinterpret_cast<std::uint64_t>(dict);
-  if (object.type == DKType::Array) return object.array->ref ? object.array->ref : reinterpret_cast<std::uint64_t>(object.array);
+  if (object.type == DKType::Array)
+    return object.array->ref ? object.array->ref : reinterpret_cast<std::uint64_t>(object.array);
   return reinterpret_cast<std::uint64_t>(object.name);
 }
 
@@ -87,7 +88,9 @@ void DKContentWriter::matrix(const DKMatrix& m) {
   for (const double each : {m.a, m.b, m.c, m.d}) {
     // Small factors need their own digits, or a small picture collapses.
     const double size = std::fabs(each);
-    number(each, size == 0 || size >= 0.1 ? kMatrixDecimals : std::min(15, kMatrixDecimals + static_cast<int>(-std::floor(std::log10(size)))));
+    number(each, size == 0 || size >= 0.1
+                     ? kMatrixDecimals
+                     : std::min(15, kMatrixDecimals + static_cast<int>(-std::floor(std::log10(size)))));
   }
   number(m.e, decimals_ + 1);
   number(m.f, decimals_ + 1);

@@ -181,7 +181,7 @@ void DKInterpreter::append(DKVisual* visual, const Rect& bbox) {
 
 void DKInterpreter::opSave() {
   if (saved_.size() >= kDeepestSave) {
-        ++refused_;
+    ++refused_;
     content_.complete = false;
     return;
   }

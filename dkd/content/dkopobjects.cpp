@@ -80,7 +80,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   budget_ -= kFormCost;
   auto* group = pool_.New<DKGroup>();
   group->kind = DKVisualKind::Group;
-    group->type = DKGroup::Type::Form;
+  group->type = DKGroup::Type::Form;
   group->depth = group_->depth + 1;
 
   group->form = form;
@@ -211,14 +211,15 @@ void DKInterpreter::opInlineImage() {
       found = program.size();
       break;
     }
-        // The end mark of ASCII data may stand right before it.
+    // The end mark of ASCII data may stand right before it.
     const char last = found > start ? program[found - 1] : 'x';
     const bool before = found == end || dkIsSpace(static_cast<unsigned char>(last)) || last == '>';
 
     if (before && isSpace(program, found + 2) && looksLikeContent(program.substr(std::min(program.size(), found + 2))))
       break;
   }
-    if (end == start) end = found > start && dkIsSpace(static_cast<unsigned char>(program[found - 1])) ? found - 1 : found;
+  if (end == start)
+    end = found > start && dkIsSpace(static_cast<unsigned char>(program[found - 1])) ? found - 1 : found;
   const std::size_t length = end - start;
 
   const char* bytes = pool_.Strdup(program.substr(start, length));

@@ -7,8 +7,6 @@
 
 static constexpr int kDeepestGroup = 4000;
 
-
-
 void DKInterpreter::addPoint(DKPath::Op op, Point p) {
   ops_.push_back(op);
   points_.push_back(dkPointTransform(p, matrix_));

@@ -94,11 +94,9 @@ struct DKMark : DKVisual {
 
 struct DKGroup : DKVisual {
   enum class Type : std::uint8_t { Page, Clip, Form } type = Type::Page;
-    DKVisual* first = nullptr;
+  DKVisual* first = nullptr;
   DKVisual* last = nullptr;
   int depth = 0;  ///< how many groups it lies in
-
-
 
   // Clip: the path, or the texts that clip (a chain by `next`)
   DKPath path;

@@ -45,22 +45,30 @@ constexpr Case kCases[] = {
     {"dashes of lines behind filled paths", "0.5 w [3] 0 d 1 0 0 rg 5 5 20 20 re f 10 50 m 190 50 l S"},
     {"thin lines", "0 w 10 10 m 100 90 l S [4 2] 1 d 10 20 m 100 95 l S"},
     {"flattened pens", "q 10 0 0 1 0 0 cm 2 w 2 10 m 15 80 l S Q 3 w 0 0 1 RG 20 5 m 180 20 l S"},
-    {"clips within clips", "q 10 10 80 80 re W n 1 0 0 rg 0 0 50 50 re f q 30 30 90 90 re W* n 0 g 0 0 200 100 re f Q "
-                           "0 1 0 rg 60 10 40 10 re f Q 150 10 20 20 re f"},
+    {"clips within clips",
+     "q 10 10 80 80 re W n 1 0 0 rg 0 0 50 50 re f q 30 30 90 90 re W* n 0 g 0 0 200 100 re f Q "
+     "0 1 0 rg 60 10 40 10 re f Q 150 10 20 20 re f"},
     {"texts that clip together",
-     "q BT /F1 60 Tf 7 Tr 10 20 Td (AB) Tj 1 0 0 rg 90 0 Td (CD) Tj ET 0 0 1 rg 0 0 200 100 re f Q 5 5 9 9 re f", kFont},
-    {"text state", "BT /F1 20 Tf 3 Tc 5 Tw 80 Tz 4 Ts 10 50 Td (a b) Tj [(c) -500 (d)] TJ 0 Tc 100 Tz 1 Tr 0.3 w (e) Tj "
-                   "ET", kFont},
+     "q BT /F1 60 Tf 7 Tr 10 20 Td (AB) Tj 1 0 0 rg 90 0 Td (CD) Tj ET 0 0 1 rg 0 0 200 100 re f Q 5 5 9 9 re f",
+     kFont},
+    {"text state",
+     "BT /F1 20 Tf 3 Tc 5 Tw 80 Tz 4 Ts 10 50 Td (a b) Tj [(c) -500 (d)] TJ 0 Tc 100 Tz 1 Tr 0.3 w (e) Tj "
+     "ET",
+     kFont},
     {"colour spaces", "/S cs 0.7 scn 5 5 50 50 re f /DeviceCMYK cs 60 5 50 50 re f 0.2 0.4 0 0 k 120 5 50 50 re f",
      "/ColorSpace<</S[/Separation/Spot/DeviceRGB<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[1 0 0]/N 1>>]>>"},
-    {"a pattern, then the colour before it", "0 0 1 rg 0 0 40 40 re f /Pattern cs /P scn 50 0 60 60 re f 0 0 1 rg 120 0 "
-                                             "40 40 re f", "/Pattern<</P<</PatternType 2/Shading<</ShadingType 2/"
+    {"a pattern, then the colour before it",
+     "0 0 1 rg 0 0 40 40 re f /Pattern cs /P scn 50 0 60 60 re f 0 0 1 rg 120 0 "
+     "40 40 re f",
+     "/Pattern<</P<</PatternType 2/Shading<</ShadingType 2/"
      "ColorSpace/DeviceRGB/Coords[50 0 110 0]/Function<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[0 1 0]/N 1>>>>>>>>"},
     {"opacity that ends", "1 0 0 rg 0 0 100 100 re f q /G gs 0 0 1 rg 50 0 100 60 re f Q 0 1 0 rg 90 50 60 40 re f",
      "/ExtGState<</G<</ca 0.5/BM/Multiply>>>>"},
-    {"inline images", "q 50 0 0 50 10 10 cm BI /W 2 /H 2 /BPC 8 /CS /RGB /F /AHx ID ff000000ff000000ffffff00>EI Q 0 0 1 rg "
-                      "100 10 20 20 re f"},
-    {"shadings", "q 0.5 0 0 0.5 20 20 cm /Sh sh Q", "/Shading<</Sh<</ShadingType 3/ColorSpace/DeviceGray/Coords[80 80 0 80 "
+    {"inline images",
+     "q 50 0 0 50 10 10 cm BI /W 2 /H 2 /BPC 8 /CS /RGB /F /AHx ID ff000000ff000000ffffff00>EI Q 0 0 1 rg "
+     "100 10 20 20 re f"},
+    {"shadings", "q 0.5 0 0 0.5 20 20 cm /Sh sh Q",
+     "/Shading<</Sh<</ShadingType 3/ColorSpace/DeviceGray/Coords[80 80 0 80 "
      "80 60]/Function<</FunctionType 2/Domain[0 1]/C0[0]/C1[0.8]/N 1>>>>>>"},
     {"marks that are not closed", "/P <</MCID 0>> BDC 1 0 0 rg 5 5 50 50 re f EMC EMC /Span BMC 70 5 50 50 re f"},
 };
@@ -81,10 +89,13 @@ TEST(Rewrite, LooksAsBefore) {
 
 // The form's lines take their width from the page's state, and its matrix moves a soft mask that was set before.
 TEST(Rewrite, KeepsFormsAndMasks) {
-  PdfBuilder pdf = PdfBuilder::Page("5 w [8 4] 0 d 0 0 1 RG q 2 0 0 2 10 10 cm /M gs /Fm Do Q 0 0 m 200 100 l S",
-                                    "/XObject<</Fm 5 0 R/Unused 5 0 R>>/ExtGState<</M<</SMask<</S/Luminosity/G 6 0 R>>>>>>");
-  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 50 40]/Resources<<>>", "0 10 m 50 10 l S 1 0 0 rg 10 20 30 15 re f");
-  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 50 40]/Group<</S/Transparency/CS/DeviceGray>>", "1 g 0 0 25 40 re f");
+  PdfBuilder pdf =
+      PdfBuilder::Page("5 w [8 4] 0 d 0 0 1 RG q 2 0 0 2 10 10 cm /M gs /Fm Do Q 0 0 m 200 100 l S",
+                       "/XObject<</Fm 5 0 R/Unused 5 0 R>>/ExtGState<</M<</SMask<</S/Luminosity/G 6 0 R>>>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 50 40]/Resources<<>>",
+                "0 10 m 50 10 l S 1 0 0 rg 10 20 30 15 re f");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 50 40]/Group<</S/Transparency/CS/DeviceGray>>",
+                "1 g 0 0 25 40 re f");
   const std::unique_ptr<DKDoc> doc = opened(pdf);
   const DrawnPage before(doc.get(), 2);
   EXPECT_EQ(before.At(40, 60), "FF0000");
@@ -96,8 +107,8 @@ TEST(Rewrite, KeepsFormsAndMasks) {
 
 // Layers have to stay in the resources, where viewers look for them.
 TEST(Rewrite, KeepsLayers) {
-  const std::unique_ptr<DKDoc> doc = opened(PdfBuilder::Page(
-      "/OC /L BDC 0 0 50 50 re f EMC", "/Properties<</L<</Type/OCG/Name(Notes)>>>>"));
+  const std::unique_ptr<DKDoc> doc =
+      opened(PdfBuilder::Page("/OC /L BDC 0 0 50 50 re f EMC", "/Properties<</L<</Type/OCG/Name(Notes)>>>>"));
   const std::unique_ptr<DKDoc> again = rewritten(doc.get());
   const DKVisual* mark = dkPageGetContent(dkDocGetPage(again.get(), 0))->root->first;
   ASSERT_TRUE(mark && mark->next && mark->next->layer);

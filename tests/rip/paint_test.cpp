@@ -18,21 +18,35 @@ struct Case {
 
 const Case kCases[] = {
     {"filling rules",
-     "0 0 60 60 re 20 20 20 20 re f 100 0 60 60 re 120 20 20 20 re f*", "", {{30, 30, "000000"}, {130, 30, "FFFFFF"}}},
-    {"clips last until Q", "q 0 0 50 100 re W n 1 0 0 rg 0 0 200 100 re f Q 0 0 1 rg 100 0 50 50 re f", "",
+     "0 0 60 60 re 20 20 20 20 re f 100 0 60 60 re 120 20 20 20 re f*",
+     "",
+     {{30, 30, "000000"}, {130, 30, "FFFFFF"}}},
+    {"clips last until Q",
+     "q 0 0 50 100 re W n 1 0 0 rg 0 0 200 100 re f Q 0 0 1 rg 100 0 50 50 re f",
+     "",
      {{25, 50, "FF0000"}, {75, 50, "FFFFFF"}, {125, 25, "0000FF"}}},
     {"dashes", "10 w [20 20] 0 d 0 50 m 200 50 l S", "", {{10, 50, "000000"}, {30, 50, "FFFFFF"}, {50, 50, "000000"}}},
     {"caps and joins", "20 w 2 J 50 50 m 100 50 l S", "", {{43, 50, "000000"}, {37, 50, "FFFFFF"}}},
-    {"opacity and blend modes", "1 1 0 rg 0 0 200 100 re f /M gs 0 1 1 rg 0 0 100 100 re f /A gs 0 g 100 0 100 100 re f",
-     "/ExtGState<</M<</BM/Multiply>>/A<</BM/Normal/ca 0.4>>>>", {{50, 50, "00FF00"}, {150, 50, "999900"}}},
-    {"images stand upright", "100 0 0 100 0 0 cm BI /W 1 /H 2 /BPC 8 /CS /G /F /AHx ID 00C0> EI", "",
+    {"opacity and blend modes",
+     "1 1 0 rg 0 0 200 100 re f /M gs 0 1 1 rg 0 0 100 100 re f /A gs 0 g 100 0 100 100 re f",
+     "/ExtGState<</M<</BM/Multiply>>/A<</BM/Normal/ca 0.4>>>>",
+     {{50, 50, "00FF00"}, {150, 50, "999900"}}},
+    {"images stand upright",
+     "100 0 0 100 0 0 cm BI /W 1 /H 2 /BPC 8 /CS /G /F /AHx ID 00C0> EI",
+     "",
      {{50, 90, "000000"}, {50, 10, "C0C0C0"}}},
-    {"stencils take the colour", "1 0 0 rg 100 0 0 100 0 0 cm BI /W 2 /H 1 /IM true /F /AHx ID 40> EI", "",
+    {"stencils take the colour",
+     "1 0 0 rg 100 0 0 100 0 0 cm BI /W 2 /H 1 /IM true /F /AHx ID 40> EI",
+     "",
      {{20, 50, "FF0000"}, {80, 50, "FFFFFF"}}},
-    {"axial shadings end where they should", "/S sh",
+    {"axial shadings end where they should",
+     "/S sh",
      "/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Coords[50 0 150 0]/Extend[true false]/Function<</FunctionType 2"
-     "/Domain[0 1]/C0[1 0 0]/C1[0 0 1]/N 1>>>>>>", {{20, 50, "FF0000"}, {180, 50, "FFFFFF"}}},
-    {"device colours", "1 0 0 rg 0 0 50 50 re f 0.5 g 50 0 50 50 re f 0 0 0 0 k 100 0 50 50 re f", "",
+     "/Domain[0 1]/C0[1 0 0]/C1[0 0 1]/N 1>>>>>>",
+     {{20, 50, "FF0000"}, {180, 50, "FFFFFF"}}},
+    {"device colours",
+     "1 0 0 rg 0 0 50 50 re f 0.5 g 50 0 50 50 re f 0 0 0 0 k 100 0 50 50 re f",
+     "",
      {{25, 25, "FF0000"}, {75, 25, "808080"}, {125, 25, "FFFFFF"}}},
     {"an unknown operator is passed over", "frobnicate 1 0 0 rg 0 0 50 50 re f", "", {{25, 25, "FF0000"}}},
 };
@@ -80,9 +94,9 @@ TEST(Painting, EndsOnHostileContent) {
   // Ten forms that each call the next one ten times.
   PdfBuilder fan = PdfBuilder::Page("/F Do", "/XObject<</F 5 0 R>>");
   for (int i = 0; i < 12; ++i) {
-    fan.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</XObject<</F " + std::to_string(6 + i) +
-                      " 0 R>>>>",
-                  "/F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do 0 0 9 9 re f");
+    fan.AddStream(
+        "/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</XObject<</F " + std::to_string(6 + i) + " 0 R>>>>",
+        "/F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do 0 0 9 9 re f");
   }
   EXPECT_TRUE(DrawnPage(fan).ok());
 }

@@ -14,7 +14,9 @@ DrawnPage::DrawnPage(const PdfBuilder& pdf, double scale) : scale_(scale) {
   if (doc) draw(doc.get());
 }
 
-DrawnPage::DrawnPage(DKDoc* doc, double scale) : scale_(scale) { draw(doc); }
+DrawnPage::DrawnPage(DKDoc* doc, double scale) : scale_(scale) {
+  draw(doc);
+}
 
 void DrawnPage::draw(DKDoc* doc) {
   RipParams params;
