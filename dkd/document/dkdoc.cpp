@@ -40,9 +40,11 @@ int load(DKDoc* doc) {
   if (const int error = dkXRefRead(doc)) return error;
   const auto catalogue = [&] { return doc->catalog = dkDictGet(doc->xref.trailer, DKN.Root).asDict(); };
   const auto usable = [&] { return catalogue() && dkDocLoadPages(doc) == 0 && dkDocGetPage(doc, 0)->dict->count > 0; };
+  const bool repaired = doc->xref.repaired;
   if (!usable() && !doc->xref.repaired) {
     if (const int error = dkXRefRepair(doc)) return error;
   }
+  if (doc->xref.repaired != repaired) usable();  // another catalogue may have been found meanwhile
   if (!catalogue()) {
     doc->catalog = dkDictCreate(doc, doc->pool);
     dkDictPut(doc->catalog, DKN.Type, DKObj(DKN.Catalog));
@@ -54,6 +56,7 @@ int load(DKDoc* doc) {
     if (const int error = dkDocLoadPages(doc)) return error;
   }
   doc->modified = false;
+  doc->loaded = true;
   return 0;
 }
 

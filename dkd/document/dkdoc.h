@@ -50,6 +50,7 @@ struct DKDoc {
   std::vector<DKPageSlot> pages;
   mutable std::unordered_map<std::uint32_t, int> pageNumbers;  ///< by object number; made when a page is looked up
   bool pagesChanged = false;                                   ///< the page tree has to be rebuilt
+  bool loaded = false;  ///< the trailer and the catalogue stay what they are, even when the table is repaired
   bool modified = false;
   bool modifyLocked = false;   ///< what happens now does not count as a change by the user
   const std::uint64_t serial;  ///< no other document of this process has it

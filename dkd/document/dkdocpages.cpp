@@ -172,6 +172,8 @@ int dkDocDeletePages(DKDoc* doc, int first, int last) {
   if (last - first + 1 == dkDocGetPageCount(doc))
     return vnkErrorSet(VNK_OUT_OF_RANGE, "A document keeps at least one page");
   removeFieldsOfPages(doc, first, last);
+  // A save knows a page without a place in the tree by its type, and leaves it out.
+  for (int i = first; i <= last; ++i) dkDictPut(dkDocGetPage(doc, i)->dict, DKN.Type, DKObj(DKN.Page));
   doc->pages.erase(doc->pages.begin() + first, doc->pages.begin() + last + 1);
   pagesMoved(doc);
   return 0;

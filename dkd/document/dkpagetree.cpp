@@ -28,6 +28,12 @@ class TreeWalk {
       for (std::uint32_t i = 0; i < kids->count; ++i) Node(kids->items[i], ref, depth + 1);
       return;
     }
+    // A damaged list may have shrunk to its only kid.
+    if (const DKObj* only = dkDictFind(node.dict, DKN.Kids); only && dkDictGet(node.dict, DKN.Kids).asDict()) {
+      Node(*only, ref, depth + 1);
+      doc_->pagesChanged = true;
+      return;
+    }
     Page(ref, parent);
   }
 
@@ -78,6 +84,8 @@ int dkDocLoadPages(DKDoc* doc) {
     walk.Stray();
     doc->pagesChanged = !doc->pages.empty();
   }
+  // A page may not be the root of the tree.
+  if (doc->pages.size() == 1 && doc->pages[0].parent == 0) doc->pagesChanged = true;
   return doc->pages.empty() ? vnkErrorSet(VNK_NO_SUCH_OBJECT, "The document has no pages") : 0;
 }
 

@@ -8,6 +8,7 @@
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
+#include "dkd/document/dkredact.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkfilters.h"
@@ -104,6 +105,10 @@ class FileWriter {
 
   int Run() {
     dkDocRebuildPageTree(doc_);
+    for (const DKPageSlot& slot : doc_->pages) {  // readers take nothing else for a page
+      DKDict* page = dkDocGetObj(doc_, slot.ref).asDict();
+      if (page && !dkDictGet(page, DKN.Type).isName(DKN.Page)) dkDictPut(page, DKN.Type, DKObj(DKN.Page));
+    }
     dkDictRemove(doc_->catalog, DKN.Perms);  // they certify the bytes of the old file
     if (const int error = PrepareSecurity()) return error;
     if (const int error = reachable_.Collect(progress_)) return error;
@@ -112,6 +117,8 @@ class FileWriter {
     WriteHeader();
     writer_.reference = [this](DKRef ref) { return Renumbered(ref); };
     writer_.security = security_;
+    redact_ = options_.redactStrings && dkDocHasRedactions(doc_);
+    if (redact_) writer_.changeText = [this](std::string& bytes) { dkStringRedact(doc_, bytes); };
     if (const int error = WriteObjects()) return error;
     useStream_ ? WriteXRefStream() : WriteXRefTable();
     return out_.error();
@@ -213,6 +220,8 @@ class FileWriter {
   }
 
   int WriteStream(const DKStream* stream) {
+    VNKChain scratch;
+    if (redact_ && dkDictGet(stream->dict, DKN.Type).isName(DKN.Metadata)) stream = Redacted(stream, scratch);
     // Bytes whose encryption does not change are copied as they are.
     const bool copy = !stream->bytes && (security_ == doc_->security.get() || (!security_ && !stream->cryptRef)) &&
                       (!security_ || stream->cryptRef == writer_.ref);
@@ -237,6 +246,14 @@ class FileWriter {
     if (length) out_.Write(data, length);
     out_.Write("\nendstream\nendobj\n");
     return out_.error();
+  }
+
+  const DKStream* Redacted(const DKStream* metadata, VNKChain& scratch) {
+    DKStreamData data;
+    if (dkStreamDecode(metadata, data) != 0 || !dkUTF8Redact(doc_, data.bytes)) return metadata;
+    const DKDict* old = metadata->dict;
+    std::vector<DKDictEntry> entries(old->begin(), old->end());
+    return dkStreamCreate(doc_, scratch, dkDictCreateFrom(doc_, scratch, entries.data(), entries.size()), data.bytes);
   }
 
   void WriteRawStream(std::uint32_t number, std::string_view keys, std::string content, bool encrypt) {
@@ -358,7 +375,7 @@ class FileWriter {
   const DKSecurity* security_ = nullptr;
   std::uint32_t encryptNumber_ = 0;
   std::string newId_, text_;
-  bool useStream_ = false;
+  bool useStream_ = false, redact_ = false;
 };
 
 // Notes who changed the document and when; documents without an information dictionary get none.

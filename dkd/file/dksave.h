@@ -9,8 +9,9 @@ class VNKProgress;
 
 struct DKSaveOptions {
   enum class Form { AsSource, Table, Stream } form = Form::AsSource;  ///< of the cross-reference section
-  bool touchInfo = true;   ///< note the change and the program in the document information and the change log
-  bool finalSave = false;  ///< leave out what only this editor reads
+  bool touchInfo = true;      ///< note the change and the program in the document information and the change log
+  bool redactStrings = true;  ///< take words that were redacted on pages out of all strings too
+  bool finalSave = false;     ///< leave out what only this editor reads
 };
 
 /// Saves the document under a path: into a new file beside it, which then takes its place. Until then the old file

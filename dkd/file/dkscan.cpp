@@ -112,11 +112,14 @@ bool DKScanner::value(DKObj& result, bool references, int depth) {
       ++at_;
       result = array(references, depth + 1);
       return true;
-    case '>':
-      at_ += end_ - at_ > 1 && at_[1] == '>' ? 2 : 1;
-      result = DKObj(dkNameCreate(">>"));
+    case '>': {
+      // The word is what was read, for those who put it back.
+      const std::size_t length = end_ - at_ > 1 && at_[1] == '>' ? 2 : 1;
+      at_ += length;
+      result = DKObj(dkNameCreate(std::string_view(">>").substr(0, length)));
       result.type = DKType::Word;
       return true;
+    }
     case ']':
     case '{':
     case '}':

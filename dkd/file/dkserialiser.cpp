@@ -74,25 +74,34 @@ void DKValueWriter::appendRef(std::string& out, DKRef target) const {
   out += " R";
 }
 
-void DKValueWriter::appendString(std::string& out, const DKSTRING& text, bool encrypt) const {
-  if (!encrypt || !security) {
+void DKValueWriter::appendString(std::string& out, const DKSTRING& text, bool sealed) const {
+  if (sealed || (!security && !changeText)) {
     dkAppendString(out, text.view(), text.hex);
     return;
   }
   std::string bytes(text.view());
-  dkSecurityEncryptString(*security, ref, bytes);
+  if (changeText) changeText(bytes);
+  if (security) dkSecurityEncryptString(*security, ref, bytes);
   dkAppendString(out, bytes, text.hex);
 }
 
 void DKValueWriter::appendDict(std::string& out, const DKDict* dict, DKName leaveOut, int depth) const {
-  // The bytes of a signature are never encrypted.
-  const bool signature = security && dkDictFind(dict, DKN.ByteRange);
+  if (changeText) {
+    const DKName type = dkDictGetName(dict, DKN.Type);
+    if (type == DKN.Font || type == DKN.FontDescriptor) {
+      DKValueWriter plain = *this;
+      plain.changeText = nullptr;
+      return plain.appendDict(out, dict, leaveOut, depth);
+    }
+  }
+  // The bytes of a signature are never encrypted or changed.
+  const bool signature = (security || changeText) && dkDictFind(dict, DKN.ByteRange);
   out += "<<";
   for (const DKDictEntry& entry : *dict) {
     if (entry.key == leaveOut || entry.value.isNull()) continue;
     dkAppendName(out, entry.key);
     if (signature && entry.key == DKN.Contents && entry.value.type == DKType::String)
-      appendString(out, *entry.value.string, false);
+      appendString(out, *entry.value.string, true);
     else
       append(out, entry.value, depth + 1);
   }
@@ -130,7 +139,7 @@ void DKValueWriter::append(std::string& out, const DKObj& value, int depth) cons
       out += value.name->view();
       break;
     case DKType::String:
-      appendString(out, *value.string, true);
+      appendString(out, *value.string, false);
       break;
     case DKType::Ref:
       appendRef(out, value.ref);

@@ -13,6 +13,8 @@ struct DKValueWriter {
   std::function<DKRef(DKRef)> reference;
   const DKSecurity* security = nullptr;  ///< encrypts strings with the key of `ref`
   DKRef ref = 0;
+  /// Changes strings before they are written; those of fonts and signatures are no texts and are left alone.
+  std::function<void(std::string&)> changeText;
 
   /// Appends a value; a stream as a reference to it, an indirect container inside another one too.
   void Append(std::string& out, const DKObj& value) const;
@@ -22,7 +24,7 @@ struct DKValueWriter {
   void append(std::string& out, const DKObj& value, int depth) const;
   void appendDict(std::string& out, const DKDict* dict, DKName leaveOut, int depth) const;
   void appendRef(std::string& out, DKRef target) const;
-  void appendString(std::string& out, const DKSTRING& text, bool encrypt) const;
+  void appendString(std::string& out, const DKSTRING& text, bool sealed) const;
 };
 
 /// "/Name" with its special characters written as #xx.

@@ -116,6 +116,7 @@ class Repair {
 
   // Later trailers win over earlier ones.
   void Merge(const DKDict* trailer) {
+    if (doc_->loaded) return;
     if (!table_.trailer) table_.trailer = dkDictCreate(doc_, doc_->pool);
     for (const DKName key : {DKN.Root, DKN.Info, DKN.ID, DKN.Encrypt}) {
       const DKObj* value = dkDictFind(trailer, key);
@@ -168,6 +169,7 @@ class Repair {
   }
 
   int FindRoot() {
+    if (doc_->loaded) return 0;
     const auto isCatalog = [](const DKObj& value) {
       return value.type == DKType::Dict && dkDictFind(value.dict, DKN.Pages) != nullptr;
     };

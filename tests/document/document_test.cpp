@@ -67,6 +67,28 @@ TEST(Document, DamagedFilesOpenWithWhatTheyHave) {
   }
 }
 
+TEST(Document, APageTreeWithFaultsIsSavedSound) {
+  const std::string file = PdfBuilder::Page(kContent).File();
+  const struct {
+    const char* what;
+    std::string bytes;
+  } cases[] = {
+      {"the page is the root of the tree", replaced(file, "/Pages 2 0 R", "/Pages 3 0 R")},
+      {"a page without type", replaced(file, "/Type/Page/Parent", "/Parent")},
+      {"a kid without its list", replaced(file, "/Kids[3 0 R]", "/Kids 3 0 R ")},
+      {"an empty page", replaced(file, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>>>", "<<>>")},
+  };
+  for (const auto& c : cases) {
+    std::unique_ptr<DKDoc> doc, saved;
+    ASSERT_EQ(openBytes(c.bytes, doc), 0) << c.what;
+    VNKMemoryOutput out;
+    ASSERT_EQ(dkDocWrite(doc.get(), out, nullptr, {}), 0) << c.what;
+    ASSERT_EQ(openBytes(out.Take(), saved), 0) << c.what;
+    EXPECT_FALSE(saved->xref.repaired) << c.what;
+    EXPECT_TRUE(dkDictGet(dkDocGetPage(saved.get(), 0)->dict, DKN.Type).isName(DKN.Page)) << c.what;
+  }
+}
+
 TEST(Document, WhatIsNoPDFIsRefusedWithAnError) {
   std::unique_ptr<DKDoc> doc;
   for (const std::string& bytes :
@@ -75,6 +97,20 @@ TEST(Document, WhatIsNoPDFIsRefusedWithAnError) {
     EXPECT_FALSE(doc);
   }
   EXPECT_EQ(dkDocOpen("/no/such/file.pdf", {}, doc), VNK_OPEN_FAILED);
+}
+
+TEST(Document, ALateRepairKeepsTheCatalogue) {
+  PdfBuilder pdf = PdfBuilder::Page(kContent, "/Properties<</X 5 0 R>>");
+  pdf.Add("[1]");
+  pdf.Add("<</Type/Catalog/Pages 9 0 R>>");
+  std::unique_ptr<DKDoc> doc, saved;
+  ASSERT_EQ(openBytes(replaced(pdf.File(), "5 0 obj", "5 0 oXj") + "%trailer<</Root 6 0 R>>\n", doc), 0);
+  EXPECT_FALSE(doc->xref.repaired);
+  VNKMemoryOutput out;
+  ASSERT_EQ(dkDocWrite(doc.get(), out, nullptr, {}), 0);
+  EXPECT_TRUE(doc->xref.repaired) << "object 5 is not where the table says";
+  ASSERT_EQ(openBytes(out.Take(), saved), 0);
+  EXPECT_EQ(firstContent(saved.get()), kContent);
 }
 
 TEST(Document, RepairFindsObjectsInObjectStreamsAndTheLastVersionOfEach) {

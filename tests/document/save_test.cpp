@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkredact.h"
 #include "dkd/file/dksave.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -138,4 +139,24 @@ TEST(Save, WhatTheCatalogueListsForCleanUpStaysOnlyInTheDocument) {
   for (const char* gone : {"CleanUp", "working data", "Dovra"}) EXPECT_EQ(saved.find(gone), std::string::npos) << gone;
   for (const char* kept : {"CleanUp", "Foo", "Dovra"})
     EXPECT_TRUE(dkDictFind(doc->catalog, dkNameCreate(kept))) << kept;
+}
+
+TEST(Save, RedactedWordsAreNowhereInTheStrings) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("", "/Properties<</A 5 0 R/B 6 0 R/C 7 0 R/D 8 0 R>>");
+  pdf.Add("<</Title(About Smithers and smith)/Author<FEFF0053006D006900740068>>>");
+  pdf.Add("<</Type/FontDescriptor/CharSet(/smith)>>");
+  pdf.Add("<</ByteRange[0 1 2 3]/Contents(Smith)/Name(Smith)>>");
+  pdf.AddStream("/Type/Metadata", "<t>Smith \xC3\xA9</t>");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  IstrFindOptions options;
+  options.wholeWords = true;
+  dkDocAddRedaction(doc.get(), u"Smith", options);
+  const std::string path = folder.file("out.pdf");
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  const std::string saved = readWholeFile(path);
+  for (const char* text : {"(About Smithers and XXXX)", "Author<58585858>", "CharSet(/smith)", "Contents(Smith)",
+                           "Name(XXXX)", "<t>XXXX \xC3\xA9<"})
+    EXPECT_NE(saved.find(text), std::string::npos) << text;
 }

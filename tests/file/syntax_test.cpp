@@ -33,6 +33,8 @@ TEST(Syntax, ValuesComeOutAsTheyWentIn) {
       {"[--5 1.5e-3 12-34]", "[-5 0.0015 12]"},
       {"<</A/B /C>>", "<</A/B>>"},
       {"<</A[1 2 /B 3>>", "<</A[1 2/B 3]>>"},
+      {"<</> /B 1>>", "<</B 1>>"},
+      {"[1 > 2]", "[1 2]"},
   };
   for (const auto& c : cases) EXPECT_EQ(again(c.source), c.text) << c.source;
 }
