@@ -63,13 +63,13 @@ const CCmdTarget::Binding* CommandRouter::find(int id) const {
   return nullptr;
 }
 
-bool CommandRouter::allowed(const CCmdTarget::Binding* binding) const {
-  return binding && !(binding->gate && disabled_ && disabled_(binding->gate));
+CommandGate CommandRouter::gateOf(int id, const CCmdTarget::Binding* binding) const {
+  return gate_ ? gate_(id, binding ? binding->gate : nullptr) : CommandGate::Open;
 }
 
 bool CommandRouter::Run(int id) {
   const CCmdTarget::Binding* binding = find(id);
-  if (!allowed(binding)) return false;
+  if (!binding || gateOf(id, binding) != CommandGate::Open) return false;
   if (QAction* action = Action(id); action && binding->update) {
     CCmdUI ui(id, *action);
     binding->update(ui);
@@ -83,10 +83,23 @@ bool CommandRouter::Run(int id) {
 void CommandRouter::Update(QAction& action) {
   const int id = action.data().toInt();
   const CCmdTarget::Binding* binding = find(id);
+  const CommandGate gate = gateOf(id, binding);
+  markCaption(action, id, gate == CommandGate::Greyed);
   CCmdUI ui(id, action);
-  ui.Enable(allowed(binding));
+  ui.Enable(binding && gate == CommandGate::Open);
   if (ui.enabled() && binding->update) binding->update(ui);
   action.setEnabled(ui.enabled());
+  action.setVisible(ui.visible() && gate != CommandGate::Hidden);
+}
+
+void CommandRouter::markCaption(QAction& action, int id, bool greyed) {
+  const QString mark = greyed && mark_ ? mark_() : QString();
+  if (mark.isEmpty()) {
+    if (marked_.contains(id)) action.setText(marked_.take(id));
+    return;
+  }
+  if (!marked_.contains(id)) marked_.insert(id, action.text());
+  action.setText(mark + u' ' + marked_.value(id));
 }
 
 void CommandRouter::UpdateAll() {

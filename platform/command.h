@@ -20,13 +20,18 @@ class CCmdUI {
     action_.setChecked(on);
   }
   void SetText(const QString& text) { action_.setText(text); }
+  void SetVisible(bool on) { visible_ = on; }
   bool enabled() const { return enabled_; }
+  bool visible() const { return visible_; }
   const int m_nID;
 
  private:
   QAction& action_;
-  bool enabled_ = true;
+  bool enabled_ = true, visible_ = true;
 };
+
+/// What the configuration says about a command.
+enum class CommandGate { Open, Greyed, Hidden };
 
 class CCmdTarget {
  public:
@@ -76,8 +81,12 @@ class CommandRouter : public QObject {
 
   /// Who is asked for a command, nearest first.
   void SetRoute(std::function<std::vector<CCmdTarget*>()> route) { route_ = std::move(route); }
-  /// Whether the configuration forbids what has this gate.
-  void SetGate(std::function<bool(const char* gate)> disabled) { disabled_ = std::move(disabled); }
+  /// Asks the configuration about a command, by its number and the gate of its binding (or nullptr). `mark` gives the
+  /// text that stands before the captions of greyed commands.
+  void SetGate(std::function<CommandGate(int id, const char* gate)> gate, std::function<QString()> mark = {}) {
+    gate_ = std::move(gate);
+    mark_ = std::move(mark);
+  }
 
   /// Runs a command as a click on it would; false when it is disabled or nobody has it.
   bool Run(int id);
@@ -92,10 +101,13 @@ class CommandRouter : public QObject {
 
  private:
   const CCmdTarget::Binding* find(int id) const;
-  bool allowed(const CCmdTarget::Binding* binding) const;
+  CommandGate gateOf(int id, const CCmdTarget::Binding* binding) const;
+  void markCaption(QAction& action, int id, bool greyed);
 
   QHash<int, QAction*> actions_;
   QHash<QKeySequence, QAction*> keys_;
   std::function<std::vector<CCmdTarget*>()> route_;
-  std::function<bool(const char*)> disabled_;
+  std::function<CommandGate(int, const char*)> gate_;
+  std::function<QString()> mark_;
+  QHash<int, QString> marked_;  ///< captions of the commands that carry a mark now
 };

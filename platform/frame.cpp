@@ -54,6 +54,14 @@ bool CFrameWndEx::eventFilter(QObject*, QEvent* event) {
   return false;
 }
 
+// A submenu whose commands the configuration hides is hidden too.
+static bool hasVisibleEntry(const QMenu& menu) {
+  const QList<QAction*> actions = menu.actions();
+  return std::any_of(actions.cbegin(), actions.cend(), [](const QAction* action) {
+    return !action->isSeparator() && (action->menu() ? hasVisibleEntry(*action->menu()) : action->isVisible());
+  });
+}
+
 QMenu* CFrameWndEx::makeMenu(const QString& title) {
   auto* menu = new QMenu(title, this);
   menu->setToolTipsVisible(false);
@@ -61,6 +69,7 @@ QMenu* CFrameWndEx::makeMenu(const QString& title) {
     OnShowPopupMenu(*menu);
     for (QAction* action : menu->actions()) {
       if (action->data().toInt()) CommandRouter::get().Update(*action);
+      if (action->menu()) action->setVisible(hasVisibleEntry(*action->menu()));
     }
   });
   return menu;
@@ -125,6 +134,11 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
     else
       qFatal("%s, line %d: entries outside a menu", qPrintable(resource), line.number);
   }
+  standardBars_ = saveState(kLayoutVersion);
+}
+
+void CFrameWndEx::ResetBars() {
+  restoreState(standardBars_, kLayoutVersion);
 }
 
 QWidget* CFrameWndEx::OnCreateBarWidget(const QString& name) {

@@ -34,6 +34,8 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   /// Places of the window, its bars and its panes.
   void SaveBarState(const QString& section) const;
   bool LoadBarState(const QString& section);
+  /// Puts the bars back where the resource has them.
+  void ResetBars();
 
  protected:
   /// Called before a menu is shown; its actions are brought up to date afterwards.
@@ -52,4 +54,5 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   QHash<QString, QMenu*> popups_;
   QHash<QString, QToolBar*> bars_;
   QTimer soon_, regular_;
+  QByteArray standardBars_;
 };

@@ -45,7 +45,9 @@ TEST_F(PlatformTest, CommandsGoToTheNearestTargetThroughGateAndUpdate) {
   auto& router = CommandRouter::get();
   bool gated = false;
   router.SetRoute([&] { return std::vector<CCmdTarget*>{&near, &far}; });
-  router.SetGate([&](const char* gate) { return gated && QLatin1String(gate) == QLatin1String("OnFirst"); });
+  router.SetGate([&](int, const char* gate) {
+    return gated && QLatin1String(gate) == QLatin1String("OnFirst") ? CommandGate::Greyed : CommandGate::Open;
+  });
   EXPECT_TRUE(router.Run(1));
   EXPECT_EQ(near.first, 1);
   EXPECT_EQ(far.first, 0);

@@ -1,0 +1,20 @@
+#include "editor/aboutdlg.h"
+
+#include <QLabel>
+
+#include "platform/resource.h"
+#include "sevo/appservices.h"
+#include "sevo/restrictions.h"
+
+AboutDlg::AboutDlg(QWidget* parent) : CDialog("About", parent) {
+  auto* name = Item<QLabel>("name");
+  QFont large = name->font();
+  large.setPointSizeF(large.pointSizeF() * 1.6);
+  name->setFont(large);
+  name->setText(translated("Dovra PDF Editor"));
+  name->setAlignment(Qt::AlignCenter);
+  const QString message = GetRestrictions().GetText("AboutMessage");
+  auto* version = Item<QLabel>("version");
+  version->setAlignment(Qt::AlignCenter);
+  version->setText(translated("Version %1").arg(kProductVersion) + (message.isEmpty() ? QString() : u'\n' + message));
+}

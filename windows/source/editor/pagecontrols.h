@@ -1,0 +1,70 @@
+// Groups of controls that dialogs about pages share: which pages, how large, and where to.
+//
+// Each is a member of its dialog, whose form includes the form of the same name, and binds the controls to itself.
+#pragma once
+
+#include <QSizeF>
+#include <vector>
+
+#include "platform/dialog.h"
+
+class PageRangeControls {
+ public:
+  enum Choice { Current, All, Range };
+
+  /// Begins with the current page.
+  PageRangeControls(CDialog& dialog, int pageCount, int currentPage);
+
+  /// Begins with all pages.
+  void ChooseAll();
+
+  /// The chosen pages, ascending. Empty after a message when the choice holds none.
+  std::vector<int> GetPages() const;
+
+ private:
+  CDialog& dialog_;
+  int pageCount_, currentPage_;
+  int choice_ = Current, from_, to_, restriction_ = 0;
+};
+
+struct PageSizeEntry {
+  const char* name;
+  double width, height;  ///< in points, upright
+};
+extern const PageSizeEntry kPageSizes[7];
+
+class PageSizeControls {
+ public:
+  enum Choice { CurrentSize, Standard, Custom };
+
+  explicit PageSizeControls(CDialog& dialog);
+
+  /// For dialogs without a page whose size could be taken.
+  void HideCurrent();
+
+  /// In points; empty for the current size.
+  QSizeF GetSize() const;
+
+ private:
+  void chooseStandard();
+  void changeUnit();
+
+  CDialog& dialog_;
+  int choice_, standard_, orientation_ = 0, units_, shownUnits_;
+  double width_ = 0, height_ = 0;
+};
+
+class PagePlaceControls {
+ public:
+  PagePlaceControls(CDialog& dialog, int pageCount, int currentPage);
+
+  /// The index before which the pages go, from 0 to the page count.
+  int GetIndex() const;
+
+ private:
+  int pageCount_;
+  int placement_ = 0, position_ = 2, page_;
+};
+
+/// "of 12" behind a page number, whose control cannot leave the document.
+void limitPageNumber(CDialog& dialog, const char* number, const char* count, int pageCount);

@@ -1,0 +1,33 @@
+// How the document is protected when it is saved next: cipher, passwords, permissions.
+//
+// Whoever opened the document without the owner's password sees the settings and can change them after unlocking.
+#pragma once
+
+#include "platform/dialog.h"
+
+struct DKDoc;
+
+class SecurityDlg : public CDialog {
+ public:
+  SecurityDlg(DKDoc* doc, QWidget* parent);
+  /// Whether OK changed the settings.
+  bool applied = false;
+
+ protected:
+  void OnInitDialog() override;
+  void OnOK() override;
+
+ private:
+  void showPermissions();
+  void enableControls();
+  void fillChanges(bool fourChoices);
+  void unlock();
+  bool verify(const QString& password, const QString& before, const QString& prompt);
+  void applyPermissions();
+
+  DKDoc* doc_;
+  int level_ = 0, quality_ = 0;
+  bool open_ = false, change_ = false, editing_ = true, printing_ = true;
+  bool copying_ = true, accessibility_ = true, metadata_ = false, unlocking_ = false;
+  QString user_, master_, oldUser_, oldMaster_;
+};

@@ -1,0 +1,215 @@
+#include "sevo/app.h"
+
+#include <QApplication>
+#include <QProcess>
+
+#include "dkd/document/dksettings.h"
+#include "dkd/security/dksecurity.h"
+#include "editor/aboutdlg.h"
+#include "editor/newdocumentdlg.h"
+#include "editor/prefssheet.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "sevo/appservices.h"
+#include "sevo/commandline.h"
+#include "sevo/gating.h"
+#include "sevo/mainframe.h"
+#include "sevo/pagecommands.h"
+#include "sevo/prefs.h"
+#include "sevo/printing.h"
+#include "sevo/restrictions.h"
+#include "sevo/view.h"
+#include "sevo/viewcommands.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+
+CTalvekSevoApp::CTalvekSevoApp() {
+  using App = CTalvekSevoApp;
+  Command(40110, "OnUpdateFileNew", &App::OnFileNew);
+  Command(57601, "OnFileOpen", &App::OnFileOpen);
+  CommandRange(57616, 57619, "OnRecentFileList", &App::OnRecentFile, &App::OnUpdateRecentFile);
+  Command(57603, "OnFileSaveAs", &App::OnFileSave, &App::OnUpdateFileSave);
+  Command(57604, "OnFileSaveAs", &App::OnFileSaveAs, &App::OnUpdateOpen);
+  Command(40048, "OnFileSaveFinal", &App::OnSaveFinal, &App::OnUpdateOpen);
+  Command(3128, nullptr, &App::OnFileClose, &App::OnUpdateOpen);
+  Command(3212, "RevertToSaved", &App::OnRevert, &App::OnUpdateRevert);
+  Command(57607, nullptr, &App::OnFilePrint, &App::OnUpdateFilePrint);
+  Command(57665, nullptr, &App::OnAppExit);
+  Command(3185, nullptr, &App::OnPreferences);
+  Command(57664, nullptr, &App::OnAppAbout);
+}
+
+CTalvekSevoApp::~CTalvekSevoApp() = default;
+
+// ---- Start and end
+
+bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
+  vnkLogSetPath(GetUserDataFolder(), static_cast<unsigned>(QCoreApplication::applicationPid()));
+  setResourceLanguage(profile().value("GUILang/Name", "en").toString());
+  if (initTalvekPreferences()) {
+    showErrorMessage(translated("Cannot initialise Talvek"));
+    return false;
+  }
+  const std::string product = vnkPathJoin(GetProgramFolder(), "product.xml");
+  if (vnkFileExists(product) && GetRestrictions().LoadRestrictions(product)) {
+    showErrorMessage(
+        translated("Unable to initialise.\n\nPlease contact support with the details of the\n"
+                   "error message shown below."));
+    return false;
+  }
+  GetRestrictions().SetWorkMode(
+      static_cast<WorkMode>(profile().value("DovraPrefs/WorkMode", static_cast<int>(WorkMode::Editing)).toInt()));
+  DKSettings& settings = dkSettings();
+  settings.appName = "Dovra";
+  settings.appVersion = kProductVersion;
+  settings.appPlatform = "Linux";
+  settings.showInvisibles = GetTalvekPreferences().showInvisibles;
+  settings.savePDF14 = GetTalvekPreferences().savePDF14;
+  settings.fontCacheFolder = vnkPathJoin(GetUserDataFolder(), "fontcache");
+
+  CommandRouter& router = CommandRouter::get();
+  if (router.Ids().isEmpty()) router.Load(":/commands.txt");
+  router.SetGate(GetCommandGate, GetWorkModeMark);
+  frame_ = std::make_unique<CMainFrame>();
+  static PageCommands pages;
+  static ViewCommands view;
+  for (CCmdTarget* target : std::initializer_list<CCmdTarget*>{&view, &pages, this}) frame_->AddCommandTarget(target);
+  router.UpdateAll();
+  if (commandLine.windowLeft >= 0) frame_->move(commandLine.windowLeft + 50, commandLine.windowTop + 50);
+  frame_->show();
+  openFirstDocument(commandLine);
+  return true;
+}
+
+void CTalvekSevoApp::openFirstDocument(const CSevoCommandLineInfo& commandLine) {
+  CTalvekSevoDoc& document = frame_->GetActiveDocument();
+  if (commandLine.newDocument) {
+    document.OnNewDocument(commandLine.width, commandLine.height, commandLine.newPages);
+    return;
+  }
+  for (const QString& file : commandLine.files.mid(1)) LaunchNewWindow(file);
+  if (commandLine.files.isEmpty() || !document.OnOpenDocument(commandLine.files[0])) return;
+  if (commandLine.page > 0) frame_->GetSevoView().GoToPageIndex(commandLine.page - 1);
+  CommandRouter::get().UpdateAll();
+  for (const int command : {commandLine.view, commandLine.command}) {
+    if (command > 0) CommandRouter::get().Run(command);
+  }
+}
+
+void CTalvekSevoApp::ExitInstance() {
+  if (saveTalvekPreferences()) showErrorMessage(translated("Your preferences could not be saved."));
+  frame_.reset();
+  CommandRouter::get().SetGate({});
+  vnkLogClose();
+}
+
+// ---- The File menu
+
+void CTalvekSevoApp::OnUpdateOpen(CCmdUI& ui) {
+  ui.Enable(frame_->IsDocumentOpen());
+}
+
+void CTalvekSevoApp::OnFileNew() {
+  NewDocumentDialog dialog(frame_.get());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  if (dialog.newWindow)
+    LaunchNewWindow(dialog.width, dialog.height, dialog.pages);
+  else if (frame_->GetActiveDocument().SaveModified())
+    frame_->GetActiveDocument().OnNewDocument(dialog.width, dialog.height, dialog.pages);
+}
+
+void CTalvekSevoApp::OnFileOpen() {
+  const QString path = askOpenFile(frame_.get(), translated("Select PDF file to edit"));
+  if (!path.isEmpty()) frame_->OpenFile(path);
+}
+
+void CTalvekSevoApp::OnRecentFile(int id) {
+  frame_->OpenFile(frame_->GetRecentFiles().value(id - 57616));
+}
+
+void CTalvekSevoApp::OnUpdateRecentFile(CCmdUI& ui) {
+  const int index = ui.m_nID - 57616;
+  const QString path = frame_->GetRecentFiles().value(index);
+  ui.SetVisible(!path.isEmpty() || index == 0);
+  ui.Enable(!path.isEmpty());
+  ui.SetText(path.isEmpty()
+                 ? translated("Recent File")
+                 : QStringLiteral("&%1 %2").arg(index + 1).arg(QString(path).replace(u'&', QStringLiteral("&&"))));
+}
+
+void CTalvekSevoApp::OnFileSave() {
+  frame_->GetActiveDocument().DoSave();
+}
+
+void CTalvekSevoApp::OnUpdateFileSave(CCmdUI& ui) {
+  const CTalvekSevoDoc& document = frame_->GetActiveDocument();
+  ui.Enable(document.IsModified() || (frame_->IsDocumentOpen() && document.GetPathName().isEmpty()));
+}
+
+void CTalvekSevoApp::OnFileSaveAs() {
+  frame_->GetActiveDocument().DoSaveAs();
+}
+
+void CTalvekSevoApp::OnSaveFinal() {
+  DKSaveOptions options;
+  options.finalSave = true;
+  frame_->GetActiveDocument().DoSaveAs(options);
+}
+
+void CTalvekSevoApp::OnFileClose() {
+  if (frame_->GetActiveDocument().SaveModified()) frame_->GetActiveDocument().OnCloseDocument();
+}
+
+void CTalvekSevoApp::OnRevert() {
+  if (showMessage(translated("Revert to last saved version (all changes will be lost)?"), true))
+    frame_->GetActiveDocument().Revert();
+}
+
+void CTalvekSevoApp::OnUpdateRevert(CCmdUI& ui) {
+  const CTalvekSevoDoc& document = frame_->GetActiveDocument();
+  ui.Enable(document.IsModified() && !document.GetPathName().isEmpty());
+}
+
+void CTalvekSevoApp::OnFilePrint() {
+  PrintDocument(frame_->GetActiveDocument(), frame_->GetSevoView().GetCurrentPage(), frame_.get());
+}
+
+void CTalvekSevoApp::OnUpdateFilePrint(CCmdUI& ui) {
+  ui.Enable(frame_->GetActiveDocument().CheckPermission(DK_PERM_PRINT));
+}
+
+void CTalvekSevoApp::OnAppExit() {
+  frame_->close();
+}
+
+void CTalvekSevoApp::OnPreferences() {
+  ShowPreferences(*frame_);
+}
+
+void CTalvekSevoApp::OnAppAbout() {
+  AboutDlg(frame_.get()).DoModal();
+}
+
+// ---- Further windows
+
+namespace {
+
+void launch(QStringList arguments) {
+  if (const CMainFrame* frame = GetMainFrame())
+    arguments << QStringLiteral("/wleft=%1").arg(frame->x()) << QStringLiteral("/wtop=%1").arg(frame->y());
+  if (!QProcess::startDetached(QCoreApplication::applicationFilePath(), arguments))
+    showMessage(translated("A new window could not be opened."));
+}
+
+}  // namespace
+
+void LaunchNewWindow(const QString& path) {
+  launch({path});
+}
+
+void LaunchNewWindow(double width, double height, int pages) {
+  launch({QStringLiteral("/newDoc=1"), QStringLiteral("/width=%1").arg(width), QStringLiteral("/height=%1").arg(height),
+          QStringLiteral("/numNewPages=%1").arg(pages)});
+}

@@ -1,0 +1,46 @@
+#include "sevo/appservices.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFileInfo>
+#include <QStandardPaths>
+
+#include "platform/profile.h"
+
+std::string GetProgramFolder() {
+  return QCoreApplication::applicationDirPath().toStdString();
+}
+
+std::string GetUserDataFolder() {
+  const QString major = QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
+  const QString folder =
+      QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + QStringLiteral("/Dovra") + major;
+  QDir().mkpath(folder);
+  return folder.toStdString();
+}
+
+QString getUserName() {
+  const QString stored = profile().value("GeneralInfo/UserName").toString();
+  if (!stored.isEmpty()) return stored;
+  const passwd* account = getpwuid(getuid());
+  if (!account) return {};
+  const QString fullName = QString::fromUtf8(account->pw_gecos).section(u',', 0, 0).trimmed();
+  return fullName.isEmpty() ? QString::fromUtf8(account->pw_name) : fullName;
+}
+
+void setUserName(const QString& name) {
+  profile().setValue("GeneralInfo/UserName", name);
+}
+
+QString GetDialogStartFolder() {
+  const QString folder = profile().value("GeneralInfo/LastFolder").toString();
+  if (QFileInfo(folder).isDir()) return folder;
+  return QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+}
+
+void SetDialogStartFolder(const QString& file) {
+  profile().setValue("GeneralInfo/LastFolder", QFileInfo(file).absolutePath());
+}

@@ -1,0 +1,32 @@
+// Small services of the application that all windows use: folders, versions, what is open.
+#pragma once
+
+#include <QString>
+#include <string>
+
+struct DKDoc;
+class CMainFrame;
+
+/// The folder of the program, with the files that come with it.
+std::string GetProgramFolder();
+/// The user's folder for settings and other files of this version; made when it is missing.
+std::string GetUserDataFolder();
+
+constexpr char kProductVersion[] = "1.0.0";
+
+/// The name that notes and saved changes carry; until the user chooses one, that of the account.
+QString getUserName();
+void setUserName(const QString& name);
+
+/// The main window; nullptr before it is made and after it is gone.
+CMainFrame* GetMainFrame();
+/// The document that is open in it, or nullptr.
+DKDoc* GetActiveDKDoc();
+
+/// The folder of the file that was last chosen in a dialog.
+QString GetDialogStartFolder();
+void SetDialogStartFolder(const QString& file);
+
+/// Shows a text in the status bar; an empty one says that all is ready. At most four texts a second are shown: never
+/// use it for errors. Returns whether it was shown.
+bool SetStatusText(const QString& text);

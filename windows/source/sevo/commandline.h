@@ -1,0 +1,20 @@
+// The program's arguments: files, and switches written "/name=value".
+//
+// Paths begin with a slash too: only a known name with "=" that is no existing file is a switch. "file.pdf*page=3*Crop"
+// opens a file at a page and begins a command there.
+#pragma once
+
+#include <QStringList>
+
+struct CSevoCommandLineInfo {
+  QStringList files;
+  int page = -1;                        ///< to show first, from 1; -1: none
+  int command = -1;                     ///< to run on the first document; -1: none
+  int view = -1;                        ///< the zoom command to begin with; -1: none
+  int windowLeft = -1, windowTop = -1;  ///< of the window that started this one
+  bool newDocument = false;
+  double width = 0, height = 0;
+  int newPages = 1;
+
+  void ParseCommandLine(const QStringList& arguments);
+};

@@ -1,0 +1,164 @@
+// Opening, creating and closing documents.
+#include <QApplication>
+#include <QFileInfo>
+
+#include "dkd/document/dkautosave.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkrespages.h"
+#include "dkd/security/dksecurity.h"
+#include "editor/passworddlg.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/resource.h"
+#include "sevo/appservices.h"
+#include "sevo/document.h"
+#include "sevo/restrictions.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+class WaitCursor {
+ public:
+  WaitCursor() { QApplication::setOverrideCursor(Qt::WaitCursor); }
+  ~WaitCursor() { QApplication::restoreOverrideCursor(); }
+  WaitCursor(const WaitCursor&) = delete;
+  WaitCursor& operator=(const WaitCursor&) = delete;
+};
+
+int openWith(const std::string& path, istrview password, std::unique_ptr<DKDoc>& doc) {
+  const WaitCursor wait;
+  return dkDocOpen(path, password, doc);
+}
+
+}  // namespace
+
+CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window) {
+  lastAutoSave_.start();
+}
+
+CTalvekSevoDoc::~CTalvekSevoDoc() = default;
+
+QString CTalvekSevoDoc::GetTitle() const {
+  return path_.isEmpty() ? translated("Untitled") : QFileInfo(path_).fileName();
+}
+
+bool CTalvekSevoDoc::IsModified() const {
+  return doc_ && doc_->modified;
+}
+
+bool CTalvekSevoDoc::CheckPermission(int permission) const {
+  return doc_ && dkDocIsAllowed(doc_.get(), permission);
+}
+
+bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
+  QString path = name;
+  while (!path.isEmpty() && path.back() <= u' ') path.chop(1);
+  path = QFileInfo(path).absoluteFilePath();
+  bool opened = false;
+  if (recoverAutosave(path, opened)) return opened;
+
+  SetStatusText(translated("Loading..."));
+  std::unique_ptr<DKDoc> doc;
+  const int error = loadPDF(path.toStdString(), doc);
+  SetStatusText({});
+  if (error) {
+    showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
+    return false;
+  }
+  takeContent(std::move(doc), path, Load::Opened);
+  if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing)
+    SetStatusText(translated("You will be unable to edit this document unless you know the password."));
+  return true;
+}
+
+// Asks for a password as long as the file wants another one.
+int CTalvekSevoDoc::loadPDF(const std::string& path, std::unique_ptr<DKDoc>& doc) {
+  if (!vnkFileExists(path)) return vnkErrorSet(VNK_OPEN_FAILED, "File does not exist");
+  int error = openWith(path, {}, doc);
+  for (int attempt = 0; error == VNK_MISMATCH; ++attempt) {
+    PasswordDlg dialog(attempt, window_);
+    if (dialog.DoModal() != QDialog::Accepted) return vnkErrorSet(VNK_CANCEL);
+    error = openWith(path, dialog.password.toStdU16String(), doc);
+  }
+  return error ? error : checkDocumentAllowed(doc.get());
+}
+
+// An edition can be made for its own documents only; those carry restrictions or are templates.
+int CTalvekSevoDoc::checkDocumentAllowed(DKDoc* doc) const {
+  if (!GetRestrictions().GetNumber("NeedRestrictions") || dkDocIsTemplate(doc) || dkDocHasUserRestrictions(doc))
+    return 0;
+  return vnkErrorSet(VNK_OPEN_FAILED, "%s", GetRestrictions().GetText("NoUserRestrictionsMsg").toUtf8().constData());
+}
+
+// Offers the copy that a session wrote before it broke off. True when the user took it; `opened` then says whether the
+// stored copy could be opened.
+bool CTalvekSevoDoc::recoverAutosave(const QString& path, bool& opened) {
+  const std::string original = path.toStdString();
+  if (!dkDocHasNewerAutosave(original)) return false;
+  if (!showMessage(translated("An 'autosave' backup of this file exists from a\nprevious editing session.\n\n"
+                              "Would to like to open the backup instead?"),
+                   true))
+    return false;
+  const QString proposed =
+      QFileInfo(path).absolutePath() + u'/' + QFileInfo(path).completeBaseName() + QStringLiteral(" (recovered)");
+  const QString target =
+      askSaveFile(window_, translated("Choose a folder in which to save the recovered file"), proposed, kPdfFilter);
+  if (target.isEmpty()) return false;
+  if (vnkCopyFile(dkDocAutosavePath(original), target.toStdString())) {
+    showErrorMessage(translated("Failed to open backup. Opening original instead"));
+    return false;
+  }
+  opened = OnOpenDocument(target);
+  if (opened) dkDocRemoveAutosave(original);
+  return true;
+}
+
+bool CTalvekSevoDoc::OnNewDocument(double width, double height, int pages) {
+  auto doc = dkDocCreate(width, height);
+  for (int i = 1; i < pages; ++i) dkDocInsertBlankPage(doc.get(), i, width, height);
+  dkDocSetInfo(doc.get(), "Creator", u"Dovra PDF Editor");
+  dkDocSetInfo(doc.get(), "Author", getUserName().toStdU16String());
+  doc->modified = false;
+  takeContent(std::move(doc), {}, Load::Created);
+  return true;
+}
+
+// The old engine document goes only now, when there is a new one.
+void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path, Load how) {
+  Q_EMIT ContentGoing();
+  doc_ = std::move(doc);
+  path_ = path;
+  if (how != Load::Saved) {
+    history_ = {};
+    rememberedPage_ = -1;
+  }
+  lastAutoSave_.restart();
+  Q_EMIT ContentLoaded(how);
+}
+
+void CTalvekSevoDoc::RememberViewPosition(const VNKHistoryPos& place) {
+  if (place.page == rememberedPage_) return;
+  rememberedPage_ = place.page;
+  history_.AddPos(place);
+}
+
+void CTalvekSevoDoc::OnCloseDocument() {
+  if (!doc_) return;
+  Q_EMIT ContentGoing();
+  doc_.reset();
+  path_.clear();
+  history_ = {};
+  Q_EMIT ContentClosed();
+}
+
+bool CTalvekSevoDoc::Revert() {
+  if (!doc_ || path_.isEmpty()) return false;
+  std::unique_ptr<DKDoc> doc;
+  if (loadPDF(path_.toStdString(), doc)) {
+    showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path_));
+    return false;
+  }
+  takeContent(std::move(doc), path_, Load::Saved);
+  return true;
+}

@@ -1,0 +1,157 @@
+// Saving: the questions before it, the backup, the new file, and its reading back.
+#include <QFileInfo>
+#include <QMessageBox>
+
+#include "dkd/document/dkautosave.h"
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkrespages.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/security/dkprotection.h"
+#include "editor/securitydlg.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/resource.h"
+#include "sevo/appservices.h"
+#include "sevo/document.h"
+#include "sevo/prefs.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+#include "utils/progress.h"
+
+namespace {
+
+constexpr int kBackupNumbers = 10;
+
+// "Report backup.pdf" beside the file; with a number when the old backup cannot be deleted. Empty when all are held.
+std::string makeBackupName(const std::string& path) {
+  std::string folder, name, stem, extension;
+  splitPath(path, folder, name);
+  splitExtension(name, stem, extension);
+  for (int number = 0; number <= kBackupNumbers; ++number) {
+    const std::string digits = number == 0 ? "" : number < 10 ? "0" + std::to_string(number) : std::to_string(number);
+    const std::string backup = vnkPathJoin(folder, stem + " backup" + digits + "." + extension);
+    if (!vnkFileExists(backup) || vnkUnlink(backup) == 0) return backup;
+  }
+  return {};
+}
+
+// The bytes that a file holds now, which stay readable when another file takes its place.
+std::shared_ptr<VNKSource> holdContent(const std::string& path) {
+  const VNKErrorGuard guard;
+  std::shared_ptr<VNKSource> source;
+  if (vnkFileExists(path)) VNKSource::Open(path, source);
+  return source;
+}
+
+void putBack(const std::string& path, VNKSource* previous) {
+  const VNKErrorGuard guard;
+  const unsigned char* bytes = previous ? previous->Data(0, previous->size()) : nullptr;
+  if (bytes) vnkWriteFile(path, {reinterpret_cast<const char*>(bytes), previous->size()});
+}
+
+}  // namespace
+
+bool CTalvekSevoDoc::SaveModified() {
+  if (leaveEditingState && !leaveEditingState()) return false;
+  if (!IsModified()) return true;
+  QMessageBox box(QMessageBox::Question, translated("Dovra"), translated("Save changes to %1?").arg(GetTitle()),
+                  QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel, window_);
+  box.setDefaultButton(QMessageBox::Save);
+  const int answer = box.exec();
+  return answer == QMessageBox::Discard || (answer == QMessageBox::Save && DoSave());
+}
+
+bool CTalvekSevoDoc::DoSave() {
+  return path_.isEmpty() ? DoSaveAs() : OnSaveDocument(path_);
+}
+
+bool CTalvekSevoDoc::DoSaveAs(const DKSaveOptions& options) {
+  if (!doc_) return false;
+  const QString path = askSaveName();
+  return !path.isEmpty() && OnSaveDocument(path, options);
+}
+
+QString CTalvekSevoDoc::askSaveName() {
+  const QString folder = path_.isEmpty() ? GetDialogStartFolder() : QFileInfo(path_).absolutePath();
+  const QString name = path_.isEmpty() ? GetTitle() : QFileInfo(path_).completeBaseName();
+  return askSaveFile(window_, translated("Save As"), folder + u'/' + name, kPdfFilter);
+}
+
+// Such a password would lock its owner out of some readers. True when the user gave up the save.
+bool CTalvekSevoDoc::hasShortPassword() {
+  while (dkDocGetEncryptionVersion(doc_.get()) > 1 && dkDocGetSaveUserPassword(doc_.get()).size() == 3) {
+    QMessageBox box(QMessageBox::Warning, translated("Dovra"),
+                    translated("Cannot save a document encrypted with a 3-letter, 128-bit password."),
+                    QMessageBox::Ok | QMessageBox::Cancel, window_);
+    box.setInformativeText(
+        translated("Please choose a User Password longer than 3 characters\n"
+                   "or choose a different Security Level."));
+    if (box.exec() != QMessageBox::Ok) return true;
+    if (SecurityDlg(doc_.get(), window_).DoModal() != QDialog::Accepted) return true;
+  }
+  return false;
+}
+
+void CTalvekSevoDoc::backupOnSave() {
+  if (!GetTalvekPreferences().backupOnSave || !vnkFileExists(path_.toStdString())) return;
+  SetStatusText(translated("Creating Backup..."));
+  const std::string backup = makeBackupName(path_.toStdString());
+  if (backup.empty() || vnkCopyFile(path_.toStdString(), backup))
+    showErrorMessage(translated("The backup of this document could not be made. It is saved without one."));
+}
+
+bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& options) {
+  if (!doc_ || (leaveEditingState && !leaveEditingState()) || hasShortPassword()) return false;
+  const std::string target = path.toStdString();
+  if (path == path_) backupOnSave();
+
+  SetStatusText(translated("Saving..."));
+  const std::shared_ptr<VNKSource> previous = holdContent(target);
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Saving document"), window_);
+    const DKSettingsScope settings;
+    dkSettings().userName = getUserName().toStdString();
+    dkSettings().savePDF14 = GetTalvekPreferences().savePDF14;
+    error = dkDocSave(doc_.get(), target, &progress.progress(), options);
+  }
+  SetStatusText({});
+  if (error) {
+    showErrorMessage(translated("Error saving document: %1\n\nThe file on the disk is as it was.").arg(path));
+    return false;
+  }
+  std::unique_ptr<DKDoc> saved;
+  if (reloadSaved(target, saved)) {
+    putBack(target, previous.get());
+    showErrorMessage(
+        translated("Error during save '%1'.\nRestoring previously un-modified file.").arg(QFileInfo(path).fileName()));
+    return false;
+  }
+  takeContent(std::move(saved), path, Load::Saved);
+  return true;
+}
+
+// What was written is read back with the passwords that it was given, the owner's first: it keeps all rights.
+int CTalvekSevoDoc::reloadSaved(const std::string& path, std::unique_ptr<DKDoc>& saved) {
+  int error = VNK_MISMATCH;
+  for (const istr& password :
+       {dkDocGetSaveOwnerPassword(doc_.get()), doc_->password, dkDocGetSaveUserPassword(doc_.get()), istr()}) {
+    error = dkDocOpen(path, password, saved);
+    if (error != VNK_MISMATCH) break;
+  }
+  return error;
+}
+
+void CTalvekSevoDoc::CheckAutoSave() {
+  const TalvekPreferences& preferences = GetTalvekPreferences();
+  if (!preferences.doAutoSave || !IsModified() || path_.isEmpty()) {
+    lastAutoSave_.restart();
+    return;
+  }
+  if (lastAutoSave_.elapsed() < preferences.autoSaveInterval * 60'000LL) return;
+  lastAutoSave_.restart();
+  SetStatusText(translated("Auto-saving backup..."));
+  const bool failed = dkDocAutosave(doc_.get(), path_.toStdString()) != 0;
+  SetStatusText(failed ? translated("The backup could not be saved: %1").arg(lastErrorText()) : QString());
+  vnkErrorClear();
+}

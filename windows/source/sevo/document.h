@@ -1,0 +1,85 @@
+// The one document of the window: its file and its name, and the way from one file to the next.
+//
+// Opening and saving never lose what is open: a new engine document takes the place of the old one only when it was
+// read without fault, and a save replaces the file only when it is complete.
+#pragma once
+
+#include <QElapsedTimer>
+#include <QObject>
+#include <QString>
+#include <functional>
+#include <memory>
+
+#include "dkd/file/dksave.h"
+#include "global/range.h"
+
+struct DKDoc;
+class QWidget;
+
+class CTalvekSevoDoc : public QObject {
+  Q_OBJECT
+ public:
+  enum class Load { Opened, Created, Saved };
+
+  /// `window` owns the messages and questions.
+  explicit CTalvekSevoDoc(QWidget* window);
+  ~CTalvekSevoDoc() override;
+
+  /// The engine's document, nullptr while none is open. After each ContentLoaded it is another one.
+  DKDoc* GetDKDoc() const { return doc_.get(); }
+
+  /// The path of the file; empty for a document that has none yet.
+  const QString& GetPathName() const { return path_; }
+  /// The name of the file, or "Untitled".
+  QString GetTitle() const;
+  bool IsModified() const;
+  /// Whether the permissions of the document allow this; false when none is open.
+  bool CheckPermission(int permission) const;
+
+  // Each of these returns false when nothing was done: the user has seen why, or wanted it so.
+
+  bool OnOpenDocument(const QString& path);
+  bool OnNewDocument(double width, double height, int pages);
+  /// Asks whether to save changes, and saves them. False: whatever was to happen to the document must not.
+  bool SaveModified();
+  /// Saves under the document's own path, or asks for one.
+  bool DoSave();
+  bool DoSaveAs(const DKSaveOptions& options = {});
+  bool OnSaveDocument(const QString& path, const DKSaveOptions& options = {});
+  bool Revert();
+  /// Closes without questions.
+  void OnCloseDocument();
+
+  /// Writes a copy for recovery when it is time; called when the window is idle.
+  void CheckAutoSave();
+
+  /// Ends what is being typed or dragged, so that the document is complete; false when that cannot be.
+  std::function<bool()> leaveEditingState;
+
+  VNKHistory& GetHistory() { return history_; }
+  /// Notes a place that Back returns to, unless it is the last one.
+  void RememberViewPosition(const VNKHistoryPos& place);
+
+ Q_SIGNALS:
+  /// The engine's document is about to go: let go of everything in it.
+  void ContentGoing();
+  void ContentLoaded(CTalvekSevoDoc::Load how);
+  void ContentClosed();
+
+ private:
+  int loadPDF(const std::string& path, std::unique_ptr<DKDoc>& doc);
+  bool recoverAutosave(const QString& path, bool& opened);
+  int checkDocumentAllowed(DKDoc* doc) const;
+  void takeContent(std::unique_ptr<DKDoc> doc, const QString& path, Load how);
+  bool hasShortPassword();
+  QString askSaveName();
+  void backupOnSave();
+  int reloadSaved(const std::string& path, std::unique_ptr<DKDoc>& saved);
+
+  QWidget* window_;
+  std::unique_ptr<DKDoc> doc_;
+  QString path_;
+  VNKHistory history_;
+  int rememberedPage_ = -1;
+  QElapsedTimer lastAutoSave_;
+};

@@ -1,0 +1,21 @@
+#include <QApplication>
+
+#include "platform/style.h"
+#include "sevo/app.h"
+#include "sevo/commandline.h"
+
+int main(int argc, char** argv) {
+  QApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
+  QApplication application(argc, argv);
+  QApplication::setApplicationName("Dovra");
+  QApplication::setDesktopFileName("dovra");
+  applyLooks(Looks::Desktop);
+
+  CSevoCommandLineInfo commandLine;
+  commandLine.ParseCommandLine(application.arguments().mid(1));
+  CTalvekSevoApp app;
+  if (!app.InitInstance(commandLine)) return 1;
+  const int result = QApplication::exec();
+  app.ExitInstance();
+  return result;
+}

@@ -1,0 +1,366 @@
+#include "sevo/mainframe.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QComboBox>
+#include <QFileInfo>
+#include <QFontComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMimeData>
+#include <QStackedWidget>
+#include <QStatusBar>
+#include <QToolBar>
+
+#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dkpagelabels.h"
+#include "dkd/security/dkprotection.h"
+#include "platform/icons.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "sevo/app.h"
+#include "sevo/appservices.h"
+#include "sevo/prefs.h"
+#include "sevo/startpage.h"
+#include "sevo/view.h"
+
+namespace {
+
+constexpr int kRecentFiles = 4;
+constexpr int kStatusInterval = 250;  // milliseconds that a status text stands at least
+constexpr char kLayout[] = "Settings1";
+constexpr char kRecentKey[] = "Recent File List/Files";
+constexpr const char* kZooms[] = {"1600%", "800%", "400%", "200%", "150%", "125%", "100%", "75%", "50%", "25%", "12%"};
+
+CMainFrame* theFrame = nullptr;
+
+QStringList droppedFiles(const QMimeData* data) {
+  QStringList files;
+  for (const QUrl& url : data->urls()) {
+    if (url.isLocalFile() && url.path().endsWith(QStringLiteral(".pdf"), Qt::CaseInsensitive))
+      files << url.toLocalFile();
+  }
+  return files;
+}
+
+}  // namespace
+
+CMainFrame* GetMainFrame() {
+  return theFrame;
+}
+
+DKDoc* GetActiveDKDoc() {
+  return theFrame ? theFrame->GetActiveDocument().GetDKDoc() : nullptr;
+}
+
+bool SetStatusText(const QString& text) {
+  return theFrame && theFrame->SetStatusText(text);
+}
+
+CMainFrame::CMainFrame()
+    : view_(new CTalvekSevoView(document_, this)), start_(new StartPage(*this)), centre_(new QStackedWidget) {
+  theFrame = this;
+  setWindowIcon(themedIcon("dovra"));
+  setAcceptDrops(true);
+  createStatusBar();
+  LoadMenus(":/menus.txt");
+  centre_->addWidget(start_);
+  centre_->addWidget(view_);
+  setCentralWidget(centre_);
+  resize(1180, 860);
+  LoadBarState(kLayout);
+  connectDocument();
+  CommandRouter::get().SetRoute([this] {
+    std::vector<CCmdTarget*> route;
+    for (QWidget* widget = QApplication::focusWidget(); widget; widget = widget->parentWidget()) {
+      if (auto* pane = dynamic_cast<CDockablePane*>(widget)) route.push_back(pane);
+    }
+    route.push_back(view_);
+    route.push_back(this);
+    route.insert(route.end(), targets_.begin(), targets_.end());
+    return route;
+  });
+  UpdateDocumentIndicators();
+}
+
+CMainFrame::~CMainFrame() {
+  CommandRouter::get().SetRoute({});
+  theFrame = nullptr;
+  delete centre_;  // the view looks at the document, which goes before the widgets do
+}
+
+void CMainFrame::connectDocument() {
+  connect(&document_, &CTalvekSevoDoc::ContentGoing, this, [this] {
+    place_.page = view_->GetCurrentPage();
+    place_.tool = view_->GetToolMode();
+    place_.scroll = view_->GetScrollPosition();
+    view_->GetZoom(&place_.zoom, &place_.mode);
+    view_->FreePageState();
+  });
+  connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::contentLoaded);
+  connect(&document_, &CTalvekSevoDoc::ContentClosed, this, [this] {
+    start_->Refresh();
+    centre_->setCurrentWidget(start_);
+    UpdateDocumentIndicators();
+  });
+  connect(view_, &CTalvekSevoView::PositionChanged, this, &CMainFrame::showPosition);
+  document_.leaveEditingState = [this] { return view_->LeaveEditingState(); };
+}
+
+// ---- The document comes and goes
+
+bool CMainFrame::OpenFile(const QString& path) {
+  return document_.SaveModified() && document_.OnOpenDocument(path);
+}
+
+void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
+  centre_->setCurrentWidget(view_);
+  if (how == CTalvekSevoDoc::Load::Saved) {
+    view_->SetUpDocument(place_.page, place_.tool);
+    view_->SetZoom(place_.zoom, place_.mode);
+    view_->SetScrollPosition(place_.scroll);
+  } else {
+    view_->SetUpDocument(-1, place_.tool);
+    showInitialView();
+  }
+  if (!document_.GetPathName().isEmpty()) addRecentFile(document_.GetPathName());
+  view_->setFocus();
+  UpdateDocumentIndicators();
+}
+
+// The document's own wish comes first, unless the user wants always the same.
+void CMainFrame::showInitialView() {
+  const TalvekPreferences& preferences = GetTalvekPreferences();
+  const DKOpenAction action = dkDocGetOpenAction(document_.GetDKDoc());
+  int mode = preferences.defaultZoom;
+  double zoom = 1;
+  if (!preferences.overrideOpenAction) {
+    switch (action.fit) {
+      case DKOpenAction::Page:
+        mode = CTalvekSevoView::FitPage;
+        break;
+      case DKOpenAction::Width:
+        mode = CTalvekSevoView::FitWidth;
+        break;
+      case DKOpenAction::VisibleWidth:
+        mode = CTalvekSevoView::FitVisible;
+        break;
+      case DKOpenAction::Zoom:
+        if (action.zoom > 0) mode = CTalvekSevoView::Custom;
+        zoom = action.zoom * view_->logicalDpiX() / 72;
+        break;
+      case DKOpenAction::Rectangle:
+      case DKOpenAction::Default:
+        break;
+    }
+  }
+  view_->SetZoom(zoom, mode);
+  view_->GoToPageIndex(action.page);
+}
+
+void CMainFrame::GoToPage(int page) {
+  rememberPlace();
+  view_->GoToPageIndex(page);
+  rememberPlace();
+}
+
+void CMainFrame::rememberPlace() {
+  VNKHistoryPos place;
+  place.page = view_->GetCurrentPage();
+  view_->GetZoom(&place.zoom, &place.mode);
+  document_.RememberViewPosition(place);
+}
+
+void CMainFrame::PagesChanged(int page) {
+  view_->RecalcLayout();
+  view_->GoToPageIndex(page);
+  UpdateDocumentIndicators();
+}
+
+QStringList CMainFrame::GetRecentFiles() const {
+  return profile().value(kRecentKey).toStringList();
+}
+
+void CMainFrame::addRecentFile(const QString& path) {
+  QStringList files = GetRecentFiles();
+  files.removeAll(path);
+  files.prepend(path);
+  profile().setValue(kRecentKey, QStringList(files.mid(0, kRecentFiles)));
+}
+
+void CMainFrame::closeEvent(QCloseEvent* event) {
+  if (!document_.SaveModified()) {
+    event->ignore();
+    return;
+  }
+  SaveBarState(kLayout);
+  document_.OnCloseDocument();
+  event->accept();
+}
+
+void CMainFrame::dragEnterEvent(QDragEnterEvent* event) {
+  if (!droppedFiles(event->mimeData()).isEmpty()) event->acceptProposedAction();
+}
+
+// The first file opens here, the others in windows of their own.
+void CMainFrame::dropEvent(QDropEvent* event) {
+  const QStringList files = droppedFiles(event->mimeData());
+  event->acceptProposedAction();
+  for (const QString& file : files.mid(1)) LaunchNewWindow(file);
+  activateWindow();
+  // The other program waits until the drop is done: ask and open only afterwards.
+  QMetaObject::invokeMethod(
+      this, [this, files] { OpenFile(files.value(0)); }, Qt::QueuedConnection);
+}
+
+// ---- Bars
+
+QWidget* CMainFrame::OnCreateBarWidget(const QString& name) {
+  if (name == u"page") return createPageBox();
+  if (name == u"zoom") return createZoomBox();
+  // Fonts are chosen for text that is being edited.
+  auto* box = name == u"fontName" ? new QFontComboBox : new QComboBox;
+  if (name == u"fontSize") box->addItem("12");
+  box->setFixedWidth(name == u"fontName" ? 170 : 64);
+  box->setToolTip(translated(name == u"fontName" ? "Font browser" : "Font size"));
+  box->setFocusPolicy(Qt::NoFocus);
+  box->setEnabled(false);
+  return box;
+}
+
+QWidget* CMainFrame::createPageBox() {
+  auto* box = new QWidget;
+  auto* row = new QHBoxLayout(box);
+  row->setContentsMargins(4, 0, 4, 0);
+  pageBox_ = new QLineEdit;
+  pageBox_->setAlignment(Qt::AlignRight);
+  pageBox_->setFixedWidth(64);
+  pageBox_->setToolTip(translated("Go to page"));
+  pageCount_ = new QLabel;
+  box->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
+  row->addWidget(pageBox_);
+  row->addWidget(pageCount_);
+  connect(pageBox_, &QLineEdit::returnPressed, this, &CMainFrame::pageTyped);
+  return box;
+}
+
+QWidget* CMainFrame::createZoomBox() {
+  zoomBox_ = new QComboBox;
+  zoomBox_->setEditable(true);
+  zoomBox_->setInsertPolicy(QComboBox::NoInsert);
+  zoomBox_->setCompleter(nullptr);
+  zoomBox_->setFixedWidth(92);
+  zoomBox_->setToolTip(translated("Select magnification"));
+  for (const char* zoom : kZooms) zoomBox_->addItem(zoom);
+  connect(zoomBox_->lineEdit(), &QLineEdit::returnPressed, this, &CMainFrame::zoomTyped);
+  connect(zoomBox_, &QComboBox::activated, this, &CMainFrame::zoomTyped);
+  return zoomBox_;
+}
+
+// A page is found by its label first, as the document shows it, and else by its number.
+void CMainFrame::pageTyped() {
+  const QString typed = pageBox_->text().trimmed();
+  DKDoc* doc = document_.GetDKDoc();
+  if (!doc) return;
+  int page = typed.toInt() - 1;
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    if (QString::fromStdU16String(dkDocGetPageLabel(doc, i)) == typed) {
+      page = i;
+      break;
+    }
+  }
+  if (page >= 0 && page < dkDocGetPageCount(doc)) GoToPage(page);
+  showPosition();
+  view_->setFocus();
+}
+
+void CMainFrame::zoomTyped() {
+  const double percent = zoomBox_->currentText().remove(u'%').trimmed().toDouble();
+  if (percent > 0) view_->SetZoom(percent / 100 * view_->logicalDpiX() / 72, CTalvekSevoView::Custom);
+  showPosition();
+  view_->setFocus();
+}
+
+// ---- Status bar and title
+
+void CMainFrame::createStatusBar() {
+  message_ = new QLabel(translated("Ready"));
+  security_ = new QLabel;
+  pageLabel_ = new QLabel;
+  pageSize_ = new QLabel;
+  statusBar()->addWidget(security_);
+  statusBar()->addWidget(message_, 1);
+  statusBar()->addPermanentWidget(pageLabel_);
+  statusBar()->addPermanentWidget(pageSize_);
+  pageLabel_->setMinimumWidth(100);
+  pageSize_->setMinimumWidth(110);
+  pageLabel_->setToolTip(translated("Double-click to edit page labels"));
+  pageSize_->setToolTip(translated("Page Size"));
+}
+
+bool CMainFrame::SetStatusText(const QString& text) {
+  if (text == statusText_) return false;
+  if (text.isEmpty()) {
+    message_->setText(translated("Ready"));
+    statusText_.clear();
+    return false;
+  }
+  if (statusTime_.isValid() && statusTime_.elapsed() < kStatusInterval) return false;
+  statusTime_.start();
+  statusText_ = text;
+  message_->setText(text);
+  message_->repaint();  // what follows may take long
+  return true;
+}
+
+bool CMainFrame::eventFilter(QObject* watched, QEvent* event) {
+  if (event->type() == QEvent::MouseButtonDblClick) {
+    if (watched == pageLabel_) CommandRouter::get().Run(4623);
+    if (watched == security_) CommandRouter::get().Run(3150);
+  }
+  return CFrameWndEx::eventFilter(watched, event);
+}
+
+void CMainFrame::UpdateDocumentIndicators() {
+  DKDoc* doc = document_.GetDKDoc();
+  setWindowTitle(doc ? document_.GetTitle() + QStringLiteral("[*] - Dovra") : QStringLiteral("Dovra"));
+  setWindowModified(document_.IsModified());
+  security_->setVisible(doc != nullptr);
+  if (doc) {
+    const bool secured = dkDocGetEncryptionVersion(doc) > 0;
+    security_->setPixmap(themedIcon(secured ? "lock" : "unlock").pixmap(16));
+    security_->setToolTip(translated(secured ? "Secured document. Double-click to view security settings"
+                                             : "Unsecured document. Double-click to modify security settings"));
+  }
+  showPosition();
+}
+
+void CMainFrame::showPosition() {
+  const DKPage* page = view_->GetCurrentDKPage();
+  pageBox_->setEnabled(page);
+  zoomBox_->setEnabled(page);
+  if (!page) {
+    for (QLabel* label : {pageLabel_, pageSize_, pageCount_}) label->clear();
+    pageBox_->clear();
+    zoomBox_->setEditText({});
+    return;
+  }
+  const int index = view_->GetCurrentPage(), count = dkDocGetPageCount(page->doc);
+  const QString label = QString::fromStdU16String(dkDocGetPageLabel(page->doc, index));
+  if (!pageBox_->hasFocus()) pageBox_->setText(label);
+  pageCount_->setText(label == QString::number(index + 1) ? translated("of %1").arg(count)
+                                                          : translated("(%1 of %2)").arg(index + 1).arg(count));
+  pageLabel_->setText(translated("Page %1 of %2").arg(index + 1).arg(count));
+  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
+  pageSize_->setText(translated(unit.sizeFormat)
+                         .arg(dkPageGetShownWidth(page) / unit.points, 0, 'f', unit.decimals)
+                         .arg(dkPageGetShownHeight(page) / unit.points, 0, 'f', unit.decimals));
+  if (!zoomBox_->lineEdit()->hasFocus())
+    zoomBox_->setEditText(QString::number(qRound(view_->GetZoomScale() * 100)) + '%');
+}
+
+void CMainFrame::OnIdle() {
+  if (isWindowModified() != document_.IsModified()) UpdateDocumentIndicators();
+  document_.CheckAutoSave();
+}

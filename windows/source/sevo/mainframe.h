@@ -1,0 +1,86 @@
+// The main window: menus and bars around the page view, the status bar, and the places of all of them.
+#pragma once
+
+#include <QElapsedTimer>
+#include <QPointer>
+#include <memory>
+
+#include "platform/frame.h"
+#include "sevo/document.h"
+
+class CTalvekSevoView;
+class QComboBox;
+class QLabel;
+class QLineEdit;
+class StartPage;
+class QStackedWidget;
+
+class CMainFrame : public CFrameWndEx {
+  Q_OBJECT
+ public:
+  CMainFrame();
+  ~CMainFrame() override;
+
+  CTalvekSevoDoc& GetActiveDocument() { return document_; }
+  CTalvekSevoView& GetSevoView() { return *view_; }
+  bool IsDocumentOpen() const { return document_.GetDKDoc() != nullptr; }
+
+  /// Who is asked for a command behind the focused pane, the view and the frame.
+  void AddCommandTarget(CCmdTarget* target) { targets_.push_back(target); }
+
+  /// Opens a file in place of the open document, which may be saved first.
+  bool OpenFile(const QString& path);
+  QStringList GetRecentFiles() const;
+
+  /// See the global function of this name.
+  bool SetStatusText(const QString& text);
+  /// Shows in the status bar and the title what the document is now.
+  void UpdateDocumentIndicators();
+
+  /// Shows a page, and remembers the way back.
+  void GoToPage(int page);
+
+  /// After page commands: the pages are laid out anew, and this one is shown.
+  void PagesChanged(int page);
+
+ protected:
+  QWidget* OnCreateBarWidget(const QString& name) override;
+  void OnIdle() override;
+  void closeEvent(QCloseEvent* event) override;
+  void dragEnterEvent(QDragEnterEvent* event) override;
+  void dropEvent(QDropEvent* event) override;
+  bool eventFilter(QObject* watched, QEvent* event) override;
+
+ private:
+  struct Place {
+    int page = -1, mode = 0, tool = 0;
+    double zoom = 1;
+    QPoint scroll;
+  };
+
+  void createStatusBar();
+  QWidget* createPageBox();
+  QWidget* createZoomBox();
+  void connectDocument();
+  void contentLoaded(CTalvekSevoDoc::Load how);
+  void showInitialView();
+  void addRecentFile(const QString& path);
+  void showPosition();
+  void rememberPlace();
+  void pageTyped();
+  void zoomTyped();
+
+  CTalvekSevoDoc document_{this};
+  CTalvekSevoView* view_;
+  StartPage* start_;
+  QStackedWidget* centre_;
+  std::vector<CCmdTarget*> targets_;
+  Place place_;  ///< where the view stood before a save
+
+  QLineEdit* pageBox_ = nullptr;
+  QLabel* pageCount_ = nullptr;
+  QComboBox* zoomBox_ = nullptr;
+  QLabel *message_, *security_, *pageLabel_, *pageSize_;
+  QString statusText_;
+  QElapsedTimer statusTime_;
+};

@@ -1,0 +1,240 @@
+#include "sevo/pagecommands.h"
+
+#include <QFileInfo>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkrespages.h"
+#include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
+#include "editor/docdialogs.h"
+#include "editor/securitydlg.h"
+#include "global/vnkerror.h"
+#include "platform/resource.h"
+#include "sevo/app.h"
+#include "sevo/appservices.h"
+#include "sevo/mainframe.h"
+#include "sevo/pageops.h"
+#include "sevo/view.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+#include "utils/progress.h"
+
+namespace {
+
+CMainFrame& frame() {
+  return *GetMainFrame();
+}
+int currentPage() {
+  return frame().GetSevoView().GetCurrentPage();
+}
+int pageCount() {
+  return dkDocGetPageCount(GetActiveDKDoc());
+}
+
+// Shows the pages as they are now, or why the command failed; what it did until then stays.
+void finish(int error, const char* failure, int page) {
+  frame().PagesChanged(std::min(page, pageCount() - 1));
+  if (error) showErrorMessage(translated(failure));
+}
+
+// Another PDF file whose pages are wanted; nullptr when the user cancelled or it cannot be opened.
+std::unique_ptr<DKDoc> openSource(const char* title, QString& path) {
+  path = askOpenFile(&frame(), translated(title));
+  std::unique_ptr<DKDoc> source;
+  if (!path.isEmpty() && dkDocOpen(path.toStdString(), {}, source)) {
+    showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
+    return nullptr;
+  }
+  return source;
+}
+
+}  // namespace
+
+PageCommands::PageCommands() {
+  using Me = PageCommands;
+  Command(3180, "OnInsertNewPage", &Me::OnInsertNewPage, &Me::OnUpdateAssemble);
+  Command(3144, "OnInsertPages", &Me::OnInsertPages, &Me::OnUpdateAssemble);
+  Command(3146, "OnExtractPages", &Me::OnExtractPages, &Me::OnUpdateExtract);
+  Command(3145, "OnDeletePages", &Me::OnDeletePages, &Me::OnUpdateSeveralPages);
+  Command(40050, "OnReplacePages", &Me::OnReplacePages, &Me::OnUpdateAssemble);
+  CommandRange(3147, 3147, "OnRotatePages", &Me::OnRotatePages, &Me::OnUpdateAssemble);
+  CommandRange(855, 856, "OnRotatePages", &Me::OnRotatePages, &Me::OnUpdateAssemble);
+  Command(3148, "OnResizePages", &Me::OnResizePages, &Me::OnUpdateAssemble);
+  Command(3168, "OnReorderPages", &Me::OnReorderPages, &Me::OnUpdateSeveralPages);
+  Command(3184, "OnMouseCrop", &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
+  Command(4623, "OnPageLabels", &Me::OnPageLabels, &Me::OnUpdateAssemble);
+  Command(3149, "OnDocProperties", &Me::OnDocProperties, &Me::OnUpdateOpen);
+  Command(3150, "OnSecurity", &Me::OnSecurity, &Me::OnUpdateOpen);
+  Command(3141, "OnViewChangeLog", &Me::OnViewChangeLog, &Me::OnUpdateOpen);
+  Command(3321, "OnResourcePage", &Me::OnAddResourcePage, &Me::OnUpdateAssemble);
+  Command(3322, "OnExtractResourcePage", &Me::OnExtractResourcePage, &Me::OnUpdateResourcePage);
+  Command(3323, "OnResourcePage", &Me::OnRemoveResourcePage, &Me::OnUpdateResourcePage);
+}
+
+// ---- When they are enabled
+
+void PageCommands::OnUpdateOpen(CCmdUI& ui) {
+  ui.Enable(frame().IsDocumentOpen());
+}
+
+void PageCommands::OnUpdateAssemble(CCmdUI& ui) {
+  const DKDoc* doc = GetActiveDKDoc();
+  ui.Enable(doc && (dkDocHasOwnerAccess(doc) || dkDocCanAssemblePages(doc)));
+}
+
+void PageCommands::OnUpdateSeveralPages(CCmdUI& ui) {
+  OnUpdateAssemble(ui);
+  if (ui.enabled()) ui.Enable(pageCount() > 1);
+}
+
+void PageCommands::OnUpdateExtract(CCmdUI& ui) {
+  ui.Enable(frame().GetActiveDocument().CheckPermission(DK_PERM_COPY));
+}
+
+void PageCommands::OnUpdateResourcePage(CCmdUI& ui) {
+  OnUpdateAssemble(ui);
+  if (ui.enabled()) ui.Enable(!dkDocGetResourcePages(GetActiveDKDoc()).empty());
+}
+
+// ---- Pages
+
+void PageCommands::OnInsertNewPage() {
+  InsertNewPageDialog dialog(pageCount(), currentPage(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  finish(InsertNewPages(GetActiveDKDoc(), dialog.GetIndex(), dialog.pages, dialog.GetSize(), currentPage()),
+         "Unable To Insert Page/s into Document", dialog.GetIndex());
+}
+
+void PageCommands::OnInsertPages() {
+  QString path;
+  const auto source = openSource("Select PDF file to insert into document", path);
+  if (!source) return;
+  InsertPagesDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Insert Document"), &frame());
+    error = InsertPagesFromFile(GetActiveDKDoc(), dialog.GetIndex(), source.get(), dialog.pages, &progress.progress());
+  }
+  finish(error, "Unable To Insert Page/s into Document", dialog.GetIndex());
+}
+
+void PageCommands::OnReplacePages() {
+  QString path;
+  const auto source = openSource("Select PDF file containing the pages to be inserted", path);
+  if (!source) return;
+  ReplacePageDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  // The old page goes only when the new one is there.
+  const int target = dialog.GetTarget();
+  int error = InsertPagesFromFile(GetActiveDKDoc(), target + 1, source.get(), {dialog.GetSource()}, nullptr);
+  if (!error) error = DeletePages(GetActiveDKDoc(), {target});
+  finish(error, "Unable To Insert Page/s into Document", target);
+}
+
+void PageCommands::OnDeletePages() {
+  DeletePageDialog dialog(pageCount(), currentPage(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  finish(DeletePages(GetActiveDKDoc(), dialog.pages), "Unable To Delete Page/s", dialog.pages.front());
+}
+
+void PageCommands::OnRotatePages(int id) {
+  const DKPage* page = frame().GetSevoView().GetCurrentDKPage();
+  RotatePageDialog dialog(GetActiveDKDoc(), currentPage(), page ? page->rotation : 0,
+                          id == 855 ? RotatePageDialog::AntiClockwise : RotatePageDialog::Clockwise, &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  finish(RotatePages(GetActiveDKDoc(), dialog.pages, dialog.GetQuadrants()), "Unable To Rotate Page/s", currentPage());
+}
+
+void PageCommands::OnResizePages() {
+  ResizePageDialog dialog(pageCount(), currentPage(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  finish(ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize()), "Unable To Resize Page/s", currentPage());
+}
+
+void PageCommands::OnReorderPages() {
+  ReorderPageDialog dialog(pageCount(), currentPage(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const int moved = dialog.GetLast() - dialog.GetFirst() + 1, target = dialog.GetTarget();
+  finish(dkDocMovePages(GetActiveDKDoc(), dialog.GetFirst(), dialog.GetLast(), target), "Unable To Reorder Pages/s",
+         target > dialog.GetFirst() ? target - moved : target);
+}
+
+void PageCommands::OnRemoveCrop() {
+  RemoveCropDialog dialog(pageCount(), currentPage(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  finish(RemoveCrop(GetActiveDKDoc(), dialog.pages), "Unable To Crop Page/s", currentPage());
+}
+
+// One file is opened in a window of its own; several files are only written.
+void PageCommands::OnExtractPages() {
+  ExtractPageDialog dialog(pageCount(), currentPage(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const std::vector<int>& pages = dialog.pages;
+  const QString stem = QFileInfo(frame().GetActiveDocument().GetTitle()).completeBaseName();
+  const auto numbered = [&](int page) { return QStringLiteral("%1-%2").arg(stem).arg(page + 1, 3, 10, QChar(u'0')); };
+  const bool separate = dialog.separate && pages.size() > 1;
+  const QString proposed = pages.size() == 1
+                               ? numbered(pages[0])
+                               : numbered(pages[0]) + QStringLiteral("-%1").arg(pages.back() + 1, 3, 10, QChar(u'0'));
+  const QString target = separate ? askFolder(&frame(), translated("Select a folder for the extracted pages"))
+                                  : askSaveFile(&frame(), translated("Choose a filename for the extracted page(s)"),
+                                                GetDialogStartFolder() + u'/' + proposed, kPdfFilter);
+  if (target.isEmpty()) return;
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Extract Pages"), &frame());
+    if (!separate) error = ExtractPages(GetActiveDKDoc(), target.toStdString(), pages, &progress.progress());
+    for (std::size_t i = 0; separate && !error && i < pages.size(); ++i) {
+      const QString path = target + u'/' + numbered(pages[i]) + QStringLiteral(".pdf");
+      error = ExtractPages(GetActiveDKDoc(), path.toStdString(), {pages[i]}, &progress.progress());
+    }
+  }
+  if (error)
+    showErrorMessage(translated("Unable To Extract Page/s from Document"));
+  else if (separate)
+    SetStatusText(translated("Extracted %1 pages").arg(pages.size()));
+  else
+    LaunchNewWindow(target);
+}
+
+void PageCommands::OnPageLabels() {
+  CPageLabels(GetActiveDKDoc(), currentPage(), &frame()).DoModal();
+  frame().UpdateDocumentIndicators();
+}
+
+// ---- The document
+
+void PageCommands::OnDocProperties() {
+  DocPropsDialog(frame().GetActiveDocument(), &frame()).DoModal();
+  frame().UpdateDocumentIndicators();
+}
+
+void PageCommands::OnSecurity() {
+  SecurityDlg(GetActiveDKDoc(), &frame()).DoModal();
+  frame().UpdateDocumentIndicators();
+}
+
+void PageCommands::OnViewChangeLog() {
+  CChangeLog(GetActiveDKDoc(), &frame()).DoModal();
+}
+
+void PageCommands::OnAddResourcePage() {
+  const QString path = askOpenFile(&frame(), translated("Select PDF file to use as a resource page in the document"));
+  if (!path.isEmpty() && dkDocAddResourcePage(GetActiveDKDoc(), path.toStdString()))
+    showErrorMessage(translated("Unable to add resource page"));
+}
+
+void PageCommands::OnExtractResourcePage() {
+  const QString path = askSaveFile(&frame(), translated("Choose a filename for the extracted page(s)"),
+                                   GetDialogStartFolder() + QStringLiteral("/resources"), kPdfFilter);
+  if (!path.isEmpty() && dkDocExtractResourcePage(GetActiveDKDoc(), path.toStdString()))
+    showErrorMessage(translated("Unable To Extract Page/s from Document"));
+}
+
+void PageCommands::OnRemoveResourcePage() {
+  if (showMessage(translated("This operation cannot be undone, are you sure you want to remove the resource page from "
+                             "this document?"),
+                  true))
+    dkDocRemoveResourcePage(GetActiveDKDoc());
+}

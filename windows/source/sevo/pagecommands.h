@@ -1,0 +1,34 @@
+// The commands of the Document and Pages menus: they ask, act on the document, and show the result.
+#pragma once
+
+#include "editor/pagedialogs.h"
+#include "platform/command.h"
+
+class PageCommands : public CCmdTarget {
+ public:
+  PageCommands();
+
+ private:
+  void OnInsertNewPage();
+  void OnInsertPages();
+  void OnExtractPages();
+  void OnDeletePages();
+  void OnReplacePages();
+  void OnRotatePages(int id);
+  void OnResizePages();
+  void OnReorderPages();
+  void OnRemoveCrop();
+  void OnPageLabels();
+  void OnDocProperties();
+  void OnSecurity();
+  void OnViewChangeLog();
+  void OnAddResourcePage();
+  void OnExtractResourcePage();
+  void OnRemoveResourcePage();
+
+  void OnUpdateAssemble(CCmdUI& ui);
+  void OnUpdateSeveralPages(CCmdUI& ui);
+  void OnUpdateOpen(CCmdUI& ui);
+  void OnUpdateExtract(CCmdUI& ui);
+  void OnUpdateResourcePage(CCmdUI& ui);
+};

@@ -1,0 +1,210 @@
+#include "sevo/prefs.h"
+
+#include <algorithm>
+#include <iterator>
+#include <variant>
+
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "sevo/appservices.h"
+
+namespace {
+
+constexpr char kOwner[] = "DOVRA";
+constexpr int kVersion = 100;
+constexpr char kSection[] = "PREFS";
+
+using P = TalvekPreferences;
+enum class How {
+  Plain,
+  Number,     // as C reads numbers: with a sign, hexadecimal behind 0x
+  WriteOnly,  // what the file says does not count
+};
+struct Key {
+  const char* name;
+  std::variant<bool P::*, int P::*, std::string P::*, istr P::*> field;
+  How how = How::Plain;
+};
+
+const Key kKeys[] = {
+    {"Language", &P::language},
+    {"Ruler Units", &P::rulerUnits},
+    {"Para Units", &P::paraUnits},
+    {"Hyphenation", &P::hyphenation},
+    {"Ignore numbers", &P::ignoreNumbers},
+    {"Ignore Uppercase", &P::ignoreUppercase},
+    {"Ignore non latin", &P::ignoreNonLatin},
+    {"Smart Quotes", &P::smartQuotes},
+    {"Show Invisibles", &P::showInvisibles},
+    {"Show Changes", &P::showChanges},
+    {"Change Colour", &P::changeColour, How::Number},
+    {"Show Text Popups", &P::showTextPopups},
+    {"Default Tool", &P::defaultTool, How::Number},
+    {"Show Outlines", &P::showOutlines, How::WriteOnly},
+    {"Show Fields", &P::showFields},
+    {"Show Text Boxes", &P::showTextBoxes},
+    {"Word-wrap Single-Line Paras", &P::wrapSingleLines},
+    {"Remove Redundant Clips", &P::removeRedundantClips},
+    {"Subset Fonts", &P::subsetFonts, How::WriteOnly},
+    {"Ruler Visible", &P::rulerVisible},
+    {"Paste With Formatting", &P::pasteWithFormatting},
+    {"Paste in Original Pos", &P::pasteInOriginalPos},
+    {"Smooth Lines", &P::smoothLines},
+    {"Font Name", &P::fontName},
+    {"Font Size", &P::fontSize},
+    {"Text Plus Font Name", &P::textPlusFontName},
+    {"Text Plus Font Size", &P::textPlusFontSize},
+    {"Include Cropped Text", &P::includeCroppedText},
+    {"Detect Tabs", &P::detectTabs},
+    {"Detect Bold", &P::detectBold},
+    {"Detect Underlines", &P::detectUnderlines},
+    {"Detect Lists", &P::detectLists, How::WriteOnly},
+    {"Search Bold Italic", &P::searchBoldItalic},
+    {"Charset File", &P::charsetFile},
+    {"User Defined Stamps Dir", &P::stampsFolder},
+    {"Redact Colour", &P::redactColour, How::Number},
+    {"Redact Label", &P::redactLabel},
+    {"Backup On Save", &P::backupOnSave},
+    {"Do Auto Save", &P::doAutoSave},
+    {"Auto Save Interval", &P::autoSaveInterval},
+    {"Add Dovra Info", &P::addDovraInfo, How::Number},
+    {"Save as PDF 1.4", &P::savePDF14},
+    {"Check for Overset", &P::checkForOverset},
+    {"Overset Ask", &P::oversetAsk},
+    {"Overset Remedy", &P::oversetRemedy},
+    {"Default Zoom", &P::defaultZoom, How::Number},
+    {"Override Open Action", &P::overrideOpenAction},
+    {"Num Batch Pages", &P::batchPages},
+    {"Update Check", &P::updateCheck, How::Number},
+    {"Trans XML Config", &P::transXMLConfig},
+    {"Trans Text Config", &P::transTextConfig},
+    {"JPEG Quality", &P::jpegQuality, How::Number},
+    {"Output Text", &P::outputText, How::Number},
+    {"Output Format", &P::outputFormat, How::Number},
+    {"Right2Left Reading", &P::rightToLeft},
+    {"Output Images", &P::outputImages, How::Number},
+    {"Image Format", &P::imageFormat, How::Number},
+    {"RenderPage", &P::renderPage},
+    {"ImageSubfolder", &P::imageSubfolder},
+    {"Subfolder", &P::subfolder},
+    {"Include Captions", &P::includeCaptions, How::Number},
+    {"Retain Layout", &P::retainLayout, How::Number},
+    {"Ignore Text", &P::ignoreText, How::Number},
+    {"Interpret as a book", &P::interpretAsBook, How::Number},
+    {"Preserve Line Breaks", &P::preserveLineBreaks, How::Number},
+    {"Dehyphenation", &P::dehyphenation, How::Number},
+    {"File Per Page", &P::filePerPage, How::Number},
+    {"Hyperlinks", &P::hyperlinks, How::Number},
+    {"Bookmarks", &P::bookmarks, How::Number},
+    {"Page Breaks", &P::pageBreaks, How::Number},
+    {"PageBreakText", &P::pageBreakText},
+    {"Character Encoding", &P::characterEncoding, How::Number},
+    {"Complex", &P::complexLayout, How::Number},
+    {"Font Size Limit", &P::fontSizeLimit, How::Number},
+    {"Use Threads if Found", &P::useThreads, How::Number},
+    {"Illustrations", &P::illustrations, How::Number},
+    {"OPI Names", &P::opiNames},
+    {"Render Rez", &P::renderResolution, How::Number},
+    {"Scale Mode", &P::scaleMode},
+    {"XScale", &P::scaleX, How::Number},
+    {"YScale", &P::scaleY, How::Number},
+    {"Render Depth", &P::renderDepth},
+    {"HTML 4.0 Tab.", &P::html4Tables},
+    {"Page Header", &P::pageHeader, How::Number},
+    {"Page Footer", &P::pageFooter, How::Number},
+    {"Page Header File", &P::pageHeaderFile},
+    {"Page Footer File", &P::pageFooterFile},
+    {"Add Page links", &P::pageLinks, How::Number},
+    {"Link text for previous", &P::linkPrevious},
+    {"Link text for first", &P::linkFirst},
+    {"Link text for next", &P::linkNext},
+    {"Image borders in HTML", &P::imageBorders, How::Number},
+    {"Background color in HTML", &P::backgroundColour},
+    {"Background image in HTML", &P::backgroundImage},
+    {"Use Frames", &P::useFrames, How::Number},
+};
+
+template <class... T>
+struct Cases : T... {
+  using T::operator()...;
+};
+
+void readKey(P& record, const Prefs& file, const Key& key) {
+  if (key.how == How::WriteOnly || !prefsGetValue(file, kSection, key.name)) return;
+  std::visit(Cases{[&](bool P::*field) { record.*field = prefsGetInt(file, kSection, key.name) != 0; },
+                   [&](int P::*field) {
+                     record.*field = key.how == How::Number ? prefsGetNumber(file, kSection, key.name)
+                                                            : prefsGetInt(file, kSection, key.name);
+                   },
+                   [&](std::string P::*field) { record.*field = prefsGetStr(file, kSection, key.name); },
+                   [&](istr P::*field) { record.*field = prefsGetIStr(file, kSection, key.name); }},
+             key.field);
+}
+
+void writeKey(const P& record, Prefs& file, const Key& key) {
+  std::visit(Cases{[&](bool P::*field) { prefsSetBool(file, kSection, key.name, record.*field); },
+                   [&](int P::*field) { prefsSetIntValue(file, kSection, key.name, record.*field); },
+                   [&](std::string P::*field) { prefsSetUTF8(file, kSection, key.name, record.*field); },
+                   [&](istr P::*field) { prefsSetIStr(file, kSection, key.name, record.*field); }},
+             key.field);
+}
+
+std::string settingsPath() {
+  return vnkPathJoin(GetUserDataFolder(), "Dovra.cfg");
+}
+
+}  // namespace
+
+int TalvekPreferences::GetUnitIndex(bool paragraphs) {
+  std::string& name = paragraphs ? paraUnits : rulerUnits;
+  const auto* unit = std::find_if(std::begin(kUnitNames), std::end(kUnitNames),
+                                  [&](const UnitName& each) { return name == each.name; });
+  if (unit == std::end(kUnitNames)) {
+    unit = &kUnitNames[paragraphs ? 2 : 1];
+    name = unit->name;
+  }
+  return static_cast<int>(unit - kUnitNames);
+}
+
+int AppPrefsLoad(TalvekPreferences& record, std::unique_ptr<Prefs> file) {
+  if (file->owner != kOwner || file->version > kVersion)
+    return vnkErrorSet(VNK_BAD_FILENAME, "Talvek Prefs File Invalid");
+  record = {};
+  for (const Key& key : kKeys) readKey(record, *file, key);
+  if (record.batchPages <= 0) record.batchPages = 150;
+  if (record.autoSaveInterval <= 0) record.autoSaveInterval = 9;
+  for (std::string P::*field : {&P::backgroundColour, &P::backgroundImage}) {
+    if (record.*field == "(null)") (record.*field).clear();
+  }
+  if (record.transXMLConfig.empty()) record.transXMLConfig = "transXML.cfg";
+  if (record.transTextConfig.empty()) record.transTextConfig = "transText.cfg";
+  record.file = std::move(file);
+  return 0;
+}
+
+void AppPrefsSave(TalvekPreferences& record) {
+  if (!record.file) record.file = std::make_unique<Prefs>(kOwner, kVersion);
+  record.file->version = kVersion;
+  if (record.fontSizeLimit == 0) record.fontSizeLimit = 40;
+  for (const Key& key : kKeys) writeKey(record, *record.file, key);
+}
+
+int initTalvekPreferences() {
+  auto file = std::make_unique<Prefs>(kOwner, kVersion);
+  const std::string path = settingsPath(), shipped = vnkPathJoin(GetProgramFolder(), "Dovra.cfg");
+  if (!vnkFileExists(path) && vnkFileExists(shipped)) vnkCopyFile(shipped, path);
+  if (vnkFileExists(path)) {
+    if (const int error = prefsReadFile(*file, path)) return error;
+  }
+  return AppPrefsLoad(GetTalvekPreferences(), std::move(file));
+}
+
+int saveTalvekPreferences() {
+  AppPrefsSave(GetTalvekPreferences());
+  return prefsWrite(*GetTalvekPreferences().file, settingsPath());
+}
+
+TalvekPreferences& GetTalvekPreferences() {
+  static TalvekPreferences preferences;
+  return preferences;
+}

@@ -1,0 +1,84 @@
+// The user's preferences: section PREFS of the settings file, read at the start and written at the end.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "global/prefs.h"
+
+struct TalvekPreferences {
+  // Editing, display and spelling
+  std::string language = "en_GB";  ///< a code of the spelling languages; "VELNO" when none was chosen yet
+  std::string rulerUnits = "Centimeters", paraUnits = "Millimeters";  ///< names of kUnitNames
+  bool hyphenation = true, ignoreNumbers = true, ignoreUppercase = true, ignoreNonLatin = true;
+  bool smartQuotes = true, showInvisibles = false, showChanges = false, showTextPopups = true;
+  int changeColour = 0;  ///< of kChangeColours
+  int defaultTool = 0;   ///< 0 text, 1 hand, 2 object, 3 text plus
+  bool showOutlines = false, showFields = false, showTextBoxes = false, wrapSingleLines = false;
+  bool removeRedundantClips = true, subsetFonts = true, rulerVisible = true, smoothLines = true;
+  int pasteWithFormatting = 1, pasteInOriginalPos = 0;
+  std::string fontName = "Times New Roman", fontSize = "12";
+  std::string textPlusFontName = "Times New Roman", textPlusFontSize = "12";
+  bool includeCroppedText = true, detectTabs = true, detectBold = true, detectUnderlines = true, detectLists = false;
+  int searchBoldItalic = 0;
+  std::string charsetFile, stampsFolder;
+  int redactColour = 0;
+  istr redactLabel;
+
+  // Saving and loading
+  bool backupOnSave = true, doAutoSave = false;
+  int autoSaveInterval = 15;  ///< minutes
+  int addDovraInfo = 2;       ///< layout information in saved files: 0 never, 1 sometimes, 2 always
+  bool savePDF14 = false, checkForOverset = true, oversetAsk = true, oversetRemedy = false;
+  int defaultZoom = 1;  ///< 0 actual size, 1 fit page, 2 fit width, 4 fit visible
+  bool overrideOpenAction = false;
+  int batchPages = 150, updateCheck = 0, jpegQuality = 85;
+  std::string transXMLConfig = "transXML.cfg", transTextConfig = "transText.cfg";
+
+  // Export: text
+  int outputText = 1, outputFormat = 2, outputImages = 1, imageFormat = 0;
+  bool rightToLeft = false, renderPage = false, imageSubfolder = false, subfolder = false;
+  int includeCaptions = 0, retainLayout = 0, ignoreText = 1, interpretAsBook = 0, preserveLineBreaks = 0;
+  int dehyphenation = 1, filePerPage = 1, hyperlinks = 1, bookmarks = 1, pageBreaks = 0;
+  istr pageBreakText;
+  int characterEncoding = -1, complexLayout = 0, fontSizeLimit = 40, useThreads = 0;
+  // Export: images
+  int illustrations = 0, renderResolution = 1, scaleMode = 0, scaleX = 0, scaleY = 0, renderDepth = 4;
+  bool opiNames = false;
+  // Export: HTML
+  bool html4Tables = false;
+  int pageHeader = 0, pageFooter = 0, pageLinks = 1, imageBorders = 0, useFrames = 0;
+  std::string pageHeaderFile, pageFooterFile, backgroundColour = "white", backgroundImage;
+  istr linkPrevious = u"<- Previous", linkFirst = u"First", linkNext = u"Next ->";
+
+  /// The file as it was read: sections and keys of others stay in it.
+  std::unique_ptr<Prefs> file;
+
+  /// Index of a unit in kUnitNames; an unknown name is put right.
+  int GetUnitIndex(bool paragraphs = false);
+};
+
+struct UnitName {
+  const char* name;
+  const char* sizeFormat;  ///< two numbers
+  const char* abbreviation;
+  double points;
+  int decimals;
+};
+constexpr UnitName kUnitNames[] = {
+    {"Inches", "%1 x %2 in", "in", 72, 2},
+    {"Centimeters", "%1 x %2 cm", "cm", 72 / 2.54, 2},
+    {"Millimeters", "%1 x %2 mm", "mm", 72 / 25.4, 1},
+    {"Points", "%1 x %2 pts", "pts", 1, 0},
+    {"Picas", "%1 x %2 picas", "picas", 12, 1},
+};
+
+/// Reads the settings file; a missing one gives the defaults. Returns 0, or an error code for a file that belongs to
+/// another program or to a newer version.
+int initTalvekPreferences();
+int saveTalvekPreferences();
+TalvekPreferences& GetTalvekPreferences();
+
+/// Fills the record from a settings text, and puts it back.
+int AppPrefsLoad(TalvekPreferences& record, std::unique_ptr<Prefs> file);
+void AppPrefsSave(TalvekPreferences& record);

@@ -1,0 +1,48 @@
+// The product configuration: what an edition of the program offers, by the names of its commands.
+//
+// "product.xml" has the root DovraSetup. Disabled, Greyed and Enabled hold names; ViewMode, CommentMode and EditMode
+// hold those that a work mode greys; every other element is a value. A line "#include FILE" takes in a file of the same
+// folder. Without a configuration nothing is disabled.
+#pragma once
+
+#include <QSet>
+#include <QString>
+#include <memory>
+#include <string>
+
+struct ezxml_root;
+
+enum class WorkMode { Viewing, Commenting, Editing };
+
+class DovraRestrictions {
+ public:
+  DovraRestrictions();
+  ~DovraRestrictions();
+
+  /// Returns 0 or an error code: 5 for a missing file, 12 for one that is no sound XML.
+  int LoadRestrictions(const std::string& path);
+
+  bool IsDisabled(const QString& name) const { return disabled_.contains(name); }
+  /// Greyed by the configuration or by the work mode; also true for what is disabled.
+  bool IsGreyed(const QString& name) const {
+    return greyed_.contains(name) || modeGreyed_.contains(name) || IsDisabled(name);
+  }
+  bool IsNewFeatureEnabled(const QString& name) const { return enabled_.contains(name); }
+
+  void SetWorkMode(WorkMode mode);
+  WorkMode GetWorkMode() const { return mode_; }
+
+  /// The text of an element, empty when there is none ("ApplicationTitle", "TopBars", ...).
+  QString GetText(const char* element) const;
+  int GetNumber(const char* element) const { return GetText(element).toInt(); }
+
+ private:
+  QSet<QString> words(const char* element) const;
+
+  std::unique_ptr<ezxml_root> root_;
+  QSet<QString> disabled_, greyed_, enabled_, modeGreyed_;
+  WorkMode mode_ = WorkMode::Editing;
+};
+
+/// The configuration of this program.
+DovraRestrictions& GetRestrictions();

@@ -1,0 +1,17 @@
+// What the window shows while no document is open: the files that were used last, and how to open another one.
+#pragma once
+
+#include <QWidget>
+
+class CMainFrame;
+class QVBoxLayout;
+
+class StartPage : public QWidget {
+ public:
+  explicit StartPage(CMainFrame& frame);
+  void Refresh();
+
+ private:
+  CMainFrame& frame_;
+  QVBoxLayout* files_;
+};

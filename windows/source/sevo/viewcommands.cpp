@@ -1,0 +1,168 @@
+#include "sevo/viewcommands.h"
+
+#include <QListWidget>
+#include <QPushButton>
+#include <QToolBar>
+#include <algorithm>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
+#include "editor/pagedialogs.h"
+#include "platform/profile.h"
+#include "sevo/appservices.h"
+#include "sevo/gating.h"
+#include "sevo/mainframe.h"
+#include "sevo/restrictions.h"
+#include "sevo/view.h"
+
+namespace {
+
+CMainFrame& frame() {
+  return *GetMainFrame();
+}
+CTalvekSevoView& view() {
+  return frame().GetSevoView();
+}
+
+// Which toolbars stand in the window.
+class CustomiseDialog : public CDialog {
+ public:
+  explicit CustomiseDialog(QWidget* parent) : CDialog("Customise", parent), list_(Item<QListWidget>("bars")) {
+    bars_ = frame().Bars();
+    std::sort(bars_.begin(), bars_.end(), [](auto* a, auto* b) { return a->windowTitle() < b->windowTitle(); });
+    for (QToolBar* bar : bars_) {
+      auto* row = new QListWidgetItem(bar->windowTitle(), list_);
+      row->setCheckState(bar->isHidden() ? Qt::Unchecked : Qt::Checked);
+    }
+    connect(Item<QPushButton>("reset"), &QPushButton::clicked, this, [this] {
+      frame().ResetBars();
+      End(Accepted);
+    });
+  }
+
+ protected:
+  void OnOK() override {
+    for (int i = 0; i < list_->count(); ++i) bars_[i]->setVisible(list_->item(i)->checkState() == Qt::Checked);
+    End(Accepted);
+  }
+
+ private:
+  QListWidget* list_;
+  QList<QToolBar*> bars_;
+};
+
+}  // namespace
+
+ViewCommands::ViewCommands() {
+  using Me = ViewCommands;
+  Command(3195, nullptr, &Me::OnGoToPage, &Me::OnUpdateOpen);
+  CommandRange(3397, 3400, nullptr, &Me::OnPage, &Me::OnUpdatePage);
+  CommandRange(3401, 3402, nullptr, &Me::OnHistory, &Me::OnUpdateHistory);
+  Command(1679, nullptr, &Me::OnZoomIn, &Me::OnUpdateOpen);
+  Command(1677, nullptr, &Me::OnZoomOut, &Me::OnUpdateOpen);
+  CommandRange(3394, 3396, nullptr, &Me::OnFitMode, &Me::OnUpdateFitMode);
+  CommandRange(3020, 3020, nullptr, &Me::OnFitMode, &Me::OnUpdateFitMode);
+  for (const int tool : GetToolCommands()) CommandRange(tool, tool, nullptr, &Me::OnTool, &Me::OnUpdateTool);
+  Command(4758, "OnShowWidgets", &Me::OnShowWidgets, &Me::OnUpdateShowWidgets);
+  CommandRange(4745, 4747, "OnWorkMode", &Me::OnWorkMode, &Me::OnUpdateWorkMode);
+  Command(3325, nullptr, &Me::OnCustomise);
+}
+
+void ViewCommands::OnUpdateOpen(CCmdUI& ui) {
+  ui.Enable(frame().IsDocumentOpen());
+}
+
+// ---- Pages
+
+void ViewCommands::OnGoToPage() {
+  GoToPageDialog dialog(dkDocGetPageCount(GetActiveDKDoc()), view().GetCurrentPage(), &frame());
+  if (dialog.DoModal() == QDialog::Accepted) frame().GoToPage(dialog.GetPage());
+}
+
+void ViewCommands::OnPage(int id) {
+  const int current = view().GetCurrentPage(), last = dkDocGetPageCount(GetActiveDKDoc()) - 1;
+  const int pages[] = {0, current - 1, current + 1, last};
+  frame().GoToPage(std::clamp(pages[id - 3397], 0, last));
+  view().setFocus();
+}
+
+void ViewCommands::OnUpdatePage(CCmdUI& ui) {
+  const int current = view().GetCurrentPage();
+  const bool forward = ui.m_nID >= 3399;
+  ui.Enable(frame().IsDocumentOpen() && (forward ? current + 1 < dkDocGetPageCount(GetActiveDKDoc()) : current > 0));
+}
+
+void ViewCommands::OnHistory(int id) {
+  VNKHistory& history = frame().GetActiveDocument().GetHistory();
+  if (const VNKHistoryPos* place = id == 3401 ? history.Back() : history.Forward()) {
+    view().SetZoom(place->zoom, place->mode);
+    view().GoToPageIndex(place->page);
+  }
+  view().setFocus();
+}
+
+void ViewCommands::OnUpdateHistory(CCmdUI& ui) {
+  const VNKHistory& history = frame().GetActiveDocument().GetHistory();
+  ui.Enable(frame().IsDocumentOpen() && (ui.m_nID == 3401 ? history.CanGoBack() : history.CanGoForward()));
+}
+
+// ---- Zoom
+
+void ViewCommands::OnZoomIn() {
+  view().ZoomIn();
+}
+
+void ViewCommands::OnZoomOut() {
+  view().ZoomOut();
+}
+
+static int fitModeOf(int id) {
+  return id == 3020 ? CTalvekSevoView::FitVisible : id - 3394;
+}
+
+void ViewCommands::OnFitMode(int id) {
+  view().SetZoom(1, fitModeOf(id));
+}
+
+void ViewCommands::OnUpdateFitMode(CCmdUI& ui) {
+  int mode = -1;
+  view().GetZoom(nullptr, &mode);
+  ui.Enable(frame().IsDocumentOpen());
+  ui.SetCheck(frame().IsDocumentOpen() && mode == fitModeOf(ui.m_nID));
+}
+
+// ---- Tools, switches, modes
+
+void ViewCommands::OnTool(int id) {
+  view().SetToolMode(ViewToolForCommand(id));
+}
+
+void ViewCommands::OnUpdateTool(CCmdUI& ui) {
+  const int tool = ViewToolForCommand(ui.m_nID);
+  ui.Enable(frame().IsDocumentOpen() && view().HasTool(tool));
+  ui.SetCheck(frame().IsDocumentOpen() && view().GetToolMode() == tool);
+}
+
+void ViewCommands::OnShowWidgets() {
+  dkSettings().showFields = !dkSettings().showFields;
+  view().Redraw();
+}
+
+void ViewCommands::OnUpdateShowWidgets(CCmdUI& ui) {
+  ui.Enable(frame().IsDocumentOpen());
+  ui.SetCheck(dkSettings().showFields);
+}
+
+void ViewCommands::OnWorkMode(int id) {
+  GetRestrictions().SetWorkMode(static_cast<WorkMode>(id - 4745));
+  profile().setValue("DovraPrefs/WorkMode", id - 4745);
+  if (GetRestrictions().GetWorkMode() != WorkMode::Editing) view().SetToolMode(0);
+}
+
+void ViewCommands::OnUpdateWorkMode(CCmdUI& ui) {
+  ui.SetCheck(static_cast<int>(GetRestrictions().GetWorkMode()) == ui.m_nID - 4745);
+}
+
+void ViewCommands::OnCustomise() {
+  CustomiseDialog(&frame()).DoModal();
+}

@@ -1,0 +1,20 @@
+// The dialogs that ask for files. They start in the folder that was used last.
+#pragma once
+
+#include <QString>
+#include <QStringList>
+
+class QWidget;
+
+constexpr char kPdfFilter[] = "PDF Document (*.pdf)";
+
+/// An existing file, or several; empty when the user cancelled.
+QString askOpenFile(QWidget* parent, const QString& title, const QString& filter = kPdfFilter);
+QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& filter = kPdfFilter);
+
+/// A path to write to. `proposed` comes without its extension; a name without one gets `suffix`, and the question
+/// whether to replace a file is about that name.
+QString askSaveFile(QWidget* parent, const QString& title, const QString& proposed, const QString& filter,
+                    const QString& suffix = "pdf");
+
+QString askFolder(QWidget* parent, const QString& title);
