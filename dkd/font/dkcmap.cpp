@@ -4,6 +4,7 @@
 #include <charconv>
 #include <filesystem>
 #include <mutex>
+#include <queue>
 #include <unordered_map>
 
 #include "dkd/file/dkscan.h"
@@ -12,10 +13,14 @@
 namespace {
 
 constexpr char kDataFolder[] = "/usr/share/poppler";
-constexpr std::size_t kMostTexts = 1 << 17;  // a hostile range may name billions of codes
+constexpr std::size_t kLongestTarget = 512;  // bytes of the text that one code may stand for
 constexpr int kDeepestUse = 8;
 constexpr std::string_view kCollections[] = {"Adobe-CNS1",   "Adobe-GB1",    "Adobe-Japan1",
                                              "Adobe-Japan2", "Adobe-Korea1", "Adobe-KR"};
+
+constexpr std::uint64_t keyOf(std::uint32_t code, std::size_t length) {
+  return static_cast<std::uint64_t>(length) << 32 | code;
+}
 
 std::uint32_t codeOf(std::string_view bytes) {
   std::uint32_t code = 0;
@@ -24,6 +29,7 @@ std::uint32_t codeOf(std::string_view bytes) {
 }
 
 istr textOf(std::string_view bytes) {
+  bytes = bytes.substr(0, kLongestTarget);
   if (bytes.size() == 1) return {static_cast<unsigned char>(bytes[0])};
   istr text;
   for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)
@@ -71,32 +77,41 @@ std::shared_ptr<const DKCMap> dkCMapGetPredefined(std::string_view name) {
 }
 
 std::shared_ptr<const DKCMap> DKCMap::Identity(bool vertical) {
-  auto map = std::make_shared<DKCMap>();
-  map->identity_ = true;
-  map->vertical = vertical;
-  map->spaces_.push_back({2, 0, 0xFFFF});
-  return map;
+  static const auto make = [](bool down) {
+    auto map = std::make_shared<DKCMap>();
+    map->identity_ = true;
+    map->vertical = down;
+    map->addSpace({2, 0, 0xFFFF});
+    map->finish();
+    return map;
+  };
+  static const std::shared_ptr<const DKCMap> maps[] = {make(false), make(true)};
+  return maps[vertical];
 }
 
 void DKCMap::use(const DKCMap& base) {
-  spaces_.insert(spaces_.end(), base.spaces_.begin(), base.spaces_.end());
+  for (const CodeSpace& space : base.spaces_) addSpace(space);
   cids_.insert(cids_.end(), base.cids_.begin(), base.cids_.end());
   identity_ |= base.identity_;
   vertical |= base.vertical;
+  usesOther_ = true;
+}
+
+void DKCMap::addSpace(const CodeSpace& space) {
+  if (spaces_.size() < kMostSpaces && std::find(spaces_.begin(), spaces_.end(), space) == spaces_.end())
+    spaces_.push_back(space);
 }
 
 void DKCMap::addTexts(std::uint32_t low, std::uint32_t high, const DKObj& target) {
+  if (low > high) return;
+  const auto add = [&](std::uint64_t first, std::uint64_t last, std::string_view text) {
+    texts_.push_back({first, last, first, static_cast<std::uint32_t>(targets_.size())});
+    targets_.push_back(textOf(text));
+  };
   const DKArray* list = target.asArray();
-  istr text = list ? istr() : textOf(target.asString());
-  for (std::uint32_t code = low; code <= high && texts_.size() < kMostTexts; ++code) {
-    if (list) {
-      if (code - low >= list->count) break;
-      text = textOf(list->items[code - low].asString());
-    }
-    texts_.push_back({code, text});
-    if (!list && !text.empty()) ++text.back();
-    if (code == 0xFFFFFFFF) break;
-  }
+  if (!list) return add(low, high, target.asString());
+  const std::uint64_t codes = std::min<std::uint64_t>(list->count, std::uint64_t{high} - low + 1);
+  for (std::uint32_t i = 0; i < codes; ++i) add(std::uint64_t{low} + i, std::uint64_t{low} + i, list->items[i].asString());
 }
 
 void DKCMap::Parse(std::string_view program, int depth) {
@@ -104,6 +119,11 @@ void DKCMap::Parse(std::string_view program, int depth) {
   DKScanner scanner(program);
   scanner.SetTarget(nullptr, pool);
   std::vector<DKObj> operands;
+  const auto addCids = [this](std::string_view low, std::string_view high, const DKObj& cid) {
+    const std::uint64_t first = keyOf(codeOf(low), low.size()), last = keyOf(codeOf(high), low.size());
+    if (first <= last) cids_.push_back({first, last, first, static_cast<std::uint32_t>(cid.asInt())});
+  };
+  std::shared_ptr<const DKCMap> other;
   DKObj value;
   while (scanner.Value(value, false)) {
     if (value.type != DKType::Word) {
@@ -113,23 +133,20 @@ void DKCMap::Parse(std::string_view program, int depth) {
     const std::string_view word = value.name->view();
     const std::size_t count = operands.size();
     const auto bytes = [&](std::size_t i) { return operands[i].asString(); };
-    if (word == "usecmap" && count && depth < kDeepestUse && operands.back().asName()) {
-      if (const auto base = loadPredefined(operands.back().name->view(), depth + 1)) use(*base);
+    if (word == "usecmap" && count && !usesOther_ && depth < kDeepestUse && operands.back().asName()) {
+      other = loadPredefined(operands.back().name->view(), depth + 1);
+      if (other) use(*other);
     } else if (word == "def" && count >= 2 && operands[count - 2].asName()) {
       if (operands[count - 2].name->view() == "WMode") vertical = operands.back().asInt() == 1;
     } else if (word == "endcodespacerange") {
       for (std::size_t i = 0; i + 1 < count; i += 2) {
         const auto length = static_cast<int>(std::clamp<std::size_t>(bytes(i).size(), 1, 4));
-        spaces_.push_back({length, codeOf(bytes(i)), codeOf(bytes(i + 1))});
+        addSpace({length, codeOf(bytes(i)), codeOf(bytes(i + 1))});
       }
     } else if (word == "endcidrange") {
-      for (std::size_t i = 0; i + 2 < count; i += 3)
-        cids_.push_back({static_cast<int>(bytes(i).size()), codeOf(bytes(i)), codeOf(bytes(i + 1)),
-                         static_cast<std::uint32_t>(operands[i + 2].asInt())});
+      for (std::size_t i = 0; i + 2 < count; i += 3) addCids(bytes(i), bytes(i + 1), operands[i + 2]);
     } else if (word == "endcidchar") {
-      for (std::size_t i = 0; i + 1 < count; i += 2)
-        cids_.push_back({static_cast<int>(bytes(i).size()), codeOf(bytes(i)), codeOf(bytes(i)),
-                         static_cast<std::uint32_t>(operands[i + 1].asInt())});
+      for (std::size_t i = 0; i + 1 < count; i += 2) addCids(bytes(i), bytes(i), operands[i + 1]);
     } else if (word == "endbfrange") {
       for (std::size_t i = 0; i + 2 < count; i += 3) addTexts(codeOf(bytes(i)), codeOf(bytes(i + 1)), operands[i + 2]);
     } else if (word == "endbfchar") {
@@ -137,61 +154,105 @@ void DKCMap::Parse(std::string_view program, int depth) {
     }
     operands.clear();
   }
+  // The first text of a code holds, so those of the other map come last.
+  for (const Span& span : other ? other->texts_ : std::vector<Span>()) {
+    texts_.push_back({span.low, span.high, span.start, static_cast<std::uint32_t>(targets_.size())});
+    targets_.push_back(other->targets_[span.value]);
+  }
   finish();
 }
 
+// Cuts spans that overlap, so that each code lies in one of them. A sweep over all places where a span begins or ends
+// keeps the spans that are open there, the preferred one on top.
+void DKCMap::makeDisjoint(std::vector<Span>& spans, bool lastWins) {
+  std::vector<std::size_t> order(spans.size());
+  for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
+  std::stable_sort(order.begin(), order.end(), [&](std::size_t a, std::size_t b) { return spans[a].low < spans[b].low; });
+  std::vector<std::uint64_t> borders;
+  for (const Span& span : spans) borders.insert(borders.end(), {span.low, span.high + 1});
+  std::sort(borders.begin(), borders.end());
+  borders.erase(std::unique(borders.begin(), borders.end()), borders.end());
+
+  const auto after = [lastWins](std::size_t a, std::size_t b) { return lastWins ? a < b : a > b; };
+  std::priority_queue<std::size_t, std::vector<std::size_t>, decltype(after)> open(after);
+  std::vector<Span> result;
+  std::size_t last = spans.size();  // whose piece the result ends with
+  auto next = order.begin();
+  for (std::size_t i = 0; i + 1 < borders.size(); ++i) {
+    for (; next != order.end() && spans[*next].low == borders[i]; ++next) open.push(*next);
+    while (!open.empty() && spans[open.top()].high < borders[i]) open.pop();
+    if (open.empty()) continue;
+    const Span& span = spans[open.top()];
+    if (last == open.top() && result.back().high + 1 == borders[i])
+      result.back().high = borders[i + 1] - 1;
+    else
+      result.push_back({borders[i], borders[i + 1] - 1, span.start, span.value});
+    last = open.top();
+  }
+  spans = std::move(result);
+}
+
+const DKCMap::Span* DKCMap::find(const std::vector<Span>& spans, std::uint64_t code) {
+  const auto after = std::upper_bound(spans.begin(), spans.end(), code,
+                                      [](std::uint64_t wanted, const Span& span) { return wanted < span.low; });
+  return after != spans.begin() && code <= (after - 1)->high ? &*(after - 1) : nullptr;
+}
+
 void DKCMap::finish() {
-  std::stable_sort(texts_.begin(), texts_.end(), [](const Text& a, const Text& b) { return a.code < b.code; });
-  std::stable_sort(cids_.begin(), cids_.end(), [](const CidRange& a, const CidRange& b) {
-    return a.length != b.length ? a.length < b.length : a.low < b.low;
-  });
+  makeDisjoint(texts_, false);
+  makeDisjoint(cids_, true);  // a map's own CIDs replace those of the map that it uses
+  shortest_ = hasTexts() || !hasCids() ? 1 : 2;
+  if (!hasCids() || spaces_.empty()) return;
+  shortest_ = 4;
+  accepting_.assign(4 * 256, {});
+  ending_ = {};
+  for (std::size_t i = 0; i < spaces_.size(); ++i) {
+    const CodeSpace& space = spaces_[i];
+    shortest_ = std::min(shortest_, space.length);
+    ending_[static_cast<std::size_t>(space.length - 1)].set(i);
+    for (int place = 0; place < space.length; ++place) {
+      const int shift = 8 * (space.length - 1 - place);
+      for (std::uint32_t byte = space.low >> shift & 255; byte <= (space.high >> shift & 255); ++byte)
+        accepting_[static_cast<std::size_t>(place) * 256 + byte].set(i);
+    }
+  }
 }
 
 std::uint32_t DKCMap::NextCode(std::string_view text, std::size_t& at, int& length) const {
-  std::uint32_t code = 0;
   const std::size_t rest = std::min<std::size_t>(4, text.size() - at);
-  int shortest = 4;
-  for (const CodeSpace& space : spaces_) shortest = std::min(shortest, space.length);
-  if (spaces_.empty()) shortest = hasTexts() || !hasCids() ? 1 : 2;
-  for (std::size_t used = 1; used <= rest; ++used) {
-    code = code << 8 | static_cast<unsigned char>(text[at + used - 1]);
-    for (const CodeSpace& space : spaces_) {
-      if (space.length != static_cast<int>(used)) continue;
-      // Each byte has to lie in the range of its own place.
-      bool inside = true;
-      for (std::size_t byte = 0; byte < used; ++byte) {
-        const std::uint32_t shift = static_cast<std::uint32_t>(8 * byte), part = code >> shift & 255;
-        inside &= part >= (space.low >> shift & 255) && part <= (space.high >> shift & 255);
-      }
-      if (!inside) continue;
-      at += used;
-      length = space.length;
-      return code;
-    }
+  SpaceSet spaces;
+  spaces.set();
+  for (std::size_t place = 0; place < rest && !accepting_.empty(); ++place) {
+    spaces &= accepting_[place * 256 + static_cast<unsigned char>(text[at + place])];
+    if (spaces.none()) break;
+    if ((spaces & ending_[place]).none()) continue;
+    length = static_cast<int>(place + 1);
+    at += place + 1;
+    return codeOf(text.substr(at - place - 1, place + 1));
   }
-  length = static_cast<int>(std::min<std::size_t>(static_cast<std::size_t>(shortest), rest));
-  code = codeOf(text.substr(at, static_cast<std::size_t>(length)));
+  length = static_cast<int>(std::min<std::size_t>(static_cast<std::size_t>(shortest_), rest));
   at += static_cast<std::size_t>(length);
-  return code;
+  return codeOf(text.substr(at - static_cast<std::size_t>(length), static_cast<std::size_t>(length)));
 }
 
 std::uint32_t DKCMap::Cid(std::uint32_t code, int length) const {
-  auto after = std::upper_bound(
-      cids_.begin(), cids_.end(), std::pair(length, code), [](const auto& wanted, const CidRange& range) {
-        return wanted.first != range.length ? wanted.first < range.length : wanted.second < range.low;
-      });
-  // A later range may lie inside an earlier one, so a few are looked at.
-  for (int i = 0; i < 8 && after != cids_.begin(); ++i) {
-    --after;
-    if (after->length == length && code >= after->low && code <= after->high) return after->cid + (code - after->low);
-  }
+  const std::uint64_t key = keyOf(code, static_cast<std::size_t>(length));
+  if (const Span* span = find(cids_, key)) return span->value + static_cast<std::uint32_t>(key - span->start);
   return identity_ ? code : 0;
 }
 
-const istr* DKCMap::Unicode(std::uint32_t code) const {
-  const auto found = std::lower_bound(texts_.begin(), texts_.end(), code,
-                                      [](const Text& text, std::uint32_t wanted) { return text.code < wanted; });
-  return found != texts_.end() && found->code == code ? &found->text : nullptr;
+istr DKCMap::Unicode(std::uint32_t code) const {
+  const Span* span = find(texts_, code);
+  if (!span || targets_[span->value].empty()) return {};
+  istr text = targets_[span->value];
+  if (const auto steps = static_cast<char32_t>(code - span->start)) {
+    const bool pair = text.size() > 1 && isLowSurrogate(text.back()) && isHighSurrogate(text[text.size() - 2]);
+    std::size_t last = text.size() - (pair ? 2 : 1);
+    const char32_t character = istrNext(istrview(text), last);
+    text.resize(text.size() - (pair ? 2 : 1));
+    istrAppend(text, character + steps);
+  }
+  return text;
 }
 
 const std::vector<char32_t>& dkCMapCidToUnicode(std::string_view collection) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <cstdint>
 #include <memory>
 #include <string_view>
@@ -22,8 +23,8 @@ class DKCMap {
   /// The CID of a code; 0 where the map has none.
   std::uint32_t Cid(std::uint32_t code, int length) const;
 
-  /// The characters of a code in a ToUnicode map; nullptr when it has none.
-  const istr* Unicode(std::uint32_t code) const;
+  /// The characters of a code in a ToUnicode map; empty when it has none.
+  istr Unicode(std::uint32_t code) const;
 
   bool vertical = false;
   bool hasCids() const { return identity_ || !cids_.empty(); }
@@ -33,26 +34,35 @@ class DKCMap {
   static std::shared_ptr<const DKCMap> Identity(bool vertical);
 
  private:
+  static constexpr std::size_t kMostSpaces = 512;
+  using SpaceSet = std::bitset<kMostSpaces>;
+
   struct CodeSpace {
     int length;
     std::uint32_t low, high;
+    bool operator==(const CodeSpace&) const = default;
   };
-  struct CidRange {
-    int length;
-    std::uint32_t low, high, cid;
-  };
-  struct Text {
-    std::uint32_t code;
-    istr text;
+  /// Codes in a row with values in a row. Above the 32 bits of a code stands its length.
+  struct Span {
+    std::uint64_t low, high;
+    std::uint64_t start;  ///< the code that has `value`; may lie before `low` when another span covers the first codes
+    std::uint32_t value;
   };
   void use(const DKCMap& base);
+  void addSpace(const CodeSpace& space);
   void addTexts(std::uint32_t low, std::uint32_t high, const DKObj& target);
   void finish();
+  static void makeDisjoint(std::vector<Span>& spans, bool lastWins);
+  static const Span* find(const std::vector<Span>& spans, std::uint64_t code);
 
   std::vector<CodeSpace> spaces_;
-  std::vector<CidRange> cids_;
-  std::vector<Text> texts_;
-  bool identity_ = false;
+  std::vector<SpaceSet> accepting_;  ///< by place and byte: the spaces that allow this byte there
+  std::array<SpaceSet, 4> ending_;   ///< the spaces whose codes have 1, 2, 3 or 4 bytes
+  int shortest_ = 1;                 ///< length of a code outside all spaces
+  std::vector<Span> cids_;
+  std::vector<Span> texts_;    ///< the values are indexes of `targets_`
+  std::vector<istr> targets_;  ///< the text of a span's start; later codes count its last character up
+  bool identity_ = false, usesOther_ = false;
 };
 
 /// An installed CMap by its name ("UniJIS-UTF16-H"); nullptr when there is none. Read once for the whole process.

@@ -320,7 +320,7 @@ DKFontChar DKFont::Next(std::string_view text, std::size_t& at) const {
 }
 
 istr DKFont::Unicode(std::uint32_t code, int length) const {
-  if (const istr* text = toUnicode_.Unicode(code); text && !text->empty() && (*text)[0] != 0) return *text;
+  if (istr text = toUnicode_.Unicode(code); !text.empty() && text[0] != 0) return text;
   if (kind_ == Kind::Composite) return compositeUnicode(code, length);
   istr text = dkGlyphNameToUnicode(names_[code & 255], dingbats_);
   if (text.empty() && face_ && kind_ == Kind::Simple) {

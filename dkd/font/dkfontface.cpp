@@ -185,9 +185,11 @@ const DKGlyphOutline& DKFontFace::Outline(unsigned glyph) {
   const double scale = 1.0 / (face_->units_per_EM ? face_->units_per_EM : 1000);
   outline.advance = static_cast<double>(face_->glyph->metrics.horiAdvance) * scale;
   if (face_->glyph->format != FT_GLYPH_FORMAT_OUTLINE) return outline;
-  OutlineBuilder builder{outline, scale, {}};
+  // FreeType counts in whole units: finer ones keep the points exact that it puts between two control points.
+  constexpr int kFiner = 6;
+  OutlineBuilder builder{outline, scale / (1 << kFiner), {}};
   FT_Outline_Funcs functions{
-      OutlineBuilder::move, OutlineBuilder::line, OutlineBuilder::conic, OutlineBuilder::cubic, 0, 0};
+      OutlineBuilder::move, OutlineBuilder::line, OutlineBuilder::conic, OutlineBuilder::cubic, kFiner, 0};
   FT_Outline_Decompose(&face_->glyph->outline, &functions, &builder);
   builder.close();
   return outline;
