@@ -111,7 +111,8 @@ void DKCMap::addTexts(std::uint32_t low, std::uint32_t high, const DKObj& target
   const DKArray* list = target.asArray();
   if (!list) return add(low, high, target.asString());
   const std::uint64_t codes = std::min<std::uint64_t>(list->count, std::uint64_t{high} - low + 1);
-  for (std::uint32_t i = 0; i < codes; ++i) add(std::uint64_t{low} + i, std::uint64_t{low} + i, list->items[i].asString());
+  for (std::uint32_t i = 0; i < codes; ++i)
+    add(std::uint64_t{low} + i, std::uint64_t{low} + i, list->items[i].asString());
 }
 
 void DKCMap::Parse(std::string_view program, int depth) {
@@ -167,7 +168,8 @@ void DKCMap::Parse(std::string_view program, int depth) {
 void DKCMap::makeDisjoint(std::vector<Span>& spans, bool lastWins) {
   std::vector<std::size_t> order(spans.size());
   for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
-  std::stable_sort(order.begin(), order.end(), [&](std::size_t a, std::size_t b) { return spans[a].low < spans[b].low; });
+  std::stable_sort(order.begin(), order.end(),
+                   [&](std::size_t a, std::size_t b) { return spans[a].low < spans[b].low; });
   std::vector<std::uint64_t> borders;
   for (const Span& span : spans) borders.insert(borders.end(), {span.low, span.high + 1});
   std::sort(borders.begin(), borders.end());

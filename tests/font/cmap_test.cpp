@@ -54,9 +54,12 @@ TEST(CMap, InstalledOnesSplitAndMapCodes) {
     int length;
     std::uint32_t cid;
   } cases[] = {
-      {"90ms-RKSJ-H", "A", 1, 264},          {"90ms-RKSJ-H", "\x88\x9F", 2, 1125},
-      {"90ms-RKSJ-V", "\x88\x9F", 2, 1125},  {"90ms-RKSJ-V", "\x81\x41", 2, 7887},  // a comma of vertical texts
-      {"UniJIS-UTF16-H", "\x4E\x9C", 2, 1125}, {"Identity-H", "\x01\x02", 2, 0x102},
+      {"90ms-RKSJ-H", "A", 1, 264},
+      {"90ms-RKSJ-H", "\x88\x9F", 2, 1125},
+      {"90ms-RKSJ-V", "\x88\x9F", 2, 1125},
+      {"90ms-RKSJ-V", "\x81\x41", 2, 7887},  // a comma of vertical texts
+      {"UniJIS-UTF16-H", "\x4E\x9C", 2, 1125},
+      {"Identity-H", "\x01\x02", 2, 0x102},
   };
   for (const auto& each : cases) {
     const auto map = dkCMapGetPredefined(each.map);
@@ -92,7 +95,7 @@ TEST(CMap, OwnCidsReplaceThoseOfARangeAroundThem) {
   const DKCMap map = parsed(
       "1 begincodespacerange <0000> <FFFF> endcodespacerange 1 begincidrange <0000> <00FF> 1000 endcidrange "
       "3 begincidchar <0010> 5 <0012> 6 <0012> 7 endcidchar");
-  const std::pair<std::uint32_t, std::uint32_t> cids[] = {{0xF, 1015}, {0x10, 5},     {0x11, 1017},
+  const std::pair<std::uint32_t, std::uint32_t> cids[] = {{0xF, 1015}, {0x10, 5},    {0x11, 1017},
                                                           {0x12, 7},   {0xFF, 1255}, {0x100, 0}};
   for (const auto& [code, cid] : cids) EXPECT_EQ(map.Cid(code, 2), cid) << code;
   EXPECT_EQ(map.Cid(0x10, 1), 0u) << "a code of another length";
@@ -103,7 +106,8 @@ TEST(CMap, CodesTakeTheirLengthFromEachByte) {
       "3 begincodespacerange <00> <7F> <8140> <9FFC> <E0A1A1A1> <E0FEFEFE> endcodespacerange "
       "1 begincidrange <00> <7F> 1 endcidrange");
   const std::string_view text = "A\x81\x40\x81\x20\xE0\xA1\xA2\xA3\xFF";
-  const std::pair<std::uint32_t, int> codes[] = {{0x41, 1}, {0x8140, 2}, {0x81, 1}, {0x20, 1}, {0xE0A1A2A3, 4}, {0xFF, 1}};
+  const std::pair<std::uint32_t, int> codes[] = {{0x41, 1}, {0x8140, 2},     {0x81, 1},
+                                                 {0x20, 1}, {0xE0A1A2A3, 4}, {0xFF, 1}};
   std::size_t at = 0;
   for (const auto& [code, length] : codes) {
     int found = 0;

@@ -34,19 +34,25 @@ std::string stream(const std::string& content) {
 
 TEST(HostileFont, AnswersForEveryCode) {
   const std::string composite = "<</Type/Font/Subtype/Type0/BaseFont/X/DescendantFonts[6 0 R]/Encoding";
-  const std::string descendant = "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDSystemInfo<</Registry(Adobe)/Ordering(";
+  const std::string descendant =
+      "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDSystemInfo<</Registry(Adobe)/Ordering(";
   const std::vector<std::vector<std::string>> files = {
       {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/..#2F..#2Fetc#2Fpasswd>>"},
       {composite + "/..#2F..#2F..#2F..#2Fetc#2Fpasswd>>", descendant + "../../../../etc/passwd)>>>>"},
-      {"<</Type/Font/Subtype/TrueType/BaseFont/A/FirstChar -9223372036854775808/LastChar 9223372036854775807/Widths[1]>>"},
+      {"<</Type/Font/Subtype/TrueType/BaseFont/A/FirstChar -9223372036854775808/LastChar "
+       "9223372036854775807/Widths[1]>>"},
       {"<</Type/Font/Subtype/TrueType/BaseFont/A/FirstChar 9223372036854775807/Widths[1 2 3]>>"},
-      {"<</Type/Font/Subtype/Type3/FirstChar -9223372036854775808/Widths[1 2]/FontMatrix[0 0 0 0 0 0]/CharProcs 5 0 R>>"},
+      {"<</Type/Font/Subtype/Type3/FirstChar -9223372036854775808/Widths[1 2]/FontMatrix[0 0 0 0 0 0]/CharProcs 5 0 "
+       "R>>"},
       {"<</Type/Font/Subtype/Type1/Encoding<</Differences[-5/a 9223372036854775807/b/c 255/d/e/f]>>>>"},
-      {composite + "/Identity-H>>", descendant + "I)>>/W[0 [1 2] -9 99999999999 3 7 [8] 4 6 0 R 65535 [1 2 3]]/DW -1e300>>"},
+      {composite + "/Identity-H>>",
+       descendant + "I)>>/W[0 [1 2] -9 99999999999 3 7 [8] 4 6 0 R 65535 [1 2 3]]/DW -1e300>>"},
       {composite + "/Identity-V>>", descendant + "I)>>/W 7 0 R/W2 7 0 R/DW2[1e99]>>", "[0 7 0 R 7 0 R 1 [7 0 R] 1]"},
       {"<</Type/Font/Subtype/Type0/DescendantFonts[5 0 R]/Encoding 5 0 R/ToUnicode 5 0 R/FontDescriptor 5 0 R>>"},
-      {composite + " 7 0 R>>", descendant + "I)>>>>", stream("/X usecmap begincmap /X usecmap <00> <FFFFFFFFFF> endcidrange")},
-      {"<</Type/Font/Subtype/Type1/BaseFont/A/ToUnicode 6 0 R>>", stream("<00> <FFFFFFFF> [<> 1 /a] endbfrange <00> 5 endbfchar")},
+      {composite + " 7 0 R>>", descendant + "I)>>>>",
+       stream("/X usecmap begincmap /X usecmap <00> <FFFFFFFFFF> endcidrange")},
+      {"<</Type/Font/Subtype/Type1/BaseFont/A/ToUnicode 6 0 R>>",
+       stream("<00> <FFFFFFFF> [<> 1 /a] endbfrange <00> 5 endbfchar")},
       {"<</Type/Font/Subtype/Type1/BaseFont 6 0 R/FontDescriptor<</FontFile3 7 0 R/Ascent 1e300>>>>", "6 0 R",
        stream("\x01\x00\x04\x01\xFF\xFF\xFF\xFF")},
   };
@@ -71,8 +77,9 @@ TEST(HostileFont, AnswersForEveryCode) {
 
 TEST(HostileFont, GlyphThatShowsItselfIsDrawnOnce) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 50 Tf 10 10 Td (AA) Tj ET", "/Font<</F 5 0 R>>");
-  pdf.Add("<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 65/LastChar 65/Widths[1]"
-          "/Encoding<</Differences[65/a]>>/CharProcs<</a 6 0 R>>/Resources<</Font<</F 5 0 R>>>>>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 65/LastChar 65/Widths[1]"
+      "/Encoding<</Differences[65/a]>>/CharProcs<</a 6 0 R>>/Resources<</Font<</F 5 0 R>>>>>>");
   pdf.AddStream("", "1 0 d0 0 0 .5 .5 re f BT /F 1 Tf (AAAAAAAA) Tj ET");
   const DrawnPage page(pdf);
   ASSERT_TRUE(page.ok());

@@ -47,14 +47,14 @@ Shape shapeOf(const DKGlyphOutline& outline) {
         shape.area += (6 * cross(at, p[0]) + 3 * cross(at, p[1]) + cross(at, p[2]) + 3 * cross(p[0], p[1]) +
                        3 * cross(p[0], p[2]) + 6 * cross(p[1], p[2])) /
                       20;
-        for (const double Point::* axis : {&Point::x, &Point::y}) {
+        for (const double Point::*axis : {&Point::x, &Point::y}) {
           const double a = p[2].*axis - at.*axis + 3 * (p[0].*axis - p[1].*axis);
           const double b = at.*axis - 2 * p[0].*axis + p[1].*axis, c = p[0].*axis - at.*axis;
           const double root = std::sqrt(std::max(0.0, b * b - a * c));
           for (const double t : {std::fabs(a) > 1e-9 ? (-b + root) / a : -c / (2 * b), (-b - root) / a}) {
             if (!(t > 0 && t < 1)) continue;
             const double s = 1 - t;
-            const auto along = [&](const double Point::* which) {
+            const auto along = [&](const double Point::*which) {
               return s * s * s * at.*which + 3 * s * s * t * p[0].*which + 3 * s * t * t * p[1].*which +
                      t * t * t * p[2].*which;
             };
@@ -112,7 +112,9 @@ double areaOf(const FT_Outline& outline) {
         area += (2 * cross(a, b) + cross(a, c) + 2 * cross(b, c)) / 6;
         i += 2;
       } else {
-        area += (6 * cross(a, b) + 3 * cross(a, c) + cross(a, d) + 3 * cross(b, c) + 3 * cross(b, d) + 6 * cross(c, d)) / 20;
+        area +=
+            (6 * cross(a, b) + 3 * cross(a, c) + cross(a, d) + 3 * cross(b, c) + 3 * cross(b, d) + 6 * cross(c, d)) /
+            20;
         i += 3;
       }
     }
@@ -132,7 +134,8 @@ TEST_P(InstalledFonts, OutlinesAgreeWithFreeType) {
   for (const auto& entry : std::filesystem::directory_iterator(GetParam())) {
     const std::string path = entry.path(), ending = entry.path().extension();
     FT_Face theirs;
-    if ((ending != ".otf" && ending != ".t1" && ending != ".ttf") || FT_New_Face(library, path.c_str(), 0, &theirs) != 0)
+    if ((ending != ".otf" && ending != ".t1" && ending != ".ttf") ||
+        FT_New_Face(library, path.c_str(), 0, &theirs) != 0)
       continue;
     const auto ours = DKFontFace::FromFile(path);
     ASSERT_TRUE(ours) << path;
