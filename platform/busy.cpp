@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QKeyEvent>
+#include <QWheelEvent>
 #include <QWindow>
 
 namespace {
@@ -75,5 +76,55 @@ bool CBusyScope::eventFilter(QObject* watched, QEvent* event) {
     return false;
   }
   if (event->type() == QEvent::Close) event->ignore();
+  return true;
+}
+
+// ---- Work that input interrupts
+
+CInputWatch::CInputWatch() {
+  ++depth;
+  qApp->installEventFilter(this);
+}
+
+CInputWatch::~CInputWatch() {
+  --depth;
+  for (Kept& kept : kept_) {
+    if (kept.receiver) QCoreApplication::postEvent(kept.receiver, kept.event.release());
+  }
+}
+
+bool CInputWatch::Poll() {
+  QCoreApplication::processEvents(QEventLoop::AllEvents, kPollDuration);
+  return stop_;
+}
+
+bool CInputWatch::eventFilter(QObject* watched, QEvent* event) {
+  switch (event->type()) {
+    case QEvent::KeyPress:
+    case QEvent::KeyRelease:
+    case QEvent::Shortcut:
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonRelease:
+    case QEvent::MouseButtonDblClick:
+    case QEvent::ContextMenu:
+    case QEvent::TouchBegin:
+    case QEvent::TabletPress:
+    case QEvent::Close:
+      kept_.push_back({watched, std::unique_ptr<QEvent>(event->clone())});
+      break;
+    case QEvent::Wheel:
+      if (!(static_cast<QWheelEvent*>(event)->modifiers() & Qt::ControlModifier)) return false;
+      kept_.push_back({watched, std::unique_ptr<QEvent>(event->clone())});
+      break;
+    case QEvent::DragEnter:  // these cannot wait; the next move asks again
+    case QEvent::DragMove:
+    case QEvent::Drop:
+      event->ignore();
+      break;
+    default:
+      return false;
+  }
+  if (event->type() == QEvent::Close) event->ignore();
+  stop_ = true;
   return true;
 }

@@ -4,6 +4,8 @@
 #include <QElapsedTimer>
 #include <QObject>
 #include <QPointer>
+#include <memory>
+#include <vector>
 
 class QWidget;
 
@@ -27,5 +29,27 @@ class CBusyScope : public QObject {
  private:
   QPointer<QWidget> window_;
   QElapsedTimer last_;
+  bool stop_ = false;
+};
+
+/// For work that any input interrupts, like the drawing of a page: what the user did meanwhile is kept and delivered
+/// when the scope ends. Only scrolling goes on at once.
+class CInputWatch : public QObject {
+ public:
+  CInputWatch();
+  ~CInputWatch() override;
+
+  /// Lets events through; true when input waits.
+  bool Poll();
+
+ protected:
+  bool eventFilter(QObject* watched, QEvent* event) override;
+
+ private:
+  struct Kept {
+    QPointer<QObject> receiver;
+    std::unique_ptr<QEvent> event;
+  };
+  std::vector<Kept> kept_;
   bool stop_ = false;
 };

@@ -45,6 +45,19 @@ DKPageContent* dkPageGetContent(DKPage* page) {
   return page->content.get();
 }
 
+Rect dkPageVisibleBounds(DKPage* page) {
+  Rect bounds;
+  bool any = false;
+  for (const DKVisual* each = dkPageGetContent(page)->root->first; each; each = each->next) {
+        Rect seen;
+    if (each->kind == DKVisualKind::Mark || !rectIntersect(seen, each->bbox, page->cropBox)) continue;
+
+    bounds = any ? rectUnion(bounds, seen) : seen;
+    any = true;
+  }
+  return any ? bounds : page->cropBox;
+}
+
 std::unique_ptr<DKPageContent> dkContentFromStream(DKDoc* doc, DKStream* stream, const DKDict* resources,
                                                    const DKMatrix& matrix, const DKGState* start) {
   auto content = std::make_unique<DKPageContent>();

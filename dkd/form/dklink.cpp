@@ -1,0 +1,76 @@
+#include "dkd/form/dklink.h"
+
+#include <algorithm>
+
+#include "dkd/form/dkannot.h"
+#include "dkd/object/dknames.h"
+
+bool dkDocReadDest(DKDoc* doc, const DKObj& value, DKDest& dest) {
+  const DKArray* array = dkDocFindDest(doc, value);
+  if (!dkArrayGetCount(array)) return false;
+  const DKObj& page = array->items[0];
+  dest = {};
+  dest.page = page.type == DKType::Ref ? dkDocFindPage(doc, page.ref) : static_cast<int>(page.asInt(-1));
+  if (dest.page < 0 || dest.page >= dkDocGetPageCount(doc)) return false;
+
+  const DKName name = dkArrayGet(array, 1).asName();
+  const std::string_view fit = name ? name->view() : "";
+  const auto position = [&](std::size_t index, bool& has, double& number) {
+    const DKObj given = dkArrayGet(array, index);
+    has = given.isNumber();
+    number = given.asReal();
+  };
+  if (fit == "XYZ") {
+    dest.fit = DKDest::Position;
+    position(2, dest.hasLeft, dest.left);
+    position(3, dest.hasTop, dest.top);
+    dest.zoom = std::clamp(dkArrayGet(array, 4).asReal(), 0.0, 64.0);
+  } else if (fit == "FitH" || fit == "FitBH") {
+    dest.fit = fit == "FitH" ? DKDest::Width : DKDest::VisibleWidth;
+    position(2, dest.hasTop, dest.top);
+  } else if (fit == "FitR") {
+    dest.fit = DKDest::Rectangle;
+    const double x1 = dkArrayGet(array, 2).asReal(), y1 = dkArrayGet(array, 3).asReal();
+    const double x2 = dkArrayGet(array, 4).asReal(), y2 = dkArrayGet(array, 5).asReal();
+    dest.view = {std::max(y1, y2), std::min(x1, x2), std::min(y1, y2), std::max(x1, x2)};
+  }
+  return true;
+}
+
+static DKLink linkOf(DKDoc* doc, const DKDict* annot) {
+  DKLink link;
+  DKObj dest = dkDictGet(annot, DKN.Dest);
+  const DKDict* action = dkDictGetDict(annot, DKN.A);
+  const DKName type = dkDictGetName(action, DKN.S);
+  const std::string_view kind = type ? type->view() : "";
+  if (kind == "GoTo") dest = dkDictGet(action, DKN.D);
+  if (kind == "URI") {
+    link.kind = DKLink::URI;
+    link.target = dkDictGet(action, dkNameCreate("URI")).asString();
+  } else if (kind == "GoToR" || kind == "Launch") {
+    const DKObj file = dkDictGet(action, DKN.F);
+    const DKDict* specification = file.asDict();
+    const DKObj wide = dkDictGet(specification, dkNameCreate("UF"));
+    const DKObj name = !wide.isNull() ? wide : specification ? dkDictGet(specification, DKN.F) : file;
+    link.kind = DKLink::File;
+    link.target = istrtoUTF8(dkString2ichar(name.asString()));
+  } else if (dkDocReadDest(doc, dest, link.dest)) {
+    link.kind = DKLink::Place;
+  }
+  return link;
+}
+
+DKLink dkPageFindLink(DKPage* page, Point point) {
+  const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+  for (std::uint32_t i = dkArrayGetCount(annots); i-- > 0;) {
+    const DKDict* annot = dkArrayGet(annots, i).asDict();
+    Rect box;
+    if (!annot || !dkDictGet(annot, DKN.Subtype).isName(DKN.Link) || dkDictGetInt(annot, DKN.F) & DK_ANNOT_HIDDEN) continue;
+    if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), box)) continue;
+    if (point.x < box.left || point.x > box.right || point.y < box.bottom || point.y > box.top) continue;
+    DKLink link = linkOf(page->doc, annot);
+    link.box = box;
+    if (link.kind != DKLink::None) return link;
+  }
+  return {};
+}

@@ -1,0 +1,30 @@
+// Links: what a click on a page leads to.
+#pragma once
+
+#include <string>
+
+#include "dkd/document/dkpage.h"
+
+/// A place in the document. Positions are in the page's own space.
+struct DKDest {
+  enum Fit { Page, Position, Rectangle, VisibleWidth, Width };
+  int page = -1;
+  Fit fit = Page;
+  Rect view;                       ///< for Rectangle
+  bool hasLeft = false, hasTop = false;
+  double left = 0, top = 0;        ///< for Position and the widths, where given
+  double zoom = 0;                 ///< for Position; 0 keeps the window's
+};
+
+struct DKLink {
+  enum Kind { None, Place, File, URI } kind = None;
+  Rect box;  ///< on the page
+  DKDest dest;
+  std::string target;  ///< of a file or URI
+};
+
+/// Reads a destination: an array, or the name of one. False when it leads nowhere.
+bool dkDocReadDest(DKDoc* doc, const DKObj& value, DKDest& dest);
+
+/// The topmost link under a point of the page's space; its kind is None when there is none.
+DKLink dkPageFindLink(DKPage* page, Point point);

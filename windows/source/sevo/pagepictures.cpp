@@ -1,0 +1,114 @@
+#include "sevo/pagepictures.h"
+
+#include <QElapsedTimer>
+#include <QPainter>
+#include <cmath>
+
+#include "dkd/document/dkpage.h"
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+#include "rip/rip.h"
+
+namespace {
+
+constexpr qint64 kFirstShow = 150, kShowInterval = 500;  // milliseconds between views of an unfinished drawing
+constexpr int kWholePage = 3000;                         // device pixels up to which a page is drawn whole
+
+QImage copyOf(RipSurface& surface) {
+  const RipBox& box = surface.box();
+  return QImage(surface.at(box.left, box.top), box.width(), box.height(), QImage::Format_RGBA8888_Premultiplied).copy();
+}
+
+// The whole page, or what is seen with half as much again on every side.
+QRect partToDraw(const DKPage* page, const PagePictures::Wish& wish) {
+  const RipBox box = ripPageBox(page, wish.scale, wish.scale);
+  const QRect whole(0, 0, box.width(), box.height());
+  if (whole.width() <= kWholePage && whole.height() <= kWholePage) return whole;
+  const int x = wish.seen.width() / 2, y = wish.seen.height() / 2;
+  return wish.seen.adjusted(-x, -y, x, y) & whole;
+}
+
+}  // namespace
+
+bool PagePictures::Has(const Wish& wish) const {
+  const auto found = pictures_.find(wish.page);
+  if (found == pictures_.end() || found->second.scale != wish.scale) return false;
+  const Picture& picture = found->second;
+  return picture.failed || (picture.finished && picture.part.contains(wish.seen));
+}
+
+bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(bool)>& progress) {
+    DKPage* page = dkDocGetPage(doc, wish.page);
+  const QRect part = partToDraw(page, wish);
+  Picture& picture = pictures_[wish.page];
+  if (picture.finished) older_[wish.page] = std::exchange(picture, {});
+  // What an interrupted drawing has shown stays until this one has more.
+  if (picture.scale != wish.scale || picture.part != part) picture = {{}, part, wish.scale};
+
+
+  std::unique_ptr<RipSurface> surface;
+  QElapsedTimer time;
+  time.start();
+  qint64 next = kFirstShow;
+  VNKProgress asked;
+  VNKProgress::Callbacks callbacks;
+  callbacks.cancel = [&] {
+    const bool fresh = surface && time.elapsed() >= next;
+    if (fresh) {
+      picture.image = copyOf(*surface);
+      next = time.elapsed() + kShowInterval;
+    }
+    return progress(fresh);
+  };
+  asked.SetCallbacks(callbacks);
+
+  RipParams params;
+  params.page = page;
+  params.scaleX = params.scaleY = wish.scale;
+  params.area = {picture.part.left(), picture.part.top(), picture.part.right() + 1, picture.part.bottom() + 1};
+  params.progress = &asked;
+  const int error = ripRender(params, surface);
+  vnkErrorClear();
+  if (surface) picture.image = copyOf(*surface);
+  picture.finished = error == 0;
+  picture.failed = error != 0 && error != VNK_CANCEL;
+  if (error != VNK_CANCEL) older_.erase(wish.page);
+  return picture.finished;
+}
+
+void PagePictures::Limit(int current, qsizetype bytes) {
+  const auto total = [this] {
+    qsizetype sum = 0;
+    for (const auto* pictures : {&pictures_, &older_}) {
+      for (const auto& [page, picture] : *pictures) sum += picture.image.sizeInBytes();
+    }
+    return sum;
+  };
+  while (pictures_.size() > 1 && total() > bytes) {
+    const int first = pictures_.begin()->first, last = pictures_.rbegin()->first;
+    const int farthest = current - first > last - current ? first : last;
+    pictures_.erase(farthest);
+    older_.erase(farthest);
+  }
+}
+
+void PagePictures::Paint(QPainter& painter, int page, const QRect& place, double scale, double ratio) const {
+    // An unfinished picture is white where nothing was drawn yet, so it never hides an older one.
+  const auto older = older_.find(page), newer = pictures_.find(page);
+  if (older != older_.end())
+    paint(painter, older->second, place, scale, ratio);
+  else if (newer != pictures_.end())
+    paint(painter, newer->second, place, scale, ratio);
+
+}
+
+void PagePictures::paint(QPainter& painter, const Picture& picture, const QRect& place, double scale,
+                         double ratio) const {
+  if (picture.image.isNull()) return;
+  const double factor = scale / picture.scale;
+  const QPointF corner(std::round(place.left() * ratio), std::round(place.top() * ratio));
+  const QPointF at = corner + QPointF(picture.part.topLeft()) * factor;
+  // At its own zoom a picture goes pixel by pixel; only another zoom's is scaled.
+  painter.setRenderHint(QPainter::SmoothPixmapTransform, factor != 1);
+  painter.drawImage(QRectF(at / ratio, QSizeF(picture.part.size()) * factor / ratio), picture.image);
+}

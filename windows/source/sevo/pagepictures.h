@@ -1,0 +1,50 @@
+// Pictures of pages, drawn when the user does nothing else, and kept while there is room.
+//
+// Painting only ever uses finished pictures. A page that has none at the present zoom shows an older one scaled, or
+// what its drawing has done so far. Of a page much larger than the window only a part is drawn.
+#pragma once
+
+#include <QImage>
+#include <QRect>
+#include <functional>
+#include <map>
+
+struct DKDoc;
+class QPainter;
+
+class PagePictures {
+ public:
+  struct Wish {
+    int page;
+    double scale;  ///< device pixels a point
+    QRect seen;    ///< in device pixels of the page
+  };
+
+  /// Paints what there is of a page into a rectangle of the painter; `ratio` is device pixels a pixel.
+  void Paint(QPainter& painter, int page, const QRect& place, double scale, double ratio) const;
+
+  /// Whether the picture of a page shows all of this.
+  bool Has(const Wish& wish) const;
+
+  /// Draws a page. `progress` is called now and then, says what became new, and answers whether to stop; true when
+  /// the picture was finished.
+  bool Draw(DKDoc* doc, const Wish& wish, const std::function<bool(bool fresh)>& progress);
+
+  void Drop(int page) { pictures_.erase(page); }
+  void Clear() { pictures_.clear(); }
+  /// Lets pictures go that are far from the current page, until the rest takes less than this.
+  void Limit(int current, qsizetype bytes);
+
+ private:
+  struct Picture {
+    QImage image;
+    QRect part;  ///< of the page, in device pixels
+    double scale = 0;
+    bool finished = false;
+    bool failed = false;  ///< cannot be drawn; not tried again until it changes
+  };
+  void paint(QPainter& painter, const Picture& picture, const QRect& place, double scale, double ratio) const;
+
+  std::map<int, Picture> pictures_;
+  std::map<int, Picture> older_;  ///< at another zoom or place, until the new one is finished
+};

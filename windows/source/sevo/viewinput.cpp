@@ -1,0 +1,193 @@
+// What the mouse and the keys do in the page view.
+#include <QApplication>
+#include <QDesktopServices>
+#include <QMouseEvent>
+#include <QRubberBand>
+#include <QScrollBar>
+#include <QUrl>
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/form/dklink.h"
+#include "sevo/document.h"
+#include "sevo/view.h"
+
+void CTalvekSevoView::SetToolMode(int tool) {
+  tool_ = tool;
+  delete band_;
+  band_ = nullptr;
+  panning_ = false;
+  updateCursor(viewport()->mapFromGlobal(QCursor::pos()));
+}
+
+void CTalvekSevoView::mousePressEvent(QMouseEvent* event) {
+  pressed_ = event->position().toPoint();
+  pressedScroll_ = GetScrollPosition();
+  moved_ = false;
+  panning_ = event->button() == Qt::MiddleButton || (event->button() == Qt::LeftButton && tool_ == HandTool);
+  if (event->button() == Qt::LeftButton && tool_ == ZoomTool) {
+    band_ = new QRubberBand(QRubberBand::Rectangle, viewport());
+    band_->setGeometry(QRect(pressed_, QSize()));
+  }
+  updateCursor(pressed_);
+}
+
+void CTalvekSevoView::mouseMoveEvent(QMouseEvent* event) {
+  const QPoint place = event->position().toPoint();
+  moved_ |= event->buttons() && (place - pressed_).manhattanLength() >= QApplication::startDragDistance();
+  if (panning_ && moved_) {
+    SetScrollPosition(pressedScroll_ - (place - pressed_));
+  } else if (band_ && moved_) {
+    band_->setGeometry(QRect(pressed_, place).normalized());
+    band_->show();
+  } else {
+    updateCursor(place);
+  }
+}
+
+void CTalvekSevoView::mouseReleaseEvent(QMouseEvent* event) {
+  const QPoint place = event->position().toPoint();
+  const bool click = !moved_ && event->button() == Qt::LeftButton;
+  panning_ = false;
+  if (band_) {
+    const QRect marked = band_->geometry();
+    delete std::exchange(band_, nullptr);
+    if (moved_)
+      ZoomToRect(marked.translated(GetScrollPosition()));
+    else
+      zoomAbout(place, event->modifiers() & Qt::ControlModifier ? 1 / kZoomStep : kZoomStep);
+  }
+  updateCursor(place);
+  if (click && tool_ == HandTool) followLink(place);
+}
+
+// A notch of the wheel is 120; touch pads send less at a time.
+void CTalvekSevoView::wheelEvent(QWheelEvent* event) {
+  if (event->modifiers() & Qt::ControlModifier) {
+    zoomAbout(event->position().toPoint(), std::pow(1.2, event->angleDelta().y() / 120.0));
+  } else if (event->modifiers() & Qt::ShiftModifier) {
+    horizontalScrollBar()->setValue(horizontalScrollBar()->value() - event->angleDelta().y());
+  } else {
+    const QPoint pixels = event->pixelDelta().isNull() ? event->angleDelta() : event->pixelDelta();
+    SetScrollPosition(GetScrollPosition() - pixels);
+  }
+  event->accept();
+}
+
+bool CTalvekSevoView::viewportEvent(QEvent* event) {
+  if (event->type() == QEvent::NativeGesture) {
+    const auto* gesture = static_cast<QNativeGestureEvent*>(event);
+    if (gesture->gestureType() == Qt::ZoomNativeGesture) {
+      zoomAbout(gesture->position().toPoint(), 1 + gesture->value());
+      return true;
+    }
+  }
+  return QAbstractScrollArea::viewportEvent(event);
+}
+
+void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
+  QScrollBar* bar = verticalScrollBar();
+  switch (event->key()) {
+    case Qt::Key_Up:
+      bar->triggerAction(QScrollBar::SliderSingleStepSub);
+      break;
+    case Qt::Key_Down:
+      bar->triggerAction(QScrollBar::SliderSingleStepAdd);
+      break;
+    case Qt::Key_PageUp:
+      bar->triggerAction(QScrollBar::SliderPageStepSub);
+      break;
+    case Qt::Key_PageDown:
+    case Qt::Key_Space:
+      bar->triggerAction(QScrollBar::SliderPageStepAdd);
+      break;
+    case Qt::Key_Left:
+      GoToPageIndex(current_ - 1);
+      break;
+    case Qt::Key_Right:
+      GoToPageIndex(current_ + 1);
+      break;
+    case Qt::Key_Home:
+      GoToPageIndex(0);
+      break;
+    case Qt::Key_End:
+      GoToPageIndex(column_.count() - 1);
+      break;
+    case Qt::Key_Escape:
+      SetToolMode(tool_);
+      break;
+    default:
+      QAbstractScrollArea::keyPressEvent(event);
+  }
+}
+
+// ---- Links
+
+static DKLink linkAt(const CTalvekSevoView& view, DKDoc* doc, QPoint client) {
+  QPointF point;
+  const int index = view.PointToPage(client, point);
+  DKMatrix toPage;
+  if (index < 0 || !doc) return {};
+  DKPage* page = dkDocGetPage(doc, index);
+  if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return {};
+  return dkPageFindLink(page, dkPointTransform({point.x(), point.y()}, toPage));
+}
+
+bool CTalvekSevoView::followLink(QPoint client) {
+  const DKLink link = linkAt(*this, document_.GetDKDoc(), client);
+  if (link.kind == DKLink::None) return false;
+  if (link.kind == DKLink::Place)
+    ShowDest(link.dest);
+  else
+    Q_EMIT LinkActivated(QString::fromStdString(link.target), link.kind == DKLink::File);
+  return true;
+}
+
+void CTalvekSevoView::ShowDest(const DKDest& dest) {
+  const DKPage* page = dkDocGetPage(document_.GetDKDoc(), dest.page);
+  if (!page) return;
+  RememberPlace();
+  const DKMatrix shown = dkPageGetMatrix(page);
+  current_ = dest.page;
+  switch (dest.fit) {
+    case DKDest::Page:
+      SetZoom(0, FitPage);
+      break;
+    case DKDest::Width:
+      SetZoom(0, FitWidth);
+      break;
+    case DKDest::VisibleWidth:
+      SetZoom(0, FitVisible);
+      break;
+    case DKDest::Position:
+      if (dest.zoom > 0) SetZoom(dest.zoom * logicalDpiX() / 72, Custom);
+      break;
+    case DKDest::Rectangle: {
+      const Point a = dkPointTransform({dest.view.left, dest.view.bottom}, shown);
+      const Point b = dkPointTransform({dest.view.right, dest.view.top}, shown);
+      const QRectF place(column_.FromPage(dest.page, {a.x, a.y}), column_.FromPage(dest.page, {b.x, b.y}));
+      ZoomToRect(place.normalized().toRect());
+      RememberPlace();
+      return;
+    }
+  }
+  const Point corner = dkPointTransform({dest.left, dest.top}, shown);
+  const QPoint place = column_.FromPage(dest.page, {corner.x, corner.y}).toPoint();
+  SetScrollPosition({dest.hasLeft ? place.x() : GetScrollPosition().x(),
+                     dest.hasTop ? place.y() : column_.page(dest.page).top() - PageColumn::kMargin});
+  current_ = dest.page;
+  RememberPlace();
+  Q_EMIT PositionChanged();
+}
+
+void CTalvekSevoView::updateCursor(QPoint client) {
+  Qt::CursorShape shape = Qt::ArrowCursor;
+  if (panning_)
+    shape = Qt::ClosedHandCursor;
+  else if (tool_ == ZoomTool)
+    shape = Qt::CrossCursor;
+  else if (tool_ == HandTool && column_.count())
+    shape = !drawing_ && linkAt(*this, document_.GetDKDoc(), client).kind != DKLink::None ? Qt::PointingHandCursor
+                                                                                         : Qt::OpenHandCursor;
+  if (viewport()->cursor().shape() != shape) viewport()->setCursor(shape);
+}
