@@ -65,7 +65,8 @@ DKLink dkPageFindLink(DKPage* page, Point point) {
   for (std::uint32_t i = dkArrayGetCount(annots); i-- > 0;) {
     const DKDict* annot = dkArrayGet(annots, i).asDict();
     Rect box;
-    if (!annot || !dkDictGet(annot, DKN.Subtype).isName(DKN.Link) || dkDictGetInt(annot, DKN.F) & DK_ANNOT_HIDDEN) continue;
+    if (!annot || !dkDictGet(annot, DKN.Subtype).isName(DKN.Link) || dkDictGetInt(annot, DKN.F) & DK_ANNOT_HIDDEN)
+      continue;
     if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), box)) continue;
     if (point.x < box.left || point.x > box.right || point.y < box.bottom || point.y > box.top) continue;
     DKLink link = linkOf(page->doc, annot);

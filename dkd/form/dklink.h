@@ -10,10 +10,10 @@ struct DKDest {
   enum Fit { Page, Position, Rectangle, VisibleWidth, Width };
   int page = -1;
   Fit fit = Page;
-  Rect view;                       ///< for Rectangle
+  Rect view;  ///< for Rectangle
   bool hasLeft = false, hasTop = false;
-  double left = 0, top = 0;        ///< for Position and the widths, where given
-  double zoom = 0;                 ///< for Position; 0 keeps the window's
+  double left = 0, top = 0;  ///< for Position and the widths, where given
+  double zoom = 0;           ///< for Position; 0 keeps the window's
 };
 
 struct DKLink {

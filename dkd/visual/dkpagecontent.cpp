@@ -49,7 +49,7 @@ Rect dkPageVisibleBounds(DKPage* page) {
   Rect bounds;
   bool any = false;
   for (const DKVisual* each = dkPageGetContent(page)->root->first; each; each = each->next) {
-        Rect seen;
+    Rect seen;
     if (each->kind == DKVisualKind::Mark || !rectIntersect(seen, each->bbox, page->cropBox)) continue;
 
     bounds = any ? rectUnion(bounds, seen) : seen;

@@ -22,7 +22,6 @@ DKPageContent* dkPageGetContent(DKPage* page);
 /// What the page's objects cover of its crop box, in page space; the whole box when there is nothing.
 Rect dkPageVisibleBounds(DKPage* page);
 
-
 /// Interprets the content of a form, pattern, glyph or appearance. `resources` serve when the stream has none of its
 /// own; `start` is the state it begins with, or nullptr for the usual one.
 std::unique_ptr<DKPageContent> dkContentFromStream(DKDoc* doc, DKStream* stream, const DKDict* resources,

@@ -9,7 +9,9 @@ void PageColumn::Arrange(double zoom, QSize window) {
   pages_.reserve(sizes_.size());
   int y = kMargin, width = 0;
   for (const QSizeF& size : sizes_) {
-    const auto pixels = [zoom](double points) { return std::max(1, static_cast<int>(std::ceil(points * zoom - 1e-3))); };
+    const auto pixels = [zoom](double points) {
+      return std::max(1, static_cast<int>(std::ceil(points * zoom - 1e-3)));
+    };
     pages_.emplace_back(0, y, pixels(size.width()), pixels(size.height()));
     width = std::max(width, pages_.back().width());
     y += pages_.back().height() + kGap;
@@ -35,8 +37,8 @@ int PageColumn::At(int y) const {
 std::pair<int, int> PageColumn::Between(int top, int bottom) const {
   const auto first = std::lower_bound(pages_.begin(), pages_.end(), top,
                                       [](const QRect& page, int height) { return page.bottom() < height; });
-  const auto last = std::lower_bound(first, pages_.end(), bottom,
-                                     [](const QRect& page, int height) { return page.top() < height; });
+  const auto last =
+      std::lower_bound(first, pages_.end(), bottom, [](const QRect& page, int height) { return page.top() < height; });
   return {static_cast<int>(first - pages_.begin()), static_cast<int>(last - pages_.begin()) - 1};
 }
 

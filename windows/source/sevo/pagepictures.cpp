@@ -38,13 +38,12 @@ bool PagePictures::Has(const Wish& wish) const {
 }
 
 bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(bool)>& progress) {
-    DKPage* page = dkDocGetPage(doc, wish.page);
+  DKPage* page = dkDocGetPage(doc, wish.page);
   const QRect part = partToDraw(page, wish);
   Picture& picture = pictures_[wish.page];
   if (picture.finished) older_[wish.page] = std::exchange(picture, {});
   // What an interrupted drawing has shown stays until this one has more.
   if (picture.scale != wish.scale || picture.part != part) picture = {{}, part, wish.scale};
-
 
   std::unique_ptr<RipSurface> surface;
   QElapsedTimer time;
@@ -93,13 +92,12 @@ void PagePictures::Limit(int current, qsizetype bytes) {
 }
 
 void PagePictures::Paint(QPainter& painter, int page, const QRect& place, double scale, double ratio) const {
-    // An unfinished picture is white where nothing was drawn yet, so it never hides an older one.
+  // An unfinished picture is white where nothing was drawn yet, so it never hides an older one.
   const auto older = older_.find(page), newer = pictures_.find(page);
   if (older != older_.end())
     paint(painter, older->second, place, scale, ratio);
   else if (newer != pictures_.end())
     paint(painter, newer->second, place, scale, ratio);
-
 }
 
 void PagePictures::paint(QPainter& painter, const Picture& picture, const QRect& place, double scale,

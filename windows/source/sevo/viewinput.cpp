@@ -188,6 +188,6 @@ void CTalvekSevoView::updateCursor(QPoint client) {
     shape = Qt::CrossCursor;
   else if (tool_ == HandTool && column_.count())
     shape = !drawing_ && linkAt(*this, document_.GetDKDoc(), client).kind != DKLink::None ? Qt::PointingHandCursor
-                                                                                         : Qt::OpenHandCursor;
+                                                                                          : Qt::OpenHandCursor;
   if (viewport()->cursor().shape() != shape) viewport()->setCursor(shape);
 }
