@@ -6,78 +6,102 @@
 #include <cmath>
 
 #include "dkd/document/dkpage.h"
-#include "global/vnkerror.h"
-#include "rip/rip.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/range.h"
+#include "platform/busy.h"
 #include "sevo/document.h"
 
 namespace {
-constexpr int kMargin = 15, kGap = 30;  // pixels round the pages, and between two
-constexpr double kLowestZoom = 0.0833, kHighestZoom = 32;
+
+constexpr qsizetype kPictureBytes = qsizetype(192) << 20;
+constexpr int kPauseAfterInput = 40;  // milliseconds until an interrupted drawing is taken up again
+constexpr int kShadow = 4;
+
 }  // namespace
 
 CTalvekSevoView::CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent)
     : QAbstractScrollArea(parent), document_(document) {
-  viewport()->setBackgroundRole(QPalette::Mid);
   setFrameShape(NoFrame);
   setFocusPolicy(Qt::StrongFocus);
+  viewport()->setBackgroundRole(QPalette::Mid);
+  viewport()->setMouseTracking(true);
+  horizontalScrollBar()->setSingleStep(40);
+  verticalScrollBar()->setSingleStep(40);
+  drawTimer_.setSingleShot(true);
+  connect(&drawTimer_, &QTimer::timeout, this, &CTalvekSevoView::drawNext);
 }
 
+// ---- The document comes and goes
+
 void CTalvekSevoView::SetUpDocument(int page, int tool) {
-  tool_ = tool;
   current_ = std::max(page, 0);
+  SetToolMode(tool);
   RecalcLayout();
-  Q_EMIT PositionChanged();
+  GoToPageIndex(current_);
 }
 
 void CTalvekSevoView::FreePageState() {
-  pictures_.clear();
-  pages_.clear();
+  stopDrawing_ = true;
+  drawTimer_.stop();
+  pictures_.Clear();
+  column_ = {};
   current_ = -1;
-  RecalcLayout();
+  arrange(zoom_);
 }
 
 void CTalvekSevoView::RecalcLayout() {
   DKDoc* doc = document_.GetDKDoc();
-  pictures_.clear();
-  pages_.clear();
-  size_ = {};
-  const int count = doc ? dkDocGetPageCount(doc) : 0;
-  current_ = std::min(current_, count - 1);
-  if (mode_ != Custom) zoom_ = fitZoom(mode_);
-  int y = kMargin, width = 0;
-  for (int i = 0; i < count; ++i) {
-    const RipBox box = ripPageBox(dkDocGetPage(doc, i), zoom_, zoom_);
-    pages_ << QRect(0, y, box.width(), box.height());
-    width = std::max(width, box.width());
-    y += box.height() + kGap;
+  std::vector<QSizeF> sizes;
+  for (int i = 0; doc && i < dkDocGetPageCount(doc); ++i) {
+    const DKPage* page = dkDocGetPage(doc, i);
+    sizes.emplace_back(dkPageGetShownWidth(page), dkPageGetShownHeight(page));
   }
-  size_ = QSize(width + 2 * kMargin, y - kGap + kMargin);
-  const QSize window = viewport()->size();
-  for (QRect& page : pages_) page.moveLeft((std::max(size_.width(), window.width()) - page.width()) / 2);
-  horizontalScrollBar()->setRange(0, std::max(0, size_.width() - window.width()));
-  horizontalScrollBar()->setPageStep(window.width());
-  verticalScrollBar()->setRange(0, std::max(0, size_.height() - window.height()));
-  verticalScrollBar()->setPageStep(window.height());
-  verticalScrollBar()->setSingleStep(40);
-  viewport()->update();
+  current_ = std::min(current_, static_cast<int>(sizes.size()) - 1);
+  column_.SetSizes(std::move(sizes));
+  pictures_.Clear();
+  arrange(mode_ == Custom ? zoom_ : fitZoom(mode_));
 }
 
 void CTalvekSevoView::Redraw() {
-  pictures_.clear();
+  pictures_.Clear();
   viewport()->update();
+  drawSoon();
 }
 
-DKPage* CTalvekSevoView::GetCurrentDKPage() const {
-  return document_.GetDKDoc() ? dkDocGetPage(document_.GetDKDoc(), current_) : nullptr;
+void CTalvekSevoView::RedrawPage(int page) {
+  pictures_.Drop(page);
+  viewport()->update();
+  drawSoon();
 }
 
-void CTalvekSevoView::GoToPageIndex(int page) {
-  if (pages_.isEmpty()) return;
-  current_ = std::clamp(page, 0, static_cast<int>(pages_.size()) - 1);
-  const int chosen = current_;
-  verticalScrollBar()->setValue(pages_[chosen].top() - kMargin);
-  current_ = chosen;
-  Q_EMIT PositionChanged();
+bool CTalvekSevoView::LeaveEditingState() {
+  return true;
+}
+
+// ---- Layout and zoom
+
+void CTalvekSevoView::arrange(double zoom) {
+  arranging_ = true;  // the scroll bars' new ranges are no scrolling
+  zoom_ = zoom;
+  const QSize window = viewport()->size();
+  column_.Arrange(zoom, window);
+  horizontalScrollBar()->setRange(0, std::max(0, column_.size().width() - window.width()));
+  horizontalScrollBar()->setPageStep(window.width());
+  verticalScrollBar()->setRange(0, std::max(0, column_.size().height() - window.height()));
+  verticalScrollBar()->setPageStep(window.height());
+  arranging_ = false;
+  viewport()->update();
+  drawSoon();
+}
+
+double CTalvekSevoView::fitZoom(int mode) const {
+  if (mode == ActualSize || current_ < 0) return logicalDpiX() / 72.0;
+  double width = 0;
+  if (mode == FitVisible && GetCurrentDKPage()) {
+    const Rect seen = dkPageVisibleBounds(GetCurrentDKPage());
+    width = GetCurrentDKPage()->rotation % 2 ? seen.height() : seen.width();
+  }
+  return column_.FitZoom(static_cast<PageFit>(mode), current_, viewport()->size(), width);
 }
 
 void CTalvekSevoView::GetZoom(double* zoom, int* mode) const {
@@ -86,23 +110,49 @@ void CTalvekSevoView::GetZoom(double* zoom, int* mode) const {
 }
 
 double CTalvekSevoView::GetZoomScale() const {
-  return zoom_ * 72 / logicalDpiX();
-}
-
-double CTalvekSevoView::fitZoom(int mode) const {
-  const DKPage* page = GetCurrentDKPage();
-  if (!page || mode == ActualSize) return logicalDpiX() / 72.0;
-  const double byWidth = (viewport()->width() - 2 * kMargin) / dkPageGetShownWidth(page);
-  const double byHeight = (viewport()->height() - 2 * kMargin) / dkPageGetShownHeight(page);
-  return std::clamp(mode == FitPage ? std::min(byWidth, byHeight) : byWidth, kLowestZoom, kHighestZoom);
+  return std::round(zoom_ * 72 / logicalDpiX() * 100) / 100;
 }
 
 void CTalvekSevoView::SetZoom(double zoom, int mode) {
   mode_ = mode;
-  zoom_ = std::clamp(zoom, kLowestZoom, kHighestZoom);
-  RecalcLayout();
-  GoToPageIndex(current_);
+  const double wanted = mode == Custom ? std::clamp(zoom, kLowestZoom, kHighestZoom) : fitZoom(mode);
+  if (mode == FitPage && current_ >= 0) {  // the whole page is to be seen, not what was in the middle
+    arrange(wanted);
+    verticalScrollBar()->setValue(column_.page(current_).top() - PageColumn::kMargin);
+    Q_EMIT PositionChanged();
+    return;
+  }
+  zoomAbout(middle(), wanted / zoom_);
+  mode_ = mode;
 }
+
+// The point of the page under this place of the window stays there.
+void CTalvekSevoView::zoomAbout(QPoint client, double factor) {
+  mode_ = Custom;
+  const double zoom = std::clamp(zoom_ * factor, kLowestZoom, kHighestZoom);
+  const int page = column_.At(ClientToDoc(client).y());
+  if (page < 0) {
+    arrange(zoom);
+    return;
+  }
+  const QPointF point = column_.ToPage(page, ClientToDoc(client));
+  arrange(zoom);
+  SetScrollPosition((column_.FromPage(page, point) - client).toPoint());
+  updateCurrent();
+  Q_EMIT PositionChanged();
+}
+
+void CTalvekSevoView::ZoomToRect(const QRect& document) {
+  if (document.width() < 3 || document.height() < 3) return;
+  const double factor = std::min(static_cast<double>(viewport()->width()) / document.width(),
+                                 static_cast<double>(viewport()->height()) / document.height());
+  RememberPlace();
+  const QPoint centre = DocToClient(document.center());
+  zoomAbout(centre, factor);
+  SetScrollPosition(GetScrollPosition() + centre - middle());
+}
+
+// ---- Scrolling and pages
 
 QPoint CTalvekSevoView::GetScrollPosition() const {
   return {horizontalScrollBar()->value(), verticalScrollBar()->value()};
@@ -113,51 +163,168 @@ void CTalvekSevoView::SetScrollPosition(QPoint position) {
   verticalScrollBar()->setValue(position.y());
 }
 
-void CTalvekSevoView::resizeEvent(QResizeEvent*) {
-  RecalcLayout();
-}
-
 void CTalvekSevoView::scrollContentsBy(int, int) {
-  const int middle = verticalScrollBar()->value() + viewport()->height() / 2;
-  for (int i = 0; i < pages_.size(); ++i) {
-    if (middle > pages_[i].bottom() + kGap / 2 && i + 1 < pages_.size()) continue;
-    if (i != current_) {
-      current_ = i;
-      Q_EMIT PositionChanged();
-    }
-    break;
-  }
+  if (arranging_) return;
+  updateCurrent();
   viewport()->update();
+  drawSoon();
 }
 
-QImage CTalvekSevoView::image(int page, const QRect& part) {
-  Picture& picture = pictures_[page];
-  if (picture.part.contains(part)) return picture.image.copy(part.translated(-picture.part.topLeft()));
-  std::unique_ptr<RipSurface> surface;
-  RipParams params;
-  params.page = dkDocGetPage(document_.GetDKDoc(), page);
-  params.scaleX = params.scaleY = zoom_;
-  params.area = {part.left(), part.top(), part.right() + 1, part.bottom() + 1};
-  if (ripRender(params, surface) || !surface) {
-    vnkErrorClear();
-    return {};
+void CTalvekSevoView::updateCurrent() {
+  const int top = verticalScrollBar()->value();
+  const int page = column_.Main(top, top + viewport()->height());
+  if (page == current_) return;
+  current_ = page;
+  Q_EMIT PositionChanged();
+}
+
+std::pair<int, int> CTalvekSevoView::GetVisiblePages() const {
+  const int top = verticalScrollBar()->value();
+  return column_.Between(top, top + viewport()->height() - 1);
+}
+
+DKPage* CTalvekSevoView::GetCurrentDKPage() const {
+  return document_.GetDKDoc() ? dkDocGetPage(document_.GetDKDoc(), current_) : nullptr;
+}
+
+void CTalvekSevoView::GoToPageIndex(int page) {
+  if (column_.count() == 0) return;
+  page = std::clamp(page, 0, column_.count() - 1);
+  verticalScrollBar()->setValue(column_.page(page).top() - PageColumn::kMargin);
+  current_ = page;  // also when the window shows more of another page
+  Q_EMIT PositionChanged();
+}
+
+int CTalvekSevoView::PointToPage(QPoint client, QPointF& point) const {
+  const QPoint document = ClientToDoc(client);
+  const int page = column_.At(document.y());
+  if (page < 0 || !column_.page(page).contains(document)) return -1;
+  point = column_.ToPage(page, document);
+  return page;
+}
+
+QRect CTalvekSevoView::PageRectToClient(int page, const QRectF& rect) const {
+  const QPointF a = column_.FromPage(page, rect.topLeft()), b = column_.FromPage(page, rect.bottomRight());
+  return QRectF(a, b).normalized().toAlignedRect().translated(-GetScrollPosition());
+}
+
+void CTalvekSevoView::EnsureRectVisible(int page, const QRectF& rect) {
+  const QRect place = PageRectToClient(page, rect.normalized().adjusted(-10, -10, 10, 10));
+  if (viewport()->rect().contains(place)) return;
+  SetScrollPosition(GetScrollPosition() + place.center() - middle());
+}
+
+// ---- Places that Back and Forward return to
+
+void CTalvekSevoView::RememberPlace() {
+  if (current_ < 0) return;
+  const QPointF corner = column_.ToPage(current_, GetScrollPosition());
+  const QPointF end = column_.ToPage(current_, ClientToDoc(viewport()->rect().bottomRight()));
+  VNKHistoryPos place;
+  place.page = current_;
+  place.mode = mode_;
+  place.zoom = zoom_;
+  place.view = {corner.y(), corner.x(), end.y(), end.x()};
+  document_.RememberViewPosition(place);
+}
+
+void CTalvekSevoView::ShowPlace(const VNKHistoryPos& place) {
+  if (place.page < 0 || place.page >= column_.count()) return;
+  current_ = place.page;
+  mode_ = place.mode;
+  arrange(mode_ == Custom ? place.zoom : fitZoom(mode_));
+  SetScrollPosition(column_.FromPage(place.page, {place.view.left, place.view.top}).toPoint());
+  Q_EMIT PositionChanged();
+}
+
+// ---- Drawing
+
+PagePictures::Wish CTalvekSevoView::wishFor(int page) const {
+  const double ratio = devicePixelRatioF();
+  const QRect place = column_.page(page);
+  const QRect seen = (viewport()->rect().translated(GetScrollPosition()) & place).translated(-place.topLeft());
+  return {page, zoom_ * ratio, QRectF(seen.topLeft() * ratio, QSizeF(seen.size()) * ratio).toAlignedRect()};
+}
+
+// What is missing on the screen comes first, then the pages next to it.
+bool CTalvekSevoView::nextWish(PagePictures::Wish& wish) const {
+  const auto [first, last] = GetVisiblePages();
+  for (int page = first; page <= last; ++page) {
+    wish = wishFor(page);
+    if (!pictures_.Has(wish)) return true;
   }
-  const RipBox& box = surface->box();
-  picture.part = QRect(box.left, box.top, box.width(), box.height());
-  picture.image =
-      QImage(surface->at(box.left, box.top), box.width(), box.height(), QImage::Format_RGBA8888_Premultiplied).copy();
-  return picture.image;
+  for (const int page : {last + 1, first - 1}) {
+    if (page < 0 || page >= column_.count() || first > last) continue;
+    wish = wishFor(page);
+    wish.seen = {};
+    if (!pictures_.Has(wish)) return true;
+  }
+  return false;
 }
 
-void CTalvekSevoView::paintEvent(QPaintEvent*) {
+void CTalvekSevoView::drawSoon(int delay) {
+  if (column_.count() && !drawing_ && isVisible()) drawTimer_.start(delay);
+}
+
+void CTalvekSevoView::drawNext() {
+  PagePictures::Wish wish;
+  if (drawing_ || !document_.GetDKDoc() || !nextWish(wish)) return;
+  if (CBusyScope::busy()) return drawSoon(kPauseAfterInput);
+  drawing_ = true;
+  stopDrawing_ = false;
+  bool interrupted = false;
+  {
+    CInputWatch input;
+    pictures_.Draw(document_.GetDKDoc(), wish, [&](bool fresh) {
+      if (fresh) viewport()->update();
+      interrupted |= input.Poll();
+      const auto [first, last] = GetVisiblePages();
+      const bool wanted = wish.page >= first - 1 && wish.page <= last + 1 && wish.scale == zoom_ * devicePixelRatioF();
+      return interrupted || stopDrawing_ || !wanted;
+    });
+    drawing_ = false;
+  }
+  pictures_.Limit(current_, kPictureBytes);
+  releaseHidden();
+  viewport()->update();
+  drawSoon(interrupted ? kPauseAfterInput : 0);
+}
+
+// Only pages near the window keep their objects in memory.
+void CTalvekSevoView::releaseHidden() {
+  const auto [first, last] = GetVisiblePages();
+  DKDoc* doc = document_.GetDKDoc();
+  for (std::size_t i = 0; doc && i < doc->pages.size(); ++i) {
+    const int page = static_cast<int>(i);
+    const bool near = (page >= first - 2 && page <= last + 2) || page == current_;
+    if (!near && doc->pages[i].page && doc->pages[i].page->content) dkPageRelease(doc, page);
+  }
+}
+
+void CTalvekSevoView::paintEvent(QPaintEvent* event) {
   QPainter painter(viewport());
-  const QPoint scroll = GetScrollPosition();
-  const QRect window = viewport()->rect().translated(scroll);
-  for (int i = 0; i < pages_.size(); ++i) {
-    const QRect seen = pages_[i] & window;
-    if (seen.isEmpty()) continue;
-    painter.fillRect(pages_[i].translated(-scroll + QPoint(3, 3)), QColor(0, 0, 0, 70));
-    painter.fillRect(pages_[i].translated(-scroll), Qt::white);
-    painter.drawImage(seen.topLeft() - scroll, image(i, seen.translated(-pages_[i].topLeft())));
+  const double ratio = devicePixelRatioF();
+  const QRect area = event->rect().translated(GetScrollPosition());
+  const auto [first, last] = column_.Between(area.top() - kShadow, area.bottom());
+  for (int i = first; i <= last; ++i) {
+    const QRect place = column_.page(i).translated(-GetScrollPosition());
+    painter.fillRect(place.translated(kShadow, kShadow), Qt::black);
+    painter.fillRect(place, Qt::white);
+    painter.save();
+    painter.setClipRect(place);
+    pictures_.Paint(painter, i, place, zoom_ * ratio, ratio);
+    for (const Layer& layer : layers_) layer(painter, i);
+    painter.restore();
   }
+}
+
+void CTalvekSevoView::resizeEvent(QResizeEvent*) {
+  if (column_.count() == 0) return;
+  const int page = current_;
+  const QPointF corner = column_.ToPage(page, GetScrollPosition());
+  // The bounds of what is visible on a page cannot change with the window.
+  arrange(mode_ == Custom || mode_ == ActualSize ? zoom_ : drawing_ && mode_ == FitVisible ? zoom_ : fitZoom(mode_));
+  verticalScrollBar()->setValue(static_cast<int>(std::lround(column_.FromPage(page, corner).y())));
+  current_ = page;
+  Q_EMIT PositionChanged();
 }

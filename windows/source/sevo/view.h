@@ -1,20 +1,27 @@
-// The pages of the document in one column.
+// The pages of the document in one column, and what the mouse and the keys do there.
+//
+// Pages are drawn when no input waits, the visible ones first, and painting uses finished pictures only. Whatever else
+// belongs on a page (selections, carets, frames) is painted over its picture by layers, from their own state.
 #pragma once
 
 #include <QAbstractScrollArea>
-#include <QHash>
-#include <QImage>
-#include <QVector>
+#include <QPointer>
+#include <QTimer>
+#include <functional>
 
 #include "platform/command.h"
+#include "sevo/pagecolumn.h"
+#include "sevo/pagepictures.h"
 
 class CTalvekSevoDoc;
+class QRubberBand;
 struct DKPage;
 
 class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   Q_OBJECT
  public:
   enum FitMode { ActualSize = 0, FitPage = 1, FitWidth = 2, Custom = 3, FitVisible = 4 };
+  enum Tool { HandTool = 0, ZoomTool = 1 };
 
   CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent);
 
@@ -22,48 +29,98 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void SetUpDocument(int page, int tool);  ///< after each open and save; page -1: the first
   void FreePageState();                    ///< lets go of the engine's document
   void RecalcLayout();                     ///< pages were added, removed, turned or resized
-  void Redraw();
-  bool LeaveEditingState() { return true; }
+  void Redraw();                           ///< draws all pages anew
+  void RedrawPage(int page);
+  bool LeaveEditingState();  ///< false when an edit can't be finished
 
   // ---- Pages, counted from 0; -1: none
   int GetCurrentPage() const { return current_; }
   DKPage* GetCurrentDKPage() const;
-  void GoToPageIndex(int page);
+    void GoToPageIndex(int page);
+  void ShowDest(const struct DKDest& dest);
+
+  std::pair<int, int> GetVisiblePages() const;  ///< first and last; first > last when there are none
 
   // ---- Zoom, in pixels of the screen a point; 1.0 of GetZoomScale is 100 %
   void GetZoom(double* zoom, int* mode) const;
-  void SetZoom(double zoom, int mode);  ///< the zoom counts in mode Custom only
+  void SetZoom(double zoom, int mode);  ///< the zoom counts in mode Custom only; the middle stays in place
   double GetZoomScale() const;
-  void ZoomIn() { SetZoom(zoom_ * 1.5, Custom); }
-  void ZoomOut() { SetZoom(zoom_ / 1.5, Custom); }
+  void ZoomIn() { zoomAbout(middle(), kZoomStep); }
+  void ZoomOut() { zoomAbout(middle(), 1 / kZoomStep); }
+  void ZoomToRect(const QRect& document);
 
+  // ---- Places: the window's pixels, the document's, and points of a page as it is shown
   QPoint GetScrollPosition() const;
   void SetScrollPosition(QPoint position);
+  QPoint ClientToDoc(QPoint client) const { return client + GetScrollPosition(); }
+  QPoint DocToClient(QPoint document) const { return document - GetScrollPosition(); }
+  const PageColumn& column() const { return column_; }
+  /// The page under a point of the window, and the point on it; -1 beside the pages.
+  int PointToPage(QPoint client, QPointF& point) const;
+  QRect PageRectToClient(int page, const QRectF& rect) const;
+  void EnsureRectVisible(int page, const QRectF& rect);
+
+    // ---- Places that Back and Forward return to
+  void RememberPlace();
+  void ShowPlace(const struct VNKHistoryPos& place);
+
 
   int GetToolMode() const { return tool_; }
-  void SetToolMode(int tool) { tool_ = tool; }
-  bool HasTool(int tool) const { return tool == 0; }  ///< whether it can be used at all
+    void SetToolMode(int tool);
+  bool HasTool(int tool) const { return tool == HandTool || tool == ZoomTool; }  ///< whether it can be used at all
+
+
+  /// Paints over the pages' pictures, in the window's pixels.
+  using Layer = std::function<void(QPainter& painter, int page)>;
+  void AddLayer(Layer layer) { layers_.push_back(std::move(layer)); }
 
  Q_SIGNALS:
-  void PositionChanged();  ///< another page or zoom
+    void PositionChanged();  ///< another page or zoom
+  /// A link leads out of the document: to a file, as its name stands there, or to an address.
+  void LinkActivated(const QString& target, bool file);
+
 
  protected:
+  bool viewportEvent(QEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
   void scrollContentsBy(int dx, int dy) override;
+  void mousePressEvent(QMouseEvent* event) override;
+  void mouseMoveEvent(QMouseEvent* event) override;
+  void mouseReleaseEvent(QMouseEvent* event) override;
+  void wheelEvent(QWheelEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
 
  private:
+  static constexpr double kZoomStep = 1.5;
+
   double fitZoom(int mode) const;
-  QImage image(int page, const QRect& part);
+  void arrange(double zoom);
+  void zoomAbout(QPoint client, double factor);
+  QPoint middle() const { return viewport()->rect().center(); }
+  void updateCurrent();
+  
+  void releaseHidden();
+
+  void drawSoon(int delay = 0);
+  void drawNext();
+  bool nextWish(PagePictures::Wish& wish) const;
+  PagePictures::Wish wishFor(int page) const;
+
+  bool followLink(QPoint client);
+  void updateCursor(QPoint client);
 
   CTalvekSevoDoc& document_;
-  QVector<QRect> pages_;
-  struct Picture {
-    QRect part;
-    QImage image;
-  };
-  QHash<int, Picture> pictures_;
-  QSize size_;
-  int current_ = -1, mode_ = FitPage, tool_ = 0;
-  double zoom_ = 1;
+  PageColumn column_;
+  PagePictures pictures_;
+  std::vector<Layer> layers_;
+  QTimer drawTimer_;
+  bool drawing_ = false, stopDrawing_ = false;
+  int current_ = -1, mode_ = FitPage, tool_ = HandTool;
+  double zoom_ = 1, visibleWidth_ = 0;
+  bool arranging_ = false;
+
+  QPoint pressed_, pressedScroll_;  ///< where the mouse went down, and what was shown there
+  bool panning_ = false, moved_ = false;
+  QRubberBand* band_ = nullptr;
 };
