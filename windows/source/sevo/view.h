@@ -36,7 +36,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   // ---- Pages, counted from 0; -1: none
   int GetCurrentPage() const { return current_; }
   DKPage* GetCurrentDKPage() const;
-    void GoToPageIndex(int page);
+  void GoToPageIndex(int page);
   void ShowDest(const struct DKDest& dest);
 
   std::pair<int, int> GetVisiblePages() const;  ///< first and last; first > last when there are none
@@ -60,25 +60,22 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   QRect PageRectToClient(int page, const QRectF& rect) const;
   void EnsureRectVisible(int page, const QRectF& rect);
 
-    // ---- Places that Back and Forward return to
+  // ---- Places that Back and Forward return to
   void RememberPlace();
   void ShowPlace(const struct VNKHistoryPos& place);
 
-
   int GetToolMode() const { return tool_; }
-    void SetToolMode(int tool);
+  void SetToolMode(int tool);
   bool HasTool(int tool) const { return tool == HandTool || tool == ZoomTool; }  ///< whether it can be used at all
-
 
   /// Paints over the pages' pictures, in the window's pixels.
   using Layer = std::function<void(QPainter& painter, int page)>;
   void AddLayer(Layer layer) { layers_.push_back(std::move(layer)); }
 
  Q_SIGNALS:
-    void PositionChanged();  ///< another page or zoom
+  void PositionChanged();  ///< another page or zoom
   /// A link leads out of the document: to a file, as its name stands there, or to an address.
   void LinkActivated(const QString& target, bool file);
-
 
  protected:
   bool viewportEvent(QEvent* event) override;
@@ -99,7 +96,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void zoomAbout(QPoint client, double factor);
   QPoint middle() const { return viewport()->rect().center(); }
   void updateCurrent();
-  
+
   void releaseHidden();
 
   void drawSoon(int delay = 0);
