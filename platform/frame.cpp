@@ -33,7 +33,8 @@ CFrameWndEx::CFrameWndEx() {
 }
 
 void CFrameWndEx::idlePass() {
-  if (CBusyScope::busy() || !isVisible()) return;
+    if (!isVisible()) return;
+  if (CBusyScope::busy()) return soon_.start();
   CommandRouter::get().UpdateAll();
   OnIdle();
 }

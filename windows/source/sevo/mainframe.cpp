@@ -3,6 +3,8 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QComboBox>
+#include <QDesktopServices>
+#include <QDir>
 #include <QFileInfo>
 #include <QFontComboBox>
 #include <QLabel>
@@ -11,6 +13,7 @@
 #include <QStackedWidget>
 #include <QStatusBar>
 #include <QToolBar>
+#include <QUrl>
 
 #include "dkd/document/dkdocstate.h"
 #include "dkd/document/dkpage.h"
@@ -24,6 +27,7 @@
 #include "sevo/prefs.h"
 #include "sevo/startpage.h"
 #include "sevo/view.h"
+#include "utils/msgbox.h"
 
 namespace {
 
@@ -105,6 +109,7 @@ void CMainFrame::connectDocument() {
     UpdateDocumentIndicators();
   });
   connect(view_, &CTalvekSevoView::PositionChanged, this, &CMainFrame::showPosition);
+  connect(view_, &CTalvekSevoView::LinkActivated, this, &CMainFrame::followLink);
   document_.leaveEditingState = [this] { return view_->LeaveEditingState(); };
 }
 
@@ -160,16 +165,29 @@ void CMainFrame::showInitialView() {
 }
 
 void CMainFrame::GoToPage(int page) {
-  rememberPlace();
+    view_->RememberPlace();
   view_->GoToPageIndex(page);
-  rememberPlace();
+  view_->RememberPlace();
+
 }
 
-void CMainFrame::rememberPlace() {
-  VNKHistoryPos place;
-  place.page = view_->GetCurrentPage();
-  view_->GetZoom(&place.zoom, &place.mode);
-  document_.RememberViewPosition(place);
+// PDF files open here, everything else in the program that the desktop has for it. Programs are never started.
+void CMainFrame::followLink(const QString& target, bool file) {
+  const QUrl address(target);
+  const bool local = file || address.isLocalFile() || address.isRelative();
+  const QFileInfo info(QFileInfo(document_.GetPathName()).dir(), address.isLocalFile() ? address.toLocalFile() : target);
+  if (local && info.suffix().compare("pdf", Qt::CaseInsensitive) == 0) {
+    if (info.exists()) OpenFile(info.absoluteFilePath());
+    return;
+  }
+  SetStatusText(translated("Opening Link...") + ' ' + target);
+  static const QStringList kSchemes{"http", "https", "ftp", "mailto"};
+  const bool harmless = local ? info.isFile() && !info.isExecutable() && info.suffix() != u"desktop"
+                              : kSchemes.contains(address.scheme().toLower());
+  if (!harmless || !QDesktopServices::openUrl(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address))
+    showMessage(translated("Unable to open link '%1'. \nPlease check the link by double-clicking on it with the "
+                           "chain-link tool.")
+                    .arg(target));
 }
 
 void CMainFrame::PagesChanged(int page) {

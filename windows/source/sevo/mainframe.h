@@ -66,7 +66,8 @@ class CMainFrame : public CFrameWndEx {
   void showInitialView();
   void addRecentFile(const QString& path);
   void showPosition();
-  void rememberPlace();
+    void followLink(const QString& target, bool file);
+
   void pageTyped();
   void zoomTyped();
 

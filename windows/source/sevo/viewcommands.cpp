@@ -94,10 +94,8 @@ void ViewCommands::OnUpdatePage(CCmdUI& ui) {
 
 void ViewCommands::OnHistory(int id) {
   VNKHistory& history = frame().GetActiveDocument().GetHistory();
-  if (const VNKHistoryPos* place = id == 3401 ? history.Back() : history.Forward()) {
-    view().SetZoom(place->zoom, place->mode);
-    view().GoToPageIndex(place->page);
-  }
+    if (const VNKHistoryPos* place = id == 3401 ? history.Back() : history.Forward()) view().ShowPlace(*place);
+
   view().setFocus();
 }
 
