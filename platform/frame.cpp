@@ -33,7 +33,7 @@ CFrameWndEx::CFrameWndEx() {
 }
 
 void CFrameWndEx::idlePass() {
-    if (!isVisible()) return;
+  if (!isVisible()) return;
   if (CBusyScope::busy()) return soon_.start();
   CommandRouter::get().UpdateAll();
   OnIdle();

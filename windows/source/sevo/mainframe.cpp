@@ -165,17 +165,17 @@ void CMainFrame::showInitialView() {
 }
 
 void CMainFrame::GoToPage(int page) {
-    view_->RememberPlace();
+  view_->RememberPlace();
   view_->GoToPageIndex(page);
   view_->RememberPlace();
-
 }
 
 // PDF files open here, everything else in the program that the desktop has for it. Programs are never started.
 void CMainFrame::followLink(const QString& target, bool file) {
   const QUrl address(target);
   const bool local = file || address.isLocalFile() || address.isRelative();
-  const QFileInfo info(QFileInfo(document_.GetPathName()).dir(), address.isLocalFile() ? address.toLocalFile() : target);
+  const QFileInfo info(QFileInfo(document_.GetPathName()).dir(),
+                       address.isLocalFile() ? address.toLocalFile() : target);
   if (local && info.suffix().compare("pdf", Qt::CaseInsensitive) == 0) {
     if (info.exists()) OpenFile(info.absoluteFilePath());
     return;

@@ -66,7 +66,7 @@ class CMainFrame : public CFrameWndEx {
   void showInitialView();
   void addRecentFile(const QString& path);
   void showPosition();
-    void followLink(const QString& target, bool file);
+  void followLink(const QString& target, bool file);
 
   void pageTyped();
   void zoomTyped();

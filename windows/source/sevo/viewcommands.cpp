@@ -94,7 +94,7 @@ void ViewCommands::OnUpdatePage(CCmdUI& ui) {
 
 void ViewCommands::OnHistory(int id) {
   VNKHistory& history = frame().GetActiveDocument().GetHistory();
-    if (const VNKHistoryPos* place = id == 3401 ? history.Back() : history.Forward()) view().ShowPlace(*place);
+  if (const VNKHistoryPos* place = id == 3401 ? history.Back() : history.Forward()) view().ShowPlace(*place);
 
   view().setFocus();
 }
