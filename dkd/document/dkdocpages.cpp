@@ -230,7 +230,11 @@ int dkPagesWriteFile(const std::vector<DKPage*>& pages, const std::string& path,
   }
   if (const istr creator = dkDocGetInfo(source, "Creator"); !creator.empty())
     dkDocSetInfo(made.get(), "Creator", creator);
-  return dkDocSave(made.get(), path, progress);
+  DKSaveOptions options;
+  const auto isPacked = [](const DKXRefEntry& entry) { return entry.kind == DKXRefEntry::InStream; };
+  if (std::any_of(source->xref.entries.begin(), source->xref.entries.end(), isPacked))
+    options.form = DKSaveOptions::Form::Stream;
+  return dkDocSave(made.get(), path, progress, options);
 }
 
 int dkDocExtractPages(DKDoc* doc, const std::string& path, int first, int last, VNKProgress* progress) {

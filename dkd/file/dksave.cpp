@@ -26,6 +26,16 @@ namespace {
 
 constexpr std::size_t kObjectsInStream = 200;
 
+// In damaged files an object may be nothing but a reference to another one, which most readers do not follow.
+DKRef finalRef(DKDoc* doc, DKRef ref) {
+  for (int steps = 0; steps < 32; ++steps) {
+    const DKObj value = dkDocGetObj(doc, ref);
+    if (value.type != DKType::Ref) return ref;
+    ref = value.ref;
+  }
+  return 0;
+}
+
 // The numbers of all objects that the trailer leads to. Everything else stays out of the new file: old versions, old
 // page contents with deleted text, and the object streams that were taken apart. Bookmarks and links may still name a
 // page that was deleted; it goes all the same, with everything that only it uses.
@@ -77,6 +87,7 @@ class Reachable {
   }
 
   void Object(DKRef ref) {
+    ref = finalRef(doc_, ref);
     const std::uint32_t number = dkRefNumber(ref);
     if (number == 0 || Has(number) || number >= doc_->xref.entries.size()) return;
     if (doc_->xref.entries[number].kind == DKXRefEntry::Free) return;
@@ -136,7 +147,7 @@ class FileWriter {
   }
 
   DKRef Renumbered(DKRef ref) const {
-    const std::uint32_t number = dkRefNumber(ref);
+    const std::uint32_t number = dkRefNumber(finalRef(doc_, ref));
     return reachable_.Has(number) ? dkRefMake(number, Generation(number)) : 0;
   }
 

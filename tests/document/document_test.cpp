@@ -69,10 +69,13 @@ TEST(Document, DamagedFilesOpenWithWhatTheyHave) {
 
 TEST(Document, APageTreeWithFaultsIsSavedSound) {
   const std::string file = PdfBuilder::Page(kContent).File();
+  PdfBuilder chain = PdfBuilder::Page(kContent);
+  chain.Add("3 0 R");
   const struct {
     const char* what;
     std::string bytes;
   } cases[] = {
+      {"an object that is a reference", replaced(chain.File(), "/Kids[3 0 R]", "/Kids[5 0 R]")},
       {"the page is the root of the tree", replaced(file, "/Pages 2 0 R", "/Pages 3 0 R")},
       {"a page without type", replaced(file, "/Type/Page/Parent", "/Parent")},
       {"a kid without its list", replaced(file, "/Kids[3 0 R]", "/Kids 3 0 R ")},
