@@ -26,6 +26,8 @@ std::string programBytes(const DKDict* descriptor) {
   return {};
 }
 
+constexpr double kHighest = 1.05, kDeepest = 0.4;  // of a character's box
+
 }  // namespace
 
 DKFont::DKFont(DKDoc* doc, DKDict* dict) : doc_(doc), dict_(dict) {
@@ -58,9 +60,11 @@ void DKFont::loadDescriptor(const DKDict* descriptor) {
   wish_.bold = (flags & kForceBold) || dkDictGetInt(descriptor, DKN.FontWeight) >= 600;
   wish_.symbolic = symbolic_;
   if (baseFont_) wish_.name = stripSubsetTag(baseFont_->view());
-  const double up = dkDictGetReal(descriptor, DKN.Ascent) / kEm, down = dkDictGetReal(descriptor, DKN.Descent) / kEm;
-  if (up > 0.1 && up < 3) ascent_ = up;
-  if (down != 0 && std::fabs(down) < 3) descent_ = -std::fabs(down);
+  // Some files have the wrong sign, others figures that no letter reaches.
+  const double up = std::fabs(dkDictGetReal(descriptor, DKN.Ascent)) / kEm;
+  const double down = std::fabs(dkDictGetReal(descriptor, DKN.Descent)) / kEm;
+  if (up > 0 && up < 3) ascent_ = std::min(up, kHighest);
+  if (down > 0 && down < 3) descent_ = -std::min(down, kDeepest);
 }
 
 void DKFont::loadProgram(const DKDict* descriptor) {

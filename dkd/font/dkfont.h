@@ -50,6 +50,7 @@ class DKFont {
   istr Unicode(std::uint32_t code, int length) const;
   DKFontGlyph Glyph(std::uint32_t code, int length);
 
+  /// The height of the characters' boxes, in units of the font's size.
   double ascent() const { return ascent_; }
   double descent() const { return descent_; }
 
@@ -78,7 +79,7 @@ class DKFont {
   DKName baseFont_ = nullptr;
   bool vertical_ = false, embedded_ = false, symbolic_ = false, hasEncoding_ = false, trueType_ = false,
        dingbats_ = false;
-  double ascent_ = 0.8, descent_ = -0.2;
+  double ascent_ = 0.95, descent_ = -0.35;  ///< room for any letter, where the file does not tell
   DKFontWish wish_;
 
   std::shared_ptr<DKFontFace> face_;

@@ -10,6 +10,13 @@
 #include "global/vnkfile.h"
 #include "global/vnkutils.h"
 
+#ifdef __SANITIZE_ADDRESS__
+// fontconfig 2.14 loses 288 bytes once, while it reads its settings.
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libfontconfig";
+}
+#endif
+
 namespace {
 
 // Families that other fonts of the same metrics stand in for. The name is compared without blanks and punctuation.

@@ -4,6 +4,7 @@
 //   dkdriver [--password TEXT] save [--rewrite] IN OUT
 //   dkdriver [--password TEXT] extract IN OUT
 //   dkdriver [--password TEXT] text FILE [PAGE]
+//   dkdriver [--password TEXT] boxes FILE [FIRST LAST]
 //   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png
 //   dkdriver [--password TEXT] time FILE FIRST LAST DPI
 #include <chrono>
@@ -100,6 +101,35 @@ int text(const Options& options, const Words& words) {
   return 0;
 }
 
+// Each character of the pages with its box, from the upper left corner of the page: left, top, right, bottom.
+int boxes(const Options& options, const Words& words) {
+  if (words.size() != 1 && words.size() != 3) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  const int pages = dkDocGetPageCount(doc.get());
+  const int first = words.size() == 3 ? std::max(std::atoi(words[1].c_str()), 1) : 1;
+  const int last = words.size() == 3 ? std::min(std::atoi(words[2].c_str()), pages) : pages;
+  for (int i = first - 1; i < last; ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    const Rect& media = page->mediaBox;
+    std::printf("page %d\n", i + 1);
+    const DKGroup* root = dkPageGetContent(page)->root;
+    for (const DKVisual* visual = root->first; visual; visual = dkVisGetNextInTree(visual, root)) {
+      if (visual->kind != DKVisualKind::Text) continue;
+      const auto* text = static_cast<const DKText*>(visual);
+      dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+        const Point a = dkPointTransform({0, text->font->descent()}, c.matrix);
+        const Point b = dkPointTransform({c.advance, text->font->ascent()}, c.matrix);
+        std::printf("%.3f %.3f %.3f %.3f %s\n", std::min(a.x, b.x) - media.left, media.top - std::max(a.y, b.y),
+                    std::max(a.x, b.x) - media.left, media.top - std::min(a.y, b.y),
+                    istrtoUTF8(text->font->Unicode(c.code, c.length)).c_str());
+      });
+    }
+    dkPageRelease(doc.get(), i);
+  }
+  return 0;
+}
+
 int render(const Options& options, const Words& words) {
   if (words.size() != 4) return usage();
   std::unique_ptr<DKDoc> doc;
@@ -153,6 +183,7 @@ int run(Words words) {
   if (command == "save") return save(options, words);
   if (command == "extract") return extract(options, words);
   if (command == "text") return text(options, words);
+  if (command == "boxes") return boxes(options, words);
   if (command == "render") return render(options, words);
   if (command == "time") return time(options, words);
   return usage();
