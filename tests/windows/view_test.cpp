@@ -1,0 +1,139 @@
+// The page view, without a display: where pages lie, what zooming keeps in place, and drawing that never is in the way.
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QScrollBar>
+#include <QTest>
+
+#include "platform/busy.h"
+#include "sevo/document.h"
+#include "sevo/view.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+// Three pages of 200 by 100 points: red, green, blue. The first has a link to the last.
+PdfBuilder threePages() {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
+  pdf.Add("<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Annots[<</Type/Annot/Subtype/Link/Rect[10 10 60 40]/Dest[5 0 R/Fit]>>"
+          "]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 7 0 R>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R>>");
+  pdf.AddStream("", "1 0 0 rg 0 0 200 100 re f");
+  pdf.AddStream("", "0 1 0 rg 0 0 200 100 re f");
+  pdf.AddStream("", "0 0 1 rg 0 0 200 100 re f");
+  return pdf;
+}
+
+class ViewTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    static TempFolder folder;
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    qputenv("XDG_CONFIG_HOME", folder.path().c_str());
+    static int argc = 1;
+    static char name[] = "windows-tests";
+    static char* argv[] = {name, nullptr};
+    if (!qApp) new QApplication(argc, argv);
+  }
+
+  void SetUp() override {
+    window.resize(500, 400);
+    view.resize(500, 400);
+    QObject::connect(&document, &CTalvekSevoDoc::ContentGoing, &view, [this] { view.FreePageState(); });
+    QObject::connect(&document, &CTalvekSevoDoc::ContentLoaded, &view, [this] { view.SetUpDocument(-1, 0); });
+    window.show();
+    ASSERT_TRUE(document.OnOpenDocument(QString::fromStdString(folder.write("three.pdf", threePages().File()))));
+  }
+
+  QColor colourAt(int page, QPointF point) {
+    const QPoint place = view.DocToClient(view.column().FromPage(page, point).toPoint());
+    return view.viewport()->grab().toImage().pixelColor(place);
+  }
+
+  TempFolder folder;
+  QWidget window;
+  CTalvekSevoDoc document{&window};
+  CTalvekSevoView view{document, &window};
+};
+
+}  // namespace
+
+TEST_F(ViewTest, DrawsWhatIsVisible) {
+  view.SetZoom(1, CTalvekSevoView::Custom);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return colourAt(0, {100, 50}) == QColor(Qt::red); }, 3000));
+  view.GoToPageIndex(2);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return colourAt(2, {100, 50}) == QColor(Qt::blue); }, 3000));
+  // At another zoom the old picture stands in at once.
+    view.SetZoom(1.5, CTalvekSevoView::Custom);
+  EXPECT_EQ(colourAt(2, {100, 50}), QColor(Qt::blue));
+}
+
+TEST_F(ViewTest, FitsPagesAndKeepsPlacesWhenZooming) {
+  double zoom = 0;
+  view.SetZoom(0, CTalvekSevoView::FitWidth);
+  view.GetZoom(&zoom, nullptr);
+  EXPECT_NEAR(zoom * 200, view.viewport()->width() - 2 * PageColumn::kMargin, 1);
+  view.SetZoom(0, CTalvekSevoView::ActualSize);
+  EXPECT_DOUBLE_EQ(view.GetZoomScale(), 1);
+
+  view.SetZoom(8, CTalvekSevoView::Custom);
+  view.SetScrollPosition({300, 900});
+  const QPoint mouse(120, 77);
+  QPointF before, after;
+  const int page = view.PointToPage(mouse, before);
+  ASSERT_GE(page, 0);
+  QWheelEvent wheel(mouse, view.viewport()->mapToGlobal(mouse), {}, {0, 120}, Qt::NoButton, Qt::ControlModifier,
+                    Qt::NoScrollPhase, false);
+  QApplication::sendEvent(view.viewport(), &wheel);
+  EXPECT_EQ(view.PointToPage(mouse, after), page);
+  EXPECT_NEAR(after.x(), before.x(), 0.2);
+  EXPECT_NEAR(after.y(), before.y(), 0.2);
+}
+
+TEST_F(ViewTest, FollowsKeysLinksAndTheHand) {
+  view.SetZoom(3, CTalvekSevoView::Custom);
+  QTest::keyClick(&view, Qt::Key_End);
+  EXPECT_EQ(view.GetCurrentPage(), 2);
+  QTest::keyClick(&view, Qt::Key_Left);
+  EXPECT_EQ(view.GetCurrentPage(), 1);
+
+  const int scroll = view.verticalScrollBar()->value();
+  QTest::mousePress(view.viewport(), Qt::LeftButton, {}, {200, 200});
+  QTest::mouseMove(view.viewport(), {200, 150});
+  QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, {200, 150});
+  EXPECT_EQ(view.verticalScrollBar()->value(), scroll + 50);
+
+  view.GoToPageIndex(0);
+  const QPoint link = view.DocToClient(view.column().FromPage(0, {30, 20}).toPoint());
+  QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, link);
+  EXPECT_EQ(view.GetCurrentPage(), 2);
+  ASSERT_TRUE(document.GetHistory().CanGoBack());
+  view.ShowPlace(*document.GetHistory().Back());
+  EXPECT_EQ(view.GetCurrentPage(), 0);
+}
+
+// A key that is pressed while a page is being drawn is not lost, and the document may go right afterwards.
+TEST_F(ViewTest, DrawingGivesWayToInput) {
+  std::string heavy = "0.1 w ";
+  for (int i = 0; i < 60000; ++i) heavy += std::to_string(i % 190) + " 0 m " + std::to_string(i * 7 % 200) + " 100 l S ";
+  PdfBuilder pdf = PdfBuilder::Page(heavy);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  ASSERT_TRUE(document.OnOpenDocument(QString::fromStdString(folder.write("heavy.pdf", pdf.File()))));
+  view.SetZoom(4, CTalvekSevoView::Custom);
+  ASSERT_EQ(view.GetCurrentPage(), 0);
+  bool whileDrawing = false;
+  QTimer::singleShot(20, [&] {
+    whileDrawing = CBusyScope::busy();
+    QApplication::postEvent(&view, new QKeyEvent(QEvent::KeyPress, Qt::Key_End, Qt::NoModifier));
+  });
+  EXPECT_TRUE(QTest::qWaitFor([&] { return view.GetCurrentPage() == 1; }, 3000));
+  EXPECT_TRUE(whileDrawing);
+  document.OnCloseDocument();
+  QTest::qWait(50);
+  EXPECT_EQ(view.GetCurrentPage(), -1);
+}
