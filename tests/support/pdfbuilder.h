@@ -9,9 +9,8 @@ class PdfBuilder {
  public:
   /// Adds object number 1, 2, ... and gives its number.
   int Add(std::string_view body);
-    int AddStream(std::string_view keys, std::string_view content);
+  int AddStream(std::string_view keys, std::string_view content);
   void Replace(int number, std::string_view body) { objects_[static_cast<std::size_t>(number - 1)] = body; }
-
 
   /// One page of 200 by 100 points with this content, its resources and its catalogue (always objects 1 to 4, so it
   /// comes first).

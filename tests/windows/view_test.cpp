@@ -18,8 +18,9 @@ PdfBuilder threePages() {
   PdfBuilder pdf;
   pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
   pdf.Add("<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 200 100]>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Annots[<</Type/Annot/Subtype/Link/Rect[10 10 60 40]/Dest[5 0 R/Fit]>>"
-          "]>>");
+  pdf.Add(
+      "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Annots[<</Type/Annot/Subtype/Link/Rect[10 10 60 40]/Dest[5 0 R/Fit]>>"
+      "]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 7 0 R>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R>>");
   pdf.AddStream("", "1 0 0 rg 0 0 200 100 re f");
@@ -68,7 +69,7 @@ TEST_F(ViewTest, DrawsWhatIsVisible) {
   view.GoToPageIndex(2);
   EXPECT_TRUE(QTest::qWaitFor([&] { return colourAt(2, {100, 50}) == QColor(Qt::blue); }, 3000));
   // At another zoom the old picture stands in at once.
-    view.SetZoom(1.5, CTalvekSevoView::Custom);
+  view.SetZoom(1.5, CTalvekSevoView::Custom);
   EXPECT_EQ(colourAt(2, {100, 50}), QColor(Qt::blue));
 }
 
@@ -119,7 +120,8 @@ TEST_F(ViewTest, FollowsKeysLinksAndTheHand) {
 // A key that is pressed while a page is being drawn is not lost, and the document may go right afterwards.
 TEST_F(ViewTest, DrawingGivesWayToInput) {
   std::string heavy = "0.1 w ";
-  for (int i = 0; i < 60000; ++i) heavy += std::to_string(i % 190) + " 0 m " + std::to_string(i * 7 % 200) + " 100 l S ";
+  for (int i = 0; i < 60000; ++i)
+    heavy += std::to_string(i % 190) + " 0 m " + std::to_string(i * 7 % 200) + " 100 l S ";
   PdfBuilder pdf = PdfBuilder::Page(heavy);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R>>");
