@@ -51,6 +51,13 @@ bool isWide(const QWidget* widget) {
          widget->property("stretch").toBool();
 }
 
+// Begins as high as its rows, not as high as a text editor likes to be.
+class Memo : public QPlainTextEdit {
+ public:
+  using QPlainTextEdit::QPlainTextEdit;
+  QSize sizeHint() const override { return {QPlainTextEdit::sizeHint().width(), minimumHeight()}; }
+};
+
 QWidget* makeNumber(const QHash<QString, QString>& options) {
   auto* spin = new QDoubleSpinBox;
   spin->setDecimals(options.value("decimals", "0").toInt());
@@ -241,7 +248,7 @@ QWidget* FormBuilder::makeControl(const QString& kind, const QString& name, cons
     edit->setEchoMode(QLineEdit::Password);
     return edit;
   }
-  if (kind == u"memo") return new QPlainTextEdit(caption);
+  if (kind == u"memo") return new Memo(caption);
   if (kind == u"number") return makeNumber(options);
   if (kind == u"check") return new QCheckBox(caption);
   if (kind == u"radio") return makeRadio(name, caption);
@@ -278,6 +285,7 @@ QWidget* FormBuilder::makeControl(const QString& kind, const QString& name, cons
   if (kind == u"line") {
     auto* line = new QFrame;
     line->setFrameShape(QFrame::HLine);
+    line->setFrameShadow(QFrame::Sunken);
     return line;
   }
   const auto own = registeredKinds().constFind(kind);

@@ -55,12 +55,18 @@ bool CFrameWndEx::eventFilter(QObject*, QEvent* event) {
   return false;
 }
 
-// A submenu whose commands the configuration hides is hidden too.
-static bool hasVisibleEntry(const QMenu& menu) {
-  const QList<QAction*> actions = menu.actions();
-  return std::any_of(actions.cbegin(), actions.cend(), [](const QAction* action) {
-    return !action->isSeparator() && (action->menu() ? hasVisibleEntry(*action->menu()) : action->isVisible());
-  });
+// A submenu is grey when all that is in it is, and hidden when the configuration hides all of it.
+static void updateSubmenu(QMenu& menu) {
+  bool visible = false, enabled = false;
+  for (QAction* action : menu.actions()) {
+    if (action->menu()) updateSubmenu(*action->menu());
+    if (action->data().toInt()) CommandRouter::get().Update(*action);
+    if (action->isSeparator() || !action->isVisible()) continue;
+    visible = true;
+    enabled |= action->isEnabled();
+  }
+  menu.menuAction()->setVisible(visible);
+  menu.menuAction()->setEnabled(enabled);
 }
 
 QMenu* CFrameWndEx::makeMenu(const QString& title) {
@@ -70,7 +76,7 @@ QMenu* CFrameWndEx::makeMenu(const QString& title) {
     OnShowPopupMenu(*menu);
     for (QAction* action : menu->actions()) {
       if (action->data().toInt()) CommandRouter::get().Update(*action);
-      if (action->menu()) action->setVisible(hasVisibleEntry(*action->menu()));
+      if (action->menu()) updateSubmenu(*action->menu());
     }
   });
   return menu;

@@ -20,7 +20,8 @@ int readWithIncludes(const std::string& path, std::string& text, int depth = 0) 
     const std::size_t end = std::min(content.find('\n', at), content.size());
     const QString line = QString::fromUtf8(content.data() + at, static_cast<qsizetype>(end - at)).trimmed();
     if (line.startsWith(u"#include ")) {
-      const std::string included = getBaseName(line.mid(9).trimmed().remove(u'"').toStdString());
+      std::string elsewhere, included;
+      splitPath(line.mid(9).trimmed().remove(u'"').toStdString(), elsewhere, included);
       if (const int error = readWithIncludes(vnkPathJoin(folder, included), text, depth + 1)) return error;
     } else {
       text.append(content, at, end - at);

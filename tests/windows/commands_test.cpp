@@ -1,0 +1,182 @@
+// Commands of the window: what they do to pages, when they are grey, and who may forbid them.
+#include <QDoubleSpinBox>
+#include <QMenuBar>
+#include <QRadioButton>
+
+#include "dkd/document/dkpage.h"
+#include "global/vnkerror.h"
+#include "sevo/appservices.h"
+#include "sevo/commandline.h"
+#include "sevo/prefs.h"
+#include "sevo/restrictions.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+struct Entry {
+  const char* control;
+  double value;  // of a number; a radio button or box is clicked
+};
+
+// Fills in a dialog and closes it with OK.
+std::function<void(QDialog&)> fill(std::vector<Entry> entries) {
+  return [entries](QDialog& dialog) {
+    for (const Entry& entry : entries) {
+      if (auto* number = dialog.findChild<QDoubleSpinBox*>(entry.control))
+        number->setValue(entry.value);
+      else if (auto* list = dialog.findChild<QComboBox*>(entry.control))
+        list->setCurrentIndex(static_cast<int>(entry.value));
+      else
+        dialog.findChild<QAbstractButton*>(entry.control)->click();
+    }
+    dialog.accept();
+  };
+}
+
+void eachAction(const QMenu& menu, const std::function<void(QAction&)>& visit) {
+  for (QAction* action : menu.actions()) {
+    if (action->menu())
+      eachAction(*action->menu(), visit);
+    else if (!action->isSeparator())
+      visit(*action);
+  }
+}
+
+}  // namespace
+
+class Commands : public EditorWindow {};
+
+TEST_F(Commands, PageCommandsChangeTheDocumentAsTheirDialogsSay) {
+  const QString path = QString::fromStdString(pagesFile("pages.pdf", 6));
+  const struct {
+    int command;
+    std::vector<Entry> entries;
+    std::vector<int> pages;
+    int current;
+  } cases[] = {
+      {3145, {{"from", 2}, {"to", 3}}, {1, 4, 5, 6}, 1},
+      {3145, {{"range.all", 0}, {"restriction", 1}}, {1, 3, 5}, 1},
+      {3168, {{"from", 2}, {"to", 3}, {"page", 5}}, {1, 4, 5, 2, 3, 6}, 3},
+      {3168, {{"from", 5}, {"to", 5}, {"placement", 1}, {"position.first", 0}}, {5, 1, 2, 3, 4, 6}, 0},
+      {3180, {{"pages", 2}, {"size.current", 0}, {"position.last", 0}}, {1, 2, 3, 4, 5, 6, 1, 1}, 6},
+  };
+  for (const auto& each : cases) {
+    ASSERT_TRUE(document().OnOpenDocument(path));
+    answering({fill(each.entries)}, [&] { EXPECT_TRUE(run(each.command)); });
+    EXPECT_EQ(pageWidths(), each.pages) << each.command;
+    EXPECT_EQ(view().GetCurrentPage(), each.current) << each.command;
+    EXPECT_TRUE(document().IsModified());
+  }
+  ASSERT_TRUE(document().OnOpenDocument(path));
+  answering({fill({{"direction.half", 0}, {"range.all", 0}, {"restriction", 2}})}, [&] { EXPECT_TRUE(run(3147)); });
+  EXPECT_EQ(dkDocGetPage(document().GetDKDoc(), 0)->rotation, 2);
+  EXPECT_EQ(dkDocGetPage(document().GetDKDoc(), 1)->rotation, 0);
+  answering({fill({{"size.standard", 0}, {"standard", 1}})}, [&] { EXPECT_TRUE(run(3148)); });
+  EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(document().GetDKDoc(), 0)), 595, 0.1);
+  EXPECT_NEAR(dkPageGetShownHeight(dkDocGetPage(document().GetDKDoc(), 0)), 842, 0.1);
+}
+
+TEST_F(Commands, ADocumentKeepsItsLastPage) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("few.pdf", 2))));
+  answering({fill({{"range.all", 0}}), press(QMessageBox::Ok), [](QDialog& dialog) { dialog.reject(); }},
+            [&] { EXPECT_TRUE(run(3145)); });
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2}));
+  EXPECT_FALSE(document().IsModified());
+}
+
+TEST_F(Commands, EveryMenuEntryDoesSomethingOrIsGrey) {
+  int enabledWithout = 0, enabledWith = 0;
+  const auto count = [&](int& enabled) {
+    CommandRouter::get().UpdateAll();
+    for (QAction* top : frame().menuBar()->actions()) {
+      eachAction(*top->menu(), [&](QAction& action) {
+        EXPECT_FALSE(action.text().isEmpty());
+        enabled += action.isEnabled();
+      });
+    }
+  };
+  count(enabledWithout);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("menus.pdf", 3))));
+  count(enabledWith);
+  EXPECT_GT(enabledWith, enabledWithout + 20);
+  EXPECT_FALSE(CommandRouter::get().Action(4726)->isEnabled()) << "recognising text is not built";
+}
+
+TEST_F(Commands, AWorkModeGreysWhatItDoesNotAllow) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("modes.pdf", 3))));
+  ASSERT_EQ(GetRestrictions().LoadRestrictions(DOVRA_PRODUCT_FILE), 0);
+  QAction* rotate = CommandRouter::get().Action(3147);
+  ASSERT_TRUE(run(4745));
+  CommandRouter::get().UpdateAll();
+  EXPECT_FALSE(rotate->isEnabled());
+  EXPECT_EQ(rotate->text(), "(View Mode) &Rotate...");
+  EXPECT_FALSE(run(3147));
+  EXPECT_TRUE(CommandRouter::get().Action(57604)->isEnabled());
+  ASSERT_TRUE(run(4747));
+  CommandRouter::get().UpdateAll();
+  EXPECT_TRUE(rotate->isEnabled());
+  EXPECT_EQ(rotate->text(), "&Rotate...");
+}
+
+TEST_F(Commands, TheConfigurationDisablesByWholeNames) {
+  folder().write("more.xml", "<Greyed>OnSecurity</Greyed>");
+  const std::string path = folder().write(
+      "product.xml", "<DovraSetup>\n<Disabled>OnResizePages, OnRotate</Disabled>\n#include more.xml\n</DovraSetup>");
+  DovraRestrictions restrictions;
+  EXPECT_EQ(restrictions.LoadRestrictions(folder().file("none.xml")), VNK_OPEN_FAILED);
+  EXPECT_EQ(restrictions.LoadRestrictions(folder().write("bad.xml", "<DovraSetup><Disabled>")), VNK_SYNTAX);
+  ASSERT_EQ(restrictions.LoadRestrictions(path), 0);
+  EXPECT_TRUE(restrictions.IsDisabled("OnResizePages"));
+  EXPECT_TRUE(restrictions.IsGreyed("OnResizePages"));
+  EXPECT_FALSE(restrictions.IsDisabled("OnRotatePages"));
+  EXPECT_TRUE(restrictions.IsGreyed("OnSecurity"));
+  EXPECT_FALSE(restrictions.IsDisabled("OnSecurity"));
+}
+
+TEST(CommandLine, PathsAndSwitchesBothBeginWithASlash) {
+  const TempFolder folder;
+  const QString odd = QString::fromStdString(folder.write("page=3", ""));
+  CSevoCommandLineInfo info;
+  info.ParseCommandLine({"/work/a file.pdf", odd, "/page=7", "/wleft=100", "/wtop=20", "/newDoc=0", "/view=fitwidth"});
+  EXPECT_EQ(info.files, (QStringList{"/work/a file.pdf", odd}));
+  EXPECT_EQ(info.page, 7);
+  EXPECT_EQ(info.view, 3396);
+  EXPECT_EQ(info.windowLeft, 100);
+  CSevoCommandLineInfo place;
+  place.ParseCommandLine({"file.pdf*page=3*Crop"});
+  EXPECT_EQ(place.files, QStringList{"file.pdf"});
+  EXPECT_EQ(place.page, 3);
+  EXPECT_EQ(place.command, 3157);
+}
+
+TEST(Preferences, ValuesAreReadAsTheFileMeansThem) {
+  const auto load = [](const char* text, TalvekPreferences& preferences) {
+    auto file = std::make_unique<Prefs>("DOVRA", 100);
+    EXPECT_EQ(
+        prefsParse(*file, std::string("VELNO PREFS\nOWNER:DOVRA\nVERSION:100\n\n[PREFS]\n") + text + "\n[-- END --]\n"),
+        0);
+    return AppPrefsLoad(preferences, std::move(file));
+  };
+  TalvekPreferences preferences;
+  ASSERT_EQ(load("", preferences), 0);
+  EXPECT_EQ(preferences.GetUnitIndex(), 1);
+  EXPECT_EQ(preferences.GetUnitIndex(true), 2);
+  EXPECT_EQ(preferences.autoSaveInterval, 15);
+  ASSERT_EQ(load("Ruler Units =inches;\nNum Batch Pages =0;\nCharacter Encoding =0x21;\nHyphenation =yes;\n"
+                 "Show Outlines =true;\nSubset Fonts =false;\nBackground color in HTML =(null);\nStranger =kept;",
+                 preferences),
+            0);
+  EXPECT_EQ(preferences.GetUnitIndex(), 1);
+  EXPECT_EQ(preferences.rulerUnits, "Centimeters");
+  EXPECT_EQ(preferences.batchPages, 150);
+  EXPECT_EQ(preferences.characterEncoding, 33);
+  EXPECT_FALSE(preferences.hyphenation);
+  EXPECT_FALSE(preferences.showOutlines);
+  EXPECT_TRUE(preferences.subsetFonts);
+  EXPECT_EQ(preferences.backgroundColour, "");
+  AppPrefsSave(preferences);
+  EXPECT_EQ(prefsGetStr(*preferences.file, "PREFS", "Stranger"), "kept");
+  EXPECT_EQ(prefsGetStr(*preferences.file, "PREFS", "Ruler Units"), "Centimeters");
+  auto newer = std::make_unique<Prefs>("DOVRA", 101);
+  EXPECT_EQ(AppPrefsLoad(preferences, std::move(newer)), VNK_BAD_FILENAME);
+}

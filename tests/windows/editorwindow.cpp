@@ -1,0 +1,95 @@
+#include "tests/windows/editorwindow.h"
+
+#include <QApplication>
+#include <QTimer>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/file/dksave.h"
+#include "platform/style.h"
+#include "sevo/appservices.h"
+#include "sevo/commandline.h"
+
+TempFolder& EditorWindow::folder() {
+  static TempFolder folder;
+  return folder;
+}
+
+void EditorWindow::SetUpTestSuite() {
+  qputenv("QT_QPA_PLATFORM", "offscreen");
+  for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME", "HOME"})
+    qputenv(name, folder().path().c_str());
+  static int argc = 1;
+  static char name[] = "windows-tests";
+  static char* argv[] = {name, nullptr};
+  if (!qApp) new QApplication(argc, argv);
+  applyLooks(Looks::Light);
+}
+
+void EditorWindow::start(const QStringList& arguments) {
+  stop();
+  CSevoCommandLineInfo commandLine;
+  commandLine.ParseCommandLine(arguments);
+  app_ = std::make_unique<CTalvekSevoApp>();
+  ASSERT_TRUE(app_->InitInstance(commandLine));
+}
+
+void EditorWindow::stop() {
+  if (!app_) return;
+  if (document().GetDKDoc()) document().GetDKDoc()->modified = false;
+  frame().close();
+  app_->ExitInstance();
+  app_.reset();
+}
+
+void EditorWindow::answering(std::vector<std::function<void(QDialog&)>> answers, const std::function<void()>& action) {
+  std::size_t next = 0;
+  // An answer can open a further dialog before it returns, so each look is a timer of its own.
+  QObject looks;
+  std::function<void()> look = [&] {
+    QTimer::singleShot(5, &looks, look);
+    auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    if (!dialog || !dialog->isVisible()) return;
+    if (next < answers.size()) {
+      answers[next++](*dialog);
+      return;
+    }
+    const auto* message = qobject_cast<QMessageBox*>(dialog);
+    ADD_FAILURE() << "unexpected: " << dialog->windowTitle().toStdString() << " "
+                  << (message ? message->text() + message->informativeText() : QString()).toStdString();
+    dialog->done(QDialog::Rejected);
+  };
+  look();
+  action();
+  EXPECT_EQ(next, answers.size()) << "dialogs that did not come";
+}
+
+QString EditorWindow::messageOf(const std::function<void()>& action) {
+  QString text;
+  const auto read = [&](QDialog& dialog) {
+    if (const auto* message = qobject_cast<QMessageBox*>(&dialog))
+      text = message->text() + u'\n' + message->informativeText();
+    dialog.done(QMessageBox::Ok);
+  };
+  answering({read}, action);
+  return text;
+}
+
+std::function<void(QDialog&)> press(QMessageBox::StandardButton button) {
+  return [=](QDialog& dialog) { dynamic_cast<QMessageBox&>(dialog).button(button)->click(); };
+}
+
+std::string EditorWindow::pagesFile(const char* name, int count) {
+  const auto doc = dkDocCreate(100, 500);
+  for (int i = 1; i < count; ++i) dkDocInsertBlankPage(doc.get(), i, 100 * (i + 1), 500);
+  const std::string path = folder().file(name);
+  EXPECT_EQ(dkDocSave(doc.get(), path), 0);
+  return path;
+}
+
+std::vector<int> EditorWindow::pageWidths() {
+  std::vector<int> widths;
+  DKDoc* doc = document().GetDKDoc();
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i)
+    widths.push_back(static_cast<int>(dkPageGetShownWidth(dkDocGetPage(doc, i)) / 100));
+  return widths;
+}

@@ -1,0 +1,51 @@
+// The whole editor in a test, without a display: its files, and answers to its questions.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <QMessageBox>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "sevo/app.h"
+#include "sevo/appservices.h"
+#include "sevo/mainframe.h"
+#include "sevo/view.h"
+#include "tests/support/tempfolder.h"
+
+class EditorWindow : public testing::Test {
+ protected:
+  static void SetUpTestSuite();
+  void SetUp() override { start({}); }
+  void TearDown() override { stop(); }
+
+  /// Starts the program anew; what it remembered stays.
+  void start(const QStringList& arguments);
+  void stop();
+
+  CMainFrame& frame() { return *GetMainFrame(); }
+  CTalvekSevoDoc& document() { return frame().GetActiveDocument(); }
+  CTalvekSevoView& view() { return frame().GetSevoView(); }
+  bool run(int command) { return CommandRouter::get().Run(command); }
+
+  /// Answers the next dialogs that open while `action` runs, one function each. A dialog that nobody expects fails the
+  /// test and is closed.
+  void answering(std::vector<std::function<void(QDialog&)>> answers, const std::function<void()>& action);
+  /// Runs an action during which one message is shown, and gives its texts.
+  QString messageOf(const std::function<void()>& action);
+
+  /// A file of blank pages that are 100, 200, 300, ... points wide, so that they can be told apart.
+  std::string pagesFile(const char* name, int count);
+  /// The widths of the open document's pages, in hundreds.
+  std::vector<int> pageWidths();
+
+  static TempFolder& folder();
+
+ private:
+  std::unique_ptr<CTalvekSevoApp> app_;
+};
+
+/// Presses a button of a message box.
+std::function<void(QDialog&)> press(QMessageBox::StandardButton button);

@@ -1,0 +1,178 @@
+// Files in the editor: opened, saved, closed, found again; and what happens when that cannot be.
+#include <signal.h>
+#include <sys/resource.h>
+
+#include <QDoubleSpinBox>
+#include <QFileDialog>
+#include <QLineEdit>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/security/dkprotection.h"
+#include "global/vnkfile.h"
+#include "global/vnkutils.h"
+#include "sevo/prefs.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+// Chooses a file in a file dialog.
+std::function<void(QDialog&)> choose(const std::string& path) {
+  return [path](QDialog& dialog) {
+    dynamic_cast<QFileDialog&>(dialog).selectFile(QString::fromStdString(path));
+    dialog.accept();
+  };
+}
+
+std::function<void(QDialog&)> typePassword(const char* password) {
+  return [password](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("password")->setText(password);
+    dialog.accept();
+  };
+}
+
+bool qpdfAccepts(const std::string& path) {
+  return vnkRunCommand({"qpdf", "--check", path}, 20) == 0;
+}
+
+// Every write behind `bytes` fails while it lives, as on a full disk.
+class FullDisk {
+ public:
+  explicit FullDisk(rlim_t bytes) {
+    signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit limit{bytes, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
+  FullDisk(const FullDisk&) = delete;
+  FullDisk& operator=(const FullDisk&) = delete;
+
+ private:
+  rlimit before_{};
+};
+
+}  // namespace
+
+class Files : public EditorWindow {};
+
+TEST_F(Files, ADocumentIsOpenedReadSavedAsClosedAndFoundAgain) {
+  start({QString::fromStdString(pagesFile("start.pdf", 5))});
+  ASSERT_TRUE(frame().IsDocumentOpen());
+  EXPECT_EQ(frame().windowTitle(), "start.pdf[*] - Dovra");
+  EXPECT_FALSE(run(3398)) << "there is no page before the first";
+  EXPECT_TRUE(run(3399));
+  EXPECT_TRUE(run(3400));
+  EXPECT_EQ(view().GetCurrentPage(), 4);
+  EXPECT_FALSE(run(3399));
+  EXPECT_TRUE(run(3394));
+  EXPECT_NEAR(view().GetZoomScale(), 1, 0.01);
+  EXPECT_TRUE(run(1679));
+  EXPECT_NEAR(view().GetZoomScale(), 1.5, 0.01);
+
+  const std::string copy = folder().file("copy.pdf");
+  answering({choose(folder().file("copy"))}, [&] { EXPECT_TRUE(run(57604)); });
+  EXPECT_EQ(document().GetPathName().toStdString(), copy);
+  EXPECT_EQ(view().GetCurrentPage(), 4) << "saving leaves the view where it is";
+  EXPECT_NEAR(view().GetZoomScale(), 1.5, 0.01);
+  EXPECT_TRUE(qpdfAccepts(copy));
+  EXPECT_TRUE(run(3128));
+  EXPECT_FALSE(frame().IsDocumentOpen());
+  EXPECT_FALSE(run(57604));
+
+  start({});
+  EXPECT_TRUE(run(57616));
+  EXPECT_EQ(document().GetPathName().toStdString(), copy);
+}
+
+TEST_F(Files, AFileThatCannotBeOpenedIsExplainedAndTheOpenOneStays) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("stays.pdf", 3))));
+  view().GoToPageIndex(1);
+  const struct {
+    std::string path;
+    const char* reason;
+  } cases[] = {{folder().file("missing.pdf"), "does not exist"},
+               {folder().write("empty.pdf", ""), ""},
+               {folder().write("damaged.pdf", "%PDF-1.4\nnothing of a document"), ""},
+               {folder().write("text.pdf", std::string(5000, 'x')), ""}};
+  for (const auto& each : cases) {
+    const QString message = messageOf([&] { EXPECT_FALSE(frame().OpenFile(QString::fromStdString(each.path))); });
+    EXPECT_TRUE(message.contains(QString::fromStdString(each.path))) << message.toStdString();
+    EXPECT_TRUE(message.contains(each.reason)) << message.toStdString();
+    EXPECT_GT(message.trimmed().split('\n').size(), 2) << "a reason: " << message.toStdString();
+    EXPECT_EQ(document().GetTitle(), "stays.pdf");
+    EXPECT_EQ(view().GetCurrentPage(), 1);
+  }
+}
+
+TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
+  const std::string path = pagesFile("secret.pdf", 2);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  dkDocSetEncryptionVersion(document().GetDKDoc(), 5);
+  dkDocSetSaveUserPassword(document().GetDKDoc(), u"reader");
+  dkDocSetSaveOwnerPassword(document().GetDKDoc(), u"owner");
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_TRUE(dkDocHasOwnerAccess(document().GetDKDoc())) << "who protects a document keeps all rights";
+  ASSERT_TRUE(run(3128));
+
+  answering({typePassword("wrong"), [](QDialog& dialog) { dialog.reject(); }},
+            [&] { EXPECT_FALSE(frame().OpenFile(QString::fromStdString(path))); });
+  EXPECT_FALSE(frame().IsDocumentOpen());
+  answering({typePassword("wrong"), typePassword("reader")},
+            [&] { EXPECT_TRUE(frame().OpenFile(QString::fromStdString(path))); });
+  EXPECT_FALSE(dkDocHasOwnerAccess(document().GetDKDoc()));
+}
+
+TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
+  GetTalvekPreferences().backupOnSave = false;
+  const std::string path = pagesFile("kept.pdf", 40), before = readWholeFile(path);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  dkDocDeletePages(document().GetDKDoc(), 0, 0);
+  dkDocSetModified(document().GetDKDoc());
+  QString message;
+  {
+    const FullDisk full(1000);
+    message = messageOf([&] { EXPECT_FALSE(document().DoSave()); });
+  }
+  EXPECT_TRUE(message.contains("kept.pdf") && message.contains("File too large")) << message.toStdString();
+  EXPECT_EQ(readWholeFile(path), before);
+  EXPECT_TRUE(document().IsModified());
+  EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 39);
+
+  message = messageOf([&] { EXPECT_FALSE(document().OnSaveDocument("/proc/nowhere.pdf")); });
+  EXPECT_TRUE(message.contains("/proc/nowhere.pdf")) << message.toStdString();
+  EXPECT_EQ(document().GetPathName().toStdString(), path);
+  EXPECT_TRUE(document().DoSave()) << "the next try finds everything in place";
+  EXPECT_FALSE(document().IsModified());
+  GetTalvekPreferences().backupOnSave = true;
+}
+
+TEST_F(Files, ABackupIsKeptAndUnsavedChangesAreAskedAbout) {
+  const std::string path = pagesFile("report.pdf", 3), before = readWholeFile(path);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  const auto change = [&] {
+    dkDocDeletePages(document().GetDKDoc(), 0, 0);
+    dkDocSetModified(document().GetDKDoc());
+  };
+  change();
+  answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(frame().close()); });
+  EXPECT_EQ(pageWidths(), (std::vector{2, 3}));
+  answering({press(QMessageBox::Save)}, [&] { EXPECT_TRUE(document().SaveModified()); });
+  EXPECT_EQ(readWholeFile(folder().file("report backup.pdf")), before);
+  change();
+  answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(3212)); });
+  EXPECT_EQ(pageWidths(), (std::vector{2, 3})) << "reverted to what was saved";
+  EXPECT_FALSE(document().IsModified());
+}
+
+TEST_F(Files, ANewDocumentHasItsSizeAndNoName) {
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QDoubleSpinBox*>("pages")->setValue(3);
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(40110)); });
+  EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 3);
+  EXPECT_EQ(frame().windowTitle(), "Untitled[*] - Dovra");
+  EXPECT_FALSE(document().IsModified());
+  answering({choose(folder().file("first.pdf"))}, [&] { EXPECT_TRUE(run(57603)); });
+  EXPECT_EQ(document().GetTitle(), "first.pdf");
+}
