@@ -4,7 +4,6 @@
 #include <charconv>
 #include <filesystem>
 #include <mutex>
-#include <queue>
 #include <unordered_map>
 
 #include "dkd/file/dkscan.h"
@@ -156,53 +155,16 @@ void DKCMap::Parse(std::string_view program, int depth) {
     operands.clear();
   }
   // The first text of a code holds, so those of the other map come last.
-  for (const Span& span : other ? other->texts_ : std::vector<Span>()) {
+  for (const DKSpan& span : other ? other->texts_ : std::vector<DKSpan>()) {
     texts_.push_back({span.low, span.high, span.start, static_cast<std::uint32_t>(targets_.size())});
     targets_.push_back(other->targets_[span.value]);
   }
   finish();
 }
 
-// Cuts spans that overlap, so that each code lies in one of them. A sweep over all places where a span begins or ends
-// keeps the spans that are open there, the preferred one on top.
-void DKCMap::makeDisjoint(std::vector<Span>& spans, bool lastWins) {
-  std::vector<std::size_t> order(spans.size());
-  for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
-  std::stable_sort(order.begin(), order.end(),
-                   [&](std::size_t a, std::size_t b) { return spans[a].low < spans[b].low; });
-  std::vector<std::uint64_t> borders;
-  for (const Span& span : spans) borders.insert(borders.end(), {span.low, span.high + 1});
-  std::sort(borders.begin(), borders.end());
-  borders.erase(std::unique(borders.begin(), borders.end()), borders.end());
-
-  const auto after = [lastWins](std::size_t a, std::size_t b) { return lastWins ? a < b : a > b; };
-  std::priority_queue<std::size_t, std::vector<std::size_t>, decltype(after)> open(after);
-  std::vector<Span> result;
-  std::size_t last = spans.size();  // whose piece the result ends with
-  auto next = order.begin();
-  for (std::size_t i = 0; i + 1 < borders.size(); ++i) {
-    for (; next != order.end() && spans[*next].low == borders[i]; ++next) open.push(*next);
-    while (!open.empty() && spans[open.top()].high < borders[i]) open.pop();
-    if (open.empty()) continue;
-    const Span& span = spans[open.top()];
-    if (last == open.top() && result.back().high + 1 == borders[i])
-      result.back().high = borders[i + 1] - 1;
-    else
-      result.push_back({borders[i], borders[i + 1] - 1, span.start, span.value});
-    last = open.top();
-  }
-  spans = std::move(result);
-}
-
-const DKCMap::Span* DKCMap::find(const std::vector<Span>& spans, std::uint64_t code) {
-  const auto after = std::upper_bound(spans.begin(), spans.end(), code,
-                                      [](std::uint64_t wanted, const Span& span) { return wanted < span.low; });
-  return after != spans.begin() && code <= (after - 1)->high ? &*(after - 1) : nullptr;
-}
-
 void DKCMap::finish() {
-  makeDisjoint(texts_, false);
-  makeDisjoint(cids_, true);  // a map's own CIDs replace those of the map that it uses
+  dkSpansMakeDisjoint(texts_, false);
+  dkSpansMakeDisjoint(cids_, true);  // a map's own CIDs replace those of the map that it uses
   shortest_ = hasTexts() || !hasCids() ? 1 : 2;
   if (!hasCids() || spaces_.empty()) return;
   shortest_ = 4;
@@ -239,12 +201,12 @@ std::uint32_t DKCMap::NextCode(std::string_view text, std::size_t& at, int& leng
 
 std::uint32_t DKCMap::Cid(std::uint32_t code, int length) const {
   const std::uint64_t key = keyOf(code, static_cast<std::size_t>(length));
-  if (const Span* span = find(cids_, key)) return span->value + static_cast<std::uint32_t>(key - span->start);
+  if (const DKSpan* span = dkSpansFind(cids_, key)) return span->value + static_cast<std::uint32_t>(key - span->start);
   return identity_ ? code : 0;
 }
 
 istr DKCMap::Unicode(std::uint32_t code) const {
-  const Span* span = find(texts_, code);
+  const DKSpan* span = dkSpansFind(texts_, code);
   if (!span || targets_[span->value].empty()) return {};
   istr text = targets_[span->value];
   if (const auto steps = static_cast<char32_t>(code - span->start)) {

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "dkd/font/dkspans.h"
 #include "dkd/object/dkobj.h"
 #include "global/ichar.h"
 
@@ -26,6 +27,27 @@ class DKCMap {
   /// The characters of a code in a ToUnicode map; empty when it has none.
   istr Unicode(std::uint32_t code) const;
 
+  /// Calls `each(code, length, cid)` for every code that has a CID, as far as `most` codes go.
+  template <class Each>
+  void ForEachCid(std::size_t most, const Each& each) const {
+    if (identity_)
+      for (std::uint32_t code = 0; code < 0x10000 && most; ++code, --most) each(code, 2, code);
+    for (const DKSpan& span : cids_) {
+      for (std::uint64_t key = span.low; key <= span.high && most; ++key, --most)
+        each(static_cast<std::uint32_t>(key), static_cast<int>(key >> 32),
+             span.value + static_cast<std::uint32_t>(key - span.start));
+    }
+  }
+
+  /// Calls `each(code, text)` for every code of a ToUnicode map, as far as `most` codes go.
+  template <class Each>
+  void ForEachText(std::size_t most, const Each& each) const {
+    for (const DKSpan& span : texts_) {
+      for (std::uint64_t code = span.low; code <= span.high && most; ++code, --most)
+        each(static_cast<std::uint32_t>(code), Unicode(static_cast<std::uint32_t>(code)));
+    }
+  }
+
   bool vertical = false;
   bool hasCids() const { return identity_ || !cids_.empty(); }
   bool hasTexts() const { return !texts_.empty(); }
@@ -42,25 +64,17 @@ class DKCMap {
     std::uint32_t low, high;
     bool operator==(const CodeSpace&) const = default;
   };
-  /// Codes in a row with values in a row. Above the 32 bits of a code stands its length.
-  struct Span {
-    std::uint64_t low, high;
-    std::uint64_t start;  ///< the code that has `value`; may lie before `low` when another span covers the first codes
-    std::uint32_t value;
-  };
   void use(const DKCMap& base);
   void addSpace(const CodeSpace& space);
   void addTexts(std::uint32_t low, std::uint32_t high, const DKObj& target);
   void finish();
-  static void makeDisjoint(std::vector<Span>& spans, bool lastWins);
-  static const Span* find(const std::vector<Span>& spans, std::uint64_t code);
 
   std::vector<CodeSpace> spaces_;
   std::vector<SpaceSet> accepting_;  ///< by place and byte: the spaces that allow this byte there
   std::array<SpaceSet, 4> ending_;   ///< the spaces whose codes have 1, 2, 3 or 4 bytes
   int shortest_ = 1;                 ///< length of a code outside all spaces
-  std::vector<Span> cids_;
-  std::vector<Span> texts_;    ///< the values are indexes of `targets_`
+  std::vector<DKSpan> cids_;   ///< by code, above whose 32 bits stands its length
+  std::vector<DKSpan> texts_;    ///< the values are indexes of `targets_`
   std::vector<istr> targets_;  ///< the text of a span's start; later codes count its last character up
   bool identity_ = false, usesOther_ = false;
 };

@@ -1,10 +1,12 @@
 #include "dkd/font/dkfont.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkglyphnames.h"
 #include "dkd/object/dknames.h"
@@ -26,14 +28,46 @@ std::string programBytes(const DKDict* descriptor) {
   return {};
 }
 
+constexpr bool isSpace(char32_t c) {
+  return c == 0x20 || c == 0xA0 || (c >= 0x2000 && c <= 0x200A) || c == 0x202F || c == 0x3000;
+}
+
+// Some programs name glyphs by their codes: "a192", "G41", "C0065".
+bool isNamedByCode(std::string_view name, std::uint32_t code) {
+  if (name.size() < 2 || name.size() > 5 || vnkIsDigit(name[0])) return false;
+  for (const int base : {10, 16}) {
+    std::uint32_t value = 0;
+    const auto [end, error] = std::from_chars(name.data() + 1, name.data() + name.size(), value, base);
+    if (error == std::errc() && end == name.data() + name.size() && value == code) return true;
+  }
+  return false;
+}
+
 constexpr double kHighest = 1.05, kDeepest = 0.4;  // of a character's box
 
 }  // namespace
 
 DKFont::DKFont(DKDoc* doc, DKDict* dict) : doc_(doc), dict_(dict) {
-  baseFont_ = dkDictGetName(dict, DKN.BaseFont);
-  const DKName subtype = dkDictGetName(dict, DKN.Subtype);
-  if (const DKObj map = dkDictGet(dict, DKN.ToUnicode); map.asStream()) {
+  load();
+}
+
+void DKFont::Reload() {
+  toUnicode_ = {};
+  glyphs_.clear();
+  codes_.reset();
+  std::fill(std::begin(names_), std::end(names_), std::string());
+  std::fill(std::begin(named_), std::end(named_), false);
+  std::fill(std::begin(widths_), std::end(widths_), 0);
+  cidToGlyph_.clear();
+  cidWidths_.clear();
+  cidVerticals_.clear();
+  load();
+}
+
+void DKFont::load() {
+  baseFont_ = dkDictGetName(dict_, DKN.BaseFont);
+  const DKName subtype = dkDictGetName(dict_, DKN.Subtype);
+  if (const DKObj map = dkDictGet(dict_, DKN.ToUnicode); map.asStream()) {
     DKStreamData data;
     if (dkStreamDecode(map.asStream(), data) == 0) toUnicode_.Parse(data.bytes);
   }
@@ -68,6 +102,7 @@ void DKFont::loadDescriptor(const DKDict* descriptor) {
 }
 
 void DKFont::loadProgram(const DKDict* descriptor) {
+  if (face_) return;
   std::string program = programBytes(descriptor);
   if (!program.empty()) face_ = DKFontFace::FromMemory(std::move(program));
   embedded_ = face_ != nullptr;
@@ -174,9 +209,13 @@ unsigned DKFont::simpleGlyph(std::uint32_t code) const {
 
 // ---- Composite fonts
 
+DKDict* dkFontGetDescendant(const DKFont* font) {
+  DKDict* descendant = dkArrayGet(dkDictGetArray(font->dict(), DKN.DescendantFonts), 0).asDict();
+  return descendant ? descendant : dkDictGetDict(font->dict(), DKN.DescendantFonts);
+}
+
 void DKFont::loadComposite() {
-  const DKDict* descendant = dkArrayGet(dkDictGetArray(dict_, DKN.DescendantFonts), 0).asDict();
-  if (!descendant) descendant = dkDictGetDict(dict_, DKN.DescendantFonts);
+  const DKDict* descendant = dkFontGetDescendant(this);
   const DKDict* descriptor = dkDictGetDict(descendant, DKN.FontDescriptor);
   const DKDict* info = dkDictGetDict(descendant, DKN.CIDSystemInfo);
   collection_ = std::string(dkDictGet(info, DKN.Registry).asString()) + "-" +
@@ -239,23 +278,19 @@ void DKFont::loadCompositeWidths(const DKDict* descendant) {
       }
     }
   };
+  widthValues_.clear();
+  verticalValues_.clear();
   read(dkDictGetArray(descendant, DKN.W), 1, [&](std::uint32_t first, std::uint32_t last, const double* v) {
-    cidWidths_.push_back({first, last, v[0]});
+    if (first <= last) cidWidths_.push_back({first, last, first, static_cast<std::uint32_t>(widthValues_.size())});
+    widthValues_.push_back(v[0]);
   });
   read(dkDictGetArray(descendant, DKN.W2), 3, [&](std::uint32_t first, std::uint32_t last, const double* v) {
-    cidVerticals_.push_back({first, last, v[0], v[1], v[2]});
+    if (first <= last)
+      cidVerticals_.push_back({first, last, first, static_cast<std::uint32_t>(verticalValues_.size())});
+    verticalValues_.push_back({v[0], v[1], v[2]});
   });
-  std::stable_sort(cidWidths_.begin(), cidWidths_.end(),
-                   [](const CidWidth& a, const CidWidth& b) { return a.first < b.first; });
-  std::stable_sort(cidVerticals_.begin(), cidVerticals_.end(),
-                   [](const CidVertical& a, const CidVertical& b) { return a.first < b.first; });
-}
-
-template <class Range>
-static const Range* findRange(const std::vector<Range>& ranges, std::uint32_t cid) {
-  auto after = std::upper_bound(ranges.begin(), ranges.end(), cid,
-                                [](std::uint32_t wanted, const Range& range) { return wanted < range.first; });
-  return after != ranges.begin() && cid <= (--after)->last ? &*after : nullptr;
+  dkSpansMakeDisjoint(cidWidths_, false);
+  dkSpansMakeDisjoint(cidVerticals_, false);
 }
 
 unsigned DKFont::compositeGlyph(std::uint32_t cid) const {
@@ -313,10 +348,11 @@ DKFontChar DKFont::Next(std::string_view text, std::size_t& at) const {
   }
   c.code = encoding_->NextCode(text, at, c.length);
   const std::uint32_t cid = encoding_->Cid(c.code, c.length);
-  const CidWidth* width = findRange(cidWidths_, cid);
-  c.width = width ? width->width : defaultWidth_;
+  const DKSpan* width = dkSpansFind(cidWidths_, cid);
+  c.width = width ? widthValues_[width->value] : defaultWidth_;
   if (vertical_) {
-    const CidVertical* vertical = findRange(cidVerticals_, cid);
+    const DKSpan* found = dkSpansFind(cidVerticals_, cid);
+    const CidVertical* vertical = found ? &verticalValues_[found->value] : nullptr;
     c.origin = vertical ? Point{-vertical->x, -vertical->y} : Point{-c.width / 2, -defaultY_};
     c.width = vertical ? vertical->width : defaultDown_;
   }
@@ -335,9 +371,29 @@ istr DKFont::Unicode(std::uint32_t code, int length) const {
       if (character && (character < 0xF000 || character > 0xF0FF)) istrAppend(text, character);
     }
   }
-  // The last guess: codes of the usual letters mean these letters.
-  if (text.empty() && code >= 0x20 && code < 0x7F) text = {static_cast<ichar>(code)};
+  // The last guess: codes of the usual letters mean these letters, and so do others whose glyphs are named by them.
+  if (text.empty() && kind_ != Kind::Composite && code >= 0x20 && (code < 0x7F || isNamedByCode(names_[code & 255], code)))
+    text = dkGlyphNameToUnicode(dkEncodingGlyphNames(DKN.WinAnsiEncoding)[code & 255]);
   return text;
+}
+
+bool DKFont::CanShow(std::uint32_t code, int length) const {
+  const istr text = Unicode(code, length);
+  std::size_t at = 0;
+  const char32_t character = text.empty() ? 0 : istrNext(text, at);
+  char bytes[4];
+  for (int i = 0; i < length; ++i) bytes[i] = static_cast<char>(code >> 8 * (length - 1 - i));
+  at = 0;
+  const double width = Next({bytes, static_cast<std::size_t>(length)}, at).width;
+  if (isSpace(character)) return width != 0;
+  if (kind_ == Kind::Type3) return CharProc(code) != nullptr;
+  if (!face_) return false;
+  const std::uint32_t cid = kind_ == Kind::Composite ? encoding_->Cid(code, length) : 0;
+  // What an East Asian font has that is not embedded, its collection tells.
+  if (kind_ == Kind::Composite && !embedded_) return cid != 0 && character != 0;
+  unsigned glyph = kind_ == Kind::Composite ? compositeGlyph(cid) : simpleGlyph(code);
+  if (!glyph && !embedded_ && character) glyph = face_->GlyphByUnicode(character);
+  return glyph && face_->HasInk(glyph) && (width != 0 || face_->Advance(glyph) == 0);
 }
 
 DKFontGlyph DKFont::standIn(std::uint32_t code, int length) {

@@ -12,6 +12,7 @@
 #include "global/quad.h"
 
 class DKFontFace;
+struct DKFontCodes;
 
 /// One character of a shown string. Distances are in units of the font's size.
 struct DKFontChar {
@@ -46,9 +47,22 @@ class DKFont {
 
   /// Takes the next character of a shown string.
   DKFontChar Next(std::string_view text, std::size_t& at) const;
+  /// Does the font itself, without help from others, have something to show for a code? A space needs only a width.
+  bool CanShow(std::uint32_t code, int length) const;
   /// The characters that a code stands for; empty when nothing tells.
   istr Unicode(std::uint32_t code, int length) const;
   DKFontGlyph Glyph(std::uint32_t code, int length);
+
+  /// Reads the dictionary again after its encoding, widths or ToUnicode map were changed. The program stays.
+  void Reload();
+
+  DKDoc* doc() const { return doc_; }
+  DKFontFace* face() const { return face_.get(); }  ///< the embedded program or its stand-in; may be nullptr
+  const DKCMap& toUnicode() const { return toUnicode_; }
+  const DKCMap* encoding() const { return encoding_.get(); }  ///< of a composite font
+  const std::string& glyphName(std::uint32_t code) const { return names_[code & 255]; }
+  const std::string& cidToGlyph() const { return cidToGlyph_; }  ///< two bytes a CID; empty when they are the same
+  std::unique_ptr<DKFontCodes>& codes() { return codes_; }       ///< kept by dkd/font/dkfontcodes.h
 
   /// The height of the characters' boxes, in units of the font's size.
   double ascent() const { return ascent_; }
@@ -60,6 +74,7 @@ class DKFont {
   DKDict* resources() const { return resources_; }
 
  private:
+  void load();
   void loadDescriptor(const DKDict* descriptor);
   void loadProgram(const DKDict* descriptor);
   void loadSimple();
@@ -85,6 +100,7 @@ class DKFont {
   std::shared_ptr<DKFontFace> face_;
   DKCMap toUnicode_;
   std::unordered_map<std::uint64_t, DKFontGlyph> glyphs_;
+  std::unique_ptr<DKFontCodes> codes_;
 
   // simple fonts
   std::string names_[256];  ///< glyph names by code, as far as an encoding gives them
@@ -96,16 +112,12 @@ class DKFont {
   std::string collection_;
   std::string cidToGlyph_;
   bool unicodeCodes_ = false;
-  struct CidWidth {
-    std::uint32_t first, last;
-    double width;
-  };
   struct CidVertical {
-    std::uint32_t first, last;
     double width, x, y;
   };
-  std::vector<CidWidth> cidWidths_;
-  std::vector<CidVertical> cidVerticals_;
+  std::vector<DKSpan> cidWidths_, cidVerticals_;  ///< the values are indexes of the next two
+  std::vector<double> widthValues_;
+  std::vector<CidVertical> verticalValues_;
   double defaultWidth_ = 1, defaultY_ = 0.88, defaultDown_ = -1;
 
   // Type 3
@@ -113,6 +125,9 @@ class DKFont {
   DKDict* charProcs_ = nullptr;
   DKDict* resources_ = nullptr;
 };
+
+/// The descendant's dictionary of a composite font; nullptr when it has none.
+DKDict* dkFontGetDescendant(const DKFont* font);
 
 /// The font of a dictionary, loaded once for the document; nullptr for a value that is no font.
 DKFont* dkDocGetFont(DKDoc* doc, const DKObj& font);

@@ -195,6 +195,11 @@ const DKGlyphOutline& DKFontFace::Outline(unsigned glyph) {
   return outline;
 }
 
+bool DKFontFace::HasInk(unsigned glyph) const {
+  return FT_Load_Glyph(face_, glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) == 0 &&
+         (face_->glyph->format != FT_GLYPH_FORMAT_OUTLINE || face_->glyph->outline.n_points > 0);
+}
+
 double DKFontFace::Advance(unsigned glyph) {
   return Outline(glyph).advance;
 }

@@ -31,6 +31,7 @@ class DKFontFace {
 
   bool isTrueType() const;  ///< glyf outlines, whose glyphs go by number and not by name
   bool isCidKeyed() const;
+  const std::string& program() const { return program_; }
   unsigned glyphCount() const;
   unsigned GlyphByName(std::string_view name) const;  ///< 0 when there is none
   unsigned GlyphByUnicode(char32_t character) const;
@@ -44,6 +45,7 @@ class DKFontFace {
   char32_t UnicodeOfGlyph(unsigned glyph) const;  ///< 0 when no character leads to it
 
   const DKGlyphOutline& Outline(unsigned glyph);
+  bool HasInk(unsigned glyph) const;  ///< subsets of a font often keep the numbers of glyphs that they emptied
   double Advance(unsigned glyph);
 
  private:

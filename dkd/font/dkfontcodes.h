@@ -1,0 +1,40 @@
+// From characters back to the codes of a font: what typing and replacing text need.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "dkd/font/dkfont.h"
+
+struct DKFontCode {
+  std::uint32_t code;
+  int length;  ///< bytes
+  bool operator==(const DKFontCode&) const = default;
+};
+
+/// What a font keeps for these look-ups; made by the first of them.
+struct DKFontCodes {
+  struct Entry {
+    char32_t character;
+    DKFontCode code;
+  };
+  std::vector<Entry> byCharacter;  ///< ascending; of several codes the preferred one comes first
+};
+
+/// The code that shows a character; none when the font has no glyph for it. A no-break space may come as a space, and
+/// other characters of the same look likewise.
+std::optional<DKFontCode> dkFontGetGlyphIndex(DKFont* font, char32_t character);
+
+inline bool dkFontCheckChar(DKFont* font, char32_t character) {
+  return dkFontGetGlyphIndex(font, character).has_value();
+}
+
+/// The bytes that show a text. Characters that the font lacks are left out and added to `missing`, each once.
+std::string dkFontTextToString(DKFont* font, istrview text, istr* missing = nullptr);
+
+/// All codes for which the font has something to show.
+std::vector<DKFontCode> dkFontGetMappableChars(DKFont* font);
+
+/// Appends the bytes of a code.
+void dkFontAppendCode(std::string& bytes, const DKFontCode& code);

@@ -1,0 +1,157 @@
+// A simple font has 256 codes: a character takes one that shows nothing, by a name in Differences. In a composite font
+// whose codes are CIDs there is room enough: the CID is the glyph's number, or a new one that CIDToGIDMap leads to it.
+
+#include "dkd/font/dkfontextend.h"
+
+#include <cstdio>
+#include <set>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontencoding.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkglyphnames.h"
+#include "dkd/object/dknames.h"
+
+namespace {
+
+constexpr std::uint32_t kFirstNewCid = 0xE003, kLastNewCid = 0xF8FF;  // the private area, where no other use is met
+
+std::string nameOf(char32_t character) {
+  const std::string_view name = dkGlyphNameFromUnicode(character);
+  if (!name.empty()) return std::string(name);
+  char text[16];
+  std::snprintf(text, sizeof text, character > 0xFFFF ? "u%05X" : "uni%04X", static_cast<unsigned>(character));
+  return text;
+}
+
+istr textOf(char32_t character) {
+  istr text;
+  istrAppend(text, character);
+  return text;
+}
+
+// Collects what a font gets; it is written at once.
+struct Additions {
+  DKCodeTexts texts;
+  std::map<std::uint32_t, std::string> names;
+  std::map<std::uint32_t, double> widths;
+  std::string cidToGlyph;
+};
+
+// ---- Simple fonts
+
+unsigned glyphForName(const DKFont* font, const std::string& name, char32_t character) {
+  const DKFontFace* face = font->face();
+  if (font->embedded() && face->isTrueType()) return face->GlyphByTable(3, 1, character);  // how names are looked up
+  const unsigned glyph = face->GlyphByName(name);
+  return glyph || font->embedded() ? glyph : face->GlyphByUnicode(character);
+}
+
+// The code that the character has in the usual encoding, or the last one that nothing uses.
+std::optional<std::uint32_t> freeCode(const DKFont* font, const std::set<std::uint32_t>& taken, const std::string& name) {
+  const auto isFree = [&](std::uint32_t code) {
+    const char byte = static_cast<char>(code);
+    std::size_t at = 0;
+    return !taken.contains(code) && font->toUnicode().Unicode(code).empty() && !font->CanShow(code, 1) &&
+           (font->Next({&byte, 1}, at).width == 0 || font->glyphName(code).empty());
+  };
+  const char* const* usual = dkEncodingGlyphNames(DKN.WinAnsiEncoding);
+  for (std::uint32_t code = 33; code < 256; ++code) {
+    if (usual[code] == name && isFree(code)) return code;
+  }
+  for (std::uint32_t code = 255; code > 0; --code) {
+    if (code != 32 && isFree(code)) return code;  // word space is added to each code 32
+  }
+  return {};
+}
+
+bool addSimple(DKFont* font, char32_t character, Additions& add, std::set<std::uint32_t>& taken) {
+  const std::string name = nameOf(character);
+  const unsigned glyph = glyphForName(font, name, character);
+  if (!glyph || !font->face()->HasInk(glyph)) return false;
+  const auto code = freeCode(font, taken, name);
+  if (!code) return false;
+  taken.insert(*code);
+  add.names[*code] = name;
+  add.widths[*code] = font->face()->Advance(glyph);
+  add.texts[*code] = textOf(character);
+  return true;
+}
+
+// ---- Composite fonts
+
+bool hasTwoByteCids(const DKFont* font) {
+  return font->encoding()->Cid(0x1234, 2) == 0x1234 && font->encoding()->Cid(0xE003, 2) == 0xE003;
+}
+
+std::uint32_t glyphOfCid(const std::string& map, std::uint32_t cid) {
+  const std::size_t at = std::size_t{cid} * 2;
+  if (at + 1 >= map.size()) return 0;
+  return static_cast<std::uint32_t>(static_cast<unsigned char>(map[at]) << 8 | static_cast<unsigned char>(map[at + 1]));
+}
+
+void setGlyphOfCid(std::string& map, std::uint32_t cid, std::uint32_t glyph) {
+  if (map.size() < std::size_t{cid} * 2 + 2) map.resize(std::size_t{cid} * 2 + 2);
+  map[std::size_t{cid} * 2] = static_cast<char>(glyph >> 8);
+  map[std::size_t{cid} * 2 + 1] = static_cast<char>(glyph);
+}
+
+bool addComposite(DKFont* font, char32_t character, Additions& add) {
+  DKFontFace* face = font->face();
+  const unsigned glyph = face->GlyphByUnicode(character);
+  if (!glyph || glyph > 0xFFFF || !face->HasInk(glyph)) return false;
+  const auto isFree = [&](std::uint32_t cid) { return !add.texts.contains(cid) && font->toUnicode().Unicode(cid).empty(); };
+  std::uint32_t cid = glyph;
+  const std::string& map = add.cidToGlyph.empty() ? font->cidToGlyph() : add.cidToGlyph;
+  if (!isFree(cid) || (!map.empty() && glyphOfCid(map, cid) != glyph)) {
+    if (!face->isTrueType()) return false;  // only these have a map
+    if (add.cidToGlyph.empty()) add.cidToGlyph = font->cidToGlyph();
+    if (add.cidToGlyph.empty()) {
+      for (std::uint32_t each = 0; each < std::min(face->glyphCount(), kFirstNewCid); ++each)
+        setGlyphOfCid(add.cidToGlyph, each, each);
+    }
+    for (cid = kFirstNewCid; !isFree(cid) || glyphOfCid(add.cidToGlyph, cid); ++cid) {
+      if (cid == kLastNewCid) return false;
+    }
+    setGlyphOfCid(add.cidToGlyph, cid, glyph);
+  }
+  add.widths[cid] = face->Advance(glyph);
+  add.texts[cid] = textOf(character);
+  return true;
+}
+
+void write(DKFont* font, const Additions& add) {
+  if (add.texts.empty()) return;
+  if (!add.cidToGlyph.empty()) {
+    DKDoc* doc = font->doc();
+    DKStream* stream = dkStreamCreate(doc, doc->pool, dkDictCreate(doc, doc->pool), add.cidToGlyph);
+    dkDictPut(dkFontGetDescendant(font), DKN.CIDToGIDMap, DKObj::Ref(dkDocAddObj(doc, DKObj(stream))));
+  }
+  dkFontWriteWidths(font, add.widths);
+  dkFontRewriteDifferences(font, add.names);
+  // Names tell the characters of a simple font, unless it has a map, which comes first.
+  if (font->kind() == DKFont::Kind::Composite || font->toUnicode().hasTexts()) dkFontWriteToUnicode(font, add.texts);
+}
+
+}  // namespace
+
+istr dkFontAddCharacters(DKFont* font, istrview text) {
+  istr missing;
+  dkFontTextToString(font, text, &missing);
+  const bool composite = font->kind() == DKFont::Kind::Composite;
+  if (missing.empty() || !font->face() || font->kind() == DKFont::Kind::Type3 ||
+      (composite && (!font->embedded() || font->face()->isCidKeyed() || !hasTwoByteCids(font))))
+    return missing;
+  Additions add;
+  std::set<std::uint32_t> taken;
+  istr without;
+  for (std::size_t at = 0; at < missing.size();) {
+    const char32_t character = istrNext(missing, at);
+    if (!(composite ? addComposite(font, character, add) : addSimple(font, character, add, taken)))
+      istrAppend(without, character);
+  }
+  write(font, add);
+  return without;
+}

@@ -1,0 +1,40 @@
+#include "dkd/font/dkspans.h"
+
+#include <algorithm>
+#include <queue>
+
+// A sweep over all places where a span begins or ends keeps the spans that are open there, the preferred one on top.
+void dkSpansMakeDisjoint(std::vector<DKSpan>& spans, bool lastWins) {
+  std::vector<std::size_t> order(spans.size());
+  for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
+  std::stable_sort(order.begin(), order.end(),
+                   [&](std::size_t a, std::size_t b) { return spans[a].low < spans[b].low; });
+  std::vector<std::uint64_t> borders;
+  for (const DKSpan& span : spans) borders.insert(borders.end(), {span.low, span.high + 1});
+  std::sort(borders.begin(), borders.end());
+  borders.erase(std::unique(borders.begin(), borders.end()), borders.end());
+
+  const auto after = [lastWins](std::size_t a, std::size_t b) { return lastWins ? a < b : a > b; };
+  std::priority_queue<std::size_t, std::vector<std::size_t>, decltype(after)> open(after);
+  std::vector<DKSpan> result;
+  std::size_t last = spans.size();  // whose piece the result ends with
+  auto next = order.begin();
+  for (std::size_t i = 0; i + 1 < borders.size(); ++i) {
+    for (; next != order.end() && spans[*next].low == borders[i]; ++next) open.push(*next);
+    while (!open.empty() && spans[open.top()].high < borders[i]) open.pop();
+    if (open.empty()) continue;
+    const DKSpan& span = spans[open.top()];
+    if (last == open.top() && result.back().high + 1 == borders[i])
+      result.back().high = borders[i + 1] - 1;
+    else
+      result.push_back({borders[i], borders[i + 1] - 1, span.start, span.value});
+    last = open.top();
+  }
+  spans = std::move(result);
+}
+
+const DKSpan* dkSpansFind(const std::vector<DKSpan>& spans, std::uint64_t code) {
+  const auto after = std::upper_bound(spans.begin(), spans.end(), code,
+                                      [](std::uint64_t wanted, const DKSpan& span) { return wanted < span.low; });
+  return after != spans.begin() && code <= (after - 1)->high ? &*(after - 1) : nullptr;
+}

@@ -1,0 +1,168 @@
+// Typing with the fonts of a document: codes for characters, and fonts that are given more of them.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <filesystem>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dksave.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontencoding.h"
+#include "dkd/font/dkfontextend.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+constexpr char kType1[] = "/usr/share/fonts/type1/urw-base35/NimbusRoman-Regular.t1";
+constexpr char kTrueType[] = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
+
+// A page whose font F is object 5.
+std::unique_ptr<DKDoc> open(const std::vector<std::string>& objects, const std::string& program = {}) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 20 Tf 10 10 Td (A) Tj ET", "/Font<</F 5 0 R>>");
+  for (const std::string& object : objects) pdf.Add(object);
+  if (!program.empty()) pdf.AddStream("", readWholeFile(program));
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  return doc;
+}
+
+DKFont* fontOf(DKDoc* doc) {
+  return dkDocGetFont(doc, dkDictGet(dkDictGetDict(dkDocGetPage(doc, 0)->resources, DKN.Font), dkNameCreate("F")));
+}
+
+istr read(const DKFont* font, std::string_view bytes) {
+  istr text;
+  for (std::size_t at = 0; at < bytes.size();) {
+    const DKFontChar c = font->Next(bytes, at);
+    text += font->Unicode(c.code, c.length);
+  }
+  return text;
+}
+
+std::unique_ptr<DKDoc> saveAndOpen(DKDoc* doc, const TempFolder& folder) {
+  std::unique_ptr<DKDoc> again;
+  EXPECT_EQ(dkDocSave(doc, folder.file("saved.pdf")), 0);
+  EXPECT_EQ(dkDocOpen(folder.file("saved.pdf"), {}, again), 0);
+  return again;
+}
+
+}  // namespace
+
+TEST(FontCodes, CharactersFindTheirCodes) {
+  const auto doc = open({"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"});
+  DKFont* font = fontOf(doc.get());
+  istr missing;
+  EXPECT_EQ(dkFontTextToString(font, u"Grüße – 5 €\u00A0", &missing), "Gr\xFC\xDF" "e \x96 5 \x80 ");
+  EXPECT_EQ(missing, u"");
+  EXPECT_EQ(dkFontTextToString(font, u"aжbжЯ", &missing), "ab");
+  EXPECT_EQ(missing, u"жЯ");
+  EXPECT_FALSE(dkFontCheckChar(font, 0x4E00));
+}
+
+TEST(FontCodes, AToUnicodeMapIsReadBackwards) {
+  const auto doc = open({"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding/ToUnicode 6 0 R>>",
+                         "<</Length 96>>\nstream\n3 beginbfchar <41> <0416> <42> <00660069> <43> <0020> endbfchar"
+                         "                                                \nendstream"});
+  DKFont* font = fontOf(doc.get());
+  EXPECT_EQ(dkFontTextToString(font, u"Ж\uFB01Z "), "ABZ ") << "the usual code of a space is preferred";
+  EXPECT_FALSE(dkFontCheckChar(font, 'A')) << "its code shows another character";
+}
+
+TEST(FontCodes, CollectionsOfEastAsianFontsHaveTheirCodes) {
+  if (!std::filesystem::exists("/usr/share/poppler/cMap")) GTEST_SKIP() << "poppler-data is not installed";
+  const auto doc = open({"<</Type/Font/Subtype/Type0/BaseFont/Ryumin-Light/Encoding/90ms-RKSJ-H/DescendantFonts[6 0 R]>>",
+                         "<</Type/Font/Subtype/CIDFontType0/BaseFont/Ryumin-Light"
+                         "/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>"});
+  EXPECT_EQ(dkFontTextToString(fontOf(doc.get()), u"A亜"), "A\x88\x9F");
+}
+
+TEST(ToUnicode, ProgramsReadBack) {
+  DKCodeTexts texts = {{0x20, u" "}, {0xFE, u"ab"}, {0xFF, u"\U0001F600"}, {0x100, u"ö"}};
+  for (std::uint32_t code = 0x2F0; code < 0x4F0; ++code) texts[code] = istr(1, static_cast<ichar>(code + 5));
+  for (std::uint32_t code = 0x1000; code < 0x1200; ++code) texts[code] = istr(1, static_cast<ichar>(0x9000 - code));
+  const std::string program = dkToUnicodeProgram("A B/(C", texts, 2);
+  DKCMap map;
+  map.Parse(program);
+  DKCodeTexts found;
+  map.ForEachText(100000, [&](std::uint32_t code, const istr& text) { found.emplace(code, text); });
+  EXPECT_EQ(found, texts);
+  EXPECT_NE(program.find("/CMapName /A-B--C-UCS def"), std::string::npos);
+  EXPECT_EQ(program.find("101 begin"), std::string::npos);
+  EXPECT_LT(program.size(), 16000u) << "rows of codes are written as ranges";
+}
+
+TEST(ToUnicode, NewTextsJoinTheOldOnes) {
+  const TempFolder folder;
+  const auto doc = open({"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 6 0 R>>",
+                         "<</Length 46>>\nstream\n2 beginbfchar <41> <0042> <43> <0044> endbfchar\nendstream"});
+  dkFontWriteToUnicode(fontOf(doc.get()), {{0x41, u"ſt"}, {0x45, u"Ω"}});
+  EXPECT_EQ(read(fontOf(doc.get()), "ACE"), u"ſtDΩ");
+  const auto again = saveAndOpen(doc.get(), folder);
+  EXPECT_EQ(read(fontOf(again.get()), "ACE"), u"ſtDΩ");
+}
+
+TEST(FontExtend, SimpleFontGetsCodesByName) {
+  if (!std::filesystem::exists(kType1)) GTEST_SKIP() << kType1 << " is not installed";
+  const TempFolder folder;
+  const auto doc = open({"<</Type/Font/Subtype/Type1/BaseFont/X/FirstChar 65/LastChar 66/Widths[722 667]"
+                         "/Encoding<</Differences[65/A/B]>>/FontDescriptor 6 0 R>>",
+                         "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile 7 0 R>>"},
+                        kType1);
+  DKFont* font = fontOf(doc.get());
+  ASSERT_TRUE(font->embedded());
+  EXPECT_EQ(dkFontAddCharacters(font, u"BÄŁ漢"), u"漢");
+  const auto again = saveAndOpen(doc.get(), folder);
+  for (DKDoc* each : {doc.get(), again.get()}) {
+    DKFont* now = fontOf(each);
+    istr missing;
+    const std::string bytes = dkFontTextToString(now, u"ABÄŁ", &missing);
+    EXPECT_EQ(missing, u"");
+    EXPECT_EQ(read(now, bytes), u"ABÄŁ");
+    EXPECT_EQ(bytes.substr(0, 3), "AB\xC4");
+    for (std::size_t at = 0; at < bytes.size();) {
+      const DKFontChar c = now->Next(bytes, at);
+      const DKFontGlyph glyph = now->Glyph(c.code, c.length);
+      EXPECT_NEAR(c.width, glyph.face->Advance(glyph.glyph), 0.001);
+    }
+  }
+}
+
+TEST(FontExtend, CompositeFontGetsNewCids) {
+  if (!std::filesystem::exists(kTrueType)) GTEST_SKIP() << kTrueType << " is not installed";
+  const auto face = DKFontFace::FromFile(kTrueType);
+  const unsigned a = face->GlyphByUnicode('A');
+  char map[200];
+  // With the numbers of glyphs as CIDs, where A's code says that it stands for another character; and with a map.
+  std::snprintf(map, sizeof map, "1 beginbfchar <%04X> <0391> endbfchar", a);
+  for (const bool mapped : {false, true}) {
+    const TempFolder folder;
+    const auto doc = open({"<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/DescendantFonts[6 0 R]/ToUnicode 9 0 R>>",
+                           "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)"
+                           "/Supplement 0>>/FontDescriptor 7 0 R/W[0 9999 123]" +
+                               std::string(mapped ? "/CIDToGIDMap 8 0 R>>" : ">>"),
+                           "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 10 0 R>>",
+                           "<</Length 4>>\nstream\nabcd\nendstream",
+                           "<</Length " + std::to_string(std::strlen(map)) + ">>\nstream\n" + map + "\nendstream"},
+                          kTrueType);
+    DKFont* font = fontOf(doc.get());
+    ASSERT_TRUE(font->embedded());
+    EXPECT_EQ(dkFontAddCharacters(font, u"Aя\U0010FFFE"), u"\U0010FFFE");
+    const auto again = saveAndOpen(doc.get(), folder);
+    for (DKDoc* each : {doc.get(), again.get()}) {
+      DKFont* now = fontOf(each);
+      const std::string bytes = dkFontTextToString(now, u"Aя");
+      ASSERT_EQ(bytes.size(), 4u);
+      EXPECT_EQ(read(now, bytes), u"Aя");
+      std::size_t at = 0;
+      const DKFontChar c = now->Next(bytes, at);
+      EXPECT_EQ(now->Glyph(c.code, c.length).glyph, a);
+      EXPECT_NEAR(c.width, face->Advance(a), 0.001);
+      at = 0;
+      EXPECT_NEAR(now->Next({"\0\x01", 2}, at).width, 0.123, 1e-9) << "other widths stay";
+    }
+  }
+}
