@@ -73,9 +73,9 @@ class DKCMap {
   std::vector<SpaceSet> accepting_;  ///< by place and byte: the spaces that allow this byte there
   std::array<SpaceSet, 4> ending_;   ///< the spaces whose codes have 1, 2, 3 or 4 bytes
   int shortest_ = 1;                 ///< length of a code outside all spaces
-  std::vector<DKSpan> cids_;   ///< by code, above whose 32 bits stands its length
-  std::vector<DKSpan> texts_;    ///< the values are indexes of `targets_`
-  std::vector<istr> targets_;  ///< the text of a span's start; later codes count its last character up
+  std::vector<DKSpan> cids_;         ///< by code, above whose 32 bits stands its length
+  std::vector<DKSpan> texts_;        ///< the values are indexes of `targets_`
+  std::vector<istr> targets_;        ///< the text of a span's start; later codes count its last character up
   bool identity_ = false, usesOther_ = false;
 };
 

@@ -372,7 +372,8 @@ istr DKFont::Unicode(std::uint32_t code, int length) const {
     }
   }
   // The last guess: codes of the usual letters mean these letters, and so do others whose glyphs are named by them.
-  if (text.empty() && kind_ != Kind::Composite && code >= 0x20 && (code < 0x7F || isNamedByCode(names_[code & 255], code)))
+  if (text.empty() && kind_ != Kind::Composite && code >= 0x20 &&
+      (code < 0x7F || isNamedByCode(names_[code & 255], code)))
     text = dkGlyphNameToUnicode(dkEncodingGlyphNames(DKN.WinAnsiEncoding)[code & 255]);
   return text;
 }

@@ -50,7 +50,8 @@ unsigned glyphForName(const DKFont* font, const std::string& name, char32_t char
 }
 
 // The code that the character has in the usual encoding, or the last one that nothing uses.
-std::optional<std::uint32_t> freeCode(const DKFont* font, const std::set<std::uint32_t>& taken, const std::string& name) {
+std::optional<std::uint32_t> freeCode(const DKFont* font, const std::set<std::uint32_t>& taken,
+                                      const std::string& name) {
   const auto isFree = [&](std::uint32_t code) {
     const char byte = static_cast<char>(code);
     std::size_t at = 0;
@@ -102,7 +103,9 @@ bool addComposite(DKFont* font, char32_t character, Additions& add) {
   DKFontFace* face = font->face();
   const unsigned glyph = face->GlyphByUnicode(character);
   if (!glyph || glyph > 0xFFFF || !face->HasInk(glyph)) return false;
-  const auto isFree = [&](std::uint32_t cid) { return !add.texts.contains(cid) && font->toUnicode().Unicode(cid).empty(); };
+  const auto isFree = [&](std::uint32_t cid) {
+    return !add.texts.contains(cid) && font->toUnicode().Unicode(cid).empty();
+  };
   std::uint32_t cid = glyph;
   const std::string& map = add.cidToGlyph.empty() ? font->cidToGlyph() : add.cidToGlyph;
   if (!isFree(cid) || (!map.empty() && glyphOfCid(map, cid) != glyph)) {

@@ -56,7 +56,9 @@ TEST(FontCodes, CharactersFindTheirCodes) {
   const auto doc = open({"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"});
   DKFont* font = fontOf(doc.get());
   istr missing;
-  EXPECT_EQ(dkFontTextToString(font, u"Grüße – 5 €\u00A0", &missing), "Gr\xFC\xDF" "e \x96 5 \x80 ");
+  EXPECT_EQ(dkFontTextToString(font, u"Grüße – 5 €\u00A0", &missing),
+            "Gr\xFC\xDF"
+            "e \x96 5 \x80 ");
   EXPECT_EQ(missing, u"");
   EXPECT_EQ(dkFontTextToString(font, u"aжbжЯ", &missing), "ab");
   EXPECT_EQ(missing, u"жЯ");
@@ -74,9 +76,10 @@ TEST(FontCodes, AToUnicodeMapIsReadBackwards) {
 
 TEST(FontCodes, CollectionsOfEastAsianFontsHaveTheirCodes) {
   if (!std::filesystem::exists("/usr/share/poppler/cMap")) GTEST_SKIP() << "poppler-data is not installed";
-  const auto doc = open({"<</Type/Font/Subtype/Type0/BaseFont/Ryumin-Light/Encoding/90ms-RKSJ-H/DescendantFonts[6 0 R]>>",
-                         "<</Type/Font/Subtype/CIDFontType0/BaseFont/Ryumin-Light"
-                         "/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>"});
+  const auto doc =
+      open({"<</Type/Font/Subtype/Type0/BaseFont/Ryumin-Light/Encoding/90ms-RKSJ-H/DescendantFonts[6 0 R]>>",
+            "<</Type/Font/Subtype/CIDFontType0/BaseFont/Ryumin-Light"
+            "/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>"});
   EXPECT_EQ(dkFontTextToString(fontOf(doc.get()), u"A亜"), "A\x88\x9F");
 }
 
@@ -140,14 +143,14 @@ TEST(FontExtend, CompositeFontGetsNewCids) {
   std::snprintf(map, sizeof map, "1 beginbfchar <%04X> <0391> endbfchar", a);
   for (const bool mapped : {false, true}) {
     const TempFolder folder;
-    const auto doc = open({"<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/DescendantFonts[6 0 R]/ToUnicode 9 0 R>>",
-                           "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)"
-                           "/Supplement 0>>/FontDescriptor 7 0 R/W[0 9999 123]" +
-                               std::string(mapped ? "/CIDToGIDMap 8 0 R>>" : ">>"),
-                           "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 10 0 R>>",
-                           "<</Length 4>>\nstream\nabcd\nendstream",
-                           "<</Length " + std::to_string(std::strlen(map)) + ">>\nstream\n" + map + "\nendstream"},
-                          kTrueType);
+    const auto doc =
+        open({"<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/DescendantFonts[6 0 R]/ToUnicode 9 0 R>>",
+              "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)"
+              "/Supplement 0>>/FontDescriptor 7 0 R/W[0 9999 123]" +
+                  std::string(mapped ? "/CIDToGIDMap 8 0 R>>" : ">>"),
+              "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 10 0 R>>", "<</Length 4>>\nstream\nabcd\nendstream",
+              "<</Length " + std::to_string(std::strlen(map)) + ">>\nstream\n" + map + "\nendstream"},
+             kTrueType);
     DKFont* font = fontOf(doc.get());
     ASSERT_TRUE(font->embedded());
     EXPECT_EQ(dkFontAddCharacters(font, u"Aя\U0010FFFE"), u"\U0010FFFE");
