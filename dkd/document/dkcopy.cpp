@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "dkd/content/dkpagestream.h"
 #include "dkd/document/dkpage.h"
@@ -117,12 +118,14 @@ class Importer {
   DKRef Page(const DKPage* page) {
     const DKRef ref = dkDocAddObj(target_, {});
     list_.objects[page->ref] = ref;
+    mapped_.push_back(page->ref);
     const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
     for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
       const DKDict* annot = dkArrayGet(annots, i).asDict();
       if (!annot) continue;
       list_.objects.erase(annot->ref);
       if (const DKDict* popup = dkDictGetDict(annot, DKN.Popup)) list_.objects.erase(popup->ref);
+      for (int depth = 0; annot && depth < 64; ++depth, annot = dkDictGetDict(annot, DKN.Parent)) fields_.insert(annot);
     }
     pages_.emplace_back(page, ref);
     return ref;
@@ -155,7 +158,10 @@ class Importer {
       const DKObj copy = value.type == DKType::Stream ? Stream(value.stream) : Value(value);
       dkDocSetObj(target_, to, copy);
       if (const DKStream* stream = copy.asStream()) dkDocCache<ImportLists>(target_).data.Add(to, stream);
-      if (progress && progress->Poll()) return VNK_CANCEL;
+      if (progress && progress->Poll()) {
+        Forget();
+        return VNK_CANCEL;
+      }
     }
     return source_->source->failed() ? vnkErrorSet(VNK_READ_FAILED, "Cannot read '%s'", source_->path.c_str()) : 0;
   }
@@ -177,9 +183,23 @@ class Importer {
     }
     const DKRef to = dkDocAddObj(target_, {});
     list_.objects[from] = to;
+    mapped_.push_back(from);
     open_.emplace_back(from, to);
     if (type == DKN.OCG) layers_.push_back(from);
     return DKObj::Ref(to);
+  }
+
+  // What was copied may refer to what was not: none of it may stand for itself the next time.
+  void Forget() {
+    for (const DKRef from : mapped_) list_.objects.erase(from);
+  }
+
+  DKObj KidsOnPages(const DKArray* kids) {
+    DKArray* kept = dkArrayCreate(source_, scratch_);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(kids); ++i) {
+      if (fields_.count(dkArrayGet(kids, i).asDict())) dkArrayAppend(kept, kids->items[i]);
+    }
+    return DKObj(kept);
   }
 
   DKObj Array(const DKArray* from, int depth) {
@@ -198,6 +218,8 @@ class Importer {
       // They are places in the structure tree of the source.
       if (entry.key == DKN.StructParent || entry.key == DKN.StructParents) continue;
       DKObj value = entry.value;
+      // A field may have widgets on other pages, and values that are theirs.
+      if (entry.key == DKN.Kids && fields_.count(from)) value = KidsOnPages(dkDictGetArray(from, DKN.Kids));
       // The names of destinations stay behind, so links say themselves where they lead.
       if (entry.key == DKN.Dest || (goesTo && entry.key == DKN.D)) value = DKObj(dkDocFindDest(source_, value));
       const DKObj copy = Value(value, depth + 1);
@@ -245,7 +267,9 @@ class Importer {
   ImportLists::List& list_;
   std::vector<std::pair<const DKPage*, DKRef>> pages_;
   std::deque<std::pair<DKRef, DKRef>> open_;
-  std::vector<DKRef> layers_;
+  std::vector<DKRef> layers_, mapped_;
+  std::unordered_set<const DKDict*> fields_;  // annotations of the pages, and the fields that they belong to
+  VNKChain scratch_;
 };
 
 DKDict* subDict(DKDict* dict, DKName key) {
@@ -355,6 +379,7 @@ int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vect
     if (!page->changed) continue;
     if (const int error = dkPageStreamModify(page)) return error;
   }
+  const DKModifyLock lock(target);  // who puts the copies to use changes the document
   Importer importer(target, source);
   for (const DKPage* page : pages) copies.push_back(importer.Page(page));
   if (const int error = importer.Finish(progress)) return error;

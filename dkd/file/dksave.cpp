@@ -416,9 +416,10 @@ class HiddenEntries {
     const DKDict* listed = dkDictGetDict(catalog_, kCleanUp);
     for (std::uint32_t i = 0; listed && i < listed->count; ++i) {
       const DKName key = listed->entries[i].key;
-      if (key != DKN.Type && key != DKN.Pages) Hide(key);
+      const bool isListed = listed->entries[i].value.type == DKType::Int;
+      if (isListed && key != DKN.Type && key != DKN.Pages) Hide(key);
     }
-    Hide(kCleanUp);
+    if (listed) Hide(kCleanUp);
   }
   ~HiddenEntries() {
     for (const DKDictEntry& entry : hidden_) dkDictPut(catalog_, entry.key, entry.value);

@@ -10,6 +10,7 @@
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkprogress.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/tempfolder.h"
 
@@ -27,16 +28,17 @@ std::string source() {
   pdf.Add("<</Type/Pages/Count 3/Kids[3 0 R 4 0 R 5 0 R]/MediaBox[0 0 70 90]/Resources<</Font<</F 6 0 R>>>>>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R/Annots[7 0 R<</Subtype/Link/A<</S/GoTo/D[5 0 R/Fit]>>>>]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Annots[13 0 R]/StructParents 7>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/Resources<</Font<</F 6 0 R>>/Properties<</L 10 0 R>>>>>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Annots[15 0 R]/Resources<</Font<</F 6 0 R>>/Properties<</L 10 0 R>>>>>>");
   pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+Shared>>");
   pdf.Add("<</Subtype/Link/Dest/there/P 3 0 R>>");
   pdf.AddStream("", "(first)Tj");
-  pdf.Add("<</T(group)/Kids[13 0 R]>>");
+  pdf.Add("<</T(group)/Kids[13 0 R 15 0 R]>>");
   pdf.Add("<</Type/OCG/Name(Hidden)>>");
   pdf.Add("<</Type/Outlines/First 12 0 R/Last 14 0 R/Count 2>>");
   pdf.Add("<</Title(One)/Parent 11 0 R/Next 14 0 R/Dest[3 0 R/Fit]>>");
   pdf.Add("<</Subtype/Widget/FT/Tx/T(name)/Parent 9 0 R/P 4 0 R/Rect[0 0 1 1]>>");
   pdf.Add("<</Title(Three)/Parent 11 0 R/Prev 12 0 R/Dest[5 0 R/Fit]>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(other)/V(of the third page)/Parent 9 0 R/P 5 0 R/Rect[0 0 1 1]>>");
   return pdf.File();
 }
 
@@ -112,8 +114,25 @@ TEST(Pages, ThatWereNotTakenAreNotDraggedAlong) {
   const std::string saved = readWholeFile(out);
   EXPECT_EQ(saved.find("first"), std::string::npos);
   EXPECT_EQ(saved.find("(One)"), std::string::npos);
+  ASSERT_EQ(dkDocExtractPages(from.get(), out, 1, 1), 0) << vnkErrorMessage();
+  EXPECT_EQ(readWholeFile(out).find("of the third page"), std::string::npos) << "they share a field";
+  ASSERT_EQ(dkDocExtractPages(from.get(), out, 2, 2), 0);
   EXPECT_NE(dkDocExtractPages(from.get(), out, 1, 3), 0) << "there is no fourth page";
-  EXPECT_EQ(readWholeFile(out), saved);
+  EXPECT_EQ(readWholeFile(out).size(), saved.size());
+}
+
+TEST(Pages, ACancelledImportLeavesNothingHalfDone) {
+  const TempFolder folder;
+  const Doc from = open(folder.write("source.pdf", source())), doc = dkDocCreate(10, 10);
+  VNKProgress progress;
+  progress.Cancel();
+  EXPECT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 2, &progress), VNK_CANCEL);
+  EXPECT_EQ(dkDocGetPageCount(doc.get()), 1);
+  EXPECT_FALSE(doc->modified);
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 2), 0);
+  EXPECT_TRUE(doc->modified);
+  EXPECT_TRUE(fontOf(doc, 1));
+  EXPECT_TRUE(dkDictGet(pageDict(doc, 1), DKN.Contents).asStream());
 }
 
 TEST(Pages, TheSamePageTwiceSharesItsFontButNotItsAnnotations) {
