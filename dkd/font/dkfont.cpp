@@ -64,6 +64,13 @@ void DKFont::Reload() {
   load();
 }
 
+void DKFont::SetFace(std::shared_ptr<DKFontFace> face) {
+  face_ = std::move(face);
+  otherFace_ = true;
+  glyphs_.clear();
+  codes_.reset();
+}
+
 void DKFont::load() {
   baseFont_ = dkDictGetName(dict_, DKN.BaseFont);
   const DKName subtype = dkDictGetName(dict_, DKN.Subtype);
@@ -361,6 +368,7 @@ DKFontChar DKFont::Next(std::string_view text, std::size_t& at) const {
 
 istr DKFont::Unicode(std::uint32_t code, int length) const {
   if (istr text = toUnicode_.Unicode(code); !text.empty() && text[0] != 0) return text;
+  if (otherFace_) return {};
   if (kind_ == Kind::Composite) return compositeUnicode(code, length);
   istr text = dkGlyphNameToUnicode(names_[code & 255], dingbats_);
   if (text.empty() && face_ && kind_ == Kind::Simple) {

@@ -55,8 +55,12 @@ class DKFont {
 
   /// Reads the dictionary again after its encoding, widths or ToUnicode map were changed. The program stays.
   void Reload();
+  /// Draws an embedded font with another program that has the same glyphs and more. From then on only the ToUnicode map
+  /// tells which characters it has.
+  void SetFace(std::shared_ptr<DKFontFace> face);
 
   DKDoc* doc() const { return doc_; }
+  const DKFontWish& wish() const { return wish_; }  ///< its looks, as the file tells them
   DKFontFace* face() const { return face_.get(); }  ///< the embedded program or its stand-in; may be nullptr
   const DKCMap& toUnicode() const { return toUnicode_; }
   const DKCMap* encoding() const { return encoding_.get(); }  ///< of a composite font
@@ -93,7 +97,7 @@ class DKFont {
   Kind kind_ = Kind::Simple;
   DKName baseFont_ = nullptr;
   bool vertical_ = false, embedded_ = false, symbolic_ = false, hasEncoding_ = false, trueType_ = false,
-       dingbats_ = false;
+       dingbats_ = false, otherFace_ = false;
   double ascent_ = 0.95, descent_ = -0.35;  ///< room for any letter, where the file does not tell
   DKFontWish wish_;
 

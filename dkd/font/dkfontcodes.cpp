@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "dkd/font/dkfontembed.h"
+
 namespace {
 
 constexpr std::size_t kMostCodes = 1 << 17;  // of a composite font; the largest installed CMap has about 30,000
@@ -83,6 +85,7 @@ void dkFontAppendCode(std::string& bytes, const DKFontCode& code) {
 
 std::optional<DKFontCode> dkFontGetGlyphIndex(DKFont* font, char32_t character) {
   if (const auto code = findExactly(font, character)) return code;
+  if (const auto code = dkFontGetEmbeddedCode(font, character)) return DKFontCode{*code, 2};
   for (const auto& [wanted, alike] : kAlike) {
     if (wanted != character) continue;
     if (const auto code = findExactly(font, alike)) return code;

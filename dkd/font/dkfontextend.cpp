@@ -9,6 +9,7 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontembed.h"
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkglyphnames.h"
@@ -143,6 +144,7 @@ void write(DKFont* font, const Additions& add) {
 istr dkFontAddCharacters(DKFont* font, istrview text) {
   istr missing;
   dkFontTextToString(font, text, &missing);
+  if (!missing.empty() && dkFontIsFromFile(font)) return dkFontEmbedCharacters(font, missing);
   const bool composite = font->kind() == DKFont::Kind::Composite;
   if (missing.empty() || !font->face() || font->kind() == DKFont::Kind::Type3 ||
       (composite && (!font->embedded() || font->face()->isCidKeyed() || !hasTwoByteCids(font))))

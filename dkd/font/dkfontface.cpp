@@ -75,6 +75,7 @@ struct OutlineBuilder {
 std::shared_ptr<DKFontFace> DKFontFace::FromMemory(std::string program, int index) {
   std::shared_ptr<DKFontFace> made(new DKFontFace);
   made->program_ = std::move(program);
+  made->index_ = index;
   const std::scoped_lock lock(libraryMutex());
   if (FT_New_Memory_Face(library(), reinterpret_cast<const FT_Byte*>(made->program_.data()),
                          static_cast<FT_Long>(made->program_.size()), index, &made->face_) != 0) {
@@ -156,6 +157,29 @@ unsigned DKFontFace::GlyphByCid(std::uint32_t cid) const {
   }
   const auto found = cids_.find(cid);
   return found != cids_.end() ? found->second : cids_.empty() && cid < glyphCount() ? cid : 0;
+}
+
+std::uint32_t DKFontFace::CidOfGlyph(unsigned glyph) const {
+  FT_UInt cid = glyph;
+  return isCidKeyed() && FT_Get_CID_From_Glyph_Index(face_, glyph, &cid) == 0 ? cid : glyph;
+}
+
+DKFaceMetrics DKFontFace::metrics() const {
+  DKFaceMetrics metrics;
+  const double scale = 1.0 / (face_->units_per_EM ? face_->units_per_EM : 1000);
+  metrics.ascent = face_->ascender * scale;
+  metrics.descent = face_->descender * scale;
+  metrics.capHeight = metrics.ascent * 0.8;
+  if (const auto* os2 = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face_, FT_SFNT_OS2)); os2 && os2->sCapHeight > 0)
+    metrics.capHeight = os2->sCapHeight * scale;
+  if (const auto* post = static_cast<const TT_Postscript*>(FT_Get_Sfnt_Table(face_, FT_SFNT_POST)))
+    metrics.italicAngle = static_cast<double>(post->italicAngle) / 65536;
+  metrics.box.left = static_cast<double>(face_->bbox.xMin) * scale;
+  metrics.box.bottom = static_cast<double>(face_->bbox.yMin) * scale;
+  metrics.box.right = static_cast<double>(face_->bbox.xMax) * scale;
+  metrics.box.top = static_cast<double>(face_->bbox.yMax) * scale;
+  metrics.fixed = FT_IS_FIXED_WIDTH(face_);
+  return metrics;
 }
 
 std::string DKFontFace::GlyphName(unsigned glyph) const {

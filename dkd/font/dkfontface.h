@@ -19,6 +19,14 @@ struct DKGlyphOutline {
   double advance = 0;
 };
 
+/// What a program says of the font as a whole, in units of the font's size.
+struct DKFaceMetrics {
+  double ascent = 0, descent = 0, capHeight = 0;
+  double italicAngle = 0;  ///< in degrees, negative when it leans to the right
+  Rect box;                ///< around all glyphs
+  bool fixed = false;
+};
+
 class DKFontFace {
  public:
   /// nullptr when FreeType cannot read the program.
@@ -32,6 +40,8 @@ class DKFontFace {
   bool isTrueType() const;  ///< glyf outlines, whose glyphs go by number and not by name
   bool isCidKeyed() const;
   const std::string& program() const { return program_; }
+  int index() const { return index_; }  ///< of the face in its program
+  DKFaceMetrics metrics() const;
   unsigned glyphCount() const;
   unsigned GlyphByName(std::string_view name) const;  ///< 0 when there is none
   unsigned GlyphByUnicode(char32_t character) const;
@@ -41,6 +51,7 @@ class DKFontFace {
   /// By the encoding that stands in a Type 1 or CFF program.
   unsigned GlyphByOwnCode(std::uint32_t code) const;
   unsigned GlyphByCid(std::uint32_t cid) const;
+  std::uint32_t CidOfGlyph(unsigned glyph) const;
   std::string GlyphName(unsigned glyph) const;
   char32_t UnicodeOfGlyph(unsigned glyph) const;  ///< 0 when no character leads to it
 
@@ -52,6 +63,7 @@ class DKFontFace {
   DKFontFace() = default;
   FT_Face face_ = nullptr;
   std::string program_;
+  int index_ = 0;
   std::unordered_map<unsigned, DKGlyphOutline> outlines_;
   mutable std::unordered_map<std::uint32_t, unsigned> cids_;
   mutable std::unordered_map<unsigned, char32_t> characters_;

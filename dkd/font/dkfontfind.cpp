@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontnames.h"
 #include "global/vnkfile.h"
 #include "global/vnkutils.h"
 
@@ -100,10 +101,10 @@ FoundFont ask(const std::string& family, const DKFontWish& wish, char32_t charac
   return place->second;
 }
 
-DKFontWish withStyleOfName(DKFontWish wish, const std::string& plain) {
-  const auto has = [&](std::string_view word) { return plain.find(word) != std::string::npos; };
-  wish.bold |= has("bold") || has("black") || has("heavy") || has("demi");
-  wish.italic |= has("italic") || has("oblique");
+DKFontWish withStyleOfName(DKFontWish wish) {
+  const DKFontStyle style = dkFontGetStyleCode(wish.name);
+  wish.bold |= dkFontStyleIsBold(style);
+  wish.italic |= dkFontStyleIsItalic(style);
   return wish;
 }
 
@@ -113,12 +114,18 @@ std::shared_ptr<DKFontFace> load(const FoundFont& font) {
 
 }  // namespace
 
-std::shared_ptr<DKFontFace> dkFontFindInstalled(const DKFontWish& asked) {
-  const std::string plain = plainName(asked.name);
-  const DKFontWish wish = withStyleOfName(asked, plain);
+std::string_view dkFontStandInFamily(std::string_view name) {
+  const std::string plain = plainName(name);
   for (const Family& family : kFamilies) {
-    if (!plain.starts_with(family.start)) continue;
-    if (auto face = load(ask(std::string(family.installed), wish, 0))) return face;
+    if (plain.starts_with(family.start)) return family.installed;
+  }
+  return {};
+}
+
+std::shared_ptr<DKFontFace> dkFontFindInstalled(const DKFontWish& asked) {
+  const DKFontWish wish = withStyleOfName(asked);
+  if (const std::string_view family = dkFontStandInFamily(asked.name); !family.empty()) {
+    if (auto face = load(ask(std::string(family), wish, 0))) return face;
   }
   // The family is what stands before the style: "Verdana-Bold", "Verdana,Bold".
   const std::string family = asked.name.substr(0, asked.name.find_first_of(",-"));
@@ -128,5 +135,5 @@ std::shared_ptr<DKFontFace> dkFontFindInstalled(const DKFontWish& asked) {
 }
 
 std::shared_ptr<DKFontFace> dkFontFindForCharacter(char32_t character, const DKFontWish& asked) {
-  return load(ask(asked.serif ? "serif" : "sans-serif", withStyleOfName(asked, plainName(asked.name)), character));
+  return load(ask(asked.serif ? "serif" : "sans-serif", withStyleOfName(asked), character));
 }

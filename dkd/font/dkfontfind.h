@@ -13,6 +13,9 @@ struct DKFontWish {
   std::string language;  ///< "ja", "zh-cn" ...: for the East Asian collections
 };
 
+/// The installed family with the same widths as a well-known one; empty when there is none.
+std::string_view dkFontStandInFamily(std::string_view name);
+
 /// The best installed font; nullptr when none is installed at all.
 std::shared_ptr<DKFontFace> dkFontFindInstalled(const DKFontWish& wish);
 

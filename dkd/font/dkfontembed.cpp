@@ -1,0 +1,207 @@
+// The new font is composite, and its codes are the numbers that its glyphs have in the installed file. What is embedded
+// is a subset in which they keep these numbers, so it can be made again with more glyphs while text is typed, and
+// never holds more than the document shows. Drawing takes the glyphs from the installed file itself.
+
+#include "dkd/font/dkfontembed.h"
+
+#include <hb-ot.h>
+#include <hb-subset.h>
+
+#include <cmath>
+#include <map>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdocstate.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontencoding.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontlist.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+constexpr double kEm = 1000;
+
+template <auto Destroy>
+struct Release {
+  template <class T>
+  void operator()(T* value) const {
+    Destroy(value);
+  }
+};
+using Blob = std::unique_ptr<hb_blob_t, Release<hb_blob_destroy>>;
+using Face = std::unique_ptr<hb_face_t, Release<hb_face_destroy>>;
+using SubsetInput = std::unique_ptr<hb_subset_input_t, Release<hb_subset_input_destroy>>;
+
+struct FileFont {
+  DKFont* font = nullptr;
+  std::shared_ptr<DKFontFace> face;
+  std::map<char32_t, std::uint32_t> characters;  ///< and their codes
+  DKRef program = 0;
+  std::unique_ptr<VNKChain> pool;  ///< of the program, which is replaced as a whole
+};
+struct FileFonts {
+  std::map<std::pair<std::string, int>, FileFont> byFile;
+};
+
+FileFont* findFileFont(const DKFont* font) {
+  for (auto& [file, each] : dkDocCache<FileFonts>(font->doc()).byFile) {
+    if (each.font == font) return &each;
+  }
+  return nullptr;
+}
+
+// The program with the glyphs of these characters only; of a font with CFF outlines, the CFF table. Empty when the
+// font cannot be cut.
+std::string makeSubset(const DKFontFace& face, const std::map<char32_t, std::uint32_t>& characters) {
+  const std::string& program = face.program();
+  const Blob blob(hb_blob_create(program.data(), static_cast<unsigned>(program.size()), HB_MEMORY_MODE_READONLY, nullptr,
+                                 nullptr));
+  const Face whole(hb_face_create(blob.get(), static_cast<unsigned>(face.index())));
+  const SubsetInput input(hb_subset_input_create_or_fail());
+  if (!input) return {};
+  hb_subset_input_set_flags(input.get(), HB_SUBSET_FLAGS_RETAIN_GIDS | HB_SUBSET_FLAGS_NOTDEF_OUTLINE);
+  for (const auto& [character, code] : characters) hb_set_add(hb_subset_input_unicode_set(input.get()), character);
+  // Tables for setting text: a PDF has its text set.
+  hb_set_t* dropped = hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG);
+  for (const hb_tag_t table : {HB_OT_TAG_GSUB, HB_OT_TAG_GPOS, HB_OT_TAG_GDEF, HB_TAG('k', 'e', 'r', 'n')})
+    hb_set_add(dropped, table);
+  const Face subset(hb_subset_or_fail(whole.get(), input.get()));
+  if (!subset) return {};
+  const Blob result(face.isTrueType() ? hb_face_reference_blob(subset.get())
+                                      : hb_face_reference_table(subset.get(), HB_TAG('C', 'F', 'F', ' ')));
+  unsigned length = 0;
+  const char* bytes = hb_blob_get_data(result.get(), &length);
+  return std::string(bytes, length);
+}
+
+std::string subsetTag() {
+  unsigned char random[6];
+  vnkRandomBytes(random, sizeof random);
+  std::string tag;
+  for (const unsigned char byte : random) tag += static_cast<char>('A' + byte % 26);
+  return tag + '+';
+}
+
+// Puts the subset for the font's characters in the place of the old one.
+int writeProgram(DKDoc* doc, FileFont& font) {
+  const std::string subset = makeSubset(*font.face, font.characters);
+  if (subset.empty()) return vnkErrorSet(VNK_INVALID_DATA, "The font cannot be embedded");
+  auto pool = std::make_unique<VNKChain>();
+  DKDict* keys = dkDictCreate(doc, *pool);
+  if (!font.face->isTrueType()) dkDictPut(keys, DKN.Subtype, DKObj(DKN.CIDFontType0C));
+  const DKObj stream(dkStreamCreate(doc, *pool, keys, subset));
+  if (font.program)
+    dkDocSetObj(doc, font.program, stream);
+  else
+    font.program = dkDocAddObj(doc, stream);
+  font.pool = std::move(pool);
+  return 0;
+}
+
+DKDict* makeDescriptor(DKDoc* doc, const DKInstalledFont& font, const DKFontFace& face, DKName name, DKRef program) {
+  const DKFaceMetrics metrics = face.metrics();
+  DKDict* descriptor = dkDictCreate(doc, doc->pool);
+  const auto put = [&](const char* key, double value) {
+    dkDictPut(descriptor, dkNameCreate(key), DKObj(static_cast<std::int64_t>(std::lround(value))));
+  };
+  dkDictPut(descriptor, DKN.Type, DKObj(DKN.FontDescriptor));
+  dkDictPut(descriptor, DKN.FontName, DKObj(name));
+  put("Flags", (font.symbol ? 4 : 32) + (metrics.fixed ? 1 : 0) + (dkFontStyleIsItalic(font.code) ? 64 : 0));
+  put("ItalicAngle", metrics.italicAngle);
+  put("Ascent", metrics.ascent * kEm);
+  put("Descent", metrics.descent * kEm);
+  put("CapHeight", metrics.capHeight * kEm);
+  put("StemV", dkFontStyleIsBold(font.code) ? 140 : 80);
+  DKArray* box = dkArrayCreate(doc, doc->pool);
+  for (const double edge : {metrics.box.left, metrics.box.bottom, metrics.box.right, metrics.box.top})
+    dkArrayAppend(box, DKObj(static_cast<std::int64_t>(std::lround(edge * kEm))));
+  dkDictPut(descriptor, DKN.FontBBox, DKObj(box));
+  dkDictPut(descriptor, face.isTrueType() ? DKN.FontFile2 : DKN.FontFile3, DKObj::Ref(program));
+  return descriptor;
+}
+
+DKDict* makeDictionary(DKDoc* doc, const DKInstalledFont& font, const DKFontFace& face, DKRef program) {
+  const DKName name = dkNameCreate(subsetTag() + font.name);
+  DKDict* system = dkDictCreate(doc, doc->pool);
+  dkDictPut(system, DKN.Registry, DKObj(dkStringCreate(doc->pool, "Adobe")));
+  dkDictPut(system, DKN.Ordering, DKObj(dkStringCreate(doc->pool, "Identity")));
+  dkDictPut(system, DKN.Supplement, DKObj(0));
+
+  DKDict* descendant = dkDictCreate(doc, doc->pool);
+  dkDictPut(descendant, DKN.Type, DKObj(DKN.Font));
+  dkDictPut(descendant, DKN.Subtype, DKObj(face.isTrueType() ? DKN.CIDFontType2 : DKN.CIDFontType0));
+  dkDictPut(descendant, DKN.BaseFont, DKObj(name));
+  dkDictPut(descendant, DKN.CIDSystemInfo, DKObj(system));
+  dkDictPut(descendant, DKN.FontDescriptor,
+            DKObj::Ref(dkDocAddObj(doc, DKObj(makeDescriptor(doc, font, face, name, program)))));
+  if (face.isTrueType()) dkDictPut(descendant, DKN.CIDToGIDMap, DKObj(DKN.Identity));
+
+  DKArray* descendants = dkArrayCreate(doc, doc->pool);
+  dkArrayAppend(descendants, DKObj::Ref(dkDocAddObj(doc, DKObj(descendant))));
+  DKDict* dict = dkDictCreate(doc, doc->pool);
+  dkDictPut(dict, DKN.Type, DKObj(DKN.Font));
+  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Type0));
+  dkDictPut(dict, DKN.BaseFont, DKObj(name));
+  dkDictPut(dict, DKN.Encoding, DKObj(dkNameCreate("Identity-H")));
+  dkDictPut(dict, DKN.DescendantFonts, DKObj(descendants));
+  return dict;
+}
+
+}  // namespace
+
+DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& installed) {
+  auto& byFile = dkDocCache<FileFonts>(doc).byFile;
+  const std::pair key(installed.path, installed.index);
+  if (const auto found = byFile.find(key); found != byFile.end()) return found->second.font;
+  FileFont font;
+  font.face = DKFontFace::FromFile(installed.path, installed.index);
+  if (!font.face || writeProgram(doc, font) != 0) {
+    vnkErrorSet(VNK_INVALID_DATA, "The font file \"%s\" cannot be embedded", installed.path.c_str());
+    return nullptr;
+  }
+  const DKRef ref = dkDocAddObj(doc, DKObj(makeDictionary(doc, installed, *font.face, font.program)));
+  font.font = dkDocGetFont(doc, DKObj::Ref(ref));
+  font.font->SetFace(font.face);
+  dkDocAddToFontList(doc, font.font->dict());
+  dkDocAddRecentlyAddedFontName(doc, utf8toistr(installed.name));
+  return byFile.emplace(key, std::move(font)).first->second.font;
+}
+
+bool dkFontIsFromFile(const DKFont* font) {
+  return findFileFont(font) != nullptr;
+}
+
+std::optional<std::uint32_t> dkFontGetEmbeddedCode(const DKFont* font, char32_t character) {
+  const FileFont* file = findFileFont(font);
+  if (!file) return {};
+  const auto found = file->characters.find(character);
+  return found == file->characters.end() ? std::nullopt : std::optional(found->second);
+}
+
+istr dkFontEmbedCharacters(DKFont* font, istrview text) {
+  FileFont* file = findFileFont(font);
+  istr missing;
+  DKCodeTexts texts;
+  std::map<std::uint32_t, double> widths;
+  for (std::size_t at = 0; at < text.size();) {
+    const std::size_t start = at;
+    const char32_t character = istrNext(text, at);
+    const istr alone(text.substr(start, at - start));
+    const unsigned glyph = file ? file->face->GlyphByUnicode(character) : 0;
+    if (!glyph || glyph > 0xFFFF) {
+      if (missing.find(alone) == istr::npos) missing += alone;
+    } else if (const std::uint32_t cid = file->face->CidOfGlyph(glyph); file->characters.emplace(character, cid).second) {
+      widths[cid] = file->face->Advance(glyph);
+      // Where characters share a glyph, it stands for the one that came first.
+      if (font->toUnicode().Unicode(cid).empty()) texts.emplace(cid, alone);
+    }
+  }
+  if (widths.empty()) return missing;
+  if (writeProgram(font->doc(), *file) != 0) return istr(text);
+  dkFontWriteWidths(font, widths);
+  dkFontWriteToUnicode(font, texts);
+  return missing;
+}

@@ -1,0 +1,20 @@
+// Installed fonts as new fonts of a document.
+#pragma once
+
+#include <optional>
+
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkinstalledfonts.h"
+
+/// The document's font for an installed one, made when it is first asked for. It is embedded with no glyphs at first:
+/// dkFontAddCharacters gives it those of a text. nullptr, with an error, when the file cannot be used.
+DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& font);
+
+/// Was the font made from an installed one since the document was opened?
+bool dkFontIsFromFile(const DKFont* font);
+
+/// The code of a character that such a font was given. Characters that share a glyph share its code.
+std::optional<std::uint32_t> dkFontGetEmbeddedCode(const DKFont* font, char32_t character);
+
+/// Adds glyphs to such a font. Returns the characters that its file does not have, each once.
+istr dkFontEmbedCharacters(DKFont* font, istrview text);

@@ -1,0 +1,98 @@
+#include "dkd/font/dkfontnames.h"
+
+#include <algorithm>
+
+#include "dkd/font/dkfont.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+// Longer words come before those that they contain.
+constexpr std::string_view kStyleWords[] = {"Regular", "Oblique", "BoldItalic", "BoldIt", "Italic",
+                                            "Roman",   "Bold",    "Book",       "It"};
+
+constexpr bool isLetter(char c) {
+  return vnkIsDigit(c) || (vnkToLower(c) >= 'a' && vnkToLower(c) <= 'z') || static_cast<unsigned char>(c) >= 0x80;
+}
+
+std::string lettersOf(std::string_view text) {
+  std::string letters;
+  std::copy_if(text.begin(), text.end(), std::back_inserter(letters), isLetter);
+  return letters;
+}
+
+// Subset tags and the endings that some programs add: "ABCDEF+Arial", "Arial*2", "Arial+a1B2".
+std::string_view withoutTags(std::string_view name) {
+  name = stripSubsetTag(name);
+  if (name.size() > 2 && name.ends_with("*2")) name.remove_suffix(2);
+  if (name.size() > 6 && name[name.size() - 5] == '+') name.remove_suffix(5);
+  return name;
+}
+
+void cutMakersMark(std::string& name) {
+  for (const std::string_view mark : {"PSMT", "MT", "PS"}) {
+    if (name.size() > mark.size() && name.ends_with(mark)) return name.resize(name.size() - mark.size());
+  }
+}
+
+// A word is a style where it stands by itself; Bold and Italic are often glued to the family ("ArialBold").
+bool removeStyleWord(std::string& name) {
+  for (const std::string_view word : kStyleWords) {
+    const std::size_t at = stristr(name, word), end = at + word.size();
+    if (at == std::string::npos || (at == 0 && end == name.size())) continue;
+    const bool glued = word.starts_with("Bold") || word == "Italic";
+    const bool begins = at == 0 || !isLetter(name[at - 1]) || (glued && name[at] == word[0]);
+    const bool ends = end == name.size() || !isLetter(name[end]) || name.compare(end, 2, "MT") == 0;
+    if (!begins || !ends) continue;
+    name.erase(at, word.size());
+    return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+DKFontNames dkFontGetFamilyAndStyle(std::string_view raw) {
+  const std::string_view plain = withoutTags(raw);
+  DKFontNames names;
+  names.name = lettersOf(plain);
+  if (const std::size_t at = stristr(names.name, "identityh"); at != std::string::npos && at > 0) names.name.erase(at, 9);
+  std::string family(plain);
+  while (removeStyleWord(family)) {
+  }
+  names.family = lettersOf(family);
+  cutMakersMark(names.family);
+  if (names.name.empty()) names.name = plain;
+  if (names.family.empty()) names.family = names.name;
+
+  const std::size_t at = names.name.find(names.family);
+  if (at == std::string::npos) {
+    cutMakersMark(names.name);
+  } else {
+    const std::size_t end = at + names.family.size();
+    names.style = names.name.substr(end);
+    if (names.style.starts_with("PS")) names.style.erase(0, 2);
+    if (names.style.ends_with("MT")) names.style.resize(names.style.size() - 2);
+    names.name = names.name.substr(0, end) + names.style;
+  }
+  if (names.style.empty()) names.style = "Regular";
+  return names;
+}
+
+const char* dkFontStyleName(DKFontStyle style) {
+  constexpr const char* kNames[] = {"Normal", "Bold", "Italic", "Bold Italic"};
+  return kNames[static_cast<int>(style)];
+}
+
+DKFontStyle dkFontGetStyleCode(std::string_view raw) {
+  const std::string_view name = withoutTags(raw);
+  const auto has = [&](std::string_view word) { return stristr(name, word) != std::string_view::npos; };
+  const bool bold = has("bold") || has("black") || has("heavy") || has("demi");
+  const bool italic = has("italic") || has("oblique") || name.ends_with("It") || name.ends_with("Obl");
+  return dkFontStyleMake(bold, italic);
+}
+
+DKFontStyle dkFontGetStyleCode(const DKFont* font) {
+  const DKFontStyle named = dkFontGetStyleCode(font->baseFont() ? font->baseFont()->view() : std::string_view());
+  return dkFontStyleMake(font->wish().bold || dkFontStyleIsBold(named), font->wish().italic || dkFontStyleIsItalic(named));
+}

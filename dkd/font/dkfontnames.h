@@ -1,0 +1,33 @@
+// What the name of a font says: family and style, whatever the spelling.
+//
+// Files write one font as "ABCDEF+Arial,BoldItalic", "Arial-BoldItalicMT" or "Arial Bold Italic".
+#pragma once
+
+#include <string>
+#include <string_view>
+
+class DKFont;
+
+struct DKFontNames {
+  std::string name;    ///< family and style in one: letters and digits only, so that spellings compare
+  std::string family;  ///< "TimesNewRoman"
+  std::string style;   ///< "BoldItalic"; "Regular" when the name has none
+};
+DKFontNames dkFontGetFamilyAndStyle(std::string_view name);
+
+enum class DKFontStyle { Regular, Bold, Italic, BoldItalic };
+constexpr DKFontStyle dkFontStyleMake(bool bold, bool italic) {
+  return static_cast<DKFontStyle>((bold ? 1 : 0) + (italic ? 2 : 0));
+}
+constexpr bool dkFontStyleIsBold(DKFontStyle style) {
+  return static_cast<int>(style) & 1;
+}
+constexpr bool dkFontStyleIsItalic(DKFontStyle style) {
+  return static_cast<int>(style) & 2;
+}
+const char* dkFontStyleName(DKFontStyle style);  ///< "Normal", "Bold", "Italic", "Bold Italic"
+
+/// By the name alone.
+DKFontStyle dkFontGetStyleCode(std::string_view name);
+/// By the name and by what the file says of the font.
+DKFontStyle dkFontGetStyleCode(const DKFont* font);

@@ -1,0 +1,84 @@
+#include "dkd/font/dkinstalledfonts.h"
+
+#include <fontconfig/fontconfig.h>
+
+#include <algorithm>
+
+#include "global/vnkutils.h"
+
+namespace {
+
+std::string textOf(FcPattern* pattern, const char* key) {
+  FcChar8* text = nullptr;
+  return FcPatternGetString(pattern, key, 0, &text) == FcResultMatch ? reinterpret_cast<const char*>(text) : "";
+}
+
+int numberOf(FcPattern* pattern, const char* key, int otherwise) {
+  int number = otherwise;
+  return FcPatternGetInteger(pattern, key, 0, &number) == FcResultMatch ? number : otherwise;
+}
+
+bool flagOf(FcPattern* pattern, const char* key) {
+  FcBool flag = FcFalse;
+  return FcPatternGetBool(pattern, key, 0, &flag) == FcResultMatch && flag;
+}
+
+DKInstalledFont fontOf(FcPattern* pattern) {
+  DKInstalledFont font;
+  font.name = textOf(pattern, FC_POSTSCRIPT_NAME);
+  font.family = textOf(pattern, FC_FAMILY);
+  font.style = textOf(pattern, FC_STYLE);
+  font.path = textOf(pattern, FC_FILE);
+  font.index = numberOf(pattern, FC_INDEX, 0);
+  font.code = dkFontStyleMake(numberOf(pattern, FC_WEIGHT, FC_WEIGHT_REGULAR) >= FC_WEIGHT_DEMIBOLD,
+                              numberOf(pattern, FC_SLANT, FC_SLANT_ROMAN) != FC_SLANT_ROMAN);
+  font.fixed = numberOf(pattern, FC_SPACING, FC_PROPORTIONAL) >= FC_MONO;
+  font.symbol = flagOf(pattern, FC_SYMBOL);
+  FcCharSet* characters = nullptr;
+  if (FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters) == FcResultMatch)
+    font.characters = std::shared_ptr<const void>(FcCharSetCopy(characters), [](const void* set) {
+      FcCharSetDestroy(static_cast<FcCharSet*>(const_cast<void*>(set)));
+    });
+  return font;
+}
+
+// An instance of a variable font has no program of its own, and hidden fonts begin with a dot.
+bool isUsable(FcPattern* pattern, const DKInstalledFont& font) {
+  const std::string format = textOf(pattern, FC_FONTFORMAT);
+  return (format == "TrueType" || format == "CFF") && !flagOf(pattern, FC_VARIABLE) && font.index <= 0xFFFF &&
+         !font.name.empty() && font.name[0] != '.' && !font.path.empty();
+}
+
+}  // namespace
+
+const std::vector<DKInstalledFont>& dkGetInstalledFontList() {
+  static const std::vector<DKInstalledFont> fonts = [] {
+    std::vector<DKInstalledFont> list;
+    FcPattern* all = FcPatternCreate();
+    FcObjectSet* keys = FcObjectSetBuild(FC_POSTSCRIPT_NAME, FC_FAMILY, FC_STYLE, FC_FILE, FC_INDEX, FC_WEIGHT, FC_SLANT,
+                                         FC_SPACING, FC_SYMBOL, FC_CHARSET, FC_FONTFORMAT, FC_VARIABLE, nullptr);
+    if (FcFontSet* found = FcFontList(nullptr, all, keys)) {
+      for (int i = 0; i < found->nfont; ++i) {
+        DKInstalledFont font = fontOf(found->fonts[i]);
+        if (isUsable(found->fonts[i], font)) list.push_back(std::move(font));
+      }
+      FcFontSetDestroy(found);
+    }
+    FcObjectSetDestroy(keys);
+    FcPatternDestroy(all);
+    std::sort(list.begin(), list.end(), [](const DKInstalledFont& a, const DKInstalledFont& b) {
+      if (const int order = vnkStricmp(a.family, b.family)) return order < 0;
+      return std::tie(a.code, a.style, a.path, a.index) < std::tie(b.code, b.style, b.path, b.index);
+    });
+    return list;
+  }();
+  return fonts;
+}
+
+bool dkInstalledFontHasText(const DKInstalledFont& font, istrview text) {
+  const auto* characters = static_cast<const FcCharSet*>(font.characters.get());
+  for (std::size_t at = 0; at < text.size();) {
+    if (!characters || !FcCharSetHasChar(characters, istrNext(text, at))) return false;
+  }
+  return true;
+}

@@ -1,0 +1,26 @@
+// The installed fonts that text can be set in.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "dkd/font/dkfontnames.h"
+#include "global/ichar.h"
+
+struct DKInstalledFont {
+  std::string name;    ///< as files name it: "DejaVuSans-Bold"
+  std::string family;  ///< as menus show it: "DejaVu Sans"
+  std::string style;   ///< "Bold"
+  std::string path;
+  int index = 0;  ///< of the face in a collection
+  DKFontStyle code = DKFontStyle::Regular;
+  bool fixed = false, symbol = false;
+  std::shared_ptr<const void> characters;  ///< see dkInstalledFontHasText
+};
+
+/// All installed fonts with outlines that PDF can embed, by family and style. Read once for the process.
+const std::vector<DKInstalledFont>& dkGetInstalledFontList();
+
+/// Does the font have every character? Answered without opening the font.
+bool dkInstalledFontHasText(const DKInstalledFont& font, istrview text);

@@ -1,0 +1,138 @@
+// Installed fonts: their list, and how they become fonts of a document.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dksave.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontembed.h"
+#include "dkd/font/dkfontextend.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontlist.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+const DKInstalledFont* find(std::string_view name) {
+  for (const DKInstalledFont& font : dkGetInstalledFontList()) {
+    if (font.name == name && !font.path.ends_with(".t1")) return &font;
+  }
+  return nullptr;
+}
+
+std::string capture(const std::string& command) {
+  std::string text;
+  if (FILE* pipe = popen(command.c_str(), "r")) {
+    for (int c; (c = std::fgetc(pipe)) != EOF;) text += static_cast<char>(c);
+    pclose(pipe);
+  }
+  return text;
+}
+
+// Puts a text of this font on the first page.
+void show(DKDoc* doc, DKFont* font, istrview text) {
+  DKPage* page = dkDocGetPage(doc, 0);
+  DKDict* fonts = dkDictCreate(doc, doc->pool);
+  dkDictPut(fonts, dkNameCreate("F"), DKObj::Ref(font->dict()->ref));
+  dkDictPut(page->resources, DKN.Font, DKObj(fonts));
+  std::string hex;
+  for (const char c : dkFontTextToString(font, text)) {
+    char digits[3];
+    std::snprintf(digits, sizeof digits, "%02X", static_cast<unsigned char>(c));
+    hex += digits;
+  }
+  const std::string content = "BT /F 8 Tf 10 40 Td <" + hex + "> Tj ET";
+  dkStreamSetContent(dkDictGet(page->dict, DKN.Contents).asStream(), content);
+}
+
+}  // namespace
+
+TEST(FontNames, SpellingsCompare) {
+  const struct {
+    const char *raw, *name, *family, *style;
+    DKFontStyle code;
+  } cases[] = {
+      {"Arial", "Arial", "Arial", "Regular", DKFontStyle::Regular},
+      {"ABCDEF+Arial,BoldItalic", "ArialBoldItalic", "Arial", "BoldItalic", DKFontStyle::BoldItalic},
+      {"ArialMT", "Arial", "Arial", "Regular", DKFontStyle::Regular},
+      {"Arial-BoldMT*2", "ArialBold", "Arial", "Bold", DKFontStyle::Bold},
+      {"TimesNewRomanPSMT", "TimesNewRoman", "TimesNewRoman", "Regular", DKFontStyle::Regular},
+      {"TimesNewRomanPS-BoldItalicMT", "TimesNewRomanBoldItalic", "TimesNewRoman", "BoldItalic", DKFontStyle::BoldItalic},
+      {"Bookman-Demi", "BookmanDemi", "BookmanDemi", "Regular", DKFontStyle::Bold},
+      {"MinionPro-It", "MinionProIt", "MinionPro", "It", DKFontStyle::Italic},
+      {"DejaVu Sans Bold Oblique", "DejaVuSansBoldOblique", "DejaVuSans", "BoldOblique", DKFontStyle::BoldItalic},
+      {"Bold", "Bold", "Bold", "Regular", DKFontStyle::Bold},
+      {"宋体", "宋体", "宋体", "Regular", DKFontStyle::Regular},
+      {"", "", "", "Regular", DKFontStyle::Regular},
+  };
+  for (const auto& each : cases) {
+    const DKFontNames names = dkFontGetFamilyAndStyle(each.raw);
+    EXPECT_EQ(names.name, each.name);
+    EXPECT_EQ(names.family, each.family) << each.raw;
+    EXPECT_EQ(names.style, each.style) << each.raw;
+    EXPECT_EQ(dkFontGetStyleCode(each.raw), each.code) << each.raw;
+  }
+}
+
+TEST(FontList, HasEachFontOfADocumentOnce) {
+  PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R/B 6 0 R/C 5 0 R>>/XObject<</X 7 0 R>>");
+  pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/Zeta>>");
+  pdf.Add("<</Type/Font/Subtype/Type3/CharProcs<<>>/Resources<</Font<</Y 5 0 R/Z 6 0 R>>>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 1 1]/Resources<</Font<</A 8 0 R>>/XObject<</Self 7 0 R>>>>", "");
+  pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/ABCDEF+alpha/DescendantFonts[<</Subtype/CIDFontType0>>]/ToUnicode 4 0 R>>");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  std::string found;
+  for (const DKFontListEntry& entry : dkDocGetFontList(doc.get()))
+    found += entry.name + ", " + dkFontListGetTypeText(entry) + (dkFontListEntryIsEmbedded(entry) ? ", embedded" : "") +
+             (dkFontListEntryHasToUnicode(entry) ? ", Unicode\n" : "\n");
+  EXPECT_EQ(found, "ABCDEF+alpha, Type 1 (CID), Unicode\ntype3Font0, Type 3, embedded\nZeta, Truetype\n");
+  EXPECT_FALSE(doc->modified) << "looking changes nothing";
+}
+
+TEST(InstalledFonts, AreEmbeddedWithWhatTextNeeds) {
+  const std::pair<const char*, istrview> cases[] = {
+      {"DejaVuSans", u"Grüße, Ελλάδα \u2014 ﬁ Ω"}, {"NimbusRoman-Bold", u"Fünf Žluťoučký"}, {"NotoSansCJKjp-Regular", u"日本語 A"}};
+  for (const auto& [name, text] : cases) {
+    SCOPED_TRACE(name);
+    const DKInstalledFont* installed = find(name);
+    if (!installed) continue;  // each is of another Debian package
+    EXPECT_TRUE(dkInstalledFontHasText(*installed, text));
+    const TempFolder folder;
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("").File()), {}, doc), 0);
+    DKFont* font = dkLoadFontFileFont(doc.get(), *installed);
+    ASSERT_TRUE(font);
+    EXPECT_EQ(dkLoadFontFileFont(doc.get(), *installed), font);
+    EXPECT_FALSE(dkFontCheckChar(font, text[0]));
+    EXPECT_EQ(dkFontAddCharacters(font, text.substr(0, 3)), u"");
+    EXPECT_EQ(dkFontAddCharacters(font, istr(text) + u"\U0010FFFE"), u"\U0010FFFE");
+    show(doc.get(), font, text);
+    const std::string path = folder.file("out.pdf");
+    ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+    EXPECT_LT(std::filesystem::file_size(path), 200000u) << "only what is shown is embedded";
+
+    std::unique_ptr<DKDoc> again;
+    ASSERT_EQ(dkDocOpen(path, {}, again), 0);
+    const auto& list = dkDocGetFontList(again.get());
+    ASSERT_EQ(list.size(), 1u);
+    DKFont* read = dkDocGetFont(again.get(), DKObj(list[0].dict));
+    EXPECT_TRUE(read->embedded());
+    for (std::size_t at = 0; at < text.size();) {
+      const char32_t character = istrNext(text, at);
+      const auto code = dkFontGetGlyphIndex(read, character);
+      ASSERT_TRUE(code) << static_cast<unsigned>(character);
+      const DKFontGlyph mine = read->Glyph(code->code, code->length), theirs = font->Glyph(code->code, code->length);
+      EXPECT_EQ(mine.face->Outline(mine.glyph).points.size(), theirs.face->Outline(theirs.glyph).points.size());
+    }
+    // Another program reads the same text.
+    const std::string theirs = capture("pdftotext -enc UTF-8 '" + path + "' - 2>&1");
+    if (theirs.find("not found") != std::string::npos) continue;
+    EXPECT_EQ(theirs.substr(0, theirs.find('\n')), istrtoUTF8(text));
+  }
+}
