@@ -57,8 +57,8 @@ FileFont* findFileFont(const DKFont* font) {
 // font cannot be cut.
 std::string makeSubset(const DKFontFace& face, const std::map<char32_t, std::uint32_t>& characters) {
   const std::string& program = face.program();
-  const Blob blob(hb_blob_create(program.data(), static_cast<unsigned>(program.size()), HB_MEMORY_MODE_READONLY, nullptr,
-                                 nullptr));
+  const Blob blob(
+      hb_blob_create(program.data(), static_cast<unsigned>(program.size()), HB_MEMORY_MODE_READONLY, nullptr, nullptr));
   const Face whole(hb_face_create(blob.get(), static_cast<unsigned>(face.index())));
   const SubsetInput input(hb_subset_input_create_or_fail());
   if (!input) return {};
@@ -193,7 +193,8 @@ istr dkFontEmbedCharacters(DKFont* font, istrview text) {
     const unsigned glyph = file ? file->face->GlyphByUnicode(character) : 0;
     if (!glyph || glyph > 0xFFFF) {
       if (missing.find(alone) == istr::npos) missing += alone;
-    } else if (const std::uint32_t cid = file->face->CidOfGlyph(glyph); file->characters.emplace(character, cid).second) {
+    } else if (const std::uint32_t cid = file->face->CidOfGlyph(glyph);
+               file->characters.emplace(character, cid).second) {
       widths[cid] = file->face->Advance(glyph);
       // Where characters share a glyph, it stands for the one that came first.
       if (font->toUnicode().Unicode(cid).empty()) texts.emplace(cid, alone);

@@ -64,9 +64,8 @@ class Recorder {
       each(dkDictGetDict(resources, kind),
            [&](const DKObj& content) { waiting_.push_back(dkDictGetDict(content.asDict(), DKN.Resources)); });
     }
-    each(dkDictGetDict(resources, DKN.ExtGState), [&](const DKObj& state) {
-      AddFont(dkArrayGet(dkDictGetArray(state.asDict(), DKN.Font), 0).asDict(), page);
-    });
+    each(dkDictGetDict(resources, DKN.ExtGState),
+         [&](const DKObj& state) { AddFont(dkArrayGet(dkDictGetArray(state.asDict(), DKN.Font), 0).asDict(), page); });
   }
 
   std::vector<DKFontListEntry>& entries_;
@@ -88,7 +87,8 @@ void sortByName(std::vector<DKFontListEntry>& entries) {
 
 bool recordFonts(DKDoc* doc, std::vector<DKFontListEntry>& entries, VNKProgress* progress) {
   Recorder recorder(entries);
-  for (const DKRef page : dkDocGetResourcePages(doc)) recorder.Add(dkDictGet(dkDocGetObj(doc, page).asDict(), DKN.Resources), -1);
+  for (const DKRef page : dkDocGetResourcePages(doc))
+    recorder.Add(dkDictGet(dkDocGetObj(doc, page).asDict(), DKN.Resources), -1);
   recorder.Add(dkDictGet(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.DR), -1);
   for (int i = 0; i < dkDocGetPageCount(doc) && entries.size() <= kMostFonts; ++i) {
     if (progress && progress->CheckCancel()) return false;

@@ -56,7 +56,8 @@ DKFontNames dkFontGetFamilyAndStyle(std::string_view raw) {
   const std::string_view plain = withoutTags(raw);
   DKFontNames names;
   names.name = lettersOf(plain);
-  if (const std::size_t at = stristr(names.name, "identityh"); at != std::string::npos && at > 0) names.name.erase(at, 9);
+  if (const std::size_t at = stristr(names.name, "identityh"); at != std::string::npos && at > 0)
+    names.name.erase(at, 9);
   std::string family(plain);
   while (removeStyleWord(family)) {
   }
@@ -94,5 +95,6 @@ DKFontStyle dkFontGetStyleCode(std::string_view raw) {
 
 DKFontStyle dkFontGetStyleCode(const DKFont* font) {
   const DKFontStyle named = dkFontGetStyleCode(font->baseFont() ? font->baseFont()->view() : std::string_view());
-  return dkFontStyleMake(font->wish().bold || dkFontStyleIsBold(named), font->wish().italic || dkFontStyleIsItalic(named));
+  return dkFontStyleMake(font->wish().bold || dkFontStyleIsBold(named),
+                         font->wish().italic || dkFontStyleIsItalic(named));
 }

@@ -62,7 +62,8 @@ TEST(FontNames, SpellingsCompare) {
       {"ArialMT", "Arial", "Arial", "Regular", DKFontStyle::Regular},
       {"Arial-BoldMT*2", "ArialBold", "Arial", "Bold", DKFontStyle::Bold},
       {"TimesNewRomanPSMT", "TimesNewRoman", "TimesNewRoman", "Regular", DKFontStyle::Regular},
-      {"TimesNewRomanPS-BoldItalicMT", "TimesNewRomanBoldItalic", "TimesNewRoman", "BoldItalic", DKFontStyle::BoldItalic},
+      {"TimesNewRomanPS-BoldItalicMT", "TimesNewRomanBoldItalic", "TimesNewRoman", "BoldItalic",
+       DKFontStyle::BoldItalic},
       {"Bookman-Demi", "BookmanDemi", "BookmanDemi", "Regular", DKFontStyle::Bold},
       {"MinionPro-It", "MinionProIt", "MinionPro", "It", DKFontStyle::Italic},
       {"DejaVu Sans Bold Oblique", "DejaVuSansBoldOblique", "DejaVuSans", "BoldOblique", DKFontStyle::BoldItalic},
@@ -84,7 +85,8 @@ TEST(FontList, HasEachFontOfADocumentOnce) {
   pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/Zeta>>");
   pdf.Add("<</Type/Font/Subtype/Type3/CharProcs<<>>/Resources<</Font<</Y 5 0 R/Z 6 0 R>>>>>>");
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 1 1]/Resources<</Font<</A 8 0 R>>/XObject<</Self 7 0 R>>>>", "");
-  pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/ABCDEF+alpha/DescendantFonts[<</Subtype/CIDFontType0>>]/ToUnicode 4 0 R>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/Type0/BaseFont/ABCDEF+alpha/DescendantFonts[<</Subtype/CIDFontType0>>]/ToUnicode 4 0 R>>");
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
   std::string found;
@@ -96,8 +98,9 @@ TEST(FontList, HasEachFontOfADocumentOnce) {
 }
 
 TEST(InstalledFonts, AreEmbeddedWithWhatTextNeeds) {
-  const std::pair<const char*, istrview> cases[] = {
-      {"DejaVuSans", u"Grüße, Ελλάδα \u2014 ﬁ Ω"}, {"NimbusRoman-Bold", u"Fünf Žluťoučký"}, {"NotoSansCJKjp-Regular", u"日本語 A"}};
+  const std::pair<const char*, istrview> cases[] = {{"DejaVuSans", u"Grüße, Ελλάδα \u2014 ﬁ Ω"},
+                                                    {"NimbusRoman-Bold", u"Fünf Žluťoučký"},
+                                                    {"NotoSansCJKjp-Regular", u"日本語 A"}};
   for (const auto& [name, text] : cases) {
     SCOPED_TRACE(name);
     const DKInstalledFont* installed = find(name);
