@@ -42,7 +42,7 @@ void forEachCode(const DKFont* font, const Each& each) {
   }
 }
 
-const DKFontCodes& codesOf(DKFont* font) {
+DKFontCodes& codesOf(DKFont* font) {
   if (font->codes()) return *font->codes();
   font->codes() = std::make_unique<DKFontCodes>();
   auto& entries = font->codes()->byCharacter;
@@ -77,13 +77,7 @@ std::optional<DKFontCode> findExactly(DKFont* font, char32_t character) {
   return {};
 }
 
-}  // namespace
-
-void dkFontAppendCode(std::string& bytes, const DKFontCode& code) {
-  for (int i = code.length - 1; i >= 0; --i) bytes += static_cast<char>(code.code >> 8 * i);
-}
-
-std::optional<DKFontCode> dkFontGetGlyphIndex(DKFont* font, char32_t character) {
+std::optional<DKFontCode> findCode(DKFont* font, char32_t character) {
   if (const auto code = findExactly(font, character)) return code;
   if (const auto code = dkFontGetEmbeddedCode(font, character)) return DKFontCode{*code, 2};
   for (const auto& [wanted, alike] : kAlike) {
@@ -91,6 +85,18 @@ std::optional<DKFontCode> dkFontGetGlyphIndex(DKFont* font, char32_t character) 
     if (const auto code = findExactly(font, alike)) return code;
   }
   return {};
+}
+
+}  // namespace
+
+void dkFontAppendCode(std::string& bytes, const DKFontCode& code) {
+  for (int i = code.length - 1; i >= 0; --i) bytes += static_cast<char>(code.code >> 8 * i);
+}
+
+std::optional<DKFontCode> dkFontGetGlyphIndex(DKFont* font, char32_t character) {
+  const auto [answer, fresh] = codesOf(font).answers.try_emplace(character);
+  if (fresh) answer->second = findCode(font, character);
+  return answer->second;
 }
 
 std::string dkFontTextToString(DKFont* font, istrview text, istr* missing) {

@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "dkd/font/dkfont.h"
@@ -20,6 +21,7 @@ struct DKFontCodes {
     DKFontCode code;
   };
   std::vector<Entry> byCharacter;  ///< ascending; of several codes the preferred one comes first
+  std::unordered_map<char32_t, std::optional<DKFontCode>> answers;
 };
 
 /// The code that shows a character; none when the font has no glyph for it. A no-break space may come as a space, and

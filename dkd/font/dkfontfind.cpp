@@ -115,7 +115,7 @@ std::shared_ptr<DKFontFace> load(const FoundFont& font) {
 }  // namespace
 
 std::string_view dkFontStandInFamily(std::string_view name) {
-  const std::string plain = plainName(name);
+  const std::string plain = plainName(stripSubsetTag(name));
   for (const Family& family : kFamilies) {
     if (plain.starts_with(family.start)) return family.installed;
   }

@@ -77,7 +77,7 @@ class Recorder {
 void sortByName(std::vector<DKFontListEntry>& entries) {
   const auto key = [](const DKFontListEntry& entry) {
     const bool last = entry.name.empty() || entry.name[0] == '.';
-    return std::pair(last, vnkStrLower(dkFontGetFamilyAndStyle(entry.name).name));
+    return std::pair(last, dkFontNameKey(entry.name));
   };
   std::vector<std::pair<decltype(key(entries[0])), DKFontListEntry>> keyed;
   for (DKFontListEntry& entry : entries) keyed.emplace_back(key(entry), std::move(entry));

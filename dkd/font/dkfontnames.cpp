@@ -35,13 +35,16 @@ void cutMakersMark(std::string& name) {
   }
 }
 
-// A word is a style where it stands by itself; Bold and Italic are often glued to the family ("ArialBold").
+// A word is a style where it stands by itself; Bold and Italic are often glued to the family ("ArialBold"). Roman and
+// Book also end the names of families ("Times New Roman"): they need a hyphen or a comma.
 bool removeStyleWord(std::string& name) {
   for (const std::string_view word : kStyleWords) {
     const std::size_t at = stristr(name, word), end = at + word.size();
     if (at == std::string::npos || (at == 0 && end == name.size())) continue;
     const bool glued = word.starts_with("Bold") || word == "Italic";
-    const bool begins = at == 0 || !isLetter(name[at - 1]) || (glued && name[at] == word[0]);
+    const bool inFamilies = word == "Roman" || word == "Book";
+    const bool begins = at == 0 || (inFamilies ? name[at - 1] == '-' || name[at - 1] == ',' : !isLetter(name[at - 1])) ||
+                        (glued && name[at] == word[0]);
     const bool ends = end == name.size() || !isLetter(name[end]) || name.compare(end, 2, "MT") == 0;
     if (!begins || !ends) continue;
     name.erase(at, word.size());
@@ -78,6 +81,14 @@ DKFontNames dkFontGetFamilyAndStyle(std::string_view raw) {
   }
   if (names.style.empty()) names.style = "Regular";
   return names;
+}
+
+std::string dkFontNameKey(std::string_view name) {
+  return vnkStrLower(dkFontGetFamilyAndStyle(name).name);
+}
+
+std::string dkFontFamilyKey(std::string_view name) {
+  return vnkStrLower(dkFontGetFamilyAndStyle(name).family);
 }
 
 const char* dkFontStyleName(DKFontStyle style) {

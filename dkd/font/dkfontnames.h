@@ -15,6 +15,10 @@ struct DKFontNames {
 };
 DKFontNames dkFontGetFamilyAndStyle(std::string_view name);
 
+/// The name, and the family alone, in lower case: two fonts are the same, or of one family, when these are equal.
+std::string dkFontNameKey(std::string_view name);
+std::string dkFontFamilyKey(std::string_view name);
+
 enum class DKFontStyle { Regular, Bold, Italic, BoldItalic };
 constexpr DKFontStyle dkFontStyleMake(bool bold, bool italic) {
   return static_cast<DKFontStyle>((bold ? 1 : 0) + (italic ? 2 : 0));

@@ -34,9 +34,12 @@ DKInstalledFont fontOf(FcPattern* pattern) {
                               numberOf(pattern, FC_SLANT, FC_SLANT_ROMAN) != FC_SLANT_ROMAN);
   font.fixed = numberOf(pattern, FC_SPACING, FC_PROPORTIONAL) >= FC_MONO;
   font.symbol = flagOf(pattern, FC_SYMBOL);
+  font.nameKey = dkFontNameKey(font.name);
+  font.familyKey = dkFontFamilyKey(font.family);
   FcCharSet* characters = nullptr;
-  if (FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters) == FcResultMatch)
-    font.characters = std::shared_ptr<const void>(FcCharSetCopy(characters), [](const void* set) {
+  if (FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters) != FcResultMatch) return font;
+  font.characterCount = FcCharSetCount(characters);
+  font.characters = std::shared_ptr<const void>(FcCharSetCopy(characters), [](const void* set) {
       FcCharSetDestroy(static_cast<FcCharSet*>(const_cast<void*>(set)));
     });
   return font;

@@ -16,6 +16,8 @@ struct DKInstalledFont {
   int index = 0;  ///< of the face in a collection
   DKFontStyle code = DKFontStyle::Regular;
   bool fixed = false, symbol = false;
+  std::string nameKey, familyKey;  ///< as dkFontNameKey gives them, for comparing
+  unsigned characterCount = 0;
   std::shared_ptr<const void> characters;  ///< see dkInstalledFontHasText
 };
 

@@ -5,7 +5,10 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontlist.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkfile.h"
 #include "tests/support/drawnpage.h"
@@ -71,6 +74,10 @@ TEST(HostileFont, AnswersForEveryCode) {
       font->Unicode(code, length);
       if (code % 97 == 0) font->Glyph(code, length);
     }
+    dkFontGetMappableChars(font);
+    dkFontAddCharacters(font, u"A\u00E4\u0416\u4E00\U0010FFFF");
+    dkFontTextToString(font, u"A\u00E4\u0416\u4E00\U0010FFFF");
+    for (const DKFontListEntry& entry : dkDocGetFontList(doc.get())) dkFontListGetTypeText(entry);
     EXPECT_LT(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 10);
   }
 }

@@ -67,6 +67,8 @@ TEST(FontNames, SpellingsCompare) {
       {"Bookman-Demi", "BookmanDemi", "BookmanDemi", "Regular", DKFontStyle::Bold},
       {"MinionPro-It", "MinionProIt", "MinionPro", "It", DKFontStyle::Italic},
       {"DejaVu Sans Bold Oblique", "DejaVuSansBoldOblique", "DejaVuSans", "BoldOblique", DKFontStyle::BoldItalic},
+      {"Times New Roman", "TimesNewRoman", "TimesNewRoman", "Regular", DKFontStyle::Regular},
+      {"Times-Roman", "TimesRoman", "Times", "Roman", DKFontStyle::Regular},
       {"Bold", "Bold", "Bold", "Regular", DKFontStyle::Bold},
       {"宋体", "宋体", "宋体", "Regular", DKFontStyle::Regular},
       {"", "", "", "Regular", DKFontStyle::Regular},

@@ -1,0 +1,81 @@
+// Which font is found for a name, a style and a text.
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontlookup.h"
+#include "dkd/font/dkinstalledfonts.h"
+#include "global/vnkfile.h"
+#include "global/vnkutils.h"
+#include "tests/support/pdfbuilder.h"
+
+namespace {
+
+class FontLookup : public testing::Test {
+ protected:
+  void SetUp() override {
+    for (const char* family : {"DejaVu Sans", "Nimbus Sans", "Nimbus Roman"}) {
+      const auto& fonts = dkGetInstalledFontList();
+      const auto is = [&](const DKInstalledFont& font) { return font.family == family; };
+      if (std::none_of(fonts.begin(), fonts.end(), is)) GTEST_SKIP() << family << " is not installed";
+    }
+    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R/B 6 0 R/C 7 0 R>>");
+    pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+Times-Roman/Encoding/WinAnsiEncoding>>");
+    pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/Arial,Bold/Encoding/WinAnsiEncoding>>");
+    pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/Unheard-Of/Encoding/WinAnsiEncoding/FontDescriptor<</Flags 34>>>>");
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  }
+
+  static std::string nameOf(const DKFont* font) {
+    return font ? std::string(stripSubsetTag(font->baseFont()->view())) : "none";
+  }
+
+  std::unique_ptr<DKDoc> doc;
+};
+
+}  // namespace
+
+TEST_F(FontLookup, ByName) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"Times-Roman", "Times-Roman"},   {"XYZABC+Times-Roman", "Times-Roman"}, {"Arial-BoldMT", "Arial,Bold"},
+      {"DejaVuSans", "DejaVuSans"},     {"dejavu sans bold", "DejaVuSans-Bold"}, {"Helvetica-Oblique", "NimbusSans-Italic"},
+      {"No Such Font At All", "none"},  {"", "none"},
+  };
+  for (const auto& [name, found] : cases) EXPECT_EQ(nameOf(dkDocGetFontByName(doc.get(), name)), found) << name;
+  EXPECT_EQ(dkDocGetFontByName(doc.get(), "DejaVuSans"), dkDocGetFontByName(doc.get(), "DejaVu Sans"));
+  EXPECT_EQ(nameOf(dkDocGetDefaultFont(doc.get())), "NimbusSans-Regular");
+}
+
+TEST_F(FontLookup, ByStyle) {
+  DKFont* times = dkDocGetFontByName(doc.get(), "Times-Roman");
+  const std::size_t before = dkDocGetFontList(doc.get()).size();
+  EXPECT_TRUE(dkDocHasFamilyStyle(doc.get(), times, DKFontStyle::BoldItalic));
+  EXPECT_EQ(dkDocGetFontList(doc.get()).size(), before) << "asking loads nothing";
+  EXPECT_EQ(dkDocFindFamilyStyle(doc.get(), times, DKFontStyle::Regular), times);
+  EXPECT_EQ(nameOf(dkDocFindFamilyStyle(doc.get(), times, DKFontStyle::BoldItalic)), "NimbusRoman-BoldItalic");
+  EXPECT_EQ(nameOf(dkDocFindFontByFamilyStyle(doc.get(), "DejaVu Sans", DKFontStyle::Bold)), "DejaVuSans-Bold");
+  EXPECT_EQ(nameOf(dkDocFindFontByFamilyStyle(doc.get(), "Arial", DKFontStyle::Bold)), "Arial,Bold");
+  EXPECT_EQ(nameOf(dkDocFindFontByFamilyStyle(doc.get(), "Unheard", DKFontStyle::Bold)), "none");
+}
+
+TEST_F(FontLookup, ByText) {
+  DKFont* times = dkDocGetFontByName(doc.get(), "Times-Roman");
+  DKFont* arial = dkDocGetFontByName(doc.get(), "Arial,Bold");
+  DKFont* other = dkDocGetFontByName(doc.get(), "Unheard-Of");
+  EXPECT_EQ(dkFontFindSubstituteForText(doc.get(), times, u"abc"), times);
+  const struct {
+    DKFont* font;
+    istrview text;
+    const char* found;
+  } cases[] = {{times, u"Žluť Ж", "NimbusRoman-Regular"}, {arial, u"Жar", "NimbusSans-Bold"}, {times, u"\U0010FFFE", "none"}};
+  for (const auto& each : cases) {
+    DKFont* found = dkFontFindSubstituteForText(doc.get(), each.font, each.text);
+    EXPECT_EQ(nameOf(found), each.found);
+    istr missing;
+    if (found) dkFontTextToString(found, each.text, &missing);
+    EXPECT_EQ(missing, u"");
+  }
+  const std::string serif = nameOf(dkFontFindSubstituteForText(doc.get(), other, u"Ж"));
+  EXPECT_NE(serif.find("Serif"), std::string::npos) << serif;
+}
