@@ -67,8 +67,8 @@ DKFont* dkDocGetFontByName(DKDoc* doc, std::string_view name, bool documentFirst
     });
   };
   const auto among = [&](bool exact) {
-    return loadInstalled(
-        doc, [&](const DKInstalledFont& font) { return exact ? font.name == plain : font.nameKey == key; });
+    return loadInstalled(doc,
+                         [&](const DKInstalledFont& font) { return exact ? font.name == plain : font.nameKey == key; });
   };
   for (const bool exact : {true, false}) {
     for (const bool document : {documentFirst, !documentFirst}) {
@@ -109,7 +109,8 @@ bool dkDocHasFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style) {
   return findInstalled(ofFamily(key, style)) ||
          (!standIn.empty() && findInstalled(ofFamily(dkFontFamilyKey(standIn), style))) ||
          findInDocument(doc, [&](const DKFontListEntry& entry) {
-           return dkFontFamilyKey(entry.name) == key && dkFontGetStyleCode(dkDocGetFont(doc, DKObj(entry.dict))) == style;
+           return dkFontFamilyKey(entry.name) == key &&
+                  dkFontGetStyleCode(dkDocGetFont(doc, DKObj(entry.dict))) == style;
          });
 }
 
@@ -127,7 +128,8 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
 
   std::vector<std::pair<int, const DKInstalledFont*>> candidates;
   for (const DKInstalledFont& installed : dkGetInstalledFontList()) {
-    if (dkInstalledFontHasText(installed, text)) candidates.emplace_back(unlikeness(installed, font->wish(), style), &installed);
+    if (dkInstalledFontHasText(installed, text))
+      candidates.emplace_back(unlikeness(installed, font->wish(), style), &installed);
   }
   // Of equals the one with the most characters: the others are made for single scripts.
   std::stable_sort(candidates.begin(), candidates.end(), [](const auto& a, const auto& b) {

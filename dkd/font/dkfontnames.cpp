@@ -43,7 +43,8 @@ bool removeStyleWord(std::string& name) {
     if (at == std::string::npos || (at == 0 && end == name.size())) continue;
     const bool glued = word.starts_with("Bold") || word == "Italic";
     const bool inFamilies = word == "Roman" || word == "Book";
-    const bool begins = at == 0 || (inFamilies ? name[at - 1] == '-' || name[at - 1] == ',' : !isLetter(name[at - 1])) ||
+    const bool begins = at == 0 ||
+                        (inFamilies ? name[at - 1] == '-' || name[at - 1] == ',' : !isLetter(name[at - 1])) ||
                         (glued && name[at] == word[0]);
     const bool ends = end == name.size() || !isLetter(name[end]) || name.compare(end, 2, "MT") == 0;
     if (!begins || !ends) continue;

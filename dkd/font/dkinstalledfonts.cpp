@@ -40,8 +40,8 @@ DKInstalledFont fontOf(FcPattern* pattern) {
   if (FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters) != FcResultMatch) return font;
   font.characterCount = FcCharSetCount(characters);
   font.characters = std::shared_ptr<const void>(FcCharSetCopy(characters), [](const void* set) {
-      FcCharSetDestroy(static_cast<FcCharSet*>(const_cast<void*>(set)));
-    });
+    FcCharSetDestroy(static_cast<FcCharSet*>(const_cast<void*>(set)));
+  });
   return font;
 }
 

@@ -38,9 +38,10 @@ class FontLookup : public testing::Test {
 
 TEST_F(FontLookup, ByName) {
   const std::pair<const char*, const char*> cases[] = {
-      {"Times-Roman", "Times-Roman"},   {"XYZABC+Times-Roman", "Times-Roman"}, {"Arial-BoldMT", "Arial,Bold"},
-      {"DejaVuSans", "DejaVuSans"},     {"dejavu sans bold", "DejaVuSans-Bold"}, {"Helvetica-Oblique", "NimbusSans-Italic"},
-      {"No Such Font At All", "none"},  {"", "none"},
+      {"Times-Roman", "Times-Roman"},          {"XYZABC+Times-Roman", "Times-Roman"},
+      {"Arial-BoldMT", "Arial,Bold"},          {"DejaVuSans", "DejaVuSans"},
+      {"dejavu sans bold", "DejaVuSans-Bold"}, {"Helvetica-Oblique", "NimbusSans-Italic"},
+      {"No Such Font At All", "none"},         {"", "none"},
   };
   for (const auto& [name, found] : cases) EXPECT_EQ(nameOf(dkDocGetFontByName(doc.get(), name)), found) << name;
   EXPECT_EQ(dkDocGetFontByName(doc.get(), "DejaVuSans"), dkDocGetFontByName(doc.get(), "DejaVu Sans"));
@@ -68,7 +69,8 @@ TEST_F(FontLookup, ByText) {
     DKFont* font;
     istrview text;
     const char* found;
-  } cases[] = {{times, u"Žluť Ж", "NimbusRoman-Regular"}, {arial, u"Жar", "NimbusSans-Bold"}, {times, u"\U0010FFFE", "none"}};
+  } cases[] = {
+      {times, u"Žluť Ж", "NimbusRoman-Regular"}, {arial, u"Жar", "NimbusSans-Bold"}, {times, u"\U0010FFFE", "none"}};
   for (const auto& each : cases) {
     DKFont* found = dkFontFindSubstituteForText(doc.get(), each.font, each.text);
     EXPECT_EQ(nameOf(found), each.found);
