@@ -37,7 +37,7 @@ bool dkDocReadDest(DKDoc* doc, const DKObj& value, DKDest& dest) {
   return true;
 }
 
-static DKLink linkOf(DKDoc* doc, const DKDict* annot) {
+DKLink dkDictReadLink(DKDoc* doc, const DKDict* annot) {
   DKLink link;
   DKObj dest = dkDictGet(annot, DKN.Dest);
   const DKDict* action = dkDictGetDict(annot, DKN.A);
@@ -69,7 +69,7 @@ DKLink dkPageFindLink(DKPage* page, Point point) {
       continue;
     if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), box)) continue;
     if (point.x < box.left || point.x > box.right || point.y < box.bottom || point.y > box.top) continue;
-    DKLink link = linkOf(page->doc, annot);
+    DKLink link = dkDictReadLink(page->doc, annot);
     link.box = box;
     if (link.kind != DKLink::None) return link;
   }

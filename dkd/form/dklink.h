@@ -26,5 +26,8 @@ struct DKLink {
 /// Reads a destination: an array, or the name of one. False when it leads nowhere.
 bool dkDocReadDest(DKDoc* doc, const DKObj& value, DKDest& dest);
 
+/// What the Dest or action of an annotation or a bookmark leads to. Its box stays empty.
+DKLink dkDictReadLink(DKDoc* doc, const DKDict* dict);
+
 /// The topmost link under a point of the page's space; its kind is None when there is none.
 DKLink dkPageFindLink(DKPage* page, Point point);

@@ -1,0 +1,160 @@
+#include "dkd/form/dkbookmark.h"
+
+#include <unordered_set>
+
+#include "dkd/file/dkxref.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr int kDeepest = 64;
+constexpr std::size_t kMost = 1'000'000;
+const DKName kLast = dkNameCreate("Last");
+
+DKDict* outlinesOf(const DKDoc* doc) {
+  return dkDictGetDict(doc->catalog, DKN.Outlines);
+}
+
+// Items point to each other by reference; a direct one, which only broken files have, gets an object of its own.
+DKObj linkTo(DKDoc* doc, DKDict* item) {
+  return DKObj::Ref(item->ref ? item->ref : dkDocAddObj(doc, DKObj(item)));
+}
+
+void setLink(DKDoc* doc, DKDict* dict, DKName key, DKDict* item) {
+  if (item)
+    dkDictPut(dict, key, linkTo(doc, item));
+  else
+    dkDictRemove(dict, key);
+}
+
+using Seen = std::unordered_set<const DKDict*>;
+
+void readLevel(DKDict* first, int level, Seen& seen, std::vector<DKBookmark>& list) {
+  for (DKDict* item = first; item && seen.size() < kMost; item = dkDictGetDict(item, DKN.Next)) {
+    if (!seen.insert(item).second) return;
+    list.push_back(
+        {item, level, dkString2ichar(dkDictGet(item, DKN.Title).asString()), dkDictGetInt(item, DKN.Count) > 0});
+    if (level < kDeepest) readLevel(dkDictGetDict(item, DKN.First), level + 1, seen, list);
+  }
+}
+
+// Counts what is shown below a dictionary while it is open, and writes that with the sign of its state.
+std::int64_t recount(DKDict* parent, int depth, Seen& seen) {
+  std::int64_t shown = 0;
+  DKDict* last = nullptr;
+  for (DKDict* item = dkDictGetDict(parent, DKN.First); item && seen.insert(item).second;
+       item = dkDictGetDict(item, DKN.Next)) {
+    const bool closed = dkDictGetInt(item, DKN.Count) < 0;
+    const std::int64_t below = depth < kDeepest ? recount(item, depth + 1, seen) : 0;
+    if (below)
+      dkDictPut(item, DKN.Count, DKObj(closed ? -below : below));
+    else
+      dkDictRemove(item, DKN.Count);
+    shown += 1 + (closed ? 0 : below);
+    last = item;
+  }
+  if (last) dkDictPut(parent, kLast, DKObj::Ref(last->ref));
+  return shown;
+}
+
+// After each edit: the counts, and no outline where there are no bookmarks.
+void finish(DKDoc* doc) {
+  DKDict* outlines = outlinesOf(doc);
+  if (!dkDictGetDict(outlines, DKN.First)) {
+    dkDictRemove(doc->catalog, DKN.Outlines);
+  } else {
+    Seen seen;
+    dkDictPut(outlines, DKN.Count, DKObj(recount(outlines, 0, seen)));
+  }
+  dkDocSetModified(doc);
+}
+
+void unlink(DKDoc* doc, DKDict* item) {
+  DKDict* parent = dkDictGetDict(item, DKN.Parent);
+  DKDict *previous = dkDictGetDict(item, DKN.Prev), *next = dkDictGetDict(item, DKN.Next);
+  if (!parent) parent = outlinesOf(doc);
+  if (previous)
+    setLink(doc, previous, DKN.Next, next);
+  else
+    setLink(doc, parent, DKN.First, next);
+  if (next)
+    setLink(doc, next, DKN.Prev, previous);
+  else
+    setLink(doc, parent, kLast, previous);
+}
+
+void linkBehind(DKDoc* doc, DKDict* item, DKDict* parent, DKDict* previous) {
+  DKDict* next = previous ? dkDictGetDict(previous, DKN.Next) : nullptr;
+  setLink(doc, item, DKN.Parent, parent);
+  setLink(doc, item, DKN.Prev, previous);
+  setLink(doc, item, DKN.Next, next);
+  setLink(doc, previous ? previous : parent, previous ? DKN.Next : DKN.First, item);
+  setLink(doc, next ? next : parent, next ? DKN.Prev : kLast, item);
+}
+
+DKDict* makeOutlines(DKDoc* doc) {
+  if (DKDict* outlines = outlinesOf(doc)) return outlines;
+  DKDict* outlines = dkDictCreate(doc, doc->pool);
+  dkDictPut(outlines, DKN.Type, DKObj(DKN.Outlines));
+  setLink(doc, doc->catalog, DKN.Outlines, outlines);
+  return outlines;
+}
+
+DKObj destOf(DKDoc* doc, const DKDest& dest) {
+  DKArray* array = dkArrayCreate(doc, doc->pool, 5);
+  dkArrayAppend(array, DKObj::Ref(doc->pages[static_cast<std::size_t>(dest.page)].ref));
+  dkArrayAppend(array, DKObj(dkNameCreate("XYZ")));
+  dkArrayAppend(array, dest.hasLeft ? DKObj(dest.left) : DKObj());
+  dkArrayAppend(array, dest.hasTop ? DKObj(dest.top) : DKObj());
+  dkArrayAppend(array, DKObj(dest.zoom));
+  return DKObj(array);
+}
+
+}  // namespace
+
+std::vector<DKBookmark> dkDocGetBookmarks(DKDoc* doc) {
+  std::vector<DKBookmark> list;
+  Seen seen;
+  readLevel(dkDictGetDict(outlinesOf(doc), DKN.First), 0, seen, list);
+  return list;
+}
+
+DKLink dkBookmarkGetLink(DKDoc* doc, const DKDict* item) {
+  return dkDictReadLink(doc, item);
+}
+
+DKDict* dkBookmarkAdd(DKDoc* doc, DKDict* after, istrview title, const DKDest& dest) {
+  if (dest.page < 0 || dest.page >= dkDocGetPageCount(doc)) return nullptr;
+  DKDict* item = dkDictCreate(doc, doc->pool);
+  dkDocAddObj(doc, DKObj(item));
+  dkDictPut(item, DKN.Title, DKObj(dkStringCreateText(doc->pool, title)));
+  dkDictPut(item, DKN.Dest, destOf(doc, dest));
+  DKDict* outlines = makeOutlines(doc);
+  DKDict* parent = after ? dkDictGetDict(after, DKN.Parent) : nullptr;
+  linkBehind(doc, item, parent ? parent : outlines, after ? after : dkDictGetDict(outlines, kLast));
+  finish(doc);
+  return item;
+}
+
+void dkBookmarkSetTitle(DKDoc* doc, DKDict* item, istrview title) {
+  dkDictPut(item, DKN.Title, DKObj(dkStringCreateText(doc->pool, title)));
+  dkDocSetModified(doc);
+}
+
+void dkBookmarkDelete(DKDoc* doc, DKDict* item) {
+  unlink(doc, item);
+  finish(doc);
+}
+
+int dkBookmarkMove(DKDoc* doc, DKDict* item, DKDict* target, bool after) {
+  Seen above;
+  for (DKDict* each = target; each && above.insert(each).second; each = dkDictGetDict(each, DKN.Parent)) {
+    if (each == item) return vnkErrorSet(VNK_INVALID_ARGUMENT, "A bookmark cannot go below itself");
+  }
+  unlink(doc, item);
+  DKDict* parent = after ? dkDictGetDict(target, DKN.Parent) : target;
+  linkBehind(doc, item, parent ? parent : makeOutlines(doc), after ? target : dkDictGetDict(target, kLast));
+  finish(doc);
+  return 0;
+}

@@ -1,0 +1,32 @@
+// Bookmarks: the tree of the catalogue's Outlines, read for a list and edited in place.
+//
+// A bookmark is the dictionary of its outline item; it belongs to the document. Broken and circular trees are read as
+// far as they are sound. Every edit marks the document as changed and keeps the counts of the levels above right;
+// levels that a reader shows closed stay closed.
+#pragma once
+
+#include <vector>
+
+#include "dkd/form/dklink.h"
+
+struct DKBookmark {
+  DKDict* item;
+  int level;  ///< 0 for those at the top
+  istr title;
+  bool open;  ///< what is below it is shown
+};
+
+/// All bookmarks in the order of the list, each before those below it.
+std::vector<DKBookmark> dkDocGetBookmarks(DKDoc* doc);
+
+/// What a click on it leads to.
+DKLink dkBookmarkGetLink(DKDoc* doc, const DKDict* item);
+
+/// Adds a bookmark for a place in the document behind `after`, at its level; at the end of the top level without one.
+DKDict* dkBookmarkAdd(DKDoc* doc, DKDict* after, istrview title, const DKDest& dest);
+void dkBookmarkSetTitle(DKDoc* doc, DKDict* item, istrview title);
+/// Removes it with all below it.
+void dkBookmarkDelete(DKDoc* doc, DKDict* item);
+/// Moves it with all below it, behind `target` or as its last child. Returns 0, or an error code when the target lies
+/// in what is moved.
+int dkBookmarkMove(DKDoc* doc, DKDict* item, DKDict* target, bool after);

@@ -1,0 +1,79 @@
+// Bookmarks: their tree is read whatever state it is in, and stays sound when it is edited.
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/file/dksave.h"
+#include "dkd/form/dkbookmark.h"
+#include "dkd/object/dknames.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+// "A(B C) D" for A with B and C below it, and D behind A.
+std::string shape(DKDoc* doc) {
+  std::string text;
+  int level = 0;
+  for (const DKBookmark& each : dkDocGetBookmarks(doc)) {
+    for (; level < each.level; ++level) text += '(';
+    for (; level > each.level; --level) text += ')';
+    if (!text.empty() && text.back() != '(') text += ' ';
+    text += istrtoUTF8(each.title);
+  }
+  return text + std::string(static_cast<std::size_t>(level), ')');
+}
+
+DKDict* find(DKDoc* doc, istrview title) {
+  for (const DKBookmark& each : dkDocGetBookmarks(doc)) {
+    if (each.title == title) return each.item;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+TEST(Bookmarks, EditsKeepTheTreeSoundAndAreSaved) {
+  const TempFolder folder;
+  auto doc = dkDocCreate(200, 100);
+  dkDocInsertBlankPage(doc.get(), 1, 200, 100);
+  DKDict* last = nullptr;
+  DKDest place;
+  place.page = 1;
+  for (const istrview title : {u"A", u"B", u"C", u"D"}) last = dkBookmarkAdd(doc.get(), last, title, place);
+  EXPECT_EQ(shape(doc.get()), "A B C D");
+  EXPECT_EQ(dkBookmarkMove(doc.get(), find(doc.get(), u"B"), find(doc.get(), u"A"), false), 0);
+  EXPECT_EQ(dkBookmarkMove(doc.get(), find(doc.get(), u"D"), find(doc.get(), u"B"), true), 0);
+  EXPECT_EQ(shape(doc.get()), "A(B D) C");
+  EXPECT_NE(dkBookmarkMove(doc.get(), find(doc.get(), u"A"), find(doc.get(), u"D"), true), 0);
+  dkBookmarkSetTitle(doc.get(), find(doc.get(), u"C"), u"Größe");
+  dkBookmarkDelete(doc.get(), find(doc.get(), u"B"));
+  EXPECT_EQ(shape(doc.get()), "A(D) Größe");
+  EXPECT_EQ(dkDictGetInt(dkDictGetDict(doc->catalog, DKN.Outlines), DKN.Count), 3);
+
+  const std::string path = folder.file("saved.pdf");
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  std::unique_ptr<DKDoc> saved;
+  ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
+  EXPECT_EQ(shape(saved.get()), "A(D) Größe");
+  const DKLink link = dkBookmarkGetLink(saved.get(), find(saved.get(), u"D"));
+  EXPECT_EQ(link.kind, DKLink::Place);
+  EXPECT_EQ(link.dest.page, 1);
+  for (const istrview title : {u"A", u"Größe"}) dkBookmarkDelete(saved.get(), find(saved.get(), title));
+  EXPECT_FALSE(dkDictFind(saved->catalog, DKN.Outlines)) << "an empty outline goes";
+}
+
+TEST(Bookmarks, ACircularTreeIsReadOnce) {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>");
+  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>");
+  pdf.Add("<</First 5 0 R/Last 6 0 R>>");
+  pdf.Add("<</Title(one)/Parent 4 0 R/Next 6 0 R/First 5 0 R>>");
+  pdf.Add("<</Title(two)/Parent 4 0 R/Prev 5 0 R/Next 5 0 R/First 4 0 R>>");
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(folder.write("circle.pdf", pdf.File()), {}, doc), 0);
+  EXPECT_EQ(dkDocGetBookmarks(doc.get()).size(), 3);
+  dkBookmarkDelete(doc.get(), find(doc.get(), u"one"));
+  EXPECT_LE(dkDocGetBookmarks(doc.get()).size(), 3);
+}
