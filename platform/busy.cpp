@@ -11,6 +11,7 @@ constexpr int kPollInterval = 30;  // milliseconds between two looks at the even
 constexpr int kPollDuration = 20;  // milliseconds that one look may take
 
 int depth = 0;
+CInputWatch* currentWatch = nullptr;
 
 bool isInput(QEvent::Type type) {
   switch (type) {
@@ -83,14 +84,20 @@ bool CBusyScope::eventFilter(QObject* watched, QEvent* event) {
 
 CInputWatch::CInputWatch() {
   ++depth;
+  currentWatch = this;
   qApp->installEventFilter(this);
 }
 
 CInputWatch::~CInputWatch() {
   --depth;
+  currentWatch = nullptr;
   for (Kept& kept : kept_) {
     if (kept.receiver) QCoreApplication::postEvent(kept.receiver, kept.event.release());
   }
+}
+
+void CInputWatch::Interrupt() {
+  if (currentWatch) currentWatch->stop_ = true;
 }
 
 bool CInputWatch::Poll() {
@@ -116,8 +123,10 @@ bool CInputWatch::eventFilter(QObject* watched, QEvent* event) {
       if (!(static_cast<QWheelEvent*>(event)->modifiers() & Qt::ControlModifier)) return false;
       kept_.push_back({watched, std::unique_ptr<QEvent>(event->clone())});
       break;
-    case QEvent::DragEnter:  // these cannot wait; the next move asks again
+    case QEvent::DragEnter:  // these only ask whether the drop will be taken; the work has ended when it comes
     case QEvent::DragMove:
+      stop_ = true;
+      return false;
     case QEvent::Drop:
       event->ignore();
       break;

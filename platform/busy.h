@@ -41,6 +41,8 @@ class CInputWatch : public QObject {
 
   /// Lets events through; true when input waits.
   bool Poll();
+  /// Ends the work that is being watched as an input would.
+  static void Interrupt();
 
  protected:
   bool eventFilter(QObject* watched, QEvent* event) override;

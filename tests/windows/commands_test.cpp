@@ -1,12 +1,16 @@
 // Commands of the window: what they do to pages, when they are grey, and who may forbid them.
 #include <QDoubleSpinBox>
+#include <QListView>
 #include <QMenuBar>
-#include <QRadioButton>
+#include <QTreeWidget>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkbookmark.h"
+#include "editor/thumbnailpane.h"
 #include "global/vnkerror.h"
 #include "sevo/appservices.h"
 #include "sevo/commandline.h"
+#include "sevo/pageops.h"
 #include "sevo/prefs.h"
 #include "sevo/restrictions.h"
 #include "tests/windows/editorwindow.h"
@@ -74,6 +78,60 @@ TEST_F(Commands, PageCommandsChangeTheDocumentAsTheirDialogsSay) {
   answering({fill({{"size.standard", 0}, {"standard", 1}})}, [&] { EXPECT_TRUE(run(3148)); });
   EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(document().GetDKDoc(), 0)), 595, 0.1);
   EXPECT_NEAR(dkPageGetShownHeight(dkDocGetPage(document().GetDKDoc(), 0)), 842, 0.1);
+}
+
+TEST_F(Commands, PagesKeepTheirOrderWhenTheyAreMovedTogether) {
+  const QString path = QString::fromStdString(pagesFile("moved.pdf", 6));
+  const struct {
+    std::vector<int> moved;
+    int target;
+    std::vector<int> pages;
+  } cases[] = {{{0, 2}, 5, {2, 4, 5, 1, 3, 6}},
+               {{3, 5}, 0, {4, 6, 1, 2, 3, 5}},
+               {{0, 5}, 3, {2, 3, 1, 6, 4, 5}},
+               {{1, 2}, 2, {1, 2, 3, 4, 5, 6}}};
+  for (const auto& each : cases) {
+    ASSERT_TRUE(document().OnOpenDocument(path));
+    EXPECT_EQ(MovePages(document().GetDKDoc(), each.moved, each.target), 0);
+    EXPECT_EQ(pageWidths(), each.pages);
+  }
+}
+
+TEST_F(Commands, BackReturnsToWhereOneWasAndForwardComesAgain) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("history.pdf", 6))));
+  frame().GoToPage(3);
+  frame().GoToPage(5);
+  view().GoToPageIndex(4);  // as by scrolling
+  std::vector<int> pages;
+  for (const int command : {3401, 3401, 3401, 3402, 3402}) {
+    EXPECT_TRUE(run(command));
+    pages.push_back(view().GetCurrentPage());
+  }
+  EXPECT_EQ(pages, (std::vector{5, 3, 0, 3, 5}));
+}
+
+TEST_F(Commands, PanesFollowTheDocumentAndPresetTheDialogs) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("panes.pdf", 6))));
+  ASSERT_TRUE(run(40334));
+  auto* list = frame().GetThumbnailPane().findChild<QListView*>();
+  view().GoToPageIndex(2);
+  EXPECT_EQ(list->currentIndex().row(), 2);
+  list->selectionModel()->select(list->model()->index(4, 0), QItemSelectionModel::Select);
+  answering({fill({})}, [&] { EXPECT_TRUE(run(3145)); });
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 6}));
+  EXPECT_EQ(list->model()->rowCount(), 3);
+
+  ASSERT_TRUE(run(3201));
+  ASSERT_TRUE(run(3424));
+  auto* tree = frame().GetPane(3201)->findChild<QTreeWidget*>();
+  ASSERT_EQ(tree->topLevelItemCount(), 1);
+  tree->topLevelItem(0)->setText(0, "Here");
+  view().GoToPageIndex(0);
+  Q_EMIT tree->itemClicked(tree->topLevelItem(0), 0);
+  EXPECT_EQ(view().GetCurrentPage(), 2);
+  EXPECT_EQ(dkDocGetBookmarks(document().GetDKDoc()).at(0).title, u"Here");
+  answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(3425)); });
+  EXPECT_EQ(tree->topLevelItemCount(), 0);
 }
 
 TEST_F(Commands, ADocumentKeepsItsLastPage) {

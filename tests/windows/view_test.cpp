@@ -113,7 +113,7 @@ TEST_F(ViewTest, FollowsKeysLinksAndTheHand) {
   QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, link);
   EXPECT_EQ(view.GetCurrentPage(), 2);
   ASSERT_TRUE(document.GetHistory().CanGoBack());
-  view.ShowPlace(*document.GetHistory().Back());
+  view.ShowPlace(*document.HistoryStep(true));
   EXPECT_EQ(view.GetCurrentPage(), 0);
 }
 

@@ -20,8 +20,13 @@ void limitPageNumber(CDialog& dialog, const char* number, const char* count, int
 
 // ---- Which pages
 
-PageRangeControls::PageRangeControls(CDialog& dialog, int pageCount, int currentPage)
-    : dialog_(dialog), pageCount_(pageCount), currentPage_(currentPage), from_(currentPage + 1), to_(currentPage + 1) {
+PageRangeControls::PageRangeControls(CDialog& dialog, int pageCount, const PageSelection& selection)
+    : dialog_(dialog),
+      pageCount_(pageCount),
+      currentPage_(selection.current),
+      choice_(selection.first == selection.last ? Current : Range),
+      from_(selection.first + 1),
+      to_(selection.last + 1) {
   dialog.Bind("range", choice_);
   dialog.Bind("from", from_);
   dialog.Bind("to", to_);
@@ -38,7 +43,7 @@ PageRangeControls::PageRangeControls(CDialog& dialog, int pageCount, int current
   dialog.OnUser("range", [=] { react(false); });
   dialog.OnUser("from", [=] { react(true); });
   dialog.OnUser("to", [=] { react(true); });
-  dialog.Enable({"restriction", "restrictLabel"}, false);
+  dialog.Enable({"restriction", "restrictLabel"}, choice_ != Current);
   dialog.Enable({"range.pages", "range.all", "from", "to"}, pageCount > 1);
 }
 

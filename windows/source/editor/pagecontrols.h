@@ -8,12 +8,16 @@
 
 #include "platform/dialog.h"
 
+/// Where a dialog begins: the current page, and those that are selected as thumbnails.
+struct PageSelection {
+  int current, first, last;
+};
+
 class PageRangeControls {
  public:
   enum Choice { Current, All, Range };
 
-  /// Begins with the current page.
-  PageRangeControls(CDialog& dialog, int pageCount, int currentPage);
+  PageRangeControls(CDialog& dialog, int pageCount, const PageSelection& selection);
 
   /// Begins with all pages.
   void ChooseAll();

@@ -8,8 +8,8 @@
 #include "platform/resource.h"
 #include "utils/msgbox.h"
 
-DeletePageDialog::DeletePageDialog(int pageCount, int currentPage, QWidget* parent)
-    : CDialog("DeletePages", parent), pageCount_(pageCount), range_(*this, pageCount, currentPage) {}
+DeletePageDialog::DeletePageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+    : CDialog("DeletePages", parent), pageCount_(pageCount), range_(*this, pageCount, selection) {}
 
 // A document keeps at least one page.
 void DeletePageDialog::OnOK() {
@@ -20,8 +20,8 @@ void DeletePageDialog::OnOK() {
               translated("A document cannot lose all its pages."));
 }
 
-ExtractPageDialog::ExtractPageDialog(int pageCount, int currentPage, QWidget* parent)
-    : CDialog("ExtractPages", parent), range_(*this, pageCount, currentPage) {
+ExtractPageDialog::ExtractPageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+    : CDialog("ExtractPages", parent), range_(*this, pageCount, selection) {
   Bind("separate", separate);
 }
 
@@ -30,9 +30,9 @@ void ExtractPageDialog::OnOK() {
   if (!pages.empty()) End(Accepted);
 }
 
-RotatePageDialog::RotatePageDialog(const DKDoc* doc, int currentPage, int currentRotation, Direction direction,
-                                   QWidget* parent)
-    : CDialog("RotatePages", parent), direction_(direction), range_(*this, dkDocGetPageCount(doc), currentPage) {
+RotatePageDialog::RotatePageDialog(const DKDoc* doc, const PageSelection& selection, int currentRotation,
+                                   Direction direction, QWidget* parent)
+    : CDialog("RotatePages", parent), direction_(direction), range_(*this, dkDocGetPageCount(doc), selection) {
   Bind("direction", direction_);
   Item<QLabel>("rotation")->setText(translated("%1 degs").arg(currentRotation * 90));
 }
@@ -42,16 +42,16 @@ void RotatePageDialog::OnOK() {
   if (!pages.empty()) End(Accepted);
 }
 
-RemoveCropDialog::RemoveCropDialog(int pageCount, int currentPage, QWidget* parent)
-    : CDialog("RemoveCrop", parent), range_(*this, pageCount, currentPage) {}
+RemoveCropDialog::RemoveCropDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+    : CDialog("RemoveCrop", parent), range_(*this, pageCount, selection) {}
 
 void RemoveCropDialog::OnOK() {
   pages = range_.GetPages();
   if (!pages.empty()) End(Accepted);
 }
 
-ResizePageDialog::ResizePageDialog(int pageCount, int currentPage, QWidget* parent)
-    : CDialog("ResizePages", parent), range_(*this, pageCount, currentPage), size_(*this) {
+ResizePageDialog::ResizePageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+    : CDialog("ResizePages", parent), range_(*this, pageCount, selection), size_(*this) {
   size_.HideCurrent();
 }
 
@@ -60,11 +60,11 @@ void ResizePageDialog::OnOK() {
   if (!pages.empty()) End(Accepted);
 }
 
-ReorderPageDialog::ReorderPageDialog(int pageCount, int currentPage, QWidget* parent)
+ReorderPageDialog::ReorderPageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
     : CDialog("ReorderPages", parent),
-      from_(currentPage + 1),
-      to_(currentPage + 1),
-      place_(*this, pageCount, currentPage) {
+      from_(selection.first + 1),
+      to_(selection.last + 1),
+      place_(*this, pageCount, selection.current) {
   Bind("from", from_);
   Bind("to", to_);
   limitPageNumber(*this, "from", nullptr, pageCount);
@@ -83,7 +83,7 @@ void ReorderPageDialog::OnOK() {
 
 InsertPagesDialog::InsertPagesDialog(const QString& file, int sourceCount, int pageCount, int currentPage,
                                      QWidget* parent)
-    : CDialog("InsertPages", parent), range_(*this, sourceCount, 0), place_(*this, pageCount, currentPage) {
+    : CDialog("InsertPages", parent), range_(*this, sourceCount, {0, 0, 0}), place_(*this, pageCount, currentPage) {
   Item<QLabel>("file")->setText(QFileInfo(file).fileName());
   range_.ChooseAll();
 }

@@ -7,7 +7,7 @@ struct DKDoc;
 
 class DeletePageDialog : public CDialog {
  public:
-  DeletePageDialog(int pageCount, int currentPage, QWidget* parent);
+  DeletePageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
   std::vector<int> pages;
 
  protected:
@@ -20,7 +20,7 @@ class DeletePageDialog : public CDialog {
 
 class ExtractPageDialog : public CDialog {
  public:
-  ExtractPageDialog(int pageCount, int currentPage, QWidget* parent);
+  ExtractPageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
   std::vector<int> pages;
   bool separate = false;  ///< each page into a file of its own
 
@@ -34,7 +34,8 @@ class ExtractPageDialog : public CDialog {
 class RotatePageDialog : public CDialog {
  public:
   enum Direction { Clockwise, AntiClockwise, Half };
-  RotatePageDialog(const DKDoc* doc, int currentPage, int currentRotation, Direction direction, QWidget* parent);
+  RotatePageDialog(const DKDoc* doc, const PageSelection& selection, int currentRotation, Direction direction,
+                   QWidget* parent);
   std::vector<int> pages;
   /// Quarter turns clockwise.
   int GetQuadrants() const { return direction_ == Clockwise ? 1 : direction_ == Half ? 2 : 3; }
@@ -49,7 +50,7 @@ class RotatePageDialog : public CDialog {
 
 class RemoveCropDialog : public CDialog {
  public:
-  RemoveCropDialog(int pageCount, int currentPage, QWidget* parent);
+  RemoveCropDialog(int pageCount, const PageSelection& selection, QWidget* parent);
   std::vector<int> pages;
 
  protected:
@@ -61,7 +62,7 @@ class RemoveCropDialog : public CDialog {
 
 class ResizePageDialog : public CDialog {
  public:
-  ResizePageDialog(int pageCount, int currentPage, QWidget* parent);
+  ResizePageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
   std::vector<int> pages;
   QSizeF GetSize() const { return size_.GetSize(); }
 
@@ -75,7 +76,7 @@ class ResizePageDialog : public CDialog {
 
 class ReorderPageDialog : public CDialog {
  public:
-  ReorderPageDialog(int pageCount, int currentPage, QWidget* parent);
+  ReorderPageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
   int GetFirst() const { return from_ - 1; }
   int GetLast() const { return to_ - 1; }
   int GetTarget() const { return place_.GetIndex(); }

@@ -143,6 +143,12 @@ void CTalvekSevoDoc::RememberViewPosition(const VNKHistoryPos& place) {
   history_.AddPos(place);
 }
 
+const VNKHistoryPos* CTalvekSevoDoc::HistoryStep(bool back) {
+  const VNKHistoryPos* place = back ? history_.Back() : history_.Forward();
+  if (place) rememberedPage_ = place->page;
+  return place;
+}
+
 void CTalvekSevoDoc::OnCloseDocument() {
   if (!doc_) return;
   Q_EMIT ContentGoing();

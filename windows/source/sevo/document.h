@@ -56,7 +56,9 @@ class CTalvekSevoDoc : public QObject {
   /// Ends what is being typed or dragged, so that the document is complete; false when that cannot be.
   std::function<bool()> leaveEditingState;
 
-  VNKHistory& GetHistory() { return history_; }
+  const VNKHistory& GetHistory() const { return history_; }
+  /// The place before or behind the present one, which it becomes; nullptr when there is none.
+  const VNKHistoryPos* HistoryStep(bool back);
   /// Notes a place that Back returns to, unless it is the last one.
   void RememberViewPosition(const VNKHistoryPos& place);
 

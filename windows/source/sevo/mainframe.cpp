@@ -19,6 +19,8 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dkprotection.h"
+#include "editor/bookmarkspane.h"
+#include "editor/thumbnailpane.h"
 #include "platform/icons.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -72,6 +74,14 @@ CMainFrame::CMainFrame()
   centre_->addWidget(start_);
   centre_->addWidget(view_);
   setCentralWidget(centre_);
+  thumbnails_ = new ThumbnailPane(*this);
+  bookmarks_ = new BookmarksPane(*this);
+  for (CDockablePane* pane : {static_cast<CDockablePane*>(thumbnails_), static_cast<CDockablePane*>(bookmarks_)}) {
+    addDockWidget(Qt::LeftDockWidgetArea, pane);
+    pane->hide();
+  }
+  tabifyDockWidget(thumbnails_, bookmarks_);
+  AddCommandTarget(bookmarks_);  // its bar works without the focus too
   resize(1180, 860);
   LoadBarState(kLayout);
   connectDocument();
@@ -91,6 +101,7 @@ CMainFrame::CMainFrame()
 CMainFrame::~CMainFrame() {
   CommandRouter::get().SetRoute({});
   theFrame = nullptr;
+  delete thumbnails_;
   delete centre_;  // the view looks at the document, which goes before the widgets do
 }
 
@@ -104,6 +115,8 @@ void CMainFrame::connectDocument() {
   });
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::contentLoaded);
   connect(&document_, &CTalvekSevoDoc::ContentClosed, this, [this] {
+    thumbnails_->Refresh();
+    bookmarks_->Refresh();
     start_->Refresh();
     centre_->setCurrentWidget(start_);
     UpdateDocumentIndicators();
@@ -129,6 +142,8 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
     view_->SetUpDocument(-1, place_.tool);
     showInitialView();
   }
+  thumbnails_->Refresh();
+  bookmarks_->Refresh();
   if (!document_.GetPathName().isEmpty()) addRecentFile(document_.GetPathName());
   view_->setFocus();
   UpdateDocumentIndicators();
@@ -162,6 +177,12 @@ void CMainFrame::showInitialView() {
   }
   view_->SetZoom(zoom, mode);
   view_->GoToPageIndex(action.page);
+  const DKPageMode panes = dkDocGetPageMode(document_.GetDKDoc());
+  if (panes == DKPageMode::Outlines || panes == DKPageMode::Thumbnails) {
+    QDockWidget* pane = GetPane(panes == DKPageMode::Outlines ? 3201 : 40334);
+    pane->show();
+    pane->raise();
+  }
 }
 
 void CMainFrame::GoToPage(int page) {
@@ -190,7 +211,14 @@ void CMainFrame::followLink(const QString& target, bool file) {
                     .arg(target));
 }
 
+CDockablePane* CMainFrame::GetPane(int command) const {
+  if (command == 40334) return thumbnails_;
+  return command == 3201 ? bookmarks_ : nullptr;
+}
+
 void CMainFrame::PagesChanged(int page) {
+  thumbnails_->Refresh();
+  bookmarks_->Refresh();
   view_->RecalcLayout();
   view_->GoToPageIndex(page);
   UpdateDocumentIndicators();
@@ -356,6 +384,7 @@ void CMainFrame::UpdateDocumentIndicators() {
 
 void CMainFrame::showPosition() {
   const DKPage* page = view_->GetCurrentDKPage();
+  thumbnails_->SelectPage(view_->GetCurrentPage());
   pageBox_->setEnabled(page);
   zoomBox_->setEnabled(page);
   if (!page) {

@@ -9,10 +9,12 @@
 #include "sevo/document.h"
 
 class CTalvekSevoView;
+class BookmarksPane;
 class QComboBox;
 class QLabel;
 class QLineEdit;
 class StartPage;
+class ThumbnailPane;
 class QStackedWidget;
 
 class CMainFrame : public CFrameWndEx {
@@ -27,6 +29,10 @@ class CMainFrame : public CFrameWndEx {
 
   /// Who is asked for a command behind the focused pane, the view and the frame.
   void AddCommandTarget(CCmdTarget* target) { targets_.push_back(target); }
+
+  ThumbnailPane& GetThumbnailPane() { return *thumbnails_; }
+  /// The panes by the numbers of the commands that show them; nullptr for those that are not built.
+  CDockablePane* GetPane(int command) const;
 
   /// Opens a file in place of the open document, which may be saved first.
   bool OpenFile(const QString& path);
@@ -75,6 +81,8 @@ class CMainFrame : public CFrameWndEx {
   CTalvekSevoView* view_;
   StartPage* start_;
   QStackedWidget* centre_;
+  ThumbnailPane* thumbnails_;
+  BookmarksPane* bookmarks_;
   std::vector<CCmdTarget*> targets_;
   Place place_;  ///< where the view stood before a save
 

@@ -8,6 +8,7 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/docdialogs.h"
 #include "editor/securitydlg.h"
+#include "editor/thumbnailpane.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/app.h"
@@ -29,6 +30,12 @@ int currentPage() {
 }
 int pageCount() {
   return dkDocGetPageCount(GetActiveDKDoc());
+}
+
+PageSelection selection() {
+  const auto [first, last] = frame().GetThumbnailPane().GetSelectedRange();
+  if (first < 0) return {currentPage(), currentPage(), currentPage()};
+  return {currentPage(), first, last};
 }
 
 // Shows the pages as they are now, or why the command failed; what it did until then stays.
@@ -133,27 +140,27 @@ void PageCommands::OnReplacePages() {
 }
 
 void PageCommands::OnDeletePages() {
-  DeletePageDialog dialog(pageCount(), currentPage(), &frame());
+  DeletePageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   finish(DeletePages(GetActiveDKDoc(), dialog.pages), "Unable To Delete Page/s", dialog.pages.front());
 }
 
 void PageCommands::OnRotatePages(int id) {
   const DKPage* page = frame().GetSevoView().GetCurrentDKPage();
-  RotatePageDialog dialog(GetActiveDKDoc(), currentPage(), page ? page->rotation : 0,
+  RotatePageDialog dialog(GetActiveDKDoc(), selection(), page ? page->rotation : 0,
                           id == 855 ? RotatePageDialog::AntiClockwise : RotatePageDialog::Clockwise, &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   finish(RotatePages(GetActiveDKDoc(), dialog.pages, dialog.GetQuadrants()), "Unable To Rotate Page/s", currentPage());
 }
 
 void PageCommands::OnResizePages() {
-  ResizePageDialog dialog(pageCount(), currentPage(), &frame());
+  ResizePageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   finish(ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize()), "Unable To Resize Page/s", currentPage());
 }
 
 void PageCommands::OnReorderPages() {
-  ReorderPageDialog dialog(pageCount(), currentPage(), &frame());
+  ReorderPageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   const int moved = dialog.GetLast() - dialog.GetFirst() + 1, target = dialog.GetTarget();
   finish(dkDocMovePages(GetActiveDKDoc(), dialog.GetFirst(), dialog.GetLast(), target), "Unable To Reorder Pages/s",
@@ -161,14 +168,14 @@ void PageCommands::OnReorderPages() {
 }
 
 void PageCommands::OnRemoveCrop() {
-  RemoveCropDialog dialog(pageCount(), currentPage(), &frame());
+  RemoveCropDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   finish(RemoveCrop(GetActiveDKDoc(), dialog.pages), "Unable To Crop Page/s", currentPage());
 }
 
 // One file is opened in a window of its own; several files are only written.
 void PageCommands::OnExtractPages() {
-  ExtractPageDialog dialog(pageCount(), currentPage(), &frame());
+  ExtractPageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   const std::vector<int>& pages = dialog.pages;
   const QString stem = QFileInfo(frame().GetActiveDocument().GetTitle()).completeBaseName();

@@ -67,6 +67,22 @@ int DeletePages(DKDoc* doc, const std::vector<int>& pages) {
   return 0;
 }
 
+// One after the other: those from before the target leave a gap, which moves the ones behind them.
+int MovePages(DKDoc* doc, const std::vector<int>& pages, int target) {
+  const int begin = target;
+  int gap = 0;
+  for (const int page : pages) {
+    const bool down = page < begin;
+    const int from = down ? page - gap : page;
+    if (from != target && from + 1 != target) {
+      if (const int error = dkDocMovePages(doc, from, from, target)) return error;
+    }
+    down ? ++gap : ++target;
+  }
+  dkDocSetModified(doc);
+  return 0;
+}
+
 int RotatePages(DKDoc* doc, const std::vector<int>& pages, int quadrants) {
   return changePages(doc, pages, [=](DKPage* page) {
     dkPageSetRotation(page, (page->rotation + quadrants) & 3);

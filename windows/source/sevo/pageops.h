@@ -14,6 +14,8 @@ class VNKProgress;
 int InsertNewPages(DKDoc* doc, int index, int count, QSizeF size, int model);
 int InsertPagesFromFile(DKDoc* doc, int index, DKDoc* source, const std::vector<int>& pages, VNKProgress* progress);
 int DeletePages(DKDoc* doc, const std::vector<int>& pages);
+/// Puts pages before the page that now is `target`; they keep their order.
+int MovePages(DKDoc* doc, const std::vector<int>& pages, int target);
 /// Turns pages clockwise by quarters.
 int RotatePages(DKDoc* doc, const std::vector<int>& pages, int quadrants);
 /// Gives pages a size, as they are shown. Their contents stay as large as they are.

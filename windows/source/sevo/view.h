@@ -38,6 +38,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   DKPage* GetCurrentDKPage() const;
   void GoToPageIndex(int page);
   void ShowDest(const struct DKDest& dest);
+  void FollowLink(const struct DKLink& link);
 
   std::pair<int, int> GetVisiblePages() const;  ///< first and last; first > last when there are none
 

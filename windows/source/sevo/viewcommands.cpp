@@ -65,6 +65,7 @@ ViewCommands::ViewCommands() {
   for (const int tool : GetToolCommands()) CommandRange(tool, tool, nullptr, &Me::OnTool, &Me::OnUpdateTool);
   Command(4758, "OnShowWidgets", &Me::OnShowWidgets, &Me::OnUpdateShowWidgets);
   CommandRange(4745, 4747, "OnWorkMode", &Me::OnWorkMode, &Me::OnUpdateWorkMode);
+  for (const int pane : {40334, 3201}) CommandRange(pane, pane, nullptr, &Me::OnPane, &Me::OnUpdatePane);
   Command(3325, nullptr, &Me::OnCustomise);
 }
 
@@ -93,9 +94,9 @@ void ViewCommands::OnUpdatePage(CCmdUI& ui) {
 }
 
 void ViewCommands::OnHistory(int id) {
-  VNKHistory& history = frame().GetActiveDocument().GetHistory();
-  if (const VNKHistoryPos* place = id == 3401 ? history.Back() : history.Forward()) view().ShowPlace(*place);
-
+  const bool back = id == 3401;
+  if (back) view().RememberPlace();  // to come forward to it again
+  if (const VNKHistoryPos* place = frame().GetActiveDocument().HistoryStep(back)) view().ShowPlace(*place);
   view().setFocus();
 }
 
@@ -159,6 +160,17 @@ void ViewCommands::OnWorkMode(int id) {
 
 void ViewCommands::OnUpdateWorkMode(CCmdUI& ui) {
   ui.SetCheck(static_cast<int>(GetRestrictions().GetWorkMode()) == ui.m_nID - 4745);
+}
+
+void ViewCommands::OnPane(int id) {
+  CDockablePane* pane = frame().GetPane(id);
+  const bool show = pane->isHidden() || pane->visibleRegion().isEmpty();  // it can lie behind another one
+  pane->setVisible(show);
+  if (show) pane->raise();
+}
+
+void ViewCommands::OnUpdatePane(CCmdUI& ui) {
+  ui.SetCheck(!frame().GetPane(ui.m_nID)->isHidden());
 }
 
 void ViewCommands::OnCustomise() {

@@ -23,6 +23,8 @@ class ViewCommands : public CCmdTarget {
   void OnUpdateShowWidgets(CCmdUI& ui);
   void OnWorkMode(int id);
   void OnUpdateWorkMode(CCmdUI& ui);
+  void OnPane(int id);
+  void OnUpdatePane(CCmdUI& ui);
   void OnCustomise();
   void OnUpdateOpen(CCmdUI& ui);
 };

@@ -135,12 +135,15 @@ static DKLink linkAt(const CTalvekSevoView& view, DKDoc* doc, QPoint client) {
 
 bool CTalvekSevoView::followLink(QPoint client) {
   const DKLink link = linkAt(*this, document_.GetDKDoc(), client);
-  if (link.kind == DKLink::None) return false;
+  FollowLink(link);
+  return link.kind != DKLink::None;
+}
+
+void CTalvekSevoView::FollowLink(const DKLink& link) {
   if (link.kind == DKLink::Place)
     ShowDest(link.dest);
-  else
+  else if (link.kind != DKLink::None)
     Q_EMIT LinkActivated(QString::fromStdString(link.target), link.kind == DKLink::File);
-  return true;
 }
 
 void CTalvekSevoView::ShowDest(const DKDest& dest) {

@@ -1,0 +1,30 @@
+// The document's bookmarks as a tree: to go to their places, and to add, rename, move and delete them.
+#pragma once
+
+#include "platform/frame.h"
+
+class CMainFrame;
+struct DKDict;
+class QTreeWidget;
+class QTreeWidgetItem;
+
+class BookmarksPane : public CDockablePane {
+ public:
+  explicit BookmarksPane(CMainFrame& frame);
+
+  /// The document is another one, or its bookmarks have changed. `selected` may be nullptr.
+  void Refresh(const DKDict* selected = nullptr);
+
+ private:
+  class Tree;
+
+  void goTo(QTreeWidgetItem* item);
+  void OnNewBookmark();
+  void OnDeleteBookmarks();
+  void OnUpdateEdit(CCmdUI& ui);
+  void OnUpdateDelete(CCmdUI& ui);
+
+  CMainFrame& frame_;
+  QTreeWidget* tree_;
+  bool filling_ = false;
+};
