@@ -4,6 +4,7 @@
 #include <QKeyEvent>
 #include <QWheelEvent>
 #include <QWindow>
+#include <utility>
 
 namespace {
 
@@ -94,6 +95,15 @@ CInputWatch::~CInputWatch() {
   for (Kept& kept : kept_) {
     if (kept.receiver) QCoreApplication::postEvent(kept.receiver, kept.event.release());
   }
+  for (std::function<void()>& command : commands_)
+    QMetaObject::invokeMethod(
+        qApp, [command = std::move(command)] { RunBetween(command); }, Qt::QueuedConnection);
+}
+
+void CInputWatch::RunBetween(std::function<void()> command) {
+  if (!currentWatch) return command();
+  currentWatch->commands_.push_back(std::move(command));
+  Interrupt();
 }
 
 void CInputWatch::Interrupt() {

@@ -4,6 +4,7 @@
 #include <QElapsedTimer>
 #include <QObject>
 #include <QPointer>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -44,6 +45,10 @@ class CInputWatch : public QObject {
   /// Ends the work that is being watched as an input would.
   static void Interrupt();
 
+  /// Runs what the user asked for without input events, as screen readers and the desktop's own menu bar do: now, or
+  /// when the work that it interrupts has ended.
+  static void RunBetween(std::function<void()> command);
+
  protected:
   bool eventFilter(QObject* watched, QEvent* event) override;
 
@@ -53,5 +58,6 @@ class CInputWatch : public QObject {
     std::unique_ptr<QEvent> event;
   };
   std::vector<Kept> kept_;
+  std::vector<std::function<void()>> commands_;
   bool stop_ = false;
 };
