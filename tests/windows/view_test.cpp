@@ -139,3 +139,69 @@ TEST_F(ViewTest, DrawingGivesWayToInput) {
   QTest::qWait(50);
   EXPECT_EQ(view.GetCurrentPage(), -1);
 }
+
+// A wider page elsewhere makes the column wider than the window.
+TEST_F(ViewTest, WhatIsFittedIsInSight) {
+  PdfBuilder pdf = PdfBuilder::Page("50 20 40 60 re f");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 900 100]>>");
+  ASSERT_TRUE(document.OnOpenDocument(QString::fromStdString(folder.write("wide.pdf", pdf.File()))));
+  const QRectF page(0, 0, 200, 100), drawn(50, 20, 40, 60);
+  for (const auto& [mode, fitted] : {std::pair(CTalvekSevoView::FitPage, page),
+                                     {CTalvekSevoView::FitWidth, page},
+                                     {CTalvekSevoView::FitVisible, drawn}}) {
+    for (const int width : {500, 300, 800}) {
+      view.SetZoom(0, mode);
+      view.GoToPageIndex(0);
+      view.resize(width, 400);
+      const QRect place = view.PageRectToClient(0, fitted);
+      EXPECT_GE(place.left(), 0) << mode << " at " << width;
+      EXPECT_LE(place.right(), view.viewport()->width()) << mode << " at " << width;
+    }
+  }
+}
+
+TEST_F(ViewTest, TheZoomToolShowsWhatIsMarked) {
+  view.SetZoom(2, CTalvekSevoView::Custom);
+  view.SetToolMode(CTalvekSevoView::ZoomTool);
+  QPointF marked, shown;
+  ASSERT_EQ(view.PointToPage({250, 130}, marked), 0);
+  QTest::mousePress(view.viewport(), Qt::LeftButton, {}, {200, 110});
+  QTest::mouseMove(view.viewport(), {300, 150});
+  QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, {300, 150});
+  double zoom = 0;
+  view.GetZoom(&zoom, nullptr);
+  EXPECT_NEAR(zoom, 2 * view.viewport()->width() / 101.0, 0.1);
+  EXPECT_EQ(view.PointToPage(view.viewport()->rect().center(), shown), 0);
+  EXPECT_LE((shown - marked).manhattanLength(), 1);
+}
+
+// Screen readers and the desktop's own menu bar run commands without a key or a click. Closing the document at once
+// would take the page away from its drawing.
+TEST_F(ViewTest, CommandsWithoutInputWaitForTheDrawing) {
+  struct Target : CCmdTarget {
+    explicit Target(CTalvekSevoDoc& open) : document(open) { Command(3128, nullptr, &Target::OnClose); }
+    void OnClose() {
+      whileDrawing = CBusyScope::busy();
+      document.OnCloseDocument();
+    }
+    CTalvekSevoDoc& document;
+    bool whileDrawing = true;
+  } target(document);
+  CommandRouter& router = CommandRouter::get();
+  if (router.Ids().isEmpty()) router.Load(":/commands.txt");
+  router.SetRoute([&] { return std::vector<CCmdTarget*>{&target}; });
+  std::string heavy;
+  for (int i = 0; i < 20000; ++i) heavy += "0 0 200 100 re 10 10 180 80 re f* ";
+  ASSERT_TRUE(
+      document.OnOpenDocument(QString::fromStdString(folder.write("heavy.pdf", PdfBuilder::Page(heavy).File()))));
+  bool triggeredWhileDrawing = false;
+  QTimer::singleShot(30, [&] {
+    triggeredWhileDrawing = CBusyScope::busy();
+    router.Action(3128)->trigger();
+  });
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !document.GetDKDoc(); }, 3000));
+  EXPECT_TRUE(triggeredWhileDrawing);
+  EXPECT_FALSE(target.whileDrawing);
+  router.SetRoute({});
+}

@@ -104,6 +104,18 @@ double CTalvekSevoView::fitZoom(int mode) const {
   return column_.FitZoom(static_cast<PageFit>(mode), current_, viewport()->size(), width);
 }
 
+// A wider page elsewhere makes the column wider than the window: what was fitted has to be in sight.
+void CTalvekSevoView::alignFitted() {
+  DKPage* page = GetCurrentDKPage();
+  if (!page || mode_ == Custom || mode_ == ActualSize) return;
+  double centre = column_.page(current_).center().x();
+  if (mode_ == FitVisible) {
+    const Rect seen = dkRectTransform(dkPageVisibleBounds(page), dkPageGetMatrix(page));
+    centre = column_.FromPage(current_, {(seen.left + seen.right) / 2, 0}).x();
+  }
+  horizontalScrollBar()->setValue(static_cast<int>(std::lround(centre)) - viewport()->width() / 2);
+}
+
 void CTalvekSevoView::GetZoom(double* zoom, int* mode) const {
   if (zoom) *zoom = zoom_;
   if (mode) *mode = mode_;
@@ -119,11 +131,13 @@ void CTalvekSevoView::SetZoom(double zoom, int mode) {
   if (mode == FitPage && current_ >= 0) {  // the whole page is to be seen, not what was in the middle
     arrange(wanted);
     verticalScrollBar()->setValue(column_.page(current_).top() - PageColumn::kMargin);
+    alignFitted();
     Q_EMIT PositionChanged();
     return;
   }
   zoomAbout(middle(), wanted / zoom_);
   mode_ = mode;
+  alignFitted();
 }
 
 // The point of the page under this place of the window stays there.
@@ -326,5 +340,6 @@ void CTalvekSevoView::resizeEvent(QResizeEvent*) {
   arrange(mode_ == Custom || mode_ == ActualSize ? zoom_ : drawing_ && mode_ == FitVisible ? zoom_ : fitZoom(mode_));
   verticalScrollBar()->setValue(static_cast<int>(std::lround(column_.FromPage(page, corner).y())));
   current_ = page;
+  if (!drawing_ || mode_ != FitVisible) alignFitted();
   Q_EMIT PositionChanged();
 }

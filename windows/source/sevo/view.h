@@ -94,6 +94,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
 
   double fitZoom(int mode) const;
   void arrange(double zoom);
+  void alignFitted();
   void zoomAbout(QPoint client, double factor);
   QPoint middle() const { return viewport()->rect().center(); }
   void updateCurrent();
