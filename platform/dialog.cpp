@@ -5,6 +5,7 @@
 #include <QListWidget>
 #include <QPushButton>
 #include <QStackedWidget>
+#include <QVBoxLayout>
 
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -46,6 +47,12 @@ void CDialog::End(int result) {
   if (result == Accepted) Save();
   profile().setValue(QStringLiteral("Places/") + objectName(), saveGeometry());
   done(result);
+}
+
+// Pages are as high as the highest of them; rows stay at the top of the others.
+CPropertyPage::CPropertyPage(const QString& form) : Form(*this, form) {
+  auto* column = static_cast<QVBoxLayout*>(layout());
+  if (!findChild<QAbstractScrollArea*>()) column->setAlignment(column->itemAt(0)->layout(), Qt::AlignTop);
 }
 
 CPropertySheet::CPropertySheet(const QString& title, const QString& key, QWidget* parent)

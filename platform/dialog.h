@@ -39,7 +39,7 @@ class CDialog : public QDialog, public Form {
 /// A page of a property sheet.
 class CPropertyPage : public QWidget, public Form {
  public:
-  explicit CPropertyPage(const QString& form) : Form(*this, form) {}
+  explicit CPropertyPage(const QString& form);
   virtual void OnInitDialog() {}
   /// The members are read. False keeps the sheet open on this page.
   virtual bool OnOK() { return true; }

@@ -6,6 +6,8 @@
 #include <QDBusVariant>
 #include <QStyleOption>
 
+#include "platform/icons.h"
+
 namespace {
 
 // Fusion derives its outlines from the window colour and makes them darker, which hides them on dark backgrounds.
@@ -94,6 +96,12 @@ void CAppStyle::drawComplexControl(ComplexControl control, const QStyleOptionCom
                                    const QWidget* widget) const {
   const VisibleOutline guard(option, control == CC_SpinBox || control == CC_ComboBox);
   QProxyStyle::drawComplexControl(control, option, painter, widget);
+}
+
+QIcon CAppStyle::standardIcon(StandardPixmap icon, const QStyleOption* option, const QWidget* widget) const {
+  if (icon == SP_TitleBarCloseButton) return themedIcon("close");
+  if (icon == SP_TitleBarNormalButton) return themedIcon("undock");
+  return QProxyStyle::standardIcon(icon, option, widget);
 }
 
 int CAppStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,

@@ -13,6 +13,20 @@
 
 namespace {
 
+class AppearancePage : public CPropertyPage {
+ public:
+  AppearancePage() : CPropertyPage("PrefsAppearance"), looks_(static_cast<int>(GetChosenLooks())) {
+    Bind("looks", looks_);
+  }
+  bool OnOK() override {
+    SetChosenLooks(static_cast<Looks>(looks_));
+    return true;
+  }
+
+ private:
+  int looks_;
+};
+
 class EditingPage : public CPropertyPage {
  public:
   EditingPage() : CPropertyPage("PrefsEditing"), units_(GetTalvekPreferences().GetUnitIndex()) {
@@ -123,6 +137,7 @@ class LoadingPage : public CPropertyPage {
 
 void ShowPreferences(CMainFrame& frame) {
   CPropertySheet sheet(translated("Preferences"), "DovraPrefs", &frame);
+  sheet.AddPage(new AppearancePage);
   sheet.AddPage(new EditingPage);
   sheet.AddPage(new SavingPage);
   sheet.AddPage(new LoadingPage(GetActiveDKDoc()));

@@ -35,6 +35,16 @@ void setUserName(const QString& name) {
   profile().setValue("GeneralInfo/UserName", name);
 }
 
+Looks GetChosenLooks() {
+  const int stored = profile().value("DovraPrefs/ApplicationLook").toInt();
+  return stored == 1 ? Looks::Light : stored == 2 ? Looks::Dark : Looks::Desktop;
+}
+
+void SetChosenLooks(Looks looks) {
+  profile().setValue("DovraPrefs/ApplicationLook", static_cast<int>(looks));
+  applyLooks(looks);
+}
+
 QString GetDialogStartFolder() {
   const QString folder = profile().value("GeneralInfo/LastFolder").toString();
   if (QFileInfo(folder).isDir()) return folder;

@@ -4,6 +4,8 @@
 #include <QString>
 #include <string>
 
+#include "platform/style.h"
+
 struct DKDoc;
 class CMainFrame;
 
@@ -17,6 +19,10 @@ constexpr char kProductVersion[] = "1.0.0";
 /// The name that notes and saved changes carry; until the user chooses one, that of the account.
 QString getUserName();
 void setUserName(const QString& name);
+
+/// The colours that the user chose. Setting them applies them.
+Looks GetChosenLooks();
+void SetChosenLooks(Looks looks);
 
 /// The main window; nullptr before it is made and after it is gone.
 CMainFrame* GetMainFrame();

@@ -1,7 +1,7 @@
 #include <QApplication>
 
-#include "platform/style.h"
 #include "sevo/app.h"
+#include "sevo/appservices.h"
 #include "sevo/commandline.h"
 
 int main(int argc, char** argv) {
@@ -9,7 +9,7 @@ int main(int argc, char** argv) {
   QApplication application(argc, argv);
   QApplication::setApplicationName("Dovra");
   QApplication::setDesktopFileName("dovra");
-  applyLooks(Looks::Desktop);
+  applyLooks(GetChosenLooks());
 
   CSevoCommandLineInfo commandLine;
   commandLine.ParseCommandLine(application.arguments().mid(1));

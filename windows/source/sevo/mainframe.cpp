@@ -10,6 +10,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QScreen>
 #include <QStackedWidget>
 #include <QStatusBar>
 #include <QToolBar>
@@ -82,7 +83,7 @@ CMainFrame::CMainFrame()
   }
   tabifyDockWidget(thumbnails_, bookmarks_);
   AddCommandTarget(bookmarks_);  // its bar works without the focus too
-  resize(1180, 860);
+  resize(QSize(1180, 860).boundedTo(screen()->availableSize() * 0.94));
   LoadBarState(kLayout);
   connectDocument();
   CommandRouter::get().SetRoute([this] {

@@ -50,7 +50,7 @@ void StartPage::Refresh() {
     QString folder = info.absolutePath();
     if (folder.startsWith(QDir::homePath())) folder.replace(0, QDir::homePath().size(), u'~');
     auto* button = new QCommandLinkButton(info.fileName().replace(u'&', QStringLiteral("&&")), folder);
-    button->setIcon(themedIcon("new"));
+    button->setIcon(themedIcon("dovra"));
     connect(
         button, &QPushButton::clicked, this, [this, path] { frame_.OpenFile(path); }, Qt::QueuedConnection);
     files_->addWidget(button);
