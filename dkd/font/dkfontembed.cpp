@@ -9,6 +9,7 @@
 
 #include <cmath>
 #include <map>
+#include <set>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocstate.h"
@@ -39,6 +40,7 @@ struct FileFont {
   DKFont* font = nullptr;
   std::shared_ptr<DKFontFace> face;
   std::map<char32_t, std::uint32_t> characters;  ///< and their codes
+  std::set<unsigned> glyphs;                     ///< that are embedded
   DKRef program = 0;
   std::unique_ptr<VNKChain> pool;  ///< of the program, which is replaced as a whole
 };
@@ -53,9 +55,10 @@ FileFont* findFileFont(const DKFont* font) {
   return nullptr;
 }
 
-// The program with the glyphs of these characters only; of a font with CFF outlines, the CFF table. Empty when the
-// font cannot be cut.
-std::string makeSubset(const DKFontFace& face, const std::map<char32_t, std::uint32_t>& characters) {
+// The program with only the font's embedded glyphs; of a font with CFF outlines, the CFF table. Empty when the font
+// cannot be cut.
+std::string makeSubset(const FileFont& font) {
+  const DKFontFace& face = *font.face;
   const std::string& program = face.program();
   const Blob blob(
       hb_blob_create(program.data(), static_cast<unsigned>(program.size()), HB_MEMORY_MODE_READONLY, nullptr, nullptr));
@@ -63,7 +66,8 @@ std::string makeSubset(const DKFontFace& face, const std::map<char32_t, std::uin
   const SubsetInput input(hb_subset_input_create_or_fail());
   if (!input) return {};
   hb_subset_input_set_flags(input.get(), HB_SUBSET_FLAGS_RETAIN_GIDS | HB_SUBSET_FLAGS_NOTDEF_OUTLINE);
-  for (const auto& [character, code] : characters) hb_set_add(hb_subset_input_unicode_set(input.get()), character);
+  for (const auto& [character, code] : font.characters) hb_set_add(hb_subset_input_unicode_set(input.get()), character);
+  for (const unsigned glyph : font.glyphs) hb_set_add(hb_subset_input_glyph_set(input.get()), glyph);
   // Tables for setting text: a PDF has its text set.
   hb_set_t* dropped = hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG);
   for (const hb_tag_t table : {HB_OT_TAG_GSUB, HB_OT_TAG_GPOS, HB_OT_TAG_GDEF, HB_TAG('k', 'e', 'r', 'n')})
@@ -87,7 +91,7 @@ std::string subsetTag() {
 
 // Puts the subset for the font's characters in the place of the old one.
 int writeProgram(DKDoc* doc, FileFont& font) {
-  const std::string subset = makeSubset(*font.face, font.characters);
+  const std::string subset = makeSubset(font);
   if (subset.empty()) return vnkErrorSet(VNK_INVALID_DATA, "The font cannot be embedded");
   auto pool = std::make_unique<VNKChain>();
   DKDict* keys = dkDictCreate(doc, *pool);
@@ -150,6 +154,29 @@ DKDict* makeDictionary(DKDoc* doc, const DKInstalledFont& font, const DKFontFace
   return dict;
 }
 
+// What a font is about to get.
+struct Growth {
+  DKCodeTexts texts;
+  std::map<std::uint32_t, double> widths;
+};
+
+std::uint32_t addGlyph(FileFont& file, unsigned glyph, const istr& text, Growth& growth) {
+  const std::uint32_t cid = file.face->CidOfGlyph(glyph);
+  if (file.glyphs.insert(glyph).second) growth.widths[cid] = file.face->Advance(glyph);
+  // Where characters share a glyph, it stands for the one that came first.
+  if (!text.empty() && file.font->toUnicode().Unicode(cid).empty()) growth.texts.emplace(cid, text);
+  return cid;
+}
+
+int grow(FileFont& file, const Growth& growth) {
+  if (!growth.widths.empty()) {
+    if (const int error = writeProgram(file.font->doc(), file)) return error;
+    dkFontWriteWidths(file.font, growth.widths);
+  }
+  if (!growth.texts.empty()) dkFontWriteToUnicode(file.font, growth.texts);
+  return 0;
+}
+
 }  // namespace
 
 DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& installed) {
@@ -183,26 +210,30 @@ std::optional<std::uint32_t> dkFontGetEmbeddedCode(const DKFont* font, char32_t 
 
 istr dkFontEmbedCharacters(DKFont* font, istrview text) {
   FileFont* file = findFileFont(font);
+  if (!file) return istr(text);
   istr missing;
-  DKCodeTexts texts;
-  std::map<std::uint32_t, double> widths;
+  Growth growth;
   for (std::size_t at = 0; at < text.size();) {
     const std::size_t start = at;
     const char32_t character = istrNext(text, at);
     const istr alone(text.substr(start, at - start));
-    const unsigned glyph = file ? file->face->GlyphByUnicode(character) : 0;
-    if (!glyph || glyph > 0xFFFF) {
-      if (missing.find(alone) == istr::npos) missing += alone;
-    } else if (const std::uint32_t cid = file->face->CidOfGlyph(glyph);
-               file->characters.emplace(character, cid).second) {
-      widths[cid] = file->face->Advance(glyph);
-      // Where characters share a glyph, it stands for the one that came first.
-      if (font->toUnicode().Unicode(cid).empty()) texts.emplace(cid, alone);
-    }
+    const unsigned glyph = file->face->GlyphByUnicode(character);
+    if (glyph && glyph <= 0xFFFF)
+      file->characters.emplace(character, addGlyph(*file, glyph, alone, growth));
+    else if (missing.find(alone) == istr::npos)
+      missing += alone;
   }
-  if (widths.empty()) return missing;
-  if (writeProgram(font->doc(), *file) != 0) return istr(text);
-  dkFontWriteWidths(font, widths);
-  dkFontWriteToUnicode(font, texts);
-  return missing;
+  return grow(*file, growth) == 0 ? missing : istr(text);
+}
+
+std::vector<std::uint32_t> dkFontEmbedGlyphs(DKFont* font, const std::vector<DKShapedGlyph>& glyphs) {
+  FileFont* file = findFileFont(font);
+  std::vector<std::uint32_t> codes;
+  Growth growth;
+  for (const DKShapedGlyph& each : glyphs) {
+    const bool known = file && each.glyph < std::min(file->face->glyphCount(), 0x10000u);
+    codes.push_back(known ? addGlyph(*file, each.glyph, each.text, growth) : 0);
+  }
+  if (!file || grow(*file, growth) != 0) return {};
+  return codes;
 }

@@ -2,9 +2,17 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkinstalledfonts.h"
+
+/// A glyph of the font's program, as the shaping of a text names it, and the characters that it stands for. Of several
+/// glyphs for one character all but the first have an empty text.
+struct DKShapedGlyph {
+  unsigned glyph;
+  istr text;
+};
 
 /// The document's font for an installed one, made when it is first asked for. It is embedded with no glyphs at first:
 /// dkFontAddCharacters gives it those of a text. nullptr, with an error, when the file cannot be used.
@@ -18,3 +26,5 @@ std::optional<std::uint32_t> dkFontGetEmbeddedCode(const DKFont* font, char32_t 
 
 /// Adds glyphs to such a font. Returns the characters that its file does not have, each once.
 istr dkFontEmbedCharacters(DKFont* font, istrview text);
+/// Adds glyphs by their numbers. Returns their codes, each of two bytes.
+std::vector<std::uint32_t> dkFontEmbedGlyphs(DKFont* font, const std::vector<DKShapedGlyph>& glyphs);

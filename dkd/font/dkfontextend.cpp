@@ -8,8 +8,6 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
-#include "dkd/font/dkfontcodes.h"
-#include "dkd/font/dkfontembed.h"
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkglyphnames.h"
@@ -84,8 +82,10 @@ bool addSimple(DKFont* font, char32_t character, Additions& add, std::set<std::u
 
 // ---- Composite fonts
 
-bool hasTwoByteCids(const DKFont* font) {
-  return font->encoding()->Cid(0x1234, 2) == 0x1234 && font->encoding()->Cid(0xE003, 2) == 0xE003;
+// Are the codes CIDs of two bytes, and these the numbers of glyphs as far as no map says otherwise?
+bool takesGlyphs(const DKFont* font) {
+  return font->embedded() && !font->face()->isCidKeyed() && font->encoding()->Cid(0x1234, 2) == 0x1234 &&
+         font->encoding()->Cid(0xE003, 2) == 0xE003;
 }
 
 std::uint32_t glyphOfCid(const std::string& map, std::uint32_t cid) {
@@ -100,34 +100,41 @@ void setGlyphOfCid(std::string& map, std::uint32_t cid, std::uint32_t glyph) {
   map[std::size_t{cid} * 2 + 1] = static_cast<char>(glyph);
 }
 
-bool addComposite(DKFont* font, char32_t character, Additions& add) {
+// The CID that shows a glyph and stands for this text: one that is there already or a new one.
+std::optional<std::uint32_t> addComposite(DKFont* font, unsigned glyph, const istr& text, Additions& add) {
   DKFontFace* face = font->face();
-  const unsigned glyph = face->GlyphByUnicode(character);
-  if (!glyph || glyph > 0xFFFF || !face->HasInk(glyph)) return false;
-  const auto isFree = [&](std::uint32_t cid) {
-    return !add.texts.contains(cid) && font->toUnicode().Unicode(cid).empty();
+  if (!glyph || glyph > 0xFFFF) return {};
+  const auto textOf = [&](std::uint32_t cid) {
+    const auto added = add.texts.find(cid);
+    return added != add.texts.end() ? added->second : font->toUnicode().Unicode(cid);
   };
-  std::uint32_t cid = glyph;
   const std::string& map = add.cidToGlyph.empty() ? font->cidToGlyph() : add.cidToGlyph;
-  if (!isFree(cid) || (!map.empty() && glyphOfCid(map, cid) != glyph)) {
-    if (!face->isTrueType()) return false;  // only these have a map
+  const auto suits = [&](std::uint32_t cid) { return textOf(cid).empty() || textOf(cid) == text; };
+  std::optional<std::uint32_t> cid;
+  if (map.empty() ? suits(glyph) : glyphOfCid(map, glyph) == glyph && suits(glyph)) cid = glyph;
+  for (std::uint32_t each = 1; !cid && each < map.size() / 2; ++each) {
+    if (glyphOfCid(map, each) == glyph && suits(each)) cid = each;
+  }
+  if (!cid) {
+    if (!face->isTrueType()) return {};  // only these have a map
     if (add.cidToGlyph.empty()) add.cidToGlyph = font->cidToGlyph();
     if (add.cidToGlyph.empty()) {
       for (std::uint32_t each = 0; each < std::min(face->glyphCount(), kFirstNewCid); ++each)
         setGlyphOfCid(add.cidToGlyph, each, each);
     }
-    for (cid = kFirstNewCid; !isFree(cid) || glyphOfCid(add.cidToGlyph, cid); ++cid) {
-      if (cid == kLastNewCid) return false;
+    cid = kFirstNewCid;
+    while (!textOf(*cid).empty() || glyphOfCid(add.cidToGlyph, *cid)) {
+      if (++*cid > kLastNewCid) return {};
     }
-    setGlyphOfCid(add.cidToGlyph, cid, glyph);
+    setGlyphOfCid(add.cidToGlyph, *cid, glyph);
   }
-  add.widths[cid] = face->Advance(glyph);
-  add.texts[cid] = textOf(character);
-  return true;
+  add.widths[*cid] = face->Advance(glyph);
+  if (!text.empty()) add.texts[*cid] = text;
+  return cid;
 }
 
 void write(DKFont* font, const Additions& add) {
-  if (add.texts.empty()) return;
+  if (add.widths.empty()) return;
   if (!add.cidToGlyph.empty()) {
     DKDoc* doc = font->doc();
     DKStream* stream = dkStreamCreate(doc, doc->pool, dkDictCreate(doc, doc->pool), add.cidToGlyph);
@@ -146,17 +153,34 @@ istr dkFontAddCharacters(DKFont* font, istrview text) {
   dkFontTextToString(font, text, &missing);
   if (!missing.empty() && dkFontIsFromFile(font)) return dkFontEmbedCharacters(font, missing);
   const bool composite = font->kind() == DKFont::Kind::Composite;
-  if (missing.empty() || !font->face() || font->kind() == DKFont::Kind::Type3 ||
-      (composite && (!font->embedded() || font->face()->isCidKeyed() || !hasTwoByteCids(font))))
+  if (missing.empty() || !font->face() || font->kind() == DKFont::Kind::Type3 || (composite && !takesGlyphs(font)))
     return missing;
   Additions add;
   std::set<std::uint32_t> taken;
   istr without;
   for (std::size_t at = 0; at < missing.size();) {
     const char32_t character = istrNext(missing, at);
-    if (!(composite ? addComposite(font, character, add) : addSimple(font, character, add, taken)))
-      istrAppend(without, character);
+    const unsigned glyph = composite ? font->face()->GlyphByUnicode(character) : 0;
+    const bool added = composite ? font->face()->HasInk(glyph) && addComposite(font, glyph, textOf(character), add)
+                                 : addSimple(font, character, add, taken);
+    if (!added) istrAppend(without, character);
   }
   write(font, add);
   return without;
+}
+
+std::vector<std::optional<DKFontCode>> dkFontAddGlyphs(DKFont* font, const std::vector<DKShapedGlyph>& glyphs) {
+  std::vector<std::optional<DKFontCode>> codes(glyphs.size());
+  if (font->kind() != DKFont::Kind::Composite || !font->face()) return codes;
+  if (dkFontIsFromFile(font)) {
+    const std::vector<std::uint32_t> cids = dkFontEmbedGlyphs(font, glyphs);
+    for (std::size_t i = 0; i < cids.size(); ++i) codes[i] = DKFontCode{cids[i], 2};
+  } else if (takesGlyphs(font)) {
+    Additions add;
+    for (std::size_t i = 0; i < glyphs.size(); ++i) {
+      if (const auto cid = addComposite(font, glyphs[i].glyph, glyphs[i].text, add)) codes[i] = DKFontCode{*cid, 2};
+    }
+    write(font, add);
+  }
+  return codes;
 }

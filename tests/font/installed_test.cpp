@@ -1,5 +1,6 @@
 // Installed fonts: their list, and how they become fonts of a document.
 #include <gtest/gtest.h>
+#include <hb.h>
 
 #include <filesystem>
 
@@ -34,14 +35,14 @@ std::string capture(const std::string& command) {
   return text;
 }
 
-// Puts a text of this font on the first page.
-void show(DKDoc* doc, DKFont* font, istrview text) {
+// Puts a string of this font on the first page.
+void showBytes(DKDoc* doc, DKFont* font, std::string_view bytes) {
   DKPage* page = dkDocGetPage(doc, 0);
   DKDict* fonts = dkDictCreate(doc, doc->pool);
   dkDictPut(fonts, dkNameCreate("F"), DKObj::Ref(font->dict()->ref));
   dkDictPut(page->resources, DKN.Font, DKObj(fonts));
   std::string hex;
-  for (const char c : dkFontTextToString(font, text)) {
+  for (const char c : bytes) {
     char digits[3];
     std::snprintf(digits, sizeof digits, "%02X", static_cast<unsigned char>(c));
     hex += digits;
@@ -99,6 +100,53 @@ TEST(FontList, HasEachFontOfADocumentOnce) {
   EXPECT_FALSE(doc->modified) << "looking changes nothing";
 }
 
+TEST(InstalledFonts, GetTheGlyphsOfShapedText) {
+  const DKInstalledFont* installed = find("DejaVuSans");
+  if (!installed) GTEST_SKIP() << "DejaVu Sans is not installed";
+  const istrview text = u"office بيت";
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("").File()), {}, doc), 0);
+  DKFont* font = dkLoadFontFileFont(doc.get(), *installed);
+  ASSERT_TRUE(font);
+  // Shaped word by word; the Arabic word comes out in the order in which it is drawn.
+  std::vector<DKShapedGlyph> glyphs;
+  for (const auto& [start, length] : {std::pair(0u, 7), std::pair(7u, 3)}) {
+    hb_blob_t* blob = hb_blob_create_from_file(installed->path.c_str());
+    hb_face_t* face = hb_face_create(blob, 0);
+    hb_font_t* shaper = hb_font_create(face);
+    hb_buffer_t* buffer = hb_buffer_create();
+    hb_buffer_add_utf16(buffer, reinterpret_cast<const std::uint16_t*>(text.data()), static_cast<int>(text.size()), start,
+                        length);
+    hb_buffer_guess_segment_properties(buffer);
+    hb_shape(shaper, buffer, nullptr, 0);
+    unsigned count;
+    const hb_glyph_info_t* info = hb_buffer_get_glyph_infos(buffer, &count);
+    for (unsigned i = 0; i < count; ++i) {
+      const bool down = length == 3;
+      const unsigned end = down ? (i ? info[i - 1].cluster : start + length) : i + 1 < count ? info[i + 1].cluster : 7;
+      glyphs.push_back({info[i].codepoint, istr(text.substr(info[i].cluster, end - info[i].cluster))});
+    }
+    hb_buffer_destroy(buffer);
+    hb_font_destroy(shaper);
+    hb_face_destroy(face);
+    hb_blob_destroy(blob);
+  }
+  EXPECT_LT(glyphs.size(), text.size()) << "with a ligature";
+  std::string bytes;
+  for (const auto& code : dkFontAddGlyphs(font, glyphs)) {
+    ASSERT_TRUE(code);
+    dkFontAppendCode(bytes, *code);
+  }
+  showBytes(doc.get(), font, bytes);
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("out.pdf")), 0);
+  const std::string found = capture("pdftotext -enc UTF-8 '" + folder.file("out.pdf") + "' - 2>&1");
+  if (found.find("not found") == std::string::npos) {
+    EXPECT_NE(found.find("office"), std::string::npos) << found;
+    EXPECT_NE(found.find("بيت"), std::string::npos) << found;
+  }
+}
+
 TEST(InstalledFonts, AreEmbeddedWithWhatTextNeeds) {
   const std::pair<const char*, istrview> cases[] = {{"DejaVuSans", u"Grüße, Ελλάδα \u2014 ﬁ Ω"},
                                                     {"NimbusRoman-Bold", u"Fünf Žluťoučký"},
@@ -117,7 +165,7 @@ TEST(InstalledFonts, AreEmbeddedWithWhatTextNeeds) {
     EXPECT_FALSE(dkFontCheckChar(font, text[0]));
     EXPECT_EQ(dkFontAddCharacters(font, text.substr(0, 3)), u"");
     EXPECT_EQ(dkFontAddCharacters(font, istr(text) + u"\U0010FFFE"), u"\U0010FFFE");
-    show(doc.get(), font, text);
+    showBytes(doc.get(), font, dkFontTextToString(font, text));
     const std::string path = folder.file("out.pdf");
     ASSERT_EQ(dkDocSave(doc.get(), path), 0);
     EXPECT_LT(std::filesystem::file_size(path), 200000u) << "only what is shown is embedded";
