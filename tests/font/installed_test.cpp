@@ -116,8 +116,8 @@ TEST(InstalledFonts, GetTheGlyphsOfShapedText) {
     hb_face_t* face = hb_face_create(blob, 0);
     hb_font_t* shaper = hb_font_create(face);
     hb_buffer_t* buffer = hb_buffer_create();
-    hb_buffer_add_utf16(buffer, reinterpret_cast<const std::uint16_t*>(text.data()), static_cast<int>(text.size()), start,
-                        length);
+    hb_buffer_add_utf16(buffer, reinterpret_cast<const std::uint16_t*>(text.data()), static_cast<int>(text.size()),
+                        start, length);
     hb_buffer_guess_segment_properties(buffer);
     hb_shape(shaper, buffer, nullptr, 0);
     unsigned count;
