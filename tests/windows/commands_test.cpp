@@ -2,16 +2,20 @@
 #include <QDoubleSpinBox>
 #include <QListView>
 #include <QMenuBar>
+#include <QPrinter>
 #include <QTreeWidget>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
+#include "editor/joinfilesdlg.h"
 #include "editor/thumbnailpane.h"
 #include "global/vnkerror.h"
+#include "global/vnkprogress.h"
 #include "sevo/appservices.h"
 #include "sevo/commandline.h"
 #include "sevo/pageops.h"
 #include "sevo/prefs.h"
+#include "sevo/printing.h"
 #include "sevo/restrictions.h"
 #include "tests/windows/editorwindow.h"
 
@@ -132,6 +136,48 @@ TEST_F(Commands, PanesFollowTheDocumentAndPresetTheDialogs) {
   EXPECT_EQ(dkDocGetBookmarks(document().GetDKDoc()).at(0).title, u"Here");
   answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(3425)); });
   EXPECT_EQ(tree->topLevelItemCount(), 0);
+}
+
+TEST_F(Commands, SidesAreCutOffAsThePageIsShown) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("crop.pdf", 2))));
+  DKPage* page = dkDocGetPage(document().GetDKDoc(), 1);  // 200 by 500 points
+  for (int quadrants = 0; quadrants < 4; ++quadrants) {
+    dkPageSetRotation(page, quadrants);
+    EXPECT_EQ(CropPages(document().GetDKDoc(), {1}, {10, 20, 30, 40}), 0);
+    EXPECT_EQ(GetCropInsets(page), QMarginsF(10, 20, 30, 40)) << quadrants;
+    const double width = quadrants % 2 ? 500 : 200;
+    EXPECT_NEAR(dkPageGetShownWidth(page), width - 40, 0.01);
+  }
+  EXPECT_NE(CropPages(document().GetDKDoc(), {1}, {100, 100, 100, 100}), 0);
+  EXPECT_EQ(RemoveCrop(document().GetDKDoc(), {1}), 0);
+  EXPECT_EQ(GetCropInsets(page), QMarginsF());
+}
+
+TEST_F(Commands, DocumentsAreSplitAndJoinedAgain) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("whole.pdf", 5))));
+  int files = 0;
+  ASSERT_EQ(SplitDocument(document().GetDKDoc(), folder().path(), "part", 2, files, nullptr), 0);
+  EXPECT_EQ(files, 3);
+  QStringList parts;
+  for (const char* name : {"part-005-005.pdf", "part-001-002.pdf", "part-003-004.pdf"})
+    parts << QString::fromStdString(folder().file(name));
+  const QString joined = QString::fromStdString(folder().file("joined.pdf"));
+  VNKProgress progress;
+  ASSERT_EQ(joinFiles(parts, joined, progress), 0);
+  ASSERT_TRUE(frame().OpenFile(joined));
+  EXPECT_EQ(pageWidths(), (std::vector{5, 1, 2, 3, 4}));
+}
+
+TEST_F(Commands, PagesArePrintedAsTheyAreChosen) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("print.pdf", 5))));
+  QPrinter printer;
+  printer.setOutputFormat(QPrinter::PdfFormat);
+  printer.setOutputFileName(QString::fromStdString(folder().file("printed.pdf")));
+  printer.setPrintRange(QPrinter::PageRange);
+  printer.setFromTo(2, 4);
+  ASSERT_EQ(printPages(document(), 0, printer, {}, &frame()), 0);
+  ASSERT_TRUE(document().OnOpenDocument(printer.outputFileName()));
+  EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 3);
 }
 
 TEST_F(Commands, ADocumentKeepsItsLastPage) {

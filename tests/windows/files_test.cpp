@@ -128,6 +128,7 @@ TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
   dkDocDeletePages(document().GetDKDoc(), 0, 0);
   dkDocSetModified(document().GetDKDoc());
+  frame().PagesChanged(0);
   QString message;
   {
     const FullDisk full(1000);
@@ -152,6 +153,7 @@ TEST_F(Files, ABackupIsKeptAndUnsavedChangesAreAskedAbout) {
   const auto change = [&] {
     dkDocDeletePages(document().GetDKDoc(), 0, 0);
     dkDocSetModified(document().GetDKDoc());
+    frame().PagesChanged(0);
   };
   change();
   answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(frame().close()); });

@@ -1,11 +1,14 @@
 #include "editor/pagedialogs.h"
 
+#include <QCheckBox>
 #include <QDoubleSpinBox>
 #include <QFileInfo>
 #include <QLabel>
+#include <QPushButton>
 
 #include "dkd/document/dkpage.h"
 #include "platform/resource.h"
+#include "sevo/prefs.h"
 #include "utils/msgbox.h"
 
 DeletePageDialog::DeletePageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
@@ -40,6 +43,58 @@ RotatePageDialog::RotatePageDialog(const DKDoc* doc, const PageSelection& select
 void RotatePageDialog::OnOK() {
   pages = range_.GetPages();
   if (!pages.empty()) End(Accepted);
+}
+
+CropPageDialog::CropPageDialog(int pageCount, const PageSelection& selection, const QMarginsF& cut, QWidget* parent)
+    : CDialog("CropPages", parent), range_(*this, pageCount, selection) {
+  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
+  top_ = cut.top() / unit.points;
+  left_ = cut.left() / unit.points;
+  bottom_ = cut.bottom() / unit.points;
+  right_ = cut.right() / unit.points;
+  tied_ =
+      qFuzzyCompare(1 + top_, 1 + left_) && qFuzzyCompare(1 + top_, 1 + bottom_) && qFuzzyCompare(1 + top_, 1 + right_);
+  const struct {
+    const char* name;
+    double& value;
+  } sides[] = {{"top", top_}, {"left", left_}, {"bottom", bottom_}, {"right", right_}};
+  for (const auto& side : sides) {
+    Bind(side.name, side.value);
+    OnUser(side.name, [this, name = side.name] {
+      if (Item<QCheckBox>("tied")->isChecked()) tie(Item<QDoubleSpinBox>(name)->value());
+    });
+  }
+  Bind("tied", tied_);
+  connect(Item<QPushButton>("reset"), &QPushButton::clicked, this, [this] { tie(0); });
+  for (const char* label : {"unit", "unit2"}) Item<QLabel>(label)->setText(unit.abbreviation);
+}
+
+void CropPageDialog::tie(double value) {
+  Read();
+  top_ = left_ = bottom_ = right_ = value;
+  Show();
+}
+
+QMarginsF CropPageDialog::GetCut() const {
+  return QMarginsF(left_, top_, right_, bottom_) * kUnitNames[GetTalvekPreferences().GetUnitIndex()].points;
+}
+
+void CropPageDialog::OnOK() {
+  pages = range_.GetPages();
+  if (!pages.empty()) End(Accepted);
+}
+
+AutoCropDialog::AutoCropDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+    : CDialog("AutoCrop", parent), range_(*this, pageCount, selection) {}
+
+void AutoCropDialog::OnOK() {
+  pages = range_.GetPages();
+  if (!pages.empty()) End(Accepted);
+}
+
+CSplitDoc::CSplitDoc(int pageCount, QWidget* parent) : CDialog("SplitDocument", parent) {
+  Bind("pages", pages, "splitNum");
+  limitPageNumber(*this, "pages", nullptr, pageCount);
 }
 
 RemoveCropDialog::RemoveCropDialog(int pageCount, const PageSelection& selection, QWidget* parent)

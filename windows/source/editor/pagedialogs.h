@@ -1,6 +1,8 @@
 // The dialogs of the Pages menu. They ask; the page commands act on the answers.
 #pragma once
 
+#include <QMarginsF>
+
 #include "editor/pagecontrols.h"
 
 struct DKDoc;
@@ -46,6 +48,43 @@ class RotatePageDialog : public CDialog {
  private:
   int direction_;
   PageRangeControls range_;
+};
+
+/// How much is cut off each side of the pages.
+class CropPageDialog : public CDialog {
+ public:
+  /// `cut` holds what is cut off the current page now, in points.
+  CropPageDialog(int pageCount, const PageSelection& selection, const QMarginsF& cut, QWidget* parent);
+  std::vector<int> pages;
+  QMarginsF GetCut() const;
+
+ protected:
+  void OnOK() override;
+
+ private:
+  void tie(double value);
+
+  double top_, left_, bottom_, right_;
+  bool tied_;
+  PageRangeControls range_;
+};
+
+class AutoCropDialog : public CDialog {
+ public:
+  AutoCropDialog(int pageCount, const PageSelection& selection, QWidget* parent);
+  std::vector<int> pages;
+
+ protected:
+  void OnOK() override;
+
+ private:
+  PageRangeControls range_;
+};
+
+class CSplitDoc : public CDialog {
+ public:
+  CSplitDoc(int pageCount, QWidget* parent);
+  int pages = 2;  ///< of each new file
 };
 
 class RemoveCropDialog : public CDialog {

@@ -21,12 +21,15 @@
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dkprotection.h"
 #include "editor/bookmarkspane.h"
+#include "editor/dropfiledlg.h"
+#include "editor/joinfilesdlg.h"
 #include "editor/thumbnailpane.h"
 #include "platform/icons.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/app.h"
 #include "sevo/appservices.h"
+#include "sevo/pagecommands.h"
 #include "sevo/prefs.h"
 #include "sevo/startpage.h"
 #include "sevo/view.h"
@@ -250,15 +253,32 @@ void CMainFrame::dragEnterEvent(QDragEnterEvent* event) {
   if (!droppedFiles(event->mimeData()).isEmpty()) event->acceptProposedAction();
 }
 
-// The first file opens here, the others in windows of their own.
 void CMainFrame::dropEvent(QDropEvent* event) {
   const QStringList files = droppedFiles(event->mimeData());
   event->acceptProposedAction();
-  for (const QString& file : files.mid(1)) LaunchNewWindow(file);
   activateWindow();
   // The other program waits until the drop is done: ask and open only afterwards.
-  QMetaObject::invokeMethod(
-      this, [this, files] { OpenFile(files.value(0)); }, Qt::QueuedConnection);
+  const auto take = [this, files] { takeDroppedFiles(files); };
+  QMetaObject::invokeMethod(this, take, Qt::QueuedConnection);
+}
+
+// Several files can be joined; a single one is opened, or inserted into the open document.
+void CMainFrame::takeDroppedFiles(const QStringList& files) {
+  if (files.size() > 1) {
+    CJoinFilesDialog dialog(this);
+    dialog.AddFiles(files);
+    if (dialog.DoModal() == QDialog::Accepted) OpenFile(dialog.result);
+    return;
+  }
+  if (!IsDocumentOpen()) {
+    OpenFile(files.value(0));
+    return;
+  }
+  DropFileDialog dialog(CommandRouter::get().Action(3144)->isEnabled(), this);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  if (dialog.GetAction() == DropFileDialog::Open) OpenFile(files[0]);
+  if (dialog.GetAction() == DropFileDialog::NewWindow) LaunchNewWindow(files[0]);
+  if (dialog.GetAction() == DropFileDialog::Insert) InsertDocument(files[0]);
 }
 
 // ---- Bars

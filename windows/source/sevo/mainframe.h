@@ -64,6 +64,7 @@ class CMainFrame : public CFrameWndEx {
     QPoint scroll;
   };
 
+  void takeDroppedFiles(const QStringList& files);
   void createStatusBar();
   QWidget* createPageBox();
   QWidget* createZoomBox();

@@ -7,6 +7,7 @@
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/docdialogs.h"
+#include "editor/joinfilesdlg.h"
 #include "editor/securitydlg.h"
 #include "editor/thumbnailpane.h"
 #include "global/vnkerror.h"
@@ -44,11 +45,10 @@ void finish(int error, const char* failure, int page) {
   if (error) showErrorMessage(translated(failure));
 }
 
-// Another PDF file whose pages are wanted; nullptr when the user cancelled or it cannot be opened.
-std::unique_ptr<DKDoc> openSource(const char* title, QString& path) {
-  path = askOpenFile(&frame(), translated(title));
+// Another PDF file whose pages are wanted; nullptr after a message when it cannot be opened.
+std::unique_ptr<DKDoc> openSource(const QString& path) {
   std::unique_ptr<DKDoc> source;
-  if (!path.isEmpty() && dkDocOpen(path.toStdString(), {}, source)) {
+  if (dkDocOpen(path.toStdString(), {}, source)) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
     return nullptr;
   }
@@ -69,6 +69,10 @@ PageCommands::PageCommands() {
   Command(3148, "OnResizePages", &Me::OnResizePages, &Me::OnUpdateAssemble);
   Command(3168, "OnReorderPages", &Me::OnReorderPages, &Me::OnUpdateSeveralPages);
   Command(3184, "OnMouseCrop", &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
+  Command(40410, "CropExact", &Me::OnCropExact, &Me::OnUpdateAssemble);
+  Command(40021, "OnAutoCrop", &Me::OnAutoCrop, &Me::OnUpdateAssemble);
+  Command(40145, "OnSplitDocument", &Me::OnSplitDocument, &Me::OnUpdateSplit);
+  Command(4480, "OnJoinPDFs", &Me::OnJoinFiles);
   Command(4623, "OnPageLabels", &Me::OnPageLabels, &Me::OnUpdateAssemble);
   Command(3149, "OnDocProperties", &Me::OnDocProperties, &Me::OnUpdateOpen);
   Command(3150, "OnSecurity", &Me::OnSecurity, &Me::OnUpdateOpen);
@@ -113,8 +117,12 @@ void PageCommands::OnInsertNewPage() {
 }
 
 void PageCommands::OnInsertPages() {
-  QString path;
-  const auto source = openSource("Select PDF file to insert into document", path);
+  const QString path = askOpenFile(&frame(), translated("Select PDF file to insert into document"));
+  if (!path.isEmpty()) InsertDocument(path);
+}
+
+void InsertDocument(const QString& path) {
+  const auto source = openSource(path);
   if (!source) return;
   InsertPagesDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
@@ -127,8 +135,8 @@ void PageCommands::OnInsertPages() {
 }
 
 void PageCommands::OnReplacePages() {
-  QString path;
-  const auto source = openSource("Select PDF file containing the pages to be inserted", path);
+  const QString path = askOpenFile(&frame(), translated("Select PDF file containing the pages to be inserted"));
+  const auto source = path.isEmpty() ? nullptr : openSource(path);
   if (!source) return;
   ReplacePageDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
@@ -167,6 +175,25 @@ void PageCommands::OnReorderPages() {
          target > dialog.GetFirst() ? target - moved : target);
 }
 
+void PageCommands::OnCropExact() {
+  const DKPage* page = frame().GetSevoView().GetCurrentDKPage();
+  if (!page) return;
+  CropPageDialog dialog(pageCount(), selection(), GetCropInsets(page), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  finish(CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetCut()), "Unable To Crop Page/s", currentPage());
+}
+
+void PageCommands::OnAutoCrop() {
+  AutoCropDialog dialog(pageCount(), selection(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Auto Crop"), &frame());
+    error = AutoCrop(GetActiveDKDoc(), dialog.pages, &progress.progress());
+  }
+  finish(error, "Unable To Crop Page/s", currentPage());
+}
+
 void PageCommands::OnRemoveCrop() {
   RemoveCropDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
@@ -203,6 +230,33 @@ void PageCommands::OnExtractPages() {
     SetStatusText(translated("Extracted %1 pages").arg(pages.size()));
   else
     LaunchNewWindow(target);
+}
+
+void PageCommands::OnUpdateSplit(CCmdUI& ui) {
+  OnUpdateExtract(ui);
+  if (ui.enabled()) ui.Enable(pageCount() > 1);
+}
+
+void PageCommands::OnSplitDocument() {
+  CSplitDoc dialog(pageCount(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const QString folder = askFolder(&frame(), translated("Select a folder for the extracted pages"));
+  if (folder.isEmpty()) return;
+  const std::string stem = QFileInfo(frame().GetActiveDocument().GetTitle()).completeBaseName().toStdString();
+  int files = 0, error = 0;
+  {
+    CProgressDialog progress(translated("Splitting Document"), &frame());
+    error = SplitDocument(GetActiveDKDoc(), folder.toStdString(), stem, dialog.pages, files, &progress.progress());
+  }
+  if (error)
+    showErrorMessage(translated("Unable To Extract Page/s from Document"));
+  else
+    showMessage(translated("%1 new files created from split").arg(files));
+}
+
+void PageCommands::OnJoinFiles() {
+  CJoinFilesDialog dialog(&frame());
+  if (dialog.DoModal() == QDialog::Accepted) frame().OpenFile(dialog.result);
 }
 
 void PageCommands::OnPageLabels() {

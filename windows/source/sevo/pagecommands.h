@@ -4,6 +4,9 @@
 #include "editor/pagedialogs.h"
 #include "platform/command.h"
 
+/// Asks which pages of a file go where in the open document.
+void InsertDocument(const QString& path);
+
 class PageCommands : public CCmdTarget {
  public:
   PageCommands();
@@ -17,7 +20,11 @@ class PageCommands : public CCmdTarget {
   void OnRotatePages(int id);
   void OnResizePages();
   void OnReorderPages();
+  void OnCropExact();
+  void OnAutoCrop();
   void OnRemoveCrop();
+  void OnSplitDocument();
+  void OnJoinFiles();
   void OnPageLabels();
   void OnDocProperties();
   void OnSecurity();
@@ -30,5 +37,6 @@ class PageCommands : public CCmdTarget {
   void OnUpdateSeveralPages(CCmdUI& ui);
   void OnUpdateOpen(CCmdUI& ui);
   void OnUpdateExtract(CCmdUI& ui);
+  void OnUpdateSplit(CCmdUI& ui);
   void OnUpdateResourcePage(CCmdUI& ui);
 };

@@ -3,7 +3,10 @@
 #include <cmath>
 
 #include "dkd/document/dkdocpages.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
 
 namespace {
 
@@ -99,6 +102,54 @@ int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size) {
   });
 }
 
+namespace {
+
+// The sides of a page as they lie in its own space, from the sides as they are shown, and back.
+QMarginsF turned(const QMarginsF& m, int quadrants) {
+  switch (quadrants & 3) {
+    case 1:
+      return {m.bottom(), m.left(), m.top(), m.right()};
+    case 2:
+      return {m.right(), m.bottom(), m.left(), m.top()};
+    case 3:
+      return {m.top(), m.right(), m.bottom(), m.left()};
+    default:
+      return m;
+  }
+}
+
+}  // namespace
+
+QMarginsF GetCropInsets(const DKPage* page) {
+  const Rect &media = page->mediaBox, &crop = page->cropBox;
+  return turned(
+      QMarginsF(crop.left - media.left, media.top - crop.top, media.right - crop.right, crop.bottom - media.bottom),
+      page->rotation);
+}
+
+int CropPages(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& cut) {
+  return changePages(doc, pages, [&](DKPage* page) {
+    const QMarginsF own = turned(cut, 4 - page->rotation);
+    Rect box = page->mediaBox;
+    box.left += own.left();
+    box.right -= own.right();
+    box.top -= own.top();
+    box.bottom += own.bottom();
+    if (box.right - box.left < 1 || box.top - box.bottom < 1)
+      return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing would be left of the page");
+    dkPageSetCropBox(page, box);
+    return 0;
+  });
+}
+
+int AutoCrop(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress) {
+  return changePages(doc, pages, [&](DKPage* page) {
+    const Rect box = dkPageVisibleBounds(page);
+    if (box.right - box.left >= 1 && box.top - box.bottom >= 1) dkPageSetCropBox(page, box);
+    return progress && progress->Add(100.0 / static_cast<double>(pages.size())) ? VNK_CANCEL : 0;
+  });
+}
+
 int RemoveCrop(DKDoc* doc, const std::vector<int>& pages) {
   return changePages(doc, pages, [](DKPage* page) {
     dkPageSetCropBox(page, page->mediaBox);
@@ -112,4 +163,22 @@ int ExtractPages(DKDoc* doc, const std::string& path, const std::vector<int>& pa
   std::vector<DKPage*> records;
   for (const int index : pages) records.push_back(dkDocGetPage(doc, index));
   return dkPagesWriteFile(records, path, progress);
+}
+
+int SplitDocument(DKDoc* doc, const std::string& folder, const std::string& stem, int size, int& files,
+                  VNKProgress* progress) {
+  const int count = dkDocGetPageCount(doc);
+  size = std::max(size, 1);
+  const auto digits = [](int number) {
+    const std::string text = std::to_string(number);
+    return text.size() < 3 ? std::string(3 - text.size(), '0') + text : text;
+  };
+  for (int first = 0; first < count; first += size) {
+    const int last = std::min(first + size, count) - 1;
+    const std::string name = stem + "-" + digits(first + 1) + "-" + digits(last + 1) + ".pdf";
+    if (const int error = dkDocExtractPages(doc, vnkPathJoin(folder, name), first, last)) return error;
+    ++files;
+    if (progress && progress->Add(100.0 * size / count)) return VNK_CANCEL;
+  }
+  return 0;
 }
