@@ -1,4 +1,6 @@
-// A simple font has 256 codes: a character takes one that shows nothing, by a name in Differences. In a composite font
+// A simple font has 256 codes: a character takes one for which the program has no glyph, by a name in Differences. Texts
+// that are there already must look as before, here and in other programs, so control codes stay as they are, and so do
+// fonts that are not embedded, which every program replaces in its own way. In a composite font
 // whose codes are CIDs there is room enough: the CID is the glyph's number, or a new one that CIDToGIDMap leads to it.
 
 #include "dkd/font/dkfontextend.h"
@@ -43,26 +45,27 @@ struct Additions {
 
 unsigned glyphForName(const DKFont* font, const std::string& name, char32_t character) {
   const DKFontFace* face = font->face();
-  if (font->embedded() && face->isTrueType()) return face->GlyphByTable(3, 1, character);  // how names are looked up
-  const unsigned glyph = face->GlyphByName(name);
-  return glyph || font->embedded() ? glyph : face->GlyphByUnicode(character);
+  // How names lead to glyphs depends on the outlines.
+  return face->isTrueType() ? face->GlyphByTable(3, 1, character) : face->GlyphByName(name);
 }
 
 // The code that the character has in the usual encoding, or the last one that nothing uses.
-std::optional<std::uint32_t> freeCode(const DKFont* font, const std::set<std::uint32_t>& taken,
+std::optional<std::uint32_t> freeCode(DKFont* font, const std::set<std::uint32_t>& taken,
                                       const std::string& name) {
   const auto isFree = [&](std::uint32_t code) {
     const char byte = static_cast<char>(code);
     std::size_t at = 0;
-    return !taken.contains(code) && font->toUnicode().Unicode(code).empty() && !font->CanShow(code, 1) &&
-           (font->Next({&byte, 1}, at).width == 0 || font->glyphName(code).empty());
+    const std::string& old = font->glyphName(code);
+    const bool blank = code == 127 || code == 160 || code == 173 || old.find("space") != std::string::npos;
+    return !blank && !taken.contains(code) && !font->Glyph(code, 1).glyph && font->toUnicode().Unicode(code).empty() &&
+           (old.empty() || font->Next({&byte, 1}, at).width == 0);
   };
   const char* const* usual = dkEncodingGlyphNames(DKN.WinAnsiEncoding);
   for (std::uint32_t code = 33; code < 256; ++code) {
     if (usual[code] == name && isFree(code)) return code;
   }
-  for (std::uint32_t code = 255; code > 0; --code) {
-    if (code != 32 && isFree(code)) return code;  // word space is added to each code 32
+  for (std::uint32_t code = 255; code > 32; --code) {
+    if (isFree(code)) return code;
   }
   return {};
 }
@@ -153,7 +156,7 @@ istr dkFontAddCharacters(DKFont* font, istrview text) {
   dkFontTextToString(font, text, &missing);
   if (!missing.empty() && dkFontIsFromFile(font)) return dkFontEmbedCharacters(font, missing);
   const bool composite = font->kind() == DKFont::Kind::Composite;
-  if (missing.empty() || !font->face() || font->kind() == DKFont::Kind::Type3 || (composite && !takesGlyphs(font)))
+  if (missing.empty() || !font->embedded() || font->kind() == DKFont::Kind::Type3 || (composite && !takesGlyphs(font)))
     return missing;
   Additions add;
   std::set<std::uint32_t> taken;

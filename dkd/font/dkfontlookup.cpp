@@ -38,9 +38,21 @@ auto ofFamily(std::string key, DKFontStyle style) {
   };
 }
 
-bool looksSerif(std::string_view family) {
-  const auto has = [&](std::string_view word) { return stristr(family, word) != std::string_view::npos; };
-  return (has("serif") && !has("sans")) || has("roman") || has("times") || has("p052") || has("c059") || has("bookman");
+// Many files do not flag what a font looks like, but most names tell.
+bool hasWord(std::string_view name, std::initializer_list<std::string_view> words) {
+  return std::any_of(words.begin(), words.end(),
+                     [&](std::string_view word) { return stristr(name, word) != std::string_view::npos; });
+}
+
+bool looksSerif(std::string_view name) {
+  return !hasWord(name, {"sans"}) &&
+         hasWord(name, {"serif", "roman", "times", "nimbusrom", "p052", "c059", "palatino", "palladio", "bookman",
+                        "century", "garamond", "georgia", "cambria", "minion", "caslon", "cmr", "cmbx", "cmti", "cmcsc",
+                        "mincho", "ming", "song", "batang"});
+}
+
+bool looksNarrow(std::string_view name) {
+  return hasWord(name, {"narrow", "condensed"});
 }
 
 // How unlike a font an installed one looks; 0 is the same.
@@ -51,7 +63,8 @@ int unlikeness(const DKInstalledFont& installed, const DKFontWish& wish, DKFontS
   if (dkFontStyleIsItalic(installed.code) != dkFontStyleIsItalic(style)) cost += 20;
   if (cost < 100) return cost;
   if (installed.fixed != wish.fixed) cost += 30;
-  if (looksSerif(installed.family) != wish.serif) cost += 10;
+  if (looksSerif(installed.family) != (wish.serif || looksSerif(wish.name))) cost += 10;
+  if (looksNarrow(installed.name) != looksNarrow(wish.name)) cost += 5;
   return installed.symbol ? cost + 100 : cost;
 }
 

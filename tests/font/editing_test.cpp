@@ -125,7 +125,7 @@ TEST(FontExtend, SimpleFontGetsCodesByName) {
     const std::string bytes = dkFontTextToString(now, u"ABÄŁ", &missing);
     EXPECT_EQ(missing, u"");
     EXPECT_EQ(read(now, bytes), u"ABÄŁ");
-    EXPECT_EQ(bytes.substr(0, 3), "AB\xC4");
+    EXPECT_EQ(bytes.substr(0, 2), "AB");
     for (std::size_t at = 0; at < bytes.size();) {
       const DKFontChar c = now->Next(bytes, at);
       const DKFontGlyph glyph = now->Glyph(c.code, c.length);
