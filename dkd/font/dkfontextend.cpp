@@ -1,7 +1,7 @@
-// A simple font has 256 codes: a character takes one for which the program has no glyph, by a name in Differences. Texts
-// that are there already must look as before, here and in other programs, so control codes stay as they are, and so do
-// fonts that are not embedded, which every program replaces in its own way. In a composite font
-// whose codes are CIDs there is room enough: the CID is the glyph's number, or a new one that CIDToGIDMap leads to it.
+// A simple font has 256 codes: a character takes one for which the program has no glyph, by a name in Differences.
+// Texts that are there already must look as before, here and in other programs, so control codes stay as they are, and
+// so do fonts that are not embedded, which every program replaces in its own way. In a composite font whose codes are
+// CIDs there is room enough: the CID is the glyph's number, or a new one that CIDToGIDMap leads to it.
 
 #include "dkd/font/dkfontextend.h"
 
@@ -50,8 +50,7 @@ unsigned glyphForName(const DKFont* font, const std::string& name, char32_t char
 }
 
 // The code that the character has in the usual encoding, or the last one that nothing uses.
-std::optional<std::uint32_t> freeCode(DKFont* font, const std::set<std::uint32_t>& taken,
-                                      const std::string& name) {
+std::optional<std::uint32_t> freeCode(DKFont* font, const std::set<std::uint32_t>& taken, const std::string& name) {
   const auto isFree = [&](std::uint32_t code) {
     const char byte = static_cast<char>(code);
     std::size_t at = 0;

@@ -46,9 +46,9 @@ bool hasWord(std::string_view name, std::initializer_list<std::string_view> word
 
 bool looksSerif(std::string_view name) {
   return !hasWord(name, {"sans"}) &&
-         hasWord(name, {"serif", "roman", "times", "nimbusrom", "p052", "c059", "palatino", "palladio", "bookman",
-                        "century", "garamond", "georgia", "cambria", "minion", "caslon", "cmr", "cmbx", "cmti", "cmcsc",
-                        "mincho", "ming", "song", "batang"});
+         hasWord(name, {"serif",   "roman",   "times",    "nimbusrom", "p052",    "c059",   "palatino", "palladio",
+                        "bookman", "century", "garamond", "georgia",   "cambria", "minion", "caslon",   "cmr",
+                        "cmbx",    "cmti",    "cmcsc",    "mincho",    "ming",    "song",   "batang"});
 }
 
 bool looksNarrow(std::string_view name) {
