@@ -55,6 +55,22 @@ bool looksNarrow(std::string_view name) {
   return hasWord(name, {"narrow", "condensed"});
 }
 
+// Are all letters of a simple font equally wide? Few files flag it.
+bool isFixedPitch(const DKFont* font) {
+  if (font->kind() != DKFont::Kind::Simple) return false;
+  double width = 0;
+  int letters = 0;
+  for (int code = '!'; code < 0x7F; ++code) {
+    const char byte = static_cast<char>(code);
+    std::size_t at = 0;
+    const double each = font->Next({&byte, 1}, at).width;
+    if (each == 0) continue;
+    if (++letters > 1 && each != width) return false;
+    width = each;
+  }
+  return letters > 4;
+}
+
 // How unlike a font an installed one looks; 0 is the same.
 int unlikeness(const DKInstalledFont& installed, const DKFontWish& wish, DKFontStyle style) {
   const std::string family = dkFontFamilyKey(wish.name), standIn = dkFontFamilyKey(dkFontStandInFamily(wish.name));
@@ -129,6 +145,8 @@ bool dkDocHasFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style) {
 
 DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
   const DKFontStyle style = dkFontGetStyleCode(font);
+  DKFontWish wish = font->wish();
+  wish.fixed |= isFixedPitch(font);
   const std::string key = font->baseFont() ? dkFontNameKey(font->baseFont()->view()) : std::string();
   // Another subset of the same font may have the characters.
   DKFont* same = findInDocument(doc, [&](const DKFontListEntry& entry) {
@@ -142,7 +160,7 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
   std::vector<std::pair<int, const DKInstalledFont*>> candidates;
   for (const DKInstalledFont& installed : dkGetInstalledFontList()) {
     if (dkInstalledFontHasText(installed, text))
-      candidates.emplace_back(unlikeness(installed, font->wish(), style), &installed);
+      candidates.emplace_back(unlikeness(installed, wish, style), &installed);
   }
   // Of equals the one with the most characters: the others are made for single scripts.
   std::stable_sort(candidates.begin(), candidates.end(), [](const auto& a, const auto& b) {

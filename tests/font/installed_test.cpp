@@ -70,6 +70,7 @@ TEST(FontNames, SpellingsCompare) {
       {"DejaVu Sans Bold Oblique", "DejaVuSansBoldOblique", "DejaVuSans", "BoldOblique", DKFontStyle::BoldItalic},
       {"Times New Roman", "TimesNewRoman", "TimesNewRoman", "Regular", DKFontStyle::Regular},
       {"Times-Roman", "TimesRoman", "Times", "Roman", DKFontStyle::Regular},
+      {"NimbusRomNo9L-MediItal", "NimbusRomNo9LMediItal", "NimbusRomNo9L", "MediItal", DKFontStyle::BoldItalic},
       {"Bold", "Bold", "Bold", "Regular", DKFontStyle::Bold},
       {"宋体", "宋体", "宋体", "Regular", DKFontStyle::Regular},
       {"", "", "", "Regular", DKFontStyle::Regular},
