@@ -8,9 +8,8 @@
 namespace {
 
 // Longer words come before those that they contain.
-constexpr std::string_view kStyleWords[] = {"Regular", "Oblique", "BoldItalic", "BoldIt", "Italic",
-                                            "Roman",   "Bold",    "Book",       "It",
-                                            "ReguItal", "MediItal", "Regu",     "Medi"};
+constexpr std::string_view kStyleWords[] = {"Regular", "Oblique", "BoldItalic", "BoldIt",   "Italic", "Roman", "Bold",
+                                            "Book",    "It",      "ReguItal",   "MediItal", "Regu",   "Medi"};
 
 constexpr bool isLetter(char c) {
   return vnkIsDigit(c) || (vnkToLower(c) >= 'a' && vnkToLower(c) <= 'z') || static_cast<unsigned char>(c) >= 0x80;
@@ -104,8 +103,8 @@ DKFontStyle dkFontGetStyleCode(std::string_view raw) {
   // Medi is what older URW fonts call bold, CMBX the bold of Computer Modern.
   const bool bold = has("bold") || has("black") || has("heavy") || has("demi") || name.ends_with("-Medi") ||
                     has("-MediItal") || strStartsNoCase(name, "cmbx");
-  const bool italic = has("italic") || has("oblique") || name.ends_with("It") || name.ends_with("Ital") ||
-                      name.ends_with("Obl");
+  const bool italic =
+      has("italic") || has("oblique") || name.ends_with("It") || name.ends_with("Ital") || name.ends_with("Obl");
   return dkFontStyleMake(bold, italic);
 }
 
