@@ -34,7 +34,7 @@ DKFont* loadInstalled(DKDoc* doc, const Test& test) {
 
 auto ofFamily(std::string key, DKFontStyle style) {
   return [key = std::move(key), style](const DKInstalledFont& font) {
-    return font.code == style && font.familyKey == key;
+    return font.code == style && std::find(font.familyKeys.begin(), font.familyKeys.end(), key) != font.familyKeys.end();
   };
 }
 
@@ -104,8 +104,11 @@ DKFont* dkDocGetFontByName(DKDoc* doc, std::string_view name, bool documentFirst
       if (DKFont* font = document ? inDocument(exact) : among(exact)) return font;
     }
   }
+  // The name may be one of several that a family has, or a well-known one that others stand in for.
+  const DKFontStyle style = dkFontGetStyleCode(name);
+  if (DKFont* font = loadInstalled(doc, ofFamily(dkFontFamilyKey(name), style))) return font;
   const std::string_view standIn = dkFontStandInFamily(name);
-  return standIn.empty() ? nullptr : loadInstalled(doc, ofFamily(dkFontFamilyKey(standIn), dkFontGetStyleCode(name)));
+  return standIn.empty() ? nullptr : loadInstalled(doc, ofFamily(dkFontFamilyKey(standIn), style));
 }
 
 DKFont* dkDocFindFontByFamilyStyle(DKDoc* doc, std::string_view family, DKFontStyle style) {

@@ -8,9 +8,9 @@
 
 namespace {
 
-std::string textOf(FcPattern* pattern, const char* key) {
+std::string textOf(FcPattern* pattern, const char* key, int number = 0) {
   FcChar8* text = nullptr;
-  return FcPatternGetString(pattern, key, 0, &text) == FcResultMatch ? reinterpret_cast<const char*>(text) : "";
+  return FcPatternGetString(pattern, key, number, &text) == FcResultMatch ? reinterpret_cast<const char*>(text) : "";
 }
 
 int numberOf(FcPattern* pattern, const char* key, int otherwise) {
@@ -30,12 +30,17 @@ DKInstalledFont fontOf(FcPattern* pattern) {
   font.style = textOf(pattern, FC_STYLE);
   font.path = textOf(pattern, FC_FILE);
   font.index = numberOf(pattern, FC_INDEX, 0);
-  font.code = dkFontStyleMake(numberOf(pattern, FC_WEIGHT, FC_WEIGHT_REGULAR) >= FC_WEIGHT_DEMIBOLD,
-                              numberOf(pattern, FC_SLANT, FC_SLANT_ROMAN) != FC_SLANT_ROMAN);
+  const int weight = numberOf(pattern, FC_WEIGHT, FC_WEIGHT_REGULAR);
+  const bool bold = weight >= FC_WEIGHT_DEMIBOLD;
+  font.code = dkFontStyleMake(bold, numberOf(pattern, FC_SLANT, FC_SLANT_ROMAN) != FC_SLANT_ROMAN);
+  font.oddness = std::abs(weight - (bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR)) +
+                 std::abs(numberOf(pattern, FC_WIDTH, FC_WIDTH_NORMAL) - FC_WIDTH_NORMAL);
   font.fixed = numberOf(pattern, FC_SPACING, FC_PROPORTIONAL) >= FC_MONO;
   font.symbol = flagOf(pattern, FC_SYMBOL);
   font.nameKey = dkFontNameKey(font.name);
   font.familyKey = dkFontFamilyKey(font.family);
+  for (int i = 0; !textOf(pattern, FC_FAMILY, i).empty(); ++i)
+    font.familyKeys.push_back(dkFontFamilyKey(textOf(pattern, FC_FAMILY, i)));
   FcCharSet* characters = nullptr;
   if (FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters) != FcResultMatch) return font;
   font.characterCount = FcCharSetCount(characters);
@@ -72,7 +77,7 @@ const std::vector<DKInstalledFont>& dkGetInstalledFontList() {
     FcPatternDestroy(all);
     std::sort(list.begin(), list.end(), [](const DKInstalledFont& a, const DKInstalledFont& b) {
       if (const int order = vnkStricmp(a.family, b.family)) return order < 0;
-      return std::tie(a.code, a.style, a.path, a.index) < std::tie(b.code, b.style, b.path, b.index);
+      return std::tie(a.code, a.oddness, a.style, a.path, a.index) < std::tie(b.code, b.oddness, b.style, b.path, b.index);
     });
     return list;
   }();

@@ -16,12 +16,15 @@ struct DKInstalledFont {
   int index = 0;  ///< of the face in a collection
   DKFontStyle code = DKFontStyle::Regular;
   bool fixed = false, symbol = false;
-  std::string nameKey, familyKey;  ///< as dkFontNameKey gives them, for comparing
+  std::string nameKey, familyKey;       ///< as dkFontNameKey gives them, for comparing
+  std::vector<std::string> familyKeys;  ///< of all names that the family has, such as those in other scripts
+  int oddness = 0;                      ///< how far its weight and width are from the usual ones of its style
   unsigned characterCount = 0;
   std::shared_ptr<const void> characters;  ///< see dkInstalledFontHasText
 };
 
-/// All installed fonts with outlines that PDF can embed, by family and style. Read once for the process.
+/// All installed fonts with outlines that PDF can embed, by family and style, the usual weight
+/// and width first. Read once for the process.
 const std::vector<DKInstalledFont>& dkGetInstalledFontList();
 
 /// Does the font have every character? Answered without opening the font.

@@ -56,6 +56,11 @@ TEST_F(FontLookup, ByStyle) {
   EXPECT_EQ(dkDocFindFamilyStyle(doc.get(), times, DKFontStyle::Regular), times);
   EXPECT_EQ(nameOf(dkDocFindFamilyStyle(doc.get(), times, DKFontStyle::BoldItalic)), "NimbusRoman-BoldItalic");
   EXPECT_EQ(nameOf(dkDocFindFontByFamilyStyle(doc.get(), "DejaVu Sans", DKFontStyle::Bold)), "DejaVuSans-Bold");
+  EXPECT_EQ(nameOf(dkDocFindFontByFamilyStyle(doc.get(), "DejaVu Sans", DKFontStyle::Regular)), "DejaVuSans")
+      << "neither the light nor the condensed one";
+  EXPECT_EQ(nameOf(dkDocFindFontByFamilyStyle(doc.get(), "DejaVu Sans Condensed", DKFontStyle::Bold)),
+            "DejaVuSansCondensed-Bold")
+      << "the second name of its family";
   EXPECT_EQ(nameOf(dkDocFindFontByFamilyStyle(doc.get(), "Arial", DKFontStyle::Bold)), "Arial,Bold");
   EXPECT_EQ(nameOf(dkDocFindFontByFamilyStyle(doc.get(), "Unheard", DKFontStyle::Bold)), "none");
 }
