@@ -34,7 +34,8 @@ DKFont* loadInstalled(DKDoc* doc, const Test& test) {
 
 auto ofFamily(std::string key, DKFontStyle style) {
   return [key = std::move(key), style](const DKInstalledFont& font) {
-    return font.code == style && std::find(font.familyKeys.begin(), font.familyKeys.end(), key) != font.familyKeys.end();
+    return font.code == style &&
+           std::find(font.familyKeys.begin(), font.familyKeys.end(), key) != font.familyKeys.end();
   };
 }
 

@@ -77,7 +77,8 @@ const std::vector<DKInstalledFont>& dkGetInstalledFontList() {
     FcPatternDestroy(all);
     std::sort(list.begin(), list.end(), [](const DKInstalledFont& a, const DKInstalledFont& b) {
       if (const int order = vnkStricmp(a.family, b.family)) return order < 0;
-      return std::tie(a.code, a.oddness, a.style, a.path, a.index) < std::tie(b.code, b.oddness, b.style, b.path, b.index);
+      return std::tie(a.code, a.oddness, a.style, a.path, a.index) <
+             std::tie(b.code, b.oddness, b.style, b.path, b.index);
     });
     return list;
   }();
