@@ -63,17 +63,13 @@ void averageColumns(const std::vector<std::uint8_t>& in, int width, int height, 
   }
 }
 
-void average(std::vector<std::uint8_t>& data, int width, int height, int channels, int newWidth, int newHeight) {
-  std::vector<std::uint8_t> other;
-  if (newWidth < width) {
-    averageColumns(data, width, height, channels, newWidth, other);
-    data.swap(other);
-    width = newWidth;
-  }
-  if (newHeight < height) {
-    averageRows(data, width, height, channels, newHeight, other);
-    data.swap(other);
-  }
+std::vector<std::uint8_t> average(const std::vector<std::uint8_t>& data, int width, int height, int channels,
+                                  int newWidth, int newHeight) {
+  std::vector<std::uint8_t> narrow, small;
+  if (newWidth < width) averageColumns(data, width, height, channels, newWidth, narrow);
+  if (newHeight == height) return narrow;
+  averageRows(newWidth < width ? narrow : data, newWidth, height, channels, newHeight, small);
+  return small;
 }
 
 }  // namespace
@@ -102,11 +98,13 @@ void RipImage::scaleUpright(const Rect& rect) {
                static_cast<double>(toDevice_.d < 0 ? whole.bottom : whole.top)};
   const int width = std::min(pixels_->width, whole.width()), height = std::min(pixels_->height, whole.height());
   if (width == pixels_->width && height == pixels_->height) return;
-  auto smaller = std::make_shared<DKPixels>(*pixels_);
-  if (!smaller->rgb.empty()) average(smaller->rgb, pixels_->width, pixels_->height, 3, width, height);
-  if (!smaller->alpha.empty()) average(smaller->alpha, pixels_->width, pixels_->height, 1, width, height);
+    auto smaller = std::make_shared<DKPixels>();
+  if (!pixels_->rgb.empty()) smaller->rgb = average(pixels_->rgb, pixels_->width, pixels_->height, 3, width, height);
+  if (!pixels_->alpha.empty())
+    smaller->alpha = average(pixels_->alpha, pixels_->width, pixels_->height, 1, width, height);
   smaller->width = width;
   smaller->height = height;
+
   pixels_ = std::move(smaller);
 }
 

@@ -11,18 +11,21 @@
 namespace {
 
 constexpr std::size_t kMostVertices = 1 << 20;
-constexpr int kPatchSteps = 12;  // a patch becomes so many by so many cells
+constexpr int kMostPatchSteps = 20;  // a patch becomes so many by so many cells at most
+constexpr double kCell = 5;          // pixels that a cell of a patch is wide, about
+constexpr std::size_t kTableSteps = 1024;
+
+using Pixel = std::array<std::uint8_t, 4>;
 
 struct Vertex {
-  Point place;  ///< in device space
-  std::array<double, kMostComponents> values{};
+  Point place;                 ///< in device space
+  std::array<float, 3> value;  ///< red, green and blue; or the place in the table of a function's colours
 };
 
+// Fills triangles. What lies between the corners is mixed from their colours, or looked up when a function gives them.
 class MeshPainter {
  public:
-  MeshPainter(std::size_t components, const std::function<std::array<std::uint8_t, 4>(const double*)>& colour,
-              RipSurface& surface)
-      : components_(components), colour_(colour), surface_(surface) {}
+  MeshPainter(RipSurface& surface, std::vector<Pixel> table) : surface_(surface), table_(std::move(table)) {}
 
   void Triangle(const Vertex& a, const Vertex& b, const Vertex& c) {
     const double area =
@@ -33,41 +36,42 @@ class MeshPainter {
     const double left = std::min({a.place.x, b.place.x, c.place.x}),
                  right = std::max({a.place.x, b.place.x, c.place.x});
     const RipBox box = ripBoxAround({top, left, bottom, right}, surface_.box());
-    const std::array<std::uint8_t, 4> corners[3] = {colour_(a.values.data()), colour_(b.values.data()),
-                                                    colour_(c.values.data())};
-    const bool plain = corners[0] == corners[1] && corners[1] == corners[2];
+    // The weights of two corners change evenly from pixel to pixel.
+    const double uStep = (b.place.y - c.place.y) / area, vStep = (c.place.y - a.place.y) / area;
     for (int y = box.top; y < box.bottom; ++y) {
-      for (int x = box.left; x < box.right; ++x) {
-        const double px = x + 0.5, py = y + 0.5;
-        const double u = ((b.place.x - px) * (c.place.y - py) - (c.place.x - px) * (b.place.y - py)) / area;
-        const double v = ((c.place.x - px) * (a.place.y - py) - (a.place.x - px) * (c.place.y - py)) / area;
+      const double px = box.left + 0.5, py = y + 0.5;
+      double u = ((b.place.x - px) * (c.place.y - py) - (c.place.x - px) * (b.place.y - py)) / area;
+      double v = ((c.place.x - px) * (a.place.y - py) - (a.place.x - px) * (c.place.y - py)) / area;
+      std::uint8_t* pixel = surface_.at(box.left, y);
+      for (int x = box.left; x < box.right; ++x, u += uStep, v += vStep, pixel += 4) {
         const double w = 1 - u - v;
         // A little beyond the edges, so that neighbours leave no gap.
         if (u < -kEdge || v < -kEdge || w < -kEdge) continue;
-        std::uint8_t* pixel = surface_.at(x, y);
-        if (plain) {
-          std::memcpy(pixel, corners[0].data(), 4);
-          continue;
+        const auto mixed = [&](std::size_t i) {
+          return static_cast<float>(u) * a.value[i] + static_cast<float>(v) * b.value[i] +
+                 static_cast<float>(w) * c.value[i];
+        };
+        if (table_.empty()) {
+          for (std::size_t i = 0; i < 3; ++i) pixel[i] = static_cast<std::uint8_t>(std::clamp(mixed(i), 0.f, 255.f) + 0.5f);
+          pixel[3] = 255;
+        } else {
+          const float last = static_cast<float>(table_.size() - 1);
+          std::memcpy(pixel, table_[static_cast<std::size_t>(std::clamp(mixed(0), 0.f, last))].data(), 4);
         }
-        double values[kMostComponents];
-        for (std::size_t i = 0; i < components_; ++i) values[i] = u * a.values[i] + v * b.values[i] + w * c.values[i];
-        const auto colour = colour_(values);
-        std::memcpy(pixel, colour.data(), 4);
       }
     }
   }
 
  private:
   static constexpr double kEdge = 1e-3;
-  std::size_t components_;
-  const std::function<std::array<std::uint8_t, 4>(const double*)>& colour_;
   RipSurface& surface_;
+  std::vector<Pixel> table_;
 };
 
 class MeshReader {
  public:
-  MeshReader(const DKStream* stream, std::size_t components, const DKMatrix& matrix)
-      : components_(components), matrix_(matrix) {
+  MeshReader(const DKStream* stream, std::size_t components, const DKMatrix& matrix, const RipMeshColours& colours)
+      : components_(components), matrix_(matrix), colours_(colours) {
     const DKDict* dict = stream->dict;
     coordinateBits_ = static_cast<int>(dkDictGetInt(dict, DKN.BitsPerCoordinate));
     componentBits_ = static_cast<int>(dkDictGetInt(dict, DKN.BitsPerComponent));
@@ -92,9 +96,26 @@ class MeshReader {
   }
   void Colour(Vertex& vertex) {
     const double largest = std::pow(2.0, componentBits_) - 1;
+    double values[kMostComponents];
     for (std::size_t i = 0; i < components_; ++i)
-      vertex.values[i] = decode_[4 + 2 * i] + static_cast<double>(Bits(componentBits_)) *
-                                                  (decode_[5 + 2 * i] - decode_[4 + 2 * i]) / largest;
+      values[i] = decode_[4 + 2 * i] +
+                  static_cast<double>(Bits(componentBits_)) * (decode_[5 + 2 * i] - decode_[4 + 2 * i]) / largest;
+    if (colours_.function) {
+      const double range = decode_[5] - decode_[4];
+      vertex.value = {range != 0 ? static_cast<float>((values[0] - decode_[4]) / range * kTableSteps) : 0.f};
+    } else {
+      const Pixel pixel = colours_.colour(values);
+      vertex.value = {static_cast<float>(pixel[0]), static_cast<float>(pixel[1]), static_cast<float>(pixel[2])};
+    }
+  }
+  /// The colours that a function gives between both ends of its range; none when there is no function.
+  std::vector<Pixel> Table() const {
+    std::vector<Pixel> table(colours_.function ? kTableSteps + 1 : 0);
+    for (std::size_t i = 0; i < table.size(); ++i) {
+      const double t = decode_[4] + (decode_[5] - decode_[4]) * static_cast<double>(i) / kTableSteps;
+      table[i] = colours_.colour(&t);
+    }
+    return table;
   }
   void Align() { at_ = (at_ + 7) / 8 * 8; }
 
@@ -108,6 +129,7 @@ class MeshReader {
   }
   std::size_t components_;
   DKMatrix matrix_;
+  const RipMeshColours& colours_;
   int coordinateBits_, componentBits_, flagBits_;
   std::vector<double> decode_;
   std::string bytes_;
@@ -179,17 +201,24 @@ void fillInnerPoints(Patch& q) {
   inner(2, 2, 3, 3, 0, 0);
 }
 
-void drawPatch(const Patch& q, std::size_t components, MeshPainter& out) {
-  std::vector<Vertex> above, row(kPatchSteps + 1);
+void drawPatch(const Patch& q, MeshPainter& out) {
+  Rect box{q.p[0][0].y, q.p[0][0].x, q.p[0][0].y, q.p[0][0].x};
+  for (const auto& row : q.p) {
+    for (const Point p : row)
+      box = {std::max(box.top, p.y), std::min(box.left, p.x), std::min(box.bottom, p.y), std::max(box.right, p.x)};
+  }
+  const double size = std::max(box.width(), box.height()) / kCell;
+  const int steps = size < kMostPatchSteps ? std::max(2, static_cast<int>(std::ceil(size))) : kMostPatchSteps;
+  std::vector<Vertex> above, row(static_cast<std::size_t>(steps) + 1);
   const auto weights = [](double t) {
     return std::array<double, 4>{(1 - t) * (1 - t) * (1 - t), 3 * t * (1 - t) * (1 - t), 3 * t * t * (1 - t),
                                  t * t * t};
   };
-  for (int r = 0; r <= kPatchSteps; ++r) {
-    const double u = static_cast<double>(r) / kPatchSteps;
+  for (int r = 0; r <= steps; ++r) {
+    const double u = static_cast<double>(r) / steps;
     const auto wu = weights(u);
-    for (int c = 0; c <= kPatchSteps; ++c) {
-      const double v = static_cast<double>(c) / kPatchSteps;
+    for (int c = 0; c <= steps; ++c) {
+      const double v = static_cast<double>(c) / steps;
       const auto wv = weights(v);
       Vertex& vertex = row[static_cast<std::size_t>(c)];
       vertex.place = {};
@@ -199,9 +228,9 @@ void drawPatch(const Patch& q, std::size_t components, MeshPainter& out) {
           vertex.place.y += wu[i] * wv[j] * q.p[i][j].y;
         }
       }
-      for (std::size_t i = 0; i < components; ++i)
-        vertex.values[i] = (1 - u) * ((1 - v) * q.corner[0].values[i] + v * q.corner[1].values[i]) +
-                           u * ((1 - v) * q.corner[3].values[i] + v * q.corner[2].values[i]);
+      for (std::size_t i = 0; i < 3; ++i)
+        vertex.value[i] = static_cast<float>((1 - u) * ((1 - v) * q.corner[0].value[i] + v * q.corner[1].value[i]) +
+                                             u * ((1 - v) * q.corner[3].value[i] + v * q.corner[2].value[i]));
     }
     for (std::size_t i = 1; !above.empty() && i < row.size(); ++i) {
       out.Triangle(above[i - 1], above[i], row[i - 1]);
@@ -211,11 +240,11 @@ void drawPatch(const Patch& q, std::size_t components, MeshPainter& out) {
   }
 }
 
-void drawPatches(MeshReader& in, MeshPainter& out, bool tensor, std::size_t components) {
+void drawPatches(MeshReader& in, MeshPainter& out, bool tensor) {
   // The order in which the data give the outer points, and then the inner ones.
   constexpr int kOrder[16][2] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {1, 3}, {2, 3}, {3, 3}, {3, 2},
                                  {3, 1}, {3, 0}, {2, 0}, {1, 0}, {1, 1}, {1, 2}, {2, 2}, {2, 1}};
-  Patch q;
+  Patch q{};
   for (std::size_t count = 0; !in.atEnd() && count < kMostVertices / 16; ++count) {
     const int flag = in.Flag();
     int first = 0, firstColour = 0;
@@ -235,23 +264,23 @@ void drawPatches(MeshReader& in, MeshPainter& out, bool tensor, std::size_t comp
     if (!tensor) fillInnerPoints(q);
     for (int i = firstColour; i < 4; ++i) in.Colour(q.corner[i]);
     in.Align();
-    drawPatch(q, components, out);
+    drawPatch(q, out);
   }
 }
 
 }  // namespace
 
 bool ripDrawMesh(const DKStream* stream, int type, std::size_t components, const DKMatrix& matrix,
-                 const std::function<std::array<std::uint8_t, 4>(const double*)>& colour, RipSurface& surface) {
+                 const RipMeshColours& colours, RipSurface& surface) {
   if (components > kMostComponents) return false;
-  MeshReader in(stream, components, matrix);
+  MeshReader in(stream, components, matrix, colours);
   if (!in.sound()) return false;
-  MeshPainter out(components, colour, surface);
+  MeshPainter out(surface, in.Table());
   if (type == 4)
     drawFreeTriangles(in, out);
   else if (type == 5)
     drawLattice(in, out, dkDictGetInt(stream->dict, dkNameCreate("VerticesPerRow")));
   else
-    drawPatches(in, out, type == 7, components);
+    drawPatches(in, out, type == 7);
   return true;
 }

@@ -7,6 +7,11 @@
 #include "dkd/object/dkobj.h"
 #include "rip/ripsurface.h"
 
-/// Paints a mesh of the types 4 to 7. `colour` turns a vertex's values into a pixel.
+struct RipMeshColours {
+  bool function;  ///< a function makes colours of a vertex's one value
+  std::function<std::array<std::uint8_t, 4>(const double*)> colour;
+};
+
+/// Paints a mesh of the types 4 to 7.
 bool ripDrawMesh(const DKStream* stream, int type, std::size_t components, const DKMatrix& matrix,
-                 const std::function<std::array<std::uint8_t, 4>(const double*)>& colour, RipSurface& surface);
+                 const RipMeshColours& colours, RipSurface& surface);

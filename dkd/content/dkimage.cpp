@@ -40,17 +40,35 @@ class ImageReader {
 
   // Luminosity, for soft masks.
   bool ReadGrey(std::vector<std::uint8_t>& grey, int& width, int& height) {
+        if (!ReadSamples() || !ChooseSpace()) return false;
+    if (samples_.components == 1 && space_->components == 1) {
+      MakeDecodeTables();
+      const std::vector<std::uint8_t> table = ColourTable();
+      std::vector<std::uint8_t> row(static_cast<std::size_t>(samples_.width));
+      Reduced out(samples_.width, samples_.height, 1, factor_);
+      for (int y = 0; y < samples_.height; ++y) {
+        Unpack(y, row.data(), 1);
+        for (std::uint8_t& each : row) each = table[3 * std::size_t{each} + 1];
+        out.Add(row.data());
+      }
+      out.Take(grey, width, height);
+      return true;
+    }
     DKPixels pixels;
-    if (!ReadColours(pixels)) return false;
+    if (!convert(pixels)) return false;
     width = pixels.width;
+
     height = pixels.height;
     grey.resize(pixels.rgb.size() / 3);
     for (std::size_t i = 0; i < grey.size(); ++i) grey[i] = pixels.rgb[3 * i + 1];
     return true;
   }
 
-  bool ReadColours(DKPixels& pixels) {
-    if (!ReadSamples() || !ChooseSpace()) return false;
+    bool ReadColours(DKPixels& pixels) { return ReadSamples() && ChooseSpace() && convert(pixels); }
+
+ private:
+  bool convert(DKPixels& pixels) {
+
     const std::size_t components = static_cast<std::size_t>(samples_.components),
                       width = static_cast<std::size_t>(samples_.width);
     const std::size_t used = std::min(components, space_->components);
@@ -82,7 +100,6 @@ class ImageReader {
     return true;
   }
 
- private:
   // Averages whole blocks of samples.
   class Reduced {
    public:
@@ -210,11 +227,14 @@ class ImageReader {
     } else if (bits == 16) {
       for (std::size_t i = 0; i < count; ++i) out[i] = byte(2 * i);
     } else {
-      const unsigned mask = (1u << bits) - 1;
-      for (std::size_t i = 0; i < count; ++i) {
-        const std::size_t at = i * static_cast<std::size_t>(bits);
-        out[i] = static_cast<std::uint8_t>(byte(at / 8) >> (8 - bits - static_cast<int>(at % 8)) & mask);
+            const unsigned mask = (1u << bits) - 1;
+      std::uint8_t* const end = out + count;
+      for (std::size_t i = 0; out < end; ++i) {
+        const unsigned packed = byte(i);
+        for (int shift = 8 - bits; shift >= 0 && out < end; shift -= bits)
+          *out++ = static_cast<std::uint8_t>(packed >> shift & mask);
       }
+
     }
   }
 

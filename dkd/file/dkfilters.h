@@ -9,7 +9,8 @@
 
 struct DKDict;
 
-bool dkFlateDecode(std::string_view in, std::string& out, std::size_t limit);
+/// `expected`: how many bytes there will be, when that is known.
+bool dkFlateDecode(std::string_view in, std::string& out, std::size_t limit, std::size_t expected = 0);
 std::string dkFlateEncode(std::string_view in, int level = 6);
 bool dkLZWDecode(std::string_view in, std::string& out, std::size_t limit, bool earlyChange);
 bool dkASCIIHexDecode(std::string_view in, std::string& out, std::size_t limit);

@@ -10,7 +10,7 @@
 namespace {
 
 // One run of zlib over the input; `window` as inflateInit2 takes it. Output is appended.
-bool inflateAll(std::string_view in, std::string& out, std::size_t limit, int window) {
+bool inflateAll(std::string_view in, std::string& out, std::size_t limit, int window, std::size_t expected) {
   z_stream z{};
   if (inflateInit2(&z, window) != Z_OK) return false;
   std::size_t produced = out.size(), consumed = 0;
@@ -24,7 +24,7 @@ bool inflateAll(std::string_view in, std::string& out, std::size_t limit, int wi
     }
     if (produced == out.size()) {
       if (produced >= limit) break;
-      out.resize(std::min(limit, std::max<std::size_t>(produced * 2, std::max<std::size_t>(in.size() * 4, 4096))));
+      out.resize(std::min(limit, produced ? produced * 2 : expected ? expected : in.size() * 4 + 4096));
     }
     const std::size_t room = std::min<std::size_t>(out.size() - produced, 1u << 30);
     z.next_out = reinterpret_cast<Bytef*>(out.data() + produced);
@@ -92,15 +92,15 @@ void tiffRow(unsigned char* row, std::size_t columns, std::size_t colours, int b
 
 }  // namespace
 
-bool dkFlateDecode(std::string_view in, std::string& out, std::size_t limit) {
+bool dkFlateDecode(std::string_view in, std::string& out, std::size_t limit, std::size_t expected) {
   // Some writers put line ends before the data.
   while (!in.empty() && (in[0] == '\r' || in[0] == '\n') && in.size() > 1 && (in[1] & 0x0F) == 8) in.remove_prefix(1);
   out.clear();
-  if (inflateAll(in, out, limit, 15)) return true;
+  if (inflateAll(in, out, limit, 15, expected)) return true;
   if (out.empty() && in.size() > 2) {
     // A damaged header hides sound data.
     std::string bare;
-    const bool whole = inflateAll(in.substr(2), bare, limit, -15);
+    const bool whole = inflateAll(in.substr(2), bare, limit, -15, expected);
     if (!bare.empty()) {
       out = std::move(bare);
       return whole;

@@ -60,6 +60,17 @@ int dkStreamGetRaw(const DKStream* stream, std::string& bytes) {
   return 0;
 }
 
+// About how many bytes an image's samples take, predictor bytes included; 0 for other streams.
+static std::size_t sizeOfSamples(const DKDict* dict, const DKDict* parameters) {
+  const std::int64_t width = dkDictGetInt(dict, DKN.Width), height = dkDictGetInt(dict, DKN.Height);
+  if (width <= 0 || height <= 0 || width > 1 << 20 || height > 1 << 20) return 0;
+  const std::int64_t bits = std::clamp<std::int64_t>(dkDictGetInt(dict, DKN.BitsPerComponent, 1), 1, 16);
+  const DKObj space = dkDictGet(dict, DKN.ColorSpace);
+  const std::int64_t usual = space.isNull() || space.isName(DKN.DeviceGray) || bits < 8 ? 1 : 3;
+  const std::int64_t colours = std::clamp<std::int64_t>(dkDictGetInt(parameters, DKN.Colors, usual), 1, 4);
+  return static_cast<std::size_t>(((width * colours * bits + 7) / 8 + 1) * height);
+}
+
 int dkStreamDecode(const DKStream* stream, DKStreamData& data) {
   if (const int error = dkStreamGetRaw(stream, data.bytes)) return error;
   const std::size_t limit = std::min(kLargestOutput, kSmallOutput + data.bytes.size() * kGrowth);
@@ -72,7 +83,7 @@ int dkStreamDecode(const DKStream* stream, DKStreamData& data) {
     }
     bool whole = true;
     if (step.name == DKN.FlateDecode)
-      whole = dkFlateDecode(data.bytes, out, limit);
+      whole = dkFlateDecode(data.bytes, out, limit, sizeOfSamples(stream->dict, step.parameters));
     else if (step.name == DKN.LZWDecode)
       whole = dkLZWDecode(data.bytes, out, limit, dkDictGetInt(step.parameters, DKN.EarlyChange, 1) != 0);
     else if (step.name == DKN.ASCIIHexDecode)
