@@ -98,7 +98,7 @@ void RipImage::scaleUpright(const Rect& rect) {
                static_cast<double>(toDevice_.d < 0 ? whole.bottom : whole.top)};
   const int width = std::min(pixels_->width, whole.width()), height = std::min(pixels_->height, whole.height());
   if (width == pixels_->width && height == pixels_->height) return;
-    auto smaller = std::make_shared<DKPixels>();
+  auto smaller = std::make_shared<DKPixels>();
   if (!pixels_->rgb.empty()) smaller->rgb = average(pixels_->rgb, pixels_->width, pixels_->height, 3, width, height);
   if (!pixels_->alpha.empty())
     smaller->alpha = average(pixels_->alpha, pixels_->width, pixels_->height, 1, width, height);

@@ -52,7 +52,8 @@ class MeshPainter {
                  static_cast<float>(w) * c.value[i];
         };
         if (table_.empty()) {
-          for (std::size_t i = 0; i < 3; ++i) pixel[i] = static_cast<std::uint8_t>(std::clamp(mixed(i), 0.f, 255.f) + 0.5f);
+          for (std::size_t i = 0; i < 3; ++i)
+            pixel[i] = static_cast<std::uint8_t>(std::clamp(mixed(i), 0.f, 255.f) + 0.5f);
           pixel[3] = 255;
         } else {
           const float last = static_cast<float>(table_.size() - 1);

@@ -153,10 +153,9 @@ class MeshShading : public ShadingSource {
   bool Read(const DKStream* stream, int type, const DKMatrix& matrix, const RipBox& area) {
     surface_ = std::make_unique<RipSurface>(area, false);
     const std::size_t components = function_ ? 1 : space_->components;
-        const RipMeshColours colours{function_ != nullptr,
+    const RipMeshColours colours{function_ != nullptr,
                                  [this, components](const double* values) { return ColourOf(values, components); }};
     return ripDrawMesh(stream, type, components, matrix, colours, *surface_);
-
   }
   void Fill(int x, int y, int count, std::uint8_t* rgba) override {
     const RipBox& box = surface_->box();

@@ -37,14 +37,13 @@ std::shared_ptr<DKICCTransform> DKICCTransform::Create(std::string_view bytes, s
   std::shared_ptr<DKICCTransform> made(new DKICCTransform);
   const cmsColorSpaceSignature space = cmsGetColorSpace(profile);
   if (cmsChannelsOf(space) == components && components <= 4) {
-        // Only a format that names its colours lets the library shorten the way.
+    // Only a format that names its colours lets the library shorten the way.
     const cmsUInt32Number format = cmsFormatterForColorspaceOfProfile(profile, 1, FALSE);
     // The table of a transform with four inputs takes long to fill; profiles of presses are smooth enough for fewer
     // points.
     const cmsUInt32Number grid = components == 4 ? cmsFLAGS_GRIDPOINTS(11) : 0;
     made->transform_ = cmsCreateTransform(profile, format, sRGB(), TYPE_RGB_8, INTENT_RELATIVE_COLORIMETRIC,
                                           cmsFLAGS_BLACKPOINTCOMPENSATION | cmsFLAGS_NOCACHE | grid);
-
   }
   cmsCloseProfile(profile);
   if (!made->transform_) return nullptr;

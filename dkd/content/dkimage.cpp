@@ -40,7 +40,7 @@ class ImageReader {
 
   // Luminosity, for soft masks.
   bool ReadGrey(std::vector<std::uint8_t>& grey, int& width, int& height) {
-        if (!ReadSamples() || !ChooseSpace()) return false;
+    if (!ReadSamples() || !ChooseSpace()) return false;
     if (samples_.components == 1 && space_->components == 1) {
       MakeDecodeTables();
       const std::vector<std::uint8_t> table = ColourTable();
@@ -64,11 +64,10 @@ class ImageReader {
     return true;
   }
 
-    bool ReadColours(DKPixels& pixels) { return ReadSamples() && ChooseSpace() && convert(pixels); }
+  bool ReadColours(DKPixels& pixels) { return ReadSamples() && ChooseSpace() && convert(pixels); }
 
  private:
   bool convert(DKPixels& pixels) {
-
     const std::size_t components = static_cast<std::size_t>(samples_.components),
                       width = static_cast<std::size_t>(samples_.width);
     const std::size_t used = std::min(components, space_->components);
@@ -227,14 +226,13 @@ class ImageReader {
     } else if (bits == 16) {
       for (std::size_t i = 0; i < count; ++i) out[i] = byte(2 * i);
     } else {
-            const unsigned mask = (1u << bits) - 1;
+      const unsigned mask = (1u << bits) - 1;
       std::uint8_t* const end = out + count;
       for (std::size_t i = 0; out < end; ++i) {
         const unsigned packed = byte(i);
         for (int shift = 8 - bits; shift >= 0 && out < end; shift -= bits)
           *out++ = static_cast<std::uint8_t>(packed >> shift & mask);
       }
-
     }
   }
 
