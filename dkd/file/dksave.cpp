@@ -25,6 +25,7 @@
 namespace {
 
 constexpr std::size_t kObjectsInStream = 200;
+constexpr std::uint64_t kLargestTableOffset = 9'999'999'999;  // ten digits
 
 // In damaged files an object may be nothing but a reference to another one, which most readers do not follow.
 DKRef finalRef(DKDoc* doc, DKRef ref) {
@@ -123,7 +124,7 @@ class FileWriter {
     dkDictRemove(doc_->catalog, DKN.Perms);  // they certify the bytes of the old file
     if (const int error = PrepareSecurity()) return error;
     if (const int error = reachable_.Collect(progress_)) return error;
-    places_.resize(reachable_.end());
+    NumberObjects();
     ChooseForm();
     WriteHeader();
     writer_.reference = [this](DKRef ref) { return Renumbered(ref); };
@@ -131,6 +132,8 @@ class FileWriter {
     redact_ = options_.redactStrings && dkDocHasRedactions(doc_);
     if (redact_) writer_.changeText = [this](std::string& bytes) { dkStringRedact(doc_, bytes); };
     if (const int error = WriteObjects()) return error;
+    if (!useStream_ && out_.position() > kLargestTableOffset)
+      return vnkErrorSet(VNK_LIMIT, "The file is too large for a cross-reference table");
     useStream_ ? WriteXRefStream() : WriteXRefTable();
     return out_.error();
   }
@@ -146,9 +149,27 @@ class FileWriter {
     return number < doc_->xref.entries.size() ? doc_->xref.entries[number].generation : 0;
   }
 
+  // Objects keep their numbers, unless most numbers are unused: a single damaged one may lie in the millions, and each
+  // number below it takes room in the new file.
+  void NumberObjects() {
+    std::uint32_t count = 0;
+    for (std::uint32_t number = 1; number < reachable_.end(); ++number) count += reachable_.Has(number);
+    if (reachable_.end() / 16 > count + 4096) {
+      numbers_.resize(reachable_.end());
+      for (std::uint32_t number = 1, next = 1; number < reachable_.end(); ++number) {
+        if (reachable_.Has(number)) numbers_[number] = next++;
+      }
+    }
+    places_.resize(numbers_.empty() ? reachable_.end() : count + 1);
+  }
+
+  DKRef NewRef(std::uint32_t number) const {
+    return numbers_.empty() ? dkRefMake(number, Generation(number)) : dkRefMake(numbers_[number], 0);
+  }
+
   DKRef Renumbered(DKRef ref) const {
     const std::uint32_t number = dkRefNumber(finalRef(doc_, ref));
-    return reachable_.Has(number) ? dkRefMake(number, Generation(number)) : 0;
+    return reachable_.Has(number) ? NewRef(number) : 0;
   }
 
   int PrepareSecurity() {
@@ -191,7 +212,7 @@ class FileWriter {
 
   // Streams, and whatever may not lie in an object stream, stand in the file by themselves.
   bool StandsAlone(std::uint32_t number, const DKObj& value) const {
-    if (!useStream_ || value.type == DKType::Stream || Generation(number) != 0) return true;
+    if (!useStream_ || value.type == DKType::Stream || dkRefGeneration(NewRef(number)) != 0) return true;
     const DKDict* dict = value.asDict();
     return dict && security_ && (dict == doc_->catalog || dkDictFind(dict, DKN.ByteRange));
   }
@@ -209,13 +230,13 @@ class FileWriter {
         if (packed.size() == kObjectsInStream) WritePacked(packed);
         continue;
       }
-      places_[number] = {1, out_.position(), Generation(number)};
+      const DKRef ref = writer_.ref = NewRef(number);
+      places_[dkRefNumber(ref)] = {1, out_.position(), dkRefGeneration(ref)};
       text_.clear();
-      vnkAppendInteger(text_, number);
+      vnkAppendInteger(text_, dkRefNumber(ref));
       text_ += ' ';
-      vnkAppendInteger(text_, Generation(number));
+      vnkAppendInteger(text_, dkRefGeneration(ref));
       text_ += " obj\n";
-      writer_.ref = dkRefMake(number, Generation(number));
       if (value.type == DKType::Stream) {
         if (const int error = WriteStream(value.stream)) return error;
       } else {
@@ -284,13 +305,14 @@ class FileWriter {
     plain.security = nullptr;  // the stream is encrypted as a whole
     std::string index, objects;
     for (std::size_t i = 0; i < numbers.size(); ++i) {
-      vnkAppendInteger(index, numbers[i]);
+      const std::uint32_t number = dkRefNumber(NewRef(numbers[i]));
+      vnkAppendInteger(index, number);
       index += ' ';
       vnkAppendInteger(index, static_cast<std::int64_t>(objects.size()));
       index += ' ';
       plain.Append(objects, dkDocGetObj(doc_, dkRefMake(numbers[i], 0)));
       objects += '\n';
-      places_[numbers[i]] = {2, container, static_cast<std::uint32_t>(i)};
+      places_[number] = {2, container, static_cast<std::uint32_t>(i)};
     }
     places_.push_back({1, out_.position(), 0});
     const std::string keys =
@@ -380,7 +402,8 @@ class FileWriter {
   VNKProgress* progress_;
   const DKSaveOptions& options_;
   Reachable reachable_;
-  std::vector<Place> places_;
+  std::vector<std::uint32_t> numbers_;  // new by old; empty when objects keep theirs
+  std::vector<Place> places_;           // by new number
   DKValueWriter writer_;
   std::unique_ptr<DKSecurity> newSecurity_;
   const DKSecurity* security_ = nullptr;

@@ -102,6 +102,24 @@ TEST(Document, WhatIsNoPDFIsRefusedWithAnError) {
   EXPECT_EQ(dkDocOpen("/no/such/file.pdf", {}, doc), VNK_OPEN_FAILED);
 }
 
+TEST(Document, AnObjectNumberInTheMillionsCostsNothing) {
+  std::string file = PdfBuilder::Page(kContent).File();
+  file = replaced(replaced(file, "4 0 obj", "8000000 0 obj"), "/Contents 4 0 R", "/Contents 8000000 0 R");
+  for (const auto form : {DKSaveOptions::Form::Table, DKSaveOptions::Form::Stream}) {
+    std::unique_ptr<DKDoc> doc, saved;
+    ASSERT_EQ(openBytes(file, doc), 0);
+    DKSaveOptions options;
+    options.form = form;
+    VNKMemoryOutput out;
+    ASSERT_EQ(dkDocWrite(doc.get(), out, nullptr, options), 0);
+    const std::string bytes = out.Take();
+    EXPECT_LT(bytes.size(), 2000u);
+    ASSERT_EQ(openBytes(bytes, saved), 0);
+    EXPECT_EQ(firstContent(saved.get()), kContent);
+    EXPECT_FALSE(saved->xref.repaired);
+  }
+}
+
 TEST(Document, ALateRepairKeepsTheCatalogue) {
   PdfBuilder pdf = PdfBuilder::Page(kContent, "/Properties<</X 5 0 R>>");
   pdf.Add("[1]");
