@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr char kPressProfile[] = "/usr/share/color/icc/ghostscript/default_cmyk.icc";
-
 cmsHPROFILE sRGB() {
   static const cmsHPROFILE profile = cmsCreate_sRGBProfile();
   return profile;

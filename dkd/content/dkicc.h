@@ -7,6 +7,8 @@
 
 class DKICCTransform {
  public:
+  static constexpr char kPressProfile[] = "/usr/share/color/icc/ghostscript/default_cmyk.icc";
+
   /// nullptr when the profile cannot be used for so many components.
   static std::shared_ptr<DKICCTransform> Create(std::string_view profile, std::size_t components);
   /// The press profile that stands for DeviceCMYK; nullptr when none is installed.

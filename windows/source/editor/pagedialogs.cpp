@@ -60,13 +60,13 @@ CropPageDialog::CropPageDialog(int pageCount, const PageSelection& selection, co
   } sides[] = {{"top", top_}, {"left", left_}, {"bottom", bottom_}, {"right", right_}};
   for (const auto& side : sides) {
     Bind(side.name, side.value);
+    Item<QDoubleSpinBox>(side.name)->setSuffix(QStringLiteral(" ") + unit.abbreviation);
     OnUser(side.name, [this, name = side.name] {
       if (Item<QCheckBox>("tied")->isChecked()) tie(Item<QDoubleSpinBox>(name)->value());
     });
   }
   Bind("tied", tied_);
   connect(Item<QPushButton>("reset"), &QPushButton::clicked, this, [this] { tie(0); });
-  for (const char* label : {"unit", "unit2"}) Item<QLabel>(label)->setText(unit.abbreviation);
 }
 
 void CropPageDialog::tie(double value) {

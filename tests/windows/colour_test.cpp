@@ -1,0 +1,55 @@
+// Colours in the models that people choose them in.
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/visual/dkgstate.h"
+#include "utils/colourvalue.h"
+
+namespace {
+constexpr auto Grey = ColourModel::Grey, HSL = ColourModel::HSL, RGB = ColourModel::RGB, CMYK = ColourModel::CMYK,
+               Lab = ColourModel::Lab;
+}
+
+TEST(ColourValue, ModelsAreConvertedIntoEachOther) {
+  const struct {
+    ColourModel from;
+    ColourChannels channels;
+    ColourModel to;
+    ColourChannels expected;
+  } cases[] = {
+      {RGB, {0, 0, 0}, CMYK, {0, 0, 0, 100}},         {CMYK, {30, 40, 50, 100}, RGB, {0, 0, 0}},
+      {RGB, {255, 0, 0}, HSL, {360, 100, 50}},        {RGB, {255, 255, 255}, Grey, {0}},
+      {HSL, {0, 0, 50}, RGB, {127, 127, 127}},        {HSL, {120, 100, 50}, RGB, {0, 255, 0}},
+      {Grey, {25}, RGB, {191.25F, 191.25F, 191.25F}}, {Grey, {100}, CMYK, {0, 0, 0, 100}},
+      {RGB, {255, 255, 255}, CMYK, {0, 0, 0, 0}},
+  };
+  for (const auto& each : cases) {
+    const ColourChannels result = convertColour(each.from, each.channels, each.to);
+    for (std::size_t i = 0; i < 4; ++i)
+      EXPECT_NEAR(result[i], each.expected[i], 0.01)
+          << static_cast<int>(each.from) << " to " << static_cast<int>(each.to);
+  }
+  for (const ColourModel model : {CMYK, Lab, HSL}) {
+    const ColourChannels back = convertColour(model, convertColour(RGB, {200, 120, 60}, model), RGB);
+    EXPECT_NEAR(back[0], 200, 8);
+    EXPECT_NEAR(back[1], 120, 8);
+    EXPECT_NEAR(back[2], 60, 8);
+  }
+}
+
+TEST(ColourValue, ItGoesToTheEngineAndComesBack) {
+  const auto doc = dkDocCreate(100, 100);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  for (const ColourValue& value :
+       {ColourValue(Grey, {75}), ColourValue(RGB, {128, 0, 255}), ColourValue(CMYK, {10, 20, 30, 40})}) {
+    const ColourValue back = makeColourValue(toDKColour(page, value));
+    EXPECT_EQ(back.model(), value.model());
+    EXPECT_EQ(back.Get(value.model()), value.Get(value.model()));
+  }
+  EXPECT_FALSE(toDKColour(page, ColourValue(ColourValue::State::None)).space);
+  ColourValue value(Grey, {50});
+  value.Set(RGB, ColourValue::State::Colour, {1, 2, 3});
+  EXPECT_EQ(value.model(), RGB);
+  value.Set(HSL, ColourValue::State::Colour, {240, 0, 50});
+  EXPECT_EQ(value.savedHue(), 240);
+}
