@@ -138,6 +138,29 @@ TEST_F(Commands, PanesFollowTheDocumentAndPresetTheDialogs) {
   EXPECT_EQ(tree->topLevelItemCount(), 0);
 }
 
+TEST_F(Commands, EditsAreUndoneOneAfterTheOther) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("undo.pdf", 5))));
+  EXPECT_FALSE(run(57643));
+  answering({fill({{"from", 2}, {"to", 3}})}, [&] { EXPECT_TRUE(run(3145)); });
+  answering({fill({{"direction.half", 0}})}, [&] { EXPECT_TRUE(run(3147)); });
+  CommandRouter::get().UpdateAll();
+  EXPECT_EQ(CommandRouter::get().Action(57643)->text(), "&Undo Rotate Pages");
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(dkDocGetPage(document().GetDKDoc(), 1)->rotation, 0);
+  EXPECT_EQ(pageWidths(), (std::vector{1, 4, 5}));
+  EXPECT_TRUE(document().IsModified());
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3, 4, 5}));
+  EXPECT_FALSE(document().IsModified()) << "it is what the file holds";
+  EXPECT_FALSE(run(57643));
+
+  answering({fill({{"from", 2}, {"to", 3}})}, [&] { EXPECT_TRUE(run(3145)); });
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_TRUE(run(57643)) << "a save does not take the way back";
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3, 4, 5}));
+  EXPECT_TRUE(document().IsModified());
+}
+
 TEST_F(Commands, SidesAreCutOffAsThePageIsShown) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("crop.pdf", 2))));
   DKPage* page = dkDocGetPage(document().GetDKDoc(), 1);  // 200 by 500 points

@@ -66,6 +66,7 @@ class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
     event->setDropAction(Qt::IgnoreAction);
     event->accept();
     if (!moved || !place || moved == place || !mayEdit()) return;
+    RememberForUndo("Move Bookmark");
     const int error = dkBookmarkMove(GetActiveDKDoc(), moved, place, !below);
     QMetaObject::invokeMethod(
         this,
@@ -105,7 +106,9 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
   tree_->setMinimumWidth(200);
   connect(tree_, &QTreeWidget::itemClicked, this, [this](QTreeWidgetItem* row) { goTo(row); });
   connect(tree_, &QTreeWidget::itemChanged, this, [this](QTreeWidgetItem* row) {
-    if (!filling_) dkBookmarkSetTitle(GetActiveDKDoc(), itemOf(row), row->text(0).toStdU16String());
+    if (filling_) return;
+    RememberForUndo("Rename Bookmark");
+    dkBookmarkSetTitle(GetActiveDKDoc(), itemOf(row), row->text(0).toStdU16String());
   });
 }
 
@@ -143,6 +146,7 @@ void BookmarksPane::OnUpdateDelete(CCmdUI& ui) {
 
 // The bookmark leads to what the window shows now, and its name can be typed at once.
 void BookmarksPane::OnNewBookmark() {
+  RememberForUndo("New Bookmark");
   DKDict* item = dkBookmarkAdd(GetActiveDKDoc(), itemOf(tree_->currentItem()),
                                translated("New Bookmark").toStdU16String(), placeOf(frame_.GetSevoView()));
   if (!item) return;
@@ -154,6 +158,7 @@ void BookmarksPane::OnNewBookmark() {
 
 void BookmarksPane::OnDeleteBookmarks() {
   if (!showMessage(translated("Are you sure you want to delete the bookmark(s) from the document?"), true)) return;
+  RememberForUndo("Delete Bookmark");
   for (const QTreeWidgetItem* row : tree_->selectedItems()) {
     bool withParent = false;  // it went with one above it
     for (const QTreeWidgetItem* up = row->parent(); up; up = up->parent()) withParent |= up->isSelected();

@@ -13,6 +13,7 @@
 #include "editor/pagecontrols.h"
 #include "global/vnkutils.h"
 #include "platform/resource.h"
+#include "sevo/appservices.h"
 #include "sevo/document.h"
 
 namespace {
@@ -96,6 +97,8 @@ void DocPropsDialog::OnOK() {
     const char* key;
     const QString& text;
   } texts[] = {{"Title", title_}, {"Subject", subject_}, {"Author", author_}, {"Keywords", keywords_}};
+  const auto changed = [this](const auto& each) { return each.text != info(doc_, each.key); };
+  if (std::any_of(std::begin(texts), std::end(texts), changed)) RememberForUndo("Document Properties");
   for (const auto& [key, text] : texts) {
     if (text == info(doc_, key)) continue;
     dkDocSetInfo(doc_, key, text.toStdU16String());
@@ -149,12 +152,14 @@ void CPageLabels::selectRow() {
 
 void CPageLabels::add() {
   Read();
+  RememberForUndo("Page Labels");
   dkDocSetPageLabel(doc_, {page_ - 1, kLabelStyles[style_], start_, prefix_.toStdU16String()});
   dkDocSetModified(doc_);
   fillList(page_ - 1);
 }
 
 void CPageLabels::remove() {
+  RememberForUndo("Page Labels");
   dkDocRemovePageLabel(doc_, list_->currentItem()->data(0, Qt::UserRole).toInt());
   dkDocSetModified(doc_);
   fillList(-1);

@@ -120,6 +120,7 @@ class LoadingPage : public CPropertyPage {
     GetTalvekPreferences().overrideOpenAction = override_;
     const bool changed = view_ != shownView_ || initialZoom_ != shownZoom_ || page_ != shownPage_;
     if (!doc_ || !changed) return true;
+    RememberForUndo("Initial View");
     const InitialZoom& chosen = kInitialZooms[initialZoom_];
     if (dkDocSetOpenAction(doc_, {page_ - 1, chosen.fit, chosen.zoom}, static_cast<DKPageMode>(view_)))
       dkDocSetModified(doc_);

@@ -36,6 +36,7 @@ CTalvekSevoApp::CTalvekSevoApp() {
   Command(3128, nullptr, &App::OnFileClose, &App::OnUpdateOpen);
   Command(3212, "RevertToSaved", &App::OnRevert, &App::OnUpdateRevert);
   Command(57607, nullptr, &App::OnFilePrint, &App::OnUpdateFilePrint);
+  Command(57643, nullptr, &App::OnEditUndo, &App::OnUpdateEditUndo);
   Command(57665, nullptr, &App::OnAppExit);
   Command(3185, nullptr, &App::OnPreferences);
   Command(57664, nullptr, &App::OnAppAbout);
@@ -170,6 +171,15 @@ void CTalvekSevoApp::OnRevert() {
 void CTalvekSevoApp::OnUpdateRevert(CCmdUI& ui) {
   const CTalvekSevoDoc& document = frame_->GetActiveDocument();
   ui.Enable(document.IsModified() && !document.GetPathName().isEmpty());
+}
+
+void CTalvekSevoApp::OnEditUndo() {
+  frame_->GetActiveDocument().Undo();
+}
+
+void CTalvekSevoApp::OnUpdateEditUndo(CCmdUI& ui) {
+  ui.Enable(frame_->GetActiveDocument().CanUndo());
+  ui.SetText(QString(translated("&Undo") + u' ' + frame_->GetActiveDocument().GetUndoName()).trimmed());
 }
 
 void CTalvekSevoApp::OnFilePrint() {

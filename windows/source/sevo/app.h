@@ -37,6 +37,8 @@ class CTalvekSevoApp : public CCmdTarget {
   void OnAppExit();
   void OnPreferences();
   void OnAppAbout();
+  void OnEditUndo();
+  void OnUpdateEditUndo(CCmdUI& ui);
   void OnUpdateOpen(CCmdUI& ui);
 
   std::unique_ptr<CMainFrame> frame_;

@@ -129,7 +129,8 @@ void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path
   Q_EMIT ContentGoing();
   doc_ = std::move(doc);
   path_ = path;
-  if (how != Load::Saved) {
+  if (how != Load::Again) {
+    undo_.clear();
     history_ = {};
     rememberedPage_ = -1;
   }
@@ -154,6 +155,7 @@ void CTalvekSevoDoc::OnCloseDocument() {
   Q_EMIT ContentGoing();
   doc_.reset();
   path_.clear();
+  undo_.clear();
   history_ = {};
   Q_EMIT ContentClosed();
 }
@@ -165,6 +167,7 @@ bool CTalvekSevoDoc::Revert() {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path_));
     return false;
   }
-  takeContent(std::move(doc), path_, Load::Saved);
+  undo_.clear();
+  takeContent(std::move(doc), path_, Load::Again);
   return true;
 }

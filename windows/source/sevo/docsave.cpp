@@ -121,22 +121,23 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
     return false;
   }
   std::unique_ptr<DKDoc> saved;
-  if (reloadSaved(target, saved)) {
+  if (openAgain([&](istrview password) { return dkDocOpen(target, password, saved); })) {
     putBack(target, previous.get());
     showErrorMessage(
         translated("Error during save '%1'.\nRestoring previously un-modified file.").arg(QFileInfo(path).fileName()));
     return false;
   }
-  takeContent(std::move(saved), path, Load::Saved);
+  for (UndoStep& step : undo_) step.modified = true;
+  takeContent(std::move(saved), path, Load::Again);
   return true;
 }
 
 // What was written is read back with the passwords that it was given, the owner's first: it keeps all rights.
-int CTalvekSevoDoc::reloadSaved(const std::string& path, std::unique_ptr<DKDoc>& saved) {
+int CTalvekSevoDoc::openAgain(const std::function<int(istrview password)>& open) {
   int error = VNK_MISMATCH;
   for (const istr& password :
        {dkDocGetSaveOwnerPassword(doc_.get()), doc_->password, dkDocGetSaveUserPassword(doc_.get()), istr()}) {
-    error = dkDocOpen(path, password, saved);
+    error = open(password);
     if (error != VNK_MISMATCH) break;
   }
   return error;

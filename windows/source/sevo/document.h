@@ -7,10 +7,13 @@
 #include <QElapsedTimer>
 #include <QObject>
 #include <QString>
+#include <deque>
 #include <functional>
 #include <memory>
+#include <string>
 
 #include "dkd/file/dksave.h"
+#include "global/ichar.h"
 #include "global/range.h"
 
 struct DKDoc;
@@ -19,7 +22,11 @@ class QWidget;
 class CTalvekSevoDoc : public QObject {
   Q_OBJECT
  public:
-  enum class Load { Opened, Created, Saved };
+  enum class Load {
+    Opened,
+    Created,
+    Again,  ///< the same document, after a save or undone: the view stays where it is
+  };
 
   /// `window` owns the messages and questions.
   explicit CTalvekSevoDoc(QWidget* window);
@@ -50,6 +57,12 @@ class CTalvekSevoDoc : public QObject {
   /// Closes without questions.
   void OnCloseDocument();
 
+  /// To be called before each edit, by the name that the user reads: Undo returns to the document as it is now.
+  void RememberForUndo(const QString& name);
+  bool CanUndo() const { return !undo_.empty(); }
+  QString GetUndoName() const { return undo_.empty() ? QString() : undo_.back().name; }
+  void Undo();
+
   /// Writes a copy for recovery when it is time; called when the window is idle.
   void CheckAutoSave();
 
@@ -76,11 +89,18 @@ class CTalvekSevoDoc : public QObject {
   bool hasShortPassword();
   QString askSaveName();
   void backupOnSave();
-  int reloadSaved(const std::string& path, std::unique_ptr<DKDoc>& saved);
+  int openAgain(const std::function<int(istrview password)>& open);
+
+  struct UndoStep {
+    QString name;
+    std::string bytes;
+    bool modified;  ///< the document differed from its file then
+  };
 
   QWidget* window_;
   std::unique_ptr<DKDoc> doc_;
   QString path_;
+  std::deque<UndoStep> undo_;
   VNKHistory history_;
   int rememberedPage_ = -1;
   QElapsedTimer lastAutoSave_;

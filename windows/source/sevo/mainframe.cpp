@@ -64,6 +64,10 @@ DKDoc* GetActiveDKDoc() {
   return theFrame ? theFrame->GetActiveDocument().GetDKDoc() : nullptr;
 }
 
+void RememberForUndo(const char* name) {
+  if (theFrame) theFrame->GetActiveDocument().RememberForUndo(translated(name));
+}
+
 bool SetStatusText(const QString& text) {
   return theFrame && theFrame->SetStatusText(text);
 }
@@ -138,7 +142,7 @@ bool CMainFrame::OpenFile(const QString& path) {
 
 void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
   centre_->setCurrentWidget(view_);
-  if (how == CTalvekSevoDoc::Load::Saved) {
+  if (how == CTalvekSevoDoc::Load::Again) {
     view_->SetUpDocument(place_.page, place_.tool);
     view_->SetZoom(place_.zoom, place_.mode);
     view_->SetScrollPosition(place_.scroll);

@@ -112,6 +112,7 @@ void PageCommands::OnUpdateResourcePage(CCmdUI& ui) {
 void PageCommands::OnInsertNewPage() {
   InsertNewPageDialog dialog(pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
+  RememberForUndo("Insert New Page");
   finish(InsertNewPages(GetActiveDKDoc(), dialog.GetIndex(), dialog.pages, dialog.GetSize(), currentPage()),
          "Unable To Insert Page/s into Document", dialog.GetIndex());
 }
@@ -126,6 +127,7 @@ void InsertDocument(const QString& path) {
   if (!source) return;
   InsertPagesDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
+  RememberForUndo("Insert Document");
   int error = 0;
   {
     CProgressDialog progress(translated("Insert Document"), &frame());
@@ -140,6 +142,7 @@ void PageCommands::OnReplacePages() {
   if (!source) return;
   ReplacePageDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
+  RememberForUndo("Replace Page");
   // The old page goes only when the new one is there.
   const int target = dialog.GetTarget();
   int error = InsertPagesFromFile(GetActiveDKDoc(), target + 1, source.get(), {dialog.GetSource()}, nullptr);
@@ -150,6 +153,7 @@ void PageCommands::OnReplacePages() {
 void PageCommands::OnDeletePages() {
   DeletePageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
+  RememberForUndo("Delete Pages");
   finish(DeletePages(GetActiveDKDoc(), dialog.pages), "Unable To Delete Page/s", dialog.pages.front());
 }
 
@@ -158,12 +162,14 @@ void PageCommands::OnRotatePages(int id) {
   RotatePageDialog dialog(GetActiveDKDoc(), selection(), page ? page->rotation : 0,
                           id == 855 ? RotatePageDialog::AntiClockwise : RotatePageDialog::Clockwise, &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
+  RememberForUndo("Rotate Pages");
   finish(RotatePages(GetActiveDKDoc(), dialog.pages, dialog.GetQuadrants()), "Unable To Rotate Page/s", currentPage());
 }
 
 void PageCommands::OnResizePages() {
   ResizePageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
+  RememberForUndo("Resize Pages");
   finish(ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize()), "Unable To Resize Page/s", currentPage());
 }
 
@@ -171,6 +177,7 @@ void PageCommands::OnReorderPages() {
   ReorderPageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   const int moved = dialog.GetLast() - dialog.GetFirst() + 1, target = dialog.GetTarget();
+  RememberForUndo("Re-order Pages");
   finish(dkDocMovePages(GetActiveDKDoc(), dialog.GetFirst(), dialog.GetLast(), target), "Unable To Reorder Pages/s",
          target > dialog.GetFirst() ? target - moved : target);
 }
@@ -180,12 +187,14 @@ void PageCommands::OnCropExact() {
   if (!page) return;
   CropPageDialog dialog(pageCount(), selection(), GetCropInsets(page), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
+  RememberForUndo("Crop Pages");
   finish(CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetCut()), "Unable To Crop Page/s", currentPage());
 }
 
 void PageCommands::OnAutoCrop() {
   AutoCropDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
+  RememberForUndo("Auto Crop");
   int error = 0;
   {
     CProgressDialog progress(translated("Auto Crop"), &frame());
@@ -197,6 +206,7 @@ void PageCommands::OnAutoCrop() {
 void PageCommands::OnRemoveCrop() {
   RemoveCropDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
+  RememberForUndo("Remove Crop");
   finish(RemoveCrop(GetActiveDKDoc(), dialog.pages), "Unable To Crop Page/s", currentPage());
 }
 
@@ -282,7 +292,9 @@ void PageCommands::OnViewChangeLog() {
 
 void PageCommands::OnAddResourcePage() {
   const QString path = askOpenFile(&frame(), translated("Select PDF file to use as a resource page in the document"));
-  if (!path.isEmpty() && dkDocAddResourcePage(GetActiveDKDoc(), path.toStdString()))
+  if (path.isEmpty()) return;
+  RememberForUndo("Add Resource Document");
+  if (dkDocAddResourcePage(GetActiveDKDoc(), path.toStdString()))
     showErrorMessage(translated("Unable to add resource page"));
 }
 
@@ -294,8 +306,6 @@ void PageCommands::OnExtractResourcePage() {
 }
 
 void PageCommands::OnRemoveResourcePage() {
-  if (showMessage(translated("This operation cannot be undone, are you sure you want to remove the resource page from "
-                             "this document?"),
-                  true))
-    dkDocRemoveResourcePage(GetActiveDKDoc());
+  RememberForUndo("Remove Resource Document");
+  dkDocRemoveResourcePage(GetActiveDKDoc());
 }
