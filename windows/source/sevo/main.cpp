@@ -1,5 +1,6 @@
 #include <QApplication>
 
+#include "platform/icons.h"
 #include "sevo/app.h"
 #include "sevo/appservices.h"
 #include "sevo/commandline.h"
@@ -10,6 +11,7 @@ int main(int argc, char** argv) {
   QApplication::setApplicationName("Dovra");
   QApplication::setDesktopFileName("dovra");
   applyLooks(GetChosenLooks());
+  QApplication::setWindowIcon(themedIcon("dovra"));
 
   CSevoCommandLineInfo commandLine;
   commandLine.ParseCommandLine(application.arguments().mid(1));

@@ -75,7 +75,6 @@ bool SetStatusText(const QString& text) {
 CMainFrame::CMainFrame()
     : view_(new CTalvekSevoView(document_, this)), start_(new StartPage(*this)), centre_(new QStackedWidget) {
   theFrame = this;
-  setWindowIcon(themedIcon("dovra"));
   setAcceptDrops(true);
   createStatusBar();
   LoadMenus(":/menus.txt");

@@ -1,7 +1,9 @@
 #include "utils/msgbox.h"
 
 #include <QApplication>
+#include <QMainWindow>
 #include <QMessageBox>
+#include <QRegularExpression>
 
 #include "global/vnkerror.h"
 #include "platform/resource.h"
@@ -10,7 +12,28 @@ namespace {
 
 // The window that the user works in: a dialog that is open, or the main window.
 QWidget* owner() {
-  return QApplication::activeModalWidget() ? QApplication::activeModalWidget() : QApplication::activeWindow();
+  if (QWidget* dialog = QApplication::activeModalWidget()) return dialog;
+  if (QWidget* window = QApplication::activeWindow()) return window;
+  for (QWidget* window : QApplication::topLevelWidgets()) {
+    if (qobject_cast<QMainWindow*>(window) && window->isVisible()) return window;
+  }
+  return nullptr;
+}
+
+// What people can do something with. The engine's own words follow in brackets.
+const char* explanation(int code) {
+  switch (code) {
+    case VNK_PARSING:
+    case VNK_SYNTAX:
+    case VNK_NO_SUCH_OBJECT:
+    case VNK_TYPE_CHECK:
+    case VNK_MISSING_KEY:
+      return "The file is damaged.";
+    case VNK_UNEXPECTED_FORMAT:
+      return "The file is empty, or it is no PDF document.";
+    default:
+      return nullptr;
+  }
 }
 
 }  // namespace
@@ -23,16 +46,19 @@ bool showMessage(const QString& text, bool ask) {
 }
 
 QString lastErrorText() {
-  const QString kind = translated(QString::fromUtf8(vnkErrorText(vnkErrorCode())));
-  const QString message = QString::fromStdString(vnkErrorMessage());
-  return message.isEmpty() ? kind : kind + QStringLiteral(": ") + message;
+  static const QRegularExpression currentFolder(" \\[CWD:.*\\]$");
+  const int code = vnkErrorCode();
+  const QString kind = translated(QString::fromUtf8(vnkErrorText(code)));
+  const QString message = QString::fromStdString(vnkErrorMessage()).remove(currentFolder);
+  const QString text = message.isEmpty() ? kind : kind + QStringLiteral(": ") + message;
+  return explanation(code) ? translated(explanation(code)) + QStringLiteral("\n(%1)").arg(text) : text;
 }
 
 void showErrorMessage(const QString& text) {
   if (vnkErrorCode() != VNK_CANCEL) {
-    QMessageBox box(QMessageBox::Critical, translated("Dovra"), text, QMessageBox::Ok, owner());
-    box.setInformativeText(lastErrorText());
-    box.exec();
+    QMessageBox(QMessageBox::Critical, translated("Dovra"), text + QStringLiteral("\n\n") + lastErrorText(),
+                QMessageBox::Ok, owner())
+        .exec();
   }
   vnkErrorClear();
 }
