@@ -178,3 +178,21 @@ TEST_F(Files, ANewDocumentHasItsSizeAndNoName) {
   answering({choose(folder().file("first.pdf"))}, [&] { EXPECT_TRUE(run(57603)); });
   EXPECT_EQ(document().GetTitle(), "first.pdf");
 }
+
+TEST_F(Files, AFileThatIsHandedOverGoesOnlyWhenItWasSavedElsewhere) {
+  const std::string pdf = pagesFile("job.pdf", 2);
+  const std::string other = pagesFile("precious.pdf", 2);
+  const std::string job = folder().write("job.ini", "[PDF]\nFile0=" + pdf + "\n");
+  const std::string report = folder().write("report.ini", "[PDF]\nFile0=" + other + "\n");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(job)));
+  EXPECT_EQ(document().GetTitle(), "Untitled");
+  EXPECT_TRUE(document().IsModified());
+  document().OnCloseDocument();
+  EXPECT_TRUE(vnkFileExists(pdf));
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(job)));
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("kept-job.pdf"))));
+  EXPECT_FALSE(vnkFileExists(pdf) || vnkFileExists(job));
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(report)));
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("kept-report.pdf"))));
+  EXPECT_TRUE(vnkFileExists(other) && vnkFileExists(report));
+}

@@ -8,8 +8,10 @@
 #include "editor/pagecontrols.h"
 #include "platform/resource.h"
 #include "sevo/appservices.h"
+#include "sevo/languages.h"
 #include "sevo/mainframe.h"
 #include "sevo/prefs.h"
+#include "utils/msgbox.h"
 
 namespace {
 
@@ -17,14 +19,24 @@ class AppearancePage : public CPropertyPage {
  public:
   AppearancePage() : CPropertyPage("PrefsAppearance"), looks_(static_cast<int>(GetChosenLooks())) {
     Bind("looks", looks_);
+    Bind("language", language_);
+    const auto languages = GetAvailableLanguages();
+    for (const UILanguage* language : languages) {
+      if (GetLanguageCode() == QLatin1String(language->code)) language_ = Item<QComboBox>("language")->count();
+      Item<QComboBox>("language")->addItem(QString::fromUtf8(language->nativeName), language->code);
+    }
+    for (const char* control : {"language", "languageLabel"}) item(control)->setVisible(languages.size() > 1);
   }
   bool OnOK() override {
     SetChosenLooks(static_cast<Looks>(looks_));
-    return true;
+    const QString code = Item<QComboBox>("language")->itemData(language_).toString();
+    if (code == GetLanguageCode()) return true;
+    SetLanguageCode(code);
+    return showMessage(translated("The user interface language will change next time you start the application."));
   }
 
  private:
-  int looks_;
+  int looks_, language_ = 0;
 };
 
 class EditingPage : public CPropertyPage {

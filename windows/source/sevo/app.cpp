@@ -15,6 +15,7 @@
 #include "sevo/appservices.h"
 #include "sevo/commandline.h"
 #include "sevo/gating.h"
+#include "sevo/languages.h"
 #include "sevo/mainframe.h"
 #include "sevo/pagecommands.h"
 #include "sevo/prefs.h"
@@ -48,7 +49,7 @@ CTalvekSevoApp::~CTalvekSevoApp() = default;
 
 bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   vnkLogSetPath(GetUserDataFolder(), static_cast<unsigned>(QCoreApplication::applicationPid()));
-  setResourceLanguage(profile().value("GUILang/Name", "en").toString());
+  LoadGUILanguage();
   if (initTalvekPreferences()) {
     showErrorMessage(translated("Cannot initialise Talvek"));
     return false;

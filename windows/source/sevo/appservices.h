@@ -14,7 +14,7 @@ std::string GetProgramFolder();
 /// The user's folder for settings and other files of this version; made when it is missing.
 std::string GetUserDataFolder();
 
-constexpr char kProductVersion[] = "1.0.0";
+constexpr char kProductVersion[] = DOVRA_VERSION;
 
 /// The name that notes and saved changes carry; until the user chooses one, that of the account.
 QString getUserName();

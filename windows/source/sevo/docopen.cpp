@@ -1,6 +1,7 @@
 // Opening, creating and closing documents.
 #include <QApplication>
 #include <QFileInfo>
+#include <QSettings>
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
@@ -55,6 +56,7 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   QString path = name;
   while (!path.isEmpty() && path.back() <= u' ') path.chop(1);
   path = QFileInfo(path).absoluteFilePath();
+  if (path.endsWith(QStringLiteral(".ini"))) return openHandOff(path);
   bool opened = false;
   if (recoverAutosave(path, opened)) return opened;
 
@@ -70,6 +72,30 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing)
     SetStatusText(translated("You will be unable to edit this document unless you know the password."));
   return true;
+}
+
+// Another program hands over a PDF with a settings file that names it: [PDF] File0=... It becomes a new document.
+bool CTalvekSevoDoc::openHandOff(const QString& path) {
+  const QString file = QSettings(path, QSettings::IniFormat).value("PDF/File0").toString();
+  std::unique_ptr<DKDoc> doc;
+  if (file.isEmpty() || loadPDF(file.toStdString(), doc)) {
+    showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file.isEmpty() ? path : file));
+    return false;
+  }
+  doc->modified = true;
+  takeContent(std::move(doc), {}, Load::Created);
+  // Only the file that goes with the settings file by its name was left for this purpose.
+  const QString own = path.chopped(4) + QStringLiteral(".pdf");
+  if (QFileInfo(file) == QFileInfo(own)) handOff_ = {path, own};
+  return true;
+}
+
+// What was handed over is stored elsewhere now.
+void CTalvekSevoDoc::dropHandOff() {
+  for (const QString& file : std::as_const(handOff_)) {
+    if (QFileInfo(file) != QFileInfo(path_)) vnkUnlink(file.toStdString());
+  }
+  handOff_.clear();
 }
 
 // Asks for a password as long as the file wants another one.
@@ -131,6 +157,7 @@ void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path
   path_ = path;
   if (how != Load::Again) {
     undo_.clear();
+    handOff_.clear();
     history_ = {};
     rememberedPage_ = -1;
   }

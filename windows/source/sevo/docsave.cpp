@@ -129,6 +129,7 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
   }
   for (UndoStep& step : undo_) step.modified = true;
   takeContent(std::move(saved), path, Load::Again);
+  dropHandOff();
   return true;
 }
 

@@ -6,7 +6,7 @@
 
 #include <QElapsedTimer>
 #include <QObject>
-#include <QString>
+#include <QStringList>
 #include <deque>
 #include <functional>
 #include <memory>
@@ -82,6 +82,8 @@ class CTalvekSevoDoc : public QObject {
   void ContentClosed();
 
  private:
+  bool openHandOff(const QString& path);
+  void dropHandOff();
   int loadPDF(const std::string& path, std::unique_ptr<DKDoc>& doc);
   bool recoverAutosave(const QString& path, bool& opened);
   int checkDocumentAllowed(DKDoc* doc) const;
@@ -98,6 +100,7 @@ class CTalvekSevoDoc : public QObject {
   };
 
   QWidget* window_;
+  QStringList handOff_;  ///< files that another program left for this document
   std::unique_ptr<DKDoc> doc_;
   QString path_;
   std::deque<UndoStep> undo_;
