@@ -1,5 +1,6 @@
 // Commands of the window: what they do to pages, when they are grey, and who may forbid them.
 #include <QDoubleSpinBox>
+#include <QLabel>
 #include <QListView>
 #include <QMenuBar>
 #include <QPrinter>
@@ -7,6 +8,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
+#include "editor/finddlg.h"
 #include "editor/joinfilesdlg.h"
 #include "editor/thumbnailpane.h"
 #include "global/vnkerror.h"
@@ -17,6 +19,7 @@
 #include "sevo/prefs.h"
 #include "sevo/printing.h"
 #include "sevo/restrictions.h"
+#include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
 namespace {
@@ -159,6 +162,23 @@ TEST_F(Commands, EditsAreUndoneOneAfterTheOther) {
   EXPECT_TRUE(run(57643)) << "a save does not take the way back";
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3, 4, 5}));
   EXPECT_TRUE(document().IsModified());
+}
+
+TEST_F(Commands, TextIsFoundAndShown) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (One word and one more) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("words.pdf", pdf.File()))));
+  ASSERT_TRUE(run(57636));
+  auto& find = frame().GetFindDialog();
+  const auto search = [&](const char* text) {
+    find.findChild<QComboBox*>("text")->setEditText(text);
+    find.FindNext();
+    return find.findChild<QLabel*>("status")->text();
+  };
+  EXPECT_EQ(search("ONE"), "Page 1: 1 of 2");
+  EXPECT_TRUE(run(57640));
+  EXPECT_EQ(find.findChild<QLabel*>("status")->text(), "Page 1: 2 of 2");
+  EXPECT_EQ(search("two"), "'two' was not found.");
 }
 
 TEST_F(Commands, SidesAreCutOffAsThePageIsShown) {

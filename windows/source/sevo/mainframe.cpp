@@ -22,6 +22,7 @@
 #include "dkd/security/dkprotection.h"
 #include "editor/bookmarkspane.h"
 #include "editor/dropfiledlg.h"
+#include "editor/finddlg.h"
 #include "editor/joinfilesdlg.h"
 #include "editor/thumbnailpane.h"
 #include "platform/icons.h"
@@ -88,6 +89,7 @@ CMainFrame::CMainFrame()
     pane->hide();
   }
   tabifyDockWidget(thumbnails_, bookmarks_);
+  find_ = new CFindDialog(*this);
   AddCommandTarget(bookmarks_);  // its bar works without the focus too
   resize(QSize(1180, 860).boundedTo(screen()->availableSize() * 0.94));
   LoadBarState(kLayout);
@@ -109,6 +111,7 @@ CMainFrame::~CMainFrame() {
   CommandRouter::get().SetRoute({});
   theFrame = nullptr;
   delete thumbnails_;
+  delete find_;
   delete centre_;  // the view looks at the document, which goes before the widgets do
 }
 
@@ -119,6 +122,7 @@ void CMainFrame::connectDocument() {
     place_.scroll = view_->GetScrollPosition();
     view_->GetZoom(&place_.zoom, &place_.mode);
     view_->FreePageState();
+    find_->Forget();
   });
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::contentLoaded);
   connect(&document_, &CTalvekSevoDoc::ContentClosed, this, [this] {
@@ -226,6 +230,7 @@ CDockablePane* CMainFrame::GetPane(int command) const {
 void CMainFrame::PagesChanged(int page) {
   thumbnails_->Refresh();
   bookmarks_->Refresh();
+  find_->Forget();
   view_->RecalcLayout();
   view_->GoToPageIndex(page);
   UpdateDocumentIndicators();

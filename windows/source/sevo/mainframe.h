@@ -10,6 +10,7 @@
 
 class CTalvekSevoView;
 class BookmarksPane;
+class CFindDialog;
 class QComboBox;
 class QLabel;
 class QLineEdit;
@@ -31,6 +32,7 @@ class CMainFrame : public CFrameWndEx {
   void AddCommandTarget(CCmdTarget* target) { targets_.push_back(target); }
 
   ThumbnailPane& GetThumbnailPane() { return *thumbnails_; }
+  CFindDialog& GetFindDialog() { return *find_; }
   /// The panes by the numbers of the commands that show them; nullptr for those that are not built.
   CDockablePane* GetPane(int command) const;
 
@@ -84,6 +86,7 @@ class CMainFrame : public CFrameWndEx {
   QStackedWidget* centre_;
   ThumbnailPane* thumbnails_;
   BookmarksPane* bookmarks_;
+  CFindDialog* find_;
   std::vector<CCmdTarget*> targets_;
   Place place_;  ///< where the view stood before a save
 

@@ -7,6 +7,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "editor/finddlg.h"
 #include "editor/pagedialogs.h"
 #include "platform/profile.h"
 #include "sevo/appservices.h"
@@ -55,6 +56,8 @@ class CustomiseDialog : public CDialog {
 
 ViewCommands::ViewCommands() {
   using Me = ViewCommands;
+  Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateOpen);
+  Command(57640, "OnUpdateFind", &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
   Command(3195, nullptr, &Me::OnGoToPage, &Me::OnUpdateOpen);
   CommandRange(3397, 3400, nullptr, &Me::OnPage, &Me::OnUpdatePage);
   CommandRange(3401, 3402, nullptr, &Me::OnHistory, &Me::OnUpdateHistory);
@@ -71,6 +74,20 @@ ViewCommands::ViewCommands() {
 
 void ViewCommands::OnUpdateOpen(CCmdUI& ui) {
   ui.Enable(frame().IsDocumentOpen());
+}
+
+// ---- Find
+
+void ViewCommands::OnEditFind() {
+  frame().GetFindDialog().Open();
+}
+
+void ViewCommands::OnEditFindAgain() {
+  frame().GetFindDialog().FindNext();
+}
+
+void ViewCommands::OnUpdateFindAgain(CCmdUI& ui) {
+  ui.Enable(frame().IsDocumentOpen() && frame().GetFindDialog().CanFindAgain());
 }
 
 // ---- Pages

@@ -8,6 +8,9 @@ class ViewCommands : public CCmdTarget {
   ViewCommands();
 
  private:
+  void OnEditFind();
+  void OnEditFindAgain();
+  void OnUpdateFindAgain(CCmdUI& ui);
   void OnGoToPage();
   void OnPage(int id);
   void OnUpdatePage(CCmdUI& ui);

@@ -1,0 +1,109 @@
+#include "dkd/visual/dkpagetext.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "global/ichartype.h"
+
+namespace {
+
+// In sizes of the font: less is the same word, or the same line.
+constexpr double kWordGap = 0.17, kLineGap = 0.5;
+
+bool isBlank(ichar c) {
+  return vnkIsSpace(static_cast<char32_t>(c));
+}
+
+class Collector {
+ public:
+  void Add(const DKText* text) {
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const Point begin = dkPointTransform({0, 0}, c.matrix), end = dkPointTransform({c.advance, 0}, c.matrix);
+      separate(begin, c.matrix);
+      const Point a = dkPointTransform({0, text->font->descent()}, c.matrix);
+      const Point b = dkPointTransform({c.advance, text->font->ascent()}, c.matrix);
+      const Rect box{std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)};
+      for (const ichar unit : text->font->Unicode(c.code, c.length)) append(isBlank(unit) ? u' ' : unit, box);
+      end_ = end;
+    });
+  }
+  DKPageText Take() { return std::move(page_); }
+
+ private:
+  // The step from the last character to this one, along the line and across it, tells whether it goes on.
+  void separate(Point begin, const DKMatrix& matrix) {
+    if (page_.text.empty()) return;
+    const double size = std::hypot(matrix.c, matrix.d), length = std::hypot(matrix.a, matrix.b);
+    if (!(size > 0) || !(length > 0)) return;
+    const double x = (begin.x - end_.x) / size, y = (begin.y - end_.y) / size;
+    const double along = (x * matrix.a + y * matrix.b) / length, across = (y * matrix.a - x * matrix.b) / length;
+    if (std::abs(across) > kLineGap || along < -kLineGap || along > kWordGap) append(u' ', {});
+  }
+  void append(ichar unit, const Rect& box) {
+    if (unit == u' ' && (page_.text.empty() || page_.text.back() == u' ')) return;
+    page_.text += unit;
+    page_.boxes.push_back(box);
+  }
+
+  DKPageText page_;
+  Point end_;
+};
+
+istr withSingleBlanks(istrview text) {
+  istr result;
+  for (const ichar unit : text) {
+    if (!isBlank(unit))
+      result += unit;
+    else if (!result.empty() && result.back() != u' ')
+      result += u' ';
+  }
+  return result;
+}
+
+bool isWordEnd(istrview text, std::size_t at) {
+  const auto belongs = [&](std::size_t i) { return vnkIsAlnum(static_cast<char32_t>(text[i])); };
+  return at == 0 || at >= text.size() || !belongs(at) || !belongs(at - 1);
+}
+
+}  // namespace
+
+DKPageText dkPageGetText(DKPage* page) {
+  Collector collector;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* visual = root->first; visual; visual = dkVisGetNextInTree(visual, root)) {
+    if (visual->kind == DKVisualKind::Text) collector.Add(static_cast<const DKText*>(visual));
+  }
+  return collector.Take();
+}
+
+std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search) {
+  const istr wanted = withSingleBlanks(search.text);
+  std::vector<DKTextRange> found;
+  if (wanted.empty()) return found;
+  for (std::size_t at = 0;; at += wanted.size()) {
+    at = search.matchCase ? page.text.find(wanted, at) : istristr(page.text, wanted, at);
+    if (at == istr::npos) return found;
+    const bool whole = isWordEnd(page.text, at) && isWordEnd(page.text, at + wanted.size());
+    if (!search.wholeWords || whole) found.push_back({at, wanted.size()});
+  }
+}
+
+std::vector<Rect> dkPageTextGetBoxes(const DKPageText& page, const DKTextRange& range) {
+  std::vector<Rect> boxes;
+  for (std::size_t i = range.first; i < range.first + range.length && i < page.boxes.size(); ++i) {
+    const Rect& box = page.boxes[i];
+    if (!(box.top > box.bottom)) continue;
+    const double height = box.top - box.bottom;
+    Rect* last = boxes.empty() ? nullptr : &boxes.back();
+    const bool beside = last && std::abs(last->bottom - box.bottom) < height / 4 && box.left - last->right < height &&
+                        last->left - box.right < height;
+    if (beside)
+      *last = {std::max(last->top, box.top), std::min(last->left, box.left), std::min(last->bottom, box.bottom),
+               std::max(last->right, box.right)};
+    else
+      boxes.push_back(box);
+  }
+  return boxes;
+}

@@ -1,0 +1,32 @@
+// The text of a page: words and lines come from where the characters stand, and searches find across them.
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/visual/dkpagetext.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+TEST(PageText, GapsAndNewLinesSeparateWords) {
+  const TempFolder folder;
+  const std::string file = folder.write(
+      "text.pdf",
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Sound) Tj [( p)10(ap)-15(er)-600(trail)] TJ 0 -12 Td (goes on) Tj ET "
+                       "BT /F 10 Tf 10 50 Td (Paper) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>")
+          .File());
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(file, {}, doc), 0);
+  const DKPageText text = dkPageGetText(dkDocGetPage(doc.get(), 0));
+  EXPECT_EQ(istrtoUTF8(text.text), "Sound paper trail goes on Paper");
+  ASSERT_EQ(text.boxes.size(), text.text.size());
+
+  EXPECT_EQ(dkPageTextFind(text, {u"paper"}).size(), 2);
+  EXPECT_EQ(dkPageTextFind(text, {u"paper", true}).size(), 1);
+  EXPECT_EQ(dkPageTextFind(text, {u"on", false, true}).size(), 1);
+  const auto across = dkPageTextFind(text, {u"trail  \n goes"});
+  ASSERT_EQ(across.size(), 1);
+  const auto boxes = dkPageTextGetBoxes(text, across[0]);
+  ASSERT_EQ(boxes.size(), 2) << "one on each line";
+  EXPECT_NEAR(boxes[1].left, 10, 0.5);
+  EXPECT_LT(boxes[1].top, boxes[0].bottom + 3);
+}
