@@ -1,4 +1,5 @@
 // Commands of the window: what they do to pages, when they are grey, and who may forbid them.
+#include <QDir>
 #include <QDoubleSpinBox>
 #include <QLabel>
 #include <QListView>
@@ -8,6 +9,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
+#include "editor/docreports.h"
 #include "editor/finddlg.h"
 #include "editor/joinfilesdlg.h"
 #include "editor/thumbnailpane.h"
@@ -179,6 +181,19 @@ TEST_F(Commands, TextIsFoundAndShown) {
   EXPECT_TRUE(run(57640));
   EXPECT_EQ(find.findChild<QLabel*>("status")->text(), "Page 1: 2 of 2");
   EXPECT_EQ(search("two"), "'two' was not found.");
+}
+
+// A fault in a form ends the program.
+TEST_F(Commands, EveryFormCanBeLaidOut) {
+  const QStringList forms = QDir(":/forms").entryList({"*.txt"});
+  EXPECT_GT(forms.size(), 30);
+  for (const QString& form : forms) CDialog(form.section('.', 0, 0));
+}
+
+TEST(WordCount, WordsHoldLettersOrDigits) {
+  const WordCount count = countWords(u"It's 3.5 m - not \u4e2d\u6587!");
+  EXPECT_EQ(count.words, 5);
+  EXPECT_EQ(count.characters, 11);
 }
 
 TEST_F(Commands, SidesAreCutOffAsThePageIsShown) {

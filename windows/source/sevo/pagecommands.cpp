@@ -7,6 +7,7 @@
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/docdialogs.h"
+#include "editor/docreports.h"
 #include "editor/joinfilesdlg.h"
 #include "editor/securitydlg.h"
 #include "editor/thumbnailpane.h"
@@ -76,6 +77,8 @@ PageCommands::PageCommands() {
   Command(4623, "OnPageLabels", &Me::OnPageLabels, &Me::OnUpdateAssemble);
   Command(3149, "OnDocProperties", &Me::OnDocProperties, &Me::OnUpdateOpen);
   Command(3150, "OnSecurity", &Me::OnSecurity, &Me::OnUpdateOpen);
+  Command(3009, "OnUpdateDocFonts", &Me::OnDocFonts, &Me::OnUpdateOpen);
+  Command(3247, "OnWordCount", &Me::OnWordCount, &Me::OnUpdateOpen);
   Command(3141, "OnViewChangeLog", &Me::OnViewChangeLog, &Me::OnUpdateOpen);
   Command(3321, "OnResourcePage", &Me::OnAddResourcePage, &Me::OnUpdateAssemble);
   Command(3322, "OnExtractResourcePage", &Me::OnExtractResourcePage, &Me::OnUpdateResourcePage);
@@ -284,6 +287,14 @@ void PageCommands::OnDocProperties() {
 void PageCommands::OnSecurity() {
   SecurityDlg(GetActiveDKDoc(), &frame()).DoModal();
   frame().UpdateDocumentIndicators();
+}
+
+void PageCommands::OnDocFonts() {
+  CDocumentFonts(GetActiveDKDoc(), &frame()).DoModal();
+}
+
+void PageCommands::OnWordCount() {
+  WordCountDlg(GetActiveDKDoc(), selection(), &frame()).DoModal();
 }
 
 void PageCommands::OnViewChangeLog() {

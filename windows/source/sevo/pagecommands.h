@@ -29,6 +29,8 @@ class PageCommands : public CCmdTarget {
   void OnDocProperties();
   void OnSecurity();
   void OnViewChangeLog();
+  void OnDocFonts();
+  void OnWordCount();
   void OnAddResourcePage();
   void OnExtractResourcePage();
   void OnRemoveResourcePage();
