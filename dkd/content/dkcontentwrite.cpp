@@ -266,7 +266,10 @@ void DKContentWriter::children(const DKGroup* group) {
         break;
       case DKVisualKind::Group: {
         const auto* inner = static_cast<const DKGroup*>(v);
-        inner->type == DKGroup::Type::Form ? form(inner) : clipGroup(inner);
+        if (inner->type == DKGroup::Type::Form)
+          form(inner);
+        else
+          inner->type == DKGroup::Type::Select ? selectGroup(inner) : clipGroup(inner);
         break;
       }
     }
@@ -411,18 +414,37 @@ void DKContentWriter::mark(const DKMark* object) {
   }
   if (object->type >= DKMark::Begin) ++openMarks_;
   name(object->tag ? object->tag : dkNameCreate("Span"));
-  if (object->type == DKMark::PointWithProperties || object->type == DKMark::BeginWithProperties) {
-    // Layers have to stand in the resources; other properties may stand here.
-    const DKDict* direct = object->properties.type == DKType::Dict ? object->properties.dict : nullptr;
-    if (object->properties.isNull())
-      out_ += "<<>> ";
-    else if (direct && !direct->ref && object->tag != DKN.OC)
-      DKValueWriter().AppendDict(out_, direct);
-    else
-      name(resource(DKN.Properties, object->properties, "Pr"));
-  }
+  if (object->type == DKMark::PointWithProperties || object->type == DKMark::BeginWithProperties)
+    markProperties(object->tag, object->properties);
   static constexpr std::string_view kOperators[] = {"MP", "DP", "BMC", "BDC"};
   word(kOperators[object->type]);
+}
+
+// Layers have to stand in the resources; other properties may stand here.
+void DKContentWriter::markProperties(DKName tag, const DKObj& properties) {
+  const DKDict* direct = properties.type == DKType::Dict ? properties.dict : nullptr;
+  if (properties.isNull())
+    out_ += "<<>> ";
+  else if (direct && !direct->ref && tag != DKN.OC)
+    DKValueWriter().AppendDict(out_, direct);
+  else
+    name(resource(DKN.Properties, properties, "Pr"));
+}
+
+void DKContentWriter::selectGroup(const DKGroup* group) {
+  endText();
+  name(kGroupTag);
+  if (group->properties.isNull())
+    out_ += "<</VelnoGroup/Group>> ";
+  else
+    markProperties(kGroupTag, group->properties);
+  word("BDC");
+  const int outer = std::exchange(openMarks_, 0);
+  children(group);
+  endText();
+  for (; openMarks_ > 0; --openMarks_) word("EMC");
+  openMarks_ = outer;
+  word("EMC");
 }
 
 void DKContentWriter::clipGroup(const DKGroup* group) {

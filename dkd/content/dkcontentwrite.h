@@ -42,6 +42,8 @@ class DKContentWriter {
   void inlineImage(const DKImage* object);
   void shading(const DKShadingObject* object);
   void mark(const DKMark* object);
+  void markProperties(DKName tag, const DKObj& properties);
+  void selectGroup(const DKGroup* group);
   void clipGroup(const DKGroup* group);
   void form(const DKGroup* group);
 

@@ -308,7 +308,7 @@ void DKInterpreter::mark(DKMark::Type type) {
     if (const DKName name = object->properties.asName()) object->properties = resourceRef(DKN.Properties, name);
   }
   if (type == DKMark::Begin || type == DKMark::BeginWithProperties) {
-    marks_.push_back(layer_);
+    marks_.push_back({layer_});
     if (object->tag == DKN.OC && object->properties.type != DKType::Null) {
       const DKObj layer = dkDocResolve(doc_, object->properties);
       if (layer.type == DKType::Dict) layer_ = pool_.New<DKLayerLink>(layer, layer_);
@@ -327,13 +327,37 @@ void DKInterpreter::opBeginMark() {
   mark(DKMark::Begin);
 }
 void DKInterpreter::opBeginMarkProperties() {
-  mark(DKMark::BeginWithProperties);
+  if (operand(1).asName() == kGroupTag && group_->depth < kDeepestGroup)
+    openSelectGroup();
+  else
+    mark(DKMark::BeginWithProperties);
 }
+
+void DKInterpreter::openSelectGroup() {
+  auto* group = pool_.New<DKGroup>();
+  group->kind = DKVisualKind::Group;
+  group->type = DKGroup::Type::Select;
+  group->depth = group_->depth + 1;
+  group->properties = operand(0);
+  if (const DKName name = group->properties.asName()) group->properties = resourceRef(DKN.Properties, name);
+  append(group, {1e6, -1e6, -1e6, 1e6});  // until its end is met
+  marks_.push_back({layer_, group, saved_.size()});
+  group_ = group;
+}
+
+// The end of a user's group counts only where it leaves no clip and no saved state open, else objects would change
+// their order.
 void DKInterpreter::opEndMark() {
   if (marks_.empty()) return;  // closes nothing, and would not when it is written again
-  mark(DKMark::End);
-  layer_ = marks_.back();
+  const OpenMark open = marks_.back();
   marks_.pop_back();
+  layer_ = open.layer;
+  if (!open.group) {
+    mark(DKMark::End);
+  } else if (group_ == open.group && saved_.size() == open.depth) {
+    dkVisUpdateBounds(open.group);
+    group_ = open.group->parent;
+  }
 }
 
 // ---- Type 3 glyphs

@@ -138,6 +138,7 @@ class DKInterpreter {
   void opBeginMarkProperties();
   void opEndMark();
   void mark(DKMark::Type type);
+  void openSelectGroup();
 
   void opNothing() {}
   void opGlyphWidth();
@@ -166,7 +167,12 @@ class DKInterpreter {
   std::vector<DKText*> clipTexts_;
 
   const DKLayerLink* layer_ = nullptr;
-  std::vector<const DKLayerLink*> marks_;  ///< the layer that held before each open mark
+  struct OpenMark {
+    const DKLayerLink* layer;  ///< that held before
+    DKGroup* group = nullptr;  ///< of the user, which the mark opened
+    std::size_t depth = 0;     ///< of the saved states there
+  };
+  std::vector<OpenMark> marks_;
   std::vector<const DKStream*> running_;
   std::size_t budget_;       ///< objects that the content may still have
   bool uncoloured_ = false;  ///< a glyph that takes its colour from the text

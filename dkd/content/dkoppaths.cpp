@@ -5,8 +5,6 @@
 
 #include "dkd/content/dkinterpreter.h"
 
-static constexpr int kDeepestGroup = 4000;
-
 void DKInterpreter::addPoint(DKPath::Op op, Point p) {
   ops_.push_back(op);
   points_.push_back(dkPointTransform(p, matrix_));
@@ -90,13 +88,6 @@ DKPath DKInterpreter::takePath() {
   return path;
 }
 
-static Rect pathBounds(const DKPath& path) {
-  if (path.pointCount == 0) return {};
-  Rect box{path.points[0].y, path.points[0].x, path.points[0].y, path.points[0].x};
-  for (std::uint32_t i = 1; i < path.pointCount; ++i) rectAddPoint(box, path.points[i]);
-  return box;
-}
-
 // A clip set before the painting operator holds only for what comes after it.
 void DKInterpreter::paint(bool fill, bool stroke, bool evenOdd) {
   const DKPath path = takePath();
@@ -108,16 +99,9 @@ void DKInterpreter::paint(bool fill, bool stroke, bool evenOdd) {
     object->stroke = stroke;
     object->evenOdd = evenOdd;
     object->pen = matrix_;
-    Rect box = pathBounds(path);
-    if (stroke) {
-      double sx, sy;
-      dkMatrixGetScale(matrix_, sx, sy);
-      const double reach =
-          gstate_.lineWidth * std::max(sx, sy) * (gstate_.lineJoin == 0 ? std::max(1.0, gstate_.miterLimit) : 1.5) / 2 +
-          1;
-      rectGrow(box, reach, reach);
-    }
-    append(object, box);
+    object->gstate = snapshot();
+    dkVisUpdateBounds(object);
+    append(object, object->bbox);
   }
   if (clip_ != Clip::None && path.opCount) openClip(path, clip_ == Clip::EvenOdd, nullptr);
   clip_ = Clip::None;
@@ -137,7 +121,7 @@ void DKInterpreter::openClip(const DKPath& path, bool evenOdd, DKVisual* texts) 
   group->path = path;
   group->evenOdd = evenOdd;
   group->clipTexts = texts;
-  append(group, pathBounds(path));
+  append(group, dkPathGetBounds(path));
   group_ = group;
 }
 

@@ -130,10 +130,8 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
 
   Rect box;
   bool any = false;
-  const double down = text_.font->descent(), up = text_.font->ascent();
   const Point end = dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-    const Quad cell = dkQuadTransform({{{0, down}, {0, up}, {c.advance, up}, {c.advance, down}}}, c.matrix);
-    const Rect bounds = rectFromQuad(cell);
+    const Rect bounds = rectFromQuad(dkTextCell(text, c));
     box = any ? rectUnion(box, bounds) : bounds;
     any = true;
   });

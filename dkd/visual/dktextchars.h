@@ -13,6 +13,12 @@ struct DKPlacedChar {
   DKMatrix matrix;  ///< from the glyph's space, in which the font's size is 1, to page space
 };
 
+/// The cell of a character, as high as its font reaches.
+inline Quad dkTextCell(const DKText* text, const DKPlacedChar& c) {
+  const double down = text->font->descent(), up = text->font->ascent();
+  return dkQuadTransform({{{0, down}, {0, up}, {c.advance, up}, {c.advance, down}}}, c.matrix);
+}
+
 /// Calls `each(const DKPlacedChar&)` for every character. Returns how far the text moves the pen, in text space.
 template <class Each>
 Point dkTextForEachChar(const DKText* text, const Each& each) {

@@ -1,6 +1,10 @@
 #include "dkd/visual/dkvisual.h"
 
-#include "dkd/object/dkobj.h"
+#include <algorithm>
+
+#include "dkd/visual/dktextchars.h"
+
+const DKName kGroupTag = dkNameCreate("VelnoGroup");
 
 DKVisual* dkVisGetNextInTree(const DKVisual* visual, const DKGroup* root) {
   if (visual->kind == DKVisualKind::Group) {
@@ -26,6 +30,74 @@ void dkVisRemove(DKVisual* visual) {
   if (!group) return;
   (visual->prev ? visual->prev->next : group->first) = visual->next;
   (visual->next ? visual->next->prev : group->last) = visual->prev;
+}
+
+// ---- Bounds
+
+Rect dkPathGetBounds(const DKPath& path) {
+  if (path.pointCount == 0) return {};
+  Rect box{path.points[0].y, path.points[0].x, path.points[0].y, path.points[0].x};
+  for (std::uint32_t i = 1; i < path.pointCount; ++i) rectAddPoint(box, path.points[i]);
+  return box;
+}
+
+// Mitres may reach far beyond the line.
+static double strokeReach(const DKGState& state, const DKMatrix& pen) {
+  double sx, sy;
+  dkMatrixGetScale(pen, sx, sy);
+  const double join = state.lineJoin == 0 ? std::max(1.0, state.miterLimit) : 1.5;
+  return state.lineWidth * std::max(sx, sy) * join / 2 + 1;
+}
+
+static Rect textBounds(const DKText* text) {
+  Rect box;
+  bool any = false;
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const Rect cell = rectFromQuad(dkTextCell(text, c));
+    box = any ? rectUnion(box, cell) : cell;
+    any = true;
+  });
+  return box;
+}
+
+static Rect contentBounds(const DKVisual* first) {
+  Rect box;
+  bool any = false;
+  for (const DKVisual* each = first; each; each = each->next) {
+    if (each->kind == DKVisualKind::Mark) continue;
+    box = any ? rectUnion(box, each->bbox) : each->bbox;
+    any = true;
+  }
+  return box;
+}
+
+void dkVisUpdateBounds(DKVisual* visual) {
+  static const Quad kUnitSquare{{{0, 0}, {0, 1}, {1, 1}, {1, 0}}};
+  switch (visual->kind) {
+    case DKVisualKind::Path: {
+      const auto* object = static_cast<const DKPathObject*>(visual);
+      visual->bbox = dkPathGetBounds(object->path);
+      if (!object->stroke) break;
+      const double reach = strokeReach(*object->gstate, object->pen);
+      rectGrow(visual->bbox, reach, reach);
+      break;
+    }
+    case DKVisualKind::Text:
+      visual->bbox = textBounds(static_cast<const DKText*>(visual));
+      break;
+    case DKVisualKind::Image:
+      visual->bbox = rectFromQuad(dkQuadTransform(kUnitSquare, static_cast<const DKImage*>(visual)->matrix));
+      break;
+    case DKVisualKind::Group: {
+      const auto* group = static_cast<const DKGroup*>(visual);
+      const bool clips = group->type == DKGroup::Type::Clip && !group->clipTexts;
+      visual->bbox =
+          clips ? dkPathGetBounds(group->path) : contentBounds(group->clipTexts ? group->clipTexts : group->first);
+      break;
+    }
+    default:
+      break;
+  }
 }
 
 DKBlend dkBlendFromName(const DKObj& value) {

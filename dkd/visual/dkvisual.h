@@ -92,8 +92,14 @@ struct DKMark : DKVisual {
 
 // ---- Groups
 
+/// Groups within groups; the tree is walked by recursion.
+constexpr int kDeepestGroup = 4000;
+
+/// The tag of the marks around the objects that a user grouped.
+extern const DKName kGroupTag;
+
 struct DKGroup : DKVisual {
-  enum class Type : std::uint8_t { Page, Clip, Form } type = Type::Page;
+  enum class Type : std::uint8_t { Page, Clip, Form, Select } type = Type::Page;
   DKVisual* first = nullptr;
   DKVisual* last = nullptr;
   int depth = 0;  ///< how many groups it lies in
@@ -108,6 +114,9 @@ struct DKGroup : DKVisual {
   DKMatrix matrix;            ///< from form space (behind the form's own Matrix) to page space
   bool transparency = false;  ///< composed by itself first, then painted with the group's state
   bool isolated = false, knockout = false;
+
+  // Select: objects that the user grouped
+  DKObj properties;  ///< of the mark; null for a new group
 };
 
 /// The next object in drawing order, into groups and out of them; nullptr behind the last one below `root`.
@@ -117,3 +126,8 @@ DKVisual* dkVisGetNextInTree(const DKVisual* visual, const DKGroup* root);
 void dkGroupAppend(DKGroup* group, DKVisual* visual);
 /// Takes an object out of its group; its own links stay.
 void dkVisRemove(DKVisual* visual);
+
+/// The box of all points, control points included.
+Rect dkPathGetBounds(const DKPath& path);
+/// Works out the box of an object whose shape, state or content has changed. Groups only ask their own objects.
+void dkVisUpdateBounds(DKVisual* visual);

@@ -1,0 +1,43 @@
+// Changes of graphics states.
+//
+// Objects share their states, so an edit never changes one in place: it gives the objects a changed copy, and those
+// that shared a state share its copy.
+#pragma once
+
+#include <functional>
+#include <unordered_map>
+
+#include "dkd/visual/dkvisual.h"
+
+struct DKPage;
+
+class DKStateCopies {
+ public:
+  using Change = std::function<void(DKGState& state)>;
+  DKStateCopies(DKPage* page, Change change) : page_(page), change_(std::move(change)) {}
+
+  const DKGState* Get(const DKGState* state);
+
+  /// How far a change of an object reaches into it. Forms are changed themselves only for SamePaint.
+  enum Reach {
+    All,
+    SameStream,  ///< not into forms
+    SamePaint    ///< not into forms that are composed by themselves
+  };
+  void Apply(DKVisual* visual, Reach reach);
+
+ private:
+  DKPage* page_;
+  Change change_;
+  std::unordered_map<const DKGState*, const DKGState*> copies_;
+};
+
+/// Sets an entry of the state's ExtGState dictionaries.
+void dkGStatePutExt(DKPage* page, DKGState& state, DKName key, const DKObj& value);
+
+/// Moves the pattern of a colour with the objects that are painted with it. Nothing happens to other colours.
+void dkColourMovePattern(DKPage* page, DKColour& colour, const DKMatrix& matrix);
+inline void dkGStateMovePatterns(DKPage* page, DKGState& state, const DKMatrix& matrix) {
+  dkColourMovePattern(page, state.fill, matrix);
+  dkColourMovePattern(page, state.stroke, matrix);
+}

@@ -1,0 +1,445 @@
+#include "dkd/visual/dkvisuals.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <vector>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkstatecopies.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+using GroupType = DKGroup::Type;
+
+DKGroup* asGroup(DKVisual* visual) {
+  return visual && visual->kind == DKVisualKind::Group ? static_cast<DKGroup*>(visual) : nullptr;
+}
+const DKGroup* asGroup(const DKVisual* visual) {
+  return asGroup(const_cast<DKVisual*>(visual));
+}
+
+void link(DKGroup* group, DKVisual* after, DKVisual* visual) {
+  visual->parent = group;
+  visual->prev = after;
+  visual->next = after ? after->next : group->first;
+  (visual->next ? visual->next->prev : group->last) = visual;
+  (after ? after->next : group->first) = visual;
+}
+
+// ---- Layers
+//
+// Objects hold the layers around them as a chain that they share, so a chain is only ever copied.
+
+// Forms and images may be on a layer of their own, which is then the innermost link of their chain.
+bool hasOwnLayer(const DKVisual* visual) {
+  const DKStream* stream = nullptr;
+  if (visual->kind == DKVisualKind::Image) stream = static_cast<const DKImage*>(visual)->stream;
+  if (const DKGroup* group = asGroup(visual)) stream = group->form;
+  return visual->layer && stream && dkDictGet(stream->dict, DKN.OC).type == DKType::Dict;
+}
+
+bool opensLayer(DKDoc* doc, const DKVisual* visual) {
+  if (visual->kind != DKVisualKind::Mark || !visual->layer) return false;
+  const auto* mark = static_cast<const DKMark*>(visual);
+  return mark->type == DKMark::BeginWithProperties && mark->tag == DKN.OC &&
+         dkDocResolve(doc, mark->properties).type == DKType::Dict;
+}
+
+const DKLayerLink* layerBefore(DKDoc* doc, const DKVisual* visual) {
+  return hasOwnLayer(visual) || opensLayer(doc, visual) ? visual->layer->outer : visual->layer;
+}
+
+const DKLayerLink* layerBehind(const DKVisual* visual) {
+  const DKGroup* group = asGroup(visual);
+  if (group && group->type != GroupType::Form && group->last) return layerBehind(group->last);
+  return hasOwnLayer(visual) ? visual->layer->outer : visual->layer;
+}
+
+// Replaces the outer part of chains.
+class LayerMove {
+ public:
+  LayerMove(VNKChain& pool, const DKLayerLink* from, const DKLayerLink* to) : pool_(pool), to_(to) { Drop(from); }
+
+  void Drop(const DKLayerLink* link) { moved_[link] = to_; }
+
+  void Apply(DKVisual* visual) {
+    visual->layer = get(visual->layer);
+    if (DKGroup* group = asGroup(visual)) {
+      for (DKVisual* each = group->first; each; each = each->next) Apply(each);
+    }
+  }
+
+ private:
+  const DKLayerLink* get(const DKLayerLink* link) {
+    if (const auto found = moved_.find(link); found != moved_.end()) return found->second;
+    if (!link) return to_;
+    const DKLayerLink* copy = pool_.New<DKLayerLink>(link->layer, get(link->outer));
+    return moved_[link] = copy;
+  }
+
+  VNKChain& pool_;
+  const DKLayerLink* to_;
+  std::unordered_map<const DKLayerLink*, const DKLayerLink*> moved_;
+};
+
+// ---- Places
+
+int groupsInside(const DKVisual* visual) {
+  const DKGroup* group = asGroup(visual);
+  if (!group) return 0;
+  int most = 0;
+  for (const DKVisual* each = group->first; each; each = each->next) most = std::max(most, groupsInside(each));
+  return most + 1;
+}
+
+void setDepth(DKVisual* visual) {
+  DKGroup* group = asGroup(visual);
+  if (!group) return;
+  group->depth = group->parent->depth + 1;
+  for (DKVisual* each = group->first; each; each = each->next) setDepth(each);
+}
+
+// The groups of the user are as large as what is in them.
+void updateBoundsAround(DKGroup* group) {
+  for (; group && group->type == GroupType::Select; group = group->parent) dkVisUpdateBounds(group);
+}
+
+struct Place {
+  DKGroup* group;
+  DKVisual* after;
+};
+
+int checkPlace(Place& place, const DKVisual* first, const DKVisual* last) {
+  // What is put into a form goes into its box.
+  if (place.group->type == GroupType::Form && place.group->first && dkVisIsFormBox(place.group->first)) {
+    place.group = static_cast<DKGroup*>(place.group->first);
+    place.after = place.after ? place.group->last : nullptr;
+  }
+  if (place.after && place.after->parent != place.group)
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "The place is not in the group");
+  for (const DKVisual* each = first; each; each = each->next) {
+    if (each == place.after || each == place.group || (asGroup(each) && dkVisHasAncestor(place.group, asGroup(each))))
+      return vnkErrorSet(VNK_INVALID_ARGUMENT, "Objects cannot be moved into themselves");
+    if (place.group->depth + groupsInside(each) > kDeepestGroup)
+      return vnkErrorSet(VNK_LIMIT, "There are too many groups within groups");
+    if (each == last) break;
+  }
+  return 0;
+}
+
+int checkRun(const DKVisual* first, const DKVisual* last) {
+  for (const DKVisual* each = first; each; each = each->next) {
+    if (!each->parent || dkVisIsFormBox(each)) break;
+    if (each == last) return 0;
+  }
+  return vnkErrorSet(VNK_INVALID_ARGUMENT, "These objects do not stand side by side in one group");
+}
+
+// ---- Runs of objects on their way
+
+struct Run {
+  std::vector<DKVisual*> objects;
+  std::vector<DKVisual*> marks;  ///< that stayed
+  Place place;                   ///< where they were, behind the marks
+  const DKLayerLink* layer = nullptr;
+  DKMatrix patternSpace;
+};
+
+// Marks whose other end is not in the run, in their order. A form's marks are its own.
+class UnmatchedMarks {
+ public:
+  void Look(DKVisual* visual) {
+    if (const DKGroup* group = asGroup(visual); group && group->type != GroupType::Form) {
+      for (DKVisual* each = group->first; each; each = each->next) Look(each);
+    }
+    if (visual->kind != DKVisualKind::Mark) return;
+    const auto type = static_cast<DKMark*>(visual)->type;
+    if (type == DKMark::Begin || type == DKMark::BeginWithProperties)
+      begins_.push_back(visual);
+    else if (type == DKMark::End && begins_.empty())
+      ends_.push_back(visual);
+    else if (type == DKMark::End)
+      begins_.pop_back();
+  }
+  std::vector<DKVisual*> Take() {
+    ends_.insert(ends_.end(), begins_.begin(), begins_.end());
+    return std::move(ends_);
+  }
+
+ private:
+  std::vector<DKVisual*> ends_, begins_;
+};
+
+Run takeOut(DKPage* page, DKVisual* first, DKVisual* last) {
+  dkVisSetChanged(page, first);
+  Run run;
+  run.place = {first->parent, first->prev};
+  run.layer = layerBefore(page->doc, first);
+  run.patternSpace = dkVisGetPatternSpace(first);
+  UnmatchedMarks unmatched;
+  for (DKVisual* each = first;; each = each->next) {
+    run.objects.push_back(each);
+    unmatched.Look(each);
+    if (each == last) break;
+  }
+  run.marks = unmatched.Take();
+  for (DKVisual* each : run.objects) dkVisRemove(each);
+  for (DKVisual* mark : run.marks) {
+    const auto found = std::find(run.objects.begin(), run.objects.end(), mark);
+    found == run.objects.end() ? dkVisRemove(mark) : void(run.objects.erase(found));
+    link(run.place.group, run.place.after, mark);
+    run.place.after = mark;
+  }
+  updateBoundsAround(run.place.group);
+  return run;
+}
+
+void putIn(DKPage* page, const Run& run, Place place) {
+  const DKLayerLink* layer = place.after ? layerBehind(place.after) : place.group->layer;
+  LayerMove layers(dkPageGetContent(page)->pool, run.layer, layer);
+  const bool otherLayer = layer != run.layer || !run.marks.empty();
+  for (const DKVisual* mark : run.marks) {
+    if (opensLayer(page->doc, mark)) layers.Drop(mark->layer);
+  }
+  for (DKVisual* each : run.objects) {
+    link(place.group, place.after, each);
+    place.after = each;
+    if (otherLayer) layers.Apply(each);
+    setDepth(each);
+  }
+  if (run.objects.empty()) return;
+  DKMatrix toNew;
+  if (calcInverseMatrix(toNew, dkVisGetPatternSpace(run.objects.front()))) {
+    const DKMatrix change = dkMatrixConcat(run.patternSpace, toNew);
+    if (!dkMatrixIsIdentity(change)) {
+      DKStateCopies states(page, [&](DKGState& state) { dkGStateMovePatterns(page, state, change); });
+      for (DKVisual* each : run.objects) states.Apply(each, DKStateCopies::SameStream);
+    }
+  }
+  updateBoundsAround(place.group);
+  dkVisSetChanged(page, run.objects.front());
+}
+
+DKGroup* newGroup(DKPage* page, GroupType type, const DKVisual* like) {
+  auto* group = dkPageGetContent(page)->pool.New<DKGroup>();
+  group->kind = DKVisualKind::Group;
+  group->type = type;
+  group->gstate = like->gstate;
+  group->layer = layerBefore(page->doc, like);
+  return group;
+}
+
+int wrap(DKPage* page, DKVisual* first, DKVisual* last, DKGroup* group) {
+  if (const int error = checkRun(first, last)) return error;
+  Place place{first->parent, first->prev};
+  if (place.group->depth >= kDeepestGroup - 1) return vnkErrorSet(VNK_LIMIT, "There are too many groups within groups");
+  const Run run = takeOut(page, first, last);
+  if (run.objects.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "There is nothing to group");
+  group->layer = run.place.after ? layerBehind(run.place.after) : run.place.group->layer;
+  link(run.place.group, run.place.after, group);
+  setDepth(group);
+  putIn(page, run, {group, nullptr});
+  dkVisUpdateBounds(group);
+  updateBoundsAround(group->parent);
+  return 0;
+}
+
+}  // namespace
+
+// ---- Walks
+
+DKVisual* dkVisGetPrevInTree(const DKVisual* visual, const DKGroup* root) {
+  if (visual == root) return nullptr;
+  if (!visual->prev) return visual->parent == root ? nullptr : visual->parent;
+  DKVisual* prev = visual->prev;
+  for (DKGroup* group = asGroup(prev); group && group->last; group = asGroup(prev)) prev = group->last;
+  return prev;
+}
+
+bool dkVisHasAncestor(const DKVisual* visual, const DKGroup* group) {
+  for (const DKGroup* each = visual->parent; each; each = each->parent) {
+    if (each == group) return true;
+  }
+  return false;
+}
+
+DKGroup* dkVisGetFormGroup(const DKVisual* visual) {
+  DKGroup* group = visual->parent;
+  while (group && group->type != GroupType::Form) group = group->parent;
+  return group;
+}
+
+DKMatrix dkVisGetPatternSpace(const DKVisual* visual) {
+  const DKGroup* form = dkVisGetFormGroup(visual);
+  if (!form) return {};
+  double m[6] = {1, 0, 0, 1, 0, 0};
+  dkArrayGetReals(dkDictGetArray(form->form->dict, DKN.Matrix), m, 6);
+  return dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, form->matrix);
+}
+
+bool dkVisIsFormBox(const DKVisual* visual) {
+  const DKGroup* form = visual->parent;
+  if (!form || form->type != GroupType::Form || form->first != visual) return false;
+  double box[4];
+  return asGroup(visual) && asGroup(visual)->type == GroupType::Clip &&
+         dkArrayGetReals(dkDictGetArray(form->form->dict, DKN.BBox), box, 4) == 4;
+}
+
+// ---- Edits
+
+void dkVisSetChanged(DKPage* page, const DKVisual* visual) {
+  for (DKGroup* form = dkVisGetFormGroup(visual); form; form = dkVisGetFormGroup(form)) form->changed = true;
+  dkPageSetChanged(page);
+}
+
+int dkVisInsertAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* visual) {
+  Place place{group, after};
+  if (const int error = checkPlace(place, visual, visual)) return error;
+  Run run;
+  run.objects = {visual};
+  run.layer = layerBefore(page->doc, visual);
+  run.patternSpace = dkVisGetPatternSpace(visual);
+  putIn(page, run, place);
+  return 0;
+}
+
+int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* first, DKVisual* last) {
+  Place place{group, after};
+  if (const int error = checkRun(first, last)) return error;
+  if (const int error = checkPlace(place, first, last)) return error;
+  putIn(page, takeOut(page, first, last), place);
+  return 0;
+}
+
+int dkPageRemoveVisObject(DKPage* page, DKVisual* visual) {
+  if (const int error = checkRun(visual, visual)) return error;
+  takeOut(page, visual, visual);
+  return 0;
+}
+
+template <class T>
+static T* copyRecord(VNKChain& pool, const DKVisual* visual) {
+  T* copy = pool.New<T>(*static_cast<const T*>(visual));
+  copy->prev = copy->next = nullptr;
+  return copy;
+}
+
+// Points, texts and states are never changed in place, so copies share them.
+static DKVisual* copyVisual(VNKChain& pool, const DKVisual* visual) {
+  switch (visual->kind) {
+    case DKVisualKind::Text:
+      return copyRecord<DKText>(pool, visual);
+    case DKVisualKind::Path:
+      return copyRecord<DKPathObject>(pool, visual);
+    case DKVisualKind::Image:
+      return copyRecord<DKImage>(pool, visual);
+    case DKVisualKind::Shading:
+      return copyRecord<DKShadingObject>(pool, visual);
+    case DKVisualKind::Mark:
+      return copyRecord<DKMark>(pool, visual);
+    case DKVisualKind::Group:
+      break;
+  }
+  const auto* source = static_cast<const DKGroup*>(visual);
+  auto* group = copyRecord<DKGroup>(pool, visual);
+  group->first = group->last = group->clipTexts = nullptr;
+  for (const DKVisual* each = source->first; each; each = each->next) dkGroupAppend(group, copyVisual(pool, each));
+  DKVisual** end = &group->clipTexts;
+  for (const DKVisual* each = source->clipTexts; each; each = each->next) {
+    *end = copyVisual(pool, each);
+    end = &(*end)->next;
+  }
+  return group;
+}
+
+DKVisual* dkVisCopy(DKPage* page, const DKVisual* visual) {
+  return copyVisual(dkPageGetContent(page)->pool, visual);
+}
+
+// ---- Groups
+
+int dkGroupCreate(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group) {
+  group = newGroup(page, GroupType::Select, first);
+  return wrap(page, first, last, group);
+}
+
+int dkVisClipToRect(DKPage* page, DKVisual* first, DKVisual* last, const Rect& rect, DKGroup*& group) {
+  static constexpr std::uint8_t kOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
+  group = newGroup(page, GroupType::Clip, first);
+  Point* points = dkPageGetContent(page)->pool.NewArray<Point>(4);
+  const Quad corners = quadFromRect(rect);
+  std::copy(corners.p, corners.p + 4, points);
+  group->path = {kOps, points, 5, 4};
+  return wrap(page, first, last, group);
+}
+
+// What the form was painted with now holds for each of its objects.
+static void inheritFormState(DKPage* page, DKGroup* form) {
+  const DKGState& outer = *form->gstate;
+  if (!form->transparency || (outer.fillAlpha == 1 && outer.blend == DKBlend::Normal && !outer.softMask)) return;
+  DKStateCopies states(page, [&](DKGState& state) {
+    state.fillAlpha *= outer.fillAlpha;
+    state.strokeAlpha *= outer.fillAlpha;
+    dkGStatePutExt(page, state, DKN.ca, DKObj(state.fillAlpha));
+    dkGStatePutExt(page, state, DKN.CA, DKObj(state.strokeAlpha));
+    if (state.blend == DKBlend::Normal && outer.blend != DKBlend::Normal) {
+      state.blend = outer.blend;
+      dkGStatePutExt(page, state, DKN.BM, dkDictGet(outer.ext, DKN.BM));
+    }
+    if (!state.softMask && outer.softMask) {
+      state.softMask = outer.softMask;
+      state.softMaskMatrix = outer.softMaskMatrix;
+      dkGStatePutExt(page, state, DKN.SMask, *dkDictFind(outer.ext, DKN.SMask));
+    }
+  });
+  for (DKVisual* each = form->first; each; each = each->next) states.Apply(each, DKStateCopies::SamePaint);
+}
+
+static DKMark* newMark(DKPage* page, DKMark::Type type, const DKGState* gstate, const DKLayerLink* layer) {
+  auto* mark = dkPageGetContent(page)->pool.New<DKMark>();
+  mark->kind = DKVisualKind::Mark;
+  mark->type = type;
+  mark->gstate = gstate;
+  mark->layer = layer;
+  return mark;
+}
+
+int dkGroupDissolve(DKPage* page, DKGroup* group) {
+  if (!group->parent || dkVisIsFormBox(group))
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "This group cannot be dissolved");
+  dkVisSetChanged(page, group);
+  const bool ownLayer = group->type == GroupType::Form && hasOwnLayer(group);
+  if (group->type == GroupType::Form) inheritFormState(page, group);
+  DKVisual* after = group;
+  if (ownLayer) {
+    DKMark* begin = newMark(page, DKMark::BeginWithProperties, group->gstate, group->layer);
+    begin->tag = DKN.OC;
+    begin->properties = *dkDictFind(group->form->dict, DKN.OC);
+    link(group->parent, group, begin);
+    link(group->parent, begin, newMark(page, DKMark::End, group->gstate, group->layer->outer));
+    after = begin;
+  }
+  if (group->first) {
+    // Marks come along, even those whose other end is elsewhere: their order stays as it was.
+    Run run;
+    run.layer = layerBefore(page->doc, group->first);
+    run.patternSpace = dkVisGetPatternSpace(group->first);
+    UnmatchedMarks unmatched;
+    for (DKVisual* each = group->first; each; each = each->next) {
+      run.objects.push_back(each);
+      unmatched.Look(each);
+    }
+    for (DKVisual* each : run.objects) dkVisRemove(each);
+    // What a form left open ended with it.
+    for (std::size_t i = group->type == GroupType::Form ? unmatched.Take().size() : 0; i > 0; --i)
+      run.objects.push_back(newMark(page, DKMark::End, group->gstate, run.layer));
+    putIn(page, run, {group->parent, after});
+  }
+  dkVisRemove(group);
+  updateBoundsAround(group->parent);
+  return 0;
+}

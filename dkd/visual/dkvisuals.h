@@ -1,0 +1,53 @@
+// Edits of the tree of page objects: walks, insert, move, remove, copy, group and dissolve.
+//
+// Marks belong to the place and not to the objects: when a run of objects holds only one end of a marked section, that
+// mark stays behind. An object takes on the layers of the place to which it comes. What a form draws lies within the
+// clip of its box, which is always there and goes only with the form.
+//
+// Every edit marks the page as changed, and the forms around the place. Functions return 0 or an error code; after an
+// error the tree is as it was.
+#pragma once
+
+#include "dkd/visual/dkvisual.h"
+
+struct DKPage;
+
+// ---- Walks
+
+/// The object before this one in drawing order, groups before what is in them; nullptr for the first one below `root`.
+DKVisual* dkVisGetPrevInTree(const DKVisual* visual, const DKGroup* root);
+bool dkVisHasAncestor(const DKVisual* visual, const DKGroup* group);
+/// The innermost form around an object; nullptr when there is none.
+DKGroup* dkVisGetFormGroup(const DKVisual* visual);
+/// From the space in which patterns of this object are placed to page space.
+DKMatrix dkVisGetPatternSpace(const DKVisual* visual);
+/// Whether this is the clip of a form's box.
+bool dkVisIsFormBox(const DKVisual* visual);
+
+// ---- Edits
+
+/// Notes that an object was changed: its page and the forms around it are written anew.
+void dkVisSetChanged(DKPage* page, const DKVisual* visual);
+
+/// Puts an object that is in no group behind `after`, or before all others of the group for nullptr. Its `parent` says
+/// where it was before.
+int dkVisInsertAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* visual);
+
+/// Moves the objects from `first` to `last`, which are siblings, to a place as above.
+int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* first, DKVisual* last);
+
+int dkPageRemoveVisObject(DKPage* page, DKVisual* visual);
+
+/// A copy with all that is in it, in the same page and not in a group yet.
+DKVisual* dkVisCopy(DKPage* page, const DKVisual* visual);
+
+// ---- Groups
+
+/// Makes the siblings from `first` to `last` one group of the user.
+int dkGroupCreate(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group);
+/// Clips the siblings to a rectangle of page space.
+int dkVisClipToRect(DKPage* page, DKVisual* first, DKVisual* last, const Rect& rect, DKGroup*& group);
+
+/// The group's objects take its place. Those of a clip are no longer clipped; those of a form look as before, but for
+/// the ones that overlap in a form with an opacity of its own.
+int dkGroupDissolve(DKPage* page, DKGroup* group);

@@ -1,0 +1,98 @@
+// Edits of the tree of page objects last: the saved page has the same objects and looks as it did after the edit.
+#include "dkd/visual/dkvisuals.h"
+
+#include "dkd/object/dknames.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kSquares[] = "1 0 0 rg 0 0 60 60 re f 0 1 0 rg 20 20 60 60 re f 0 0 1 rg 40 40 60 60 re f";
+constexpr char kRed[] = "FF0000", kGreen[] = "00FF00", kBlue[] = "0000FF", kWhite[] = "FFFFFF";
+
+}  // namespace
+
+TEST(TreeEdits, OrderAndRemoval) {
+  EditedPage edited(PdfBuilder::Page(kSquares));
+  DKVisual* red = edited.At(0);
+  DKVisual* blue = edited.At(2);
+  EXPECT_EQ(dkVisGetPrevInTree(blue, edited.root()), edited.At(1));
+  ASSERT_EQ(dkVisMoveChainAfter(edited.page(), edited.root(), blue, red, red), 0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Colour(50, 50), kRed);
+  ASSERT_EQ(dkPageRemoveVisObject(edited.page(), edited.At(2)), 0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "PP");
+  EXPECT_EQ(edited.Colour(10, 10), kWhite);
+  EXPECT_EQ(edited.Colour(50, 50), kBlue);
+}
+
+TEST(TreeEdits, GroupsOfTheUserLast) {
+  EditedPage edited(PdfBuilder::Page(kSquares));
+  DKGroup* group;
+  ASSERT_EQ(dkGroupCreate(edited.page(), edited.At(1), edited.At(2), group), 0);
+  EXPECT_EQ(edited.Tree(), "Pgroup(PP)");
+  EXPECT_NE(dkVisMoveChainAfter(edited.page(), group, nullptr, group, group), 0) << "a group into itself";
+  edited.SaveAndReopen();
+
+  // A copy is independent, and moving the last object out of a group makes the group smaller.
+  DKVisual* copy = dkVisCopy(edited.page(), edited.At(1));
+  ASSERT_EQ(dkVisInsertAfter(edited.page(), edited.root(), nullptr, copy), 0);
+  ASSERT_EQ(dkVisMoveChainAfter(edited.page(), edited.root(), edited.root()->last, edited.At(2), edited.At(2)), 0);
+  EXPECT_NEAR(copy->bbox.right, 80, 1);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "group(P)Pgroup(PP)P");
+
+  ASSERT_EQ(dkGroupDissolve(edited.page(), static_cast<DKGroup*>(edited.At(0))), 0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "PPgroup(PP)P");
+}
+
+TEST(TreeEdits, Clips) {
+  EditedPage edited(PdfBuilder::Page(kSquares));
+  DKGroup* clip;
+  ASSERT_EQ(dkVisClipToRect(edited.page(), edited.At(1), edited.At(2), {45, 0, 0, 45}, clip), 0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "Pclip(PP)");
+  EXPECT_EQ(edited.Colour(30, 30), kGreen);
+  EXPECT_EQ(edited.Colour(55, 55), kRed);
+  ASSERT_EQ(dkGroupDissolve(edited.page(), static_cast<DKGroup*>(edited.At(1))), 0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Colour(55, 55), kBlue);
+}
+
+// One end of a marked section stays where it is; an object comes onto the layer of its new place.
+TEST(TreeEdits, MarksAndLayersStayInPlace) {
+  EditedPage edited(
+      PdfBuilder::Page("0 0 9 9 re f /OC /L BDC 1 0 0 rg 10 10 20 20 re f q 0 0 99 99 re W n 50 50 20 20 re f EMC Q",
+                       "/Properties<</L<</Type/OCG/Name(Notes)>>>>"));
+  EXPECT_EQ(edited.Tree(), "PMPclip(PM)");
+  ASSERT_EQ(dkPageRemoveVisObject(edited.page(), edited.At(2)), 0);
+  EXPECT_EQ(edited.Tree(), "PMPM");
+  ASSERT_EQ(dkVisMoveChainAfter(edited.page(), edited.root(), nullptr, edited.At(1), edited.At(1)), 0);
+  EXPECT_FALSE(edited.At(0)->layer);
+  ASSERT_EQ(dkVisMoveChainAfter(edited.page(), edited.root(), edited.root()->last->prev, edited.At(1), edited.At(1)),
+            0);
+  EXPECT_TRUE(edited.At(1)->layer);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "PMPM");
+  EXPECT_FALSE(edited.At(0)->layer);
+  EXPECT_TRUE(edited.At(1)->layer);
+}
+
+// The objects of a form come out as they were drawn, patterns and opacity included.
+TEST(TreeEdits, FormsDissolve) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 0 0 100 30 re f /G gs q 2 0 0 2 10 10 cm /Fm Do Q",
+                                    "/XObject<</Fm 5 0 R>>/ExtGState<</G<</ca 0.5/BM/Multiply>>>>");
+  pdf.AddStream(
+      "/Type/XObject/Subtype/Form/BBox[0 0 50 40]/Matrix[1 0 0 1 5 0]/Group<</S/Transparency>>/Resources<</Pattern<</P "
+      "<</PatternType 2/Shading<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 30 0]/Function<</FunctionType 2/Domain"
+      "[0 1]/C0[1 0 0]/C1[0 1 0]/N 1>>>>>>>>>>",
+      "/Pattern cs /P scn 0 0 30 30 re f 1 0 0 rg 40 0 30 30 re f");
+  EditedPage edited(pdf);
+  const DrawnPage before(edited.doc(), 2);
+  EXPECT_EQ(edited.Tree(), "Pform(clip(PP))");
+  ASSERT_EQ(dkGroupDissolve(edited.page(), static_cast<DKGroup*>(edited.At(1))), 0);
+  EXPECT_EQ(edited.Tree(), "Pclip(PP)");
+  EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
+  edited.SaveAndReopen();
+}
