@@ -1,4 +1,5 @@
 // Commands of the window: what they do to pages, when they are grey, and who may forbid them.
+#include <QClipboard>
 #include <QDir>
 #include <QDoubleSpinBox>
 #include <QLabel>
@@ -194,6 +195,23 @@ TEST(WordCount, WordsHoldLettersOrDigits) {
   const WordCount count = countWords(u"It's 3.5 m - not \u4e2d\u6587!");
   EXPECT_EQ(count.words, 5);
   EXPECT_EQ(count.characters, 11);
+}
+
+TEST_F(Commands, AMarkedAreaIsCopiedOrKept) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (Above) Tj 0 -50 Td (Below) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("area.pdf", pdf.File()))));
+  const QRectF upperHalf(0, 50, 200, 50);
+  const auto copy = [](QDialog& dialog) { dialog.findChild<QAbstractButton*>("copy")->click(); };
+  answering({copy}, [&] { Q_EMIT view().AreaMarked(CTalvekSevoView::SnapshotTool, 0, upperHalf); });
+  EXPECT_EQ(QApplication::clipboard()->text(), "Above");
+  EXPECT_EQ(QApplication::clipboard()->image().height(), 105) << "50 points at 150 dpi";
+
+  CommandRouter::get().UpdateAll();
+  answering({fill({})}, [&] { Q_EMIT view().AreaMarked(CTalvekSevoView::CropTool, 0, upperHalf); });
+  const DKPage* page = view().GetCurrentDKPage();
+  EXPECT_NEAR(page->cropBox.bottom, 50, 0.5);
+  EXPECT_NEAR(page->cropBox.top, 100, 0.5);
 }
 
 TEST_F(Commands, SidesAreCutOffAsThePageIsShown) {

@@ -5,6 +5,7 @@
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/file/dksave.h"
+#include "platform/busy.h"
 #include "platform/style.h"
 #include "sevo/appservices.h"
 #include "sevo/commandline.h"
@@ -47,6 +48,7 @@ void EditorWindow::answering(std::vector<std::function<void(QDialog&)>> answers,
   QObject looks;
   std::function<void()> look = [&] {
     QTimer::singleShot(5, &looks, look);
+    if (CBusyScope::busy()) return;  // a user's click would wait for the end of the drawing too
     auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
     if (!dialog || !dialog->isVisible()) return;
     if (next < answers.size()) {

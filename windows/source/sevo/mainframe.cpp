@@ -20,10 +20,12 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
 #include "editor/bookmarkspane.h"
 #include "editor/dropfiledlg.h"
 #include "editor/finddlg.h"
 #include "editor/joinfilesdlg.h"
+#include "editor/snapshotdlg.h"
 #include "editor/thumbnailpane.h"
 #include "platform/icons.h"
 #include "platform/profile.h"
@@ -133,6 +135,7 @@ void CMainFrame::connectDocument() {
     UpdateDocumentIndicators();
   });
   connect(view_, &CTalvekSevoView::PositionChanged, this, &CMainFrame::showPosition);
+  connect(view_, &CTalvekSevoView::AreaMarked, this, &CMainFrame::takeMarkedArea);
   connect(view_, &CTalvekSevoView::LinkActivated, this, &CMainFrame::followLink);
   document_.leaveEditingState = [this] { return view_->LeaveEditingState(); };
 }
@@ -225,6 +228,16 @@ void CMainFrame::followLink(const QString& target, bool file) {
 CDockablePane* CMainFrame::GetPane(int command) const {
   if (command == 40334) return thumbnails_;
   return command == 3201 ? bookmarks_ : nullptr;
+}
+
+void CMainFrame::takeMarkedArea(int tool, int page, const QRectF& area) {
+  if (tool == CTalvekSevoView::CropTool) return CropToArea(page, area);
+  if (document_.CheckPermission(DK_PERM_COPY))
+    SnapshotDlg(dkDocGetPage(document_.GetDKDoc(), page), area, this).DoModal();
+  else
+    showMessage(
+        translated("This document does not allow export of its content.\nIf you know the master password for this "
+                   "document, you can remove this restriction."));
 }
 
 void CMainFrame::PagesChanged(int page) {

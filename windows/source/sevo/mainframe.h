@@ -66,6 +66,7 @@ class CMainFrame : public CFrameWndEx {
     QPoint scroll;
   };
 
+  void takeMarkedArea(int tool, int page, const QRectF& area);
   void takeDroppedFiles(const QStringList& files);
   void createStatusBar();
   QWidget* createPageBox();

@@ -185,13 +185,26 @@ void PageCommands::OnReorderPages() {
          target > dialog.GetFirst() ? target - moved : target);
 }
 
-void PageCommands::OnCropExact() {
-  const DKPage* page = frame().GetSevoView().GetCurrentDKPage();
-  if (!page) return;
-  CropPageDialog dialog(pageCount(), selection(), GetCropInsets(page), &frame());
+namespace {
+
+void crop(const QMarginsF& cut) {
+  CropPageDialog dialog(pageCount(), selection(), cut, &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   RememberForUndo("Crop Pages");
   finish(CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetCut()), "Unable To Crop Page/s", currentPage());
+}
+
+}  // namespace
+
+void PageCommands::OnCropExact() {
+  if (const DKPage* page = frame().GetSevoView().GetCurrentDKPage()) crop(GetCropInsets(page));
+}
+
+void CropToArea(int index, const QRectF& area) {
+  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  if (!CommandRouter::get().Action(3184)->isEnabled()) return;
+  const double right = dkPageGetShownWidth(page) - area.right(), top = dkPageGetShownHeight(page) - area.bottom();
+  crop(GetCropInsets(page) + QMarginsF(area.left(), top, right, area.top()));
 }
 
 void PageCommands::OnAutoCrop() {

@@ -7,6 +7,9 @@
 /// Asks which pages of a file go where in the open document.
 void InsertDocument(const QString& path);
 
+/// Asks whether and which pages to crop to a rectangle that was drawn on one, in points of the page as it is shown.
+void CropToArea(int page, const QRectF& area);
+
 class PageCommands : public CCmdTarget {
  public:
   PageCommands();

@@ -21,7 +21,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   Q_OBJECT
  public:
   enum FitMode { ActualSize = 0, FitPage = 1, FitWidth = 2, Custom = 3, FitVisible = 4 };
-  enum Tool { HandTool = 0, ZoomTool = 1 };
+  enum Tool { HandTool = 0, ZoomTool = 1, SnapshotTool = 7, CropTool = 8 };
 
   CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent);
 
@@ -67,7 +67,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
 
   int GetToolMode() const { return tool_; }
   void SetToolMode(int tool);
-  bool HasTool(int tool) const { return tool == HandTool || tool == ZoomTool; }  ///< whether it can be used at all
+  /// Whether it can be used at all.
+  bool HasTool(int tool) const { return tool == HandTool || marksArea(tool); }
 
   /// Paints over the pages' pictures, in the window's pixels.
   using Layer = std::function<void(QPainter& painter, int page)>;
@@ -75,6 +76,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
 
  Q_SIGNALS:
   void PositionChanged();  ///< another page or zoom
+  /// A rectangle was drawn on a page with a tool that takes one; in points of the page as it is shown.
+  void AreaMarked(int tool, int page, const QRectF& area);
   /// A link leads out of the document: to a file, as its name stands there, or to an address.
   void LinkActivated(const QString& target, bool file);
 
@@ -92,6 +95,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
  private:
   static constexpr double kZoomStep = 1.5;
 
+  static bool marksArea(int tool) { return tool == ZoomTool || tool == SnapshotTool || tool == CropTool; }
+  void areaMarked(const QRect& client);
   double fitZoom(int mode) const;
   void arrange(double zoom);
   void alignFitted();

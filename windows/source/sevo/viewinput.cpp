@@ -25,7 +25,7 @@ void CTalvekSevoView::mousePressEvent(QMouseEvent* event) {
   pressedScroll_ = GetScrollPosition();
   moved_ = false;
   panning_ = event->button() == Qt::MiddleButton || (event->button() == Qt::LeftButton && tool_ == HandTool);
-  if (event->button() == Qt::LeftButton && tool_ == ZoomTool) {
+  if (event->button() == Qt::LeftButton && marksArea(tool_)) {
     band_ = new QRubberBand(QRubberBand::Rectangle, viewport());
     band_->setGeometry(QRect(pressed_, QSize()));
   }
@@ -53,12 +53,23 @@ void CTalvekSevoView::mouseReleaseEvent(QMouseEvent* event) {
     const QRect marked = band_->geometry();
     delete std::exchange(band_, nullptr);
     if (moved_)
-      ZoomToRect(marked.translated(GetScrollPosition()));
-    else
+      areaMarked(marked);
+    else if (tool_ == ZoomTool)
       zoomAbout(place, event->modifiers() & Qt::ControlModifier ? 1 / kZoomStep : kZoomStep);
   }
   updateCursor(place);
   if (click && tool_ == HandTool) followLink(place);
+}
+
+void CTalvekSevoView::areaMarked(const QRect& client) {
+  const QRect marked = client.translated(GetScrollPosition());
+  if (tool_ == ZoomTool) return ZoomToRect(marked);
+  const int page = column_.At(marked.center().y());
+  if (page < 0) return;
+  const QRect part = marked & column_.page(page);
+  if (part.width() < 4 || part.height() < 4) return;
+  const QRectF area(column_.ToPage(page, part.topLeft()), column_.ToPage(page, part.bottomRight() + QPoint(1, 1)));
+  Q_EMIT AreaMarked(tool_, page, area.normalized());
 }
 
 // A notch of the wheel is 120; touch pads send less at a time.
@@ -187,7 +198,7 @@ void CTalvekSevoView::updateCursor(QPoint client) {
   Qt::CursorShape shape = Qt::ArrowCursor;
   if (panning_)
     shape = Qt::ClosedHandCursor;
-  else if (tool_ == ZoomTool)
+  else if (marksArea(tool_))
     shape = Qt::CrossCursor;
   else if (tool_ == HandTool && column_.count())
     shape = !drawing_ && linkAt(*this, document_.GetDKDoc(), client).kind != DKLink::None ? Qt::PointingHandCursor

@@ -1,0 +1,29 @@
+// Takes a marked part of a page as a picture: into a file, or to the clipboard with its text.
+#pragma once
+
+#include <QImage>
+#include <QRectF>
+
+#include "platform/dialog.h"
+
+struct DKPage;
+
+class SnapshotDlg : public CDialog {
+ public:
+  /// `area` counts in points of the page as it is shown, from its lower left corner.
+  SnapshotDlg(DKPage* page, const QRectF& area, QWidget* parent);
+
+ protected:
+  void OnOK() override;
+
+ private:
+  QImage render() const;
+  void copy();
+
+  DKPage* page_;
+  QRectF area_;
+  int resolution_ = 2, format_ = 0, depth_ = 3;
+};
+
+/// The text in a part of a page.
+QString textInArea(DKPage* page, const QRectF& area);
