@@ -34,7 +34,7 @@ bool PagePictures::Has(const Wish& wish) const {
   const auto found = pictures_.find(wish.page);
   if (found == pictures_.end() || found->second.scale != wish.scale) return false;
   const Picture& picture = found->second;
-  return picture.failed || (picture.finished && picture.part.contains(wish.seen));
+  return picture.failed || (picture.finished && (wish.seen.isEmpty() || picture.part.contains(wish.seen)));
 }
 
 bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(bool)>& progress) {
