@@ -39,17 +39,28 @@ istr fromDigits(std::string_view digits, std::size_t group) {
 
 }  // namespace
 
-istr dkGlyphNameToUnicode(std::string_view name, bool dingbats) {
-  if (const std::size_t dot = name.find('.'); dot != std::string_view::npos && dot > 0) name = name.substr(0, dot);
+// A name without joints.
+static istr unicodeOfPart(std::string_view name, bool dingbats) {
   if (dingbats) {
     if (const GlyphName* found = findName(kDingbatNames, name)) return istr(found->text);
   }
   if (const GlyphName* found = findName(kGlyphNames, name)) return istr(found->text);
-  if (const std::size_t joint = name.find('_'); joint != std::string_view::npos)
-    return dkGlyphNameToUnicode(name.substr(0, joint)) + dkGlyphNameToUnicode(name.substr(joint + 1));
   if (name.starts_with("uni") && name.size() >= 7 && (name.size() - 3) % 4 == 0) return fromDigits(name.substr(3), 4);
   if (name.starts_with('u') && name.size() >= 5 && name.size() <= 7) return fromDigits(name.substr(1), 6);
   return {};
+}
+
+istr dkGlyphNameToUnicode(std::string_view name, bool dingbats) {
+  if (const std::size_t dot = name.find('.'); dot != std::string_view::npos && dot > 0) name = name.substr(0, dot);
+  istr text = unicodeOfPart(name, dingbats);
+  if (!text.empty() || name.find('_') == std::string_view::npos) return text;
+  // "f_f_i" stands for what its parts stand for.
+  while (!name.empty()) {
+    const std::size_t end = std::min(name.find('_'), name.size());
+    text += unicodeOfPart(name.substr(0, end), dingbats);
+    name.remove_prefix(std::min(end + 1, name.size()));
+  }
+  return text;
 }
 
 std::string_view dkGlyphNameFromUnicode(char32_t character) {

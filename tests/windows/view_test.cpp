@@ -176,6 +176,21 @@ TEST_F(ViewTest, TheZoomToolShowsWhatIsMarked) {
   EXPECT_LE((shown - marked).manhattanLength(), 1);
 }
 
+// Drawing ends once everything is there.
+TEST_F(ViewTest, RestsWhenAllIsDrawn) {
+  struct Counter : QObject {
+    bool eventFilter(QObject*, QEvent* event) override {
+      count += event->type() == QEvent::Paint;
+      return false;
+    }
+    int count = 0;
+  } paints;
+  QTest::qWait(300);
+  view.viewport()->installEventFilter(&paints);
+  QTest::qWait(200);
+  EXPECT_EQ(paints.count, 0);
+}
+
 // Screen readers and the desktop's own menu bar run commands without a key or a click. Closing the document at once
 // would take the page away from its drawing.
 TEST_F(ViewTest, CommandsWithoutInputWaitForTheDrawing) {
