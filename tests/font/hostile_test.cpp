@@ -47,7 +47,7 @@ TEST(HostileFont, AnswersForEveryCode) {
       {"<</Type/Font/Subtype/TrueType/BaseFont/A/FirstChar 9223372036854775807/Widths[1 2 3]>>"},
       {"<</Type/Font/Subtype/Type3/FirstChar -9223372036854775808/Widths[1 2]/FontMatrix[0 0 0 0 0 0]/CharProcs 5 0 "
        "R>>"},
-            {"<</Type/Font/Subtype/Type1/Encoding<</Differences[65/" + std::string(200000, '_') + "]>>>>"},
+      {"<</Type/Font/Subtype/Type1/Encoding<</Differences[65/" + std::string(200000, '_') + "]>>>>"},
       {"<</Type/Font/Subtype/Type1/Encoding<</Differences[-5/a 9223372036854775807/b/c 255/d/e/f]>>>>"},
       {composite + "/Identity-H>>",
        descendant + "I)>>/W[0 [1 2] -9 99999999999 3 7 [8] 4 6 0 R 65535 [1 2 3]]/DW -1e300>>"},
