@@ -45,9 +45,12 @@ enum VNKErrorCode : int {
   VNK_INCORRECT_XML = 45,
   VNK_URL_REQUEST = 48,
   VNK_RENDERING_FAILED = 49,
+  VNK_UNSUPPORTED_IMAGE = 55,  ///< a known format, but a kind that cannot be read
   VNK_LOCK = 57,
   VNK_WOULD_BLOCK = 58,
   VNK_TIMEOUT = 60,
+  VNK_TIFF = 67,
+  VNK_TIFF_TOO_LARGE = 68,
   VNK_BAD_DATE = 89,
 };
 

@@ -3,7 +3,8 @@
 
 #include <string>
 
+#include "global/vnkimageout.h"
 #include "rip/ripsurface.h"
 
-/// Writes a PNG file with its resolution. Returns 0 or an error code.
-int ripWritePNG(RipSurface& surface, const std::string& path, double dotsPerInch);
+/// Writes an image file with its resolution. Returns 0 or an error code.
+int ripWriteImage(RipSurface& surface, VNKImageFormat format, const std::string& path, double dotsPerInch);

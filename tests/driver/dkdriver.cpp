@@ -5,20 +5,26 @@
 //   dkdriver [--password TEXT] extract IN OUT
 //   dkdriver [--password TEXT] text FILE [PAGE]
 //   dkdriver [--password TEXT] boxes FILE [FIRST LAST]
-//   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png
+//   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp
 //   dkdriver [--password TEXT] time FILE FIRST LAST DPI
+//   dkdriver [--password TEXT] images FILE FOLDER
+//   dkdriver [--password TEXT] streams FILE
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
 #include <vector>
 
+#include "dkd/content/dkimage.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/file/dksave.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/form/dkannot.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "global/vnkutils.h"
 #include "rip/rip.h"
 #include "rip/ripfile.h"
@@ -141,7 +147,11 @@ int render(const Options& options, const Words& words) {
   params.scaleX = params.scaleY = dpi / 72;
   std::unique_ptr<RipSurface> surface;
   if (const int error = ripRender(params, surface)) return error;
-  return ripWritePNG(*surface, words[3], dpi);
+  const VNKImageFormat format = words[3].ends_with(".tif")   ? VNKImageFormat::TIFF
+                                : words[3].ends_with(".jpg") ? VNKImageFormat::JPEG
+                                : words[3].ends_with(".bmp") ? VNKImageFormat::BMP
+                                                             : VNKImageFormat::PNG;
+  return ripWriteImage(*surface, format, words[3], dpi);
 }
 
 int time(const Options& options, const Words& words) {
@@ -159,6 +169,62 @@ int time(const Options& options, const Words& words) {
     dkPageRelease(doc.get(), page - 1);
   }
   std::printf("%.3f\n", std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+  return 0;
+}
+
+template <class Visit>
+void forEachStream(DKDoc* doc, const Visit& visit) {
+  for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
+    const DKObj value = dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation));
+    if (const DKStream* stream = value.asStream()) visit(number, stream);
+  }
+}
+
+// Each image of the file as NUMBER.ppm in sRGB, or as NUMBER.pgm for a stencil, 255 where it paints.
+int images(const Options& options, const Words& words) {
+  if (words.size() != 2) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  int failed = 0;
+  forEachStream(doc.get(), [&](std::uint32_t number, const DKStream* stream) {
+    int width, height;
+    if (!dkDictGet(stream->dict, DKN.Subtype).isName(DKN.Image) || !dkImageGetSize(stream, width, height)) return;
+    DKImage image;
+    image.stream = const_cast<DKStream*>(stream);
+    const auto pixels = dkImageLoad(doc.get(), &image, width, height);
+    if (!pixels) {
+      std::printf("%u cannot be read\n", number);
+      return;
+    }
+    const bool stencil = pixels->rgb.empty();
+    const std::vector<std::uint8_t>& data = stencil ? pixels->alpha : pixels->rgb;
+    std::string out =
+        (stencil ? "P5 " : "P6 ") + std::to_string(pixels->width) + " " + std::to_string(pixels->height) + " 255\n";
+    out.append(data.begin(), data.end());
+    if (const int error =
+            vnkWriteFile(vnkPathJoin(words[1], std::to_string(number) + (stencil ? ".pgm" : ".ppm")), out))
+      failed = error;
+  });
+  return failed;
+}
+
+// Decodes every stream, images down to their pixels, and tells which were damaged.
+int streams(const Options& options, const Words& words) {
+  if (words.size() != 1) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  forEachStream(doc.get(), [&](std::uint32_t number, const DKStream* stream) {
+    DKStreamData data;
+    if (dkStreamDecode(stream, data) != 0)
+      std::printf("%u %s\n", number, vnkErrorMessage().c_str());
+    else if (data.damaged)
+      std::printf("%u damaged, %zu bytes\n", number, data.bytes.size());
+    int width, height;
+    if (!dkDictGet(stream->dict, DKN.Subtype).isName(DKN.Image) || !dkImageGetSize(stream, width, height)) return;
+    DKImage image;
+    image.stream = const_cast<DKStream*>(stream);
+    if (!dkImageLoad(doc.get(), &image, width, height)) std::printf("%u image cannot be read\n", number);
+  });
   return 0;
 }
 
@@ -186,6 +252,8 @@ int run(Words words) {
   if (command == "boxes") return boxes(options, words);
   if (command == "render") return render(options, words);
   if (command == "time") return time(options, words);
+  if (command == "images") return images(options, words);
+  if (command == "streams") return streams(options, words);
   return usage();
 }
 

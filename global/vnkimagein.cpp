@@ -1,0 +1,417 @@
+// The format is told by a file's first bytes. Samples are made room for only as far as the file can hold them, so that
+// a header with a huge size costs nothing.
+#include "global/vnkimagein.h"
+
+#include <csetjmp>
+#include <cstdio>
+
+#include <jpeglib.h>
+#include <png.h>
+#include <tiffio.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <string_view>
+
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+
+namespace {
+
+constexpr std::uint64_t kMostBytes = std::uint64_t{1} << 30;
+
+int damaged(const char* format) {
+  return vnkErrorSet(VNK_INVALID_IMAGE, "The %s file is damaged or not whole", format);
+}
+int unsupported(const char* what = "Image has an unsupported colour space") {
+  return vnkErrorSet(VNK_UNSUPPORTED_IMAGE, "%s", what);
+}
+
+// Takes the last of `samples` bytes of each pixel out of the rows.
+void separateAlpha(VNKImage& image, std::size_t samples) {
+  const std::size_t pixels = static_cast<std::size_t>(image.width) * static_cast<std::size_t>(image.height),
+                    colours = samples - 1;
+  image.alpha.resize(pixels);
+  for (std::size_t i = 0; i < pixels; ++i) {
+    std::memmove(&image.rows[i * colours], &image.rows[i * samples], colours);
+    image.alpha[i] = static_cast<std::uint8_t>(image.rows[i * samples + colours]);
+  }
+  image.rows.resize(pixels * colours);
+}
+
+// ---- JPEG
+
+struct JPEGHeader {
+  jpeg_decompress_struct info{};
+  jpeg_error_mgr errors{};
+  std::jmp_buf escape;
+  char message[JMSG_LENGTH_MAX] = "";
+
+  ~JPEGHeader() { jpeg_destroy_decompress(&info); }
+  bool Read(std::string_view file) {
+    info.err = jpeg_std_error(&errors);
+    errors.output_message = [](j_common_ptr) {};
+    errors.error_exit = [](j_common_ptr common) {
+      auto* self = static_cast<JPEGHeader*>(common->client_data);
+      common->err->format_message(common, self->message);
+      std::longjmp(self->escape, 1);
+    };
+    info.client_data = this;
+    if (setjmp(escape)) return false;
+    jpeg_create_decompress(&info);
+    jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(file.data()), file.size());
+    return jpeg_read_header(&info, TRUE) == JPEG_HEADER_OK;
+  }
+};
+
+int readJPEG(std::string_view file, VNKImage& image) {
+  JPEGHeader header;
+  if (!header.Read(file)) return vnkErrorSet(VNK_SYSTEM, "JPEG Compression Engine : %s", header.message);
+  const jpeg_decompress_struct& info = header.info;
+  image.width = static_cast<int>(info.image_width);
+  image.height = static_cast<int>(info.image_height);
+  image.channels = info.num_components;
+  const double unit = info.density_unit == 1 ? 1 : info.density_unit == 2 ? 2.54 : 0;
+  image.dotsPerInchX = info.X_density * unit;
+  image.dotsPerInchY = info.Y_density * unit;
+  return 0;
+}
+
+// ---- PNG
+
+class PNGReader {
+ public:
+  explicit PNGReader(std::string_view file) : file_(file) {}
+  ~PNGReader() { png_destroy_read_struct(&png_, &info_, nullptr); }
+
+  int Read(VNKImage& image) {
+    png_ = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, leave, ignore);
+    info_ = png_ ? png_create_info_struct(png_) : nullptr;
+    if (!info_) return vnkErrorSet(VNK_NO_MEMORY, "PNG decompression struct");
+    png_set_read_fn(png_, this, read);
+    if (!readHeader(image)) return damaged("PNG");
+    const std::uint64_t size = std::uint64_t{rowBytes_} * static_cast<std::uint64_t>(image.height);
+    // Deflate makes data at most 1032 times smaller.
+    if (size > kMostBytes || size / 1032 > file_.size()) return damaged("PNG");
+    image.rows.resize(size);
+    if (!readRows(reinterpret_cast<png_bytep>(image.rows.data()), image.height)) return damaged("PNG");
+    if (samples_ > image.channels) separateAlpha(image, static_cast<std::size_t>(samples_));
+    return 0;
+  }
+
+ private:
+  bool readHeader(VNKImage& image) {
+    if (setjmp(png_jmpbuf(png_))) return false;
+    png_read_info(png_, info_);
+    const int colour = png_get_color_type(png_, info_);
+    if (png_get_bit_depth(png_, info_) == 16) png_set_scale_16(png_);
+    if (colour == PNG_COLOR_TYPE_PALETTE) {
+      png_set_palette_to_rgb(png_);
+      if (png_get_valid(png_, info_, PNG_INFO_tRNS)) png_set_tRNS_to_alpha(png_);
+    }
+    passes_ = png_set_interlace_handling(png_);
+    png_read_update_info(png_, info_);
+    image.width = static_cast<int>(png_get_image_width(png_, info_));
+    image.height = static_cast<int>(png_get_image_height(png_, info_));
+    image.bits = png_get_bit_depth(png_, info_);
+    samples_ = png_get_channels(png_, info_);
+    image.channels = samples_ <= 2 ? 1 : 3;
+    rowBytes_ = png_get_rowbytes(png_, info_);
+    png_uint_32 x = 0, y = 0;
+    int unit = PNG_RESOLUTION_UNKNOWN;
+    png_get_pHYs(png_, info_, &x, &y, &unit);
+    if (unit == PNG_RESOLUTION_METER) {
+      image.dotsPerInchX = x * 0.0254;
+      image.dotsPerInchY = y * 0.0254;
+    }
+    return true;
+  }
+  bool readRows(png_bytep rows, int height) {
+    if (setjmp(png_jmpbuf(png_))) return false;
+    for (int pass = 0; pass < passes_; ++pass) {
+      for (int y = 0; y < height; ++y) png_read_row(png_, rows + static_cast<std::size_t>(y) * rowBytes_, nullptr);
+    }
+    return true;
+  }
+  static void read(png_structp png, png_bytep to, png_size_t size) {
+    auto* self = static_cast<PNGReader*>(png_get_io_ptr(png));
+    if (size > self->file_.size() - self->at_) png_error(png, "too short");
+    std::memcpy(to, self->file_.data() + self->at_, size);
+    self->at_ += size;
+  }
+  [[noreturn]] static void leave(png_structp png, png_const_charp) { png_longjmp(png, 1); }
+  static void ignore(png_structp, png_const_charp) {}
+
+  std::string_view file_;
+  std::size_t at_ = 0, rowBytes_ = 0;
+  png_structp png_ = nullptr;
+  png_infop info_ = nullptr;
+  int passes_ = 1, samples_ = 0;
+};
+
+// ---- TIFF
+
+class TIFFReader {
+ public:
+  explicit TIFFReader(const std::string& path) {
+    TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
+    TIFFOpenOptionsSetErrorHandlerExtR(options, ignore, nullptr);
+    TIFFOpenOptionsSetWarningHandlerExtR(options, ignore, nullptr);
+    TIFFOpenOptionsSetMaxSingleMemAlloc(options, static_cast<tmsize_t>(kMostBytes));
+    tiff_ = TIFFOpenExt(path.c_str(), "rm", options);  // a mapped file must not become shorter meanwhile
+    TIFFOpenOptionsFree(options);
+  }
+  ~TIFFReader() {
+    if (tiff_) TIFFClose(tiff_);
+  }
+
+  int Read(VNKImage& image) {
+    std::uint32_t width = 0, height = 0;
+    if (!tiff_ || !TIFFGetField(tiff_, TIFFTAG_IMAGEWIDTH, &width) ||
+        !TIFFGetField(tiff_, TIFFTAG_IMAGELENGTH, &height) || width == 0 || height == 0 || width > kLongestSide ||
+        height > kLongestSide)
+      return damaged("TIFF");
+    width_ = width;
+    height_ = height;
+    image.width = static_cast<int>(width);
+    image.height = static_cast<int>(height);
+    readResolution(image);
+    image.bits = field(TIFFTAG_BITSPERSAMPLE);
+    samples_ = field(TIFFTAG_SAMPLESPERPIXEL);
+    photometric_ = field(TIFFTAG_PHOTOMETRIC);
+    if (image.bits > 8 || samples_ == 0 || samples_ > 16 || field(TIFFTAG_SAMPLEFORMAT) > SAMPLEFORMAT_INT)
+      return unsupported();
+    if (photometric_ == PHOTOMETRIC_YCBCR && field(TIFFTAG_COMPRESSION) == COMPRESSION_JPEG) {
+      TIFFSetField(tiff_, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
+      photometric_ = PHOTOMETRIC_RGB;
+    }
+    image.channels = channels();
+    const bool alpha = image.bits == 8 && samples_ == image.channels + 1;
+    const bool plain = image.channels && (samples_ == image.channels || alpha) &&
+                       (image.bits == 8 || (samples_ == 1 && photometric_ != PHOTOMETRIC_PALETTE &&
+                                            (image.bits == 1 || image.bits == 2 || image.bits == 4)));
+    if (!plain) return readConverted(image);
+    if (const int error = readBlocks(image)) return error;
+    if (alpha) {
+      separateAlpha(image, static_cast<std::size_t>(samples_));
+      divideByAlpha(image);
+    }
+    if (photometric_ == PHOTOMETRIC_MINISWHITE) {
+      for (char& byte : image.rows) byte = static_cast<char>(~byte);
+    }
+    if (photometric_ == PHOTOMETRIC_PALETTE) return expandPalette(image);
+    readProfile(image);
+    return 0;
+  }
+
+ private:
+  static constexpr std::uint32_t kLongestSide = 1 << 24;
+
+  int field(std::uint32_t tag) const {
+    std::uint16_t value = 0;
+    TIFFGetFieldDefaulted(tiff_, tag, &value);
+    return value;
+  }
+  int channels() const {
+    switch (photometric_) {
+      case PHOTOMETRIC_MINISWHITE:
+      case PHOTOMETRIC_MINISBLACK:
+      case PHOTOMETRIC_PALETTE:
+        return 1;
+      case PHOTOMETRIC_RGB:
+        return 3;
+      case PHOTOMETRIC_SEPARATED:
+        return 4;
+      default:
+        return 0;
+    }
+  }
+  void readResolution(VNKImage& image) const {
+    float x = 0, y = 0;
+    TIFFGetField(tiff_, TIFFTAG_XRESOLUTION, &x);
+    TIFFGetField(tiff_, TIFFTAG_YRESOLUTION, &y);
+    const int unit = field(TIFFTAG_RESOLUTIONUNIT);
+    const double factor = unit == RESUNIT_INCH ? 1 : unit == RESUNIT_CENTIMETER ? 2.54 : 0;
+    if (!(x > 0 && x < 1e6f && y > 0 && y < 1e6f)) return;
+    image.dotsPerInchX = x * factor;
+    image.dotsPerInchY = y * factor;
+  }
+  void readProfile(VNKImage& image) const {
+    std::uint32_t size = 0;
+    void* bytes = nullptr;
+    if (TIFFGetField(tiff_, TIFFTAG_ICCPROFILE, &size, &bytes) && bytes)
+      image.profile.assign(static_cast<const char*>(bytes), size);
+  }
+
+  // Strips are blocks as wide as the image. Each sample may have blocks of its own.
+  int readBlocks(VNKImage& image) const {
+    const bool tiled = TIFFIsTiled(tiff_), apart = samples_ > 1 && field(TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE;
+    const auto samples = static_cast<std::size_t>(samples_);
+    std::uint32_t blockWidth = width_, blockHeight = height_;
+    if (tiled) {
+      TIFFGetField(tiff_, TIFFTAG_TILEWIDTH, &blockWidth);
+      TIFFGetField(tiff_, TIFFTAG_TILELENGTH, &blockHeight);
+    } else {
+      TIFFGetFieldDefaulted(tiff_, TIFFTAG_ROWSPERSTRIP, &blockHeight);
+      blockHeight = std::min(blockHeight, height_);
+    }
+    const std::uint64_t blockSize = tiled ? TIFFTileSize64(tiff_) : TIFFStripSize64(tiff_),
+                        blockRow = tiled ? TIFFTileRowSize64(tiff_) : TIFFScanlineSize64(tiff_);
+    const std::uint64_t row = (std::uint64_t{width_} * samples * static_cast<std::uint64_t>(image.bits) + 7) / 8;
+    if (blockWidth == 0 || blockHeight == 0 || blockSize == 0 || blockRow == 0 || blockSize > kMostBytes ||
+        row * height_ > kMostBytes)
+      return damaged("TIFF");
+    const std::unique_ptr<char[]> block(new char[blockSize]);
+    for (std::uint32_t y = 0; y < height_; y += blockHeight) {
+      const std::uint32_t rows = std::min(blockHeight, height_ - y);
+      for (std::uint32_t x = 0; x < width_; x += blockWidth) {
+        for (std::uint16_t s = 0; s < (apart ? samples_ : 1); ++s) {
+          const auto size = static_cast<tmsize_t>(blockSize);
+          const tmsize_t got = tiled ? TIFFReadEncodedTile(tiff_, TIFFComputeTile(tiff_, x, y, 0, s), block.get(), size)
+                                     : TIFFReadEncodedStrip(tiff_, TIFFComputeStrip(tiff_, y, s), block.get(), size);
+          if (got < 0 || static_cast<std::uint64_t>(got) < blockRow * rows) return damaged("TIFF");
+          if (image.rows.size() < row * (y + rows)) image.rows.resize(row * (y + rows));
+          const std::size_t pixels = std::min(blockWidth, width_ - x);
+          for (std::uint32_t i = 0; i < rows; ++i) {
+            const char* from = block.get() + blockRow * i;
+            char* to = image.rows.data() + row * (y + i);
+            if (apart) {
+              for (std::size_t p = 0; p < pixels; ++p) to[(x + p) * samples + s] = from[p];
+            } else {
+              const std::uint64_t start = x * samples * static_cast<std::size_t>(image.bits) / 8;
+              std::memcpy(to + start, from, std::min(blockRow, row - start));
+            }
+          }
+        }
+      }
+    }
+    return 0;
+  }
+
+  void divideByAlpha(VNKImage& image) const {
+    std::uint16_t count = 0, *kinds = nullptr;
+    if (!TIFFGetField(tiff_, TIFFTAG_EXTRASAMPLES, &count, &kinds) || !count || kinds[0] != EXTRASAMPLE_ASSOCALPHA)
+      return;
+    const std::size_t colours = static_cast<std::size_t>(image.channels);
+    for (std::size_t i = 0; i < image.alpha.size(); ++i) {
+      const int alpha = image.alpha[i];
+      for (std::size_t c = 0; alpha && c < colours; ++c) {
+        char& value = image.rows[i * colours + c];
+        value = static_cast<char>(std::min(255, (static_cast<unsigned char>(value) * 255 + alpha / 2) / alpha));
+      }
+    }
+  }
+
+  // Some writers give the colours 8 bits instead of 16.
+  int expandPalette(VNKImage& image) const {
+    std::uint16_t* maps[3] = {};
+    if (!image.alpha.empty() || !TIFFGetField(tiff_, TIFFTAG_COLORMAP, &maps[0], &maps[1], &maps[2]))
+      return unsupported();
+    const bool wide = std::any_of(maps, maps + 3, [](const std::uint16_t* map) {
+      return std::any_of(map, map + 256, [](std::uint16_t value) { return value > 255; });
+    });
+    if (image.rows.size() > kMostBytes / 3) return damaged("TIFF");
+    std::string colours(image.rows.size() * 3, '\0');
+    for (std::size_t i = 0; i < image.rows.size(); ++i) {
+      for (std::size_t c = 0; c < 3; ++c) {
+        const int value = maps[c][static_cast<unsigned char>(image.rows[i])];
+        colours[3 * i + c] = static_cast<char>(wide ? value * 255 / 65535 : value);
+      }
+    }
+    image.rows = std::move(colours);
+    image.channels = 3;
+    return 0;
+  }
+
+  // The library's own way to RGB, for rarer colours.
+  int readConverted(VNKImage& image) const {
+    char message[1024];
+    if (photometric_ == PHOTOMETRIC_PALETTE || !TIFFRGBAImageOK(tiff_, message)) return unsupported();
+    const std::uint64_t pixels = std::uint64_t{width_} * height_;
+    if (pixels > kMostBytes / 4) return damaged("TIFF");
+    const std::unique_ptr<std::uint32_t[]> raster(new std::uint32_t[pixels]);
+    if (!TIFFReadRGBAImageOriented(tiff_, width_, height_, raster.get(), ORIENTATION_TOPLEFT, 1))
+      return damaged("TIFF");
+    image.bits = 8;
+    image.channels = 3;
+    image.rows.resize(pixels * 3);
+    for (std::size_t i = 0; i < pixels; ++i) {
+      for (unsigned c = 0; c < 3; ++c) image.rows[3 * i + c] = static_cast<char>(raster[i] >> 8 * c);
+    }
+    return 0;
+  }
+
+  static int ignore(TIFF*, void*, const char*, const char*, va_list) { return 1; }
+
+  TIFF* tiff_;
+  std::uint32_t width_ = 0, height_ = 0;
+  int samples_ = 0, photometric_ = 0;
+};
+
+// ---- BMP
+
+int readBMP(std::string_view file, VNKImage& image) {
+  const auto number = [&](std::size_t at, int bytes) {
+    std::uint32_t value = 0;
+    for (int i = 0; i < bytes; ++i)
+      value |= std::uint32_t{static_cast<unsigned char>(file[at + static_cast<std::size_t>(i)])} << 8 * i;
+    return value;
+  };
+  if (file.size() <= 56 || number(14, 4) != 40) return unsupported("This kind of bitmap file is not supported");
+  const std::uint32_t start = number(10, 4), bits = number(28, 2);
+  const auto width = static_cast<std::int32_t>(number(18, 4)), height = static_cast<std::int32_t>(number(22, 4));
+  if (number(46, 4) != 0 && bits > 1) return unsupported("Indexed Bitmap Images are not supported");
+  if (number(30, 4) != 0) return unsupported("Compressed Bitmaps are not supported");
+  if (number(26, 2) != 1 || (bits != 1 && bits != 24 && bits != 32)) return unsupported();
+  const std::uint64_t columns = static_cast<std::uint64_t>(std::abs(std::int64_t{width})),
+                      rows = static_cast<std::uint64_t>(std::abs(std::int64_t{height}));
+  const std::uint64_t stored = (columns * bits + 31) / 32 * 4;
+  if (columns == 0 || rows == 0 || start > file.size() || rows > (file.size() - start) / stored) return damaged("BMP");
+  image.width = static_cast<int>(columns);
+  image.height = static_cast<int>(rows);
+  image.bits = bits == 1 ? 1 : 8;
+  image.channels = bits == 1 ? 1 : 3;
+  image.dotsPerInchX = number(38, 4) * 0.0254;
+  image.dotsPerInchY = number(42, 4) * 0.0254;
+  // Usually 0 is black; a palette that begins with white turns that round.
+  const bool inverted = bits == 1 && start > 56 && number(56, 1) == 0xFF;
+  const std::size_t row = bits == 1 ? (columns + 7) / 8 : columns * 3, step = bits / 8;
+  image.rows.resize(row * rows);
+  for (std::uint64_t y = 0; y < rows; ++y) {
+    const char* from = file.data() + start + stored * (height < 0 ? y : rows - 1 - y);
+    char* to = image.rows.data() + row * y;
+    if (bits == 1) {
+      for (std::size_t i = 0; i < row; ++i) to[i] = inverted ? static_cast<char>(~from[i]) : from[i];
+    } else {
+      for (std::size_t x = 0; x < columns; ++x, from += step, to += 3) std::reverse_copy(from, from + 3, to);
+    }
+  }
+  return 0;
+}
+
+}  // namespace
+
+int vnkImageRead(const std::string& path, VNKImage& image) {
+  std::string bytes;
+  if (const int error = vnkReadFile(path, bytes)) return error;
+  const std::string_view file = bytes;
+  image = {};
+  if (file.starts_with("\xFF\xD8")) {
+    image.format = VNKImageFormat::JPEG;
+    return readJPEG(file, image);
+  }
+  if (file.starts_with("\x89PNG\r\n\x1A\n")) {
+    image.format = VNKImageFormat::PNG;
+    return PNGReader(file).Read(image);
+  }
+  if (file.starts_with("II") || file.starts_with("MM")) {
+    image.format = VNKImageFormat::TIFF;
+    return TIFFReader(path).Read(image);
+  }
+  if (file.starts_with("BM")) {
+    image.format = VNKImageFormat::BMP;
+    return readBMP(file, image);
+  }
+  return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "This is no image file");
+}

@@ -1,0 +1,24 @@
+// Image files are read for their samples: PNG, TIFF and BMP. A JPEG file is only looked at, because documents take it
+// as it is.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "global/vnkimageout.h"
+
+struct VNKImage {
+  VNKImageFormat format = VNKImageFormat::PNG;
+  int width = 0, height = 0;
+  int channels = 0;                           ///< 1 grey, 3 RGB, 4 CMYK; opacity stands apart
+  int bits = 8;                               ///< of a sample: 1, 2, 4 or 8
+  double dotsPerInchX = 0, dotsPerInchY = 0;  ///< 0 when the file tells none
+  std::string rows;  ///< from the top down, each filled to whole bytes, larger values lighter (more ink for CMYK)
+  std::vector<std::uint8_t> alpha;  ///< a byte for each pixel, or empty
+  std::string profile;              ///< the ICC profile of a TIFF file
+};
+
+/// Returns 0 or an error code: `VNK_UNSUPPORTED_IMAGE` for an image of a kind that cannot be read,
+/// `VNK_UNEXPECTED_FORMAT` for other files, `VNK_INVALID_IMAGE` for damaged and truncated ones.
+int vnkImageRead(const std::string& path, VNKImage& image);

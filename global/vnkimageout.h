@@ -1,0 +1,62 @@
+// Image files are written row by row: PNG, TIFF, JPEG and BMP.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+enum class VNKImageFormat : std::uint8_t { JPEG = 1, TIFF = 4, PNG = 16, BMP = 32 };
+
+/// Rows are whole bytes. In Bits a set bit is white; alpha is not multiplied into the colours.
+enum class VNKPixelKind : std::uint8_t { Bits, Grey, RGB, CMYK, RGBA, Indexed4, Indexed8 };
+
+struct VNKImagePage {
+  int width = 0, height = 0;
+  double dotsPerInch = 72;
+  VNKPixelKind kind = VNKPixelKind::RGB;
+  std::string comment, copyright;
+  std::vector<std::uint8_t> palette;  ///< red, green, blue of each index
+};
+
+/// A new image file, which takes the place of an old one only when End succeeds; destroyed before that, it leaves no
+/// trace. All functions return 0 or an error code.
+///
+///         Bits  Grey  RGB  CMYK    RGBA  Indexed
+///   PNG   yes   yes   yes          yes
+///   TIFF  yes   yes   yes  yes     yes
+///   JPEG        yes   yes  as RGB
+///   BMP   yes   yes   yes                yes
+class VNKImageOutput {
+ public:
+  static int Create(VNKImageFormat format, const std::string& path, std::unique_ptr<VNKImageOutput>& output);
+  virtual ~VNKImageOutput() = default;
+  VNKImageOutput(const VNKImageOutput&) = delete;
+  VNKImageOutput& operator=(const VNKImageOutput&) = delete;
+
+  /// Begins the picture. A TIFF file takes further ones as pages.
+  int Begin(const VNKImagePage& page);
+  /// The next row from the top.
+  int WriteRow(const std::uint8_t* row);
+  int End();
+
+  int jpegQuality = 85;
+  bool jpegProgressive = false;
+  /// How press colours become RGB for JPEG files; when empty, inks are taken away from white.
+  std::function<void(const std::uint8_t* cmyk, std::size_t pixels, std::uint8_t* rgb)> toRGB;
+
+ protected:
+  VNKImageOutput() = default;
+  virtual int begin() = 0;
+  virtual int writeRow(const std::uint8_t* row) = 0;
+  virtual int end() = 0;
+
+  std::string path_;
+  VNKImagePage page_;
+  int row_ = 0;  ///< how many were written
+  bool begun_ = false;
+};
+
+/// Bytes of a row.
+std::size_t vnkPixelRowBytes(VNKPixelKind kind, int width);
