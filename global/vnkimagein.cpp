@@ -90,6 +90,7 @@ class PNGReader {
     info_ = png_ ? png_create_info_struct(png_) : nullptr;
     if (!info_) return vnkErrorSet(VNK_NO_MEMORY, "PNG decompression struct");
     png_set_read_fn(png_, this, read);
+    png_set_chunk_malloc_max(png_, std::max<std::size_t>(file_.size(), 1 << 20));  // no chunk is longer than the file
     if (!readHeader(image)) return damaged("PNG");
     const std::uint64_t size = std::uint64_t{rowBytes_} * static_cast<std::uint64_t>(image.height);
     // Deflate makes data at most 1032 times smaller.

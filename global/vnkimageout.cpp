@@ -176,10 +176,10 @@ class TIFFOutput : public VNKImageOutput {
 
   static int record(TIFF*, void* user, const char*, const char* format, va_list values) {
     char text[512];
-    std::vsnprintf(text, sizeof text, format, values);
+    std::vsnprintf(text, sizeof text, format ? format : "", values);
     int& error = *static_cast<int*>(user);
     if (error) return 1;  // the first one tells the cause
-    error = std::string_view(format) == "Maximum TIFF file size exceeded"
+    error = std::string_view(text) == "Maximum TIFF file size exceeded"
                 ? vnkErrorSet(VNK_TIFF_TOO_LARGE, "%s",
                               "TIFF file size has exceeded the maximum size of 4GB\nPlease select a lower resolution, "
                               "or if you're exporting a multi-page TIFF, export fewer pages.")
