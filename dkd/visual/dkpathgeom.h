@@ -1,0 +1,28 @@
+// The shape of paths: as polygons, what they touch, and the simple figures among them. All in page space.
+#pragma once
+
+#include <vector>
+
+#include "dkd/visual/dkvisual.h"
+
+/// A path with straight edges only. Each subpath is a run of points.
+struct DKPolygon {
+  std::vector<Point> points;
+  std::vector<std::size_t> ends;  ///< of the subpaths: the index behind the last point
+};
+
+/// Curves become edges that stay within a quarter of a point of them. `close` leads every subpath back to its start, as
+/// filling does.
+DKPolygon dkPathFlatten(const DKPath& path, bool close);
+
+bool dkPolygonNearPoint(const DKPolygon& polygon, Point p, double tolerance);  ///< of an edge
+bool dkPolygonTouchesRect(const DKPolygon& polygon, const Rect& rect);         ///< with an edge
+bool dkPolygonContainsPoint(const DKPolygon& polygon, Point p, bool evenOdd);
+
+/// An upright rectangle with a width and a height.
+bool dkPathIsRectangle(const DKPath& path);
+/// A single straight line, and its ends.
+bool dkPathGetLine(const DKPath& path, Point& from, Point& to);
+
+/// The path with all points moved by a matrix, in new memory.
+DKPath dkPathTransform(VNKChain& pool, const DKPath& path, const DKMatrix& matrix);

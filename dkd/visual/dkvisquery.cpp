@@ -1,0 +1,259 @@
+#include "dkd/visual/dkvisquery.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dklayer.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktextchars.h"
+
+namespace {
+
+using GroupType = DKGroup::Type;
+
+constexpr double kAim = 5;       // pixels
+constexpr double kThinGrow = 4;  // units around texts and images that are too thin to be hit
+
+const DKGroup* asGroup(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual) : nullptr;
+}
+const DKPathObject* asPath(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+}
+const DKText* asText(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Text ? static_cast<const DKText*>(visual) : nullptr;
+}
+
+double penWidth(const DKGState& state, const DKMatrix& pen) {
+  return state.lineWidth * std::sqrt(std::fabs(pen.a * pen.d - pen.b * pen.c));
+}
+
+// ---- Quads
+
+// The box of points in a frame that is turned by an angle.
+Quad turnedBox(const Point* points, std::size_t count, double degrees, double reach) {
+  Rect box;
+  for (std::size_t i = 0; i < count; ++i) {
+    Point p = points[i];
+    dkPointRotateAbout(p, -degrees, {});
+    if (i == 0) box = {p.y, p.x, p.y, p.x};
+    rectAddPoint(box, p);
+  }
+  rectGrow(box, reach, reach);
+  Quad quad = quadFromRect(box);
+  dkQuadRotateAbout(quad, degrees, {});
+  return quad;
+}
+
+double pathAngle(const DKPathObject* object) {
+  Point from, to;
+  const double angle =
+      dkPathGetLine(object->path, from, to) ? pointAngleDeg(from, to) : radToDeg(dkMatrixGetAngle(object->pen));
+  // Quarter turns leave boxes upright.
+  return std::fabs(std::remainder(angle, 90)) < 0.01 ? 0 : angle;
+}
+
+Quad pathQuad(const DKPathObject* object) {
+  const double reach = object->stroke ? std::max(0.5, dkVisGetLineWidth(object) / 2) : 0;
+  return turnedBox(object->path.points, object->path.pointCount, pathAngle(object), reach);
+}
+
+Quad textQuad(const DKText* text) {
+  DKMatrix toText;
+  if (!calcInverseMatrix(toText, text->matrix)) return quadFromRect(text->bbox);
+  Rect box;
+  bool any = false;
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const Rect cell = rectFromQuad(dkQuadTransform(dkTextCell(text, c), toText));
+    box = any ? rectUnion(box, cell) : cell;
+    any = true;
+  });
+  return dkQuadTransform(quadFromRect(box), text->matrix);
+}
+
+// Clips count with their box, but not with more than is in them: many files clip to the whole page.
+Quad groupQuad(const DKGroup* group) {
+  Quad quad{};
+  bool any = false;
+  for (const DKVisual* each = group->first; each; each = each->next) {
+    if (each->kind == DKVisualKind::Mark) continue;
+    const Quad inner = dkVisGetQuad(each);
+    if (quadIsEmpty(inner)) continue;
+    if (any)
+      quadUnion(quad, quad, inner);
+    else
+      quad = inner;
+    any = true;
+  }
+  Rect seen;
+  if (group->type != GroupType::Clip || rectInsideTol(rectFromQuad(quad), group->bbox, 1)) return quad;
+  return rectIntersect(seen, rectFromQuad(quad), group->bbox) ? quadFromRect(seen) : Quad{};
+}
+
+// ---- Hits
+
+// In the object's own space, so that turned and slanted ones are hit where they are.
+bool boxHit(const DKVisual* visual, const DKMatrix& matrix, Point point) {
+  DKMatrix inverse;
+  if (!calcInverseMatrix(inverse, matrix)) return false;
+  Rect box = rectFromQuad(dkQuadTransform(dkVisGetQuad(visual), inverse));
+  double sx, sy;
+  dkMatrixGetScale(matrix, sx, sy);
+  if (box.width() * sx <= 2 || box.height() * sy <= 2) rectGrow(box, kThinGrow / sx, kThinGrow / sy);
+  return rectHasPoint(box, dkPointTransform(point, inverse));
+}
+
+bool pathHit(const DKPathObject* object, Point point, double zoom) {
+  const double tolerance = std::max(std::min(kAim, kAim / zoom), dkVisGetLineWidth(object));
+  if (!rectHasPointTol(object->bbox, point, tolerance)) return false;
+  const DKPolygon polygon = dkPathFlatten(object->path, object->fill);
+  return dkPolygonNearPoint(polygon, point, tolerance) ||
+         (object->fill && dkPolygonContainsPoint(polygon, point, object->evenOdd));
+}
+
+bool clipLeavesPoint(const DKGroup* clip, Point point, double zoom) {
+  const double tolerance = std::min(kAim, kAim / zoom);
+  if (!rectHasPointTol(clip->bbox, point, tolerance)) return false;
+  if (clip->clipTexts || dkPathIsRectangle(clip->path)) return true;
+  const DKPolygon polygon = dkPathFlatten(clip->path, true);
+  return dkPolygonContainsPoint(polygon, point, clip->evenOdd) || dkPolygonNearPoint(polygon, point, tolerance);
+}
+
+bool pathTouches(const DKPathObject* object, const Rect& rect) {
+  const DKPolygon polygon = dkPathFlatten(object->path, object->fill);
+  Rect grown = rect;
+  const double reach = dkVisGetLineWidth(object) / 2;
+  rectGrow(grown, reach, reach);
+  return dkPolygonTouchesRect(polygon, grown) ||
+         (object->fill && dkPolygonContainsPoint(polygon, rectCentre(rect), object->evenOdd));
+}
+
+DKVisual* findAt(DKPage* page, const DKGroup* group, Point point, double zoom) {
+  for (DKVisual* each = group->last; each; each = each->prev) {
+    if (each->kind == DKVisualKind::Mark || (each->layer && !dkLayerIsVisible(page->doc, each->layer))) continue;
+    const DKGroup* inner = asGroup(each);
+    if (inner && inner->type == GroupType::Clip) {
+      if (!clipLeavesPoint(inner, point, zoom)) continue;
+      if (DKVisual* found = findAt(page, inner, point, zoom)) return found;
+    } else if (dkVisHitPoint(each, point, zoom)) {
+      return each;
+    }
+  }
+  return nullptr;
+}
+
+template <class Test>
+bool anyInside(const DKGroup* group, const Test& test) {
+  for (const DKVisual* each = group->first; each; each = each->next) {
+    if (test(each)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool dkVisIsSelectable(const DKVisual* visual) {
+  const DKGroup* group = asGroup(visual);
+  if (group) return group->type == GroupType::Form || group->type == GroupType::Select;
+  return visual->kind != DKVisualKind::Mark;
+}
+
+bool dkVisIsFilled(const DKVisual* visual) {
+  if (const DKPathObject* path = asPath(visual)) return path->fill;
+  if (const DKText* text = asText(visual)) return (text->mode & 3) == 0 || (text->mode & 3) == 2;
+  return asGroup(visual) && anyInside(asGroup(visual), dkVisIsFilled);
+}
+
+bool dkVisIsStroked(const DKVisual* visual) {
+  if (const DKPathObject* path = asPath(visual)) return path->stroke;
+  if (const DKText* text = asText(visual)) return (text->mode & 3) == 1 || (text->mode & 3) == 2;
+  return asGroup(visual) && anyInside(asGroup(visual), dkVisIsStroked);
+}
+
+double dkVisGetLineWidth(const DKVisual* visual) {
+  if (asGroup(visual) || !dkVisIsStroked(visual)) return 0;
+  return penWidth(*visual->gstate, asPath(visual) ? asPath(visual)->pen : asText(visual)->pen);
+}
+
+Quad dkVisGetQuad(const DKVisual* visual) {
+  static const Quad kUnitSquare{{{0, 0}, {0, 1}, {1, 1}, {1, 0}}};
+  switch (visual->kind) {
+    case DKVisualKind::Path:
+      return pathQuad(static_cast<const DKPathObject*>(visual));
+    case DKVisualKind::Text:
+      return textQuad(static_cast<const DKText*>(visual));
+    case DKVisualKind::Image:
+      return dkQuadTransform(kUnitSquare, static_cast<const DKImage*>(visual)->matrix);
+    case DKVisualKind::Group:
+      return groupQuad(static_cast<const DKGroup*>(visual));
+    default:
+      return quadFromRect(visual->bbox);
+  }
+}
+
+double dkVisGetAngle(const DKVisual* visual) {
+  double angle;
+  if (const DKText* text = asText(visual))
+    angle = radToDeg(dkMatrixGetAngle(text->matrix));
+  else if (const DKPathObject* path = asPath(visual))
+    angle = pathAngle(path);
+  else
+    angle = quadGetAngle(dkVisGetQuad(visual));
+  return std::fabs(angle) < 0.001 ? 0 : angle;
+}
+
+const DKGroup* dkVisGetClipPath(const DKVisual* visual) {
+  const DKGroup* group = visual->parent;
+  while (group && group->type != GroupType::Clip) group = group->parent;
+  return group;
+}
+
+bool dkVisGetVisibleRect(const DKPage* page, const DKVisual* visual, Rect& rect) {
+  rect = page->cropBox;
+  for (const DKGroup* clip = dkVisGetClipPath(visual); clip; clip = dkVisGetClipPath(clip)) {
+    if (!rectIntersect(rect, Rect(rect), clip->bbox)) return false;
+  }
+  return true;
+}
+
+bool dkVisHitPoint(const DKVisual* visual, Point point, double zoom) {
+  switch (visual->kind) {
+    case DKVisualKind::Path:
+      return pathHit(static_cast<const DKPathObject*>(visual), point, zoom);
+    case DKVisualKind::Text:
+      return rectHasPointTol(visual->bbox, point, kThinGrow) &&
+             boxHit(visual, static_cast<const DKText*>(visual)->matrix, point);
+    case DKVisualKind::Image:
+      return rectHasPointTol(visual->bbox, point, kThinGrow) &&
+             boxHit(visual, static_cast<const DKImage*>(visual)->matrix, point);
+    case DKVisualKind::Shading:
+      return true;  // it fills its clips
+    case DKVisualKind::Group: {
+      const auto* group = static_cast<const DKGroup*>(visual);
+      if (group->type == GroupType::Clip && !clipLeavesPoint(group, point, zoom)) return false;
+      return anyInside(group, [&](const DKVisual* each) { return dkVisHitPoint(each, point, zoom); });
+    }
+    default:
+      return false;
+  }
+}
+
+bool dkVisHitRect(const DKVisual* visual, const Rect& rect) {
+  if (visual->kind == DKVisualKind::Mark) return false;
+  Rect part = rect;
+  for (const DKGroup* clip = dkVisGetClipPath(visual); clip; clip = dkVisGetClipPath(clip)) {
+    if (!rectIntersect(part, Rect(part), clip->bbox)) return false;
+  }
+  // Lines have no area of their own.
+  if (!rectOverlapX(visual->bbox, part) || !rectOverlapY(visual->bbox, part)) return false;
+  if (const DKPathObject* path = asPath(visual)) return rectInside(path->bbox, part) || pathTouches(path, part);
+  if (const DKGroup* group = asGroup(visual))
+    return anyInside(group, [&](const DKVisual* each) { return dkVisHitRect(each, part); });
+  return true;
+}
+
+DKVisual* dkPageFindObjectAt(DKPage* page, Point point, double zoom) {
+  return findAt(page, dkPageGetContent(page)->root, point, zoom);
+}

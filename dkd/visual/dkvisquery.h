@@ -1,0 +1,37 @@
+// Questions about single page objects: what they are, where they are, what clips them and what hits them.
+//
+// Points and rectangles are in page space. Hit tests take the zoom, because people aim with the mouse: up to 5 pixels
+// beside an object still hit it.
+#pragma once
+
+#include "dkd/visual/dkvisual.h"
+
+struct DKPage;
+
+/// Something to be selected by itself; clips and marks are not.
+bool dkVisIsSelectable(const DKVisual* visual);
+bool dkVisIsFilled(const DKVisual* visual);   ///< of groups: something in them
+bool dkVisIsStroked(const DKVisual* visual);  ///< the same
+
+/// The width of the lines in page space; 0 for what has none.
+double dkVisGetLineWidth(const DKVisual* visual);
+
+// ---- Where it is
+
+/// The box of an object, turned like it. Groups are as large as what can be seen of their objects.
+Quad dkVisGetQuad(const DKVisual* visual);
+double dkVisGetAngle(const DKVisual* visual);  ///< degrees, counter-clockwise
+
+/// The innermost clip around an object; nullptr when there is none.
+const DKGroup* dkVisGetClipPath(const DKVisual* visual);
+/// What the crop box and the boxes of all clips leave of the page for an object. False when that is nothing.
+bool dkVisGetVisibleRect(const DKPage* page, const DKVisual* visual, Rect& rect);
+
+// ---- Hits
+
+bool dkVisHitPoint(const DKVisual* visual, Point point, double zoom);
+/// Whether a rectangle touches what can be seen of an object.
+bool dkVisHitRect(const DKVisual* visual, const Rect& rect);
+
+/// The topmost object to select at a point; what is clipped away there or on a hidden layer does not count.
+DKVisual* dkPageFindObjectAt(DKPage* page, Point point, double zoom);
