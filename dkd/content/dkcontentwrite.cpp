@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkvisuals.h"
 #include "global/vnknumbers.h"
 
 namespace {
@@ -246,6 +248,24 @@ void DKContentWriter::Write(const DKGroup* page) {
   for (; openMarks_ > 0; --openMarks_) word("EMC");
 }
 
+// A form begins with the state that holds where it is drawn. Only what its group surely sets there is relied on. Its
+// box clips by itself.
+void DKContentWriter::WriteForm(const DKGroup* form, const DKMatrix& toForm) {
+  constexpr double kUnknown = std::numeric_limits<double>::quiet_NaN();
+  state_.fill = state_.stroke = {};
+  state_.lineWidth = state_.miterLimit = state_.flatness = kUnknown;
+  state_.lineCap = state_.lineJoin = state_.mode = -1;
+  state_.dash = {kUnknown};
+  state_.charSpace = state_.wordSpace = state_.scale = state_.rise = kUnknown;
+  state_.intent = form->gstate->intent;
+  state_.ext = form->transparency ? nullptr : form->gstate->ext;
+  if (!dkMatrixIsIdentity(toForm)) {
+    for (const double each : {toForm.a, toForm.b, toForm.c, toForm.d, toForm.e, toForm.f}) number(each, 12);
+    word("cm");
+  }
+  Write(dkVisIsFormBox(form->first) ? static_cast<const DKGroup*>(form->first) : form);
+}
+
 void DKContentWriter::children(const DKGroup* group) {
   for (const DKVisual* v = group->first; v; v = v->next) {
     switch (v->kind) {
@@ -303,6 +323,7 @@ void DKContentWriter::appendPath(const DKPath& path, const DKMatrix* toPen) {
 }
 
 void DKContentWriter::path(const DKPathObject* object) {
+  if (!object->fill && !object->stroke) return;
   endText();
   double scale = 1;
   DKMatrix toPen;

@@ -18,6 +18,8 @@ class DKContentWriter {
   DKContentWriter(DKDoc* doc, const DKDict* old, DKDict* resources, int decimals);
 
   void Write(const DKGroup* page);
+  /// The content of a form; `toForm` leads from page space to the form's own.
+  void WriteForm(const DKGroup* form, const DKMatrix& toForm);
   std::string Take() { return std::move(out_); }
 
  private:

@@ -7,6 +7,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisuals.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -54,18 +55,77 @@ void keepDefaultSpaces(DKDict* resources, const DKDict* old) {
   }
 }
 
+// The resources that the writer asked for, and those that what it named may look for.
+void completeResources(DKDict* resources, const DKDict* old) {
+  if (usesPageResources(resources)) addMissing(resources, old);
+  keepDefaultSpaces(resources, old);
+}
+
+// More digits for pages that are measured in large units.
+int decimalsFor(const DKPage* page) {
+  const double size = std::max(page->mediaBox.width(), page->mediaBox.height());
+  return size < 10 ? 5 : size < 100 ? 4 : 3;
+}
+
+int incomplete() {
+  return vnkErrorSet(VNK_PARSING, "The content of a page could not be read to its end");
+}
+
+// A changed form becomes a new object, so that other places and pages which draw it keep the old one.
+int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
+  DKDoc* doc = page->doc;
+  DKMatrix toForm;
+  if (!group->first || !calcInverseMatrix(toForm, dkVisGetPatternSpace(group->first))) return 0;  // nothing to be seen
+  if (DKStreamData data; dkStreamDecode(group->form, data) != 0 || data.damaged) return incomplete();
+  const DKDict* old = dkDictGetDict(group->form->dict, DKN.Resources);
+  if (!old) old = outerResources;
+  DKDict* resources = dkDictCreate(doc, doc->pool);
+  DKContentWriter writer(doc, old, resources, decimalsFor(page));
+  writer.WriteForm(group, toForm);
+  completeResources(resources, old);
+
+  DKDict* dict = dkDictCreate(doc, doc->pool);
+  for (const DKDictEntry& entry : *group->form->dict) {
+    if (entry.key != DKN.Filter && entry.key != DKN.DecodeParms) dkDictPut(dict, entry.key, entry.value);
+  }
+  dkDictPut(dict, DKN.Resources, DKObj(resources));
+  if (group->transparency && !dkDictGet(dkDictGetDict(dict, DKN.Group), DKN.S).isName(DKN.Transparency)) {
+    DKDict* attributes = dkDictCreate(doc, doc->pool);
+    dkDictPut(attributes, DKN.Type, DKObj(DKN.Group));
+    dkDictPut(attributes, DKN.S, DKObj(DKN.Transparency));
+    dkDictPut(dict, DKN.Group, DKObj(attributes));
+  }
+  group->form = dkStreamCreate(doc, doc->pool, dict, writer.Take());
+  dkDocAddObj(doc, DKObj(group->form));
+  return 0;
+}
+
+// The innermost ones first: those around them name the new objects.
+int writeChangedForms(DKPage* page, DKGroup* group, const DKDict* resources) {
+  const DKDict* own = group->form ? dkDictGetDict(group->form->dict, DKN.Resources) : nullptr;
+  const DKDict* inner = own ? own : resources;
+  for (DKVisual* each = group->first; each; each = each->next) {
+    if (each->kind != DKVisualKind::Group) continue;
+    if (const int error = writeChangedForms(page, static_cast<DKGroup*>(each), inner)) return error;
+  }
+  if (group->form && group->changed) {
+    if (const int error = writeForm(page, group, resources)) return error;
+  }
+  group->changed = false;
+  return 0;
+}
+
 }  // namespace
 
 int dkPageStreamModify(DKPage* page) {
-  const DKPageContent* content = dkPageGetContent(page);
-  if (!content->complete) return vnkErrorSet(VNK_PARSING, "The content of a page could not be read to its end");
+  DKPageContent* content = dkPageGetContent(page);
+  if (!content->complete) return incomplete();
   DKDoc* doc = page->doc;
   DKDict* resources = dkDictCreate(doc, doc->pool);
-  const double size = std::max(page->mediaBox.width(), page->mediaBox.height());
-  DKContentWriter writer(doc, page->resources, resources, size < 10 ? 5 : size < 100 ? 4 : 3);
+  if (const int error = writeChangedForms(page, content->root, page->resources)) return error;
+  DKContentWriter writer(doc, page->resources, resources, decimalsFor(page));
   writer.Write(content->root);
-  if (usesPageResources(resources)) addMissing(resources, page->resources);
-  keepDefaultSpaces(resources, page->resources);
+  completeResources(resources, page->resources);
   DKStream* stream = dkStreamCreate(doc, doc->pool, nullptr, writer.Take());
   dkDictPut(page->dict, DKN.Contents, DKObj::Ref(dkDocAddObj(doc, DKObj(stream))));
   dkDictPut(page->dict, DKN.Resources, DKObj(resources));
