@@ -8,9 +8,8 @@
 const DKGState* DKStateCopies::Get(const DKGState* state) {
   const auto [place, fresh] = copies_.try_emplace(state, nullptr);
   if (fresh) {
-    auto* copy = dkPageGetContent(page_)->pool.New<DKGState>(*state);
-    change_(*copy);
-    place->second = copy;
+    DKGState copy = *state;
+    place->second = change_(copy) ? dkPageGetContent(page_)->pool.New<DKGState>(copy) : state;
   }
   return place->second;
 }
@@ -42,11 +41,10 @@ void dkGStatePutExt(DKPage* page, DKGState& state, DKName key, const DKObj& valu
 }
 
 // The new pattern goes into the file, so it lies in the document's pool.
-void dkColourMovePattern(DKPage* page, DKColour& colour, const DKMatrix& matrix) {
-  if (!colour.isPattern() || dkMatrixIsIdentity(matrix)) return;
-  DKDoc* doc = page->doc;
+static bool movePattern(DKDoc* doc, DKColour& colour, const DKMatrix& matrix) {
+  if (!colour.isPattern()) return false;
   const DKObj old = dkDocResolve(doc, colour.pattern);
-  if (!old.asDict()) return;
+  if (!old.asDict()) return false;
   double m[6] = {1, 0, 0, 1, 0, 0};
   dkArrayGetReals(dkDictGetArray(old.asDict(), DKN.Matrix), m, 6);
   const DKMatrix moved = dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, matrix);
@@ -61,4 +59,10 @@ void dkColourMovePattern(DKPage* page, DKColour& colour, const DKMatrix& matrix)
   } else {
     colour.pattern = DKObj(dict);
   }
+  return true;
+}
+
+bool dkGStateMovePatterns(DKPage* page, DKGState& state, const DKMatrix& matrix) {
+  const bool fill = movePattern(page->doc, state.fill, matrix);
+  return movePattern(page->doc, state.stroke, matrix) || fill;
 }

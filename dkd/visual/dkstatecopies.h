@@ -13,7 +13,8 @@ struct DKPage;
 
 class DKStateCopies {
  public:
-  using Change = std::function<void(DKGState& state)>;
+  /// Tells whether it changed anything.
+  using Change = std::function<bool(DKGState& state)>;
   DKStateCopies(DKPage* page, Change change) : page_(page), change_(std::move(change)) {}
 
   const DKGState* Get(const DKGState* state);
@@ -35,9 +36,5 @@ class DKStateCopies {
 /// Sets an entry of the state's ExtGState dictionaries.
 void dkGStatePutExt(DKPage* page, DKGState& state, DKName key, const DKObj& value);
 
-/// Moves the pattern of a colour with the objects that are painted with it. Nothing happens to other colours.
-void dkColourMovePattern(DKPage* page, DKColour& colour, const DKMatrix& matrix);
-inline void dkGStateMovePatterns(DKPage* page, DKGState& state, const DKMatrix& matrix) {
-  dkColourMovePattern(page, state.fill, matrix);
-  dkColourMovePattern(page, state.stroke, matrix);
-}
+/// Moves the patterns of the state's colours with the objects that are painted with them. False when it has none.
+bool dkGStateMovePatterns(DKPage* page, DKGState& state, const DKMatrix& matrix);

@@ -216,7 +216,7 @@ void putIn(DKPage* page, const Run& run, Place place) {
   if (calcInverseMatrix(toNew, dkVisGetPatternSpace(run.objects.front()))) {
     const DKMatrix change = dkMatrixConcat(run.patternSpace, toNew);
     if (!dkMatrixIsIdentity(change)) {
-      DKStateCopies states(page, [&](DKGState& state) { dkGStateMovePatterns(page, state, change); });
+      DKStateCopies states(page, [&](DKGState& state) { return dkGStateMovePatterns(page, state, change); });
       for (DKVisual* each : run.objects) states.Apply(each, DKStateCopies::SameStream);
     }
   }
@@ -293,6 +293,7 @@ bool dkVisIsFormBox(const DKVisual* visual) {
 
 void dkVisSetChanged(DKPage* page, const DKVisual* visual) {
   for (DKGroup* form = dkVisGetFormGroup(visual); form; form = dkVisGetFormGroup(form)) form->changed = true;
+  updateBoundsAround(visual->parent);
   dkPageSetChanged(page);
 }
 
@@ -395,6 +396,7 @@ static void inheritFormState(DKPage* page, DKGroup* form) {
       state.softMaskMatrix = outer.softMaskMatrix;
       dkGStatePutExt(page, state, DKN.SMask, *dkDictFind(outer.ext, DKN.SMask));
     }
+    return true;
   });
   for (DKVisual* each = form->first; each; each = each->next) states.Apply(each, DKStateCopies::SamePaint);
 }

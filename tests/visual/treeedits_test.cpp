@@ -96,3 +96,20 @@ TEST(TreeEdits, FormsDissolve) {
   EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
   edited.SaveAndReopen();
 }
+
+// A form hands its opacity on to what it draws; an object that comes from outside keeps its own.
+TEST(TreeEdits, ObjectsMoveIntoForms) {
+  PdfBuilder pdf = PdfBuilder::Page("/Pattern cs /P scn 50 0 30 30 re f q /G gs 2 0 0 2 0 0 cm /Fm Do Q",
+                                    "/XObject<</Fm 5 0 R>>/ExtGState<</G<</ca 0.5>>>>/Pattern<</P<</PatternType 2"
+                                    "/Shading<</ShadingType 2/ColorSpace/DeviceRGB/Coords[50 0 80 0]/Function"
+                                    "<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[0 1 0]/N 1>>>>>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 100 50]/Resources<<>>", "0 0 1 rg 0 0 10 10 re f");
+  EditedPage edited(pdf);
+  const DrawnPage before(edited.doc(), 2);
+  auto* form = static_cast<DKGroup*>(edited.At(1));
+  ASSERT_EQ(dkVisMoveChainAfter(edited.page(), form, nullptr, edited.At(0), edited.At(0)), 0);
+  EXPECT_EQ(edited.Tree(), "form(clip(PP))");
+  EXPECT_NE(dkPageRemoveVisObject(edited.page(), form->first), 0) << "the form's own box";
+  edited.SaveAndReopen();
+  EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
+}

@@ -1,0 +1,211 @@
+#include "dkd/visual/dkvispaint.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkstatecopies.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvisuals.h"
+
+namespace {
+
+using GroupType = DKGroup::Type;
+
+DKPathObject* asPath(DKVisual* visual) {
+  return visual->kind == DKVisualKind::Path ? static_cast<DKPathObject*>(visual) : nullptr;
+}
+DKText* asText(DKVisual* visual) {
+  return visual->kind == DKVisualKind::Text ? static_cast<DKText*>(visual) : nullptr;
+}
+
+// Calls `edit(object)` for the paths and texts of an object. It tells whether it changed them.
+template <class Edit>
+bool editPainted(DKVisual* visual, const Edit& edit) {
+  if (visual->kind != DKVisualKind::Group) {
+    if ((!asPath(visual) && !asText(visual)) || !edit(visual)) return false;
+    dkVisUpdateBounds(visual);
+    return true;
+  }
+  auto* group = static_cast<DKGroup*>(visual);
+  bool any = false;
+  for (DKVisual* each = group->first; each; each = each->next) any |= editPainted(each, edit);
+  if (any && group->type == GroupType::Form) group->changed = true;
+  if (any && group->type == GroupType::Select) dkVisUpdateBounds(group);
+  return any;
+}
+
+template <class Edit>
+void editAll(DKPage* page, DKVisual* visual, const Edit& edit) {
+  if (editPainted(visual, edit)) dkVisSetChanged(page, visual);
+}
+
+DKColour copyColour(DKPage* page, const DKColour& colour) {
+  DKColour copy = colour;
+  const std::size_t count = colour.values && colour.space ? colour.space->components : 0;
+  double* values = dkPageGetContent(page)->pool.NewArray<double>(std::max<std::size_t>(count, 4));
+  std::copy_n(colour.values, count, values);
+  copy.values = values;
+  return copy;
+}
+
+// A text's mode says what is painted: 0 filled, 1 stroked, 2 both, 3 nothing.
+void setTextPaint(DKText* text, bool fill, bool stroke) {
+  text->mode = fill ? (stroke ? 2 : 0) : (stroke ? 1 : 3);
+}
+
+void setFilled(DKVisual* visual, bool fill) {
+  if (DKText* text = asText(visual)) return setTextPaint(text, fill, dkVisIsStroked(text));
+  DKPathObject* path = asPath(visual);
+  if (fill && !path->fill) path->evenOdd = true;
+  path->fill = fill;
+}
+
+void setStroked(DKVisual* visual, bool stroke) {
+  if (DKText* text = asText(visual)) return setTextPaint(text, dkVisIsFilled(text), stroke);
+  asPath(visual)->stroke = stroke;
+}
+
+// ---- Opacity
+
+void setAlpha(DKPage* page, DKGState& state, double opacity) {
+  state.fillAlpha = state.strokeAlpha = opacity;
+  dkGStatePutExt(page, state, DKN.ca, DKObj(opacity));
+  dkGStatePutExt(page, state, DKN.CA, DKObj(opacity));
+}
+
+// The objects of a form that was not composed by itself were painted with its opacity, blend mode and mask. Once it is,
+// these hold for the whole.
+bool dropInherited(DKPage* page, DKGState& state, const DKGState& outer) {
+  if (!state.ext || !outer.ext) return false;
+  DKDict* own = dkDictCreate(page->doc, dkPageGetContent(page)->pool);
+  for (const DKDictEntry& entry : *state.ext) {
+    const DKObj* inherited = dkDictFind(outer.ext, entry.key);
+    if (!inherited || !dkObjEqual(*inherited, entry.value)) dkDictPut(own, entry.key, entry.value);
+  }
+  if (own->count == state.ext->count) return false;
+  state.ext = own->count ? own : nullptr;
+  state.fillAlpha = std::clamp(dkDictGetReal(own, DKN.ca, 1), 0.0, 1.0);
+  state.strokeAlpha = std::clamp(dkDictGetReal(own, DKN.CA, 1), 0.0, 1.0);
+  state.blend = dkBlendFromName(dkDictGet(own, DKN.BM));
+  if (!dkDictFind(own, DKN.SMask)) state.softMask = nullptr;
+  return true;
+}
+
+void composeByItself(DKPage* page, DKGroup* form) {
+  if (form->transparency) return;
+  DKStateCopies states(page, [&](DKGState& state) { return dropInherited(page, state, *form->gstate); });
+  for (DKVisual* each = form->first; each; each = each->next) states.Apply(each, DKStateCopies::SamePaint);
+  form->transparency = form->changed = true;
+}
+
+void applyOpacity(DKPage* page, DKVisual* visual, double opacity, DKStateCopies& states) {
+  if (visual->kind == DKVisualKind::Mark) return;
+  DKGroup* group = visual->kind == DKVisualKind::Group ? static_cast<DKGroup*>(visual) : nullptr;
+  if (group && group->type != GroupType::Form) {
+    for (DKVisual* each = group->first; each; each = each->next) applyOpacity(page, each, opacity, states);
+    return;
+  }
+  if (group) composeByItself(page, group);
+  visual->gstate = states.Get(visual->gstate);
+}
+
+}  // namespace
+
+DKColour dkPageMakeColour(DKPage* page, DKColourSpace::Family family, const double* values) {
+  return copyColour(page, {dkColourDevice(family), values, {}});
+}
+
+void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour) {
+  const DKColour copy = copyColour(page, colour);
+  DKStateCopies states(page, [&](DKGState& state) { return state.fill = copy, true; });
+  editAll(page, visual, [&](DKVisual* object) {
+    object->gstate = states.Get(object->gstate);
+    setFilled(object, true);
+    return true;
+  });
+}
+
+void dkVisSetStrokeColour(DKPage* page, DKVisual* visual, const DKColour& colour) {
+  const DKColour copy = copyColour(page, colour);
+  DKStateCopies states(page, [&](DKGState& state) { return state.stroke = copy, true; });
+  editAll(page, visual, [&](DKVisual* object) {
+    object->gstate = states.Get(object->gstate);
+    setStroked(object, true);
+    return true;
+  });
+}
+
+void dkVisRemoveFill(DKPage* page, DKVisual* visual) {
+  editAll(page, visual, [](DKVisual* object) { return dkVisIsFilled(object) && (setFilled(object, false), true); });
+}
+
+void dkVisRemoveStroke(DKPage* page, DKVisual* visual) {
+  editAll(page, visual, [](DKVisual* object) { return dkVisIsStroked(object) && (setStroked(object, false), true); });
+}
+
+// Widths count in the space of the pen, so objects that share a state may need different ones.
+void dkVisSetLineWidth(DKPage* page, DKVisual* visual, double width) {
+  VNKChain& pool = dkPageGetContent(page)->pool;
+  editAll(page, visual, [&](DKVisual* object) {
+    if (!dkVisIsStroked(object)) return false;
+    const DKMatrix& pen = asPath(object) ? asPath(object)->pen : asText(object)->pen;
+    const double scale = std::sqrt(std::fabs(pen.a * pen.d - pen.b * pen.c));
+    DKGState state = *object->gstate;
+    state.lineWidth = scale > 0 ? std::max(0.0, width) / scale : 0;
+    if (state.lineWidth != object->gstate->lineWidth) object->gstate = pool.New<DKGState>(state);
+    return true;
+  });
+}
+
+void dkVisSetOpacity(DKPage* page, DKVisual* visual, double opacity) {
+  opacity = std::clamp(opacity, 0.0, 1.0);
+  DKStateCopies states(page, [&](DKGState& state) {
+    if (state.fillAlpha == opacity && state.strokeAlpha == opacity) return false;
+    return setAlpha(page, state, opacity), true;
+  });
+  applyOpacity(page, visual, opacity, states);
+  dkVisSetChanged(page, visual);
+}
+
+double dkVisGetOpacity(const DKVisual* visual) {
+  const DKGroup* group = visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual) : nullptr;
+  if (!group || group->type == GroupType::Form) {
+    const bool lines = !group && dkVisIsStroked(visual) && !dkVisIsFilled(visual);
+    return lines ? visual->gstate->strokeAlpha : visual->gstate->fillAlpha;
+  }
+  double common = -1;
+  for (const DKVisual* each = group->first; each; each = each->next) {
+    if (each->kind == DKVisualKind::Mark) continue;
+    const double opacity = dkVisGetOpacity(each);
+    if (common >= 0 && opacity != common) return 1;
+    common = opacity;
+  }
+  return common < 0 ? 1 : common;
+}
+
+DKPathObject* dkPageDrawRect(DKPage* page, const Rect& rect, const DKDrawStyle& style) {
+  if (rectIsEmpty(rect)) return nullptr;
+  static constexpr std::uint8_t kOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
+  static constexpr double kBlack[1] = {0};
+  DKPageContent* content = dkPageGetContent(page);
+  auto* state = content->pool.New<DKGState>();
+  state->fill =
+      style.fill ? copyColour(page, *style.fill) : dkPageMakeColour(page, DKColourSpace::Family::Gray, kBlack);
+  state->stroke = style.stroke ? copyColour(page, *style.stroke) : state->fill;
+  state->lineWidth = style.lineWidth;
+
+  auto* object = content->pool.New<DKPathObject>();
+  object->kind = DKVisualKind::Path;
+  object->gstate = state;
+  object->fill = style.fill || !style.stroke;
+  object->stroke = style.stroke != nullptr;
+  Point* points = content->pool.NewArray<Point>(4);
+  const Quad corners = quadFromRect(rect);
+  std::copy(corners.p, corners.p + 4, points);
+  object->path = {kOps, points, 5, 4};
+  dkVisUpdateBounds(object);
+  return dkVisInsertAfter(page, content->root, content->root->last, object) == 0 ? object : nullptr;
+}

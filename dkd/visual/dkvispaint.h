@@ -1,0 +1,39 @@
+// Changes what page objects are painted with.
+//
+// Each function edits an object, or everything in a group, but for what the change has no meaning for: images have no
+// colours, only paths and texts have lines. The states that objects share are copied first.
+#pragma once
+
+#include "dkd/visual/dkvisual.h"
+
+struct DKPage;
+
+/// A colour of a device space, in the page's memory; `values` are 0 to 1.
+DKColour dkPageMakeColour(DKPage* page, DKColourSpace::Family family, const double* values);
+
+/// The colour is copied. What was not filled becomes so.
+void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour);
+/// What had no lines gets them.
+void dkVisSetStrokeColour(DKPage* page, DKVisual* visual, const DKColour& colour);
+
+/// What is then neither filled nor stroked stays in the tree until the page is closed, and is not written.
+void dkVisRemoveFill(DKPage* page, DKVisual* visual);
+void dkVisRemoveStroke(DKPage* page, DKVisual* visual);
+
+/// In points of the page; 0 is the thinnest line there is.
+void dkVisSetLineWidth(DKPage* page, DKVisual* visual, double width);
+
+/// From 0 to 1. Forms are painted with it as a whole.
+void dkVisSetOpacity(DKPage* page, DKVisual* visual, double opacity);
+double dkVisGetOpacity(const DKVisual* visual);  ///< 1 for groups of objects that differ
+
+// ---- New objects
+
+struct DKDrawStyle {
+  const DKColour* fill = nullptr;
+  const DKColour* stroke = nullptr;
+  double lineWidth = 1;
+};
+
+/// Adds a rectangle on top of the page. Without any colour it is filled black. nullptr for an empty one.
+DKPathObject* dkPageDrawRect(DKPage* page, const Rect& rect, const DKDrawStyle& style);

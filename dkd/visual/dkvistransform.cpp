@@ -1,0 +1,127 @@
+#include "dkd/visual/dkvistransform.h"
+
+#include <cmath>
+#include <unordered_map>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkstatecopies.h"
+#include "dkd/visual/dkvisuals.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+// What a transform does to pens: flat ones turn with their objects, but none becomes wider.
+DKMatrix penTurn(const DKMatrix& matrix, double lineScale) {
+  double sx, sy;
+  dkMatrixGetScale(matrix, sx, sy);
+  const bool similar =
+      std::fabs(sx - sy) <= 0.001 * sx && std::fabs(matrix.a * matrix.c + matrix.b * matrix.d) <= 0.001 * sx * sy;
+  const double angle = dkMatrixGetAngle(matrix);
+  DKMatrix turn{std::cos(angle), std::sin(angle), -std::sin(angle), std::cos(angle), 0, 0};
+  if (similar) turn = {matrix.a / sx, matrix.b / sx, matrix.c / sx, matrix.d / sx, 0, 0};
+  return dkMatrixConcat(turn, {lineScale, 0, 0, lineScale, 0, 0});
+}
+
+class Transform {
+ public:
+  Transform(DKPage* page, const DKMatrix& matrix) : pool_(dkPageGetContent(page)->pool), matrix_(matrix) {}
+
+  void Apply(DKVisual* visual, const DKMatrix& pens) {
+    switch (visual->kind) {
+      case DKVisualKind::Path: {
+        auto* object = static_cast<DKPathObject*>(visual);
+        object->path = dkPathTransform(pool_, object->path, matrix_);
+        object->pen = dkMatrixConcat(object->pen, pens);
+        break;
+      }
+      case DKVisualKind::Text: {
+        auto* text = static_cast<DKText*>(visual);
+        text->matrix = dkMatrixConcat(text->matrix, matrix_);
+        text->pen = dkMatrixConcat(text->pen, pens);
+        break;
+      }
+      case DKVisualKind::Image:
+        apply(static_cast<DKImage*>(visual)->matrix);
+        break;
+      case DKVisualKind::Shading:
+        apply(static_cast<DKShadingObject*>(visual)->matrix);
+        break;
+      case DKVisualKind::Group:
+        group(static_cast<DKGroup*>(visual), pens);
+        break;
+      default:
+        break;
+    }
+    dkVisUpdateBounds(visual);
+  }
+
+ private:
+  void apply(DKMatrix& matrix) { matrix = dkMatrixConcat(matrix, matrix_); }
+
+  void group(DKGroup* group, const DKMatrix& pens) {
+    const bool form = group->type == DKGroup::Type::Form;
+    if (form) apply(group->matrix);
+    if (group->path.opCount) group->path = dkPathTransform(pool_, group->path, matrix_);
+    const DKMatrix inner = form ? DKMatrix{matrix_.a, matrix_.b, matrix_.c, matrix_.d, 0, 0} : pens;
+    for (DKVisual* each = group->clipTexts; each; each = each->next) Apply(each, inner);
+    for (DKVisual* each = group->first; each; each = each->next) Apply(each, inner);
+  }
+
+  VNKChain& pool_;
+  const DKMatrix matrix_;
+};
+
+// Patterns are placed in the space of their content stream; those of a form move with it by themselves.
+void movePatterns(DKPage* page, DKVisual* visual, const DKMatrix& matrix) {
+  const DKMatrix space = dkVisGetPatternSpace(visual);
+  DKMatrix toSpace;
+  if (!calcInverseMatrix(toSpace, space)) return;
+  const DKMatrix change = dkMatrixConcat(dkMatrixConcat(space, matrix), toSpace);
+  DKStateCopies states(page, [&](DKGState& state) { return dkGStateMovePatterns(page, state, change); });
+  states.Apply(visual, DKStateCopies::SameStream);
+}
+
+// A mask that moved has to be set again, which the writer sees by another dictionary.
+void moveMasks(DKPage* page, DKVisual* visual, const DKMatrix& matrix) {
+  std::unordered_map<const DKDict*, const DKDict*> moved;
+  DKStateCopies states(page, [&](DKGState& state) {
+    if (!state.softMask) return false;
+    state.softMaskMatrix = dkMatrixConcat(state.softMaskMatrix, matrix);
+    const DKDict*& ext = moved[state.ext];
+    if (!ext) {
+      dkGStatePutExt(page, state, DKN.SMask, *dkDictFind(state.ext, DKN.SMask));
+      ext = state.ext;
+    }
+    state.ext = ext;
+    return true;
+  });
+  states.Apply(visual, DKStateCopies::All);
+}
+
+}  // namespace
+
+int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, double lineScale) {
+  DKMatrix back;
+  if (!calcInverseMatrix(back, matrix)) return vnkErrorSet(VNK_OUT_OF_RANGE, "non-invertible matrix");
+  if (dkVisIsFormBox(visual)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "The box of a form moves only with the form");
+  movePatterns(page, visual, matrix);
+  moveMasks(page, visual, matrix);
+  Transform(page, matrix).Apply(visual, penTurn(matrix, std::fabs(lineScale)));
+  dkVisSetChanged(page, visual);
+  return 0;
+}
+
+bool dkPathSetLineEnds(DKPage* page, DKPathObject* path, Point from, Point to) {
+  Point oldFrom, oldTo;
+  if (!dkPathGetLine(path->path, oldFrom, oldTo)) return false;
+  Point* points = dkPageGetContent(page)->pool.NewArray<Point>(2);
+  points[0] = from;
+  points[1] = to;
+  path->path.points = points;
+  dkVisUpdateBounds(path);
+  dkVisSetChanged(page, path);
+  return true;
+}
