@@ -6,10 +6,13 @@
 #include <QListView>
 #include <QMenuBar>
 #include <QPrinter>
+#include <QTest>
 #include <QTreeWidget>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisquery.h"
 #include "editor/docreports.h"
 #include "editor/finddlg.h"
 #include "editor/joinfilesdlg.h"
@@ -212,6 +215,35 @@ TEST_F(Commands, AMarkedAreaIsCopiedOrKept) {
   const DKPage* page = view().GetCurrentDKPage();
   EXPECT_NEAR(page->cropBox.bottom, 50, 0.5);
   EXPECT_NEAR(page->cropBox.top, 100, 0.5);
+}
+
+TEST_F(Commands, ObjectsAreSelectedMovedAndDeleted) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("objects.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  const auto boxes = [&] {
+    std::vector<int> lefts;
+    const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (dkVisIsSelectable(each)) lefts.push_back(qRound(each->bbox.left));
+    }
+    return lefts;
+  };
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(40, 40));
+  QTest::mouseMove(view().viewport(), at(50, 45));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(70, 40));
+  EXPECT_EQ(boxes(), (std::vector{50, 120}));
+  QTest::keyClick(&view(), Qt::Key_Right, Qt::ShiftModifier);
+  EXPECT_EQ(boxes(), (std::vector{60, 120}));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(140, 40));
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_EQ(boxes(), (std::vector{60}));
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(boxes(), (std::vector{60}));
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(boxes(), (std::vector{60, 120}));
 }
 
 TEST_F(Commands, SidesAreCutOffAsThePageIsShown) {

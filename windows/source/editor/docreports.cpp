@@ -62,13 +62,12 @@ void WordCountDlg::count() {
   const std::vector<int> pages = range_.GetPages();
   if (pages.empty()) return;
   WordCount total;
-  const auto [first, last] = GetMainFrame()->GetSevoView().GetVisiblePages();
   CProgressDialog progress(translated("Word Count"), this);
   for (const int page : pages) {
     const WordCount count = countWords(dkPageGetText(dkDocGetPage(doc_, page)).text);
     total.words += count.words;
     total.characters += count.characters;
-    if (page < first - 2 || page > last + 2) dkPageRelease(doc_, page);
+    GetMainFrame()->GetSevoView().ReleasePage(page);
     if (progress.progress().Add(100.0 / static_cast<double>(pages.size()))) return vnkErrorClear();
   }
   Item<QLabel>("words")->setText(QLocale().toString(total.words));

@@ -74,8 +74,7 @@ void CFindDialog::remember(const QString& text) {
 bool CFindDialog::searchPage(int index) {
   matches_.clear();
   page_ = index;
-  DKDoc* doc = GetActiveDKDoc();
-  DKPage* page = dkDocGetPage(doc, index);
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   if (!page) return false;
   const DKPageText text = dkPageGetText(page);
   const DKMatrix shown = dkPageGetMatrix(page);
@@ -84,8 +83,7 @@ bool CFindDialog::searchPage(int index) {
     for (Rect& box : boxes) box = dkRectTransform(box, shown);
     if (!boxes.empty()) matches_.push_back(std::move(boxes));
   }
-  const auto [first, last] = frame_.GetSevoView().GetVisiblePages();
-  if (matches_.empty() && (index < first - 2 || index > last + 2)) dkPageRelease(doc, index);
+  if (matches_.empty()) frame_.GetSevoView().ReleasePage(index);
   return !matches_.empty();
 }
 

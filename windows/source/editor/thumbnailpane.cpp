@@ -205,6 +205,11 @@ void ThumbnailPane::Refresh() {
   drawTimer_.start(kDrawDelay);
 }
 
+void ThumbnailPane::RefreshPage(int page) {
+  pictures_.Drop(page);
+  drawTimer_.start(kDrawDelay);
+}
+
 void ThumbnailPane::SelectPage(int page) {
   const QModelIndex index = model_->index(page, 0);
   if (!isVisible() || !index.isValid() || list_->selectionModel()->isSelected(index)) return;
@@ -258,10 +263,7 @@ void ThumbnailPane::drawNext() {
     CInputWatch input;
     pictures_.Draw(GetActiveDKDoc(), wish, [&](bool) { return interrupted = input.Poll(); });
   }
-  // Only the pages that the view shows keep their objects in memory.
-  const auto [first, last] = frame_.GetSevoView().GetVisiblePages();
-  const bool shown = wish.page >= first - 2 && wish.page <= last + 2;
-  if (!shown && wish.page != frame_.GetSevoView().GetCurrentPage()) dkPageRelease(GetActiveDKDoc(), wish.page);
+  frame_.GetSevoView().ReleasePage(wish.page);
   pictures_.Limit(wish.page, kBytes);
   list_->update(model_->index(wish.page, 0));
   drawTimer_.start(interrupted ? kDrawDelay : 0);

@@ -19,6 +19,8 @@ class ThumbnailPane : public CDockablePane {
 
   /// The document is another one, or its pages have changed.
   void Refresh();
+  /// What is on a page has changed.
+  void RefreshPage(int page);
   void SelectPage(int page);
   /// First and last selected page; -1 and -1 while none is selected or the pane is hidden.
   std::pair<int, int> GetSelectedRange() const;

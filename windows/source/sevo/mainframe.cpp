@@ -21,6 +21,7 @@
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "editor/bookmarkspane.h"
 #include "editor/dropfiledlg.h"
 #include "editor/finddlg.h"
@@ -32,6 +33,7 @@
 #include "platform/resource.h"
 #include "sevo/app.h"
 #include "sevo/appservices.h"
+#include "sevo/objecttool.h"
 #include "sevo/pagecommands.h"
 #include "sevo/prefs.h"
 #include "sevo/startpage.h"
@@ -92,6 +94,9 @@ CMainFrame::CMainFrame()
   }
   tabifyDockWidget(thumbnails_, bookmarks_);
   find_ = new CFindDialog(*this);
+  objectTool_ = std::make_unique<ObjectTool>(*this);
+  view_->AddTool(CTalvekSevoView::ObjectTool, objectTool_.get());
+  AddCommandTarget(objectTool_.get());
   AddCommandTarget(bookmarks_);  // its bar works without the focus too
   resize(QSize(1180, 860).boundedTo(screen()->availableSize() * 0.94));
   LoadBarState(kLayout);
@@ -238,6 +243,26 @@ void CMainFrame::takeMarkedArea(int tool, int page, const QRectF& area) {
     showMessage(
         translated("This document does not allow export of its content.\nIf you know the master password for this "
                    "document, you can remove this restriction."));
+}
+
+// A page that could not be read to its end would lose the rest when it is written anew.
+bool CMainFrame::MayEditPage(int index) {
+  DKPage* page = dkDocGetPage(document_.GetDKDoc(), index);
+  if (!page) return false;
+  const char* reason = nullptr;
+  if (!document_.CheckPermission(DK_PERM_MODIFY))
+    reason = "You will be unable to edit this document unless you know the password.";
+  else if (!dkPageGetContent(page)->complete)
+    reason = "This page is damaged. It can be shown, but its objects cannot be changed.";
+  if (reason) showMessage(translated(reason));
+  return !reason;
+}
+
+void CMainFrame::PageEdited(int page) {
+  view_->RedrawPage(page);
+  thumbnails_->RefreshPage(page);
+  find_->Forget();
+  UpdateDocumentIndicators();
 }
 
 void CMainFrame::PagesChanged(int page) {

@@ -14,6 +14,7 @@ class CFindDialog;
 class QComboBox;
 class QLabel;
 class QLineEdit;
+class ObjectTool;
 class StartPage;
 class ThumbnailPane;
 class QStackedWidget;
@@ -48,6 +49,10 @@ class CMainFrame : public CFrameWndEx {
   /// Shows a page, and remembers the way back.
   void GoToPage(int page);
 
+  /// Whether the objects of a page may be changed; the user is told why not.
+  bool MayEditPage(int page);
+  /// The objects of a page have changed.
+  void PageEdited(int page);
   /// After page commands: the pages are laid out anew, and this one is shown.
   void PagesChanged(int page);
 
@@ -88,6 +93,7 @@ class CMainFrame : public CFrameWndEx {
   ThumbnailPane* thumbnails_;
   BookmarksPane* bookmarks_;
   CFindDialog* find_;
+  std::unique_ptr<ObjectTool> objectTool_;
   std::vector<CCmdTarget*> targets_;
   Place place_;  ///< where the view stood before a save
 

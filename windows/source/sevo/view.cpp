@@ -41,6 +41,7 @@ void CTalvekSevoView::SetUpDocument(int page, int tool) {
 }
 
 void CTalvekSevoView::FreePageState() {
+  if (ViewTool* tool = currentTool()) tool->Leave();
   stopDrawing_ = true;
   drawTimer_.stop();
   pictures_.Clear();
@@ -75,6 +76,7 @@ void CTalvekSevoView::RedrawPage(int page) {
 }
 
 bool CTalvekSevoView::LeaveEditingState() {
+  if (ViewTool* tool = currentTool()) tool->Leave();
   return true;
 }
 
@@ -304,15 +306,27 @@ void CTalvekSevoView::drawNext() {
   drawSoon(interrupted ? kPauseAfterInput : 0);
 }
 
+bool CTalvekSevoView::needsPage(int page) const {
+  const auto [first, last] = GetVisiblePages();
+  const ViewTool* tool = currentTool();
+  return (page >= first - 2 && page <= last + 2) || page == current_ || (tool && tool->GetKeptPage() == page);
+}
+
+void CTalvekSevoView::ReleasePage(int page) {
+  if (document_.GetDKDoc() && !needsPage(page)) dkPageRelease(document_.GetDKDoc(), page);
+}
+
 // Only pages near the window keep their objects in memory.
 void CTalvekSevoView::releaseHidden() {
-  const auto [first, last] = GetVisiblePages();
   DKDoc* doc = document_.GetDKDoc();
   for (std::size_t i = 0; doc && i < doc->pages.size(); ++i) {
-    const int page = static_cast<int>(i);
-    const bool near = (page >= first - 2 && page <= last + 2) || page == current_;
-    if (!near && doc->pages[i].page && doc->pages[i].page->content) dkPageRelease(doc, page);
+    if (doc->pages[i].page && doc->pages[i].page->content) ReleasePage(static_cast<int>(i));
   }
+}
+
+ViewTool* CTalvekSevoView::currentTool() const {
+  const auto found = tools_.find(tool_);
+  return found == tools_.end() ? nullptr : found->second;
 }
 
 void CTalvekSevoView::paintEvent(QPaintEvent* event) {
@@ -328,6 +342,7 @@ void CTalvekSevoView::paintEvent(QPaintEvent* event) {
     painter.setClipRect(place);
     pictures_.Paint(painter, i, place, zoom_ * ratio, ratio);
     for (const Layer& layer : layers_) layer(painter, i);
+    if (ViewTool* tool = currentTool()) tool->Paint(painter, i);
     painter.restore();
   }
 }

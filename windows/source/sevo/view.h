@@ -8,10 +8,12 @@
 #include <QPointer>
 #include <QTimer>
 #include <functional>
+#include <map>
 
 #include "platform/command.h"
 #include "sevo/pagecolumn.h"
 #include "sevo/pagepictures.h"
+#include "sevo/viewtool.h"
 
 class CTalvekSevoDoc;
 class QRubberBand;
@@ -21,7 +23,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   Q_OBJECT
  public:
   enum FitMode { ActualSize = 0, FitPage = 1, FitWidth = 2, Custom = 3, FitVisible = 4 };
-  enum Tool { HandTool = 0, ZoomTool = 1, SnapshotTool = 7, CropTool = 8 };
+  enum Tool { HandTool = 0, ZoomTool = 1, SnapshotTool = 7, CropTool = 8, ObjectTool = 12 };
 
   CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent);
 
@@ -68,7 +70,11 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   int GetToolMode() const { return tool_; }
   void SetToolMode(int tool);
   /// Whether it can be used at all.
-  bool HasTool(int tool) const { return tool == HandTool || marksArea(tool); }
+  bool HasTool(int tool) const { return tool == HandTool || marksArea(tool) || tools_.count(tool); }
+  /// Lets somebody else do the work of a tool; it must live as long as the view.
+  void AddTool(int number, ViewTool* tool) { tools_[number] = tool; }
+  /// Lets a page's objects go from memory, unless they are seen or held.
+  void ReleasePage(int page);
 
   /// Paints over the pages' pictures, in the window's pixels.
   using Layer = std::function<void(QPainter& painter, int page)>;
@@ -96,6 +102,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   static constexpr double kZoomStep = 1.5;
 
   static bool marksArea(int tool) { return tool == ZoomTool || tool == SnapshotTool || tool == CropTool; }
+  bool toolTakes(QMouseEvent& event);
   void areaMarked(const QRect& client);
   double fitZoom(int mode) const;
   void arrange(double zoom);
@@ -104,6 +111,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   QPoint middle() const { return viewport()->rect().center(); }
   void updateCurrent();
 
+  ViewTool* currentTool() const;
+  bool needsPage(int page) const;
   void releaseHidden();
 
   void drawSoon(int delay = 0);
@@ -118,6 +127,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   PageColumn column_;
   PagePictures pictures_;
   std::vector<Layer> layers_;
+  std::map<int, ViewTool*> tools_;
   QTimer drawTimer_;
   bool drawing_ = false, stopDrawing_ = false;
   int current_ = -1, mode_ = FitPage, tool_ = HandTool;

@@ -13,6 +13,7 @@
 #include "sevo/view.h"
 
 void CTalvekSevoView::SetToolMode(int tool) {
+  if (ViewTool* before = currentTool()) before->Leave();
   tool_ = tool;
   delete band_;
   band_ = nullptr;
@@ -21,6 +22,7 @@ void CTalvekSevoView::SetToolMode(int tool) {
 }
 
 void CTalvekSevoView::mousePressEvent(QMouseEvent* event) {
+  if (toolTakes(*event)) return;
   pressed_ = event->position().toPoint();
   pressedScroll_ = GetScrollPosition();
   moved_ = false;
@@ -33,6 +35,7 @@ void CTalvekSevoView::mousePressEvent(QMouseEvent* event) {
 }
 
 void CTalvekSevoView::mouseMoveEvent(QMouseEvent* event) {
+  if (toolTakes(*event)) return;
   const QPoint place = event->position().toPoint();
   moved_ |= event->buttons() && (place - pressed_).manhattanLength() >= QApplication::startDragDistance();
   if (panning_ && moved_) {
@@ -46,6 +49,7 @@ void CTalvekSevoView::mouseMoveEvent(QMouseEvent* event) {
 }
 
 void CTalvekSevoView::mouseReleaseEvent(QMouseEvent* event) {
+  if (toolTakes(*event)) return;
   const QPoint place = event->position().toPoint();
   const bool click = !moved_ && event->button() == Qt::LeftButton;
   panning_ = false;
@@ -59,6 +63,13 @@ void CTalvekSevoView::mouseReleaseEvent(QMouseEvent* event) {
   }
   updateCursor(place);
   if (click && tool_ == HandTool) followLink(place);
+}
+
+bool CTalvekSevoView::toolTakes(QMouseEvent& event) {
+  ViewTool* tool = currentTool();
+  if (!tool || panning_ || !tool->OnMouse(event)) return false;
+  updateCursor(event.position().toPoint());
+  return true;
 }
 
 void CTalvekSevoView::areaMarked(const QRect& client) {
@@ -97,6 +108,7 @@ bool CTalvekSevoView::viewportEvent(QEvent* event) {
 }
 
 void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
+  if (ViewTool* tool = currentTool(); tool && tool->OnKey(*event)) return;
   QScrollBar* bar = verticalScrollBar();
   switch (event->key()) {
     case Qt::Key_Up:
@@ -198,6 +210,8 @@ void CTalvekSevoView::updateCursor(QPoint client) {
   Qt::CursorShape shape = Qt::ArrowCursor;
   if (panning_)
     shape = Qt::ClosedHandCursor;
+  else if (const ViewTool* tool = currentTool())
+    shape = tool->GetCursor();
   else if (marksArea(tool_))
     shape = Qt::CrossCursor;
   else if (tool_ == HandTool && column_.count())

@@ -1,0 +1,287 @@
+#include "sevo/objecttool.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QMouseEvent>
+#include <QPainter>
+#include <algorithm>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
+#include "dkd/visual/dkvisuals.h"
+#include "global/vnkerror.h"
+#include "platform/resource.h"
+#include "sevo/appservices.h"
+#include "sevo/mainframe.h"
+#include "sevo/view.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+constexpr int kHandle = 8;  // pixels
+constexpr double kSmallestScale = 0.02;
+
+QPolygonF polygonOf(const CTalvekSevoView& view, int index, const Quad& quad) {
+  QPolygonF polygon;
+  for (const Point& p : quad.p)
+    polygon << view.column().FromPage(index, {p.x, p.y}) - QPointF(view.GetScrollPosition());
+  return polygon;
+}
+
+}  // namespace
+
+ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
+  using Me = ObjectTool;
+  Command(3123, "OnMouseSelect", &Me::OnDelete, &Me::OnUpdateSelected);
+  Command(3203, "OnMouseSelect", &Me::OnSelectAll, &Me::OnUpdateTool);
+  Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  CommandRange(3052, 3053, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateSelected);
+}
+
+// ---- The selection
+
+DKPage* ObjectTool::page() const {
+  return page_ < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), page_);
+}
+
+void ObjectTool::Leave() {
+  selected_.clear();
+  page_ = -1;
+  drag_ = Drag::None;
+  frame_.GetSevoView().viewport()->update();
+}
+
+bool ObjectTool::toPage(QPoint client, int& index, Point& point) const {
+  QPointF shown;
+  index = frame_.GetSevoView().PointToPage(client, shown);
+  DKMatrix inverse;
+  if (index < 0 || !calcInverseMatrix(inverse, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), index)))) return false;
+  point = dkPointTransform({shown.x(), shown.y()}, inverse);
+  return true;
+}
+
+void ObjectTool::Select(QPoint client, bool add) {
+  int index = -1;
+  Point point;
+  double zoom = 1;
+  frame_.GetSevoView().GetZoom(&zoom, nullptr);
+  DKVisual* hit = nullptr;
+  if (toPage(client, index, point)) hit = dkPageFindObjectAt(dkDocGetPage(GetActiveDKDoc(), index), point, zoom);
+  const auto known = std::find(selected_.begin(), selected_.end(), hit);
+  if (!add && hit && known != selected_.end()) return;  // the others are to be dragged along
+  if (!add || index != page_) selected_.clear();
+  page_ = index;
+  if (hit && (!add || known == selected_.end()))
+    selected_.push_back(hit);
+  else if (hit)
+    selected_.erase(known);
+  if (selected_.empty()) page_ = -1;
+  frame_.GetSevoView().viewport()->update();
+}
+
+// Groups come before what is in them.
+bool ObjectTool::goesWithGroup(const DKVisual* visual) const {
+  const DKVisual* last = selected_.empty() ? nullptr : selected_.back();
+  return last && last->kind == DKVisualKind::Group && dkVisHasAncestor(visual, static_cast<const DKGroup*>(last));
+}
+
+// Objects that the marked rectangle touches; those in groups go with their group.
+void ObjectTool::selectMarked() {
+  int first = -1, last = -1;
+  Point a, b;
+  selected_.clear();
+  if (!toPage(pressed_, first, a) || !toPage(now_, last, b) || first != last) return Leave();
+  page_ = first;
+  const Rect marked{std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)};
+  const DKGroup* root = dkPageGetContent(page())->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (goesWithGroup(each)) continue;
+    if (dkVisIsSelectable(each) && dkVisHitRect(each, marked)) selected_.push_back(each);
+  }
+  if (selected_.empty()) page_ = -1;
+}
+
+// Around all selected objects, in points of the page as it is shown.
+QRectF ObjectTool::bounds() const {
+  if (selected_.empty()) return {};
+  const DKMatrix shown = dkPageGetMatrix(page());
+  QPolygonF points;
+  for (const DKVisual* each : selected_) {
+    for (const Point& p : dkQuadTransform(dkVisGetQuad(each), shown).p) points << QPointF(p.x, p.y);
+  }
+  return points.boundingRect();
+}
+
+// ---- Dragging
+
+QPointF ObjectTool::corner(int index) const {
+  const QRectF box = bounds();
+  return {index & 1 ? box.right() : box.left(), index & 2 ? box.bottom() : box.top()};
+}
+
+int ObjectTool::cornerAt(QPoint client) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  for (int i = 0; i < 4 && !selected_.empty(); ++i) {
+    const QPointF place = view.column().FromPage(page_, corner(i)) - QPointF(view.GetScrollPosition());
+    if ((place - client).manhattanLength() <= kHandle) return i;
+  }
+  return -1;
+}
+
+// In points of the page as it is shown: a movement, or a scale about the opposite corner that keeps the proportions.
+DKMatrix ObjectTool::dragMatrix(QPoint client) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const QPointF from = view.column().ToPage(page_, view.ClientToDoc(pressed_));
+  const QPointF to = view.column().ToPage(page_, view.ClientToDoc(client));
+  if (drag_ == Drag::Move) return {1, 0, 0, 1, to.x() - from.x(), to.y() - from.y()};
+  const QPointF fixed = corner(3 - corner_), moved = corner(corner_);
+  const QPointF before = moved - fixed, after = before + to - from;
+  const double length = QPointF::dotProduct(before, before);
+  const double scale = length > 0 ? std::max(QPointF::dotProduct(before, after) / length, kSmallestScale) : 1;
+  return {scale, 0, 0, scale, fixed.x() * (1 - scale), fixed.y() * (1 - scale)};
+}
+
+bool ObjectTool::OnMouse(QMouseEvent& event) {
+  now_ = event.position().toPoint();
+  CTalvekSevoView& view = frame_.GetSevoView();
+  if (event.type() == QEvent::MouseButtonPress && event.button() == Qt::LeftButton) {
+    pressed_ = now_;
+    corner_ = cornerAt(now_);
+    if (corner_ < 0) Select(now_, event.modifiers() & Qt::ShiftModifier);
+    drag_ = corner_ >= 0 ? Drag::Scale : selected_.empty() ? Drag::Mark : Drag::Move;
+  } else if (event.type() == QEvent::MouseButtonRelease && event.button() == Qt::LeftButton) {
+    const Drag drag = drag_;
+    const bool moved = (now_ - pressed_).manhattanLength() >= QApplication::startDragDistance();
+    if (moved && drag == Drag::Mark) selectMarked();
+    if (moved && (drag == Drag::Move || drag == Drag::Scale))
+      transform(dragMatrix(now_), drag == Drag::Move ? "Move Objects" : "Scale Objects");
+    drag_ = Drag::None;
+  } else if (event.type() != QEvent::MouseMove) {
+    return false;
+  }
+  view.viewport()->update();
+  return true;
+}
+
+Qt::CursorShape ObjectTool::GetCursor() const {
+  const int at = cornerAt(now_);
+  if (at < 0) return drag_ == Drag::Move ? Qt::SizeAllCursor : Qt::ArrowCursor;
+  return at == 0 || at == 3 ? Qt::SizeBDiagCursor : Qt::SizeFDiagCursor;
+}
+
+bool ObjectTool::OnKey(QKeyEvent& event) {
+  if (selected_.empty()) return false;
+  const double step = event.modifiers() & Qt::ShiftModifier ? 10 : 1;
+  switch (event.key()) {
+    case Qt::Key_Delete:
+    case Qt::Key_Backspace:
+      CommandRouter::get().Run(3123);
+      return true;
+    case Qt::Key_Escape:
+      Leave();
+      return true;
+    case Qt::Key_Left:
+      transform({1, 0, 0, 1, -step, 0}, "Move Objects");
+      return true;
+    case Qt::Key_Right:
+      transform({1, 0, 0, 1, step, 0}, "Move Objects");
+      return true;
+    case Qt::Key_Up:
+      transform({1, 0, 0, 1, 0, step}, "Move Objects");
+      return true;
+    case Qt::Key_Down:
+      transform({1, 0, 0, 1, 0, -step}, "Move Objects");
+      return true;
+    default:
+      return false;
+  }
+}
+
+void ObjectTool::Paint(QPainter& painter, int index) {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  if (drag_ == Drag::Mark && now_ != pressed_) {
+    painter.setPen(QPen(view.palette().highlight().color(), 1, Qt::DashLine));
+    painter.drawRect(QRect(pressed_, now_).normalized());
+  }
+  if (index != page_ || selected_.empty()) return;
+  const bool dragging = drag_ == Drag::Move || drag_ == Drag::Scale;
+  const DKMatrix shown = dkPageGetMatrix(page());
+  const DKMatrix place = dragging ? dkMatrixConcat(shown, dragMatrix(now_)) : shown;
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setPen(QPen(view.palette().highlight().color(), 1.5));
+  for (const DKVisual* each : selected_)
+    painter.drawPolygon(polygonOf(view, index, dkQuadTransform(dkVisGetQuad(each), place)));
+  painter.setBrush(Qt::white);
+  for (int i = 0; i < 4 && !dragging; ++i) {
+    const QPointF at = view.column().FromPage(index, corner(i)) - QPointF(view.GetScrollPosition());
+    painter.drawRect(QRectF(at.x() - kHandle / 2.0, at.y() - kHandle / 2.0, kHandle, kHandle));
+  }
+  painter.setBrush(Qt::NoBrush);
+}
+
+// ---- Edits
+
+void ObjectTool::transform(const DKMatrix& shown, const char* name) {
+  const DKMatrix toShown = dkPageGetMatrix(page());
+  DKMatrix back;
+  if (!frame_.MayEditPage(page_) || !calcInverseMatrix(back, toShown)) return;
+  const DKMatrix matrix = dkMatrixConcat(dkMatrixConcat(toShown, shown), back);
+  RememberForUndo(name);
+  int error = 0;
+  for (DKVisual* each : selected_) error = error ? error : dkVisualTransform(page(), each, matrix, shown.a);
+  edited();
+  if (error) showErrorMessage(translated("The objects could not be changed."));
+}
+
+void ObjectTool::edited() {
+  frame_.PageEdited(page_);
+}
+
+void ObjectTool::OnUpdateTool(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen() && frame_.GetSevoView().GetToolMode() == CTalvekSevoView::ObjectTool);
+}
+
+void ObjectTool::OnUpdateSelected(CCmdUI& ui) {
+  ui.Enable(!selected_.empty());
+}
+
+void ObjectTool::OnDelete() {
+  if (!frame_.MayEditPage(page_)) return;
+  RememberForUndo("Delete Objects");
+  for (DKVisual* each : selected_) {
+    if (dkPageRemoveVisObject(page(), each)) showErrorMessage(translated("The objects could not be changed."));
+  }
+  const int index = page_;
+  Leave();
+  frame_.PageEdited(index);
+}
+
+void ObjectTool::OnSelectAll() {
+  Leave();
+  page_ = frame_.GetSevoView().GetCurrentPage();
+  const DKGroup* root = dkPageGetContent(page())->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (dkVisIsSelectable(each) && !goesWithGroup(each)) selected_.push_back(each);
+  }
+}
+
+void ObjectTool::OnSelectNone() {
+  Leave();
+}
+
+// To the front or the back of the group that an object lies in.
+void ObjectTool::OnArrange(int id) {
+  if (!frame_.MayEditPage(page_)) return;
+  RememberForUndo("Arrange Objects");
+  int error = 0;
+  for (DKVisual* each : selected_) {
+    DKGroup* group = each->parent;
+    DKVisual* after = id == 3052 ? group->last : nullptr;
+    if (after != each && !error) error = dkVisMoveChainAfter(page(), group, after, each, each);
+  }
+  edited();
+  if (error) showErrorMessage(translated("The objects could not be changed."));
+}

@@ -1,0 +1,57 @@
+// The object tool: selects objects of a page, moves and scales them, brings them forward and back, and deletes them.
+#pragma once
+
+#include <QRectF>
+#include <vector>
+
+#include "global/quad.h"
+#include "platform/command.h"
+#include "sevo/viewtool.h"
+
+class CMainFrame;
+struct DKPage;
+struct DKVisual;
+
+class ObjectTool : public ViewTool, public CCmdTarget {
+ public:
+  explicit ObjectTool(CMainFrame& frame);
+
+  bool OnMouse(QMouseEvent& event) override;
+  bool OnKey(QKeyEvent& event) override;
+  Qt::CursorShape GetCursor() const override;
+  void Paint(QPainter& painter, int page) override;
+  void Leave() override;
+  int GetKeptPage() const override { return page_; }
+
+  const std::vector<DKVisual*>& selected() const { return selected_; }
+  /// Selects the topmost object at a point of the window; with `add` it joins the others, or leaves them.
+  void Select(QPoint client, bool add);
+
+ private:
+  enum class Drag { None, Move, Scale, Mark };
+
+  DKPage* page() const;
+  QRectF bounds() const;
+  QPointF corner(int index) const;
+  int cornerAt(QPoint client) const;
+  DKMatrix dragMatrix(QPoint client) const;
+  bool toPage(QPoint client, int& index, Point& point) const;
+  bool goesWithGroup(const DKVisual* visual) const;
+  void selectMarked();
+  void transform(const DKMatrix& shown, const char* name);
+  void edited();
+
+  void OnDelete();
+  void OnSelectAll();
+  void OnSelectNone();
+  void OnArrange(int id);
+  void OnUpdateSelected(CCmdUI& ui);
+  void OnUpdateTool(CCmdUI& ui);
+
+  CMainFrame& frame_;
+  int page_ = -1;
+  std::vector<DKVisual*> selected_;
+  Drag drag_ = Drag::None;
+  int corner_ = -1;
+  QPoint pressed_, now_;
+};

@@ -1,0 +1,24 @@
+// What the mouse and the keys do in the page view while a tool is chosen that the view itself does not know.
+#pragma once
+
+#include <Qt>
+
+class QKeyEvent;
+class QMouseEvent;
+class QPainter;
+
+class ViewTool {
+ public:
+  virtual ~ViewTool() = default;
+
+  /// The mouse was pressed, moved or released; true: the view does nothing else.
+  virtual bool OnMouse(QMouseEvent& event) = 0;
+  virtual bool OnKey(QKeyEvent&) { return false; }
+  virtual Qt::CursorShape GetCursor() const { return Qt::ArrowCursor; }
+  /// Paints over the picture of a page, in the window's pixels.
+  virtual void Paint(QPainter&, int) {}
+  /// Another tool was chosen, or the document is saved or goes: nothing of it may be held any longer.
+  virtual void Leave() {}
+  /// A page whose objects the tool holds, so that they stay in memory; -1 for none.
+  virtual int GetKeptPage() const { return -1; }
+};
