@@ -12,6 +12,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "editor/docreports.h"
 #include "editor/finddlg.h"
@@ -244,6 +245,42 @@ TEST_F(Commands, ObjectsAreSelectedMovedAndDeleted) {
   EXPECT_EQ(boxes(), (std::vector{60}));
   EXPECT_TRUE(run(57643));
   EXPECT_EQ(boxes(), (std::vector{60, 120}));
+}
+
+TEST_F(Commands, ObjectCommandsChangeTheSelection) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 10 20 20 re f 60 20 20 40 re f 150 50 20 20 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("commands.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto objects = [&] {
+    std::vector<const DKVisual*> all;
+    const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (dkVisIsSelectable(each) && each->kind == DKVisualKind::Path) all.push_back(each);
+    }
+    return all;
+  };
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(3221));  // top
+  for (const DKVisual* each : objects()) EXPECT_NEAR(each->bbox.top, 70, 1);
+  ASSERT_TRUE(run(4786));  // across
+  EXPECT_NEAR(objects()[1]->bbox.left, 85, 1);
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QDoubleSpinBox*>("angle")->setValue(90);
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3021)); });
+  EXPECT_NEAR(objects()[1]->bbox.width(), 40, 1);
+  answering({fill({{"opacity", 50}})}, [&] { EXPECT_TRUE(run(4136)); });
+  EXPECT_NEAR(dkVisGetOpacity(objects()[0]), 0.5, 0.01);
+  ASSERT_TRUE(run(3046));
+  EXPECT_FALSE(run(3046)) << "one object is no group";
+  ASSERT_TRUE(run(3047));
+  EXPECT_EQ(objects().size(), 3);
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_NEAR(objects()[1]->bbox.width(), 40, 1);
+  for (int steps = 0; steps < 6; ++steps) EXPECT_TRUE(run(57643));
+  EXPECT_NEAR(objects()[0]->bbox.top, 30, 1);
 }
 
 TEST_F(Commands, SidesAreCutOffAsThePageIsShown) {

@@ -6,6 +6,7 @@
 #include "platform/dialog.h"
 #include "platform/icons.h"
 #include "platform/style.h"
+#include "utils/colourbutton.h"
 
 namespace {
 
@@ -66,6 +67,7 @@ int main(int argc, char** argv) {
   const QString folder = argv[1], looks = argc > 2 ? argv[2] : "light", scale = argc > 3 ? argv[3] : "1";
   qputenv("QT_SCALE_FACTOR", scale.toLatin1());
   QApplication application(argc, argv);
+  CColourButton::Register();
   applyLooks(looks == "dark" ? Looks::Dark : Looks::Light);
   const QString name = looks + '-' + scale;
   iconSheet(scale.toDouble()).save(QString("%1/icons-%2.png").arg(folder, name));

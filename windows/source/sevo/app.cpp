@@ -23,6 +23,7 @@
 #include "sevo/restrictions.h"
 #include "sevo/view.h"
 #include "sevo/viewcommands.h"
+#include "utils/colourbutton.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 
@@ -73,6 +74,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
 
   CommandRouter& router = CommandRouter::get();
   if (router.Ids().isEmpty()) router.Load(":/commands.txt");
+  CColourButton::Register();
   router.SetGate(GetCommandGate, GetWorkModeMark);
   frame_ = std::make_unique<CMainFrame>();
   static PageCommands pages;

@@ -33,6 +33,7 @@
 #include "platform/resource.h"
 #include "sevo/app.h"
 #include "sevo/appservices.h"
+#include "sevo/objectcommands.h"
 #include "sevo/objecttool.h"
 #include "sevo/pagecommands.h"
 #include "sevo/prefs.h"
@@ -96,7 +97,9 @@ CMainFrame::CMainFrame()
   find_ = new CFindDialog(*this);
   objectTool_ = std::make_unique<ObjectTool>(*this);
   view_->AddTool(CTalvekSevoView::ObjectTool, objectTool_.get());
+  objectCommands_ = std::make_unique<ObjectCommands>(*this, *objectTool_);
   AddCommandTarget(objectTool_.get());
+  AddCommandTarget(objectCommands_.get());
   AddCommandTarget(bookmarks_);  // its bar works without the focus too
   resize(QSize(1180, 860).boundedTo(screen()->availableSize() * 0.94));
   LoadBarState(kLayout);

@@ -14,6 +14,7 @@ class CFindDialog;
 class QComboBox;
 class QLabel;
 class QLineEdit;
+class ObjectCommands;
 class ObjectTool;
 class StartPage;
 class ThumbnailPane;
@@ -94,6 +95,7 @@ class CMainFrame : public CFrameWndEx {
   BookmarksPane* bookmarks_;
   CFindDialog* find_;
   std::unique_ptr<ObjectTool> objectTool_;
+  std::unique_ptr<ObjectCommands> objectCommands_;
   std::vector<CCmdTarget*> targets_;
   Place place_;  ///< where the view stood before a save
 

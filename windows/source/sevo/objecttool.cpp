@@ -5,6 +5,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <algorithm>
+#include <cmath>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
@@ -38,7 +39,6 @@ ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
   Command(3123, "OnMouseSelect", &Me::OnDelete, &Me::OnUpdateSelected);
   Command(3203, "OnMouseSelect", &Me::OnSelectAll, &Me::OnUpdateTool);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
-  CommandRange(3052, 3053, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateSelected);
 }
 
 // ---- The selection
@@ -104,21 +104,27 @@ void ObjectTool::selectMarked() {
   if (selected_.empty()) page_ = -1;
 }
 
-// Around all selected objects, in points of the page as it is shown.
-QRectF ObjectTool::bounds() const {
-  if (selected_.empty()) return {};
-  const DKMatrix shown = dkPageGetMatrix(page());
+QRectF ObjectTool::GetBox(const DKVisual* visual) const {
   QPolygonF points;
-  for (const DKVisual* each : selected_) {
-    for (const Point& p : dkQuadTransform(dkVisGetQuad(each), shown).p) points << QPointF(p.x, p.y);
-  }
+  for (const Point& p : dkQuadTransform(dkVisGetQuad(visual), dkPageGetMatrix(page())).p) points << QPointF(p.x, p.y);
   return points.boundingRect();
+}
+
+QRectF ObjectTool::GetBounds() const {
+  QRectF all;
+  for (const DKVisual* each : selected_) all |= GetBox(each);
+  return all;
+}
+
+void ObjectTool::SetSelected(std::vector<DKVisual*> objects) {
+  selected_ = std::move(objects);
+  frame_.GetSevoView().viewport()->update();
 }
 
 // ---- Dragging
 
 QPointF ObjectTool::corner(int index) const {
-  const QRectF box = bounds();
+  const QRectF box = GetBounds();
   return {index & 1 ? box.right() : box.left(), index & 2 ? box.bottom() : box.top()};
 }
 
@@ -157,7 +163,8 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
     const bool moved = (now_ - pressed_).manhattanLength() >= QApplication::startDragDistance();
     if (moved && drag == Drag::Mark) selectMarked();
     if (moved && (drag == Drag::Move || drag == Drag::Scale))
-      transform(dragMatrix(now_), drag == Drag::Move ? "Move Objects" : "Scale Objects");
+      TransformEach(drag == Drag::Move ? "Move Objects" : "Scale Objects",
+                    [=, m = dragMatrix(now_)](const QRectF&) { return m; });
     drag_ = Drag::None;
   } else if (event.type() != QEvent::MouseMove) {
     return false;
@@ -175,26 +182,25 @@ Qt::CursorShape ObjectTool::GetCursor() const {
 bool ObjectTool::OnKey(QKeyEvent& event) {
   if (selected_.empty()) return false;
   const double step = event.modifiers() & Qt::ShiftModifier ? 10 : 1;
+  const auto move = [&](double x, double y) {
+    TransformEach("Move Objects", [=](const QRectF&) { return DKMatrix{1, 0, 0, 1, x * step, y * step}; });
+    return true;
+  };
   switch (event.key()) {
     case Qt::Key_Delete:
     case Qt::Key_Backspace:
-      CommandRouter::get().Run(3123);
-      return true;
+      return CommandRouter::get().Run(3123);
     case Qt::Key_Escape:
       Leave();
       return true;
     case Qt::Key_Left:
-      transform({1, 0, 0, 1, -step, 0}, "Move Objects");
-      return true;
+      return move(-1, 0);
     case Qt::Key_Right:
-      transform({1, 0, 0, 1, step, 0}, "Move Objects");
-      return true;
+      return move(1, 0);
     case Qt::Key_Up:
-      transform({1, 0, 0, 1, 0, step}, "Move Objects");
-      return true;
+      return move(0, 1);
     case Qt::Key_Down:
-      transform({1, 0, 0, 1, 0, -step}, "Move Objects");
-      return true;
+      return move(0, -1);
     default:
       return false;
   }
@@ -224,20 +230,25 @@ void ObjectTool::Paint(QPainter& painter, int index) {
 
 // ---- Edits
 
-void ObjectTool::transform(const DKMatrix& shown, const char* name) {
-  const DKMatrix toShown = dkPageGetMatrix(page());
-  DKMatrix back;
-  if (!frame_.MayEditPage(page_) || !calcInverseMatrix(back, toShown)) return;
-  const DKMatrix matrix = dkMatrixConcat(dkMatrixConcat(toShown, shown), back);
+void ObjectTool::Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change) {
+  if (selected_.empty() || !frame_.MayEditPage(page_)) return;
   RememberForUndo(name);
   int error = 0;
-  for (DKVisual* each : selected_) error = error ? error : dkVisualTransform(page(), each, matrix, shown.a);
-  edited();
+  for (DKVisual* each : selected_) error = error ? error : change(page(), each);
+  frame_.PageEdited(page_);
   if (error) showErrorMessage(translated("The objects could not be changed."));
 }
 
-void ObjectTool::edited() {
-  frame_.PageEdited(page_);
+// Lines grow with their object.
+void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(const QRectF& box)>& matrixFor) {
+  const DKMatrix toShown = page() ? dkPageGetMatrix(page()) : DKMatrix();
+  DKMatrix back;
+  if (!calcInverseMatrix(back, toShown)) return;
+  Edit(name, [&](DKPage* page, DKVisual* each) {
+    const DKMatrix shown = matrixFor(GetBox(each));
+    const double lineScale = std::sqrt(std::abs(shown.a * shown.d - shown.b * shown.c));
+    return dkVisualTransform(page, each, dkMatrixConcat(dkMatrixConcat(toShown, shown), back), lineScale);
+  });
 }
 
 void ObjectTool::OnUpdateTool(CCmdUI& ui) {
@@ -249,12 +260,8 @@ void ObjectTool::OnUpdateSelected(CCmdUI& ui) {
 }
 
 void ObjectTool::OnDelete() {
-  if (!frame_.MayEditPage(page_)) return;
-  RememberForUndo("Delete Objects");
-  for (DKVisual* each : selected_) {
-    if (dkPageRemoveVisObject(page(), each)) showErrorMessage(translated("The objects could not be changed."));
-  }
   const int index = page_;
+  Edit("Delete Objects", dkPageRemoveVisObject);
   Leave();
   frame_.PageEdited(index);
 }
@@ -270,18 +277,4 @@ void ObjectTool::OnSelectAll() {
 
 void ObjectTool::OnSelectNone() {
   Leave();
-}
-
-// To the front or the back of the group that an object lies in.
-void ObjectTool::OnArrange(int id) {
-  if (!frame_.MayEditPage(page_)) return;
-  RememberForUndo("Arrange Objects");
-  int error = 0;
-  for (DKVisual* each : selected_) {
-    DKGroup* group = each->parent;
-    DKVisual* after = id == 3052 ? group->last : nullptr;
-    if (after != each && !error) error = dkVisMoveChainAfter(page(), group, after, each, each);
-  }
-  edited();
-  if (error) showErrorMessage(translated("The objects could not be changed."));
 }

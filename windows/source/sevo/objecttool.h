@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QRectF>
+#include <functional>
 #include <vector>
 
 #include "global/quad.h"
@@ -24,6 +25,16 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   int GetKeptPage() const override { return page_; }
 
   const std::vector<DKVisual*>& selected() const { return selected_; }
+  void SetSelected(std::vector<DKVisual*> objects);
+  /// Around an object, and around all selected ones, in points of the page as it is shown.
+  QRectF GetBox(const DKVisual* visual) const;
+  QRectF GetBounds() const;
+
+  /// Changes each selected object; one step for Undo, by this name. Messages say why something cannot be.
+  void Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change);
+  /// The same for movements, in points of the page as it is shown.
+  void TransformEach(const char* name, const std::function<DKMatrix(const QRectF& box)>& matrixFor);
+
   /// Selects the topmost object at a point of the window; with `add` it joins the others, or leaves them.
   void Select(QPoint client, bool add);
 
@@ -31,20 +42,16 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   enum class Drag { None, Move, Scale, Mark };
 
   DKPage* page() const;
-  QRectF bounds() const;
   QPointF corner(int index) const;
   int cornerAt(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
   bool toPage(QPoint client, int& index, Point& point) const;
   bool goesWithGroup(const DKVisual* visual) const;
   void selectMarked();
-  void transform(const DKMatrix& shown, const char* name);
-  void edited();
 
   void OnDelete();
   void OnSelectAll();
   void OnSelectNone();
-  void OnArrange(int id);
   void OnUpdateSelected(CCmdUI& ui);
   void OnUpdateTool(CCmdUI& ui);
 

@@ -1,0 +1,216 @@
+#include "sevo/objectcommands.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvisuals.h"
+#include "editor/objectdialogs.h"
+#include "sevo/mainframe.h"
+#include "sevo/objecttool.h"
+
+namespace {
+
+DKColour makeColour(DKPage* page, const QColor& colour) {
+  const double rgb[] = {colour.redF(), colour.greenF(), colour.blueF()};
+  return dkPageMakeColour(page, DKColourSpace::Family::RGB, rgb);
+}
+
+QColor colourOf(const DKColour& colour) {
+  const DKRGB rgb = colour.rgb();
+  return QColor::fromRgbF(rgb.r, rgb.g, rgb.b);
+}
+
+DKMatrix translation(double x, double y) {
+  return {1, 0, 0, 1, x, y};
+}
+
+}  // namespace
+
+ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
+  using Me = ObjectCommands;
+  CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSeveral);
+  CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateSeveral);
+  for (const int id : {3052, 3053, 4655, 4657})
+    CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateSelected);
+  Command(3021, "OnRotateObject", &Me::OnRotate, &Me::OnUpdateSelected);
+  Command(3023, "OnScaleObject", &Me::OnScale, &Me::OnUpdateSelected);
+  Command(3046, "OnGroupUngroup", &Me::OnGroup, &Me::OnUpdateSeveral);
+  Command(3047, "OnGroupUngroup", &Me::OnUngroup, &Me::OnUpdateUngroup);
+  Command(3206, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateSelected);
+  Command(1273, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateSelected);
+  Command(3112, nullptr, &Me::OnNoFill, &Me::OnUpdateSelected);
+  Command(3219, nullptr, &Me::OnNoLine, &Me::OnUpdateSelected);
+  CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateSelected);
+  Command(4136, "OnOpacity", &Me::OnOpacity, &Me::OnUpdateSelected);
+}
+
+void ObjectCommands::OnUpdateSelected(CCmdUI& ui) {
+  ui.Enable(!tool_.selected().empty());
+}
+
+void ObjectCommands::OnUpdateSeveral(CCmdUI& ui) {
+  ui.Enable(tool_.selected().size() > 1);
+}
+
+void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
+  ui.Enable(tool_.selected().size() == 1 && tool_.selected()[0]->kind == DKVisualKind::Group);
+}
+
+// ---- Places
+
+// Top, middle, bottom, left, centre, right of all selected objects together.
+void ObjectCommands::OnAlign(int id) {
+  const QRectF all = tool_.GetBounds();
+  tool_.TransformEach("Align Objects", [=](const QRectF& box) {
+    switch (id) {
+      case 3221:
+        return translation(0, all.bottom() - box.bottom());  // the page's axis points upward
+      case 3222:
+        return translation(0, all.center().y() - box.center().y());
+      case 3223:
+        return translation(0, all.top() - box.top());
+      case 3224:
+        return translation(all.left() - box.left(), 0);
+      case 3225:
+        return translation(all.center().x() - box.center().x(), 0);
+      default:
+        return translation(all.right() - box.right(), 0);
+    }
+  });
+}
+
+// The outer objects stay; the centres of the others get equal distances.
+void ObjectCommands::OnDistribute(int id) {
+  const bool across = id == 4786;
+  std::vector<double> centres;
+  const auto centreOf = [=](const QRectF& box) { return across ? box.center().x() : box.center().y(); };
+  for (const DKVisual* each : tool_.selected()) centres.push_back(centreOf(tool_.GetBox(each)));
+  std::sort(centres.begin(), centres.end());
+  const double step = (centres.back() - centres.front()) / static_cast<double>(centres.size() - 1);
+  tool_.TransformEach("Distribute Objects", [=](const QRectF& box) {
+    const auto rank = std::lower_bound(centres.begin(), centres.end(), centreOf(box) - 1e-6) - centres.begin();
+    const double move = centres.front() + step * static_cast<double>(rank) - centreOf(box);
+    return across ? translation(move, 0) : translation(0, move);
+  });
+}
+
+void ObjectCommands::OnRotate() {
+  CRotateObjectDialog dialog(&frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const double angle = dialog.angle * M_PI / 180, c = std::cos(angle), s = std::sin(angle);
+  const QPointF p = tool_.GetBounds().center();
+  const DKMatrix turn{c, s, -s, c, p.x() - c * p.x() + s * p.y(), p.y() - s * p.x() - c * p.y()};
+  tool_.TransformEach("Rotate Objects", [=](const QRectF&) { return turn; });
+}
+
+void ObjectCommands::OnScale() {
+  CScaleObjectDialog dialog(&frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const double x = dialog.width / 100, y = dialog.height / 100;
+  const QPointF p = tool_.GetBounds().center();
+  const DKMatrix scale{x, 0, 0, y, p.x() * (1 - x), p.y() * (1 - y)};
+  tool_.TransformEach("Scale Objects", [=](const QRectF&) { return scale; });
+}
+
+// To the front or the back of the group that an object lies in, or one step there.
+void ObjectCommands::OnArrange(int id) {
+  tool_.Edit("Arrange Objects", [=](DKPage* page, DKVisual* each) {
+    DKGroup* group = each->parent;
+    DKVisual* after = nullptr;
+    if (id == 3052) after = group->last;
+    if (id == 4655) after = each->next ? each->next : each;
+    if (id == 4657) after = each->prev ? each->prev->prev : nullptr;
+    const bool there = after == each || (!after && !each->prev);
+    return there ? 0 : dkVisMoveChainAfter(page, group, after, each, each);
+  });
+}
+
+// Objects of a group stand side by side: those that do not are brought behind the first one.
+void ObjectCommands::OnGroup() {
+  const std::vector<DKVisual*> objects = tool_.selected();
+  DKVisual* last = objects[0];
+  DKGroup* group = nullptr;
+  tool_.Edit("Group", [&](DKPage* page, DKVisual* each) {
+    if (each != last && last->next != each) {
+      if (const int error = dkVisMoveChainAfter(page, last->parent, last, each, each)) return error;
+    }
+    last = each;
+    return each == objects.back() ? dkGroupCreate(page, objects[0], last, group) : 0;
+  });
+  if (group) tool_.SetSelected({group});
+}
+
+void ObjectCommands::OnUngroup() {
+  std::vector<DKVisual*> inside;
+  for (DKVisual* each = static_cast<DKGroup*>(tool_.selected()[0])->first; each; each = each->next) {
+    if (dkVisIsSelectable(each)) inside.push_back(each);
+  }
+  tool_.Edit("Ungroup",
+             [](DKPage* page, DKVisual* each) { return dkGroupDissolve(page, static_cast<DKGroup*>(each)); });
+  tool_.SetSelected(inside);
+}
+
+// ---- Paint
+
+void ObjectCommands::OnColour() {
+  const DKVisual* first = tool_.selected()[0];
+  const bool known = first->gstate != nullptr;
+  ObjectColourDialog dialog(known && dkVisIsFilled(first) ? colourOf(first->gstate->fill) : QColor(),
+                            known && dkVisIsStroked(first) ? colourOf(first->gstate->stroke) : QColor(),
+                            std::max(dkVisGetLineWidth(first), 0.0), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
+    if (dialog.GetFill().isValid())
+      dkVisSetFillColour(page, each, makeColour(page, dialog.GetFill()));
+    else
+      dkVisRemoveFill(page, each);
+    if (dialog.GetLine().isValid()) {
+      dkVisSetStrokeColour(page, each, makeColour(page, dialog.GetLine()));
+      dkVisSetLineWidth(page, each, dialog.width);
+    } else {
+      dkVisRemoveStroke(page, each);
+    }
+    return 0;
+  });
+}
+
+void ObjectCommands::OnNoFill() {
+  tool_.Edit("No Fill", [](DKPage* page, DKVisual* each) {
+    dkVisRemoveFill(page, each);
+    return 0;
+  });
+}
+
+void ObjectCommands::OnNoLine() {
+  tool_.Edit("No Line", [](DKPage* page, DKVisual* each) {
+    dkVisRemoveStroke(page, each);
+    return 0;
+  });
+}
+
+// 1, 2 or 3 points, another width, or none.
+void ObjectCommands::OnBorder(int id) {
+  if (id == 4642) return OnNoLine();
+  double width = id - 4637;
+  if (id == 4641) {
+    BorderWidthDlg dialog(&frame_);
+    if (dialog.DoModal() != QDialog::Accepted) return;
+    width = dialog.width;
+  }
+  tool_.Edit("Border", [=](DKPage* page, DKVisual* each) {
+    if (!dkVisIsStroked(each)) dkVisSetStrokeColour(page, each, makeColour(page, Qt::black));
+    dkVisSetLineWidth(page, each, width);
+    return 0;
+  });
+}
+
+void ObjectCommands::OnOpacity() {
+  COpacityDialog dialog(qRound(dkVisGetOpacity(tool_.selected()[0]) * 100), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  tool_.Edit("Opacity", [&](DKPage* page, DKVisual* each) {
+    dkVisSetOpacity(page, each, dialog.opacity / 100.0);
+    return 0;
+  });
+}

@@ -1,0 +1,32 @@
+// The commands of the Object menu: they change what the object tool has selected.
+#pragma once
+
+#include "platform/command.h"
+
+class CMainFrame;
+class ObjectTool;
+
+class ObjectCommands : public CCmdTarget {
+ public:
+  ObjectCommands(CMainFrame& frame, ObjectTool& tool);
+
+ private:
+  void OnAlign(int id);
+  void OnDistribute(int id);
+  void OnArrange(int id);
+  void OnRotate();
+  void OnScale();
+  void OnGroup();
+  void OnUngroup();
+  void OnColour();
+  void OnNoFill();
+  void OnNoLine();
+  void OnBorder(int id);
+  void OnOpacity();
+  void OnUpdateSelected(CCmdUI& ui);
+  void OnUpdateSeveral(CCmdUI& ui);
+  void OnUpdateUngroup(CCmdUI& ui);
+
+  CMainFrame& frame_;
+  ObjectTool& tool_;
+};
