@@ -260,6 +260,9 @@ TEST_F(Commands, ObjectCommandsChangeTheSelection) {
     }
     return all;
   };
+  Q_EMIT view().AreaMarked(CTalvekSevoView::RectangleTool, 0, QRectF(5, 5, 10, 10));
+  EXPECT_EQ(objects().size(), 4);
+  ASSERT_TRUE(run(3123));
   ASSERT_TRUE(run(3203));
   ASSERT_TRUE(run(3221));  // top
   for (const DKVisual* each : objects()) EXPECT_NEAR(each->bbox.top, 70, 1);

@@ -143,6 +143,12 @@ void CMainFrame::connectDocument() {
     UpdateDocumentIndicators();
   });
   connect(view_, &CTalvekSevoView::PositionChanged, this, &CMainFrame::showPosition);
+  view_->setContextMenuPolicy(Qt::CustomContextMenu);
+  connect(view_, &QWidget::customContextMenuRequested, this, [this](QPoint place) {
+    const bool objects = view_->GetToolMode() == CTalvekSevoView::ObjectTool;
+    if (objects) objectTool_->Select(place, false);
+    PopupMenu(objects ? "object" : "page")->popup(view_->viewport()->mapToGlobal(place));
+  });
   connect(view_, &CTalvekSevoView::AreaMarked, this, &CMainFrame::takeMarkedArea);
   connect(view_, &CTalvekSevoView::LinkActivated, this, &CMainFrame::followLink);
   document_.leaveEditingState = [this] { return view_->LeaveEditingState(); };
@@ -240,6 +246,7 @@ CDockablePane* CMainFrame::GetPane(int command) const {
 
 void CMainFrame::takeMarkedArea(int tool, int page, const QRectF& area) {
   if (tool == CTalvekSevoView::CropTool) return CropToArea(page, area);
+  if (tool == CTalvekSevoView::RectangleTool) return objectTool_->DrawRectangle(page, area);
   if (document_.CheckPermission(DK_PERM_COPY))
     SnapshotDlg(dkDocGetPage(document_.GetDKDoc(), page), area, this).DoModal();
   else

@@ -10,6 +10,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
 #include "dkd/visual/dkvisuals.h"
@@ -249,6 +250,25 @@ void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(co
     const double lineScale = std::sqrt(std::abs(shown.a * shown.d - shown.b * shown.c));
     return dkVisualTransform(page, each, dkMatrixConcat(dkMatrixConcat(toShown, shown), back), lineScale);
   });
+}
+
+void ObjectTool::DrawRectangle(int index, const QRectF& area) {
+  DKMatrix toPage;
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  if (!frame_.MayEditPage(index) || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
+  RememberForUndo("Draw Rectangle");
+  const double black[] = {0, 0, 0};
+  const DKColour line = dkPageMakeColour(page, DKColourSpace::Family::RGB, black);
+  DKDrawStyle style;
+  style.stroke = &line;
+  const Rect box = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
+  DKPathObject* drawn = dkPageDrawRect(page, box, style);
+  frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
+  if (drawn) {
+    page_ = index;
+    SetSelected({drawn});
+  }
+  frame_.PageEdited(index);
 }
 
 void ObjectTool::OnUpdateTool(CCmdUI& ui) {

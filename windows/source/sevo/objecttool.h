@@ -30,6 +30,9 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   QRectF GetBox(const DKVisual* visual) const;
   QRectF GetBounds() const;
 
+  /// Adds a rectangle on top of a page, in points of the page as it is shown, and selects it.
+  void DrawRectangle(int page, const QRectF& area);
+
   /// Changes each selected object; one step for Undo, by this name. Messages say why something cannot be.
   void Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change);
   /// The same for movements, in points of the page as it is shown.

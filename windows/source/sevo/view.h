@@ -23,7 +23,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   Q_OBJECT
  public:
   enum FitMode { ActualSize = 0, FitPage = 1, FitWidth = 2, Custom = 3, FitVisible = 4 };
-  enum Tool { HandTool = 0, ZoomTool = 1, SnapshotTool = 7, CropTool = 8, ObjectTool = 12 };
+  enum Tool { HandTool = 0, ZoomTool = 1, SnapshotTool = 7, CropTool = 8, ObjectTool = 12, RectangleTool = 17 };
 
   CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent);
 
@@ -101,7 +101,9 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
  private:
   static constexpr double kZoomStep = 1.5;
 
-  static bool marksArea(int tool) { return tool == ZoomTool || tool == SnapshotTool || tool == CropTool; }
+  static bool marksArea(int tool) {
+    return tool == ZoomTool || tool == SnapshotTool || tool == CropTool || tool == RectangleTool;
+  }
   bool toolTakes(QMouseEvent& event);
   void areaMarked(const QRect& client);
   double fitZoom(int mode) const;
