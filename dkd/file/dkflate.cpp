@@ -95,18 +95,14 @@ void tiffRow(unsigned char* row, std::size_t columns, std::size_t colours, int b
 bool dkFlateDecode(std::string_view in, std::string& out, std::size_t limit, std::size_t expected) {
   // Some writers put line ends before the data.
   while (!in.empty() && (in[0] == '\r' || in[0] == '\n') && in.size() > 1 && (in[1] & 0x0F) == 8) in.remove_prefix(1);
-  out.clear();
-  if (inflateAll(in, out, limit, 15, expected)) return true;
-  if (out.empty() && in.size() > 2) {
-    // A damaged header hides sound data.
-    std::string bare;
-    const bool whole = inflateAll(in.substr(2), bare, limit, -15, expected);
-    if (!bare.empty()) {
-      out = std::move(bare);
-      return whole;
-    }
-  }
-  return false;
+    out.clear();
+  if (in.empty() || inflateAll(in, out, limit, 15, expected)) return true;
+
+  // A damaged header or checksum stands around sound data.
+  std::string bare;
+  const bool whole = in.size() > 2 && inflateAll(in.substr(2), bare, limit, -15, expected);
+  if (whole || bare.size() > out.size()) out = std::move(bare);
+  return whole;
 }
 
 std::string dkFlateEncode(std::string_view in, int level) {
