@@ -95,7 +95,7 @@ void tiffRow(unsigned char* row, std::size_t columns, std::size_t colours, int b
 bool dkFlateDecode(std::string_view in, std::string& out, std::size_t limit, std::size_t expected) {
   // Some writers put line ends before the data.
   while (!in.empty() && (in[0] == '\r' || in[0] == '\n') && in.size() > 1 && (in[1] & 0x0F) == 8) in.remove_prefix(1);
-    out.clear();
+  out.clear();
   if (in.empty() || inflateAll(in, out, limit, 15, expected)) return true;
 
   // A damaged header or checksum stands around sound data.

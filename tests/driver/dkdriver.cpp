@@ -61,7 +61,7 @@ int save(const Options& options, const Words& words) {
   if (words.size() != 2) return usage();
   std::unique_ptr<DKDoc> doc;
   if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-    for (int i = 0; options.rewrite && i < dkDocGetPageCount(doc.get()); ++i)
+  for (int i = 0; options.rewrite && i < dkDocGetPageCount(doc.get()); ++i)
     dkPageSetChanged(dkDocGetPage(doc.get(), i));
 
   return dkDocSave(doc.get(), words[1]);
