@@ -60,6 +60,7 @@ class VNKOutput {
  public:
   virtual ~VNKOutput() = default;
   void Write(const void* bytes, std::size_t size) {
+    if (size == 0) return;  // `bytes` may be nullptr then
     if (size <= sizeof buffer_ - used_) {
       __builtin_memcpy(buffer_ + used_, bytes, size);
       used_ += size;

@@ -86,11 +86,11 @@ class PNGReader {
   ~PNGReader() { png_destroy_read_struct(&png_, &info_, nullptr); }
 
   int Read(VNKImage& image) {
+    if (!headersFit()) return damaged("PNG");
     png_ = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, leave, ignore);
     info_ = png_ ? png_create_info_struct(png_) : nullptr;
     if (!info_) return vnkErrorSet(VNK_NO_MEMORY, "PNG decompression struct");
     png_set_read_fn(png_, this, read);
-    png_set_chunk_malloc_max(png_, std::max<std::size_t>(file_.size(), 1 << 20));  // no chunk is longer than the file
     if (!readHeader(image)) return damaged("PNG");
     const std::uint64_t size = std::uint64_t{rowBytes_} * static_cast<std::uint64_t>(image.height);
     // Deflate makes data at most 1032 times smaller.
@@ -102,6 +102,17 @@ class PNGReader {
   }
 
  private:
+  // The library makes room for a chunk before it reads it, however long the chunk claims to be.
+  bool headersFit() const {
+    for (std::size_t at = 8; at + 12 <= file_.size();) {
+      std::size_t length = 0;
+      for (std::size_t i = 0; i < 4; ++i) length = length << 8 | static_cast<unsigned char>(file_[at + i]);
+      if (file_.substr(at + 4, 4) == "IDAT") return true;
+      if (length > file_.size() - at - 12) return false;
+      at += length + 12;
+    }
+    return false;
+  }
   bool readHeader(VNKImage& image) {
     if (setjmp(png_jmpbuf(png_))) return false;
     png_read_info(png_, info_);

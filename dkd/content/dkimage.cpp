@@ -73,16 +73,21 @@ class ImageReader {
     const std::size_t used = std::min(components, space_->components);
     MakeDecodeTables();
     const DKArray* key = dkDictGetArray(dict_, DKN.Mask);
+    // JPEG 2000 data may bring their opacity as one more component.
+    const std::int64_t opacity = components == space_->components + 1 ? dkDictGetInt(dict_, DKN.SMaskInData) : 0;
+    const bool masked = key || opacity > 0;
     std::vector<std::uint8_t> raw(width * components), row(width * space_->components), rgb(width * 3),
-        alpha(key ? width : 0);
+        alpha(masked ? width : 0);
     Reduced colours(samples_.width, samples_.height, 3, factor_), covers(samples_.width, samples_.height, 1, factor_);
     const std::vector<std::uint8_t> table = space_->components == 1 ? ColourTable() : std::vector<std::uint8_t>();
     for (int y = 0; y < samples_.height; ++y) {
       Unpack(y, raw.data(), components);
-      if (key) {
+      if (opacity > 0) {
+        for (std::size_t x = 0; x < width; ++x) alpha[x] = raw[(x + 1) * components - 1];
+      } else if (key) {
         KeyRow(raw.data(), width, components, key, alpha.data());
-        covers.Add(alpha.data());
       }
+      if (masked) covers.Add(alpha.data());
       if (!table.empty()) {
         for (std::size_t x = 0; x < width; ++x)
           std::memcpy(&rgb[3 * x], &table[3 * std::size_t{raw[x * components]}], 3);
@@ -92,10 +97,11 @@ class ImageReader {
         }
         space_->RowToRGB(row.data(), width, rgb.data());
       }
+      if (opacity == 2) DivideByAlpha(rgb.data(), alpha.data(), width);
       colours.Add(rgb.data());
     }
     colours.Take(pixels.rgb, pixels.width, pixels.height);
-    if (key) covers.Take(pixels.alpha, pixels.width, pixels.height);
+    if (masked) covers.Take(pixels.alpha, pixels.width, pixels.height);
     return true;
   }
 
@@ -171,7 +177,9 @@ class ImageReader {
     if (data.imageFilter == DKN.JPXDecode) {
       int reduce = 0;
       while (reduce < 5 && 2 << reduce <= factor_) ++reduce;
-      if (dkJPXDecode(data.bytes, reduce, samples_) != 0) return false;
+      if (!space_) space_ = dkColourLoadSpace(doc_, dkDictGet(dict_, DKN.ColorSpace), nullptr);
+      const bool indexes = space_ && space_->family == DKColourSpace::Family::Indexed;
+      if (dkJPXDecode(data.bytes, reduce, indexes, samples_) != 0) return false;
       factor_ = std::max(1, factor_ * samples_.width / std::max(width, 1));
       return true;
     }
@@ -191,6 +199,7 @@ class ImageReader {
       if (dkJBIG2Decode(data.bytes, globals.bytes, samples_.data, samples_.width, samples_.height) != 0) return false;
       samples_.bits = samples_.components = 1;
     } else {
+      if (data.bytes.empty()) return false;
       samples_.data = std::move(data.bytes);
       if (!space_ && !mask) ChooseSpace();
       samples_.components = mask || !space_ ? 1 : static_cast<int>(space_->components);
@@ -263,6 +272,13 @@ class ImageReader {
     std::vector<std::uint8_t> table(256 * 3);
     space_->RowToRGB(decode_[0].data(), 256, table.data());
     return table;
+  }
+
+  static void DivideByAlpha(std::uint8_t* rgb, const std::uint8_t* alpha, std::size_t width) {
+    for (std::size_t i = 0; i < 3 * width; ++i) {
+      const int a = alpha[i / 3];
+      if (a) rgb[i] = static_cast<std::uint8_t>(std::min(255, rgb[i] * 255 / a));
+    }
   }
 
   // Colours within the given ranges are not painted.

@@ -38,7 +38,7 @@ bool decodeRows(jpeg_decompress_struct& info, JpegError& error, std::string_view
   if (jpeg_read_header(&info, TRUE) != JPEG_HEADER_OK) return false;
   info.scale_num = 1;
   info.scale_denom = static_cast<unsigned>(factor);
-  info.dct_method = JDCT_IFAST;
+  info.dct_method = JDCT_ISLOW;
   if (!info.saw_Adobe_marker && colourTransform >= 0) {
     if (info.num_components == 3) info.jpeg_color_space = colourTransform ? JCS_YCbCr : JCS_RGB;
     if (info.num_components == 4) info.jpeg_color_space = colourTransform ? JCS_YCCK : JCS_CMYK;
@@ -86,6 +86,20 @@ struct MemoryStream {
   }
 };
 
+// Luminance and colour differences to red, green and blue.
+void convertYCC(DKSamples& samples) {
+  const auto step = static_cast<std::size_t>(samples.components);
+  const auto byte = [](double value) { return static_cast<char>(std::clamp(value + 0.5, 0.0, 255.0)); };
+  for (std::size_t i = 0; i + step <= samples.data.size(); i += step) {
+    char* pixel = &samples.data[i];
+    const double y = static_cast<unsigned char>(pixel[0]), cb = static_cast<unsigned char>(pixel[1]) - 128,
+                 cr = static_cast<unsigned char>(pixel[2]) - 128;
+    pixel[0] = byte(y + 1.402 * cr);
+    pixel[1] = byte(y - 0.344136 * cb - 0.714136 * cr);
+    pixel[2] = byte(y + 1.772 * cb);
+  }
+}
+
 int fillSamples(const opj_image_t& image, DKSamples& out) {
   if (image.numcomps == 0 || image.numcomps > 16 || !image.comps[0].data)
     return vnkErrorSet(VNK_INVALID_IMAGE, "JPEG 2000 data are damaged");
@@ -93,7 +107,6 @@ int fillSamples(const opj_image_t& image, DKSamples& out) {
   out.height = static_cast<int>(image.comps[0].h);
   out.components = static_cast<int>(image.numcomps);
   out.precision = static_cast<int>(std::min<OPJ_UINT32>(image.comps[0].prec, 8));
-  out.isYCC = image.color_space == OPJ_CLRSPC_SYCC;
   const std::size_t pixels = static_cast<std::size_t>(out.width) * static_cast<std::size_t>(out.height);
   if (pixels == 0 || pixels * image.numcomps > kMostSamples)
     return vnkErrorSet(VNK_INVALID_IMAGE, "JPEG 2000 image is too large");
@@ -120,6 +133,9 @@ int fillSamples(const opj_image_t& image, DKSamples& out) {
       }
     }
   }
+  // Colours of which only the first comes in full size are differences, even when the data don't tell.
+  const bool halved = image.numcomps == 3 && image.comps[0].dx == image.comps[0].dy && image.comps[1].dx != 1;
+  if (image.numcomps >= 3 && out.precision == 8 && (image.color_space == OPJ_CLRSPC_SYCC || halved)) convertYCC(out);
   return 0;
 }
 
@@ -139,7 +155,7 @@ int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples
   return decoded ? 0 : vnkErrorSet(VNK_INVALID_IMAGE, "JPEG data are damaged");
 }
 
-int dkJPXDecode(std::string_view in, int reduce, DKSamples& out) {
+int dkJPXDecode(std::string_view in, int reduce, bool indexes, DKSamples& out) {
   MemoryStream source{in};
   const bool bare = in.starts_with("\xFF\x4F\xFF\x51");
   const std::unique_ptr<opj_codec_t, decltype(&opj_destroy_codec)> codec(
@@ -154,7 +170,7 @@ int dkJPXDecode(std::string_view in, int reduce, DKSamples& out) {
   opj_dparameters_t parameters;
   opj_set_default_decoder_parameters(&parameters);
   parameters.cp_reduce = static_cast<OPJ_UINT32>(reduce);
-  parameters.flags |= OPJ_DPARAMETERS_IGNORE_PCLR_CMAP_CDEF_FLAG;
+  if (indexes) parameters.flags |= OPJ_DPARAMETERS_IGNORE_PCLR_CMAP_CDEF_FLAG;
   opj_image_t* made = nullptr;
   bool read = opj_setup_decoder(codec.get(), &parameters) && opj_read_header(stream.get(), codec.get(), &made);
   const std::unique_ptr<opj_image_t, decltype(&opj_image_destroy)> image(made, opj_image_destroy);
@@ -162,7 +178,7 @@ int dkJPXDecode(std::string_view in, int reduce, DKSamples& out) {
     read = false;
   if (read) read = opj_decode(codec.get(), stream.get(), made);
   if (!read || !made) {
-    if (reduce > 0) return dkJPXDecode(in, 0, out);  // fewer resolutions than asked for
+    if (reduce > 0) return dkJPXDecode(in, 0, indexes, out);  // fewer resolutions than asked for
     return vnkErrorSet(VNK_INVALID_IMAGE, "JPEG 2000 data are damaged");
   }
   return fillSamples(*made, out);

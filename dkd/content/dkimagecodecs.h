@@ -9,9 +9,9 @@ struct DKSamples {
   int precision = 0;      ///< bits that the values use, when fewer than they take
   std::string data;       ///< rows padded to whole bytes, components side by side
   bool hasAlpha = false;  ///< the last component is opacity
-  bool isYCC = false;     ///< JPEG 2000 only: luminance and colour differences
 };
 
 /// `factor` 1, 2, 4 or 8 makes the picture smaller while it is decoded, which is much faster. Returns 0 or an error.
 int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples& out);
-int dkJPXDecode(std::string_view in, int reduce, DKSamples& out);
+/// `indexes`: the samples stay indexes where the data have a palette of their own.
+int dkJPXDecode(std::string_view in, int reduce, bool indexes, DKSamples& out);

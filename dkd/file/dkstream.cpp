@@ -76,10 +76,13 @@ int dkStreamDecode(const DKStream* stream, DKStreamData& data) {
   const std::size_t limit = std::min(kLargestOutput, kSmallOutput + data.bytes.size() * kGrowth);
   std::string out;
   for (const DKFilterStep& step : dkStreamFilters(stream->dict)) {
+    if (step.name == DKN.Crypt) continue;  // undone with the encryption
+    if (data.imageFilter)
+      return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Filter '%s' after an image filter", step.name->text);
     if (isImageFilter(step.name)) {
       data.imageFilter = step.name;
       data.imageParameters = step.parameters;
-      break;
+      continue;
     }
     bool whole = true;
     if (step.name == DKN.FlateDecode)
@@ -92,8 +95,6 @@ int dkStreamDecode(const DKStream* stream, DKStreamData& data) {
       whole = dkASCII85Decode(data.bytes, out, limit);
     else if (step.name == DKN.RunLengthDecode)
       whole = dkRunLengthDecode(data.bytes, out, limit);
-    else if (step.name == DKN.Crypt)
-      continue;  // undone with the encryption
     else
       return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Unknown filter '%s'", step.name->text);
     data.damaged |= !whole;

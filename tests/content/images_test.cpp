@@ -1,0 +1,121 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+
+#include <jpeglib.h>
+#include <openjpeg.h>
+
+#include "dkd/content/dkimagecodecs.h"
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "tests/support/drawnpage.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+// JPEG 2000 data of 16 by 16 equal pixels.
+std::string makeJPX(const std::vector<int>& pixel, OPJ_COLOR_SPACE space) {
+  const TempFolder folder;
+  const std::string path = folder.file("image.jp2");
+  std::vector<opj_image_cmptparm_t> components(pixel.size());
+  for (opj_image_cmptparm_t& each : components) {
+    each = {};
+    each.dx = each.dy = 1;
+    each.w = each.h = 16;
+    each.prec = 8;
+  }
+  opj_image_t* image = opj_image_create(static_cast<OPJ_UINT32>(pixel.size()), components.data(), space);
+  image->x1 = image->y1 = 16;
+  for (std::size_t c = 0; c < pixel.size(); ++c) std::fill_n(image->comps[c].data, 256, pixel[c]);
+  if (pixel.size() == 4) image->comps[3].alpha = 1;
+  opj_cparameters_t parameters;
+  opj_set_default_encoder_parameters(&parameters);
+  parameters.tcp_numlayers = 1;
+  parameters.cp_disto_alloc = 1;
+  parameters.numresolution = 2;
+  opj_codec_t* codec = opj_create_compress(OPJ_CODEC_JP2);
+  opj_setup_encoder(codec, &parameters, image);
+  opj_stream_t* stream = opj_stream_create_default_file_stream(path.c_str(), OPJ_FALSE);
+  EXPECT_TRUE(opj_start_compress(codec, image, stream) && opj_encode(codec, stream) && opj_end_compress(codec, stream));
+  opj_stream_destroy(stream);
+  opj_destroy_codec(codec);
+  opj_image_destroy(image);
+  return readWholeFile(path);
+}
+
+// JPEG data of 16 by 16 equal pixels with four inks.
+std::string makeJPEG(const std::array<JSAMPLE, 4>& ink, J_COLOR_SPACE stored, bool marker) {
+  jpeg_compress_struct info;
+  jpeg_error_mgr errors;
+  info.err = jpeg_std_error(&errors);
+  jpeg_create_compress(&info);
+  unsigned char* bytes = nullptr;
+  unsigned long size = 0;
+  jpeg_mem_dest(&info, &bytes, &size);
+  info.image_width = info.image_height = 16;
+  info.input_components = 4;
+  info.in_color_space = JCS_CMYK;
+  jpeg_set_defaults(&info);
+  jpeg_set_colorspace(&info, stored);
+  info.write_Adobe_marker = marker;
+  jpeg_set_quality(&info, 100, TRUE);
+  jpeg_start_compress(&info, TRUE);
+  std::vector<JSAMPLE> row;
+  for (int x = 0; x < 16; ++x) row.insert(row.end(), ink.begin(), ink.end());
+  JSAMPROW line = row.data();
+  for (int y = 0; y < 16; ++y) jpeg_write_scanlines(&info, &line, 1);
+  jpeg_finish_compress(&info);
+  jpeg_destroy_compress(&info);
+  const std::string data(reinterpret_cast<char*>(bytes), size);
+  std::free(bytes);
+  return data;
+}
+
+std::string colourOfImage(const std::string& keys, const std::string& data) {
+  PdfBuilder pdf = PdfBuilder::Page("200 0 0 100 0 0 cm /I Do", "/XObject<</I 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Image/Width 16/Height 16" + keys, data);
+  return DrawnPage(pdf).At(100, 50);
+}
+
+}  // namespace
+
+TEST(Images, JPEG2000ColoursAndOpacity) {
+  const std::string red = makeJPX({255, 0, 0}, OPJ_CLRSPC_SRGB), differences = makeJPX({76, 85, 255}, OPJ_CLRSPC_SYCC),
+                    half = makeJPX({255, 0, 0, 51}, OPJ_CLRSPC_SRGB);
+  EXPECT_EQ(colourOfImage("/Filter/JPXDecode", red), "FF0000");
+  EXPECT_EQ(colourOfImage("/Filter/JPXDecode/ColorSpace/DeviceRGB", differences), "FE0000");
+  EXPECT_EQ(colourOfImage("/Filter/JPXDecode", half), "FF0000");
+  EXPECT_EQ(colourOfImage("/Filter/JPXDecode/SMaskInData 1", half), "FFCCCC");
+}
+
+TEST(Images, JPEGInksComeBackAsTheyWere) {
+  const std::array<JSAMPLE, 4> ink = {200, 30, 90, 60};
+  const struct {
+    J_COLOR_SPACE stored;
+    bool marker;
+    int transform;
+  } cases[] = {
+      {JCS_CMYK, true, -1}, {JCS_YCCK, true, -1}, {JCS_YCCK, true, 0}, {JCS_CMYK, false, 0}, {JCS_YCCK, false, 1}};
+  for (const auto& each : cases) {
+    DKSamples samples;
+    ASSERT_EQ(dkJPEGDecode(makeJPEG(ink, each.stored, each.marker), 1, each.transform, samples), 0);
+    ASSERT_EQ(samples.components, 4);
+    for (std::size_t c = 0; c < 4; ++c)
+      EXPECT_NEAR(static_cast<unsigned char>(samples.data[c]), ink[c], 2) << each.stored << each.marker;
+  }
+}
+
+TEST(Images, FiltersAfterAnImageFilterAreRefused) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.AddStream("/Filter[/ASCIIHexDecode/DCTDecode]", "00>");
+  pdf.AddStream("/Filter[/DCTDecode/ASCIIHexDecode]", "00>");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  DKStreamData data;
+  EXPECT_EQ(dkStreamDecode(dkDocGetObj(doc.get(), dkRefMake(5, 0)).asStream(), data), 0);
+  EXPECT_EQ(data.imageFilter, DKN.DCTDecode);
+  EXPECT_EQ(dkStreamDecode(dkDocGetObj(doc.get(), dkRefMake(6, 0)).asStream(), data = {}), VNK_UNEXPECTED_FORMAT);
+}
