@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QDoubleSpinBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QListView>
 #include <QMenuBar>
 #include <QPrinter>
@@ -12,6 +13,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagetext.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "editor/docreports.h"
@@ -284,6 +286,34 @@ TEST_F(Commands, ObjectCommandsChangeTheSelection) {
   EXPECT_NEAR(objects()[1]->bbox.width(), 40, 1);
   for (int steps = 0; steps < 6; ++steps) EXPECT_TRUE(run(57643));
   EXPECT_NEAR(objects()[0]->bbox.top, 30, 1);
+}
+
+TEST_F(Commands, TextIsTypedInItsPlace) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (Old words) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("typing.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3166));
+  QTest::qWait(50);
+  const auto click = [&] {
+    const QPoint place = view().DocToClient(view().column().FromPage(0, {20, 53}).toPoint());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+    return view().viewport()->findChild<QLineEdit*>();
+  };
+  const auto text = [&] { return istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text); };
+  QLineEdit* editor = click();
+  ASSERT_TRUE(editor);
+  EXPECT_EQ(editor->text(), "Old words");
+  editor->setText("New words here");
+  QTest::keyClick(editor, Qt::Key_Return);
+  EXPECT_EQ(text(), "New words here");
+  QTest::qWait(20);
+  editor = click();
+  ASSERT_TRUE(editor);
+  editor->setText("Saved too");
+  ASSERT_TRUE(document().DoSave()) << "what is being typed belongs to the document";
+  EXPECT_EQ(text(), "Saved too");
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(text(), "New words here");
 }
 
 TEST_F(Commands, SidesAreCutOffAsThePageIsShown) {

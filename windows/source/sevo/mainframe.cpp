@@ -38,6 +38,7 @@
 #include "sevo/pagecommands.h"
 #include "sevo/prefs.h"
 #include "sevo/startpage.h"
+#include "sevo/texttool.h"
 #include "sevo/view.h"
 #include "utils/msgbox.h"
 
@@ -97,6 +98,8 @@ CMainFrame::CMainFrame()
   find_ = new CFindDialog(*this);
   objectTool_ = std::make_unique<ObjectTool>(*this);
   view_->AddTool(CTalvekSevoView::ObjectTool, objectTool_.get());
+  textTool_ = std::make_unique<TextTool>(*this);
+  view_->AddTool(CTalvekSevoView::TextTool, textTool_.get());
   objectCommands_ = std::make_unique<ObjectCommands>(*this, *objectTool_);
   AddCommandTarget(objectTool_.get());
   AddCommandTarget(objectCommands_.get());

@@ -17,6 +17,7 @@ class QLineEdit;
 class ObjectCommands;
 class ObjectTool;
 class StartPage;
+class TextTool;
 class ThumbnailPane;
 class QStackedWidget;
 
@@ -96,6 +97,7 @@ class CMainFrame : public CFrameWndEx {
   CFindDialog* find_;
   std::unique_ptr<ObjectTool> objectTool_;
   std::unique_ptr<ObjectCommands> objectCommands_;
+  std::unique_ptr<TextTool> textTool_;
   std::vector<CCmdTarget*> targets_;
   Place place_;  ///< where the view stood before a save
 

@@ -23,7 +23,15 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   Q_OBJECT
  public:
   enum FitMode { ActualSize = 0, FitPage = 1, FitWidth = 2, Custom = 3, FitVisible = 4 };
-  enum Tool { HandTool = 0, ZoomTool = 1, SnapshotTool = 7, CropTool = 8, ObjectTool = 12, RectangleTool = 17 };
+  enum Tool {
+    HandTool = 0,
+    ZoomTool = 1,
+    SnapshotTool = 7,
+    CropTool = 8,
+    TextTool = 10,
+    ObjectTool = 12,
+    RectangleTool = 17
+  };
 
   CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent);
 

@@ -1,0 +1,14 @@
+// The characters of one text object as a text that can be changed. Nothing beside the object moves.
+#pragma once
+
+#include "dkd/visual/dkvisual.h"
+#include "global/ichar.h"
+
+struct DKPage;
+
+/// The text with the blanks that gaps between its characters make.
+istr dkTextGetString(const DKText* text);
+
+/// Shows another text in the same place. The font gets what it lacks, or gives way to one that looks like it. Returns
+/// 0, or an error code when no font has all characters; then the object is as it was.
+int dkTextSetString(DKPage* page, DKText* text, istrview string);

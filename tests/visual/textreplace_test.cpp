@@ -1,0 +1,32 @@
+// The text of an object is changed in its place, and survives a save.
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dksave.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagetext.h"
+#include "dkd/visual/dktextreplace.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+TEST(TextReplace, OtherWordsStandInTheSamePlace) {
+  const TempFolder folder;
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td [(Two)-300(words)] TJ 0 -20 Td (Below) Tj ET", fonts);
+  std::unique_ptr<DKDoc> doc, saved;
+  ASSERT_EQ(dkDocOpen(folder.write("text.pdf", pdf.File()), {}, doc), 0);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  DKVisual* first = dkPageGetContent(page)->root->first;
+  while (first && first->kind != DKVisualKind::Text) first = dkVisGetNextInTree(first, dkPageGetContent(page)->root);
+  ASSERT_TRUE(first);
+  auto* text = static_cast<DKText*>(first);
+  EXPECT_EQ(dkTextGetString(text), u"Two words");
+  const double left = text->bbox.left, right = text->bbox.right;
+  ASSERT_EQ(dkTextSetString(page, text, u"Three new words"), 0);
+  EXPECT_NEAR(text->bbox.left, left, 1);
+  EXPECT_GT(text->bbox.right, right + 10);
+  const std::string path = folder.file("saved.pdf");
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
+  EXPECT_EQ(istrtoUTF8(dkPageGetText(dkDocGetPage(saved.get(), 0)).text), "Three new words Below");
+}
