@@ -206,10 +206,17 @@ class DKColourLoader {
     const DKName kind = dkArrayGet(array, 0).asName();
     const std::string_view text = kind ? kind->view() : "";
     const DKObj second = dkArrayGet(array, 1);
-    if (text == "CalGray" || text == "CalRGB") {
-      // The difference to the device spaces is small and other programs leave it out too.
-      space->family = text == "CalRGB" ? Family::RGB : Family::Gray;
-      space->components = text == "CalRGB" ? 3 : 1;
+        if (text == "CalGray") {
+      // The difference to the device space is small, and other programs leave it out too.
+      space->family = Family::Gray;
+    } else if (text == "CalRGB") {
+      double white[3] = {0.9505, 1, 1.089}, gamma[3] = {1, 1, 1}, matrix[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+      dkArrayGetReals(dkDictGetArray(second.asDict(), DKN.WhitePoint), white, 3);
+      dkArrayGetReals(dkDictGetArray(second.asDict(), DKN.Gamma), gamma, 3);
+      dkArrayGetReals(dkDictGetArray(second.asDict(), DKN.Matrix), matrix, 9);
+      space->icc_ = DKICCTransform::Calibrated(white, gamma, matrix);
+      space->family = space->icc_ ? Family::ICC : Family::RGB;
+      space->components = 3;
     } else if (text == "Lab") {
       space->family = Family::Lab;
       space->components = 3;

@@ -2,7 +2,9 @@
 
 #include <lcms2.h>
 
+#include <algorithm>
 #include <cstdlib>
+
 #include <cstring>
 
 #include "dkd/document/dksettings.h"
@@ -30,8 +32,33 @@ bool changesNothing(cmsHTRANSFORM transform) {
 }  // namespace
 
 std::shared_ptr<DKICCTransform> DKICCTransform::Create(std::string_view bytes, std::size_t components) {
-  const cmsHPROFILE profile = cmsOpenProfileFromMem(bytes.data(), static_cast<cmsUInt32Number>(bytes.size()));
+    return fromProfile(cmsOpenProfileFromMem(bytes.data(), static_cast<cmsUInt32Number>(bytes.size())), components);
+}
+
+std::shared_ptr<DKICCTransform> DKICCTransform::Calibrated(const double white[3], const double gamma[3],
+                                                           const double matrix[9]) {
+  const auto chromaticity = [](const double xyz[3], cmsCIExyY& out) {
+    const double sum = xyz[0] + xyz[1] + xyz[2];
+    if (!(sum > 0.01 && sum < 10)) return false;
+    out = {xyz[0] / sum, xyz[1] / sum, xyz[1]};
+    return true;
+  };
+  cmsCIExyY whitePoint;
+  cmsCIExyYTRIPLE primaries;
+  if (!chromaticity(white, whitePoint) || !chromaticity(matrix, primaries.Red) ||
+      !chromaticity(matrix + 3, primaries.Green) || !chromaticity(matrix + 6, primaries.Blue))
+    return nullptr;
+  cmsToneCurve* curves[3];
+  for (std::size_t i = 0; i < 3; ++i) curves[i] = cmsBuildGamma(nullptr, std::clamp(gamma[i], 0.1, 10.0));
+  const cmsHPROFILE profile = cmsCreateRGBProfile(&whitePoint, &primaries, curves);
+  cmsFreeToneCurveTriple(curves);
+  return fromProfile(profile, 3);
+}
+
+// Takes the profile over.
+std::shared_ptr<DKICCTransform> DKICCTransform::fromProfile(void* profile, std::size_t components) {
   if (!profile) return nullptr;
+
   std::shared_ptr<DKICCTransform> made(new DKICCTransform);
   const cmsColorSpaceSignature space = cmsGetColorSpace(profile);
   if (cmsChannelsOf(space) == components && components <= 4) {
