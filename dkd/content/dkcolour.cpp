@@ -206,7 +206,7 @@ class DKColourLoader {
     const DKName kind = dkArrayGet(array, 0).asName();
     const std::string_view text = kind ? kind->view() : "";
     const DKObj second = dkArrayGet(array, 1);
-        if (text == "CalGray") {
+    if (text == "CalGray") {
       // The difference to the device space is small, and other programs leave it out too.
       space->family = Family::Gray;
     } else if (text == "CalRGB") {

@@ -32,7 +32,7 @@ bool changesNothing(cmsHTRANSFORM transform) {
 }  // namespace
 
 std::shared_ptr<DKICCTransform> DKICCTransform::Create(std::string_view bytes, std::size_t components) {
-    return fromProfile(cmsOpenProfileFromMem(bytes.data(), static_cast<cmsUInt32Number>(bytes.size())), components);
+  return fromProfile(cmsOpenProfileFromMem(bytes.data(), static_cast<cmsUInt32Number>(bytes.size())), components);
 }
 
 std::shared_ptr<DKICCTransform> DKICCTransform::Calibrated(const double white[3], const double gamma[3],

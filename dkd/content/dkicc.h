@@ -11,7 +11,7 @@ class DKICCTransform {
 
   /// nullptr when the profile cannot be used for so many components.
   static std::shared_ptr<DKICCTransform> Create(std::string_view profile, std::size_t components);
-    /// For a CalRGB space: its white point, the gammas of its components, and their matrix to XYZ. nullptr when they make
+  /// For a CalRGB space: its white point, the gammas of its components, and their matrix to XYZ. nullptr when they make
   /// no sense.
   static std::shared_ptr<DKICCTransform> Calibrated(const double white[3], const double gamma[3],
                                                     const double matrix[9]);
@@ -26,7 +26,7 @@ class DKICCTransform {
   bool isSRGB() const { return plain_; }
 
  private:
-    DKICCTransform() = default;
+  DKICCTransform() = default;
   static std::shared_ptr<DKICCTransform> fromProfile(void* profile, std::size_t components);
 
   void* transform_ = nullptr;

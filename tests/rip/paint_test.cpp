@@ -48,7 +48,7 @@ const Case kCases[] = {
      "1 0 0 rg 0 0 50 50 re f 0.5 g 50 0 50 50 re f 0 0 0 0 k 100 0 50 50 re f",
      "",
      {{25, 25, "FF0000"}, {75, 25, "808080"}, {125, 25, "FFFFFF"}}},
-        {"calibrated colours",
+    {"calibrated colours",
      "/C cs 0.5 0.5 0.5 sc 0 0 50 50 re f",
      "/ColorSpace<</C[/CalRGB<</WhitePoint[0.9505 1 1.089]/Matrix[0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 "
      "0.0722 0.9505]>>]>>",
