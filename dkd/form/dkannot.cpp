@@ -2,6 +2,7 @@
 
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/form/dkannotlook.h"
 #include "dkd/object/dknames.h"
 
 DKStream* dkAnnotGetAppearance(const DKDict* annot) {
@@ -15,11 +16,9 @@ DKStream* dkAnnotGetAppearance(const DKDict* annot) {
   return dkDictGet(normal.dict, state ? state : dkNameCreate("Off")).asStream();
 }
 
-DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const DKStream* appearance) {
-  Rect place, box;
-  if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), place) ||
-      !dkArrayToRect(dkDictGetArray(appearance->dict, DKN.BBox), box))
-    return {};
+DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance) {
+  Rect box;
+  if (!dkArrayToRect(dkDictGetArray(appearance->dict, DKN.BBox), box)) return {};
   double m[6] = {1, 0, 0, 1, 0, 0};
   dkArrayGetReals(dkDictGetArray(appearance->dict, DKN.Matrix), m, 6);
   const Rect shown = dkRectTransform(box, {m[0], m[1], m[2], m[3], m[4], m[5]});
@@ -34,6 +33,14 @@ DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const DKStrea
   return fit;
 }
 
+// The stored appearance. Only an annotation without any gets one of ours: an empty state is meant to show nothing.
+static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot) {
+  if (!dkDictGetDict(annot, DKN.AP)) return dkAnnotBuildLook(page, annot);
+  DKAnnotLook look{dkAnnotGetAppearance(annot), {}};
+  if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), look.place)) look.form = nullptr;
+  return look;
+}
+
 std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page) {
   std::vector<std::unique_ptr<DKPageContent>> appearances;
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
@@ -42,11 +49,10 @@ std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page) {
     const DKName subtype = dkDictGetName(annot, DKN.Subtype);
     if (!annot || subtype == DKN.Popup || (dkDictGetInt(annot, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW))) continue;
     if (subtype == DKN.Widget && !dkSettings().showFields) continue;
-    DKStream* appearance = dkAnnotGetAppearance(annot);
-    if (!appearance) continue;
-    const DKObj layer = dkDictGet(annot, DKN.OC);
-    appearances.push_back(
-        dkContentFromForm(page->doc, appearance, page->resources, dkAnnotGetMatrix(page, annot, appearance), layer));
+    const DKAnnotLook look = lookOf(page, annot);
+    if (!look.form) continue;
+    const DKMatrix matrix = dkAnnotGetMatrix(page, annot, look.place, look.form);
+    appearances.push_back(dkContentFromForm(page->doc, look.form, page->resources, matrix, dkDictGet(annot, DKN.OC)));
   }
   return appearances;
 }

@@ -1,4 +1,4 @@
-// The stored appearances of annotations and form fields.
+// The appearances of annotations and form fields.
 #pragma once
 
 #include <memory>
@@ -19,8 +19,10 @@ enum DKAnnotFlag {
 /// The stream that shows an annotation in its present state; nullptr when it has none.
 DKStream* dkAnnotGetAppearance(const DKDict* annot);
 
-/// From the space of an appearance (behind its own Matrix) to the page, so that it fills the annotation's rectangle.
-DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const DKStream* appearance);
+/// From the space of an appearance (behind its own Matrix) to the page, so that it fills `place`, as a rule the
+/// annotation's rectangle.
+DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance);
 
-/// The appearances of a page's visible annotations, in drawing order, each as a form.
+/// The appearances of a page's visible annotations, in drawing order, each as a form. Those that the file leaves out
+/// are made, see dkannotlook.h.
 std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page);

@@ -1,0 +1,27 @@
+// Looks of annotations whose file gives them none: note icons, stamps, text markup, squares and carets.
+#pragma once
+
+#include <string_view>
+
+#include "dkd/document/dkpage.h"
+
+/// What an annotation without an appearance is drawn as: a form like a stored one, and the box on the page that it
+/// fills. The form is no object of the document and is never saved.
+struct DKAnnotLook {
+  DKStream* form = nullptr;
+  Rect place;
+};
+
+/// Its form is nullptr for kinds that show nothing by themselves.
+DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot);
+
+/// A note's icon: "Note", "Comment", ... and its size in points.
+struct DKNoteIcon {
+  std::string_view name;
+  double width, height;
+  /// Its drawing, begun with the annotation's colour for filling and dark lines.
+  std::string_view content;
+};
+
+/// The icon of this name; that of "Note" for any other name.
+const DKNoteIcon& dkNoteIconFind(std::string_view name);

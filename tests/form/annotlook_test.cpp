@@ -1,0 +1,56 @@
+// Annotations whose file gives them no appearance are drawn all the same.
+#include <gtest/gtest.h>
+
+#include "tests/support/drawnpage.h"
+
+namespace {
+
+DrawnPage draw(const std::string& annots, const std::string& pageKeys = "") {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
+  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]" + pageKeys + "/Annots[" + annots + "]>>");
+  return DrawnPage(pdf);
+}
+
+}  // namespace
+
+TEST(AnnotLooks, NotesShowTheirIconInTheirColour) {
+  const DrawnPage page = draw(
+      "<</Subtype/Text/Name/Paragraph/C[0 1 0]/Rect[10 10 10 10]>>"
+      "<</Subtype/Text/Name/NewParagraph/Rect[50 10 70 30]>>"
+      "<</Subtype/Text/Name/Paragraph/F 2/Rect[90 10 110 30]>>"
+      "<</Subtype/Text/Name/Paragraph/AP<<>>/Rect[130 10 150 30]>>");
+  ASSERT_TRUE(page.ok());
+  EXPECT_EQ(page.At(13.5, 13.5), "00FF00") << "has its own size, whatever the rectangle's";
+  EXPECT_EQ(page.At(53.5, 30.5), "FFFF00") << "yellow without a colour";
+  EXPECT_EQ(page.At(93.5, 13.5), "FFFFFF") << "hidden";
+  EXPECT_EQ(page.At(133.5, 13.5), "FFFFFF") << "an appearance without a picture is meant to be empty";
+}
+
+TEST(AnnotLooks, StampsFillTheirRectangleUpright) {
+  const std::string stamp = "<</Subtype/Stamp/C[1 0 0]/Rect[0 0 200 100]/Name/";
+  const DrawnPage approved = draw(stamp + "Approved>>"), prefixed = draw(stamp + "SBApproved>>");
+  const DrawnPage unknown = draw(stamp + "Whatever>>"), confidential = draw(stamp + "Confidential>>");
+  EXPECT_EQ(approved.Difference(prefixed), 0);
+  EXPECT_EQ(unknown.Difference(confidential), 0);
+  EXPECT_GT(approved.Difference(confidential), 100);
+  EXPECT_EQ(approved.At(2.5, 50), "FF0000") << "the frame";
+
+  // As it is shown, this page is 100 wide: so is the stamp.
+  EXPECT_EQ(draw(stamp + "Approved>>", "/Rotate 90").At(1.5, 100), "FF0000");
+}
+
+TEST(AnnotLooks, MarkupFollowsItsQuads) {
+  const std::string quad = "/Rect[20 40 120 60]/QuadPoints[20 60 120 60 20 40 120 40]";
+  const DrawnPage highlight = draw("<</Subtype/Highlight/C[1 1 0]" + quad + ">>");
+  EXPECT_EQ(highlight.At(60.5, 50.5), "FFFF00");
+  EXPECT_EQ(highlight.At(130.5, 50.5), "FFFFFF");
+  const DrawnPage struck = draw("<</Subtype/StrikeOut/C[0 0 1]" + quad + ">>");
+  EXPECT_NE(struck.At(60.5, 50.5), "FFFFFF");
+  EXPECT_EQ(struck.At(60.5, 45.5), "FFFFFF");
+  const DrawnPage colourless = draw("<</Subtype/Highlight" + quad + ">>");
+  EXPECT_EQ(colourless.At(60.5, 50.5), "FFFFFF");
+  // Damaged numbers draw nothing and do no harm.
+  EXPECT_TRUE(draw("<</Subtype/Squiggly/C[0 0 1]/Rect[0 0 1 1]/QuadPoints[0 0 1e30 0 0 9 -1e30 9]>>").ok());
+}
