@@ -22,6 +22,10 @@ TEST(TextReplace, OtherWordsStandInTheSamePlace) {
   auto* text = static_cast<DKText*>(first);
   EXPECT_EQ(dkTextGetString(text), u"Two words");
   const double left = text->bbox.left, right = text->bbox.right;
+  for (const istrview words : {u"Two", u"Two more", u"wo more", u"", u"a  b", u"Two words", u"Two newer words"}) {
+    ASSERT_EQ(dkTextSetString(page, text, words), 0);
+    EXPECT_EQ(istrtoUTF8(dkTextGetString(text)), istrtoUTF8(words));
+  }
   ASSERT_EQ(dkTextSetString(page, text, u"Three new words"), 0);
   EXPECT_NEAR(text->bbox.left, left, 1);
   EXPECT_GT(text->bbox.right, right + 10);
