@@ -5,6 +5,8 @@
 
 #include "dkd/font/dkfont.h"
 #include "dkd/object/dknames.h"
+#include "global/vnkprogress.h"
+
 
 namespace {
 
@@ -114,7 +116,8 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
   DKScanner* outer = std::exchange(scanner_, &scanner);
   const auto& table = handlers();
   std::string_view word;
-  while (scanner.SkipSpace() && budget_ > 0) {
+    while (scanner.SkipSpace() && budget_ > 0 && !(progress_ && progress_->Poll())) {
+
     if (scanner.Keyword(word)) {
       auto found = table.find(word);
       for (std::size_t cut = word.size(); found == table.end() && cut > 1; found = table.find(word.substr(0, cut))) {

@@ -4,6 +4,8 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "global/vnkprogress.h"
+
 
 namespace {
 
@@ -32,16 +34,21 @@ bool pageProgram(const DKPage* page, std::string& program) {
 
 }  // namespace
 
-DKPageContent* dkPageGetContent(DKPage* page) {
+DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
   if (!page->content) {
-    page->content = std::make_unique<DKPageContent>();
+    // The page gets it when it is finished: asking for progress may run code that looks at the page.
+    auto content = std::make_unique<DKPageContent>();
     std::string program;
     const bool whole = pageProgram(page, program);
-    DKInterpreter interpreter(page->doc, *page->content);
+    DKInterpreter interpreter(page->doc, *content);
+    interpreter.SetProgress(progress);
     interpreter.Run(program, page->resources);
     interpreter.Finish();
-    page->content->complete &= whole;
+    if (progress && progress->cancelled()) return nullptr;
+    content->complete &= whole;
+    page->content = std::move(content);
   }
+
   return page->content.get();
 }
 

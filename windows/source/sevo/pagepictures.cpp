@@ -68,7 +68,8 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   params.progress = &asked;
   const int error = ripRender(params, surface);
   vnkErrorClear();
-  if (surface) picture.image = copyOf(*surface);
+    if (surface && error != VNK_CANCEL) picture.image = copyOf(*surface);
+
   picture.finished = error == 0;
   picture.failed = error != 0 && error != VNK_CANCEL;
   if (error != VNK_CANCEL) older_.erase(wish.page);
