@@ -7,7 +7,6 @@
 #include "dkd/object/dknames.h"
 #include "global/vnkprogress.h"
 
-
 namespace {
 
 constexpr std::size_t kDeepestSave = 20000;
@@ -116,8 +115,7 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
   DKScanner* outer = std::exchange(scanner_, &scanner);
   const auto& table = handlers();
   std::string_view word;
-    while (scanner.SkipSpace() && budget_ > 0 && !(progress_ && progress_->Poll())) {
-
+  while (scanner.SkipSpace() && budget_ > 0 && !(progress_ && progress_->Poll())) {
     if (scanner.Keyword(word)) {
       auto found = table.find(word);
       for (std::size_t cut = word.size(); found == table.end() && cut > 1; found = table.find(word.substr(0, cut))) {

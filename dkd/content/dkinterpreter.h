@@ -22,7 +22,7 @@ class DKInterpreter {
  public:
   DKInterpreter(DKDoc* doc, DKPageContent& content);
 
-    void SetStart(const DKMatrix& matrix, const DKGState* start);
+  void SetStart(const DKMatrix& matrix, const DKGState* start);
   void SetProgress(VNKProgress* progress) { progress_ = progress; }
 
   void Run(std::string_view program, const DKDict* resources);
@@ -176,7 +176,7 @@ class DKInterpreter {
   };
   std::vector<OpenMark> marks_;
   std::vector<const DKStream*> running_;
-    VNKProgress* progress_ = nullptr;
-  std::size_t budget_;        ///< objects that the content may still have
+  VNKProgress* progress_ = nullptr;
+  std::size_t budget_;       ///< objects that the content may still have
   bool uncoloured_ = false;  ///< a glyph that takes its colour from the text
 };

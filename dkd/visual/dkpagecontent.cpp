@@ -6,7 +6,6 @@
 #include "dkd/object/dknames.h"
 #include "global/vnkprogress.h"
 
-
 namespace {
 
 // All content streams of a page are one program; an operator may even begin in one and end in the next.

@@ -16,10 +16,9 @@ struct DKPageContent {
   bool complete = false;    ///< everything was read; else the content may be drawn but never written anew
 };
 
-/// The objects of a page, read when they are first asked for. nullptr only when `progress` stopped the reading; the next
-/// call begins anew.
+/// The objects of a page, read when they are first asked for. nullptr only when `progress` stopped the reading; the
+/// next call begins anew.
 DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress = nullptr);
-
 
 /// What the page's objects cover of its crop box, in page space; the whole box when there is nothing.
 Rect dkPageVisibleBounds(DKPage* page);

@@ -68,7 +68,7 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   params.progress = &asked;
   const int error = ripRender(params, surface);
   vnkErrorClear();
-    if (surface && error != VNK_CANCEL) picture.image = copyOf(*surface);
+  if (surface && error != VNK_CANCEL) picture.image = copyOf(*surface);
 
   picture.finished = error == 0;
   picture.failed = error != 0 && error != VNK_CANCEL;
