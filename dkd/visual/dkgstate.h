@@ -45,3 +45,4 @@ struct DKGState {
 };
 
 DKBlend dkBlendFromName(const DKObj& value);  ///< of an array the first known one
+DKName dkBlendGetName(DKBlend blend);

@@ -134,6 +134,14 @@ bool dkPathGetLine(const DKPath& path, Point& from, Point& to) {
   return true;
 }
 
+DKPath dkPathFromRect(VNKChain& pool, const Rect& rect) {
+  static constexpr std::uint8_t kOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
+  Point* points = pool.NewArray<Point>(4);
+  const Quad corners = quadFromRect(rect);
+  std::copy(corners.p, corners.p + 4, points);
+  return {kOps, points, 5, 4};
+}
+
 DKPath dkPathTransform(VNKChain& pool, const DKPath& path, const DKMatrix& matrix) {
   DKPath moved = path;
   Point* points = pool.NewArray<Point>(path.pointCount);

@@ -24,5 +24,7 @@ bool dkPathIsRectangle(const DKPath& path);
 /// A single straight line, and its ends.
 bool dkPathGetLine(const DKPath& path, Point& from, Point& to);
 
+DKPath dkPathFromRect(VNKChain& pool, const Rect& rect);
+
 /// The path with all points moved by a matrix, in new memory.
 DKPath dkPathTransform(VNKChain& pool, const DKPath& path, const DKMatrix& matrix);

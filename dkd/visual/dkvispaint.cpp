@@ -6,6 +6,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvisuals.h"
@@ -170,6 +171,19 @@ void dkVisSetOpacity(DKPage* page, DKVisual* visual, double opacity) {
   dkVisSetChanged(page, visual);
 }
 
+int dkVisMakeTransparencyGroup(DKPage* page, DKVisual* first, DKVisual* last, double opacity, DKBlend blend,
+                               DKGroup*& group) {
+  if (const int error = dkGroupCreateFormGroup(page, first, last, group)) return error;
+  auto* state = dkPageGetContent(page)->pool.New<DKGState>();
+  state->fill = state->stroke = dkInitialColour();
+  group->gstate = state;
+  group->transparency = true;
+  setAlpha(page, *state, std::clamp(opacity, 0.0, 1.0));
+  state->blend = blend;
+  dkGStatePutExt(page, *state, DKN.BM, DKObj(dkBlendGetName(blend)));
+  return 0;
+}
+
 double dkVisGetOpacity(const DKVisual* visual) {
   const DKGroup* group = visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual) : nullptr;
   if (!group || group->type == GroupType::Form) {
@@ -188,7 +202,6 @@ double dkVisGetOpacity(const DKVisual* visual) {
 
 DKPathObject* dkPageDrawRect(DKPage* page, const Rect& rect, const DKDrawStyle& style) {
   if (rectIsEmpty(rect)) return nullptr;
-  static constexpr std::uint8_t kOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
   static constexpr double kBlack[1] = {0};
   DKPageContent* content = dkPageGetContent(page);
   auto* state = content->pool.New<DKGState>();
@@ -202,10 +215,7 @@ DKPathObject* dkPageDrawRect(DKPage* page, const Rect& rect, const DKDrawStyle& 
   object->gstate = state;
   object->fill = style.fill || !style.stroke;
   object->stroke = style.stroke != nullptr;
-  Point* points = content->pool.NewArray<Point>(4);
-  const Quad corners = quadFromRect(rect);
-  std::copy(corners.p, corners.p + 4, points);
-  object->path = {kOps, points, 5, 4};
+  object->path = dkPathFromRect(content->pool, rect);
   dkVisUpdateBounds(object);
   return dkVisInsertAfter(page, content->root, content->root->last, object) == 0 ? object : nullptr;
 }

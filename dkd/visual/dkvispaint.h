@@ -27,6 +27,10 @@ void dkVisSetLineWidth(DKPage* page, DKVisual* visual, double width);
 void dkVisSetOpacity(DKPage* page, DKVisual* visual, double opacity);
 double dkVisGetOpacity(const DKVisual* visual);  ///< 1 for groups of objects that differ
 
+/// Makes siblings a form that is composed by itself and then painted as a whole.
+int dkVisMakeTransparencyGroup(DKPage* page, DKVisual* first, DKVisual* last, double opacity, DKBlend blend,
+                               DKGroup*& group);
+
 // ---- New objects
 
 struct DKDrawStyle {

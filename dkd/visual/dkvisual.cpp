@@ -100,10 +100,15 @@ void dkVisUpdateBounds(DKVisual* visual) {
   }
 }
 
+static constexpr std::string_view kBlendNames[] = {
+    "Normal",    "Multiply",  "Screen",     "Overlay",   "Darken", "Lighten",    "ColorDodge", "ColorBurn",
+    "HardLight", "SoftLight", "Difference", "Exclusion", "Hue",    "Saturation", "Color",      "Luminosity"};
+
+DKName dkBlendGetName(DKBlend blend) {
+  return dkNameCreate(kBlendNames[static_cast<std::size_t>(blend)]);
+}
+
 DKBlend dkBlendFromName(const DKObj& value) {
-  static constexpr std::string_view kNames[] = {
-      "Normal",    "Multiply",  "Screen",     "Overlay",   "Darken", "Lighten",    "ColorDodge", "ColorBurn",
-      "HardLight", "SoftLight", "Difference", "Exclusion", "Hue",    "Saturation", "Color",      "Luminosity"};
   if (const DKArray* list = value.asArray()) {
     for (std::uint32_t i = 0; i < list->count; ++i) {
       const DKBlend blend = dkBlendFromName(dkArrayGet(list, i));
@@ -111,8 +116,8 @@ DKBlend dkBlendFromName(const DKObj& value) {
     }
     return DKBlend::Normal;
   }
-  for (std::size_t i = 0; value.asName() && i < std::size(kNames); ++i) {
-    if (value.name->view() == kNames[i]) return static_cast<DKBlend>(i);
+  for (std::size_t i = 0; value.asName() && i < std::size(kBlendNames); ++i) {
+    if (value.name->view() == kBlendNames[i]) return static_cast<DKBlend>(i);
   }
   return DKBlend::Normal;
 }

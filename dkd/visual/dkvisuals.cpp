@@ -8,6 +8,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkstatecopies.h"
 #include "global/vnkerror.h"
 
@@ -233,16 +234,21 @@ DKGroup* newGroup(DKPage* page, GroupType type, const DKVisual* like) {
   return group;
 }
 
-int wrap(DKPage* page, DKVisual* first, DKVisual* last, DKGroup* group) {
+// Puts a new group into the place of its objects. They go into `inner`, which is the group or already in it.
+int wrap(DKPage* page, DKVisual* first, DKVisual* last, DKGroup* group, DKGroup* inner) {
   if (const int error = checkRun(first, last)) return error;
-  Place place{first->parent, first->prev};
-  if (place.group->depth >= kDeepestGroup - 1) return vnkErrorSet(VNK_LIMIT, "There are too many groups within groups");
+  int deepest = 0;
+  for (const DKVisual* each = first; each != last->next; each = each->next)
+    deepest = std::max(deepest, groupsInside(each));
+  if (first->parent->depth + groupsInside(group) + deepest > kDeepestGroup)
+    return vnkErrorSet(VNK_LIMIT, "There are too many groups within groups");
   const Run run = takeOut(page, first, last);
   if (run.objects.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "There is nothing to group");
   group->layer = run.place.after ? layerBehind(run.place.after) : run.place.group->layer;
   link(run.place.group, run.place.after, group);
   setDepth(group);
-  putIn(page, run, {group, nullptr});
+  inner->layer = group->layer;
+  putIn(page, run, {inner, nullptr});
   dkVisUpdateBounds(group);
   updateBoundsAround(group->parent);
   return 0;
@@ -316,6 +322,23 @@ int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual*
   return 0;
 }
 
+static bool isSeen(const DKVisual* visual) {
+  const DKPathObject* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+  return visual->kind != DKVisualKind::Mark && (!path || path->fill || path->stroke);
+}
+
+int dkVisBringForward(DKPage* page, DKVisual* visual) {
+  DKVisual* over = visual->next;
+  while (over && !isSeen(over)) over = over->next;
+  return over ? dkVisMoveChainAfter(page, visual->parent, over, visual, visual) : 0;
+}
+
+int dkVisSendBackward(DKPage* page, DKVisual* visual) {
+  DKVisual* under = visual->prev;
+  while (under && !isSeen(under)) under = under->prev;
+  return under ? dkVisMoveChainAfter(page, visual->parent, under->prev, visual, visual) : 0;
+}
+
 int dkPageRemoveVisObject(DKPage* page, DKVisual* visual) {
   if (const int error = checkRun(visual, visual)) return error;
   takeOut(page, visual, visual);
@@ -365,17 +388,39 @@ DKVisual* dkVisCopy(DKPage* page, const DKVisual* visual) {
 
 int dkGroupCreate(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group) {
   group = newGroup(page, GroupType::Select, first);
-  return wrap(page, first, last, group);
+  return wrap(page, first, last, group, group);
+}
+
+static DKGroup* newRectClip(DKPage* page, const DKVisual* like, const Rect& rect) {
+  DKGroup* group = newGroup(page, GroupType::Clip, like);
+  group->path = dkPathFromRect(dkPageGetContent(page)->pool, rect);
+  dkVisUpdateBounds(group);
+  return group;
 }
 
 int dkVisClipToRect(DKPage* page, DKVisual* first, DKVisual* last, const Rect& rect, DKGroup*& group) {
-  static constexpr std::uint8_t kOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
-  group = newGroup(page, GroupType::Clip, first);
-  Point* points = dkPageGetContent(page)->pool.NewArray<Point>(4);
-  const Quad corners = quadFromRect(rect);
-  std::copy(corners.p, corners.p + 4, points);
-  group->path = {kOps, points, 5, 4};
-  return wrap(page, first, last, group);
+  group = newRectClip(page, first, rect);
+  return wrap(page, first, last, group, group);
+}
+
+// The objects are written into the form when the page is written.
+int dkGroupCreateFormGroup(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group) {
+  DKDoc* doc = page->doc;
+  if (const int error = checkRun(first, last)) return error;
+  Rect box = first->bbox;
+  for (const DKVisual* each = first; each != last->next; each = each->next) {
+    if (each->kind != DKVisualKind::Mark) box = rectAddRect(box, each->bbox);
+  }
+  DKDict* dict = dkDictCreate(doc, doc->pool);
+  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
+  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
+  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, box)));
+  dkDictPut(dict, DKN.Resources, DKObj(dkDictCreate(doc, doc->pool)));
+  group = newGroup(page, GroupType::Form, first);
+  group->form = dkStreamCreate(doc, doc->pool, dict, {});
+  DKGroup* clip = newRectClip(page, first, box);
+  dkGroupAppend(group, clip);
+  return wrap(page, first, last, group, clip);
 }
 
 // What the form was painted with now holds for each of its objects.

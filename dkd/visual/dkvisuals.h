@@ -36,6 +36,10 @@ int dkVisInsertAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* vi
 /// Moves the objects from `first` to `last`, which are siblings, to a place as above.
 int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* first, DKVisual* last);
 
+/// One step up or down in drawing order, past the next sibling that can be seen. Nothing happens at the end.
+int dkVisBringForward(DKPage* page, DKVisual* visual);
+int dkVisSendBackward(DKPage* page, DKVisual* visual);
+
 int dkPageRemoveVisObject(DKPage* page, DKVisual* visual);
 
 /// A copy with all that is in it, in the same page and not in a group yet.
@@ -48,6 +52,9 @@ int dkGroupCreate(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group
 /// Clips the siblings to a rectangle of page space.
 int dkVisClipToRect(DKPage* page, DKVisual* first, DKVisual* last, const Rect& rect, DKGroup*& group);
 
-/// The group's objects take its place. Those of a clip are no longer clipped; those of a form look as before, but for
-/// the ones that overlap in a form with an opacity of its own.
+/// Makes the siblings a form, which is drawn as a whole.
+int dkGroupCreateFormGroup(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group);
+
+/// The group's objects take its place. Those of a clip are no longer clipped. Those of a form look as before, unless it
+/// was composed by itself and they overlap, blend or knock each other out in it.
 int dkGroupDissolve(DKPage* page, DKGroup* group);

@@ -126,6 +126,23 @@ TEST(PaintEdits, Opacity) {
   EXPECT_DOUBLE_EQ(dkVisGetOpacity(edited.At(2)), 0.5);
 }
 
+// Two overlapping squares on a yellow page, and a pattern that has to stay in its place.
+TEST(PaintEdits, TransparencyGroups) {
+  EditedPage edited(PdfBuilder::Page(
+      "1 1 0 rg 0 0 200 100 re f 0 1 1 rg 10 10 40 40 re f 1 0 1 rg 30 10 40 40 re f /Pattern cs /P scn 100 10 40 40 "
+      "re f",
+      "/Pattern<</P<</PatternType 2/Shading<</ShadingType 2/ColorSpace/DeviceRGB/Coords[100 0 140 0]/Function"
+      "<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[1 1 0]/N 1>>>>>>>>"));
+  const std::string pattern = edited.Colour(120, 30);
+  DKGroup* group;
+  ASSERT_EQ(dkVisMakeTransparencyGroup(edited.page(), edited.At(1), edited.At(3), 1, DKBlend::Multiply, group), 0);
+  EXPECT_EQ(edited.Tree(), "Pform(clip(PPP))");
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Colour(20, 20), kGreen);
+  EXPECT_EQ(edited.Colour(40, 20), kRed) << "the squares do not multiply each other";
+  EXPECT_EQ(edited.Colour(120, 30), pattern);
+}
+
 TEST(PaintEdits, DrawnRectangles) {
   EditedPage edited(PdfBuilder::Page("1 0 0 rg 0 0 200 100 re f"));
   const DKColour colour = green(edited);

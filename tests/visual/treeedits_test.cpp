@@ -24,6 +24,12 @@ TEST(TreeEdits, OrderAndRemoval) {
   EXPECT_EQ(edited.Tree(), "PP");
   EXPECT_EQ(edited.Colour(10, 10), kWhite);
   EXPECT_EQ(edited.Colour(50, 50), kBlue);
+  ASSERT_EQ(dkVisBringForward(edited.page(), edited.At(0)), 0);
+  EXPECT_EQ(edited.Colour(50, 50), kGreen);
+  ASSERT_EQ(dkVisBringForward(edited.page(), edited.At(1)), 0) << "it is on top already";
+  ASSERT_EQ(dkVisSendBackward(edited.page(), edited.At(1)), 0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Colour(50, 50), kBlue);
 }
 
 TEST(TreeEdits, GroupsOfTheUserLast) {
