@@ -101,16 +101,6 @@ DKDict* makeOutlines(DKDoc* doc) {
   return outlines;
 }
 
-DKObj destOf(DKDoc* doc, const DKDest& dest) {
-  DKArray* array = dkArrayCreate(doc, doc->pool, 5);
-  dkArrayAppend(array, DKObj::Ref(doc->pages[static_cast<std::size_t>(dest.page)].ref));
-  dkArrayAppend(array, DKObj(dkNameCreate("XYZ")));
-  dkArrayAppend(array, dest.hasLeft ? DKObj(dest.left) : DKObj());
-  dkArrayAppend(array, dest.hasTop ? DKObj(dest.top) : DKObj());
-  dkArrayAppend(array, DKObj(dest.zoom));
-  return DKObj(array);
-}
-
 }  // namespace
 
 std::vector<DKBookmark> dkDocGetBookmarks(DKDoc* doc) {
@@ -125,11 +115,12 @@ DKLink dkBookmarkGetLink(DKDoc* doc, const DKDict* item) {
 }
 
 DKDict* dkBookmarkAdd(DKDoc* doc, DKDict* after, istrview title, const DKDest& dest) {
-  if (dest.page < 0 || dest.page >= dkDocGetPageCount(doc)) return nullptr;
+  DKArray* place = dkDestToArray(doc, dest);
+  if (!place) return nullptr;
   DKDict* item = dkDictCreate(doc, doc->pool);
   dkDocAddObj(doc, DKObj(item));
   dkDictPut(item, DKN.Title, DKObj(dkStringCreateText(doc->pool, title)));
-  dkDictPut(item, DKN.Dest, destOf(doc, dest));
+  dkDictPut(item, DKN.Dest, DKObj(place));
   DKDict* outlines = makeOutlines(doc);
   DKDict* parent = after ? dkDictGetDict(after, DKN.Parent) : nullptr;
   linkBehind(doc, item, parent ? parent : outlines, after ? after : dkDictGetDict(outlines, kLast));

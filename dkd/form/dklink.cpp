@@ -4,6 +4,7 @@
 
 #include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
 
 bool dkDocReadDest(DKDoc* doc, const DKObj& value, DKDest& dest) {
   const DKArray* array = dkDocFindDest(doc, value);
@@ -35,6 +36,38 @@ bool dkDocReadDest(DKDoc* doc, const DKObj& value, DKDest& dest) {
     dest.view = {std::max(y1, y2), std::min(x1, x2), std::min(y1, y2), std::max(x1, x2)};
   }
   return true;
+}
+
+DKArray* dkDestToArray(DKDoc* doc, const DKDest& dest) {
+  if (dest.page < 0 || dest.page >= dkDocGetPageCount(doc)) {
+    vnkErrorSet(VNK_OUT_OF_RANGE, "The document has no page %d", dest.page + 1);
+    return nullptr;
+  }
+  DKArray* array = dkArrayCreate(doc, doc->pool, 6);
+  const auto add = [array](std::initializer_list<DKObj> values) {
+    for (const DKObj& value : values) dkArrayAppend(array, value);
+  };
+  const DKObj left = dest.hasLeft ? DKObj(dest.left) : DKObj(), top = dest.hasTop ? DKObj(dest.top) : DKObj();
+  const Rect& view = dest.view;
+  add({DKObj::Ref(doc->pages[static_cast<std::size_t>(dest.page)].ref)});
+  switch (dest.fit) {
+    case DKDest::Page:
+      add({DKObj(DKN.Fit)});
+      break;
+    case DKDest::Position:
+      add({DKObj(DKN.XYZ), left, top, DKObj(dest.zoom)});
+      break;
+    case DKDest::Rectangle:
+      add({DKObj(dkNameCreate("FitR")), DKObj(view.left), DKObj(view.bottom), DKObj(view.right), DKObj(view.top)});
+      break;
+    case DKDest::VisibleWidth:
+      add({DKObj(dkNameCreate("FitBH")), top});
+      break;
+    case DKDest::Width:
+      add({DKObj(dkNameCreate("FitH")), top});
+      break;
+  }
+  return array;
 }
 
 DKLink dkDictReadLink(DKDoc* doc, const DKDict* annot) {

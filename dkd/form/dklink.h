@@ -26,6 +26,9 @@ struct DKLink {
 /// Reads a destination: an array, or the name of one. False when it leads nowhere.
 bool dkDocReadDest(DKDoc* doc, const DKObj& value, DKDest& dest);
 
+/// The array that stands for a destination in files; nullptr with an error when the document has no such page.
+DKArray* dkDestToArray(DKDoc* doc, const DKDest& dest);
+
 /// What the Dest or action of an annotation or a bookmark leads to. Its box stays empty.
 DKLink dkDictReadLink(DKDoc* doc, const DKDict* dict);
 

@@ -28,6 +28,7 @@ DKDict* itemOf(const QTreeWidgetItem* row) {
 DKDest placeOf(const CTalvekSevoView& view) {
   DKDest dest;
   dest.page = view.GetCurrentPage();
+  dest.fit = DKDest::Position;
   const DKPage* page = view.GetCurrentDKPage();
   DKMatrix toPage;
   if (page && calcInverseMatrix(toPage, dkPageGetMatrix(page))) {

@@ -1,0 +1,120 @@
+// Annotations of a page are made, changed and removed, and a saved file holds what was set.
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/file/dksave.h"
+#include "dkd/form/dkannots.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+std::unique_ptr<DKDoc> reopen(DKDoc* doc) {
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> saved;
+  EXPECT_EQ(dkDocSave(doc, folder.file("saved.pdf")), 0);
+  EXPECT_EQ(dkDocOpen(folder.file("saved.pdf"), {}, saved), 0);
+  return saved;
+}
+
+DKDict* addLink(DKPage* page, const Rect& rect, const char* action) {
+  DKDict* link = dkDocCreateLinkAnnot(page->doc, rect);
+  if (action) dkAnnotAddAction(link, action);
+  EXPECT_EQ(dkPageAddAnnot(page, link), 0);
+  return link;
+}
+
+}  // namespace
+
+TEST(Annots, ANoteKeepsAllThatWasSet) {
+  auto doc = dkDocCreate(200, 100);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  const DKPopup popup{{90, 100, 40, 180}, true};
+  DKDict* note = dkAnnotCreate(page, {50, 10, 30, 28}, DKN.Text, &popup);
+  ASSERT_EQ(dkPageAddAnnot(page, note), 0);
+  dkAnnotSetIconName(note, "Help");
+  dkAnnotSetColour(note, {0.2f, 0.4f, 1});
+  dkAnnotSetBorderWidth(note, 3);
+  dkDictSetText(note, DKN.T, u"Zoë");
+  dkDictSetText(note, DKN.Contents, u"Прочти\nэто");
+
+  auto saved = reopen(doc.get());
+  page = dkDocGetPage(saved.get(), 0);
+  ASSERT_EQ(dkPageGetAnnotCount(page), 2);
+  EXPECT_TRUE(dkDictGet(dkPageGetAnnot(page, 0), DKN.Subtype).isName(DKN.Popup));
+  note = dkPageGetAnnot(page, 1);
+  EXPECT_EQ(dkDictGetDict(note, DKN.Popup), dkPageGetAnnot(page, 0));
+  EXPECT_EQ(dkDictGetDict(dkPageGetAnnot(page, 0), DKN.Parent), note);
+  Rect rect;
+  ASSERT_TRUE(dkAnnotGetRect(note, rect));
+  EXPECT_EQ(rect.right, 28);
+  EXPECT_EQ(rect.top, 50);
+  EXPECT_EQ(dkDictGetInt(note, DKN.F), 28);
+  EXPECT_EQ(dkDictGetName(note, DKN.Name)->view(), "Help");
+  EXPECT_EQ(dkAnnotGetColour(note), (DKRGB{0.2f, 0.4f, 1}));
+  EXPECT_EQ(dkAnnotGetBorderWidth(note).width, 3);
+  EXPECT_EQ(dkAnnotGetTitle(note), u"Zoë");
+  EXPECT_EQ(dkAnnotGetContents(note), u"Прочти\nэто");
+  EXPECT_EQ(dkAnnotGetDisplayText(note, DKAnnotPrefix::Subtype), u"Text: Прочтиэто");
+
+  // With its window it leaves the page and the file.
+  const DKRef ref = note->ref;
+  EXPECT_EQ(dkAnnotItemDeletePopup(page, note), 0);
+  EXPECT_EQ(dkPageDeleteAnnot(page, dkPageFindAnnot(page, note)), 0);
+  EXPECT_EQ(dkPageGetAnnotCount(page), 0);
+  EXPECT_TRUE(dkDocGetObj(saved.get(), ref).isNull());
+  EXPECT_EQ(dkPageDeleteAnnot(page, 0), VNK_OUT_OF_RANGE);
+  EXPECT_EQ(dkPageGetAnnotCount(dkDocGetPage(reopen(saved.get()).get(), 0)), 0);
+}
+
+TEST(Annots, LinksLeadWhereTheyWereSet) {
+  auto doc = dkDocCreate(200, 100);
+  dkDocInsertBlankPage(doc.get(), 1, 200, 100);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  const auto box = [](double i) { return Rect{i * 10 + 10, 0, i * 10, 10}; };
+  EXPECT_EQ(dkAnnotSetURL(addLink(page, box(0), "URI"), "example.org/a"), 0);
+  EXPECT_EQ(dkAnnotSetURL(addLink(page, box(1), "URI"), "mailto:a@example.org"), 0);
+  EXPECT_EQ(dkAnnotSetActionFile(addLink(page, box(2), "Launch"), "C:\\Übung\\a.pdf"), 0);
+  DKDest dest;
+  dest.page = 1;
+  dest.fit = DKDest::Rectangle;
+  dest.view = {80, 20, 30, 90};
+  EXPECT_EQ(dkAnnotSetDest(addLink(page, box(3), "GoTo"), dest), 0);
+  dest.page = 2;
+  EXPECT_NE(dkAnnotSetDest(dkPageGetAnnot(page, 3), dest), 0) << "there is no such page";
+  EXPECT_NE(dkAnnotSetURL(addLink(page, box(4), nullptr), "example.org"), 0) << "without an action";
+
+  const auto saved = reopen(doc.get());
+  page = dkDocGetPage(saved.get(), 0);
+  const auto read = [&](int i) { return dkDictReadLink(saved.get(), dkPageGetAnnot(page, i)); };
+  EXPECT_EQ(read(0).target, "http://example.org/a");
+  EXPECT_EQ(read(1).target, "mailto:a@example.org");
+  EXPECT_EQ(read(2).target, "C:/Übung/a.pdf");
+  EXPECT_EQ(read(2).kind, DKLink::File);
+  ASSERT_EQ(read(3).kind, DKLink::Place);
+  EXPECT_EQ(read(3).dest.page, 1);
+  EXPECT_EQ(read(3).dest.view.right, 90);
+  EXPECT_EQ(dkAnnotGetDisplayText(dkPageGetAnnot(page, 1), DKAnnotPrefix::None), u"mailto:a@example.org");
+
+  vnkErrorClear();
+  EXPECT_EQ(dkAnnotGetActionType(dkPageGetAnnot(page, 4)), nullptr);
+  EXPECT_EQ(vnkErrorCode(), VNK_SYNTAX);
+  dkDictPut(dkPageGetAnnot(page, 4), DKN.Dest, DKObj(DKN.A));
+  EXPECT_EQ(dkAnnotGetActionType(dkPageGetAnnot(page, 4))->view(), "GoTo");
+}
+
+TEST(Annots, TheLinkUnderARectangleCoversMostOfIt) {
+  auto doc = dkDocCreate(200, 100);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  const Rect asked{10, 0, 0, 100};
+  addLink(page, {10, 0, 0, 50}, "URI");
+  EXPECT_EQ(dkPageFindLinkAt(page, asked), nullptr) << "half is not enough";
+  addLink(page, {10, 0, 0, 60}, "URI");
+  DKDict* best = addLink(page, {10, 0, 0, 80}, "Velno Table Box");
+  addLink(page, {10, 20, 0, 100}, "GoTo");
+  addLink(page, asked, "Named");
+  EXPECT_EQ(dkPageFindLinkAt(page, asked), best);
+  dkPageDeleteAllAnnots(page);
+  EXPECT_EQ(dkPageGetAnnotCount(page), 0);
+}
