@@ -9,17 +9,22 @@
 #include "global/vnkerror.h"
 #include "rip/rippainter.h"
 
-static constexpr double kMostPixels = 4e8;
+static constexpr double kMostPixels = 1e8;
+static constexpr int kBandPixels = 1 << 24;
 
 RipBox ripPageBox(const DKPage* page, double scaleX, double scaleY) {
   const auto size = [](double points) { return static_cast<int>(std::clamp(std::ceil(points - 1e-3), 1.0, 1e6)); };
   return {0, 0, size(dkPageGetShownWidth(page) * scaleX), size(dkPageGetShownHeight(page) * scaleY)};
 }
 
+RipBox ripBoxToDraw(const RipParams& params) {
+  const RipBox whole = ripPageBox(params.page, params.scaleX, params.scaleY);
+  return params.area.empty() ? whole : ripBoxIntersect(params.area, whole);
+}
+
 int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   DKPage* page = params.page;
-  const RipBox whole = ripPageBox(page, params.scaleX, params.scaleY);
-  const RipBox area = params.area.empty() ? whole : ripBoxIntersect(params.area, whole);
+  const RipBox area = ripBoxToDraw(params);
   if (area.empty()) return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing of the page lies there");
   if (static_cast<double>(area.width()) * area.height() > kMostPixels)
     return vnkErrorSet(VNK_LIMIT, "The picture would be too large");
@@ -44,4 +49,18 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
     }
   }
   return shared.stopped ? VNK_CANCEL : 0;
+}
+
+int ripRenderBands(const RipParams& params, const std::function<int(RipSurface&)>& use) {
+  const RipBox area = ripBoxToDraw(params);
+  if (area.empty()) return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing of the page lies there");
+  const int rows = std::max(1, kBandPixels / area.width());
+  RipParams band = params;
+  for (int top = area.top; top < area.bottom; top += rows) {
+    band.area = {area.left, top, area.right, std::min(top + rows, area.bottom)};
+    std::unique_ptr<RipSurface> surface;
+    if (const int error = ripRender(band, surface)) return error;
+    if (const int error = use(*surface)) return error;
+  }
+  return 0;
 }

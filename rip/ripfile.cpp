@@ -1,20 +1,25 @@
 #include "rip/ripfile.h"
 
-int ripWriteImage(RipSurface& surface, VNKImageFormat format, const std::string& path, double dotsPerInch) {
+int ripRenderImage(const RipParams& params, VNKImageFormat format, const std::string& path, double dotsPerInch) {
   std::unique_ptr<VNKImageOutput> file;
   if (const int error = VNKImageOutput::Create(format, path, file)) return error;
-  const RipBox& box = surface.box();
+  const RipBox whole = ripBoxToDraw(params);
   VNKImagePage page;
-  page.width = box.width();
-  page.height = box.height();
+  page.width = whole.width();
+  page.height = whole.height();
   page.dotsPerInch = dotsPerInch;
   if (const int error = file->Begin(page)) return error;
   std::vector<std::uint8_t> row(vnkPixelRowBytes(page.kind, page.width));
-  for (int y = box.top; y < box.bottom; ++y) {
-    const std::uint8_t* pixel = surface.at(box.left, y);
-    std::uint8_t* out = row.data();
-    for (int x = 0; x < box.width(); ++x, pixel += 4) out = std::copy_n(pixel, 3, out);
-    if (const int error = file->WriteRow(row.data())) return error;
-  }
+  const auto write = [&](RipSurface& band) {
+    const RipBox& box = band.box();
+    for (int y = box.top; y < box.bottom; ++y) {
+      const std::uint8_t* pixel = band.at(box.left, y);
+      std::uint8_t* out = row.data();
+      for (int x = 0; x < box.width(); ++x, pixel += 4) out = std::copy_n(pixel, 3, out);
+      if (const int error = file->WriteRow(row.data())) return error;
+    }
+    return 0;
+  };
+  if (const int error = ripRenderBands(params, write)) return error;
   return file->End();
 }

@@ -4,7 +4,8 @@
 #include <string>
 
 #include "global/vnkimageout.h"
-#include "rip/ripsurface.h"
+#include "rip/rip.h"
 
-/// Writes an image file with its resolution. Returns 0 or an error code.
-int ripWriteImage(RipSurface& surface, VNKImageFormat format, const std::string& path, double dotsPerInch);
+/// Renders a page, or an area of it, into an image file that tells its resolution. Large ones are drawn in bands.
+/// Returns 0 or an error code.
+int ripRenderImage(const RipParams& params, VNKImageFormat format, const std::string& path, double dotsPerInch);

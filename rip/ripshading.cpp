@@ -104,7 +104,9 @@ class GradientShading : public ShadingSource {
       const Point p = dkPointTransform({x + i + 0.5, y + 0.5}, inverse_);
       double s = 0;
       const bool hit = Inside(p) && (radial_ ? Radial(p, s) : Axial(p, s));
-      const auto& pixel = hit ? colours_[static_cast<std::size_t>(std::clamp(s, 0.0, 1.0) * kSteps + 0.5)] : outside_;
+      // Coordinates beyond all measure can make s no number, which every comparison denies.
+      const double step = s > 0 ? std::min(s, 1.0) * kSteps + 0.5 : 0;
+      const auto& pixel = hit ? colours_[static_cast<std::size_t>(step)] : outside_;
       std::memcpy(rgba, pixel.data(), 4);
     }
   }

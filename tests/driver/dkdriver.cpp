@@ -143,13 +143,11 @@ int render(const Options& options, const Words& words) {
   params.page = dkDocGetPage(doc.get(), std::atoi(words[1].c_str()) - 1);
   if (!params.page || !(dpi > 0)) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page or resolution");
   params.scaleX = params.scaleY = dpi / 72;
-  std::unique_ptr<RipSurface> surface;
-  if (const int error = ripRender(params, surface)) return error;
   const VNKImageFormat format = words[3].ends_with(".tif")   ? VNKImageFormat::TIFF
                                 : words[3].ends_with(".jpg") ? VNKImageFormat::JPEG
                                 : words[3].ends_with(".bmp") ? VNKImageFormat::BMP
                                                              : VNKImageFormat::PNG;
-  return ripWriteImage(*surface, format, words[3], dpi);
+  return ripRenderImage(params, format, words[3], dpi);
 }
 
 int time(const Options& options, const Words& words) {

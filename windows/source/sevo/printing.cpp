@@ -20,31 +20,22 @@ namespace {
 
 constexpr int kHighestResolution = 300;  // dots an inch; more costs memory and shows nothing
 constexpr int kLowResolution = 150;      // for documents that forbid good prints
-constexpr int kBandPixels = 1 << 22;     // drawn at a time
 
-// A page in bands, so that large sheets need little memory.
 int drawPage(DKPage* page, QPainter& painter, const QRectF& place, double resolution, const PrintChoices& choices,
              VNKProgress& progress) {
-  const double scale = resolution / 72;
-  const RipBox whole = ripPageBox(page, scale, scale);
-  if (whole.empty()) return 0;
-  const int rows = std::max(1, kBandPixels / whole.width());
-  for (int top = 0; top < whole.height(); top += rows) {
-    RipParams params;
-    params.page = page;
-    params.scaleX = params.scaleY = scale;
-    params.area = {0, top, whole.width(), std::min(top + rows, whole.height())};
-    params.annotations = choices.annotations;
-    params.progress = &progress;
-    std::unique_ptr<RipSurface> surface;
-    if (const int error = ripRender(params, surface)) return error;
-    const RipBox& box = surface->box();
-    QImage band(surface->at(box.left, box.top), box.width(), box.height(), QImage::Format_RGBA8888_Premultiplied);
+  RipParams params;
+  params.page = page;
+  params.scaleX = params.scaleY = resolution / 72;
+  params.annotations = choices.annotations;
+  params.progress = &progress;
+  const double unit = place.height() / ripBoxToDraw(params).height();
+  return ripRenderBands(params, [&](RipSurface& surface) {
+    const RipBox& box = surface.box();
+    QImage band(surface.at(box.left, box.top), box.width(), box.height(), QImage::Format_RGBA8888_Premultiplied);
     if (choices.greyscale) band = band.convertToFormat(QImage::Format_Grayscale8);
-    const double unit = place.height() / whole.height();
-    painter.drawImage(QRectF(place.left(), place.top() + top * unit, place.width(), box.height() * unit), band);
-  }
-  return 0;
+    painter.drawImage(QRectF(place.left(), place.top() + box.top * unit, place.width(), box.height() * unit), band);
+    return 0;
+  });
 }
 
 // The page in the printer's pixels: at its own size, or as large as the paper takes it; turned when that fits better.
