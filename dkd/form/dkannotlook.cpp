@@ -17,6 +17,7 @@
 namespace {
 
 constexpr std::uint32_t kMostQuads = 20'000;
+constexpr std::size_t kMostContent = 4 << 20;  // bytes; wide waves under many quads would fill the memory
 
 constexpr DKNoteIcon kNoteIcons[] = {
     // A sheet with a folded corner and three lines of writing.
@@ -294,6 +295,7 @@ bool drawMarkup(const DKDict* annot, DrawQuad draw, Drawing& drawing, Rect& plac
   if (quads.empty()) return false;
   place = boundsOf(quads[0]);
   for (const MarkedQuad& quad : quads) {
+    if (drawing.content.size() > kMostContent) break;
     place = rectUnion(place, boundsOf(quad));
     draw(quad, drawing);
   }

@@ -366,3 +366,67 @@ void dkAnnotSetNewWindow(DKDict* action, std::optional<bool> newWindow) {
   else
     remove(action, kNewWindow);
 }
+
+// ---- Areas that are marked for exports
+
+static const DKName kIID = dkNameCreate("IID");
+
+std::string dkAnnotGetIID(const DKDict* annot) {
+  return std::string(dkDictGet(annot, kIID).asString());
+}
+
+void dkAnnotSetIID(DKDict* annot, std::string_view text) {
+  if (text.empty())
+    remove(annot, kIID);
+  else
+    put(annot, kIID, DKObj(dkStringCreate(*annot->pool, text)));
+}
+
+static int checkLink(const DKDict* annot) {
+  if (dkDictGetName(annot, DKN.Subtype) == DKN.Link) return 0;
+  return vnkErrorSet(VNK_TYPE_CHECK, "Invalid annotation type, not a link");
+}
+
+static int setActionNumber(DKDict* annot, DKName key, int value) {
+  if (const int error = checkLink(annot)) return error;
+  if (DKDict* action = dkDictGetDict(annot, DKN.A)) put(action, key, DKObj(value));
+  return 0;
+}
+
+int dkLinkGetActionFlags(const DKDict* annot, int& flags) {
+  flags = static_cast<int>(dkDictGetInt(dkDictGetDict(annot, DKN.A), DKN.Flags));
+  return checkLink(annot);
+}
+
+int dkLinkSetActionFlags(DKDict* annot, int flags) {
+  return setActionNumber(annot, DKN.Flags, flags);
+}
+
+int dkLinkSetActionEnd(DKDict* annot, const PageRange& pages) {
+  if (pages.parts.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "The page range is empty");
+  return setActionNumber(annot, dkNameCreate("End"), pages.parts[0].last - pages.parts[0].first + 1);
+}
+
+struct ImageBoxKey {
+  const char* key;
+  std::optional<int> DKImageBoxSettings::*setting;
+};
+static constexpr ImageBoxKey kImageBoxKeys[] = {{"Format", &DKImageBoxSettings::format},
+                                                {"Depth", &DKImageBoxSettings::depth},
+                                                {"Rez", &DKImageBoxSettings::resolution},
+                                                {"Transparent", &DKImageBoxSettings::transparent}};
+
+DKImageBoxSettings dkAnnotGetImageBoxSettings(const DKDict* annot) {
+  DKImageBoxSettings settings;
+  for (const auto& [key, setting] : kImageBoxKeys) {
+    const DKObj value = dkDictGet(annot, dkNameCreate(key));
+    if (value.type == DKType::Int) settings.*setting = static_cast<int>(value.integer);
+  }
+  return settings;
+}
+
+void dkAnnotSetImageBoxSettings(DKDict* annot, const DKImageBoxSettings& settings) {
+  for (const auto& [key, setting] : kImageBoxKeys) {
+    if (settings.*setting) put(annot, dkNameCreate(key), DKObj(*(settings.*setting)));
+  }
+}

@@ -8,6 +8,7 @@
 
 #include "dkd/content/dkcolour.h"
 #include "dkd/form/dklink.h"
+#include "global/range.h"
 
 // ---- The list of a page
 
@@ -93,3 +94,23 @@ int dkAnnotSetDest(DKDict* annot, const DKDest& dest);
 /// Whether the target opens in a new window; nothing when that is left to the reader.
 std::optional<bool> dkAnnotGetNewWindow(const DKDict* action);
 void dkAnnotSetNewWindow(DKDict* action, std::optional<bool> newWindow);
+
+// ---- Areas that are marked for exports
+
+/// A text that tells an annotation from others; an empty one removes it.
+std::string dkAnnotGetIID(const DKDict* annot);
+void dkAnnotSetIID(DKDict* annot, std::string_view text);
+
+/// Switches of a link's action; bit 0 ignores borders when a table is worked out. An error for other annotations.
+int dkLinkGetActionFlags(const DKDict* annot, int& flags);
+int dkLinkSetActionFlags(DKDict* annot, int flags);
+/// The number of pages that a marked area holds for: those of the first part of a range.
+int dkLinkSetActionEnd(DKDict* annot, const PageRange& pages);
+
+/// How the image of an area is written; what is not given is left to the export.
+struct DKImageBoxSettings {
+  std::optional<int> format, depth, resolution, transparent;
+  bool operator==(const DKImageBoxSettings&) const = default;
+};
+DKImageBoxSettings dkAnnotGetImageBoxSettings(const DKDict* annot);
+void dkAnnotSetImageBoxSettings(DKDict* annot, const DKImageBoxSettings& settings);

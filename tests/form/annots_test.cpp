@@ -118,3 +118,25 @@ TEST(Annots, TheLinkUnderARectangleCoversMostOfIt) {
   dkPageDeleteAllAnnots(page);
   EXPECT_EQ(dkPageGetAnnotCount(page), 0);
 }
+
+TEST(Annots, MarkedAreasKeepTheirSettings) {
+  auto doc = dkDocCreate(200, 100);
+  DKDict* area = addLink(dkDocGetPage(doc.get(), 0), {10, 0, 0, 10}, "Velno Image Box");
+  DKImageBoxSettings settings;
+  settings.format = 2;
+  settings.resolution = 300;
+  dkAnnotSetImageBoxSettings(area, settings);
+  dkAnnotSetIID(area, "box-1");
+  EXPECT_EQ(dkLinkSetActionFlags(area, 1), 0);
+  EXPECT_EQ(dkLinkSetActionEnd(area, {{{2, 4}, {7, 7}}}), 0);
+
+  const auto saved = reopen(doc.get());
+  area = dkPageGetAnnot(dkDocGetPage(saved.get(), 0), 0);
+  EXPECT_EQ(dkAnnotGetImageBoxSettings(area), settings);
+  EXPECT_EQ(dkAnnotGetIID(area), "box-1");
+  int flags = 0;
+  EXPECT_EQ(dkLinkGetActionFlags(area, flags), 0);
+  EXPECT_EQ(flags, 1);
+  EXPECT_EQ(dkDictGetInt(dkDictGetDict(area, DKN.A), dkNameCreate("End")), 3);
+  EXPECT_EQ(dkLinkSetActionFlags(dkAnnotCreate(dkDocGetPage(saved.get(), 0), {}, DKN.Text), 1), VNK_TYPE_CHECK);
+}
