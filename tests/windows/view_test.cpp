@@ -206,7 +206,7 @@ TEST_F(ViewTest, CommandsWithoutInputWaitForTheDrawing) {
   CommandRouter& router = CommandRouter::get();
   if (router.Ids().isEmpty()) router.Load(":/commands.txt");
   router.SetGate({});
-    router.SetRoute([&] { return std::vector<CCmdTarget*>{&target}; });
+  router.SetRoute([&] { return std::vector<CCmdTarget*>{&target}; });
   router.UpdateAll();
   std::string heavy;
   for (int i = 0; i < 20000; ++i) heavy += "0 0 200 100 re 10 10 180 80 re f* ";
