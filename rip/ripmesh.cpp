@@ -14,6 +14,7 @@ constexpr std::size_t kMostVertices = 1 << 20;
 constexpr int kMostPatchSteps = 20;  // a patch becomes so many by so many cells at most
 constexpr double kCell = 5;          // pixels that a cell of a patch is wide, about
 constexpr std::size_t kTableSteps = 1024;
+constexpr double kMostPixels = 5e8;  // painted for one mesh; only a hundred layers over each other reach that
 
 using Pixel = std::array<std::uint8_t, 4>;
 
@@ -25,7 +26,11 @@ struct Vertex {
 // Fills triangles. What lies between the corners is mixed from their colours, or looked up when a function gives them.
 class MeshPainter {
  public:
-  MeshPainter(RipSurface& surface, std::vector<Pixel> table) : surface_(surface), table_(std::move(table)) {}
+  MeshPainter(RipSurface& surface, std::vector<Pixel> table, const std::function<bool()>& stop)
+      : surface_(surface), table_(std::move(table)), stop_(stop) {}
+
+  /// Whether to leave the rest of the mesh out.
+  bool done() { return done_ || (done_ = painted_ > kMostPixels || stop_()); }
 
   void Triangle(const Vertex& a, const Vertex& b, const Vertex& c) {
     const double area =
@@ -42,11 +47,19 @@ class MeshPainter {
       const double px = box.left + 0.5, py = y + 0.5;
       double u = ((b.place.x - px) * (c.place.y - py) - (c.place.x - px) * (b.place.y - py)) / area;
       double v = ((c.place.x - px) * (a.place.y - py) - (a.place.x - px) * (c.place.y - py)) / area;
-      std::uint8_t* pixel = surface_.at(box.left, y);
-      for (int x = box.left; x < box.right; ++x, u += uStep, v += vStep, pixel += 4) {
+      // The part of the row where no weight is negative.
+      double first = 0, last = box.width() - 1;
+      cut(u, uStep, first, last);
+      cut(v, vStep, first, last);
+      cut(1 - u - v, -uStep - vStep, first, last);
+      if (!(first <= last)) continue;
+      const int start = static_cast<int>(std::ceil(first)), end = static_cast<int>(std::floor(last));
+      u += start * uStep;
+      v += start * vStep;
+      painted_ += end - start + 1;
+      std::uint8_t* pixel = surface_.at(box.left, y) + std::ptrdiff_t{4} * start;
+      for (int x = start; x <= end; ++x, u += uStep, v += vStep, pixel += 4) {
         const double w = 1 - u - v;
-        // A little beyond the edges, so that neighbours leave no gap.
-        if (u < -kEdge || v < -kEdge || w < -kEdge) continue;
         const auto mixed = [&](std::size_t i) {
           return static_cast<float>(u) * a.value[i] + static_cast<float>(v) * b.value[i] +
                  static_cast<float>(w) * c.value[i];
@@ -64,9 +77,23 @@ class MeshPainter {
   }
 
  private:
-  static constexpr double kEdge = 1e-3;
+  // Cuts the steps `first` to `last` to those where a weight that begins with `value` is not negative; a little beyond
+  // the edge, so that neighbours leave no gap.
+  static void cut(double value, double step, double& first, double& last) {
+    constexpr double kEdge = 1e-3;
+    const double edge = (-kEdge - value) / step;
+    if (step > 0)
+      first = std::max(first, edge);
+    else if (step < 0)
+      last = std::min(last, edge);
+    else if (!(value >= -kEdge))
+      last = -1;
+  }
   RipSurface& surface_;
   std::vector<Pixel> table_;
+  const std::function<bool()>& stop_;
+  double painted_ = 0;
+  bool done_ = false;
 };
 
 class MeshReader {
@@ -140,7 +167,7 @@ class MeshReader {
 
 void drawFreeTriangles(MeshReader& in, MeshPainter& out) {
   Vertex a, b, c;
-  for (std::size_t count = 0; !in.atEnd() && count < kMostVertices; ++count) {
+  for (std::size_t count = 0; !in.atEnd() && !out.done() && count < kMostVertices; ++count) {
     const auto next = [&](Vertex& vertex) {
       const int flag = in.Flag();
       vertex.place = in.Place();
@@ -166,7 +193,7 @@ void drawFreeTriangles(MeshReader& in, MeshPainter& out) {
 void drawLattice(MeshReader& in, MeshPainter& out, std::int64_t columns) {
   if (columns < 2 || columns > 1 << 16) return;
   std::vector<Vertex> above, row(static_cast<std::size_t>(columns));
-  for (std::size_t count = 0; !in.atEnd() && count < kMostVertices; count += row.size()) {
+  for (std::size_t count = 0; !in.atEnd() && !out.done() && count < kMostVertices; count += row.size()) {
     for (Vertex& vertex : row) {
       vertex.place = in.Place();
       in.Colour(vertex);
@@ -246,7 +273,7 @@ void drawPatches(MeshReader& in, MeshPainter& out, bool tensor) {
   constexpr int kOrder[16][2] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {1, 3}, {2, 3}, {3, 3}, {3, 2},
                                  {3, 1}, {3, 0}, {2, 0}, {1, 0}, {1, 1}, {1, 2}, {2, 2}, {2, 1}};
   Patch q{};
-  for (std::size_t count = 0; !in.atEnd() && count < kMostVertices / 16; ++count) {
+  for (std::size_t count = 0; !in.atEnd() && !out.done() && count < kMostVertices / 16; ++count) {
     const int flag = in.Flag();
     int first = 0, firstColour = 0;
     if (flag != 0) {
@@ -272,11 +299,11 @@ void drawPatches(MeshReader& in, MeshPainter& out, bool tensor) {
 }  // namespace
 
 bool ripDrawMesh(const DKStream* stream, int type, std::size_t components, const DKMatrix& matrix,
-                 const RipMeshColours& colours, RipSurface& surface) {
+                 const RipMeshColours& colours, const std::function<bool()>& stop, RipSurface& surface) {
   if (components > kMostComponents) return false;
   MeshReader in(stream, components, matrix, colours);
   if (!in.sound()) return false;
-  MeshPainter out(surface, in.Table());
+  MeshPainter out(surface, in.Table(), stop);
   if (type == 4)
     drawFreeTriangles(in, out);
   else if (type == 5)

@@ -12,6 +12,6 @@ struct RipMeshColours {
   std::function<std::array<std::uint8_t, 4>(const double*)> colour;
 };
 
-/// Paints a mesh of the types 4 to 7.
+/// Paints a mesh of the types 4 to 7, until `stop` says so.
 bool ripDrawMesh(const DKStream* stream, int type, std::size_t components, const DKMatrix& matrix,
-                 const RipMeshColours& colours, RipSurface& surface);
+                 const RipMeshColours& colours, const std::function<bool()>& stop, RipSurface& surface);

@@ -18,6 +18,7 @@
 namespace {
 
 constexpr int kDeepest = 12;
+constexpr std::size_t kMostMasks = std::size_t{256} << 20;  // bytes of clips in each other, and of soft masks kept
 
 RipColour toColour(const DKRGB& c, double alpha) {
   const auto byte = [](double v) { return static_cast<std::uint8_t>(std::clamp(v, 0.0, 1.0) * 255 + 0.5); };
@@ -249,7 +250,7 @@ void RipPainter::shading(const DKShadingObject* object) {
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
   const auto source = ripMakeShading(shared_.doc, object->shading, resources_, dkMatrixConcat(object->matrix, matrix_),
-                                     false, clip.box);
+                                     false, clip.box, [this] { return stop(); });
   const std::uint8_t alpha = toColour({}, state.fillAlpha).a;
   for (int y = clip.box.top; source && y < clip.box.bottom && !stop(); ++y)
     surface_.Span(clip.box.left, y, clip.box.width(), nullptr, clip, *source, alpha, state.blend);
@@ -271,6 +272,10 @@ void RipPainter::addClipPath(const DKPath& path, bool evenOdd) {
   }
   auto mask = std::make_shared<RipMask>();
   mask->box = clip_.box = ripBoxAround(bounds, clip_.box);
+  // Clips in clips, thousands deep, would use up the memory: the innermost ones hold by their boxes only.
+  std::size_t held = 0;
+  for (const auto& outer : clip_.masks) held += outer->data.size();
+  if (held > kMostMasks) return;
   mask->data.resize(static_cast<std::size_t>(mask->box.width()) * static_cast<std::size_t>(mask->box.height()));
   ripFillPath(path, matrix_, evenOdd, mask->box, [&](int x, int y, int count, const std::uint8_t* covers) {
     std::copy_n(covers, count, mask->row(y) + (x - mask->box.left));
@@ -355,32 +360,12 @@ void RipPainter::addSoftMask(const DKGState& state, RipClip& clip) {
 std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
   const DKMatrix m = dkMatrixConcat(state.softMaskMatrix, matrix_);
   const RipShared::MaskKey key{state.softMask, {m.a, m.b, m.c, m.d, m.e, m.f}};
-  if (const auto found = shared_.softMasks.find(key);
-      found != shared_.softMasks.end() && (!found->second || found->second->box.width() >= clip_.box.width()))
-    return found->second;
+  if (const auto found = shared_.softMasks.find(key); found != shared_.softMasks.end()) {
+    const RipBox &made = found->second.made, needed = ripBoxIntersect(made, clip_.box);
+    if (needed.width() == clip_.box.width() && needed.height() == clip_.box.height()) return found->second.mask;
+  }
   DKStream* form = dkDictGet(state.softMask, DKN.G).asStream();
   if (!form || shared_.depth >= kDeepest) return nullptr;
-  const bool luminosity = dkDictGet(state.softMask, DKN.S).isName(DKN.Luminosity);
-  // The mask may serve other objects too, so it is made for the whole surface.
-  const RipBox box = surface_.box();
-  RipSurface surface(box, false);
-  std::uint8_t outside = 0;
-  if (luminosity) {
-    RipColour back{0, 0, 0, 255};
-    double values[kMostComponents] = {};
-    const DKColourSpace* space =
-        dkColourLoadSpace(shared_.doc, dkDictGet(dkDictGetDict(form->dict, DKN.Group), DKN.CS), nullptr);
-    if (space &&
-        dkArrayGetReals(dkDictGetArray(state.softMask, DKN.BC), values, space->components) == space->components)
-      back = toColour(space->ToRGB(values), 1);
-    surface.Box(box, {box, {}}, back, DKBlend::Normal);
-    outside = static_cast<std::uint8_t>((77 * back.r + 151 * back.g + 28 * back.b) >> 8);
-  }
-  ++shared_.depth;
-  const auto content = dkContentFromForm(shared_.doc, form, resources_, state.softMaskMatrix, {});
-  RipPainter inner(shared_, surface, {box, {}});
-  inner.Draw(content->root, matrix_);
-  --shared_.depth;
   const auto transfer = DKFunction::Load(dkDictGet(state.softMask, DKN.TR));
   std::uint8_t table[256];
   for (int i = 0; i < 256; ++i) {
@@ -388,17 +373,48 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
     if (transfer) transfer->Evaluate({&in, 1}, out);
     table[i] = toColour({}, out[0]).a;
   }
+  const bool luminosity = dkDictGet(state.softMask, DKN.S).isName(DKN.Luminosity);
+  const auto value = [&](const std::uint8_t* pixel) {
+    return table[luminosity ? (77 * pixel[0] + 151 * pixel[1] + 28 * pixel[2]) >> 8 : pixel[3]];
+  };
+  RipColour back{0, 0, 0, 255};
+  if (luminosity) {
+    double values[kMostComponents] = {};
+    const DKColourSpace* space =
+        dkColourLoadSpace(shared_.doc, dkDictGet(dkDictGetDict(form->dict, DKN.Group), DKN.CS), nullptr);
+    if (space &&
+        dkArrayGetReals(dkDictGetArray(state.softMask, DKN.BC), values, space->components) == space->components)
+      back = toColour(space->ToRGB(values), 1);
+  }
+  const auto content = dkContentFromForm(shared_.doc, form, resources_, state.softMaskMatrix, {});
+  // The mask may serve other objects too, so it is made for the whole surface; but where the form does not reach and
+  // nothing shows through, no mask is needed.
+  const std::uint8_t empty[4] = {back.r, back.g, back.b, 0};
+  RipBox box = surface_.box();
+  if (value(empty) == 0 && content->root->first)
+    box = ripBoxAround(deviceRect(content->root->first->bbox, matrix_), box);
+  RipSurface surface(box, false);
+  if (luminosity) surface.Box(box, {box, {}}, back, DKBlend::Normal);
+  ++shared_.depth;
+  RipPainter inner(shared_, surface, {box, {}});
+  inner.Draw(content->root, matrix_);
+  --shared_.depth;
   auto mask = std::make_shared<RipMask>();
   mask->box = box;
   mask->data.resize(static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height()));
   for (int y = box.top; y < box.bottom; ++y) {
     const std::uint8_t* pixel = surface.at(box.left, y);
     std::uint8_t* row = mask->row(y);
-    for (int x = 0; x < box.width(); ++x, pixel += 4)
-      row[x] = table[luminosity ? (77 * pixel[0] + 151 * pixel[1] + 28 * pixel[2]) >> 8 : pixel[3]];
+    for (int x = 0; x < box.width(); ++x, pixel += 4) row[x] = value(pixel);
   }
-  static_cast<void>(outside);
-  return shared_.softMasks[key] = std::move(mask);
+  // Masks in use stay; the others can be made again.
+  if (shared_.softMaskBytes > kMostMasks) {
+    shared_.softMasks.clear();
+    shared_.softMaskBytes = 0;
+  }
+  shared_.softMaskBytes += mask->data.size();
+  shared_.softMasks[key] = {surface_.box(), mask};
+  return mask;
 }
 
 // ---- Patterns
@@ -410,7 +426,8 @@ std::unique_ptr<RipSource> RipPainter::patternSource(const DKColour& colour, con
   dkArrayGetReals(dkDictGetArray(dict, DKN.Matrix), m, 6);
   if (dkDictGetInt(dict, DKN.PatternType) == 2) {
     auto source = ripMakeShading(shared_.doc, dkDictGet(dict, DKN.Shading), resources_,
-                                 dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, base_), true, area);
+                                 dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, base_), true, area,
+                                 [this] { return stop(); });
     return source;
   }
   return pattern.asStream() ? tiling(pattern.stream, colour, area, nothing) : nullptr;

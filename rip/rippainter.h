@@ -21,7 +21,12 @@ struct RipShared {
     double matrix[6];
     auto operator<=>(const MaskKey&) const = default;
   };
-  std::map<MaskKey, std::shared_ptr<const RipMask>> softMasks;
+  struct SoftMask {
+    RipBox made;  ///< where it holds; beyond the mask's own box all is hidden
+    std::shared_ptr<const RipMask> mask;
+  };
+  std::map<MaskKey, SoftMask> softMasks;
+  std::size_t softMaskBytes = 0;
   std::map<std::pair<const DKFont*, std::uint32_t>, std::unique_ptr<DKPageContent>> glyphContents;
   std::map<const DKGroup*, bool> blends;  ///< whether something inside a group blends
 };

@@ -152,12 +152,13 @@ class GradientShading : public ShadingSource {
 // Meshes are painted once into a surface.
 class MeshShading : public ShadingSource {
  public:
-  bool Read(const DKStream* stream, int type, const DKMatrix& matrix, const RipBox& area) {
+  bool Read(const DKStream* stream, int type, const DKMatrix& matrix, const RipBox& area,
+            const std::function<bool()>& stop) {
     surface_ = std::make_unique<RipSurface>(area, false);
     const std::size_t components = function_ ? 1 : space_->components;
     const RipMeshColours colours{function_ != nullptr,
                                  [this, components](const double* values) { return ColourOf(values, components); }};
-    return ripDrawMesh(stream, type, components, matrix, colours, *surface_);
+    return ripDrawMesh(stream, type, components, matrix, colours, stop, *surface_);
   }
   void Fill(int x, int y, int count, std::uint8_t* rgba) override {
     const RipBox& box = surface_->box();
@@ -175,7 +176,8 @@ class MeshShading : public ShadingSource {
 }  // namespace
 
 std::unique_ptr<RipSource> ripMakeShading(DKDoc* doc, const DKObj& value, const DKDict* resources,
-                                          const DKMatrix& matrix, bool background, const RipBox& area) {
+                                          const DKMatrix& matrix, bool background, const RipBox& area,
+                                          const std::function<bool()>& stop) {
   const DKObj shading = dkDocResolve(doc, value);
   const DKDict* dict = shading.asDict();
   if (!dict || area.empty()) return nullptr;
@@ -189,6 +191,6 @@ std::unique_ptr<RipSource> ripMakeShading(DKDoc* doc, const DKObj& value, const 
     return finish(std::make_unique<GradientShading>(), [&](GradientShading& s) { return s.Read(dict, type == 3); });
   if (type >= 4 && type <= 7 && shading.asStream())
     return finish(std::make_unique<MeshShading>(),
-                  [&](MeshShading& s) { return s.Read(shading.stream, type, matrix, area); });
+                  [&](MeshShading& s) { return s.Read(shading.stream, type, matrix, area, stop); });
   return nullptr;
 }

@@ -1,6 +1,7 @@
 #include "dkd/content/dkimage.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <list>
 #include <map>
@@ -15,8 +16,9 @@
 namespace {
 
 constexpr std::size_t kBudget = std::size_t{192} << 20;  // bytes of decoded images that a document keeps
-constexpr int kLongestSide = 1 << 18;
+constexpr int kLongestSide = 1 << 24;
 constexpr std::size_t kMostPixels = std::size_t{1} << 29;
+constexpr double kMostKept = 1 << 27;  // pixels of a decoded image; a larger one comes made smaller
 
 // Reads the samples of a stream and turns them into pixels, row by row, averaging `factor` by `factor` of them.
 class ImageReader {
@@ -304,7 +306,7 @@ class ImageReader {
   std::vector<std::array<std::uint8_t, 256>> decode_;
 };
 
-// Enlarges to another size without smoothing; a mask and its image need not have the same.
+// Brings to another size without smoothing; a mask and its image need not have the same.
 void resize(std::vector<std::uint8_t>& data, int channels, int width, int height, int newWidth, int newHeight) {
   if (width == newWidth && height == newHeight) return;
   std::vector<std::uint8_t> out(static_cast<std::size_t>(newWidth) * static_cast<std::size_t>(newHeight) *
@@ -326,8 +328,9 @@ void resize(std::vector<std::uint8_t>& data, int channels, int width, int height
 int reduction(const DKStream* stream, double width, double height) {
   int columns, rows;
   if (!dkImageGetSize(stream, columns, rows)) return 1;
-  return static_cast<int>(
-      std::clamp(std::min(columns / std::max(width, 1.0), rows / std::max(height, 1.0)), 1.0, 4096.0));
+  const double wanted = std::min(columns / std::max(width, 1.0), rows / std::max(height, 1.0)),
+               needed = std::ceil(std::sqrt(static_cast<double>(columns) * rows / kMostKept));
+  return static_cast<int>(std::clamp(std::max(wanted, needed), 1.0, 4096.0));
 }
 
 void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeight, DKPixels& pixels) {
@@ -342,7 +345,11 @@ void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeig
   if (soft ? !ImageReader(doc, soft, dkColourDevice(DKColourSpace::Family::Gray), factor).ReadGrey(alpha, width, height)
            : !ImageReader(doc, hard, nullptr, factor).ReadStencil(alpha, width, height))
     return;
-  const int newWidth = std::max(width, pixels.width), newHeight = std::max(height, pixels.height);
+  int newWidth = std::max(width, pixels.width), newHeight = std::max(height, pixels.height);
+  if (static_cast<double>(newWidth) * newHeight > kMostKept) {  // a tall image with a wide mask
+    newWidth = pixels.width;
+    newHeight = pixels.height;
+  }
   resize(alpha, 1, width, height, newWidth, newHeight);
   resize(pixels.rgb, 3, pixels.width, pixels.height, newWidth, newHeight);
   pixels.width = newWidth;

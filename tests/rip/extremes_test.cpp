@@ -61,3 +61,28 @@ TEST(Extremes, ShadingsWithEnormousCoordinatesEnd) {
                                 kLargest + " 9 9 " + kLargest + "]" + function + ">>";
   EXPECT_TRUE(DrawnPage(PdfBuilder::Page("/A sh /R sh", resources)).ok());
 }
+
+TEST(Extremes, TallImagesWithWideMasksAreDrawn) {
+  PdfBuilder pdf = PdfBuilder::Page("100 0 0 100 0 0 cm /I Do", "/XObject<</I 5 0 R>>");
+  const std::string grey = "/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray";
+  pdf.AddStream(grey + "/Width 1/Height 1000000/SMask 6 0 R", std::string(1000000, '\0'));
+  pdf.AddStream(grey + "/Width 1000000/Height 1", std::string(1000000, '\xFF'));
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(50, 50), "000000");
+  EXPECT_EQ(page.At(150, 50), "FFFFFF");
+}
+
+// A soft mask that was made for a small group serves an object elsewhere as well.
+TEST(Extremes, SoftMasksHoldBeyondTheGroupThatNeededThemFirst) {
+  PdfBuilder pdf = PdfBuilder::Page("/H gs /F Do /N gs /M gs 1 0 0 rg 0 0 200 100 re f",
+                                    "/XObject<</F 5 0 R>>/ExtGState<</H<</ca 0.5>>/N<</ca 1>>/M 7 0 R>>");
+  pdf.AddStream(
+      "/Type/XObject/Subtype/Form/BBox[0 0 200 20]/Group<</S/Transparency>>/Resources<</ExtGState<</M 7 0 R>>>>",
+      "/M gs 0 0 200 20 re f");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 150 100]/Group<</S/Transparency/CS/DeviceGray>>",
+                "1 g 0 0 200 100 re f");
+  pdf.Add("<</SMask<</S/Luminosity/G 6 0 R>>>>");
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(100, 50), "FF0000");
+  EXPECT_EQ(page.At(180, 50), "FFFFFF");
+}
