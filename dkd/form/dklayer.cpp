@@ -8,51 +8,88 @@
 
 namespace {
 
+constexpr int kDeepestList = 100;
 constexpr int kDeepestExpression = 32;
+constexpr int kLongestExpression = 1000;  // operands; arrays that hold themselves would never end
 
-// The layers that the configuration switches, by their dictionaries.
-struct LayerStates {
-  bool read = false, baseOff = false;
-  std::unordered_set<const DKDict*> on, off;
+// Goes through a nested array of groups: an array behind a group holds what is below that group, and a text at the
+// start of an array is the heading of the rest. Arrays that are met again, as in circles, are passed over.
+template <class Visit>
+class ListWalk {
+ public:
+  explicit ListWalk(Visit visit) : visit_(std::move(visit)) {}
+
+  void Walk(const DKArray* array, int level = 0, int depth = 0) {
+    if (!array || depth > kDeepestList || !seen_.insert(array).second) return;
+    bool parent = false;  // there is a line in this array that can have others below it
+    for (std::uint32_t i = 0; i < array->count; ++i) {
+      const DKObj item = dkArrayGet(array, i);
+      if (item.type == DKType::Array)
+        Walk(item.array, level + parent, depth + 1);
+      else if (item.type == DKType::Dict)
+        parent |= visit_(item, level);
+      else if (item.type == DKType::String && i == 0)
+        level += visit_(item, level);
+    }
+  }
+
+ private:
+  Visit visit_;
+  std::unordered_set<const DKArray*> seen_;
 };
 
-const LayerStates& states(DKDoc* doc) {
+const DKDict* configuration(const DKDoc* doc) {
+  return dkDictGetDict(dkDictGetDict(doc->catalog, DKN.OCProperties), DKN.D);
+}
+
+// What the file says at first, and then the user. Groups that neither names follow the base state.
+struct LayerStates {
+  bool read = false, base = true;
+  std::unordered_map<const DKDict*, bool> on;
+};
+
+LayerStates& states(DKDoc* doc) {
   LayerStates& s = dkDocCache<LayerStates>(doc);
   if (s.read) return s;
   s.read = true;
-  const DKDict* settings = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.OCProperties), DKN.D);
-  s.baseOff = dkDictGet(settings, DKN.BaseState).isName(DKN.OFF);
-  for (const auto& [key, set] : {std::pair{DKN.ON, &s.on}, {DKN.OFF, &s.off}}) {
-    const DKArray* list = dkDictGetArray(settings, key);
-    for (std::uint32_t i = 0; list && i < list->count; ++i) set->insert(dkArrayGet(list, i).asDict());
+  const DKDict* settings = configuration(doc);
+  s.base = !dkDictGet(settings, DKN.BaseState).isName(DKN.OFF);
+  for (const auto& [key, on] : {std::pair{DKN.ON, true}, {DKN.OFF, false}}) {
+    const auto set = [&s, on = on](const DKObj& item, int) {
+      if (item.type == DKType::Dict) s.on[item.dict] = on;
+      return false;
+    };
+    ListWalk(set).Walk(dkDictGetArray(settings, key));
   }
   return s;
 }
 
 bool groupIsOn(DKDoc* doc, const DKDict* group) {
   const LayerStates& s = states(doc);
-  if (s.off.count(group)) return false;
-  return !s.baseOff || s.on.count(group);
+  const auto known = s.on.find(group);
+  return known == s.on.end() ? s.base : known->second;
 }
 
 // Visibility expressions: [/And ...], [/Or ...], [/Not ...] over groups and expressions.
-bool expressionHolds(DKDoc* doc, const DKObj& value, int depth) {
+bool expressionHolds(DKDoc* doc, const DKObj& value, int depth, int& operands) {
   const DKArray* array = value.asArray();
-  if (!array) return !value.asDict() || groupIsOn(doc, value.dict);
+  if (!array) return !value.asDict() || groupIsOn(doc, value.asDict());
   if (depth > kDeepestExpression || array->count == 0) return true;
   const DKName word = dkArrayGet(array, 0).asName();
   const std::string_view operation = word ? word->view() : "";
-  if (operation == "Not") return !expressionHolds(doc, dkArrayGet(array, 1), depth + 1);
+  if (operation == "Not") return !expressionHolds(doc, dkArrayGet(array, 1), depth + 1, operands);
   const bool any = operation == "Or";
-  for (std::uint32_t i = 1; i < array->count; ++i) {
-    if (expressionHolds(doc, dkArrayGet(array, i), depth + 1) == any) return any;
+  for (std::uint32_t i = 1; i < array->count && operands < kLongestExpression; ++i) {
+    ++operands;
+    if (expressionHolds(doc, dkArrayGet(array, i), depth + 1, operands) == any) return any;
   }
   return !any;
 }
 
 bool membershipHolds(DKDoc* doc, const DKDict* dict) {
+  int operands = 0;
   if (const DKObj expression = dkDictGet(dict, DKN.VE); expression.asArray())
-    return expressionHolds(doc, expression, 0);
+    return expressionHolds(doc, expression, 0, operands);
   const DKObj groups = dkDictGet(dict, DKN.OCGs);
   const DKName rule = dkDictGetName(dict, DKN.P);
   const std::string_view policy = rule ? rule->view() : "AnyOn";
@@ -71,13 +108,60 @@ bool membershipHolds(DKDoc* doc, const DKDict* dict) {
   return policy == "AllOn" ? on == total : policy == "AnyOff" ? on < total : policy == "AllOff" ? on == 0 : on > 0;
 }
 
+istr nameOf(const DKDict* layer) {
+  const DKObj name = dkDictGet(layer, DKN.Name);
+  return name.type == DKType::String ? dkString2ichar(name.asString()) : u"OCMD";
+}
+
 }  // namespace
+
+std::vector<DKLayer> dkDocGetLayers(DKDoc* doc) {
+  std::vector<DKLayer> layers;
+  const auto add = [&](const DKObj& item, int level) {
+    DKDict* group = item.asDict();
+    istr name = group ? nameOf(group) : dkString2ichar(item.asString());
+    if (name.empty()) return false;
+    layers.push_back({group, level, std::move(name)});
+    return true;
+  };
+  ListWalk(add).Walk(dkDictGetArray(configuration(doc), DKN.Order));
+  return layers;
+}
+
+bool dkLayerIsGroup(const DKDict* layer) {
+  return !dkDictGet(layer, DKN.Type).isName(DKN.OCMD) && !dkDictFind(layer, DKN.OCGs);
+}
+
+bool dkLayerIsOn(DKDoc* doc, const DKDict* layer) {
+  if (!layer) return true;
+  return dkLayerIsGroup(layer) ? groupIsOn(doc, layer) : membershipHolds(doc, layer);
+}
+
+void dkLayerSetState(DKDoc* doc, const DKDict* group, bool on) {
+  states(doc).on[group] = on;
+}
+
+void dkLayerSetName(DKDoc* doc, DKDict* layer, istrview name) {
+  if (name.empty()) return;
+  dkDictPut(layer, DKN.Name, DKObj(dkStringCreateText(*layer->pool, name)));
+  dkDocSetModified(doc);
+}
 
 bool dkLayerIsVisible(DKDoc* doc, const DKLayerLink* layer) {
   for (; layer; layer = layer->outer) {
-    const DKDict* dict = layer->layer.asDict();
-    const bool membership = dkDictGet(dict, DKN.Type).isName(DKN.OCMD) || dkDictFind(dict, DKN.OCGs);
-    if (membership ? !membershipHolds(doc, dict) : !groupIsOn(doc, dict)) return false;
+    if (!dkLayerIsOn(doc, layer->layer.asDict())) return false;
   }
   return true;
+}
+
+bool dkLayerIsMember(const DKDict* group, const DKLayerLink* layer) {
+  for (; layer; layer = layer->outer) {
+    const DKDict* dict = layer->layer.asDict();
+    const DKObj groups = dkDictGet(dict, DKN.OCGs);
+    if (dict == group || groups.asDict() == group) return true;
+    for (std::uint32_t i = 0; i < dkArrayGetCount(groups.asArray()); ++i) {
+      if (dkArrayGet(groups.asArray(), i).asDict() == group) return true;
+    }
+  }
+  return false;
 }

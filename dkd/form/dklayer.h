@@ -1,7 +1,35 @@
-// Layers (optional content): whether an object is to be seen.
+// Layers (optional content): the groups of a document, which of them are on, and whether an object is to be seen.
+//
+// A layer is the dictionary of its group. The file says which ones are on at first (OCProperties, D: BaseState, ON and
+// OFF). Switching them holds while the document is open and is kept beside its objects, so that no save writes it.
 #pragma once
+
+#include <vector>
 
 #include "dkd/visual/dkvisual.h"
 
-/// Whether all layers around an object are on, by the document's default configuration.
+/// A line of the list of layers that the file wants to be shown.
+struct DKLayer {
+  DKDict* group;  ///< nullptr for a mere heading; sometimes a membership dictionary, which follows its groups
+  int level;      ///< 0 for those at the top
+  istr name;
+};
+
+/// The list in its order, each line before those below it.
+std::vector<DKLayer> dkDocGetLayers(DKDoc* doc);
+
+/// Whether a group is on, or what a membership dictionary (OCMD) makes of its groups.
+bool dkLayerIsOn(DKDoc* doc, const DKDict* layer);
+/// Switches a group. Who shows pages draws them anew.
+void dkLayerSetState(DKDoc* doc, const DKDict* group, bool on);
+
+/// Whether the layer can be switched by itself.
+bool dkLayerIsGroup(const DKDict* layer);
+
+/// Renames a layer in the document; an empty name changes nothing.
+void dkLayerSetName(DKDoc* doc, DKDict* layer, istrview name);
+
+/// Whether all layers around an object are on.
 bool dkLayerIsVisible(DKDoc* doc, const DKLayerLink* layer);
+/// Whether a group is one of the layers around an object, by itself or in a membership dictionary.
+bool dkLayerIsMember(const DKDict* group, const DKLayerLink* layer);
