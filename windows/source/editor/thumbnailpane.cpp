@@ -210,6 +210,11 @@ void ThumbnailPane::RefreshPage(int page) {
   drawTimer_.start(kDrawDelay);
 }
 
+void ThumbnailPane::RefreshPictures() {
+  pictures_.Clear();
+  drawTimer_.start(kDrawDelay);
+}
+
 void ThumbnailPane::SelectPage(int page) {
   const QModelIndex index = model_->index(page, 0);
   if (!isVisible() || !index.isValid() || list_->selectionModel()->isSelected(index)) return;

@@ -21,6 +21,7 @@ class ThumbnailPane : public CDockablePane {
   void Refresh();
   /// What is on a page has changed.
   void RefreshPage(int page);
+  void RefreshPictures();
   void SelectPage(int page);
   /// First and last selected page; -1 and -1 while none is selected or the pane is hidden.
   std::pair<int, int> GetSelectedRange() const;

@@ -26,6 +26,7 @@
 #include "editor/dropfiledlg.h"
 #include "editor/finddlg.h"
 #include "editor/joinfilesdlg.h"
+#include "editor/layerspane.h"
 #include "editor/snapshotdlg.h"
 #include "editor/thumbnailpane.h"
 #include "platform/icons.h"
@@ -90,11 +91,13 @@ CMainFrame::CMainFrame()
   setCentralWidget(centre_);
   thumbnails_ = new ThumbnailPane(*this);
   bookmarks_ = new BookmarksPane(*this);
-  for (CDockablePane* pane : {static_cast<CDockablePane*>(thumbnails_), static_cast<CDockablePane*>(bookmarks_)}) {
+  layers_ = new LayersPane(*this);
+  for (CDockablePane* pane : std::initializer_list<CDockablePane*>{thumbnails_, bookmarks_, layers_}) {
     addDockWidget(Qt::LeftDockWidgetArea, pane);
     pane->hide();
   }
   tabifyDockWidget(thumbnails_, bookmarks_);
+  tabifyDockWidget(bookmarks_, layers_);
   find_ = new CFindDialog(*this);
   objectTool_ = std::make_unique<ObjectTool>(*this);
   view_->AddTool(CTalvekSevoView::ObjectTool, objectTool_.get());
@@ -136,11 +139,13 @@ void CMainFrame::connectDocument() {
     view_->GetZoom(&place_.zoom, &place_.mode);
     view_->FreePageState();
     find_->Forget();
+    layers_->RememberStates();
   });
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::contentLoaded);
   connect(&document_, &CTalvekSevoDoc::ContentClosed, this, [this] {
     thumbnails_->Refresh();
     bookmarks_->Refresh();
+    layers_->Refresh();
     start_->Refresh();
     centre_->setCurrentWidget(start_);
     UpdateDocumentIndicators();
@@ -165,6 +170,7 @@ bool CMainFrame::OpenFile(const QString& path) {
 
 void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
   centre_->setCurrentWidget(view_);
+  layers_->Refresh(how == CTalvekSevoDoc::Load::Again);  // before anything is drawn
   if (how == CTalvekSevoDoc::Load::Again) {
     view_->SetUpDocument(place_.page, place_.tool);
     view_->SetZoom(place_.zoom, place_.mode);
@@ -209,8 +215,11 @@ void CMainFrame::showInitialView() {
   view_->SetZoom(zoom, mode);
   view_->GoToPageIndex(action.page);
   const DKPageMode panes = dkDocGetPageMode(document_.GetDKDoc());
-  if (panes == DKPageMode::Outlines || panes == DKPageMode::Thumbnails) {
-    QDockWidget* pane = GetPane(panes == DKPageMode::Outlines ? 3201 : 40334);
+  QDockWidget* pane = panes == DKPageMode::Outlines                        ? GetPane(3201)
+                      : panes == DKPageMode::Thumbnails                    ? GetPane(40334)
+                      : panes == DKPageMode::Layers && !layers_->IsEmpty() ? GetPane(3257)
+                                                                           : nullptr;
+  if (pane) {
     pane->show();
     pane->raise();
   }
@@ -244,6 +253,7 @@ void CMainFrame::followLink(const QString& target, bool file) {
 
 CDockablePane* CMainFrame::GetPane(int command) const {
   if (command == 40334) return thumbnails_;
+  if (command == 3257) return layers_;
   return command == 3201 ? bookmarks_ : nullptr;
 }
 
@@ -276,6 +286,16 @@ void CMainFrame::PageEdited(int page) {
   thumbnails_->RefreshPage(page);
   find_->Forget();
   UpdateDocumentIndicators();
+}
+
+bool CMainFrame::HasLayers() const {
+  return !layers_->IsEmpty();
+}
+
+void CMainFrame::LayersSwitched() {
+  view_->Redraw();
+  thumbnails_->RefreshPictures();
+  find_->Forget();
 }
 
 void CMainFrame::PagesChanged(int page) {
@@ -490,4 +510,6 @@ void CMainFrame::showPosition() {
 void CMainFrame::OnIdle() {
   if (isWindowModified() != document_.IsModified()) UpdateDocumentIndicators();
   document_.CheckAutoSave();
+  const std::vector<DKVisual*>& selected = objectTool_->selected();
+  layers_->SelectLayer(selected.empty() ? nullptr : selected.front()->layer);
 }

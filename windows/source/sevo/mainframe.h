@@ -10,6 +10,7 @@
 
 class CTalvekSevoView;
 class BookmarksPane;
+class LayersPane;
 class CFindDialog;
 class QComboBox;
 class QLabel;
@@ -55,6 +56,9 @@ class CMainFrame : public CFrameWndEx {
   bool MayEditPage(int page);
   /// The objects of a page have changed.
   void PageEdited(int page);
+  bool HasLayers() const;
+  /// Other objects are visible now.
+  void LayersSwitched();
   /// After page commands: the pages are laid out anew, and this one is shown.
   void PagesChanged(int page);
 
@@ -94,6 +98,7 @@ class CMainFrame : public CFrameWndEx {
   QStackedWidget* centre_;
   ThumbnailPane* thumbnails_;
   BookmarksPane* bookmarks_;
+  LayersPane* layers_;
   CFindDialog* find_;
   std::unique_ptr<ObjectTool> objectTool_;
   std::unique_ptr<ObjectCommands> objectCommands_;

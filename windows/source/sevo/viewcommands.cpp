@@ -68,7 +68,7 @@ ViewCommands::ViewCommands() {
   for (const int tool : GetToolCommands()) CommandRange(tool, tool, nullptr, &Me::OnTool, &Me::OnUpdateTool);
   Command(4758, "OnShowWidgets", &Me::OnShowWidgets, &Me::OnUpdateShowWidgets);
   CommandRange(4745, 4747, "OnWorkMode", &Me::OnWorkMode, &Me::OnUpdateWorkMode);
-  for (const int pane : {40334, 3201}) CommandRange(pane, pane, nullptr, &Me::OnPane, &Me::OnUpdatePane);
+  for (const int pane : {40334, 3201, 3257}) CommandRange(pane, pane, nullptr, &Me::OnPane, &Me::OnUpdatePane);
   Command(3325, nullptr, &Me::OnCustomise);
 }
 
@@ -187,6 +187,7 @@ void ViewCommands::OnPane(int id) {
 }
 
 void ViewCommands::OnUpdatePane(CCmdUI& ui) {
+  if (ui.m_nID == 3257) ui.Enable(frame().HasLayers());
   ui.SetCheck(!frame().GetPane(ui.m_nID)->isHidden());
 }
 

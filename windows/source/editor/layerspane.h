@@ -1,0 +1,34 @@
+// The document's layers as a tree with boxes that show and hide them. The file does not change by that.
+#pragma once
+
+#include "platform/frame.h"
+
+class CMainFrame;
+struct DKLayerLink;
+class QTreeWidget;
+class QTreeWidgetItem;
+
+class LayersPane : public CDockablePane {
+ public:
+  explicit LayersPane(CMainFrame& frame);
+
+  /// The document is about to be read anew, as after each save: what is hidden is to stay hidden.
+  void RememberStates();
+  /// The document is another one, or the same one `again`.
+  void Refresh(bool again = false);
+  bool IsEmpty() const;
+
+  /// Selects the layer of an object, once for each other object.
+  void SelectLayer(const DKLayerLink* layer);
+
+ private:
+  void itemChanged(QTreeWidgetItem* row);
+  void rename(QTreeWidgetItem* row);
+  void showStates();
+
+  CMainFrame& frame_;
+  QTreeWidget* tree_;
+  std::vector<bool> states_;  ///< of the rows, from the top
+  const DKLayerLink* selected_ = nullptr;
+  bool filling_ = false;
+};
