@@ -34,6 +34,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   RipShared shared;
   shared.doc = page->doc;
   shared.progress = params.progress;
+  shared.outlines = params.outlines;
   const DKMatrix toDevice = dkMatrixConcat(
       dkPageGetMatrix(page), {params.scaleX, 0, 0, -params.scaleY, 0, dkPageGetShownHeight(page) * params.scaleY});
   RipPainter painter(shared, *surface, {area, {}});
@@ -42,6 +43,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   painter.Draw(content->root, toDevice);
 
   if (group) surface->LayOnWhite();
+  shared.outlines = false;
   if (params.annotations) {
     for (const auto& appearance : dkPageGetAppearances(page)) {
       RipPainter over(shared, *surface, {area, {}});

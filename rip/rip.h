@@ -14,6 +14,7 @@ struct RipParams {
   double scaleX = 1, scaleY = 1;  ///< pixels a point
   RipBox area;                    ///< of the shown page in pixels, from its upper left corner; empty: all of it
   bool annotations = true;
+  bool outlines = false;  ///< paths and images as thin lines, for finding what lies under others
   VNKProgress* progress = nullptr;
 };
 

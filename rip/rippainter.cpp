@@ -19,6 +19,13 @@ namespace {
 
 constexpr int kDeepest = 12;
 constexpr std::size_t kMostMasks = std::size_t{256} << 20;  // bytes of clips in each other, and of soft masks kept
+constexpr RipColour kOutline{179, 179, 242, 255};
+
+// The unit square with its diagonals, which stands for an image.
+constexpr std::uint8_t kCrossedOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line,
+                                        DKPath::Line, DKPath::Line, DKPath::Move, DKPath::Line};
+constexpr Point kCrossedPoints[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}, {1, 1}, {0, 1}, {1, 0}};
+constexpr DKPath kCrossedBox{kCrossedOps, kCrossedPoints, 8, 8};
 
 RipColour toColour(const DKRGB& c, double alpha) {
   const auto byte = [](double v) { return static_cast<std::uint8_t>(std::clamp(v, 0.0, 1.0) * 255 + 0.5); };
@@ -117,7 +124,16 @@ void RipPainter::span(int x, int y, int count, const std::uint8_t* covers, const
 
 // ---- Paths
 
+void RipPainter::outline(const DKPath& path, const DKMatrix& matrix) {
+  RipStroke line;
+  line.width = 0;
+  ripStrokePath(path, matrix, line, clip_.box, [&](int x, int y, int count, const std::uint8_t* covers) {
+    surface_.Span(x, y, count, covers, clip_, kOutline, DKBlend::Normal);
+  });
+}
+
 void RipPainter::path(const DKPathObject* object) {
+  if (shared_.outlines) return outline(object->path, matrix_);
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
   const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
@@ -217,6 +233,7 @@ void RipPainter::type3Glyph(const DKText* object, std::uint32_t code, const DKMa
 
 void RipPainter::image(const DKImage* object) {
   const DKMatrix toDevice = dkMatrixConcat(object->matrix, matrix_);
+  if (shared_.outlines) return outline(kCrossedBox, toDevice);
   double width, height;
   dkMatrixGetScale(toDevice, width, height);
   int columns, rows;
@@ -247,6 +264,7 @@ void RipPainter::image(const DKImage* object) {
 }
 
 void RipPainter::shading(const DKShadingObject* object) {
+  if (shared_.outlines) return;  // its clip is all that it has of a shape
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
   const auto source = ripMakeShading(shared_.doc, object->shading, resources_, dkMatrixConcat(object->matrix, matrix_),
@@ -329,8 +347,9 @@ void RipPainter::formGroup(const DKGroup* group) {
   dkArrayGetReals(dkDictGetArray(group->form->dict, DKN.Matrix), m, 6);
   base_ = dkMatrixConcat(dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, group->matrix), matrix_);
   if (const DKDict* own = dkDictGetDict(group->form->dict, DKN.Resources)) resources_ = own;
-  const bool apart = group->transparency && (state.fillAlpha < 1 || state.blend != DKBlend::Normal || state.softMask ||
-                                             (group->isolated && blendsInside(group)));
+  const bool apart = !shared_.outlines && group->transparency &&
+                     (state.fillAlpha < 1 || state.blend != DKBlend::Normal || state.softMask ||
+                      (group->isolated && blendsInside(group)));
   if (!apart) {
     children(group);
   } else {

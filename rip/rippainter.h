@@ -16,6 +16,7 @@ struct RipShared {
   VNKProgress* progress = nullptr;
   int depth = 0;  ///< of patterns, glyphs and masks that are being drawn inside each other
   bool stopped = false;
+  bool outlines = false;  ///< see RipParams
   struct MaskKey {
     const DKDict* mask;
     double matrix[6];
@@ -44,6 +45,7 @@ class RipPainter {
  private:
   void children(const DKGroup* group);
   void visual(const DKVisual* visual);
+  void outline(const DKPath& path, const DKMatrix& matrix);
   void path(const DKPathObject* object);
   void text(const DKText* object);
   void glyphs(const DKText* object);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "dkd/content/dkcontentwrite.h"
-#include "dkd/document/dkpage.h"
+#include "dkd/document/dkguides.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -126,6 +126,7 @@ int dkPageStreamModify(DKPage* page) {
   DKContentWriter writer(doc, page->resources, resources, decimalsFor(page));
   writer.Write(content->root);
   completeResources(resources, page->resources);
+  if (const DKObj* guides = dkDictFind(page->resources, kGuideResources)) dkDictPut(resources, kGuideResources, *guides);
   DKStream* stream = dkStreamCreate(doc, doc->pool, nullptr, writer.Take());
   dkDictPut(page->dict, DKN.Contents, DKObj::Ref(dkDocAddObj(doc, DKObj(stream))));
   dkDictPut(page->dict, DKN.Resources, DKObj(resources));

@@ -41,6 +41,7 @@
 #include "sevo/startpage.h"
 #include "sevo/texttool.h"
 #include "sevo/view.h"
+#include "sevo/viewswitches.h"
 #include "utils/msgbox.h"
 
 namespace {
@@ -106,6 +107,8 @@ CMainFrame::CMainFrame()
   objectCommands_ = std::make_unique<ObjectCommands>(*this, *objectTool_);
   AddCommandTarget(objectTool_.get());
   AddCommandTarget(objectCommands_.get());
+  switches_ = std::make_unique<ViewSwitches>(*this);
+  AddCommandTarget(switches_.get());
   AddCommandTarget(bookmarks_);  // its bar works without the focus too
   resize(QSize(1180, 860).boundedTo(screen()->availableSize() * 0.94));
   LoadBarState(kLayout);

@@ -20,6 +20,7 @@ class ObjectTool;
 class StartPage;
 class TextTool;
 class ThumbnailPane;
+class ViewSwitches;
 class QStackedWidget;
 
 class CMainFrame : public CFrameWndEx {
@@ -103,6 +104,7 @@ class CMainFrame : public CFrameWndEx {
   std::unique_ptr<ObjectTool> objectTool_;
   std::unique_ptr<ObjectCommands> objectCommands_;
   std::unique_ptr<TextTool> textTool_;
+  std::unique_ptr<ViewSwitches> switches_;
   std::vector<CCmdTarget*> targets_;
   Place place_;  ///< where the view stood before a save
 

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "dkd/document/dkpage.h"
+#include "dkd/document/dkguides.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvispaint.h"
@@ -23,7 +23,8 @@
 
 namespace {
 
-constexpr int kHandle = 8;  // pixels
+constexpr int kHandle = 8;   // pixels
+constexpr double kSnap = 8;  // pixels from which guides and grid attract
 constexpr double kSmallestScale = 0.02;
 
 QPolygonF polygonOf(const CTalvekSevoView& view, int index, const Quad& quad) {
@@ -31,6 +32,10 @@ QPolygonF polygonOf(const CTalvekSevoView& view, int index, const Quad& quad) {
   for (const Point& p : quad.p)
     polygon << view.column().FromPage(index, {p.x, p.y}) - QPointF(view.GetScrollPosition());
   return polygon;
+}
+
+double snapDistance(const CTalvekSevoView& view) {
+  return kSnap / view.column().zoom();
 }
 
 }  // namespace
@@ -143,7 +148,11 @@ DKMatrix ObjectTool::dragMatrix(QPoint client) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
   const QPointF from = view.column().ToPage(page_, view.ClientToDoc(pressed_));
   const QPointF to = view.column().ToPage(page_, view.ClientToDoc(client));
-  if (drag_ == Drag::Move) return {1, 0, 0, 1, to.x() - from.x(), to.y() - from.y()};
+  if (drag_ == Drag::Move) {
+    const QRectF box = GetBounds().translated(to - from);
+    const Point snap = dkPageSnapRect(page(), {box.bottom(), box.left(), box.top(), box.right()}, snapDistance(view));
+    return {1, 0, 0, 1, to.x() - from.x() + snap.x, to.y() - from.y() + snap.y};
+  }
   const QPointF fixed = corner(3 - corner_), moved = corner(corner_);
   const QPointF before = moved - fixed, after = before + to - from;
   const double length = QPointF::dotProduct(before, before);
@@ -261,7 +270,9 @@ void ObjectTool::DrawRectangle(int index, const QRectF& area) {
   const DKColour line = dkPageMakeColour(page, DKColourSpace::Family::RGB, black);
   DKDrawStyle style;
   style.stroke = &line;
-  const Rect box = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
+  Point low{area.left(), area.top()}, high{area.right(), area.bottom()};
+  for (Point* corner : {&low, &high}) dkPageSnapPoint(page, *corner, snapDistance(frame_.GetSevoView()));
+  const Rect box = dkRectTransform({high.y, low.x, low.y, high.x}, toPage);
   DKPathObject* drawn = dkPageDrawRect(page, box, style);
   frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
   if (drawn) {

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "rip/rip.h"
@@ -66,6 +67,7 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   params.scaleX = params.scaleY = wish.scale;
   params.area = {picture.part.left(), picture.part.top(), picture.part.right() + 1, picture.part.bottom() + 1};
   params.progress = &asked;
+  params.outlines = dkSettings().outlineView;
   const int error = ripRender(params, surface);
   vnkErrorClear();
   if (surface && error != VNK_CANCEL) picture.image = copyOf(*surface);

@@ -87,6 +87,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   /// Paints over the pages' pictures, in the window's pixels.
   using Layer = std::function<void(QPainter& painter, int page)>;
   void AddLayer(Layer layer) { layers_.push_back(std::move(layer)); }
+  /// Leaves room above and beside the pages.
+  void SetRulerSpace(int pixels) { setViewportMargins(pixels, pixels, 0, 0); }
 
  Q_SIGNALS:
   void PositionChanged();  ///< another page or zoom

@@ -1,0 +1,135 @@
+#include "dkd/document/dkguides.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/document/dkdocstate.h"
+#include "dkd/object/dknames.h"
+
+const DKName kGuideResources = dkNameCreate("VelnoGuides");
+
+namespace {
+
+const DKName kX = dkNameCreate("X"), kY = dkNameCreate("Y"), kXLayers = dkNameCreate("XLayers"),
+             kYLayers = dkNameCreate("YLayers"), kMargins = dkNameCreate("Margins");
+
+std::vector<double> placesOf(const DKArray* array) {
+  std::vector<double> places;
+  for (std::uint32_t i = 0; i < dkArrayGetCount(array); ++i) {
+    const double place = dkArrayGet(array, i).asReal(0);
+    if (place != 0 && std::abs(place) < 1e6) places.push_back(place);
+  }
+  return places;
+}
+
+DKDict* copyOf(const DKDict* dict, DKDoc* doc) {
+  DKDict* copy = dkDictCreate(doc, doc->pool);
+  if (!dict) return copy;
+  for (const DKDictEntry& entry : *dict) dkDictPut(copy, entry.key, entry.value);
+  return copy;
+}
+
+// Resources can be shared with other pages, which are to keep their own guides.
+DKDict* ownGuides(DKPage* page) {
+  DKDict* resources = copyOf(page->resources, page->doc);
+  DKDict* guides = copyOf(dkDictGetDict(resources, kGuideResources), page->doc);
+  for (const DKName key : {kX, kY, kXLayers, kYLayers}) {
+    DKArray* array = dkArrayCreate(page->doc, page->doc->pool);
+    if (const DKArray* old = dkDictGetArray(guides, key)) {
+      for (const DKObj& each : *old) dkArrayAppend(array, each);
+    }
+    dkDictPut(guides, key, DKObj(array));
+  }
+  dkDictPut(resources, kGuideResources, DKObj(guides));
+  dkDictPut(page->dict, DKN.Resources, DKObj(resources));
+  page->resources = resources;
+  return guides;
+}
+
+double snapToLine(const std::vector<double>& lines, double value, double distance) {
+  const auto found =
+      std::find_if(lines.begin(), lines.end(), [&](double line) { return std::abs(line - value) < distance; });
+  return found == lines.end() ? value : *found;
+}
+
+double snapToGrid(double value, double step, double distance) {
+  const double nearest = std::round(value / step) * step;
+  return std::abs(nearest - value) < distance ? nearest : value;
+}
+
+}  // namespace
+
+DKGuides dkPageGetGuides(const DKPage* page) {
+  const DKDict* guides = dkDictGetDict(page->resources, kGuideResources);
+  return {placesOf(dkDictGetArray(guides, kX)), placesOf(dkDictGetArray(guides, kY))};
+}
+
+void dkPageAddGuide(DKPage* page, Point shown, bool vertical) {
+  DKMatrix toPage;
+  if (page->doc->modifyLocked || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
+  const Point place = dkPointTransform(shown, toPage);
+  const bool x = vertical == (page->rotation % 2 == 0);
+  DKDict* guides = ownGuides(page);
+  dkArrayAppend(dkDictGetArray(guides, x ? kX : kY), DKObj(x ? place.x : place.y));
+  dkArrayAppend(dkDictGetArray(guides, x ? kXLayers : kYLayers), DKObj());
+  dkDocSetModified(page->doc);
+}
+
+void dkPageRemoveGuide(DKPage* page, double place, bool x) {
+  if (page->doc->modifyLocked) return;
+  DKDict* guides = ownGuides(page);
+  DKArray *places = dkDictGetArray(guides, x ? kX : kY), *layers = dkDictGetArray(guides, x ? kXLayers : kYLayers);
+  for (std::uint32_t i = places->count; i-- > 0;) {
+    if (std::abs(dkArrayGet(places, i).asReal(0) - place) > 1e-3) continue;
+    dkArrayDelete(places, i);
+    if (i < layers->count) dkArrayDelete(layers, i);
+  }
+  dkDocSetModified(page->doc);
+}
+
+Rect dkPageGetMarginRect(const DKPage* page) {
+  double margins[4] = {};  // top, left, bottom, right
+  const Rect& crop = page->cropBox;
+  if (dkArrayGetReals(dkDictGetArray(page->dict, kMargins), margins, 4) != 4) return crop;
+  Rect rect{crop.top - margins[0], crop.left + margins[1], crop.bottom + margins[2], crop.right - margins[3]};
+  if (!(rect.right >= rect.left)) rect.left = crop.left, rect.right = crop.right;
+  if (!(rect.top >= rect.bottom)) rect.top = crop.top, rect.bottom = crop.bottom;
+  return rect;
+}
+
+// Guides come before margins, and margins before the grid.
+bool dkPageSnapPoint(const DKPage* page, Point& shown, double distance) {
+  const DKDocOptions options = dkDocReadOptions(page->doc);
+  const DKMatrix toShown = dkPageGetMatrix(page);
+  DKMatrix toPage;
+  if ((!options.showGuides && !options.snapToGrid) || !calcInverseMatrix(toPage, toShown)) return false;
+  const Point from = dkPointTransform(shown, toPage);
+  Point to = from;
+  const auto moved = [&] { return std::abs(to.x - from.x) > 1e-9 || std::abs(to.y - from.y) > 1e-9; };
+  if (options.showGuides) {
+    const DKGuides guides = dkPageGetGuides(page);
+    to = {snapToLine(guides.x, from.x, distance), snapToLine(guides.y, from.y, distance)};
+    if (!moved()) {
+      const Rect margins = dkPageGetMarginRect(page);
+      to = {snapToLine({margins.left, margins.right}, from.x, distance),
+            snapToLine({margins.top, margins.bottom}, from.y, distance)};
+    }
+  }
+  if (!moved() && options.snapToGrid) {
+    const double step = options.gridSpacing / options.gridDivisions;
+    to = {snapToGrid(from.x, step, distance), snapToGrid(from.y, step, distance)};
+  }
+  if (!moved()) return false;
+  shown = dkPointTransform(to, toShown);
+  return true;
+}
+
+Point dkPageSnapRect(const DKPage* page, const Rect& shown, double distance) {
+  const Point corners[] = {
+      {shown.right, shown.top}, {shown.left, shown.bottom}, {shown.right, shown.bottom}, {shown.left, shown.top}};
+  for (const Point& corner : corners) {
+    Point to = corner;
+    if (dkPageSnapPoint(page, to, distance)) return {to.x - corner.x, to.y - corner.y};
+  }
+  return {};
+}

@@ -1,0 +1,30 @@
+// Lines that help to lay out a page and are never printed: its guides, its margins, and the grid of the document.
+//
+// Guides are kept in a category of the page's resources, margins in the page itself; all of them are in page space. A
+// vertical guide of a page that lies on its side is shown as a horizontal one.
+#pragma once
+
+#include <vector>
+
+#include "dkd/document/dkpage.h"
+
+/// The category of the resources that holds the guides.
+extern const DKName kGuideResources;
+
+struct DKGuides {
+  std::vector<double> x, y;  ///< where the vertical and the horizontal ones stand
+};
+DKGuides dkPageGetGuides(const DKPage* page);
+/// Adds a guide through a point of the page as it is shown.
+void dkPageAddGuide(DKPage* page, Point shown, bool vertical);
+/// Removes the guides that stand at a place, given in page space.
+void dkPageRemoveGuide(DKPage* page, double place, bool x);
+
+/// The crop box without the margins.
+Rect dkPageGetMarginRect(const DKPage* page);
+
+/// Moves a point of the page as it is shown to a guide, a margin or the grid, when the document wants that and one of
+/// them is closer than `distance`. False when the point stays.
+bool dkPageSnapPoint(const DKPage* page, Point& shown, double distance);
+/// How far a rectangle has to move so that a corner of it snaps.
+Point dkPageSnapRect(const DKPage* page, const Rect& shown, double distance);

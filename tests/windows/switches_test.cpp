@@ -1,0 +1,143 @@
+// What the View menu paints over the pages, and what snaps to it.
+#include <QDoubleSpinBox>
+#include <QTest>
+
+#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dkguides.h"
+#include "dkd/file/dksave.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "sevo/prefs.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+
+class Switches : public EditorWindow {
+ protected:
+  // 200 by 100 points: a black square, a text and a form field.
+  void SetUp() override {
+    EditorWindow::SetUp();
+    PdfBuilder pdf = PdfBuilder::Page("20 20 20 20 re f BT /F 12 Tf 100 60 Td (Text) Tj ET",
+                                      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+    pdf.Replace(3,
+                "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Resources<</Font<</F<</Type/Font"
+                "/Subtype/Type1/BaseFont/Helvetica>>>>>>/Annots[<</Subtype/Widget/FT/Tx/Rect[120 10 180 30]>>]>>");
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("switches.pdf", pdf.File()))));
+    view().SetZoom(3, CTalvekSevoView::Custom);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return at(30, 30) == QColor(Qt::black); }, 3000));
+  }
+  void TearDown() override {
+    GetTalvekPreferences().showFields = GetTalvekPreferences().showTextBoxes = false;
+    if (GetTalvekPreferences().showOutlines) run(3308);
+    EditorWindow::TearDown();
+  }
+
+  QPoint client(double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); }
+  QColor at(double x, double y) { return view().viewport()->grab().toImage().pixelColor(client(x, y)); }
+  QString caption(int command) {
+    CommandRouter::get().UpdateAll();
+    return CommandRouter::get().Action(command)->text();
+  }
+  DKPage* page() { return dkDocGetPage(document().GetDKDoc(), 0); }
+};
+
+TEST_F(Switches, TheGridIsTheDocumentsAndLiesUnderItsObjects) {
+  EXPECT_EQ(caption(4144), "Show &Grid");
+  ASSERT_TRUE(run(4144));
+  EXPECT_EQ(caption(4144), "Hide &Grid");
+  EXPECT_EQ(at(72, 50), QColor(230, 230, 230));
+  EXPECT_EQ(at(81, 50), QColor(242, 242, 242));
+  EXPECT_EQ(at(76, 50), QColor(Qt::white));
+  EXPECT_EQ(at(27, 30), QColor(Qt::black));
+  ASSERT_TRUE(run(4144));
+  EXPECT_EQ(at(72, 50), QColor(Qt::white));
+  EXPECT_FALSE(document().IsModified());
+
+  GetTalvekPreferences().rulerUnits = "Points";
+  const auto refuseThenSet = [&](QDialog& dialog) {
+    dialog.findChild<QDoubleSpinBox*>("divisions")->setValue(0);
+    dialog.accept();
+    EXPECT_TRUE(dialog.isVisible()) << "no divisions";
+    dialog.findChild<QDoubleSpinBox*>("spacing")->setValue(50);
+    dialog.findChild<QDoubleSpinBox*>("divisions")->setValue(2);
+    dialog.accept();
+  };
+  answering({refuseThenSet, press(QMessageBox::Ok)}, [&] { ASSERT_TRUE(run(4485)); });
+  EXPECT_EQ(at(50, 45), QColor(230, 230, 230));
+  EXPECT_EQ(at(75, 45), QColor(242, 242, 242));
+}
+
+TEST_F(Switches, GuidesComeOutOfTheRulersAndStayInTheFile) {
+  QWidget* across = view().childAt(view().viewport()->x() + 50, 5);
+  QWidget* down = view().childAt(5, view().viewport()->y() + 50);
+  ASSERT_TRUE(across && down && across != down);
+  const auto drag = [&](QWidget* ruler, QPoint to) {
+    const QPoint end = ruler->mapFromGlobal(view().viewport()->mapToGlobal(to));
+    QTest::mousePress(ruler, Qt::LeftButton, {}, {10, 10});
+    QTest::mouseMove(ruler, end);
+    QTest::mouseRelease(ruler, Qt::LeftButton, {}, end);
+  };
+  drag(down, client(90, 50));
+  EXPECT_TRUE(dkPageGetGuides(page()).x.empty()) << "guides are hidden";
+  ASSERT_TRUE(run(4151));
+  EXPECT_EQ(caption(4151), "Hide Guides");
+  drag(down, client(90, 50));
+  drag(across, client(90, 80));
+  EXPECT_EQ(at(90, 50), QColor(149, 200, 188));
+  EXPECT_EQ(at(60, 80), QColor(149, 200, 188));
+  EXPECT_TRUE(document().IsModified());
+
+  // Also when the page's objects are written anew.
+  dkPageSetChanged(page());
+  const std::string path = folder().file("guides.pdf");
+  ASSERT_EQ(dkDocSave(document().GetDKDoc(), path), 0);
+  document().GetDKDoc()->modified = false;
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  const DKGuides guides = dkPageGetGuides(page());
+  ASSERT_TRUE(guides.x.size() == 1 && guides.y.size() == 1);
+  EXPECT_NEAR(guides.x[0], 90, 0.2);
+  EXPECT_NEAR(guides.y[0], 80, 0.2);
+  EXPECT_TRUE(dkDocReadOptions(document().GetDKDoc()).showGuides);
+}
+
+TEST_F(Switches, ObjectsSnapToTheGrid) {
+  ASSERT_TRUE(run(4143));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  const QPoint from = client(30, 30);
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
+  QTest::mouseMove(view().viewport(), from + QPoint(45, 0));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, from + QPoint(45, 0));
+  // From 20..40 by 15 to 35..55; the right edge is near 54, the upper one stays at 40 (36 and 45 are too far).
+  const Rect box = dkPageGetContent(page())->root->first->bbox;
+  EXPECT_NEAR(box.right, 54, 0.01);
+  EXPECT_NEAR(box.top, 40, 0.01);
+}
+
+TEST_F(Switches, PagesSnapAsTheyLie) {
+  dkPageSetRotation(page(), 1);
+  dkPageAddGuide(page(), {30, 0}, true);  // upright on the page as it is shown
+  EXPECT_TRUE(dkPageGetGuides(page()).x.empty());
+  DKDocOptions options;
+  options.showGuides = true;
+  dkDocWriteOptions(document().GetDKDoc(), options);
+  Point point{33, 77};
+  EXPECT_TRUE(dkPageSnapPoint(page(), point, 5));
+  EXPECT_NEAR(point.x, 30, 1e-6);
+  EXPECT_NEAR(point.y, 77, 1e-6);
+  dkPageRemoveGuide(page(), dkPageGetGuides(page()).y.at(0), false);
+  EXPECT_TRUE(dkPageGetGuides(page()).y.empty());
+}
+
+TEST_F(Switches, OutlinesFieldsAndBoundaries) {
+  const QColor white(Qt::white);
+  EXPECT_EQ(at(150, 20), white);
+  ASSERT_TRUE(run(3279));
+  EXPECT_EQ(at(150, 20), QColor(220, 220, 255));
+  const QImage before = view().viewport()->grab().toImage();
+  ASSERT_TRUE(run(3309));
+  EXPECT_NE(view().viewport()->grab().toImage(), before);
+  CommandRouter::get().UpdateAll();
+  for (const int command : {3279, 3309}) EXPECT_TRUE(CommandRouter::get().Action(command)->isChecked()) << command;
+  ASSERT_TRUE(run(3308));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return at(30, 30) == white; }, 3000));
+  ASSERT_TRUE(run(3308));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return at(30, 30) == QColor(Qt::black); }, 3000));
+}

@@ -1,0 +1,288 @@
+#include "sevo/viewswitches.h"
+
+#include <QDoubleSpinBox>
+#include <QPainter>
+#include <cmath>
+
+#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dkguides.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannots.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkvisquery.h"
+#include "platform/dialog.h"
+#include "platform/resource.h"
+#include "sevo/appservices.h"
+#include "sevo/mainframe.h"
+#include "sevo/pagerulers.h"
+#include "sevo/prefs.h"
+#include "sevo/view.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+constexpr QColor kGuideColour(149, 200, 188), kMajorLine(230, 230, 230), kMinorLine(242, 242, 242),
+    kFieldShade(220, 220, 255), kBoundary(110, 150, 220);
+constexpr double kClosestLines = 4;  // pixels; closer ones would only darken the page
+
+class CGridSpacing : public CDialog {
+ public:
+  CGridSpacing(const DKDocOptions& options, const UnitName& unit, QWidget* parent)
+      : CDialog("GridSpacing", parent),
+        spacing(options.gridSpacing / unit.points),
+        divisions(options.gridDivisions),
+        unit_(unit) {
+    Bind("spacing", spacing);
+    Bind("divisions", divisions);
+    Item<QDoubleSpinBox>("spacing")->setSuffix(QStringLiteral(" ") + unit.abbreviation);
+  }
+  double spacing;
+  int divisions;
+
+ protected:
+  void OnInitDialog() override {
+    Item<QDoubleSpinBox>("spacing")->setFocus();
+    Item<QDoubleSpinBox>("spacing")->selectAll();
+  }
+  void OnOK() override {
+    const double points = spacing * unit_.points;
+    if (points >= 0.1 && points <= 14400 && divisions > 0) return End(Accepted);
+    showMessage(translated("Please enter valid values for spacing and divisions"));
+  }
+
+ private:
+  const UnitName& unit_;
+};
+
+// Draws in page space on the place of a page in the window.
+class PagePainter {
+ public:
+  PagePainter(QPainter& painter, const CTalvekSevoView& view, int index, const DKPage* page)
+      : painter_(painter), view_(view), index_(index), matrix_(dkPageGetMatrix(page)), box_(page->cropBox) {}
+
+  QPointF ToClient(Point point) const {
+    const Point shown = dkPointTransform(point, matrix_);
+    return view_.column().FromPage(index_, {shown.x, shown.y}) - QPointF(view_.GetScrollPosition());
+  }
+  QPolygonF ToClient(const Quad& quad) const {
+    QPolygonF polygon;
+    for (const Point& p : quad.p) polygon << ToClient(p);
+    return polygon;
+  }
+  QRectF ToClient(const Rect& rect) const {
+    return QRectF(ToClient(Point{rect.left, rect.top}), ToClient(Point{rect.right, rect.bottom})).normalized();
+  }
+  void LineAtX(double x) const {
+    if (x > box_.left && x < box_.right) line({x, box_.bottom}, {x, box_.top});
+  }
+  void LineAtY(double y) const {
+    if (y > box_.bottom && y < box_.top) line({box_.left, y}, {box_.right, y});
+  }
+  // Lines at all multiples of a distance, but for those that `skip` divides.
+  void Lines(double step, int skip) const {
+    if (step * view_.column().zoom() < kClosestLines) return;
+    const auto each = [&](double from, double to, auto draw) {
+      const auto last = static_cast<std::int64_t>(std::floor(to / step));
+      for (auto i = static_cast<std::int64_t>(std::ceil(from / step)); i <= last; ++i) {
+        if (!skip || i % skip) draw(static_cast<double>(i) * step);
+      }
+    };
+    each(box_.left, box_.right, [this](double x) { LineAtX(x); });
+    each(box_.bottom, box_.top, [this](double y) { LineAtY(y); });
+  }
+
+ private:
+  // On whole pixels, so that all lines look the same.
+  void line(Point from, Point to) const { painter_.drawLine(ToClient(from).toPoint(), ToClient(to).toPoint()); }
+
+  QPainter& painter_;
+  const CTalvekSevoView& view_;
+  int index_;
+  DKMatrix matrix_;
+  Rect box_;
+};
+
+void paintFields(QPainter& painter, const PagePainter& place, const DKPage* page) {
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+    const DKDict* annot = dkPageGetAnnot(page, i);
+    Rect rect;
+    if (!annot || dkDictGetName(annot, DKN.Subtype) != DKN.Widget || !dkAnnotGetRect(annot, rect)) continue;
+    if (dkDictGetInt(annot, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW)) continue;
+    painter.fillRect(place.ToClient(rect), kFieldShade);
+  }
+}
+
+// The texts that the text tool opens. A page that is still being read has none yet.
+void paintBoundaries(QPainter& painter, const PagePainter& place, const DKPage* page) {
+  if (!page->content) return;
+  const QRectF seen = painter.clipBoundingRect();
+  const DKGroup* root = page->content->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind == DKVisualKind::Text && place.ToClient(each->bbox).intersects(seen))
+      painter.drawPolygon(place.ToClient(dkVisGetQuad(each)));
+  }
+}
+
+void paintGuides(QPainter& painter, const PagePainter& place, const DKPage* page) {
+  painter.setPen(kGuideColour);
+  const DKGuides guides = dkPageGetGuides(page);
+  for (const double x : guides.x) place.LineAtX(x);
+  for (const double y : guides.y) place.LineAtY(y);
+  painter.drawRect(place.ToClient(dkPageGetMarginRect(page)).toRect().adjusted(0, 0, -1, -1));
+}
+
+}  // namespace
+
+ViewSwitches::ViewSwitches(CMainFrame& frame)
+    : frame_(frame), rulers_(std::make_unique<PageRulers>(frame.GetSevoView(), *this)) {
+  using Me = ViewSwitches;
+  Command(4144, "OnShowGrid", &Me::OnShowGrid, &Me::OnUpdateGrid);
+  Command(4143, "OnShowGrid", &Me::OnSnapToGrid, &Me::OnUpdateGrid);
+  Command(4485, "OnShowGrid", &Me::OnGridSpacing, &Me::OnUpdateGrid);
+  Command(4151, "OnShowGuides", &Me::OnShowGuides, &Me::OnUpdateGuides);
+  Command(3308, "OnToggleOutlines", &Me::OnOutlines, &Me::OnUpdateSwitch);
+  Command(3433, "OnToggleOutlines", &Me::OnOutlines, &Me::OnUpdateSwitch);
+  Command(3279, "OnToggleTextFields", &Me::OnFieldShading, &Me::OnUpdateSwitch);
+  Command(3309, "OnToggleTextFrames", &Me::OnBoundaries, &Me::OnUpdateSwitch);
+  Command(3019, "OnUpdateRulers", &Me::OnRulers, &Me::OnUpdateSwitch);
+  dkSettings().outlineView = GetTalvekPreferences().showOutlines;
+  rulers_->SetVisible(GetTalvekPreferences().rulerVisible);
+  frame_.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
+}
+
+ViewSwitches::~ViewSwitches() = default;
+
+void ViewSwitches::repaint() {
+  frame_.GetSevoView().viewport()->update();
+}
+
+// Under what the page shows, as far as that can be had over its picture: light colours darken the paper only.
+void ViewSwitches::paint(QPainter& painter, int index) const {
+  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  if (!page) return;
+  const PagePainter place(painter, frame_.GetSevoView(), index, page);
+  const DKDocOptions options = dkDocReadOptions(page->doc);
+  painter.save();
+  painter.setCompositionMode(QPainter::CompositionMode_Multiply);
+  if (GetTalvekPreferences().showFields && dkSettings().showFields) paintFields(painter, place, page);
+  if (options.showGrid) {
+    painter.setPen(kMinorLine);
+    place.Lines(options.gridSpacing / options.gridDivisions, options.gridDivisions);
+    painter.setPen(kMajorLine);
+    place.Lines(options.gridSpacing, 0);
+  }
+  painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
+  if (options.showGuides) paintGuides(painter, place, page);
+  painter.setPen(kBoundary);
+  if (GetTalvekPreferences().showTextBoxes) paintBoundaries(painter, place, page);
+  painter.setPen(QPen(kGuideColour, 1, Qt::DashLine));
+  const QRect window = frame_.GetSevoView().viewport()->rect();
+  if (dragged_ == Dragged::Vertical) painter.drawLine(place_.x(), window.top(), place_.x(), window.bottom());
+  if (dragged_ == Dragged::Horizontal) painter.drawLine(window.left(), place_.y(), window.right(), place_.y());
+  painter.restore();
+}
+
+// ---- Grid and guides, which the document remembers
+
+void ViewSwitches::change(bool DKDocOptions::*option) {
+  DKDocOptions options = dkDocReadOptions(GetActiveDKDoc());
+  options.*option = !(options.*option);
+  dkDocWriteOptions(GetActiveDKDoc(), options);
+  repaint();
+}
+
+void ViewSwitches::OnShowGrid() {
+  change(&DKDocOptions::showGrid);
+}
+
+void ViewSwitches::OnSnapToGrid() {
+  change(&DKDocOptions::snapToGrid);
+}
+
+void ViewSwitches::OnShowGuides() {
+  change(&DKDocOptions::showGuides);
+}
+
+void ViewSwitches::OnGridSpacing() {
+  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
+  DKDocOptions options = dkDocReadOptions(GetActiveDKDoc());
+  CGridSpacing dialog(options, unit, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  options.gridSpacing = dialog.spacing * unit.points;
+  options.gridDivisions = dialog.divisions;
+  options.displayUnits = unit.name;
+  options.showGrid = true;
+  dkDocWriteOptions(GetActiveDKDoc(), options);
+  repaint();
+}
+
+void ViewSwitches::OnUpdateGrid(CCmdUI& ui) {
+  DKDoc* doc = GetActiveDKDoc();
+  const DKDocOptions options = doc ? dkDocReadOptions(doc) : DKDocOptions();
+  ui.Enable(doc);
+  if (ui.m_nID == 4143) ui.SetCheck(options.snapToGrid);
+  if (ui.m_nID == 4144) ui.SetText(translated(options.showGrid ? "Hide &Grid" : "Show &Grid"));
+}
+
+void ViewSwitches::OnUpdateGuides(CCmdUI& ui) {
+  DKDoc* doc = GetActiveDKDoc();
+  ui.Enable(doc);
+  ui.SetText(translated(doc && dkDocReadOptions(doc).showGuides ? "Hide Guides" : "Show Guides"));
+}
+
+void ViewSwitches::ShowGuide(bool vertical, QPoint client) {
+  dragged_ = vertical ? Dragged::Vertical : Dragged::Horizontal;
+  place_ = client;
+  repaint();
+}
+
+void ViewSwitches::PlaceGuide(bool vertical, QPoint client) {
+  dragged_ = Dragged::None;
+  repaint();
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  DKDoc* doc = GetActiveDKDoc();
+  QPointF point;
+  const int page = doc && view.viewport()->rect().contains(client) ? view.PointToPage(client, point) : -1;
+  if (page < 0 || !dkDocReadOptions(doc).showGuides) return;
+  if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) {
+    showMessage(translated("You will be unable to edit this document unless you know the password."));
+    return;
+  }
+  RememberForUndo("Add Guide");
+  dkPageAddGuide(dkDocGetPage(doc, page), {point.x(), point.y()}, vertical);
+  frame_.UpdateDocumentIndicators();
+}
+
+// ---- What the program remembers
+
+void ViewSwitches::OnOutlines() {
+  bool& on = GetTalvekPreferences().showOutlines;
+  dkSettings().outlineView = on = !on;
+  frame_.GetSevoView().Redraw();
+}
+
+void ViewSwitches::OnFieldShading() {
+  GetTalvekPreferences().showFields = !GetTalvekPreferences().showFields;
+  repaint();
+}
+
+void ViewSwitches::OnBoundaries() {
+  GetTalvekPreferences().showTextBoxes = !GetTalvekPreferences().showTextBoxes;
+  repaint();
+}
+
+void ViewSwitches::OnRulers() {
+  bool& on = GetTalvekPreferences().rulerVisible;
+  rulers_->SetVisible(on = !on);
+}
+
+void ViewSwitches::OnUpdateSwitch(CCmdUI& ui) {
+  const TalvekPreferences& preferences = GetTalvekPreferences();
+  ui.Enable(GetActiveDKDoc());
+  ui.SetCheck(ui.m_nID == 3279   ? preferences.showFields
+              : ui.m_nID == 3309 ? preferences.showTextBoxes
+              : ui.m_nID == 3019 ? preferences.rulerVisible
+                                 : preferences.showOutlines);
+}
