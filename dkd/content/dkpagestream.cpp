@@ -126,7 +126,8 @@ int dkPageStreamModify(DKPage* page) {
   DKContentWriter writer(doc, page->resources, resources, decimalsFor(page));
   writer.Write(content->root);
   completeResources(resources, page->resources);
-  if (const DKObj* guides = dkDictFind(page->resources, kGuideResources)) dkDictPut(resources, kGuideResources, *guides);
+  if (const DKObj* guides = dkDictFind(page->resources, kGuideResources))
+    dkDictPut(resources, kGuideResources, *guides);
   DKStream* stream = dkStreamCreate(doc, doc->pool, nullptr, writer.Take());
   dkDictPut(page->dict, DKN.Contents, DKObj::Ref(dkDocAddObj(doc, DKObj(stream))));
   dkDictPut(page->dict, DKN.Resources, DKObj(resources));
