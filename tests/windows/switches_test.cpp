@@ -98,6 +98,27 @@ TEST_F(Switches, GuidesComeOutOfTheRulersAndStayInTheFile) {
   EXPECT_TRUE(dkDocReadOptions(document().GetDKDoc()).showGuides);
 }
 
+TEST_F(Switches, GuidesAreMovedAndDraggedOffWithTheObjectTool) {
+  ASSERT_TRUE(run(4151));
+  dkPageAddGuide(page(), {90, 0}, true);
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  const auto drag = [&](QPoint from, QPoint to) {
+    QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
+    QTest::mouseMove(view().viewport(), to);
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, to);
+  };
+  drag(client(90, 50), client(30, 50));
+  ASSERT_EQ(dkPageGetGuides(page()).x.size(), 1u);
+  EXPECT_NEAR(dkPageGetGuides(page()).x[0], 30, 0.4);
+  drag(client(30, 30), client(30, 30));  // a click goes to what lies under the guide
+  EXPECT_TRUE(CommandRouter::get().Run(3123));
+  EXPECT_EQ(dkPageGetGuides(page()).x.size(), 1u);
+  drag(client(30, 50), client(-4, 50));
+  EXPECT_TRUE(dkPageGetGuides(page()).x.empty());
+  document().Undo();
+  EXPECT_EQ(dkPageGetGuides(page()).x.size(), 1u);
+}
+
 TEST_F(Switches, ObjectsSnapToTheGrid) {
   ASSERT_TRUE(run(4143));
   view().SetToolMode(CTalvekSevoView::ObjectTool);

@@ -37,6 +37,7 @@ class CMainFrame : public CFrameWndEx {
   void AddCommandTarget(CCmdTarget* target) { targets_.push_back(target); }
 
   ThumbnailPane& GetThumbnailPane() { return *thumbnails_; }
+  ViewSwitches& GetSwitches() { return *switches_; }
   CFindDialog& GetFindDialog() { return *find_; }
   /// The panes by the numbers of the commands that show them; nullptr for those that are not built.
   CDockablePane* GetPane(int command) const;

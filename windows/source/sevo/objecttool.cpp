@@ -54,6 +54,7 @@ DKPage* ObjectTool::page() const {
 }
 
 void ObjectTool::Leave() {
+  if (drag_ == Drag::Guide) frame_.GetSwitches().DropGuide();
   selected_.clear();
   page_ = -1;
   drag_ = Drag::None;
@@ -166,18 +167,23 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
   if (event.type() == QEvent::MouseButtonPress && event.button() == Qt::LeftButton) {
     pressed_ = now_;
     corner_ = cornerAt(now_);
-    if (corner_ < 0) Select(now_, event.modifiers() & Qt::ShiftModifier);
-    drag_ = corner_ >= 0 ? Drag::Scale : selected_.empty() ? Drag::Mark : Drag::Move;
+    guide_ = corner_ < 0 ? frame_.GetSwitches().GuideAt(now_) : ViewSwitches::Guide();
+    if (corner_ < 0 && guide_.page < 0) Select(now_, event.modifiers() & Qt::ShiftModifier);
+    drag_ = guide_.page >= 0 ? Drag::Guide : corner_ >= 0 ? Drag::Scale : (selected_.empty() ? Drag::Mark : Drag::Move);
   } else if (event.type() == QEvent::MouseButtonRelease && event.button() == Qt::LeftButton) {
     const Drag drag = drag_;
     const bool moved = (now_ - pressed_).manhattanLength() >= QApplication::startDragDistance();
     if (moved && drag == Drag::Mark) selectMarked();
+    if (drag == Drag::Guide && !frame_.GetSwitches().PlaceGuide(guide_, now_))
+      Select(now_, event.modifiers() & Qt::ShiftModifier);
     if (moved && (drag == Drag::Move || drag == Drag::Scale))
       TransformEach(drag == Drag::Move ? "Move Objects" : "Scale Objects",
                     [=, m = dragMatrix(now_)](const QRectF&) { return m; });
     drag_ = Drag::None;
   } else if (event.type() != QEvent::MouseMove) {
     return false;
+  } else if (drag_ == Drag::Guide && (now_ - pressed_).manhattanLength() >= QApplication::startDragDistance()) {
+    frame_.GetSwitches().ShowGuide(guide_, now_);
   }
   view.viewport()->update();
   return true;
@@ -185,6 +191,8 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
 
 Qt::CursorShape ObjectTool::GetCursor() const {
   const int at = cornerAt(now_);
+  const ViewSwitches::Guide guide = drag_ == Drag::Guide ? guide_ : frame_.GetSwitches().GuideAt(now_);
+  if (at < 0 && drag_ != Drag::Move && guide.page >= 0) return guide.vertical ? Qt::SplitHCursor : Qt::SplitVCursor;
   if (at < 0) return drag_ == Drag::Move ? Qt::SizeAllCursor : Qt::ArrowCursor;
   return at == 0 || at == 3 ? Qt::SizeBDiagCursor : Qt::SizeFDiagCursor;
 }

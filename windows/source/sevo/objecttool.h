@@ -7,6 +7,7 @@
 
 #include "global/quad.h"
 #include "platform/command.h"
+#include "sevo/viewswitches.h"
 #include "sevo/viewtool.h"
 
 class CMainFrame;
@@ -42,7 +43,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void Select(QPoint client, bool add);
 
  private:
-  enum class Drag { None, Move, Scale, Mark };
+  enum class Drag { None, Move, Scale, Mark, Guide };
 
   DKPage* page() const;
   QPointF corner(int index) const;
@@ -63,5 +64,6 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   std::vector<DKVisual*> selected_;
   Drag drag_ = Drag::None;
   int corner_ = -1;
+  ViewSwitches::Guide guide_;
   QPoint pressed_, now_;
 };

@@ -48,10 +48,10 @@ class RulerBar : public QWidget {
 
   void mousePressEvent(QMouseEvent* event) override { pressed_ = event->button() == Qt::LeftButton; }
   void mouseMoveEvent(QMouseEvent* event) override {
-    if (pressed_) switches_.ShowGuide(!across_, toView(*event));
+    if (pressed_) switches_.ShowGuide({-1, !across_}, toView(*event));
   }
   void mouseReleaseEvent(QMouseEvent* event) override {
-    if (std::exchange(pressed_, false)) switches_.PlaceGuide(!across_, toView(*event));
+    if (std::exchange(pressed_, false)) switches_.PlaceGuide({-1, !across_}, toView(*event));
   }
 
  private:

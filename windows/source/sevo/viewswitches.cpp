@@ -25,6 +25,7 @@ namespace {
 
 constexpr QColor kGuideColour(149, 200, 188), kMajorLine(230, 230, 230), kMinorLine(242, 242, 242),
     kFieldShade(220, 220, 255), kBoundary(110, 150, 220);
+constexpr double kGrasp = 3;         // pixels beside a guide that still take hold of it
 constexpr double kClosestLines = 4;  // pixels; closer ones would only darken the page
 
 class CGridSpacing : public CDialog {
@@ -232,27 +233,57 @@ void ViewSwitches::OnUpdateGuides(CCmdUI& ui) {
   ui.SetText(translated(doc && dkDocReadOptions(doc).showGuides ? "Hide Guides" : "Show Guides"));
 }
 
-void ViewSwitches::ShowGuide(bool vertical, QPoint client) {
-  dragged_ = vertical ? Dragged::Vertical : Dragged::Horizontal;
+ViewSwitches::Guide ViewSwitches::GuideAt(QPoint client) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  DKDoc* doc = GetActiveDKDoc();
+  QPointF shown;
+  DKMatrix toPage;
+  if (!doc || !dkDocReadOptions(doc).showGuides) return {};
+  const int index = view.PointToPage(client, shown);
+  const DKPage* page = dkDocGetPage(doc, index);
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return {};
+  const Point point = dkPointTransform({shown.x(), shown.y()}, toPage);
+  const DKGuides guides = dkPageGetGuides(page);
+  const bool upright = page->rotation % 2 == 0;
+  const auto near = [&](double a, double b) { return std::abs(a - b) * view.column().zoom() <= kGrasp; };
+  for (const double x : guides.x) {
+    if (near(x, point.x)) return {index, upright, x};
+  }
+  for (const double y : guides.y) {
+    if (near(y, point.y)) return {index, !upright, y};
+  }
+  return {};
+}
+
+void ViewSwitches::ShowGuide(const Guide& guide, QPoint client) {
+  if (!GetActiveDKDoc() || !dkDocReadOptions(GetActiveDKDoc()).showGuides) return;
+  dragged_ = guide.vertical ? Dragged::Vertical : Dragged::Horizontal;
   place_ = client;
   repaint();
 }
 
-void ViewSwitches::PlaceGuide(bool vertical, QPoint client) {
-  dragged_ = Dragged::None;
+bool ViewSwitches::DropGuide() {
   repaint();
+  return std::exchange(dragged_, Dragged::None) != Dragged::None;
+}
+
+bool ViewSwitches::PlaceGuide(const Guide& guide, QPoint client) {
+  if (!DropGuide()) return false;
   const CTalvekSevoView& view = frame_.GetSevoView();
   DKDoc* doc = GetActiveDKDoc();
   QPointF point;
-  const int page = doc && view.viewport()->rect().contains(client) ? view.PointToPage(client, point) : -1;
-  if (page < 0 || !dkDocReadOptions(doc).showGuides) return;
+  const int index = doc && view.viewport()->rect().contains(client) ? view.PointToPage(client, point) : -1;
+  if (index < 0 && guide.page < 0) return true;
   if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) {
     showMessage(translated("You will be unable to edit this document unless you know the password."));
-    return;
+    return true;
   }
-  RememberForUndo("Add Guide");
-  dkPageAddGuide(dkDocGetPage(doc, page), {point.x(), point.y()}, vertical);
+  RememberForUndo(guide.page < 0 ? "Add Guide" : index < 0 ? "Remove Guide" : "Move Guide");
+  if (DKPage* old = dkDocGetPage(doc, guide.page))
+    dkPageRemoveGuide(old, guide.place, guide.vertical == (old->rotation % 2 == 0));
+  if (index >= 0) dkPageAddGuide(dkDocGetPage(doc, index), {point.x(), point.y()}, guide.vertical);
   frame_.UpdateDocumentIndicators();
+  return true;
 }
 
 // ---- What the program remembers

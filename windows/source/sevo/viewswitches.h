@@ -17,9 +17,19 @@ class ViewSwitches : public CCmdTarget {
   explicit ViewSwitches(CMainFrame& frame);
   ~ViewSwitches() override;
 
-  /// A guide that is being dragged out of a ruler, at a point of the window; then it is left there, or given up.
-  void ShowGuide(bool vertical, QPoint client);
-  void PlaceGuide(bool vertical, QPoint client);
+  struct Guide {
+    int page = -1;  ///< -1: none
+    bool vertical = false;
+    double place = 0;  ///< in page space
+  };
+  /// The guide at a point of the window.
+  Guide GuideAt(QPoint client) const;
+  /// A guide that is being dragged: a new one out of a ruler, without a page, or one that is there.
+  void ShowGuide(const Guide& guide, QPoint client);
+  /// Leaves it at a point of the window; beside the pages it goes. False when it was not dragged.
+  bool PlaceGuide(const Guide& guide, QPoint client);
+  /// The drag was given up. False when there was none.
+  bool DropGuide();
 
  private:
   void OnShowGrid();
