@@ -12,11 +12,13 @@
 
 class Switches : public EditorWindow {
  protected:
-  // 200 by 100 points: a black square, a text and a form field.
+  // 200 by 100 points: a black square, a black image, a text and a form field.
   void SetUp() override {
     EditorWindow::SetUp();
-    PdfBuilder pdf = PdfBuilder::Page("20 20 20 20 re f BT /F 12 Tf 100 60 Td (Text) Tj ET",
-                                      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+    PdfBuilder pdf = PdfBuilder::Page(
+        "20 20 20 20 re f q 20 0 0 20 60 20 cm BI /W 1 /H 1 /BPC 8 /CS /G /F /AHx ID 00> EI Q BT /F 12 Tf 100 60 Td "
+        "(Text) Tj ET",
+        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
     pdf.Replace(3,
                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Resources<</Font<</F<</Type/Font"
                 "/Subtype/Type1/BaseFont/Helvetica>>>>>>/Annots[<</Subtype/Widget/FT/Tx/Rect[120 10 180 30]>>]>>");
@@ -158,7 +160,11 @@ TEST_F(Switches, OutlinesFieldsAndBoundaries) {
   CommandRouter::get().UpdateAll();
   for (const int command : {3279, 3309}) EXPECT_TRUE(CommandRouter::get().Action(command)->isChecked()) << command;
   ASSERT_TRUE(run(3308));
-  EXPECT_TRUE(QTest::qWaitFor([&] { return at(30, 30) == white; }, 3000));
+  // An image is a crossed box. The place of a page is white until it is drawn.
+  EXPECT_TRUE(QTest::qWaitFor([&] { return at(70, 30) != white; }, 3000));
+  EXPECT_GT(at(70, 30).red(), 170);
+  EXPECT_EQ(at(70, 24), white);
+  EXPECT_EQ(at(30, 30), white);
   ASSERT_TRUE(run(3308));
   EXPECT_TRUE(QTest::qWaitFor([&] { return at(30, 30) == QColor(Qt::black); }, 3000));
 }
