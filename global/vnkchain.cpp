@@ -34,11 +34,7 @@ const char* VNKChain::Strdup(std::string_view text) {
 }
 
 void VNKChain::Reset() {
-  while (!releases_.empty()) {
-    const auto release = std::move(releases_.back());
-    releases_.pop_back();
-    release();
-  }
+  
   for (Block* block = blocks_; block;) {
     Block* next = block->next;
     std::free(block);

@@ -1,16 +1,16 @@
 // Memory pools: documents, pages and short tasks allocate from one and release it as a whole.
 //
-// What lies in a pool is trivially destructible. Anything else that a pool's record owns is registered with
-// vnkChainOnRelease and released with the pool.
+// What lies in a pool is trivially destructible; nothing is released one by one.
+
 #pragma once
 
 #include <cstddef>
-#include <functional>
+
 #include <memory>
 #include <new>
 #include <string_view>
 #include <type_traits>
-#include <vector>
+
 
 class VNKChain {
  public:
@@ -50,8 +50,7 @@ class VNKChain {
   /// A copy with a zero behind it.
   const char* Strdup(std::string_view text);
 
-  /// Calls `release` when the pool is emptied; the last registered first.
-  void OnRelease(std::function<void()> release) { releases_.push_back(std::move(release)); }
+  
 
   /// Empties the pool and gives its memory back.
   void Reset();
@@ -68,5 +67,5 @@ class VNKChain {
   char* end_ = nullptr;
   Block* blocks_ = nullptr;
   std::size_t next_, first_, total_ = 0;
-  std::vector<std::function<void()>> releases_;
+  
 };

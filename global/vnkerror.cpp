@@ -135,10 +135,3 @@ VNKErrorGuard::VNKErrorGuard() : saved_(record()) {}
 VNKErrorGuard::~VNKErrorGuard() {
   record() = std::move(saved_);
 }
-
-void* vnkMalloc(std::size_t size, const char* tag) {
-  if (size == 0) return nullptr;
-  void* memory = std::malloc(size);
-  if (!memory) vnkErrorSet(VNK_NO_MEMORY, "%s", tag);
-  return memory;
-}

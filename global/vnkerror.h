@@ -85,7 +85,3 @@ class VNKErrorGuard {
  private:
   VNKError saved_;
 };
-
-/// Uninitialised memory, to be released with free(). Size 0 gives nullptr and is no error; a failure records
-/// `VNK_NO_MEMORY` with the tag, a literal that names the asking function.
-void* vnkMalloc(std::size_t size, const char* tag);

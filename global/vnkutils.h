@@ -45,10 +45,6 @@ bool vnkWildMatch(std::string_view text, std::string_view pattern);
 /// A font name without the "ABCDEF+" of a subset.
 std::string_view stripSubsetTag(std::string_view fontName);
 
-constexpr std::uint32_t vnkReadU32BE(const unsigned char* p) {
-  return static_cast<std::uint32_t>(p[0]) << 24 | static_cast<std::uint32_t>(p[1]) << 16 |
-         static_cast<std::uint32_t>(p[2]) << 8 | p[3];
-}
 constexpr std::uint16_t vnkReadU16BE(const unsigned char* p) {
   return static_cast<std::uint16_t>(p[0] << 8 | p[1]);
 }

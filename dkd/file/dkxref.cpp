@@ -75,7 +75,7 @@ class SectionReader {
     if (!data) return false;
     DKScanner scanner(data, data + (size - at));
     scanner.SetTarget(doc_, doc_->pool);
-    return scanner.Accept("xref") ? ReadTable(scanner, trailer) : ReadStream(scanner, at, trailer);
+    return scanner.Accept("xref") ? ReadTable(scanner, trailer) : ReadStream(at, trailer);
   }
 
   bool Set(std::uint64_t number, DKXRefEntry::Kind kind, std::uint64_t place, std::uint32_t generation,
@@ -122,11 +122,11 @@ class SectionReader {
     return trailer != nullptr;
   }
 
-  bool ReadStream(DKScanner& scanner, std::uint64_t offset, DKDict*& trailer) {
+  bool ReadStream(std::uint64_t offset, DKDict*& trailer) {
     DKObj value;
     DKRef ref = 0;
     if (!dkReadIndirect(doc_, offset, false, value, ref) || value.type != DKType::Stream) return false;
-    static_cast<void>(scanner);
+    
     trailer = value.stream->dict;
     DKStreamData data;
     if (!dkDictGet(trailer, DKN.Type).isName(DKN.XRef) || dkStreamDecode(value.stream, data) != 0) return false;
