@@ -34,7 +34,6 @@ const char* VNKChain::Strdup(std::string_view text) {
 }
 
 void VNKChain::Reset() {
-  
   for (Block* block = blocks_; block;) {
     Block* next = block->next;
     std::free(block);

@@ -11,7 +11,6 @@
 #include <string_view>
 #include <type_traits>
 
-
 class VNKChain {
  public:
   /// Nothing is allocated before the first use; blocks start at `firstBlock` bytes and double.
@@ -50,8 +49,6 @@ class VNKChain {
   /// A copy with a zero behind it.
   const char* Strdup(std::string_view text);
 
-  
-
   /// Empties the pool and gives its memory back.
   void Reset();
 
@@ -67,5 +64,4 @@ class VNKChain {
   char* end_ = nullptr;
   Block* blocks_ = nullptr;
   std::size_t next_, first_, total_ = 0;
-  
 };

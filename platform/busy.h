@@ -20,7 +20,7 @@ class CBusyScope : public QObject {
   /// Whether the user wants to stop. Cheap enough for inner loops; lets events through now and then.
   bool Poll();
   void Stop() { stop_ = true; }
-  
+
   bool stopped() const { return stop_; }
   static bool busy();
 

@@ -42,7 +42,7 @@ class DKColourSpace {
   std::vector<double> DefaultDecode(int bits) const;
 
   bool isDevice() const { return source.isNull(); }
-  
+
   const DKColourSpace* base() const { return base_; }  ///< of Indexed, Separation, DeviceN and uncoloured patterns
 
  private:

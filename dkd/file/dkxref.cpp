@@ -126,7 +126,7 @@ class SectionReader {
     DKObj value;
     DKRef ref = 0;
     if (!dkReadIndirect(doc_, offset, false, value, ref) || value.type != DKType::Stream) return false;
-    
+
     trailer = value.stream->dict;
     DKStreamData data;
     if (!dkDictGet(trailer, DKN.Type).isName(DKN.XRef) || dkStreamDecode(value.stream, data) != 0) return false;
