@@ -65,27 +65,7 @@ void RipPainter::visual(const DKVisual* v) {
   if (bounded && ripBoxAround(deviceRect(v->bbox, matrix_), clip_.box).empty() &&
       !(v->kind == DKVisualKind::Path && (v->bbox.width() == 0 || v->bbox.height() == 0)))
     return;
-  switch (v->kind) {
-    case DKVisualKind::Path:
-      path(static_cast<const DKPathObject*>(v));
-      break;
-    case DKVisualKind::Text:
-      text(static_cast<const DKText*>(v));
-      break;
-    case DKVisualKind::Image:
-      image(static_cast<const DKImage*>(v));
-      break;
-    case DKVisualKind::Shading:
-      shading(static_cast<const DKShadingObject*>(v));
-      break;
-    case DKVisualKind::Group: {
-      const auto* group = static_cast<const DKGroup*>(v);
-      group->type == DKGroup::Type::Form ? formGroup(group) : clipGroup(group);
-      break;
-    }
-    default:
-      break;
-  }
+  dkVisVisit(v, [this](const auto* object) { paint(object); });
 }
 
 // ---- Colours
@@ -132,7 +112,7 @@ void RipPainter::outline(const DKPath& path, const DKMatrix& matrix) {
   });
 }
 
-void RipPainter::path(const DKPathObject* object) {
+void RipPainter::paint(const DKPathObject* object) {
   if (shared_.outlines) return outline(object->path, matrix_);
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
@@ -163,7 +143,7 @@ void RipPainter::path(const DKPathObject* object) {
 
 // ---- Text
 
-void RipPainter::text(const DKText* object) {
+void RipPainter::paint(const DKText* object) {
   if (object->mode != 3) glyphs(object);
 }
 
@@ -231,7 +211,7 @@ void RipPainter::type3Glyph(const DKText* object, std::uint32_t code, const DKMa
 
 // ---- Images
 
-void RipPainter::image(const DKImage* object) {
+void RipPainter::paint(const DKImage* object) {
   const DKMatrix toDevice = dkMatrixConcat(object->matrix, matrix_);
   if (shared_.outlines) return outline(kCrossedBox, toDevice);
   double width, height;
@@ -263,7 +243,7 @@ void RipPainter::image(const DKImage* object) {
   });
 }
 
-void RipPainter::shading(const DKShadingObject* object) {
+void RipPainter::paint(const DKShadingObject* object) {
   if (shared_.outlines) return;  // its clip is all that it has of a shape
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);

@@ -46,13 +46,16 @@ class RipPainter {
   void children(const DKGroup* group);
   void visual(const DKVisual* visual);
   void outline(const DKPath& path, const DKMatrix& matrix);
-  void path(const DKPathObject* object);
-  void text(const DKText* object);
+  void paint(const DKPathObject* object);
+  void paint(const DKText* object);
   void glyphs(const DKText* object);
   void type3Glyph(const DKText* object, std::uint32_t code, const DKMatrix& matrix);
-  void image(const DKImage* object);
-  void stencil(const DKImage* object, const std::shared_ptr<const struct DKPixels>& pixels, const DKMatrix& toDevice);
-  void shading(const DKShadingObject* object);
+  void paint(const DKImage* object);
+  void paint(const DKShadingObject* object);
+  void paint(const DKMark*) {}  // marks show nothing
+  void paint(const DKGroup* group) {
+    group->type == DKGroup::Type::Form ? formGroup(group) : clipGroup(group);
+  }
   void clipGroup(const DKGroup* group);
   void formGroup(const DKGroup* group);
   bool blendsInside(const DKGroup* group);

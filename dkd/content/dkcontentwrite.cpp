@@ -267,34 +267,17 @@ void DKContentWriter::WriteForm(const DKGroup* form, const DKMatrix& toForm) {
 }
 
 void DKContentWriter::children(const DKGroup* group) {
-  for (const DKVisual* v = group->first; v; v = v->next) {
-    switch (v->kind) {
-      case DKVisualKind::Path:
-        path(static_cast<const DKPathObject*>(v));
-        break;
-      case DKVisualKind::Text:
-        text(static_cast<const DKText*>(v));
-        break;
-      case DKVisualKind::Image:
-        image(static_cast<const DKImage*>(v));
-        break;
-      case DKVisualKind::Shading:
-        shading(static_cast<const DKShadingObject*>(v));
-        break;
-      case DKVisualKind::Mark:
-        mark(static_cast<const DKMark*>(v));
-        break;
-      case DKVisualKind::Group: {
-        const auto* inner = static_cast<const DKGroup*>(v);
-        if (inner->type == DKGroup::Type::Form)
-          form(inner);
-        else
-          inner->type == DKGroup::Type::Select ? selectGroup(inner) : clipGroup(inner);
-        break;
-      }
-    }
-  }
+  for (const DKVisual* each = group->first; each; each = each->next)
+    dkVisVisit(each, [this](const auto* object) { write(object); });
 }
+
+void DKContentWriter::write(const DKGroup* group) {
+  if (group->type == DKGroup::Type::Form)
+    form(group);
+  else
+    group->type == DKGroup::Type::Select ? selectGroup(group) : clipGroup(group);
+}
+
 
 void DKContentWriter::appendPath(const DKPath& path, const DKMatrix* toPen) {
   const Point* p = path.points;
@@ -322,7 +305,7 @@ void DKContentWriter::appendPath(const DKPath& path, const DKMatrix* toPen) {
   }
 }
 
-void DKContentWriter::path(const DKPathObject* object) {
+void DKContentWriter::write(const DKPathObject* object) {
   if (!object->fill && !object->stroke) return;
   endText();
   double scale = 1;
@@ -348,7 +331,7 @@ void DKContentWriter::path(const DKPathObject* object) {
   if (withPen) restore();
 }
 
-void DKContentWriter::text(const DKText* object) {
+void DKContentWriter::write(const DKText* object) {
   if (!inText_) word("BT");
   inText_ = true;
   syncCommon(*object->gstate);
@@ -381,7 +364,7 @@ void DKContentWriter::text(const DKText* object) {
   word("]TJ");
 }
 
-void DKContentWriter::image(const DKImage* object) {
+void DKContentWriter::write(const DKImage* object) {
   endText();
   syncCommon(*object->gstate);
   if (dkDictGet(object->stream->dict, DKN.ImageMask).asBool()) syncFill(*object->gstate);
@@ -415,7 +398,7 @@ void DKContentWriter::inlineImage(const DKImage* object) {
   word("EI");
 }
 
-void DKContentWriter::shading(const DKShadingObject* object) {
+void DKContentWriter::write(const DKShadingObject* object) {
   endText();
   syncCommon(*object->gstate);
   save();
@@ -426,7 +409,7 @@ void DKContentWriter::shading(const DKShadingObject* object) {
   restore();
 }
 
-void DKContentWriter::mark(const DKMark* object) {
+void DKContentWriter::write(const DKMark* object) {
   endText();
   if (object->type == DKMark::End) {
     if (openMarks_ == 0) return;
@@ -471,7 +454,7 @@ void DKContentWriter::selectGroup(const DKGroup* group) {
 void DKContentWriter::clipGroup(const DKGroup* group) {
   save();
   if (group->clipTexts) {
-    for (const DKVisual* each = group->clipTexts; each; each = each->next) text(static_cast<const DKText*>(each));
+    for (const DKVisual* each = group->clipTexts; each; each = each->next) write(static_cast<const DKText*>(each));
     endText();
   } else {
     appendPath(group->path);

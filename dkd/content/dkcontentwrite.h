@@ -38,14 +38,15 @@ class DKContentWriter {
   };
 
   void children(const DKGroup* group);
-  void path(const DKPathObject* object);
-  void text(const DKText* object);
-  void image(const DKImage* object);
+  void write(const DKPathObject* object);
+  void write(const DKText* object);
+  void write(const DKImage* object);
   void inlineImage(const DKImage* object);
-  void shading(const DKShadingObject* object);
-  void mark(const DKMark* object);
+  void write(const DKShadingObject* object);
+  void write(const DKMark* object);
   void markProperties(DKName tag, const DKObj& properties);
   void selectGroup(const DKGroup* group);
+  void write(const DKGroup* group);
   void clipGroup(const DKGroup* group);
   void form(const DKGroup* group);
 

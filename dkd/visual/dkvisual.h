@@ -119,6 +119,25 @@ struct DKGroup : DKVisual {
   DKObj properties;  ///< of the mark; null for a new group
 };
 
+/// Calls `visit` with the object as what it is: a DKText, DKPathObject, ...
+template <class Visit>
+void dkVisVisit(const DKVisual* visual, const Visit& visit) {
+  switch (visual->kind) {
+    case DKVisualKind::Text:
+      return visit(static_cast<const DKText*>(visual));
+    case DKVisualKind::Path:
+      return visit(static_cast<const DKPathObject*>(visual));
+    case DKVisualKind::Image:
+      return visit(static_cast<const DKImage*>(visual));
+    case DKVisualKind::Shading:
+      return visit(static_cast<const DKShadingObject*>(visual));
+    case DKVisualKind::Mark:
+      return visit(static_cast<const DKMark*>(visual));
+    case DKVisualKind::Group:
+      return visit(static_cast<const DKGroup*>(visual));
+  }
+}
+
 /// The next object in drawing order, into groups and out of them; nullptr behind the last one below `root`.
 DKVisual* dkVisGetNextInTree(const DKVisual* visual, const DKGroup* root);
 
