@@ -53,9 +53,7 @@ class RipPainter {
   void paint(const DKImage* object);
   void paint(const DKShadingObject* object);
   void paint(const DKMark*) {}  // marks show nothing
-  void paint(const DKGroup* group) {
-    group->type == DKGroup::Type::Form ? formGroup(group) : clipGroup(group);
-  }
+  void paint(const DKGroup* group) { group->type == DKGroup::Type::Form ? formGroup(group) : clipGroup(group); }
   void clipGroup(const DKGroup* group);
   void formGroup(const DKGroup* group);
   bool blendsInside(const DKGroup* group);

@@ -278,7 +278,6 @@ void DKContentWriter::write(const DKGroup* group) {
     group->type == DKGroup::Type::Select ? selectGroup(group) : clipGroup(group);
 }
 
-
 void DKContentWriter::appendPath(const DKPath& path, const DKMatrix* toPen) {
   const Point* p = path.points;
   const auto next = [&] { point(toPen ? dkPointTransform(*p, *toPen) : *p), ++p; };
