@@ -11,9 +11,11 @@ namespace {
 constexpr int kDeepest = 600;
 constexpr char kHex[] = "0123456789ABCDEF";
 
-// Whether a blank is needed between what was written and a value that begins with a regular character.
+// Puts a blank between what was written and a value that begins with a regular character, where one is needed. A slash
+// at the end is an empty name.
 void separate(std::string& out) {
-  if (!out.empty() && dkIsRegular(static_cast<unsigned char>(out.back()))) out += ' ';
+  if (!out.empty() && (dkIsRegular(static_cast<unsigned char>(out.back())) || out.back() == '/')) out += ' ';
+
 }
 
 }  // namespace

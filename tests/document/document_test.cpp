@@ -79,6 +79,8 @@ TEST(Document, APageTreeWithFaultsIsSavedSound) {
       {"the page is the root of the tree", replaced(file, "/Pages 2 0 R", "/Pages 3 0 R")},
       {"a page without type", replaced(file, "/Type/Page/Parent", "/Parent")},
       {"a kid without its list", replaced(file, "/Kids[3 0 R]", "/Kids 3 0 R ")},
+            {"an empty name before a kid", replaced(file, "/Kids[3 0 R]", "/Kids[/ 3 0 R]")},
+      {"a catalogue with the number 0", replaced(replaced(file, "1 0 obj", "0 0 obj"), "/Root 1 0 R", "/Root 0 0 R")},
       {"an empty page", replaced(file, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>>>", "<<>>")},
   };
   for (const auto& c : cases) {
@@ -87,7 +89,8 @@ TEST(Document, APageTreeWithFaultsIsSavedSound) {
     VNKMemoryOutput out;
     ASSERT_EQ(dkDocWrite(doc.get(), out, nullptr, {}), 0) << c.what;
     ASSERT_EQ(openBytes(out.Take(), saved), 0) << c.what;
-    EXPECT_FALSE(saved->xref.repaired) << c.what;
+        EXPECT_FALSE(saved->xref.repaired) << c.what;
+    EXPECT_EQ(dkDocGetPageCount(saved.get()), 1) << c.what;
     EXPECT_TRUE(dkDictGet(dkDocGetPage(saved.get(), 0)->dict, DKN.Type).isName(DKN.Page)) << c.what;
   }
 }
@@ -152,7 +155,7 @@ TEST(Document, RepairFindsObjectsInObjectStreamsAndTheLastVersionOfEach) {
 TEST(Document, ASaveKeepsValuesAndLeavesOutWhatNothingNames) {
   const TempFolder folder;
   PdfBuilder pdf = PdfBuilder::Page(kContent, "/Properties<</X 5 0 R>>");
-  pdf.Add("[0.00049 9007199254740993 (a\\)b) <00ff> /A#20B 1e-7]");
+  pdf.Add("[0.00049 9007199254740993 (a\\)b) <00ff> /A#20B 1e-7 / 7]");
   pdf.AddStream("", "a secret that was deleted");
   const std::string in = folder.write("in.pdf", pdf.File()), out = folder.file("out.pdf");
   for (const auto form : {DKSaveOptions::Form::Table, DKSaveOptions::Form::Stream}) {
@@ -167,12 +170,15 @@ TEST(Document, ASaveKeepsValuesAndLeavesOutWhatNothingNames) {
     EXPECT_EQ(firstContent(saved.get()), kContent);
     const DKArray* values =
         dkDictGetArray(dkDictGetDict(dkDocGetPage(saved.get(), 0)->resources, DKN.Properties), DKN.X);
-    ASSERT_EQ(dkArrayGetCount(values), 6u);
+    ASSERT_EQ(dkArrayGetCount(values), 8u);
     EXPECT_EQ(values->items[0].asReal(), 0.00049);
     EXPECT_EQ(values->items[1].asInt(), 9007199254740993);
     EXPECT_EQ(values->items[2].asString(), "a)b");
     EXPECT_EQ(values->items[3].asString(), std::string_view("\0\xFF", 2));
-    EXPECT_EQ(values->items[4].asName(), dkNameCreate("A B"));
+        EXPECT_EQ(values->items[4].asName(), dkNameCreate("A B"));
+    EXPECT_EQ(values->items[6].asName(), dkNameCreate(""));
+    EXPECT_EQ(values->items[7].asInt(), 7);
+
   }
 }
 
