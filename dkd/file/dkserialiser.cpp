@@ -15,7 +15,6 @@ constexpr char kHex[] = "0123456789ABCDEF";
 // at the end is an empty name.
 void separate(std::string& out) {
   if (!out.empty() && (dkIsRegular(static_cast<unsigned char>(out.back())) || out.back() == '/')) out += ' ';
-
 }
 
 }  // namespace

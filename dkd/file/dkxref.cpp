@@ -273,7 +273,7 @@ int dkXRefRead(DKDoc* doc) {
 
 DKObj dkDocGetObj(DKDoc* doc, DKRef ref) {
   const std::uint32_t number = dkRefNumber(ref);
-    if (!doc || number == 0 || number >= doc->xref.entries.size()) return {};  // no object has the number 0
+  if (!doc || number == 0 || number >= doc->xref.entries.size()) return {};  // no object has the number 0
   DKXRefEntry* entry = &doc->xref.entries[number];
   if (entry->state == DKXRefEntry::Loaded) return entry->value;
   if (entry->kind == DKXRefEntry::Free || entry->state == DKXRefEntry::Loading) return {};

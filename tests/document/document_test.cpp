@@ -79,7 +79,7 @@ TEST(Document, APageTreeWithFaultsIsSavedSound) {
       {"the page is the root of the tree", replaced(file, "/Pages 2 0 R", "/Pages 3 0 R")},
       {"a page without type", replaced(file, "/Type/Page/Parent", "/Parent")},
       {"a kid without its list", replaced(file, "/Kids[3 0 R]", "/Kids 3 0 R ")},
-            {"an empty name before a kid", replaced(file, "/Kids[3 0 R]", "/Kids[/ 3 0 R]")},
+      {"an empty name before a kid", replaced(file, "/Kids[3 0 R]", "/Kids[/ 3 0 R]")},
       {"a catalogue with the number 0", replaced(replaced(file, "1 0 obj", "0 0 obj"), "/Root 1 0 R", "/Root 0 0 R")},
       {"an empty page", replaced(file, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>>>", "<<>>")},
   };
@@ -89,7 +89,7 @@ TEST(Document, APageTreeWithFaultsIsSavedSound) {
     VNKMemoryOutput out;
     ASSERT_EQ(dkDocWrite(doc.get(), out, nullptr, {}), 0) << c.what;
     ASSERT_EQ(openBytes(out.Take(), saved), 0) << c.what;
-        EXPECT_FALSE(saved->xref.repaired) << c.what;
+    EXPECT_FALSE(saved->xref.repaired) << c.what;
     EXPECT_EQ(dkDocGetPageCount(saved.get()), 1) << c.what;
     EXPECT_TRUE(dkDictGet(dkDocGetPage(saved.get(), 0)->dict, DKN.Type).isName(DKN.Page)) << c.what;
   }
@@ -175,10 +175,9 @@ TEST(Document, ASaveKeepsValuesAndLeavesOutWhatNothingNames) {
     EXPECT_EQ(values->items[1].asInt(), 9007199254740993);
     EXPECT_EQ(values->items[2].asString(), "a)b");
     EXPECT_EQ(values->items[3].asString(), std::string_view("\0\xFF", 2));
-        EXPECT_EQ(values->items[4].asName(), dkNameCreate("A B"));
+    EXPECT_EQ(values->items[4].asName(), dkNameCreate("A B"));
     EXPECT_EQ(values->items[6].asName(), dkNameCreate(""));
     EXPECT_EQ(values->items[7].asInt(), 7);
-
   }
 }
 
