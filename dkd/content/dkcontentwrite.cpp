@@ -113,11 +113,8 @@ DKName DKContentWriter::resource(DKName category, const DKObj& object, std::stri
 }
 
 DKName DKContentWriter::addResource(DKName category, DKName usual, const DKObj& object, std::string_view prefix) {
-  DKDict* entries = dkDictGetDict(resources_, category);
-  if (!entries) {
-    entries = dkDictCreate(doc_, doc_->pool);
-    dkDictPut(resources_, category, DKObj(entries));
-  }
+    DKDict* entries = dkDictMakeDict(resources_, category);
+
   const DKDict* old = dkDictGetDict(old_, category);
   DKName name = usual;
   for (std::uint32_t i = entries->count; !name; ++i) {

@@ -25,12 +25,8 @@ struct ChangeEntry {
 DKDict* sessionEntry(DKDoc* doc) {
   DKRef& ref = dkDocCache<ChangeEntry>(doc).ref;
   if (DKDict* entry = dkDocGetObj(doc, ref).asDict()) return entry;
-  DKDict* dict = dkDocGetPrivateDict(doc, true);
-  DKArray* changes = dkDictGetArray(dict, kChanges);
-  if (!changes) {
-    changes = dkArrayCreate(doc, doc->pool);
-    dkDictPut(dict, kChanges, DKObj(changes));
-  }
+    DKArray* changes = dkDictMakeArray(dkDocGetPrivateDict(doc, true), kChanges);
+
   DKDict* entry = dkDictCreate(doc, doc->pool);
   dkDictPut(entry, DKN.ModDate, DKObj(dkStringCreate(doc->pool, pdDateNow())));
   dkDictPut(entry, kUser, DKObj(dkStringCreateText(doc->pool, utf8toistr(dkSettings().userName))));
@@ -42,12 +38,8 @@ DKDict* sessionEntry(DKDoc* doc) {
 }  // namespace
 
 DKDict* dkDocGetPrivateDict(DKDoc* doc, bool create) {
-  DKDict* dict = dkDictGetDict(doc->catalog, kDovra);
-  if (!dict && create) {
-    dict = dkDictCreate(doc, doc->pool);
-    dkDictPut(doc->catalog, kDovra, DKObj(dict));
-  }
-  return dict;
+    return create ? dkDictMakeDict(doc->catalog, kDovra) : dkDictGetDict(doc->catalog, kDovra);
+
 }
 
 istr dkDocGetPrivateString(DKDoc* doc, std::string_view key) {

@@ -272,24 +272,6 @@ class Importer {
   VNKChain scratch_;
 };
 
-DKDict* subDict(DKDict* dict, DKName key) {
-  DKDict* found = dkDictGetDict(dict, key);
-  if (!found) {
-    found = dkDictCreate(dict->doc, *dict->pool);
-    dkDictPut(dict, key, DKObj(found));
-  }
-  return found;
-}
-
-DKArray* subArray(DKDict* dict, DKName key) {
-  DKArray* found = dkDictGetArray(dict, key);
-  if (!found) {
-    found = dkArrayCreate(dict->doc, *dict->pool);
-    dkDictPut(dict, key, DKObj(found));
-  }
-  return found;
-}
-
 bool holds(const DKArray* array, DKRef ref) {
   return array && std::any_of(array->begin(), array->end(),
                               [ref](const DKObj& item) { return item.type == DKType::Ref && item.ref == ref; });
@@ -300,14 +282,14 @@ void linkLayers(DKDoc* target, DKDoc* source, const std::vector<DKRef>& layers) 
   if (layers.empty()) return;
   const DKDict* from = dkDictGetDict(dkDictGetDict(source->catalog, DKN.OCProperties), DKN.D);
   const bool allOff = dkDictGet(from, DKN.BaseState).isName(DKN.OFF);
-  DKDict* properties = subDict(target->catalog, DKN.OCProperties);
-  DKDict* state = subDict(properties, DKN.D);
+  DKDict* properties = dkDictMakeDict(target->catalog, DKN.OCProperties);
+  DKDict* state = dkDictMakeDict(properties, DKN.D);
   for (const DKRef layer : layers) {
     const DKObj copy = dkObjCopyToDoc(target, source, DKObj::Ref(layer));
     const bool off = allOff ? !holds(dkDictGetArray(from, DKN.ON), layer) : holds(dkDictGetArray(from, DKN.OFF), layer);
-    dkArrayAppend(subArray(properties, DKN.OCGs), copy);
-    dkArrayAppend(subArray(state, DKN.Order), copy);
-    if (off) dkArrayAppend(subArray(state, DKN.OFF), copy);
+    dkArrayAppend(dkDictMakeArray(properties, DKN.OCGs), copy);
+    dkArrayAppend(dkDictMakeArray(state, DKN.Order), copy);
+    if (off) dkArrayAppend(dkDictMakeArray(state, DKN.OFF), copy);
   }
 }
 
@@ -324,7 +306,7 @@ void linkFieldDefaults(DKDoc* target, DKDoc* source, DKDict* form, const DKDict*
     const DKName category = resources->entries[i].key;
     const DKDict* entries = dkDictGetDict(resources, category);
     if (!entries) continue;
-    DKDict* known = subDict(subDict(form, DKN.DR), category);
+    DKDict* known = dkDictMakeDict(dkDictMakeDict(form, DKN.DR), category);
     for (const DKDictEntry& entry : *entries) {
       if (!dkDictFind(known, entry.key)) dkDictPut(known, entry.key, dkObjCopyToDoc(target, source, entry.value));
     }
@@ -343,7 +325,7 @@ void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
         DKDict* parent = dkDictGetDict(field, DKN.Parent);
         if (!parent) break;
         if (field->ref && !holds(dkDictGetArray(parent, DKN.Kids), field->ref))
-          dkArrayAppend(subArray(parent, DKN.Kids), DKObj::Ref(field->ref));
+          dkArrayAppend(dkDictMakeArray(parent, DKN.Kids), DKObj::Ref(field->ref));
         field = parent;
       }
       if (field->ref) fields.push_back(field->ref);
@@ -352,8 +334,8 @@ void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
   if (fields.empty()) return;
   std::sort(fields.begin(), fields.end());
   fields.erase(std::unique(fields.begin(), fields.end()), fields.end());
-  DKDict* form = subDict(target->catalog, DKN.AcroForm);
-  DKArray* known = subArray(form, DKN.Fields);
+  DKDict* form = dkDictMakeDict(target->catalog, DKN.AcroForm);
+  DKArray* known = dkDictMakeArray(form, DKN.Fields);
   for (const DKRef field : fields) {
     if (!holds(known, field)) dkArrayAppend(known, DKObj::Ref(field));
   }

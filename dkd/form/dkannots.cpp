@@ -215,12 +215,8 @@ double dkAnnotGetBorderStyleWidth(const DKDict* annot) {
 }
 
 void dkAnnotSetBorderStyleWidth(DKDict* annot, double width) {
-  DKDict* style = dkDictGetDict(annot, DKN.BS);
-  if (!style) {
-    style = dkDictCreate(annot->doc, *annot->pool);
-    dkDictPut(annot, DKN.BS, DKObj(style));
-  }
-  put(style, DKN.W, DKObj(width));
+    put(dkDictMakeDict(annot, DKN.BS), DKN.W, DKObj(width));
+
 }
 
 std::optional<DKRGB> dkAnnotGetColour(const DKDict* annot) {

@@ -77,6 +77,24 @@ void dkDictPut(DKDict* dict, DKName key, const DKObj& value) {
   ++dict->count;
 }
 
+DKDict* dkDictMakeDict(DKDict* dict, DKName key) {
+  DKDict* found = dkDictGetDict(dict, key);
+  if (!found) {
+    found = dkDictCreate(dict->doc, *dict->pool);
+    dkDictPut(dict, key, DKObj(found));
+  }
+  return found;
+}
+
+DKArray* dkDictMakeArray(DKDict* dict, DKName key) {
+  DKArray* found = dkDictGetArray(dict, key);
+  if (!found) {
+    found = dkArrayCreate(dict->doc, *dict->pool);
+    dkDictPut(dict, key, DKObj(found));
+  }
+  return found;
+}
+
 bool dkDictRemove(DKDict* dict, DKName key) {
   if (!dict) return false;
   DKDictEntry* place = lowerBound(dict, key);

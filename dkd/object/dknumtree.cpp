@@ -72,11 +72,8 @@ void put(DKDict* node, std::int64_t key, const DKObj& value, int depth) {
       return;
     }
   }
-  DKArray* pairs = dkDictGetArray(node, DKN.Nums);
-  if (!pairs) {
-    pairs = dkArrayCreate(node->doc, *node->pool, 2);
-    dkDictPut(node, DKN.Nums, DKObj(pairs));
-  }
+    DKArray* pairs = dkDictMakeArray(node, DKN.Nums);
+
   const std::uint32_t at = lowerBound(pairs, key);
   if (at + 1 < pairs->count && dkArrayGet(pairs, at).asInt() == key) {
     pairs->items[at + 1] = value;

@@ -170,6 +170,10 @@ DKDict* dkDictCreateFrom(DKDoc* doc, VNKChain& pool, DKDictEntry* entries, std::
 const DKObj* dkDictFind(const DKDict* dict, DKName key);  ///< as stored, or nullptr
 DKObj dkDictGet(const DKDict* dict, DKName key);          ///< resolved; null when missing
 void dkDictPut(DKDict* dict, DKName key, const DKObj& value);
+/// The dictionary or array under a key; a new direct one when there is none.
+DKDict* dkDictMakeDict(DKDict* dict, DKName key);
+DKArray* dkDictMakeArray(DKDict* dict, DKName key);
+
 bool dkDictRemove(DKDict* dict, DKName key);
 
 inline DKDict* dkDictGetDict(const DKDict* dict, DKName key) {
