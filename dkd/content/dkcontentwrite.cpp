@@ -113,7 +113,7 @@ DKName DKContentWriter::resource(DKName category, const DKObj& object, std::stri
 }
 
 DKName DKContentWriter::addResource(DKName category, DKName usual, const DKObj& object, std::string_view prefix) {
-    DKDict* entries = dkDictMakeDict(resources_, category);
+  DKDict* entries = dkDictMakeDict(resources_, category);
 
   const DKDict* old = dkDictGetDict(old_, category);
   DKName name = usual;

@@ -43,11 +43,10 @@ void addMissing(DKDict* resources, const DKDict* old) {
 
 // Images may name a device space that the page replaces.
 void keepDefaultSpaces(DKDict* resources, const DKDict* old) {
-    for (const DKName key : {DKN.DefaultGray, DKN.DefaultRGB, DKN.DefaultCMYK}) {
+  for (const DKName key : {DKN.DefaultGray, DKN.DefaultRGB, DKN.DefaultCMYK}) {
     const DKObj* space = dkDictFind(dkDictGetDict(old, DKN.ColorSpace), key);
     if (space) dkDictPut(dkDictMakeDict(resources, DKN.ColorSpace), key, *space);
   }
-
 }
 
 // The resources that the writer asked for, and those that what it named may look for.

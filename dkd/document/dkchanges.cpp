@@ -25,7 +25,7 @@ struct ChangeEntry {
 DKDict* sessionEntry(DKDoc* doc) {
   DKRef& ref = dkDocCache<ChangeEntry>(doc).ref;
   if (DKDict* entry = dkDocGetObj(doc, ref).asDict()) return entry;
-    DKArray* changes = dkDictMakeArray(dkDocGetPrivateDict(doc, true), kChanges);
+  DKArray* changes = dkDictMakeArray(dkDocGetPrivateDict(doc, true), kChanges);
 
   DKDict* entry = dkDictCreate(doc, doc->pool);
   dkDictPut(entry, DKN.ModDate, DKObj(dkStringCreate(doc->pool, pdDateNow())));
@@ -38,8 +38,7 @@ DKDict* sessionEntry(DKDoc* doc) {
 }  // namespace
 
 DKDict* dkDocGetPrivateDict(DKDoc* doc, bool create) {
-    return create ? dkDictMakeDict(doc->catalog, kDovra) : dkDictGetDict(doc->catalog, kDovra);
-
+  return create ? dkDictMakeDict(doc->catalog, kDovra) : dkDictGetDict(doc->catalog, kDovra);
 }
 
 istr dkDocGetPrivateString(DKDoc* doc, std::string_view key) {

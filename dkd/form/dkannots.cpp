@@ -215,8 +215,7 @@ double dkAnnotGetBorderStyleWidth(const DKDict* annot) {
 }
 
 void dkAnnotSetBorderStyleWidth(DKDict* annot, double width) {
-    put(dkDictMakeDict(annot, DKN.BS), DKN.W, DKObj(width));
-
+  put(dkDictMakeDict(annot, DKN.BS), DKN.W, DKObj(width));
 }
 
 std::optional<DKRGB> dkAnnotGetColour(const DKDict* annot) {

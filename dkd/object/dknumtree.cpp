@@ -72,7 +72,7 @@ void put(DKDict* node, std::int64_t key, const DKObj& value, int depth) {
       return;
     }
   }
-    DKArray* pairs = dkDictMakeArray(node, DKN.Nums);
+  DKArray* pairs = dkDictMakeArray(node, DKN.Nums);
 
   const std::uint32_t at = lowerBound(pairs, key);
   if (at + 1 < pairs->count && dkArrayGet(pairs, at).asInt() == key) {
