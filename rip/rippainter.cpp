@@ -8,6 +8,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/form/dklayer.h"
+#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/vnkprogress.h"
@@ -323,9 +324,8 @@ void RipPainter::formGroup(const DKGroup* group) {
   const DKGState& state = *group->gstate;
   const DKMatrix outerBase = base_;
   const DKDict* outerResources = resources_;
-  double m[6] = {1, 0, 0, 1, 0, 0};
-  dkArrayGetReals(dkDictGetArray(group->form->dict, DKN.Matrix), m, 6);
-  base_ = dkMatrixConcat(dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, group->matrix), matrix_);
+    base_ = dkMatrixConcat(dkMatrixConcat(dkDictGetMatrix(group->form->dict, DKN.Matrix), group->matrix), matrix_);
+
   if (const DKDict* own = dkDictGetDict(group->form->dict, DKN.Resources)) resources_ = own;
   const bool apart = !shared_.outlines && group->transparency &&
                      (state.fillAlpha < 1 || state.blend != DKBlend::Normal || state.softMask ||
@@ -421,14 +421,12 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
 std::unique_ptr<RipSource> RipPainter::patternSource(const DKColour& colour, const RipBox& area, bool& nothing) {
   const DKObj pattern = dkDocResolve(shared_.doc, colour.pattern);
   const DKDict* dict = pattern.asDict();
-  double m[6] = {1, 0, 0, 1, 0, 0};
-  dkArrayGetReals(dkDictGetArray(dict, DKN.Matrix), m, 6);
-  if (dkDictGetInt(dict, DKN.PatternType) == 2) {
-    auto source = ripMakeShading(shared_.doc, dkDictGet(dict, DKN.Shading), resources_,
-                                 dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, base_), true, area,
-                                 [this] { return stop(); });
-    return source;
+    if (dkDictGetInt(dict, DKN.PatternType) == 2) {
+    return ripMakeShading(shared_.doc, dkDictGet(dict, DKN.Shading), resources_,
+                          dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), base_), true, area,
+                          [this] { return stop(); });
   }
+
   return pattern.asStream() ? tiling(pattern.stream, colour, area, nothing) : nullptr;
 }
 
@@ -487,15 +485,14 @@ std::unique_ptr<RipSource> RipPainter::tiling(DKStream* pattern, const DKColour&
   const DKDict* dict = pattern->dict;
   nothing = true;  // unless it turns out otherwise
   if (shared_.depth >= kDeepest || area.empty()) return nullptr;
-  double m[6] = {1, 0, 0, 1, 0, 0}, b[4];
-  dkArrayGetReals(dkDictGetArray(dict, DKN.Matrix), m, 6);
+    double b[4];
   if (dkArrayGetReals(dkDictGetArray(dict, DKN.BBox), b, 4) != 4) return nullptr;
   Rect box{b[3], b[0], b[1], b[2]};
   rectNormalise(box);
   double stepX = std::fabs(dkDictGetReal(dict, DKN.XStep)), stepY = std::fabs(dkDictGetReal(dict, DKN.YStep));
   if (!(stepX > 1e-6)) stepX = box.width();
   if (!(stepY > 1e-6)) stepY = box.height();
-  const DKMatrix toDevice = dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, base_);
+  const DKMatrix toDevice = dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), base_);
   DKMatrix toPattern;
   if (rectIsEmpty(box) || !(stepX > 1e-6) || !(stepY > 1e-6) || !calcInverseMatrix(toPattern, toDevice)) return nullptr;
 

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "dkd/file/dkstream.h"
+#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "rip/ripmesh.h"
 
@@ -61,10 +62,9 @@ class ShadingSource : public RipSource {
 class FunctionShading : public ShadingSource {
  public:
   bool Read(const DKDict* dict) {
-    double m[6] = {1, 0, 0, 1, 0, 0};
-    dkArrayGetReals(dkDictGetArray(dict, DKN.Domain), domain_, 4);
-    dkArrayGetReals(dkDictGetArray(dict, DKN.Matrix), m, 6);
-    return function_ && function_->inputs() == 2 && calcInverseMatrix(toDomain_, {m[0], m[1], m[2], m[3], m[4], m[5]});
+        dkArrayGetReals(dkDictGetArray(dict, DKN.Domain), domain_, 4);
+    return function_ && function_->inputs() == 2 && calcInverseMatrix(toDomain_, dkDictGetMatrix(dict, DKN.Matrix));
+
   }
   void Fill(int x, int y, int count, std::uint8_t* rgba) override {
     for (int i = 0; i < count; ++i, rgba += 4) {

@@ -9,6 +9,7 @@
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkvisuals.h"
 #include "global/vnknumbers.h"
@@ -170,18 +171,12 @@ void DKContentWriter::colour(DKColour& current, const DKColour& wanted, bool str
 const DKDict* DKContentWriter::movedMask(const DKGState& wanted) {
   const DKStream* form = dkDictGet(wanted.softMask, DKN.G).asStream();
   if (!form || dkMatrixIsIdentity(wanted.softMaskMatrix)) return wanted.softMask;
-  double m[6] = {1, 0, 0, 1, 0, 0};
-  dkArrayGetReals(dkDictGetArray(form->dict, DKN.Matrix), m, 6);
-  const DKMatrix moved = dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, wanted.softMaskMatrix);
-  DKArray* numbers = dkArrayCreate(doc_, doc_->pool, 6);
-  for (const double each : {moved.a, moved.b, moved.c, moved.d, moved.e, moved.f}) dkArrayAppend(numbers, DKObj(each));
-  DKDict* dict = dkDictCreate(doc_, doc_->pool);
-  for (const DKDictEntry& entry : *form->dict) dkDictPut(dict, entry.key, entry.value);
-  dkDictPut(dict, DKN.Matrix, DKObj(numbers));
-  DKStream* copy = doc_->pool.New<DKStream>(*form);
-  copy->dict = dict;
-  DKDict* mask = dkDictCreate(doc_, doc_->pool);
-  for (const DKDictEntry& entry : *wanted.softMask) dkDictPut(mask, entry.key, entry.value);
+    DKStream* copy = doc_->pool.New<DKStream>(*form);
+  copy->dict = dkDictCopy(doc_, doc_->pool, form->dict);
+  dkDictPutMatrix(copy->dict, DKN.Matrix,
+                  dkMatrixConcat(dkDictGetMatrix(form->dict, DKN.Matrix), wanted.softMaskMatrix));
+  DKDict* mask = dkDictCopy(doc_, doc_->pool, wanted.softMask);
+
   dkDictPut(mask, DKN.G, DKObj::Ref(dkDocAddObj(doc_, DKObj(copy))));
   return mask;
 }
@@ -190,10 +185,8 @@ void DKContentWriter::syncExt(const DKGState& wanted) {
   const DKDict* current = state_.ext;
   if (current == wanted.ext) return;
   state_.ext = wanted.ext;
-  DKDict* dict = dkDictCreate(doc_, doc_->pool);
-  if (wanted.ext) {
-    for (const DKDictEntry& entry : *wanted.ext) dkDictPut(dict, entry.key, entry.value);
-  }
+    DKDict* dict = dkDictCopy(doc_, doc_->pool, wanted.ext);
+
   if (wanted.softMask) dkDictPut(dict, DKN.SMask, DKObj(const_cast<DKDict*>(movedMask(wanted))));
   if (current) {
     for (const DKDictEntry& entry : *current) {

@@ -283,12 +283,8 @@ void DKInterpreter::applyExtGState(const DKDict* dict) {
         gstate_.softMask = value.asDict();
         gstate_.softMaskMatrix = matrix_;
       }
-      if (!merged) {
-        merged = dkDictCreate(doc_, pool_);
-        if (gstate_.ext) {
-          for (const DKDictEntry& old : *gstate_.ext) dkDictPut(merged, old.key, old.value);
-        }
-      }
+            if (!merged) merged = dkDictCopy(doc_, pool_, gstate_.ext);
+
       dkDictPut(merged, entry.key, entry.value);
     }
   }

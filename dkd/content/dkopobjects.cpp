@@ -5,6 +5,7 @@
 #include "dkd/content/dkinterpreter.h"
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 
 namespace {
@@ -108,9 +109,8 @@ void DKInterpreter::drawForm(DKStream* form) {
   const std::vector<DKObj> outerOperands = std::exchange(operands_, {});
   running_.push_back(form);
 
-  double m[6];
-  if (dkArrayGetReals(dkDictGetArray(form->dict, DKN.Matrix), m, 6) == 6)
-    matrix_ = dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, matrix_);
+    matrix_ = dkMatrixConcat(dkDictGetMatrix(form->dict, DKN.Matrix), matrix_);
+
   if (group->transparency) {
     gstate_.fillAlpha = gstate_.strokeAlpha = 1;
     gstate_.blend = DKBlend::Normal;

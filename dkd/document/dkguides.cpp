@@ -22,17 +22,10 @@ std::vector<double> placesOf(const DKArray* array) {
   return places;
 }
 
-DKDict* copyOf(const DKDict* dict, DKDoc* doc) {
-  DKDict* copy = dkDictCreate(doc, doc->pool);
-  if (!dict) return copy;
-  for (const DKDictEntry& entry : *dict) dkDictPut(copy, entry.key, entry.value);
-  return copy;
-}
-
 // Resources can be shared with other pages, which are to keep their own guides.
 DKDict* ownGuides(DKPage* page) {
-  DKDict* resources = copyOf(page->resources, page->doc);
-  DKDict* guides = copyOf(dkDictGetDict(resources, kGuideResources), page->doc);
+  DKDict* resources = dkDictCopy(page->doc, page->doc->pool, page->resources);
+  DKDict* guides = dkDictCopy(page->doc, page->doc->pool, dkDictGetDict(resources, kGuideResources));
   for (const DKName key : {kX, kY, kXLayers, kYLayers}) {
     DKArray* array = dkArrayCreate(page->doc, page->doc->pool);
     if (const DKArray* old = dkDictGetArray(guides, key)) {

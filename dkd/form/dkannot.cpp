@@ -3,6 +3,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlook.h"
+#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 
 DKStream* dkAnnotGetAppearance(const DKDict* annot) {
@@ -19,9 +20,8 @@ DKStream* dkAnnotGetAppearance(const DKDict* annot) {
 DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance) {
   Rect box;
   if (!dkArrayToRect(dkDictGetArray(appearance->dict, DKN.BBox), box)) return {};
-  double m[6] = {1, 0, 0, 1, 0, 0};
-  dkArrayGetReals(dkDictGetArray(appearance->dict, DKN.Matrix), m, 6);
-  const Rect shown = dkRectTransform(box, {m[0], m[1], m[2], m[3], m[4], m[5]});
+    const Rect shown = dkRectTransform(box, dkDictGetMatrix(appearance->dict, DKN.Matrix));
+
   const double sx = shown.width() > 0 ? place.width() / shown.width() : 1;
   const double sy = shown.height() > 0 ? place.height() / shown.height() : 1;
   DKMatrix fit{sx, 0, 0, sy, place.left - shown.left * sx, place.bottom - shown.bottom * sy};

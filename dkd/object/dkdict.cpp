@@ -77,6 +77,14 @@ void dkDictPut(DKDict* dict, DKName key, const DKObj& value) {
   ++dict->count;
 }
 
+DKDict* dkDictCopy(DKDoc* doc, VNKChain& pool, const DKDict* dict) {
+  DKDict* copy = dkDictCreate(doc, pool);
+  if (dict) {
+    for (const DKDictEntry& entry : *dict) dkDictPut(copy, entry.key, entry.value);
+  }
+  return copy;
+}
+
 DKDict* dkDictMakeDict(DKDict* dict, DKName key) {
   DKDict* found = dkDictGetDict(dict, key);
   if (!found) {

@@ -170,6 +170,8 @@ DKDict* dkDictCreateFrom(DKDoc* doc, VNKChain& pool, DKDictEntry* entries, std::
 const DKObj* dkDictFind(const DKDict* dict, DKName key);  ///< as stored, or nullptr
 DKObj dkDictGet(const DKDict* dict, DKName key);          ///< resolved; null when missing
 void dkDictPut(DKDict* dict, DKName key, const DKObj& value);
+/// A new dictionary with the same entries; an empty one for nullptr.
+DKDict* dkDictCopy(DKDoc* doc, VNKChain& pool, const DKDict* dict);
 /// The dictionary or array under a key; a new direct one when there is none.
 DKDict* dkDictMakeDict(DKDict* dict, DKName key);
 DKArray* dkDictMakeArray(DKDict* dict, DKName key);

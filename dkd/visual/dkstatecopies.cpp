@@ -2,6 +2,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 
@@ -26,16 +27,8 @@ void DKStateCopies::Apply(DKVisual* visual, Reach reach) {
   for (DKVisual* each = group->first; each; each = each->next) Apply(each, reach);
 }
 
-static DKDict* copyOf(const DKDict* dict, DKDoc* doc, VNKChain& pool) {
-  DKDict* copy = dkDictCreate(doc, pool);
-  if (dict) {
-    for (const DKDictEntry& entry : *dict) dkDictPut(copy, entry.key, entry.value);
-  }
-  return copy;
-}
-
 void dkGStatePutExt(DKPage* page, DKGState& state, DKName key, const DKObj& value) {
-  DKDict* ext = copyOf(state.ext, page->doc, dkPageGetContent(page)->pool);
+  DKDict* ext = dkDictCopy(page->doc, dkPageGetContent(page)->pool, state.ext);
   dkDictPut(ext, key, value);
   state.ext = ext;
 }
@@ -45,13 +38,9 @@ static bool movePattern(DKDoc* doc, DKColour& colour, const DKMatrix& matrix) {
   if (!colour.isPattern()) return false;
   const DKObj old = dkDocResolve(doc, colour.pattern);
   if (!old.asDict()) return false;
-  double m[6] = {1, 0, 0, 1, 0, 0};
-  dkArrayGetReals(dkDictGetArray(old.asDict(), DKN.Matrix), m, 6);
-  const DKMatrix moved = dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, matrix);
-  DKArray* numbers = dkArrayCreate(doc, doc->pool, 6);
-  for (const double each : {moved.a, moved.b, moved.c, moved.d, moved.e, moved.f}) dkArrayAppend(numbers, DKObj(each));
-  DKDict* dict = copyOf(old.asDict(), doc, doc->pool);
-  dkDictPut(dict, DKN.Matrix, DKObj(numbers));
+    DKDict* dict = dkDictCopy(doc, doc->pool, old.asDict());
+  dkDictPutMatrix(dict, DKN.Matrix, dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), matrix));
+
   if (const DKStream* stream = old.asStream()) {
     DKStream* copy = doc->pool.New<DKStream>(*stream);
     copy->dict = dict;

@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
@@ -282,9 +283,8 @@ DKGroup* dkVisGetFormGroup(const DKVisual* visual) {
 DKMatrix dkVisGetPatternSpace(const DKVisual* visual) {
   const DKGroup* form = dkVisGetFormGroup(visual);
   if (!form) return {};
-  double m[6] = {1, 0, 0, 1, 0, 0};
-  dkArrayGetReals(dkDictGetArray(form->form->dict, DKN.Matrix), m, 6);
-  return dkMatrixConcat({m[0], m[1], m[2], m[3], m[4], m[5]}, form->matrix);
+    return dkMatrixConcat(dkDictGetMatrix(form->form->dict, DKN.Matrix), form->matrix);
+
 }
 
 bool dkVisIsFormBox(const DKVisual* visual) {
