@@ -324,7 +324,7 @@ void RipPainter::formGroup(const DKGroup* group) {
   const DKGState& state = *group->gstate;
   const DKMatrix outerBase = base_;
   const DKDict* outerResources = resources_;
-    base_ = dkMatrixConcat(dkMatrixConcat(dkDictGetMatrix(group->form->dict, DKN.Matrix), group->matrix), matrix_);
+  base_ = dkMatrixConcat(dkMatrixConcat(dkDictGetMatrix(group->form->dict, DKN.Matrix), group->matrix), matrix_);
 
   if (const DKDict* own = dkDictGetDict(group->form->dict, DKN.Resources)) resources_ = own;
   const bool apart = !shared_.outlines && group->transparency &&
@@ -421,7 +421,7 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
 std::unique_ptr<RipSource> RipPainter::patternSource(const DKColour& colour, const RipBox& area, bool& nothing) {
   const DKObj pattern = dkDocResolve(shared_.doc, colour.pattern);
   const DKDict* dict = pattern.asDict();
-    if (dkDictGetInt(dict, DKN.PatternType) == 2) {
+  if (dkDictGetInt(dict, DKN.PatternType) == 2) {
     return ripMakeShading(shared_.doc, dkDictGet(dict, DKN.Shading), resources_,
                           dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), base_), true, area,
                           [this] { return stop(); });
@@ -485,7 +485,7 @@ std::unique_ptr<RipSource> RipPainter::tiling(DKStream* pattern, const DKColour&
   const DKDict* dict = pattern->dict;
   nothing = true;  // unless it turns out otherwise
   if (shared_.depth >= kDeepest || area.empty()) return nullptr;
-    double b[4];
+  double b[4];
   if (dkArrayGetReals(dkDictGetArray(dict, DKN.BBox), b, 4) != 4) return nullptr;
   Rect box{b[3], b[0], b[1], b[2]};
   rectNormalise(box);

@@ -62,9 +62,8 @@ class ShadingSource : public RipSource {
 class FunctionShading : public ShadingSource {
  public:
   bool Read(const DKDict* dict) {
-        dkArrayGetReals(dkDictGetArray(dict, DKN.Domain), domain_, 4);
+    dkArrayGetReals(dkDictGetArray(dict, DKN.Domain), domain_, 4);
     return function_ && function_->inputs() == 2 && calcInverseMatrix(toDomain_, dkDictGetMatrix(dict, DKN.Matrix));
-
   }
   void Fill(int x, int y, int count, std::uint8_t* rgba) override {
     for (int i = 0; i < count; ++i, rgba += 4) {

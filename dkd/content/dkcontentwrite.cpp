@@ -171,7 +171,7 @@ void DKContentWriter::colour(DKColour& current, const DKColour& wanted, bool str
 const DKDict* DKContentWriter::movedMask(const DKGState& wanted) {
   const DKStream* form = dkDictGet(wanted.softMask, DKN.G).asStream();
   if (!form || dkMatrixIsIdentity(wanted.softMaskMatrix)) return wanted.softMask;
-    DKStream* copy = doc_->pool.New<DKStream>(*form);
+  DKStream* copy = doc_->pool.New<DKStream>(*form);
   copy->dict = dkDictCopy(doc_, doc_->pool, form->dict);
   dkDictPutMatrix(copy->dict, DKN.Matrix,
                   dkMatrixConcat(dkDictGetMatrix(form->dict, DKN.Matrix), wanted.softMaskMatrix));
@@ -185,7 +185,7 @@ void DKContentWriter::syncExt(const DKGState& wanted) {
   const DKDict* current = state_.ext;
   if (current == wanted.ext) return;
   state_.ext = wanted.ext;
-    DKDict* dict = dkDictCopy(doc_, doc_->pool, wanted.ext);
+  DKDict* dict = dkDictCopy(doc_, doc_->pool, wanted.ext);
 
   if (wanted.softMask) dkDictPut(dict, DKN.SMask, DKObj(const_cast<DKDict*>(movedMask(wanted))));
   if (current) {

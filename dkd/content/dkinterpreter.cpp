@@ -283,7 +283,7 @@ void DKInterpreter::applyExtGState(const DKDict* dict) {
         gstate_.softMask = value.asDict();
         gstate_.softMaskMatrix = matrix_;
       }
-            if (!merged) merged = dkDictCopy(doc_, pool_, gstate_.ext);
+      if (!merged) merged = dkDictCopy(doc_, pool_, gstate_.ext);
 
       dkDictPut(merged, entry.key, entry.value);
     }

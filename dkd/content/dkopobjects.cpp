@@ -109,7 +109,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   const std::vector<DKObj> outerOperands = std::exchange(operands_, {});
   running_.push_back(form);
 
-    matrix_ = dkMatrixConcat(dkDictGetMatrix(form->dict, DKN.Matrix), matrix_);
+  matrix_ = dkMatrixConcat(dkDictGetMatrix(form->dict, DKN.Matrix), matrix_);
 
   if (group->transparency) {
     gstate_.fillAlpha = gstate_.strokeAlpha = 1;

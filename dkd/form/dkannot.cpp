@@ -20,7 +20,7 @@ DKStream* dkAnnotGetAppearance(const DKDict* annot) {
 DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance) {
   Rect box;
   if (!dkArrayToRect(dkDictGetArray(appearance->dict, DKN.BBox), box)) return {};
-    const Rect shown = dkRectTransform(box, dkDictGetMatrix(appearance->dict, DKN.Matrix));
+  const Rect shown = dkRectTransform(box, dkDictGetMatrix(appearance->dict, DKN.Matrix));
 
   const double sx = shown.width() > 0 ? place.width() / shown.width() : 1;
   const double sy = shown.height() > 0 ? place.height() / shown.height() : 1;

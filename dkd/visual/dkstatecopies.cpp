@@ -38,7 +38,7 @@ static bool movePattern(DKDoc* doc, DKColour& colour, const DKMatrix& matrix) {
   if (!colour.isPattern()) return false;
   const DKObj old = dkDocResolve(doc, colour.pattern);
   if (!old.asDict()) return false;
-    DKDict* dict = dkDictCopy(doc, doc->pool, old.asDict());
+  DKDict* dict = dkDictCopy(doc, doc->pool, old.asDict());
   dkDictPutMatrix(dict, DKN.Matrix, dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), matrix));
 
   if (const DKStream* stream = old.asStream()) {

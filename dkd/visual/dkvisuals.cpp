@@ -283,8 +283,7 @@ DKGroup* dkVisGetFormGroup(const DKVisual* visual) {
 DKMatrix dkVisGetPatternSpace(const DKVisual* visual) {
   const DKGroup* form = dkVisGetFormGroup(visual);
   if (!form) return {};
-    return dkMatrixConcat(dkDictGetMatrix(form->form->dict, DKN.Matrix), form->matrix);
-
+  return dkMatrixConcat(dkDictGetMatrix(form->form->dict, DKN.Matrix), form->matrix);
 }
 
 bool dkVisIsFormBox(const DKVisual* visual) {
