@@ -6,20 +6,16 @@
 #include "platform/dialog.h"
 #include "platform/profile.h"
 #include "platform/style.h"
-#include "tests/support/tempfolder.h"
+#include "tests/support/qtapplication.h"
+
 
 namespace {
 
 class PlatformTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    static TempFolder folder;
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    qputenv("XDG_CONFIG_HOME", folder.path().c_str());
-    static int argc = 1;
-    static char name[] = "platform-tests";
-    static char* argv[] = {name, nullptr};
-    if (!qApp) new QApplication(argc, argv);
+        startApplication();
+
     applyLooks(Looks::Dark);
   }
 };

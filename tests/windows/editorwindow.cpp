@@ -9,6 +9,8 @@
 #include "platform/style.h"
 #include "sevo/appservices.h"
 #include "sevo/commandline.h"
+#include "tests/support/qtapplication.h"
+
 
 TempFolder& EditorWindow::folder() {
   static TempFolder folder;
@@ -16,13 +18,8 @@ TempFolder& EditorWindow::folder() {
 }
 
 void EditorWindow::SetUpTestSuite() {
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME", "HOME"})
-    qputenv(name, folder().path().c_str());
-  static int argc = 1;
-  static char name[] = "windows-tests";
-  static char* argv[] = {name, nullptr};
-  if (!qApp) new QApplication(argc, argv);
+    startApplication();
+
   applyLooks(Looks::Light);
 }
 

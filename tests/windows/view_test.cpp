@@ -9,7 +9,8 @@
 #include "sevo/document.h"
 #include "sevo/view.h"
 #include "tests/support/pdfbuilder.h"
-#include "tests/support/tempfolder.h"
+#include "tests/support/qtapplication.h"
+
 
 namespace {
 
@@ -31,15 +32,8 @@ PdfBuilder threePages() {
 
 class ViewTest : public testing::Test {
  protected:
-  static void SetUpTestSuite() {
-    static TempFolder folder;
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    qputenv("XDG_CONFIG_HOME", folder.path().c_str());
-    static int argc = 1;
-    static char name[] = "windows-tests";
-    static char* argv[] = {name, nullptr};
-    if (!qApp) new QApplication(argc, argv);
-  }
+    static void SetUpTestSuite() { startApplication(); }
+
 
   void SetUp() override {
     window.resize(500, 400);

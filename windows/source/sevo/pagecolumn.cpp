@@ -21,11 +21,11 @@ void PageColumn::Arrange(double zoom, QSize window) {
   for (QRect& page : pages_) page.moveLeft((middle - page.width()) / 2);
 }
 
-double PageColumn::FitZoom(PageFit fit, int index, QSize window, double width) const {
+double PageColumn::FitZoom(bool whole, int index, QSize window, double width) const {
   const QSizeF size = sizes_[static_cast<std::size_t>(index)];
   const double byWidth = (window.width() - 2 * kMargin) / (width > 0 ? width : size.width());
   const double byHeight = (window.height() - 2 * kMargin) / size.height();
-  return std::clamp(fit == PageFit::Page ? std::min(byWidth, byHeight) : byWidth, kLowestZoom, kHighestZoom);
+  return std::clamp(whole ?  std::min(byWidth, byHeight) : byWidth, kLowestZoom, kHighestZoom);
 }
 
 int PageColumn::At(int y) const {
