@@ -8,13 +8,12 @@
 #include "platform/style.h"
 #include "tests/support/qtapplication.h"
 
-
 namespace {
 
 class PlatformTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-        startApplication();
+    startApplication();
 
     applyLooks(Looks::Dark);
   }

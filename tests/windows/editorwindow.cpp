@@ -11,14 +11,13 @@
 #include "sevo/commandline.h"
 #include "tests/support/qtapplication.h"
 
-
 TempFolder& EditorWindow::folder() {
   static TempFolder folder;
   return folder;
 }
 
 void EditorWindow::SetUpTestSuite() {
-    startApplication();
+  startApplication();
 
   applyLooks(Looks::Light);
 }

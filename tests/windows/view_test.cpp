@@ -11,7 +11,6 @@
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/qtapplication.h"
 
-
 namespace {
 
 // Three pages of 200 by 100 points: red, green, blue. The first has a link to the last.
@@ -32,8 +31,7 @@ PdfBuilder threePages() {
 
 class ViewTest : public testing::Test {
  protected:
-    static void SetUpTestSuite() { startApplication(); }
-
+  static void SetUpTestSuite() { startApplication(); }
 
   void SetUp() override {
     window.resize(500, 400);

@@ -25,7 +25,7 @@ double PageColumn::FitZoom(bool whole, int index, QSize window, double width) co
   const QSizeF size = sizes_[static_cast<std::size_t>(index)];
   const double byWidth = (window.width() - 2 * kMargin) / (width > 0 ? width : size.width());
   const double byHeight = (window.height() - 2 * kMargin) / size.height();
-  return std::clamp(whole ?  std::min(byWidth, byHeight) : byWidth, kLowestZoom, kHighestZoom);
+  return std::clamp(whole ? std::min(byWidth, byHeight) : byWidth, kLowestZoom, kHighestZoom);
 }
 
 int PageColumn::At(int y) const {

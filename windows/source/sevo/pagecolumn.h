@@ -9,8 +9,6 @@
 #include <QSizeF>
 #include <vector>
 
-
-
 constexpr double kLowestZoom = 0.0833, kHighestZoom = 32;  // pixels a point
 
 class PageColumn {
@@ -27,10 +25,9 @@ class PageColumn {
   QSizeF points(int index) const { return sizes_[static_cast<std::size_t>(index)]; }
   QSize size() const { return size_; }
 
-    /// The zoom at which a page fits into the window, whole or in its width; `width` replaces the page's own when it is
+  /// The zoom at which a page fits into the window, whole or in its width; `width` replaces the page's own when it is
   /// above 0.
   double FitZoom(bool whole, int index, QSize window, double width = 0) const;
-
 
   /// The page at this height, between two pages the nearer one; -1 when there are none.
   int At(int y) const;

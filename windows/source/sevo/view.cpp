@@ -103,7 +103,7 @@ double CTalvekSevoView::fitZoom(int mode) const {
     const Rect seen = dkPageVisibleBounds(GetCurrentDKPage());
     width = GetCurrentDKPage()->rotation % 2 ? seen.height() : seen.width();
   }
-  return column_.FitZoom(mode == FitPage,  current_, viewport()->size(), width);
+  return column_.FitZoom(mode == FitPage, current_, viewport()->size(), width);
 }
 
 // A wider page elsewhere makes the column wider than the window: what was fitted has to be in sight.
