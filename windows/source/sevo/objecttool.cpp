@@ -299,10 +299,9 @@ void ObjectTool::OnUpdateSelected(CCmdUI& ui) {
 }
 
 void ObjectTool::OnDelete() {
-  const int index = page_;
-  Edit("Delete Objects", dkPageRemoveVisObject);
+    Edit("Delete Objects", dkPageRemoveVisObject);
   Leave();
-  frame_.PageEdited(index);
+
 }
 
 void ObjectTool::OnSelectAll() {
