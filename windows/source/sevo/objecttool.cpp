@@ -299,9 +299,8 @@ void ObjectTool::OnUpdateSelected(CCmdUI& ui) {
 }
 
 void ObjectTool::OnDelete() {
-    Edit("Delete Objects", dkPageRemoveVisObject);
+  Edit("Delete Objects", dkPageRemoveVisObject);
   Leave();
-
 }
 
 void ObjectTool::OnSelectAll() {
