@@ -433,9 +433,7 @@ void DKContentWriter::selectGroup(const DKGroup* group) {
     markProperties(kGroupTag, group->properties);
   word("BDC");
   const int outer = std::exchange(openMarks_, 0);
-  children(group);
-  endText();
-  for (; openMarks_ > 0; --openMarks_) word("EMC");
+  Write(group);
   openMarks_ = outer;
   word("EMC");
 }
