@@ -401,7 +401,9 @@ bool dkImageGetSize(const DKStream* stream, int& width, int& height) {
 std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, double width, double height) {
   ImageCache& cache = dkDocCache<ImageCache>(doc);
   const int factor = reduction(image->stream, width, height);
-  if (auto found = cache.Find(image->stream, factor)) return found;
+  // The stream of an inline image goes with its content, and another one may then stand at the same address.
+  const bool lasts = image->ref != 0;
+  if (auto found = lasts ? cache.Find(image->stream, factor) : nullptr) return found;
   auto pixels = std::make_shared<DKPixels>();
   const VNKErrorGuard guard;
   ImageReader reader(doc, image->stream, image->space, factor);
@@ -410,6 +412,6 @@ std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, do
   if (read && !stencil) addMask(doc, image->stream->dict, width, height, *pixels);
   read &= pixels->width > 0 && pixels->height > 0;
   std::shared_ptr<const DKPixels> result = read ? std::move(pixels) : nullptr;
-  if (result) cache.Add(image->stream, factor, result);
+  if (result && lasts) cache.Add(image->stream, factor, result);
   return result;
 }

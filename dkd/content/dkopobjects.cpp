@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "dkd/content/dkinterpreter.h"
+#include "dkd/document/dkdoc.h"
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dkdictmatrix.h"
@@ -181,8 +182,15 @@ void DKInterpreter::opInlineImage() {
       if (word == "ID") break;
       continue;
     }
-    if (!scanner_->Value(key, false) || (key.type == DKType::Name && !scanner_->Value(value, false))) return;
-    if (key.type == DKType::Name) entries.push_back({fullKey(key.name), value});
+    if (!scanner_->Value(key, false)) return;
+    if (key.type != DKType::Name) continue;
+    const DKName full = fullKey(key.name);
+    // The document remembers colour spaces by their arrays, which so have to last as long as it does.
+    scanner_->SetTarget(doc_, full == DKN.ColorSpace ? doc_->pool : pool_);
+    const bool read = scanner_->Value(value, false);
+    scanner_->SetTarget(doc_, pool_);
+    if (!read) return;
+    entries.push_back({full, value});
   }
   DKDict* dict = dkDictCreateFrom(doc_, pool_, entries.data(), entries.size());
   dkDictPut(dict, DKN.Subtype, DKObj(DKN.Image));
