@@ -33,11 +33,6 @@ RipColour toColour(const DKRGB& c, double alpha) {
   return {byte(static_cast<double>(c.r)), byte(static_cast<double>(c.g)), byte(static_cast<double>(c.b)), byte(alpha)};
 }
 
-RipGlyphCache& glyphCache() {
-  thread_local RipGlyphCache cache;
-  return cache;
-}
-
 // Device space counts rows downward, so a Rect there has its smaller y at the top.
 Rect deviceRect(const Rect& box, const DKMatrix& matrix) {
   const Rect r = dkRectTransform(box, matrix);
@@ -153,7 +148,11 @@ void RipPainter::glyphs(const DKText* object) {
   const RipClip clip = clipFor(state);
   const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
   const bool fills = object->mode == 0 || object->mode == 2, strokes = object->mode == 1 || object->mode == 2;
-  Paint fill = paintOf(state, false, area), stroke = paintOf(state, true, area);
+  // A pattern is drawn to make its paint, so only what the mode asks for is made.
+  Paint fill, stroke;
+  if (fills) fill = paintOf(state, false, area);
+  if (strokes) stroke = paintOf(state, true, area);
+  auto& masks = dkDocCache<RipGlyphCache>(shared_.doc);
   dkTextForEachChar(object, [&](const DKPlacedChar& c) {
     if (shared_.stopped) return;
     const DKMatrix toDevice = dkMatrixConcat(c.matrix, matrix_);
@@ -166,7 +165,7 @@ void RipPainter::glyphs(const DKText* object) {
     const DKMatrix place = glyph.stretch == 1 ? toDevice : dkMatrixConcat({glyph.stretch, 0, 0, 1, 0, 0}, toDevice);
     if (fills && !fill.nothing) {
       int x, y;
-      if (const RipMask* mask = glyphCache().Get(glyph.face, glyph.glyph, place, x, y)) {
+      if (const RipMask* mask = masks.Get(glyph.face, glyph.glyph, place, x, y)) {
         const RipBox& box = mask->box;
         for (int row = std::max(box.top, clip.box.top - y); row < std::min(box.bottom, clip.box.bottom - y); ++row)
           span(x + box.left, y + row, box.width(), mask->row(row), clip, fill, state.blend);
