@@ -503,7 +503,8 @@ std::unique_ptr<RipSource> RipPainter::tiling(DKStream* pattern, const DKColour&
   const double tiles = (lastX - firstX + 1) * (lastY - firstY + 1);
 
   ++shared_.depth;
-  const auto content = dkContentFromStream(shared_.doc, pattern, resources_, {}, nullptr);
+  std::unique_ptr<DKPageContent>& content = shared_.patternContents[{pattern, resources_}];
+  if (!content) content = dkContentFromStream(shared_.doc, pattern, resources_, {}, nullptr);
   const bool uncoloured = dkDictGetInt(dict, DKN.PaintType) == 2;
   const RipColour ink =
       uncoloured && colour.space->base() ? toColour(colour.space->base()->ToRGB(colour.values), 1) : RipColour{};

@@ -29,6 +29,8 @@ struct RipShared {
   std::map<MaskKey, SoftMask> softMasks;
   std::size_t softMaskBytes = 0;
   std::map<std::pair<const DKFont*, std::uint32_t>, std::unique_ptr<DKPageContent>> glyphContents;
+  std::map<std::pair<const DKStream*, const DKDict*>, std::unique_ptr<DKPageContent>>
+      patternContents;                    ///< by resources too
   std::map<const DKGroup*, bool> blends;  ///< whether something inside a group blends
 };
 
