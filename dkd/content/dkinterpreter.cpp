@@ -263,7 +263,7 @@ void DKInterpreter::applyExtGState(const DKDict* dict) {
     // What has an operator of its own is kept as if that had been used.
     if (key == "Type") continue;
     if (key == "LW") {
-      gstate_.lineWidth = value.asReal();
+      gstate_.lineWidth = std::fabs(value.asReal());
     } else if (key == "LC") {
       gstate_.lineCap = static_cast<int>(std::clamp<std::int64_t>(value.asInt(), 0, 2));
     } else if (key == "LJ") {
