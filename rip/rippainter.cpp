@@ -395,7 +395,7 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
   if (luminosity) surface.Box(box, {box, {}}, back, DKBlend::Normal);
   ++shared_.depth;
   RipPainter inner(shared_, surface, {box, {}});
-    inner.Draw(content->root, matrix_);
+  inner.Draw(content->root, matrix_);
   --shared_.depth;
   shared_.blends.clear();  // the mask's groups go with its content, and others may then stand at their addresses
   auto mask = std::make_shared<RipMask>();
