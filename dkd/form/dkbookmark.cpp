@@ -85,7 +85,8 @@ void unlink(DKDoc* doc, DKDict* item) {
 }
 
 void linkBehind(DKDoc* doc, DKDict* item, DKDict* parent, DKDict* previous) {
-  DKDict* next = previous ? dkDictGetDict(previous, DKN.Next) : nullptr;
+  // Without a known last one, as in broken outlines, the item comes first and hides none of the others.
+  DKDict* next = dkDictGetDict(previous ? previous : parent, previous ? DKN.Next : DKN.First);
   setLink(doc, item, DKN.Parent, parent);
   setLink(doc, item, DKN.Prev, previous);
   setLink(doc, item, DKN.Next, next);
