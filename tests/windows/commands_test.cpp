@@ -462,3 +462,16 @@ TEST(Preferences, ValuesAreReadAsTheFileMeansThem) {
   auto newer = std::make_unique<Prefs>("DOVRA", 101);
   EXPECT_EQ(AppPrefsLoad(preferences, std::move(newer)), VNK_BAD_FILENAME);
 }
+
+// What the object tool holds of a page must not outlive the page.
+TEST_F(Commands, SelectedObjectsGoWithTheirPage) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("selected.pdf", pdf.File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  ASSERT_TRUE(run(3203));
+  answering({fill({{"from", 1}, {"to", 1}})}, [&] { EXPECT_TRUE(run(3145)); });
+  EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 1);
+  EXPECT_FALSE(run(3123)) << "nothing is selected any more";
+}

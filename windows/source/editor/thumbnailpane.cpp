@@ -295,7 +295,7 @@ void ThumbnailPane::deleteSelected() {
     return;
   }
   if (!showMessage(translated("Are you sure that you want to delete the selected page/s?"), true)) return;
-  RememberForUndo("Delete Pages");
+  BeginPageEdit("Delete Pages");
   const int error = DeletePages(GetActiveDKDoc(), pages);
   frame_.PagesChanged(std::min(pages.front(), dkDocGetPageCount(GetActiveDKDoc()) - 1));
   if (error) showErrorMessage(translated("Unable To Delete Page/s"));
@@ -304,7 +304,7 @@ void ThumbnailPane::deleteSelected() {
 void ThumbnailPane::movePages(int target) {
   const std::vector<int> pages = selectedPages();
   if (pages.empty() || !CommandRouter::get().Action(3168)->isEnabled()) return;
-  RememberForUndo("Re-order Pages");
+  BeginPageEdit("Re-order Pages");
   const int error = MovePages(GetActiveDKDoc(), pages, target);
   const auto before = std::count_if(pages.begin(), pages.end(), [&](int page) { return page < target; });
   // The drag still goes on in the list: its rows change when it is done.
@@ -316,7 +316,7 @@ void ThumbnailPane::movePages(int target) {
 
 void ThumbnailPane::insertFiles(const QStringList& files, int target) {
   if (!CommandRouter::get().Action(3144)->isEnabled()) return;
-  RememberForUndo("Insert Document");
+  BeginPageEdit("Insert Document");
   int error = 0, index = target;
   for (const QString& file : files) {
     std::unique_ptr<DKDoc> source;

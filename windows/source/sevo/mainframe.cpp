@@ -77,6 +77,12 @@ void RememberForUndo(const char* name) {
   if (theFrame) theFrame->GetActiveDocument().RememberForUndo(translated(name));
 }
 
+void BeginPageEdit(const char* name) {
+  if (theFrame) theFrame->GetSevoView().LeaveEditingState();
+  RememberForUndo(name);
+}
+
+
 bool SetStatusText(const QString& text) {
   return theFrame && theFrame->SetStatusText(text);
 }

@@ -115,7 +115,7 @@ void PageCommands::OnUpdateResourcePage(CCmdUI& ui) {
 void PageCommands::OnInsertNewPage() {
   InsertNewPageDialog dialog(pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  RememberForUndo("Insert New Page");
+  BeginPageEdit("Insert New Page");
   finish(InsertNewPages(GetActiveDKDoc(), dialog.GetIndex(), dialog.pages, dialog.GetSize(), currentPage()),
          "Unable To Insert Page/s into Document", dialog.GetIndex());
 }
@@ -130,7 +130,7 @@ void InsertDocument(const QString& path) {
   if (!source) return;
   InsertPagesDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  RememberForUndo("Insert Document");
+  BeginPageEdit("Insert Document");
   int error = 0;
   {
     CProgressDialog progress(translated("Insert Document"), &frame());
@@ -145,7 +145,7 @@ void PageCommands::OnReplacePages() {
   if (!source) return;
   ReplacePageDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  RememberForUndo("Replace Page");
+  BeginPageEdit("Replace Page");
   // The old page goes only when the new one is there.
   const int target = dialog.GetTarget();
   int error = InsertPagesFromFile(GetActiveDKDoc(), target + 1, source.get(), {dialog.GetSource()}, nullptr);
@@ -156,7 +156,7 @@ void PageCommands::OnReplacePages() {
 void PageCommands::OnDeletePages() {
   DeletePageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  RememberForUndo("Delete Pages");
+  BeginPageEdit("Delete Pages");
   finish(DeletePages(GetActiveDKDoc(), dialog.pages), "Unable To Delete Page/s", dialog.pages.front());
 }
 
@@ -165,14 +165,14 @@ void PageCommands::OnRotatePages(int id) {
   RotatePageDialog dialog(GetActiveDKDoc(), selection(), page ? page->rotation : 0,
                           id == 855 ? RotatePageDialog::AntiClockwise : RotatePageDialog::Clockwise, &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  RememberForUndo("Rotate Pages");
+  BeginPageEdit("Rotate Pages");
   finish(RotatePages(GetActiveDKDoc(), dialog.pages, dialog.GetQuadrants()), "Unable To Rotate Page/s", currentPage());
 }
 
 void PageCommands::OnResizePages() {
   ResizePageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  RememberForUndo("Resize Pages");
+  BeginPageEdit("Resize Pages");
   finish(ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize()), "Unable To Resize Page/s", currentPage());
 }
 
@@ -180,7 +180,7 @@ void PageCommands::OnReorderPages() {
   ReorderPageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   const int moved = dialog.GetLast() - dialog.GetFirst() + 1, target = dialog.GetTarget();
-  RememberForUndo("Re-order Pages");
+  BeginPageEdit("Re-order Pages");
   finish(dkDocMovePages(GetActiveDKDoc(), dialog.GetFirst(), dialog.GetLast(), target), "Unable To Reorder Pages/s",
          target > dialog.GetFirst() ? target - moved : target);
 }
@@ -190,7 +190,7 @@ namespace {
 void crop(const QMarginsF& cut) {
   CropPageDialog dialog(pageCount(), selection(), cut, &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  RememberForUndo("Crop Pages");
+  BeginPageEdit("Crop Pages");
   finish(CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetCut()), "Unable To Crop Page/s", currentPage());
 }
 
@@ -210,7 +210,7 @@ void CropToArea(int index, const QRectF& area) {
 void PageCommands::OnAutoCrop() {
   AutoCropDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  RememberForUndo("Auto Crop");
+  BeginPageEdit("Auto Crop");
   int error = 0;
   {
     CProgressDialog progress(translated("Auto Crop"), &frame());
@@ -222,7 +222,7 @@ void PageCommands::OnAutoCrop() {
 void PageCommands::OnRemoveCrop() {
   RemoveCropDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  RememberForUndo("Remove Crop");
+  BeginPageEdit("Remove Crop");
   finish(RemoveCrop(GetActiveDKDoc(), dialog.pages), "Unable To Crop Page/s", currentPage());
 }
 
@@ -317,7 +317,7 @@ void PageCommands::OnViewChangeLog() {
 void PageCommands::OnAddResourcePage() {
   const QString path = askOpenFile(&frame(), translated("Select PDF file to use as a resource page in the document"));
   if (path.isEmpty()) return;
-  RememberForUndo("Add Resource Document");
+  BeginPageEdit("Add Resource Document");
   if (dkDocAddResourcePage(GetActiveDKDoc(), path.toStdString()))
     showErrorMessage(translated("Unable to add resource page"));
 }
@@ -330,6 +330,6 @@ void PageCommands::OnExtractResourcePage() {
 }
 
 void PageCommands::OnRemoveResourcePage() {
-  RememberForUndo("Remove Resource Document");
+  BeginPageEdit("Remove Resource Document");
   dkDocRemoveResourcePage(GetActiveDKDoc());
 }
