@@ -120,6 +120,17 @@ class BookmarkCopy {
   std::unordered_set<const DKDict*> seen_;
 };
 
+// Broken outlines may not name their last item.
+DKDict* lastItem(const DKDict* outlines) {
+  DKDict* last = dkDictGetDict(outlines, kLast);
+  if (last) return last;
+  std::unordered_set<const DKDict*> seen;
+  for (DKDict* each = dkDictGetDict(outlines, DKN.First); each && seen.insert(each).second;
+       each = dkDictGetDict(each, DKN.Next))
+    last = each;
+  return last;
+}
+
 void copyBookmarks(DKDoc* doc, DKDoc* source, int first, int last) {
   const DKDict* from = dkDictGetDict(dkDictGetDict(source->catalog, DKN.Outlines), DKN.First);
   if (!from) return;
@@ -141,7 +152,8 @@ void copyBookmarks(DKDoc* doc, DKDoc* source, int first, int last) {
   } else if (!outlines->ref) {
     dkDictPut(doc->catalog, DKN.Outlines, DKObj::Ref(dkDocAddObj(doc, DKObj(outlines))));
   }
-  BookmarkCopy::Append(outlines, dkDictGetDict(outlines, kLast), heading);
+    BookmarkCopy::Append(outlines, lastItem(outlines), heading);
+
   dkDictPut(outlines, DKN.Count, DKObj(std::max<std::int64_t>(dkDictGetInt(outlines, DKN.Count), 0) + 1));
 }
 

@@ -245,3 +245,18 @@ TEST(Pages, ABlankPageTakesTheSizeOfItsModel) {
   EXPECT_EQ(page->rotation, 1);
   EXPECT_EQ(dkDocFindPage(doc.get(), page->ref), 1);
 }
+
+// Broken outlines may not name their last item; what they have stays all the same.
+TEST(Pages, BookmarksOfInsertedPagesFollowThoseThatAreThere) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines 5 0 R>>");
+  pdf.Add("<</First 6 0 R>>");
+  pdf.Add("<</Title(own)/Parent 5 0 R/Dest[3 0 R/Fit]>>");
+  std::unique_ptr<DKDoc> doc, source;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, source), 0);
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 1, source.get(), 0, 0), 0);
+  const DKDict* first = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Outlines), DKN.First);
+  EXPECT_EQ(dkDictGet(first, DKN.Title).asString(), "own");
+  EXPECT_EQ(dkDictGet(dkDictGetDict(dkDictGetDict(first, DKN.Next), DKN.First), DKN.Title).asString(), "own");
+}
