@@ -152,7 +152,7 @@ void copyBookmarks(DKDoc* doc, DKDoc* source, int first, int last) {
   } else if (!outlines->ref) {
     dkDictPut(doc->catalog, DKN.Outlines, DKObj::Ref(dkDocAddObj(doc, DKObj(outlines))));
   }
-    BookmarkCopy::Append(outlines, lastItem(outlines), heading);
+  BookmarkCopy::Append(outlines, lastItem(outlines), heading);
 
   dkDictPut(outlines, DKN.Count, DKObj(std::max<std::int64_t>(dkDictGetInt(outlines, DKN.Count), 0) + 1));
 }

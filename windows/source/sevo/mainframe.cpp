@@ -82,7 +82,6 @@ void BeginPageEdit(const char* name) {
   RememberForUndo(name);
 }
 
-
 bool SetStatusText(const QString& text) {
   return theFrame && theFrame->SetStatusText(text);
 }
