@@ -8,6 +8,7 @@
 #include <QPushButton>
 
 #include "dkd/document/dkdoc.h"
+#include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/appservices.h"
@@ -110,9 +111,14 @@ void CFindDialog::FindNext(bool forward) {
     for (int i = 0; i < count; ++i) {
       const int page = ((start + (forward ? i : -i)) % count + count) % count;
       if (searchPage(page)) return show(page, forward ? 0 : matches_.size() - 1);
-      if (progress.progress().Add(100.0 / count)) break;
+            if (progress.progress().Add(100.0 / count)) {
+        vnkErrorClear();
+        Forget();
+        return status->clear();  // stopped: it may well be on the pages that were not searched
+      }
     }
   }
+
   Forget();
   status->setText(translated("'%1' was not found.").arg(typed));
 }

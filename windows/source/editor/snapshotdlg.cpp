@@ -84,9 +84,12 @@ void SnapshotDlg::OnOK() {
 }
 
 void SnapshotDlg::copy() {
-  Read();
+    Read();
+  const QImage image = render();
+  if (image.isNull()) return showErrorMessage(translated("The snapshot could not be copied."));
   auto* data = new QMimeData;
-  data->setImageData(render());
+  data->setImageData(image);
+
   if (const QString text = textInArea(page_, area_); !text.isEmpty()) data->setText(text);
   QGuiApplication::clipboard()->setMimeData(data);
   SetStatusText(translated("The snapshot was copied with its text."));
