@@ -107,9 +107,10 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
   tree_->setMinimumWidth(200);
   connect(tree_, &QTreeWidget::itemClicked, this, [this](QTreeWidgetItem* row) { goTo(row); });
   connect(tree_, &QTreeWidget::itemChanged, this, [this](QTreeWidgetItem* row) {
-        if (filling_) return;
+    if (filling_) return;
     if (!mayEdit()) {  // the old title comes back, once the row is done with its change
-      QMetaObject::invokeMethod(this, [this] { Refresh(nullptr); }, Qt::QueuedConnection);
+      QMetaObject::invokeMethod(
+          this, [this] { Refresh(nullptr); }, Qt::QueuedConnection);
       return;
     }
     RememberForUndo("Rename Bookmark");

@@ -111,7 +111,7 @@ void CFindDialog::FindNext(bool forward) {
     for (int i = 0; i < count; ++i) {
       const int page = ((start + (forward ? i : -i)) % count + count) % count;
       if (searchPage(page)) return show(page, forward ? 0 : matches_.size() - 1);
-            if (progress.progress().Add(100.0 / count)) {
+      if (progress.progress().Add(100.0 / count)) {
         vnkErrorClear();
         Forget();
         return status->clear();  // stopped: it may well be on the pages that were not searched

@@ -84,7 +84,7 @@ void SnapshotDlg::OnOK() {
 }
 
 void SnapshotDlg::copy() {
-    Read();
+  Read();
   const QImage image = render();
   if (image.isNull()) return showErrorMessage(translated("The snapshot could not be copied."));
   auto* data = new QMimeData;
