@@ -139,14 +139,18 @@ void dkBookmarkDelete(DKDoc* doc, DKDict* item) {
   finish(doc);
 }
 
-int dkBookmarkMove(DKDoc* doc, DKDict* item, DKDict* target, bool after) {
+int dkBookmarkMove(DKDoc* doc, DKDict* item, DKDict* target, DKBookmarkPlace place) {
   Seen above;
   for (DKDict* each = target; each && above.insert(each).second; each = dkDictGetDict(each, DKN.Parent)) {
     if (each == item) return vnkErrorSet(VNK_INVALID_ARGUMENT, "A bookmark cannot go below itself");
   }
   unlink(doc, item);
-  DKDict* parent = after ? dkDictGetDict(target, DKN.Parent) : target;
-  linkBehind(doc, item, parent ? parent : makeOutlines(doc), after ? target : dkDictGetDict(target, kLast));
+  const bool below = place == DKBookmarkPlace::Below;
+  DKDict* parent = below ? target : dkDictGetDict(target, DKN.Parent);
+  DKDict* previous = below                              ? dkDictGetDict(target, kLast)
+                     : place == DKBookmarkPlace::Behind ? target
+                                                        : dkDictGetDict(target, DKN.Prev);
+  linkBehind(doc, item, parent ? parent : makeOutlines(doc), previous);
   finish(doc);
   return 0;
 }

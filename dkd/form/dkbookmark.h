@@ -27,6 +27,11 @@ DKDict* dkBookmarkAdd(DKDoc* doc, DKDict* after, istrview title, const DKDest& d
 void dkBookmarkSetTitle(DKDoc* doc, DKDict* item, istrview title);
 /// Removes it with all below it.
 void dkBookmarkDelete(DKDoc* doc, DKDict* item);
-/// Moves it with all below it, behind `target` or as its last child. Returns 0, or an error code when the target lies
-/// in what is moved.
-int dkBookmarkMove(DKDoc* doc, DKDict* item, DKDict* target, bool after);
+enum class DKBookmarkPlace {
+  Before,
+  Behind,
+  Below,  ///< as the last one
+};
+/// Moves it with all below it to a place at `target`. Returns 0, or an error code when the target lies in what is
+/// moved.
+int dkBookmarkMove(DKDoc* doc, DKDict* item, DKDict* target, DKBookmarkPlace place);

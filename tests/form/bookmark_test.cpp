@@ -41,10 +41,15 @@ TEST(Bookmarks, EditsKeepTheTreeSoundAndAreSaved) {
   place.page = 1;
   for (const istrview title : {u"A", u"B", u"C", u"D"}) last = dkBookmarkAdd(doc.get(), last, title, place);
   EXPECT_EQ(shape(doc.get()), "A B C D");
-  EXPECT_EQ(dkBookmarkMove(doc.get(), find(doc.get(), u"B"), find(doc.get(), u"A"), false), 0);
-  EXPECT_EQ(dkBookmarkMove(doc.get(), find(doc.get(), u"D"), find(doc.get(), u"B"), true), 0);
+  EXPECT_EQ(dkBookmarkMove(doc.get(), find(doc.get(), u"B"), find(doc.get(), u"A"), DKBookmarkPlace::Below), 0);
+  EXPECT_EQ(dkBookmarkMove(doc.get(), find(doc.get(), u"D"), find(doc.get(), u"B"), DKBookmarkPlace::Behind), 0);
   EXPECT_EQ(shape(doc.get()), "A(B D) C");
-  EXPECT_NE(dkBookmarkMove(doc.get(), find(doc.get(), u"A"), find(doc.get(), u"D"), true), 0);
+  EXPECT_NE(dkBookmarkMove(doc.get(), find(doc.get(), u"A"), find(doc.get(), u"D"), DKBookmarkPlace::Behind), 0);
+  EXPECT_EQ(dkBookmarkMove(doc.get(), find(doc.get(), u"C"), find(doc.get(), u"B"), DKBookmarkPlace::Before), 0);
+  EXPECT_EQ(shape(doc.get()), "A(C B D)");
+  EXPECT_EQ(dkBookmarkMove(doc.get(), find(doc.get(), u"C"), find(doc.get(), u"A"), DKBookmarkPlace::Before), 0);
+  EXPECT_EQ(shape(doc.get()), "C A(B D)");
+  EXPECT_EQ(dkBookmarkMove(doc.get(), find(doc.get(), u"C"), find(doc.get(), u"A"), DKBookmarkPlace::Behind), 0);
   dkBookmarkSetTitle(doc.get(), find(doc.get(), u"C"), u"Größe");
   dkBookmarkDelete(doc.get(), find(doc.get(), u"B"));
   EXPECT_EQ(shape(doc.get()), "A(D) Größe");

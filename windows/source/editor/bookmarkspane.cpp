@@ -60,19 +60,31 @@ class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
   }
 
  protected:
+  // Below all rows is behind the last one of the top level.
   void dropEvent(QDropEvent* event) override {
-    QTreeWidgetItem* target = itemAt(event->position().toPoint());
-    const bool below = dropIndicatorPosition() == OnItem;
-    DKDict *moved = itemOf(currentItem()), *place = itemOf(target);
+    const QTreeWidgetItem* row = itemAt(event->position().toPoint());
+    DKBookmarkPlace place = DKBookmarkPlace::Behind;
+    if (row && dropIndicatorPosition() == OnItem) place = DKBookmarkPlace::Below;
+    if (row && dropIndicatorPosition() == AboveItem) place = DKBookmarkPlace::Before;
+    if (!row) row = topLevelItem(topLevelItemCount() - 1);
     event->setDropAction(Qt::IgnoreAction);
     event->accept();
-    if (!moved || !place || moved == place || !mayEdit()) return;
+    const std::vector<DKDict*> moved = pane_.selected();
+    if (moved.empty() || !mayEdit()) return;
+    for (const QTreeWidgetItem* up = row; up; up = up->parent()) {
+      if (up->isSelected()) return;  // nothing can go below itself
+    }
     RememberForUndo("Move Bookmark");
-    const int error = dkBookmarkMove(GetActiveDKDoc(), moved, place, !below);
+    DKDict* target = itemOf(row);
+    int error = 0;
+    for (DKDict* item : moved) {
+      error = error ? error : dkBookmarkMove(GetActiveDKDoc(), item, target, place);
+      if (place == DKBookmarkPlace::Behind) target = item;  // they keep their order
+    }
     QMetaObject::invokeMethod(
         this,
-        [this, moved, error] {
-          pane_.Refresh(moved);
+        [this, first = moved.front(), error] {
+          pane_.Refresh(first);
           if (error) showErrorMessage(translated("Unable to move bookmark"));
         },
         Qt::QueuedConnection);
@@ -114,7 +126,6 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
       return;
     }
     RememberForUndo("Rename Bookmark");
-
     dkBookmarkSetTitle(GetActiveDKDoc(), itemOf(row), row->text(0).toStdU16String());
   });
 }
@@ -137,6 +148,17 @@ void BookmarksPane::Refresh(const DKDict* selected) {
     above << row;
   }
   filling_ = false;
+}
+
+// Those below another selected one go with it.
+std::vector<DKDict*> BookmarksPane::selected() const {
+  std::vector<DKDict*> items;
+  for (QTreeWidgetItemIterator row(tree_, QTreeWidgetItemIterator::Selected); *row; ++row) {
+    bool withParent = false;
+    for (const QTreeWidgetItem* up = (*row)->parent(); up; up = up->parent()) withParent |= up->isSelected();
+    if (!withParent) items.push_back(itemOf(*row));
+  }
+  return items;
 }
 
 void BookmarksPane::goTo(QTreeWidgetItem* row) {
@@ -166,10 +188,6 @@ void BookmarksPane::OnNewBookmark() {
 void BookmarksPane::OnDeleteBookmarks() {
   if (!showMessage(translated("Are you sure you want to delete the bookmark(s) from the document?"), true)) return;
   RememberForUndo("Delete Bookmark");
-  for (const QTreeWidgetItem* row : tree_->selectedItems()) {
-    bool withParent = false;  // it went with one above it
-    for (const QTreeWidgetItem* up = row->parent(); up; up = up->parent()) withParent |= up->isSelected();
-    if (!withParent) dkBookmarkDelete(GetActiveDKDoc(), itemOf(row));
-  }
+  for (DKDict* item : selected()) dkBookmarkDelete(GetActiveDKDoc(), item);
   Refresh();
 }

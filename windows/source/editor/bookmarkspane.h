@@ -1,6 +1,8 @@
 // The document's bookmarks as a tree: to go to their places, and to add, rename, move and delete them.
 #pragma once
 
+#include <vector>
+
 #include "platform/frame.h"
 
 class CMainFrame;
@@ -19,6 +21,7 @@ class BookmarksPane : public CDockablePane {
   class Tree;
 
   void goTo(QTreeWidgetItem* item);
+  std::vector<DKDict*> selected() const;
   void OnNewBookmark();
   void OnDeleteBookmarks();
   void OnUpdateEdit(CCmdUI& ui);
