@@ -11,8 +11,13 @@
 #include "sevo/prefs.h"
 #include "utils/msgbox.h"
 
-DeletePageDialog::DeletePageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
-    : CDialog("DeletePages", parent), pageCount_(pageCount), range_(*this, pageCount, selection) {}
+PageRangeDialog::PageRangeDialog(const QString& form, int pageCount, const PageSelection& selection, QWidget* parent)
+    : CDialog(form, parent), range_(*this, pageCount, selection) {}
+
+void PageRangeDialog::OnOK() {
+  pages = range_.GetPages();
+  if (!pages.empty()) End(Accepted);
+}
 
 // A document keeps at least one page.
 void DeletePageDialog::OnOK() {
@@ -24,29 +29,19 @@ void DeletePageDialog::OnOK() {
 }
 
 ExtractPageDialog::ExtractPageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
-    : CDialog("ExtractPages", parent), range_(*this, pageCount, selection) {
+    : PageRangeDialog("ExtractPages", pageCount, selection, parent) {
   Bind("separate", separate);
-}
-
-void ExtractPageDialog::OnOK() {
-  pages = range_.GetPages();
-  if (!pages.empty()) End(Accepted);
 }
 
 RotatePageDialog::RotatePageDialog(const DKDoc* doc, const PageSelection& selection, int currentRotation,
                                    Direction direction, QWidget* parent)
-    : CDialog("RotatePages", parent), direction_(direction), range_(*this, dkDocGetPageCount(doc), selection) {
+    : PageRangeDialog("RotatePages", dkDocGetPageCount(doc), selection, parent), direction_(direction) {
   Bind("direction", direction_);
   Item<QLabel>("rotation")->setText(translated("%1 degs").arg(currentRotation * 90));
 }
 
-void RotatePageDialog::OnOK() {
-  pages = range_.GetPages();
-  if (!pages.empty()) End(Accepted);
-}
-
 CropPageDialog::CropPageDialog(int pageCount, const PageSelection& selection, const QMarginsF& cut, QWidget* parent)
-    : CDialog("CropPages", parent), range_(*this, pageCount, selection) {
+    : PageRangeDialog("CropPages", pageCount, selection, parent) {
   const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
   top_ = cut.top() / unit.points;
   left_ = cut.left() / unit.points;
@@ -79,40 +74,14 @@ QMarginsF CropPageDialog::GetCut() const {
   return QMarginsF(left_, top_, right_, bottom_) * kUnitNames[GetTalvekPreferences().GetUnitIndex()].points;
 }
 
-void CropPageDialog::OnOK() {
-  pages = range_.GetPages();
-  if (!pages.empty()) End(Accepted);
-}
-
-AutoCropDialog::AutoCropDialog(int pageCount, const PageSelection& selection, QWidget* parent)
-    : CDialog("AutoCrop", parent), range_(*this, pageCount, selection) {}
-
-void AutoCropDialog::OnOK() {
-  pages = range_.GetPages();
-  if (!pages.empty()) End(Accepted);
-}
-
 CSplitDoc::CSplitDoc(int pageCount, QWidget* parent) : CDialog("SplitDocument", parent) {
   Bind("pages", pages, "splitNum");
   limitPageNumber(*this, "pages", nullptr, pageCount);
 }
 
-RemoveCropDialog::RemoveCropDialog(int pageCount, const PageSelection& selection, QWidget* parent)
-    : CDialog("RemoveCrop", parent), range_(*this, pageCount, selection) {}
-
-void RemoveCropDialog::OnOK() {
-  pages = range_.GetPages();
-  if (!pages.empty()) End(Accepted);
-}
-
 ResizePageDialog::ResizePageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
-    : CDialog("ResizePages", parent), range_(*this, pageCount, selection), size_(*this) {
+    : PageRangeDialog("ResizePages", pageCount, selection, parent), size_(*this) {
   size_.HideCurrent();
-}
-
-void ResizePageDialog::OnOK() {
-  pages = range_.GetPages();
-  if (!pages.empty()) End(Accepted);
 }
 
 ReorderPageDialog::ReorderPageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
@@ -138,14 +107,9 @@ void ReorderPageDialog::OnOK() {
 
 InsertPagesDialog::InsertPagesDialog(const QString& file, int sourceCount, int pageCount, int currentPage,
                                      QWidget* parent)
-    : CDialog("InsertPages", parent), range_(*this, sourceCount, {0, 0, 0}), place_(*this, pageCount, currentPage) {
+    : PageRangeDialog("InsertPages", sourceCount, {0, 0, 0}, parent), place_(*this, pageCount, currentPage) {
   Item<QLabel>("file")->setText(QFileInfo(file).fileName());
   range_.ChooseAll();
-}
-
-void InsertPagesDialog::OnOK() {
-  pages = range_.GetPages();
-  if (!pages.empty()) End(Accepted);
 }
 
 InsertNewPageDialog::InsertNewPageDialog(int pageCount, int currentPage, QWidget* parent)

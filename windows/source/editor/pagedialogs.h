@@ -7,78 +7,66 @@
 
 struct DKDoc;
 
-class DeletePageDialog : public CDialog {
+/// Asks for pages, and for more in the dialogs that are made of it.
+class PageRangeDialog : public CDialog {
  public:
-  DeletePageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
-  std::vector<int> pages;
+  std::vector<int> pages;  ///< ascending; never empty after OK
+
+ protected:
+  PageRangeDialog(const QString& form, int pageCount, const PageSelection& selection, QWidget* parent);
+  void OnOK() override;
+
+  PageRangeControls range_;
+};
+
+class DeletePageDialog : public PageRangeDialog {
+ public:
+  DeletePageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+      : PageRangeDialog("DeletePages", pageCount, selection, parent), pageCount_(pageCount) {}
 
  protected:
   void OnOK() override;
 
  private:
   int pageCount_;
-  PageRangeControls range_;
 };
 
-class ExtractPageDialog : public CDialog {
+class ExtractPageDialog : public PageRangeDialog {
  public:
   ExtractPageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
-  std::vector<int> pages;
   bool separate = false;  ///< each page into a file of its own
-
- protected:
-  void OnOK() override;
-
- private:
-  PageRangeControls range_;
 };
 
-class RotatePageDialog : public CDialog {
+class RotatePageDialog : public PageRangeDialog {
  public:
   enum Direction { Clockwise, AntiClockwise, Half };
   RotatePageDialog(const DKDoc* doc, const PageSelection& selection, int currentRotation, Direction direction,
                    QWidget* parent);
-  std::vector<int> pages;
   /// Quarter turns clockwise.
   int GetQuadrants() const { return direction_ == Clockwise ? 1 : direction_ == Half ? 2 : 3; }
 
- protected:
-  void OnOK() override;
-
  private:
   int direction_;
-  PageRangeControls range_;
 };
 
 /// How much is cut off each side of the pages.
-class CropPageDialog : public CDialog {
+class CropPageDialog : public PageRangeDialog {
  public:
   /// `cut` holds what is cut off the current page now, in points.
   CropPageDialog(int pageCount, const PageSelection& selection, const QMarginsF& cut, QWidget* parent);
-  std::vector<int> pages;
   QMarginsF GetCut() const;
-
- protected:
-  void OnOK() override;
 
  private:
   void tie(double value);
 
   double top_, left_, bottom_, right_;
   bool tied_;
-  PageRangeControls range_;
 };
 
-class AutoCropDialog : public CDialog {
+class AutoCropDialog : public PageRangeDialog {
  public:
-  AutoCropDialog(int pageCount, const PageSelection& selection, QWidget* parent);
-  std::vector<int> pages;
-
- protected:
-  void OnOK() override;
-
- private:
-  PageRangeControls range_;
+  AutoCropDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+      : PageRangeDialog("AutoCrop", pageCount, selection, parent) {}
 };
 
 class CSplitDoc : public CDialog {
@@ -87,29 +75,18 @@ class CSplitDoc : public CDialog {
   int pages = 2;  ///< of each new file
 };
 
-class RemoveCropDialog : public CDialog {
+class RemoveCropDialog : public PageRangeDialog {
  public:
-  RemoveCropDialog(int pageCount, const PageSelection& selection, QWidget* parent);
-  std::vector<int> pages;
-
- protected:
-  void OnOK() override;
-
- private:
-  PageRangeControls range_;
+  RemoveCropDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+      : PageRangeDialog("RemoveCrop", pageCount, selection, parent) {}
 };
 
-class ResizePageDialog : public CDialog {
+class ResizePageDialog : public PageRangeDialog {
  public:
   ResizePageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
-  std::vector<int> pages;
   QSizeF GetSize() const { return size_.GetSize(); }
 
- protected:
-  void OnOK() override;
-
  private:
-  PageRangeControls range_;
   PageSizeControls size_;
 };
 
@@ -129,17 +106,12 @@ class ReorderPageDialog : public CDialog {
 };
 
 /// Pages of another file.
-class InsertPagesDialog : public CDialog {
+class InsertPagesDialog : public PageRangeDialog {
  public:
   InsertPagesDialog(const QString& file, int sourceCount, int pageCount, int currentPage, QWidget* parent);
-  std::vector<int> pages;  ///< of the source
   int GetIndex() const { return place_.GetIndex(); }
 
- protected:
-  void OnOK() override;
-
  private:
-  PageRangeControls range_;
   PagePlaceControls place_;
 };
 
