@@ -5,11 +5,14 @@
 #include <QDoubleSpinBox>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QListWidget>
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/security/dkprotection.h"
+#include "editor/joinfilesdlg.h"
 #include "global/vnkfile.h"
 #include "global/vnkutils.h"
+#include "sevo/pagecommands.h"
 #include "sevo/prefs.h"
 #include "tests/windows/editorwindow.h"
 
@@ -120,6 +123,15 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
   answering({typePassword("wrong"), typePassword("reader")},
             [&] { EXPECT_TRUE(frame().OpenFile(QString::fromStdString(path))); });
   EXPECT_FALSE(dkDocHasOwnerAccess(document().GetDKDoc()));
+
+  // Its pages go into other documents the same way.
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("open.pdf", 3))));
+  answering({typePassword("reader"), [](QDialog& dialog) { dialog.accept(); }},
+            [&] { InsertDocument(QString::fromStdString(path)); });
+  EXPECT_EQ(pageWidths(), (std::vector{1, 1, 2, 2, 3}));
+  CJoinFilesDialog join(&frame());
+  answering({typePassword("wrong"), typePassword("reader")}, [&] { join.AddFiles({QString::fromStdString(path)}); });
+  EXPECT_EQ(join.findChild<QListWidget*>("files")->count(), 1);
 }
 
 TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {

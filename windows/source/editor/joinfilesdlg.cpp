@@ -7,6 +7,7 @@
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/file/dksave.h"
+#include "editor/passworddlg.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/appservices.h"
@@ -15,13 +16,16 @@
 #include "utils/msgbox.h"
 #include "utils/progress.h"
 
-int joinFiles(const QStringList& files, const QString& target, VNKProgress& progress) {
+namespace {
+enum RowData { kPath = Qt::UserRole, kPassword };
+}
+
+int joinFiles(const std::vector<JoinedFile>& files, const QString& target, VNKProgress& progress) {
   std::unique_ptr<DKDoc> joined;
-  for (const QString& file : files) {
+  for (std::size_t i = 0; i < files.size(); ++i) {
     std::unique_ptr<DKDoc> source;
-    progress.Status(0,
-                    translated("Joining file %1 of %2").arg(files.indexOf(file) + 1).arg(files.size()).toStdString());
-    if (const int error = dkDocOpen(file.toStdString(), {}, source)) return error;
+    progress.Status(0, translated("Joining file %1 of %2").arg(i + 1).arg(files.size()).toStdString());
+    if (const int error = dkDocOpen(files[i].path.toStdString(), files[i].password, source)) return error;
     if (!joined) {
       joined = std::move(source);
       continue;
@@ -55,13 +59,14 @@ CJoinFilesDialog::CJoinFilesDialog(QWidget* parent) : CDialog("JoinFiles", paren
 void CJoinFilesDialog::AddFiles(const QStringList& files) {
   for (const QString& file : files) {
     std::unique_ptr<DKDoc> doc;
-    if (dkDocOpen(file.toStdString(), {}, doc)) {
+    if (openWithPassword(file, this, doc)) {
       showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file));
       continue;
     }
     const int pages = dkDocGetPageCount(doc.get());
     auto* row = new QListWidgetItem(translated("%1 (pages: %2)").arg(QFileInfo(file).fileName()).arg(pages), list_);
-    row->setData(Qt::UserRole, file);
+    row->setData(kPath, file);
+    row->setData(kPassword, QString::fromStdU16String(doc->password));
     row->setToolTip(file);
   }
   updateButtons();
@@ -82,8 +87,11 @@ void CJoinFilesDialog::updateButtons() {
 }
 
 void CJoinFilesDialog::OnOK() {
-  QStringList files;
-  for (int i = 0; i < list_->count(); ++i) files << list_->item(i)->data(Qt::UserRole).toString();
+  std::vector<JoinedFile> files;
+  for (int i = 0; i < list_->count(); ++i) {
+    const QListWidgetItem* row = list_->item(i);
+    files.push_back({row->data(kPath).toString(), row->data(kPassword).toString().toStdU16String()});
+  }
   const QString target = askSaveFile(this, translated("Save Merged Document As..."),
                                      GetDialogStartFolder() + QStringLiteral("/Merged Document"), kPdfFilter);
   if (target.isEmpty()) return;

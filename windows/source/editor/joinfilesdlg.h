@@ -1,6 +1,9 @@
 // Joins files into one new document, in the order of a list.
 #pragma once
 
+#include <vector>
+
+#include "global/ichar.h"
 #include "platform/dialog.h"
 
 class QListWidget;
@@ -25,5 +28,9 @@ class CJoinFilesDialog : public CDialog {
   QListWidget* list_;
 };
 
+struct JoinedFile {
+  QString path;
+  istr password;  ///< that opened it
+};
 /// Writes the pages of all files, in their order, into a new one. Returns 0 or an error code.
-int joinFiles(const QStringList& files, const QString& target, class VNKProgress& progress);
+int joinFiles(const std::vector<JoinedFile>& files, const QString& target, class VNKProgress& progress);

@@ -1,7 +1,13 @@
 #include "editor/passworddlg.h"
 
+#include <QApplication>
+#include <QFileInfo>
 #include <QLabel>
 #include <QLineEdit>
+
+#include "dkd/document/dkdoc.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
 
 PasswordDlg::PasswordDlg(int attempt, QWidget* parent) : CDialog("Password", parent) {
   Bind("password", password);
@@ -12,4 +18,24 @@ PasswordDlg::PasswordDlg(int attempt, QWidget* parent) : CDialog("Password", par
 void PasswordDlg::SetTexts(const QString& caption, const QString& prompt) {
   if (!caption.isEmpty()) setWindowTitle(caption);
   if (!prompt.isEmpty()) Item<QLabel>("prompt")->setText(prompt);
+}
+
+static int openWith(const std::string& path, istrview password, std::unique_ptr<DKDoc>& doc) {
+  QApplication::setOverrideCursor(Qt::WaitCursor);
+  const int error = dkDocOpen(path, password, doc);
+  QApplication::restoreOverrideCursor();
+  return error;
+}
+
+int openWithPassword(const QString& path, QWidget* window, std::unique_ptr<DKDoc>& doc, istrview password) {
+  const std::string file = path.toStdString();
+  if (!vnkFileExists(file)) return vnkErrorSet(VNK_OPEN_FAILED, "File does not exist");
+  int error = openWith(file, password, doc);
+  for (int attempt = 0; error == VNK_MISMATCH; ++attempt) {
+    PasswordDlg dialog(attempt, window);
+    dialog.SetTexts(dialog.windowTitle() + QStringLiteral(" - ") + QFileInfo(path).fileName(), {});
+    if (dialog.DoModal() != QDialog::Accepted) return vnkErrorSet(VNK_CANCEL);
+    error = openWith(file, dialog.password.toStdU16String(), doc);
+  }
+  return error;
 }

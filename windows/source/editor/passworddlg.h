@@ -1,7 +1,12 @@
-// Asks for one password.
+// Asks for one password, and for those of files that are opened.
 #pragma once
 
+#include <memory>
+
+#include "global/ichar.h"
 #include "platform/dialog.h"
+
+struct DKDoc;
 
 class PasswordDlg : public CDialog {
  public:
@@ -12,3 +17,7 @@ class PasswordDlg : public CDialog {
 
   QString password;
 };
+
+/// Opens a file, and asks for its password as long as it wants another one. `password` is tried first. Returns 0 or an
+/// error code.
+int openWithPassword(const QString& path, QWidget* window, std::unique_ptr<DKDoc>& doc, istrview password = {});

@@ -13,6 +13,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dkprotection.h"
+#include "editor/passworddlg.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
@@ -22,6 +23,7 @@
 #include "sevo/view.h"
 #include "utils/calmdrag.h"
 #include "utils/msgbox.h"
+#include "utils/progress.h"
 
 namespace {
 
@@ -95,7 +97,9 @@ class ThumbnailPane::List : public CalmDrag<QListView> {
     if (event->source() == this) return pane_.movePages(target);
     QStringList files;
     for (const QUrl& url : event->mimeData()->urls()) files << url.toLocalFile();
-    pane_.insertFiles(files, target);
+    // The other program waits until the drop is done: ask for passwords only afterwards.
+    QMetaObject::invokeMethod(
+        this, [=, this] { pane_.insertFiles(files, target); }, Qt::QueuedConnection);
   }
   void paintEvent(QPaintEvent* event) override {
     QListView::paintEvent(event);
@@ -314,25 +318,27 @@ void ThumbnailPane::movePages(int target) {
   if (error) showErrorMessage(translated("Unable To Reorder Pages/s"));
 }
 
+// All files are opened first: one that cannot be leaves the document as it is.
 void ThumbnailPane::insertFiles(const QStringList& files, int target) {
-  if (!CommandRouter::get().Action(3144)->isEnabled()) return;
+  if (files.isEmpty() || !CommandRouter::get().Action(3144)->isEnabled()) return;
+  std::vector<std::unique_ptr<DKDoc>> sources(static_cast<std::size_t>(files.size()));
+  for (std::size_t i = 0; i < sources.size(); ++i) {
+    const QString& file = files[static_cast<int>(i)];
+    if (openWithPassword(file, &frame_, sources[i]))
+      return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file));
+  }
   BeginPageEdit("Insert Document");
   int error = 0, index = target;
-  for (const QString& file : files) {
-    std::unique_ptr<DKDoc> source;
-    error = dkDocOpen(file.toStdString(), {}, source);
-    if (error) break;
-    std::vector<int> pages(static_cast<std::size_t>(dkDocGetPageCount(source.get())));
-    std::iota(pages.begin(), pages.end(), 0);
-    error = InsertPagesFromFile(GetActiveDKDoc(), index, source.get(), pages, nullptr);
-    if (error) break;
-    index += static_cast<int>(pages.size());
+  {
+    CProgressDialog progress(translated("Insert Document"), &frame_);
+    for (const auto& source : sources) {
+      std::vector<int> pages(static_cast<std::size_t>(dkDocGetPageCount(source.get())));
+      std::iota(pages.begin(), pages.end(), 0);
+      error = InsertPagesFromFile(GetActiveDKDoc(), index, source.get(), pages, &progress.progress());
+      if (error) break;
+      index += static_cast<int>(pages.size());
+    }
   }
-  QMetaObject::invokeMethod(
-      this,
-      [=, this] {
-        frame_.PagesChanged(target);
-        if (error) showErrorMessage(translated("Unable To Insert Page/s into Document"));
-      },
-      Qt::QueuedConnection);
+  frame_.PagesChanged(target);
+  if (error) showErrorMessage(translated("Unable To Insert Page/s into Document"));
 }

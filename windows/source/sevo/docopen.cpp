@@ -1,5 +1,4 @@
 // Opening, creating and closing documents.
-#include <QApplication>
 #include <QFileInfo>
 #include <QSettings>
 
@@ -16,23 +15,6 @@
 #include "sevo/restrictions.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
-
-namespace {
-
-class WaitCursor {
- public:
-  WaitCursor() { QApplication::setOverrideCursor(Qt::WaitCursor); }
-  ~WaitCursor() { QApplication::restoreOverrideCursor(); }
-  WaitCursor(const WaitCursor&) = delete;
-  WaitCursor& operator=(const WaitCursor&) = delete;
-};
-
-int openWith(const std::string& path, istrview password, std::unique_ptr<DKDoc>& doc) {
-  const WaitCursor wait;
-  return dkDocOpen(path, password, doc);
-}
-
-}  // namespace
 
 CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window) {
   lastAutoSave_.start();
@@ -62,7 +44,7 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
 
   SetStatusText(translated("Loading..."));
   std::unique_ptr<DKDoc> doc;
-  const int error = loadPDF(path.toStdString(), doc);
+  const int error = loadPDF(path, doc);
   SetStatusText({});
   if (error) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
@@ -78,7 +60,7 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
 bool CTalvekSevoDoc::openHandOff(const QString& path) {
   const QString file = QSettings(path, QSettings::IniFormat).value("PDF/File0").toString();
   std::unique_ptr<DKDoc> doc;
-  if (file.isEmpty() || loadPDF(file.toStdString(), doc)) {
+  if (file.isEmpty() || loadPDF(file, doc)) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file.isEmpty() ? path : file));
     return false;
   }
@@ -98,15 +80,8 @@ void CTalvekSevoDoc::dropHandOff() {
   handOff_.clear();
 }
 
-// Asks for a password as long as the file wants another one.
-int CTalvekSevoDoc::loadPDF(const std::string& path, std::unique_ptr<DKDoc>& doc) {
-  if (!vnkFileExists(path)) return vnkErrorSet(VNK_OPEN_FAILED, "File does not exist");
-  int error = openWith(path, {}, doc);
-  for (int attempt = 0; error == VNK_MISMATCH; ++attempt) {
-    PasswordDlg dialog(attempt, window_);
-    if (dialog.DoModal() != QDialog::Accepted) return vnkErrorSet(VNK_CANCEL);
-    error = openWith(path, dialog.password.toStdU16String(), doc);
-  }
+int CTalvekSevoDoc::loadPDF(const QString& path, std::unique_ptr<DKDoc>& doc) {
+  const int error = openWithPassword(path, window_, doc);
   return error ? error : checkDocumentAllowed(doc.get());
 }
 
@@ -190,7 +165,7 @@ void CTalvekSevoDoc::OnCloseDocument() {
 bool CTalvekSevoDoc::Revert() {
   if (!doc_ || path_.isEmpty()) return false;
   std::unique_ptr<DKDoc> doc;
-  if (loadPDF(path_.toStdString(), doc)) {
+  if (loadPDF(path_, doc)) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path_));
     return false;
   }

@@ -59,6 +59,8 @@ class CTalvekSevoDoc : public QObject {
 
   /// To be called before each edit, by the name that the user reads: Undo returns to the document as it is now.
   void RememberForUndo(const QString& name);
+  /// The edit did nothing: there is nothing to undo.
+  void ForgetUndoStep();
   bool CanUndo() const { return !undo_.empty(); }
   QString GetUndoName() const { return undo_.empty() ? QString() : undo_.back().name; }
   void Undo();
@@ -84,7 +86,7 @@ class CTalvekSevoDoc : public QObject {
  private:
   bool openHandOff(const QString& path);
   void dropHandOff();
-  int loadPDF(const std::string& path, std::unique_ptr<DKDoc>& doc);
+  int loadPDF(const QString& path, std::unique_ptr<DKDoc>& doc);
   bool recoverAutosave(const QString& path, bool& opened);
   int checkDocumentAllowed(DKDoc* doc) const;
   void takeContent(std::unique_ptr<DKDoc> doc, const QString& path, Load how);

@@ -9,6 +9,7 @@
 #include "editor/docdialogs.h"
 #include "editor/docreports.h"
 #include "editor/joinfilesdlg.h"
+#include "editor/passworddlg.h"
 #include "editor/securitydlg.h"
 #include "editor/thumbnailpane.h"
 #include "global/vnkerror.h"
@@ -49,7 +50,7 @@ void finish(int error, const char* failure, int page) {
 // Another PDF file whose pages are wanted; nullptr after a message when it cannot be opened.
 std::unique_ptr<DKDoc> openSource(const QString& path) {
   std::unique_ptr<DKDoc> source;
-  if (dkDocOpen(path.toStdString(), {}, source)) {
+  if (openWithPassword(path, &frame(), source)) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
     return nullptr;
   }
