@@ -280,7 +280,10 @@ TEST_F(Commands, ObjectCommandsChangeTheSelection) {
   EXPECT_NEAR(dkVisGetOpacity(objects()[0]), 0.5, 0.01);
   ASSERT_TRUE(run(3046));
   EXPECT_FALSE(run(3046)) << "one object is no group";
-  ASSERT_TRUE(run(3047));
+  dkPageGetContent(view().GetCurrentDKPage())->complete = false;
+  EXPECT_NE(messageOf([&] { run(3047); }), "");
+  dkPageGetContent(view().GetCurrentDKPage())->complete = true;
+  ASSERT_TRUE(run(3047)) << "what was refused stays selected as it was";
   EXPECT_EQ(objects().size(), 3);
   ASSERT_TRUE(document().DoSave());
   EXPECT_NEAR(objects()[1]->bbox.width(), 40, 1);
@@ -336,14 +339,14 @@ TEST_F(Commands, DocumentsAreSplitAndJoinedAgain) {
   int files = 0;
   ASSERT_EQ(SplitDocument(document().GetDKDoc(), folder().path(), "part", 2, files, nullptr), 0);
   EXPECT_EQ(files, 3);
-  QStringList parts;
-  for (const char* name : {"part-005-005.pdf", "part-001-002.pdf", "part-003-004.pdf"})
-    parts << QString::fromStdString(folder().file(name));
+  std::vector<JoinedFile> parts;
+  for (const char* name : {"part-005-005.pdf", "part-001-002.pdf", "part-003-004.pdf", "part-001-002.pdf"})
+    parts.push_back({QString::fromStdString(folder().file(name)), {}});
   const QString joined = QString::fromStdString(folder().file("joined.pdf"));
   VNKProgress progress;
   ASSERT_EQ(joinFiles(parts, joined, progress), 0);
   ASSERT_TRUE(frame().OpenFile(joined));
-  EXPECT_EQ(pageWidths(), (std::vector{5, 1, 2, 3, 4}));
+  EXPECT_EQ(pageWidths(), (std::vector{5, 1, 2, 3, 4, 1, 2}));
 }
 
 TEST_F(Commands, PagesArePrintedAsTheyAreChosen) {

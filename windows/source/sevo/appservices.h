@@ -35,7 +35,10 @@ void SetDialogStartFolder(const QString& file);
 
 /// To be called before each edit of the open document: Undo returns to what it is now.
 void RememberForUndo(const char* name);
-/// The same before pages are changed as a whole: what a tool holds of them is finished and let go first.
+/// The edit that was announced last did nothing: it is no step for Undo.
+void ForgetUndoStep();
+/// The same as RememberForUndo before pages are changed as a whole: what a tool holds of them is finished and let go
+/// first.
 void BeginPageEdit(const char* name);
 
 /// Shows a text in the status bar; an empty one says that all is ready. At most four texts a second are shown: never

@@ -29,6 +29,10 @@ void CTalvekSevoDoc::RememberForUndo(const QString& name) {
   while (std::accumulate(undo_.begin(), undo_.end(), std::size_t{0}, add) > kMostBytes) undo_.pop_front();
 }
 
+void CTalvekSevoDoc::ForgetUndoStep() {
+  if (!undo_.empty()) undo_.pop_back();
+}
+
 void CTalvekSevoDoc::Undo() {
   if (undo_.empty() || (leaveEditingState && !leaveEditingState())) return;
   UndoStep step = std::move(undo_.back());

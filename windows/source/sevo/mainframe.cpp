@@ -78,8 +78,12 @@ void RememberForUndo(const char* name) {
 }
 
 void BeginPageEdit(const char* name) {
-  if (theFrame) theFrame->GetSevoView().LeaveEditingState();
+  if (theFrame) theFrame->GetSevoView().SetToolMode(theFrame->GetSevoView().GetToolMode());
   RememberForUndo(name);
+}
+
+void ForgetUndoStep() {
+  if (theFrame) theFrame->GetActiveDocument().ForgetUndoStep();
 }
 
 bool SetStatusText(const QString& text) {

@@ -147,9 +147,8 @@ void ObjectCommands::OnUngroup() {
   for (DKVisual* each = static_cast<DKGroup*>(tool_.selected()[0])->first; each; each = each->next) {
     if (dkVisIsSelectable(each)) inside.push_back(each);
   }
-  tool_.Edit("Ungroup",
-             [](DKPage* page, DKVisual* each) { return dkGroupDissolve(page, static_cast<DKGroup*>(each)); });
-  tool_.SetSelected(inside);
+  const auto dissolve = [](DKPage* page, DKVisual* each) { return dkGroupDissolve(page, static_cast<DKGroup*>(each)); };
+  if (tool_.Edit("Ungroup", dissolve)) tool_.SetSelected(inside);
 }
 
 // ---- Paint

@@ -34,6 +34,10 @@ QPolygonF polygonOf(const CTalvekSevoView& view, int index, const Quad& quad) {
   return polygon;
 }
 
+QPointF cornerOf(const QRectF& box, int index) {
+  return {index & 1 ? box.right() : box.left(), index & 2 ? box.bottom() : box.top()};
+}
+
 double snapDistance(const CTalvekSevoView& view) {
   return kSnap / view.column().zoom();
 }
@@ -61,22 +65,12 @@ void ObjectTool::Leave() {
   frame_.GetSevoView().viewport()->update();
 }
 
-bool ObjectTool::toPage(QPoint client, int& index, Point& point) const {
-  QPointF shown;
-  index = frame_.GetSevoView().PointToPage(client, shown);
-  DKMatrix inverse;
-  if (index < 0 || !calcInverseMatrix(inverse, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), index)))) return false;
-  point = dkPointTransform({shown.x(), shown.y()}, inverse);
-  return true;
-}
-
 void ObjectTool::Select(QPoint client, bool add) {
-  int index = -1;
+  const CTalvekSevoView& view = frame_.GetSevoView();
   Point point;
-  double zoom = 1;
-  frame_.GetSevoView().GetZoom(&zoom, nullptr);
+  const int index = view.PointToPageSpace(client, point);
   DKVisual* hit = nullptr;
-  if (toPage(client, index, point)) hit = dkPageFindObjectAt(dkDocGetPage(GetActiveDKDoc(), index), point, zoom);
+  if (index >= 0) hit = dkPageFindObjectAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
   const auto known = std::find(selected_.begin(), selected_.end(), hit);
   if (!add && hit && known != selected_.end()) return;  // the others are to be dragged along
   if (!add || index != page_) selected_.clear();
@@ -97,11 +91,12 @@ bool ObjectTool::goesWithGroup(const DKVisual* visual) const {
 
 // Objects that the marked rectangle touches; those in groups go with their group.
 void ObjectTool::selectMarked() {
-  int first = -1, last = -1;
+  const CTalvekSevoView& view = frame_.GetSevoView();
   Point a, b;
   selected_.clear();
-  if (!toPage(pressed_, first, a) || !toPage(now_, last, b) || first != last) return Leave();
-  page_ = first;
+  const int index = view.PointToPageSpace(pressed_, a);
+  if (index < 0 || view.PointToPageSpace(now_, b) != index) return Leave();
+  page_ = index;
   const Rect marked{std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)};
   const DKGroup* root = dkPageGetContent(page())->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
@@ -130,15 +125,12 @@ void ObjectTool::SetSelected(std::vector<DKVisual*> objects) {
 
 // ---- Dragging
 
-QPointF ObjectTool::corner(int index) const {
-  const QRectF box = GetBounds();
-  return {index & 1 ? box.right() : box.left(), index & 2 ? box.bottom() : box.top()};
-}
-
 int ObjectTool::cornerAt(QPoint client) const {
+  if (selected_.empty()) return -1;
   const CTalvekSevoView& view = frame_.GetSevoView();
-  for (int i = 0; i < 4 && !selected_.empty(); ++i) {
-    const QPointF place = view.column().FromPage(page_, corner(i)) - QPointF(view.GetScrollPosition());
+  const QRectF box = GetBounds();
+  for (int i = 0; i < 4; ++i) {
+    const QPointF place = view.column().FromPage(page_, cornerOf(box, i)) - QPointF(view.GetScrollPosition());
     if ((place - client).manhattanLength() <= kHandle) return i;
   }
   return -1;
@@ -149,12 +141,14 @@ DKMatrix ObjectTool::dragMatrix(QPoint client) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
   const QPointF from = view.column().ToPage(page_, view.ClientToDoc(pressed_));
   const QPointF to = view.column().ToPage(page_, view.ClientToDoc(client));
+  const QRectF box = GetBounds();
   if (drag_ == Drag::Move) {
-    const QRectF box = GetBounds().translated(to - from);
-    const Point snap = dkPageSnapRect(page(), {box.bottom(), box.left(), box.top(), box.right()}, snapDistance(view));
+    const QRectF there = box.translated(to - from);
+    const Point snap =
+        dkPageSnapRect(page(), {there.bottom(), there.left(), there.top(), there.right()}, snapDistance(view));
     return {1, 0, 0, 1, to.x() - from.x() + snap.x, to.y() - from.y() + snap.y};
   }
-  const QPointF fixed = corner(3 - corner_), moved = corner(corner_);
+  const QPointF fixed = cornerOf(box, 3 - corner_), moved = cornerOf(box, corner_);
   const QPointF before = moved - fixed, after = before + to - from;
   const double length = QPointF::dotProduct(before, before);
   const double scale = length > 0 ? std::max(QPointF::dotProduct(before, after) / length, kSmallestScale) : 1;
@@ -239,8 +233,9 @@ void ObjectTool::Paint(QPainter& painter, int index) {
   for (const DKVisual* each : selected_)
     painter.drawPolygon(polygonOf(view, index, dkQuadTransform(dkVisGetQuad(each), place)));
   painter.setBrush(Qt::white);
+  const QRectF box = GetBounds();
   for (int i = 0; i < 4 && !dragging; ++i) {
-    const QPointF at = view.column().FromPage(index, corner(i)) - QPointF(view.GetScrollPosition());
+    const QPointF at = view.column().FromPage(index, cornerOf(box, i)) - QPointF(view.GetScrollPosition());
     painter.drawRect(QRectF(at.x() - kHandle / 2.0, at.y() - kHandle / 2.0, kHandle, kHandle));
   }
   painter.setBrush(Qt::NoBrush);
@@ -248,13 +243,14 @@ void ObjectTool::Paint(QPainter& painter, int index) {
 
 // ---- Edits
 
-void ObjectTool::Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change) {
-  if (selected_.empty() || !frame_.MayEditPage(page_)) return;
+bool ObjectTool::Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change) {
+  if (selected_.empty() || !frame_.MayEditPage(page_)) return false;
   RememberForUndo(name);
   int error = 0;
   for (DKVisual* each : selected_) error = error ? error : change(page(), each);
   frame_.PageEdited(page_);
   if (error) showErrorMessage(translated("The objects could not be changed."));
+  return !error;
 }
 
 // Lines grow with their object.
@@ -299,8 +295,12 @@ void ObjectTool::OnUpdateSelected(CCmdUI& ui) {
 }
 
 void ObjectTool::OnDelete() {
-  Edit("Delete Objects", dkPageRemoveVisObject);
-  Leave();
+  bool begun = false;  // else it was refused, and they stay selected
+  Edit("Delete Objects", [&begun](DKPage* page, DKVisual* each) {
+    begun = true;
+    return dkPageRemoveVisObject(page, each);
+  });
+  if (begun) Leave();
 }
 
 void ObjectTool::OnSelectAll() {

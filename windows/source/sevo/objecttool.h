@@ -34,8 +34,9 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// Adds a rectangle on top of a page, in points of the page as it is shown, and selects it.
   void DrawRectangle(int page, const QRectF& area);
 
-  /// Changes each selected object; one step for Undo, by this name. Messages say why something cannot be.
-  void Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change);
+  /// Changes each selected object; one step for Undo, by this name. Messages say why something cannot be; then it
+  /// returns false.
+  bool Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change);
   /// The same for movements, in points of the page as it is shown.
   void TransformEach(const char* name, const std::function<DKMatrix(const QRectF& box)>& matrixFor);
 
@@ -46,10 +47,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   enum class Drag { None, Move, Scale, Mark, Guide };
 
   DKPage* page() const;
-  QPointF corner(int index) const;
   int cornerAt(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
-  bool toPage(QPoint client, int& index, Point& point) const;
   bool goesWithGroup(const DKVisual* visual) const;
   void selectMarked();
 

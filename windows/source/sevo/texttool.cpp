@@ -34,16 +34,12 @@ DKText* textAt(DKPage* page, Point point, double zoom) {
 
 bool TextTool::OnMouse(QMouseEvent& event) {
   if (event.type() != QEvent::MouseButtonPress || event.button() != Qt::LeftButton) return false;
-  close(true);
+  if (!close(true)) return true;
   const CTalvekSevoView& view = frame_.GetSevoView();
-  QPointF shown;
-  const int index = view.PointToPage(event.position().toPoint(), shown);
-  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  DKMatrix toPage;
-  double zoom = 1;
-  view.GetZoom(&zoom, nullptr);
-  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return true;
-  DKText* text = textAt(page, dkPointTransform({shown.x(), shown.y()}, toPage), zoom);
+  Point point;
+  const int index = view.PointToPageSpace(event.position().toPoint(), point);
+  if (index < 0) return true;
+  DKText* text = textAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
   if (text && frame_.MayEditPage(index)) open(index, text);
   return true;
 }
@@ -75,18 +71,22 @@ void TextTool::open(int index, DKText* text) {
   editor_->setFocus();
 }
 
-void TextTool::close(bool keep) {
-  if (!editor_) return;
-  const QString typed = editor_->text();
+bool TextTool::close(bool keep) {
+  if (!editor_) return true;
+  const istr typed = editor_->text().toStdU16String();
+  if (keep && typed != dkTextGetString(text_)) {
+    RememberForUndo("Typing");
+    if (dkTextSetString(dkDocGetPage(GetActiveDKDoc(), page_), text_, typed)) {
+      ForgetUndoStep();
+      showErrorMessage(translated("The text could not be changed."));
+      return false;
+    }
+    frame_.PageEdited(page_);
+  }
   editor_->hide();
   editor_->deleteLater();
   editor_ = nullptr;
-  const int index = page_;
   page_ = -1;
   frame_.GetSevoView().setFocus();
-  if (!keep || typed.toStdU16String() == dkTextGetString(text_)) return;
-  RememberForUndo("Typing");
-  const int error = dkTextSetString(dkDocGetPage(GetActiveDKDoc(), index), text_, typed.toStdU16String());
-  frame_.PageEdited(index);
-  if (error) showErrorMessage(translated("The text could not be changed."));
+  return true;
 }

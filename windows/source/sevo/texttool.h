@@ -16,12 +16,16 @@ class TextTool : public ViewTool {
 
   bool OnMouse(QMouseEvent& event) override;
   Qt::CursorShape GetCursor() const override { return Qt::IBeamCursor; }
-  void Leave() override { close(true); }
+  bool EndPendingEdit() override { return close(true); }
+  void Leave() override {
+    if (!close(true)) close(false);
+  }
   int GetKeptPage() const override { return page_; }
 
  private:
   void open(int page, DKText* text);
-  void close(bool keep);
+  /// False when the text cannot be shown there; then it stays open.
+  bool close(bool keep);
 
   CMainFrame& frame_;
   QPointer<QLineEdit> editor_;

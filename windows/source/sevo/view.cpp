@@ -76,7 +76,9 @@ void CTalvekSevoView::RedrawPage(int page) {
 }
 
 bool CTalvekSevoView::LeaveEditingState() {
-  if (ViewTool* tool = currentTool()) tool->Leave();
+  ViewTool* tool = currentTool();
+  if (tool && !tool->EndPendingEdit()) return false;
+  if (tool) tool->Leave();
   return true;
 }
 
@@ -217,6 +219,16 @@ int CTalvekSevoView::PointToPage(QPoint client, QPointF& point) const {
   if (page < 0 || !column_.page(page).contains(document)) return -1;
   point = column_.ToPage(page, document);
   return page;
+}
+
+int CTalvekSevoView::PointToPageSpace(QPoint client, Point& point) const {
+  QPointF shown;
+  DKMatrix toPage;
+  const int index = PointToPage(client, shown);
+  const DKPage* page = index < 0 ? nullptr : dkDocGetPage(document_.GetDKDoc(), index);
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return -1;
+  point = dkPointTransform({shown.x(), shown.y()}, toPage);
+  return index;
 }
 
 QRect CTalvekSevoView::PageRectToClient(int page, const QRectF& rect) const {

@@ -18,6 +18,7 @@
 class CTalvekSevoDoc;
 class QRubberBand;
 struct DKPage;
+struct Point;
 
 class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   Q_OBJECT
@@ -68,6 +69,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   const PageColumn& column() const { return column_; }
   /// The page under a point of the window, and the point on it; -1 beside the pages.
   int PointToPage(QPoint client, QPointF& point) const;
+  /// The same in the page's own space, where its objects lie.
+  int PointToPageSpace(QPoint client, Point& point) const;
   QRect PageRectToClient(int page, const QRectF& rect) const;
   void EnsureRectVisible(int page, const QRectF& rect);
 
@@ -143,7 +146,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   QTimer drawTimer_;
   bool drawing_ = false, stopDrawing_ = false;
   int current_ = -1, mode_ = FitPage, tool_ = HandTool;
-  double zoom_ = 1, visibleWidth_ = 0;
+  double zoom_ = 1;
   bool arranging_ = false;
 
   QPoint pressed_, pressedScroll_;  ///< where the mouse went down, and what was shown there

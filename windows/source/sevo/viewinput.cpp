@@ -147,13 +147,9 @@ void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
 // ---- Links
 
 static DKLink linkAt(const CTalvekSevoView& view, DKDoc* doc, QPoint client) {
-  QPointF point;
-  const int index = view.PointToPage(client, point);
-  DKMatrix toPage;
-  if (index < 0 || !doc) return {};
-  DKPage* page = dkDocGetPage(doc, index);
-  if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return {};
-  return dkPageFindLink(page, dkPointTransform({point.x(), point.y()}, toPage));
+  Point point;
+  const int index = view.PointToPageSpace(client, point);
+  return index < 0 ? DKLink() : dkPageFindLink(dkDocGetPage(doc, index), point);
 }
 
 bool CTalvekSevoView::followLink(QPoint client) {

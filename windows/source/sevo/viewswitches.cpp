@@ -236,13 +236,11 @@ void ViewSwitches::OnUpdateGuides(CCmdUI& ui) {
 ViewSwitches::Guide ViewSwitches::GuideAt(QPoint client) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
   DKDoc* doc = GetActiveDKDoc();
-  QPointF shown;
-  DKMatrix toPage;
+  Point point;
   if (!doc || !dkDocReadOptions(doc).showGuides) return {};
-  const int index = view.PointToPage(client, shown);
+  const int index = view.PointToPageSpace(client, point);
   const DKPage* page = dkDocGetPage(doc, index);
-  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return {};
-  const Point point = dkPointTransform({shown.x(), shown.y()}, toPage);
+  if (!page) return {};
   const DKGuides guides = dkPageGetGuides(page);
   const bool upright = page->rotation % 2 == 0;
   const auto near = [&](double a, double b) { return std::abs(a - b) * view.column().zoom() <= kGrasp; };

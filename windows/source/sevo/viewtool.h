@@ -17,6 +17,8 @@ class ViewTool {
   virtual Qt::CursorShape GetCursor() const { return Qt::ArrowCursor; }
   /// Paints over the picture of a page, in the window's pixels.
   virtual void Paint(QPainter&, int) {}
+  /// Finishes what is being typed or dragged; false when that cannot be, and the user has seen why.
+  virtual bool EndPendingEdit() { return true; }
   /// Another tool was chosen, or the document is saved or goes: nothing of it may be held any longer.
   virtual void Leave() {}
   /// A page whose objects the tool holds, so that they stay in memory; -1 for none.
