@@ -64,8 +64,8 @@ const std::vector<DKInstalledFont>& dkGetInstalledFontList() {
     std::vector<DKInstalledFont> list;
     FcPattern* all = FcPatternCreate();
     FcObjectSet* keys =
-        FcObjectSetBuild(FC_POSTSCRIPT_NAME, FC_FAMILY, FC_STYLE, FC_FILE, FC_INDEX, FC_WEIGHT, FC_SLANT, FC_SPACING,
-                         FC_SYMBOL, FC_CHARSET, FC_FONTFORMAT, FC_VARIABLE, nullptr);
+        FcObjectSetBuild(FC_POSTSCRIPT_NAME, FC_FAMILY, FC_STYLE, FC_FILE, FC_INDEX, FC_WEIGHT, FC_WIDTH, FC_SLANT,
+                         FC_SPACING, FC_SYMBOL, FC_CHARSET, FC_FONTFORMAT, FC_VARIABLE, nullptr);
     if (FcFontSet* found = FcFontList(nullptr, all, keys)) {
       for (int i = 0; i < found->nfont; ++i) {
         DKInstalledFont font = fontOf(found->fonts[i]);
