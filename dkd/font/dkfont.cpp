@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontaliases.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkglyphnames.h"
@@ -99,8 +100,7 @@ void DKFont::loadDescriptor(const DKDict* descriptor) {
   wish_.serif = flags & kSerif;
   wish_.italic = (flags & kItalic) || dkDictGetReal(descriptor, DKN.ItalicAngle) != 0;
   wish_.bold = (flags & kForceBold) || dkDictGetInt(descriptor, DKN.FontWeight) >= 600;
-  wish_.symbolic = symbolic_;
-  if (baseFont_) wish_.name = stripSubsetTag(baseFont_->view());
+  if (baseFont_) wish_.name = dkFontConvertCJKName(stripSubsetTag(baseFont_->view()));
   // Some files have the wrong sign, others figures that no letter reaches.
   const double up = std::fabs(dkDictGetReal(descriptor, DKN.Ascent)) / kEm;
   const double down = std::fabs(dkDictGetReal(descriptor, DKN.Descent)) / kEm;
@@ -216,13 +216,13 @@ unsigned DKFont::simpleGlyph(std::uint32_t code) const {
 
 // ---- Composite fonts
 
-DKDict* dkFontGetDescendant(const DKFont* font) {
-  DKDict* descendant = dkArrayGet(dkDictGetArray(font->dict(), DKN.DescendantFonts), 0).asDict();
-  return descendant ? descendant : dkDictGetDict(font->dict(), DKN.DescendantFonts);
+DKDict* dkFontGetDescendant(const DKDict* font) {
+  DKDict* descendant = dkArrayGet(dkDictGetArray(font, DKN.DescendantFonts), 0).asDict();
+  return descendant ? descendant : dkDictGetDict(font, DKN.DescendantFonts);
 }
 
 void DKFont::loadComposite() {
-  const DKDict* descendant = dkFontGetDescendant(this);
+  const DKDict* descendant = dkFontGetDescendant(dict_);
   const DKDict* descriptor = dkDictGetDict(descendant, DKN.FontDescriptor);
   const DKDict* info = dkDictGetDict(descendant, DKN.CIDSystemInfo);
   collection_ = std::string(dkDictGet(info, DKN.Registry).asString()) + "-" +
@@ -380,8 +380,7 @@ istr DKFont::Unicode(std::uint32_t code, int length) const {
     }
   }
   // The last guess: codes of the usual letters mean these letters, and so do others whose glyphs are named by them.
-  if (text.empty() && kind_ != Kind::Composite && code >= 0x20 &&
-      (code < 0x7F || isNamedByCode(names_[code & 255], code)))
+  if (text.empty() && code >= 0x20 && (code < 0x7F || isNamedByCode(names_[code & 255], code)))
     text = dkGlyphNameToUnicode(dkEncodingGlyphNames(DKN.WinAnsiEncoding)[code & 255]);
   return text;
 }

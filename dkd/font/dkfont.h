@@ -26,8 +26,7 @@ struct DKFontChar {
 struct DKFontGlyph {
   DKFontFace* face = nullptr;
   unsigned glyph = 0;
-  double stretch = 1;                    ///< sideways, so that a stand-in fits the file's own width
-  bool slant = false, embolden = false;  ///< the stand-in lacks the style
+  double stretch = 1;  ///< sideways, so that a stand-in fits the file's own width
 };
 
 class DKFont {
@@ -130,8 +129,8 @@ class DKFont {
   DKDict* resources_ = nullptr;
 };
 
-/// The descendant's dictionary of a composite font; nullptr when it has none.
-DKDict* dkFontGetDescendant(const DKFont* font);
+/// The descendant's dictionary of a composite font's; nullptr when it has none.
+DKDict* dkFontGetDescendant(const DKDict* font);
 
 /// The font of a dictionary, loaded once for the document; nullptr for a value that is no font.
 DKFont* dkDocGetFont(DKDoc* doc, const DKObj& font);

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <map>
 #include <set>
+#include <unordered_map>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocstate.h"
@@ -46,13 +47,13 @@ struct FileFont {
 };
 struct FileFonts {
   std::map<std::pair<std::string, int>, FileFont> byFile;
+  std::unordered_map<const DKFont*, FileFont*> byFont;
 };
 
 FileFont* findFileFont(const DKFont* font) {
-  for (auto& [file, each] : dkDocCache<FileFonts>(font->doc()).byFile) {
-    if (each.font == font) return &each;
-  }
-  return nullptr;
+  const auto& fonts = dkDocCache<FileFonts>(font->doc()).byFont;
+  const auto found = fonts.find(font);
+  return found == fonts.end() ? nullptr : found->second;
 }
 
 // The program with only the font's embedded glyphs; of a font with CFF outlines, the CFF table. Empty when the font
@@ -154,33 +155,45 @@ DKDict* makeDictionary(DKDoc* doc, const DKInstalledFont& font, const DKFontFace
   return dict;
 }
 
-// What a font is about to get.
-struct Growth {
-  DKCodeTexts texts;
-  std::map<std::uint32_t, double> widths;
-};
+// Glyphs on their way into a font. They count as embedded only when the program with them was written.
+class Growth {
+ public:
+  explicit Growth(FileFont& file) : file_(file), glyphs_(file.glyphs), characters_(file.characters) {}
 
-std::uint32_t addGlyph(FileFont& file, unsigned glyph, const istr& text, Growth& growth) {
-  const std::uint32_t cid = file.face->CidOfGlyph(glyph);
-  if (file.glyphs.insert(glyph).second) growth.widths[cid] = file.face->Advance(glyph);
-  // Where characters share a glyph, it stands for the one that came first.
-  if (!text.empty() && file.font->toUnicode().Unicode(cid).empty()) growth.texts.emplace(cid, text);
-  return cid;
-}
-
-int grow(FileFont& file, const Growth& growth) {
-  if (!growth.widths.empty()) {
-    if (const int error = writeProgram(file.font->doc(), file)) return error;
-    dkFontWriteWidths(file.font, growth.widths);
+  /// The code of a glyph. Where characters share one, it stands for the one that came first.
+  std::uint32_t Add(unsigned glyph, const istr& text) {
+    const std::uint32_t cid = file_.face->CidOfGlyph(glyph);
+    if (glyphs_.insert(glyph).second) changes_.widths[cid] = file_.face->Advance(glyph);
+    if (!text.empty() && file_.font->toUnicode().Unicode(cid).empty()) changes_.texts.emplace(cid, text);
+    return cid;
   }
-  if (!growth.texts.empty()) dkFontWriteToUnicode(file.font, growth.texts);
-  return 0;
-}
+  void Add(char32_t character, unsigned glyph, const istr& text) { characters_.emplace(character, Add(glyph, text)); }
+
+  int Write() {
+    std::swap(file_.glyphs, glyphs_);
+    std::swap(file_.characters, characters_);
+    if (!changes_.widths.empty()) {
+      if (const int error = writeProgram(file_.font->doc(), file_)) {
+        file_.glyphs = std::move(glyphs_);
+        file_.characters = std::move(characters_);
+        return error;
+      }
+    }
+    if (!changes_.widths.empty() || !changes_.texts.empty()) dkFontWriteChanges(file_.font, changes_);
+    return 0;
+  }
+
+ private:
+  FileFont& file_;
+  std::set<unsigned> glyphs_;
+  std::map<char32_t, std::uint32_t> characters_;
+  DKFontChanges changes_;
+};
 
 }  // namespace
 
 DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& installed) {
-  auto& byFile = dkDocCache<FileFonts>(doc).byFile;
+  auto& [byFile, byFont] = dkDocCache<FileFonts>(doc);
   const std::pair key(installed.path, installed.index);
   if (const auto found = byFile.find(key); found != byFile.end()) return found->second.font;
   FileFont font;
@@ -194,7 +207,9 @@ DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& installed) {
   font.font->SetFace(font.face);
   dkDocAddToFontList(doc, font.font->dict());
   dkDocAddRecentlyAddedFontName(doc, utf8toistr(installed.name));
-  return byFile.emplace(key, std::move(font)).first->second.font;
+  FileFont& kept = byFile.emplace(key, std::move(font)).first->second;
+  byFont.emplace(kept.font, &kept);
+  return kept.font;
 }
 
 bool dkFontIsFromFile(const DKFont* font) {
@@ -212,28 +227,28 @@ istr dkFontEmbedCharacters(DKFont* font, istrview text) {
   FileFont* file = findFileFont(font);
   if (!file) return istr(text);
   istr missing;
-  Growth growth;
+  Growth growth(*file);
   for (std::size_t at = 0; at < text.size();) {
     const std::size_t start = at;
     const char32_t character = istrNext(text, at);
     const istr alone(text.substr(start, at - start));
     const unsigned glyph = file->face->GlyphByUnicode(character);
     if (glyph && glyph <= 0xFFFF)
-      file->characters.emplace(character, addGlyph(*file, glyph, alone, growth));
+      growth.Add(character, glyph, alone);
     else if (missing.find(alone) == istr::npos)
       missing += alone;
   }
-  return grow(*file, growth) == 0 ? missing : istr(text);
+  return growth.Write() == 0 ? missing : istr(text);
 }
 
 std::vector<std::uint32_t> dkFontEmbedGlyphs(DKFont* font, const std::vector<DKShapedGlyph>& glyphs) {
   FileFont* file = findFileFont(font);
+  if (!file) return {};
   std::vector<std::uint32_t> codes;
-  Growth growth;
+  Growth growth(*file);
   for (const DKShapedGlyph& each : glyphs) {
-    const bool known = file && each.glyph < std::min(file->face->glyphCount(), 0x10000u);
-    codes.push_back(known ? addGlyph(*file, each.glyph, each.text, growth) : 0);
+    const bool known = each.glyph < std::min(file->face->glyphCount(), 0x10000u);
+    codes.push_back(known ? growth.Add(each.glyph, each.text) : 0);
   }
-  if (!file || grow(*file, growth) != 0) return {};
-  return codes;
+  return growth.Write() == 0 ? codes : std::vector<std::uint32_t>();
 }

@@ -54,11 +54,6 @@ void addBlocks(std::string& program, const char* kind, const std::vector<std::st
   }
 }
 
-void finish(DKFont* font) {
-  font->Reload();
-  dkDocSetModified(font->doc());
-}
-
 void writeSimpleWidths(DKFont* font, const std::map<std::uint32_t, double>& widths) {
   DKDict* dict = font->dict();
   const double unit = font->kind() == DKFont::Kind::Type3 ? font->matrix().a : 1 / kEm;
@@ -123,7 +118,7 @@ std::string dkToUnicodeProgram(std::string_view fontName, const DKCodeTexts& tex
   return program + "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n";
 }
 
-void dkFontWriteToUnicode(DKFont* font, const DKCodeTexts& changes) {
+static void writeToUnicode(DKFont* font, const DKCodeTexts& changes) {
   DKCodeTexts texts;
   font->toUnicode().ForEachText(kMostTexts, [&](std::uint32_t code, const istr& text) { texts.emplace(code, text); });
   for (const auto& [code, text] : changes) texts[code] = text;
@@ -134,11 +129,9 @@ void dkFontWriteToUnicode(DKFont* font, const DKCodeTexts& changes) {
   DKStream* stream = dkStreamCreate(doc, doc->pool, dkDictCreate(doc, doc->pool), program);
   // Always a new object: other fonts may share the old map.
   dkDictPut(font->dict(), DKN.ToUnicode, DKObj::Ref(dkDocAddObj(doc, DKObj(stream))));
-  finish(font);
 }
 
-void dkFontRewriteDifferences(DKFont* font, const std::map<std::uint32_t, std::string>& names) {
-  if (font->kind() == DKFont::Kind::Composite || names.empty()) return;
+static void rewriteDifferences(DKFont* font, const std::map<std::uint32_t, std::string>& names) {
   DKDoc* doc = font->doc();
   const DKObj old = dkDictGet(font->dict(), DKN.Encoding);
   const DKDict* oldDict = old.type == DKType::Dict ? old.dict : nullptr;
@@ -167,25 +160,34 @@ void dkFontRewriteDifferences(DKFont* font, const std::map<std::uint32_t, std::s
   if (base) dkDictPut(encoding, DKN.BaseEncoding, DKObj(base));
   dkDictPut(encoding, DKN.Differences, DKObj(differences));
   dkDictPut(font->dict(), DKN.Encoding, DKObj::Ref(dkDocAddObj(doc, DKObj(encoding))));
-  finish(font);
 }
 
-void dkFontWriteWidths(DKFont* font, const std::map<std::uint32_t, double>& widths) {
-  if (widths.empty()) return;
-  if (font->kind() != DKFont::Kind::Composite) {
-    writeSimpleWidths(font, widths);
-  } else if (DKDict* descendant = dkFontGetDescendant(font)) {
-    // A new array, since other fonts may share the old one. Of two groups that name a CID the first one holds.
-    DKArray* array = dkArrayCreate(font->doc(), font->doc()->pool);
-    for (const auto& [cid, width] : widths) {
-      dkArrayAppend(array, DKObj(static_cast<std::int64_t>(cid)));
-      dkArrayAppend(array, DKObj(static_cast<std::int64_t>(cid)));
-      dkArrayAppend(array, DKObj(std::round(width * kEm * 1000) / 1000));
-    }
-    if (const DKArray* old = dkDictGetArray(descendant, DKN.W)) {
-      for (const DKObj& item : *old) dkArrayAppend(array, item);
-    }
-    dkDictPut(descendant, DKN.W, DKObj(array));
+static void writeCidWidths(DKFont* font, DKDict* descendant, const std::map<std::uint32_t, double>& widths) {
+  // A new array, since other fonts may share the old one. Of two groups that name a CID the first one holds.
+  DKArray* array = dkArrayCreate(font->doc(), font->doc()->pool);
+  for (const auto& [cid, width] : widths) {
+    dkArrayAppend(array, DKObj(static_cast<std::int64_t>(cid)));
+    dkArrayAppend(array, DKObj(static_cast<std::int64_t>(cid)));
+    dkArrayAppend(array, DKObj(std::round(width * kEm * 1000) / 1000));
   }
-  finish(font);
+  if (const DKArray* old = dkDictGetArray(descendant, DKN.W)) {
+    for (const DKObj& item : *old) dkArrayAppend(array, item);
+  }
+  dkDictPut(descendant, DKN.W, DKObj(array));
+}
+
+void dkFontWriteChanges(DKFont* font, const DKFontChanges& changes) {
+  DKDoc* doc = font->doc();
+  const bool composite = font->kind() == DKFont::Kind::Composite;
+  DKDict* descendant = composite ? dkFontGetDescendant(font->dict()) : nullptr;
+  if (descendant && !changes.cidToGlyph.empty()) {
+    DKStream* map = dkStreamCreate(doc, doc->pool, dkDictCreate(doc, doc->pool), changes.cidToGlyph);
+    dkDictPut(descendant, DKN.CIDToGIDMap, DKObj::Ref(dkDocAddObj(doc, DKObj(map))));
+  }
+  if (descendant && !changes.widths.empty()) writeCidWidths(font, descendant, changes.widths);
+  if (!composite && !changes.widths.empty()) writeSimpleWidths(font, changes.widths);
+  if (!composite && !changes.names.empty()) rewriteDifferences(font, changes.names);
+  if (!changes.texts.empty()) writeToUnicode(font, changes.texts);
+  font->Reload();
+  dkDocSetModified(doc);
 }

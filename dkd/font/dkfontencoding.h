@@ -12,11 +12,17 @@ using DKCodeTexts = std::map<std::uint32_t, istr>;
 /// The program of a ToUnicode map for codes of one or two bytes; larger codes take four.
 std::string dkToUnicodeProgram(std::string_view fontName, const DKCodeTexts& texts, int codeLength);
 
-/// Says what codes of a font stand for. Other codes keep their texts; an empty text takes a code out of the map.
-void dkFontWriteToUnicode(DKFont* font, const DKCodeTexts& changes);
+/// What codes of a font get. All others keep what they have.
+struct DKFontChanges {
+  DKCodeTexts texts;                           ///< what they stand for; an empty text takes a code out of the map
+  std::map<std::uint32_t, std::string> names;  ///< of the glyphs of a simple font
+  std::map<std::uint32_t, double> widths;      ///< by CID in a composite font; in units of the font's size
+  std::string cidToGlyph;                      ///< of a composite font, all of it; empty: the old one stays
+};
 
-/// Names the glyphs of codes of a simple font. Other codes keep theirs.
-void dkFontRewriteDifferences(DKFont* font, const std::map<std::uint32_t, std::string>& names);
+/// Writes the changes into the font's dictionaries and reads these again, once.
+void dkFontWriteChanges(DKFont* font, const DKFontChanges& changes);
 
-/// Sets the widths of codes of a simple font, or of CIDs of a composite one, in units of the font's size.
-void dkFontWriteWidths(DKFont* font, const std::map<std::uint32_t, double>& widths);
+inline void dkFontWriteToUnicode(DKFont* font, const DKCodeTexts& texts) {
+  dkFontWriteChanges(font, {.texts = texts, .names = {}, .widths = {}, .cidToGlyph = {}});
+}

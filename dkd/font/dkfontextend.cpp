@@ -8,8 +8,6 @@
 #include <cstdio>
 #include <set>
 
-#include "dkd/document/dkdoc.h"
-#include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkglyphnames.h"
@@ -32,14 +30,6 @@ istr textOf(char32_t character) {
   istrAppend(text, character);
   return text;
 }
-
-// Collects what a font gets; it is written at once.
-struct Additions {
-  DKCodeTexts texts;
-  std::map<std::uint32_t, std::string> names;
-  std::map<std::uint32_t, double> widths;
-  std::string cidToGlyph;
-};
 
 // ---- Simple fonts
 
@@ -69,7 +59,7 @@ std::optional<std::uint32_t> freeCode(DKFont* font, const std::set<std::uint32_t
   return {};
 }
 
-bool addSimple(DKFont* font, char32_t character, Additions& add, std::set<std::uint32_t>& taken) {
+bool addSimple(DKFont* font, char32_t character, DKFontChanges& add, std::set<std::uint32_t>& taken) {
   const std::string name = nameOf(character);
   const unsigned glyph = glyphForName(font, name, character);
   if (!glyph || !font->face()->HasInk(glyph)) return false;
@@ -103,7 +93,7 @@ void setGlyphOfCid(std::string& map, std::uint32_t cid, std::uint32_t glyph) {
 }
 
 // The CID that shows a glyph and stands for this text: one that is there already or a new one.
-std::optional<std::uint32_t> addComposite(DKFont* font, unsigned glyph, const istr& text, Additions& add) {
+std::optional<std::uint32_t> addComposite(DKFont* font, unsigned glyph, const istr& text, DKFontChanges& add) {
   DKFontFace* face = font->face();
   if (!glyph || glyph > 0xFFFF) return {};
   const auto textOf = [&](std::uint32_t cid) {
@@ -135,17 +125,11 @@ std::optional<std::uint32_t> addComposite(DKFont* font, unsigned glyph, const is
   return cid;
 }
 
-void write(DKFont* font, const Additions& add) {
+void write(DKFont* font, DKFontChanges& add) {
   if (add.widths.empty()) return;
-  if (!add.cidToGlyph.empty()) {
-    DKDoc* doc = font->doc();
-    DKStream* stream = dkStreamCreate(doc, doc->pool, dkDictCreate(doc, doc->pool), add.cidToGlyph);
-    dkDictPut(dkFontGetDescendant(font), DKN.CIDToGIDMap, DKObj::Ref(dkDocAddObj(doc, DKObj(stream))));
-  }
-  dkFontWriteWidths(font, add.widths);
-  dkFontRewriteDifferences(font, add.names);
   // Names tell the characters of a simple font, unless it has a map, which comes first.
-  if (font->kind() == DKFont::Kind::Composite || font->toUnicode().hasTexts()) dkFontWriteToUnicode(font, add.texts);
+  if (font->kind() != DKFont::Kind::Composite && !font->toUnicode().hasTexts()) add.texts.clear();
+  dkFontWriteChanges(font, add);
 }
 
 }  // namespace
@@ -157,7 +141,7 @@ istr dkFontAddCharacters(DKFont* font, istrview text) {
   const bool composite = font->kind() == DKFont::Kind::Composite;
   if (missing.empty() || !font->embedded() || font->kind() == DKFont::Kind::Type3 || (composite && !takesGlyphs(font)))
     return missing;
-  Additions add;
+  DKFontChanges add;
   std::set<std::uint32_t> taken;
   istr without;
   for (std::size_t at = 0; at < missing.size();) {
@@ -178,7 +162,7 @@ std::vector<std::optional<DKFontCode>> dkFontAddGlyphs(DKFont* font, const std::
     const std::vector<std::uint32_t> cids = dkFontEmbedGlyphs(font, glyphs);
     for (std::size_t i = 0; i < cids.size(); ++i) codes[i] = DKFontCode{cids[i], 2};
   } else if (takesGlyphs(font)) {
-    Additions add;
+    DKFontChanges add;
     for (std::size_t i = 0; i < glyphs.size(); ++i) {
       if (const auto cid = addComposite(font, glyphs[i].glyph, glyphs[i].text, add)) codes[i] = DKFontCode{*cid, 2};
     }

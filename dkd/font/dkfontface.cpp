@@ -86,7 +86,6 @@ std::shared_ptr<DKFontFace> DKFontFace::FromMemory(std::string program, int inde
 }
 
 std::shared_ptr<DKFontFace> DKFontFace::FromFile(const std::string& path, int index) {
-  // Each thread has faces of its own, since a face keeps state while it loads a glyph.
   thread_local std::unordered_map<std::string, std::shared_ptr<DKFontFace>> faces;
   std::shared_ptr<DKFontFace>& face = faces[path + '#' + std::to_string(index)];
   std::string program;
@@ -162,6 +161,11 @@ unsigned DKFontFace::GlyphByCid(std::uint32_t cid) const {
 std::uint32_t DKFontFace::CidOfGlyph(unsigned glyph) const {
   FT_UInt cid = glyph;
   return isCidKeyed() && FT_Get_CID_From_Glyph_Index(face_, glyph, &cid) == 0 ? cid : glyph;
+}
+
+std::string DKFontFace::name() const {
+  const char* name = FT_Get_Postscript_Name(face_);
+  return name ? name : "";
 }
 
 DKFaceMetrics DKFontFace::metrics() const {

@@ -31,7 +31,7 @@ class DKFontFace {
  public:
   /// nullptr when FreeType cannot read the program.
   static std::shared_ptr<DKFontFace> FromMemory(std::string program, int index = 0);
-  /// An installed font; read once for the whole process.
+  /// An installed font, read once for the calling thread: a face keeps state while it loads a glyph.
   static std::shared_ptr<DKFontFace> FromFile(const std::string& path, int index = 0);
   ~DKFontFace();
   DKFontFace(const DKFontFace&) = delete;
@@ -41,6 +41,7 @@ class DKFontFace {
   bool isCidKeyed() const;
   const std::string& program() const { return program_; }
   int index() const { return index_; }  ///< of the face in its program
+  std::string name() const;  ///< as files name the font
   DKFaceMetrics metrics() const;
   unsigned glyphCount() const;
   unsigned GlyphByName(std::string_view name) const;  ///< 0 when there is none

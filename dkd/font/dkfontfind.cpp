@@ -6,6 +6,7 @@
 #include <map>
 #include <mutex>
 
+#include "dkd/font/dkfontaliases.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontnames.h"
 #include "global/vnkfile.h"
@@ -43,6 +44,7 @@ constexpr Family kFamilies[] = {
     {"urwpalladio", "P052"},
     {"bookantiqua", "P052"},
     {"newcenturyschlbk", "C059"},
+    {"centurygothic", "URW Gothic"},
     {"centuryschoolbook", "C059"},
     {"centuryschl", "C059"},
     {"bookman", "URW Bookman"},
@@ -68,7 +70,7 @@ FoundFont ask(const std::string& family, const DKFontWish& wish, char32_t charac
   static std::mutex mutex;
   static std::map<std::string, FoundFont> answers;
   std::string key = family + '|' + wish.language + (wish.bold ? 'b' : '-') + (wish.italic ? 'i' : '-');
-  key += (wish.fixed ? 'f' : '-');
+  key += (wish.fixed ? 'f' : wish.serif ? 's' : '-');
   key += std::to_string(static_cast<unsigned long>(character));
   const std::scoped_lock lock(mutex);
   const auto [place, fresh] = answers.try_emplace(key);
@@ -108,6 +110,7 @@ FoundFont ask(const std::string& family, const DKFontWish& wish, char32_t charac
 
 DKFontWish withStyleOfName(DKFontWish wish) {
   const DKFontStyle style = dkFontGetStyleCode(wish.name);
+  wish.serif |= dkFontNameLooksSerif(wish.name);
   wish.bold |= dkFontStyleIsBold(style);
   wish.italic |= dkFontStyleIsItalic(style);
   return wish;
@@ -133,7 +136,8 @@ std::shared_ptr<DKFontFace> dkFontFindInstalled(const DKFontWish& asked) {
     if (auto face = load(ask(std::string(family), wish, 0))) return face;
   }
   // The family is what stands before the style: "Verdana-Bold", "Verdana,Bold".
-  const std::string family = asked.name.substr(0, asked.name.find_first_of(",-"));
+  std::string family = asked.name.substr(0, asked.name.find_first_of(",-"));
+  if (const std::string installed = dkECNameLookup(family); !installed.empty()) family = installed;
   auto face = load(ask(family, wish, 0));
   if (!face) vnkLog("No font is installed that could stand in for %s", asked.name.c_str());
   return face;

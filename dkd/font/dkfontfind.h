@@ -9,7 +9,7 @@ class DKFontFace;
 
 struct DKFontWish {
   std::string name;  ///< as in the file, without the tag of a subset
-  bool fixed = false, serif = false, italic = false, bold = false, symbolic = false;
+  bool fixed = false, serif = false, italic = false, bold = false;
   std::string language;  ///< "ja", "zh-cn" ...: for the East Asian collections
 };
 

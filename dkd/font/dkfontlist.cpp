@@ -1,12 +1,16 @@
 #include "dkd/font/dkfontlist.h"
 
 #include <algorithm>
+#include <cmath>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkrespages.h"
+#include "dkd/font/dkfontaliases.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkvisuals.h"
 #include "global/vnkprogress.h"
 #include "global/vnkutils.h"
 
@@ -16,8 +20,24 @@ constexpr std::size_t kMostFonts = 250;
 
 struct FontList {
   std::vector<DKFontListEntry> entries;
+  std::unordered_map<const DKDict*, std::string> names;  ///< of fonts that are not called by the file's names
   bool complete = false;
 };
+
+const DKDict* descriptorOf(const DKDict* font) {
+  const DKDict* descendant = dkFontGetDescendant(font);
+  return dkDictGetDict(descendant ? descendant : font, DKN.FontDescriptor);
+}
+
+// BaseFont, which some files have as a string, else Name.
+std::string nameInFile(const DKDict* font) {
+  for (const DKName key : {DKN.BaseFont, DKN.Name}) {
+    const DKObj value = dkDictGet(font, key);
+    const std::string_view name = value.asName() ? value.name->view() : value.asString();
+    if (!name.empty()) return dkFontConvertCJKName(name);
+  }
+  return {};
+}
 
 // Walks resources and all that has resources of its own. What was seen is not looked at again.
 class Recorder {
@@ -48,9 +68,11 @@ class Recorder {
 
   void AddFont(DKDict* font, int page) {
     if (!font || !seen_.insert(font).second) return;
-    DKName name = dkDictGetName(font, DKN.BaseFont);
-    if (!name) name = dkDictGetName(font, DKN.Name);
-    entries_.push_back({name ? std::string(name->view()) : "type3Font" + std::to_string(nameless_++), font, page});
+    DKFontListEntry& entry = entries_.emplace_back();
+    entry.name = nameInFile(font);
+    if (entry.name.empty()) entry.name = "type3Font" + std::to_string(nameless_++);
+    entry.dict = font;
+    entry.page = page;
     waiting_.push_back(dkDictGetDict(font, DKN.Resources));
   }
 
@@ -74,15 +96,48 @@ class Recorder {
   int nameless_ = 0;
 };
 
+// By name, those without one and hidden ones last.
 void sortByName(std::vector<DKFontListEntry>& entries) {
-  const auto key = [](const DKFontListEntry& entry) {
-    const bool last = entry.name.empty() || entry.name[0] == '.';
-    return std::pair(last, dkFontNameKey(entry.name));
-  };
-  std::vector<std::pair<decltype(key(entries[0])), DKFontListEntry>> keyed;
-  for (DKFontListEntry& entry : entries) keyed.emplace_back(key(entry), std::move(entry));
-  std::stable_sort(keyed.begin(), keyed.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
-  for (std::size_t i = 0; i < keyed.size(); ++i) entries[i] = std::move(keyed[i].second);
+  for (DKFontListEntry& entry : entries) {
+    if (entry.nameKey.empty()) entry.nameKey = dkFontNameKey(entry.name);
+    if (entry.familyKey.empty()) entry.familyKey = dkFontFamilyKey(entry.name);
+  }
+  const auto isLast = [](const DKFontListEntry& entry) { return entry.name.empty() || entry.name[0] == '.'; };
+  std::stable_sort(entries.begin(), entries.end(), [&](const DKFontListEntry& a, const DKFontListEntry& b) {
+    return isLast(a) != isLast(b) ? isLast(b) : a.nameKey < b.nameKey;
+  });
+}
+
+const DKStream* programOf(const DKDict* font) {
+  const DKDict* descriptor = descriptorOf(font);
+  for (const DKName key : {DKN.FontFile2, DKN.FontFile3, DKN.FontFile}) {
+    if (const DKStream* program = dkDictGet(descriptor, key).asStream()) return program;
+  }
+  return nullptr;
+}
+
+// A subset tag that a font has in every session, as long as the file stays the same.
+std::string tagOf(const DKDict* font, std::uint64_t attempt) {
+  std::uint64_t number = (font->ref ^ attempt << 40) * 0x9E3779B97F4A7C15u;
+  std::string tag;
+  for (int i = 0; i < 6; ++i, number /= 26) tag += static_cast<char>('A' + (number >> 20) % 26);
+  return tag + '+';
+}
+
+// Names lead to fonts in menus and in exported texts, so different fonts need different ones.
+void makeNamesUnique(FontList& list) {
+  std::unordered_map<std::string, const DKStream*> taken;
+  for (DKFontListEntry& entry : list.entries) {
+    const DKStream* program = programOf(entry.dict);
+    auto [place, fresh] = taken.try_emplace(entry.name, program);
+    if (!fresh && place->second == program) continue;
+    const std::string base(entry.name.substr(entry.name.find('+') + 1));
+    for (std::uint64_t attempt = 0; !fresh; ++attempt) {
+      entry.name = tagOf(entry.dict, attempt) + base;
+      fresh = taken.try_emplace(entry.name, program).second;
+    }
+    if (entry.name != nameInFile(entry.dict)) list.names[entry.dict] = entry.name;
+  }
 }
 
 bool recordFonts(DKDoc* doc, std::vector<DKFontListEntry>& entries, VNKProgress* progress) {
@@ -102,11 +157,6 @@ bool recordFonts(DKDoc* doc, std::vector<DKFontListEntry>& entries, VNKProgress*
   return true;
 }
 
-const DKDict* descriptorOf(const DKDict* font) {
-  const DKDict* descendant = dkArrayGet(dkDictGetArray(font, DKN.DescendantFonts), 0).asDict();
-  return dkDictGetDict(descendant ? descendant : font, DKN.FontDescriptor);
-}
-
 }  // namespace
 
 const std::vector<DKFontListEntry>& dkDocGetFontList(DKDoc* doc, VNKProgress* progress) {
@@ -115,6 +165,7 @@ const std::vector<DKFontListEntry>& dkDocGetFontList(DKDoc* doc, VNKProgress* pr
   list.entries.clear();
   list.complete = recordFonts(doc, list.entries, progress);
   sortByName(list.entries);
+  makeNamesUnique(list);
   return list.entries;
 }
 
@@ -124,13 +175,110 @@ void dkDocAddToFontList(DKDoc* doc, DKDict* font) {
   if (!list.complete || std::any_of(list.entries.begin(), list.entries.end(), isFont)) return;
   Recorder(list.entries).AddFont(font, -1);
   sortByName(list.entries);
+  makeNamesUnique(list);
 }
+
+std::string dkFontGetName(const DKFont* font) {
+  const auto& names = dkDocCache<FontList>(font->doc()).names;
+  const auto found = names.find(font->dict());
+  return found != names.end() ? found->second : nameInFile(font->dict());
+}
+
+// ---- Fonts of page objects
+
+namespace {
+
+template <class Each>
+void forEachText(const DKVisual* first, const Each& each) {
+  for (const DKVisual* at = first; at; at = at->next) {
+    if (at->kind == DKVisualKind::Text) each(static_cast<const DKText*>(at));
+    if (at->kind != DKVisualKind::Group) continue;
+    const auto* group = static_cast<const DKGroup*>(at);
+    for (const DKVisual* inner = group->first; inner; inner = dkVisGetNextInTree(inner, group)) {
+      if (inner->kind == DKVisualKind::Text) each(static_cast<const DKText*>(inner));
+    }
+  }
+}
+
+template <class Each>
+void forEachCode(const DKText* text, const Each& each) {
+  for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
+    const std::string_view bytes(text->pieces[i].bytes, text->pieces[i].length);
+    for (std::size_t at = 0; at < bytes.size();) each(text->font->Next(bytes, at));
+  }
+}
+
+// Fonts of one name may be different subsets, whose codes show different glyphs.
+bool showsTheSame(const DKFont* font, const DKText* text) {
+  bool same = font->kind() == text->font->kind() && font->vertical() == text->font->vertical();
+  forEachCode(text, [&](const DKFontChar& c) {
+    if (!same) return;
+    std::string bytes;
+    dkFontAppendCode(bytes, {c.code, c.length});
+    std::size_t at = 0;
+    const DKFontChar other = font->Next(bytes, at);
+    same = other.code == c.code && other.length == c.length && std::fabs(other.width - c.width) < 0.001 &&
+           font->Unicode(c.code, c.length) == text->font->Unicode(c.code, c.length) && font->CanShow(c.code, c.length);
+  });
+  return same;
+}
+
+}  // namespace
+
+void dkFontListEntryAddChars(DKFontListEntry& entry, const DKText* text) {
+  std::unordered_set<std::uint64_t> known;
+  const auto key = [](std::uint32_t code, int length) { return static_cast<std::uint64_t>(length) << 32 | code; };
+  for (const DKFontCharUse& use : entry.charUses) known.insert(key(use.code.code, use.code.length));
+  forEachCode(text, [&](const DKFontChar& c) {
+    if (known.insert(key(c.code, c.length)).second) entry.charUses.push_back({{c.code, c.length}, text->font});
+  });
+}
+
+std::vector<DKFontListEntry> dkFontListRecordVisualFonts(const DKVisual* first) {
+  std::vector<DKFontListEntry> entries;
+  std::unordered_map<const DKFont*, std::size_t> places;
+  forEachText(first, [&](const DKText* text) {
+    const auto [place, fresh] = places.try_emplace(text->font, entries.size());
+    if (fresh) {
+      DKFontListEntry& entry = entries.emplace_back();
+      entry.name = dkFontGetName(text->font);
+      entry.dict = text->font->dict();
+    }
+    dkFontListEntryAddChars(entries[place->second], text);
+  });
+  sortByName(entries);
+  return entries;
+}
+
+void dkDocAddVisualFonts(DKPage* page, const DKVisual* first) {
+  forEachText(first, [&](const DKText* text) { dkDocAddToFontList(page->doc, text->font->dict()); });
+}
+
+void dkPageRebindFonts(DKPage* page, DKVisual* first) {
+  const std::vector<DKFontListEntry>& fonts = dkDocGetFontList(page->doc);
+  forEachText(first, [&](const DKText* each) {
+    const std::string name(stripSubsetTag(dkFontGetName(each->font)));
+    for (const DKFontListEntry& entry : fonts) {
+      if (entry.dict == each->font->dict()) return;
+      if (stripSubsetTag(entry.name) != name) continue;
+      DKFont* font = dkDocGetFont(page->doc, DKObj(entry.dict));
+      if (!showsTheSame(font, each)) continue;
+      auto* text = const_cast<DKText*>(each);
+      text->font = font;
+      text->fontObject = entry.dict->ref ? DKObj::Ref(entry.dict->ref) : DKObj(entry.dict);
+      dkVisSetChanged(page, text);
+      return;
+    }
+  });
+}
+
+// ---- What a font is
 
 const char* dkFontListGetTypeText(const DKFontListEntry& entry) {
   const DKDict* descriptor = descriptorOf(entry.dict);
   DKName type = dkDictGetName(entry.dict, DKN.Subtype);
   if (type == DKN.Type0) {
-    type = dkDictGetName(dkArrayGet(dkDictGetArray(entry.dict, DKN.DescendantFonts), 0).asDict(), DKN.Subtype);
+    type = dkDictGetName(dkFontGetDescendant(entry.dict), DKN.Subtype);
     return type == DKN.CIDFontType0 ? "Type 1 (CID)" : type ? "Truetype (CID)" : "Unknown font type";
   }
   if (type == DKN.Type3 || dkDictGetDict(entry.dict, DKN.CharProcs)) return "Type 3";

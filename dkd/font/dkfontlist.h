@@ -4,16 +4,24 @@
 #include <string>
 #include <vector>
 
-#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontcodes.h"
 
 class VNKProgress;
+struct DKPage;
+struct DKText;
+struct DKVisual;
+
+struct DKFontCharUse {
+  DKFontCode code;
+  DKFont* font;  ///< of the text in which it was first seen
+};
 
 struct DKFontListEntry {
-  std::string name;  ///< as the file has it; "type3Font0", "type3Font1" ... for fonts without a name
+  std::string name;  ///< no other font of the document has it, see dkFontGetName
   DKDict* dict = nullptr;
-  int page = -1;  ///< the first that has it; -1 for resource pages and forms
-
-  bool operator==(const DKFontListEntry&) const = default;
+  int page = -1;                        ///< the first that has it; -1 for resource pages and forms
+  std::string nameKey, familyKey;       ///< as dkFontNameKey gives them, for comparing
+  std::vector<DKFontCharUse> charUses;  ///< the characters that it shows, where objects were recorded
 };
 
 /// The fonts of all pages with what is drawn on them, by name. Made once for the document. Stops behind the page with
@@ -21,6 +29,24 @@ struct DKFontListEntry {
 const std::vector<DKFontListEntry>& dkDocGetFontList(DKDoc* doc, VNKProgress* progress = nullptr);
 /// A font that came into the document since.
 void dkDocAddToFontList(DKDoc* doc, DKDict* font);
+
+/// The font's name as lists show it: the file's own, in readable characters, or "type3Font0", "type3Font1" ... Where
+/// different fonts of a document have one name, all but one get another subset tag. The file keeps its names.
+std::string dkFontGetName(const DKFont* font);
+
+// ---- Fonts of page objects
+
+/// Notes the characters of a text, each code once, in the order in which they are met.
+void dkFontListEntryAddChars(DKFontListEntry& entry, const DKText* text);
+/// The fonts of `first`, the objects behind it in its group and all that is in them, with the characters they show.
+std::vector<DKFontListEntry> dkFontListRecordVisualFonts(const DKVisual* first);
+/// Adds the fonts of objects that came into the document to its list.
+void dkDocAddVisualFonts(DKPage* page, const DKVisual* first);
+/// Sets texts in the document's fonts of the same names, so that objects from other documents share them where these
+/// have all their codes.
+void dkPageRebindFonts(DKPage* page, DKVisual* first);
+
+// ---- What a font is
 
 /// "Type 1", "Type 1 compact", "Type 3", "Truetype", "Truetype (CID)", "Type 1 (CID)" or "Unknown font type".
 const char* dkFontListGetTypeText(const DKFontListEntry& entry);

@@ -1,7 +1,10 @@
 #include "dkd/font/dkfontlookup.h"
 
 #include <algorithm>
+#include <map>
 
+#include "dkd/document/dkdoc.h"
+#include "dkd/font/dkfontaliases.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontembed.h"
 #include "dkd/font/dkfontextend.h"
@@ -19,41 +22,23 @@ DKFont* findInDocument(DKDoc* doc, const Test& test) {
   return nullptr;
 }
 
-template <class Test>
-const DKInstalledFont* findInstalled(const Test& test) {
-  const auto& fonts = dkGetInstalledFontList();
-  const auto found = std::find_if(fonts.begin(), fonts.end(), test);
-  return found == fonts.end() ? nullptr : &*found;
-}
-
-template <class Test>
-DKFont* loadInstalled(DKDoc* doc, const Test& test) {
-  const DKInstalledFont* font = findInstalled(test);
+DKFont* load(DKDoc* doc, const DKInstalledFont* font) {
   return font ? dkLoadFontFileFont(doc, *font) : nullptr;
 }
 
-auto ofFamily(std::string key, DKFontStyle style) {
-  return [key = std::move(key), style](const DKInstalledFont& font) {
-    return font.code == style &&
-           std::find(font.familyKeys.begin(), font.familyKeys.end(), key) != font.familyKeys.end();
-  };
+// The usual one of a family in a style.
+const DKInstalledFont* findStyled(std::string_view family, DKFontStyle style) {
+  const auto& fonts = dkInstalledFontsByFamily(dkFontFamilyKey(family));
+  const auto found = std::find_if(fonts.begin(), fonts.end(), [&](const auto* font) { return font->code == style; });
+  return found == fonts.end() ? nullptr : *found;
 }
 
-// Many files do not flag what a font looks like, but most names tell.
-bool hasWord(std::string_view name, std::initializer_list<std::string_view> words) {
-  return std::any_of(words.begin(), words.end(),
-                     [&](std::string_view word) { return stristr(name, word) != std::string_view::npos; });
-}
-
-bool looksSerif(std::string_view name) {
-  return !hasWord(name, {"sans"}) &&
-         hasWord(name, {"serif",   "roman",   "times",    "nimbusrom", "p052",    "c059",   "palatino", "palladio",
-                        "bookman", "century", "garamond", "georgia",   "cambria", "minion", "caslon",   "cmr",
-                        "cmbx",    "cmti",    "cmcsc",    "mincho",    "ming",    "song",   "batang"});
-}
-
-bool looksNarrow(std::string_view name) {
-  return hasWord(name, {"narrow", "condensed"});
+// The name may be one of several that a family has, or a well-known one that others stand in for.
+const DKInstalledFont* findFamilyOrStandIn(std::string_view name, DKFontStyle style) {
+  for (const std::string& family : {std::string(name), dkECNameLookup(name), std::string(dkFontStandInFamily(name))}) {
+    if (const DKInstalledFont* font = family.empty() ? nullptr : findStyled(family, style)) return font;
+  }
+  return nullptr;
 }
 
 // Are all letters of a simple font equally wide? Few files flag it.
@@ -72,17 +57,37 @@ bool isFixedPitch(const DKFont* font) {
   return letters > 4;
 }
 
-// How unlike a font an installed one looks; 0 is the same.
-int unlikeness(const DKInstalledFont& installed, const DKFontWish& wish, DKFontStyle style) {
-  const std::string family = dkFontFamilyKey(wish.name), standIn = dkFontFamilyKey(dkFontStandInFamily(wish.name));
-  int cost = installed.familyKey == family ? 0 : installed.familyKey == standIn ? 10 : 100;
-  if (dkFontStyleIsBold(installed.code) != dkFontStyleIsBold(style)) cost += 20;
-  if (dkFontStyleIsItalic(installed.code) != dkFontStyleIsItalic(style)) cost += 20;
-  if (cost < 100) return cost;
-  if (installed.fixed != wish.fixed) cost += 30;
-  if (looksSerif(installed.family) != (wish.serif || looksSerif(wish.name))) cost += 10;
-  if (looksNarrow(installed.name) != looksNarrow(wish.name)) cost += 5;
-  return installed.symbol ? cost + 100 : cost;
+// What a font looks like, for comparing installed ones with it.
+struct Look {
+  explicit Look(const DKFont* font)
+      : wish(font->wish()),
+        style(dkFontGetStyleCode(font)),
+        family(dkFontFamilyKey(wish.name)),
+        standIn(dkFontFamilyKey(dkFontStandInFamily(wish.name))),
+        fixed(wish.fixed || isFixedPitch(font)),
+        serif(wish.serif || dkFontNameLooksSerif(wish.name)),
+        narrow(dkFontNameLooksNarrow(wish.name)) {}
+
+  /// 0 is the same font.
+  int Unlikeness(const DKInstalledFont& installed) const {
+    int cost = installed.familyKey == family ? 0 : installed.familyKey == standIn ? 10 : 100;
+    if (dkFontStyleIsBold(installed.code) != dkFontStyleIsBold(style)) cost += 20;
+    if (dkFontStyleIsItalic(installed.code) != dkFontStyleIsItalic(style)) cost += 20;
+    if (cost < 100) return cost;
+    if (installed.fixed != fixed) cost += 30;
+    if (installed.serif != serif) cost += 10;
+    if (installed.narrow != narrow) cost += 5;
+    return installed.symbol ? cost + 100 : cost;
+  }
+
+  const DKFontWish& wish;
+  const DKFontStyle style;
+  const std::string family, standIn;
+  const bool fixed, serif, narrow;
+};
+
+bool hasStyle(DKDoc* doc, const DKFontListEntry& entry, DKFontStyle style) {
+  return dkFontGetStyleCode(dkDocGetFont(doc, DKObj(entry.dict))) == style;
 }
 
 }  // namespace
@@ -91,71 +96,96 @@ DKFont* dkDocGetFontByName(DKDoc* doc, std::string_view name, bool documentFirst
   if (name.empty()) return nullptr;
   const std::string key = dkFontNameKey(name);
   const std::string_view plain = stripSubsetTag(name);
+  // The name of a list entry leads to this entry, though others may differ from it only in the subset's tag.
+  if (DKFont* font = findInDocument(doc, [&](const DKFontListEntry& entry) { return entry.name == name; });
+      font && (documentFirst || plain != name))
+    return font;
   const auto inDocument = [&](bool exact) {
     return findInDocument(doc, [&](const DKFontListEntry& entry) {
-      return exact ? stripSubsetTag(entry.name) == plain : dkFontNameKey(entry.name) == key;
+      return entry.nameKey == key && (!exact || stripSubsetTag(entry.name) == plain);
     });
   };
-  const auto among = [&](bool exact) {
-    return loadInstalled(doc,
-                         [&](const DKInstalledFont& font) { return exact ? font.name == plain : font.nameKey == key; });
+  const auto installed = [&](bool exact) {
+    const auto& fonts = dkInstalledFontsByName(key);
+    const auto found =
+        std::find_if(fonts.begin(), fonts.end(), [&](const auto* font) { return !exact || font->name == plain; });
+    return found == fonts.end() ? nullptr : load(doc, *found);
   };
   for (const bool exact : {true, false}) {
     for (const bool document : {documentFirst, !documentFirst}) {
-      if (DKFont* font = document ? inDocument(exact) : among(exact)) return font;
+      if (DKFont* font = document ? inDocument(exact) : installed(exact)) return font;
     }
   }
-  // The name may be one of several that a family has, or a well-known one that others stand in for.
-  const DKFontStyle style = dkFontGetStyleCode(name);
-  if (DKFont* font = loadInstalled(doc, ofFamily(dkFontFamilyKey(name), style))) return font;
-  const std::string_view standIn = dkFontStandInFamily(name);
-  return standIn.empty() ? nullptr : loadInstalled(doc, ofFamily(dkFontFamilyKey(standIn), style));
+  return load(doc, findFamilyOrStandIn(plain, dkFontGetStyleCode(name)));
+}
+
+DKFont* dkFontListLoadByPath(DKDoc* doc, std::string_view path, int index) {
+  const auto& fonts = dkGetInstalledFontList();
+  const auto found = std::find_if(fonts.begin(), fonts.end(), [&](const DKInstalledFont& font) {
+    return font.path == path && font.index == index;
+  });
+  return found == fonts.end() ? nullptr : dkLoadFontFileFont(doc, *found);
 }
 
 DKFont* dkDocFindFontByFamilyStyle(DKDoc* doc, std::string_view family, DKFontStyle style) {
+  if (const DKInstalledFont* font = findStyled(family, style)) return dkLoadFontFileFont(doc, *font);
   const std::string key = dkFontFamilyKey(family);
-  if (DKFont* font = loadInstalled(doc, ofFamily(key, style))) return font;
-  return findInDocument(doc, [&](const DKFontListEntry& entry) {
-    return dkFontFamilyKey(entry.name) == key && dkFontGetStyleCode(dkDocGetFont(doc, DKObj(entry.dict))) == style;
-  });
+  return findInDocument(
+      doc, [&](const DKFontListEntry& entry) { return entry.familyKey == key && hasStyle(doc, entry, style); });
 }
 
-DKFont* dkDocFindFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style) {
-  if (dkFontGetStyleCode(font) == style) return font;
-  if (!font->baseFont()) return nullptr;
-  const std::string_view name = font->baseFont()->view();
+namespace {
+
+// The font itself, another one of the document, or one that could be loaded.
+std::pair<DKFont*, const DKInstalledFont*> findFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style) {
+  if (dkFontGetStyleCode(font) == style) return {font, nullptr};
+  const std::string& name = font->wish().name;
+  if (name.empty()) return {};
   const std::string key = dkFontFamilyKey(name);
-  DKFont* found = findInDocument(doc, [&](const DKFontListEntry& entry) {
-    return dkFontFamilyKey(entry.name) == key && dkFontGetStyleCode(dkDocGetFont(doc, DKObj(entry.dict))) == style;
-  });
-  if (!found) found = loadInstalled(doc, ofFamily(key, style));
-  const std::string_view standIn = dkFontStandInFamily(name);
-  return found || standIn.empty() ? found : loadInstalled(doc, ofFamily(dkFontFamilyKey(standIn), style));
+  DKFont* found = findInDocument(
+      doc, [&](const DKFontListEntry& entry) { return entry.familyKey == key && hasStyle(doc, entry, style); });
+  return {found, found ? nullptr : findFamilyOrStandIn(name, style)};
+}
+
+}  // namespace
+
+DKFont* dkDocFindFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style) {
+  const auto [found, installed] = findFamilyStyle(doc, font, style);
+  return found ? found : load(doc, installed);
 }
 
 bool dkDocHasFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style) {
-  if (dkFontGetStyleCode(font) == style) return true;
-  if (!font->baseFont()) return false;
-  const std::string_view name = font->baseFont()->view();
-  const std::string key = dkFontFamilyKey(name);
-  const std::string_view standIn = dkFontStandInFamily(name);
-  return findInstalled(ofFamily(key, style)) ||
-         (!standIn.empty() && findInstalled(ofFamily(dkFontFamilyKey(standIn), style))) ||
-         findInDocument(doc, [&](const DKFontListEntry& entry) {
-           return dkFontFamilyKey(entry.name) == key &&
-                  dkFontGetStyleCode(dkDocGetFont(doc, DKObj(entry.dict))) == style;
-         });
+  const auto [found, installed] = findFamilyStyle(doc, font, style);
+  return found || installed;
+}
+
+std::vector<DKFont*> dkDocGetMatchingFontsArray(DKDoc* doc, std::string_view name, std::optional<DKFontStyle> style) {
+  std::vector<DKFont*> fonts;
+  const std::string key = dkFontNameKey(name);
+  for (const DKFontListEntry& entry : dkDocGetFontList(doc)) {
+    if (entry.nameKey == key && (!style || hasStyle(doc, entry, *style)))
+      fonts.push_back(dkDocGetFont(doc, DKObj(entry.dict)));
+  }
+  return fonts;
+}
+
+std::vector<DKFont*> dkSystemFontGetMatchingFontsArray(DKDoc* doc, std::string_view name,
+                                                       std::optional<DKFontStyle> style) {
+  std::vector<DKFont*> fonts;
+  for (const DKInstalledFont* installed : dkInstalledFontsByName(dkFontNameKey(name))) {
+    if (style && installed->code != *style) continue;
+    if (DKFont* font = dkLoadFontFileFont(doc, *installed)) fonts.push_back(font);
+  }
+  return fonts;
 }
 
 DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
-  const DKFontStyle style = dkFontGetStyleCode(font);
-  DKFontWish wish = font->wish();
-  wish.fixed |= isFixedPitch(font);
-  const std::string key = font->baseFont() ? dkFontNameKey(font->baseFont()->view()) : std::string();
+  const Look look(font);
+  const std::string key = look.wish.name.empty() ? std::string() : dkFontNameKey(look.wish.name);
   // Another subset of the same font may have the characters.
   DKFont* same = findInDocument(doc, [&](const DKFontListEntry& entry) {
     istr missing;
-    if (key.empty() || dkFontNameKey(entry.name) != key) return false;
+    if (key.empty() || entry.nameKey != key) return false;
     dkFontTextToString(dkDocGetFont(doc, DKObj(entry.dict)), text, &missing);
     return missing.empty();
   });
@@ -163,8 +193,7 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
 
   std::vector<std::pair<int, const DKInstalledFont*>> candidates;
   for (const DKInstalledFont& installed : dkGetInstalledFontList()) {
-    if (dkInstalledFontHasText(installed, text))
-      candidates.emplace_back(unlikeness(installed, wish, style), &installed);
+    if (dkInstalledFontHasText(installed, text)) candidates.emplace_back(look.Unlikeness(installed), &installed);
   }
   // Of equals the one with the most characters: the others are made for single scripts.
   std::stable_sort(candidates.begin(), candidates.end(), [](const auto& a, const auto& b) {
@@ -177,11 +206,27 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
   return nullptr;
 }
 
+namespace {
+struct Substitutes {
+  std::map<std::pair<const DKFont*, char32_t>, DKFont*> found;
+};
+}  // namespace
+
+DKFont* dkFontFindSubstitute(DKDoc* doc, DKFont* font, char32_t character) {
+  const auto [place, fresh] = dkDocCache<Substitutes>(doc).found.try_emplace({font, character});
+  if (!fresh) return place->second;
+  istr text;
+  istrAppend(text, character);
+  return place->second = dkFontFindSubstituteForText(doc, font, text);
+}
+
 DKFont* dkDocGetDefaultFont(DKDoc* doc) {
   for (const char* name : {"Helvetica", "Arial"}) {
     if (DKFont* font = dkDocGetFontByName(doc, name)) return font;
   }
-  return loadInstalled(doc, [](const DKInstalledFont& font) {
+  const auto& fonts = dkGetInstalledFontList();
+  const auto found = std::find_if(fonts.begin(), fonts.end(), [](const DKInstalledFont& font) {
     return font.code == DKFontStyle::Regular && !font.symbol && dkInstalledFontHasText(font, u"Aa");
   });
+  return found == fonts.end() ? nullptr : dkLoadFontFileFont(doc, *found);
 }

@@ -2,7 +2,9 @@
 // when they are found.
 #pragma once
 
+#include <optional>
 #include <string_view>
+#include <vector>
 
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
@@ -12,6 +14,9 @@
 /// spelling. An installed font of the same widths serves for a well-known one. nullptr when there is none.
 DKFont* dkDocGetFontByName(DKDoc* doc, std::string_view name, bool documentFirst = true);
 
+/// The face of an installed font file; nullptr when the file is no installed font.
+DKFont* dkFontListLoadByPath(DKDoc* doc, std::string_view path, int index = 0);
+
 /// An installed font of a family, else one of the document; nullptr when no font has this family and style.
 DKFont* dkDocFindFontByFamilyStyle(DKDoc* doc, std::string_view family, DKFontStyle style);
 
@@ -20,9 +25,19 @@ DKFont* dkDocFindFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style);
 /// Whether there is one; loads and changes nothing.
 bool dkDocHasFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style);
 
+/// All fonts of the document with this name in any spelling, such as several subsets of one font; and all installed
+/// ones.
+std::vector<DKFont*> dkDocGetMatchingFontsArray(DKDoc* doc, std::string_view name,
+                                                std::optional<DKFontStyle> style = {});
+std::vector<DKFont*> dkSystemFontGetMatchingFontsArray(DKDoc* doc, std::string_view name,
+                                                       std::optional<DKFontStyle> style = {});
+
 /// A font that shows every character of a text and looks as much like `font` as the installed ones allow. It has the
 /// codes for the text. nullptr when no font has them all: then try character by character.
 DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text);
+
+/// The same for one character; answered at once the next time.
+DKFont* dkFontFindSubstitute(DKDoc* doc, DKFont* font, char32_t character);
 
 /// For texts that name no font; nullptr only where no font is installed.
 DKFont* dkDocGetDefaultFont(DKDoc* doc);

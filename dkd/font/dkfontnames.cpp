@@ -1,6 +1,8 @@
 #include "dkd/font/dkfontnames.h"
 
 #include <algorithm>
+#include <charconv>
+#include <initializer_list>
 
 #include "dkd/font/dkfont.h"
 #include "global/vnkutils.h"
@@ -54,7 +56,31 @@ bool removeStyleWord(std::string& name) {
   return false;
 }
 
+bool hasWord(std::string_view name, std::initializer_list<std::string_view> words) {
+  return std::any_of(words.begin(), words.end(),
+                     [&](std::string_view word) { return stristr(name, word) != std::string_view::npos; });
+}
+
+// Multiple-master fonts have their weight in the name: "MyriadMM_565_600_".
+bool isHeavyMaster(std::string_view name) {
+  const std::size_t mark = name.find("MM"), digits = name.find_first_of("0123456789");
+  int weight = 0;
+  return mark != std::string_view::npos && digits != std::string_view::npos &&
+         std::from_chars(name.data() + digits, name.data() + name.size(), weight).ec == std::errc() && weight > 475;
+}
+
 }  // namespace
+
+bool dkFontNameLooksSerif(std::string_view name) {
+  return !hasWord(name, {"sans", "gothic"}) &&
+         hasWord(name, {"serif",   "roman",   "times",    "nimbusrom", "p052",    "c059",   "palatino", "palladio",
+                        "bookman", "century", "garamond", "georgia",   "cambria", "minion", "caslon",   "cmr",
+                        "cmbx",    "cmti",    "cmcsc",    "mincho",    "ming",    "song",   "simsun",   "batang"});
+}
+
+bool dkFontNameLooksNarrow(std::string_view name) {
+  return hasWord(name, {"narrow", "condensed"});
+}
 
 DKFontNames dkFontGetFamilyAndStyle(std::string_view raw) {
   const std::string_view plain = withoutTags(raw);
@@ -102,7 +128,7 @@ DKFontStyle dkFontGetStyleCode(std::string_view raw) {
   const auto has = [&](std::string_view word) { return stristr(name, word) != std::string_view::npos; };
   // Medi is what older URW fonts call bold, CMBX the bold of Computer Modern.
   const bool bold = has("bold") || has("black") || has("heavy") || has("demi") || name.ends_with("-Medi") ||
-                    has("-MediItal") || strStartsNoCase(name, "cmbx");
+                    has("-MediItal") || strStartsNoCase(name, "cmbx") || isHeavyMaster(name);
   const bool italic =
       has("italic") || has("oblique") || name.ends_with("It") || name.ends_with("Ital") || name.ends_with("Obl");
   return dkFontStyleMake(bold, italic);

@@ -19,6 +19,10 @@ DKFontNames dkFontGetFamilyAndStyle(std::string_view name);
 std::string dkFontNameKey(std::string_view name);
 std::string dkFontFamilyKey(std::string_view name);
 
+/// What many files do not flag, but most names tell.
+bool dkFontNameLooksSerif(std::string_view name);
+bool dkFontNameLooksNarrow(std::string_view name);
+
 enum class DKFontStyle { Regular, Bold, Italic, BoldItalic };
 constexpr DKFontStyle dkFontStyleMake(bool bold, bool italic) {
   return static_cast<DKFontStyle>((bold ? 1 : 0) + (italic ? 2 : 0));

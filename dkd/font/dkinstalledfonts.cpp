@@ -3,6 +3,8 @@
 #include <fontconfig/fontconfig.h>
 
 #include <algorithm>
+#include <set>
+#include <unordered_map>
 
 #include "global/vnkutils.h"
 
@@ -37,6 +39,8 @@ DKInstalledFont fontOf(FcPattern* pattern) {
                  std::abs(numberOf(pattern, FC_WIDTH, FC_WIDTH_NORMAL) - FC_WIDTH_NORMAL);
   font.fixed = numberOf(pattern, FC_SPACING, FC_PROPORTIONAL) >= FC_MONO;
   font.symbol = flagOf(pattern, FC_SYMBOL);
+  font.serif = dkFontNameLooksSerif(font.family);
+  font.narrow = dkFontNameLooksNarrow(font.name);
   font.nameKey = dkFontNameKey(font.name);
   font.familyKey = dkFontFamilyKey(font.family);
   for (int i = 0; !textOf(pattern, FC_FAMILY, i).empty(); ++i)
@@ -83,6 +87,41 @@ const std::vector<DKInstalledFont>& dkGetInstalledFontList() {
     return list;
   }();
   return fonts;
+}
+
+namespace {
+
+struct Index {
+  std::unordered_map<std::string, std::vector<const DKInstalledFont*>> byName, byFamily;
+};
+
+const Index& fontIndex() {
+  static const Index index = [] {
+    Index made;
+    for (const DKInstalledFont& font : dkGetInstalledFontList()) {
+      made.byName[font.nameKey].push_back(&font);
+      for (const std::string& key : std::set<std::string>(font.familyKeys.begin(), font.familyKeys.end()))
+        made.byFamily[key].push_back(&font);
+    }
+    return made;
+  }();
+  return index;
+}
+
+const std::vector<const DKInstalledFont*>& fontsOf(const decltype(Index::byName)& fonts, const std::string& key) {
+  static const std::vector<const DKInstalledFont*> kNone;
+  const auto found = fonts.find(key);
+  return found == fonts.end() ? kNone : found->second;
+}
+
+}  // namespace
+
+const std::vector<const DKInstalledFont*>& dkInstalledFontsByName(const std::string& nameKey) {
+  return fontsOf(fontIndex().byName, nameKey);
+}
+
+const std::vector<const DKInstalledFont*>& dkInstalledFontsByFamily(const std::string& familyKey) {
+  return fontsOf(fontIndex().byFamily, familyKey);
 }
 
 bool dkInstalledFontHasText(const DKInstalledFont& font, istrview text) {

@@ -15,7 +15,7 @@ struct DKInstalledFont {
   std::string path;
   int index = 0;  ///< of the face in a collection
   DKFontStyle code = DKFontStyle::Regular;
-  bool fixed = false, symbol = false;
+  bool fixed = false, symbol = false, serif = false, narrow = false;
   std::string nameKey, familyKey;       ///< as dkFontNameKey gives them, for comparing
   std::vector<std::string> familyKeys;  ///< of all names that the family has, such as those in other scripts
   int oddness = 0;                      ///< how far its weight and width are from the usual ones of its style
@@ -26,6 +26,10 @@ struct DKInstalledFont {
 /// All installed fonts with outlines that PDF can embed, by family and style, the usual weight
 /// and width first. Read once for the process.
 const std::vector<DKInstalledFont>& dkGetInstalledFontList();
+
+/// Those whose name, or one of whose family's names, has this key; in the same order.
+const std::vector<const DKInstalledFont*>& dkInstalledFontsByName(const std::string& nameKey);
+const std::vector<const DKInstalledFont*>& dkInstalledFontsByFamily(const std::string& familyKey);
 
 /// Does the font have every character? Answered without opening the font.
 bool dkInstalledFontHasText(const DKInstalledFont& font, istrview text);

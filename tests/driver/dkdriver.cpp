@@ -4,6 +4,7 @@
 //   dkdriver [--password TEXT] save [--rewrite] IN OUT
 //   dkdriver [--password TEXT] extract IN OUT
 //   dkdriver [--password TEXT] text FILE [PAGE]
+//   dkdriver [--password TEXT] fonts FILE
 //   dkdriver [--password TEXT] boxes FILE [FIRST LAST]
 //   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp
 //   dkdriver [--password TEXT] time FILE FIRST LAST DPI
@@ -19,6 +20,8 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontlist.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -101,6 +104,24 @@ int text(const Options& options, const Words& words) {
     printTexts(dkPageGetContent(page)->root);
     for (const auto& appearance : dkPageGetAppearances(page)) printTexts(appearance->root);
     dkPageRelease(doc.get(), i);
+  }
+  return 0;
+}
+
+// The fonts and what draws them: their own program, one that stands in, or none.
+int fonts(const Options& options, const Words& words) {
+  if (words.size() != 1) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  for (const DKFontListEntry& entry : dkDocGetFontList(doc.get())) {
+    const DKFont* font = dkDocGetFont(doc.get(), DKObj(entry.dict));
+    const bool own = font->embedded() || font->kind() == DKFont::Kind::Type3;
+    const char* program = own                                ? "own"
+                          : dkFontListEntryIsEmbedded(entry) ? "damaged"
+                          : font->face()                     ? "stand-in"
+                                                             : "none";
+    std::printf("%-40s %-16s %-8s %s\n", entry.name.c_str(), dkFontListGetTypeText(entry), program,
+                !own && font->face() ? font->face()->name().c_str() : "");
   }
   return 0;
 }
@@ -245,6 +266,7 @@ int run(Words words) {
   if (command == "save") return save(options, words);
   if (command == "extract") return extract(options, words);
   if (command == "text") return text(options, words);
+  if (command == "fonts") return fonts(options, words);
   if (command == "boxes") return boxes(options, words);
   if (command == "render") return render(options, words);
   if (command == "time") return time(options, words);
