@@ -41,7 +41,7 @@ class DKFontFace {
   bool isCidKeyed() const;
   const std::string& program() const { return program_; }
   int index() const { return index_; }  ///< of the face in its program
-  std::string name() const;  ///< as files name the font
+  std::string name() const;             ///< as files name the font
   DKFaceMetrics metrics() const;
   unsigned glyphCount() const;
   unsigned GlyphByName(std::string_view name) const;  ///< 0 when there is none
