@@ -100,13 +100,16 @@ class CommandRouter : public QObject {
   bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
-  const CCmdTarget::Binding* find(int id) const;
+  using Route = std::vector<CCmdTarget*>;
+  Route route() const { return route_ ? route_() : Route(); }
+  static const CCmdTarget::Binding* find(int id, const Route& route);
+  void update(QAction& action, const Route& route);
   CommandGate gateOf(int id, const CCmdTarget::Binding* binding) const;
   void markCaption(QAction& action, int id, bool greyed);
 
   QHash<int, QAction*> actions_;
   QHash<QKeySequence, QAction*> keys_;
-  std::function<std::vector<CCmdTarget*>()> route_;
+  std::function<Route()> route_;
   std::function<CommandGate(int, const char*)> gate_;
   std::function<QString()> mark_;
   QHash<int, QString> marked_;  ///< captions of the commands that carry a mark now
