@@ -77,10 +77,6 @@ void CPropertySheet::AddPage(CPropertyPage* page) {
   titles_->setFixedWidth(titles_->sizeHintForColumn(0) + 24);
 }
 
-void CPropertySheet::SetActivePage(int index) {
-  titles_->setCurrentRow(index);
-}
-
 CPropertyPage* CPropertySheet::page(int index) const {
   return static_cast<CPropertyPage*>(pages_->widget(index));
 }
@@ -98,8 +94,10 @@ void CPropertySheet::showPage(int index) {
 
 int CPropertySheet::DoModal() {
   restoreGeometry(profile().value(QStringLiteral("Places/") + key_).toByteArray());
-  if (titles_->currentRow() < 0) titles_->setCurrentRow(0);
+  const QString lastPage = key_ + QStringLiteral("/LastPane");
+  titles_->setCurrentRow(std::clamp(profile().value(lastPage).toInt(), 0, pages_->count() - 1));
   const int result = exec();
+  profile().setValue(lastPage, titles_->currentRow());
   profile().setValue(QStringLiteral("Places/") + key_, saveGeometry());
   return result;
 }

@@ -51,7 +51,6 @@ class CPropertySheet : public QDialog {
   /// `key` is the section of the profile that remembers place and page.
   CPropertySheet(const QString& title, const QString& key, QWidget* parent);
   void AddPage(CPropertyPage* page);  ///< the sheet takes the page over
-  void SetActivePage(int index);
   int DoModal();
   void accept() override;
 

@@ -59,7 +59,6 @@ class Form {
   /// Adds a kind of control: RegisterKind("colour", [] { return new CColourButton; }).
   static void RegisterKind(const QString& kind, std::function<QWidget*()> make);
 
-  const QString& formName() const { return name_; }
   const QString& formTitle() const { return title_; }
   const QString& helpTopic() const { return help_; }
   QDialogButtonBox* buttons() const { return buttons_; }

@@ -115,7 +115,3 @@ void applyLooks(Looks looks) {
   if (!dynamic_cast<CAppStyle*>(QApplication::style())) QApplication::setStyle(new CAppStyle);
   applyPalette();
 }
-
-bool looksDark() {
-  return QApplication::palette().window().color().lightness() < 128;
-}

@@ -21,6 +21,3 @@ enum class Looks { Desktop, Light, Dark };
 
 /// Sets style and palette of the whole application. With `Desktop` the palette goes on following the desktop.
 void applyLooks(Looks looks);
-
-/// Whether the palette in use is the dark one.
-bool looksDark();
