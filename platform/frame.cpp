@@ -4,6 +4,7 @@
 #include <QEvent>
 #include <QMenu>
 #include <QMenuBar>
+#include <QRegularExpression>
 #include <QToolBar>
 
 #include "platform/busy.h"
@@ -14,6 +15,10 @@ constexpr int kIdleInterval = 100;      // milliseconds from an input to the idl
 constexpr int kRegularInterval = 1000;  // milliseconds between two passes without input
 constexpr int kLayoutVersion = 1;       // a layout saved under another number is not restored
 }  // namespace
+
+static QStringList names(QString list) {
+  return list.remove(QRegularExpression(QStringLiteral("\\s"))).split(u',', Qt::SkipEmptyParts);
+}
 
 CDockablePane::CDockablePane(const QString& name, const QString& title, QWidget* parent) : QDockWidget(title, parent) {
   setObjectName(name);
@@ -92,19 +97,28 @@ QWidget* CFrameWndEx::openContainer(const ResLine& line, QWidget* parent) {
     return menu;
   }
   if (first.text == u"menubar") return menuBar();
-  if (first.text == u"popup") return popups_[name] = makeMenu({});
+  if (first.text == u"popup") {
+    popups_[name] = makeMenu({});
+    popups_[name]->setObjectName(name);
+    return popups_[name];
+  }
   if (first.text != u"bar") return nullptr;
   auto* bar = new QToolBar(line.tokens.value(2).text, this);
   bar->setObjectName(name);
   bar->setIconSize({20, 20});
   const bool bottom = line.options.value("area") == u"bottom";
-  bool hidden = false;
+  bool hidden = false, wrapped = false;
   for (const ResToken& token : line.tokens) {
-    if (token.text == u"break") addToolBarBreak(bottom ? Qt::BottomToolBarArea : Qt::TopToolBarArea);
+    wrapped |= token.text == u"break";
     hidden |= token.text == u"hidden";
   }
+  if (wrapped) addToolBarBreak(bottom ? Qt::BottomToolBarArea : Qt::TopToolBarArea);
   addToolBar(bottom ? Qt::BottomToolBarArea : Qt::TopToolBarArea, bar);
   bar->setVisible(!hidden);
+  QString& rows = bottom ? lists_.bottom : lists_.top;
+  if (!rows.isEmpty()) rows += wrapped ? u'\n' : u',';
+  rows += name;
+  if (hidden) lists_.hidden += (lists_.hidden.isEmpty() ? QString() : QStringLiteral(",")) + name;
   return bars_[name] = bar;
 }
 
@@ -140,6 +154,35 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
       addEntries(line, parent);
     else
       qFatal("%s, line %d: entries outside a menu", qPrintable(resource), line.number);
+  }
+  standardBars_ = saveState(kLayoutVersion);
+}
+
+void CFrameWndEx::DockBars(const BarLists& lists) {
+  lists_ = lists;
+  for (QToolBar* bar : std::as_const(bars_)) {
+    removeToolBarBreak(bar);
+    removeToolBar(bar);
+  }
+  const QStringList hidden = names(lists.hidden);
+  const struct {
+    Qt::ToolBarArea area;
+    const QString& rows;
+  } sides[] = {{Qt::TopToolBarArea, lists.top}, {Qt::BottomToolBarArea, lists.bottom}};
+  for (const auto& side : sides) {
+    bool first = true;
+    for (const QString& row : side.rows.split(u'\n')) {
+      bool begun = false;
+      for (const QString& name : names(row)) {
+        QToolBar* bar = bars_.value(name);
+        if (!bar) continue;
+        if (!begun && !first) addToolBarBreak(side.area);
+        begun = true;
+        addToolBar(side.area, bar);
+        bar->setVisible(!hidden.contains(name));
+      }
+      first &= !begun;
+    }
   }
   standardBars_ = saveState(kLayoutVersion);
 }

@@ -18,6 +18,11 @@ class CDockablePane : public QDockWidget, public CCmdTarget {
   CDockablePane(const QString& name, const QString& title, QWidget* parent);
 };
 
+/// Which toolbars stand where: names separated by commas, a line for each row.
+struct BarLists {
+  QString top, bottom, hidden;
+};
+
 class CFrameWndEx : public QMainWindow, public CCmdTarget {
  public:
   CFrameWndEx();
@@ -30,6 +35,11 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   QMenu* PopupMenu(const QString& name) const { return popups_.value(name); }
   QToolBar* Bar(const QString& name) const { return bars_.value(name); }
   QList<QToolBar*> Bars() const { return bars_.values(); }
+
+  /// Where the resource has the bars, and another order for them. Names of bars that do not exist are skipped; bars
+  /// that no row names are hidden.
+  const BarLists& GetBarLists() const { return lists_; }
+  void DockBars(const BarLists& lists);
 
   /// Places of the window, its bars and its panes.
   void SaveBarState(const QString& section) const;
@@ -53,6 +63,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
 
   QHash<QString, QMenu*> popups_;
   QHash<QString, QToolBar*> bars_;
+  BarLists lists_;
   QTimer soon_, regular_;
   QByteArray standardBars_;
 };

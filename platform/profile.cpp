@@ -1,7 +1,21 @@
 #include "platform/profile.h"
 
+#include <memory>
+
+namespace {
+
+std::unique_ptr<QSettings>& settings() {
+  static std::unique_ptr<QSettings> store;
+  return store;
+}
+
+}  // namespace
+
+void SetRegistryKey(const QString& company, const QString& product) {
+  settings() = std::make_unique<QSettings>(QSettings::IniFormat, QSettings::UserScope, company, product);
+}
+
 QSettings& profile() {
-  static QSettings settings(QSettings::IniFormat, QSettings::UserScope, QStringLiteral("Dovra"),
-                            QStringLiteral("Dovra"));
-  return settings;
+  if (!settings()) SetRegistryKey(QStringLiteral("Dovra"), QStringLiteral("Dovra"));
+  return *settings();
 }

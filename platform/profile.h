@@ -5,3 +5,6 @@
 #include <QSettings>
 
 QSettings& profile();
+
+/// Under which names it is kept; to be called before anything is read.
+void SetRegistryKey(const QString& company, const QString& product);

@@ -30,6 +30,12 @@ void EditorWindow::start(const QStringList& arguments) {
   ASSERT_TRUE(app_->InitInstance(commandLine));
 }
 
+void EditorWindow::startEdition(const QString& product) {
+  stop();
+  app_ = std::make_unique<CTalvekSevoApp>(product);
+  ASSERT_TRUE(app_->InitInstance({}));
+}
+
 void EditorWindow::stop() {
   if (!app_) return;
   if (document().GetDKDoc()) document().GetDKDoc()->modified = false;

@@ -23,6 +23,7 @@ class EditorWindow : public testing::Test {
 
   /// Starts the program anew; what it remembered stays.
   void start(const QStringList& arguments);
+  void startEdition(const QString& product);
   void stop();
 
   CMainFrame& frame() { return *GetMainFrame(); }

@@ -4,6 +4,7 @@
 
 #include "platform/resource.h"
 #include "sevo/appservices.h"
+#include "sevo/oemdll.h"
 #include "sevo/restrictions.h"
 
 AboutDlg::AboutDlg(QWidget* parent) : CDialog("About", parent) {
@@ -11,7 +12,10 @@ AboutDlg::AboutDlg(QWidget* parent) : CDialog("About", parent) {
   QFont large = name->font();
   large.setPointSizeF(large.pointSizeF() * 1.6);
   name->setFont(large);
-  name->setText(translated("Dovra PDF Editor"));
+  name->setText(GetApplicationTitle() == QLatin1String(kProductName) ? translated("Dovra PDF Editor")
+                                                                     : GetApplicationTitle());
+  QPixmap picture;
+  if (GetOEMDLL().GetAppBitmap(picture) == OEM_HANDLED) Item<QLabel>("picture")->setPixmap(picture);
   name->setAlignment(Qt::AlignCenter);
   const QString message = GetRestrictions().GetText("AboutMessage");
   auto* version = Item<QLabel>("version");

@@ -17,6 +17,7 @@
 #include "sevo/gating.h"
 #include "sevo/languages.h"
 #include "sevo/mainframe.h"
+#include "sevo/oemdll.h"
 #include "sevo/pagecommands.h"
 #include "sevo/prefs.h"
 #include "sevo/printing.h"
@@ -27,7 +28,12 @@
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 
-CTalvekSevoApp::CTalvekSevoApp() {
+CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
+  SetProductName(product);
+  LoadOEMDLL(QString::fromStdString(GetProgramFolder()), product);
+  QString company = QString::fromLatin1(kProductName);
+  GetOEMDLL().GetCompanyName(company);
+  SetRegistryKey(company, product);
   using App = CTalvekSevoApp;
   Command(40110, "OnUpdateFileNew", &App::OnFileNew);
   Command(57601, "OnFileOpen", &App::OnFileOpen);
@@ -41,7 +47,7 @@ CTalvekSevoApp::CTalvekSevoApp() {
   Command(57643, nullptr, &App::OnEditUndo, &App::OnUpdateEditUndo);
   Command(57665, nullptr, &App::OnAppExit);
   Command(3185, nullptr, &App::OnPreferences);
-  Command(57664, nullptr, &App::OnAppAbout);
+  Command(57664, nullptr, &App::OnAppAbout, &App::OnUpdateAppAbout);
 }
 
 CTalvekSevoApp::~CTalvekSevoApp() = default;
@@ -50,22 +56,32 @@ CTalvekSevoApp::~CTalvekSevoApp() = default;
 
 bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   vnkLogSetPath(GetUserDataFolder(), static_cast<unsigned>(QCoreApplication::applicationPid()));
-  LoadGUILanguage();
+  if (GetOEMDLL().IsMissing()) {
+    showMessage(translated("Cannot run! required component is missing or invalid"));
+    return false;
+  }
+  if (!LoadGUILanguage()) return false;
   if (initTalvekPreferences()) {
     showErrorMessage(translated("Cannot initialise Talvek"));
     return false;
   }
-  const std::string product = vnkPathJoin(GetProgramFolder(), "product.xml");
+  QString productFile = QStringLiteral("product.xml");
+  GetOEMDLL().GetProductFile(productFile);
+  const std::string product = vnkPathJoin(GetProgramFolder(), productFile.toStdString());
   if (vnkFileExists(product) && GetRestrictions().LoadRestrictions(product)) {
     showErrorMessage(
         translated("Unable to initialise.\n\nPlease contact support with the details of the\n"
                    "error message shown below."));
     return false;
   }
+  QString title = GetRestrictions().GetText("ApplicationTitle");
+  if (title.isEmpty()) title = GetProductName();
+  GetOEMDLL().SetAppName(title);
+  SetApplicationTitle(title);
   GetRestrictions().SetWorkMode(
       static_cast<WorkMode>(profile().value("DovraPrefs/WorkMode", static_cast<int>(WorkMode::Editing)).toInt()));
   DKSettings& settings = dkSettings();
-  settings.appName = "Dovra";
+  settings.appName = GetProductName().toStdString();
   settings.appVersion = kProductVersion;
   settings.appPlatform = "Linux";
   settings.showInvisibles = GetTalvekPreferences().showInvisibles;
@@ -84,7 +100,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   if (commandLine.windowLeft >= 0) frame_->move(commandLine.windowLeft + 50, commandLine.windowTop + 50);
   frame_->show();
   openFirstDocument(commandLine);
-  return true;
+  return GetOEMDLL().GetMainFrameOD().OnStarted(*frame_);
 }
 
 void CTalvekSevoApp::openFirstDocument(const CSevoCommandLineInfo& commandLine) {
@@ -199,6 +215,10 @@ void CTalvekSevoApp::OnAppExit() {
 
 void CTalvekSevoApp::OnPreferences() {
   ShowPreferences(*frame_);
+}
+
+void CTalvekSevoApp::OnUpdateAppAbout(CCmdUI& ui) {
+  ui.SetText(translated("&About %1...").arg(GetApplicationTitle()));
 }
 
 void CTalvekSevoApp::OnAppAbout() {

@@ -5,13 +5,15 @@
 #include <memory>
 
 #include "platform/command.h"
+#include "sevo/appservices.h"
 
 class CMainFrame;
 struct CSevoCommandLineInfo;
 
 class CTalvekSevoApp : public CCmdTarget {
  public:
-  CTalvekSevoApp();
+  /// `product` is the name of the edition.
+  explicit CTalvekSevoApp(const QString& product = QString::fromLatin1(kProductName));
   ~CTalvekSevoApp() override;
 
   /// Brings up everything and opens the first document. False: the program ends, and the user knows why.
@@ -37,6 +39,7 @@ class CTalvekSevoApp : public CCmdTarget {
   void OnAppExit();
   void OnPreferences();
   void OnAppAbout();
+  void OnUpdateAppAbout(CCmdUI& ui);
   void OnEditUndo();
   void OnUpdateEditUndo(CCmdUI& ui);
   void OnUpdateOpen(CCmdUI& ui);

@@ -10,6 +10,26 @@
 
 #include "platform/profile.h"
 
+namespace {
+QString productName = QString::fromLatin1(kProductName), applicationTitle = productName;
+}
+
+const QString& GetProductName() {
+  return productName;
+}
+
+void SetProductName(const QString& name) {
+  productName = applicationTitle = name;
+}
+
+const QString& GetApplicationTitle() {
+  return applicationTitle;
+}
+
+void SetApplicationTitle(const QString& title) {
+  applicationTitle = title;
+}
+
 std::string GetProgramFolder() {
   return QCoreApplication::applicationDirPath().toStdString();
 }
@@ -17,7 +37,7 @@ std::string GetProgramFolder() {
 std::string GetUserDataFolder() {
   const QString major = QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
   const QString folder =
-      QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + QStringLiteral("/Dovra") + major;
+      QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + u'/' + productName + major;
   QDir().mkpath(folder);
   return folder.toStdString();
 }

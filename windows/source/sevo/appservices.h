@@ -15,6 +15,14 @@ std::string GetProgramFolder();
 std::string GetUserDataFolder();
 
 constexpr char kProductVersion[] = DOVRA_VERSION;
+constexpr char kProductName[] = "Dovra";
+
+/// The name of this edition, which settings and folders carry; that of the program unless it is made for another firm.
+const QString& GetProductName();
+void SetProductName(const QString& name);
+/// What titles and messages call the program.
+const QString& GetApplicationTitle();
+void SetApplicationTitle(const QString& title);
 
 /// The name that notes and saved changes carry; until the user chooses one, that of the account.
 QString getUserName();
@@ -41,6 +49,9 @@ void ForgetUndoStep();
 /// first.
 void BeginPageEdit(const char* name);
 
-/// Shows a text in the status bar; an empty one says that all is ready. At most four texts a second are shown: never
-/// use it for errors. Returns whether it was shown.
+/// Shows a text in the status bar; an empty one says that all is ready. At most four texts a second are shown: what
+/// must be read belongs into a notice or a message. Returns whether it was shown.
 bool SetStatusText(const QString& text);
+
+/// Says something about the open document, above its pages, until the user has read it or another document comes.
+void ShowNotice(const QString& text);

@@ -8,14 +8,14 @@
 int main(int argc, char** argv) {
   QApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
   QApplication application(argc, argv);
-  QApplication::setApplicationName("Dovra");
+  QApplication::setApplicationName(kProductName);
   QApplication::setDesktopFileName("dovra");
+  CTalvekSevoApp app(DOVRA_EDITION);
   applyLooks(GetChosenLooks());
   QApplication::setWindowIcon(themedIcon("dovra"));
 
   CSevoCommandLineInfo commandLine;
   commandLine.ParseCommandLine(application.arguments().mid(1));
-  CTalvekSevoApp app;
   if (!app.InitInstance(commandLine)) return 1;
   const int result = QApplication::exec();
   app.ExitInstance();

@@ -150,7 +150,7 @@ void writeKey(const P& record, Prefs& file, const Key& key) {
 }
 
 std::string settingsPath() {
-  return vnkPathJoin(GetUserDataFolder(), "Dovra.cfg");
+  return vnkPathJoin(GetUserDataFolder(), GetProductName().toStdString() + ".cfg");
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "rip/rip.h"
+#include "sevo/appservices.h"
 #include "sevo/document.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
@@ -100,7 +101,7 @@ void PrintDocument(const CTalvekSevoDoc& document, int currentPage, QWidget* par
   dialog.setOption(QAbstractPrintDialog::PrintCurrentPage);
   dialog.setMinMax(1, dkDocGetPageCount(document.GetDKDoc()));
   auto* choices = new QWidget;
-  choices->setWindowTitle(translated("Dovra"));
+  choices->setWindowTitle(GetApplicationTitle());
   auto* column = new QVBoxLayout(choices);
   const auto check = [&](const char* caption, const char* key, bool standard) {
     auto* box = new QCheckBox(translated(caption));

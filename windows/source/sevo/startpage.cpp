@@ -9,11 +9,12 @@
 
 #include "platform/icons.h"
 #include "platform/resource.h"
+#include "sevo/appservices.h"
 #include "sevo/mainframe.h"
 
 StartPage::StartPage(CMainFrame& frame) : frame_(frame), files_(new QVBoxLayout) {
   auto* column = new QVBoxLayout;
-  auto* title = new QLabel(translated("Dovra"));
+  auto* title = new QLabel(GetApplicationTitle());
   QFont large = title->font();
   large.setPointSizeF(large.pointSizeF() * 2);
   title->setFont(large);

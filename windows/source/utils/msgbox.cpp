@@ -7,6 +7,7 @@
 
 #include "global/vnkerror.h"
 #include "platform/resource.h"
+#include "sevo/appservices.h"
 
 namespace {
 
@@ -39,7 +40,7 @@ const char* explanation(int code) {
 }  // namespace
 
 bool showMessage(const QString& text, bool ask) {
-  QMessageBox box(ask ? QMessageBox::Question : QMessageBox::Warning, translated("Dovra"), text,
+  QMessageBox box(ask ? QMessageBox::Question : QMessageBox::Warning, GetApplicationTitle(), text,
                   ask ? QMessageBox::Yes | QMessageBox::No : QMessageBox::Ok, owner());
   const int answer = box.exec();
   return answer == QMessageBox::Yes || answer == QMessageBox::Ok;
@@ -56,7 +57,7 @@ QString lastErrorText() {
 
 void showErrorMessage(const QString& text) {
   if (vnkErrorCode() != VNK_CANCEL) {
-    QMessageBox(QMessageBox::Critical, translated("Dovra"), text + QStringLiteral("\n\n") + lastErrorText(),
+    QMessageBox(QMessageBox::Critical, GetApplicationTitle(), text + QStringLiteral("\n\n") + lastErrorText(),
                 QMessageBox::Ok, owner())
         .exec();
   }

@@ -1,0 +1,44 @@
+// Editions for other firms: what their library changes in the window.
+#include <QMenuBar>
+#include <QToolBar>
+
+#include "sevo/commandline.h"
+#include "sevo/oemdll.h"
+#include "tests/windows/editorwindow.h"
+
+class Editions : public EditorWindow {};
+
+TEST_F(Editions, TheLibraryOfAnEditionNamesItAndAddsItsMenusAndBars) {
+  startEdition("Sample");
+  EXPECT_EQ(frame().windowTitle(), "Sample Editor");
+  EXPECT_TRUE(frame().property("sampleStarted").toBool());
+  QAction* menu = frame().menuBar()->actions().constLast();
+  ASSERT_EQ(menu->text(), "&Sample");
+  menu->menu()->actions().at(1)->trigger();
+  EXPECT_EQ(frame().property("sampleCommand").toString(), "1 en") << "without a document too";
+
+  EXPECT_FALSE(frame().Bar("StdBar")->isHidden());
+  EXPECT_TRUE(frame().Bar("TextFormatBar")->isHidden());
+  EXPECT_TRUE(frame().Bar("PagesBar")->isHidden()) << "no row has it";
+  EXPECT_EQ(frame().Bar("ToolBar")->y(), frame().Bar("StdBar")->y());
+
+  QMenu* popup = frame().PopupMenu("page");
+  Q_EMIT popup->aboutToShow();
+  popup->actions().constLast()->trigger();
+  EXPECT_EQ(frame().property("sampleCommand").toInt(), OEM_FIRST_HOOK);
+}
+
+TEST_F(Editions, AnEditionWithoutItsLibraryDoesNotStart) {
+  stop();
+  QString message;
+  message = messageOf([] {
+    CTalvekSevoApp other("Nobody");
+    EXPECT_FALSE(other.InitInstance({}));
+  });
+  EXPECT_TRUE(message.startsWith("Cannot run!")) << message.toStdString();
+  OEMDLL missing("/nowhere", "Nobody"), none("/nowhere", "Dovra");
+  QString name = "kept";
+  EXPECT_EQ(missing.GetCompanyName(name), OEM_MISSING);
+  EXPECT_EQ(none.GetCompanyName(name), OEM_NONE);
+  EXPECT_EQ(name, "kept");
+}

@@ -1,0 +1,60 @@
+// A small customisation library: a company with a menu of its own, its name in the title, and other toolbars.
+#include <QMenuBar>
+#include <QWidget>
+#include <cstring>
+
+#include "sevo/oemplugin.h"
+
+namespace {
+
+class Hooks : public OEMMainFrameOD {
+ public:
+  bool OnStarted(QWidget& frame) override {
+    frame.setProperty("sampleStarted", true);
+    return true;
+  }
+  void OnShowPopupMenu(QMenu& menu) override {
+    if (menu.objectName() == u"page" && menu.actions().constLast()->data().toInt() != OEM_FIRST_HOOK)
+      menu.addAction("Send to Sample")->setData(OEM_FIRST_HOOK);
+  }
+  void OnCommand(QWidget& frame, int command) override { frame.setProperty("sampleCommand", command); }
+};
+
+}  // namespace
+
+int OEMCompanyName(char16_t* name, int size) {
+  const QString company = QStringLiteral("Sample Works");
+  if (company.size() >= size) return OEM_NONE;
+  std::memcpy(name, company.utf16(), static_cast<std::size_t>(company.size() + 1) * sizeof(char16_t));
+  return OEM_HANDLED;
+}
+
+int OEMSetAppName(QString* name) {
+  *name = "Sample Editor";
+  return OEM_HANDLED;
+}
+
+int OEMInsertMenu(QMenuBar* menus, int first) {
+  QMenu* menu = menus->addMenu("&Sample");
+  menu->addAction("First")->setData(first);
+  menu->addAction("Second")->setData(first + 1);
+  return OEM_HANDLED;
+}
+
+int OEMProcessMenuItem(QWidget* frame, int command, int first, const char* language) {
+  frame->setProperty("sampleCommand", QStringLiteral("%1 %2").arg(command - first).arg(language));
+  return OEM_HANDLED;
+}
+
+int OEMAdjustToolbarDocks(QString* top, QString* bottom, QString* hidden) {
+  *top = "StdBar, Unknown, ToolBar\nTextFormatBar";
+  *bottom = "NavBar";
+  *hidden = "TextFormatBar";
+  return OEM_HANDLED;
+}
+
+int OEMMainFrameODSet(OEMMainFrameOD** hooks) {
+  static Hooks own;
+  *hooks = &own;
+  return OEM_HANDLED;
+}
