@@ -1,6 +1,7 @@
 #include "platform/resource.h"
 
 #include <QFile>
+#include <QSet>
 
 namespace {
 
@@ -58,6 +59,16 @@ ResLine parseLine(const QString& line, int number, bool translate) {
   return result;
 }
 
+// The numbers that a text takes in: "%1 of %2", or %L1 for one that is written as the language does it.
+QSet<QChar> placeholders(const QString& text) {
+  QSet<QChar> numbers;
+  for (qsizetype at = text.indexOf(u'%'); at >= 0; at = text.indexOf(u'%', at + 1)) {
+    const qsizetype digit = at + (text.mid(at + 1, 1) == u"L" ? 2 : 1);
+    if (digit < text.size() && text[digit].isDigit()) numbers << text[digit];
+  }
+  return numbers;
+}
+
 QVector<ResLine> readLines(const QString& path, bool translate, bool mustExist) {
   QFile file(path);
   if (!file.open(QIODevice::ReadOnly)) {
@@ -79,13 +90,14 @@ QVector<ResLine> readResource(const QString& path) {
   return readLines(path, true, true);
 }
 
-void setResourceLanguage(const QString& code) {
+void setResourceLanguage(const QString& path) {
   languageTable().clear();
-  if (code.isEmpty()) return;
+  if (path.isEmpty()) return;
   QHash<QString, QString> table;
-  for (const ResLine& line : readLines(QStringLiteral(":/languages/%1.txt").arg(code), false, false)) {
-    if (line.tokens.size() == 2 && line.tokens[0].quoted && line.tokens[1].quoted)
-      table.insert(line.tokens[0].text, line.tokens[1].text);
+  for (const ResLine& line : readLines(path, false, false)) {
+    if (line.tokens.size() != 2 || !line.tokens[0].quoted || !line.tokens[1].quoted) continue;
+    const QString &english = line.tokens[0].text, &text = line.tokens[1].text;
+    if (placeholders(english) == placeholders(text)) table.insert(english, text);
   }
   languageTable() = table;
 }

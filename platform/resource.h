@@ -25,8 +25,9 @@ struct ResLine {
 /// resource is a fault of the program and ends it with a message.
 QVector<ResLine> readResource(const QString& path);
 
-/// Chooses the interface language by its code ("de"); an empty code or one without a table gives English.
-void setResourceLanguage(const QString& code);
+/// Takes the table of the interface language: lines of the English text and the translated one, both quoted. A text
+/// that it lacks, or whose placeholders differ, stays English. An empty path gives English.
+void setResourceLanguage(const QString& path);
 
 /// The text in the interface language.
 QString translated(const QString& english);

@@ -11,11 +11,11 @@
 #include "sevo/prefs.h"
 #include "utils/msgbox.h"
 
-void limitPageNumber(CDialog& dialog, const char* number, const char* count, int pageCount) {
-  auto* box = dialog.Item<QDoubleSpinBox>(number);
+void limitPageNumber(Form& form, const char* number, const char* count, int pageCount) {
+  auto* box = form.Item<QDoubleSpinBox>(number);
   box->setMaximum(pageCount);
   box->setKeyboardTracking(false);  // "12" is not the page 1 on its way
-  if (count) dialog.Item<QLabel>(count)->setText(translated("of %1").arg(pageCount));
+  if (count) form.Item<QLabel>(count)->setText(translated("of %1").arg(pageCount));
 }
 
 // ---- Which pages

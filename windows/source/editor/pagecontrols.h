@@ -71,4 +71,4 @@ class PagePlaceControls {
 };
 
 /// "of 12" behind a page number, whose control cannot leave the document.
-void limitPageNumber(CDialog& dialog, const char* number, const char* count, int pageCount);
+void limitPageNumber(Form& form, const char* number, const char* count, int pageCount);

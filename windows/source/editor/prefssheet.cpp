@@ -22,7 +22,7 @@ class AppearancePage : public CPropertyPage {
     Bind("language", language_);
     const auto languages = GetAvailableLanguages();
     for (const UILanguage* language : languages) {
-      if (GetLanguageCode() == QLatin1String(language->code)) language_ = Item<QComboBox>("language")->count();
+      if (language == &GetUILanguage()) language_ = Item<QComboBox>("language")->count();
       Item<QComboBox>("language")->addItem(QString::fromUtf8(language->nativeName), language->code);
     }
     for (const char* control : {"language", "languageLabel"}) item(control)->setVisible(languages.size() > 1);
@@ -30,7 +30,7 @@ class AppearancePage : public CPropertyPage {
   bool OnOK() override {
     SetChosenLooks(static_cast<Looks>(looks_));
     const QString code = Item<QComboBox>("language")->itemData(language_).toString();
-    if (code == GetLanguageCode()) return true;
+    if (code == QLatin1String(GetUILanguage().code)) return true;
     SetLanguageCode(code);
     return showMessage(translated("The user interface language will change next time you start the application."));
   }
@@ -123,9 +123,7 @@ class LoadingPage : public CPropertyPage {
     shownZoom_ = initialZoom_ = nearestZoom(action);
     shownPage_ = page_ = action.page + 1;
     shownView_ = view_;
-    const int count = dkDocGetPageCount(doc);
-    Item<QDoubleSpinBox>("page")->setMaximum(count);
-    Item<QLabel>("count")->setText(translated("of %1").arg(count));
+    limitPageNumber(*this, "page", "count", dkDocGetPageCount(doc));
   }
   bool OnOK() override {
     GetTalvekPreferences().defaultZoom = kDefaultZooms[zoom_];

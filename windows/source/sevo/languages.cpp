@@ -1,10 +1,15 @@
 #include "sevo/languages.h"
 
+#include <QComboBox>
+#include <QCoreApplication>
 #include <QFile>
+#include <QLibraryInfo>
 #include <QLocale>
+#include <QTranslator>
 
 #include "global/gstr.h"
 #include "global/vnkfile.h"
+#include "platform/dialog.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/appservices.h"
@@ -37,16 +42,43 @@ constexpr UILanguage kLanguages[] = {
     {"TRK", "Turkish", "tr", "Türk"},
 };
 
-QString loaded = "en";
+const UILanguage* loaded = &kLanguages[0];
 
-// The language of the desktop, as exactly as there is one: "pt-BR" before "pt".
+// The texts of a language: built into the program, or a file beside it.
+QString tablePath(const char* code) {
+  const QString name = QStringLiteral("languages/%1.txt").arg(code);
+  const QString beside = QString::fromStdString(vnkPathJoin(GetProgramFolder(), name.toStdString()));
+  return QFile::exists(beside) ? beside : QStringLiteral(":/") + name;
+}
+
+// The language of the desktop, as exactly as there is one: "pt-BR" before "pt". nullptr when it is none of these.
 const UILanguage* desktopLanguage(const std::vector<const UILanguage*>& available) {
-  for (const QString& wanted : QLocale::system().uiLanguages()) {
+  const QLocale desktop = QLocale::system();
+  if (desktop.language() == QLocale::C) return available[0];
+  for (const QString& wanted : desktop.uiLanguages()) {
     for (const UILanguage* language : available) {
       if (wanted == QLatin1String(language->shortCode)) return language;
     }
   }
-  return available[0];
+  return nullptr;
+}
+
+class CGUILangDlg : public CDialog {
+ public:
+  explicit CGUILangDlg(const std::vector<const UILanguage*>& available) : CDialog("GUILanguage") {
+    for (const UILanguage* language : available)
+      Item<QComboBox>("language")->addItem(QString::fromUtf8(language->nativeName));
+    Bind("language", choice);
+  }
+  int choice = 0;
+};
+
+// What Qt says itself, on the buttons of its dialogs and in those that ask for files.
+void translateQt() {
+  static QTranslator translator;
+  QCoreApplication::removeTranslator(&translator);
+  if (translator.load(QLocale(loaded->shortCode), "qtbase", "_", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+    QCoreApplication::installTranslator(&translator);
 }
 
 }  // namespace
@@ -54,26 +86,37 @@ const UILanguage* desktopLanguage(const std::vector<const UILanguage*>& availabl
 std::vector<const UILanguage*> GetAvailableLanguages() {
   std::vector<const UILanguage*> available{&kLanguages[0]};
   for (const UILanguage& language : kLanguages) {
-    if (QFile::exists(QStringLiteral(":/languages/%1.txt").arg(language.code))) available.push_back(&language);
+    if (&language != available[0] && QFile::exists(tablePath(language.code))) available.push_back(&language);
   }
   return available;
 }
 
-void LoadGUILanguage() {
+bool LoadGUILanguage() {
   const std::vector<const UILanguage*> available = GetAvailableLanguages();
   const QString stored = profile().value("GUILang/Name").toString();
   const UILanguage* chosen = stored.isEmpty() ? desktopLanguage(available) : available[0];
   for (const UILanguage* language : available) {
     if (stored.compare(QLatin1String(language->code), Qt::CaseInsensitive) == 0) chosen = language;
   }
-  loaded = chosen->code;
-  setResourceLanguage(loaded);
-  const std::string messages = vnkPathJoin(GetProgramFolder(), "gstr-" + loaded.toStdString() + ".txt");
+  if (!chosen) {
+    CGUILangDlg dialog(available);
+    if (dialog.DoModal() != QDialog::Accepted) return false;
+    chosen = available[static_cast<std::size_t>(dialog.choice)];
+    SetLanguageCode(chosen->code);
+  }
+  loaded = chosen;
+  setResourceLanguage(chosen == available[0] ? QString() : tablePath(chosen->code));
+  translateQt();
+  // Dates and numbers are written as in the language, or as the desktop has them for it.
+  const QLocale own(chosen == available[0] ? "en-GB" : chosen->shortCode), desktop = QLocale::system();
+  QLocale::setDefault(desktop.language() == own.language() ? desktop : own);
+  const std::string messages = vnkPathJoin(GetProgramFolder(), std::string("gstr-") + chosen->code + ".txt");
   if (vnkFileExists(messages)) dkGStrInit(messages);
+  return true;
 }
 
-QString GetLanguageCode() {
-  return loaded;
+const UILanguage& GetUILanguage() {
+  return *loaded;
 }
 
 void SetLanguageCode(const QString& code) {

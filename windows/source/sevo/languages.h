@@ -1,4 +1,5 @@
-// The languages of the interface. Each but English has a table in resources/languages, named by its code.
+// The languages of the interface. Each but English has a table of texts, named by its code: in resources/languages, or
+// in the folder "languages" beside the program, where one can be added or corrected without building.
 #pragma once
 
 #include <QString>
@@ -14,9 +15,9 @@ struct UILanguage {
 /// English first, then those that are installed.
 std::vector<const UILanguage*> GetAvailableLanguages();
 
-/// Sets the interface and the engine's messages to the stored language, or without one to the desktop's.
-void LoadGUILanguage();
-/// The code of the language in use.
-QString GetLanguageCode();
+/// Sets the interface, the engine's messages and the way of writing numbers to the stored language, or without one to
+/// the desktop's. Asks when the desktop speaks none of them; false when the user gave no answer.
+bool LoadGUILanguage();
+const UILanguage& GetUILanguage();
 /// Stored for the next start.
 void SetLanguageCode(const QString& code);
