@@ -151,6 +151,10 @@ bool dkDocHasFormFields(DKDoc* doc) {
   return dkArrayGetCount(dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields)) > 0;
 }
 
+bool dkDocHasXFA(DKDoc* doc) {
+  return dkDictFind(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.XFA);
+}
+
 bool dkDocHasJavaScript(DKDoc* doc) {
   return dkDictFind(dkDictGetDict(doc->catalog, DKN.Names), DKN.JavaScript);
 }

@@ -42,6 +42,7 @@ void dkDocWriteOptions(DKDoc* doc, const DKDocOptions& options);
 bool dkDocIsMarked(DKDoc* doc);  ///< tagged, says the document
 bool dkDocIsLinearized(DKDoc* doc);
 bool dkDocHasFormFields(DKDoc* doc);
+bool dkDocHasXFA(DKDoc* doc);  ///< a form that other programs build from XML data
 bool dkDocHasJavaScript(DKDoc* doc);
 bool dkDocHasLayers(DKDoc* doc);
 /// A number that stays with the document; made when it is first asked for.

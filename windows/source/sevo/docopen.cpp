@@ -4,6 +4,7 @@
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkdocstate.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/passworddlg.h"
@@ -52,7 +53,13 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   }
   takeContent(std::move(doc), path, Load::Opened);
   if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing)
-    SetStatusText(translated("You will be unable to edit this document unless you know the password."));
+    ShowNotice(translated("You will be unable to edit this document unless you know the password."));
+  if (dkDocHasXFA(doc_.get()))
+    ShowNotice(
+        translated("This document contains a form generated using XML data stored inside the PDF. This software does "
+                   "not interpret this XML data but just shows the PDF as it is."));
+  else if (dkDocHasFormFields(doc_.get()) && dkDocHasJavaScript(doc_.get()))
+    ShowNotice(translated("This form has JavaScript actions. They are not carried out here."));
   return true;
 }
 
@@ -163,7 +170,7 @@ void CTalvekSevoDoc::OnCloseDocument() {
 }
 
 bool CTalvekSevoDoc::Revert() {
-  if (!doc_ || path_.isEmpty()) return false;
+  if (!doc_ || path_.isEmpty() || (leaveEditingState && !leaveEditingState())) return false;
   std::unique_ptr<DKDoc> doc;
   if (loadPDF(path_, doc)) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path_));

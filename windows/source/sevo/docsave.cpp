@@ -54,7 +54,7 @@ void putBack(const std::string& path, VNKSource* previous) {
 bool CTalvekSevoDoc::SaveModified() {
   if (leaveEditingState && !leaveEditingState()) return false;
   if (!IsModified()) return true;
-  QMessageBox box(QMessageBox::Question, translated("Dovra"), translated("Save changes to %1?").arg(GetTitle()),
+  QMessageBox box(QMessageBox::Question, GetApplicationTitle(), translated("Save changes to %1?").arg(GetTitle()),
                   QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel, window_);
   box.setDefaultButton(QMessageBox::Save);
   const int answer = box.exec();
@@ -80,7 +80,7 @@ QString CTalvekSevoDoc::askSaveName() {
 // Such a password would lock its owner out of some readers. True when the user gave up the save.
 bool CTalvekSevoDoc::hasShortPassword() {
   while (dkDocGetEncryptionVersion(doc_.get()) > 1 && dkDocGetSaveUserPassword(doc_.get()).size() == 3) {
-    QMessageBox box(QMessageBox::Warning, translated("Dovra"),
+    QMessageBox box(QMessageBox::Warning, GetApplicationTitle(),
                     translated("Cannot save a document encrypted with a 3-letter, 128-bit password."),
                     QMessageBox::Ok | QMessageBox::Cancel, window_);
     box.setInformativeText(
@@ -153,7 +153,8 @@ void CTalvekSevoDoc::CheckAutoSave() {
   if (lastAutoSave_.elapsed() < preferences.autoSaveInterval * 60'000LL) return;
   lastAutoSave_.restart();
   SetStatusText(translated("Auto-saving backup..."));
-  const bool failed = dkDocAutosave(doc_.get(), path_.toStdString()) != 0;
-  SetStatusText(failed ? translated("The backup could not be saved: %1").arg(lastErrorText()) : QString());
+  if (dkDocAutosave(doc_.get(), path_.toStdString()))
+    ShowNotice(translated("The backup could not be saved: %1").arg(lastErrorText()));
+  SetStatusText({});
   vnkErrorClear();
 }

@@ -12,14 +12,12 @@
 #include <QMimeData>
 #include <QScreen>
 #include <QStackedWidget>
-#include <QStatusBar>
 #include <QToolBar>
 #include <QUrl>
 
 #include "dkd/document/dkdocstate.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
-#include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "editor/bookmarkspane.h"
@@ -29,16 +27,21 @@
 #include "editor/layerspane.h"
 #include "editor/snapshotdlg.h"
 #include "editor/thumbnailpane.h"
-#include "platform/icons.h"
+#include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/app.h"
 #include "sevo/appservices.h"
+#include "sevo/languages.h"
+#include "sevo/noticebar.h"
 #include "sevo/objectcommands.h"
 #include "sevo/objecttool.h"
+#include "sevo/oemdll.h"
 #include "sevo/pagecommands.h"
 #include "sevo/prefs.h"
+#include "sevo/restrictions.h"
 #include "sevo/startpage.h"
+#include "sevo/statusbar.h"
 #include "sevo/texttool.h"
 #include "sevo/view.h"
 #include "sevo/viewswitches.h"
@@ -47,7 +50,6 @@
 namespace {
 
 constexpr int kRecentFiles = 4;
-constexpr int kStatusInterval = 250;  // milliseconds that a status text stands at least
 constexpr char kLayout[] = "Settings1";
 constexpr char kRecentKey[] = "Recent File List/Files";
 constexpr const char* kZooms[] = {"1600%", "800%", "400%", "200%", "150%", "125%", "100%", "75%", "50%", "25%", "12%"};
@@ -90,15 +92,28 @@ bool SetStatusText(const QString& text) {
   return theFrame && theFrame->SetStatusText(text);
 }
 
+void ShowNotice(const QString& text) {
+  if (theFrame) theFrame->GetNotices().Add(text);
+}
+
 CMainFrame::CMainFrame()
     : view_(new CTalvekSevoView(document_, this)), start_(new StartPage(*this)), centre_(new QStackedWidget) {
   theFrame = this;
   setAcceptDrops(true);
-  createStatusBar();
+  status_ = new MainStatusBar;
+  setStatusBar(status_);
   LoadMenus(":/menus.txt");
+  customise();
   centre_->addWidget(start_);
   centre_->addWidget(view_);
-  setCentralWidget(centre_);
+  notices_ = new NoticeBar;
+  auto* middle = new QWidget;
+  auto* column = new QVBoxLayout(middle);
+  column->setContentsMargins({});
+  column->setSpacing(0);
+  column->addWidget(notices_);
+  column->addWidget(centre_, 1);
+  setCentralWidget(middle);
   thumbnails_ = new ThumbnailPane(*this);
   bookmarks_ = new BookmarksPane(*this);
   layers_ = new LayersPane(*this);
@@ -135,6 +150,59 @@ CMainFrame::CMainFrame()
   UpdateDocumentIndicators();
 }
 
+// What the product configuration and the customisation library make of the menus and bars.
+void CMainFrame::customise() {
+  const BarLists standard = GetBarLists();
+  BarLists bars = standard;
+  const struct {
+    const char* element;
+    QString& list;
+  } lists[] = {{"TopBars", bars.top}, {"BottomBars", bars.bottom}, {"HideBars", bars.hidden}};
+  for (const auto& each : lists) {
+    if (const QString text = GetRestrictions().GetText(each.element); !text.isEmpty()) each.list = text;
+  }
+  GetOEMDLL().AdjustToolbarDocks(bars);
+  if (bars.top != standard.top || bars.bottom != standard.bottom || bars.hidden != standard.hidden) DockBars(bars);
+
+  CommandRange(OEM_FIRST_COMMAND, OEM_LAST_COMMAND, nullptr, &CMainFrame::OnOEMCommand);
+  CommandRange(OEM_FIRST_HOOK, OEM_LAST_HOOK, nullptr, &CMainFrame::OnOEMHook, &CMainFrame::OnUpdateOEMHook);
+  GetOEMDLL().InsertMenu(*menuBar());
+  connectOEMActions(*menuBar());
+}
+
+// Actions of the library run through the router, as all others do.
+void CMainFrame::connectOEMActions(const QWidget& menu) {
+  for (QAction* action : menu.actions()) {
+    if (action->menu()) connectOEMActions(*action->menu());
+    const int id = action->data().toInt();
+    if (id >= OEM_FIRST_COMMAND && !CommandRouter::get().Action(id))
+      connect(action, &QAction::triggered, this, &CMainFrame::runOEMAction, Qt::UniqueConnection);
+  }
+}
+
+void CMainFrame::runOEMAction() {
+  const int id = qobject_cast<QAction*>(sender())->data().toInt();
+  CInputWatch::RunBetween([id] { CommandRouter::get().Run(id); });
+}
+
+void CMainFrame::OnOEMCommand(int id) {
+  GetOEMDLL().ProcessMenuItem(*this, id, GetUILanguage().shortCode);
+}
+
+void CMainFrame::OnOEMHook(int id) {
+  GetOEMDLL().GetMainFrameOD().OnCommand(*this, id);
+}
+
+void CMainFrame::OnUpdateOEMHook(CCmdUI& ui) {
+  ui.Enable(GetOEMDLL().GetMainFrameOD().IsCommandEnabled(ui.m_nID));
+}
+
+void CMainFrame::OnShowPopupMenu(QMenu& menu) {
+  if (!GetOEMDLL().IsLoaded()) return;
+  GetOEMDLL().GetMainFrameOD().OnShowPopupMenu(menu);
+  connectOEMActions(menu);
+}
+
 CMainFrame::~CMainFrame() {
   CommandRouter::get().SetRoute({});
   theFrame = nullptr;
@@ -159,8 +227,10 @@ void CMainFrame::connectDocument() {
     bookmarks_->Refresh();
     layers_->Refresh();
     start_->Refresh();
+    notices_->Clear();
     centre_->setCurrentWidget(start_);
     UpdateDocumentIndicators();
+    GetOEMDLL().GetMainFrameOD().OnDocumentClosed();
   });
   connect(view_, &CTalvekSevoView::PositionChanged, this, &CMainFrame::showPosition);
   view_->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -183,6 +253,7 @@ bool CMainFrame::OpenFile(const QString& path) {
 void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
   centre_->setCurrentWidget(view_);
   layers_->Refresh(how == CTalvekSevoDoc::Load::Again);  // before anything is drawn
+  if (how != CTalvekSevoDoc::Load::Again) notices_->Clear();
   if (how == CTalvekSevoDoc::Load::Again) {
     view_->SetUpDocument(place_.page, place_.tool);
     view_->SetZoom(place_.zoom, place_.mode);
@@ -196,6 +267,7 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
   if (!document_.GetPathName().isEmpty()) addRecentFile(document_.GetPathName());
   view_->setFocus();
   UpdateDocumentIndicators();
+  if (how != CTalvekSevoDoc::Load::Again) GetOEMDLL().GetMainFrameOD().OnDocumentOpened(document_.GetPathName());
 }
 
 // The document's own wish comes first, unless the user wants always the same.
@@ -442,55 +514,16 @@ void CMainFrame::zoomTyped() {
 
 // ---- Status bar and title
 
-void CMainFrame::createStatusBar() {
-  message_ = new QLabel(translated("Ready"));
-  security_ = new QLabel;
-  pageLabel_ = new QLabel;
-  pageSize_ = new QLabel;
-  statusBar()->addWidget(security_);
-  statusBar()->addWidget(message_, 1);
-  statusBar()->addPermanentWidget(pageLabel_);
-  statusBar()->addPermanentWidget(pageSize_);
-  pageLabel_->setMinimumWidth(100);
-  pageSize_->setMinimumWidth(110);
-  pageLabel_->setToolTip(translated("Double-click to edit page labels"));
-  pageSize_->setToolTip(translated("Page Size"));
-}
-
 bool CMainFrame::SetStatusText(const QString& text) {
-  if (text == statusText_) return false;
-  if (text.isEmpty()) {
-    message_->setText(translated("Ready"));
-    statusText_.clear();
-    return false;
-  }
-  if (statusTime_.isValid() && statusTime_.elapsed() < kStatusInterval) return false;
-  statusTime_.start();
-  statusText_ = text;
-  message_->setText(text);
-  message_->repaint();  // what follows may take long
-  return true;
-}
-
-bool CMainFrame::eventFilter(QObject* watched, QEvent* event) {
-  if (event->type() == QEvent::MouseButtonDblClick) {
-    if (watched == pageLabel_) CommandRouter::get().Run(4623);
-    if (watched == security_) CommandRouter::get().Run(3150);
-  }
-  return CFrameWndEx::eventFilter(watched, event);
+  return status_->SetStatusText(text);
 }
 
 void CMainFrame::UpdateDocumentIndicators() {
   DKDoc* doc = document_.GetDKDoc();
-  setWindowTitle(doc ? document_.GetTitle() + QStringLiteral("[*] - Dovra") : QStringLiteral("Dovra"));
+  const QString& program = GetApplicationTitle();
+  setWindowTitle(doc ? document_.GetTitle() + QStringLiteral("[*] - ") + program : program);
   setWindowModified(document_.IsModified());
-  security_->setVisible(doc != nullptr);
-  if (doc) {
-    const bool secured = dkDocGetEncryptionVersion(doc) > 0;
-    security_->setPixmap(themedIcon(secured ? "lock" : "unlock").pixmap(16));
-    security_->setToolTip(translated(secured ? "Secured document. Double-click to view security settings"
-                                             : "Unsecured document. Double-click to modify security settings"));
-  }
+  status_->ShowDocument(doc);
   showPosition();
 }
 
@@ -499,8 +532,9 @@ void CMainFrame::showPosition() {
   thumbnails_->SelectPage(view_->GetCurrentPage());
   pageBox_->setEnabled(page);
   zoomBox_->setEnabled(page);
+  status_->ShowPage(view_->GetCurrentPage(), page);
   if (!page) {
-    for (QLabel* label : {pageLabel_, pageSize_, pageCount_}) label->clear();
+    pageCount_->clear();
     pageBox_->clear();
     zoomBox_->setEditText({});
     return;
@@ -510,11 +544,6 @@ void CMainFrame::showPosition() {
   if (!pageBox_->hasFocus()) pageBox_->setText(label);
   pageCount_->setText(label == QString::number(index + 1) ? translated("of %1").arg(count)
                                                           : translated("(%1 of %2)").arg(index + 1).arg(count));
-  pageLabel_->setText(translated("Page %1 of %2").arg(index + 1).arg(count));
-  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
-  pageSize_->setText(translated(unit.sizeFormat)
-                         .arg(dkPageGetShownWidth(page) / unit.points, 0, 'f', unit.decimals)
-                         .arg(dkPageGetShownHeight(page) / unit.points, 0, 'f', unit.decimals));
   if (!zoomBox_->lineEdit()->hasFocus())
     zoomBox_->setEditText(QString::number(qRound(view_->GetZoomScale() * 100)) + '%');
 }
@@ -522,6 +551,8 @@ void CMainFrame::showPosition() {
 void CMainFrame::OnIdle() {
   if (isWindowModified() != document_.IsModified()) UpdateDocumentIndicators();
   document_.CheckAutoSave();
+  status_->Refresh();
   const std::vector<DKVisual*>& selected = objectTool_->selected();
   layers_->SelectLayer(selected.empty() ? nullptr : selected.front()->layer);
+  status_->ShowObjectSize(selected.empty() ? QSizeF() : objectTool_->GetBounds().size());
 }

@@ -1,7 +1,6 @@
 // The main window: menus and bars around the page view, the status bar, and the places of all of them.
 #pragma once
 
-#include <QElapsedTimer>
 #include <QPointer>
 #include <memory>
 
@@ -15,6 +14,8 @@ class CFindDialog;
 class QComboBox;
 class QLabel;
 class QLineEdit;
+class MainStatusBar;
+class NoticeBar;
 class ObjectCommands;
 class ObjectTool;
 class StartPage;
@@ -39,6 +40,7 @@ class CMainFrame : public CFrameWndEx {
   ThumbnailPane& GetThumbnailPane() { return *thumbnails_; }
   ViewSwitches& GetSwitches() { return *switches_; }
   CFindDialog& GetFindDialog() { return *find_; }
+  NoticeBar& GetNotices() { return *notices_; }
   /// The panes by the numbers of the commands that show them; nullptr for those that are not built.
   CDockablePane* GetPane(int command) const;
 
@@ -67,10 +69,10 @@ class CMainFrame : public CFrameWndEx {
  protected:
   QWidget* OnCreateBarWidget(const QString& name) override;
   void OnIdle() override;
+  void OnShowPopupMenu(QMenu& menu) override;
   void closeEvent(QCloseEvent* event) override;
   void dragEnterEvent(QDragEnterEvent* event) override;
   void dropEvent(QDropEvent* event) override;
-  bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
   struct Place {
@@ -79,9 +81,15 @@ class CMainFrame : public CFrameWndEx {
     QPoint scroll;
   };
 
+  void customise();
+  void connectOEMActions(const QWidget& menu);
+  void runOEMAction();
+  void OnOEMCommand(int id);
+  void OnOEMHook(int id);
+  void OnUpdateOEMHook(CCmdUI& ui);
+
   void takeMarkedArea(int tool, int page, const QRectF& area);
   void takeDroppedFiles(const QStringList& files);
-  void createStatusBar();
   QWidget* createPageBox();
   QWidget* createZoomBox();
   void connectDocument();
@@ -98,6 +106,8 @@ class CMainFrame : public CFrameWndEx {
   CTalvekSevoView* view_;
   StartPage* start_;
   QStackedWidget* centre_;
+  NoticeBar* notices_;
+  MainStatusBar* status_;
   ThumbnailPane* thumbnails_;
   BookmarksPane* bookmarks_;
   LayersPane* layers_;
@@ -112,7 +122,4 @@ class CMainFrame : public CFrameWndEx {
   QLineEdit* pageBox_ = nullptr;
   QLabel* pageCount_ = nullptr;
   QComboBox* zoomBox_ = nullptr;
-  QLabel *message_, *security_, *pageLabel_, *pageSize_;
-  QString statusText_;
-  QElapsedTimer statusTime_;
 };

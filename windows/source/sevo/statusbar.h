@@ -1,0 +1,36 @@
+// The status bar: what the program does, whether the document is secured, how large the page and the selected objects
+// are, and the lock keys. A double-click on a field opens what changes it.
+#pragma once
+
+#include <QElapsedTimer>
+#include <QStatusBar>
+
+class QLabel;
+struct DKDoc;
+struct DKPage;
+
+class MainStatusBar : public QStatusBar {
+ public:
+  MainStatusBar();
+
+  /// See the global function of this name.
+  bool SetStatusText(const QString& text);
+
+  void ShowDocument(DKDoc* doc);
+  /// The current page; nullptr when there is none.
+  void ShowPage(int index, const DKPage* page);
+  /// The size of what is selected, in points; an invalid one when nothing is.
+  void ShowObjectSize(QSizeF size);
+  /// Brings up to date what changes without the document.
+  void Refresh();
+
+ protected:
+  bool eventFilter(QObject* watched, QEvent* event) override;
+
+ private:
+  QLabel* addField(int width, const char* tip, int command = 0);
+
+  QLabel *security_, *message_, *objectSize_, *pageLabel_, *pageSize_, *outlines_, *locks_[3];
+  QString text_;
+  QElapsedTimer shown_;
+};
