@@ -144,6 +144,14 @@ DKVisual* findAt(DKPage* page, const DKGroup* group, Point point, double zoom) {
   return nullptr;
 }
 
+// Leaves of a rectangle what the boxes of all clips around an object do. False when that is nothing.
+bool clipRect(const DKVisual* visual, Rect& rect) {
+  for (const DKGroup* clip = dkVisGetClipPath(visual); clip; clip = dkVisGetClipPath(clip)) {
+    if (!rectIntersect(rect, Rect(rect), clip->bbox)) return false;
+  }
+  return true;
+}
+
 template <class Test>
 bool anyInside(const DKGroup* group, const Test& test) {
   for (const DKVisual* each = group->first; each; each = each->next) {
@@ -212,10 +220,7 @@ const DKGroup* dkVisGetClipPath(const DKVisual* visual) {
 
 bool dkVisGetVisibleRect(const DKPage* page, const DKVisual* visual, Rect& rect) {
   rect = page->cropBox;
-  for (const DKGroup* clip = dkVisGetClipPath(visual); clip; clip = dkVisGetClipPath(clip)) {
-    if (!rectIntersect(rect, Rect(rect), clip->bbox)) return false;
-  }
-  return true;
+  return clipRect(visual, rect);
 }
 
 bool dkVisHitPoint(const DKVisual* visual, Point point, double zoom) {
@@ -241,11 +246,8 @@ bool dkVisHitPoint(const DKVisual* visual, Point point, double zoom) {
 }
 
 bool dkVisHitRect(const DKVisual* visual, const Rect& rect) {
-  if (visual->kind == DKVisualKind::Mark) return false;
   Rect part = rect;
-  for (const DKGroup* clip = dkVisGetClipPath(visual); clip; clip = dkVisGetClipPath(clip)) {
-    if (!rectIntersect(part, Rect(part), clip->bbox)) return false;
-  }
+  if (visual->kind == DKVisualKind::Mark || !clipRect(visual, part)) return false;
   // Lines have no area of their own.
   if (!rectOverlapX(visual->bbox, part) || !rectOverlapY(visual->bbox, part)) return false;
   if (const DKPathObject* path = asPath(visual)) return rectInside(path->bbox, part) || pathTouches(path, part);

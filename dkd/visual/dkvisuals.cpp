@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "dkd/document/dkpage.h"
@@ -190,9 +191,10 @@ Run takeOut(DKPage* page, DKVisual* first, DKVisual* last) {
   }
   run.marks = unmatched.Take();
   for (DKVisual* each : run.objects) dkVisRemove(each);
+  const std::unordered_set<const DKVisual*> staying(run.marks.begin(), run.marks.end());
+  std::erase_if(run.objects, [&](const DKVisual* each) { return staying.contains(each); });
   for (DKVisual* mark : run.marks) {
-    const auto found = std::find(run.objects.begin(), run.objects.end(), mark);
-    found == run.objects.end() ? dkVisRemove(mark) : void(run.objects.erase(found));
+    if (mark->parent != run.place.group) dkVisRemove(mark);  // it was in a group of the run
     link(run.place.group, run.place.after, mark);
     run.place.after = mark;
   }
