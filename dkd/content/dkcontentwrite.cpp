@@ -257,8 +257,19 @@ void DKContentWriter::WriteForm(const DKGroup* form, const DKMatrix& toForm) {
 }
 
 void DKContentWriter::children(const DKGroup* group) {
-  for (const DKVisual* each = group->first; each; each = each->next)
+  bool locked = false;
+  const auto lock = [&](bool on) {
+    if (locked == on) return;
+    endText();
+    if (on) name(kLockTag);
+    word((locked = on) ? "BMC" : "EMC");
+  };
+  for (const DKVisual* each = group->first; each; each = each->next) {
+    if (each->excluded) continue;
+    lock(each->locked && each->kind != DKVisualKind::Mark);
     dkVisVisit(each, [this](const auto* object) { write(object); });
+  }
+  lock(false);
 }
 
 void DKContentWriter::write(const DKGroup* group) {

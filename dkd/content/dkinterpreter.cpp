@@ -174,6 +174,7 @@ void DKInterpreter::append(DKVisual* visual, const Rect& bbox) {
   if (budget_ > 0) --budget_;
   visual->gstate = snapshot();
   visual->layer = layer_;
+  visual->locked = locked_;
   visual->bbox = bbox;
   dkGroupAppend(group_, visual);
 }
@@ -305,7 +306,7 @@ void DKInterpreter::mark(DKMark::Type type) {
     if (const DKName name = object->properties.asName()) object->properties = resourceRef(DKN.Properties, name);
   }
   if (type == DKMark::Begin || type == DKMark::BeginWithProperties) {
-    marks_.push_back({layer_});
+    marks_.push_back({layer_, nullptr, 0, locked_, false});
     if (object->tag == DKN.OC && object->properties.type != DKType::Null) {
       const DKObj layer = dkDocResolve(doc_, object->properties);
       if (layer.type == DKType::Dict) layer_ = pool_.New<DKLayerLink>(layer, layer_);
@@ -321,7 +322,9 @@ void DKInterpreter::opMarkPointProperties() {
   mark(DKMark::PointWithProperties);
 }
 void DKInterpreter::opBeginMark() {
-  mark(DKMark::Begin);
+  if (operand(0).asName() != kLockTag) return mark(DKMark::Begin);
+  marks_.push_back({layer_, nullptr, 0, locked_, true});
+  locked_ = true;
 }
 void DKInterpreter::opBeginMarkProperties() {
   if (operand(1).asName() == kGroupTag && group_->depth < kDeepestGroup)
@@ -338,7 +341,8 @@ void DKInterpreter::openSelectGroup() {
   group->properties = operand(0);
   if (const DKName name = group->properties.asName()) group->properties = resourceRef(DKN.Properties, name);
   append(group, {1e6, -1e6, -1e6, 1e6});  // until its end is met
-  marks_.push_back({layer_, group, saved_.size()});
+  marks_.push_back({layer_, group, saved_.size(), locked_, false});
+  locked_ = false;  // the group's own mark holds for what is in it
   group_ = group;
 }
 
@@ -349,6 +353,8 @@ void DKInterpreter::opEndMark() {
   const OpenMark open = marks_.back();
   marks_.pop_back();
   layer_ = open.layer;
+  locked_ = open.locked;
+  if (open.locks) return;
   if (!open.group) {
     mark(DKMark::End);
   } else if (group_ == open.group && saved_.size() == open.depth) {

@@ -173,8 +173,11 @@ class DKInterpreter {
     const DKLayerLink* layer;  ///< that held before
     DKGroup* group = nullptr;  ///< of the user, which the mark opened
     std::size_t depth = 0;     ///< of the saved states there
+    bool locked = false;       ///< that held before
+    bool locks = false;        ///< has no object of its own
   };
   std::vector<OpenMark> marks_;
+  bool locked_ = false;  ///< what is met now stands between the marks of locked objects
   std::vector<const DKStream*> running_;
   VNKProgress* progress_ = nullptr;
   std::size_t budget_;       ///< objects that the content may still have

@@ -103,6 +103,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   DKGroup* const outerGroup = group_;
   const DKLayerLink* const outerLayer = layer_;
   const auto outerMarks = std::exchange(marks_, {});
+  const bool outerLocked = std::exchange(locked_, false);
   const auto outerTexts = std::exchange(clipTexts_, {});
   const DKMatrix outerText = textMatrix_, outerLine = lineMatrix_;
   const auto outerOps = std::exchange(ops_, {});
@@ -144,6 +145,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   lineMatrix_ = outerLine;
   clipTexts_ = outerTexts;
   marks_ = outerMarks;
+  locked_ = outerLocked;
   layer_ = outerLayer;
   const Saved& s = saved_[depth];
   matrix_ = s.matrix;

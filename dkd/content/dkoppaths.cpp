@@ -122,6 +122,7 @@ void DKInterpreter::openClip(const DKPath& path, bool evenOdd, DKVisual* texts) 
   group->evenOdd = evenOdd;
   group->clipTexts = texts;
   append(group, dkPathGetBounds(path));
+  group->locked = false;
   group_ = group;
 }
 

@@ -64,7 +64,8 @@ DKPage* dkDocGetPage(DKDoc* doc, int index) {
 void dkPageRelease(DKDoc* doc, int index) {
   if (index < 0 || index >= dkDocGetPageCount(doc)) return;
   DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
-  if (slot.page && !slot.page->changed) slot.page.reset();
+  const DKPage* page = slot.page.get();
+  if (page && !page->changed && !(page->content && page->content->kept)) slot.page.reset();
 }
 
 int dkDocFindPage(const DKDoc* doc, DKRef ref) {

@@ -4,6 +4,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkvisflags.h"
 #include "global/vnkprogress.h"
 
 namespace {
@@ -46,6 +47,7 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
     if (progress && progress->cancelled()) return nullptr;
     content->complete &= whole;
     page->content = std::move(content);
+    dkPageRestoreHidden(page);
   }
 
   return page->content.get();

@@ -14,6 +14,7 @@ struct DKPageContent {
   DKGroup* root = nullptr;
   bool uncoloured = false;  ///< a glyph that takes its colour from the text
   bool complete = false;    ///< everything was read; else the content may be drawn but never written anew
+  bool kept = false;        ///< its objects carry marks that nothing else remembers
 };
 
 /// The objects of a page, read when they are first asked for. nullptr only when `progress` stopped the reading; the

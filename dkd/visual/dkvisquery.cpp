@@ -132,7 +132,8 @@ bool pathTouches(const DKPathObject* object, const Rect& rect) {
 
 DKVisual* findAt(DKPage* page, const DKGroup* group, Point point, double zoom) {
   for (DKVisual* each = group->last; each; each = each->prev) {
-    if (each->kind == DKVisualKind::Mark || (each->layer && !dkLayerIsVisible(page->doc, each->layer))) continue;
+    if (each->kind == DKVisualKind::Mark || each->hidden || each->locked || each->excluded) continue;
+    if (each->layer && !dkLayerIsVisible(page->doc, each->layer)) continue;
     const DKGroup* inner = asGroup(each);
     if (inner && inner->type == GroupType::Clip) {
       if (!clipLeavesPoint(inner, point, zoom)) continue;

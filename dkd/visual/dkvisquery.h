@@ -33,5 +33,5 @@ bool dkVisHitPoint(const DKVisual* visual, Point point, double zoom);
 /// Whether a rectangle touches what can be seen of an object.
 bool dkVisHitRect(const DKVisual* visual, const Rect& rect);
 
-/// The topmost object to select at a point; what is clipped away there or on a hidden layer does not count.
+/// The topmost object to select at a point; what is clipped away there, hidden or locked does not count.
 DKVisual* dkPageFindObjectAt(DKPage* page, Point point, double zoom);

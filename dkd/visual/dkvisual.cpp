@@ -5,6 +5,7 @@
 #include "dkd/visual/dktextchars.h"
 
 const DKName kGroupTag = dkNameCreate("VelnoGroup");
+const DKName kLockTag = dkNameCreate("VelnoLock");
 
 DKVisual* dkVisGetNextInTree(const DKVisual* visual, const DKGroup* root) {
   if (visual->kind == DKVisualKind::Group) {

@@ -23,6 +23,7 @@ struct DKLayerLink {
 struct DKVisual {
   DKVisualKind kind;
   bool changed = false;
+  bool hidden = false, locked = false, excluded = false;  ///< see dkd/visual/dkvisflags.h
   DKGroup* parent = nullptr;
   DKVisual* prev = nullptr;
   DKVisual* next = nullptr;
@@ -97,6 +98,8 @@ constexpr int kDeepestGroup = 4000;
 
 /// The tag of the marks around the objects that a user grouped.
 extern const DKName kGroupTag;
+/// The tag of the marks around locked objects.
+extern const DKName kLockTag;
 
 struct DKGroup : DKVisual {
   enum class Type : std::uint8_t { Page, Clip, Form, Select } type = Type::Page;

@@ -1,0 +1,149 @@
+#include "dkd/visual/dkvisflags.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dklayer.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvisuals.h"
+
+namespace {
+
+using Flag = bool DKVisual::*;
+
+DKGroup* asGroup(DKVisual* visual) {
+  return visual->kind == DKVisualKind::Group ? static_cast<DKGroup*>(visual) : nullptr;
+}
+
+bool has(const DKVisual* visual, Flag flag) {
+  for (; visual; visual = visual->parent) {
+    if (visual->*flag) return true;
+  }
+  return false;
+}
+
+void set(DKVisual* visual, Flag flag, bool on) {
+  DKGroup* group = asGroup(visual);
+  const bool clip = group && group->type == DKGroup::Type::Clip;
+  visual->*flag = on && !clip;
+  if (!group || (on && !clip)) return;
+  for (DKVisual* each = group->first; each; each = each->next) set(each, flag, on);
+}
+
+// The mark of a group goes over to its objects, so that one of them can lose it.
+void handDown(DKGroup* group, Flag flag) {
+  if (!group) return;
+  handDown(group->parent, flag);
+  if (!(group->*flag)) return;
+  group->*flag = false;
+  for (DKVisual* each = group->first; each; each = each->next) set(each, flag, true);
+}
+
+void change(DKVisual* visual, Flag flag, bool on) {
+  if (!on) handDown(visual->parent, flag);
+  set(visual, flag, on);
+}
+
+// Calls `visit(object, place)` for what can be hidden. The places are the same in a page that was written and read
+// anew: marks and clips do not count, nor does what paints nothing and is not written.
+template <class Visit>
+void forEachPlace(DKPage* page, const Visit& visit) {
+  std::uint32_t place = 0;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const DKGroup* group = asGroup(each);
+    const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+    if (each->kind == DKVisualKind::Mark || (group && group->type == DKGroup::Type::Clip)) continue;
+    if (!path || path->fill || path->stroke) visit(each, place++);
+  }
+}
+
+/// What is to be hidden in pages that were not read yet.
+struct HiddenAgain {
+  std::unordered_map<DKRef, std::vector<std::uint32_t>> places;
+};
+
+}  // namespace
+
+// ---- Hidden
+
+bool dkVisIsHidden(const DKPage* page, const DKVisual* visual) {
+  return has(visual, &DKVisual::hidden) || (visual->layer && !dkLayerIsVisible(page->doc, visual->layer));
+}
+
+void dkVisSetHidden(DKPage* page, DKVisual* visual, bool hidden) {
+  change(visual, &DKVisual::hidden, hidden);
+  dkPageGetContent(page)->kept = true;
+}
+
+std::vector<DKHiddenObjects> dkDocGetHiddenObjects(DKDoc* doc) {
+  std::vector<DKHiddenObjects> hidden;
+  const HiddenAgain& again = dkDocCache<HiddenAgain>(doc);
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(i)];
+    DKHiddenObjects found{i, {}};
+    if (const auto waiting = again.places.find(slot.ref); waiting != again.places.end()) found.places = waiting->second;
+    if (slot.page && slot.page->content && slot.page->content->kept) {
+      forEachPlace(slot.page.get(), [&](const DKVisual* visual, std::uint32_t place) {
+        if (visual->hidden) found.places.push_back(place);
+      });
+    }
+    if (!found.places.empty()) hidden.push_back(std::move(found));
+  }
+  return hidden;
+}
+
+void dkDocSetHiddenObjects(DKDoc* doc, const std::vector<DKHiddenObjects>& hidden) {
+  for (const DKHiddenObjects& each : hidden) {
+    if (each.page < 0 || each.page >= dkDocGetPageCount(doc)) continue;
+    dkDocCache<HiddenAgain>(doc).places[doc->pages[static_cast<std::size_t>(each.page)].ref] = each.places;
+  }
+}
+
+void dkPageRestoreHidden(DKPage* page) {
+  auto& waiting = dkDocCache<HiddenAgain>(page->doc).places;
+  const auto found = waiting.find(page->ref);
+  if (found == waiting.end()) return;
+  const std::vector<std::uint32_t> places = std::move(found->second);
+  waiting.erase(found);
+  forEachPlace(page, [&](DKVisual* visual, std::uint32_t place) {
+    if (std::binary_search(places.begin(), places.end(), place)) visual->hidden = true;
+  });
+  page->content->kept = true;
+}
+
+// ---- Locked
+
+bool dkVisIsLocked(const DKVisual* visual) {
+  return has(visual, &DKVisual::locked);
+}
+
+void dkVisSetLocked(DKPage* page, DKVisual* visual, bool locked) {
+  change(visual, &DKVisual::locked, locked);
+  dkVisSetChanged(page, visual);
+}
+
+bool dkPageHasLockedObjects(DKPage* page) {
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->locked) return true;
+  }
+  return false;
+}
+
+// ---- Excluded
+
+bool dkVisIsExcluded(const DKVisual* visual) {
+  return has(visual, &DKVisual::excluded);
+}
+
+void dkVisSetExcluded(DKVisual* visual, bool excluded) {
+  change(visual, &DKVisual::excluded, excluded);
+}
+
+bool dkPageObjectIsPickable(const DKPage* page, const DKVisual* visual) {
+  return dkVisIsSelectable(visual) && !dkVisIsHidden(page, visual) && !dkVisIsLocked(visual) &&
+         !dkVisIsExcluded(visual);
+}

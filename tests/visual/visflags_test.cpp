@@ -1,0 +1,78 @@
+// Hidden objects are out of sight but not out of the file; locked ones stay locked in it.
+#include "dkd/visual/dkvisflags.h"
+
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvisuals.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kSquares[] = "1 0 0 rg 0 0 60 60 re f 0 1 0 rg 20 20 60 60 re f 0 0 1 rg 40 40 60 60 re f";
+constexpr char kGreen[] = "00FF00", kBlue[] = "0000FF";
+
+std::unique_ptr<DKDoc> saved(DKDoc* doc) {
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> again;
+  EXPECT_EQ(dkDocSave(doc, folder.file("new.pdf")), 0);
+  EXPECT_EQ(dkDocOpen(folder.file("new.pdf"), {}, again), 0);
+  return again;
+}
+
+}  // namespace
+
+TEST(VisFlags, HiddenObjectsAreSavedButNotSeen) {
+  const EditedPage edited(PdfBuilder::Page(kSquares));
+  DKPage* page = edited.page();
+  DKVisual* blue = edited.At(2);
+  dkVisSetHidden(page, blue, true);
+  EXPECT_FALSE(edited.doc()->modified);
+  EXPECT_EQ(edited.Colour(50, 50), kGreen);
+  EXPECT_EQ(dkPageFindObjectAt(page, {50, 50}, 1), edited.At(1));
+  EXPECT_FALSE(dkPageObjectIsPickable(page, blue));
+  dkPageRelease(edited.doc(), 0);
+  EXPECT_EQ(edited.Colour(50, 50), kGreen) << "the window lets go of pages that it doesn't show";
+
+  // The path without paint isn't written, and so must not count where the hidden one is looked for.
+  dkPageSetChanged(page);
+  static_cast<DKPathObject*>(edited.At(0))->fill = false;
+  const auto again = saved(edited.doc());
+  EXPECT_EQ(DrawnPage(again.get(), 2).At(50, 50), kBlue);
+  dkDocSetHiddenObjects(again.get(), dkDocGetHiddenObjects(edited.doc()));
+  ASSERT_EQ(dkDocGetHiddenObjects(again.get()).size(), 1u) << "before the page was read";
+  dkPageRelease(again.get(), 0);
+  EXPECT_EQ(DrawnPage(again.get(), 2).At(50, 50), kGreen);
+  EXPECT_EQ(dkDocGetHiddenObjects(again.get()).at(0).places, std::vector<std::uint32_t>{1});
+}
+
+TEST(VisFlags, LockedObjectsStayLockedInTheFile) {
+  EditedPage edited(PdfBuilder::Page(std::string(kSquares) + " /P BMC 100 0 9 9 re f EMC q 0 0 90 90 re W n "
+                                                             "80 80 20 20 re f 70 70 20 20 re f Q"));
+  DKGroup* group;
+  ASSERT_EQ(dkGroupCreate(edited.page(), edited.At(1), edited.At(2), group), 0);
+  dkVisSetLocked(edited.page(), group, true);
+  dkVisSetLocked(edited.page(), edited.At(4), true);
+  dkVisSetLocked(edited.page(), edited.At(5), true);  // a clip: its objects
+  const auto locked = [&] {
+    std::string text;
+    for (int i = 0; DKVisual* each = edited.At(i); ++i) text += dkVisIsLocked(each) ? '+' : '-';
+    return text;
+  };
+  for (int saves = 0; saves < 2; ++saves) {
+    EXPECT_EQ(edited.Tree(), "Pgroup(PP)MPMclip(PP)");
+    EXPECT_EQ(locked(), "-++++-++");
+    EXPECT_FALSE(dkPageFindObjectAt(edited.page(), {75, 75}, 1));
+    dkPageSetChanged(edited.page());
+    edited.SaveAndReopen();
+  }
+  EXPECT_TRUE(dkPageHasLockedObjects(edited.page()));
+  dkVisSetLocked(edited.page(), edited.At(2), false);
+  EXPECT_EQ(locked(), "---++-++") << "the other one in the group keeps its lock";
+}
+
+TEST(VisFlags, ExcludedObjectsAreNotWritten) {
+  const EditedPage edited(PdfBuilder::Page(kSquares));
+  dkVisSetExcluded(edited.At(2), true);
+  EXPECT_EQ(edited.Colour(50, 50), kGreen);
+  dkPageSetChanged(edited.page());
+  EXPECT_EQ(DrawnPage(saved(edited.doc()).get(), 2).At(50, 50), kGreen);
+}
