@@ -124,7 +124,9 @@ std::vector<DKLayer> dkDocGetLayers(DKDoc* doc) {
     layers.push_back({group, level, std::move(name)});
     return true;
   };
-  ListWalk(add).Walk(dkDictGetArray(configuration(doc), DKN.Order));
+  const DKArray* order = dkDictGetArray(configuration(doc), DKN.Order);
+  const DKArray* all = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.OCProperties), DKN.OCGs);
+  ListWalk(add).Walk(order ? order : all);
   return layers;
 }
 
@@ -147,7 +149,14 @@ void dkLayerSetName(DKDoc* doc, DKDict* layer, istrview name) {
   dkDocSetModified(doc);
 }
 
+void dkDocRemoveLayers(DKDoc* doc) {
+  if (!dkDictRemove(doc->catalog, DKN.OCProperties)) return;
+  states(doc) = {};
+  dkDocSetModified(doc);
+}
+
 bool dkLayerIsVisible(DKDoc* doc, const DKLayerLink* layer) {
+  if (layer && !dkDictFind(doc->catalog, DKN.OCProperties)) return true;
   for (; layer; layer = layer->outer) {
     if (!dkLayerIsOn(doc, layer->layer.asDict())) return false;
   }

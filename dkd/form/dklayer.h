@@ -15,7 +15,7 @@ struct DKLayer {
   istr name;
 };
 
-/// The list in its order, each line before those below it.
+/// The list in its order, each line before those below it; all groups where the file orders none.
 std::vector<DKLayer> dkDocGetLayers(DKDoc* doc);
 
 /// Whether a group is on, or what a membership dictionary (OCMD) makes of its groups.
@@ -28,6 +28,9 @@ bool dkLayerIsGroup(const DKDict* layer);
 
 /// Renames a layer in the document; an empty name changes nothing.
 void dkLayerSetName(DKDoc* doc, DKDict* layer, istrview name);
+
+/// Makes the document one without layers: everything is seen.
+void dkDocRemoveLayers(DKDoc* doc);
 
 /// Whether all layers around an object are on.
 bool dkLayerIsVisible(DKDoc* doc, const DKLayerLink* layer);

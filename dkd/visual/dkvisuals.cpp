@@ -257,6 +257,127 @@ int wrap(DKPage* page, DKVisual* first, DKVisual* last, DKGroup* group, DKGroup*
   return 0;
 }
 
+DKMark* newMark(DKPage* page, DKMark::Type type, const DKGState* gstate, const DKLayerLink* layer) {
+  auto* mark = dkPageGetContent(page)->pool.New<DKMark>();
+  mark->kind = DKVisualKind::Mark;
+  mark->type = type;
+  mark->gstate = gstate;
+  mark->layer = layer;
+  return mark;
+}
+
+// ---- Changes of layers
+//
+// Marks say which layer holds. So those around an object that leaves its layer are closed before it and opened again
+// behind it; between them it gets the marks of its new layer, and again those that tell something else.
+
+class LayerChange {
+ public:
+  LayerChange(DKPage* page, const std::vector<DKVisual*>& units, DKDict* layer)
+      : page_(page), units_(units.begin(), units.end()), layer_(layer) {}
+
+  void Walk(DKGroup* group) {
+    for (DKVisual* each = group->first; each; each = each->next) {
+      if (units_.contains(each))
+        each = move(each);
+      else if (each->kind == DKVisualKind::Mark)
+        look(static_cast<DKMark*>(each));
+      else if (asGroup(each) && asGroup(each)->type != GroupType::Form)
+        Walk(asGroup(each));
+    }
+  }
+
+ private:
+  void look(const DKMark* mark) {
+    if (mark->type >= DKMark::Begin && mark->type != DKMark::End)
+      open_.push_back(mark);
+    else if (mark->type == DKMark::End && !open_.empty())
+      open_.pop_back();
+  }
+
+  void put(DKMark* mark, const DKMark* like) {
+    if (like) {
+      mark->tag = like->tag;
+      mark->properties = like->properties;
+    }
+    link(after_ ? after_->parent : group_, after_, mark);
+    after_ = mark;
+  }
+  void close(const DKLayerLink* layer) { put(newMark(page_, DKMark::End, gstate_, layer), nullptr); }
+  void open(const DKMark* like, const DKLayerLink* layer) { put(newMark(page_, like->type, gstate_, layer), like); }
+
+  // Everything from `first` to the last of the units that follow it at once. Gives the last object of all this.
+  DKVisual* move(DKVisual* first) {
+    DKVisual* last = first;
+    while (last->next && units_.contains(last->next)) last = last->next;
+    const auto opensOne = [this](const DKMark* mark) { return opensLayer(page_->doc, mark); };
+    const auto begin = std::find_if(open_.begin(), open_.end(), opensOne);
+    const std::vector<const DKMark*> around(begin, open_.end());
+    const DKLayerLink* const inside = layerBefore(page_->doc, first);
+    const DKLayerLink* const outside = around.empty() ? inside : around.front()->layer->outer;
+    group_ = first->parent;
+    after_ = first->prev;
+    gstate_ = first->gstate;
+
+    for (std::size_t i = around.size(); i-- > 0;) close(i ? around[i - 1]->layer : outside);
+    const DKLayerLink* now = outside;
+    std::size_t opened = 0;
+    if (layer_) {
+      const DKObj value = layer_->ref ? DKObj::Ref(layer_->ref) : DKObj(layer_);
+      now = dkPageGetContent(page_)->pool.New<DKLayerLink>(DKObj(layer_), outside);
+      DKMark* mark = newMark(page_, DKMark::BeginWithProperties, gstate_, now);
+      mark->tag = DKN.OC;
+      mark->properties = value;
+      put(mark, nullptr);
+      ++opened;
+    }
+    for (const DKMark* mark : around) {
+      if (!opensOne(mark)) open(mark, now), ++opened;
+    }
+    LayerMove layers(dkPageGetContent(page_)->pool, inside, now);
+    for (DKVisual* each = first;; each = each->next) {
+      if (hasOwnLayer(each)) {
+        layers.Drop(each->layer);
+        dropOwnLayer(each);
+      }
+      layers.Apply(each);
+      if (each == last) break;
+    }
+    after_ = last;
+    for (; opened > 0; --opened) close(opened > 1 ? now : outside);
+    for (const DKMark* mark : around) open(mark, mark->layer);
+    return after_;
+  }
+
+  // Other places may draw the same image or form, so it gets a record of its own.
+  void dropOwnLayer(DKVisual* visual) {
+    DKDoc* doc = page_->doc;
+    DKStream*& stream = asGroup(visual) ? asGroup(visual)->form : static_cast<DKImage*>(visual)->stream;
+    stream = doc->pool.New<DKStream>(*stream);
+    stream->dict = dkDictCopy(doc, doc->pool, stream->dict);
+    dkDictRemove(stream->dict, DKN.OC);
+    const DKRef ref = dkDocAddObj(doc, DKObj(stream));
+    if (visual->kind == DKVisualKind::Image) static_cast<DKImage*>(visual)->ref = ref;
+  }
+
+  DKPage* page_;
+  std::unordered_set<const DKVisual*> units_;
+  DKDict* layer_;
+  std::vector<const DKMark*> open_;
+  DKGroup* group_ = nullptr;
+  DKVisual* after_ = nullptr;
+  const DKGState* gstate_ = nullptr;
+};
+
+// The outermost form or user's group around an object, or the object.
+DKVisual* unitOf(DKVisual* visual) {
+  DKVisual* unit = visual;
+  for (DKGroup* group = visual->parent; group; group = group->parent) {
+    if (group->type == GroupType::Form || group->type == GroupType::Select) unit = group;
+  }
+  return unit;
+}
+
 }  // namespace
 
 // ---- Walks
@@ -321,6 +442,14 @@ int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual*
   if (const int error = checkPlace(place, first, last)) return error;
   putIn(page, takeOut(page, first, last), place);
   return 0;
+}
+
+void dkVisListSetLayer(DKPage* page, const std::vector<DKVisual*>& objects, DKDict* layer) {
+  if (objects.empty()) return;
+  std::vector<DKVisual*> units;
+  for (DKVisual* each : objects) units.push_back(unitOf(each));
+  LayerChange(page, units, layer).Walk(dkPageGetContent(page)->root);
+  dkPageSetChanged(page);
 }
 
 static bool isSeen(const DKVisual* visual) {
@@ -445,15 +574,6 @@ static void inheritFormState(DKPage* page, DKGroup* form) {
     return true;
   });
   for (DKVisual* each = form->first; each; each = each->next) states.Apply(each, DKStateCopies::SamePaint);
-}
-
-static DKMark* newMark(DKPage* page, DKMark::Type type, const DKGState* gstate, const DKLayerLink* layer) {
-  auto* mark = dkPageGetContent(page)->pool.New<DKMark>();
-  mark->kind = DKVisualKind::Mark;
-  mark->type = type;
-  mark->gstate = gstate;
-  mark->layer = layer;
-  return mark;
 }
 
 int dkGroupDissolve(DKPage* page, DKGroup* group) {

@@ -8,6 +8,8 @@
 // error the tree is as it was.
 #pragma once
 
+#include <vector>
+
 #include "dkd/visual/dkvisual.h"
 
 struct DKPage;
@@ -44,6 +46,10 @@ int dkPageRemoveVisObject(DKPage* page, DKVisual* visual);
 
 /// A copy with all that is in it, in the same page and not in a group yet.
 DKVisual* dkVisCopy(DKPage* page, const DKVisual* visual);
+
+/// Puts objects onto a layer, or onto none for nullptr, in place of those that they were on; what is in a form or a
+/// user's group goes with it. Other objects stay on their layers, and all stay in their order.
+void dkVisListSetLayer(DKPage* page, const std::vector<DKVisual*>& objects, DKDict* layer);
 
 // ---- Groups
 

@@ -57,7 +57,8 @@ TEST(Layers, AreListedAsTheFileOrdersThem) {
       {"[7 0 R 3 (text) null [[5 0 R]] 6 0 R]", "C(A) B"},
       {"[5 0 R 8 0 R]", "A OCMD"},
       {"9 0 R", "A(B)"},  // the array holds itself
-      {"/None", ""},
+      {"[]", ""},
+      {"/None", "A B C"},
   };
   for (const auto& each : cases) {
     const auto doc =
@@ -128,6 +129,12 @@ TEST(Layers, SwitchingStaysOutOfTheFile) {
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(written()), {}, saved), 0);
   EXPECT_EQ(onOnes(saved.get()), "AC");
   EXPECT_EQ(object(saved.get(), 5)->count, 2u) << "nothing but its type and name";
+
+  const DKLayerLink hidden{DKObj(object(saved.get(), 6)), nullptr};
+  EXPECT_FALSE(dkLayerIsVisible(saved.get(), &hidden));
+  dkDocRemoveLayers(saved.get());
+  EXPECT_TRUE(dkLayerIsVisible(saved.get(), &hidden));
+  EXPECT_TRUE(dkDocGetLayers(saved.get()).empty());
 
   dkLayerSetName(doc.get(), object(doc.get(), 5), u"Höhe");
   dkLayerSetName(doc.get(), object(doc.get(), 6), u"");

@@ -85,6 +85,43 @@ TEST(TreeEdits, MarksAndLayersStayInPlace) {
   EXPECT_TRUE(edited.At(1)->layer);
 }
 
+// Only the chosen objects change their layer, and what else the marks around them tell still holds for them.
+TEST(TreeEdits, ObjectsAreSentToAnotherLayer) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "/OC /L BDC /P <</MCID 3>> BDC 1 0 0 rg 0 0 60 60 re f 0 1 0 rg 20 20 60 60 re f 0 0 1 rg 40 40 60 60 re f "
+      "EMC EMC 100 0 40 40 re f q 20 0 0 20 150 0 cm /Im Do Q",
+      "/Properties<</L 5 0 R>>/XObject<</Im 7 0 R>>");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>>>");
+  pdf.Add("<</Type/OCG/Name(Left)>>");
+  pdf.Add("<</Type/OCG/Name(Right)>>");
+  pdf.AddStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/OC 5 0 R", "0");
+  EditedPage edited(pdf);
+  DKDict* right = dkDocResolve(edited.doc(), DKObj::Ref(dkRefMake(6, 0))).asDict();
+  const auto layers = [&] {
+    std::string names;
+    for (int i = 0; const DKVisual* each = edited.At(i); ++i) {
+      names += ' ';
+      for (const DKLayerLink* link = each->layer; link; link = link->outer)
+        names += dkDictGet(link->layer.asDict(), DKN.Name).asString();
+    }
+    return names;
+  };
+  EXPECT_EQ(layers(), " Left Left Left  Left");
+  dkVisListSetLayer(edited.page(), {edited.At(1), edited.At(3), edited.At(4)}, right);
+  EXPECT_EQ(edited.Colour(30, 70), kWhite) << "this layer is off";
+  edited.SaveAndReopen();
+  EXPECT_EQ(layers(), " Left Right Left Right Right");
+  EXPECT_EQ(edited.Tree(), "MMPMMMMPMMMMPMMMPIM");
+  dkVisListSetLayer(edited.page(), {edited.At(0), edited.At(1)}, nullptr);
+  edited.SaveAndReopen();
+  EXPECT_EQ(layers(), "   Left Right Right");
+  int tagged = 0;
+  for (DKVisual* each = edited.root()->first; each; each = each->next)
+    tagged += each->kind == DKVisualKind::Mark && static_cast<DKMark*>(each)->tag == DKN.P;
+  EXPECT_GE(tagged, 3);
+  EXPECT_EQ(edited.Colour(30, 70), kGreen);
+}
+
 // The objects of a form come out as they were drawn, patterns and opacity included.
 TEST(TreeEdits, FormsDissolve) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 0 0 100 30 re f /G gs q 2 0 0 2 10 10 cm /Fm Do Q",
