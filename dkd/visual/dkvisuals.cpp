@@ -444,6 +444,15 @@ int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual*
   return 0;
 }
 
+int dkVisListGather(DKPage* page, const std::vector<DKVisual*>& objects) {
+  for (std::size_t i = 1; i < objects.size(); ++i) {
+    DKVisual* last = objects[i - 1];
+    if (last->next == objects[i]) continue;
+    if (const int error = dkVisMoveChainAfter(page, last->parent, last, objects[i], objects[i])) return error;
+  }
+  return 0;
+}
+
 void dkVisListSetLayer(DKPage* page, const std::vector<DKVisual*>& objects, DKDict* layer) {
   if (objects.empty()) return;
   std::vector<DKVisual*> units;
@@ -531,6 +540,62 @@ static DKGroup* newRectClip(DKPage* page, const DKVisual* like, const Rect& rect
 int dkVisClipToRect(DKPage* page, DKVisual* first, DKVisual* last, const Rect& rect, DKGroup*& group) {
   group = newRectClip(page, first, rect);
   return wrap(page, first, last, group, group);
+}
+
+int dkVisClipToPath(DKPage* page, DKVisual* first, DKVisual* last, DKPathObject* path, DKGroup*& group) {
+  if (const int error = checkRun(first, last)) return error;
+  group = newGroup(page, GroupType::Clip, first);
+  group->path = path->path;
+  group->evenOdd = path->evenOdd;
+  dkVisUpdateBounds(group);
+  if (const int error = dkPageRemoveVisObject(page, path)) return error;
+  return wrap(page, first, last, group, group);
+}
+
+// What clipped becomes something to be seen, which the user can go on with.
+static void addClipShape(DKPage* page, DKGroup* clip, DKVisual* after) {
+  VNKChain& pool = dkPageGetContent(page)->pool;
+  const auto add = [&](DKVisual* visual, const DKGState& state) {
+    visual->gstate = pool.New<DKGState>(state);
+    visual->layer = layerBehind(after);
+    dkVisUpdateBounds(visual);
+    link(after->parent, after, visual);
+    after = visual;
+  };
+  DKGState black;
+  black.fill = black.stroke = dkInitialColour();
+  black.lineWidth = 0;
+  if (!clip->clipTexts) {
+    auto* line = pool.New<DKPathObject>();
+    line->kind = DKVisualKind::Path;
+    line->path = clip->path;
+    line->stroke = true;
+    add(line, black);
+  }
+  const DKVisual* before = clip->prev;
+  for (const DKVisual* each = clip->clipTexts; each; each = each->next) {
+    auto* text = pool.New<DKText>(*static_cast<const DKText*>(each));
+    // Many texts that clip were painted too, and so are there already.
+    if (before && before->kind == DKVisualKind::Text && static_cast<const DKText*>(before)->pieces == text->pieces)
+      continue;
+    text->mode = 0;
+    add(text, black);
+  }
+}
+
+int dkVisRemoveClipPath(DKPage* page, DKGroup* clip) {
+  if (clip->type != GroupType::Clip || !clip->parent || dkVisIsFormBox(clip))
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "This is no clip that can be removed");
+  addClipShape(page, clip, clip);
+  return dkGroupDissolve(page, clip);
+}
+
+int dkVisRemoveFromClip(DKPage* page, DKVisual* visual) {
+  DKGroup* outermost = nullptr;
+  for (DKGroup* group = visual->parent; group && group->type == GroupType::Clip; group = group->parent) {
+    if (!dkVisIsFormBox(group)) outermost = group;
+  }
+  return outermost ? dkVisMoveChainAfter(page, outermost->parent, outermost, visual, visual) : 0;
 }
 
 // The objects are written into the form when the page is written.

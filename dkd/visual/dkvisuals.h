@@ -38,6 +38,9 @@ int dkVisInsertAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* vi
 /// Moves the objects from `first` to `last`, which are siblings, to a place as above.
 int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* first, DKVisual* last);
 
+/// Makes objects stand side by side, behind the first of them and in this order.
+int dkVisListGather(DKPage* page, const std::vector<DKVisual*>& objects);
+
 /// One step up or down in drawing order, past the next sibling that can be seen. Nothing happens at the end.
 int dkVisBringForward(DKPage* page, DKVisual* visual);
 int dkVisSendBackward(DKPage* page, DKVisual* visual);
@@ -57,6 +60,13 @@ void dkVisListSetLayer(DKPage* page, const std::vector<DKVisual*>& objects, DKDi
 int dkGroupCreate(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group);
 /// Clips the siblings to a rectangle of page space.
 int dkVisClipToRect(DKPage* page, DKVisual* first, DKVisual* last, const Rect& rect, DKGroup*& group);
+
+/// Clips the siblings to the shape of a path, which then is no object any more. It may not be one of them.
+int dkVisClipToPath(DKPage* page, DKVisual* first, DKVisual* last, DKPathObject* path, DKGroup*& group);
+/// The opposite: the shape stays as a thin black line on top of what it clipped, clipping texts as black ones.
+int dkVisRemoveClipPath(DKPage* page, DKGroup* clip);
+/// Moves an object out of all clips around it, but for that of a form, to the place behind the outermost.
+int dkVisRemoveFromClip(DKPage* page, DKVisual* visual);
 
 /// Makes the siblings a form, which is drawn as a whole.
 int dkGroupCreateFormGroup(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group);

@@ -66,6 +66,25 @@ TEST(TreeEdits, Clips) {
   EXPECT_EQ(edited.Colour(55, 55), kBlue);
 }
 
+TEST(TreeEdits, PathsBecomeClipsAndBack) {
+  EditedPage edited(PdfBuilder::Page(std::string(kSquares) + " 30 0 m 90 0 l 30 90 l h f"));
+  DKGroup* clip;
+  ASSERT_EQ(dkVisClipToPath(edited.page(), edited.At(1), edited.At(2), static_cast<DKPathObject*>(edited.At(3)), clip),
+            0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "Pclip(PP)");
+  EXPECT_EQ(edited.Colour(75, 75), kWhite);
+  EXPECT_EQ(edited.Colour(35, 30), kGreen);
+  ASSERT_EQ(dkVisRemoveFromClip(edited.page(), edited.At(2)), 0);
+  EXPECT_EQ(edited.Colour(75, 75), kGreen);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "Pclip(P)P");
+  ASSERT_EQ(dkVisRemoveClipPath(edited.page(), static_cast<DKGroup*>(edited.At(1))), 0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "PPPP") << "the clip is a line again";
+  EXPECT_EQ(edited.Colour(95, 95), kBlue);
+}
+
 // One end of a marked section stays where it is; an object comes onto the layer of its new place.
 TEST(TreeEdits, MarksAndLayersStayInPlace) {
   EditedPage edited(
