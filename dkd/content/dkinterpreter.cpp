@@ -324,7 +324,7 @@ void DKInterpreter::opMarkPointProperties() {
 void DKInterpreter::opBeginMark() {
   if (operand(0).asName() != kLockTag) return mark(DKMark::Begin);
   marks_.push_back({layer_, nullptr, 0, locked_, true});
-  locked_ = true;
+  locked_ = content_.locks = true;
 }
 void DKInterpreter::opBeginMarkProperties() {
   if (operand(1).asName() == kGroupTag && group_->depth < kDeepestGroup)

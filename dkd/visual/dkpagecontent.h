@@ -14,7 +14,8 @@ struct DKPageContent {
   DKGroup* root = nullptr;
   bool uncoloured = false;  ///< a glyph that takes its colour from the text
   bool complete = false;    ///< everything was read; else the content may be drawn but never written anew
-  bool kept = false;        ///< its objects carry marks that nothing else remembers
+  bool kept = false;        ///< it has hidden objects, which nothing else remembers
+  bool locks = false;       ///< it may have locked objects
 };
 
 /// The objects of a page, read when they are first asked for. nullptr only when `progress` stopped the reading; the

@@ -78,6 +78,12 @@ void dkVisSetHidden(DKPage* page, DKVisual* visual, bool hidden) {
   dkPageGetContent(page)->kept = true;
 }
 
+void dkPageShowAll(DKPage* page) {
+  DKPageContent* content = dkPageGetContent(page);
+  set(content->root, &DKVisual::hidden, false);
+  content->kept = false;
+}
+
 std::vector<DKHiddenObjects> dkDocGetHiddenObjects(DKDoc* doc) {
   std::vector<DKHiddenObjects> hidden;
   const HiddenAgain& again = dkDocCache<HiddenAgain>(doc);
@@ -122,15 +128,28 @@ bool dkVisIsLocked(const DKVisual* visual) {
 
 void dkVisSetLocked(DKPage* page, DKVisual* visual, bool locked) {
   change(visual, &DKVisual::locked, locked);
+  dkPageGetContent(page)->locks |= locked;
   dkVisSetChanged(page, visual);
 }
 
 bool dkPageHasLockedObjects(DKPage* page) {
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+  const DKPageContent* content = dkPageGetContent(page);
+  const DKGroup* root = content->root;
+  for (const DKVisual* each = content->locks ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root)) {
     if (each->locked) return true;
   }
   return false;
+}
+
+std::vector<DKVisual*> dkPageUnlockAll(DKPage* page) {
+  std::vector<DKVisual*> unlocked;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (!each->locked) continue;
+    if (each->kind != DKVisualKind::Mark) unlocked.push_back(each);
+  }
+  for (DKVisual* each : unlocked) dkVisSetLocked(page, each, false);
+  return unlocked;
 }
 
 // ---- Excluded

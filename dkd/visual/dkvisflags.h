@@ -14,6 +14,9 @@ struct DKPage;
 bool dkVisIsHidden(const DKPage* page, const DKVisual* visual);  ///< by itself, or on a layer that is off
 void dkVisSetHidden(DKPage* page, DKVisual* visual, bool hidden);
 
+/// Shows all hidden objects of a page.
+void dkPageShowAll(DKPage* page);
+
 /// The hidden objects of a page by their place in drawing order.
 struct DKHiddenObjects {
   int page;
@@ -30,6 +33,8 @@ void dkPageRestoreHidden(DKPage* page);
 bool dkVisIsLocked(const DKVisual* visual);
 void dkVisSetLocked(DKPage* page, DKVisual* visual, bool locked);
 bool dkPageHasLockedObjects(DKPage* page);
+/// Unlocks everything and gives what was locked.
+std::vector<DKVisual*> dkPageUnlockAll(DKPage* page);
 
 // ---- Excluded: neither drawn nor written, for as long as one operation wants only some of the objects
 

@@ -291,6 +291,56 @@ TEST_F(Commands, ObjectCommandsChangeTheSelection) {
   EXPECT_NEAR(objects()[0]->bbox.top, 30, 1);
 }
 
+TEST_F(Commands, ObjectsAreHiddenAndLocked) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("flags.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto click = [&](double x) {
+    const QPoint place = view().DocToClient(view().column().FromPage(0, {x, 40}).toPoint());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+    CommandRouter::get().UpdateAll();
+    return run(3052);  // to the front: only with something selected
+  };
+  EXPECT_FALSE(run(3045)) << "nothing is hidden";
+  EXPECT_TRUE(click(40));
+  ASSERT_TRUE(run(3044));
+  EXPECT_FALSE(click(40));
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_FALSE(click(40)) << "a save changes nothing of what is seen";
+  EXPECT_TRUE(click(140));
+  ASSERT_TRUE(run(3028));
+  EXPECT_FALSE(click(140));
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_FALSE(click(140));
+  ASSERT_TRUE(run(3029));
+  EXPECT_TRUE(run(3052)) << "what was locked is selected";
+  ASSERT_TRUE(run(3045));
+  EXPECT_TRUE(click(40));
+  while (run(57643)) {
+  }
+  EXPECT_TRUE(click(40)) << "undone, hiding included";
+}
+
+TEST_F(Commands, PathsClipOtherObjects) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f 30 30 100 10 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("clips.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto first = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root->first; };
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(3054));
+  EXPECT_EQ(first()->kind, DKVisualKind::Group);
+  EXPECT_NEAR(first()->bbox.top, 40, 0.1);
+  EXPECT_FALSE(run(3088)) << "both are in the clip already";
+  ASSERT_TRUE(run(3173));
+  EXPECT_FALSE(run(3055)) << "nothing is clipped";
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(3055));
+  EXPECT_EQ(first()->kind, DKVisualKind::Path);
+}
+
 TEST_F(Commands, TextIsTypedInItsPlace) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (Old words) Tj ET", fonts);

@@ -134,6 +134,12 @@ void LayersPane::rename(QTreeWidgetItem* row) {
   if (!allowed) showMessage(translated("The layers of this document cannot be renamed."));
 }
 
+DKDict* LayersPane::GetSelectedLayer() const {
+  const QTreeWidgetItem* row = tree_->currentItem();
+  DKDict* layer = row ? layerOf(row) : nullptr;
+  return layer && dkLayerIsGroup(layer) ? layer : nullptr;
+}
+
 void LayersPane::SelectLayer(const DKLayerLink* layer) {
   if (layer == selected_) return;
   selected_ = layer;

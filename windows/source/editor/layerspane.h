@@ -4,6 +4,7 @@
 #include "platform/frame.h"
 
 class CMainFrame;
+struct DKDict;
 struct DKLayerLink;
 class QTreeWidget;
 class QTreeWidgetItem;
@@ -18,6 +19,8 @@ class LayersPane : public CDockablePane {
   void Refresh(bool again = false);
   bool IsEmpty() const;
 
+  /// The layer that the user has chosen in the list; nullptr when that is none.
+  DKDict* GetSelectedLayer() const;
   /// Selects the layer of an object, once for each other object.
   void SelectLayer(const DKLayerLink* layer);
 

@@ -128,6 +128,7 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
     return false;
   }
   for (UndoStep& step : undo_) step.modified = true;
+  dkDocSetHiddenObjects(saved.get(), dkDocGetHiddenObjects(doc_.get()));
   takeContent(std::move(saved), path, Load::Again);
   dropHandOff();
   return true;

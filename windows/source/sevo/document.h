@@ -13,6 +13,7 @@
 #include <string>
 
 #include "dkd/file/dksave.h"
+#include "dkd/visual/dkvisflags.h"
 #include "global/ichar.h"
 #include "global/range.h"
 
@@ -99,6 +100,7 @@ class CTalvekSevoDoc : public QObject {
     QString name;
     std::string bytes;
     bool modified;  ///< the document differed from its file then
+    std::vector<DKHiddenObjects> hidden;
   };
 
   QWidget* window_;

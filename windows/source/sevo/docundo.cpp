@@ -24,7 +24,7 @@ void CTalvekSevoDoc::RememberForUndo(const QString& name) {
   VNKMemoryOutput out;
   // A step that is missing would make the one before it undo two edits.
   if (dkDocWrite(doc_.get(), out, nullptr, options) || out.error()) return undo_.clear();
-  undo_.push_back({name, out.Take(), IsModified()});
+  undo_.push_back({name, out.Take(), IsModified(), dkDocGetHiddenObjects(doc_.get())});
   const auto add = [](std::size_t sum, const UndoStep& step) { return sum + step.bytes.size(); };
   while (std::accumulate(undo_.begin(), undo_.end(), std::size_t{0}, add) > kMostBytes) undo_.pop_front();
 }
@@ -43,5 +43,6 @@ void CTalvekSevoDoc::Undo() {
   if (openAgain(open)) return showErrorMessage(translated("The last change could not be undone."));
   before->path = doc_->path;
   before->modified = step.modified;
+  dkDocSetHiddenObjects(before.get(), step.hidden);
   takeContent(std::move(before), path_, Load::Again);
 }

@@ -376,6 +376,10 @@ bool CMainFrame::HasLayers() const {
   return !layers_->IsEmpty();
 }
 
+DKDict* CMainFrame::GetSelectedLayer() const {
+  return layers_->GetSelectedLayer();
+}
+
 void CMainFrame::LayersSwitched() {
   view_->Redraw();
   thumbnails_->RefreshPictures();

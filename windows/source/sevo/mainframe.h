@@ -19,6 +19,7 @@ class NoticeBar;
 class ObjectCommands;
 class ObjectTool;
 class StartPage;
+struct DKDict;
 class TextTool;
 class ThumbnailPane;
 class ViewSwitches;
@@ -61,6 +62,7 @@ class CMainFrame : public CFrameWndEx {
   /// The objects of a page have changed.
   void PageEdited(int page);
   bool HasLayers() const;
+  DKDict* GetSelectedLayer() const;  ///< in the pane of layers; nullptr when none is
   /// Other objects are visible now.
   void LayersSwitched();
   /// After page commands: the pages are laid out anew, and this one is shown.

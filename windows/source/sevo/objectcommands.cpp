@@ -3,12 +3,19 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/document/dkchanges.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvisuals.h"
 #include "editor/objectdialogs.h"
+#include "sevo/appservices.h"
 #include "sevo/mainframe.h"
 #include "sevo/objecttool.h"
+#include "sevo/view.h"
+#include "utils/msgbox.h"
 
 namespace {
 
@@ -44,6 +51,15 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(fra
   Command(3219, nullptr, &Me::OnNoLine, &Me::OnUpdateSelected);
   CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateSelected);
   Command(4136, "OnOpacity", &Me::OnOpacity, &Me::OnUpdateSelected);
+  Command(4130, "OnSendToLayer", &Me::OnSendToLayer, &Me::OnUpdateLayer);
+  Command(3028, "OnLockUnlock", &Me::OnLock, &Me::OnUpdateLock);
+  Command(3029, "OnLockUnlock", &Me::OnUnlockAll, &Me::OnUpdateUnlockAll);
+  Command(3044, "OnHideUnhide", &Me::OnHide, &Me::OnUpdateSelected);
+  Command(3045, "OnHideUnhide", &Me::OnShowAll, &Me::OnUpdateShowAll);
+  Command(3054, "OnMakeClipMask", &Me::OnMakeClip, &Me::OnUpdateMakeClip);
+  Command(3055, "OnReleaseClipMask", &Me::OnReleaseClip, &Me::OnUpdateClipped);
+  Command(3088, "OnAddToClip", &Me::OnAddToClip, &Me::OnUpdateAddToClip);
+  Command(3173, "OnRemoveFromClip", &Me::OnRemoveFromClip, &Me::OnUpdateClipped);
 }
 
 void ObjectCommands::OnUpdateSelected(CCmdUI& ui) {
@@ -127,17 +143,12 @@ void ObjectCommands::OnArrange(int id) {
   });
 }
 
-// Objects of a group stand side by side: those that do not are brought behind the first one.
 void ObjectCommands::OnGroup() {
-  const std::vector<DKVisual*> objects = tool_.selected();
-  DKVisual* last = objects[0];
+  const std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
   DKGroup* group = nullptr;
-  tool_.Edit("Group", [&](DKPage* page, DKVisual* each) {
-    if (each != last && last->next != each) {
-      if (const int error = dkVisMoveChainAfter(page, last->parent, last, each, each)) return error;
-    }
-    last = each;
-    return each == objects.back() ? dkGroupCreate(page, objects[0], last, group) : 0;
+  tool_.EditPage(tool_.GetKeptPage(), "Group", [&](DKPage* page) {
+    const int error = dkVisListGather(page, objects);
+    return error ? error : dkGroupCreate(page, objects.front(), objects.back(), group);
   });
   if (group) tool_.SetSelected({group});
 }
@@ -149,6 +160,130 @@ void ObjectCommands::OnUngroup() {
   }
   const auto dissolve = [](DKPage* page, DKVisual* each) { return dkGroupDissolve(page, static_cast<DKGroup*>(each)); };
   if (tool_.Edit("Ungroup", dissolve)) tool_.SetSelected(inside);
+}
+
+// ---- Layers, locked and hidden objects
+
+void ObjectCommands::OnUpdateLayer(CCmdUI& ui) {
+  ui.Enable(!tool_.selected().empty() && frame_.HasLayers());
+}
+
+void ObjectCommands::OnSendToLayer() {
+  DKDict* layer = frame_.GetSelectedLayer();
+  if (!layer) {
+    showMessage(translated("Want to send an object to a different layer?\n\nPlease choose a destination layer in the "
+                           "layers window first. Then choose 'Send To Layer' again."));
+    return;
+  }
+  tool_.EditPage(tool_.GetKeptPage(), "Send To Layer", [&](DKPage* page) {
+    dkVisListSetLayer(page, tool_.selected(), layer);
+    return 0;
+  });
+}
+
+void ObjectCommands::OnUpdateLock(CCmdUI& ui) {
+  ui.Enable(!tool_.selected().empty() && dkDocLockingAllowed(GetActiveDKDoc()));
+}
+
+// What is locked cannot be selected.
+void ObjectCommands::OnLock() {
+  tool_.Edit("Lock", [](DKPage* page, DKVisual* each) {
+    dkVisSetLocked(page, each, true);
+    return 0;
+  });
+  tool_.Leave();
+}
+
+void ObjectCommands::OnUpdateUnlockAll(CCmdUI& ui) {
+  DKPage* page = frame_.GetSevoView().GetCurrentDKPage();
+  ui.Enable(page && page->content && dkDocLockingAllowed(page->doc) && dkPageHasLockedObjects(page));
+}
+
+void ObjectCommands::OnUnlockAll() {
+  const int index = frame_.GetSevoView().GetCurrentPage();
+  std::vector<DKVisual*> unlocked;
+  tool_.EditPage(index, "Unlock All", [&](DKPage* page) {
+    unlocked = dkPageUnlockAll(page);
+    return 0;
+  });
+  if (frame_.GetSevoView().GetToolMode() == CTalvekSevoView::ObjectTool) tool_.SetSelected(unlocked, index);
+}
+
+void ObjectCommands::OnHide() {
+  const int index = tool_.GetKeptPage();
+  RememberForUndo("Hide");
+  for (DKVisual* each : tool_.selected()) dkVisSetHidden(tool_.page(), each, true);
+  tool_.Leave();
+  frame_.PageEdited(index);
+}
+
+void ObjectCommands::OnUpdateShowAll(CCmdUI& ui) {
+  const DKPage* page = frame_.GetSevoView().GetCurrentDKPage();
+  ui.Enable(page && page->content && page->content->kept);
+}
+
+void ObjectCommands::OnShowAll() {
+  RememberForUndo("Show All");
+  dkPageShowAll(frame_.GetSevoView().GetCurrentDKPage());
+  frame_.PageEdited(frame_.GetSevoView().GetCurrentPage());
+}
+
+// ---- Clips
+
+static bool isPath(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Path;
+}
+
+static bool isClipped(const DKVisual* visual) {
+  return visual->parent && visual->parent->type == DKGroup::Type::Clip && !dkVisIsFormBox(visual->parent);
+}
+
+void ObjectCommands::OnUpdateMakeClip(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.selected();
+  ui.Enable(selected.size() > 1 && std::any_of(selected.begin(), selected.end(), isPath));
+}
+
+// The topmost path clips the others.
+void ObjectCommands::OnMakeClip() {
+  std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  const auto mask = std::find_if(objects.rbegin(), objects.rend(), isPath);
+  auto* path = static_cast<DKPathObject*>(*mask);
+  objects.erase(std::next(mask).base());
+  tool_.EditPage(tool_.GetKeptPage(), "Convert To Clip", [&](DKPage* page) {
+    DKGroup* clip;
+    const int error = dkVisListGather(page, objects);
+    return error ? error : dkVisClipToPath(page, objects.front(), objects.back(), path, clip);
+  });
+  tool_.SetSelected(objects);
+}
+
+void ObjectCommands::OnUpdateClipped(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.selected();
+  ui.Enable(std::any_of(selected.begin(), selected.end(), isClipped));
+}
+
+void ObjectCommands::OnReleaseClip() {
+  tool_.Edit("Convert From Clip", [](DKPage* page, DKVisual* each) {
+    return isClipped(each) ? dkVisRemoveClipPath(page, each->parent) : 0;
+  });
+}
+
+void ObjectCommands::OnRemoveFromClip() {
+  tool_.Edit("Remove From Clip", dkVisRemoveFromClip);
+}
+
+void ObjectCommands::OnUpdateAddToClip(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.selected();
+  ui.Enable(selected.size() == 2 && isClipped(selected[0]) != isClipped(selected[1]));
+}
+
+// The one that is not clipped comes on top of the other one's clip.
+void ObjectCommands::OnAddToClip() {
+  const std::vector<DKVisual*>& selected = tool_.selected();
+  DKVisual* added = selected[isClipped(selected[0]) ? 1 : 0];
+  DKGroup* clip = selected[isClipped(selected[0]) ? 0 : 1]->parent;
+  tool_.EditPage(tool_.GetKeptPage(), "Add to Clip",
+                 [&](DKPage* page) { return dkVisMoveChainAfter(page, clip, clip->last, added, added); });
 }
 
 // ---- Paint

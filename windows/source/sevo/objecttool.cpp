@@ -6,10 +6,12 @@
 #include <QPainter>
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 #include "dkd/document/dkguides.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
@@ -101,7 +103,7 @@ void ObjectTool::selectMarked() {
   const DKGroup* root = dkPageGetContent(page())->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (goesWithGroup(each)) continue;
-    if (dkVisIsSelectable(each) && dkVisHitRect(each, marked)) selected_.push_back(each);
+    if (dkPageObjectIsPickable(page(), each) && dkVisHitRect(each, marked)) selected_.push_back(each);
   }
   if (selected_.empty()) page_ = -1;
 }
@@ -118,8 +120,20 @@ QRectF ObjectTool::GetBounds() const {
   return all;
 }
 
-void ObjectTool::SetSelected(std::vector<DKVisual*> objects) {
+std::vector<DKVisual*> ObjectTool::GetSelectedInOrder() const {
+  const std::unordered_set<const DKVisual*> selected(selected_.begin(), selected_.end());
+  std::vector<DKVisual*> ordered;
+  const DKGroup* root = selected_.empty() ? nullptr : dkPageGetContent(page())->root;
+  for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root)) {
+    if (selected.contains(each)) ordered.push_back(each);
+  }
+  return ordered;
+}
+
+void ObjectTool::SetSelected(std::vector<DKVisual*> objects, int page) {
   selected_ = std::move(objects);
+  if (page >= 0) page_ = page;
+  if (selected_.empty()) page_ = -1;
   frame_.GetSevoView().viewport()->update();
 }
 
@@ -244,11 +258,19 @@ void ObjectTool::Paint(QPainter& painter, int index) {
 // ---- Edits
 
 bool ObjectTool::Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change) {
-  if (selected_.empty() || !frame_.MayEditPage(page_)) return false;
+  if (selected_.empty()) return false;
+  return EditPage(page_, name, [&](DKPage* page) {
+    int error = 0;
+    for (DKVisual* each : selected_) error = error ? error : change(page, each);
+    return error;
+  });
+}
+
+bool ObjectTool::EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change) {
+  if (!frame_.MayEditPage(index)) return false;
   RememberForUndo(name);
-  int error = 0;
-  for (DKVisual* each : selected_) error = error ? error : change(page(), each);
-  frame_.PageEdited(page_);
+  const int error = change(dkDocGetPage(GetActiveDKDoc(), index));
+  frame_.PageEdited(index);
   if (error) showErrorMessage(translated("The objects could not be changed."));
   return !error;
 }
@@ -308,7 +330,7 @@ void ObjectTool::OnSelectAll() {
   page_ = frame_.GetSevoView().GetCurrentPage();
   const DKGroup* root = dkPageGetContent(page())->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (dkVisIsSelectable(each) && !goesWithGroup(each)) selected_.push_back(each);
+    if (!goesWithGroup(each) && dkPageObjectIsPickable(page(), each)) selected_.push_back(each);
   }
 }
 

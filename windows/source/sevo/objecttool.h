@@ -26,7 +26,11 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   int GetKeptPage() const override { return page_; }
 
   const std::vector<DKVisual*>& selected() const { return selected_; }
-  void SetSelected(std::vector<DKVisual*> objects);
+  std::vector<DKVisual*> GetSelectedInOrder() const;  ///< the topmost one last
+  /// Objects of the page that has the selection, or of another one.
+  void SetSelected(std::vector<DKVisual*> objects, int page = -1);
+  /// The page of the selected objects; nullptr when there are none.
+  DKPage* page() const;
   /// Around an object, and around all selected ones, in points of the page as it is shown.
   QRectF GetBox(const DKVisual* visual) const;
   QRectF GetBounds() const;
@@ -37,6 +41,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// Changes each selected object; one step for Undo, by this name. Messages say why something cannot be; then it
   /// returns false.
   bool Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change);
+  /// The same for a change of the page as a whole.
+  bool EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change);
   /// The same for movements, in points of the page as it is shown.
   void TransformEach(const char* name, const std::function<DKMatrix(const QRectF& box)>& matrixFor);
 
@@ -46,7 +52,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
  private:
   enum class Drag { None, Move, Scale, Mark, Guide };
 
-  DKPage* page() const;
+  QPointF corner(int index) const;
   int cornerAt(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
   bool goesWithGroup(const DKVisual* visual) const;
