@@ -56,7 +56,9 @@ void RipPainter::children(const DKGroup* group) {
 }
 
 void RipPainter::visual(const DKVisual* v) {
-  if (v->kind == DKVisualKind::Mark || v->hidden || v->excluded || (v->layer && !dkLayerIsVisible(shared_.doc, v->layer))) return;
+  if (v->kind == DKVisualKind::Mark || v->hidden || v->excluded ||
+      (v->layer && !dkLayerIsVisible(shared_.doc, v->layer)))
+    return;
   const bool bounded = v->kind != DKVisualKind::Shading;
   if (bounded && ripBoxAround(deviceRect(v->bbox, matrix_), clip_.box).empty() &&
       !(v->kind == DKVisualKind::Path && (v->bbox.width() == 0 || v->bbox.height() == 0)))

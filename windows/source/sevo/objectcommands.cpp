@@ -171,8 +171,9 @@ void ObjectCommands::OnUpdateLayer(CCmdUI& ui) {
 void ObjectCommands::OnSendToLayer() {
   DKDict* layer = frame_.GetSelectedLayer();
   if (!layer) {
-    showMessage(translated("Want to send an object to a different layer?\n\nPlease choose a destination layer in the "
-                           "layers window first. Then choose 'Send To Layer' again."));
+    showMessage(
+        translated("Want to send an object to a different layer?\n\nPlease choose a destination layer in the "
+                   "layers window first. Then choose 'Send To Layer' again."));
     return;
   }
   tool_.EditPage(tool_.GetKeptPage(), "Send To Layer", [&](DKPage* page) {
