@@ -133,7 +133,7 @@ bool dkPredictorDecode(const DKDict* parameters, std::string& bytes) {
     return true;
   }
   // PNG rows carry their kind in front; the rows move together as they are undone.
-  const std::string nothing(row, '\0');
+  const std::string nothing(std::min(row, bytes.size()), '\0');
   const unsigned char* above = reinterpret_cast<const unsigned char*>(nothing.data());
   std::size_t written = 0;
   for (std::size_t at = 0; at < bytes.size(); at += row + 1) {

@@ -19,6 +19,10 @@ namespace {
 constexpr std::uint32_t kLargestNumber = 1u << 23;  // more objects than this are damage, not a document
 constexpr std::uint64_t kFirstWindow = 1 << 14;
 constexpr std::uint64_t kTail = 2048;  // "startxref" stands in the last bytes
+constexpr int kDeepestLoad = 50;       // the length of a stream may stand in a stream whose length ...
+
+// The objects of a stream don't overlap, and no sound file unfolds into more than this.
+constexpr std::uint64_t kUnfoldedFree = std::uint64_t{64} << 20, kUnfoldedPerByte = 64;
 
 std::uint64_t startOffset(DKDoc* doc) {
   const std::uint64_t size = doc->source->size(), tail = std::min(size, kTail);
@@ -178,16 +182,13 @@ std::uint64_t streamLength(DKDoc* doc, const DKDict* dict, std::uint64_t data) {
     const unsigned char* bytes = doc->source->Data(end, window);
     if (bytes && DKScanner(bytes, bytes + window).Accept("endstream")) return static_cast<std::uint64_t>(stated);
   }
-  const unsigned char* bytes = doc->source->Data(data, rest);
-  if (!bytes) return 0;
-  const std::string_view text(reinterpret_cast<const char*>(bytes), rest);
-  std::size_t end = text.find("endstream");
-  if (end == std::string_view::npos) end = text.find("endobj");
-  if (end == std::string_view::npos)
-    return stated >= 0 ? std::min<std::uint64_t>(static_cast<std::uint64_t>(stated), rest) : rest;
-  if (end > 0 && text[end - 1] == '\n') --end;
-  if (end > 0 && text[end - 1] == '\r') --end;
-  return end;
+  const std::uint64_t end = dkFindStreamEnd(doc, data) - data;
+  if (end == rest) return stated >= 0 ? std::min<std::uint64_t>(static_cast<std::uint64_t>(stated), rest) : rest;
+  const unsigned char* bytes = doc->source->Data(data, end);
+  std::uint64_t length = bytes ? end : 0;
+  if (length > 0 && bytes[length - 1] == '\n') --length;
+  if (length > 0 && bytes[length - 1] == '\r') --length;
+  return length;
 }
 
 // Reads all objects of an object stream that the table still looks for there.
@@ -199,16 +200,25 @@ void loadObjectStream(DKDoc* doc, std::uint32_t number) {
   const std::int64_t count = dkDictGetInt(stream->dict, DKN.N), first = dkDictGetInt(stream->dict, DKN.First);
   if (count <= 0 || first < 0 || static_cast<std::uint64_t>(first) > data.bytes.size()) return;
   DKScanner header(data.bytes);
+  const std::uint64_t all = kUnfoldedFree + kUnfoldedPerByte * doc->source->size();
+  std::uint64_t& unfolded = doc->xref.unfolded;
+  const std::uint64_t most = std::min(all, unfolded + 2 * data.bytes.size());
   for (std::int64_t i = 0; i < count; ++i) {
     std::uint64_t object, offset;
     if (!header.Unsigned(object) || !header.Unsigned(offset)) break;
     if (object >= doc->xref.entries.size() || offset > data.bytes.size() - static_cast<std::uint64_t>(first)) continue;
     DKXRefEntry* entry = &doc->xref.entries[object];
     if (entry->kind != DKXRefEntry::InStream || entry->place != number || entry->state == DKXRefEntry::Loaded) continue;
+    if (unfolded > most) {
+      doc->xref.cut = true;
+      entry->state = DKXRefEntry::Loaded;
+      continue;
+    }
     DKScanner scanner(std::string_view(data.bytes).substr(static_cast<std::size_t>(first) + offset));
     scanner.SetTarget(doc, doc->pool);
     DKObj value;
     scanner.Value(value);
+    unfolded += scanner.position();
     if (value.type == DKType::Word) value = {};
     entry->value = value;
     entry->state = DKXRefEntry::Loaded;
@@ -219,6 +229,26 @@ void loadObjectStream(DKDoc* doc, std::uint32_t number) {
 }
 
 }  // namespace
+
+std::uint64_t dkFindStreamEnd(DKDoc* doc, std::uint64_t offset) {
+  const std::uint64_t size = doc->source->size();
+  std::vector<std::uint64_t>&streams = doc->xref.streamEnds, &objects = doc->xref.objectEnds;
+  if (streams.empty() && objects.empty()) {
+    const unsigned char* data = doc->source->Data(0, size);
+    const std::string_view text(reinterpret_cast<const char*>(data), data ? size : 0);
+    for (std::size_t at = text.find("end"); at != std::string_view::npos; at = text.find("end", at + 3)) {
+      const std::string_view rest = text.substr(at + 3);
+      if (rest.starts_with("stream")) streams.push_back(at);
+      if (rest.starts_with("obj")) objects.push_back(at);
+    }
+    objects.push_back(size);
+  }
+  for (const std::vector<std::uint64_t>* ends : {&streams, &objects}) {
+    const auto found = std::lower_bound(ends->begin(), ends->end(), offset);
+    if (found != ends->end()) return *found;
+  }
+  return size;
+}
 
 bool dkReadIndirect(DKDoc* doc, std::uint64_t offset, bool decrypt, DKObj& value, DKRef& ref) {
   const std::uint64_t size = doc->source->size();
@@ -271,12 +301,9 @@ int dkXRefRead(DKDoc* doc) {
   return dkXRefRepair(doc);
 }
 
-DKObj dkDocGetObj(DKDoc* doc, DKRef ref) {
+static void loadObject(DKDoc* doc, DKRef ref) {
   const std::uint32_t number = dkRefNumber(ref);
-  if (!doc || number == 0 || number >= doc->xref.entries.size()) return {};  // no object has the number 0
   DKXRefEntry* entry = &doc->xref.entries[number];
-  if (entry->state == DKXRefEntry::Loaded) return entry->value;
-  if (entry->kind == DKXRefEntry::Free || entry->state == DKXRefEntry::Loading) return {};
   entry->state = DKXRefEntry::Loading;
   if (entry->kind == DKXRefEntry::InStream) {
     const std::uint64_t container = entry->place;
@@ -292,14 +319,27 @@ DKObj dkDocGetObj(DKDoc* doc, DKRef ref) {
     if (!read && !doc->xref.repaired) {
       entry->state = DKXRefEntry::Unloaded;
       const VNKErrorGuard guard;
-      if (dkXRefRepair(doc) == 0) return dkDocGetObj(doc, ref);
+      const bool repaired = dkXRefRepair(doc) == 0;
       entry = &doc->xref.entries[number];
+      if (repaired && entry->kind != DKXRefEntry::Free && entry->state == DKXRefEntry::Unloaded)
+        return loadObject(doc, ref);
     }
     if (read && entry->state != DKXRefEntry::Loaded) entry->value = value;
   }
-  entry = &doc->xref.entries[number];
-  entry->state = DKXRefEntry::Loaded;
-  return entry->value;
+  doc->xref.entries[number].state = DKXRefEntry::Loaded;
+}
+
+DKObj dkDocGetObj(DKDoc* doc, DKRef ref) {
+  const std::uint32_t number = dkRefNumber(ref);
+  if (!doc || number == 0 || number >= doc->xref.entries.size()) return {};  // no object has the number 0
+  const DKXRefEntry& entry = doc->xref.entries[number];
+  if (entry.state == DKXRefEntry::Loaded) return entry.value;
+  if (entry.kind == DKXRefEntry::Free || entry.state == DKXRefEntry::Loading || doc->xref.depth == kDeepestLoad)
+    return {};
+  ++doc->xref.depth;
+  loadObject(doc, ref);
+  --doc->xref.depth;
+  return doc->xref.entries[number].value;
 }
 
 DKObj dkDocResolve(DKDoc* doc, const DKObj& value) {

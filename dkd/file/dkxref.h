@@ -25,6 +25,11 @@ struct DKXRef {
   std::vector<DKXRefEntry> entries;  ///< by object number
   DKDict* trailer = nullptr;
   bool repaired = false;
+  bool cut = false;            ///< objects were left out because the file unfolds into too much
+  int depth = 0;               ///< of objects that are being loaded because another one needs them
+  std::uint64_t unfolded = 0;  ///< bytes of object streams that were read as values
+  /// Where "endstream" and "endobj" stand; made when the length of a stream is wrong.
+  std::vector<std::uint64_t> streamEnds, objectEnds;
   std::uint32_t nextFree = 0;  ///< no unused number lies below
 };
 

@@ -17,6 +17,7 @@
 namespace {
 
 constexpr std::uint64_t kLargestNumber = 1u << 23;
+constexpr std::uint64_t kMostEndless = std::uint64_t{100} << 20;  // bytes
 
 struct FoundStream {
   std::uint32_t number;
@@ -63,14 +64,14 @@ class Repair {
     // What a stream holds may look like objects: files in files do.
     VNKChain scratch;
     DKScanner scanner(text_.substr(word + 3));
-    scanner.SetTarget(nullptr, scratch);
-    DKObj value;
-    if (!scanner.Value(value) || value.type != DKType::Dict) return word + 3;
-    Note(value.dict, static_cast<std::uint32_t>(number), at);
+    const DKDict* dict = Dictionary(scanner, scratch);
+    if (!dict) return word + 3;
+    Note(dict, static_cast<std::uint32_t>(number), at);
+    if (scanner.cutShort()) return word + 3;  // it has no end, and others may lie in it
     std::size_t next = word + 3 + scanner.position();
     if (!scanner.Accept("stream")) return next;
     next = word + 3 + scanner.position();
-    const DKObj* length = dkDictFind(value.dict, DKN.Length);
+    const DKObj* length = dkDictFind(dict, DKN.Length);
     if (length && length->type == DKType::Int && length->integer > 0 &&
         static_cast<std::uint64_t>(length->integer) < text_.size() - next) {
       const std::size_t end = next + static_cast<std::size_t>(length->integer);
@@ -78,8 +79,19 @@ class Repair {
           text_.substr(end, 16).find("endstream") != std::string_view::npos)
         return end;
     }
-    const std::size_t end = text_.find("endstream", next);
-    return end == std::string_view::npos ? next : end;
+    const std::size_t end = dkFindStreamEnd(doc_, next);
+    return end == text_.size() ? next : end;
+  }
+
+  // The dictionary that comes next. Damaged ones that go on to the end of the file are read only so often.
+  const DKDict* Dictionary(DKScanner& scanner, VNKChain& scratch) {
+    if (!scanner.Accept("<<") || endless_ > kMostEndless) return nullptr;
+    scanner.Seek(0);
+    scanner.SetTarget(nullptr, scratch);
+    DKObj value;
+    scanner.Value(value);
+    if (scanner.cutShort()) endless_ += scanner.size();
+    return value.asDict();
   }
 
   // The number that ends before `at`, behind at least one blank; moves `at` to its first digit.
@@ -142,12 +154,14 @@ class Repair {
   }
 
   void FindTrailers() {
-    for (std::size_t at = text_.find("trailer"); at != std::string_view::npos; at = text_.find("trailer", at + 7)) {
+    for (std::size_t at = text_.find("trailer"); at != std::string_view::npos; at = text_.find("trailer", at)) {
+      at += 7;
       VNKChain scratch;
-      DKScanner scanner(text_.substr(at + 7));
-      scanner.SetTarget(nullptr, scratch);
-      DKObj value;
-      if (scanner.Value(value) && value.type == DKType::Dict) Merge(value.dict);
+      DKScanner scanner(text_.substr(at));
+      const DKDict* trailer = Dictionary(scanner, scratch);
+      if (!trailer) continue;
+      Merge(trailer);
+      if (!scanner.cutShort()) at += scanner.position();
     }
     if (!table_.trailer) table_.trailer = dkDictCreate(doc_, doc_->pool);
   }
@@ -192,6 +206,7 @@ class Repair {
   std::string_view text_;
   std::vector<FoundStream> streams_;
   std::uint32_t catalog_ = 0;
+  std::uint64_t endless_ = 0;
 };
 
 }  // namespace

@@ -1,0 +1,111 @@
+// Small files that were made to cost much: reading and saving them takes no longer than their size explains.
+#include <gtest/gtest.h>
+
+#include <ctime>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dkfilters.h"
+#include "dkd/file/dksave.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
+
+namespace {
+
+constexpr double kSeconds = 10;  // of processor time; sanitizers need some
+constexpr char kTrailer[] = "trailer\n<</Root 1 0 R>>\n";
+
+std::string repeated(std::string_view text, std::size_t size) {
+  std::string out;
+  while (out.size() < size) out += text;
+  return out;
+}
+
+std::string damagedPage() {
+  const std::string file = PdfBuilder::Page("").File();
+  return file.substr(0, file.find("xref\n0 "));
+}
+
+// A file whose catalogue refers to objects that all lie in one object stream, each at `offset(i)` of `objects`.
+template <class Offset>
+std::string packedFile(int count, std::string_view objects, Offset offset) {
+  constexpr int first = 10;
+  std::string index, references;
+  for (int i = 0; i < count; ++i) {
+    index += std::to_string(first + i) + " " + std::to_string(offset(i)) + " ";
+    references += std::to_string(first + i) + " 0 R ";
+  }
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/X[" + references + "]>>");
+  pdf.AddStream("/Type/ObjStm/Filter/FlateDecode/N " + std::to_string(count) + "/First " + std::to_string(index.size()),
+                dkFlateEncode(index + std::string(objects)));
+  const std::string file = pdf.File();
+  return file.substr(0, file.find("xref\n0 ")) + kTrailer;
+}
+
+}  // namespace
+
+TEST(Hostile, DamagedFilesAreReadInOnePass) {
+  constexpr std::size_t size = 1 << 21;
+  std::string lengths, streams;
+  for (int i = 5; i < 60000; ++i) {
+    const std::string number = std::to_string(i);
+    lengths += number + " 0 obj<</Length " + std::to_string(i + 1) + " 0 R>>stream\nx\nendstream endobj\n";
+    streams += number + " 0 obj<<>>stream\nabcdef\n";
+  }
+  const struct {
+    const char* what;
+    std::string bytes;
+  } cases[] = {{"strings without end", repeated("5 0 obj(", size)},
+               {"arrays without end", repeated("5 0 obj[", size)},
+               {"dictionaries without end", repeated("5 0 obj<</A(", size)},
+               {"trailers without end", repeated("trailer<<", size)},
+               {"streams without end", streams},
+               {"lengths that stand in streams", lengths}};
+  for (const auto& c : cases) {
+    const std::clock_t start = std::clock();
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(damagedPage() + kTrailer + c.bytes), {}, doc), 0) << c.what;
+    EXPECT_EQ(doc->pages.size(), 1u) << c.what;
+    for (std::uint32_t i = 1; i < doc->xref.entries.size(); ++i) dkDocGetObj(doc.get(), dkRefMake(i, 0));
+    EXPECT_LT(static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC, kSeconds) << c.what;
+  }
+}
+
+TEST(Hostile, AnObjectWithoutEndHidesNoOthers) {
+  std::unique_ptr<DKDoc> doc;
+  const std::string file = "%PDF-1.4\n9 0 obj<</A(never closed\n" + damagedPage().substr(9) + kTrailer;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  EXPECT_NEAR(dkDictGetReal(dkDocGetObj(doc.get(), doc->pages[0].parent).asDict(), DKN.Count), 1, 0);
+}
+
+TEST(Hostile, ObjectsThatOverlapAreNotUnfoldedAgainAndAgain) {
+  const std::string numbers = "[" + repeated("1 ", 1 << 20) + "]";
+  const std::clock_t start = std::clock();
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(packedFile(20000, numbers, [](int) { return 0; })), {}, doc), 0);
+  VNKMemoryOutput out;
+  EXPECT_EQ(dkDocWrite(doc.get(), out, nullptr, {}), VNK_LIMIT) << "some objects are missing";
+  EXPECT_LT(doc->pool.Size(), std::size_t{200} << 20);
+  EXPECT_LT(static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC, kSeconds);
+
+  std::string small;
+  for (int i = 0; i < 20000; ++i) small += "[1 2] ";
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(packedFile(20000, small, [](int i) { return i * 6; })), {}, doc), 0);
+  EXPECT_EQ(dkDocWrite(doc.get(), out, nullptr, {}), 0) << vnkErrorMessage();
+  EXPECT_EQ(dkArrayGetCount(dkDocGetObj(doc.get(), dkRefMake(20009, 0)).asArray()), 2u);
+}
+
+TEST(Hostile, PredictorsTakeNoMoreRoomThanTheirData) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  const std::string row = std::string("\x02") + "abc";
+  pdf.AddStream("/Filter/FlateDecode/DecodeParms<</Predictor 12/Columns 268435456/Colors 64/BitsPerComponent 16>>",
+                dkFlateEncode(row));
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  DKStreamData data;
+  EXPECT_EQ(dkStreamDecode(dkDocGetObj(doc.get(), dkRefMake(5, 0)).asStream(), data), 0);
+  EXPECT_EQ(data.bytes, "abc");
+}
