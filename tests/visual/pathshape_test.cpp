@@ -1,0 +1,76 @@
+// What paths are made of, and how far they reach.
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathshape.h"
+#include "global/vnkfile.h"
+#include "tests/support/drawnpage.h"
+
+namespace {
+
+class PathShape : public testing::Test {
+ protected:
+  /// The paths that the content paints.
+  std::vector<DKPathObject*> Paths(const char* content) {
+    EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page(content).File()), {}, doc_), 0);
+    std::vector<DKPathObject*> paths;
+    DKGroup* root = dkPageGetContent(dkDocGetPage(doc_.get(), 0))->root;
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind == DKVisualKind::Path) paths.push_back(static_cast<DKPathObject*>(each));
+    }
+    return paths;
+  }
+  std::unique_ptr<DKDoc> doc_;
+};
+
+}  // namespace
+
+TEST_F(PathShape, CountsSegments) {
+  const auto stats = [&](const char* content) { return pathSegmentStats(Paths(content)[0]->path); };
+  PathStats s = stats("10 20 100 50 re f");
+  EXPECT_TRUE(rectEqual(s.bounds, {70, 10, 20, 110}));
+  EXPECT_EQ(s.rectangles, 1);
+  EXPECT_EQ(s.segments, 1);
+  s = stats("0 0 m 100 0 l 100 50 l S");
+  EXPECT_EQ(s.lines, 2);
+  EXPECT_FALSE(s.curved());
+  EXPECT_TRUE(stats("0 0 m 100 30 l S").curved());
+  EXPECT_FALSE(stats("0 0 m 8 5 l 100 9 l S").slanted) << "too short, and nearly level";
+  EXPECT_TRUE(stats("0 0 m 1 1 2 2 3 3 c S").curved());
+  const std::vector<Rect> boxes = dkPathComputeBBoxes(Paths("1 1 5 5 re 20 20 m 30 40 l S")[0]->path);
+  ASSERT_EQ(boxes.size(), 2U);
+  EXPECT_TRUE(rectEqual(boxes[1], {40, 20, 20, 30}));
+}
+
+TEST_F(PathShape, KnowsRulesAndBoxes) {
+  const auto paths = Paths("0 5 m 50 5 l S 0 0 m 10 10 l 20 20 l S 0 0 m 10 10 l 20 5 l S 0 0 200 100 re f");
+  EXPECT_TRUE(dkPathIsHorizontalLine(paths[0]->path));
+  EXPECT_FALSE(dkPathIsVerticalLine(paths[0]->path));
+  EXPECT_TRUE(dkPathIsStraight(paths[1]->path));
+  EXPECT_FALSE(dkPathIsStraight(paths[2]->path));
+  const DKPage* page = dkDocGetPage(doc_.get(), 0);
+  EXPECT_TRUE(dkPathCoversPage(page, paths[3]->path));
+  EXPECT_FALSE(dkPathCoversPage(page, paths[0]->path));
+  EXPECT_TRUE(dkPathInRect(paths[1]->path, {1, 0, -1, 30}, 45)) << "a box that is turned like the line";
+}
+
+TEST_F(PathShape, TellsHowFarItReaches) {
+  const auto paths = Paths("10 0 m 50 40 l 90 0 l h f 0 20 m 60 20 l S");
+  Point left, right;
+  ASSERT_TRUE(dkPathExtentAtHeight(paths[0]->path, {0, 20}, 0, 0, left, right));
+  EXPECT_NEAR(left.x, 30, 1e-9);
+  EXPECT_NEAR(right.x, 70, 1e-9);
+  EXPECT_FALSE(dkPathExtentAtHeight(paths[0]->path, {0, 41}, 0, 0, left, right));
+  ASSERT_TRUE(dkPathExtentAtHeight(paths[1]->path, {0, 22}, 0, 3, left, right)) << "the line is thick";
+  EXPECT_NEAR(right.x, 63, 1e-9) << "with square ends";
+  ASSERT_TRUE(dkPathExtentAtHeight(paths[0]->path, {50, 0}, 90, 0, left, right));
+  EXPECT_NEAR(left.y, 0, 1e-9);
+  EXPECT_NEAR(right.y, 40, 1e-9);
+}
+
+TEST_F(PathShape, FindsTheLinesOfADrawing) {
+  const auto paths = Paths("0 0 m 50 0 l S 50 0.5 m 50 40 l S 50 40 m 80 60 l S 100 90 m 120 90 l S 80 60 5 5 re f");
+  const auto found = dkPathFindConnected(dkDocGetPage(doc_.get(), 0), paths[0]);
+  EXPECT_EQ(found, (std::vector<DKPathObject*>{paths[1], paths[2]}));
+}
