@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "global/vnkcolour.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 
@@ -212,7 +213,7 @@ class JPEGOutput : public VNKImageOutput {
   int writeRow(const std::uint8_t* row) override {
     if (page_.kind == VNKPixelKind::CMYK) {
       rgb_.resize(static_cast<std::size_t>(page_.width) * 3);
-      convert(row);
+      convertCMYKtoRGB(row, static_cast<std::size_t>(page_.width), rgb_.data());
       row = rgb_.data();
     }
     return writePixels(row) ? file_.error() : failed();
@@ -265,14 +266,6 @@ class JPEGOutput : public VNKImageOutput {
     if (setjmp(escape_)) return false;
     jpeg_finish_compress(&info_);
     return true;
-  }
-  void convert(const std::uint8_t* cmyk) {
-    const std::size_t pixels = static_cast<std::size_t>(page_.width);
-    if (toRGB) return toRGB(cmyk, pixels, rgb_.data());
-    for (std::size_t i = 0; i < pixels; ++i) {
-      for (std::size_t c = 0; c < 3; ++c)
-        rgb_[3 * i + c] = static_cast<std::uint8_t>(255 - std::min(255, cmyk[4 * i + c] + cmyk[4 * i + 3]));
-    }
   }
   void emptyBuffer() {
     destination_.next_output_byte = bytes_;

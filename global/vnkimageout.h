@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -43,8 +42,6 @@ class VNKImageOutput {
 
   int jpegQuality = 85;
   bool jpegProgressive = false;
-  /// How press colours become RGB for JPEG files; when empty, inks are taken away from white.
-  std::function<void(const std::uint8_t* cmyk, std::size_t pixels, std::uint8_t* rgb)> toRGB;
 
  protected:
   VNKImageOutput() = default;

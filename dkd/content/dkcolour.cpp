@@ -8,6 +8,7 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "global/vnkcolour.h"
 
 namespace {
 
@@ -19,13 +20,6 @@ std::uint8_t toByte(double value) {
 
 DKRGB fromBytes(const std::uint8_t* rgb) {
   return {static_cast<float>(rgb[0]) / 255, static_cast<float>(rgb[1]) / 255, static_cast<float>(rgb[2]) / 255};
-}
-
-DKRGB cmykByFormula(const double* v) {
-  const auto ink = [&](int i) {
-    return static_cast<float>(1 - std::min(1.0, std::clamp(v[i], 0.0, 1.0) + std::clamp(v[3], 0.0, 1.0)));
-  };
-  return {ink(0), ink(1), ink(2)};
 }
 
 struct SpaceCache {
@@ -61,12 +55,11 @@ DKRGB DKColourSpace::ToRGB(const double* v) const {
       return labToRGB(v);
     case Family::CMYK:
     case Family::ICC: {
-      const DKICCTransform* transform = family == Family::ICC ? icc_.get() : DKICCTransform::Press().get();
-      if (!transform) return base_ ? base_->ToRGB(v) : cmykByFormula(v);
-      if (transform->isSRGB()) return {part(0), part(1), part(2)};
+      if (family == Family::ICC && !icc_) return base_->ToRGB(v);
+      if (icc_ && icc_->isSRGB()) return {part(0), part(1), part(2)};
       std::uint8_t samples[4], rgb[3];
       for (std::size_t i = 0; i < components; ++i) samples[i] = toByte(v[i]);
-      transform->Convert(samples, 1, rgb);
+      icc_ ? icc_->Convert(samples, 1, rgb) : convertCMYKtoRGB(samples, 1, rgb);
       return fromBytes(rgb);
     }
     case Family::Separation:
@@ -95,13 +88,8 @@ void DKColourSpace::RowToRGB(const std::uint8_t* samples, std::size_t pixels, st
     for (std::size_t i = 0; i < pixels; ++i) rgb[3 * i] = rgb[3 * i + 1] = rgb[3 * i + 2] = samples[i];
     return;
   }
-  const DKICCTransform* transform = family == Family::ICC    ? icc_.get()
-                                    : family == Family::CMYK ? DKICCTransform::Press().get()
-                                                             : nullptr;
-  if (transform) {
-    transform->Convert(samples, pixels, rgb);
-    return;
-  }
+  if (family == Family::CMYK) return convertCMYKtoRGB(samples, pixels, rgb);
+  if (icc_) return icc_->Convert(samples, pixels, rgb);
   // Neighbours often are alike; only a new colour is worked out.
   const std::vector<double> decode = DefaultDecode(8);
   const std::uint8_t* last = nullptr;

@@ -4,11 +4,8 @@
 
 #include <algorithm>
 #include <cstdlib>
-
 #include <cstring>
 
-#include "dkd/document/dksettings.h"
-#include "global/vnkfile.h"
 
 namespace {
 
@@ -74,18 +71,6 @@ std::shared_ptr<DKICCTransform> DKICCTransform::fromProfile(void* profile, std::
   if (!made->transform_) return nullptr;
   made->plain_ = components == 3 && space == cmsSigRgbData && changesNothing(made->transform_);
   return made;
-}
-
-const std::shared_ptr<DKICCTransform>& DKICCTransform::Press() {
-  static const std::shared_ptr<DKICCTransform> transform = [] {
-    std::string profile;
-    if (vnkReadFile(kPressProfile, profile) != 0) {
-      vnkLog("No CMYK profile is installed: CMYK colours are converted by formula");
-      return std::shared_ptr<DKICCTransform>();
-    }
-    return Create(profile, 4);
-  }();
-  return transform;
 }
 
 DKICCTransform::~DKICCTransform() {

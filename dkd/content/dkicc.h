@@ -7,16 +7,12 @@
 
 class DKICCTransform {
  public:
-  static constexpr char kPressProfile[] = "/usr/share/color/icc/ghostscript/default_cmyk.icc";
-
   /// nullptr when the profile cannot be used for so many components.
   static std::shared_ptr<DKICCTransform> Create(std::string_view profile, std::size_t components);
   /// For a CalRGB space: its white point, the gammas of its components, and their matrix to XYZ. nullptr when they make
   /// no sense.
   static std::shared_ptr<DKICCTransform> Calibrated(const double white[3], const double gamma[3],
                                                     const double matrix[9]);
-  /// The press profile that stands for DeviceCMYK; nullptr when none is installed.
-  static const std::shared_ptr<DKICCTransform>& Press();
   ~DKICCTransform();
   DKICCTransform(const DKICCTransform&) = delete;
   DKICCTransform& operator=(const DKICCTransform&) = delete;

@@ -1,18 +1,14 @@
 #include "utils/colourvalue.h"
 
-#include <lcms2.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
 
-#include "dkd/content/dkicc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkgstate.h"
+#include "global/vnkcolour.h"
 
 namespace {
-
-using Bytes = std::array<std::uint8_t, 4>;
 
 std::uint8_t byteOf(double value) {
   return static_cast<std::uint8_t>(std::clamp(value, 0.0, 255.0));
@@ -70,63 +66,27 @@ ColourChannels rgbToHSL(const ColourChannels& c) {
 
 // ---- CMYK and Lab, by colour management
 
-class Transform {
- public:
-  Transform(cmsHPROFILE from, cmsUInt32Number fromFormat, cmsHPROFILE to, cmsUInt32Number toFormat)
-      : transform_(from && to ? cmsCreateTransform(from, fromFormat, to, toFormat, INTENT_RELATIVE_COLORIMETRIC,
-                                                   cmsFLAGS_BLACKPOINTCOMPENSATION)
-                              : nullptr) {
-    if (from) cmsCloseProfile(from);
-    if (to) cmsCloseProfile(to);
-  }
-  ~Transform() {
-    if (transform_) cmsDeleteTransform(transform_);
-  }
-  Transform(const Transform&) = delete;
-  Transform& operator=(const Transform&) = delete;
-  bool Do(const Bytes& from, Bytes& to) const {
-    if (transform_) cmsDoTransform(transform_, from.data(), to.data(), 1);
-    return transform_ != nullptr;
-  }
-
- private:
-  cmsHTRANSFORM transform_;
-};
-
-cmsHPROFILE pressProfile() {
-  return cmsOpenProfileFromFile(DKICCTransform::kPressProfile, "r");
+template <std::size_t Count>
+ColourChannels channelsOf(const std::array<float, Count>& colour, float largest) {
+  ColourChannels channels{};
+  std::transform(colour.begin(), colour.end(), channels.begin(), [&](float each) { return each * largest; });
+  return channels;
 }
 
-// Without a press profile black takes over what the three inks share.
 ColourChannels rgbToCMYK(const ColourChannels& c) {
-  if (c[0] == 0 && c[1] == 0 && c[2] == 0) return {0, 0, 0, 100};
-  static const Transform press(cmsCreate_sRGBProfile(), TYPE_RGB_8, pressProfile(), TYPE_CMYK_8);
-  Bytes ink{};
-  if (press.Do({byteOf(c[0]), byteOf(c[1]), byteOf(c[2])}, ink))
-    return {ink[0] * 100 / 255.0F, ink[1] * 100 / 255.0F, ink[2] * 100 / 255.0F, ink[3] * 100 / 255.0F};
-  const float high = std::max({c[0], c[1], c[2]});
-  return {(high - c[0]) / high * 100, (high - c[1]) / high * 100, (high - c[2]) / high * 100, 100 - high / 255 * 100};
+  return channelsOf(vnkRGBToCMYKf({c[0] / 255, c[1] / 255, c[2] / 255}), 100);
 }
 
 ColourChannels cmykToRGB(const ColourChannels& c) {
-  if (c[3] == 100) return {};
-  const double ink[] = {c[0] / 100, c[1] / 100, c[2] / 100, c[3] / 100};
-  const DKRGB rgb = dkColourDevice(DKColourSpace::Family::CMYK)->ToRGB(ink);
-  return {std::round(rgb.r * 255), std::round(rgb.g * 255), std::round(rgb.b * 255), 0};
+  return channelsOf(vnkCMYKToRGBf({c[0] / 100, c[1] / 100, c[2] / 100, c[3] / 100}), 255);
 }
 
 ColourChannels rgbToLab(const ColourChannels& c) {
-  static const Transform transform(cmsCreate_sRGBProfile(), TYPE_RGB_8, cmsCreateLab4Profile(nullptr), TYPE_Lab_8);
-  Bytes lab{};
-  transform.Do({byteOf(c[0]), byteOf(c[1]), byteOf(c[2])}, lab);
-  return {static_cast<float>(lab[0]), static_cast<float>(lab[1]), static_cast<float>(lab[2]), 0};
+  return channelsOf(vnkRGBToLabf({c[0] / 255, c[1] / 255, c[2] / 255}), 255);
 }
 
 ColourChannels labToRGB(const ColourChannels& c) {
-  static const Transform transform(cmsCreateLab4Profile(nullptr), TYPE_Lab_8, cmsCreate_sRGBProfile(), TYPE_RGB_8);
-  Bytes rgb{};
-  transform.Do({byteOf(c[0]), byteOf(c[1]), byteOf(c[2])}, rgb);
-  return {static_cast<float>(rgb[0]), static_cast<float>(rgb[1]), static_cast<float>(rgb[2]), 0};
+  return channelsOf(vnkLabToRGBf({c[0] / 255, c[1] / 255, c[2] / 255}), 255);
 }
 
 using Conversion = ColourChannels (*)(const ColourChannels&);
