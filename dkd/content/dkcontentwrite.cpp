@@ -230,6 +230,23 @@ void DKContentWriter::syncStroke(const DKGState& wanted, double scale) {
   state_.dash = std::move(dash);
 }
 
+template <class Text>
+void DKContentWriter::syncText(const Text& wanted) {
+  if (wanted.font) {
+    const DKName font = resource(DKN.Font, wanted.fontObject, "F");
+    if (font != state_.font || wanted.size != state_.fontSize) {
+      name(state_.font = font);
+      number(state_.fontSize = wanted.size, 6);
+      word("Tf");
+    }
+  }
+  setting(state_.charSpace, wanted.charSpace, 6, "Tc");
+  setting(state_.wordSpace, wanted.wordSpace, 6, "Tw");
+  setting(state_.scale, wanted.scale * 100, 6, "Tz");
+  setting(state_.rise, wanted.rise, 6, "Ts");
+  setting(state_.mode, wanted.mode, "Tr");
+}
+
 // ---- Objects
 
 void DKContentWriter::Write(const DKGroup* page) {
@@ -246,7 +263,7 @@ void DKContentWriter::WriteForm(const DKGroup* form, const DKMatrix& toForm) {
   state_.lineWidth = state_.miterLimit = state_.flatness = kUnknown;
   state_.lineCap = state_.lineJoin = state_.mode = -1;
   state_.dash = {kUnknown};
-  state_.charSpace = state_.wordSpace = state_.scale = state_.rise = kUnknown;
+  state_.charSpace = state_.wordSpace = state_.scale = state_.leading = state_.rise = kUnknown;
   state_.intent = form->gstate->intent;
   state_.ext = form->transparency ? nullptr : form->gstate->ext;
   if (!dkMatrixIsIdentity(toForm)) {
@@ -342,17 +359,7 @@ void DKContentWriter::write(const DKText* object) {
     isRound(object->pen, scale);
     syncStroke(*object->gstate, scale);
   }
-  const DKName font = resource(DKN.Font, object->fontObject, "F");
-  if (font != state_.font || object->size != state_.fontSize) {
-    name(state_.font = font);
-    number(state_.fontSize = object->size, 6);
-    word("Tf");
-  }
-  setting(state_.charSpace, object->charSpace, 6, "Tc");
-  setting(state_.wordSpace, object->wordSpace, 6, "Tw");
-  setting(state_.scale, object->scale * 100, 6, "Tz");
-  setting(state_.rise, object->rise, 6, "Ts");
-  setting(state_.mode, object->mode, "Tr");
+  syncText(*object);
   matrix(object->matrix);
   word("Tm");
   out_ += '[';
@@ -468,6 +475,10 @@ void DKContentWriter::form(const DKGroup* group) {
   syncCommon(*group->gstate);
   syncFill(*group->gstate);
   syncStroke(*group->gstate, 1);
+  if (group->text) {
+    syncText(*group->text);
+    setting(state_.leading, group->text->leading, 6, "TL");
+  }
   save();
   matrix(group->matrix);
   word("cm");

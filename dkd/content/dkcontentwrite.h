@@ -33,7 +33,7 @@ class DKContentWriter {
     const DKDict* ext = nullptr;
 
     DKName font = nullptr;
-    double fontSize = 0, charSpace = 0, wordSpace = 0, scale = 100, rise = 0;
+    double fontSize = 0, charSpace = 0, wordSpace = 0, scale = 100, leading = 0, rise = 0;
     int mode = 0;
   };
 
@@ -55,6 +55,9 @@ class DKContentWriter {
   void syncFill(const DKGState& wanted) { colour(state_.fill, wanted.fill, false); }
   /// `scale` brings the line's width from its own space to the one that holds.
   void syncStroke(const DKGState& wanted, double scale);
+  /// Of a DKText or a DKTextState, which have the same fields.
+  template <class Text>
+  void syncText(const Text& wanted);
   void syncExt(const DKGState& wanted);
   void colour(DKColour& current, const DKColour& wanted, bool stroke);
   const DKDict* movedMask(const DKGState& wanted);

@@ -30,80 +30,80 @@ void DKInterpreter::SetStart(const DKMatrix& matrix, const DKGState* start) {
   touch();
 }
 
-const std::unordered_map<std::string_view, DKInterpreter::Handler>& DKInterpreter::handlers() {
+const std::unordered_map<std::string_view, DKInterpreter::Operator>& DKInterpreter::operators() {
   using I = DKInterpreter;
-  static const std::unordered_map<std::string_view, Handler> table = {
-      {"q", &I::opSave},
-      {"Q", &I::opRestore},
-      {"cm", &I::opConcat},
-      {"w", &I::opLineWidth},
-      {"J", &I::opLineCap},
-      {"j", &I::opLineJoin},
-      {"M", &I::opMiterLimit},
-      {"d", &I::opDash},
-      {"ri", &I::opIntent},
-      {"i", &I::opFlatness},
-      {"gs", &I::opExtGState},
-      {"m", &I::opMove},
-      {"l", &I::opLine},
-      {"c", &I::opCurve},
-      {"v", &I::opCurveV},
-      {"y", &I::opCurveY},
-      {"h", &I::opClose},
-      {"re", &I::opRectangle},
-      {"S", &I::opStroke},
-      {"s", &I::opCloseStroke},
-      {"f", &I::opFill},
-      {"F", &I::opFill},
-      {"f*", &I::opFillEvenOdd},
-      {"B", &I::opFillStroke},
-      {"B*", &I::opFillStrokeEvenOdd},
-      {"b", &I::opCloseFillStroke},
-      {"b*", &I::opCloseFillStrokeEvenOdd},
-      {"n", &I::opEndPath},
-      {"W", &I::opClip},
-      {"W*", &I::opClipEvenOdd},
-      {"cs", &I::opFillSpace},
-      {"CS", &I::opStrokeSpace},
-      {"sc", &I::opFillColour},
-      {"scn", &I::opFillColour},
-      {"SC", &I::opStrokeColour},
-      {"SCN", &I::opStrokeColour},
-      {"g", &I::opFillGrey},
-      {"G", &I::opStrokeGrey},
-      {"rg", &I::opFillRGB},
-      {"RG", &I::opStrokeRGB},
-      {"k", &I::opFillCMYK},
-      {"K", &I::opStrokeCMYK},
-      {"BT", &I::opBeginText},
-      {"ET", &I::opEndText},
-      {"Tf", &I::opFont},
-      {"Tc", &I::opCharSpace},
-      {"Tw", &I::opWordSpace},
-      {"Tz", &I::opScale},
-      {"TL", &I::opLeading},
-      {"Ts", &I::opRise},
-      {"Tr", &I::opMode},
-      {"Tm", &I::opTextMatrix},
-      {"Td", &I::opMoveText},
-      {"TD", &I::opMoveTextLeading},
-      {"T*", &I::opNextLine},
-      {"Tj", &I::opShow},
-      {"TJ", &I::opShowAdjusted},
-      {"'", &I::opShowLine},
-      {"\"", &I::opShowLineSpaced},
-      {"Do", &I::opXObject},
-      {"sh", &I::opShading},
-      {"BI", &I::opInlineImage},
-      {"MP", &I::opMarkPoint},
-      {"DP", &I::opMarkPointProperties},
-      {"BMC", &I::opBeginMark},
-      {"BDC", &I::opBeginMarkProperties},
-      {"EMC", &I::opEndMark},
-      {"BX", &I::opNothing},
-      {"EX", &I::opNothing},
-      {"d0", &I::opGlyphWidth},
-      {"d1", &I::opGlyphBox},
+  static const std::unordered_map<std::string_view, Operator> table = {
+      {"q", {&I::opSave}},
+      {"Q", {&I::opRestore}},
+      {"cm", {&I::opConcat, 6}},
+      {"w", {&I::opLineWidth, 1}},
+      {"J", {&I::opLineCap, 1}},
+      {"j", {&I::opLineJoin, 1}},
+      {"M", {&I::opMiterLimit, 1}},
+      {"d", {&I::opDash, 2}},
+      {"ri", {&I::opIntent, 1}},
+      {"i", {&I::opFlatness, 1}},
+      {"gs", {&I::opExtGState, 1}},
+      {"m", {&I::opMove, 2}},
+      {"l", {&I::opLine, 2}},
+      {"c", {&I::opCurve, 6}},
+      {"v", {&I::opCurveV, 4}},
+      {"y", {&I::opCurveY, 4}},
+      {"h", {&I::opClose}},
+      {"re", {&I::opRectangle, 4}},
+      {"S", {&I::opStroke}},
+      {"s", {&I::opCloseStroke}},
+      {"f", {&I::opFill}},
+      {"F", {&I::opFill}},
+      {"f*", {&I::opFillEvenOdd}},
+      {"B", {&I::opFillStroke}},
+      {"B*", {&I::opFillStrokeEvenOdd}},
+      {"b", {&I::opCloseFillStroke}},
+      {"b*", {&I::opCloseFillStrokeEvenOdd}},
+      {"n", {&I::opEndPath}},
+      {"W", {&I::opClip}},
+      {"W*", {&I::opClipEvenOdd}},
+      {"cs", {&I::opFillSpace, 1}},
+      {"CS", {&I::opStrokeSpace, 1}},
+      {"sc", {&I::opFillColour, 1}},
+      {"scn", {&I::opFillColour, 1}},
+      {"SC", {&I::opStrokeColour, 1}},
+      {"SCN", {&I::opStrokeColour, 1}},
+      {"g", {&I::opFillGrey, 1}},
+      {"G", {&I::opStrokeGrey, 1}},
+      {"rg", {&I::opFillRGB, 3}},
+      {"RG", {&I::opStrokeRGB, 3}},
+      {"k", {&I::opFillCMYK, 4}},
+      {"K", {&I::opStrokeCMYK, 4}},
+      {"BT", {&I::opBeginText}},
+      {"ET", {&I::opEndText}},
+      {"Tf", {&I::opFont, 2}},
+      {"Tc", {&I::opCharSpace, 1}},
+      {"Tw", {&I::opWordSpace, 1}},
+      {"Tz", {&I::opScale, 1}},
+      {"TL", {&I::opLeading, 1}},
+      {"Ts", {&I::opRise, 1}},
+      {"Tr", {&I::opMode, 1}},
+      {"Tm", {&I::opTextMatrix, 6}},
+      {"Td", {&I::opMoveText, 2}},
+      {"TD", {&I::opMoveTextLeading, 2}},
+      {"T*", {&I::opNextLine}},
+      {"Tj", {&I::opShow, 1}},
+      {"TJ", {&I::opShowAdjusted, 1}},
+      {"'", {&I::opShowLine, 1}},
+      {"\"", {&I::opShowLineSpaced, 3}},
+      {"Do", {&I::opXObject, 1}},
+      {"sh", {&I::opShading, 1}},
+      {"BI", {&I::opInlineImage}},
+      {"MP", {&I::opMarkPoint}},
+      {"DP", {&I::opMarkPointProperties}},
+      {"BMC", {&I::opBeginMark}},
+      {"BDC", {&I::opBeginMarkProperties}},
+      {"EMC", {&I::opEndMark}},
+      {"BX", {&I::opNothing}},
+      {"EX", {&I::opNothing}},
+      {"d0", {&I::opGlyphWidth}},
+      {"d1", {&I::opGlyphBox}},
   };
   return table;
 }
@@ -113,7 +113,7 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
   DKScanner scanner(program);
   scanner.SetTarget(doc_, pool_);
   DKScanner* outer = std::exchange(scanner_, &scanner);
-  const auto& table = handlers();
+  const auto& table = operators();
   std::string_view word;
   while (scanner.SkipSpace() && budget_ > 0 && !(progress_ && progress_->Poll())) {
     if (scanner.Keyword(word)) {
@@ -124,7 +124,7 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
         if (table.count(word.substr(0, cut))) scanner.Seek(scanner.position() - (word.size() - cut));
       }
       if (found != table.end())
-        (this->*found->second)();
+        run(found->second);
       else if (word == "true" || word == "false")
         operands_.push_back(DKObj(word == "true"));
       else if (word == "null")
@@ -142,6 +142,10 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
   if (budget_ == 0) content_.complete = false;
   scanner_ = outer;
   resources_ = outerResources;
+}
+
+void DKInterpreter::run(const Operator& operation) {
+  if (operands_.size() >= operation.operands) (this->*operation.run)();
 }
 
 void DKInterpreter::Finish() {
@@ -187,7 +191,7 @@ void DKInterpreter::opSave() {
     content_.complete = false;
     return;
   }
-  saved_.push_back({matrix_, gstate_, text_, group_});
+  saved_.push_back({matrix_, gstate_, text_, outerFont_, group_});
 }
 
 void DKInterpreter::opRestore() {
@@ -200,6 +204,7 @@ void DKInterpreter::opRestore() {
   matrix_ = s.matrix;
   gstate_ = s.gstate;
   text_ = s.text;
+  outerFont_ = s.outerFont;
   group_ = s.group;
   saved_.pop_back();
   touch();
@@ -207,7 +212,6 @@ void DKInterpreter::opRestore() {
 
 void DKInterpreter::opConcat() {
   const DKMatrix m{number(5), number(4), number(3), number(2), number(1), number(0)};
-  if (operands_.size() < 6) return;
   matrix_ = dkMatrixConcat(m, matrix_);
 }
 
@@ -236,18 +240,21 @@ void DKInterpreter::opIntent() {
   touch();
 }
 
-static DKDash makeDash(VNKChain& pool, const DKArray* array, double phase) {
-  DKDash dash;
+// Lengths below 0 make no sense; the dash that holds is then kept.
+static void setDash(VNKChain& pool, DKDash& dash, const DKArray* array, double phase) {
   const std::uint32_t count = std::min<std::uint32_t>(dkArrayGetCount(array), 64);
   double* lengths = pool.NewArray<double>(count);
   double total = 0;
-  for (std::uint32_t i = 0; i < count; ++i) total += lengths[i] = std::fabs(dkArrayGet(array, i).asReal());
-  if (total <= 0) return dash;  // no dashes at all, or only empty ones: a solid line
-  return {lengths, count, phase};
+  for (std::uint32_t i = 0; i < count; ++i) {
+    lengths[i] = dkArrayGet(array, i).asReal();
+    if (lengths[i] < 0) return;
+    total += lengths[i];
+  }
+  dash = total > 0 ? DKDash{lengths, count, phase} : DKDash();  // only empty dashes: a solid line
 }
 
 void DKInterpreter::opDash() {
-  gstate_.dash = makeDash(pool_, operand(1).asArray(), number(0));
+  setDash(pool_, gstate_.dash, operand(1).asArray(), number(0));
   touch();
 }
 
@@ -272,7 +279,7 @@ void DKInterpreter::applyExtGState(const DKDict* dict) {
     } else if (key == "ML") {
       gstate_.miterLimit = std::max(1.0, value.asReal());
     } else if (key == "D") {
-      gstate_.dash = makeDash(pool_, dkArrayGet(value.asArray(), 0).asArray(), dkArrayGet(value.asArray(), 1).asReal());
+      setDash(pool_, gstate_.dash, dkArrayGet(value.asArray(), 0).asArray(), dkArrayGet(value.asArray(), 1).asReal());
     } else if (key == "Font") {
       if (const DKArray* font = value.asArray(); font && font->count >= 2)
         setFont(font->items[0], dkArrayGet(font, 1).asReal());

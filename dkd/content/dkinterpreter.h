@@ -11,13 +11,6 @@
 #include "dkd/file/dkscan.h"
 #include "dkd/visual/dkpagecontent.h"
 
-struct DKTextState {
-  DKFont* font = nullptr;
-  DKObj fontObject;
-  double size = 0, charSpace = 0, wordSpace = 0, scale = 1, leading = 0, rise = 0;
-  int mode = 0;
-};
-
 class DKInterpreter {
  public:
   DKInterpreter(DKDoc* doc, DKPageContent& content);
@@ -35,10 +28,16 @@ class DKInterpreter {
     DKMatrix matrix;
     DKGState gstate;
     DKTextState text;
+    bool outerFont;
     DKGroup* group;
   };
-  using Handler = void (DKInterpreter::*)();
-  static const std::unordered_map<std::string_view, Handler>& handlers();
+  struct Operator {
+    void (DKInterpreter::*run)();
+    std::size_t operands = 0;  ///< with fewer it does nothing
+  };
+  static const std::unordered_map<std::string_view, Operator>& operators();
+
+  void run(const Operator& operation);
 
   // operands
   double number(std::size_t fromTop) const;
@@ -157,6 +156,8 @@ class DKInterpreter {
   DKGState gstate_;
   const DKGState* shared_ = nullptr;  ///< the record that equals gstate_, when there is one
   DKTextState text_;
+  bool outerFont_ = false;      ///< text_ has the font that held before the form
+  bool usesOuterFont_ = false;  ///< a text of the form was set in it
   DKMatrix textMatrix_, lineMatrix_;
   std::vector<Saved> saved_;
   std::size_t refused_ = 0;  ///< saves beyond the limit; as many restores do nothing

@@ -91,15 +91,19 @@ void DKInterpreter::drawForm(DKStream* form) {
   group->transparency = dkDictGet(attributes, DKN.S).isName(DKN.Transparency);
   group->isolated = dkDictGet(attributes, DKN.I).asBool();
   group->knockout = dkDictGet(attributes, DKN.K).asBool();
+  auto* text = pool_.New<DKTextState>(text_);
+  group->text = text;
   append(group, {});
 
   DKStreamData data;
-  if (dkStreamDecode(form, data) != 0) return;
+  group->damaged = dkStreamDecode(form, data) != 0 || data.damaged;
 
   // The form has a state of its own and may not restore what was saved outside it.
   const std::size_t depth = saved_.size();
   const std::size_t refused = std::exchange(refused_, 0);
-  saved_.push_back({matrix_, gstate_, text_, nullptr});
+  saved_.push_back({matrix_, gstate_, text_, outerFont_, nullptr});
+  const bool usesOuterFont = std::exchange(usesOuterFont_, false);
+  outerFont_ = true;
   DKGroup* const outerGroup = group_;
   const DKLayerLink* const outerLayer = layer_;
   const auto outerMarks = std::exchange(marks_, {});
@@ -151,6 +155,9 @@ void DKInterpreter::drawForm(DKStream* form) {
   matrix_ = s.matrix;
   gstate_ = s.gstate;
   text_ = s.text;
+  outerFont_ = s.outerFont;
+  if (!usesOuterFont_) text->font = nullptr;
+  usesOuterFont_ = usesOuterFont || (usesOuterFont_ && outerFont_);
   saved_.resize(depth, saved_[depth]);
   refused_ = refused;
   group_ = outerGroup;

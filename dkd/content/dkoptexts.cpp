@@ -28,6 +28,7 @@ void DKInterpreter::setFont(const DKObj& font, double size) {
   text_.fontObject = font;
   text_.font = dkDocGetFont(doc_, font);
   text_.size = size;
+  outerFont_ = false;
 }
 
 void DKInterpreter::opFont() {
@@ -111,6 +112,7 @@ void DKInterpreter::opShowAdjusted() {
 
 void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
   if (!text_.font) return;
+  usesOuterFont_ |= outerFont_;
   auto* text = pool_.New<DKText>();
   text->kind = DKVisualKind::Text;
   text->font = text_.font;

@@ -70,7 +70,7 @@ int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
   DKDoc* doc = page->doc;
   DKMatrix toForm;
   if (!group->first || !calcInverseMatrix(toForm, dkVisGetPatternSpace(group->first))) return 0;  // nothing to be seen
-  if (DKStreamData data; dkStreamDecode(group->form, data) != 0 || data.damaged) return incomplete();
+  if (group->damaged) return incomplete();
   const DKDict* old = dkDictGetDict(group->form->dict, DKN.Resources);
   if (!old) old = outerResources;
   DKDict* resources = dkDictCreate(doc, doc->pool);

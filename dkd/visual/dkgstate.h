@@ -4,6 +4,8 @@
 #include "dkd/content/dkcolour.h"
 #include "global/quad.h"
 
+class DKFont;
+
 enum class DKBlend : std::uint8_t {
   Normal,
   Multiply,
@@ -27,6 +29,14 @@ struct DKDash {
   const double* lengths = nullptr;
   std::uint32_t count = 0;  ///< 0: a solid line
   double phase = 0;
+};
+
+/// What text operators have set. A form begins with what holds where it is drawn.
+struct DKTextState {
+  DKFont* font = nullptr;
+  DKObj fontObject;  ///< as the resources name it
+  double size = 0, charSpace = 0, wordSpace = 0, scale = 1, leading = 0, rise = 0;
+  int mode = 0;
 };
 
 struct DKGState {

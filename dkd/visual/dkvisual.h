@@ -117,6 +117,8 @@ struct DKGroup : DKVisual {
   DKMatrix matrix;            ///< from form space (behind the form's own Matrix) to page space
   bool transparency = false;  ///< composed by itself first, then painted with the group's state
   bool isolated = false, knockout = false;
+  const DKTextState* text = nullptr;  ///< that it begins with; the font only where it counts, nullptr for a new form
+  bool damaged = false;               ///< not all of its content could be read: it is never written anew
 
   // Select: objects that the user grouped
   DKObj properties;  ///< of the mark; null for a new group

@@ -105,6 +105,18 @@ TEST(Rewrite, KeepsFormsAndMasks) {
   EXPECT_EQ(dkDictGetDict(dkDocGetPage(again.get(), 0)->resources, DKN.XObject)->count, 1U);
 }
 
+// What text operators have set outside a form holds in it too, unless the form sets its own.
+TEST(Rewrite, KeepsTheTextStateOfForms) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT /F1 20 Tf 12 Tc 5 80 Td (wide) Tj ET 0 Tc 18 TL q /Fm Do Q BT 7 Tr 0 0 Td (A) Tj ET /Fm Do",
+                       "/XObject<</Fm 5 0 R>>/Font<</F1<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<<>>", "BT 5 50 Td (first) Tj (second) ' ET");
+  const std::unique_ptr<DKDoc> doc = opened(pdf);
+  const DrawnPage before(doc.get(), 2);
+  const std::unique_ptr<DKDoc> again = rewritten(doc.get());
+  EXPECT_LE(before.Difference(DrawnPage(again.get(), 2)), 3) << contentOf(again.get());
+}
+
 // Layers have to stay in the resources, where viewers look for them.
 TEST(Rewrite, KeepsLayers) {
   const std::unique_ptr<DKDoc> doc =

@@ -1,0 +1,28 @@
+// Damaged page content: what is sound of it is drawn.
+#include <gtest/gtest.h>
+
+#include "tests/support/drawnpage.h"
+
+// The page's red corner comes last and shows that reading went on.
+TEST(Interpreter, GoesOnBehindDamage) {
+  constexpr char kLast[] = " 1 0 0 rg 150 60 40 30 re f";
+  const struct {
+    const char* content;
+    const char* colour;  ///< at 30, 30
+  } cases[] = {
+      {"0 0 1 rg 0.5 rg 10 10 50 50 re f", "0000FF"},
+      {"0 0 1 rg 2 0 0 cm 10 10 50 50 re f", "0000FF"},
+      {"0 0 1 rg 10 20 re f 10 10 50 50 re f", "0000FF"},
+      {"0 0 1 RG 60 w [4 -4] 0 d 0 30 m 90 30 l S", "0000FF"},
+      {"Q Q 0 0 1 rg 10 10 50 50 re f Q", "0000FF"},
+      {"foo bar 0 0 1 rg 10 10 50 50 re a b c d e f", "0000FF"},
+      {"Tj BT (no font) Tj ET cs gs Do sh Tf", "FFFFFF"},
+      {"q 0 0 1 rg BI /W 2 /H 2 /IM true /D [1 0] ID \xF0\x0F EI Q", "FFFFFF"},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.content);
+    const DrawnPage page(PdfBuilder::Page(std::string(each.content) + kLast));
+    EXPECT_EQ(page.At(30, 30), each.colour);
+    EXPECT_EQ(page.At(170, 75), "FF0000");
+  }
+}
