@@ -11,9 +11,9 @@
 
 namespace {
 
-constexpr double kShortLine = 10;   // lines that are shorter in both directions don't count as slanted
-constexpr double kSlant = 0.1;      // of the longer side
-constexpr double kReach = 5;        // how far apart the boxes of connected paths may lie
+constexpr double kShortLine = 10;  // lines that are shorter in both directions don't count as slanted
+constexpr double kSlant = 0.1;     // of the longer side
+constexpr double kReach = 5;       // how far apart the boxes of connected paths may lie
 constexpr double kSameThickness = 1;
 constexpr double kEndsMeet = 1;
 
@@ -64,9 +64,8 @@ double thickness(const DKPathObject* object) {
 
 bool pointsMeet(const DKPath& path, const std::vector<Point>& points) {
   return std::any_of(path.points, path.points + path.pointCount, [&](Point p) {
-    return std::any_of(points.begin(), points.end(), [&](Point q) {
-      return std::fabs(p.x - q.x) < kEndsMeet && std::fabs(p.y - q.y) < kEndsMeet;
-    });
+    return std::any_of(points.begin(), points.end(),
+                       [&](Point q) { return std::fabs(p.x - q.x) < kEndsMeet && std::fabs(p.y - q.y) < kEndsMeet; });
   });
 }
 
