@@ -1,17 +1,21 @@
 // Switches of the engine, each thread's own. They are changed for one operation through a DKSettingsScope.
 #pragma once
 
+#include <memory>
 #include <string>
+
+class DKFontEncodingMap;
 
 struct DKSettings {
   std::string appName, appVersion, appPlatform;  ///< noted in saved files
   std::string userName;                          ///< noted with changes
   std::string cmapFolder, resourceFolder, fontCacheFolder;
   std::string defaultFont = "Arial";
-  bool savePDF14 = false;       ///< write files that old readers can open
-  bool showFields = true;       ///< draw form fields
-  bool showInvisibles = false;  ///< draw marks for blanks and line ends
-  bool outlineView = false;     ///< draw paths and images as outlines
+  std::shared_ptr<const DKFontEncodingMap> fontEncodingMap;  ///< see dkd/font/dkfontremap.h
+  bool savePDF14 = false;                                    ///< write files that old readers can open
+  bool showFields = true;                                    ///< draw form fields
+  bool showInvisibles = false;                               ///< draw marks for blanks and line ends
+  bool outlineView = false;                                  ///< draw paths and images as outlines
 };
 
 DKSettings& dkSettings();

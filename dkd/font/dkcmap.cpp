@@ -219,6 +219,13 @@ istr DKCMap::Unicode(std::uint32_t code) const {
   return text;
 }
 
+void DKCMap::SetText(std::uint32_t code, istrview text) {
+  texts_.insert(texts_.begin(),
+                {code, code, code, static_cast<std::uint32_t>(targets_.size())});  // the first one holds
+  targets_.emplace_back(text);
+  dkSpansMakeDisjoint(texts_, false);
+}
+
 const std::vector<char32_t>& dkCMapCidToUnicode(std::string_view collection) {
   static std::mutex mutex;
   static std::unordered_map<std::string, std::vector<char32_t>> loaded;

@@ -27,6 +27,9 @@ class DKCMap {
   /// The characters of a code in a ToUnicode map; empty when it has none.
   istr Unicode(std::uint32_t code) const;
 
+  /// Gives a code of a ToUnicode map another text.
+  void SetText(std::uint32_t code, istrview text);
+
   /// Calls `each(code, length, cid)` for every code that has a CID, as far as `most` codes go.
   template <class Each>
   void ForEachCid(std::size_t most, const Each& each) const {

@@ -5,10 +5,13 @@
 #include <cmath>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontaliases.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontremap.h"
 #include "dkd/font/dkglyphnames.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkutils.h"
@@ -88,6 +91,22 @@ void DKFont::load() {
   } else {
     trueType_ = subtype == DKN.TrueType;
     loadSimple();
+    if (dkDictGet(dict_, DKN.Encoding).isName(DKN.WinAnsiEncoding)) repairCase();
+  }
+}
+
+// Some programs map small and capital letters to the same text. Where codes are letters themselves, these tell which.
+void DKFont::repairCase() {
+  std::map<istr, int> uses;
+  for (std::uint32_t code = 0; code < 256; ++code) ++uses[toUnicode_.Unicode(code)];
+  const auto isLetter = [](std::uint32_t c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; };
+  const bool repeated = std::any_of(uses.begin(), uses.end(), [&](const auto& use) {
+    return use.second > 1 && use.first.size() == 1 && isLetter(use.first[0]);
+  });
+  for (std::uint32_t code = 'A'; repeated && code <= 'z'; ++code) {
+    const istr text = toUnicode_.Unicode(code);
+    if (isLetter(code) && text.size() == 1 && text[0] != code && (text[0] | 0x20u) == (code | 0x20))
+      toUnicode_.SetText(code, istr(1, static_cast<ichar>(code)));
   }
 }
 
@@ -367,6 +386,19 @@ DKFontChar DKFont::Next(std::string_view text, std::size_t& at) const {
 }
 
 istr DKFont::Unicode(std::uint32_t code, int length) const {
+  if (const DKFontEncodingMap* map = dkSettings().fontEncodingMap.get()) {
+    if (remapVersion_ != map->version()) {
+      remapVersion_ = map->version();
+      remap_ = map->Find(dkFontGetName(this));
+    }
+    if (remap_) {
+      if (const auto found = remap_->find(code); found != remap_->end()) return found->second;
+    }
+  }
+  return unicodeInFile(code, length);
+}
+
+istr DKFont::unicodeInFile(std::uint32_t code, int length) const {
   if (istr text = toUnicode_.Unicode(code); !text.empty() && text[0] != 0) return text;
   if (otherFace_) return {};
   if (kind_ == Kind::Composite) return compositeUnicode(code, length);

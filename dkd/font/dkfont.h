@@ -1,6 +1,7 @@
 // The fonts of a document: from the codes of a shown string to widths, characters and glyphs.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -90,6 +91,8 @@ class DKFont {
   unsigned compositeGlyph(std::uint32_t cid) const;
   istr compositeUnicode(std::uint32_t code, int length) const;
   DKFontGlyph standIn(std::uint32_t code, int length);
+  istr unicodeInFile(std::uint32_t code, int length) const;
+  void repairCase();
 
   DKDoc* doc_;
   DKDict* dict_;
@@ -104,6 +107,8 @@ class DKFont {
   DKCMap toUnicode_;
   std::unordered_map<std::uint64_t, DKFontGlyph> glyphs_;
   std::unique_ptr<DKFontCodes> codes_;
+  mutable std::uint64_t remapVersion_ = 0;  ///< of the user's map that the next is from
+  mutable const std::map<std::uint32_t, istr>* remap_ = nullptr;
 
   // simple fonts
   std::string names_[256];  ///< glyph names by code, as far as an encoding gives them

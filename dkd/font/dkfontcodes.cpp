@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontembed.h"
+#include "dkd/font/dkfontremap.h"
 
 namespace {
-
-constexpr std::size_t kMostCodes = 1 << 17;  // of a composite font; the largest installed CMap has about 30,000
 
 struct Ligature {
   istrview letters;
@@ -31,22 +31,14 @@ char32_t singleCharacter(const istr& text) {
   return at == text.size() ? first : 0;
 }
 
-template <class Each>
-void forEachCode(const DKFont* font, const Each& each) {
-  if (font->kind() == DKFont::Kind::Composite) {
-    font->encoding()->ForEachCid(kMostCodes, [&](std::uint32_t code, int length, std::uint32_t) {
-      each(DKFontCode{code, length});
-    });
-  } else {
-    for (std::uint32_t code = 0; code < 256; ++code) each(DKFontCode{code, 1});
-  }
-}
-
 DKFontCodes& codesOf(DKFont* font) {
-  if (font->codes()) return *font->codes();
+  const DKFontEncodingMap* map = dkSettings().fontEncodingMap.get();
+  const std::uint64_t version = map ? map->version() : 0;
+  if (font->codes() && font->codes()->remapVersion == version) return *font->codes();
   font->codes() = std::make_unique<DKFontCodes>();
+  font->codes()->remapVersion = version;
   auto& entries = font->codes()->byCharacter;
-  forEachCode(font, [&](const DKFontCode& code) {
+  dkFontForEachCode(font, [&](const DKFontCode& code) {
     if (const char32_t character = singleCharacter(font->Unicode(code.code, code.length)))
       entries.push_back({character, code});
   });
@@ -114,7 +106,7 @@ std::string dkFontTextToString(DKFont* font, istrview text, istr* missing) {
 
 std::vector<DKFontCode> dkFontGetMappableChars(DKFont* font) {
   std::vector<DKFontCode> codes;
-  forEachCode(font, [&](const DKFontCode& code) {
+  dkFontForEachCode(font, [&](const DKFontCode& code) {
     if (font->CanShow(code.code, code.length)) codes.push_back(code);
   });
   return codes;

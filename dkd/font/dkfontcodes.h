@@ -22,6 +22,7 @@ struct DKFontCodes {
   };
   std::vector<Entry> byCharacter;  ///< ascending; of several codes the preferred one comes first
   std::unordered_map<char32_t, std::optional<DKFontCode>> answers;
+  std::uint64_t remapVersion = 0;  ///< of the user's map with which they were made, see DKFontEncodingMap
 };
 
 /// The code that shows a character; none when the font has no glyph for it. A no-break space may come as a space, and
@@ -34,6 +35,19 @@ inline bool dkFontCheckChar(DKFont* font, char32_t character) {
 
 /// The bytes that show a text. Characters that the font lacks are left out and added to `missing`, each once.
 std::string dkFontTextToString(DKFont* font, istrview text, istr* missing = nullptr);
+
+/// Calls `each(const DKFontCode&)` for every code that the font can have.
+template <class Each>
+void dkFontForEachCode(const DKFont* font, const Each& each) {
+  constexpr std::size_t kMostCodes = 1 << 17;  // of a composite font; the largest installed CMap has about 30,000
+  if (font->kind() == DKFont::Kind::Composite) {
+    font->encoding()->ForEachCid(kMostCodes, [&](std::uint32_t code, int length, std::uint32_t) {
+      each(DKFontCode{code, length});
+    });
+  } else {
+    for (std::uint32_t code = 0; code < 256; ++code) each(DKFontCode{code, 1});
+  }
+}
 
 /// All codes for which the font has something to show.
 std::vector<DKFontCode> dkFontGetMappableChars(DKFont* font);

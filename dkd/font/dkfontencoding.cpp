@@ -8,6 +8,7 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontcodes.h"
 #include "dkd/object/dknames.h"
 
 namespace {
@@ -118,8 +119,19 @@ std::string dkToUnicodeProgram(std::string_view fontName, const DKCodeTexts& tex
   return program + "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n";
 }
 
-static void writeToUnicode(DKFont* font, const DKCodeTexts& changes) {
+// What the codes stand for now, whoever tells it.
+static DKCodeTexts textsNow(const DKFont* font) {
   DKCodeTexts texts;
+  dkFontForEachCode(font, [&](const DKFontCode& code) {
+    istr text = font->Unicode(code.code, code.length);
+    if (!text.empty() && font->CanShow(code.code, code.length)) texts.emplace(code.code, std::move(text));
+  });
+  return texts;
+}
+
+static void writeToUnicode(DKFont* font, const DKCodeTexts& changes) {
+  // Many programs ask nothing else once there is a map: a new one has to have all codes.
+  DKCodeTexts texts = font->toUnicode().hasTexts() ? DKCodeTexts() : textsNow(font);
   font->toUnicode().ForEachText(kMostTexts, [&](std::uint32_t code, const istr& text) { texts.emplace(code, text); });
   for (const auto& [code, text] : changes) texts[code] = text;
   std::erase_if(texts, [](const auto& each) { return each.second.empty(); });
@@ -174,6 +186,10 @@ static void writeCidWidths(DKFont* font, DKDict* descendant, const std::map<std:
     for (const DKObj& item : *old) dkArrayAppend(array, item);
   }
   dkDictPut(descendant, DKN.W, DKObj(array));
+}
+
+void dkFontRefreshToUnicode(DKFont* font) {
+  dkFontWriteToUnicode(font, textsNow(font));
 }
 
 void dkFontWriteChanges(DKFont* font, const DKFontChanges& changes) {

@@ -26,3 +26,6 @@ void dkFontWriteChanges(DKFont* font, const DKFontChanges& changes);
 inline void dkFontWriteToUnicode(DKFont* font, const DKCodeTexts& texts) {
   dkFontWriteChanges(font, {.texts = texts, .names = {}, .widths = {}, .cidToGlyph = {}});
 }
+
+/// Writes all that the font's codes stand for now, whoever tells it, into its ToUnicode map.
+void dkFontRefreshToUnicode(DKFont* font);

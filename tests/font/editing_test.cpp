@@ -5,12 +5,15 @@
 #include <filesystem>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/file/dksave.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontremap.h"
 #include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/tempfolder.h"
@@ -168,4 +171,45 @@ TEST(FontExtend, CompositeFontGetsNewCids) {
       EXPECT_NEAR(now->Next({"\0\x01", 2}, at).width, 0.123, 1e-9) << "other widths stay";
     }
   }
+}
+
+TEST(ToUnicode, LettersOfOneTextKeepTheirCase) {
+  const std::string map = "3 beginbfchar <41> <0041> <61> <0041> <62> <00DF> endbfchar";
+  const std::string stream = "<</Length " + std::to_string(map.size()) + ">>\nstream\n" + map + "\nendstream";
+  const std::pair<const char*, istrview> cases[] = {{"/WinAnsiEncoding", u"Aaß"}, {"/MacRomanEncoding", u"AAß"}};
+  for (const auto& [encoding, text] : cases) {
+    const auto doc =
+        open({"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 6 0 R/Encoding" + std::string(encoding) + ">>",
+              stream});
+    EXPECT_EQ(read(fontOf(doc.get()), "Aab"), text);
+  }
+}
+
+TEST(FontEncodingMap, CorrectsTheTextAndThenTheFile) {
+  const TempFolder folder;
+  const auto doc = open({"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"});
+  DKFont* font = fontOf(doc.get());
+  const DKFontGlyph glyph = font->Glyph('A', 1);
+  EXPECT_EQ(dkFontUpdateEncoding(font), VNK_CANCEL);
+  {
+    const DKSettingsScope scope;
+    const auto map = std::make_shared<DKFontEncodingMap>();
+    dkSettings().fontEncodingMap = map;
+    map->Set("Times", 'A', u"x");
+    EXPECT_EQ(dkFontUpdateEncoding(font), VNK_CANCEL) << "it is about another font";
+    EXPECT_EQ(dkFontTextToString(font, u"AЖ"), "A");
+    map->Set("Helvetica", 'A', u"Ж");
+    map->Set("Helvetica", 'B', u"ffi");
+    EXPECT_EQ(read(font, "ABC"), u"ЖffiC");
+    EXPECT_EQ(dkFontTextToString(font, u"AЖ"), "A") << "the code for Ж now, and none for A";
+    EXPECT_FALSE(doc->modified);
+    EXPECT_EQ(dkFontUpdateEncoding(font), 0);
+    EXPECT_TRUE(doc->modified);
+  }
+  const auto again = saveAndOpen(doc.get(), folder);
+  for (DKDoc* each : {doc.get(), again.get()}) {
+    EXPECT_EQ(read(fontOf(each), "ABC d"), u"ЖffiC d");
+    EXPECT_EQ(fontOf(each)->Glyph('A', 1).glyph, glyph.glyph) << "what is drawn stays";
+  }
+  EXPECT_EQ(fontOf(again.get())->toUnicode().Unicode('d'), u"d") << "other programs find all codes in the map";
 }
