@@ -38,13 +38,13 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   const DKMatrix toDevice = dkMatrixConcat(
       dkPageGetMatrix(page), {params.scaleX, 0, 0, -params.scaleY, 0, dkPageGetShownHeight(page) * params.scaleY});
   RipPainter painter(shared, *surface, {area, {}});
-  const DKPageContent* content = dkPageGetContent(page, params.progress);
+  const DKPageContent* content = params.content ? params.content : dkPageGetContent(page, params.progress);
   if (!content) return VNK_CANCEL;
   painter.Draw(content->root, toDevice);
 
   if (group) surface->LayOnWhite();
   shared.outlines = false;
-  if (params.annotations) {
+  if (params.annotations && !params.content) {
     for (const auto& appearance : dkPageGetAppearances(page)) {
       RipPainter over(shared, *surface, {area, {}});
       over.Draw(appearance->root, toDevice);

@@ -8,13 +8,15 @@
 #include "rip/ripsurface.h"
 
 class VNKProgress;
+struct DKPageContent;
 
 struct RipParams {
   DKPage* page = nullptr;
   double scaleX = 1, scaleY = 1;  ///< pixels a point
   RipBox area;                    ///< of the shown page in pixels, from its upper left corner; empty: all of it
   bool annotations = true;
-  bool outlines = false;  ///< paths and images as thin lines, for finding what lies under others
+  bool outlines = false;                   ///< paths and images as thin lines, for finding what lies under others
+  const DKPageContent* content = nullptr;  ///< drawn in the place of the page's own, without annotations
   VNKProgress* progress = nullptr;
 };
 

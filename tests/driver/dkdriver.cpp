@@ -6,7 +6,7 @@
 //   dkdriver [--password TEXT] text FILE [PAGE]
 //   dkdriver [--password TEXT] fonts FILE
 //   dkdriver [--password TEXT] boxes FILE [FIRST LAST]
-//   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp
+//   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp [FONT TO SHOW]
 //   dkdriver [--password TEXT] time FILE FIRST LAST DPI
 //   dkdriver [--password TEXT] images FILE FOLDER
 //   dkdriver [--password TEXT] streams FILE
@@ -24,7 +24,7 @@
 #include "dkd/font/dkfontlist.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkfontpreview.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -156,7 +156,7 @@ int boxes(const Options& options, const Words& words) {
 }
 
 int render(const Options& options, const Words& words) {
-  if (words.size() != 4) return usage();
+  if (words.size() != 4 && words.size() != 5) return usage();
   std::unique_ptr<DKDoc> doc;
   if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
   const double dpi = std::atof(words[2].c_str());
@@ -164,6 +164,9 @@ int render(const Options& options, const Words& words) {
   params.page = dkDocGetPage(doc.get(), std::atoi(words[1].c_str()) - 1);
   if (!params.page || !(dpi > 0)) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page or resolution");
   params.scaleX = params.scaleY = dpi / 72;
+  std::unique_ptr<DKPageContent> preview;
+  if (words.size() == 5) preview = dkPageShowFontFamily(params.page, words[4]);
+  params.content = preview.get();
   const VNKImageFormat format = words[3].ends_with(".tif")   ? VNKImageFormat::TIFF
                                 : words[3].ends_with(".jpg") ? VNKImageFormat::JPEG
                                 : words[3].ends_with(".bmp") ? VNKImageFormat::BMP
