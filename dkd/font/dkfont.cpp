@@ -11,8 +11,10 @@
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/font/dkfontremap.h"
 #include "dkd/font/dkglyphnames.h"
+#include "dkd/font/dkknownfonts.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkutils.h"
 
@@ -132,7 +134,9 @@ void DKFont::loadProgram(const DKDict* descriptor) {
   std::string program = programBytes(descriptor);
   if (!program.empty()) face_ = DKFontFace::FromMemory(std::move(program));
   embedded_ = face_ != nullptr;
-  if (!face_) face_ = dkFontFindInstalled(wish_);
+  if (face_) return;
+  face_ = dkFontFindInstalled(wish_);
+  ownFace_ = face_ && dkFontNameKey(face_->name()) == dkFontNameKey(wish_.name);
 }
 
 // ---- Simple fonts
@@ -274,6 +278,9 @@ void DKFont::loadComposite() {
     DKStreamData data;
     if (dkStreamDecode(map, data) == 0) cidToGlyph_ = std::move(data.bytes);
   }
+  // Codes may be the numbers that glyphs have in the font which is not there.
+  glyphCodes_ = !embedded_ && encoding_->Cid(0x1234, 2) == 0x1234 && dkCMapCidToUnicode(collection_).empty() &&
+                dkDictGetName(descendant, DKN.Subtype) == DKN.CIDFontType2;
   loadCompositeWidths(descendant);
 }
 
@@ -319,13 +326,16 @@ void DKFont::loadCompositeWidths(const DKDict* descendant) {
   dkSpansMakeDisjoint(cidVerticals_, false);
 }
 
+// By the font's own map, where it has one.
+std::uint32_t DKFont::mappedCid(std::uint32_t cid) const {
+  const std::size_t at = static_cast<std::size_t>(cid) * 2;
+  if (cidToGlyph_.empty()) return cid;
+  return at + 1 < cidToGlyph_.size() ? vnkReadU16BE(reinterpret_cast<const unsigned char*>(cidToGlyph_.data()) + at)
+                                     : 0;
+}
+
 unsigned DKFont::compositeGlyph(std::uint32_t cid) const {
-  if (!cidToGlyph_.empty()) {
-    const std::size_t at = static_cast<std::size_t>(cid) * 2;
-    return at + 1 < cidToGlyph_.size() ? vnkReadU16BE(reinterpret_cast<const unsigned char*>(cidToGlyph_.data()) + at)
-                                       : 0;
-  }
-  return face_->isTrueType() ? cid : face_->GlyphByCid(cid);
+  return !cidToGlyph_.empty() || face_->isTrueType() ? mappedCid(cid) : face_->GlyphByCid(cid);
 }
 
 istr DKFont::compositeUnicode(std::uint32_t code, int length) const {
@@ -336,7 +346,9 @@ istr DKFont::compositeUnicode(std::uint32_t code, int length) const {
     istrAppend(text, characters[cid]);
   } else if (unicodeCodes_) {
     istrAppend(text, code);
-  } else if (embedded_) {
+  } else if (glyphCodes_ && !ownFace_) {
+    if (const char32_t character = dkKnownFontGlyphToUnicode(wish_.name, mappedCid(cid))) istrAppend(text, character);
+  } else if (embedded_ || (glyphCodes_ && ownFace_)) {
     if (const char32_t character = face_->UnicodeOfGlyph(compositeGlyph(cid)))
       istrAppend(text, character);
     else if (!face_->isTrueType())
@@ -436,13 +448,24 @@ bool DKFont::CanShow(std::uint32_t code, int length) const {
   return glyph && face_->HasInk(glyph) && (width != 0 || face_->Advance(glyph) == 0);
 }
 
+// A character that no font has is shown as a box, so that the reader sees that something is there.
+static bool leavesGap(char32_t character) {
+  return character <= 0x20 || isSpace(character) || character == 0xAD || (character >= 0x200B && character <= 0x200F) ||
+         (character >= 0x2028 && character <= 0x206F) || character == 0xFEFF;
+}
+
 DKFontGlyph DKFont::standIn(std::uint32_t code, int length) {
   DKFontGlyph result;
   const istr text = Unicode(code, length);
   std::size_t at = 0;
-  const char32_t character = text.empty() ? 0 : istrNext(text, at);
+  char32_t character = text.empty() ? 0 : istrNext(text, at);
   result.face = face_.get();
-  if (kind_ == Kind::Simple) result.glyph = simpleGlyph(code);
+  if (const char32_t symbol = kind_ == Kind::Simple ? dkKnownFontSymbol(wish_.name, code) : 0)
+    character = symbol;
+  else if (kind_ == Kind::Simple)
+    result.glyph = simpleGlyph(code);
+  else if (glyphCodes_ && ownFace_)
+    result.glyph = compositeGlyph(encoding_->Cid(code, length));
   if (!result.glyph && character && face_) result.glyph = face_->GlyphByUnicode(character);
   if (!result.glyph && character > 0x20) {
     if (const auto other = dkFontFindForCharacter(character, wish_)) {
@@ -450,8 +473,11 @@ DKFontGlyph DKFont::standIn(std::uint32_t code, int length) {
       result.glyph = other->GlyphByUnicode(character);
     }
   }
-  if (!result.face || !result.glyph) return {};
-  const double wanted = kind_ == Kind::Simple ? widths_[code & 255] : 0, own = result.face->Advance(result.glyph);
+  if (!result.face || (!result.glyph && leavesGap(character))) return {};
+  std::string bytes;
+  dkFontAppendCode(bytes, {code, length});
+  at = 0;
+  const double wanted = vertical_ ? 0 : Next(bytes, at).width, own = result.face->Advance(result.glyph);
   if (wanted > 0 && own > 0 && wanted < own * kNarrowest) result.stretch = wanted / own;
   return result;
 }

@@ -88,6 +88,7 @@ class DKFont {
   void loadType3();
   unsigned simpleGlyph(std::uint32_t code) const;
   unsigned trueTypeGlyph(std::uint32_t code) const;
+  std::uint32_t mappedCid(std::uint32_t cid) const;
   unsigned compositeGlyph(std::uint32_t cid) const;
   istr compositeUnicode(std::uint32_t code, int length) const;
   DKFontGlyph standIn(std::uint32_t code, int length);
@@ -100,6 +101,8 @@ class DKFont {
   DKName baseFont_ = nullptr;
   bool vertical_ = false, embedded_ = false, symbolic_ = false, hasEncoding_ = false, trueType_ = false,
        dingbats_ = false, otherFace_ = false;
+  bool ownFace_ = false;     ///< not embedded, but installed
+  bool glyphCodes_ = false;  ///< not embedded, and nothing but the numbers of its glyphs tells the characters
   double ascent_ = 0.95, descent_ = -0.35;  ///< room for any letter, where the file does not tell
   DKFontWish wish_;
 

@@ -3,6 +3,7 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkinstalledfonts.h"
@@ -85,4 +86,54 @@ TEST_F(FontLookup, ByText) {
   }
   const std::string serif = nameOf(dkFontFindSubstituteForText(doc.get(), other, u"Ж"));
   EXPECT_NE(serif.find("Serif"), std::string::npos) << serif;
+}
+
+TEST_F(FontLookup, GlyphNumbersOfMissingFontsTellTheCharacters) {
+  const struct {
+    const char *name, *bytes;
+    istrview text;
+  } cases[] = {{"Arial", "\0\x35\0\x28\0\xCF\1\x0C", u"REÓě"},
+               {"Unheard-Of", "\0\x35\0\x28\0\xCF\1\x0C", u"REÓ"},
+               {"Calibri", "\0\x35\0\x28\0\xCF\1\x0C", u""}};
+  for (const auto& each : cases) {
+    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+    pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/" + std::string(each.name) +
+            "/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDSystemInfo"
+            "<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor<</Flags 32>>>>]>>");
+    std::unique_ptr<DKDoc> document;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+    DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+    istr text;
+    for (std::size_t at = 0; at < 8;) {
+      const DKFontChar c = font->Next({each.bytes, 8}, at);
+      const istr character = font->Unicode(c.code, c.length);
+      text += character;
+      const DKFontGlyph glyph = font->Glyph(c.code, c.length);
+      EXPECT_EQ(glyph.face && glyph.glyph, !character.empty());
+    }
+    EXPECT_EQ(text, each.text) << each.name;
+  }
+}
+
+TEST_F(FontLookup, MissingSymbolFontsShowTheirPictures) {
+  PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+  pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/Wingdings-Regular/Encoding/WinAnsiEncoding>>");
+  std::unique_ptr<DKDoc> document;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+  DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+  const DKFontGlyph square = font->Glyph('n', 1);
+  ASSERT_TRUE(square.face);
+  EXPECT_EQ(square.glyph, square.face->GlyphByUnicode(0x25A0));
+}
+
+TEST_F(FontLookup, CharactersOfNoFontLeaveABox) {
+  PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+  pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/Encoding<</Differences[65/u10FFFE/uni00AD/space]>>>>");
+  std::unique_ptr<DKDoc> document;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+  DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+  const DKFontGlyph box = font->Glyph('A', 1);
+  ASSERT_TRUE(box.face);
+  EXPECT_EQ(box.glyph, 0u);
+  EXPECT_TRUE(box.face->HasInk(0));
 }

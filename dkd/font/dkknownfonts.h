@@ -1,0 +1,12 @@
+// What is known of widely used fonts that files rely on without embedding them.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+/// The character of a glyph's number in the order that most fonts made for Windows have; 0 where it is not known. Some
+/// files name glyphs by these numbers and tell nothing else.
+char32_t dkKnownFontGlyphToUnicode(std::string_view fontName, std::uint32_t glyph);
+
+/// The picture that a code of Wingdings shows; 0 for other fonts and where Unicode has none.
+char32_t dkKnownFontSymbol(std::string_view fontName, std::uint32_t code);
