@@ -24,6 +24,7 @@ struct DKPage {
   int rotation = 0;             ///< quadrants clockwise, 0 to 3
   QuadSpace quadSpace;          ///< of the media box
   bool changed = false;         ///< its content is written anew by the next save
+  bool unwritten = false;       ///< its objects say something else than its content stream
 
   /// The page's objects, read when they are first asked for; see dkd/visual/dkpagecontent.h.
   std::unique_ptr<DKPageContent> content;
@@ -75,6 +76,6 @@ enum class DKResize {
 int dkPageResize(DKPage* page, double x, double y, DKResize kind);
 inline void dkPageSetChanged(DKPage* page) {
   if (page->doc->modifyLocked) return;
-  page->changed = true;
+  page->changed = page->unwritten = true;
   page->doc->modified = true;
 }

@@ -36,6 +36,14 @@ bool dkDocHasRedactions(DKDoc* doc) {
   return !dkDocCache<Redactions>(doc).entries.empty();
 }
 
+std::shared_ptr<void> dkDocCopyRedactions(DKDoc* doc) {
+  return std::make_shared<Redactions>(dkDocCache<Redactions>(doc));
+}
+
+void dkDocSetRedactions(DKDoc* doc, const std::shared_ptr<void>& redactions) {
+  dkDocCache<Redactions>(doc) = *static_cast<const Redactions*>(redactions.get());
+}
+
 bool dkStringRedact(DKDoc* doc, std::string& bytes) {
   istr text = dkString2ichar(bytes);
   if (!redact(doc, text)) return false;

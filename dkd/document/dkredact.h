@@ -4,6 +4,7 @@
 // takes them out of the strings and the metadata that it writes.
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "global/icharfind.h"
@@ -12,6 +13,9 @@ struct DKDoc;
 
 void dkDocAddRedaction(DKDoc* doc, istrview text, const IstrFindOptions& options);
 bool dkDocHasRedactions(DKDoc* doc);
+/// All of them as they are now, to be given to another state of the document.
+std::shared_ptr<void> dkDocCopyRedactions(DKDoc* doc);
+void dkDocSetRedactions(DKDoc* doc, const std::shared_ptr<void>& redactions);
 
 /// Replaces the redacted words of a PDF text string by "XXXX". False when it has none.
 bool dkStringRedact(DKDoc* doc, std::string& bytes);

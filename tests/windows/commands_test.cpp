@@ -240,6 +240,14 @@ TEST_F(Commands, ObjectsAreSelectedMovedAndDeleted) {
   EXPECT_EQ(boxes(), (std::vector{50, 120}));
   QTest::keyClick(&view(), Qt::Key_Right, Qt::ShiftModifier);
   EXPECT_EQ(boxes(), (std::vector{60, 120}));
+  for (const bool held : {false, true, true}) {
+    QKeyEvent key(QEvent::KeyPress, Qt::Key_Right, {}, {}, held);
+    QApplication::sendEvent(&view(), &key);
+  }
+  EXPECT_EQ(boxes(), (std::vector{63, 120}));
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(boxes(), (std::vector{60, 120})) << "a key held down is one step";
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(80, 40));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(140, 40));
   QTest::keyClick(&view(), Qt::Key_Delete);
   EXPECT_EQ(boxes(), (std::vector{60}));

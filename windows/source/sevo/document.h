@@ -17,6 +17,7 @@
 #include "global/ichar.h"
 #include "global/range.h"
 
+class DKDocStates;
 struct DKDoc;
 class QWidget;
 
@@ -98,7 +99,7 @@ class CTalvekSevoDoc : public QObject {
 
   struct UndoStep {
     QString name;
-    std::string bytes;
+    std::shared_ptr<DKDocStates> states;  ///< the newest of them is the document before this step
     bool modified;  ///< the document differed from its file then
     std::vector<DKHiddenObjects> hidden;
   };

@@ -209,7 +209,9 @@ bool ObjectTool::OnKey(QKeyEvent& event) {
   if (selected_.empty()) return false;
   const double step = event.modifiers() & Qt::ShiftModifier ? 10 : 1;
   const auto move = [&](double x, double y) {
-    TransformEach("Move Objects", [=](const QRectF&) { return DKMatrix{1, 0, 0, 1, x * step, y * step}; });
+    // While a key is held down, all is one step for Undo.
+    TransformEach(event.isAutoRepeat() ? nullptr : "Move Objects",
+                  [=](const QRectF&) { return DKMatrix{1, 0, 0, 1, x * step, y * step}; });
     return true;
   };
   switch (event.key()) {
@@ -268,7 +270,7 @@ bool ObjectTool::Edit(const char* name, const std::function<int(DKPage* page, DK
 
 bool ObjectTool::EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change) {
   if (!frame_.MayEditPage(index)) return false;
-  RememberForUndo(name);
+  if (name) RememberForUndo(name);
   const int error = change(dkDocGetPage(GetActiveDKDoc(), index));
   frame_.PageEdited(index);
   if (error) showErrorMessage(translated("The objects could not be changed."));

@@ -38,8 +38,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// Adds a rectangle on top of a page, in points of the page as it is shown, and selects it.
   void DrawRectangle(int page, const QRectF& area);
 
-  /// Changes each selected object; one step for Undo, by this name. Messages say why something cannot be; then it
-  /// returns false.
+  /// Changes each selected object; one step for Undo, by this name, or one with the last edit for nullptr. Messages say
+  /// why something cannot be; then it returns false.
   bool Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change);
   /// The same for a change of the page as a whole.
   bool EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change);

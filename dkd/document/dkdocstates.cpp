@@ -1,0 +1,280 @@
+// Objects are kept as short byte codes: one for the type, then the value. A code that is equal to the one noted before
+// says that an object was not changed, so nothing that edits a document has to report what it touched.
+#include "dkd/document/dkdocstates.h"
+
+#include <cstring>
+
+#include "dkd/content/dkpagestream.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dkpagetree.h"
+#include "dkd/document/dkredact.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+
+struct DKDocStates::Origin {
+  std::shared_ptr<VNKSource> source;
+  std::uint64_t headerOffset;
+  std::string id[2];
+  istr password;
+  DKRef encryptRef;
+  std::unique_ptr<DKSecurity> security;
+  std::vector<DKXRefEntry> entries;  // without their values
+  bool repaired;
+};
+
+// ---- Objects as bytes
+
+class DKDocStates::Encoder {
+ public:
+  std::string code;
+  const DKStream* stream = nullptr;  ///< that has bytes of its own
+
+  void Entry(const DKXRefEntry& entry) {
+    code.clear();
+    stream = nullptr;
+    Put(entry.kind);
+    Put(entry.generation);
+    if (entry.kind != DKXRefEntry::Free) Value(entry.value, true);
+  }
+  void Trailer(DKDict* trailer) {
+    code.clear();
+    stream = nullptr;
+    Value(DKObj(trailer), true);
+  }
+
+ private:
+  template <class T>
+  void Put(const T& value) {
+    code.append(reinterpret_cast<const char*>(&value), sizeof(T));
+  }
+
+  // What has a number of its own is only referred to from elsewhere.
+  void Value(const DKObj& value, bool whole) {
+    const DKDict* dict = value.asDict();
+    const DKRef ref = dict ? dict->ref : value.type == DKType::Array ? value.array->ref : 0;
+    if (ref && !whole) return Value(DKObj::Ref(ref), true);
+    Put(value.type);
+    switch (value.type) {
+      case DKType::String:
+        Put(value.string->length);
+        Put(value.string->hex);
+        code.append(value.string->view());
+        break;
+      case DKType::Array:
+        Put(value.array->count);
+        for (const DKObj& item : *value.array) Value(item, false);
+        break;
+      case DKType::Dict:
+        Entries(dict);
+        break;
+      case DKType::Stream:
+        Entries(dict);
+        Put(value.stream->length);
+        Put(value.stream->cryptRef);
+        Put(value.stream->bytes ? ~std::uint64_t{0} : value.stream->offset);
+        if (value.stream->bytes) stream = value.stream;
+        break;
+      case DKType::Bool:
+        Put(value.boolean);
+        break;
+      case DKType::Null:
+        break;
+      default:
+        Put(value.integer);  // numbers, names and references are eight bytes
+    }
+  }
+
+  void Entries(const DKDict* dict) {
+    Put(dict->count);
+    for (const DKDictEntry& entry : *dict) {
+      Put(entry.key);
+      Value(entry.value, false);
+    }
+  }
+};
+
+class DKDocStates::Decoder {
+ public:
+  Decoder(DKDoc* doc, const Object& object) : doc_(doc), object_(object), at_(object.code.data()) {}
+
+  void Entry(DKXRefEntry& entry) {
+    entry.kind = Get<DKXRefEntry::Kind>();
+    entry.generation = Get<std::uint32_t>();
+    entry.state = DKXRefEntry::Loaded;
+    entry.known = true;
+    entry.value = entry.kind == DKXRefEntry::Free ? DKObj() : Value();
+  }
+
+  DKObj Value() {
+    DKObj value;
+    switch (const auto type = Get<DKType>()) {
+      case DKType::String: {
+        const auto length = Get<std::size_t>();
+        const bool hex = Get<bool>();
+        const std::string_view bytes(at_, length);
+        at_ += length;
+        return DKObj(dkStringCreate(doc_->pool, bytes, hex));
+      }
+      case DKType::Array: {
+        const auto count = Get<std::uint32_t>();
+        DKArray* array = dkArrayCreate(doc_, doc_->pool, count);
+        for (std::uint32_t i = 0; i < count; ++i) dkArrayAppend(array, Value());
+        return DKObj(array);
+      }
+      case DKType::Dict:
+        return DKObj(Entries());
+      case DKType::Stream: {
+        DKDict* dict = Entries();
+        const auto length = Get<std::uint64_t>();
+        const auto cryptRef = Get<DKRef>();
+        const auto offset = Get<std::uint64_t>();
+        const char* bytes = object_.data ? object_.data->bytes.data() : nullptr;
+        return DKObj(doc_->pool.New<DKStream>(dict, doc_, bytes, bytes ? 0 : offset, length, cryptRef));
+      }
+      case DKType::Bool:
+        return DKObj(Get<bool>());
+      case DKType::Null:
+        return value;
+      default:
+        value.type = type;
+        value.integer = Get<std::int64_t>();
+        return value;
+    }
+  }
+
+ private:
+  template <class T>
+  T Get() {
+    T value;
+    std::memcpy(&value, at_, sizeof(T));
+    at_ += sizeof(T);
+    return value;
+  }
+
+  DKDict* Entries() {
+    std::vector<DKDictEntry> entries(Get<std::uint32_t>());
+    for (DKDictEntry& entry : entries) {
+      entry.key = Get<DKName>();
+      entry.value = Value();
+    }
+    return dkDictCreateFrom(doc_, doc_->pool, entries.data(), entries.size());
+  }
+
+  DKDoc* doc_;
+  const Object& object_;
+  const char* at_;
+};
+
+// ---- States
+
+DKDocStates::DKDocStates(const DKDoc* doc) : origin_(std::make_unique<Origin>()) {
+  origin_->source = doc->source;
+  origin_->headerOffset = doc->headerOffset;
+  for (int i = 0; i < 2; ++i) origin_->id[i] = doc->id[i];
+  origin_->password = doc->password;
+  origin_->encryptRef = doc->encryptRef;
+  if (doc->security) origin_->security = std::make_unique<DKSecurity>(*doc->security);
+  origin_->repaired = doc->xref.repaired;
+  origin_->entries = doc->xref.entries;
+  for (DKXRefEntry& entry : origin_->entries) {
+    entry.state = DKXRefEntry::Unloaded;
+    entry.value = {};
+  }
+}
+
+DKDocStates::~DKDocStates() = default;
+
+bool DKDocStates::AreOf(const DKDoc* doc) const {
+  return origin_->source == doc->source && origin_->repaired == doc->xref.repaired;
+}
+
+int DKDocStates::Add(DKDoc* doc) {
+  for (const DKPageSlot& slot : doc->pages) {
+    if (!slot.page || !slot.page->unwritten) continue;
+    if (const int error = dkPageStreamModify(slot.page.get())) return error;
+    slot.page->unwritten = false;
+  }
+  dkDocRebuildPageTree(doc);
+
+  State state{{}, 0, doc->version, nullptr, dkDocCopyRedactions(doc)};
+  if (doc->saveSecurity) state.saveSecurity = std::make_shared<DKSecuritySettings>(*doc->saveSecurity);
+  Encoder now;
+  const auto compare = [&](std::uint32_t number) {
+    ObjectPtr& known = objects_[number];
+    const Data* data = known ? known->data.get() : nullptr;
+    const char* bytes = now.stream ? now.stream->bytes : nullptr;
+    const bool sameData = data ? bytes == data->bytes.data() || (data->age == age_ && bytes == data->original) : !bytes;
+    if (known && sameData && known->code == now.code) return;
+    auto changed = std::make_shared<Object>();
+    changed->code = now.code;
+    if (sameData && known)
+      changed->data = known->data;
+    else if (bytes)
+      changed->data = std::make_shared<const Data>(Data{std::string(bytes, now.stream->length), bytes, age_});
+    state.bytes += sizeof(Change) + now.code.size() + (sameData || !bytes ? 0 : now.stream->length);
+    state.changes.push_back({number, std::exchange(known, std::move(changed))});
+  };
+  const std::vector<DKXRefEntry>& entries = doc->xref.entries;
+  objects_.resize(std::max({objects_.size(), entries.size(), std::size_t{1}}));
+  now.Trailer(doc->xref.trailer);
+  compare(0);
+  for (std::uint32_t number = 1; number < entries.size(); ++number) {
+    if (entries[number].state != DKXRefEntry::Loaded) continue;
+    now.Entry(entries[number]);
+    compare(number);
+  }
+  states_.push_back(std::move(state));
+  return 0;
+}
+
+void DKDocStates::Drop() {
+  for (Change& change : states_.back().changes) objects_[change.number] = std::move(change.before);
+  states_.pop_back();
+}
+
+void DKDocStates::DropOldest() {
+  states_.pop_front();
+}
+
+std::unique_ptr<DKDoc> DKDocStates::Take() {
+  auto doc = std::make_unique<DKDoc>();
+  const State& state = states_.back();
+  doc->source = origin_->source;
+  doc->headerOffset = origin_->headerOffset;
+  doc->version = state.version;
+  for (int i = 0; i < 2; ++i) doc->id[i] = origin_->id[i];
+  doc->password = origin_->password;
+  doc->encryptRef = origin_->encryptRef;
+  if (origin_->security) doc->security = std::make_unique<DKSecurity>(*origin_->security);
+  if (state.saveSecurity) doc->saveSecurity = std::make_unique<DKSecuritySettings>(*state.saveSecurity);
+  dkDocSetRedactions(doc.get(), state.redactions);
+
+  doc->xref.repaired = origin_->repaired;
+  doc->xref.entries = origin_->entries;
+  doc->xref.entries.resize(std::max(objects_.size(), origin_->entries.size()));
+  auto& held = dkDocCache<std::vector<std::shared_ptr<const Data>>>(doc.get());
+  for (std::uint32_t number = 1; number < objects_.size(); ++number) {
+    if (!objects_[number]) continue;
+    DKXRefEntry& entry = doc->xref.entries[number];
+    Decoder(doc.get(), *objects_[number]).Entry(entry);
+    const DKRef ref = dkRefMake(number, entry.generation);
+    if (DKDict* dict = entry.value.asDict()) dict->ref = ref;
+    if (entry.value.type == DKType::Array) entry.value.array->ref = ref;
+    if (objects_[number]->data) held.push_back(objects_[number]->data);
+  }
+  doc->xref.trailer = Decoder(doc.get(), *objects_[0]).Value().asDict();
+  doc->catalog = dkDictGet(doc->xref.trailer, DKN.Root).asDict();
+  Drop();
+  ++age_;
+  if (dkDocLoadPages(doc.get())) return nullptr;
+  doc->loaded = true;
+  doc->modified = false;
+  return doc;
+}
+
+std::size_t DKDocStates::GetBytes() const {
+  std::size_t bytes = 0;
+  for (const State& state : states_) bytes += state.bytes;
+  return bytes;
+}

@@ -1,0 +1,142 @@
+// Earlier states of a document come back whole, whatever was changed since.
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkdocstates.h"
+#include "dkd/document/dkredact.h"
+#include "dkd/file/dksave.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dkprotection.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagetext.h"
+#include "dkd/visual/dktextreplace.h"
+#include "dkd/visual/dkvisuals.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+const std::string kFonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+
+DKVisual* firstText(DKPage* page) {
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind == DKVisualKind::Text) return each;
+  }
+  return nullptr;
+}
+
+std::string textOf(DKDoc* doc, int page) {
+  return istrtoUTF8(dkPageGetText(dkDocGetPage(doc, page)).text);
+}
+
+void type(DKDoc* doc, istrview text) {
+  DKPage* page = dkDocGetPage(doc, 0);
+  ASSERT_EQ(dkTextSetString(page, static_cast<DKText*>(firstText(page)), text), 0);
+}
+
+std::string streamAt(DKDoc* doc, DKRef ref) {
+  DKStreamData data;
+  dkStreamDecode(dkDocGetObj(doc, ref).asStream(), data);
+  return data.bytes;
+}
+
+}  // namespace
+
+TEST(DocStates, EditsOfAllKindsAreTakenBackOneByOne) {
+  const TempFolder folder;
+  const std::string path = folder.write("a.pdf", PdfBuilder::Page("BT /F 10 Tf 10 50 Td (First) Tj ET", kFonts).File());
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  DKDocStates states(doc.get());
+
+  ASSERT_EQ(states.Add(doc.get()), 0);
+  type(doc.get(), u"Second");
+  ASSERT_EQ(states.Add(doc.get()), 0);
+  dkDocInsertBlankPage(doc.get(), 0, 300, 300);
+  const DKRef note =
+      dkDocAddObj(doc.get(), DKObj(dkStreamCreate(doc.get(), doc->pool, dkDictCreate(doc.get(), doc->pool), "old")));
+  dkDictPut(doc->catalog, dkNameCreate("Note"), DKObj::Ref(note));
+  ASSERT_EQ(states.Add(doc.get()), 0);
+  dkStreamSetContent(dkDocGetObj(doc.get(), note).asStream(), "new");
+  dkDocSetInfo(doc.get(), "Title", u"Größe");
+  dkDocSetEncryptionVersion(doc.get(), 5);
+  dkDocSetSaveUserPassword(doc.get(), u"secret");
+  dkDocAddRedaction(doc.get(), u"word", {});
+  ASSERT_EQ(states.Add(doc.get()), 0);
+  dkDocDeletePages(doc.get(), 0, 0);
+  dkXRefDeleteObj(doc.get(), note);
+
+  doc = states.Take();
+  EXPECT_EQ(dkDocGetPageCount(doc.get()), 2);
+  EXPECT_EQ(streamAt(doc.get(), note), "new");
+  EXPECT_EQ(dkDocGetInfo(doc.get(), "Title"), u"Größe");
+  EXPECT_EQ(dkDocGetSaveUserPassword(doc.get()), u"secret");
+  EXPECT_TRUE(dkDocHasRedactions(doc.get()));
+
+  // What comes back is edited on, and that is taken back too.
+  ASSERT_EQ(states.Add(doc.get()), 0);
+  dkStreamSetContent(dkDocGetObj(doc.get(), note).asStream(), "third");
+  doc = states.Take();
+  EXPECT_EQ(streamAt(doc.get(), note), "new");
+
+  doc = states.Take();
+  EXPECT_EQ(streamAt(doc.get(), note), "old");
+  EXPECT_EQ(dkDocGetInfo(doc.get(), "Title"), u"");
+  EXPECT_EQ(dkDocGetEncryptionVersion(doc.get()), 0);
+  EXPECT_FALSE(dkDocHasRedactions(doc.get()));
+  EXPECT_EQ(textOf(doc.get(), 1), "Second");
+
+  doc = states.Take();
+  EXPECT_EQ(dkDocGetPageCount(doc.get()), 1);
+  EXPECT_EQ(textOf(doc.get(), 0), "Second");
+  doc = states.Take();
+  EXPECT_EQ(textOf(doc.get(), 0), "First");
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf")), 0);
+  std::unique_ptr<DKDoc> saved;
+  ASSERT_EQ(dkDocOpen(folder.file("b.pdf"), {}, saved), 0);
+  EXPECT_EQ(textOf(saved.get(), 0), "First");
+}
+
+TEST(DocStates, WhatIsEncryptedStaysReadable) {
+  const TempFolder folder;
+  const std::string path = folder.file("a.pdf");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(folder.write("open.pdf", PdfBuilder::Page("BT /F 10 Tf 10 50 Td (First) Tj ET", kFonts).File()),
+                      {}, doc),
+            0);
+  dkDocSetInfo(doc.get(), "Title", u"Named");
+  dkDocSetEncryptionVersion(doc.get(), 4);
+  dkDocSetSaveUserPassword(doc.get(), u"secret");
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  ASSERT_EQ(dkDocOpen(path, u"secret", doc), 0);
+  DKDocStates states(doc.get());
+  dkDocGetInfo(doc.get(), "Title");
+  ASSERT_EQ(states.Add(doc.get()), 0);
+  type(doc.get(), u"Second");
+  doc = states.Take();
+  EXPECT_EQ(textOf(doc.get(), 0), "First");
+  EXPECT_EQ(dkDocGetInfo(doc.get(), "Title"), u"Named");
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  EXPECT_NE(dkDocOpen(path, {}, doc), 0);
+  ASSERT_EQ(dkDocOpen(path, u"secret", doc), 0);
+  EXPECT_EQ(textOf(doc.get(), 0), "First");
+}
+
+// A step costs what it touches, not the whole document.
+TEST(DocStates, UntouchedPagesCostNothing) {
+  const TempFolder folder;
+  auto doc = dkDocCreate(100, 100);
+  for (int i = 1; i < 2000; ++i) dkDocInsertBlankPage(doc.get(), i, 100, 100);
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("a.pdf")), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, doc), 0);
+  DKDocStates states(doc.get());
+  ASSERT_EQ(states.Add(doc.get()), 0);
+  const std::size_t first = states.GetBytes();
+  for (int i = 0; i < 10; ++i) {
+    dkPageSetRotation(dkDocGetPage(doc.get(), i), 1);
+    ASSERT_EQ(states.Add(doc.get()), 0);
+  }
+  EXPECT_LT(states.GetBytes() - first, 20'000U);
+}
