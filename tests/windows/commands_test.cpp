@@ -377,6 +377,38 @@ TEST_F(Commands, TextIsTypedInItsPlace) {
   EXPECT_EQ(text(), "New words here");
 }
 
+TEST_F(Commands, TextIsMarkedAndCopiedOverPages) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (One two) Tj 0 -20 Td (three) Tj ET", fonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Rotate 90/Contents 6 0 R/Resources<<" + fonts + ">>>>");
+  pdf.AddStream("", "BT /F 10 Tf 10 70 Td (lying) Tj ET");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("marked.pdf", pdf.File()))));
+  view().SetZoom(1, CTalvekSevoView::Custom);
+  ASSERT_TRUE(run(3166));
+  QTest::qWait(50);
+  const auto at = [&](int page, double x, double y) {
+    return view().DocToClient(view().column().FromPage(page, {x, y}).toPoint());
+  };
+  const auto copied = [&](QPoint from, QPoint to) {
+    QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
+    QTest::mouseMove(view().viewport(), to);
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, to);
+    EXPECT_TRUE(run(57634));
+    return QApplication::clipboard()->text();
+  };
+  EXPECT_EQ(copied(at(0, 31, 73), at(0, 100, 53)), "two\nthree");
+  EXPECT_EQ(copied(at(0, 100, 53), at(0, 31, 73)), "two\nthree") << "backwards";
+  // As it is shown, the text of the last page runs down from its upper edge.
+  EXPECT_EQ(copied(at(0, 0, 53), at(1, 73, 160)), "three\nlying");
+  view().GoToPageIndex(0);
+  EXPECT_TRUE(run(3203));
+  EXPECT_TRUE(run(57634));
+  EXPECT_EQ(QApplication::clipboard()->text(), "One two\nthree");
+  EXPECT_TRUE(run(3059));
+  EXPECT_FALSE(run(57634));
+}
+
 TEST_F(Commands, SidesAreCutOffAsThePageIsShown) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("crop.pdf", 2))));
   DKPage* page = dkDocGetPage(document().GetDKDoc(), 1);  // 200 by 500 points

@@ -100,7 +100,7 @@ class CTalvekSevoDoc : public QObject {
   struct UndoStep {
     QString name;
     std::shared_ptr<DKDocStates> states;  ///< the newest of them is the document before this step
-    bool modified;  ///< the document differed from its file then
+    bool modified;                        ///< the document differed from its file then
     std::vector<DKHiddenObjects> hidden;
   };
 

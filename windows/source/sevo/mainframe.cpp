@@ -129,7 +129,6 @@ CMainFrame::CMainFrame()
   textTool_ = std::make_unique<TextTool>(*this);
   view_->AddTool(CTalvekSevoView::TextTool, textTool_.get());
   objectCommands_ = std::make_unique<ObjectCommands>(*this, *objectTool_);
-  AddCommandTarget(objectTool_.get());
   AddCommandTarget(objectCommands_.get());
   switches_ = std::make_unique<ViewSwitches>(*this);
   AddCommandTarget(switches_.get());
@@ -142,6 +141,7 @@ CMainFrame::CMainFrame()
     for (QWidget* widget = QApplication::focusWidget(); widget; widget = widget->parentWidget()) {
       if (auto* pane = dynamic_cast<CDockablePane*>(widget)) route.push_back(pane);
     }
+    if (CCmdTarget* tool = view_->GetToolCommands()) route.push_back(tool);
     route.push_back(view_);
     route.push_back(this);
     route.insert(route.end(), targets_.begin(), targets_.end());
@@ -363,6 +363,11 @@ bool CMainFrame::MayEditPage(int index) {
     reason = "This page is damaged. It can be shown, but its objects cannot be changed.";
   if (reason) showMessage(translated(reason));
   return !reason;
+}
+
+void CMainFrame::EditTextAt(QPoint client) {
+  view_->SetToolMode(CTalvekSevoView::TextTool);
+  textTool_->Edit(client);
 }
 
 void CMainFrame::PageEdited(int page) {

@@ -59,6 +59,8 @@ class CMainFrame : public CFrameWndEx {
 
   /// Whether the objects of a page may be changed; the user is told why not.
   bool MayEditPage(int page);
+  /// Opens the text at a point of the window for typing.
+  void EditTextAt(QPoint client);
   /// The objects of a page have changed.
   void PageEdited(int page);
   bool HasLayers() const;

@@ -96,7 +96,7 @@ void ObjectTool::selectMarked() {
   const CTalvekSevoView& view = frame_.GetSevoView();
   Point a, b;
   selected_.clear();
-  const int index = view.PointToPageSpace(pressed_, a);
+  const int index = view.PointToPageSpace(view.DocToClient(pressed_), a);
   if (index < 0 || view.PointToPageSpace(now_, b) != index) return Leave();
   page_ = index;
   const Rect marked{std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)};
@@ -153,7 +153,7 @@ int ObjectTool::cornerAt(QPoint client) const {
 // In points of the page as it is shown: a movement, or a scale about the opposite corner that keeps the proportions.
 DKMatrix ObjectTool::dragMatrix(QPoint client) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
-  const QPointF from = view.column().ToPage(page_, view.ClientToDoc(pressed_));
+  const QPointF from = view.column().ToPage(page_, pressed_);
   const QPointF to = view.column().ToPage(page_, view.ClientToDoc(client));
   const QRectF box = GetBounds();
   if (drag_ == Drag::Move) {
@@ -172,15 +172,15 @@ DKMatrix ObjectTool::dragMatrix(QPoint client) const {
 bool ObjectTool::OnMouse(QMouseEvent& event) {
   now_ = event.position().toPoint();
   CTalvekSevoView& view = frame_.GetSevoView();
+  const bool moved = (view.ClientToDoc(now_) - pressed_).manhattanLength() >= QApplication::startDragDistance();
   if (event.type() == QEvent::MouseButtonPress && event.button() == Qt::LeftButton) {
-    pressed_ = now_;
+    pressed_ = view.ClientToDoc(now_);
     corner_ = cornerAt(now_);
     guide_ = corner_ < 0 ? frame_.GetSwitches().GuideAt(now_) : ViewSwitches::Guide();
     if (corner_ < 0 && guide_.page < 0) Select(now_, event.modifiers() & Qt::ShiftModifier);
     drag_ = guide_.page >= 0 ? Drag::Guide : corner_ >= 0 ? Drag::Scale : (selected_.empty() ? Drag::Mark : Drag::Move);
   } else if (event.type() == QEvent::MouseButtonRelease && event.button() == Qt::LeftButton) {
     const Drag drag = drag_;
-    const bool moved = (now_ - pressed_).manhattanLength() >= QApplication::startDragDistance();
     if (moved && drag == Drag::Mark) selectMarked();
     if (drag == Drag::Guide && !frame_.GetSwitches().PlaceGuide(guide_, now_))
       Select(now_, event.modifiers() & Qt::ShiftModifier);
@@ -188,9 +188,12 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
       TransformEach(drag == Drag::Move ? "Move Objects" : "Scale Objects",
                     [=, m = dragMatrix(now_)](const QRectF&) { return m; });
     drag_ = Drag::None;
+  } else if (event.type() == QEvent::MouseButtonDblClick && selected_.size() == 1 &&
+             selected_[0]->kind == DKVisualKind::Text) {
+    frame_.EditTextAt(now_);
   } else if (event.type() != QEvent::MouseMove) {
     return false;
-  } else if (drag_ == Drag::Guide && (now_ - pressed_).manhattanLength() >= QApplication::startDragDistance()) {
+  } else if (drag_ == Drag::Guide && moved) {
     frame_.GetSwitches().ShowGuide(guide_, now_);
   }
   view.viewport()->update();
@@ -236,9 +239,9 @@ bool ObjectTool::OnKey(QKeyEvent& event) {
 
 void ObjectTool::Paint(QPainter& painter, int index) {
   const CTalvekSevoView& view = frame_.GetSevoView();
-  if (drag_ == Drag::Mark && now_ != pressed_) {
+  if (const QPoint pressed = view.DocToClient(pressed_); drag_ == Drag::Mark && now_ != pressed) {
     painter.setPen(QPen(view.palette().highlight().color(), 1, Qt::DashLine));
-    painter.drawRect(QRect(pressed_, now_).normalized());
+    painter.drawRect(QRect(pressed, now_).normalized());
   }
   if (index != page_ || selected_.empty()) return;
   const bool dragging = drag_ == Drag::Move || drag_ == Drag::Scale;

@@ -24,6 +24,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void Paint(QPainter& painter, int page) override;
   void Leave() override;
   int GetKeptPage() const override { return page_; }
+  CCmdTarget* GetCommands() override { return this; }
 
   const std::vector<DKVisual*>& selected() const { return selected_; }
   std::vector<DKVisual*> GetSelectedInOrder() const;  ///< the topmost one last
@@ -70,5 +71,6 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   Drag drag_ = Drag::None;
   int corner_ = -1;
   ViewSwitches::Guide guide_;
-  QPoint pressed_, now_;
+  QPoint pressed_;  ///< in the document, which may scroll meanwhile
+  QPoint now_;
 };

@@ -1,5 +1,8 @@
 #include "sevo/texttool.h"
 
+#include <QApplication>
+#include <QClipboard>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QScrollBar>
@@ -8,6 +11,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvisquery.h"
@@ -30,18 +34,88 @@ DKText* textAt(DKPage* page, Point point, double zoom) {
   return found;
 }
 
+bool mayCopy(CMainFrame& frame) {
+  return frame.GetActiveDocument().CheckPermission(DK_PERM_COPY);
+}
+
 }  // namespace
 
+TextTool::TextTool(CMainFrame& frame) : frame_(frame), selection_(frame.GetSevoView()) {
+  using Me = TextTool;
+  Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateSelected);
+  Command(3203, nullptr, &Me::OnSelectAll);
+  Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+}
+
+void TextTool::Leave() {
+  if (!close(true)) close(false);
+  selection_.Clear();
+  marking_ = false;
+}
+
 bool TextTool::OnMouse(QMouseEvent& event) {
-  if (event.type() != QEvent::MouseButtonPress || event.button() != Qt::LeftButton) return false;
-  if (!close(true)) return true;
+  const QPoint place = event.position().toPoint();
+  const QPoint document = frame_.GetSevoView().ClientToDoc(place);
+  if (event.type() == QEvent::MouseMove) {
+    if (marking_ && (document - pressed_).manhattanLength() >= QApplication::startDragDistance())
+      selection_.ExtendTo(place);
+    return marking_;
+  }
+  if (event.button() != Qt::LeftButton) return false;
+  switch (event.type()) {
+    case QEvent::MouseButtonPress:
+      if (!close(true)) break;
+      marking_ = true;
+      pressed_ = document;
+      if (event.modifiers() & Qt::ShiftModifier && !selection_.IsEmpty())
+        selection_.ExtendTo(place);
+      else
+        selection_.Begin(place);
+      break;
+    case QEvent::MouseButtonRelease:
+      if (!std::exchange(marking_, false)) break;
+      if (selection_.IsEmpty())
+        Edit(place);
+      else if (QApplication::clipboard()->supportsSelection() && mayCopy(frame_))
+        QApplication::clipboard()->setText(QString::fromStdU16String(selection_.GetText()), QClipboard::Selection);
+      break;
+    default:
+      return false;
+  }
+  return true;
+}
+
+bool TextTool::OnKey(QKeyEvent& event) {
+  if (event.key() != Qt::Key_Escape || selection_.IsEmpty()) return false;
+  selection_.Clear();
+  return true;
+}
+
+void TextTool::OnUpdateSelected(CCmdUI& ui) {
+  ui.Enable(!selection_.IsEmpty() && (ui.m_nID != 57634 || mayCopy(frame_)));
+}
+
+void TextTool::OnCopy() {
+  QApplication::clipboard()->setText(QString::fromStdU16String(selection_.GetText()));
+}
+
+void TextTool::OnSelectAll() {
+  if (close(true)) selection_.SelectPage(frame_.GetSevoView().GetCurrentPage());
+}
+
+void TextTool::OnSelectNone() {
+  selection_.Clear();
+}
+
+// ---- Typing
+
+void TextTool::Edit(QPoint client) {
   const CTalvekSevoView& view = frame_.GetSevoView();
   Point point;
-  const int index = view.PointToPageSpace(event.position().toPoint(), point);
-  if (index < 0) return true;
+  const int index = view.PointToPageSpace(client, point);
+  if (index < 0) return;
   DKText* text = textAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
   if (text && frame_.MayEditPage(index)) open(index, text);
-  return true;
 }
 
 // The editor lies over the text, with letters about as large.

@@ -29,6 +29,7 @@ CTalvekSevoView::CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent)
   verticalScrollBar()->setSingleStep(40);
   drawTimer_.setSingleShot(true);
   connect(&drawTimer_, &QTimer::timeout, this, &CTalvekSevoView::drawNext);
+  connect(&edgeTimer_, &QTimer::timeout, this, &CTalvekSevoView::scrollAtEdge);
 }
 
 // ---- The document comes and goes
@@ -339,6 +340,11 @@ void CTalvekSevoView::releaseHidden() {
 ViewTool* CTalvekSevoView::currentTool() const {
   const auto found = tools_.find(tool_);
   return found == tools_.end() ? nullptr : found->second;
+}
+
+CCmdTarget* CTalvekSevoView::GetToolCommands() const {
+  ViewTool* tool = currentTool();
+  return tool ? tool->GetCommands() : nullptr;
 }
 
 void CTalvekSevoView::paintEvent(QPaintEvent* event) {

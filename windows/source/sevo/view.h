@@ -84,6 +84,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   bool HasTool(int tool) const { return tool == HandTool || marksArea(tool) || tools_.count(tool); }
   /// Lets somebody else do the work of a tool; it must live as long as the view.
   void AddTool(int number, ViewTool* tool) { tools_[number] = tool; }
+  CCmdTarget* GetToolCommands() const;
   /// Lets a page's objects go from memory, unless they are seen or held.
   void ReleasePage(int page);
 
@@ -118,6 +119,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
     return tool == ZoomTool || tool == SnapshotTool || tool == CropTool || tool == RectangleTool;
   }
   bool toolTakes(QMouseEvent& event);
+  void watchEdges(const QMouseEvent& event);
+  void scrollAtEdge();
   void areaMarked(const QRect& client);
   double fitZoom(int mode) const;
   void arrange(double zoom);
@@ -150,6 +153,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   bool arranging_ = false;
 
   QPoint pressed_, pressedScroll_;  ///< where the mouse went down, and what was shown there
+  QTimer edgeTimer_;                ///< runs while something is dragged outside the window
   bool panning_ = false, moved_ = false;
   QRubberBand* band_ = nullptr;
 };

@@ -12,6 +12,10 @@
 #include "sevo/document.h"
 #include "sevo/view.h"
 
+namespace {
+constexpr int kEdgeInterval = 50;  // milliseconds between steps of scrolling
+}
+
 void CTalvekSevoView::SetToolMode(int tool) {
   if (ViewTool* before = currentTool()) before->Leave();
   tool_ = tool;
@@ -35,20 +39,42 @@ void CTalvekSevoView::mousePressEvent(QMouseEvent* event) {
 }
 
 void CTalvekSevoView::mouseMoveEvent(QMouseEvent* event) {
+  watchEdges(*event);
   if (toolTakes(*event)) return;
   const QPoint place = event->position().toPoint();
   moved_ |= event->buttons() && (place - pressed_).manhattanLength() >= QApplication::startDragDistance();
   if (panning_ && moved_) {
     SetScrollPosition(pressedScroll_ - (place - pressed_));
   } else if (band_ && moved_) {
-    band_->setGeometry(QRect(pressed_, place).normalized());
+    band_->setGeometry(QRect(pressed_ + pressedScroll_ - GetScrollPosition(), place).normalized());
     band_->show();
   } else {
     updateCursor(place);
   }
 }
 
+// What is dragged out of the window takes the page along, the faster the farther it is.
+void CTalvekSevoView::watchEdges(const QMouseEvent& event) {
+  const bool outside = (event.buttons() & Qt::LeftButton) && !panning_ && (band_ || currentTool()) &&
+                       !viewport()->rect().contains(event.position().toPoint());
+  if (outside && !edgeTimer_.isActive()) edgeTimer_.start(kEdgeInterval);
+  if (!outside) edgeTimer_.stop();
+}
+
+void CTalvekSevoView::scrollAtEdge() {
+  const QPoint place = viewport()->mapFromGlobal(QCursor::pos());
+  const QRect window = viewport()->rect();
+  const auto beyond = [](int at, int low, int high) { return at < low ? at - low : std::max(at - high, 0); };
+  const QPoint step(beyond(place.x(), window.left(), window.right()), beyond(place.y(), window.top(), window.bottom()));
+  if (step.isNull() || !(QApplication::mouseButtons() & Qt::LeftButton)) return edgeTimer_.stop();
+  SetScrollPosition(GetScrollPosition() + step / 2);
+  QMouseEvent move(QEvent::MouseMove, place, viewport()->mapToGlobal(place), Qt::NoButton, Qt::LeftButton,
+                   QApplication::keyboardModifiers());
+  mouseMoveEvent(&move);
+}
+
 void CTalvekSevoView::mouseReleaseEvent(QMouseEvent* event) {
+  edgeTimer_.stop();
   if (toolTakes(*event)) return;
   const QPoint place = event->position().toPoint();
   const bool click = !moved_ && event->button() == Qt::LeftButton;

@@ -3,6 +3,7 @@
 
 #include <Qt>
 
+class CCmdTarget;
 class QKeyEvent;
 class QMouseEvent;
 class QPainter;
@@ -11,9 +12,11 @@ class ViewTool {
  public:
   virtual ~ViewTool() = default;
 
-  /// The mouse was pressed, moved or released; true: the view does nothing else.
+  /// The mouse was pressed (twice), moved or released; true: the view does nothing else.
   virtual bool OnMouse(QMouseEvent& event) = 0;
   virtual bool OnKey(QKeyEvent&) { return false; }
+  /// Whose commands hold while the tool is chosen; nullptr for none.
+  virtual CCmdTarget* GetCommands() { return nullptr; }
   virtual Qt::CursorShape GetCursor() const { return Qt::ArrowCursor; }
   /// Paints over the picture of a page, in the window's pixels.
   virtual void Paint(QPainter&, int) {}

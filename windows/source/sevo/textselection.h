@@ -1,0 +1,40 @@
+// Text that is marked with the mouse, on one page or over several, to be copied.
+#pragma once
+
+#include <QPoint>
+#include <map>
+
+#include "dkd/visual/dkpagetext.h"
+
+class CTalvekSevoView;
+class QPainter;
+
+class TextSelection {
+ public:
+  explicit TextSelection(CTalvekSevoView& view) : view_(view) {}
+
+  /// Marks from here on.
+  void Begin(QPoint client);
+  void ExtendTo(QPoint client);
+  void SelectPage(int page);
+  void Clear();
+
+  bool IsEmpty() const { return !(from_ < to_) && !(to_ < from_); }
+  /// With the ends of lines as the pages show them.
+  istr GetText() const;
+  void Paint(QPainter& painter, int page) const;
+
+ private:
+  struct Place {
+    int page = -1;
+    std::size_t at = 0;  ///< the character behind it
+    bool operator<(const Place& other) const { return page != other.page ? page < other.page : at < other.at; }
+  };
+  const DKPageText& textOf(int page);
+  Place placeAt(QPoint client);
+  DKTextRange rangeOn(int page) const;
+
+  CTalvekSevoView& view_;
+  std::map<int, DKPageText> texts_;
+  Place from_, to_;
+};
