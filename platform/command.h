@@ -93,6 +93,11 @@ class CommandRouter : public QObject {
   void Update(QAction& action);
   void UpdateAll();
 
+  /// Gives a command the keys that the user wants for it, and remembers them.
+  void SetKeys(int id, const QList<QKeySequence>& keys);
+  /// All commands have the keys of the resource again.
+  void ResetKeys();
+
   /// Every number that has an action, for tests and for the customising of bars.
   QList<int> Ids() const { return actions_.keys(); }
 
@@ -105,10 +110,12 @@ class CommandRouter : public QObject {
   static const CCmdTarget::Binding* find(int id, const Route& route);
   void update(QAction& action, const Route& route);
   CommandGate gateOf(int id, const CCmdTarget::Binding* binding) const;
+  void applyKeys(QAction& action, const QList<QKeySequence>& keys);
   void markCaption(QAction& action, int id, bool greyed);
 
   QHash<int, QAction*> actions_;
   QHash<QKeySequence, QAction*> keys_;
+  QHash<int, QList<QKeySequence>> standardKeys_;  ///< of the resource
   std::function<Route()> route_;
   std::function<CommandGate(int, const char*)> gate_;
   std::function<QString()> mark_;

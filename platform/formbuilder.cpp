@@ -76,6 +76,8 @@ QWidget* makeTable(const QStringList& headers, bool tree) {
   view->setRootIsDecorated(tree);
   view->setAlternatingRowColors(!tree);
   view->setUniformRowHeights(true);
+  for (int i = 0; i < headers.size(); ++i)
+    view->setColumnWidth(i, std::max(view->columnWidth(i), view->header()->sectionSizeHint(i)));
   return view;
 }
 

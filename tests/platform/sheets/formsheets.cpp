@@ -1,10 +1,13 @@
 // Draws every form and every icon without a document, to be looked at: form-sheets FOLDER [light|dark] [SCALE]
+// [LANGUAGE]
 #include <QApplication>
 #include <QDir>
 #include <QPainter>
 
+#include "editor/customisedlg.h"
 #include "platform/dialog.h"
 #include "platform/icons.h"
+#include "platform/resource.h"
 #include "platform/style.h"
 #include "utils/colourbutton.h"
 
@@ -61,15 +64,18 @@ void saveSheets(const QList<QPixmap>& pictures, const QString& folder, const QSt
 
 int main(int argc, char** argv) {
   if (argc < 2) {
-    qWarning("form-sheets FOLDER [light|dark] [SCALE]");
+    qWarning("form-sheets FOLDER [light|dark] [SCALE] [LANGUAGE]");
     return 1;
   }
   const QString folder = argv[1], looks = argc > 2 ? argv[2] : "light", scale = argc > 3 ? argv[3] : "1";
   qputenv("QT_SCALE_FACTOR", scale.toLatin1());
   QApplication application(argc, argv);
   CColourButton::Register();
+  CustomiseDialog::Register();
   applyLooks(looks == "dark" ? Looks::Dark : Looks::Light);
-  const QString name = looks + '-' + scale;
+  const QString language = argc > 4 ? argv[4] : "";
+  if (!language.isEmpty()) setResourceLanguage(QString(":/languages/%1.txt").arg(language));
+  const QString name = looks + '-' + scale + language;
   iconSheet(scale.toDouble()).save(QString("%1/icons-%2.png").arg(folder, name));
   QList<QPixmap> pictures;
   for (const QString& file : QDir(":/forms").entryList({"*.txt"})) {

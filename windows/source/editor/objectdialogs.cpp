@@ -38,8 +38,9 @@ CScaleObjectDialog::CScaleObjectDialog(QWidget* parent) : CDialog("ScaleObjects"
   OnUser("height", [=] { tie(&CScaleObjectDialog::height, &CScaleObjectDialog::width); });
 }
 
-ObjectColourDialog::ObjectColourDialog(const QColor& fill, const QColor& line, double lineWidth, QWidget* parent)
-    : CDialog("ObjectColour", parent), width(lineWidth), fill_(fill.isValid()), line_(line.isValid()) {
+ObjectColourDialog::ObjectColourDialog(const ColourValue& fill, const ColourValue& line, double lineWidth,
+                                       QWidget* parent)
+    : CDialog("ObjectColour", parent), width(lineWidth), fill_(fill.HasColour()), line_(line.HasColour()) {
   Bind("fill", fill_);
   Bind("line", line_);
   Bind("width", width);
@@ -47,12 +48,12 @@ ObjectColourDialog::ObjectColourDialog(const QColor& fill, const QColor& line, d
   if (line_) Item<CColourButton>("lineColour")->SetColour(line);
 }
 
-QColor ObjectColourDialog::GetFill() const {
-  return fill_ ? Item<CColourButton>("fillColour")->colour() : QColor();
+ColourValue ObjectColourDialog::GetFill() const {
+  return fill_ ? Item<CColourButton>("fillColour")->colour() : ColourValue(ColourValue::State::None);
 }
 
-QColor ObjectColourDialog::GetLine() const {
-  return line_ ? Item<CColourButton>("lineColour")->colour() : QColor();
+ColourValue ObjectColourDialog::GetLine() const {
+  return line_ ? Item<CColourButton>("lineColour")->colour() : ColourValue(ColourValue::State::None);
 }
 
 BorderWidthDlg::BorderWidthDlg(QWidget* parent) : CDialog("BorderWidth", parent) {

@@ -1,9 +1,8 @@
 // Dialogs that ask how selected objects are to be changed.
 #pragma once
 
-#include <QColor>
-
 #include "platform/dialog.h"
+#include "utils/colourvalue.h"
 
 class COpacityDialog : public CDialog {
  public:
@@ -31,10 +30,9 @@ class CScaleObjectDialog : public CDialog {
 
 class ObjectColourDialog : public CDialog {
  public:
-  /// An invalid colour stands for none.
-  ObjectColourDialog(const QColor& fill, const QColor& line, double width, QWidget* parent);
-  QColor GetFill() const;
-  QColor GetLine() const;
+  ObjectColourDialog(const ColourValue& fill, const ColourValue& line, double width, QWidget* parent);
+  ColourValue GetFill() const;
+  ColourValue GetLine() const;
   double width;
 
  private:

@@ -6,6 +6,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/aboutdlg.h"
+#include "editor/customisedlg.h"
 #include "editor/newdocumentdlg.h"
 #include "editor/prefssheet.h"
 #include "global/vnkerror.h"
@@ -91,6 +92,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   CommandRouter& router = CommandRouter::get();
   if (router.Ids().isEmpty()) router.Load(":/commands.txt");
   CColourButton::Register();
+  CustomiseDialog::Register();
   router.SetGate(GetCommandGate, GetWorkModeMark);
   frame_ = std::make_unique<CMainFrame>();
   static PageCommands pages;

@@ -19,16 +19,6 @@
 
 namespace {
 
-DKColour makeColour(DKPage* page, const QColor& colour) {
-  const double rgb[] = {colour.redF(), colour.greenF(), colour.blueF()};
-  return dkPageMakeColour(page, DKColourSpace::Family::RGB, rgb);
-}
-
-QColor colourOf(const DKColour& colour) {
-  const DKRGB rgb = colour.rgb();
-  return QColor::fromRgbF(rgb.r, rgb.g, rgb.b);
-}
-
 DKMatrix translation(double x, double y) {
   return {1, 0, 0, 1, x, y};
 }
@@ -291,18 +281,19 @@ void ObjectCommands::OnAddToClip() {
 
 void ObjectCommands::OnColour() {
   const DKVisual* first = tool_.selected()[0];
-  const bool known = first->gstate != nullptr;
-  ObjectColourDialog dialog(known && dkVisIsFilled(first) ? colourOf(first->gstate->fill) : QColor(),
-                            known && dkVisIsStroked(first) ? colourOf(first->gstate->stroke) : QColor(),
+  const DKGState* state = first->gstate;
+  const ColourValue none(ColourValue::State::None);
+  ObjectColourDialog dialog(state && dkVisIsFilled(first) ? makeColourValue(state->fill) : none,
+                            state && dkVisIsStroked(first) ? makeColourValue(state->stroke) : none,
                             std::max(dkVisGetLineWidth(first), 0.0), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
-    if (dialog.GetFill().isValid())
-      dkVisSetFillColour(page, each, makeColour(page, dialog.GetFill()));
+    if (dialog.GetFill().HasColour())
+      dkVisSetFillColour(page, each, toDKColour(page, dialog.GetFill()));
     else
       dkVisRemoveFill(page, each);
-    if (dialog.GetLine().isValid()) {
-      dkVisSetStrokeColour(page, each, makeColour(page, dialog.GetLine()));
+    if (dialog.GetLine().HasColour()) {
+      dkVisSetStrokeColour(page, each, toDKColour(page, dialog.GetLine()));
       dkVisSetLineWidth(page, each, dialog.width);
     } else {
       dkVisRemoveStroke(page, each);
@@ -335,7 +326,8 @@ void ObjectCommands::OnBorder(int id) {
     width = dialog.width;
   }
   tool_.Edit("Border", [=](DKPage* page, DKVisual* each) {
-    if (!dkVisIsStroked(each)) dkVisSetStrokeColour(page, each, makeColour(page, Qt::black));
+    if (!dkVisIsStroked(each))
+      dkVisSetStrokeColour(page, each, toDKColour(page, ColourValue(ColourModel::Grey, {100, 0, 0, 0})));
     dkVisSetLineWidth(page, each, width);
     return 0;
   });

@@ -1,12 +1,10 @@
 #include "sevo/viewcommands.h"
 
-#include <QListWidget>
-#include <QPushButton>
-#include <QToolBar>
 #include <algorithm>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "editor/customisedlg.h"
 #include "editor/finddlg.h"
 #include "editor/pagedialogs.h"
 #include "platform/profile.h"
@@ -24,33 +22,6 @@ CMainFrame& frame() {
 CTalvekSevoView& view() {
   return frame().GetSevoView();
 }
-
-// Which toolbars stand in the window.
-class CustomiseDialog : public CDialog {
- public:
-  explicit CustomiseDialog(QWidget* parent) : CDialog("Customise", parent), list_(Item<QListWidget>("bars")) {
-    bars_ = frame().Bars();
-    std::sort(bars_.begin(), bars_.end(), [](auto* a, auto* b) { return a->windowTitle() < b->windowTitle(); });
-    for (QToolBar* bar : bars_) {
-      auto* row = new QListWidgetItem(bar->windowTitle(), list_);
-      row->setCheckState(bar->isHidden() ? Qt::Unchecked : Qt::Checked);
-    }
-    connect(Item<QPushButton>("reset"), &QPushButton::clicked, this, [this] {
-      frame().ResetBars();
-      End(Accepted);
-    });
-  }
-
- protected:
-  void OnOK() override {
-    for (int i = 0; i < list_->count(); ++i) bars_[i]->setVisible(list_->item(i)->checkState() == Qt::Checked);
-    End(Accepted);
-  }
-
- private:
-  QListWidget* list_;
-  QList<QToolBar*> bars_;
-};
 
 }  // namespace
 
@@ -192,5 +163,5 @@ void ViewCommands::OnUpdatePane(CCmdUI& ui) {
 }
 
 void ViewCommands::OnCustomise() {
-  CustomiseDialog(&frame()).DoModal();
+  CustomiseDialog(frame()).DoModal();
 }

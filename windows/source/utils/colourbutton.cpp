@@ -1,30 +1,31 @@
 #include "utils/colourbutton.h"
 
-#include <QColorDialog>
 #include <QPainter>
 
 #include "platform/form.h"
-#include "platform/resource.h"
+#include "utils/colourpicker.h"
 
 CColourButton::CColourButton() {
   setAutoDefault(false);
   SetColour(colour_);
   connect(this, &QPushButton::clicked, this, [this] {
-    const QColor chosen = QColorDialog::getColor(colour_, this, translated("Colour"));
-    if (chosen.isValid()) SetColour(chosen);
+    CColourPicker picker(colour_, this);
+    if (picker.DoModal() == QDialog::Accepted) SetColour(picker.value);
   });
 }
 
-void CColourButton::SetColour(const QColor& colour) {
+void CColourButton::SetColour(const ColourValue& colour) {
   colour_ = colour;
+  const QColor shown = toQColor(colour);
   QPixmap picture(QSize(40, 16) * devicePixelRatioF());
   picture.setDevicePixelRatio(devicePixelRatioF());
-  picture.fill(colour);
+  picture.fill(shown);
   setIconSize({40, 16});
   setIcon(picture);
-  setText(colour.name());
+  setText(shown.name());
 }
 
 void CColourButton::Register() {
   Form::RegisterKind("colour", [] { return new CColourButton; });
+  CColourPicker::Register();
 }

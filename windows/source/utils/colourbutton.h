@@ -1,18 +1,19 @@
 // A button that shows a colour and lets the user choose another one.
 #pragma once
 
-#include <QColor>
 #include <QPushButton>
+
+#include "utils/colourvalue.h"
 
 class CColourButton : public QPushButton {
  public:
   CColourButton();
-  QColor colour() const { return colour_; }
-  void SetColour(const QColor& colour);
+  const ColourValue& colour() const { return colour_; }
+  void SetColour(const ColourValue& colour);
 
   /// Makes `colour` a kind of control that forms can have.
   static void Register();
 
  private:
-  QColor colour_ = Qt::black;
+  ColourValue colour_{ColourModel::Grey, {100, 0, 0, 0}};
 };
