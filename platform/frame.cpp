@@ -6,8 +6,10 @@
 #include <QMenuBar>
 #include <QRegularExpression>
 #include <QToolBar>
+#include <QToolButton>
 
 #include "platform/busy.h"
+#include "platform/icons.h"
 #include "platform/profile.h"
 
 namespace {
@@ -41,6 +43,7 @@ void CFrameWndEx::idlePass() {
   if (!isVisible()) return;
   if (CBusyScope::busy()) return soon_.start();
   CommandRouter::get().UpdateAll();
+  updateMenuButtons();
   OnIdle();
 }
 
@@ -98,7 +101,7 @@ QWidget* CFrameWndEx::openContainer(const ResLine& line, QWidget* parent) {
   }
   if (first.text == u"menubar") return menuBar();
   if (first.text == u"popup") {
-    popups_[name] = makeMenu({});
+    popups_[name] = makeMenu(line.tokens.value(2).text);
     popups_[name]->setObjectName(name);
     return popups_[name];
   }
@@ -122,12 +125,33 @@ QWidget* CFrameWndEx::openContainer(const ResLine& line, QWidget* parent) {
   return bars_[name] = bar;
 }
 
+// The context menu can stand below in the resource, so it is looked up when all are there.
+void CFrameWndEx::addMenuButton(QToolBar& bar, const QString& menu, const QString& icon) {
+  auto* button = new QToolButton;
+  button->setIcon(themedIcon(icon));
+  button->setPopupMode(QToolButton::InstantPopup);
+  button->setFocusPolicy(Qt::NoFocus);
+  bar.addWidget(button);
+  menuButtons_.push_back({button, menu});
+}
+
+// Such a button is grey when its whole menu is.
+void CFrameWndEx::updateMenuButtons() {
+  for (const auto& [button, name] : menuButtons_) {
+    if (!button->isVisible()) continue;
+    updateSubmenu(*button->menu());
+    button->setEnabled(button->menu()->menuAction()->isEnabled());
+  }
+}
+
 void CFrameWndEx::addEntries(const ResLine& line, QWidget* container) {
   auto* menu = qobject_cast<QMenu*>(container);
   auto* bar = qobject_cast<QToolBar*>(container);
   for (const ResToken& token : line.tokens) {
     if (token.text == u"-") {
       menu ? menu->addSeparator() : bar->addSeparator();
+    } else if (token.text.startsWith(u"menu:")) {
+      addMenuButton(*bar, token.text.section(u':', 1, 1), token.text.section(u':', 2));
     } else if (token.text.startsWith(u"widget:")) {
       bar->addWidget(OnCreateBarWidget(token.text.section(u':', 1)));
     } else {
@@ -154,6 +178,12 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
       addEntries(line, parent);
     else
       qFatal("%s, line %d: entries outside a menu", qPrintable(resource), line.number);
+  }
+  for (const auto& [button, name] : menuButtons_) {
+    QMenu* menu = PopupMenu(name);
+    if (!menu) qFatal("%s: there is no popup %s", qPrintable(resource), qPrintable(name));
+    button->setMenu(menu);
+    button->setToolTip(menu->title());
   }
   standardBars_ = saveState(kLayoutVersion);
 }

@@ -11,6 +11,7 @@
 
 class QMenu;
 class QToolBar;
+class QToolButton;
 
 class CDockablePane : public QDockWidget, public CCmdTarget {
  public:
@@ -28,7 +29,8 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   CFrameWndEx();
 
   /// Makes the menu bar and the toolbars. A bar's line is: bar NAME "Title" [area=bottom] [hidden] [break]; below it
-  /// stand command numbers, "-" and widget:NAME for what OnCreateBarWidget makes.
+  /// stand command numbers, "-", menu:POPUP:ICON for a button that opens a context menu, and widget:NAME for what
+  /// OnCreateBarWidget makes.
   void LoadMenus(const QString& resource);
 
   /// A context menu of the resource; the frame owns it.
@@ -60,10 +62,13 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   QMenu* makeMenu(const QString& title);
   QWidget* openContainer(const ResLine& line, QWidget* parent);
   void addEntries(const ResLine& line, QWidget* container);
+  void addMenuButton(QToolBar& bar, const QString& menu, const QString& icon);
+  void updateMenuButtons();
 
   QHash<QString, QMenu*> popups_;
   QHash<QString, QToolBar*> bars_;
   BarLists lists_;
+  std::vector<std::pair<QToolButton*, QString>> menuButtons_;  ///< of the bars, with the names of their menus
   QTimer soon_, regular_;
   QByteArray standardBars_;
 };

@@ -2,6 +2,7 @@
 #include <QClipboard>
 #include <QDir>
 #include <QDoubleSpinBox>
+#include <QKeySequenceEdit>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListView>
@@ -30,6 +31,7 @@
 #include "sevo/restrictions.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
+#include "utils/colourpicker.h"
 
 namespace {
 
@@ -512,7 +514,7 @@ TEST(CommandLine, PathsAndSwitchesBothBeginWithASlash) {
   const TempFolder folder;
   const QString odd = QString::fromStdString(folder.write("page=3", ""));
   CSevoCommandLineInfo info;
-  info.ParseCommandLine({"/work/a file.pdf", odd, "/page=7", "/wleft=100", "/wtop=20", "/newDoc=0", "/view=fitwidth"});
+  info.ParseCommandLine({"/work/a file.pdf", odd, "/page=7", "/wleft=100", "/wtop=20", "/newDoc=0", "/view=Width"});
   EXPECT_EQ(info.files, (QStringList{"/work/a file.pdf", odd}));
   EXPECT_EQ(info.page, 7);
   EXPECT_EQ(info.view, 3396);
@@ -567,4 +569,42 @@ TEST_F(Commands, SelectedObjectsGoWithTheirPage) {
   answering({fill({{"from", 1}, {"to", 1}})}, [&] { EXPECT_TRUE(run(3145)); });
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 1);
   EXPECT_FALSE(run(3123)) << "nothing is selected any more";
+}
+
+TEST_F(Commands, UsersHaveTheirOwnKeys) {
+  CommandRouter& router = CommandRouter::get();
+  const QKeySequence save("Ctrl+S");
+  const auto choose = [&](QDialog& dialog) {
+    auto* list = dialog.findChild<QTreeWidget*>("commands");
+    for (int i = 0; i < list->topLevelItemCount(); ++i) {
+      if (list->topLevelItem(i)->data(0, Qt::UserRole).toInt() == 57604) list->setCurrentItem(list->topLevelItem(i));
+    }
+    dialog.findChild<QKeySequenceEdit*>("key")->setKeySequence(save);
+    EXPECT_TRUE(dialog.findChild<QLabel*>("owner")->text().contains("Save"));
+    dialog.findChild<QAbstractButton*>("assign")->click();
+    dialog.accept();
+  };
+  answering({choose}, [&] { EXPECT_TRUE(run(3325)); });
+  EXPECT_EQ(router.Action(57604)->shortcut(), save);
+  EXPECT_TRUE(router.Action(57603)->shortcut().isEmpty()) << "a key has one command";
+  router.ResetKeys();
+  EXPECT_EQ(router.Action(57603)->shortcut(), save);
+  EXPECT_EQ(router.Action(57604)->shortcut(), QKeySequence("Ctrl+Shift+S"));
+}
+
+TEST_F(Commands, AChosenColourStaysInTheInksOfTheOldOne) {
+  CColourPicker ink({ColourModel::CMYK, {0, 0, 0, 100}}, nullptr), light({ColourModel::Grey, {0, 0, 0, 0}}, nullptr);
+  for (CColourPicker* picker : {&ink, &light}) {
+    auto* model = picker->findChild<QComboBox*>("model");
+    model->setCurrentIndex(2);
+    Q_EMIT model->activated(2);
+    const double rgb[] = {255, 0, 0};
+    const char* numbers[] = {"number1", "number2", "number3"};
+    for (int i = 0; i < 3; ++i) picker->findChild<QDoubleSpinBox*>(numbers[i])->setValue(rgb[i]);
+    picker->accept();
+  }
+  EXPECT_EQ(ink.value.model(), ColourModel::CMYK);
+  EXPECT_GT(ink.value.Get(ColourModel::CMYK)[1], 80) << "red is printed with magenta";
+  EXPECT_EQ(light.value.model(), ColourModel::RGB);
+  EXPECT_EQ(light.value.Get(ColourModel::RGB)[0], 255);
 }

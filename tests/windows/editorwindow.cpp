@@ -9,6 +9,7 @@
 #include "platform/style.h"
 #include "sevo/appservices.h"
 #include "sevo/commandline.h"
+#include "sevo/prefs.h"
 #include "tests/support/qtapplication.h"
 
 TempFolder& EditorWindow::folder() {
@@ -20,6 +21,9 @@ void EditorWindow::SetUpTestSuite() {
   startApplication();
 
   applyLooks(Looks::Light);
+  // Tests choose their tools; the hand changes nothing.
+  if (!initTalvekPreferences()) GetTalvekPreferences().defaultTool = 1;
+  ASSERT_EQ(saveTalvekPreferences(), 0);
 }
 
 void EditorWindow::start(const QStringList& arguments) {

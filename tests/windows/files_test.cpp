@@ -12,8 +12,10 @@
 #include "editor/joinfilesdlg.h"
 #include "global/vnkfile.h"
 #include "global/vnkutils.h"
+#include "sevo/noticebar.h"
 #include "sevo/pagecommands.h"
 #include "sevo/prefs.h"
+#include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
 namespace {
@@ -207,4 +209,25 @@ TEST_F(Files, AFileThatIsHandedOverGoesOnlyWhenItWasSavedElsewhere) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(report)));
   ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("kept-report.pdf"))));
   EXPECT_TRUE(vnkFileExists(other) && vnkFileExists(report));
+}
+
+TEST_F(Files, ATemplateOpensAsANewDocument) {
+  const std::string path = pagesFile("letter.pdf", 2), form = folder().file("form.pdf");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  answering({choose(form)}, [&] { EXPECT_TRUE(run(3015)); });
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(form)));
+  EXPECT_EQ(document().GetTitle(), "Untitled");
+  const std::string letter = folder().file("first letter.pdf");
+  answering({choose(letter)}, [&] { EXPECT_TRUE(run(57603)); });
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(letter)));
+  EXPECT_EQ(document().GetTitle(), "first letter.pdf") << "what is made from a template is none";
+}
+
+TEST_F(Files, WhatMustBeReadStandsAboveThePages) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[]/XFA()>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("xfa.pdf", pdf.File()))));
+  EXPECT_FALSE(frame().GetNotices().isHidden());
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
+  EXPECT_TRUE(frame().GetNotices().isHidden());
 }

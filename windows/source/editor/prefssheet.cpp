@@ -43,6 +43,7 @@ class EditingPage : public CPropertyPage {
  public:
   EditingPage() : CPropertyPage("PrefsEditing"), units_(GetTalvekPreferences().GetUnitIndex()) {
     Bind("units", units_);
+    Bind("tool", GetTalvekPreferences().defaultTool);
   }
   bool OnOK() override {
     GetTalvekPreferences().rulerUnits = kUnitNames[units_].name;

@@ -1,7 +1,9 @@
 #include "sevo/app.h"
 
 #include <QApplication>
+#include <QFileInfo>
 #include <QProcess>
+#include <QTemporaryDir>
 
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dksecurity.h"
@@ -38,10 +40,13 @@ CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
   using App = CTalvekSevoApp;
   Command(40110, "OnUpdateFileNew", &App::OnFileNew);
   Command(57601, "OnFileOpen", &App::OnFileOpen);
+  Command(3182, "OnFileOpenInWindow", &App::OnOpenInNewWindow);
   CommandRange(57616, 57619, "OnRecentFileList", &App::OnRecentFile, &App::OnUpdateRecentFile);
   Command(57603, "OnFileSaveAs", &App::OnFileSave, &App::OnUpdateFileSave);
   Command(57604, "OnFileSaveAs", &App::OnFileSaveAs, &App::OnUpdateOpen);
   Command(40048, "OnFileSaveFinal", &App::OnSaveFinal, &App::OnUpdateOpen);
+  Command(3015, "OnSaveAsTemplate", &App::OnSaveAsTemplate, &App::OnUpdateOpen);
+  Command(4716, "OnUpdateAttachToEmail", &App::OnAttachToEmail, &App::OnUpdateOpen);
   Command(3128, nullptr, &App::OnFileClose, &App::OnUpdateOpen);
   Command(3212, "RevertToSaved", &App::OnRevert, &App::OnUpdateRevert);
   Command(57607, nullptr, &App::OnFilePrint, &App::OnUpdateFilePrint);
@@ -178,6 +183,36 @@ void CTalvekSevoApp::OnSaveFinal() {
   DKSaveOptions options;
   options.finalSave = true;
   frame_->GetActiveDocument().DoSaveAs(options);
+}
+
+void CTalvekSevoApp::OnOpenInNewWindow() {
+  const QString path = askOpenFile(frame_.get(), translated("Select PDF file to edit"));
+  if (!path.isEmpty()) LaunchNewWindow(path);
+}
+
+void CTalvekSevoApp::OnSaveAsTemplate() {
+  CTalvekSevoDoc& document = frame_->GetActiveDocument();
+  const DovraRestrictions& restrictions = GetRestrictions();
+  QString extension = restrictions.GetText("TemplateExtension");
+  if (extension.isEmpty()) extension = QStringLiteral("pdf");
+  const QString folder =
+      document.GetPathName().isEmpty() ? GetDialogStartFolder() : QFileInfo(document.GetPathName()).absolutePath();
+  const QString name = QFileInfo(document.GetTitle()).completeBaseName() + restrictions.GetText("TemplateSuffix");
+  const QString path = askSaveFile(frame_.get(), translated("Save as template"), folder + u'/' + name,
+                                   translated("PDF Template") + QStringLiteral(" (*.%1)").arg(extension), extension);
+  if (!path.isEmpty()) document.SaveAsTemplate(path);
+}
+
+// The mail program takes the file when it likes, so it stays until this program ends.
+void CTalvekSevoApp::OnAttachToEmail() {
+  static const QTemporaryDir folder;
+  const CTalvekSevoDoc& document = frame_->GetActiveDocument();
+  const QString path = folder.filePath(QFileInfo(document.GetTitle()).completeBaseName() + QStringLiteral(".pdf"));
+  if (!frame_->GetSevoView().LeaveEditingState()) return;
+  if (document.SaveCopy(path))
+    showErrorMessage(translated("The document could not be written for sending."));
+  else if (!QProcess::startDetached("xdg-email", {"--attach", path}))
+    showMessage(translated("There is no mail program that could send the document."));
 }
 
 void CTalvekSevoApp::OnFileClose() {

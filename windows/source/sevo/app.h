@@ -25,12 +25,15 @@ class CTalvekSevoApp : public CCmdTarget {
 
   void OnFileNew();
   void OnFileOpen();
+  void OnOpenInNewWindow();
   void OnRecentFile(int id);
   void OnUpdateRecentFile(CCmdUI& ui);
   void OnFileSave();
   void OnUpdateFileSave(CCmdUI& ui);
   void OnFileSaveAs();
   void OnSaveFinal();
+  void OnSaveAsTemplate();
+  void OnAttachToEmail();
   void OnFileClose();
   void OnRevert();
   void OnUpdateRevert(CCmdUI& ui);

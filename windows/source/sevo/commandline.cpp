@@ -16,7 +16,8 @@ constexpr Name kActions[] = {{"insert picture", 3056},
                              {"clockwise rotate", 856},
                              {"counterclockwise rotation", 855}};
 constexpr Name kCommands[] = {{"findreplace", 3071}, {"findredact", 4700}};
-constexpr Name kViews[] = {{"actualsize", 3394}, {"fitpage", 3395}, {"fitwidth", 3396}, {"fitvisible", 3020}};
+constexpr Name kViews[] = {{"Actual", 3394},  {"Fit", 3395},        {"Width", 3396},
+                           {"Visible", 3020}, {"CompareHoz", 4807}, {"CompareVert", 4808}};
 
 // Switches that other versions pass along; they say nothing to this one.
 constexpr const char* kIgnored[] = {"action", "topic",  "encrypt",  "target", "left", "right", "top",

@@ -51,7 +51,9 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
     return false;
   }
-  takeContent(std::move(doc), path, Load::Opened);
+  // What is made from a template is a new document.
+  const bool fromTemplate = dkDocIsTemplate(doc.get());
+  takeContent(std::move(doc), fromTemplate ? QString() : path, Load::Opened);
   if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing)
     ShowNotice(translated("You will be unable to edit this document unless you know the password."));
   if (dkDocHasXFA(doc_.get()))

@@ -1,9 +1,11 @@
 // Saving: the questions before it, the backup, the new file, and its reading back.
 #include <QFileInfo>
 #include <QMessageBox>
+#include <QScopedValueRollback>
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkredact.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dkprotection.h"
@@ -73,7 +75,9 @@ bool CTalvekSevoDoc::DoSaveAs(const DKSaveOptions& options) {
 
 QString CTalvekSevoDoc::askSaveName() {
   const QString folder = path_.isEmpty() ? GetDialogStartFolder() : QFileInfo(path_).absolutePath();
-  const QString name = path_.isEmpty() ? GetTitle() : QFileInfo(path_).completeBaseName();
+  QString name = path_.isEmpty() ? GetTitle() : QFileInfo(path_).completeBaseName();
+  const QString redacted = translated("Redacted");
+  if (dkDocHasRedactions(doc_.get()) && !name.contains(redacted)) name += QStringLiteral(" - ") + redacted;
   return askSaveFile(window_, translated("Save As"), folder + u'/' + name, kPdfFilter);
 }
 
@@ -104,6 +108,7 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
   if (!doc_ || (leaveEditingState && !leaveEditingState()) || hasShortPassword()) return false;
   const std::string target = path.toStdString();
   if (path == path_) backupOnSave();
+  if (!savesTemplate_) dkDocClearTemplate(doc_.get());
 
   SetStatusText(translated("Saving..."));
   const std::shared_ptr<VNKSource> previous = holdContent(target);
@@ -132,6 +137,24 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
   takeContent(std::move(saved), path, Load::Again);
   dropHandOff();
   return true;
+}
+
+bool CTalvekSevoDoc::SaveAsTemplate(const QString& path) {
+  if (!doc_) return false;
+  const bool modified = IsModified(), wasTemplate = dkDocIsTemplate(doc_.get());
+  const QScopedValueRollback<bool> saving(savesTemplate_, true);
+  dkDocSetUserRestriction(doc_.get(), "Template", true);
+  if (OnSaveDocument(path)) return true;
+  if (!wasTemplate) dkDocClearTemplate(doc_.get());
+  doc_->modified = modified;
+  return false;
+}
+
+int CTalvekSevoDoc::SaveCopy(const QString& path) const {
+  const DKModifyLock lock(doc_.get());
+  DKSaveOptions options;
+  options.touchInfo = false;
+  return dkDocSave(doc_.get(), path.toStdString(), nullptr, options);
 }
 
 // What was written is read back with the passwords that it was given, the owner's first: it keeps all rights.

@@ -55,7 +55,11 @@ class CTalvekSevoDoc : public QObject {
   bool DoSave();
   bool DoSaveAs(const DKSaveOptions& options = {});
   bool OnSaveDocument(const QString& path, const DKSaveOptions& options = {});
+  /// New documents are made from it.
+  bool SaveAsTemplate(const QString& path);
   bool Revert();
+  /// Writes the document as it is now to another file and leaves everything else alone. Returns 0 or an error code.
+  int SaveCopy(const QString& path) const;
   /// Closes without questions.
   void OnCloseDocument();
 
@@ -111,5 +115,6 @@ class CTalvekSevoDoc : public QObject {
   std::deque<UndoStep> undo_;
   VNKHistory history_;
   int rememberedPage_ = -1;
+  bool savesTemplate_ = false;
   QElapsedTimer lastAutoSave_;
 };

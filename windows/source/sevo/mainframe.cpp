@@ -32,6 +32,7 @@
 #include "platform/resource.h"
 #include "sevo/app.h"
 #include "sevo/appservices.h"
+#include "sevo/gating.h"
 #include "sevo/languages.h"
 #include "sevo/noticebar.h"
 #include "sevo/objectcommands.h"
@@ -55,6 +56,15 @@ constexpr char kRecentKey[] = "Recent File List/Files";
 constexpr const char* kZooms[] = {"1600%", "800%", "400%", "200%", "150%", "125%", "100%", "75%", "50%", "25%", "12%"};
 
 CMainFrame* theFrame = nullptr;
+
+// The tool that the user begins with, unless the configuration keeps it away.
+int defaultTool() {
+  constexpr int kTools[] = {CTalvekSevoView::TextTool, CTalvekSevoView::HandTool, CTalvekSevoView::ObjectTool,
+                            CTalvekSevoView::TextPlusTool};
+  const int choice = std::clamp(GetTalvekPreferences().defaultTool, 0, static_cast<int>(std::size(kTools)) - 1);
+  const bool allowed = GetCommandGate(CommandForViewTool(kTools[choice]), nullptr) == CommandGate::Open;
+  return allowed && GetMainFrame()->GetSevoView().HasTool(kTools[choice]) ? kTools[choice] : CTalvekSevoView::HandTool;
+}
 
 QStringList droppedFiles(const QMimeData* data) {
   QStringList files;
@@ -259,7 +269,9 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
     view_->SetZoom(place_.zoom, place_.mode);
     view_->SetScrollPosition(place_.scroll);
   } else {
-    view_->SetUpDocument(-1, place_.tool);
+    const bool edits =
+        document_.CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing;
+    view_->SetUpDocument(-1, edits ? defaultTool() : CTalvekSevoView::HandTool);
     showInitialView();
   }
   thumbnails_->Refresh();

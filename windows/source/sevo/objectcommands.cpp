@@ -40,6 +40,7 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(fra
   Command(3112, nullptr, &Me::OnNoFill, &Me::OnUpdateSelected);
   Command(3219, nullptr, &Me::OnNoLine, &Me::OnUpdateSelected);
   CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateSelected);
+  CommandRange(40378, 40383, "OnLineWidth", &Me::OnLineWidth, &Me::OnUpdateLineWidth);
   Command(4136, "OnOpacity", &Me::OnOpacity, &Me::OnUpdateSelected);
   Command(4130, "OnSendToLayer", &Me::OnSendToLayer, &Me::OnUpdateLayer);
   Command(3028, "OnLockUnlock", &Me::OnLock, &Me::OnUpdateLock);
@@ -331,6 +332,31 @@ void ObjectCommands::OnBorder(int id) {
     dkVisSetLineWidth(page, each, width);
     return 0;
   });
+}
+
+static constexpr double kLineWidths[] = {1, 2, 4, 6, 8};
+
+// One of the usual widths, or another one. Objects without a line get none.
+void ObjectCommands::OnLineWidth(int id) {
+  const int choice = id - 40378;
+  double width = choice < 5 ? kLineWidths[choice] : 0;
+  if (choice == 5) {
+    BorderWidthDlg dialog(&frame_);
+    dialog.width = std::max(dkVisGetLineWidth(tool_.selected()[0]), 0.0);
+    if (dialog.DoModal() != QDialog::Accepted) return;
+    width = dialog.width;
+  }
+  tool_.Edit("Line Width", [=](DKPage* page, DKVisual* each) {
+    dkVisSetLineWidth(page, each, width);
+    return 0;
+  });
+}
+
+void ObjectCommands::OnUpdateLineWidth(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.selected();
+  ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
+  const int choice = ui.m_nID - 40378;
+  if (choice < 5) ui.SetCheck(ui.enabled() && dkVisGetLineWidth(selected[0]) == kLineWidths[choice]);
 }
 
 void ObjectCommands::OnOpacity() {

@@ -22,6 +22,8 @@ class ObjectCommands : public CCmdTarget {
   void OnNoFill();
   void OnNoLine();
   void OnBorder(int id);
+  void OnLineWidth(int id);
+  void OnUpdateLineWidth(CCmdUI& ui);
   void OnOpacity();
   void OnSendToLayer();
   void OnLock();

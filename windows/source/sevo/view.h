@@ -30,6 +30,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
     SnapshotTool = 7,
     CropTool = 8,
     TextTool = 10,
+    TextPlusTool = 11,
     ObjectTool = 12,
     RectangleTool = 17
   };

@@ -1,0 +1,63 @@
+// Languages of the interface: which one is taken, and what their tables must hold.
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QSet>
+
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "sevo/languages.h"
+#include "tests/support/qtapplication.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+class Languages : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { startApplication(); }
+  void TearDown() override {
+    SetLanguageCode("en");
+    LoadGUILanguage();
+  }
+};
+
+}  // namespace
+
+TEST_F(Languages, TheStoredLanguageIsTakenAndAnUnknownOneIsEnglish) {
+  const struct {
+    const char *stored, *shortCode, *file;
+  } cases[] = {{"deu", "de", "&Datei"}, {"DEU", "de", "&Datei"}, {"FRA", "fr", "&Fichier"}, {"xyz", "en", "&File"}};
+  for (const auto& each : cases) {
+    SetLanguageCode(each.stored);
+    ASSERT_TRUE(LoadGUILanguage());
+    EXPECT_STREQ(GetUILanguage().shortCode, each.shortCode);
+    EXPECT_EQ(translated("&File"), each.file) << each.stored;
+  }
+}
+
+TEST_F(Languages, ATextWhosePlaceholdersDifferStaysEnglish) {
+  const TempFolder folder;
+  setResourceLanguage(QString::fromStdString(
+      folder.write("own.txt", "\"%1 of %2\" \"%2: %L1\"\n\"Page %1\" \"Seite\"\n\"Broken\" \"line\" \"here\"\n")));
+  EXPECT_EQ(translated("%1 of %2").arg(1).arg(2), "2: 1");
+  EXPECT_EQ(translated("Page %1"), "Page %1");
+  EXPECT_EQ(translated("Broken"), "Broken");
+}
+
+// A line that the program would skip is a mistake of whoever wrote it.
+TEST_F(Languages, EveryLineOfTheTablesCounts) {
+  for (const QString& name : QDir(":/languages").entryList({"*.txt"})) {
+    setResourceLanguage({});
+    const QVector<ResLine> lines = readResource(":/languages/" + name);
+    setResourceLanguage(":/languages/" + name);
+    QSet<QString> seen;
+    for (const ResLine& line : lines) {
+      ASSERT_EQ(line.tokens.size(), 2) << name.toStdString() << ", line " << line.number;
+      const QString& english = line.tokens[0].text;
+      EXPECT_EQ(translated(english), line.tokens[1].text) << name.toStdString() << ", line " << line.number;
+      EXPECT_FALSE(seen.contains(english)) << name.toStdString() << ", line " << line.number;
+      seen << english;
+    }
+    EXPECT_GT(seen.size(), 0);
+  }
+}
