@@ -4,11 +4,36 @@
 #include <QGridLayout>
 #include <QListWidget>
 #include <QPushButton>
+#include <QShortcut>
 #include <QStackedWidget>
 #include <QVBoxLayout>
 
 #include "platform/profile.h"
 #include "platform/resource.h"
+
+namespace {
+
+std::function<void(const QString&)>& helpViewer() {
+  static std::function<void(const QString&)> viewer;
+  return viewer;
+}
+
+// The topic is asked for when help is wanted: pages of a sheet have their own.
+void offerHelp(QDialog& dialog, QDialogButtonBox& buttons, std::function<QString()> topic) {
+  if (!helpViewer()) return;
+  const auto show = [topic = std::move(topic)] { helpViewer()(topic()); };
+  QPushButton* button = buttons.addButton(QDialogButtonBox::Help);
+  button->setText(translated(button->text()));
+  button->setAutoDefault(false);
+  QObject::connect(button, &QPushButton::clicked, &dialog, show);
+  QObject::connect(new QShortcut(Qt::Key_F1, &dialog), &QShortcut::activated, &dialog, show);
+}
+
+}  // namespace
+
+void CDialog::SetHelp(std::function<void(const QString& topic)> show) {
+  helpViewer() = std::move(show);
+}
 
 CDialog::CDialog(const QString& form, QWidget* parent) : QDialog(parent), Form(*this, form) {
   setWindowTitle(formTitle());
@@ -16,7 +41,7 @@ CDialog::CDialog(const QString& form, QWidget* parent) : QDialog(parent), Form(*
   if (!buttons()) return;
   connect(buttons(), &QDialogButtonBox::accepted, this, &QDialog::accept);
   connect(buttons(), &QDialogButtonBox::rejected, this, &QDialog::reject);
-  connect(buttons(), &QDialogButtonBox::helpRequested, this, [this] { OnHelp(); });
+  if (!helpTopic().isEmpty()) offerHelp(*this, *buttons(), [this] { return helpTopic(); });
 }
 
 void CDialog::begin() {
@@ -64,6 +89,7 @@ CPropertySheet::CPropertySheet(const QString& title, const QString& key, QWidget
   grid->setColumnStretch(1, 1);
   auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
   for (QAbstractButton* button : buttons->buttons()) button->setText(translated(button->text()));
+  offerHelp(*this, *buttons, [this] { return page(titles_->currentRow())->helpTopic(); });
   grid->addWidget(buttons, 1, 0, 1, 2);
   connect(titles_, &QListWidget::currentRowChanged, this, [this](int row) { showPage(row); });
   connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);

@@ -16,6 +16,9 @@ class CDialog : public QDialog, public Form {
   /// Shows the dialog and waits for its end; QDialog::Accepted when the user chose OK.
   int DoModal();
 
+  /// What shows the help topics of forms. Dialogs that have one get a button for it, and the key F1.
+  static void SetHelp(std::function<void(const QString& topic)> show);
+
   void accept() final;
   void reject() final { OnCancel(); }
 
@@ -25,7 +28,6 @@ class CDialog : public QDialog, public Form {
   /// The members are read. Return without End to stay open.
   virtual void OnOK() { End(Accepted); }
   virtual void OnCancel() { End(Rejected); }
-  virtual void OnHelp() {}
 
   /// Closes the dialog; remembers its place, and on Accepted the bound members that have a key.
   void End(int result);

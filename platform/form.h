@@ -5,7 +5,7 @@
 //
 //   title "Resize Pages" [help=TOPIC]     group "New Size" [check:NAME]      include OTHER
 //   columns  (holds indented `column`s)   tabs:NAME  (holds `tab "Title"`)   gap (an empty first column)
-//   buttons ok cancel help close button:NAME "&Find Next"
+//   buttons ok cancel close button:NAME "&Find Next"
 //
 // Everything else is a control, written kind:name "caption or entries"... option=value. The kinds are text, edit,
 // memo, password, number, check, radio (radio:SET.VALUE), list, combo, listbox, table, tree, button, slider, bar,

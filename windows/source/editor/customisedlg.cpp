@@ -81,13 +81,15 @@ void CustomiseDialog::listCommands() {
   const CommandRouter& router = CommandRouter::get();
   QHash<int, QString> places;
   collectPlaces(*frame_.menuBar(), {}, places);
+  QPixmap blank(16, 16);  // texts stand below one another
+  blank.fill(Qt::transparent);
   for (const int id : router.Ids()) {
     const QAction* action = router.Action(id);
     keys_.insert(id, action->shortcuts());
     if (!action->isVisible() || (!places.contains(id) && action->icon().isNull())) continue;
     auto* row = new QTreeWidgetItem(commands_, {places.value(id, action->toolTip())});
     row->setData(0, Qt::UserRole, id);
-    row->setIcon(0, action->icon());
+    row->setIcon(0, action->icon().isNull() ? blank : action->icon());
     showKeys(*row);
   }
   commands_->sortItems(0, Qt::AscendingOrder);

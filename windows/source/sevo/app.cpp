@@ -18,6 +18,7 @@
 #include "sevo/appservices.h"
 #include "sevo/commandline.h"
 #include "sevo/gating.h"
+#include "sevo/help.h"
 #include "sevo/languages.h"
 #include "sevo/mainframe.h"
 #include "sevo/oemdll.h"
@@ -53,6 +54,8 @@ CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
   Command(57643, nullptr, &App::OnEditUndo, &App::OnUpdateEditUndo);
   Command(57665, nullptr, &App::OnAppExit);
   Command(3185, nullptr, &App::OnPreferences);
+  Command(3199, nullptr, &App::OnQuickStart);
+  Command(4682, nullptr, &App::OnUserManual);
   Command(57664, nullptr, &App::OnAppAbout, &App::OnUpdateAppAbout);
 }
 
@@ -96,6 +99,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
 
   CommandRouter& router = CommandRouter::get();
   if (router.Ids().isEmpty()) router.Load(":/commands.txt");
+  CDialog::SetHelp(ShowHelpTopic);
   CColourButton::Register();
   CustomiseDialog::Register();
   router.SetGate(GetCommandGate, GetWorkModeMark);
@@ -252,6 +256,14 @@ void CTalvekSevoApp::OnAppExit() {
 
 void CTalvekSevoApp::OnPreferences() {
   ShowPreferences(*frame_);
+}
+
+void CTalvekSevoApp::OnQuickStart() {
+  ShowHelpTopic(QStringLiteral("BasicTextEditing"));
+}
+
+void CTalvekSevoApp::OnUserManual() {
+  ShowHelpTopic(QStringLiteral("Introduction"));
 }
 
 void CTalvekSevoApp::OnUpdateAppAbout(CCmdUI& ui) {

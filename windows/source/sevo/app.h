@@ -41,6 +41,8 @@ class CTalvekSevoApp : public CCmdTarget {
   void OnUpdateFilePrint(CCmdUI& ui);
   void OnAppExit();
   void OnPreferences();
+  void OnQuickStart();
+  void OnUserManual();
   void OnAppAbout();
   void OnUpdateAppAbout(CCmdUI& ui);
   void OnEditUndo();

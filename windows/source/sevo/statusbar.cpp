@@ -49,6 +49,7 @@ MainStatusBar::MainStatusBar() : security_(new QLabel), message_(new QLabel(tran
 QLabel* MainStatusBar::addField(int width, const char* tip, int command) {
   auto* field = new QLabel;
   field->setMinimumWidth(width);
+  field->setContentsMargins(6, 0, 6, 0);
   field->setToolTip(translated(tip));
   field->setProperty(kCommand, command);
   field->installEventFilter(this);
