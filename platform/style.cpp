@@ -106,7 +106,8 @@ QIcon CAppStyle::standardIcon(StandardPixmap icon, const QStyleOption* option, c
 
 int CAppStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                          QStyleHintReturn* result) const {
-  if (hint == SH_DialogButtonBox_ButtonsHaveIcons) return 0;
+  // The shadow behind grey texts makes them look bold on dark menus.
+  if (hint == SH_DialogButtonBox_ButtonsHaveIcons || hint == SH_EtchDisabledText) return 0;
   return QProxyStyle::styleHint(hint, option, widget, result);
 }
 

@@ -5,9 +5,11 @@
 #include <QDoubleSpinBox>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QListWidget>
 
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkredact.h"
 #include "dkd/security/dkprotection.h"
 #include "editor/joinfilesdlg.h"
 #include "global/vnkfile.h"
@@ -230,4 +232,21 @@ TEST_F(Files, WhatMustBeReadStandsAboveThePages) {
   EXPECT_FALSE(frame().GetNotices().isHidden());
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
   EXPECT_TRUE(frame().GetNotices().isHidden());
+}
+
+TEST_F(Files, ABackupWithWhatWasRedactedIsAskedAbout) {
+  const std::string path = pagesFile("redacted.pdf", 1), backup = folder().file("redacted backup.pdf");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  dkDocAddRedaction(document().GetDKDoc(), u"secret", {});
+  dkDocSetModified(document().GetDKDoc());
+  answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()); });
+  const auto without = [](QDialog& dialog) {
+    for (auto* button : dialog.findChildren<QPushButton*>()) {
+      if (button->text() == "Save &without backups") return button->click();
+    }
+  };
+  answering({without}, [&] { EXPECT_TRUE(document().DoSave()); });
+  EXPECT_FALSE(vnkFileExists(backup));
+  EXPECT_FALSE(GetTalvekPreferences().backupOnSave);
+  GetTalvekPreferences().backupOnSave = true;
 }

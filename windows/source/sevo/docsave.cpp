@@ -96,6 +96,21 @@ bool CTalvekSevoDoc::hasShortPassword() {
   return false;
 }
 
+// The backup would keep what the user has redacted. False: do not save.
+bool CTalvekSevoDoc::confirmBackup() {
+  if (!GetTalvekPreferences().backupOnSave || !dkDocHasRedactions(doc_.get())) return true;
+  QMessageBox box(QMessageBox::Warning, GetApplicationTitle(),
+                  translated("Saving now will also save a backup copy of the document, which still holds what was "
+                             "redacted.\n\nWhat do you want to do?"),
+                  QMessageBox::Cancel, window_);
+  box.setInformativeText(translated("Note that there may already be backups of this file on your system."));
+  const QAbstractButton* without = box.addButton(translated("Save &without backups"), QMessageBox::AcceptRole);
+  const QAbstractButton* with = box.addButton(translated("Save with a &backup"), QMessageBox::AcceptRole);
+  box.exec();
+  if (box.clickedButton() == without) GetTalvekPreferences().backupOnSave = false;
+  return box.clickedButton() == without || box.clickedButton() == with;
+}
+
 void CTalvekSevoDoc::backupOnSave() {
   if (!GetTalvekPreferences().backupOnSave || !vnkFileExists(path_.toStdString())) return;
   SetStatusText(translated("Creating Backup..."));
@@ -107,7 +122,10 @@ void CTalvekSevoDoc::backupOnSave() {
 bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& options) {
   if (!doc_ || (leaveEditingState && !leaveEditingState()) || hasShortPassword()) return false;
   const std::string target = path.toStdString();
-  if (path == path_) backupOnSave();
+  if (path == path_) {
+    if (!confirmBackup()) return false;
+    backupOnSave();
+  }
   if (!savesTemplate_) dkDocClearTemplate(doc_.get());
 
   SetStatusText(translated("Saving..."));

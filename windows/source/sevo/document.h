@@ -98,6 +98,7 @@ class CTalvekSevoDoc : public QObject {
   void takeContent(std::unique_ptr<DKDoc> doc, const QString& path, Load how);
   bool hasShortPassword();
   QString askSaveName();
+  bool confirmBackup();
   void backupOnSave();
   int openAgain(const std::function<int(istrview password)>& open);
 
