@@ -35,6 +35,22 @@ TEST_F(Languages, TheStoredLanguageIsTakenAndAnUnknownOneIsEnglish) {
   }
 }
 
+TEST_F(Languages, TheNearestOneServesTheDesktop) {
+  const struct {
+    QStringList desktop;
+    const char* code;
+  } cases[] = {{{"en-GB"}, "en"},
+               {{"en-US"}, "enu"},
+               {{"en"}, "en"},
+               {{"de-AT"}, "deu"},
+               {{"xx-YY", "fr-CA", "de"}, "FRA"},
+               {{"xx-Latn-YY"}, nullptr}};
+  for (const auto& each : cases) {
+    const UILanguage* found = FindUILanguage(each.desktop);
+    EXPECT_STREQ(found ? found->code : nullptr, each.code) << each.desktop.join(' ').toStdString();
+  }
+}
+
 TEST_F(Languages, ATextWhosePlaceholdersDifferStaysEnglish) {
   const TempFolder folder;
   setResourceLanguage(QString::fromStdString(

@@ -51,18 +51,6 @@ QString tablePath(const char* code) {
   return QFile::exists(beside) ? beside : QStringLiteral(":/") + name;
 }
 
-// The language of the desktop, as exactly as there is one: "pt-BR" before "pt". nullptr when it is none of these.
-const UILanguage* desktopLanguage(const std::vector<const UILanguage*>& available) {
-  const QLocale desktop = QLocale::system();
-  if (desktop.language() == QLocale::C) return available[0];
-  for (const QString& wanted : desktop.uiLanguages()) {
-    for (const UILanguage* language : available) {
-      if (wanted == QLatin1String(language->shortCode)) return language;
-    }
-  }
-  return nullptr;
-}
-
 class CGUILangDlg : public CDialog {
  public:
   explicit CGUILangDlg(const std::vector<const UILanguage*>& available) : CDialog("GUILanguage") {
@@ -91,10 +79,23 @@ std::vector<const UILanguage*> GetAvailableLanguages() {
   return available;
 }
 
+const UILanguage* FindUILanguage(const QStringList& wanted) {
+  const std::vector<const UILanguage*> available = GetAvailableLanguages();
+  for (QString code : wanted) {
+    for (; !code.isEmpty(); code.truncate(std::max(code.lastIndexOf(u'-'), qsizetype{0}))) {
+      for (const UILanguage* language : available) {
+        if (code == QLatin1String(language->shortCode)) return language;
+      }
+    }
+  }
+  return nullptr;
+}
+
 bool LoadGUILanguage() {
   const std::vector<const UILanguage*> available = GetAvailableLanguages();
   const QString stored = profile().value("GUILang/Name").toString();
-  const UILanguage* chosen = stored.isEmpty() ? desktopLanguage(available) : available[0];
+  const bool desktop = stored.isEmpty() && QLocale::system().language() != QLocale::C;
+  const UILanguage* chosen = desktop ? FindUILanguage(QLocale::system().uiLanguages()) : available[0];
   for (const UILanguage* language : available) {
     if (stored.compare(QLatin1String(language->code), Qt::CaseInsensitive) == 0) chosen = language;
   }
@@ -108,8 +109,8 @@ bool LoadGUILanguage() {
   setResourceLanguage(chosen == available[0] ? QString() : tablePath(chosen->code));
   translateQt();
   // Dates and numbers are written as in the language, or as the desktop has them for it.
-  const QLocale own(chosen == available[0] ? "en-GB" : chosen->shortCode), desktop = QLocale::system();
-  QLocale::setDefault(desktop.language() == own.language() ? desktop : own);
+  const QLocale own(chosen == available[0] ? "en-GB" : chosen->shortCode), system = QLocale::system();
+  QLocale::setDefault(system.language() == own.language() ? system : own);
   const std::string messages = vnkPathJoin(GetProgramFolder(), std::string("gstr-") + chosen->code + ".txt");
   if (vnkFileExists(messages)) dkGStrInit(messages);
   return true;

@@ -2,7 +2,7 @@
 // in the folder "languages" beside the program, where one can be added or corrected without building.
 #pragma once
 
-#include <QString>
+#include <QStringList>
 #include <vector>
 
 struct UILanguage {
@@ -14,6 +14,9 @@ struct UILanguage {
 
 /// English first, then those that are installed.
 std::vector<const UILanguage*> GetAvailableLanguages();
+
+/// The first of these that is installed, by codes such as "pt-BR"; "de" serves for "de-AT". nullptr when there is none.
+const UILanguage* FindUILanguage(const QStringList& wanted);
 
 /// Sets the interface, the engine's messages and the way of writing numbers to the stored language, or without one to
 /// the desktop's. Asks when the desktop speaks none of them; false when the user gave no answer.
