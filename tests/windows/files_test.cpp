@@ -5,8 +5,8 @@
 #include <QDoubleSpinBox>
 #include <QFileDialog>
 #include <QLineEdit>
-#include <QPushButton>
 #include <QListWidget>
+#include <QPushButton>
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkredact.h"
