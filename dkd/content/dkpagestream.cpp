@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dkd/content/dkcontentwrite.h"
+#include "dkd/content/dkresources.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
@@ -11,35 +12,6 @@
 #include "global/vnkerror.h"
 
 namespace {
-
-// Forms, patterns and glyphs without resources of their own look into the page's.
-bool usesPageResources(const DKDict* resources) {
-  for (const DKName category : {DKN.XObject, DKN.Pattern, DKN.Font}) {
-    const DKDict* entries = dkDictGetDict(resources, category);
-    if (!entries) continue;
-    for (const DKDictEntry& entry : *entries) {
-      const DKDict* dict = dkDictGetDict(entries, entry.key);
-      const bool draws = dkDictGet(dict, DKN.Subtype).isName(DKN.Form) || dkDictFind(dict, DKN.PatternType) ||
-                         dkDictFind(dict, DKN.CharProcs);
-      if (draws && !dkDictGetDict(dict, DKN.Resources)) return true;
-    }
-  }
-  return false;
-}
-
-void addMissing(DKDict* resources, const DKDict* old) {
-  for (const DKDictEntry& category : *old) {
-    DKDict* entries = dkDictGetDict(resources, category.key);
-    const DKDict* oldEntries = dkDictGetDict(old, category.key);
-    if (!entries || !oldEntries) {
-      dkDictPut(resources, category.key, category.value);
-      continue;
-    }
-    for (const DKDictEntry& entry : *oldEntries) {
-      if (!dkDictFind(entries, entry.key)) dkDictPut(entries, entry.key, entry.value);
-    }
-  }
-}
 
 // Images may name a device space that the page replaces.
 void keepDefaultSpaces(DKDict* resources, const DKDict* old) {
@@ -50,8 +22,8 @@ void keepDefaultSpaces(DKDict* resources, const DKDict* old) {
 }
 
 // The resources that the writer asked for, and those that what it named may look for.
-void completeResources(DKDict* resources, const DKDict* old) {
-  if (usesPageResources(resources)) addMissing(resources, old);
+void completeResources(DKDoc* doc, DKDict* resources, const DKDict* old) {
+  dkResDictComplete(doc, resources, old);
   keepDefaultSpaces(resources, old);
 }
 
@@ -76,7 +48,7 @@ int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
   DKDict* resources = dkDictCreate(doc, doc->pool);
   DKContentWriter writer(doc, old, resources, decimalsFor(page));
   writer.WriteForm(group, toForm);
-  completeResources(resources, old);
+  completeResources(doc, resources, old);
 
   DKDict* dict = dkDictCreate(doc, doc->pool);
   for (const DKDictEntry& entry : *group->form->dict) {
@@ -119,7 +91,7 @@ int dkPageStreamModify(DKPage* page) {
   if (const int error = writeChangedForms(page, content->root, page->resources)) return error;
   DKContentWriter writer(doc, page->resources, resources, decimalsFor(page));
   writer.Write(content->root);
-  completeResources(resources, page->resources);
+  completeResources(doc, resources, page->resources);
   if (const DKObj* guides = dkDictFind(page->resources, kGuideResources))
     dkDictPut(resources, kGuideResources, *guides);
   DKStream* stream = dkStreamCreate(doc, doc->pool, nullptr, writer.Take());

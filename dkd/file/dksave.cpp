@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dkd/content/dkpagestream.h"
+#include "dkd/content/dkresources.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
@@ -120,6 +121,7 @@ class FileWriter {
     for (const DKPageSlot& slot : doc_->pages) {  // readers take nothing else for a page
       DKDict* page = dkDocGetObj(doc_, slot.ref).asDict();
       if (page && !dkDictGet(page, DKN.Type).isName(DKN.Page)) dkDictPut(page, DKN.Type, DKObj(DKN.Page));
+      dkPageCheckResources(page);
     }
     dkDictRemove(doc_->catalog, DKN.Perms);  // they certify the bytes of the old file
     if (const int error = PrepareSecurity()) return error;

@@ -117,6 +117,33 @@ TEST(Rewrite, KeepsTheTextStateOfForms) {
   EXPECT_LE(before.Difference(DrawnPage(again.get(), 2)), 3) << contentOf(again.get());
 }
 
+// An image that was deleted must not stay in the file only because some old form has no resources of its own.
+TEST(Rewrite, KeepsOnlyResourcesThatAreUsed) {
+  PdfBuilder pdf = PdfBuilder::Page("/Fm Do",
+                                    "/XObject<</Fm 5 0 R/Inner 6 0 R/Deleted 6 0 R>>/Font<</F1<</Type/Font"
+                                    "/Subtype/Type1/BaseFont/Helvetica>>/Gone 99 0 R/F2 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]", "/Inner Do");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]", "BT /F1 40 Tf 5 50 Td (text) Tj ET");
+  const std::unique_ptr<DKDoc> doc = opened(pdf);
+  const DrawnPage before(doc.get(), 1);
+  const auto entries = [](DKDoc* of, DKName category) {
+    return dkDictGetDict(dkDocGetPage(of, 0)->resources, category)->count;
+  };
+  const std::unique_ptr<DKDoc> again = rewritten(doc.get());
+  EXPECT_LE(before.Difference(DrawnPage(again.get(), 1)), 3);
+  EXPECT_EQ(entries(again.get(), DKN.XObject), 2U);
+  EXPECT_EQ(entries(again.get(), DKN.Font), 1U);
+
+  const std::unique_ptr<DKDoc> untouched = opened(pdf);
+  const TempFolder folder;
+  const std::string path = (folder.path() / "new.pdf").string();
+  ASSERT_EQ(dkDocSave(untouched.get(), path), 0);
+  std::unique_ptr<DKDoc> saved;
+  ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
+  EXPECT_EQ(entries(saved.get(), DKN.XObject), 3U);
+  EXPECT_EQ(entries(saved.get(), DKN.Font), 1U) << "entries that lead nowhere, and what is no font, go";
+}
+
 // Layers have to stay in the resources, where viewers look for them.
 TEST(Rewrite, KeepsLayers) {
   const std::unique_ptr<DKDoc> doc =
