@@ -5,8 +5,10 @@
 #include <jpeglib.h>
 #include <openjpeg.h>
 
+#include "dkd/content/dkimage.h"
 #include "dkd/content/dkimagecodecs.h"
-#include "dkd/document/dkdoc.h"
+#include "dkd/content/dkimageinfo.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -15,6 +17,12 @@
 #include "tests/support/tempfolder.h"
 
 namespace {
+
+std::unique_ptr<DKDoc> opened(const PdfBuilder& pdf) {
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  return doc;
+}
 
 // JPEG 2000 data of 16 by 16 equal pixels.
 std::string makeJPX(const std::vector<int>& pixel, OPJ_COLOR_SPACE space) {
@@ -118,4 +126,55 @@ TEST(Images, FiltersAfterAnImageFilterAreRefused) {
   EXPECT_EQ(dkStreamDecode(dkDocGetObj(doc.get(), dkRefMake(5, 0)).asStream(), data), 0);
   EXPECT_EQ(data.imageFilter, DKN.DCTDecode);
   EXPECT_EQ(dkStreamDecode(dkDocGetObj(doc.get(), dkRefMake(6, 0)).asStream(), data = {}), VNK_UNEXPECTED_FORMAT);
+}
+
+TEST(Images, TellTheirResolutionAndTakeNames) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("q 0 144 -72 0 72 0 cm /Im Do Q q 72 0 0 72 80 0 cm BI /W 36 /H 18 /BPC 1 /IM true ID \xFF EI Q",
+                       "/XObject<</Im 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Image/Width 300/Height 200/BitsPerComponent 8/ColorSpace/DeviceCMYK", "x");
+  const std::unique_ptr<DKDoc> doc = opened(pdf);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  ASSERT_EQ(dkPageGetImageArray(page, false).size(), 1U);
+  const std::vector<DKImage*> images = dkPageGetImageArray(page, true);
+  ASSERT_EQ(images.size(), 2U);
+  DKImageInfo info;
+  ASSERT_TRUE(dkImageGetInfo(doc.get(), images[0], info));
+  EXPECT_NEAR(info.dpiX, 150, 1e-9) << "300 pixels along two inches, though it is turned";
+  EXPECT_NEAR(info.dpiY, 200, 1e-9);
+  EXPECT_EQ(info.space, dkColourDevice(DKColourSpace::Family::CMYK));
+  ASSERT_TRUE(dkImageGetInfo(doc.get(), images[1], info));
+  EXPECT_EQ(info.bits, 1);
+
+  EXPECT_EQ(dkImageDefaultName(page, images[1]), u"image1-2");
+  EXPECT_EQ(dkImageSetName(page, images[0], u"Gr\u00FC\u00DFe"), 0);
+  EXPECT_TRUE(dkPageImageNameUsed(page, u"Gr\u00FC\u00DFe"));
+  EXPECT_NE(dkImageSetName(page, images[1], u"inline"), 0);
+  EXPECT_EQ(dkImageGetFit(images[0]).alignV, 'M');
+  EXPECT_EQ(dkImageSetFit(page, images[0], {2, 'T', 'L'}), 0);
+  EXPECT_EQ(dkImageGetFit(images[0]).scale, 2);
+  EXPECT_TRUE(doc->modified);
+}
+
+TEST(Images, GiveTheirSamplesInTheirOwnColours) {
+  PdfBuilder pdf = PdfBuilder::Page("/Im Do /Bits Do", "/XObject<</Im 5 0 R/Bits 6 0 R>>");
+  pdf.AddStream(
+      "/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceCMYK/Decode[1 0 0 1 0 1 0 1]",
+      std::string("\x00\x33\x66\xFF\xFF\x00\x00\x00", 8));
+  pdf.AddStream("/Type/XObject/Subtype/Image/Width 8/Height 2/BitsPerComponent 1/ColorSpace/DeviceGray", "\x80\x01");
+  const std::unique_ptr<DKDoc> doc = opened(pdf);
+  const std::vector<DKImage*> images = dkPageGetImageArray(dkDocGetPage(doc.get(), 0), false);
+  DKImageSamples samples;
+  ASSERT_TRUE(dkImagePreLoad(doc.get(), images[0], samples));
+  double ink[4];
+  dkImageGetPixel(samples, 0, 0, ink);
+  EXPECT_NEAR(ink[0], 1, 1e-9) << "the Decode array turns it round";
+  EXPECT_NEAR(ink[1], 0.2, 1e-9);
+  EXPECT_NEAR(ink[2], 0.4, 1e-9);
+  EXPECT_NEAR(ink[3], 1, 1e-9);
+  ASSERT_TRUE(dkImagePreLoad(doc.get(), images[1], samples));
+  dkImageGetPixel(samples, 7, 1, ink);
+  EXPECT_EQ(ink[0], 1);
+  dkImageGetPixel(samples, 1, 0, ink);
+  EXPECT_EQ(ink[0], 0);
 }

@@ -1,0 +1,91 @@
+#include "dkd/content/dkimageinfo.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/content/dkimage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+const DKName kImageName = dkNameCreate("VelnoName"), kScale = dkNameCreate("VelnoScale"),
+             kAlignV = dkNameCreate("VelnoAlignV"), kAlignH = dkNameCreate("VelnoAlignH");
+
+int setEntry(DKPage* page, DKImage* image, DKName key, const DKObj& value) {
+  if (!image->ref) return vnkErrorSet(VNK_INVALID_IMAGE, "Invalid image data");
+  value.isNull() ? void(dkDictRemove(image->stream->dict, key)) : dkDictPut(image->stream->dict, key, value);
+  if (!page->doc->modifyLocked) page->doc->modified = true;  // the page's content stays as it is
+  return 0;
+}
+
+}  // namespace
+
+std::vector<DKImage*> dkPageGetImageArray(DKPage* page, bool withInline) {
+  std::vector<DKImage*> images;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    auto* image = static_cast<DKImage*>(each);
+    if (each->kind == DKVisualKind::Image && (withInline || image->ref)) images.push_back(image);
+  }
+  return images;
+}
+
+bool dkImageGetInfo(DKDoc* doc, const DKImage* image, DKImageInfo& info) {
+  const DKDict* dict = image->stream->dict;
+  info = {};
+  info.width = std::hypot(image->matrix.a, image->matrix.b) / 72;
+  info.height = std::hypot(image->matrix.c, image->matrix.d) / 72;
+  if (!dkImageGetSize(image->stream, info.columns, info.rows) || info.width <= 0 || info.height <= 0) return false;
+  info.dpiX = info.columns / info.width;
+  info.dpiY = info.rows / info.height;
+  if (const auto filters = dkStreamFilters(dict); !filters.empty()) info.filter = filters.front().name;
+  const bool bits = info.filter == DKN.CCITTFaxDecode || info.filter == DKN.JBIG2Decode;
+  const bool stencil = dkDictGet(dict, DKN.ImageMask).asBool();
+  info.bits = stencil || bits
+                  ? 1
+                  : static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(dict, DKN.BitsPerComponent, 8), 1, 16));
+  if (!stencil)
+    info.space = image->space ? image->space : dkColourLoadSpace(doc, dkDictGet(dict, DKN.ColorSpace), nullptr);
+  return true;
+}
+
+int dkImageSetName(DKPage* page, DKImage* image, istrview name) {
+  return setEntry(page, image, kImageName, name.empty() ? DKObj() : DKObj(dkNameCreate(istrtoUTF8(name))));
+}
+
+istr dkImageGetName(const DKImage* image) {
+  const DKName name = dkDictGetName(image->stream->dict, kImageName);
+  return name ? utf8toistr(name->view()) : istr();
+}
+
+bool dkPageImageNameUsed(DKPage* page, istrview name) {
+  const std::vector<DKImage*> images = dkPageGetImageArray(page, false);
+  return std::any_of(images.begin(), images.end(), [&](const DKImage* each) { return dkImageGetName(each) == name; });
+}
+
+istr dkImageDefaultName(DKPage* page, const DKImage* image) {
+  const std::vector<DKImage*> images = dkPageGetImageArray(page, true);
+  const auto found = std::find(images.begin(), images.end(), image);
+  if (found == images.end()) return {};
+  return utf8toistr("image" + std::to_string(dkDocFindPage(page->doc, page->dict->ref) + 1) + '-' +
+                    std::to_string(found - images.begin() + 1));
+}
+
+int dkImageSetFit(DKPage* page, DKImage* image, const DKImageFit& fit) {
+  for (const auto& [key, value] : {std::pair{kScale, fit.scale}, {kAlignV, fit.alignV}, {kAlignH, fit.alignH}}) {
+    if (const int error = setEntry(page, image, key, DKObj(value))) return error;
+  }
+  return 0;
+}
+
+DKImageFit dkImageGetFit(const DKImage* image) {
+  const DKDict* dict = image->stream->dict;
+  const auto entry = [&](DKName key, int usual) {
+    return static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(dict, key, usual), 0, 255));
+  };
+  return {entry(kScale, 1), entry(kAlignV, 'M'), entry(kAlignH, 'C')};
+}

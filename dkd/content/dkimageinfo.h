@@ -1,0 +1,38 @@
+// What is known about the images of a page: size, resolution, and the name and fit that users give them.
+#pragma once
+
+#include <vector>
+
+#include "dkd/visual/dkvisual.h"
+#include "global/ichar.h"
+
+struct DKPage;
+
+/// All images of a page in drawing order, those in forms included.
+std::vector<DKImage*> dkPageGetImageArray(DKPage* page, bool withInline);
+
+struct DKImageInfo {
+  int columns = 0, rows = 0;             ///< pixels
+  double width = 0, height = 0;          ///< inches on the page
+  double dpiX = 0, dpiY = 0;             ///< along the image's own sides, however it is turned
+  int bits = 8;                          ///< of a component
+  const DKColourSpace* space = nullptr;  ///< nullptr for a stencil, and where the data itself tells
+  DKName filter = nullptr;               ///< the first one
+};
+/// False for an image without a sensible size.
+bool dkImageGetInfo(DKDoc* doc, const DKImage* image, DKImageInfo& info);
+
+/// A name lies with the image and so holds wherever it is drawn. An empty one takes it away; images that stand in the
+/// content itself cannot have one.
+int dkImageSetName(DKPage* page, DKImage* image, istrview name);
+istr dkImageGetName(const DKImage* image);
+bool dkPageImageNameUsed(DKPage* page, istrview name);
+/// "image1-3" for the third one of the first page.
+istr dkImageDefaultName(DKPage* page, const DKImage* image);
+
+/// How an image fills its place: a scale mode and two alignments, as the dialog for them numbers these.
+struct DKImageFit {
+  int scale = 1, alignV = 'M', alignH = 'C';
+};
+int dkImageSetFit(DKPage* page, DKImage* image, const DKImageFit& fit);
+DKImageFit dkImageGetFit(const DKImage* image);
