@@ -43,6 +43,11 @@ class VNKProgress {
     if (--untilClock_ > 0) return false;
     return pollClock();
   }
+  /// The same for steps that take long themselves, such as the rows of an image: looks at the clock each time.
+  bool PollStep() {
+    untilClock_ = 0;
+    return Poll();
+  }
   void Cancel() { cancelled_ = true; }
   bool cancelled() const { return cancelled_; }
 

@@ -3,6 +3,7 @@
 
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dkscan.h"
+#include "global/vnkprogress.h"
 #include "global/vnkutils.h"
 
 bool dkASCIIHexDecode(std::string_view in, std::string& out, std::size_t limit) {
@@ -79,7 +80,7 @@ bool dkRunLengthDecode(std::string_view in, std::string& out, std::size_t limit)
   return false;
 }
 
-bool dkLZWDecode(std::string_view in, std::string& out, std::size_t limit, bool earlyChange) {
+bool dkLZWDecode(std::string_view in, std::string& out, std::size_t limit, bool earlyChange, VNKProgress* progress) {
   // An entry is a place in the output and a length: every text of the table was written there once.
   struct Entry {
     std::size_t start, length;
@@ -107,7 +108,7 @@ bool dkLZWDecode(std::string_view in, std::string& out, std::size_t limit, bool 
       first = true;
       continue;
     }
-    if (out.size() >= limit) return false;
+    if (out.size() >= limit || (progress && progress->Poll())) return false;
     const std::size_t start = out.size();
     if (code < 256) {
       out += static_cast<char>(code);

@@ -6,6 +6,7 @@
 
 #include "dkd/file/dkfilters.h"
 #include "dkd/object/dknames.h"
+#include "global/vnkprogress.h"
 
 namespace {
 
@@ -61,11 +62,11 @@ class FaxDecoder {
  public:
   FaxDecoder(std::string_view in, const DKFaxParameters& p) : bits_(in), p_(p), columns_(p.columns) {}
 
-  bool Decode(std::string& out, std::size_t limit) {
+  bool Decode(std::string& out, std::size_t limit, VNKProgress* progress) {
     const std::size_t rowBytes = (static_cast<std::size_t>(columns_) + 7) / 8;
     above_ = {columns_};
     for (int row = 0; p_.rows == 0 || row < p_.rows; ++row) {
-      if (out.size() + rowBytes > limit) return false;
+      if (out.size() + rowBytes > limit || (progress && progress->PollStep())) return false;
       if (p_.byteAlign) bits_.Align();
       bool twoDimensional = p_.k < 0;
       SkipEndOfLine();
@@ -259,7 +260,8 @@ DKFaxParameters dkFaxParameters(const DKDict* dict, int imageHeight) {
   return p;
 }
 
-bool dkFaxDecode(std::string_view in, std::string& out, std::size_t limit, const DKFaxParameters& parameters) {
+bool dkFaxDecode(std::string_view in, std::string& out, std::size_t limit, const DKFaxParameters& parameters,
+                 VNKProgress* progress) {
   out.clear();
-  return FaxDecoder(in, parameters).Decode(out, limit);
+  return FaxDecoder(in, parameters).Decode(out, limit, progress);
 }

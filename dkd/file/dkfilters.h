@@ -1,6 +1,7 @@
 // The filters that PDF streams go through, from memory to memory.
 //
-// Each gives what could be decoded and tells whether the data were whole. `limit` bounds the output.
+// Each gives what could be decoded and tells whether the data were whole. `limit` bounds the output. Where a progress
+// object is given, it can end the work early.
 #pragma once
 
 #include <cstddef>
@@ -8,17 +9,20 @@
 #include <string_view>
 
 struct DKDict;
+class VNKProgress;
 
 /// `expected`: how many bytes there will be, when that is known.
-bool dkFlateDecode(std::string_view in, std::string& out, std::size_t limit, std::size_t expected = 0);
+bool dkFlateDecode(std::string_view in, std::string& out, std::size_t limit, std::size_t expected = 0,
+                   VNKProgress* progress = nullptr);
 std::string dkFlateEncode(std::string_view in, int level = 6);
-bool dkLZWDecode(std::string_view in, std::string& out, std::size_t limit, bool earlyChange);
+bool dkLZWDecode(std::string_view in, std::string& out, std::size_t limit, bool earlyChange,
+                 VNKProgress* progress = nullptr);
 bool dkASCIIHexDecode(std::string_view in, std::string& out, std::size_t limit);
 bool dkASCII85Decode(std::string_view in, std::string& out, std::size_t limit);
 bool dkRunLengthDecode(std::string_view in, std::string& out, std::size_t limit);
 
 /// Undoes the predictor that Flate and LZW parameters name, in place. False when the parameters make no sense.
-bool dkPredictorDecode(const DKDict* parameters, std::string& bytes);
+bool dkPredictorDecode(const DKDict* parameters, std::string& bytes, VNKProgress* progress = nullptr);
 
 /// Group 3 (one- and two-dimensional) and Group 4 fax: rows of 1 bit a pixel, padded to bytes, 1 for white unless
 /// BlackIs1. `rows` 0: as many as there are.
@@ -27,7 +31,8 @@ struct DKFaxParameters {
   bool endOfLine = false, byteAlign = false, endOfBlock = true, blackIs1 = false;
 };
 DKFaxParameters dkFaxParameters(const DKDict* parameters, int imageHeight);
-bool dkFaxDecode(std::string_view in, std::string& out, std::size_t limit, const DKFaxParameters& parameters);
+bool dkFaxDecode(std::string_view in, std::string& out, std::size_t limit, const DKFaxParameters& parameters,
+                 VNKProgress* progress = nullptr);
 
 /// JBIG2 through the jbig2dec program: 1 bit a pixel, 1 for white. Returns 0 or an error code.
 int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height);

@@ -6,16 +6,20 @@
 
 #include "dkd/file/dkfilters.h"
 #include "dkd/object/dknames.h"
+#include "global/vnkprogress.h"
 
 namespace {
 
 // One run of zlib over the input; `window` as inflateInit2 takes it. Output is appended.
-bool inflateAll(std::string_view in, std::string& out, std::size_t limit, int window, std::size_t expected) {
+bool inflateAll(std::string_view in, std::string& out, std::size_t limit, int window, std::size_t expected,
+                VNKProgress* progress) {
+  // With a progress object the output comes in pieces of few milliseconds.
+  const std::size_t most = progress ? 1u << 20 : 1u << 30;
   z_stream z{};
   if (inflateInit2(&z, window) != Z_OK) return false;
   std::size_t produced = out.size(), consumed = 0;
   int status = Z_OK;
-  while (status == Z_OK) {
+  while (status == Z_OK && !(progress && progress->PollStep())) {
     if (z.avail_in == 0 && consumed < in.size()) {
       const std::size_t piece = std::min<std::size_t>(in.size() - consumed, 1u << 30);
       z.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(in.data() + consumed));
@@ -26,7 +30,7 @@ bool inflateAll(std::string_view in, std::string& out, std::size_t limit, int wi
       if (produced >= limit) break;
       out.resize(std::min(limit, produced ? produced * 2 : expected ? expected : in.size() * 4 + 4096));
     }
-    const std::size_t room = std::min<std::size_t>(out.size() - produced, 1u << 30);
+    const std::size_t room = std::min<std::size_t>(out.size() - produced, most);
     z.next_out = reinterpret_cast<Bytef*>(out.data() + produced);
     z.avail_out = static_cast<uInt>(room);
     status = inflate(&z, Z_NO_FLUSH);
@@ -92,15 +96,16 @@ void tiffRow(unsigned char* row, std::size_t columns, std::size_t colours, int b
 
 }  // namespace
 
-bool dkFlateDecode(std::string_view in, std::string& out, std::size_t limit, std::size_t expected) {
+bool dkFlateDecode(std::string_view in, std::string& out, std::size_t limit, std::size_t expected,
+                   VNKProgress* progress) {
   // Some writers put line ends before the data.
   while (!in.empty() && (in[0] == '\r' || in[0] == '\n') && in.size() > 1 && (in[1] & 0x0F) == 8) in.remove_prefix(1);
   out.clear();
-  if (in.empty() || inflateAll(in, out, limit, 15, expected)) return true;
+  if (in.empty() || inflateAll(in, out, limit, 15, expected, progress)) return true;
 
   // A damaged header or checksum stands around sound data.
   std::string bare;
-  const bool whole = in.size() > 2 && inflateAll(in.substr(2), bare, limit, -15, expected);
+  const bool whole = in.size() > 2 && inflateAll(in.substr(2), bare, limit, -15, expected, progress);
   if (whole || bare.size() > out.size()) out = std::move(bare);
   return whole;
 }
@@ -115,7 +120,7 @@ std::string dkFlateEncode(std::string_view in, int level) {
   return out;
 }
 
-bool dkPredictorDecode(const DKDict* parameters, std::string& bytes) {
+bool dkPredictorDecode(const DKDict* parameters, std::string& bytes, VNKProgress* progress) {
   const std::int64_t predictor = dkDictGetInt(parameters, DKN.Predictor, 1);
   if (predictor <= 1) return true;
   const std::int64_t colours = dkDictGetInt(parameters, DKN.Colors, 1),
@@ -128,8 +133,10 @@ bool dkPredictorDecode(const DKDict* parameters, std::string& bytes) {
   const std::size_t row = static_cast<std::size_t>((colours * bits * columns + 7) / 8);
   auto* data = reinterpret_cast<unsigned char*>(bytes.data());
   if (predictor == 2) {
-    for (std::size_t at = 0; at + row <= bytes.size(); at += row)
+    for (std::size_t at = 0; at + row <= bytes.size(); at += row) {
+      if (progress && progress->PollStep()) return false;
       tiffRow(data + at, static_cast<std::size_t>(columns), static_cast<std::size_t>(colours), static_cast<int>(bits));
+    }
     return true;
   }
   // PNG rows carry their kind in front; the rows move together as they are undone.
@@ -137,6 +144,7 @@ bool dkPredictorDecode(const DKDict* parameters, std::string& bytes) {
   const unsigned char* above = reinterpret_cast<const unsigned char*>(nothing.data());
   std::size_t written = 0;
   for (std::size_t at = 0; at < bytes.size(); at += row + 1) {
+    if (progress && progress->PollStep()) return false;
     const int kind = data[at];
     const std::size_t size = std::min(row, bytes.size() - at - 1);
     std::memmove(data + written, data + at + 1, size);

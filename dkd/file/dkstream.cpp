@@ -8,6 +8,7 @@
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkprogress.h"
 
 namespace {
 
@@ -71,7 +72,7 @@ static std::size_t sizeOfSamples(const DKDict* dict, const DKDict* parameters) {
   return static_cast<std::size_t>(((width * colours * bits + 7) / 8 + 1) * height);
 }
 
-int dkStreamDecode(const DKStream* stream, DKStreamData& data) {
+int dkStreamDecode(const DKStream* stream, DKStreamData& data, VNKProgress* progress) {
   if (const int error = dkStreamGetRaw(stream, data.bytes)) return error;
   const std::size_t limit = std::min(kLargestOutput, kSmallOutput + data.bytes.size() * kGrowth);
   std::string out;
@@ -86,9 +87,9 @@ int dkStreamDecode(const DKStream* stream, DKStreamData& data) {
     }
     bool whole = true;
     if (step.name == DKN.FlateDecode)
-      whole = dkFlateDecode(data.bytes, out, limit, sizeOfSamples(stream->dict, step.parameters));
+      whole = dkFlateDecode(data.bytes, out, limit, sizeOfSamples(stream->dict, step.parameters), progress);
     else if (step.name == DKN.LZWDecode)
-      whole = dkLZWDecode(data.bytes, out, limit, dkDictGetInt(step.parameters, DKN.EarlyChange, 1) != 0);
+      whole = dkLZWDecode(data.bytes, out, limit, dkDictGetInt(step.parameters, DKN.EarlyChange, 1) != 0, progress);
     else if (step.name == DKN.ASCIIHexDecode)
       whole = dkASCIIHexDecode(data.bytes, out, limit);
     else if (step.name == DKN.ASCII85Decode)
@@ -100,7 +101,8 @@ int dkStreamDecode(const DKStream* stream, DKStreamData& data) {
     data.damaged |= !whole;
     data.bytes.swap(out);
     if (step.name == DKN.FlateDecode || step.name == DKN.LZWDecode)
-      data.damaged |= !dkPredictorDecode(step.parameters, data.bytes);
+      data.damaged |= !dkPredictorDecode(step.parameters, data.bytes, progress);
+    if (progress && progress->cancelled()) return VNK_CANCEL;
   }
   return 0;
 }

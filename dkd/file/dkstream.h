@@ -7,6 +7,8 @@
 
 #include "dkd/object/dkobj.h"
 
+class VNKProgress;
+
 struct DKStream {
   DKDict* dict;  ///< stays the first member: DKObj::asDict reads it
   DKDoc* doc;
@@ -34,8 +36,9 @@ struct DKStreamData {
   bool damaged = false;  ///< the end is missing; what there was has been kept
 };
 
-/// Decodes up to an image codec. Damaged data give what can be read of them. Returns 0 or an error code.
-int dkStreamDecode(const DKStream* stream, DKStreamData& data);
+/// Decodes up to an image codec. Damaged data give what can be read of them. Returns 0 or an error code, `VNK_CANCEL`
+/// when the progress object stopped it.
+int dkStreamDecode(const DKStream* stream, DKStreamData& data, VNKProgress* progress = nullptr);
 
 /// The filters of a dictionary by their full names, with their parameters (an entry may be nullptr).
 struct DKFilterStep {
