@@ -7,7 +7,9 @@
 #include "dkd/object/dknames.h"
 
 #include "global/vnkerror.h"
+#include "global/vnkprogress.h"
 #include "rip/rippainter.h"
+#include "rip/ripupdate.h"
 
 static constexpr double kMostPixels = 1e8;
 static constexpr int kBandPixels = 1 << 24;
@@ -30,19 +32,28 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
     return vnkErrorSet(VNK_LIMIT, "The picture would be too large");
   // A page that is a group is composed by itself and only then laid on the paper, which matters where objects blend.
   const bool group = dkDictGet(dkDictGetDict(page->dict, DKN.Group), DKN.S).isName(DKN.Transparency);
-  surface = std::make_unique<RipSurface>(area, !group);
+  const bool paper = params.device != RipDevice::RGBA;
+  surface = std::make_unique<RipSurface>(
+      area, paper && !group, params.device == RipDevice::CMYK ? RipPixel::CMYK : RipPixel::RGB, params.progress);
+  if (params.device == RipDevice::Bitmap) surface->SetHardEdges();
   RipShared shared;
   shared.doc = page->doc;
   shared.progress = params.progress;
   shared.outlines = params.outlines;
+  shared.texts = params.texts;
+  shared.blackAndWhite = params.device == RipDevice::Bitmap;
+  RipUpdates updates(*surface, params.update);
+  shared.updates = &updates;
   const DKMatrix toDevice = dkMatrixConcat(
       dkPageGetMatrix(page), {params.scaleX, 0, 0, -params.scaleY, 0, dkPageGetShownHeight(page) * params.scaleY});
   RipPainter painter(shared, *surface, {area, {}});
   const DKPageContent* content = params.content ? params.content : dkPageGetContent(page, params.progress);
   if (!content) return VNK_CANCEL;
-  painter.Draw(content->root, toDevice);
-
-  if (group) surface->LayOnWhite();
+  int objects = 0;
+  for (const DKVisual* each = content->root->first; each; each = each->next) ++objects;
+  RipSteps steps(params.progress, params.progressSpan, objects);
+  painter.Draw(content->root, toDevice, &steps);
+  if (group && paper) surface->LayOnWhite();
   shared.outlines = false;
   if (params.annotations && !params.content) {
     for (const auto& appearance : dkPageGetAppearances(page)) {
@@ -50,7 +61,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
       over.Draw(appearance->root, toDevice);
     }
   }
-  return shared.stopped ? VNK_CANCEL : 0;
+  return params.progress && params.progress->cancelled() ? VNK_CANCEL : 0;
 }
 
 int ripRenderBands(const RipParams& params, const std::function<int(RipSurface&)>& use) {
@@ -60,6 +71,7 @@ int ripRenderBands(const RipParams& params, const std::function<int(RipSurface&)
   RipParams band = params;
   for (int top = area.top; top < area.bottom; top += rows) {
     band.area = {area.left, top, area.right, std::min(top + rows, area.bottom)};
+    band.progressSpan = params.progressSpan * band.area.height() / area.height();
     std::unique_ptr<RipSurface> surface;
     if (const int error = ripRender(band, surface)) return error;
     if (const int error = use(*surface)) return error;

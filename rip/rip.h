@@ -10,14 +10,22 @@
 class VNKProgress;
 struct DKPageContent;
 
+/// What a picture is made of. In black and white alone a bitmap shows what is nearer, a dithered one mixes both.
+enum class RipDevice : std::uint8_t { Bitmap = 1, Dithered, Grey, RGB, CMYK, RGBA };
+
 struct RipParams {
   DKPage* page = nullptr;
-  double scaleX = 1, scaleY = 1;  ///< pixels a point
-  RipBox area;                    ///< of the shown page in pixels, from its upper left corner; empty: all of it
+  RipDevice device = RipDevice::RGB;  ///< the surface has RGB pixels for all but CMYK
+  double scaleX = 1, scaleY = 1;      ///< pixels a point
+  RipBox area;                        ///< of the shown page in pixels, from its upper left corner; empty: all of it
   bool annotations = true;
   bool outlines = false;                   ///< paths and images as thin lines, for finding what lies under others
+  bool texts = true;                       ///< false: for pictures whose text is written apart
   const DKPageContent* content = nullptr;  ///< drawn in the place of the page's own, without annotations
   VNKProgress* progress = nullptr;
+  double progressSpan = 0;  ///< the part of the progress object's total that this drawing takes
+  /// Called now and then with the part of an unfinished drawing that has become new.
+  std::function<void(RipSurface& surface, const RipBox& changed)> update;
 };
 
 /// The size of the whole page in pixels.
@@ -26,9 +34,9 @@ RipBox ripPageBox(const DKPage* page, double scaleX, double scaleY);
 /// The part of it that the parameters ask for.
 RipBox ripBoxToDraw(const RipParams& params);
 
-/// Renders a page on white. Returns 0, `VNK_CANCEL` when the progress object stopped it (the surface then holds what
-/// was done so far), or another error code.
-/// What would need more than 400 MB is refused: draw it in bands.
+/// Renders a page on white, or on nothing for RGBA. Returns 0, `VNK_CANCEL` when the progress object stopped it (the
+/// surface then holds what was done so far), or another error code. What would need more than 400 MB is refused: draw
+/// it in bands.
 int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface);
 
 /// Renders a page from the top down in bands of a few million pixels, so that the largest sheet needs little memory.

@@ -80,27 +80,45 @@ Colour blended(DKBlend blend, const Colour& b, const Colour& s) {
   }
 }
 
+// Modes that look at the whole colour leave the black ink of the one whose brightness stays.
+float blendedBlack(DKBlend blend, float b, float s) {
+  switch (blend) {
+    case DKBlend::Hue:
+    case DKBlend::Saturation:
+    case DKBlend::Color:
+      return b;
+    default:
+      return separable(blend, b, s);
+  }
+}
+
 }  // namespace
 
+template <int kSize>
 void ripBlendPixel(std::uint8_t* target, const std::uint8_t* source, DKBlend blend) {
   const unsigned sa = source[3], ba = target[3];
   if (sa == 0) return;
   if (blend == DKBlend::Normal || ba == 0) {
     const unsigned rest = 255 - sa;
-    for (int i = 0; i < 4; ++i) target[i] = static_cast<std::uint8_t>(source[i] + ripMul(target[i], rest));
+    for (int i = 0; i < kSize; ++i) target[i] = static_cast<std::uint8_t>(source[i] + ripMul(target[i], rest));
     return;
   }
-  const auto plain = [](const std::uint8_t* p) {
-    const float a = static_cast<float>(p[3]);
-    return Colour{std::min(1.f, static_cast<float>(p[0]) / a), std::min(1.f, static_cast<float>(p[1]) / a),
-                  std::min(1.f, static_cast<float>(p[2]) / a)};
+  const auto plain = [](const std::uint8_t* p, int i) {
+    return std::min(1.f, static_cast<float>(p[i]) / static_cast<float>(p[3]));
   };
-  const Colour mixed = blended(blend, plain(target), plain(source));
+  const auto colour = [&](const std::uint8_t* p) { return Colour{plain(p, 0), plain(p, 1), plain(p, 2)}; };
   const float both = static_cast<float>(sa * ba) / 255;
-  const float parts[3] = {mixed.r, mixed.g, mixed.b};
-  for (int i = 0; i < 3; ++i) {
-    const float value = static_cast<float>(ripMul(target[i], 255 - sa) + ripMul(source[i], 255 - ba)) + both * parts[i];
+  const auto mix = [&](int i, float part) {
+    const float value = static_cast<float>(ripMul(target[i], 255 - sa) + ripMul(source[i], 255 - ba)) + both * part;
     target[i] = static_cast<std::uint8_t>(std::clamp(value + 0.5f, 0.f, 255.f));
-  }
+  };
+  const Colour mixed = blended(blend, colour(target), colour(source));
+  if constexpr (kSize == 5) mix(4, blendedBlack(blend, plain(target, 4), plain(source, 4)));
+  mix(0, mixed.r);
+  mix(1, mixed.g);
+  mix(2, mixed.b);
   target[3] = static_cast<std::uint8_t>(sa + ba - ripMul(sa, ba));
 }
+
+template void ripBlendPixel<4>(std::uint8_t*, const std::uint8_t*, DKBlend);
+template void ripBlendPixel<5>(std::uint8_t*, const std::uint8_t*, DKBlend);

@@ -5,7 +5,8 @@
 
 #include "dkd/visual/dkgstate.h"
 
-/// Paints `source` over `target`, both multiplied by their alpha.
+/// Paints `source` over `target`, both multiplied by their alpha; `kSize` is the size of a RipPixel.
+template <int kSize>
 void ripBlendPixel(std::uint8_t* target, const std::uint8_t* source, DKBlend blend);
 
 constexpr unsigned ripMul(unsigned a, unsigned b) {

@@ -11,16 +11,19 @@
 class RipImage : public RipSource {
  public:
   /// `toDevice` leads from the unit square to device space. Smaller images are averaged, larger ones smoothed if asked.
-  RipImage(std::shared_ptr<const DKPixels> pixels, const DKMatrix& toDevice, const RipBox& clip, bool smooth);
+  RipImage(std::shared_ptr<const DKPixels> pixels, const DKMatrix& toDevice, const RipBox& clip, bool smooth,
+           VNKProgress* progress);
 
   /// The pixels that the image covers.
   void ForEachSpan(const RipSpanFunction& span);
-  void Fill(int x, int y, int count, std::uint8_t* rgba) override;
+  void Fill(int x, int y, int count, std::uint8_t* pixels) override;
   /// The coverage of a stencil, worked into that of the span.
   void Cover(int x, int y, int count, const std::uint8_t* covers, std::uint8_t* out);
 
  private:
-  void scaleUpright(const Rect& rect);
+  void scaleUpright(const Rect& rect, VNKProgress* progress);
+  template <int kChannels>
+  void fill(int x, int y, int count, std::uint8_t* out) const;
 
   std::shared_ptr<const DKPixels> pixels_;
   DKMatrix toDevice_, toImage_;

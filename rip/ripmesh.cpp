@@ -1,6 +1,7 @@
 #include "rip/ripmesh.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <vector>
@@ -16,17 +17,15 @@ constexpr double kCell = 5;          // pixels that a cell of a patch is wide, a
 constexpr std::size_t kTableSteps = 1024;
 constexpr double kMostPixels = 5e8;  // painted for one mesh; only a hundred layers over each other reach that
 
-using Pixel = std::array<std::uint8_t, 4>;
-
 struct Vertex {
   Point place;                 ///< in device space
-  std::array<float, 3> value;  ///< red, green and blue; or the place in the table of a function's colours
+  std::array<float, 4> value;  ///< red, green, blue and black; or the place in the table of a function's colours
 };
 
 // Fills triangles. What lies between the corners is mixed from their colours, or looked up when a function gives them.
 class MeshPainter {
  public:
-  MeshPainter(RipSurface& surface, std::vector<Pixel> table, const std::function<bool()>& stop)
+  MeshPainter(RipSurface& surface, std::vector<RipColour> table, const std::function<bool()>& stop)
       : surface_(surface), table_(std::move(table)), stop_(stop) {}
 
   /// Whether to leave the rest of the mesh out.
@@ -57,20 +56,26 @@ class MeshPainter {
       u += start * uStep;
       v += start * vStep;
       painted_ += end - start + 1;
-      std::uint8_t* pixel = surface_.at(box.left, y) + std::ptrdiff_t{4} * start;
-      for (int x = start; x <= end; ++x, u += uStep, v += vStep, pixel += 4) {
+      const std::size_t size = static_cast<std::size_t>(surface_.pixel());
+      std::uint8_t* pixel = surface_.at(box.left + start, y);
+      for (int x = start; x <= end; ++x, u += uStep, v += vStep, pixel += size) {
         const double w = 1 - u - v;
         const auto mixed = [&](std::size_t i) {
           return static_cast<float>(u) * a.value[i] + static_cast<float>(v) * b.value[i] +
                  static_cast<float>(w) * c.value[i];
         };
         if (table_.empty()) {
-          for (std::size_t i = 0; i < 3; ++i)
-            pixel[i] = static_cast<std::uint8_t>(std::clamp(mixed(i), 0.f, 255.f) + 0.5f);
+          const auto part = [&](std::size_t i) {
+            return static_cast<std::uint8_t>(std::clamp(mixed(i), 0.f, 255.f) + 0.5f);
+          };
+          pixel[0] = part(0);
+          pixel[1] = part(1);
+          pixel[2] = part(2);
           pixel[3] = 255;
+          if (size == 5) pixel[4] = part(3);
         } else {
           const float last = static_cast<float>(table_.size() - 1);
-          std::memcpy(pixel, table_[static_cast<std::size_t>(std::clamp(mixed(0), 0.f, last))].data(), 4);
+          ripPutPixel(pixel, table_[static_cast<std::size_t>(std::clamp(mixed(0), 0.f, last))], surface_.pixel());
         }
       }
     }
@@ -90,7 +95,7 @@ class MeshPainter {
       last = -1;
   }
   RipSurface& surface_;
-  std::vector<Pixel> table_;
+  std::vector<RipColour> table_;
   const std::function<bool()>& stop_;
   double painted_ = 0;
   bool done_ = false;
@@ -132,13 +137,14 @@ class MeshReader {
       const double range = decode_[5] - decode_[4];
       vertex.value = {range != 0 ? static_cast<float>((values[0] - decode_[4]) / range * kTableSteps) : 0.f};
     } else {
-      const Pixel pixel = colours_.colour(values);
-      vertex.value = {static_cast<float>(pixel[0]), static_cast<float>(pixel[1]), static_cast<float>(pixel[2])};
+      const RipColour c = colours_.colour(values);
+      vertex.value = {static_cast<float>(c.r), static_cast<float>(c.g), static_cast<float>(c.b),
+                      static_cast<float>(c.k)};
     }
   }
   /// The colours that a function gives between both ends of its range; none when there is no function.
-  std::vector<Pixel> Table() const {
-    std::vector<Pixel> table(colours_.function ? kTableSteps + 1 : 0);
+  std::vector<RipColour> Table() const {
+    std::vector<RipColour> table(colours_.function ? kTableSteps + 1 : 0);
     for (std::size_t i = 0; i < table.size(); ++i) {
       const double t = decode_[4] + (decode_[5] - decode_[4]) * static_cast<double>(i) / kTableSteps;
       table[i] = colours_.colour(&t);
@@ -256,7 +262,7 @@ void drawPatch(const Patch& q, MeshPainter& out) {
           vertex.place.y += wu[i] * wv[j] * q.p[i][j].y;
         }
       }
-      for (std::size_t i = 0; i < 3; ++i)
+      for (std::size_t i = 0; i < vertex.value.size(); ++i)
         vertex.value[i] = static_cast<float>((1 - u) * ((1 - v) * q.corner[0].value[i] + v * q.corner[1].value[i]) +
                                              u * ((1 - v) * q.corner[3].value[i] + v * q.corner[2].value[i]));
     }

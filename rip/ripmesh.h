@@ -1,7 +1,6 @@
 // Shadings made of triangles and patches.
 #pragma once
 
-#include <array>
 #include <functional>
 
 #include "dkd/object/dkobj.h"
@@ -9,7 +8,7 @@
 
 struct RipMeshColours {
   bool function;  ///< a function makes colours of a vertex's one value
-  std::function<std::array<std::uint8_t, 4>(const double*)> colour;
+  std::function<RipColour(const double*)> colour;
 };
 
 /// Paints a mesh of the types 4 to 7, until `stop` says so.

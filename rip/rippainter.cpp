@@ -14,7 +14,9 @@
 #include "global/vnkprogress.h"
 #include "rip/ripimage.h"
 #include "rip/rippath.h"
+#include "rip/rippathrun.h"
 #include "rip/ripshading.h"
+#include "rip/ripupdate.h"
 
 namespace {
 
@@ -28,9 +30,9 @@ constexpr std::uint8_t kCrossedOps[] = {DKPath::Move, DKPath::Line, DKPath::Line
 constexpr Point kCrossedPoints[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}, {1, 1}, {0, 1}, {1, 0}};
 constexpr DKPath kCrossedBox{kCrossedOps, kCrossedPoints, 8, 8};
 
-RipColour toColour(const DKRGB& c, double alpha) {
-  const auto byte = [](double v) { return static_cast<std::uint8_t>(std::clamp(v, 0.0, 1.0) * 255 + 0.5); };
-  return {byte(static_cast<double>(c.r)), byte(static_cast<double>(c.g)), byte(static_cast<double>(c.b)), byte(alpha)};
+std::size_t bytesOf(const RipBox& box, RipPixel pixel) {
+  return static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height()) *
+         static_cast<std::size_t>(pixel);
 }
 
 // Device space counts rows downward, so a Rect there has its smaller y at the top.
@@ -46,13 +48,27 @@ bool RipPainter::stop() {
   return shared_.stopped;
 }
 
-void RipPainter::Draw(const DKGroup* group, const DKMatrix& matrix) {
+void RipPainter::Draw(const DKGroup* group, const DKMatrix& matrix, RipSteps* steps) {
   matrix_ = base_ = matrix;
-  children(group);
+  children(group, steps);
 }
 
-void RipPainter::children(const DKGroup* group) {
-  for (const DKVisual* each = group->first; each && !stop(); each = each->next) visual(each);
+void RipPainter::children(const DKGroup* group, RipSteps* steps) {
+  const DKVisual* runEnd = nullptr;  // up to here the paths are no blend
+  for (const DKVisual* each = group->first; each && !stop(); each = each->next) {
+    if (shared_.blackAndWhite && !runEnd) {
+      bool blend;
+      const DKVisual* last = ripCollapsePathRun(each, blend);
+      if (blend) {
+        each = last;
+        continue;
+      }
+      runEnd = last;
+    }
+    visual(each);
+    if (each == runEnd) runEnd = nullptr;
+    if (steps) steps->Next();
+  }
 }
 
 void RipPainter::visual(const DKVisual* v) {
@@ -60,10 +76,12 @@ void RipPainter::visual(const DKVisual* v) {
       (v->layer && !dkLayerIsVisible(shared_.doc, v->layer)))
     return;
   const bool bounded = v->kind != DKVisualKind::Shading;
-  if (bounded && ripBoxAround(deviceRect(v->bbox, matrix_), clip_.box).empty() &&
-      !(v->kind == DKVisualKind::Path && (v->bbox.width() == 0 || v->bbox.height() == 0)))
-    return;
+  const RipBox area = bounded ? ripBoxAround(deviceRect(v->bbox, matrix_), clip_.box) : clip_.box;
+  if (area.empty() && !(v->kind == DKVisualKind::Path && (v->bbox.width() == 0 || v->bbox.height() == 0))) return;
   dkVisVisit(v, [this](const auto* object) { paint(object); });
+  // What lies in a clip has been told already.
+  const bool whole = v->kind != DKVisualKind::Group || static_cast<const DKGroup*>(v)->type == DKGroup::Type::Form;
+  if (whole && shared_.updates->Wants(surface_)) shared_.updates->Add(area);
 }
 
 // ---- Colours
@@ -84,10 +102,12 @@ RipPainter::Paint RipPainter::paintOf(const DKGState& state, bool stroke, const 
     paint.colour = *inherited_;
   } else if (colour.isPattern()) {
     paint.source = patternSource(colour, area, paint.nothing);
-    if (!paint.source && !paint.nothing) paint.colour = toColour({0.5f, 0.5f, 0.5f}, alpha);
-    paint.alpha = toColour({}, alpha).a;
+    constexpr double kGrey = 0.5;
+    if (!paint.source && !paint.nothing)
+      paint.colour = colourOf({dkColourDevice(DKColourSpace::Family::Gray), &kGrey, {}}, alpha);
+    paint.alpha = ripByte(alpha);
   } else {
-    paint.colour = toColour(colour.rgb(), alpha);
+    paint.colour = colourOf(colour, alpha);
   }
   return paint;
 }
@@ -101,6 +121,12 @@ void RipPainter::span(int x, int y, int count, const std::uint8_t* covers, const
 }
 
 // ---- Paths
+
+RipStroke RipPainter::strokeOf(const DKGState& state, const DKMatrix& pen) const {
+  RipStroke stroke{state.lineWidth, pen, state.lineCap, state.lineJoin, state.miterLimit, state.dash};
+  if (shared_.blackAndWhite) stroke.thinnest = 1;
+  return stroke;
+}
 
 void RipPainter::outline(const DKPath& path, const DKMatrix& matrix) {
   RipStroke line;
@@ -132,7 +158,7 @@ void RipPainter::paint(const DKPathObject* object) {
   if (object->stroke) {
     Paint paint = paintOf(state, true, area);
     if (paint.nothing) return;
-    const RipStroke stroke{state.lineWidth, object->pen, state.lineCap, state.lineJoin, state.miterLimit, state.dash};
+    const RipStroke stroke = strokeOf(state, object->pen);
     ripStrokePath(object->path, matrix_, stroke, clip.box, [&](int x, int y, int count, const std::uint8_t* covers) {
       span(x, y, count, covers, clip, paint, state.blend);
     });
@@ -142,7 +168,7 @@ void RipPainter::paint(const DKPathObject* object) {
 // ---- Text
 
 void RipPainter::paint(const DKText* object) {
-  if (object->mode != 3) glyphs(object);
+  if (object->mode != 3 && shared_.texts) glyphs(object);
 }
 
 void RipPainter::glyphs(const DKText* object) {
@@ -182,9 +208,7 @@ void RipPainter::glyphs(const DKText* object) {
       // The line width is that of page content, not of the glyph's space.
       DKMatrix toGlyph;
       if (!calcInverseMatrix(toGlyph, place)) return;
-      const RipStroke line{state.lineWidth,  dkMatrixConcat(dkMatrixConcat(object->pen, matrix_), toGlyph),
-                           state.lineCap,    state.lineJoin,
-                           state.miterLimit, state.dash};
+      const RipStroke line = strokeOf(state, dkMatrixConcat(dkMatrixConcat(object->pen, matrix_), toGlyph));
       ripStrokePath(ripGlyphPath(glyph.face->Outline(glyph.glyph)), place, line, clip.box,
                     [&](int left, int row, int count, const std::uint8_t* covers) {
                       span(left, row, count, covers, clip, stroke, state.blend);
@@ -204,7 +228,7 @@ void RipPainter::type3Glyph(const DKText* object, std::uint32_t code, const DKMa
   if (!content->root) return;
   ++shared_.depth;
   RipPainter inner(shared_, surface_, clipFor(*object->gstate));
-  const RipColour colour = only_ ? *only_ : toColour(object->gstate->fill.rgb(), object->gstate->fillAlpha);
+  const RipColour colour = only_ ? *only_ : colourOf(object->gstate->fill, object->gstate->fillAlpha);
   inner.inherited_ = colour;
   if (content->uncoloured) inner.SetOnlyColour(colour);
   inner.Draw(content->root, dkMatrixConcat(dkMatrixConcat(object->font->matrix(), matrix), matrix_));
@@ -220,16 +244,17 @@ void RipPainter::paint(const DKImage* object) {
   dkMatrixGetScale(toDevice, width, height);
   int columns, rows;
   if (!dkImageGetSize(object->stream, columns, rows) || !(width < 1e6) || !(height < 1e6)) return;
-  const auto pixels = dkImageLoad(shared_.doc, object, width, height);
+  const auto pixels =
+      dkImageLoad(shared_.doc, object, width, height, surface_.pixel() == RipPixel::CMYK, shared_.progress);
   if (!pixels) return;
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
   const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
   const bool smooth =
       dkDictGet(object->stream->dict, DKN.Interpolate).asBool() || width < 4.0 * columns || height < 4.0 * rows;
-  RipImage source(pixels, toDevice, clip.box, smooth);
+  RipImage source(pixels, toDevice, clip.box, smooth, shared_.progress);
   if (!pixels->rgb.empty()) {
-    const std::uint8_t alpha = toColour({}, state.fillAlpha).a;
+    const std::uint8_t alpha = ripByte(state.fillAlpha);
     source.ForEachSpan([&](int x, int y, int count, const std::uint8_t* covers) {
       surface_.Span(x, y, count, covers, clip, source, alpha, state.blend);
     });
@@ -250,8 +275,8 @@ void RipPainter::paint(const DKShadingObject* object) {
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
   const auto source = ripMakeShading(shared_.doc, object->shading, resources_, dkMatrixConcat(object->matrix, matrix_),
-                                     false, clip.box, [this] { return stop(); });
-  const std::uint8_t alpha = toColour({}, state.fillAlpha).a;
+                                     false, clip.box, surface_.pixel(), [this] { return stop(); });
+  const std::uint8_t alpha = ripByte(state.fillAlpha);
   for (int y = clip.box.top; source && y < clip.box.bottom && !stop(); ++y)
     surface_.Span(clip.box.left, y, clip.box.width(), nullptr, clip, *source, alpha, state.blend);
 }
@@ -337,14 +362,14 @@ void RipPainter::formGroup(const DKGroup* group) {
     const RipClip clip = clipFor(state);
     const RipBox box = ripBoxAround(deviceRect(group->bbox, matrix_), clip.box);
     if (!box.empty()) {
-      RipSurface layer(box, false);
-      RipPainter inner(shared_, layer, {box, {}});
+      const auto layer = std::make_shared<RipSurface>(box, false, surface_.pixel(), shared_.progress);
+      RipPainter inner(shared_, *layer, {box, {}});
       inner.only_ = only_;
       inner.matrix_ = matrix_;
       inner.base_ = base_;
       inner.resources_ = resources_;
       inner.children(group);
-      surface_.Compose(layer, clip, toColour({}, state.fillAlpha).a, state.blend);
+      surface_.Compose(layer, clip, ripByte(state.fillAlpha), state.blend);
     }
   }
   base_ = outerBase;
@@ -371,7 +396,7 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
   for (int i = 0; i < 256; ++i) {
     double in = i / 255.0, out[kMostFunctionOutputs] = {in};
     if (transfer) transfer->Evaluate({&in, 1}, out);
-    table[i] = toColour({}, out[0]).a;
+    table[i] = ripByte(out[0]);
   }
   const bool luminosity = dkDictGet(state.softMask, DKN.S).isName(DKN.Luminosity);
   const auto value = [&](const std::uint8_t* pixel) {
@@ -384,7 +409,7 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
         dkColourLoadSpace(shared_.doc, dkDictGet(dkDictGetDict(form->dict, DKN.Group), DKN.CS), nullptr);
     if (space &&
         dkArrayGetReals(dkDictGetArray(state.softMask, DKN.BC), values, space->components) == space->components)
-      back = toColour(space->ToRGB(values), 1);
+      back = ripPrepareColour(RipPixel::RGB, space, values);
   }
   const auto content = dkContentFromForm(shared_.doc, form, resources_, state.softMaskMatrix, {});
   // The mask may serve other objects too, so it is made for the whole surface; but where the form does not reach and
@@ -393,7 +418,7 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
   RipBox box = surface_.box();
   if (value(empty) == 0 && content->root->first)
     box = ripBoxAround(deviceRect(content->root->first->bbox, matrix_), box);
-  RipSurface surface(box, false);
+  RipSurface surface(box, false, RipPixel::RGB, shared_.progress);
   if (luminosity) surface.Box(box, {box, {}}, back, DKBlend::Normal);
   ++shared_.depth;
   RipPainter inner(shared_, surface, {box, {}});
@@ -421,16 +446,46 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
 
 // ---- Patterns
 
-std::unique_ptr<RipSource> RipPainter::patternSource(const DKColour& colour, const RipBox& area, bool& nothing) {
+std::shared_ptr<RipSource> RipPainter::patternSource(const DKColour& colour, const RipBox& area, bool& nothing) {
   const DKObj pattern = dkDocResolve(shared_.doc, colour.pattern);
   const DKDict* dict = pattern.asDict();
-  if (dkDictGetInt(dict, DKN.PatternType) == 2) {
-    return ripMakeShading(shared_.doc, dkDictGet(dict, DKN.Shading), resources_,
-                          dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), base_), true, area,
-                          [this] { return stop(); });
+  const bool shading = dkDictGetInt(dict, DKN.PatternType) == 2;
+  if (!shading && !pattern.asStream()) return nullptr;
+  RipColour ink{};
+  if (!shading && dkDictGetInt(dict, DKN.PaintType) == 2 && colour.space->base())
+    ink = only_ ? *only_ : ripPrepareColour(surface_.pixel(), colour.space->base(), colour.values);
+  const DKMatrix m = dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), base_);
+  const RipShared::PatternKey key{dict, resources_, {m.a, m.b, m.c, m.d, m.e, m.f}, surface_.pixel(), ink};
+  const auto found = shared_.patterns.find(key);
+  if (found != shared_.patterns.end()) {
+    const auto& made = found->second.made;
+    if (!made || ripBoxIntersect(*made, area) == area) return found->second.source;
   }
+  RipShared::Pattern fresh;
+  if (shading) {
+    // A mesh that is asked for again is made for all that may still come.
+    fresh = makeShading(dkDictGet(dict, DKN.Shading), m, found == shared_.patterns.end() ? area : surface_.box());
+  } else {
+    fresh = makeTiling(pattern.stream, ink, area);
+    nothing = !fresh.source;
+  }
+  if (shared_.patternBytes > kMostMasks) {
+    shared_.patterns.clear();
+    shared_.patternBytes = 0;
+  }
+  shared_.patternBytes += fresh.bytes;
+  return (shared_.patterns[key] = std::move(fresh)).source;
+}
 
-  return pattern.asStream() ? tiling(pattern.stream, colour, area, nothing) : nullptr;
+RipShared::Pattern RipPainter::makeShading(const DKObj& shading, const DKMatrix& matrix, const RipBox& area) {
+  RipShared::Pattern made;
+  if (ripShadingIsMesh(shading)) {
+    made.made = area;
+    made.bytes = bytesOf(area, surface_.pixel());
+  }
+  made.source =
+      ripMakeShading(shared_.doc, shading, resources_, matrix, true, area, surface_.pixel(), [this] { return stop(); });
+  return made;
 }
 
 namespace {
@@ -438,44 +493,27 @@ namespace {
 // One cell of a pattern, repeated over the plane.
 class TilingSource : public RipSource {
  public:
-  TilingSource(std::unique_ptr<RipSurface> cell, const DKMatrix& toCell, double stepX, double stepY, double scaleX,
+  TilingSource(std::shared_ptr<RipSurface> cell, const DKMatrix& toCell, double stepX, double stepY, double scaleX,
                double scaleY)
       : cell_(std::move(cell)), toCell_(toCell), stepX_(stepX), stepY_(stepY), scaleX_(scaleX), scaleY_(scaleY) {}
-  void Fill(int x, int y, int count, std::uint8_t* rgba) override {
+  void Fill(int x, int y, int count, std::uint8_t* pixels) override {
     const RipBox& box = cell_->box();
-    for (int i = 0; i < count; ++i, rgba += 4) {
+    const auto size = static_cast<std::size_t>(cell_->pixel());
+    for (int i = 0; i < count; ++i, pixels += size) {
       Point p = dkPointTransform({x + i + 0.5, y + 0.5}, toCell_);
       p.x -= std::floor(p.x / stepX_) * stepX_;
       p.y -= std::floor(p.y / stepY_) * stepY_;
       const int cx = std::min(static_cast<int>(p.x * scaleX_), box.right - 1),
                 cy = std::min(static_cast<int>(p.y * scaleY_), box.bottom - 1);
       const std::uint8_t* pixel = cell_->at(std::max(cx, 0), std::max(cy, 0));
-      std::copy_n(pixel, 4, rgba);
+      std::copy_n(pixel, size, pixels);
     }
   }
 
  private:
-  std::unique_ptr<RipSurface> cell_;
+  std::shared_ptr<RipSurface> cell_;
   DKMatrix toCell_;
   double stepX_, stepY_, scaleX_, scaleY_;
-};
-
-// What was painted over the area once.
-class SurfaceSource : public RipSource {
- public:
-  explicit SurfaceSource(std::unique_ptr<RipSurface> surface) : surface_(std::move(surface)) {}
-  void Fill(int x, int y, int count, std::uint8_t* rgba) override {
-    const RipBox& box = surface_->box();
-    for (int i = 0; i < count; ++i, rgba += 4) {
-      if (x + i >= box.left && x + i < box.right && y >= box.top && y < box.bottom)
-        std::copy_n(surface_->at(x + i, y), 4, rgba);
-      else
-        std::fill_n(rgba, 4, std::uint8_t{0});
-    }
-  }
-
- private:
-  std::unique_ptr<RipSurface> surface_;
 };
 
 constexpr double kFewTiles = 64;      // so many are drawn one by one, exactly
@@ -483,13 +521,11 @@ constexpr double kLargestCell = 4e6;  // pixels
 
 }  // namespace
 
-std::unique_ptr<RipSource> RipPainter::tiling(DKStream* pattern, const DKColour& colour, const RipBox& area,
-                                              bool& nothing) {
+RipShared::Pattern RipPainter::makeTiling(DKStream* pattern, const RipColour& ink, const RipBox& area) {
   const DKDict* dict = pattern->dict;
-  nothing = true;  // unless it turns out otherwise
-  if (shared_.depth >= kDeepest || area.empty()) return nullptr;
+  if (shared_.depth >= kDeepest || area.empty()) return {};
   double b[4];
-  if (dkArrayGetReals(dkDictGetArray(dict, DKN.BBox), b, 4) != 4) return nullptr;
+  if (dkArrayGetReals(dkDictGetArray(dict, DKN.BBox), b, 4) != 4) return {};
   Rect box{b[3], b[0], b[1], b[2]};
   rectNormalise(box);
   double stepX = std::fabs(dkDictGetReal(dict, DKN.XStep)), stepY = std::fabs(dkDictGetReal(dict, DKN.YStep));
@@ -497,7 +533,7 @@ std::unique_ptr<RipSource> RipPainter::tiling(DKStream* pattern, const DKColour&
   if (!(stepY > 1e-6)) stepY = box.height();
   const DKMatrix toDevice = dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), base_);
   DKMatrix toPattern;
-  if (rectIsEmpty(box) || !(stepX > 1e-6) || !(stepY > 1e-6) || !calcInverseMatrix(toPattern, toDevice)) return nullptr;
+  if (rectIsEmpty(box) || !(stepX > 1e-6) || !(stepY > 1e-6) || !calcInverseMatrix(toPattern, toDevice)) return {};
 
   const Rect seen = dkRectTransform({static_cast<double>(area.bottom), static_cast<double>(area.left),
                                      static_cast<double>(area.top), static_cast<double>(area.right)},
@@ -510,11 +546,9 @@ std::unique_ptr<RipSource> RipPainter::tiling(DKStream* pattern, const DKColour&
   std::unique_ptr<DKPageContent>& content = shared_.patternContents[{pattern, resources_}];
   if (!content) content = dkContentFromStream(shared_.doc, pattern, resources_, {}, nullptr);
   const bool uncoloured = dkDictGetInt(dict, DKN.PaintType) == 2;
-  const RipColour ink =
-      uncoloured && colour.space->base() ? toColour(colour.space->base()->ToRGB(colour.values), 1) : RipColour{};
   const auto draw = [&](RipSurface& surface, const DKMatrix& matrix) {
     RipPainter inner(shared_, surface, {surface.box(), {}});
-    if (uncoloured) inner.SetOnlyColour(only_ ? *only_ : ink);
+    if (uncoloured) inner.SetOnlyColour(ink);
     inner.resources_ = dkDictGetDict(dict, DKN.Resources);
     const Point corners[] = {
         {box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}};
@@ -523,33 +557,32 @@ std::unique_ptr<RipSource> RipPainter::tiling(DKStream* pattern, const DKColour&
     inner.addClipPath({kOps, corners, 5, 4}, false);
     inner.Draw(content->root, matrix);
   };
-  std::unique_ptr<RipSource> source;
+  RipShared::Pattern made;
   double sx, sy;
   dkMatrixGetScale(toDevice, sx, sy);
   const double cellWidth = std::max(1.0, std::round(stepX * sx)), cellHeight = std::max(1.0, std::round(stepY * sy));
   if (tiles <= kFewTiles || cellWidth * cellHeight > kLargestCell) {
-    auto surface = std::make_unique<RipSurface>(area, false);
+    auto surface = std::make_shared<RipSurface>(area, false, surface_.pixel(), shared_.progress);
     for (double y = firstY; y <= lastY && tiles < 1e6 && !stop(); ++y) {
       for (double x = firstX; x <= lastX && !stop(); ++x)
         draw(*surface, dkMatrixConcat(dkMatrixTranslation(x * stepX, y * stepY), toDevice));
     }
-    source = std::make_unique<SurfaceSource>(std::move(surface));
+    made = {area, std::make_shared<RipSurfaceSource>(std::move(surface)), bytesOf(area, surface_.pixel())};
   } else {
     // A cell holds one step; what reaches over its edges comes in from the neighbours.
     const double scaleX = cellWidth / stepX, scaleY = cellHeight / stepY;
-    auto cell =
-        std::make_unique<RipSurface>(RipBox{0, 0, static_cast<int>(cellWidth), static_cast<int>(cellHeight)}, false);
+    const RipBox size{0, 0, static_cast<int>(cellWidth), static_cast<int>(cellHeight)};
+    auto cell = std::make_shared<RipSurface>(size, false, surface_.pixel(), shared_.progress);
     const int reachX = static_cast<int>(std::min(3.0, std::ceil(box.width() / stepX))),
               reachY = static_cast<int>(std::min(3.0, std::ceil(box.height() / stepY)));
     for (int y = -reachY + 1; y < reachY; ++y) {
       for (int x = -reachX + 1; x < reachX; ++x)
         draw(*cell, {scaleX, 0, 0, scaleY, (x * stepX - box.left) * scaleX, (y * stepY - box.bottom) * scaleY});
     }
-    source = std::make_unique<TilingSource>(std::move(cell),
-                                            dkMatrixConcat(toPattern, dkMatrixTranslation(-box.left, -box.bottom)),
-                                            stepX, stepY, scaleX, scaleY);
+    const DKMatrix toCell = dkMatrixConcat(toPattern, dkMatrixTranslation(-box.left, -box.bottom));
+    made.bytes = bytesOf(size, surface_.pixel());
+    made.source = std::make_shared<TilingSource>(std::move(cell), toCell, stepX, stepY, scaleX, scaleY);
   }
   --shared_.depth;
-  nothing = false;
-  return source;
+  return made;
 }

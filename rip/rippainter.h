@@ -5,9 +5,13 @@
 #include <optional>
 
 #include "dkd/visual/dkpagecontent.h"
+#include "rip/ripcolour.h"
 #include "rip/ripglyphs.h"
+#include "rip/rippath.h"
 #include "rip/ripsurface.h"
 
+class RipSteps;
+class RipUpdates;
 class VNKProgress;
 
 /// What all painters of one rendering share: what was worked out once serves again.
@@ -16,7 +20,9 @@ struct RipShared {
   VNKProgress* progress = nullptr;
   int depth = 0;  ///< of patterns, glyphs and masks that are being drawn inside each other
   bool stopped = false;
-  bool outlines = false;  ///< see RipParams
+  bool outlines = false, texts = true;  ///< see RipParams
+  bool blackAndWhite = false;           ///< there are no greys
+  RipUpdates* updates = nullptr;
   struct MaskKey {
     const DKDict* mask;
     double matrix[6];
@@ -32,6 +38,20 @@ struct RipShared {
   std::map<std::pair<const DKStream*, const DKDict*>, std::unique_ptr<DKPageContent>>
       patternContents;                    ///< by resources too
   std::map<const DKGroup*, bool> blends;  ///< whether something inside a group blends
+  struct PatternKey {
+    const DKDict *pattern, *resources;
+    double matrix[6];
+    RipPixel pixel;
+    RipColour ink;  ///< of an uncoloured pattern
+    auto operator<=>(const PatternKey&) const = default;
+  };
+  struct Pattern {
+    std::optional<RipBox> made;  ///< where the source holds; everywhere when nothing stands here
+    std::shared_ptr<RipSource> source;
+    std::size_t bytes = 0;
+  };
+  std::map<PatternKey, Pattern> patterns;
+  std::size_t patternBytes = 0;
 };
 
 class RipPainter {
@@ -40,13 +60,14 @@ class RipPainter {
       : shared_(shared), surface_(surface), clip_(std::move(clip)) {}
 
   /// Paints objects; `matrix` leads from their space to device space.
-  void Draw(const DKGroup* group, const DKMatrix& matrix);
+  void Draw(const DKGroup* group, const DKMatrix& matrix, RipSteps* steps = nullptr);
   /// Content that brings no colours of its own is painted with this one.
   void SetOnlyColour(const RipColour& colour) { only_ = colour; }
 
  private:
-  void children(const DKGroup* group);
+  void children(const DKGroup* group, RipSteps* steps = nullptr);
   void visual(const DKVisual* visual);
+  RipStroke strokeOf(const DKGState& state, const DKMatrix& pen) const;
   void outline(const DKPath& path, const DKMatrix& matrix);
   void paint(const DKPathObject* object);
   void paint(const DKText* object);
@@ -68,13 +89,18 @@ class RipPainter {
   /// Calls `fill` with a function that paints spans in the colour or pattern of the state.
   struct Paint {
     RipColour colour;
-    std::unique_ptr<RipSource> source;
+    std::shared_ptr<RipSource> source;
     std::uint8_t alpha = 255;
     bool nothing = false;
   };
   Paint paintOf(const DKGState& state, bool stroke, const RipBox& area);
-  std::unique_ptr<RipSource> patternSource(const DKColour& colour, const RipBox& area, bool& nothing);
-  std::unique_ptr<RipSource> tiling(DKStream* pattern, const DKColour& colour, const RipBox& area, bool& nothing);
+  RipColour colourOf(const DKColour& colour, double alpha) const {
+    return ripPrepareColour(surface_.pixel(), colour, alpha);
+  }
+  /// The source made before for the same pattern, if it reaches over the area.
+  std::shared_ptr<RipSource> patternSource(const DKColour& colour, const RipBox& area, bool& nothing);
+  RipShared::Pattern makeShading(const DKObj& shading, const DKMatrix& matrix, const RipBox& area);
+  RipShared::Pattern makeTiling(DKStream* pattern, const RipColour& ink, const RipBox& area);
   void span(int x, int y, int count, const std::uint8_t* covers, const RipClip& clip, Paint& paint, DKBlend blend);
   RipClip clipFor(const DKGState& state);
   bool stop();

@@ -14,7 +14,6 @@
 namespace {
 
 constexpr double kFarthest = 1e6;    // device coordinates beyond this are pulled in
-constexpr double kThinnest = 0.4;    // pixels; a thinner line would fade away
 constexpr int kMostDashes = 100000;  // of one path; a pattern finer than this is drawn solid
 
 void addPath(agg::path_storage& out, const DKPath& path, const DKMatrix& m) {
@@ -114,7 +113,7 @@ void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& 
   }
   const double scale = std::sqrt(std::fabs(toDevice.a * toDevice.d - toDevice.b * toDevice.c));
   if (!(scale > 1e-9) || !(scale < 1e9)) return;
-  const double width = std::max(s.width, kThinnest / scale);
+  const double width = std::max(s.width, s.thinnest / scale);
   // Points far outside would only cost time; they are pulled in after the way to device space is known.
   agg::path_storage storage;
   addPath(storage, path, toPen);

@@ -19,6 +19,7 @@ struct RipStroke {
   int cap = 0, join = 0;
   double miterLimit = 10;
   DKDash dash;
+  double thinnest = 0.4;  ///< pixels; a thinner line would fade away
 };
 void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& stroke, const RipBox& box,
                    const RipSpanFunction& span);

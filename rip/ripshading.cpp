@@ -4,24 +4,22 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <optional>
 
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
+#include "rip/ripcolour.h"
 #include "rip/ripmesh.h"
 
 namespace {
 
 constexpr int kSteps = 512;
 
-std::array<std::uint8_t, 4> toPixel(const DKRGB& c) {
-  const auto byte = [](float v) { return static_cast<std::uint8_t>(std::clamp(v, 0.f, 1.f) * 255 + 0.5f); };
-  return {byte(c.r), byte(c.g), byte(c.b), 255};
-}
-
 // What the kinds of shadings have in common.
 class ShadingSource : public RipSource {
  public:
+  explicit ShadingSource(RipPixel pixel) : pixel_(pixel) {}
   bool Prepare(DKDoc* doc, const DKDict* dict, const DKDict* resources, const DKMatrix& matrix, bool background) {
     space_ = dkColourLoadSpace(doc, dkDictGet(dict, DKN.ColorSpace), resources);
     if (!space_ || space_->family == DKColourSpace::Family::Pattern || !calcInverseMatrix(inverse_, matrix))
@@ -30,7 +28,7 @@ class ShadingSource : public RipSource {
     std::vector<double> values(kMostComponents);
     if (background &&
         dkArrayGetReals(dkDictGetArray(dict, DKN.Background), values.data(), space_->components) == space_->components)
-      outside_ = toPixel(space_->ToRGB(values.data()));
+      outside_ = ripPrepareColour(pixel_, space_, values.data());
     double box[4];
     if (dkArrayGetReals(dkDictGetArray(dict, DKN.BBox), box, 4) == 4) {
       bounded_ = true;
@@ -41,37 +39,42 @@ class ShadingSource : public RipSource {
   }
 
  protected:
-  std::array<std::uint8_t, 4> ColourOf(const double* in, std::size_t count) const {
+  RipColour ColourOf(const double* in, std::size_t count) const {
     double values[kMostComponents] = {};
     if (function_)
       function_->Evaluate({in, count}, values);
     else
       std::copy_n(in, count, values);
-    return toPixel(space_->ToRGB(values));
+    return ripPrepareColour(pixel_, space_, values);
+  }
+  void Put(const RipColour& colour, std::uint8_t*& pixel) const {
+    ripPutPixel(pixel, colour, pixel_);
+    pixel += static_cast<std::size_t>(pixel_);
   }
   bool Inside(Point p) const { return !bounded_ || rectHasPoint(bounds_, p); }
 
+  const RipPixel pixel_;
   const DKColourSpace* space_ = nullptr;
   std::unique_ptr<DKFunction> function_;
   DKMatrix inverse_;
-  std::array<std::uint8_t, 4> outside_{0, 0, 0, 0};
+  RipColour outside_{0, 0, 0, 0, 0};
   bool bounded_ = false;
   Rect bounds_;
 };
 
 class FunctionShading : public ShadingSource {
  public:
+  using ShadingSource::ShadingSource;
   bool Read(const DKDict* dict) {
     dkArrayGetReals(dkDictGetArray(dict, DKN.Domain), domain_, 4);
     return function_ && function_->inputs() == 2 && calcInverseMatrix(toDomain_, dkDictGetMatrix(dict, DKN.Matrix));
   }
-  void Fill(int x, int y, int count, std::uint8_t* rgba) override {
-    for (int i = 0; i < count; ++i, rgba += 4) {
+  void Fill(int x, int y, int count, std::uint8_t* pixels) override {
+    for (int i = 0; i < count; ++i) {
       const Point p = dkPointTransform({x + i + 0.5, y + 0.5}, inverse_), d = dkPointTransform(p, toDomain_);
       const double in[2] = {d.x, d.y};
       const bool inside = Inside(p) && d.x >= domain_[0] && d.x <= domain_[1] && d.y >= domain_[2] && d.y <= domain_[3];
-      const auto pixel = inside ? ColourOf(in, 2) : outside_;
-      std::memcpy(rgba, pixel.data(), 4);
+      Put(inside ? ColourOf(in, 2) : outside_, pixels);
     }
   }
 
@@ -83,6 +86,7 @@ class FunctionShading : public ShadingSource {
 // Axial and radial shadings: a colour for each step along the way.
 class GradientShading : public ShadingSource {
  public:
+  using ShadingSource::ShadingSource;
   bool Read(const DKDict* dict, bool radial) {
     radial_ = radial;
     double domain[2] = {0, 1};
@@ -98,15 +102,14 @@ class GradientShading : public ShadingSource {
     }
     return true;
   }
-  void Fill(int x, int y, int count, std::uint8_t* rgba) override {
-    for (int i = 0; i < count; ++i, rgba += 4) {
+  void Fill(int x, int y, int count, std::uint8_t* pixels) override {
+    for (int i = 0; i < count; ++i) {
       const Point p = dkPointTransform({x + i + 0.5, y + 0.5}, inverse_);
       double s = 0;
       const bool hit = Inside(p) && (radial_ ? Radial(p, s) : Axial(p, s));
       // Coordinates beyond all measure can make s no number, which every comparison denies.
       const double step = s > 0 ? std::min(s, 1.0) * kSteps + 0.5 : 0;
-      const auto& pixel = hit ? colours_[static_cast<std::size_t>(step)] : outside_;
-      std::memcpy(rgba, pixel.data(), 4);
+      Put(hit ? colours_[static_cast<std::size_t>(step)] : outside_, pixels);
     }
   }
 
@@ -145,51 +148,52 @@ class GradientShading : public ShadingSource {
 
   double coords_[6] = {};
   bool radial_ = false, extendStart_ = false, extendEnd_ = false;
-  std::array<std::array<std::uint8_t, 4>, kSteps + 1> colours_;
+  std::array<RipColour, kSteps + 1> colours_;
 };
 
-// Meshes are painted once into a surface.
+// Meshes are painted once, into a surface of their own.
 class MeshShading : public ShadingSource {
  public:
+  using ShadingSource::ShadingSource;
   bool Read(const DKStream* stream, int type, const DKMatrix& matrix, const RipBox& area,
             const std::function<bool()>& stop) {
-    surface_ = std::make_unique<RipSurface>(area, false);
+    auto surface = std::make_shared<RipSurface>(area, false, pixel_);
     const std::size_t components = function_ ? 1 : space_->components;
     const RipMeshColours colours{function_ != nullptr,
                                  [this, components](const double* values) { return ColourOf(values, components); }};
-    return ripDrawMesh(stream, type, components, matrix, colours, stop, *surface_);
+    painted_.emplace(surface, outside_);
+    return ripDrawMesh(stream, type, components, matrix, colours, stop, *surface);
   }
-  void Fill(int x, int y, int count, std::uint8_t* rgba) override {
-    const RipBox& box = surface_->box();
-    for (int i = 0; i < count; ++i, rgba += 4) {
-      const bool inside = x + i >= box.left && x + i < box.right && y >= box.top && y < box.bottom;
-      const std::uint8_t* pixel = inside ? surface_->at(x + i, y) : outside_.data();
-      std::memcpy(rgba, pixel[3] ? pixel : outside_.data(), 4);
-    }
-  }
+  void Fill(int x, int y, int count, std::uint8_t* pixels) override { painted_->Fill(x, y, count, pixels); }
 
  private:
-  std::unique_ptr<RipSurface> surface_;
+  std::optional<RipSurfaceSource> painted_;
 };
 
 }  // namespace
 
-std::unique_ptr<RipSource> ripMakeShading(DKDoc* doc, const DKObj& value, const DKDict* resources,
-                                          const DKMatrix& matrix, bool background, const RipBox& area,
+std::shared_ptr<RipSource> ripMakeShading(DKDoc* doc, const DKObj& value, const DKDict* resources,
+                                          const DKMatrix& matrix, bool background, const RipBox& area, RipPixel pixel,
                                           const std::function<bool()>& stop) {
   const DKObj shading = dkDocResolve(doc, value);
   const DKDict* dict = shading.asDict();
   if (!dict || area.empty()) return nullptr;
   const int type = static_cast<int>(dkDictGetInt(dict, DKN.ShadingType));
-  const auto finish = [&](auto source, const auto& read) -> std::unique_ptr<RipSource> {
+  const auto finish = [&](auto source, const auto& read) -> std::shared_ptr<RipSource> {
     if (!source->Prepare(doc, dict, resources, matrix, background) || !read(*source)) return nullptr;
     return source;
   };
-  if (type == 1) return finish(std::make_unique<FunctionShading>(), [&](FunctionShading& s) { return s.Read(dict); });
+  if (type == 1)
+    return finish(std::make_shared<FunctionShading>(pixel), [&](FunctionShading& s) { return s.Read(dict); });
   if (type == 2 || type == 3)
-    return finish(std::make_unique<GradientShading>(), [&](GradientShading& s) { return s.Read(dict, type == 3); });
+    return finish(std::make_shared<GradientShading>(pixel),
+                  [&](GradientShading& s) { return s.Read(dict, type == 3); });
   if (type >= 4 && type <= 7 && shading.asStream())
-    return finish(std::make_unique<MeshShading>(),
+    return finish(std::make_shared<MeshShading>(pixel),
                   [&](MeshShading& s) { return s.Read(shading.stream, type, matrix, area, stop); });
   return nullptr;
+}
+
+bool ripShadingIsMesh(const DKObj& shading) {
+  return dkDictGetInt(shading.asDict(), DKN.ShadingType) >= 4;
 }

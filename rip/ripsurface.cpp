@@ -4,7 +4,11 @@
 #include <cmath>
 #include <cstring>
 
+#include "global/vnkprogress.h"
 #include "rip/ripblend.h"
+
+// Stems of small text cover two neighbouring pixels by a good third each.
+static constexpr std::uint8_t kHardCover = 80;
 
 RipBox ripBoxIntersect(const RipBox& a, const RipBox& b) {
   RipBox box{std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
@@ -25,9 +29,17 @@ RipBox ripBoxAround(const Rect& rect, const RipBox& limit) {
   return ripBoxIntersect(limit, box);
 }
 
-RipSurface::RipSurface(const RipBox& box, bool white)
+RipSurface::RipSurface(const RipBox& box, bool white, RipPixel pixel, VNKProgress* progress)
     : box_(box),
-      data_(static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height()) * 4, white ? 255 : 0) {}
+      pixel_(pixel),
+      progress_(progress),
+      data_(static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height()) *
+                static_cast<std::size_t>(pixel),
+            white ? 255 : 0) {}
+
+bool RipSurface::stopped(bool longStep) {
+  return progress_ && (progress_->cancelled() || (longStep ? progress_->PollStep() : progress_->Poll()));
+}
 
 // Cuts a run to the clip and works its masks into the coverages. False when nothing is left.
 bool RipSurface::clipSpan(int& x, int y, int& count, const std::uint8_t*& covers, const RipClip& clip) {
@@ -50,22 +62,31 @@ bool RipSurface::clipSpan(int& x, int y, int& count, const std::uint8_t*& covers
     }
     covers = covers_.data();
   }
+  if (hard_ && covers) {
+    if (covers_.size() < static_cast<std::size_t>(count)) covers_.resize(static_cast<std::size_t>(count));
+    std::transform(covers, covers + count, covers_.begin(),
+                   [](std::uint8_t cover) { return cover >= kHardCover ? std::uint8_t{255} : std::uint8_t{0}; });
+    covers = covers_.data();
+  }
   return true;
 }
 
-void RipSurface::Span(int x, int y, int count, const std::uint8_t* covers, const RipClip& clip, const RipColour& colour,
-                      DKBlend blend) {
-  if (!clipSpan(x, y, count, covers, clip)) return;
-  std::uint8_t* pixel = at(x, y);
+namespace {
+
+static_assert(sizeof(RipColour) == static_cast<std::size_t>(RipPixel::CMYK));
+
+template <int kSize>
+void paintColour(std::uint8_t* pixel, int count, const std::uint8_t* covers, const RipColour& colour, DKBlend blend) {
   if (blend == DKBlend::Normal && colour.a == 255) {
-    const std::uint8_t solid[4] = {colour.r, colour.g, colour.b, 255};
-    for (int i = 0; i < count; ++i, pixel += 4) {
+    std::uint8_t solid[kSize];
+    std::memcpy(solid, &colour, kSize);
+    for (int i = 0; i < count; ++i, pixel += kSize) {
       const unsigned cover = covers ? covers[i] : 255;
       if (cover == 255) {
-        std::memcpy(pixel, solid, 4);
+        std::memcpy(pixel, solid, kSize);
       } else if (cover) {
         const unsigned rest = 255 - cover;
-        for (int c = 0; c < 4; ++c) {
+        for (int c = 0; c < kSize; ++c) {
           const unsigned t = solid[c] * cover + pixel[c] * rest + 128;
           pixel[c] = static_cast<std::uint8_t>((t + (t >> 8)) >> 8);
         }
@@ -73,34 +94,51 @@ void RipSurface::Span(int x, int y, int count, const std::uint8_t* covers, const
     }
     return;
   }
-  for (int i = 0; i < count; ++i, pixel += 4) {
+  for (int i = 0; i < count; ++i, pixel += kSize) {
     const unsigned alpha = covers ? ripMul(covers[i], colour.a) : colour.a;
     if (!alpha) continue;
-    const std::uint8_t source[4] = {
-        static_cast<std::uint8_t>(ripMul(colour.r, alpha)), static_cast<std::uint8_t>(ripMul(colour.g, alpha)),
-        static_cast<std::uint8_t>(ripMul(colour.b, alpha)), static_cast<std::uint8_t>(alpha)};
-    ripBlendPixel(pixel, source, blend);
+    std::uint8_t source[5] = {static_cast<std::uint8_t>(ripMul(colour.r, alpha)),
+                              static_cast<std::uint8_t>(ripMul(colour.g, alpha)),
+                              static_cast<std::uint8_t>(ripMul(colour.b, alpha)), static_cast<std::uint8_t>(alpha)};
+    if constexpr (kSize == 5) source[4] = static_cast<std::uint8_t>(ripMul(colour.k, alpha));
+    ripBlendPixel<kSize>(pixel, source, blend);
   }
+}
+
+// Changes `from` on the way.
+template <int kSize>
+void paintColours(std::uint8_t* pixel, int count, const std::uint8_t* covers, std::uint8_t* from, std::uint8_t alpha,
+                  DKBlend blend) {
+  for (int i = 0; i < count; ++i, pixel += kSize, from += kSize) {
+    const unsigned cover = covers ? ripMul(covers[i], alpha) : alpha;
+    if (!cover || !from[3]) continue;
+    if (cover != 255) {
+      for (int c = 0; c < kSize; ++c) from[c] = static_cast<std::uint8_t>(ripMul(from[c], cover));
+    } else if (from[3] == 255 && blend == DKBlend::Normal) {
+      std::memcpy(pixel, from, kSize);
+      continue;
+    }
+    ripBlendPixel<kSize>(pixel, from, blend);
+  }
+}
+
+}  // namespace
+
+void RipSurface::Span(int x, int y, int count, const std::uint8_t* covers, const RipClip& clip, const RipColour& colour,
+                      DKBlend blend) {
+  if (!clipSpan(x, y, count, covers, clip) || stopped(false)) return;
+  const auto paint = pixel_ == RipPixel::RGB ? paintColour<4> : paintColour<5>;
+  paint(at(x, y), count, covers, colour, blend);
 }
 
 void RipSurface::Span(int x, int y, int count, const std::uint8_t* covers, const RipClip& clip, RipSource& source,
                       std::uint8_t alpha, DKBlend blend) {
-  if (!clipSpan(x, y, count, covers, clip)) return;
-  if (colours_.size() < static_cast<std::size_t>(count) * 4) colours_.resize(static_cast<std::size_t>(count) * 4);
+  if (!clipSpan(x, y, count, covers, clip) || stopped(true)) return;
+  const std::size_t size = static_cast<std::size_t>(count) * static_cast<std::size_t>(pixel_);
+  if (colours_.size() < size) colours_.resize(size);
   source.Fill(x, y, count, colours_.data());
-  std::uint8_t* pixel = at(x, y);
-  std::uint8_t* from = colours_.data();
-  for (int i = 0; i < count; ++i, pixel += 4, from += 4) {
-    const unsigned cover = covers ? ripMul(covers[i], alpha) : alpha;
-    if (!cover || !from[3]) continue;
-    if (cover != 255) {
-      for (int c = 0; c < 4; ++c) from[c] = static_cast<std::uint8_t>(ripMul(from[c], cover));
-    } else if (from[3] == 255 && blend == DKBlend::Normal) {
-      std::memcpy(pixel, from, 4);
-      continue;
-    }
-    ripBlendPixel(pixel, from, blend);
-  }
+  const auto paint = pixel_ == RipPixel::RGB ? paintColours<4> : paintColours<5>;
+  paint(at(x, y), count, covers, colours_.data(), alpha, blend);
 }
 
 void RipSurface::Box(const RipBox& box, const RipClip& clip, const RipColour& colour, DKBlend blend) {
@@ -109,26 +147,39 @@ void RipSurface::Box(const RipBox& box, const RipClip& clip, const RipColour& co
 }
 
 void RipSurface::LayOnWhite() {
-  for (std::size_t i = 0; i < data_.size(); i += 4) {
+  const std::size_t size = static_cast<std::size_t>(pixel_);
+  for (std::size_t i = 0; i < data_.size(); i += size) {
     const unsigned rest = 255u - data_[i + 3];
     if (rest == 0) continue;
-    for (std::size_t c = 0; c < 4; ++c) data_[i + c] = static_cast<std::uint8_t>(std::min(255u, data_[i + c] + rest));
+    for (std::size_t c = 0; c < size; ++c)
+      data_[i + c] = static_cast<std::uint8_t>(std::min(255u, data_[i + c] + rest));
   }
 }
 
-void RipSurface::Compose(RipSurface& group, const RipClip& clip, std::uint8_t alpha, DKBlend blend) {
-  class GroupSource : public RipSource {
-   public:
-    explicit GroupSource(RipSurface& from) : from_(from) {}
-    void Fill(int x, int y, int count, std::uint8_t* rgba) override {
-      std::memcpy(rgba, from_.at(x, y), static_cast<std::size_t>(count) * 4);
-    }
-
-   private:
-    RipSurface& from_;
-  } source(group);
+void RipSurface::Compose(const std::shared_ptr<RipSurface>& group, const RipClip& clip, std::uint8_t alpha,
+                         DKBlend blend) {
+  RipSurfaceSource source(group);
   RipClip inner = clip;
-  inner.box = ripBoxIntersect(clip.box, group.box());
+  inner.box = ripBoxIntersect(clip.box, group->box());
   for (int y = inner.box.top; y < inner.box.bottom; ++y)
     Span(inner.box.left, y, inner.box.width(), nullptr, inner, source, alpha, blend);
+}
+
+void RipSurfaceSource::Fill(int x, int y, int count, std::uint8_t* pixels) {
+  const RipBox& box = surface_->box();
+  const std::size_t size = static_cast<std::size_t>(surface_->pixel());
+  const int start = y >= box.top && y < box.bottom ? std::clamp(box.left - x, 0, count) : count,
+            end = std::max(start, std::min(count, box.right - x));
+  const auto blank = [&](int from, int to) {
+    for (int i = from; i < to; ++i)
+      ripPutPixel(pixels + static_cast<std::size_t>(i) * size, outside_, surface_->pixel());
+  };
+  blank(0, start);
+  if (end > start)
+    std::memcpy(pixels + static_cast<std::size_t>(start) * size, surface_->at(x + start, y),
+                static_cast<std::size_t>(end - start) * size);
+  blank(end, count);
+  for (int i = start; outside_.a && i < end; ++i) {
+    if (!pixels[static_cast<std::size_t>(i) * size + 3]) blank(i, i + 1);
+  }
 }

@@ -79,6 +79,44 @@ DKRGB DKColourSpace::ToRGB(const double* v) const {
   return {};
 }
 
+std::array<float, 4> DKColourSpace::ToCMYK(const double* v) const {
+  const auto part = [&](std::size_t i) { return static_cast<float>(std::clamp(v[i], 0.0, 1.0)); };
+  switch (family) {
+    case Family::CMYK:
+    case Family::Gray:
+    case Family::ICC:
+      if (components == 4) return {part(0), part(1), part(2), part(3)};
+      if (components == 1) return {0, 0, 0, 1 - part(0)};
+      break;
+    case Family::Separation:
+    case Family::DeviceN: {
+      if (noInk_ || !tint_ || !base_) return {};
+      double values[kMostComponents] = {};
+      tint_->Evaluate({v, components}, values);
+      return base_->ToCMYK(values);
+    }
+    case Family::Indexed: {
+      if (table_.empty()) return {0, 0, 0, 1};
+      const auto index = static_cast<std::size_t>(std::clamp(v[0], 0.0, static_cast<double>(table_.size() - 1)));
+      double values[kMostComponents] = {};
+      base_->FromSamples(reinterpret_cast<const std::uint8_t*>(&samples_[index * base_->components]),
+                         base_->DefaultDecode(8), values);
+      return base_->ToCMYK(values);
+    }
+    case Family::Pattern:
+      return base_ ? base_->ToCMYK(v) : std::array<float, 4>{0, 0, 0, 1};
+    default:
+      break;
+  }
+  const DKRGB rgb = ToRGB(v);
+  return vnkRGBToCMYKf({rgb.r, rgb.g, rgb.b});
+}
+
+void DKColourSpace::FromSamples(const std::uint8_t* samples, const std::vector<double>& decode, double* values) const {
+  for (std::size_t c = 0; c < components; ++c)
+    values[c] = decode[2 * c] + samples[c] * (decode[2 * c + 1] - decode[2 * c]) / 255;
+}
+
 void DKColourSpace::RowToRGB(const std::uint8_t* samples, std::size_t pixels, std::uint8_t* rgb) const {
   if (family == Family::RGB || (family == Family::ICC && icc_ && icc_->isSRGB())) {
     std::copy_n(samples, pixels * 3, rgb);
@@ -99,12 +137,36 @@ void DKColourSpace::RowToRGB(const std::uint8_t* samples, std::size_t pixels, st
       continue;
     }
     double values[kMostComponents];
-    for (std::size_t c = 0; c < components; ++c)
-      values[c] = decode[2 * c] + samples[c] * (decode[2 * c + 1] - decode[2 * c]) / 255;
+    FromSamples(samples, decode, values);
     const DKRGB colour = ToRGB(values);
     rgb[0] = toByte(static_cast<double>(colour.r));
     rgb[1] = toByte(static_cast<double>(colour.g));
     rgb[2] = toByte(static_cast<double>(colour.b));
+    last = samples;
+  }
+}
+
+void DKColourSpace::RowToCMYK(const std::uint8_t* samples, std::size_t pixels, std::uint8_t* cmyk) const {
+  if (components == 4 && (family == Family::CMYK || family == Family::ICC)) {
+    std::copy_n(samples, pixels * 4, cmyk);
+    return;
+  }
+  if (components == 3 && (family == Family::RGB || family == Family::ICC || family == Family::Lab)) {
+    std::vector<std::uint8_t> rgb(pixels * 3);
+    RowToRGB(samples, pixels, rgb.data());
+    return convertRGBtoCMYK(rgb.data(), pixels, cmyk);
+  }
+  const std::vector<double> decode = DefaultDecode(8);
+  const std::uint8_t* last = nullptr;
+  for (std::size_t i = 0; i < pixels; ++i, samples += components, cmyk += 4) {
+    if (last && std::equal(samples, samples + components, last)) {
+      std::copy_n(cmyk - 4, 4, cmyk);
+      continue;
+    }
+    double values[kMostComponents];
+    FromSamples(samples, decode, values);
+    const std::array<float, 4> inks = ToCMYK(values);
+    std::transform(inks.begin(), inks.end(), cmyk, [](float ink) { return toByte(static_cast<double>(ink)); });
     last = samples;
   }
 }
@@ -260,6 +322,7 @@ class DKColourLoader {
     if (table.asStream() && dkStreamDecode(table.stream, data) == 0) bytes = std::move(data.bytes);
     const std::size_t size = space.base_->components;
     bytes.resize(count * size);
+    space.samples_ = bytes;
     std::vector<std::uint8_t> rgb(count * 3);
     space.base_->RowToRGB(reinterpret_cast<const std::uint8_t*>(bytes.data()), count, rgb.data());
     for (std::size_t i = 0; i < count; ++i) space.table_.push_back(fromBytes(&rgb[3 * i]));

@@ -36,6 +36,10 @@ class DKColourSpace {
   /// Converts a row of 8-bit samples; `decode` maps them to component values and may be nullptr for the usual mapping.
   void RowToRGB(const std::uint8_t* samples, std::size_t pixels, std::uint8_t* rgb) const;
 
+  /// The inks of a press for the colour. Those that a page names itself stay as they are, and greys take black only.
+  std::array<float, 4> ToCMYK(const double* values) const;
+  void RowToCMYK(const std::uint8_t* samples, std::size_t pixels, std::uint8_t* cmyk) const;
+
   /// The values of the colour that an operator sets when it selects the space.
   std::vector<double> Initial() const;
   /// The usual Decode array: two numbers for each component.
@@ -48,9 +52,11 @@ class DKColourSpace {
  private:
   friend class DKColourLoader;
   DKRGB labToRGB(const double* values) const;
+  void FromSamples(const std::uint8_t* samples, const std::vector<double>& decode, double* values) const;
 
   const DKColourSpace* base_ = nullptr;
   std::vector<DKRGB> table_;          ///< Indexed
+  std::string samples_;               ///< Indexed: the colours in the space that they come from
   std::unique_ptr<DKFunction> tint_;  ///< Separation, DeviceN
   bool noInk_ = false;                ///< the colorant None paints nothing
   std::array<double, 4> labRange_{-100, 100, -100, 100};

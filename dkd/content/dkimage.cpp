@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
+#include <future>
 #include <list>
 #include <map>
 
@@ -12,6 +14,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
+#include "global/vnkprogress.h"
 
 namespace {
 
@@ -20,11 +23,22 @@ constexpr int kLongestSide = 1 << 24;
 constexpr std::size_t kMostPixels = std::size_t{1} << 29;
 constexpr double kMostKept = 1 << 27;  // pixels of a decoded image; a larger one comes made smaller
 
+// Codecs that cannot be interrupted work beside the drawing. When that is stopped meanwhile, the next one finds what
+// they have done.
+struct Decodings {
+  struct Entry {
+    DKSamples samples;
+    std::future<int> error;  // last, so that its end is waited for first
+  };
+  std::map<std::pair<const DKStream*, int>, Entry> entries;
+};
+
 // Reads the samples of a stream and turns them into pixels, row by row, averaging `factor` by `factor` of them.
 class ImageReader {
  public:
-  ImageReader(DKDoc* doc, const DKStream* stream, const DKColourSpace* space, int factor)
-      : doc_(doc), dict_(stream->dict), stream_(stream), space_(space), factor_(factor) {}
+  ImageReader(DKDoc* doc, const DKStream* stream, const DKColourSpace* space, int factor,
+              VNKProgress* progress = nullptr)
+      : doc_(doc), dict_(stream->dict), stream_(stream), space_(space), factor_(factor), progress_(progress) {}
 
   bool ReadStencil(std::vector<std::uint8_t>& cover, int& width, int& height) {
     if (!ReadSamples()) return false;
@@ -32,6 +46,7 @@ class ImageReader {
     std::vector<std::uint8_t> row(static_cast<std::size_t>(samples_.width));
     Reduced out(samples_.width, samples_.height, 1, factor_);
     for (int y = 0; y < samples_.height; ++y) {
+      if (Stopped()) return false;
       Unpack(y, row.data(), 1);
       for (std::uint8_t& each : row) each = (each != 0) == inverted ? 255 : 0;
       out.Add(row.data());
@@ -45,10 +60,11 @@ class ImageReader {
     if (!ReadSamples() || !ChooseSpace()) return false;
     if (samples_.components == 1 && space_->components == 1) {
       MakeDecodeTables();
-      const std::vector<std::uint8_t> table = ColourTable();
+      const std::vector<std::uint8_t> table = ColourTable(3);
       std::vector<std::uint8_t> row(static_cast<std::size_t>(samples_.width));
       Reduced out(samples_.width, samples_.height, 1, factor_);
       for (int y = 0; y < samples_.height; ++y) {
+        if (Stopped()) return false;
         Unpack(y, row.data(), 1);
         for (std::uint8_t& each : row) each = table[3 * std::size_t{each} + 1];
         out.Add(row.data());
@@ -66,6 +82,7 @@ class ImageReader {
     return true;
   }
 
+  /// Into as many channels as the pixels are made for.
   bool ReadColours(DKPixels& pixels) { return ReadSamples() && ChooseSpace() && convert(pixels); }
 
   // In the image's own colours.
@@ -88,37 +105,64 @@ class ImageReader {
   }
 
  private:
+  bool Stopped() { return progress_ && progress_->PollStep(); }
+
+  /// Fills the samples with what `decode` makes, which owns all that it uses.
+  bool DecodeAside(std::function<int(DKSamples&)> decode) {
+    if (!progress_) return decode(samples_) == 0;
+    auto& entries = dkDocCache<Decodings>(doc_).entries;
+    const auto place = entries.try_emplace({stream_, factor_}).first;
+    Decodings::Entry& entry = place->second;
+    if (!entry.error.valid())
+      entry.error =
+          std::async(std::launch::async, [decode = std::move(decode), &entry] { return decode(entry.samples); });
+    while (entry.error.wait_for(std::chrono::milliseconds(4)) != std::future_status::ready) {
+      if (Stopped()) return false;
+    }
+    const int error = entry.error.get();
+    samples_ = std::move(entry.samples);
+    entries.erase(place);
+    return error == 0;
+  }
+
   bool convert(DKPixels& pixels) {
     const std::size_t components = static_cast<std::size_t>(samples_.components),
                       width = static_cast<std::size_t>(samples_.width);
     const std::size_t used = std::min(components, space_->components);
     MakeDecodeTables();
-    const DKArray* key = dkDictGetArray(dict_, DKN.Mask);
+    const std::size_t channels = static_cast<std::size_t>(pixels.channels);
+    const std::vector<std::int64_t> key = KeyLimits(components);
     // JPEG 2000 data may bring their opacity as one more component.
     const std::int64_t opacity = components == space_->components + 1 ? dkDictGetInt(dict_, DKN.SMaskInData) : 0;
-    const bool masked = key || opacity > 0;
-    std::vector<std::uint8_t> raw(width * components), row(width * space_->components), rgb(width * 3),
+    const bool masked = !key.empty() || opacity > 0;
+    std::vector<std::uint8_t> raw(width * components), row(width * space_->components), rgb(width * channels),
         alpha(masked ? width : 0);
-    Reduced colours(samples_.width, samples_.height, 3, factor_), covers(samples_.width, samples_.height, 1, factor_);
-    const std::vector<std::uint8_t> table = space_->components == 1 ? ColourTable() : std::vector<std::uint8_t>();
+    Reduced colours(samples_.width, samples_.height, pixels.channels, factor_),
+        covers(samples_.width, samples_.height, 1, factor_);
+    const std::vector<std::uint8_t> table =
+        space_->components == 1 ? ColourTable(channels) : std::vector<std::uint8_t>();
     for (int y = 0; y < samples_.height; ++y) {
+      if (Stopped()) return false;
       Unpack(y, raw.data(), components);
       if (opacity > 0) {
         for (std::size_t x = 0; x < width; ++x) alpha[x] = raw[(x + 1) * components - 1];
-      } else if (key) {
+      } else if (masked) {
         KeyRow(raw.data(), width, components, key, alpha.data());
       }
       if (masked) covers.Add(alpha.data());
-      if (!table.empty()) {
+      if (!table.empty() && channels == 3) {
         for (std::size_t x = 0; x < width; ++x)
           std::memcpy(&rgb[3 * x], &table[3 * std::size_t{raw[x * components]}], 3);
+      } else if (!table.empty()) {
+        for (std::size_t x = 0; x < width; ++x)
+          std::memcpy(&rgb[4 * x], &table[4 * std::size_t{raw[x * components]}], 4);
       } else {
         for (std::size_t x = 0; x < width; ++x) {
           for (std::size_t c = 0; c < used; ++c) row[x * space_->components + c] = decode_[c][raw[x * components + c]];
         }
-        space_->RowToRGB(row.data(), width, rgb.data());
+        ConvertRow(row.data(), width, rgb.data(), channels);
       }
-      if (opacity == 2) DivideByAlpha(rgb.data(), alpha.data(), width);
+      if (opacity == 2) DivideByAlpha(rgb.data(), alpha.data(), width, channels);
       colours.Add(rgb.data());
     }
     colours.Take(pixels.rgb, pixels.width, pixels.height);
@@ -186,21 +230,24 @@ class ImageReader {
   bool ReadSamples() {
     DKStreamData data;
     int width, height;
-    if (!dkImageGetSize(stream_, width, height) || dkStreamDecode(stream_, data) != 0) return false;
+    if (!dkImageGetSize(stream_, width, height) || dkStreamDecode(stream_, data, progress_) != 0) return false;
     const bool mask = dkDictGet(dict_, DKN.ImageMask).asBool();
     if (data.imageFilter == DKN.DCTDecode) {
       int scale = 1;
       while (scale < 8 && scale * 2 <= factor_) scale *= 2;
       factor_ = std::max(1, factor_ / scale);
       const auto transform = static_cast<int>(dkDictGetInt(data.imageParameters, DKN.ColorTransform, -1));
-      return dkJPEGDecode(data.bytes, scale, transform, samples_) == 0;
+      return dkJPEGDecode(data.bytes, scale, transform, samples_, progress_) == 0;
     }
     if (data.imageFilter == DKN.JPXDecode) {
       int reduce = 0;
       while (reduce < 5 && 2 << reduce <= factor_) ++reduce;
       if (!space_) space_ = dkColourLoadSpace(doc_, dkDictGet(dict_, DKN.ColorSpace), nullptr);
       const bool indexes = space_ && space_->family == DKColourSpace::Family::Indexed;
-      if (dkJPXDecode(data.bytes, reduce, indexes, samples_) != 0) return false;
+      if (!DecodeAside([bytes = std::move(data.bytes), reduce, indexes](DKSamples& samples) {
+            return dkJPXDecode(bytes, reduce, indexes, samples);
+          }))
+        return false;
       factor_ = std::max(1, factor_ * samples_.width / std::max(width, 1));
       return true;
     }
@@ -209,7 +256,7 @@ class ImageReader {
     samples_.bits = mask ? 1 : static_cast<int>(dkDictGetInt(dict_, DKN.BitsPerComponent, data.imageFilter ? 1 : 8));
     if (data.imageFilter == DKN.CCITTFaxDecode) {
       const DKFaxParameters fax = dkFaxParameters(data.imageParameters, height);
-      dkFaxDecode(data.bytes, samples_.data, kMostPixels, fax);
+      dkFaxDecode(data.bytes, samples_.data, kMostPixels, fax, progress_);
       samples_.bits = samples_.components = 1;
       samples_.width = std::min(width, fax.columns);
       rowBytes_ = (static_cast<std::size_t>(fax.columns) + 7) / 8;
@@ -217,7 +264,10 @@ class ImageReader {
       DKStreamData globals;
       if (const DKStream* shared = dkDictGet(data.imageParameters, DKN.JBIG2Globals).asStream())
         dkStreamDecode(shared, globals);
-      if (dkJBIG2Decode(data.bytes, globals.bytes, samples_.data, samples_.width, samples_.height) != 0) return false;
+      if (!DecodeAside([bytes = std::move(data.bytes), shared = std::move(globals.bytes)](DKSamples& samples) {
+            return dkJBIG2Decode(bytes, shared, samples.data, samples.width, samples.height);
+          }))
+        return false;
       samples_.bits = samples_.components = 1;
     } else {
       if (data.bytes.empty()) return false;
@@ -289,26 +339,38 @@ class ImageReader {
     }
   }
 
-  std::vector<std::uint8_t> ColourTable() const {
-    std::vector<std::uint8_t> table(256 * 3);
-    space_->RowToRGB(decode_[0].data(), 256, table.data());
+  void ConvertRow(const std::uint8_t* row, std::size_t width, std::uint8_t* out, std::size_t channels) const {
+    if (channels == 3) return space_->RowToRGB(row, width, out);
+    space_->RowToCMYK(row, width, out);
+    for (std::size_t i = 0; i < 4 * width; ++i) out[i] = static_cast<std::uint8_t>(255 - out[i]);
+  }
+
+  std::vector<std::uint8_t> ColourTable(std::size_t channels) const {
+    std::vector<std::uint8_t> table(256 * channels);
+    ConvertRow(decode_[0].data(), 256, table.data(), channels);
     return table;
   }
 
-  static void DivideByAlpha(std::uint8_t* rgb, const std::uint8_t* alpha, std::size_t width) {
-    for (std::size_t i = 0; i < 3 * width; ++i) {
-      const int a = alpha[i / 3];
+  static void DivideByAlpha(std::uint8_t* rgb, const std::uint8_t* alpha, std::size_t width, std::size_t channels) {
+    for (std::size_t i = 0; i < channels * width; ++i) {
+      const int a = alpha[i / channels];
       if (a) rgb[i] = static_cast<std::uint8_t>(std::min(255, rgb[i] * 255 / a));
     }
   }
 
-  // Colours within the given ranges are not painted.
-  static void KeyRow(const std::uint8_t* raw, std::size_t width, std::size_t components, const DKArray* key,
-                     std::uint8_t* alpha) {
+  // The lowest and highest value of each component between which a sample is not painted; empty: all are.
+  std::vector<std::int64_t> KeyLimits(std::size_t components) const {
+    const DKArray* key = dkDictGetArray(dict_, DKN.Mask);
     std::vector<std::int64_t> limits;
-    for (std::uint32_t i = 0; i < key->count; ++i) limits.push_back(dkArrayGet(key, i).asInt());
+    for (std::uint32_t i = 0; key && key->count >= 2 * components && i < 2 * components; ++i)
+      limits.push_back(dkArrayGet(key, i).asInt());
+    return limits;
+  }
+
+  static void KeyRow(const std::uint8_t* raw, std::size_t width, std::size_t components,
+                     const std::vector<std::int64_t>& limits, std::uint8_t* alpha) {
     for (std::size_t x = 0; x < width; ++x, raw += components) {
-      bool hidden = limits.size() >= 2 * components;
+      bool hidden = true;
       for (std::size_t c = 0; hidden && c < components; ++c)
         hidden = raw[c] >= limits[2 * c] && raw[c] <= limits[2 * c + 1];
       alpha[x] = hidden ? 0 : 255;
@@ -320,6 +382,7 @@ class ImageReader {
   const DKStream* stream_;
   const DKColourSpace* space_;
   int factor_;
+  VNKProgress* progress_;
   DKSamples samples_;
   std::size_t rowBytes_ = 0;
   std::vector<std::array<std::uint8_t, 256>> decode_;
@@ -352,7 +415,8 @@ int reduction(const DKStream* stream, double width, double height) {
   return static_cast<int>(std::clamp(std::max(wanted, needed), 1.0, 4096.0));
 }
 
-void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeight, DKPixels& pixels) {
+void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeight, VNKProgress* progress,
+             DKPixels& pixels) {
   std::vector<std::uint8_t> alpha;
   int width = 0, height = 0;
   const DKStream* soft = dkDictGet(dict, DKN.SMask).asStream();
@@ -361,8 +425,9 @@ void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeig
   if (hard && !dkDictGet(hard->dict, DKN.ImageMask).asBool()) std::swap(soft, hard);
   if (!soft && !hard) return;
   const int factor = reduction(soft ? soft : hard, shownWidth, shownHeight);
-  if (soft ? !ImageReader(doc, soft, dkColourDevice(DKColourSpace::Family::Gray), factor).ReadGrey(alpha, width, height)
-           : !ImageReader(doc, hard, nullptr, factor).ReadStencil(alpha, width, height))
+  const DKColourSpace* grey = dkColourDevice(DKColourSpace::Family::Gray);
+  if (soft ? !ImageReader(doc, soft, grey, factor, progress).ReadGrey(alpha, width, height)
+           : !ImageReader(doc, hard, nullptr, factor, progress).ReadStencil(alpha, width, height))
     return;
   int newWidth = std::max(width, pixels.width), newHeight = std::max(height, pixels.height);
   if (static_cast<double>(newWidth) * newHeight > kMostKept) {  // a tall image with a wide mask
@@ -370,33 +435,39 @@ void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeig
     newHeight = pixels.height;
   }
   resize(alpha, 1, width, height, newWidth, newHeight);
-  resize(pixels.rgb, 3, pixels.width, pixels.height, newWidth, newHeight);
+  resize(pixels.rgb, pixels.channels, pixels.width, pixels.height, newWidth, newHeight);
   pixels.width = newWidth;
   pixels.height = newHeight;
   pixels.alpha = std::move(alpha);
 }
 
-// The images used last stay, as far as they fit into the budget.
+// The images used last stay, as far as they fit into the budget. One that cannot be read is remembered as nothing.
 struct ImageCache {
+  struct Key {
+    const DKStream* stream;
+    int factor;
+    bool press;
+    auto operator<=>(const Key&) const = default;
+  };
   struct Entry {
-    std::pair<const DKStream*, int> key;
+    Key key;
     std::shared_ptr<const DKPixels> pixels;
     std::size_t size;
   };
   std::list<Entry> entries;
-  std::map<std::pair<const DKStream*, int>, std::list<Entry>::iterator> places;
+  std::map<Key, std::list<Entry>::iterator> places;
   std::size_t total = 0;
 
-  std::shared_ptr<const DKPixels> Find(const DKStream* stream, int factor) {
-    const auto found = places.find({stream, factor});
+  const Entry* Find(const Key& key) {
+    const auto found = places.find(key);
     if (found == places.end()) return nullptr;
     entries.splice(entries.begin(), entries, found->second);
-    return found->second->pixels;
+    return &*found->second;
   }
-  void Add(const DKStream* stream, int factor, const std::shared_ptr<const DKPixels>& pixels) {
+  void Add(const Key& key, const std::shared_ptr<const DKPixels>& pixels) {
     const std::size_t size = pixels ? pixels->rgb.size() + pixels->alpha.size() : 0;
-    entries.push_front({{stream, factor}, pixels, size});
-    places[{stream, factor}] = entries.begin();
+    entries.push_front({key, pixels, size});
+    places[key] = entries.begin();
     total += size;
     while (total > kBudget && entries.size() > 1) {
       total -= entries.back().size;
@@ -434,20 +505,24 @@ void dkImageGetPixel(const DKImageSamples& samples, int x, int y, double* values
     values[c] = scale[2 * c] + samples.bytes[at + c] * (scale[2 * c + 1] - scale[2 * c]) / 255;
 }
 
-std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, double width, double height) {
+std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, double width, double height, bool press,
+                                            VNKProgress* progress) {
   ImageCache& cache = dkDocCache<ImageCache>(doc);
   const int factor = reduction(image->stream, width, height);
+  const ImageCache::Key key{image->stream, factor, press};
   // The stream of an inline image goes with its content, and another one may then stand at the same address.
   const bool lasts = image->ref != 0;
-  if (auto found = lasts ? cache.Find(image->stream, factor) : nullptr) return found;
+  if (const auto* found = lasts ? cache.Find(key) : nullptr) return found->pixels;
   auto pixels = std::make_shared<DKPixels>();
+  pixels->channels = press ? 4 : 3;
   const VNKErrorGuard guard;
-  ImageReader reader(doc, image->stream, image->space, factor);
+  ImageReader reader(doc, image->stream, image->space, factor, progress);
   const bool stencil = dkDictGet(image->stream->dict, DKN.ImageMask).asBool();
   bool read = stencil ? reader.ReadStencil(pixels->alpha, pixels->width, pixels->height) : reader.ReadColours(*pixels);
-  if (read && !stencil) addMask(doc, image->stream->dict, width, height, *pixels);
+  if (read && !stencil) addMask(doc, image->stream->dict, width, height, progress, *pixels);
+  if (progress && progress->cancelled()) return nullptr;
   read &= pixels->width > 0 && pixels->height > 0;
   std::shared_ptr<const DKPixels> result = read ? std::move(pixels) : nullptr;
-  if (result && lasts) cache.Add(image->stream, factor, result);
+  if (lasts) cache.Add(key, result);
   return result;
 }

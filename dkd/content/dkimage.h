@@ -7,16 +7,21 @@
 
 #include "dkd/visual/dkvisual.h"
 
+class VNKProgress;
+
 /// An image in sRGB. A stencil has coverage only and is painted with the fill colour.
 struct DKPixels {
   int width = 0, height = 0;
+  int channels = 3;                 ///< 4: `rgb` holds what cyan, magenta, yellow and black leave of the light
   std::vector<std::uint8_t> rgb;    ///< empty for a stencil
   std::vector<std::uint8_t> alpha;  ///< empty when all is opaque
 };
 
 /// The image for a place of this size in pixels; where many samples fall on one pixel it comes made smaller by a whole
-/// factor. Kept for the next drawing as long as the document's budget allows. nullptr when it cannot be read.
-std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, double width, double height);
+/// factor. Kept for the next drawing as long as the document's budget allows. nullptr when it cannot be read, and when
+/// the progress object stopped it. For a press the pixels have four channels.
+std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, double width, double height,
+                                            bool press = false, VNKProgress* progress = nullptr);
 
 /// All samples in the colour space of the image, for work that must not leave it: a byte for each component, where 0 to
 /// 255 is its whole range. Indexed images have their indexes.

@@ -11,6 +11,7 @@
 #include <memory>
 
 #include "global/vnkerror.h"
+#include "global/vnkprogress.h"
 
 namespace {
 
@@ -21,6 +22,12 @@ struct JpegError {
   std::jmp_buf escape;
 };
 
+// The library calls this between its steps, also while it reads the scans of a progressive picture.
+struct JpegMonitor {
+  jpeg_progress_mgr manager;
+  VNKProgress* progress;
+};
+
 [[noreturn]] void leave(j_common_ptr info) {
   std::longjmp(reinterpret_cast<JpegError*>(info->err)->escape, 1);
 }
@@ -29,11 +36,16 @@ void countWarning(j_common_ptr info, int level) {
   if (level < 0) ++info->err->num_warnings;
 }
 
+void askWhetherToStop(j_common_ptr info) {
+  if (reinterpret_cast<JpegMonitor*>(info->progress)->progress->PollStep()) leave(info);
+}
+
 // Whether an Adobe marker tells of the colour transform itself.
 bool decodeRows(jpeg_decompress_struct& info, JpegError& error, std::string_view in, int factor, int colourTransform,
-                DKSamples& out) {
+                JpegMonitor& monitor, DKSamples& out) {
   if (setjmp(error.escape)) return !out.data.empty();  // what was decoded before the damage is kept
   jpeg_create_decompress(&info);
+  if (monitor.progress) info.progress = &monitor.manager;
   jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(in.data()), in.size());
   if (jpeg_read_header(&info, TRUE) != JPEG_HEADER_OK) return false;
   info.scale_num = 1;
@@ -141,7 +153,7 @@ int fillSamples(const opj_image_t& image, DKSamples& out) {
 
 }  // namespace
 
-int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples& out) {
+int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples& out, VNKProgress* progress) {
   // Some files have bytes before the picture.
   if (const std::size_t start = in.find("\xFF\xD8"); start != std::string_view::npos) in.remove_prefix(start);
   jpeg_decompress_struct info{};
@@ -150,7 +162,9 @@ int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples
   error.manager.error_exit = leave;
   error.manager.output_message = sayNothing;
   error.manager.emit_message = countWarning;
-  const bool decoded = decodeRows(info, error, in, factor, colourTransform, out);
+  JpegMonitor monitor{{}, progress};
+  monitor.manager.progress_monitor = askWhetherToStop;
+  const bool decoded = decodeRows(info, error, in, factor, colourTransform, monitor, out);
   jpeg_destroy_decompress(&info);
   return decoded ? 0 : vnkErrorSet(VNK_INVALID_IMAGE, "JPEG data are damaged");
 }

@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+class VNKProgress;
+
 struct DKSamples {
   int width = 0, height = 0, components = 0, bits = 8;
   int precision = 0;      ///< bits that the values use, when fewer than they take
@@ -11,7 +13,8 @@ struct DKSamples {
   bool hasAlpha = false;  ///< the last component is opacity
 };
 
-/// `factor` 1, 2, 4 or 8 makes the picture smaller while it is decoded, which is much faster. Returns 0 or an error.
-int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples& out);
+/// `factor` 1, 2, 4 or 8 makes the picture smaller while it is decoded, which is much faster. Returns 0 or an error;
+/// stopped by the progress object, it may have filled a part.
+int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples& out, VNKProgress* progress = nullptr);
 /// `indexes`: the samples stay indexes where the data have a palette of their own.
 int dkJPXDecode(std::string_view in, int reduce, bool indexes, DKSamples& out);

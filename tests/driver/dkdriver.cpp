@@ -6,7 +6,8 @@
 //   dkdriver [--password TEXT] text FILE [PAGE]
 //   dkdriver [--password TEXT] fonts FILE
 //   dkdriver [--password TEXT] boxes FILE [FIRST LAST]
-//   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp [FONT TO SHOW]
+//   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp [DEVICE [FONT TO SHOW]]
+//            where DEVICE is bitmap, dithered, grey, rgb, cmyk or rgba
 //   dkdriver [--password TEXT] time FILE FIRST LAST DPI
 //   dkdriver [--password TEXT] images FILE FOLDER
 //   dkdriver [--password TEXT] streams FILE
@@ -156,7 +157,10 @@ int boxes(const Options& options, const Words& words) {
 }
 
 int render(const Options& options, const Words& words) {
-  if (words.size() != 4 && words.size() != 5) return usage();
+  constexpr std::pair<std::string_view, RipDevice> kDevices[] = {
+      {"bitmap", RipDevice::Bitmap}, {"dithered", RipDevice::Dithered}, {"grey", RipDevice::Grey},
+      {"rgb", RipDevice::RGB},       {"cmyk", RipDevice::CMYK},         {"rgba", RipDevice::RGBA}};
+  if (words.size() < 4 || words.size() > 6) return usage();
   std::unique_ptr<DKDoc> doc;
   if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
   const double dpi = std::atof(words[2].c_str());
@@ -165,13 +169,18 @@ int render(const Options& options, const Words& words) {
   if (!params.page || !(dpi > 0)) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page or resolution");
   params.scaleX = params.scaleY = dpi / 72;
   std::unique_ptr<DKPageContent> preview;
-  if (words.size() == 5) preview = dkPageShowFontFamily(params.page, words[4]);
+  if (words.size() == 6) preview = dkPageShowFontFamily(params.page, words[5]);
   params.content = preview.get();
   const VNKImageFormat format = words[3].ends_with(".tif")   ? VNKImageFormat::TIFF
                                 : words[3].ends_with(".jpg") ? VNKImageFormat::JPEG
                                 : words[3].ends_with(".bmp") ? VNKImageFormat::BMP
                                                              : VNKImageFormat::PNG;
-  return ripRenderImage(params, format, words[3], dpi);
+  const std::string_view device = words.size() > 4 ? words[4] : "rgb";
+  const auto* chosen =
+      std::find_if(std::begin(kDevices), std::end(kDevices), [&](const auto& each) { return each.first == device; });
+  if (chosen == std::end(kDevices)) return usage();
+  params.device = chosen->second;
+  return ripRenderImage(params, {words[3], format, dpi, {}, {}});
 }
 
 int time(const Options& options, const Words& words) {
