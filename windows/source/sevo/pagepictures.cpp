@@ -1,6 +1,5 @@
 #include "sevo/pagepictures.h"
 
-#include <QElapsedTimer>
 #include <QPainter>
 #include <cmath>
 
@@ -12,12 +11,17 @@
 
 namespace {
 
-constexpr qint64 kFirstShow = 150, kShowInterval = 500;  // milliseconds between views of an unfinished drawing
-constexpr int kWholePage = 3000;                         // device pixels up to which a page is drawn whole
+constexpr int kWholePage = 3000;  // device pixels up to which a page is drawn whole
 
-QImage copyOf(RipSurface& surface) {
+// Brings a picture up to date where the surface has changed.
+void copyPart(RipSurface& surface, const RipBox& part, QImage& image) {
   const RipBox& box = surface.box();
-  return QImage(surface.at(box.left, box.top), box.width(), box.height(), QImage::Format_RGBA8888_Premultiplied).copy();
+  const bool whole = image.width() != box.width() || image.height() != box.height();
+  if (whole) image = QImage(box.width(), box.height(), QImage::Format_RGBA8888_Premultiplied);
+  const RipBox copied = whole ? box : part;
+  for (int y = copied.top; y < copied.bottom; ++y)
+    std::copy_n(surface.at(copied.left, y), 4 * static_cast<std::size_t>(copied.width()),
+                image.scanLine(y - box.top) + std::ptrdiff_t{4} * (copied.left - box.left));
 }
 
 // The whole page, or what is seen with half as much again on every side.
@@ -46,20 +50,10 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   // What an interrupted drawing has shown stays until this one has more.
   if (picture.scale != wish.scale || picture.part != part) picture = {{}, part, wish.scale};
 
-  std::unique_ptr<RipSurface> surface;
-  QElapsedTimer time;
-  time.start();
-  qint64 next = kFirstShow;
+  bool fresh = false;
   VNKProgress asked;
   VNKProgress::Callbacks callbacks;
-  callbacks.cancel = [&] {
-    const bool fresh = surface && time.elapsed() >= next;
-    if (fresh) {
-      picture.image = copyOf(*surface);
-      next = time.elapsed() + kShowInterval;
-    }
-    return progress(fresh);
-  };
+  callbacks.cancel = [&] { return progress(std::exchange(fresh, false)); };
   asked.SetCallbacks(callbacks);
 
   RipParams params;
@@ -68,9 +62,14 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   params.area = {picture.part.left(), picture.part.top(), picture.part.right() + 1, picture.part.bottom() + 1};
   params.progress = &asked;
   params.outlines = dkSettings().outlineView;
+  params.update = [&](RipSurface& surface, const RipBox& changed) {
+    copyPart(surface, changed, picture.image);
+    fresh = true;
+  };
+  std::unique_ptr<RipSurface> surface;
   const int error = ripRender(params, surface);
   vnkErrorClear();
-  if (surface && error != VNK_CANCEL) picture.image = copyOf(*surface);
+  if (surface && error != VNK_CANCEL) copyPart(*surface, surface->box(), picture.image);
 
   picture.finished = error == 0;
   picture.failed = error != 0 && error != VNK_CANCEL;
