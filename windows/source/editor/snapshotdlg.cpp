@@ -1,42 +1,30 @@
 #include "editor/snapshotdlg.h"
 
 #include <QClipboard>
-#include <QFileInfo>
 #include <QGuiApplication>
-#include <QImageWriter>
 #include <QMimeData>
 #include <QPushButton>
 #include <cmath>
 
 #include "dkd/visual/dkpagetext.h"
 #include "global/vnkerror.h"
-#include "global/vnkfile.h"
 #include "platform/resource.h"
-#include "rip/rip.h"
+#include "rip/ripfile.h"
 #include "sevo/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/progress.h"
 
 namespace {
 
 constexpr int kResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};
 constexpr struct {
-  const char *format, *suffix, *filter;
-} kFormats[] = {
-    {"png", "png", "PNG (*.png)"}, {"jpeg", "jpg", "JPEG (*.jpg *.jpeg)"}, {"tiff", "tif", "TIFF (*.tif *.tiff)"}};
-
-QImage withDepth(const QImage& image, int depth) {
-  switch (depth) {
-    case 0:
-      return image.convertToFormat(QImage::Format_Mono, Qt::MonoOnly | Qt::ThresholdDither);
-    case 1:
-      return image.convertToFormat(QImage::Format_Mono, Qt::MonoOnly | Qt::DiffuseDither);
-    case 2:
-      return image.convertToFormat(QImage::Format_Grayscale8);
-    default:
-      return image.convertToFormat(QImage::Format_RGB888);
-  }
-}
+  VNKImageFormat format;
+  const char *suffix, *filter;
+} kFormats[] = {{VNKImageFormat::PNG, "png", "PNG (*.png)"},
+                {VNKImageFormat::JPEG, "jpg", "JPEG (*.jpg *.jpeg)"},
+                {VNKImageFormat::TIFF, "tif", "TIFF (*.tif *.tiff)"}};
+enum Depth { Bitmap, Dithered, Grey, RGB };
 
 }  // namespace
 
@@ -45,27 +33,66 @@ SnapshotDlg::SnapshotDlg(DKPage* page, const QRectF& area, QWidget* parent)
   Bind("resolution", resolution_, "initRez");
   Bind("format", format_, "initFormat");
   Bind("depth", depth_, "initDepth");
+  Bind("transparent", transparent_, "initTransparent");
+  for (const char* choice : {"format", "depth"}) OnUser(choice, [this] { allowWhatFits(); });
   connect(Item<QPushButton>("copy"), &QPushButton::clicked, this, [this] { copy(); });
 }
 
-QImage SnapshotDlg::render() const {
-  const int dpi = kResolutions[resolution_];
-  const double scale = dpi / 72.0, height = dkPageGetShownHeight(page_);
+// JPEG files hold no bitmaps, and only PNG files in colour are transparent.
+void SnapshotDlg::allowWhatFits() {
+  Read();
+  const VNKImageFormat format = kFormats[format_].format;
+  if (format == VNKImageFormat::JPEG) depth_ = std::max<int>(depth_, Grey);
+  const bool mayBeTransparent = format == VNKImageFormat::PNG && depth_ == RGB;
+  transparent_ &= mayBeTransparent;
+  Enable({"depth.bitmap", "depth.dithered"}, format != VNKImageFormat::JPEG);
+  Enable({"transparent"}, mayBeTransparent);
+  Show();
+}
+
+RipParams SnapshotDlg::params() const {
+  constexpr RipDevice kDevices[] = {RipDevice::Bitmap, RipDevice::Dithered, RipDevice::Grey, RipDevice::RGB};
+  const double scale = kResolutions[resolution_] / 72.0, height = dkPageGetShownHeight(page_);
   RipParams params;
   params.page = page_;
+  params.device = transparent_ ? RipDevice::RGBA : kDevices[depth_];
   params.scaleX = params.scaleY = scale;
   params.area = {static_cast<int>(std::floor(area_.left() * scale)),
                  static_cast<int>(std::floor((height - area_.bottom()) * scale)),
                  static_cast<int>(std::ceil(area_.right() * scale)),
                  static_cast<int>(std::ceil((height - area_.top()) * scale))};
+  return params;
+}
+
+QImage SnapshotDlg::picture() const {
+  const RipParams params = this->params();
   std::unique_ptr<RipSurface> surface;
   if (ripRender(params, surface)) return {};
   const RipBox& box = surface->box();
-  const QImage drawn(surface->at(box.left, box.top), box.width(), box.height(), QImage::Format_RGBA8888_Premultiplied);
-  QImage image = withDepth(drawn, depth_);
-  image.setDotsPerMeterX(qRound(dpi / 0.0254));
-  image.setDotsPerMeterY(qRound(dpi / 0.0254));
+  RipRows rows(params.device, box.width());
+  const QImage::Format format = rows.kind() == VNKPixelKind::Bits   ? QImage::Format_Mono
+                                : rows.kind() == VNKPixelKind::Grey ? QImage::Format_Grayscale8
+                                : rows.kind() == VNKPixelKind::RGBA ? QImage::Format_RGBA8888
+                                                                    : QImage::Format_RGB888;
+  QImage image(box.width(), box.height(), format);
+  if (image.isNull()) return {};
+  if (format == QImage::Format_Mono) image.setColorTable({qRgb(0, 0, 0), qRgb(255, 255, 255)});
+  for (int y = box.top; y < box.bottom; ++y)
+    std::copy_n(rows.Next(surface->at(box.left, y)), vnkPixelRowBytes(rows.kind(), box.width()),
+                image.scanLine(y - box.top));
+  const int perMetre = qRound(kResolutions[resolution_] / 0.0254);
+  image.setDotsPerMeterX(perMetre);
+  image.setDotsPerMeterY(perMetre);
   return image;
+}
+
+int SnapshotDlg::save(const QString& path) {
+  CProgressDialog progress(translated("Save Snapshot"), this);
+  RipParams params = this->params();
+  params.progress = &progress.progress();
+  params.progressSpan = progress.progress().total();
+  const double dpi = kResolutions[resolution_];
+  return ripRenderImage(params, {path.toStdString(), kFormats[format_].format, dpi, {}, {}});
 }
 
 void SnapshotDlg::OnOK() {
@@ -73,19 +100,15 @@ void SnapshotDlg::OnOK() {
   const QString path = askSaveFile(this, translated("Save Snapshot"),
                                    GetDialogStartFolder() + QStringLiteral("/snapshot"), format.filter, format.suffix);
   if (path.isEmpty()) return;
-  const QImage image = render();
-  QByteArray bytes;
-  QBuffer buffer(&bytes);
-  if (!image.isNull() && !QImageWriter(&buffer, format.format).write(image))
-    vnkErrorSet(VNK_NOT_AVAILABLE, "Pictures of this format cannot be written here");
-  if (bytes.isEmpty() || vnkWriteFile(path.toStdString(), {bytes.constData(), static_cast<std::size_t>(bytes.size())}))
-    return showErrorMessage(translated("The snapshot could not be saved."));
+  const int error = save(path);
+  if (error == VNK_CANCEL) return vnkErrorClear();
+  if (error) return showErrorMessage(translated("The snapshot could not be saved."));
   End(Accepted);
 }
 
 void SnapshotDlg::copy() {
   Read();
-  const QImage image = render();
+  const QImage image = picture();
   if (image.isNull()) return showErrorMessage(translated("The snapshot could not be copied."));
   auto* data = new QMimeData;
   data->setImageData(image);

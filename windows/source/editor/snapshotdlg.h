@@ -5,6 +5,7 @@
 #include <QRectF>
 
 #include "platform/dialog.h"
+#include "rip/rip.h"
 
 struct DKPage;
 
@@ -14,15 +15,20 @@ class SnapshotDlg : public CDialog {
   SnapshotDlg(DKPage* page, const QRectF& area, QWidget* parent);
 
  protected:
+  void OnInitDialog() override { allowWhatFits(); }
   void OnOK() override;
 
  private:
-  QImage render() const;
+  void allowWhatFits();
+  RipParams params() const;
+  int save(const QString& path);
+  QImage picture() const;
   void copy();
 
   DKPage* page_;
   QRectF area_;
   int resolution_ = 2, format_ = 0, depth_ = 3;
+  bool transparent_ = false;
 };
 
 /// The text in a part of a page.
