@@ -88,7 +88,7 @@ void RipPainter::visual(const DKVisual* v) {
 
 RipClip RipPainter::clipFor(const DKGState& state) {
   RipClip clip = clip_;
-  if (state.softMask) addSoftMask(state, clip);
+  if (state.softMask && !shape_) addSoftMask(state, clip);
   return clip;
 }
 
@@ -96,7 +96,9 @@ RipPainter::Paint RipPainter::paintOf(const DKGState& state, bool stroke, const 
   Paint paint;
   const double alpha = stroke ? state.strokeAlpha : state.fillAlpha;
   const DKColour& colour = stroke ? state.stroke : state.fill;
-  if (only_) {
+  if (shape_) {
+    paint.colour = {};
+  } else if (only_) {
     paint.colour = *only_;
   } else if (inherited_ && colour.values == dkInitialColour().values) {
     paint.colour = *inherited_;
@@ -230,6 +232,7 @@ void RipPainter::type3Glyph(const DKText* object, std::uint32_t code, const DKMa
   RipPainter inner(shared_, surface_, clipFor(*object->gstate));
   const RipColour colour = only_ ? *only_ : colourOf(object->gstate->fill, object->gstate->fillAlpha);
   inner.inherited_ = colour;
+  inner.shape_ = shape_;
   if (content->uncoloured) inner.SetOnlyColour(colour);
   inner.Draw(content->root, dkMatrixConcat(dkMatrixConcat(object->font->matrix(), matrix), matrix_));
   --shared_.depth;
@@ -254,7 +257,7 @@ void RipPainter::paint(const DKImage* object) {
       dkDictGet(object->stream->dict, DKN.Interpolate).asBool() || width < 4.0 * columns || height < 4.0 * rows;
   RipImage source(pixels, toDevice, clip.box, smooth, shared_.progress);
   if (!pixels->rgb.empty()) {
-    const std::uint8_t alpha = ripByte(state.fillAlpha);
+    const std::uint8_t alpha = shape_ ? 255 : ripByte(state.fillAlpha);
     source.ForEachSpan([&](int x, int y, int count, const std::uint8_t* covers) {
       surface_.Span(x, y, count, covers, clip, source, alpha, state.blend);
     });
@@ -276,7 +279,7 @@ void RipPainter::paint(const DKShadingObject* object) {
   const RipClip clip = clipFor(state);
   const auto source = ripMakeShading(shared_.doc, object->shading, resources_, dkMatrixConcat(object->matrix, matrix_),
                                      false, clip.box, surface_.pixel(), [this] { return stop(); });
-  const std::uint8_t alpha = ripByte(state.fillAlpha);
+  const std::uint8_t alpha = shape_ ? 255 : ripByte(state.fillAlpha);
   for (int y = clip.box.top; source && y < clip.box.bottom && !stop(); ++y)
     surface_.Span(clip.box.left, y, clip.box.width(), nullptr, clip, *source, alpha, state.blend);
 }
@@ -329,21 +332,66 @@ void RipPainter::addClipTexts(const DKVisual* texts) {
   clip_.masks.push_back(std::move(mask));
 }
 
-void RipPainter::clipGroup(const DKGroup* group) {
-  const RipClip outer = clip_;
+void RipPainter::addClip(const DKGroup* group) {
   if (group->type == DKGroup::Type::Clip)
     group->clipTexts ? addClipTexts(group->clipTexts) : addClipPath(group->path, group->evenOdd);
+}
+
+void RipPainter::clipGroup(const DKGroup* group) {
+  const RipClip outer = clip_;
+  addClip(group);
   if (!clip_.box.empty()) children(group);
   clip_ = outer;
 }
 
-bool RipPainter::blendsInside(const DKGroup* group) {
-  const auto [place, fresh] = shared_.blends.try_emplace(group, false);
-  if (!fresh) return place->second;
-  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
-    if (each->gstate && each->gstate->blend != DKBlend::Normal) return place->second = true;
+const RipShared::Inside& RipPainter::inside(const DKGroup* group) {
+  const auto [place, fresh] = shared_.insides.try_emplace(group);
+  RipShared::Inside& found = place->second;
+  for (const DKVisual* each = fresh ? group->first : nullptr; each && !(found.blends && found.clear);
+       each = dkVisGetNextInTree(each, group)) {
+    const DKGState* state = each->gstate;
+    if (!state) continue;
+    found.blends |= state->blend != DKBlend::Normal;
+    found.clear |= state->fillAlpha < 1 || state->strokeAlpha < 1 || state->softMask;
   }
-  return false;
+  found.clear |= found.blends;
+  return found;
+}
+
+RipPainter RipPainter::other(RipSurface& surface, RipClip clip) const {
+  RipPainter painter(shared_, surface, std::move(clip));
+  painter.only_ = only_;
+  painter.shape_ = shape_;
+  painter.matrix_ = matrix_;
+  painter.base_ = base_;
+  painter.resources_ = resources_;
+  return painter;
+}
+
+// Each object is composed with what was there before the group, and replaces the earlier ones where it lies.
+void RipPainter::knockOut(const DKGroup* group, const std::shared_ptr<RipSurface>& before) {
+  for (const DKVisual* each = group->first; each && !stop(); each = each->next) {
+    const RipBox box = ripBoxIntersect(before->box(), each->kind == DKVisualKind::Shading
+                                                          ? clip_.box
+                                                          : ripBoxAround(deviceRect(each->bbox, matrix_), clip_.box));
+    if (each->kind == DKVisualKind::Mark || box.empty()) continue;
+    if (each->kind == DKVisualKind::Group && static_cast<const DKGroup*>(each)->type != DKGroup::Type::Form) {
+      const auto* clipped = static_cast<const DKGroup*>(each);
+      const RipClip outer = clip_;
+      addClip(clipped);
+      knockOut(clipped, before);
+      clip_ = outer;
+      continue;
+    }
+    const RipClip clip{box, clip_.masks};
+    const auto backdrop = before->Copy(box), painted = before->Copy(box);
+    RipSurface shape(box, false, surface_.pixel(), shared_.progress);
+    other(*painted, clip).visual(each);
+    RipPainter shaper = other(shape, clip);
+    shaper.shape_ = true;
+    shaper.visual(each);
+    surface_.KnockOut(*painted, *backdrop, shape);
+  }
 }
 
 void RipPainter::formGroup(const DKGroup* group) {
@@ -351,25 +399,33 @@ void RipPainter::formGroup(const DKGroup* group) {
   const DKMatrix outerBase = base_;
   const DKDict* outerResources = resources_;
   base_ = dkMatrixConcat(dkMatrixConcat(dkDictGetMatrix(group->form->dict, DKN.Matrix), group->matrix), matrix_);
-
   if (const DKDict* own = dkDictGetDict(group->form->dict, DKN.Resources)) resources_ = own;
-  const bool apart = !shared_.outlines && group->transparency &&
-                     (state.fillAlpha < 1 || state.blend != DKBlend::Normal || state.softMask ||
-                      (group->isolated && blendsInside(group)));
-  if (!apart) {
-    children(group);
+
+  const bool transparent = group->transparency && !shared_.outlines && !shape_;
+  const bool plain = state.fillAlpha == 1 && state.blend == DKBlend::Normal && !state.softMask;
+  const auto content = [&](RipPainter& painter) {
+    const RipBox box = ripBoxAround(deviceRect(group->bbox, matrix_), painter.clip_.box);
+    if (transparent && group->knockout && inside(group).clear && !box.empty())
+      painter.knockOut(group, painter.surface_.Copy(box));
+    else
+      painter.children(group);
+  };
+  if (!transparent || (plain && !(group->isolated && inside(group).blends))) {
+    content(*this);
   } else {
     const RipClip clip = clipFor(state);
     const RipBox box = ripBoxAround(deviceRect(group->bbox, matrix_), clip.box);
     if (!box.empty()) {
-      const auto layer = std::make_shared<RipSurface>(box, false, surface_.pixel(), shared_.progress);
-      RipPainter inner(shared_, *layer, {box, {}});
-      inner.only_ = only_;
-      inner.matrix_ = matrix_;
-      inner.base_ = base_;
-      inner.resources_ = resources_;
-      inner.children(group);
-      surface_.Compose(layer, clip, ripByte(state.fillAlpha), state.blend);
+      // What blends with the objects below the group needs them.
+      const bool onBackdrop = !group->isolated && state.blend == DKBlend::Normal && inside(group).blends;
+      const auto layer = onBackdrop ? surface_.Copy(box)
+                                    : std::make_shared<RipSurface>(box, false, surface_.pixel(), shared_.progress);
+      RipPainter inner = other(*layer, {box, {}});
+      content(inner);
+      if (onBackdrop)
+        surface_.Mix(layer, clip, ripByte(state.fillAlpha));
+      else
+        surface_.Compose(layer, clip, ripByte(state.fillAlpha), state.blend);
     }
   }
   base_ = outerBase;
@@ -424,7 +480,7 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
   RipPainter inner(shared_, surface, {box, {}});
   inner.Draw(content->root, matrix_);
   --shared_.depth;
-  shared_.blends.clear();  // the mask's groups go with its content, and others may then stand at their addresses
+  shared_.insides.clear();  // the mask's groups go with its content, and others may then stand at their addresses
   auto mask = std::make_shared<RipMask>();
   mask->box = box;
 

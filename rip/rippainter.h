@@ -36,8 +36,12 @@ struct RipShared {
   std::size_t softMaskBytes = 0;
   std::map<std::pair<const DKFont*, std::uint32_t>, std::unique_ptr<DKPageContent>> glyphContents;
   std::map<std::pair<const DKStream*, const DKDict*>, std::unique_ptr<DKPageContent>>
-      patternContents;                    ///< by resources too
-  std::map<const DKGroup*, bool> blends;  ///< whether something inside a group blends
+      patternContents;  ///< by resources too
+  struct Inside {
+    bool blends = false;  ///< something in the group depends on what lies below it
+    bool clear = false;   ///< something in the group lets others shine through
+  };
+  std::map<const DKGroup*, Inside> insides;
   struct PatternKey {
     const DKDict *pattern, *resources;
     double matrix[6];
@@ -79,8 +83,12 @@ class RipPainter {
   void paint(const DKGroup* group) { group->type == DKGroup::Type::Form ? formGroup(group) : clipGroup(group); }
   void clipGroup(const DKGroup* group);
   void formGroup(const DKGroup* group);
-  bool blendsInside(const DKGroup* group);
+  const RipShared::Inside& inside(const DKGroup* group);
+  void knockOut(const DKGroup* group, const std::shared_ptr<RipSurface>& before);
+  /// A painter for a part of the same content, on another surface.
+  RipPainter other(RipSurface& surface, RipClip clip) const;
 
+  void addClip(const DKGroup* group);
   void addClipPath(const DKPath& path, bool evenOdd);
   void addClipTexts(const DKVisual* texts);
   void addSoftMask(const DKGState& state, RipClip& clip);
@@ -111,5 +119,6 @@ class RipPainter {
   DKMatrix matrix_, base_;  ///< of the objects, and of the patterns of the content they stand in
   const DKDict* resources_ = nullptr;
   std::optional<RipColour> only_;
+  bool shape_ = false;                  ///< all is painted opaque, for where it lies
   std::optional<RipColour> inherited_;  ///< of the text: what a glyph has until it sets a colour
 };

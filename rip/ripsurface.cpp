@@ -165,6 +165,46 @@ void RipSurface::Compose(const std::shared_ptr<RipSurface>& group, const RipClip
     Span(inner.box.left, y, inner.box.width(), nullptr, inner, source, alpha, blend);
 }
 
+std::shared_ptr<RipSurface> RipSurface::Copy(const RipBox& box) {
+  auto copy = std::make_shared<RipSurface>(box, false, pixel_, progress_);
+  for (int y = box.top; y < box.bottom; ++y)
+    std::memcpy(copy->at(box.left, y), at(box.left, y),
+                static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(pixel_));
+  return copy;
+}
+
+void RipSurface::Mix(const std::shared_ptr<RipSurface>& painted, const RipClip& clip, std::uint8_t alpha) {
+  const auto size = static_cast<int>(pixel_);
+  const RipBox box = ripBoxIntersect(clip.box, painted->box());
+  for (int y = box.top; y < box.bottom; ++y) {
+    int x = box.left, count = box.width();
+    const std::uint8_t* covers = nullptr;
+    if (!clipSpan(x, y, count, covers, clip) || stopped(true)) continue;
+    std::uint8_t* to = at(x, y);
+    const std::uint8_t* from = painted->at(x, y);
+    for (int i = 0; i < count; ++i, to += size, from += size) {
+      const unsigned cover = covers ? ripMul(covers[i], alpha) : alpha;
+      for (int c = 0; c < size; ++c)
+        to[c] = static_cast<std::uint8_t>((from[c] * cover + to[c] * (255 - cover) + 127) / 255);
+    }
+  }
+}
+
+void RipSurface::KnockOut(RipSurface& painted, RipSurface& backdrop, RipSurface& shape) {
+  const auto size = static_cast<int>(pixel_);
+  const RipBox& box = painted.box();
+  for (int y = box.top; y < box.bottom && !stopped(true); ++y) {
+    std::uint8_t* to = at(box.left, y);
+    const std::uint8_t *from = painted.at(box.left, y), *before = backdrop.at(box.left, y),
+                       *alpha = shape.at(box.left, y) + 3;
+    for (int x = 0; x < box.width(); ++x, to += size, from += size, before += size, alpha += size) {
+      // What others have changed stays only beside the shape.
+      for (int c = 0; c < size; ++c)
+        to[c] = static_cast<std::uint8_t>(std::clamp(from[c] + (to[c] - before[c]) * (255 - *alpha) / 255, 0, 255));
+    }
+  }
+}
+
 void RipSurfaceSource::Fill(int x, int y, int count, std::uint8_t* pixels) {
   const RipBox& box = surface_->box();
   const std::size_t size = static_cast<std::size_t>(surface_->pixel());

@@ -90,6 +90,15 @@ class RipSurface {
 
   void LayOnWhite();
 
+  /// A part of the surface, as it is now.
+  std::shared_ptr<RipSurface> Copy(const RipBox& box);
+
+  /// Takes over what was painted on a copy, as far as it covers.
+  void Mix(const std::shared_ptr<RipSurface>& painted, const RipClip& clip, std::uint8_t alpha);
+  /// Takes over an object that was painted on a copy of the backdrop. Where its shape reaches, on a surface that holds
+  /// just this, all else that was painted on the backdrop goes.
+  void KnockOut(RipSurface& painted, RipSurface& backdrop, RipSurface& shape);
+
   /// Composes a group that was painted by itself.
   void Compose(const std::shared_ptr<RipSurface>& group, const RipClip& clip, std::uint8_t alpha, DKBlend blend);
 

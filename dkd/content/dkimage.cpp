@@ -240,10 +240,10 @@ class ImageReader {
       return dkJPEGDecode(data.bytes, scale, transform, samples_, progress_) == 0;
     }
     if (data.imageFilter == DKN.JPXDecode) {
-      int reduce = 0;
-      while (reduce < 5 && 2 << reduce <= factor_) ++reduce;
       if (!space_) space_ = dkColourLoadSpace(doc_, dkDictGet(dict_, DKN.ColorSpace), nullptr);
       const bool indexes = space_ && space_->family == DKColourSpace::Family::Indexed;
+      int reduce = 0;  // what lies between two indexes is another colour altogether
+      while (!indexes && reduce < 5 && 2 << reduce <= factor_) ++reduce;
       if (!DecodeAside([bytes = std::move(data.bytes), reduce, indexes](DKSamples& samples) {
             return dkJPXDecode(bytes, reduce, indexes, samples);
           }))

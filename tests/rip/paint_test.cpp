@@ -86,6 +86,47 @@ TEST(Painting, TilesPatterns) {
   EXPECT_EQ(page.At(45, 45), "00FF00");
 }
 
+// A form as a transparency group, drawn over grey.
+std::string inGroup(const std::string& keys, const std::string& content, double x) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("0.5 g 0 0 200 100 re f /G gs /F Do", "/XObject<</F 5 0 R>>/ExtGState<</G<</ca 0.5>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Group<</S/Transparency" + keys +
+                    ">>/Resources<</ExtGState<</Clear<</ca 0>>/Screen<</BM/Screen>>>>>>",
+                content);
+  return DrawnPage(pdf).At(x, 50);
+}
+
+TEST(Painting, GroupsKnockOutAndBlendWithTheirBackdrop) {
+  // In a knockout group a later object takes away the earlier ones, even where it is clear itself.
+  const std::string hole = "1 0 0 rg 0 0 200 100 re f q 0 0 150 100 re W n /Clear gs 0 0 100 100 re f Q";
+  EXPECT_EQ(inGroup("/K true", hole, 50), "808080");
+  EXPECT_EQ(inGroup("/K true", hole, 120), "C04040");
+  EXPECT_EQ(inGroup("", hole, 50), "C04040");
+  // Black changes nothing on a screen, unless the group knows nothing of what lies below it.
+  const std::string blend = "/Screen gs 0 g 0 0 200 100 re f";
+  EXPECT_EQ(inGroup("/I false", blend, 50), "808080");
+  EXPECT_EQ(inGroup("/I true", blend, 50), "404040");
+}
+
+// Patterns are made once; objects elsewhere must find them whole.
+TEST(Painting, PatternsServeSeveralObjects) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("/Pattern cs /M scn 0 0 20 20 re f 150 50 20 20 re f /T scn 30 0 10 10 re f 130 50 10 10 re f",
+                       "/Pattern<</M<</PatternType 2/Shading 5 0 R>>/T 6 0 R>>");
+  // One triangle over the whole page.
+  pdf.AddStream(
+      "/ShadingType 4/ColorSpace/DeviceGray/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8"
+      "/Decode[0 400 0 400 0 1]/Filter/ASCIIHexDecode",
+      "00000040 00FF0040 0000FF40>");
+  pdf.AddStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 50]/XStep 100/YStep 50/Resources<<>>",
+                "0 1 0 rg 0 0 100 50 re f");
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(10, 10), "404040");
+  EXPECT_EQ(page.At(160, 60), "404040");
+  EXPECT_EQ(page.At(35, 5), "00FF00");
+  EXPECT_EQ(page.At(135, 55), "00FF00");
+}
+
 // Content that would go on for ever, or nearly so, ends.
 TEST(Painting, EndsOnHostileContent) {
   PdfBuilder pdf = PdfBuilder::Page("/F Do 1 0 0 rg 0 0 50 50 re f", "/XObject<</F 5 0 R>>");
