@@ -16,11 +16,11 @@ namespace {
 constexpr double kFarthest = 1e6;    // device coordinates beyond this are pulled in
 constexpr int kMostDashes = 100000;  // of one path; a pattern finer than this is drawn solid
 
-void addPath(agg::path_storage& out, const DKPath& path, const DKMatrix& m) {
+void addPath(agg::path_storage& out, const DKPath& path, const DKMatrix& m, double farthest = kFarthest) {
   const Point* p = path.points;
   const auto at = [&](std::size_t i) {
     const Point q = dkPointTransform(p[i], m);
-    const auto near = [](double v) { return v > -kFarthest ? v < kFarthest ? v : kFarthest : -kFarthest; };
+    const auto near = [&](double v) { return v > -farthest ? v < farthest ? v : farthest : -farthest; };
     return Point{near(q.x), near(q.y)};
   };
   for (std::uint32_t i = 0; i < path.opCount; ++i) {
@@ -116,7 +116,7 @@ void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& 
   const double width = std::max(s.width, s.thinnest / scale);
   // Points far outside would only cost time; they are pulled in after the way to device space is known.
   agg::path_storage storage;
-  addPath(storage, path, toPen);
+  addPath(storage, path, toPen, kFarthest / scale);
   agg::conv_curve<agg::path_storage> curves(storage);
   curves.approximation_scale(scale);
   Rasteriser& out = rasteriser(box);
