@@ -44,6 +44,7 @@ void CFrameWndEx::idlePass() {
   if (CBusyScope::busy()) return soon_.start();
   CommandRouter::get().UpdateAll();
   updateMenuButtons();
+  hideEmptyMenus();
   OnIdle();
 }
 
@@ -141,6 +142,20 @@ void CFrameWndEx::updateMenuButtons() {
     if (!button->isVisible()) continue;
     updateSubmenu(*button->menu());
     button->setEnabled(button->menu()->menuAction()->isEnabled());
+  }
+}
+
+// The configuration can hide all that a menu has.
+static bool hasVisible(const QMenu& menu) {
+  const QList<QAction*> actions = menu.actions();
+  return std::any_of(actions.begin(), actions.end(), [](const QAction* each) {
+    return each->menu() ? hasVisible(*each->menu()) : !each->isSeparator() && each->isVisible();
+  });
+}
+
+void CFrameWndEx::hideEmptyMenus() {
+  for (QAction* action : menuBar()->actions()) {
+    if (action->menu()) action->setVisible(hasVisible(*action->menu()));
   }
 }
 

@@ -64,6 +64,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   void addEntries(const ResLine& line, QWidget* container);
   void addMenuButton(QToolBar& bar, const QString& menu, const QString& icon);
   void updateMenuButtons();
+  void hideEmptyMenus();
 
   QHash<QString, QMenu*> popups_;
   QHash<QString, QToolBar*> bars_;

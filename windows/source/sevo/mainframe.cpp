@@ -57,6 +57,13 @@ constexpr const char* kZooms[] = {"1600%", "800%", "400%", "200%", "150%", "125%
 
 CMainFrame* theFrame = nullptr;
 
+// Much higher than wide, all pages together.
+bool isLong(const PageColumn& pages) {
+  double height = 0;
+  for (int i = 0; i < pages.count(); ++i) height += pages.points(i).height();
+  return pages.count() > 0 && height >= 10 * pages.points(0).width();
+}
+
 // The tool that the user begins with, unless the configuration keeps it away.
 int defaultTool() {
   constexpr int kTools[] = {CTalvekSevoView::TextTool, CTalvekSevoView::HandTool, CTalvekSevoView::ObjectTool,
@@ -287,6 +294,8 @@ void CMainFrame::showInitialView() {
   const TalvekPreferences& preferences = GetTalvekPreferences();
   const DKOpenAction action = dkDocGetOpenAction(document_.GetDKDoc());
   int mode = preferences.defaultZoom;
+  // Whoever opens a long document wants to read it rather than to see a page as a whole.
+  if (mode == CTalvekSevoView::FitPage && isLong(view_->column())) mode = CTalvekSevoView::FitWidth;
   double zoom = 1;
   if (!preferences.overrideOpenAction) {
     switch (action.fit) {
