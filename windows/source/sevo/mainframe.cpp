@@ -121,6 +121,9 @@ CMainFrame::CMainFrame()
   setStatusBar(status_);
   LoadMenus(":/menus.txt");
   customise();
+  // They hold fields, which have no room at the sides.
+  for (const char* bar : {"TextFormatBar", "NavBar"})
+    Bar(bar)->setAllowedAreas(Qt::TopToolBarArea | Qt::BottomToolBarArea);
   centre_->addWidget(start_);
   centre_->addWidget(view_);
   notices_ = new NoticeBar;
@@ -212,6 +215,15 @@ void CMainFrame::OnOEMHook(int id) {
 
 void CMainFrame::OnUpdateOEMHook(CCmdUI& ui) {
   ui.Enable(GetOEMDLL().GetMainFrameOD().IsCommandEnabled(ui.m_nID));
+}
+
+// Of the bars and panes, for a click with the right button on any of them.
+QMenu* CMainFrame::createPopupMenu() {
+  QMenu* menu = CFrameWndEx::createPopupMenu();
+  if (!menu) return nullptr;
+  menu->addSeparator();
+  menu->addAction(CommandRouter::get().Action(3325));
+  return menu;
 }
 
 void CMainFrame::OnShowPopupMenu(QMenu& menu) {

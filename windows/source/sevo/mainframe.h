@@ -74,6 +74,7 @@ class CMainFrame : public CFrameWndEx {
   QWidget* OnCreateBarWidget(const QString& name) override;
   void OnIdle() override;
   void OnShowPopupMenu(QMenu& menu) override;
+  QMenu* createPopupMenu() override;
   void closeEvent(QCloseEvent* event) override;
   void dragEnterEvent(QDragEnterEvent* event) override;
   void dropEvent(QDropEvent* event) override;
