@@ -14,6 +14,7 @@
 #include "sevo/pageops.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/openfile.h"
 #include "utils/progress.h"
 
 namespace {
@@ -25,7 +26,7 @@ int joinFiles(const std::vector<JoinedFile>& files, const QString& target, VNKPr
   for (std::size_t i = 0; i < files.size(); ++i) {
     std::unique_ptr<DKDoc> source;
     progress.Status(0, translated("Joining file %1 of %2").arg(i + 1).arg(files.size()).toStdString());
-    if (const int error = dkDocOpen(files[i].path.toStdString(), files[i].password, source)) return error;
+    if (const int error = openPagesFile(files[i].path, files[i].password, source)) return error;
     if (!joined) {
       joined = std::move(source);
       continue;

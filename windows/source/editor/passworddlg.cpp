@@ -8,6 +8,7 @@
 #include "dkd/document/dkdoc.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "utils/openfile.h"
 
 PasswordDlg::PasswordDlg(int attempt, QWidget* parent) : CDialog("Password", parent) {
   Bind("password", password);
@@ -20,22 +21,21 @@ void PasswordDlg::SetTexts(const QString& caption, const QString& prompt) {
   if (!prompt.isEmpty()) Item<QLabel>("prompt")->setText(prompt);
 }
 
-static int openWith(const std::string& path, istrview password, std::unique_ptr<DKDoc>& doc) {
+static int openWith(const QString& path, istrview password, std::unique_ptr<DKDoc>& doc) {
   QApplication::setOverrideCursor(Qt::WaitCursor);
-  const int error = dkDocOpen(path, password, doc);
+  const int error = openPagesFile(path, password, doc);
   QApplication::restoreOverrideCursor();
   return error;
 }
 
 int openWithPassword(const QString& path, QWidget* window, std::unique_ptr<DKDoc>& doc, istrview password) {
-  const std::string file = path.toStdString();
-  if (!vnkFileExists(file)) return vnkErrorSet(VNK_OPEN_FAILED, "File does not exist");
-  int error = openWith(file, password, doc);
+  if (!vnkFileExists(path.toStdString())) return vnkErrorSet(VNK_OPEN_FAILED, "File does not exist");
+  int error = openWith(path, password, doc);
   for (int attempt = 0; error == VNK_MISMATCH; ++attempt) {
     PasswordDlg dialog(attempt, window);
     dialog.SetTexts(dialog.windowTitle() + QStringLiteral(" - ") + QFileInfo(path).fileName(), {});
     if (dialog.DoModal() != QDialog::Accepted) return vnkErrorSet(VNK_CANCEL);
-    error = openWith(file, dialog.password.toStdU16String(), doc);
+    error = openWith(path, dialog.password.toStdU16String(), doc);
   }
   return error;
 }

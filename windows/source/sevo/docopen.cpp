@@ -16,6 +16,7 @@
 #include "sevo/restrictions.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/openfile.h"
 
 CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window) {
   lastAutoSave_.start();
@@ -51,9 +52,9 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
     return false;
   }
-  // What is made from a template is a new document.
-  const bool fromTemplate = dkDocIsTemplate(doc.get());
-  takeContent(std::move(doc), fromTemplate ? QString() : path, Load::Opened);
+  // What is made from a template or a picture is a new document.
+  const bool created = dkDocIsTemplate(doc.get()) || IsImageFile(path);
+  takeContent(std::move(doc), created ? QString() : path, Load::Opened);
   if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing)
     ShowNotice(translated("You will be unable to edit this document unless you know the password."));
   if (dkDocHasXFA(doc_.get()))

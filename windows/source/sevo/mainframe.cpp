@@ -47,6 +47,7 @@
 #include "sevo/view.h"
 #include "sevo/viewswitches.h"
 #include "utils/msgbox.h"
+#include "utils/openfile.h"
 
 namespace {
 
@@ -76,8 +77,9 @@ int defaultTool() {
 QStringList droppedFiles(const QMimeData* data) {
   QStringList files;
   for (const QUrl& url : data->urls()) {
-    if (url.isLocalFile() && url.path().endsWith(QStringLiteral(".pdf"), Qt::CaseInsensitive))
-      files << url.toLocalFile();
+    if (!url.isLocalFile()) continue;
+    const QString file = url.toLocalFile();
+    if (file.endsWith(QStringLiteral(".pdf"), Qt::CaseInsensitive) || IsImageFile(file)) files << file;
   }
   return files;
 }

@@ -7,10 +7,12 @@
 class QWidget;
 
 constexpr char kPdfFilter[] = "PDF Document (*.pdf)";
+/// What pages can be taken from.
+constexpr char kPagesFilter[] = "PDF documents and images (*.pdf *.png *.jpg *.jpeg *.tif *.tiff *.bmp)";
 
 /// An existing file, or several; empty when the user cancelled.
-QString askOpenFile(QWidget* parent, const QString& title, const QString& filter = kPdfFilter);
-QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& filter = kPdfFilter);
+QString askOpenFile(QWidget* parent, const QString& title, const QString& filter = kPagesFilter);
+QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& filter = kPagesFilter);
 
 /// A path to write to. `proposed` comes without its extension; a name without one gets `suffix`, and the question
 /// whether to replace a file is about that name.

@@ -1,0 +1,101 @@
+// A JPEG file becomes the data of the image as it is. Others are read for their samples, which are deflated; opacity is
+// an image of its own.
+#include "dkd/document/dkimagepage.h"
+
+#include <algorithm>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkimagein.h"
+#include "global/vnknumbers.h"
+
+namespace {
+
+constexpr double kPageWidth = 594, kPageHeight = 828;
+
+DKDict* imageDict(DKDoc* doc, const VNKImage& image, int bits, const DKObj& colours) {
+  DKDict* dict = dkDictCreate(doc, doc->pool);
+  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
+  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Image));
+  dkDictPut(dict, DKN.Width, DKObj(std::int64_t{image.width}));
+  dkDictPut(dict, DKN.Height, DKObj(std::int64_t{image.height}));
+  dkDictPut(dict, DKN.BitsPerComponent, DKObj(std::int64_t{bits}));
+  dkDictPut(dict, DKN.ColorSpace, colours);
+  return dict;
+}
+
+// The colours as the profile of the file describes them, or those of the device.
+DKObj coloursOf(DKDoc* doc, const VNKImage& image) {
+  const DKObj device(image.channels == 1 ? DKN.DeviceGray : image.channels == 3 ? DKN.DeviceRGB : DKN.DeviceCMYK);
+  if (image.profile.empty()) return device;
+  DKDict* dict = dkDictCreate(doc, doc->pool);
+  dkDictPut(dict, DKN.N, DKObj(std::int64_t{image.channels}));
+  dkDictPut(dict, DKN.Alternate, device);
+  DKArray* space = dkArrayCreate(doc, doc->pool, 2);
+  dkArrayAppend(space, DKObj(DKN.ICCBased));
+  dkArrayAppend(space, DKObj::Ref(dkDocAddObj(doc, DKObj(dkStreamCreate(doc, doc->pool, dict, image.profile)))));
+  return DKObj(space);
+}
+
+// Inks in JPEG files count from paper to ink the other way round.
+void invertInks(DKDoc* doc, DKDict* dict) {
+  DKArray* decode = dkArrayCreate(doc, doc->pool, 8);
+  for (int i = 0; i < 8; ++i) dkArrayAppend(decode, DKObj(std::int64_t{i % 2 == 0}));
+  dkDictPut(dict, DKN.Decode, DKObj(decode));
+}
+
+int buildXObject(DKDoc* doc, const std::string& path, VNKImage& image, DKObj& object) {
+  if (const int error = vnkImageRead(path, image)) return error;
+  const bool jpeg = image.format == VNKImageFormat::JPEG;
+  if (jpeg) {
+    if (const int error = vnkReadFile(path, image.rows)) return error;
+  }
+  DKDict* dict = imageDict(doc, image, image.bits, coloursOf(doc, image));
+  if (jpeg && image.channels == 4) invertInks(doc, dict);
+  if (!image.alpha.empty()) {
+    DKDict* mask = imageDict(doc, image, 8, DKObj(DKN.DeviceGray));
+    const std::string_view opacity(reinterpret_cast<const char*>(image.alpha.data()), image.alpha.size());
+    dkDictPut(dict, DKN.SMask, DKObj::Ref(dkDocAddObj(doc, DKObj(dkStreamCreate(doc, doc->pool, mask, opacity)))));
+  }
+  DKStream* stream = dkStreamCreate(doc, doc->pool, dict, image.rows, !jpeg);
+  if (jpeg) dkDictPut(dict, DKN.Filter, DKObj(DKN.DCTDecode));
+  object = DKObj::Ref(dkDocAddObj(doc, DKObj(stream)));
+  return 0;
+}
+
+// In the middle of the page.
+std::string placeImage(const VNKImage& image) {
+  const double scale = std::min({1.0, kPageWidth / image.width, kPageHeight / image.height});
+  const double width = image.width * scale, height = image.height * scale;
+  std::string content = "q ";
+  for (const double value : {width, 0.0, 0.0, height, (kPageWidth - width) / 2, (kPageHeight - height) / 2}) {
+    vnkAppendFixed(content, value, 5);
+    content += ' ';
+  }
+  return content + "cm /Image Do Q\n";
+}
+
+}  // namespace
+
+int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage) {
+  VNKImage image;
+  DKObj object;
+  if (const int error = buildXObject(doc, path, image, object)) return error;
+  const int index = useFirstPage ? 0 : dkDocGetPageCount(doc);
+  DKPage* page = dkDocInsertBlankPage(doc, index, kPageWidth, kPageHeight);
+  if (!page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
+  if (useFirstPage) {
+    if (const int error = dkDocDeletePages(doc, 1, 1)) return error;
+  }
+  DKDict* images = dkDictCreate(doc, doc->pool);
+  dkDictPut(images, DKN.Image, object);
+  dkDictPut(page->resources, DKN.XObject, DKObj(images));
+  const DKObj content(dkStreamCreate(doc, doc->pool, nullptr, placeImage(image)));
+  dkDictPut(page->dict, DKN.Contents, DKObj::Ref(dkDocAddObj(doc, content)));
+  dkDocSetModified(doc);
+  return 0;
+}

@@ -1,0 +1,72 @@
+// Pictures as documents: they show what their files hold.
+#include <QImage>
+
+#include "dkd/document/dkdocpages.h"
+#include "editor/joinfilesdlg.h"
+#include "global/vnkprogress.h"
+#include "rip/rip.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+QColor colourAt(DKDoc* doc, int page, double x, double y) {
+  RipParams params;
+  params.page = dkDocGetPage(doc, page);
+  std::unique_ptr<RipSurface> surface;
+  EXPECT_EQ(ripRender(params, surface), 0);
+  const std::uint8_t* pixel = surface->at(static_cast<int>(x), static_cast<int>(y));
+  return {pixel[0], pixel[1], pixel[2]};
+}
+
+// Red above green; the lower half lets the paper through when the format knows opacity.
+QString picture(const TempFolder& folder, const char* name, int width, int height) {
+  const bool opacity = QString(name).endsWith("png");
+  QImage image(width, height, opacity ? QImage::Format_ARGB32 : QImage::Format_RGB32);
+  image.fill(opacity ? QColor(0, 255, 0, 0) : QColor(0, 255, 0));
+  for (int y = 0; y < height / 2; ++y) {
+    for (int x = 0; x < width; ++x) image.setPixelColor(x, y, Qt::red);
+  }
+  const QString path = QString::fromStdString(folder.file(name));
+  EXPECT_TRUE(image.save(path, nullptr, 100));
+  return path;
+}
+
+bool isNear(const QColor& a, const QColor& b) {
+  return std::abs(a.red() - b.red()) + std::abs(a.green() - b.green()) + std::abs(a.blue() - b.blue()) < 30;
+}
+
+}  // namespace
+
+class Images : public EditorWindow {};
+
+TEST_F(Images, APictureBecomesThePageOfANewDocument) {
+  const struct {
+    const char* name;
+    QColor below;
+  } cases[] = {{"photo.jpg", Qt::green}, {"drawing.png", Qt::white}, {"old.BMP", Qt::green}};
+  for (const auto& each : cases) {
+    ASSERT_TRUE(frame().OpenFile(picture(folder(), each.name, 1188, 400)));
+    EXPECT_EQ(document().GetTitle(), "Untitled") << each.name;
+    EXPECT_FALSE(document().IsModified());
+    DKDoc* doc = document().GetDKDoc();
+    ASSERT_EQ(dkDocGetPageCount(doc), 1);
+    // Half its size, in the middle of 594 by 828 points.
+    EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 350), Qt::red)) << each.name;
+    EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 470), each.below)) << each.name;
+    EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 300), Qt::white)) << each.name;
+  }
+  const std::string broken = folder().write("broken.png", "no picture");
+  const QString message = messageOf([&] { EXPECT_FALSE(frame().OpenFile(QString::fromStdString(broken))); });
+  EXPECT_TRUE(message.contains("broken.png")) << message.toStdString();
+  EXPECT_TRUE(frame().IsDocumentOpen()) << "what was open stays";
+}
+
+TEST_F(Images, PicturesAndDocumentsAreJoined) {
+  const QString pages = QString::fromStdString(pagesFile("joined-with.pdf", 2));
+  const QString target = QString::fromStdString(folder().file("album.pdf"));
+  VNKProgress progress(100);
+  ASSERT_EQ(joinFiles({{picture(folder(), "first.jpg", 100, 100), {}}, {pages, {}}}, target, progress), 0);
+  ASSERT_TRUE(frame().OpenFile(target));
+  EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 3);
+  EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 297, 400), Qt::red));
+}

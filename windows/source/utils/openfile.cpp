@@ -1,0 +1,20 @@
+#include "utils/openfile.h"
+
+#include <QFileInfo>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkimagepage.h"
+
+bool IsImageFile(const QString& path) {
+  static const QStringList kEndings{"jpg", "jpeg", "png", "tif", "tiff", "bmp"};
+  return kEndings.contains(QFileInfo(path).suffix().toLower());
+}
+
+int openPagesFile(const QString& path, istrview password, std::unique_ptr<DKDoc>& doc) {
+  if (!IsImageFile(path)) return dkDocOpen(path.toStdString(), password, doc);
+  auto created = dkDocCreate(1, 1);
+  if (const int error = dkDocAddFileAsPage(created.get(), path.toStdString(), true)) return error;
+  created->modified = false;
+  doc = std::move(created);
+  return 0;
+}

@@ -1,0 +1,15 @@
+// Files whose pages the editor takes: PDF documents, and pictures as documents of one page.
+#pragma once
+
+#include <QString>
+#include <memory>
+
+#include "global/ichar.h"
+
+struct DKDoc;
+
+/// Whether a file is a picture, by its name.
+bool IsImageFile(const QString& path);
+
+/// Returns 0 or an error code: VNK_MISMATCH for a wrong password.
+int openPagesFile(const QString& path, istrview password, std::unique_ptr<DKDoc>& doc);
