@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "global/gstr.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 
@@ -12,7 +11,7 @@ constexpr std::size_t kMostWritten = 24, kMostParts = 49, kLongestPart = 98, kLo
 constexpr std::size_t kMostPlaces = 100;
 
 int tooComplex() {
-  return vnkErrorSet(VNK_BUFFER_TOO_SMALL, "%s", dkGStrLookup("Range too complex"));
+  return vnkErrorSet(VNK_BUFFER_TOO_SMALL, "Range too complex");
 }
 
 void skipSpace(std::string_view& text) {
@@ -41,8 +40,7 @@ int parsePart(std::string_view text, PageRange::Part& part) {
   part.first = part.last = takePage(text);
   skipSpace(text);
   if (text.empty()) return 0;
-  if (text.front() != '-')
-    return vnkErrorSet(VNK_SYNTAX, dkGStrLookup("Invalid range component '%s'\n"), whole.c_str());
+  if (text.front() != '-') return vnkErrorSet(VNK_SYNTAX, "Invalid range component '%s'\n", whole.c_str());
   text.remove_prefix(1);
   skipSpace(text);
   part.last = text.starts_with('#') ? kRangeEnd : takePage(text);
@@ -78,7 +76,7 @@ int rangeToStr(std::string& text, const PageRange& range) {
 }
 
 int rangeAddPart(PageRange& range, int first, int last) {
-  if (range.parts.size() >= kMostParts) return vnkErrorSet(VNK_LIMIT, "%s", dkGStrLookup("Too many parts to range"));
+  if (range.parts.size() >= kMostParts) return vnkErrorSet(VNK_LIMIT, "Too many parts to range");
   range.parts.push_back({first, last});
   return 0;
 }

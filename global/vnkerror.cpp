@@ -93,7 +93,7 @@ int vnkErrorSet(int code, const char* format, ...) {
   if (format) {
     va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(text, sizeof text, format, arguments);
+    std::vsnprintf(text, sizeof text, dkGStrLookup(format), arguments);
     va_end(arguments);
   }
   VNKError& error = record();

@@ -61,7 +61,8 @@ struct VNKError {
 };
 
 /// Records an error for the calling thread and returns its code (`VNK_SYSTEM` where `code` is 0), so that a failing
-/// path can end with `return vnkErrorSet(...)`. Open, read, create and write failures also name the current folder.
+/// path can end with `return vnkErrorSet(...)`. The message is English in the code and recorded in the language of the
+/// interface. Open, read, create and write failures also name the current folder.
 int vnkErrorSet(int code, const char* format = nullptr, ...) __attribute__((format(printf, 2, 3)));
 
 int vnkErrorCode();

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "global/gstr.h"
-
 namespace {
 constexpr auto kPollInterval = std::chrono::milliseconds(8);
 constexpr int kCallsPerClock = 64;  // the clock is read once in so many polls
@@ -19,7 +17,7 @@ void VNKProgress::Reset() {
 
 bool VNKProgress::CheckCancel() {
   if (!cancelled_ && callbacks_.cancel) cancelled_ = callbacks_.cancel();
-  if (cancelled_) vnkErrorSet(VNK_CANCEL, "%s", dkGStrLookup("User cancelled operation"));
+  if (cancelled_) vnkErrorSet(VNK_CANCEL, "User cancelled operation");
   return cancelled_;
 }
 

@@ -106,6 +106,8 @@ TEST(EngineTexts, TranslationsNeedTheSameConversions) {
   ASSERT_EQ(dkGStrInit(path), 0);
   EXPECT_STREQ(dkGStrLookup("cannot load '%s'"), "Kann '%s' nicht\nladen");
   EXPECT_STREQ(vnkErrorText(4), "Out of memory");
+  vnkErrorSet(VNK_SYNTAX, "Cannot load '%s'", "x");
+  EXPECT_EQ(vnkErrorMessage(), "Kann 'x' nicht\nladen");
   dkGStrFree();
   EXPECT_STREQ(dkGStrLookup("Cannot load '%s'"), "Cannot load '%s'");
 }
