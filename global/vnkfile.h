@@ -159,5 +159,9 @@ int vnkTmpName(std::string& path, std::string_view extension = {});
 // ---- The diagnostics log
 
 void vnkLogSetPath(const std::string& folder, unsigned number);  ///< turns logging on
-void vnkLog(const char* format, ...) __attribute__((format(printf, 1, 2)));
+std::string vnkLogGetPath();                                     ///< empty while logging is off
+/// Writes a line, with its time (UTC) and the place in the code that it comes from.
+#define vnkLog(...) vnkLogWrite(__FILE__, __LINE__, __func__, __VA_ARGS__)
+void vnkLogWrite(const char* file, int line, const char* function, const char* format, ...)
+    __attribute__((format(printf, 4, 5)));
 void vnkLogClose();  ///< also deletes the file

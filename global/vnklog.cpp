@@ -1,6 +1,7 @@
 // The diagnostics log: off until the application names a folder.
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 #include <ctime>
 #include <mutex>
 
@@ -25,7 +26,12 @@ void vnkLogSetPath(const std::string& folder, unsigned number) {
   theLog().path = vnkPathJoin(folder, "dovra_" + std::to_string(number) + ".txt");
 }
 
-void vnkLog(const char* format, ...) {
+std::string vnkLogGetPath() {
+  const std::scoped_lock lock(theLog().mutex);
+  return theLog().path;
+}
+
+void vnkLogWrite(const char* file, int line, const char* function, const char* format, ...) {
   Log& log = theLog();
   const std::scoped_lock lock(log.mutex);
   if (log.path.empty()) return;
@@ -34,7 +40,9 @@ void vnkLog(const char* format, ...) {
   const std::time_t now = std::time(nullptr);
   std::tm parts{};
   gmtime_r(&now, &parts);
-  std::fprintf(log.file, "%02d:%02d ", parts.tm_min, parts.tm_sec);
+  const char* folder = std::strrchr(file, '/');
+  std::fprintf(log.file, "%02d:%02d [%s:%d:%s] ", parts.tm_min, parts.tm_sec, folder ? folder + 1 : file, line,
+               function);
   va_list arguments;
   va_start(arguments, format);
   std::vfprintf(log.file, format, arguments);

@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -97,4 +98,18 @@ TEST(Progress, ReportsWholePercentsAndACancelStays) {
   EXPECT_TRUE(progress.Poll());
   EXPECT_EQ(asked, 13);
   EXPECT_EQ(vnkErrorCode(), VNK_CANCEL);
+}
+
+TEST(Log, LinesSayWhereTheyComeFromUntilTheLogIsClosed) {
+  const TempFolder folder;
+  EXPECT_EQ(vnkLogGetPath(), "");
+  vnkLogSetPath(folder.path().string(), 7);
+  const std::string path = vnkLogGetPath();
+  EXPECT_EQ(path, folder.file("dovra_7.txt"));
+  vnkLog("%s of %d", "two", 2);
+  EXPECT_THAT(readWholeFile(path), testing::MatchesRegex("..:.. .file_test.cpp:[0-9]+:TestBody. two of 2\n"));
+  vnkLogClose();
+  EXPECT_FALSE(vnkFileExists(path));
+  vnkLog("nowhere");
+  EXPECT_FALSE(vnkFileExists(path));
 }
