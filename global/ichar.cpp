@@ -139,7 +139,7 @@ std::string istrtoDump(istrview text) {
   for (const ichar c : text) {
     if (c >= 0x20 && c < 0x7F) {
       out += static_cast<char>(c);
-    } else {
+    } else if (c != 0xE000) {  // marks a line's end inside laid-out text
       char code[8];
       std::snprintf(code, sizeof code, "<%04x>", static_cast<unsigned>(c));
       out += code;
