@@ -5,6 +5,7 @@
 
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkscramble.h"
 #include "global/vnkutils.h"
 
 namespace {
@@ -146,6 +147,10 @@ class Reader {
         return 0;
       }
       const std::size_t equals = text.find_first_of("=\r\n", at);
+      if (equals != std::string_view::npos && text[equals] != '=' && text[at] != '[') {
+        at = equals;  // a remark
+        continue;
+      }
       if (equals == std::string_view::npos || text[equals] != '=')
         return vnkErrorSet(VNK_SYNTAX, "Missing '=' in config");
       std::size_t end = equals + 1;
@@ -163,6 +168,7 @@ class Reader {
     if (depth_ >= kDeepestInclude || ++includes_ > kMostIncludes)
       return vnkErrorSet(VNK_SYNTAX, "Settings files include each other: '%s'", path.c_str());
     if (const int error = vnkReadFile(path, text)) return error;
+    vnkUnscrambleText(text);
     ++depth_;
     const int error = Text(text, path);
     --depth_;
@@ -218,6 +224,7 @@ void PrefsSection::Set(std::string_view key, istrview value) {
 int prefsReadFile(Prefs& prefs, const std::string& path) {
   std::string text;
   if (const int error = vnkReadFile(path, text)) return error;
+  vnkUnscrambleText(text);
   prefs.path = path;
   return prefsParse(prefs, text);
 }

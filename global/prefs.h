@@ -11,7 +11,8 @@
 //   [-- END --]
 //
 // Values are UTF-8 and may run over several lines. Section names are compared exactly, keys without regard to the case
-// of ASCII letters. A key stands once in its section, except in a section named "FILTER:".
+// of ASCII letters. A key stands once in its section, except in a section named "FILTER:". A whole file may be
+// scrambled (vnkscramble.h).
 #pragma once
 
 #include <list>

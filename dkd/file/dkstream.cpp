@@ -9,12 +9,15 @@
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
+#include "global/vnkscramble.h"
 
 namespace {
 
 constexpr std::size_t kLargestOutput = std::size_t{1} << 30;
 // No sound data grow more than this in one filter; a chain of filters may not multiply it.
 constexpr std::size_t kGrowth = 1100, kSmallOutput = std::size_t{64} << 20;
+
+const DKName kScrambled = dkNameCreate("VelnoDecrypt");  // a filter of our own, which only older files have
 
 DKName fullName(DKName name) {
   static const std::pair<std::string_view, DKName> kShort[] = {
@@ -83,6 +86,10 @@ int dkStreamDecode(const DKStream* stream, DKStreamData& data, VNKProgress* prog
     if (isImageFilter(step.name)) {
       data.imageFilter = step.name;
       data.imageParameters = step.parameters;
+      continue;
+    }
+    if (step.name == kScrambled) {
+      vnkScrambleBytes(data.bytes);
       continue;
     }
     bool whole = true;

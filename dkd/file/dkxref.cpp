@@ -284,6 +284,13 @@ bool dkReadIndirect(DKDoc* doc, std::uint64_t offset, bool decrypt, DKObj& value
     DKDict* dict = value.dict;
     value = DKObj(doc->pool.New<DKStream>(dict, doc, nullptr, start, std::uint64_t{0}, security ? ref : 0));
     value.stream->length = streamLength(doc, dict, start);
+    // Some older files of ours state the length that counts under another key. It is written as Length again.
+    static const DKName kOwnLength = dkNameCreate("VelnoLength2");
+    if (const DKObj* own = dkDictFind(dict, kOwnLength)) {
+      if (own->type == DKType::Int && own->integer >= 0 && static_cast<std::uint64_t>(own->integer) <= size - start)
+        value.stream->length = static_cast<std::uint64_t>(own->integer);
+      dkDictRemove(dict, kOwnLength);
+    }
     return true;
   }
 }

@@ -4,6 +4,7 @@
 
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkscramble.h"
 #include "tests/support/tempfolder.h"
 
 namespace {
@@ -48,11 +49,11 @@ TEST(Prefs, EveryTextReadsBackAsItWasWritten) {
 
 TEST(Prefs, FilesOfOtherHandsAreRead) {
   Prefs prefs;
-  ASSERT_EQ(
-      parse(prefs,
-            "a remark = with a sign;\r\n[-- END --]\r\n[A]  \r\n  Name = x ;  behind\r\nname=second;\r\nesc=\\101\\x42"
-            "\\n\\q\\\r\nz;\r\n[-- END --]\r\n\r\n[FILTER:]\nf=1;f=2;\nf=3;\n[-- END --]"),
-      0)
+  ASSERT_EQ(parse(prefs,
+                  "a remark = with a sign;\r\n[-- END --]\r\n[A]  \r\nanother remark\r\n  Name = x ;  "
+                  "behind\r\nname=second;\r\nesc=\\101\\x42"
+                  "\\n\\q\\\r\nz;\r\n[-- END --]\r\n\r\n[FILTER:]\nf=1;f=2;\nf=3;\n[-- END --]"),
+            0)
       << vnkErrorMessage();
   const PrefsSection* section = prefsFindSection(prefs, "A");
   ASSERT_TRUE(section);
@@ -102,4 +103,17 @@ TEST(Prefs, IncludedFilesComeFirstAndMayNotGoInCircles) {
       folder.write("circle.cfg", std::string(kHead) + "#include circle.cfg\n#include circle.cfg\n");
   EXPECT_EQ(prefsReadFile(prefs, circle), VNK_SYNTAX);
   EXPECT_EQ(prefsReadFile(prefs, folder.write("a.cfg", std::string(kHead) + "#include none.cfg\n")), VNK_OPEN_FAILED);
+}
+
+TEST(Prefs, ScrambledFilesAreRead) {
+  const TempFolder folder;
+  const std::string plain = std::string(kHead) + "[S]\na=\u00e9;\n[-- END --]\n", scrambled = vnkScrambleText(plain);
+  EXPECT_EQ(scrambled.find("END"), std::string::npos);
+  const std::string path = folder.write("a.cfg", scrambled), copy = folder.file("b.cfg");
+  Prefs prefs;
+  ASSERT_EQ(prefsReadFile(prefs, path), 0) << vnkErrorMessage();
+  EXPECT_EQ(prefsGetStr(prefs, "S", "a"), "\u00e9");
+  ASSERT_EQ(vnkUnscrambleFile(path, copy), 0);
+  EXPECT_EQ(readWholeFile(copy), plain);
+  EXPECT_EQ(vnkUnscrambleFile(copy, path), VNK_WRITE_FAILED) << "it is plain already";
 }
