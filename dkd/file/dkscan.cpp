@@ -212,7 +212,7 @@ DKObj DKScanner::name() {
   std::string plain;
   for (std::size_t i = 0; i < text.size(); ++i) {
     const int high =
-        text[i] == '#' && i + 2 < text.size() + 0 ? hexDigitValue(static_cast<unsigned char>(text[i + 1])) : -1;
+        text[i] == '#' && i + 2 < text.size() ? hexDigitValue(static_cast<unsigned char>(text[i + 1])) : -1;
     const int low = high >= 0 ? hexDigitValue(static_cast<unsigned char>(text[i + 2])) : -1;
     if (low >= 0) {
       plain += static_cast<char>(high * 16 + low);

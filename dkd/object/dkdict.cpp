@@ -32,8 +32,11 @@ DKDict* dkDictCreateFrom(DKDoc* doc, VNKChain& pool, DKDictEntry* entries, std::
   DKDict* dict = dkDictCreate(doc, pool);
   const auto less = [](const DKDictEntry& a, const DKDictEntry& b) { return a.key->view() < b.key->view(); };
   if (!std::is_sorted(entries, entries + count, less)) std::stable_sort(entries, entries + count, less);
-  const auto same = [](const DKDictEntry& a, const DKDictEntry& b) { return a.key == b.key; };
-  dict->count = dict->capacity = static_cast<std::uint32_t>(std::unique(entries, entries + count, same) - entries);
+  std::size_t kept = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    if (i + 1 == count || entries[i].key != entries[i + 1].key) entries[kept++] = entries[i];
+  }
+  dict->count = dict->capacity = static_cast<std::uint32_t>(kept);
   dict->entries = pool.NewArray<DKDictEntry>(dict->count);
   if (dict->count) std::memcpy(static_cast<void*>(dict->entries), entries, dict->count * sizeof(DKDictEntry));
   return dict;

@@ -165,7 +165,7 @@ struct DKDict {
 };
 
 DKDict* dkDictCreate(DKDoc* doc, VNKChain& pool);
-/// A dictionary of many entries at once; the first of two equal keys wins. Faster than putting one after the other.
+/// A dictionary of many entries at once; the last of two equal keys wins. Faster than putting one after the other.
 DKDict* dkDictCreateFrom(DKDoc* doc, VNKChain& pool, DKDictEntry* entries, std::size_t count);
 const DKObj* dkDictFind(const DKDict* dict, DKName key);  ///< as stored, or nullptr
 DKObj dkDictGet(const DKDict* dict, DKName key);          ///< resolved; null when missing
