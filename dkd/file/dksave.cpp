@@ -257,6 +257,7 @@ class FileWriter {
   int WriteStream(const DKStream* stream) {
     VNKChain scratch;
     if (redact_ && dkDictGet(stream->dict, DKN.Type).isName(DKN.Metadata)) stream = Redacted(stream, scratch);
+    const DKDict* dict = stream->dict;
     // Bytes whose encryption does not change are copied as they are.
     const bool copy = !stream->bytes && (security_ == doc_->security.get() || (!security_ && !stream->cryptRef)) &&
                       (!security_ || stream->cryptRef == writer_.ref);
@@ -268,11 +269,12 @@ class FileWriter {
       if (!data && length) return vnkErrorSet(VNK_READ_FAILED, "Cannot read object %u", dkRefNumber(writer_.ref));
     } else {
       if (const int error = dkStreamGetRaw(stream, bytes)) return error;
-      if (security_) dkSecurityEncryptStream(*security_, writer_.ref, stream->dict, bytes);
+      if (security_ != doc_->security.get()) dict = Crypted(dict, scratch);
+      if (security_) dkSecurityEncryptStream(*security_, writer_.ref, dict, bytes);
       data = bytes.data();
       length = bytes.size();
     }
-    writer_.AppendDict(text_, stream->dict, DKN.Length);
+    writer_.AppendDict(text_, dict, DKN.Length);
     text_.resize(text_.size() - 2);
     text_ += "/Length ";
     vnkAppendInteger(text_, static_cast<std::int64_t>(length));
@@ -281,6 +283,30 @@ class FileWriter {
     if (length) out_.Write(data, length);
     out_.Write("\nendstream\nendobj\n");
     return out_.error();
+  }
+
+  // A Crypt filter says how a stream is encrypted otherwise than the rest. Those of the old protection go with it. The
+  // new one needs it where metadata stay readable: not every reader looks at EncryptMetadata.
+  const DKDict* Crypted(const DKDict* old, VNKChain& scratch) const {
+    const bool open = security_ && security_->version >= 4 && !security_->encryptMetadata &&
+                      dkDictGet(old, DKN.Type).isName(DKN.Metadata);
+    const std::vector<DKFilterStep> steps = dkStreamFilters(old);
+    const bool marked =
+        std::any_of(steps.begin(), steps.end(), [](const auto& step) { return step.name == DKN.Crypt; });
+    if (!open && !marked) return old;
+    DKDict* dict = dkDictCopy(doc_, scratch, old);
+    DKArray *filters = dkArrayCreate(doc_, scratch), *parameters = dkArrayCreate(doc_, scratch);
+    const auto add = [&](const DKFilterStep& step) {
+      dkArrayAppend(filters, DKObj(step.name));
+      dkArrayAppend(parameters, DKObj(const_cast<DKDict*>(step.parameters)));
+    };
+    if (open) add({DKN.Crypt, nullptr});
+    for (const DKFilterStep& step : steps) {
+      if (step.name != DKN.Crypt) add(step);
+    }
+    dkDictPut(dict, DKN.Filter, DKObj(filters->count ? filters : nullptr));
+    dkDictPut(dict, DKN.DecodeParms, DKObj(filters->count ? parameters : nullptr));
+    return dict;
   }
 
   const DKStream* Redacted(const DKStream* metadata, VNKChain& scratch) {

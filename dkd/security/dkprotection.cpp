@@ -49,7 +49,7 @@ istr knownPassword(const DKDoc* doc, std::optional<istr> DKSecuritySettings::*ch
 int dkDocGetEncryptionVersion(const DKDoc* doc, int* revision) {
   constexpr int revisions[] = {0, 2, 3, 3, 4, 6};
   const int version = settingsOf(doc).version;
-  if (revision) *revision = revisions[version];
+  if (revision) *revision = doc->saveSecurity || !doc->security ? revisions[version] : doc->security->revision;
   return version;
 }
 

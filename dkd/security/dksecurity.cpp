@@ -32,10 +32,30 @@ std::string littleEndian(std::uint32_t value) {
 
 // ---- Passwords as bytes
 
-std::string paddedPassword(istrview password) {
-  std::string bytes;
-  if (!dkTextToPDFDoc(password, bytes)) bytes = istrtoLatin1(password);
+std::string padded(const std::string& bytes) {
   return (bytes + std::string(padding())).substr(0, kPasswordBytes);
+}
+
+// The bytes that a password may have been written as, ours first. They are meant to be in PDFDocEncoding. For what that
+// does not have, UTF-8 serves: older files of ours hold one and the same byte for each such character, which leaves a
+// Greek password no more secret than its length.
+std::vector<std::string> paddedPasswords(istrview password) {
+  constexpr char kOther = 0x7F;
+  std::string bytes, one;
+  bool complete = true;
+  for (const ichar& c : password) {
+    const bool known = dkTextToPDFDoc({&c, 1}, one);
+    complete &= known;
+    known ? bytes += one : bytes += kOther;
+  }
+  const std::string utf8 = istrtoUTF8(password);
+  if (bytes == utf8) return {padded(bytes)};
+  if (complete) return {padded(bytes), padded(utf8)};
+  return {padded(utf8), padded(bytes)};
+}
+
+std::string paddedPassword(istrview password) {
+  return paddedPasswords(password).front();
 }
 
 istr passwordFromPadded(std::string_view bytes) {
@@ -128,15 +148,27 @@ bool tryUserKey(DKSecurity& s, std::size_t keyLength, std::string_view padded, s
 }
 
 // The user password that an owner password opens.
-std::string userOfOwner(const DKSecurity& s, std::size_t keyLength, istrview owner) {
-  return ownerRounds(s, ownerKey(s, keyLength, paddedPassword(owner)), s.O.substr(0, 32), true);
+std::string userOfOwner(const DKSecurity& s, std::size_t keyLength, std::string_view paddedOwner) {
+  return ownerRounds(s, ownerKey(s, keyLength, paddedOwner), s.O.substr(0, 32), true);
 }
 
 bool openOldRevision(DKSecurity& s, std::size_t keyLength, istrview password, std::string_view id) {
-  const std::string padded = paddedPassword(password), user = userOfOwner(s, keyLength, password);
-  s.ownerAccess = tryUserKey(s, keyLength, user, id);
-  if (s.ownerAccess) s.ownerPassword = password;
-  return s.ownerAccess || tryUserKey(s, keyLength, padded, id);
+  for (const std::string& bytes : paddedPasswords(password)) {
+    s.ownerAccess = tryUserKey(s, keyLength, userOfOwner(s, keyLength, bytes), id);
+    if (s.ownerAccess) s.ownerPassword = password;
+    if (s.ownerAccess || tryUserKey(s, keyLength, bytes, id)) return true;
+  }
+  return false;
+}
+
+// The key's length is not always what the file says, or what follows when it says nothing.
+bool openOldRevision(DKSecurity& s, istrview password, std::string_view id, std::int64_t statedBits) {
+  if (s.revision == 2) return openOldRevision(s, 5, password, id);
+  if (s.version == 4) return openOldRevision(s, 16, password, id);
+  const std::int64_t bits = statedBits < 40 ? statedBits * 8 : statedBits;
+  const auto stated = static_cast<std::size_t>(std::clamp<std::int64_t>(bits, 40, 128) / 8);
+  return openOldRevision(s, stated, password, id) || (stated != 16 && openOldRevision(s, 16, password, id)) ||
+         (stated != 5 && openOldRevision(s, 5, password, id));
 }
 
 // ---- Revisions 5 and 6
@@ -229,18 +261,17 @@ DKCryptMethod filterMethod(const DKSecurity& s, DKName name) {
 
 int loadFilters(DKSecurity& s, const DKDict* encrypt) {
   const DKDict* filters = dkDictGetDict(encrypt, DKN.CF);
-  if (filters) {
-    for (const DKDictEntry& entry : *filters) {
-      const DKDict* filter = dkDictGetDict(filters, entry.key);
-      const DKName method = dkDictGetName(filter, DKN.CFM);
-      const std::string_view text = method ? method->view() : "None";
-      if (text != "None" && text != "V2" && text != "AESV2" && text != "AESV3")
-        return vnkErrorSet(VNK_INVALID_ARGUMENT, "Crypt method '%s' not supported", method->text);
-      s.filters.push_back({entry.key, text == "V2"      ? DKCryptMethod::RC4
-                                      : text == "AESV2" ? DKCryptMethod::AESV2
-                                      : text == "AESV3" ? DKCryptMethod::AESV3
-                                                        : DKCryptMethod::None});
-    }
+  if (!filters) return vnkErrorSet(VNK_MISSING_KEY, "/CF missing from Encrypt V4 dictionary");
+  for (const DKDictEntry& entry : *filters) {
+    const DKDict* filter = dkDictGetDict(filters, entry.key);
+    const DKName method = dkDictGetName(filter, DKN.CFM);
+    const std::string_view text = method ? method->view() : "None";
+    if (text != "None" && text != "V2" && text != "AESV2" && text != "AESV3")
+      return vnkErrorSet(VNK_INVALID_ARGUMENT, "Crypt method '%s' not supported", method->text);
+    s.filters.push_back({entry.key, text == "V2"      ? DKCryptMethod::RC4
+                                    : text == "AESV2" ? DKCryptMethod::AESV2
+                                    : text == "AESV3" ? DKCryptMethod::AESV3
+                                                      : DKCryptMethod::None});
   }
   s.streams = filterMethod(s, dkDictGetName(encrypt, DKN.StmF));
   s.strings = filterMethod(s, dkDictGetName(encrypt, DKN.StrF));
@@ -338,16 +369,14 @@ int dkSecurityLoad(const DKDict* encrypt, std::string_view id, istrview password
   DKSecurity& s = *state;
   if (const DKName filter = dkDictGetName(encrypt, DKN.Filter); filter && filter != DKN.Standard)
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "Encryption filter '%s' not supported", filter->text);
+  if (!dkDictGet(encrypt, DKN.V).isNumber())
+    return vnkErrorSet(VNK_MISSING_KEY, "/V (Version) missing from encryption");
+  if (!dkDictGet(encrypt, DKN.R).isNumber())
+    return vnkErrorSet(VNK_MISSING_KEY, "/R (Revision) missing from encryption");
   s.version = static_cast<int>(dkDictGetInt(encrypt, DKN.V));
   s.revision = static_cast<int>(dkDictGetInt(encrypt, DKN.R));
   if (s.version < 1 || s.version > 5 || s.revision < 2 || s.revision > 6 || (s.version == 5) != (s.revision >= 5))
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "Encryption version %d, revision %d not supported", s.version, s.revision);
-  std::size_t keyLength = 16;
-  if (s.revision == 2 || s.version == 1) keyLength = 5;
-  if (s.version == 2 || s.version == 3) {
-    const std::int64_t bits = dkDictGetInt(encrypt, DKN.Length, 40);
-    keyLength = static_cast<std::size_t>(std::clamp<std::int64_t>(bits < 40 ? bits * 8 : bits, 40, 128) / 8);
-  }
   s.encryptMetadata = dkDictGet(encrypt, DKN.EncryptMetadata).asBool(true);
   s.permissions = static_cast<std::int32_t>(static_cast<std::uint32_t>(dkDictGetInt(encrypt, DKN.P, -1)));
   for (const auto& [key, entry] :
@@ -362,7 +391,8 @@ int dkSecurityLoad(const DKDict* encrypt, std::string_view id, istrview password
   if (newRevision ? s.O.size() < 48 || s.U.size() < 48 || s.OE.size() < 32 || s.UE.size() < 32
                   : s.O.size() < 32 || s.U.size() < (s.revision == 2 ? 32u : 16u))
     return vnkErrorSet(VNK_INVALID_DATA, "The Encrypt dictionary is damaged");
-  const bool open = newRevision ? openNewRevision(s, password) : openOldRevision(s, keyLength, password, id);
+  const bool open = newRevision ? openNewRevision(s, password)
+                                : openOldRevision(s, password, id, dkDictGetInt(encrypt, DKN.Length, 40));
   // Where only attached files are encrypted, the document itself needs no password.
   if (!open && (s.streams != DKCryptMethod::None || s.strings != DKCryptMethod::None))
     return vnkErrorSet(VNK_MISMATCH, "Invalid user password");
@@ -372,15 +402,21 @@ int dkSecurityLoad(const DKDict* encrypt, std::string_view id, istrview password
 }
 
 bool dkSecurityUnlock(DKSecurity& s, std::string_view id, istrview password) {
-  if (s.revision >= 5 ? !isNewOwner(s, password)
-                      : fileKey(s, s.key.size(), userOfOwner(s, s.key.size(), password), id) != s.key)
-    return false;
+  const std::vector<std::string> forms = paddedPasswords(password);
+  const bool right = s.revision >= 5 ? isNewOwner(s, password)
+                                     : std::any_of(forms.begin(), forms.end(), [&](const std::string& bytes) {
+                                         const std::size_t length = s.key.size();
+                                         return fileKey(s, length, userOfOwner(s, length, bytes), id) == s.key;
+                                       });
+  if (!right) return false;
   s.ownerPassword = password;
   s.ownerAccess = true;
   return true;
 }
 
 void dkSecurityDecryptString(const DKSecurity& s, DKRef ref, std::string& bytes) {
+  // Shorter than the vector that AES data begin with: some writers leave such strings in the clear.
+  if (s.strings != DKCryptMethod::RC4 && bytes.size() < 16) return;
   apply(s, s.strings, ref, bytes, false);
 }
 void dkSecurityEncryptString(const DKSecurity& s, DKRef ref, std::string& bytes) {

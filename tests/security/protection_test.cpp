@@ -173,3 +173,61 @@ TEST_F(Protection, PermissionsFollowTheRevision) {
   EXPECT_TRUE(dkDocCanAssemblePages(doc.get()));
   EXPECT_FALSE(dkDocCanModifyContent(doc.get()) || dkDocCanComment(doc.get()));
 }
+
+TEST_F(Protection, PasswordsOfEveryScriptCount) {
+  for (const int version : {1, 2, 4, 5}) {
+    const std::unique_ptr<DKDoc> doc = Open(plain_, {});
+    dkDocSetEncryptionVersion(doc.get(), version);
+    dkDocSetSaveUserPassword(doc.get(), u"\u03b1\u03b2\u03b3");
+    dkDocSetSaveOwnerPassword(doc.get(), u"\u4e2d\u6587");
+    ASSERT_EQ(dkDocSave(doc.get(), out_), 0);
+    Describe("\u03b1\u03b2\u03b3");
+    ExpectContent(u"\u03b1\u03b2\u03b3");
+    ExpectContent(u"\u4e2d\u6587");
+    std::unique_ptr<DKDoc> other;
+    EXPECT_EQ(dkDocOpen(out_, u"\u03b4\u03b5\u03b6", other), VNK_MISMATCH) << version;
+  }
+  // Other programs take the bytes that they are given; older files of ours have one byte for all that are unknown.
+  for (const char* password : {"gr\u00fcn", "\x7F\x7F\x7F"}) {
+    const std::string path = folder_.file("bytes.pdf");
+    ASSERT_EQ(std::system(("qpdf --allow-weak-crypto --password-mode=bytes --encrypt '" + std::string(password) +
+                           "' owner 128 --use-aes=y -- '" + plain_ + "' '" + path + "' 2>/dev/null")
+                              .c_str()),
+              0);
+    EXPECT_TRUE(Open(path, password[0] == 'g' ? u"gr\u00fcn" : u"\u03b1\u03b2\u03b3"));
+  }
+}
+
+TEST_F(Protection, AKeyMayBeLongerThanTheFileSays) {
+  std::string bytes = readWholeFile(Encrypted("128 --use-aes=n"));
+  const std::size_t at = bytes.find("/Length 128");
+  ASSERT_NE(at, std::string::npos);
+  bytes.replace(at, 11, "           ");
+  EXPECT_TRUE(Open(folder_.write("nolength.pdf", bytes), u"user"));
+}
+
+TEST_F(Protection, MetadataStayReadableWhereTheyAreToBe) {
+  PdfBuilder pdf = PdfBuilder::Page(kContent);
+  pdf.AddStream("/Type/Metadata/Subtype/XML", "<x>metadata</x>");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R>>");
+  const std::string plain = folder_.write("metadata.pdf", pdf.File());
+  const auto metadata = [&](const std::string& path, const char* program) {
+    EXPECT_EQ(std::system((std::string(program) + " '" + path + "' > '" + folder_.file("said") + "' 2>&1").c_str()), 0);
+    return readWholeFile(folder_.file("said"));
+  };
+  for (const bool encrypt : {false, true}) {
+    const std::unique_ptr<DKDoc> doc = Open(encrypt ? out_ : plain, u"user");
+    dkDocSetEncryptionVersion(doc.get(), 4);
+    dkDocSetAES128(doc.get(), true);
+    dkDocSetSaveUserPassword(doc.get(), u"user");
+    dkDocSetSaveOwnerPassword(doc.get(), u"owner");
+    dkDocSetEncryptMetadata(doc.get(), encrypt);
+    const std::string saved = folder_.file(encrypt ? "closed.pdf" : "out.pdf"),
+                      bytes = (dkDocSave(doc.get(), saved), readWholeFile(saved));
+    EXPECT_EQ(bytes.find("<x>metadata</x>") == std::string::npos, encrypt);
+    EXPECT_EQ(bytes.find("/Crypt/") == std::string::npos && bytes.find("/Crypt]") == std::string::npos, encrypt);
+    for (const char* program :
+         {"qpdf --password=user --show-object=5 --filtered-stream-data", "pdfinfo -upw user -meta"})
+      EXPECT_NE(metadata(saved, program).find("<x>metadata</x>"), std::string::npos) << program << encrypt;
+  }
+}
