@@ -118,6 +118,8 @@ std::unique_ptr<DKDoc> dkDocCreate(double width, double height) {
   doc->catalog = dkDictCreate(doc.get(), doc->pool);
   dkDictPut(doc->catalog, DKN.Type, DKObj(DKN.Catalog));
   dkDictPut(doc->xref.trailer, DKN.Root, DKObj::Ref(dkDocAddObj(doc.get(), DKObj(doc->catalog))));
+  dkDocSetInfo(doc.get(), "Producer", u"Dovra");
+  dkDocSetInfo(doc.get(), "CreationDate", utf8toistr(pdDateNow()));
   dkDocInsertBlankPage(doc.get(), 0, width, height);
   doc->modified = false;
   return doc;

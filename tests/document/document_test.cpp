@@ -12,6 +12,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
+#include "global/vnkscramble.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/tempfolder.h"
 
@@ -236,4 +237,28 @@ TEST(Document, PagesAreInsertedMovedAndDeleted) {
   ASSERT_EQ(dkDocGetPageCount(saved.get()), 79);
   for (const auto& [index, width] : {std::pair{0, 170}, {1, 171}, {2, 101}, {78, 179}})
     EXPECT_NEAR(dkDocGetPage(saved.get(), index)->mediaBox.width(), width, 0.01) << index;
+}
+
+TEST(Document, FilesOfOlderEditionsAreRead) {
+  std::string scrambled = kContent;
+  vnkScrambleBytes(scrambled);
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(4, "<</Filter/VelnoDecrypt/Length 3/VelnoLength2 " + std::to_string(scrambled.size()) + ">>\nstream\n" +
+                     scrambled + "\nendstream");
+  std::unique_ptr<DKDoc> doc, saved;
+  ASSERT_EQ(openBytes(pdf.File(), doc), 0);
+  EXPECT_EQ(firstContent(doc.get()), kContent);
+  VNKMemoryOutput out;
+  ASSERT_EQ(dkDocWrite(doc.get(), out, nullptr, {}), 0);
+  const std::string bytes = out.Take();
+  EXPECT_EQ(bytes.find("VelnoLength2"), std::string::npos);
+  ASSERT_EQ(openBytes(bytes, saved), 0);
+  EXPECT_EQ(firstContent(saved.get()), kContent);
+}
+
+TEST(Document, ANewDocumentSaysWhenAndByWhatItWasMade) {
+  const std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
+  EXPECT_FALSE(doc->modified);
+  EXPECT_EQ(dkDocGetInfo(doc.get(), "Producer"), u"Dovra");
+  EXPECT_TRUE(dkDocGetInfo(doc.get(), "CreationDate").starts_with(u"D:2"));
 }
