@@ -158,5 +158,14 @@ DKArray* dkDocFindDest(DKDoc* doc, const DKObj& dest) {
 }
 
 bool dkDocIsAllowed(const DKDoc* doc, std::int32_t permission) {
-  return !doc->security || doc->security->ownerAccess || (doc->security->permissions & permission) == permission;
+  if (!doc->security || doc->security->ownerAccess) return true;
+  std::int32_t bits = doc->security->permissions;
+  if (doc->security->revision == 2) {  // what it doesn't know goes with what it does
+    constexpr std::int32_t later[][2] = {{DK_PERM_PRINT_WELL, DK_PERM_PRINT},
+                                         {DK_PERM_FILL_FORMS, DK_PERM_ANNOTATE},
+                                         {DK_PERM_EXTRACT, DK_PERM_COPY},
+                                         {DK_PERM_ASSEMBLE, DK_PERM_MODIFY}};
+    for (const auto& [bit, meaning] : later) bits = bits & meaning ? bits | bit : bits & ~bit;
+  }
+  return (bits & permission) == permission;
 }

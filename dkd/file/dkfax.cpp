@@ -81,18 +81,19 @@ class FaxDecoder {
       changes_.push_back(columns_);
       AppendRow(out, rowBytes);
       if (!sound) {
-        if (p_.k < 0 || !FindEndOfLine()) return Finish(out, rowBytes, row + 1);
+        if (p_.k < 0 || !FindEndOfLine()) return Finish(out, rowBytes, row + 1, limit);
       }
       above_.swap(changes_);
     }
-    return Finish(out, rowBytes, static_cast<int>(out.size() / rowBytes));
+    return Finish(out, rowBytes, static_cast<int>(out.size() / rowBytes), limit);
   }
 
  private:
   // Missing rows are white.
-  bool Finish(std::string& out, std::size_t rowBytes, int rows) const {
+  bool Finish(std::string& out, std::size_t rowBytes, int rows, std::size_t limit) const {
     if (p_.rows == 0 || rows >= p_.rows) return true;
-    out.resize(static_cast<std::size_t>(p_.rows) * rowBytes, p_.blackIs1 ? '\0' : '\xFF');
+    const std::size_t whole = static_cast<std::size_t>(p_.rows) * rowBytes;
+    out.resize(std::max(out.size(), std::min(whole, limit)), p_.blackIs1 ? '\0' : '\xFF');
     return false;
   }
 
@@ -252,7 +253,7 @@ DKFaxParameters dkFaxParameters(const DKDict* dict, int imageHeight) {
   p.k = number(DKN.K, 0);
   p.columns = std::max(1, number(DKN.Columns, 1728));
   p.rows = std::max(0, number(DKN.Rows, 0));
-  if (p.rows == 0) p.rows = imageHeight;
+  if (p.rows == 0 || (imageHeight > 0 && imageHeight < p.rows)) p.rows = imageHeight;
   p.endOfLine = dkDictGet(dict, DKN.EndOfLine).asBool();
   p.byteAlign = dkDictGet(dict, DKN.EncodedByteAlign).asBool();
   p.endOfBlock = dkDictGet(dict, DKN.EndOfBlock).asBool(true);

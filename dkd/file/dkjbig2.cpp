@@ -9,6 +9,7 @@
 namespace {
 
 constexpr int kSeconds = 30;
+constexpr std::size_t kLargestImage = std::size_t{1} << 30;  // bytes
 
 class TemporaryFile {
  public:
@@ -54,9 +55,11 @@ int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& ou
   width = headerNumber(pbm, at);
   height = headerNumber(pbm, at);
   ++at;
-  if (width <= 0 || height <= 0 || at >= pbm.size()) return vnkErrorSet(VNK_INVALID_IMAGE, "JBIG2 data are damaged");
+  const std::size_t size = (static_cast<std::size_t>(width) + 7) / 8 * static_cast<std::size_t>(height);
+  if (width <= 0 || height <= 0 || at >= pbm.size() || size > kLargestImage)
+    return vnkErrorSet(VNK_INVALID_IMAGE, "JBIG2 data are damaged");
   out = pbm.substr(at);
-  out.resize((static_cast<std::size_t>(width) + 7) / 8 * static_cast<std::size_t>(height));
+  out.resize(size);
   for (char& c : out) c = static_cast<char>(~c);  // the program's 1 is black
   return 0;
 }

@@ -63,6 +63,16 @@ TEST(Filters, FaxDataOfEveryKindDecode) {
   }
 }
 
+TEST(Filters, FaxRowsThatAreMissingTakeNoMoreRoomThanAllowed) {
+  DKFaxParameters p;
+  p.columns = p.rows = 1 << 20;
+  std::string out;
+  for (p.k = -1; p.k <= 1; ++p.k) {
+    EXPECT_FALSE(dkFaxDecode("\xFF\xFF\xFF", out, kLimit, p));
+    EXPECT_LE(out.size(), kLimit);
+  }
+}
+
 TEST(Filters, TextCodecs) {
   std::string out;
   EXPECT_TRUE(dkASCIIHexDecode("48 65\n6C6c6F>", out, kLimit));

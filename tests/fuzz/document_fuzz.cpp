@@ -49,7 +49,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   expect(dkDocInsertPages(other.get(), 1, doc.get(), 0, std::min(pages, 50) - 1) == 0, "pages are not inserted");
   for (DKDoc* each : {doc.get(), other.get()}) {
     VNKMemoryOutput out;
-    expect(dkDocWrite(each, out, nullptr, {}) == 0, "no save");
+    const int error = dkDocWrite(each, out, nullptr, {});
+    if (error == VNK_LIMIT) continue;  // it unfolds into too much
+    expect(error == 0, "no save");
     expect(dkDocOpenSource(VNKSource::FromMemory(out.Take()), {}, saved) == 0, "the saved file does not open");
     expect(!saved->xref.repaired, "the saved file is damaged");
     expect(dkDocGetPageCount(saved.get()) == dkDocGetPageCount(each), "pages were lost");

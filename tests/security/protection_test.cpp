@@ -160,6 +160,14 @@ TEST_F(Protection, PermissionsThatWereChangedInTheFileDoNotCount) {
   EXPECT_FALSE(dkDocGetPrintPermission(doc.get()));
 }
 
+TEST_F(Protection, OldFilesAllowWhatGoesWithTheirFewPermissions) {
+  const std::unique_ptr<DKDoc> doc = Open(Encrypted("40 --modify=n --annotate=y --print=y --extract=n"), u"user");
+  doc->security->permissions &= ~(DK_PERM_PRINT_WELL | DK_PERM_FILL_FORMS);  // as some writers have it
+  EXPECT_TRUE(dkDocIsAllowed(doc.get(), DK_PERM_PRINT_WELL | DK_PERM_FILL_FORMS));
+  EXPECT_FALSE(dkDocIsAllowed(doc.get(), DK_PERM_ASSEMBLE));
+  EXPECT_FALSE(dkDocIsAllowed(doc.get(), DK_PERM_EXTRACT));
+}
+
 TEST_F(Protection, PermissionsFollowTheRevision) {
   const std::unique_ptr<DKDoc> doc = Open(plain_, {});
   dkDocSetEncryptionVersion(doc.get(), 1);
