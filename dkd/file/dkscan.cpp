@@ -139,8 +139,8 @@ bool DKScanner::value(DKObj& result, bool references, int depth) {
   return true;
 }
 
-// Numbers of real files: also "--5", "+.5", "4.", "1.2.3" (reads as 1.2), "12-34" (reads as 12) and "1.5e-3". False
-// when the characters are no number at all.
+// Numbers of real files: also "--5", "+.5", "4.", "1.2.3" (reads as 1.2), "12-34" (reads as 12), "1.5e-3", and "." or
+// "-" for 0. False when the characters are no number at all.
 bool DKScanner::number(DKObj& result) {
   const unsigned char* p = at_;
   bool negative = false;
@@ -150,7 +150,6 @@ bool DKScanner::number(DKObj& result) {
   while (p != end_ && isDigit(*p) && p - digits < 18) integer = integer * 10 + (*p++ - '0');
   const bool plain = p == end_ || !dkIsRegular(*p);
   if (plain) {
-    if (p == digits) return false;
     cutShort_ |= p == end_;
     at_ = p;
     result = DKObj(negative ? -static_cast<std::int64_t>(integer) : static_cast<std::int64_t>(integer));
@@ -163,7 +162,7 @@ bool DKScanner::number(DKObj& result) {
     // A sign inside the decimals ("0.-5") stands in files of some old writers and is passed over.
     while (p != end_ && isDigit(*p)) ++p;
   }
-  if (p == digits || (real && p - digits == 1 && (p == end_ || !dkIsRegular(*p)) && p == at_ + 1)) return false;
+  if (p == digits) return false;
   const unsigned char* end = p;
   if (p != end_ && (*p == 'e' || *p == 'E')) {
     const unsigned char* q = p + 1;
