@@ -349,18 +349,24 @@ void DKContentWriter::write(const DKPathObject* object) {
 }
 
 void DKContentWriter::write(const DKText* object) {
+  const int painting = object->mode & 3;
+  const bool fill = painting == 0 || painting == 2, stroke = painting == 1 || painting == 2;
+  double scale = 1;
+  DKMatrix toPen;
+  const bool withPen = stroke && !isRound(object->pen, scale) && calcInverseMatrix(toPen, object->pen);
+  if (withPen) endText();
+  syncCommon(*object->gstate);
+  if (fill) syncFill(*object->gstate);
+  if (stroke) syncStroke(*object->gstate, withPen ? 1 : scale);
+  if (withPen) {
+    save();
+    matrix(object->pen);
+    word("cm");
+  }
   if (!inText_) word("BT");
   inText_ = true;
-  syncCommon(*object->gstate);
-  const int painting = object->mode & 3;
-  if (painting == 0 || painting == 2) syncFill(*object->gstate);
-  if (painting == 1 || painting == 2) {
-    double scale;
-    isRound(object->pen, scale);
-    syncStroke(*object->gstate, scale);
-  }
   syncText(*object);
-  matrix(object->matrix);
+  matrix(withPen ? dkMatrixConcat(object->matrix, toPen) : object->matrix);
   word("Tm");
   out_ += '[';
   for (std::uint32_t i = 0; i < object->pieceCount; ++i) {
@@ -369,6 +375,7 @@ void DKContentWriter::write(const DKText* object) {
     if (piece.adjust != 0) number(piece.adjust, 4);
   }
   word("]TJ");
+  if (withPen) restore();
 }
 
 void DKContentWriter::write(const DKImage* object) {

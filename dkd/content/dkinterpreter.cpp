@@ -109,7 +109,7 @@ const std::unordered_map<std::string_view, DKInterpreter::Operator>& DKInterpret
 }
 
 void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
-  const DKDict* outerResources = std::exchange(resources_, resources);
+  if (resources) resources_.push_back(resources);
   DKScanner scanner(program);
   scanner.SetTarget(doc_, pool_);
   DKScanner* outer = std::exchange(scanner_, &scanner);
@@ -141,7 +141,7 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
   operands_.clear();
   if (budget_ == 0) content_.complete = false;
   scanner_ = outer;
-  resources_ = outerResources;
+  if (resources) resources_.pop_back();
 }
 
 void DKInterpreter::run(const Operator& operation) {
@@ -161,11 +161,26 @@ DKObj DKInterpreter::operand(std::size_t fromTop) const {
   return fromTop < operands_.size() ? operands_[operands_.size() - 1 - fromTop] : DKObj();
 }
 
-DKObj DKInterpreter::resourceRef(DKName category, DKName name) const {
-  const DKObj* found = name ? dkDictFind(dkDictGetDict(resources_, category), name) : nullptr;
-  return found ? *found : DKObj();
+DKObj DKInterpreter::resourceRef(DKName category, DKName name) {
+  if (!name) return {};
+  for (std::size_t i = resources_.size(); i-- > 0;) {
+    const DKObj* found = dkDictFind(dkDictGetDict(resources_[i], category), name);
+    if (!found) continue;
+    if (i + 1 < resources_.size()) content_.borrowed.emplace_back(category, name);
+    return *found;
+  }
+  return {};
 }
-DKObj DKInterpreter::resource(DKName category, DKName name) const {
+const DKColourSpace* DKInterpreter::colourSpace(const DKObj& value) {
+  for (std::size_t i = resources_.size(); i-- > 0;) {
+    const DKColourSpace* space = dkColourLoadSpace(doc_, value, resources_[i]);
+    if (!space) continue;
+    if (i + 1 < resources_.size()) content_.borrowed.emplace_back(DKN.ColorSpace, value.asName());
+    return space;
+  }
+  return resources_.empty() ? dkColourLoadSpace(doc_, value, nullptr) : nullptr;
+}
+DKObj DKInterpreter::resource(DKName category, DKName name) {
   return dkDocResolve(doc_, resourceRef(category, name));
 }
 

@@ -18,8 +18,10 @@ class DKInterpreter {
   void SetStart(const DKMatrix& matrix, const DKGState* start);
   void SetProgress(VNKProgress* progress) { progress_ = progress; }
 
+  /// What the program names is looked for in its own resources (or nullptr), then in those of the content around it.
   void Run(std::string_view program, const DKDict* resources);
-  void DrawForm(DKStream* form, const DKDict* resources, const DKObj& layer);
+  void SetOuterResources(const DKDict* resources) { resources_ = {resources}; }
+  void DrawForm(DKStream* form, const DKObj& layer);
   /// Closes what is still open.
   void Finish();
 
@@ -42,8 +44,9 @@ class DKInterpreter {
   // operands
   double number(std::size_t fromTop) const;
   DKObj operand(std::size_t fromTop) const;
-  DKObj resource(DKName category, DKName name) const;     ///< resolved
-  DKObj resourceRef(DKName category, DKName name) const;  ///< a reference where it is an indirect object
+  DKObj resource(DKName category, DKName name);     ///< resolved
+  DKObj resourceRef(DKName category, DKName name);  ///< a reference where it is an indirect object
+  const DKColourSpace* colourSpace(const DKObj& value);
 
   // objects
   void append(DKVisual* visual, const Rect& bbox);
@@ -149,7 +152,7 @@ class DKInterpreter {
   DKPageContent& content_;
   VNKChain& pool_;
   DKScanner* scanner_ = nullptr;
-  const DKDict* resources_ = nullptr;
+  std::vector<const DKDict*> resources_;  ///< innermost last
   std::vector<DKObj> operands_;
 
   DKMatrix matrix_;

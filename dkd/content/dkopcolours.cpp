@@ -13,7 +13,7 @@ void DKInterpreter::setValues(DKColour& colour, const double* values, std::size_
 
 void DKInterpreter::setSpace(DKColour& colour) {
   if (uncoloured_) return;
-  const DKColourSpace* space = dkColourLoadSpace(doc_, operand(0), resources_);
+  const DKColourSpace* space = colourSpace(operand(0));
   if (!space) return;
   colour.space = space;
   colour.pattern = {};
@@ -43,7 +43,7 @@ void DKInterpreter::setDevice(DKColour& colour, DKColourSpace::Family family) {
   if (uncoloured_) return;
   static const DKObj kNames[] = {DKObj(DKN.DeviceGray), DKObj(DKN.DeviceRGB), DKObj(DKN.DeviceCMYK)};
   const DKObj& name = kNames[family == DKColourSpace::Family::CMYK ? 2 : family == DKColourSpace::Family::RGB ? 1 : 0];
-  const DKColourSpace* space = dkColourLoadSpace(doc_, name, resources_);
+  const DKColourSpace* space = colourSpace(name);
   colour.space = space ? space : dkColourDevice(family);
   colour.pattern = {};
   double values[4];

@@ -137,8 +137,7 @@ void DKInterpreter::drawForm(DKStream* form) {
     openClip(takePath(), false, nullptr);
     group->bbox = group_->bbox;
   }
-  const DKDict* own = dkDictGetDict(form->dict, DKN.Resources);
-  Run(data.bytes, own ? own : resources_);
+  Run(data.bytes, dkDictGetDict(form->dict, DKN.Resources));
   opEndText();
 
   running_.pop_back();
@@ -165,8 +164,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   touch();
 }
 
-void DKInterpreter::DrawForm(DKStream* form, const DKDict* resources, const DKObj& layer) {
-  resources_ = resources;
+void DKInterpreter::DrawForm(DKStream* form, const DKObj& layer) {
   if (layer.type == DKType::Dict) layer_ = pool_.New<DKLayerLink>(layer, nullptr);
   drawForm(form);
 }
@@ -203,7 +201,7 @@ void DKInterpreter::opInlineImage() {
   }
   DKDict* dict = dkDictCreateFrom(doc_, pool_, entries.data(), entries.size());
   dkDictPut(dict, DKN.Subtype, DKObj(DKN.Image));
-  const DKColourSpace* space = dkColourLoadSpace(doc_, dkDictGet(dict, DKN.ColorSpace), resources_);
+  const DKColourSpace* space = colourSpace(dkDictGet(dict, DKN.ColorSpace));
 
   std::size_t start = scanner_->position();
   const std::string_view program(reinterpret_cast<const char*>(scanner_->at()) - start, scanner_->size());

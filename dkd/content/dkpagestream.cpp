@@ -22,8 +22,13 @@ void keepDefaultSpaces(DKDict* resources, const DKDict* old) {
 }
 
 // The resources that the writer asked for, and those that what it named may look for.
-void completeResources(DKDoc* doc, DKDict* resources, const DKDict* old) {
-  dkResDictComplete(doc, resources, old);
+void completeResources(DKPage* page, DKDict* resources, const DKDict* old) {
+  for (const auto& [category, name] : page->content->borrowed) {
+    const DKObj* found = dkDictFind(dkDictGetDict(old, category), name);
+    if (found && !dkDictFind(dkDictGetDict(resources, category), name))
+      dkDictPut(dkDictMakeDict(resources, category), name, *found);
+  }
+  dkResDictComplete(page->doc, resources, old);
   keepDefaultSpaces(resources, old);
 }
 
@@ -48,7 +53,7 @@ int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
   DKDict* resources = dkDictCreate(doc, doc->pool);
   DKContentWriter writer(doc, old, resources, decimalsFor(page));
   writer.WriteForm(group, toForm);
-  completeResources(doc, resources, old);
+  completeResources(page, resources, old);
 
   DKDict* dict = dkDictCreate(doc, doc->pool);
   for (const DKDictEntry& entry : *group->form->dict) {
@@ -91,7 +96,7 @@ int dkPageStreamModify(DKPage* page) {
   if (const int error = writeChangedForms(page, content->root, page->resources)) return error;
   DKContentWriter writer(doc, page->resources, resources, decimalsFor(page));
   writer.Write(content->root);
-  completeResources(doc, resources, page->resources);
+  completeResources(page, resources, page->resources);
   if (const DKObj* guides = dkDictFind(page->resources, kGuideResources))
     dkDictPut(resources, kGuideResources, *guides);
   DKStream* stream = dkStreamCreate(doc, doc->pool, nullptr, writer.Take());

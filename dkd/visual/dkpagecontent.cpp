@@ -73,8 +73,8 @@ std::unique_ptr<DKPageContent> dkContentFromStream(DKDoc* doc, DKStream* stream,
   interpreter.SetStart(matrix, start);
   DKStreamData data;
   if (dkStreamDecode(stream, data) == 0) {
-    const DKDict* own = dkDictGetDict(stream->dict, DKN.Resources);
-    interpreter.Run(data.bytes, own ? own : resources);
+    interpreter.SetOuterResources(resources);
+    interpreter.Run(data.bytes, dkDictGetDict(stream->dict, DKN.Resources));
   }
   interpreter.Finish();
   return content;
@@ -85,7 +85,8 @@ std::unique_ptr<DKPageContent> dkContentFromForm(DKDoc* doc, DKStream* form, con
   auto content = std::make_unique<DKPageContent>();
   DKInterpreter interpreter(doc, *content);
   interpreter.SetStart(matrix, nullptr);
-  interpreter.DrawForm(form, resources, layer);
+  interpreter.SetOuterResources(resources);
+  interpreter.DrawForm(form, layer);
   interpreter.Finish();
   return content;
 }

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <memory>
+#include <utility>
+#include <vector>
 
 #include "dkd/visual/dkvisual.h"
 #include "global/vnkchain.h"
@@ -13,9 +15,11 @@ struct DKPageContent {
   VNKChain pool{1 << 14};
   DKGroup* root = nullptr;
   bool uncoloured = false;  ///< a glyph that takes its colour from the text
-  bool complete = false;    ///< everything was read; else the content may be drawn but never written anew
-  bool kept = false;        ///< it has hidden objects, which nothing else remembers
-  bool locks = false;       ///< it may have locked objects
+  /// Categories and names that a form lacks in its own resources and found in those around it.
+  std::vector<std::pair<DKName, DKName>> borrowed;
+  bool complete = false;  ///< everything was read; else the content may be drawn but never written anew
+  bool kept = false;      ///< it has hidden objects, which nothing else remembers
+  bool locks = false;     ///< it may have locked objects
 };
 
 /// The objects of a page, read when they are first asked for. nullptr only when `progress` stopped the reading; the

@@ -45,6 +45,9 @@ constexpr Case kCases[] = {
     {"dashes of lines behind filled paths", "0.5 w [3] 0 d 1 0 0 rg 5 5 20 20 re f 10 50 m 190 50 l S"},
     {"thin lines", "0 w 10 10 m 100 90 l S [4 2] 1 d 10 20 m 100 95 l S"},
     {"flattened pens", "q 10 0 0 1 0 0 cm 2 w 2 10 m 15 80 l S Q 3 w 0 0 1 RG 20 5 m 180 20 l S"},
+    {"outlines of text with a flattened pen",
+     "q 3 0 0 0.8 0 0 cm BT /F1 60 Tf 1 Tr 4 w 1 30 Td (a) Tj 30 0 Td (b) Tj ET Q BT /F1 20 Tf 150 20 Td (c) Tj ET",
+     kFont},
     {"clips within clips",
      "q 10 10 80 80 re W n 1 0 0 rg 0 0 50 50 re f q 30 30 90 90 re W* n 0 g 0 0 200 100 re f Q "
      "0 1 0 rg 60 10 40 10 re f Q 150 10 20 20 re f"},
@@ -142,6 +145,23 @@ TEST(Rewrite, KeepsOnlyResourcesThatAreUsed) {
   ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
   EXPECT_EQ(entries(saved.get(), DKN.XObject), 3U);
   EXPECT_EQ(entries(saved.get(), DKN.Font), 1U) << "entries that lead nowhere, and what is no font, go";
+}
+
+TEST(Rewrite, FormsFindOutsideWhatTheirResourcesLack) {
+  PdfBuilder pdf = PdfBuilder::Page("/Fm Do",
+                                    "/XObject<</Fm 5 0 R/Unused 5 0 R>>/ColorSpace<</Cs/DeviceRGB>>/Font<</F1<<"
+                                    "/Type/Font/Subtype/Type1/BaseFont/Helvetica>>/F2 6 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</Font<<>>>>",
+                "/Cs cs 1 0 0 sc 150 50 20 20 re f BT /F1 40 Tf 5 50 Td (text) Tj ET");
+  pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Courier>>");
+  const std::unique_ptr<DKDoc> doc = opened(pdf);
+  const DrawnPage before(doc.get(), 1);
+  EXPECT_EQ(before.At(160, 60), "FF0000");
+  const std::unique_ptr<DKDoc> again = rewritten(doc.get());
+  const DKDict* resources = dkDocGetPage(again.get(), 0)->resources;
+  EXPECT_TRUE(dkDictFind(dkDictGetDict(resources, DKN.Font), dkNameCreate("F1")));
+  EXPECT_FALSE(dkDictFind(dkDictGetDict(resources, DKN.Font), dkNameCreate("F2")));
+  EXPECT_LE(before.Difference(DrawnPage(again.get(), 1)), 3);
 }
 
 // Layers have to stay in the resources, where viewers look for them.
