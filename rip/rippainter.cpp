@@ -110,6 +110,7 @@ RipPainter::Paint RipPainter::paintOf(const DKGState& state, bool stroke, const 
     paint.alpha = ripByte(alpha);
   } else {
     paint.colour = colourOf(colour, alpha);
+    paint.nothing = colour.space && !colour.space->marks();
   }
   return paint;
 }

@@ -64,7 +64,7 @@ DKRGB DKColourSpace::ToRGB(const double* v) const {
     }
     case Family::Separation:
     case Family::DeviceN: {
-      if (noInk_ || !tint_ || !base_) return {1, 1, 1};
+      if (!marks_ || !tint_ || !base_) return {1, 1, 1};
       double values[kMostComponents] = {};
       tint_->Evaluate({v, components}, values);
       return base_->ToRGB(values);
@@ -90,7 +90,7 @@ std::array<float, 4> DKColourSpace::ToCMYK(const double* v) const {
       break;
     case Family::Separation:
     case Family::DeviceN: {
-      if (noInk_ || !tint_ || !base_) return {};
+      if (!marks_ || !tint_ || !base_) return {};
       double values[kMostComponents] = {};
       tint_->Evaluate({v, components}, values);
       return base_->ToCMYK(values);
@@ -281,7 +281,9 @@ class DKColourLoader {
       space->components = names ? std::min<std::size_t>(names->count, kMostComponents) : 1;
       space->base_ = Load(dkArrayGet(array, 2), depth + 1);
       space->tint_ = DKFunction::Load(dkArrayGet(array, 3));
-      space->noInk_ = !names && second.isName(DKN.None);
+      space->marks_ = !second.isName(DKN.None);
+      if (names && names->count > 0)
+        space->marks_ = !std::all_of(names->begin(), names->end(), [](const DKObj& n) { return n.isName(DKN.None); });
       if (!space->base_ || !space->tint_ || space->tint_->outputs() < space->base_->components ||
           space->components == 0)
         return nullptr;

@@ -45,6 +45,8 @@ class DKColourSpace {
   /// The usual Decode array: two numbers for each component.
   std::vector<double> DefaultDecode(int bits) const;
 
+  /// False for the colorant None, which leaves what is below as it was.
+  bool marks() const { return marks_; }
   bool isDevice() const { return source.isNull(); }
 
   const DKColourSpace* base() const { return base_; }  ///< of Indexed, Separation, DeviceN and uncoloured patterns
@@ -58,7 +60,7 @@ class DKColourSpace {
   std::vector<DKRGB> table_;          ///< Indexed
   std::string samples_;               ///< Indexed: the colours in the space that they come from
   std::unique_ptr<DKFunction> tint_;  ///< Separation, DeviceN
-  bool noInk_ = false;                ///< the colorant None paints nothing
+  bool marks_ = true;
   std::array<double, 4> labRange_{-100, 100, -100, 100};
   std::shared_ptr<DKICCTransform> icc_;
 };
