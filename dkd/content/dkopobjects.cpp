@@ -46,6 +46,19 @@ bool looksLikeContent(std::string_view rest) {
   return true;
 }
 
+// Where the "EI" behind the data stands. Binary data may hold these letters too, so page content has to follow them;
+// ASCII data look like content themselves, but have them inside of their words.
+std::size_t findImageEnd(std::string_view program, std::size_t start, std::size_t from, bool ascii) {
+  std::size_t second = std::string_view::npos;  // stands by itself, but what follows looks strange
+  for (std::size_t at = program.find("EI", from); at != std::string_view::npos; at = program.find("EI", at + 1)) {
+    if (!isSpace(program, at + 2)) continue;
+    const bool alone = at == start || isSpace(program, at - 1) || program[at - 1] == '>';
+    if ((alone || !ascii) && looksLikeContent(program.substr(std::min(program.size(), at + 2)))) return at;
+    if (alone && second == std::string_view::npos) second = at;
+  }
+  return std::min(second, program.size());
+}
+
 }  // namespace
 
 void DKInterpreter::opXObject() {
@@ -205,40 +218,33 @@ void DKInterpreter::opInlineImage() {
 
   std::size_t start = scanner_->position();
   const std::string_view program(reinterpret_cast<const char*>(scanner_->at()) - start, scanner_->size());
-  if (start < program.size() && dkIsSpace(static_cast<unsigned char>(program[start]))) ++start;
-  std::size_t end = start;
-  // Plain samples tell their length; other data end before an "EI" that stands by itself.
-  if (dkStreamFilters(dict).empty()) {
+  if (program.substr(start, 2) == "\r\n")
+    start += 2;
+  else if (start < program.size() && isSpace(program, start))
+    ++start;
+  // Plain samples tell their length; that of others may be noted.
+  const std::vector<DKFilterStep> filters = dkStreamFilters(dict);
+  std::uint64_t length = static_cast<std::uint64_t>(std::max<std::int64_t>(dkDictGetInt(dict, DKN.Length), 0));
+  if (filters.empty()) {
     const bool mask = dkDictGet(dict, DKN.ImageMask).asBool();
     const std::int64_t bits =
         mask ? 1
              : dkDictGetInt(dict, DKN.BitsPerComponent, 8) * static_cast<std::int64_t>(space ? space->components : 1);
     const std::int64_t width = dkDictGetInt(dict, DKN.Width), height = dkDictGetInt(dict, DKN.Height);
-    if (width > 0 && height > 0 && width < 1 << 20 && height < 1 << 20) {
-      const std::uint64_t length = static_cast<std::uint64_t>((width * bits + 7) / 8 * height);
-      if (length <= program.size() - start) end = start + length;
-    }
+    if (width > 0 && height > 0 && width < 1 << 20 && height < 1 << 20)
+      length = static_cast<std::uint64_t>((width * bits + 7) / 8 * height);
   }
-  std::size_t found = end > start ? end : start;
-  for (;; ++found) {
-    found = program.find("EI", found);
-    if (found == std::string_view::npos) {
-      found = program.size();
-      break;
-    }
-    // The end mark of ASCII data may stand right before it.
-    const char last = found > start ? program[found - 1] : 'x';
-    const bool before = found == end || dkIsSpace(static_cast<unsigned char>(last)) || last == '>';
+  const bool ascii = !filters.empty() && filters[0].name->view().starts_with("ASCII");
+  // A length counts only when the end mark follows.
+  std::size_t end = length <= program.size() - start ? start + length : start, behind = end;
+  while (behind < program.size() && isSpace(program, behind)) ++behind;
+  if (program.substr(behind, 2) != "EI") end = start;
+  const std::size_t mark = findImageEnd(program, start, end, ascii);
+  if (end == start) end = mark > start && isSpace(program, mark - 1) ? mark - 1 : mark;
 
-    if (before && isSpace(program, found + 2) && looksLikeContent(program.substr(std::min(program.size(), found + 2))))
-      break;
-  }
-  if (end == start)
-    end = found > start && dkIsSpace(static_cast<unsigned char>(program[found - 1])) ? found - 1 : found;
-  const std::size_t length = end - start;
-
-  const char* bytes = pool_.Strdup(program.substr(start, length));
-  auto* stream = pool_.New<DKStream>(dict, doc_, bytes, std::uint64_t{0}, static_cast<std::uint64_t>(length), DKRef{0});
-  scanner_->Seek(std::min(found + 2, program.size()));
+  const char* bytes = pool_.Strdup(program.substr(start, end - start));
+  auto* stream =
+      pool_.New<DKStream>(dict, doc_, bytes, std::uint64_t{0}, static_cast<std::uint64_t>(end - start), DKRef{0});
+  scanner_->Seek(std::min(mark + 2, program.size()));
   drawImage(stream, 0, space);
 }

@@ -3,6 +3,22 @@
 
 #include "tests/support/drawnpage.h"
 
+// The red corner stands behind an image whose data look like the end of it.
+TEST(Interpreter, FindsTheEndOfInlineImages) {
+  const std::string image = "q 20 0 0 20 10 10 cm BI /W 4 /H 4 /BPC 8 /CS /G ";
+  for (const std::string& content : {
+           image + "ID 0123 EI 89\nEI Qq\nEI Q",
+           image + "ID\r\n0123 EI 89\nEI Qq\r\nEI\tQ",
+           image + "/F /AHx ID 00112233 44556677\n8899AABB CCDDEEFF>EI Q",
+           image + "/F /RL ID \x07\xFF EI \xFF\x01\x02\xF9\x30\x80" + "EI Q",
+           image + "/F /RL /L 5 ID \xF9\x30\xF9\x60\x80\nEI Q",
+           image + "/F /RL /L 11 ID \xF9\x30\xF9\x60\x80\nEI\n%\x80\x81\nQ",
+       }) {
+    SCOPED_TRACE(content);
+    EXPECT_EQ(DrawnPage(PdfBuilder::Page(content + " 1 0 0 rg 150 60 40 30 re f")).At(170, 75), "FF0000");
+  }
+}
+
 // The page's red corner comes last and shows that reading went on.
 TEST(Interpreter, GoesOnBehindDamage) {
   constexpr char kLast[] = " 1 0 0 rg 150 60 40 30 re f";
