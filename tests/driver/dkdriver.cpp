@@ -1,7 +1,7 @@
 // A command line over the engine, for comparisons with other programs. Not installed.
 //
 //   dkdriver [--password TEXT] info FILE
-//   dkdriver [--password TEXT] save [--rewrite] IN OUT
+//   dkdriver [--password TEXT] save [--rewrite|--rewrite-forms] IN OUT
 //   dkdriver [--password TEXT] extract IN OUT
 //   dkdriver [--password TEXT] text FILE [PAGE]
 //   dkdriver [--password TEXT] fonts FILE
@@ -39,7 +39,7 @@ using Words = std::vector<std::string>;
 
 struct Options {
   istr password;
-  bool rewrite = false;
+  bool rewrite = false, forms = false;
 };
 
 int usage() {
@@ -65,9 +65,12 @@ int save(const Options& options, const Words& words) {
   if (words.size() != 2) return usage();
   std::unique_ptr<DKDoc> doc;
   if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-  for (int i = 0; options.rewrite && i < dkDocGetPageCount(doc.get()); ++i)
-    dkPageSetChanged(dkDocGetPage(doc.get(), i));
-
+  for (int i = 0; options.rewrite && i < dkDocGetPageCount(doc.get()); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    dkPageSetChanged(page);
+    const DKGroup* root = options.forms ? dkPageGetContent(page)->root : nullptr;
+    for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root)) each->changed = true;
+  }
   return dkDocSave(doc.get(), words[1]);
 }
 
@@ -264,8 +267,9 @@ int run(Words words) {
     if (words[i] == "--password" && i + 1 < words.size()) {
       options.password = utf8toistr(words[i + 1]);
       words.erase(words.begin() + static_cast<std::ptrdiff_t>(i), words.begin() + static_cast<std::ptrdiff_t>(i) + 2);
-    } else if (words[i] == "--rewrite") {
+    } else if (words[i] == "--rewrite" || words[i] == "--rewrite-forms") {  // the latter as after edits within forms
       options.rewrite = true;
+      options.forms = words[i] == "--rewrite-forms";
       words.erase(words.begin() + static_cast<std::ptrdiff_t>(i));
     } else if (command.empty()) {
       command = words[i];
