@@ -69,7 +69,8 @@ int save(const Options& options, const Words& words) {
     DKPage* page = dkDocGetPage(doc.get(), i);
     dkPageSetChanged(page);
     const DKGroup* root = options.forms ? dkPageGetContent(page)->root : nullptr;
-    for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root)) each->changed = true;
+    for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root))
+      each->changed = true;
   }
   return dkDocSave(doc.get(), words[1]);
 }
