@@ -219,6 +219,17 @@ istr DKCMap::Unicode(std::uint32_t code) const {
   return text;
 }
 
+void DKCMap::TakeTextsForCids() {
+  const auto length = static_cast<std::size_t>(spaces_.empty() ? 2 : spaces_.front().length);
+  const auto key = [&](std::uint64_t code) { return keyOf(static_cast<std::uint32_t>(code), length); };
+  for (const DKSpan& span : texts_) {
+    if (targets_[span.value].size() == 1)
+      cids_.push_back({key(span.low), key(span.high), key(span.start), targets_[span.value][0]});
+  }
+  texts_.clear();
+  finish();
+}
+
 void DKCMap::SetText(std::uint32_t code, istrview text) {
   texts_.insert(texts_.begin(),
                 {code, code, code, static_cast<std::uint32_t>(targets_.size())});  // the first one holds

@@ -27,6 +27,9 @@ class DKCMap {
   /// The characters of a code in a ToUnicode map; empty when it has none.
   istr Unicode(std::uint32_t code) const;
 
+  /// Some programs write the CIDs of an encoding as if they were Unicode: takes them for what they are meant.
+  void TakeTextsForCids();
+
   /// Gives a code of a ToUnicode map another text.
   void SetText(std::uint32_t code, istrview text);
 

@@ -187,6 +187,25 @@ void DKFont::loadSimple() {
     else if (face_)
       widths_[code] = face_->Advance(simpleGlyph(static_cast<std::uint32_t>(code)));
   }
+  if (widths && first == 0 && widths->count >= 256) repairWidths();
+}
+
+// Some programs give all characters of a standard font one width.
+void DKFont::repairWidths() {
+  constexpr std::string_view kStandard[] = {"Courier",      "Helvetica",  "Times",         "Symbol",
+                                            "ZapfDingbats", "NimbusSanL", "NimbusRomNo9L", "NimbusMonL"};
+  const std::string family = wish_.name.substr(0, wish_.name.find('-'));
+  if (!face_ || std::find(std::begin(kStandard), std::end(kStandard), family) == std::end(kStandard)) return;
+  double one = -1;
+  for (int code = 0; code < 256; ++code) {
+    if (named_[code]) continue;
+    if (one >= 0 && widths_[code] != one) return;
+    one = widths_[code];
+  }
+  for (std::uint32_t code = 0; code < 256; ++code) {
+    const unsigned glyph = named_[code] ? 0 : simpleGlyph(code);
+    if (glyph) widths_[code] = face_->Advance(glyph);
+  }
 }
 
 unsigned DKFont::trueTypeGlyph(std::uint32_t code) const {
@@ -270,6 +289,7 @@ void DKFont::loadComposite() {
       map->Parse("/" + std::string(base->view()) + " usecmap");
     if (dkStreamDecode(program, data) == 0) map->Parse(data.bytes);
     if (dkDictGetInt(program->dict, DKN.WMode) == 1) map->vertical = true;
+    if (!map->hasCids() && map->hasTexts()) map->TakeTextsForCids();
     encoding_ = std::move(map);
   }
   if (!encoding_ || !encoding_->hasCids()) encoding_ = DKCMap::Identity(encoding_ && encoding_->vertical);
@@ -449,6 +469,7 @@ bool DKFont::CanShow(std::uint32_t code, int length) const {
 }
 
 // A character that no font has is shown as a box, so that the reader sees that something is there.
+static constexpr char32_t kBox = 0x25A1;  // where the stand-in's own sign for such characters is empty
 static bool leavesGap(char32_t character) {
   return character <= 0x20 || isSpace(character) || character == 0xAD || (character >= 0x200B && character <= 0x200F) ||
          (character >= 0x2028 && character <= 0x206F) || character == 0xFEFF;
@@ -473,7 +494,13 @@ DKFontGlyph DKFont::standIn(std::uint32_t code, int length) {
       result.glyph = other->GlyphByUnicode(character);
     }
   }
-  if (!result.face || (!result.glyph && leavesGap(character))) return {};
+  const bool unknown = !character && kind_ == Kind::Composite && encoding_->Cid(code, length) > 3;
+  if (!result.face || (!result.glyph && !unknown && leavesGap(character))) return {};
+  if (!result.glyph && !result.face->HasInk(0)) {
+    const auto other = dkFontFindForCharacter(kBox, wish_);
+    if (!other) return {};
+    result = {other.get(), other->GlyphByUnicode(kBox), 1};
+  }
   std::string bytes;
   dkFontAppendCode(bytes, {code, length});
   at = 0;

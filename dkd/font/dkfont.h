@@ -94,6 +94,7 @@ class DKFont {
   DKFontGlyph standIn(std::uint32_t code, int length);
   istr unicodeInFile(std::uint32_t code, int length) const;
   void repairCase();
+  void repairWidths();
 
   DKDoc* doc_;
   DKDict* dict_;

@@ -101,6 +101,15 @@ TEST(CMap, OwnCidsReplaceThoseOfARangeAroundThem) {
   EXPECT_EQ(map.Cid(0x10, 1), 0u) << "a code of another length";
 }
 
+TEST(CMap, CidsMayComeAsTexts) {
+  DKCMap map = parsed("<0000> <FFFF> endcodespacerange <0041> <0024> endbfchar <0061> <007A> <0044> endbfrange");
+  map.TakeTextsForCids();
+  EXPECT_EQ(map.Cid(0x41, 2), 0x24u);
+  EXPECT_EQ(map.Cid(0x63, 2), 0x46u);
+  EXPECT_EQ(map.Cid(0x42, 2), 0u);
+  EXPECT_FALSE(map.hasTexts());
+}
+
 TEST(CMap, CodesTakeTheirLengthFromEachByte) {
   const DKCMap map = parsed(
       "3 begincodespacerange <00> <7F> <8140> <9FFC> <E0A1A1A1> <E0FEFEFE> endcodespacerange "

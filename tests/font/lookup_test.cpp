@@ -137,3 +137,25 @@ TEST_F(FontLookup, CharactersOfNoFontLeaveABox) {
   EXPECT_EQ(box.glyph, 0u);
   EXPECT_TRUE(box.face->HasInk(0));
 }
+
+TEST_F(FontLookup, OneWidthForAllLettersIsNotBelieved) {
+  std::string widths;
+  for (int code = 0; code < 256; ++code) widths += code == 66 ? "123 " : "600 ";
+  const struct {
+    const char *name, *encoding;
+    double i, b;
+  } cases[] = {{"Helvetica", "<</Differences[66/B]>>", 0.222, 0.123},
+               {"Helvetica", "/WinAnsiEncoding", 0.6, 0.123},  // not all are the same
+               {"Fixed", "<</Differences[66/B]>>", 0.6, 0.123}};
+  for (const auto& each : cases) {
+    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+    pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/" + std::string(each.name) + "/Encoding" + each.encoding +
+            "/FirstChar 0/LastChar 255/Widths[" + widths + "]>>");
+    std::unique_ptr<DKDoc> document;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+    const DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+    std::size_t at = 0;
+    EXPECT_NEAR(font->Next("iB", at).width, each.i, 0.001) << each.name << each.encoding;
+    EXPECT_NEAR(font->Next("iB", at).width, each.b, 0.001);
+  }
+}
