@@ -4,6 +4,7 @@
 
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontembed.h"
+#include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontremap.h"
 
 namespace {
@@ -110,4 +111,29 @@ std::vector<DKFontCode> dkFontGetMappableChars(DKFont* font) {
     if (font->CanShow(code.code, code.length)) codes.push_back(code);
   });
   return codes;
+}
+
+std::size_t dkFontGetMappableCount(DKFont* font) {
+  const DKFontFace* face = font->face();
+  if (face && face->isTrueType()) return face->glyphCount();
+  const std::size_t count = dkFontGetMappableChars(font).size();
+  return count || !face ? count : face->glyphCount();
+}
+
+std::vector<DKFontCharUse> dkFontArrayGetMappedCharArray(const std::vector<DKFont*>& fonts) {
+  std::vector<DKFontCharUse> uses;
+  for (DKFont* font : fonts) {
+    for (const DKFontCode& code : dkFontGetMappableChars(font)) uses.push_back({code, font});
+  }
+  std::stable_sort(uses.begin(), uses.end(),
+                   [](const DKFontCharUse& a, const DKFontCharUse& b) { return a.code.code < b.code.code; });
+  const auto same = [](const DKFontCharUse& a, const DKFontCharUse& b) { return a.code.code == b.code.code; };
+  uses.erase(std::unique(uses.begin(), uses.end(), same), uses.end());
+  return uses;
+}
+
+std::string dkFontGetGlyphName(DKFont* font, const DKFontCode& code) {
+  if (font->kind() != DKFont::Kind::Composite && !font->glyphName(code.code).empty()) return font->glyphName(code.code);
+  const DKFontGlyph glyph = font->Glyph(code.code, code.length);
+  return glyph.face && glyph.glyph ? glyph.face->GlyphName(glyph.glyph) : ".notdef";
 }

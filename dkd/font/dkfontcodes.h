@@ -51,6 +51,19 @@ void dkFontForEachCode(const DKFont* font, const Each& each) {
 
 /// All codes for which the font has something to show.
 std::vector<DKFontCode> dkFontGetMappableChars(DKFont* font);
+/// How many characters a font has; of TrueType programs the number of glyphs.
+std::size_t dkFontGetMappableCount(DKFont* font);
+
+/// A code and the font in which it is shown.
+struct DKFontCharUse {
+  DKFontCode code;
+  DKFont* font;
+};
+/// The codes of several fonts by number, each with the first font that has it.
+std::vector<DKFontCharUse> dkFontArrayGetMappedCharArray(const std::vector<DKFont*>& fonts);
+
+/// The name of the glyph that a code shows; ".notdef" when there is none, empty when glyphs have no names.
+std::string dkFontGetGlyphName(DKFont* font, const DKFontCode& code);
 
 /// Appends the bytes of a code.
 void dkFontAppendCode(std::string& bytes, const DKFontCode& code);

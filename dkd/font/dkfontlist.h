@@ -11,17 +11,12 @@ struct DKPage;
 struct DKText;
 struct DKVisual;
 
-struct DKFontCharUse {
-  DKFontCode code;
-  DKFont* font;  ///< of the text in which it was first seen
-};
-
 struct DKFontListEntry {
   std::string name;  ///< no other font of the document has it, see dkFontGetName
   DKDict* dict = nullptr;
   int page = -1;                        ///< the first that has it; -1 for resource pages and forms
   std::string nameKey, familyKey;       ///< as dkFontNameKey gives them, for comparing
-  std::vector<DKFontCharUse> charUses;  ///< the characters that it shows, where objects were recorded
+  std::vector<DKFontCharUse> charUses;  ///< by the objects that were recorded, each code once
 };
 
 /// The fonts of all pages with what is drawn on them, by name. Made once for the document. Stops behind the page with

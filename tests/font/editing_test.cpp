@@ -213,3 +213,24 @@ TEST(FontEncodingMap, CorrectsTheTextAndThenTheFile) {
   }
   EXPECT_EQ(fontOf(again.get())->toUnicode().Unicode('d'), u"d") << "other programs find all codes in the map";
 }
+
+TEST(FontCodes, CharactersOfSeveralFontsMakeOneTable) {
+  PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R/B 6 0 R>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/Encoding<</Differences[65/g1/g2/g3]>>/CharProcs<</g1 7 0 "
+      "R/g2 7 "
+      "0 R>>>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/Encoding<</Differences[64/g3/g3]>>/CharProcs<</g3 7 0 R>>>>");
+  pdf.AddStream("", "1 0 d0");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  DKFont* a = dkDocGetFont(doc.get(), DKObj::Ref(dkRefMake(5, 0)));
+  DKFont* b = dkDocGetFont(doc.get(), DKObj::Ref(dkRefMake(6, 0)));
+  std::string found;
+  for (const DKFontCharUse& use : dkFontArrayGetMappedCharArray({a, b}))
+    found += std::to_string(use.code.code) + " " + dkFontGetGlyphName(use.font, use.code) + ", ";
+  EXPECT_EQ(found, "64 g3, 65 g1, 66 g2, ");
+  EXPECT_EQ(dkFontGetMappableCount(a), 2u);
+  EXPECT_EQ(dkFontGetGlyphName(a, {1, 1}), ".notdef");
+}

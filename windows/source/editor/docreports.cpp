@@ -22,14 +22,14 @@ CDocumentFonts::CDocumentFonts(DKDoc* doc, QWidget* parent) : CDialog("DocumentF
   const std::vector<DKFontListEntry>& fonts = dkDocGetFontList(doc, &progress.progress());
   vnkErrorClear();  // a cancelled search shows what it has
   for (const DKFontListEntry& entry : fonts) {
-    const DKFont* font = dkDocGetFont(doc, DKObj(entry.dict));
-    const DKFontFace* face = font ? font->face() : nullptr;
-    const bool embedded = dkFontListEntryIsEmbedded(entry);
-    new QTreeWidgetItem(list, {QString::fromStdString(entry.name), translated(dkFontListGetTypeText(entry)),
-                               translated(embedded ? "Embedded" : "Not embedded"),
-                               dkFontListEntryHasToUnicode(entry) ? translated("Yes") : QString(),
-                               face ? QString::number(face->glyphCount()) : QString(),
-                               entry.page >= 0 ? QString::number(entry.page + 1) : QString()});
+    DKFont* font = dkDocGetFont(doc, DKObj(entry.dict));
+    const std::string program = font->face() ? font->face()->name() : std::string();
+    new QTreeWidgetItem(
+        list,
+        {QString::fromStdString(entry.name), translated(dkFontListGetTypeText(entry)),
+         dkFontListEntryIsEmbedded(entry) ? translated("Embedded") : QString::fromStdString(program),
+         dkFontListEntryHasToUnicode(entry) ? translated("Yes") : QString(),
+         QString::number(dkFontGetMappableCount(font)), entry.page >= 0 ? QString::number(entry.page + 1) : QString()});
   }
   for (int column = 0; column < 5; ++column) list->resizeColumnToContents(column);
   Item<QLabel>("count")->setText(translated("Number of fonts: %1").arg(fonts.size()));
