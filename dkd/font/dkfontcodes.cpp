@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr std::size_t kMostTexts = 1 << 16;
+
 struct Ligature {
   istrview letters;
   char32_t character;
@@ -39,10 +41,15 @@ DKFontCodes& codesOf(DKFont* font) {
   font->codes() = std::make_unique<DKFontCodes>();
   font->codes()->remapVersion = version;
   auto& entries = font->codes()->byCharacter;
-  dkFontForEachCode(font, [&](const DKFontCode& code) {
+  const auto add = [&](const DKFontCode& code) {
     if (const char32_t character = singleCharacter(font->Unicode(code.code, code.length)))
       entries.push_back({character, code});
-  });
+  };
+  // Of fonts that grow while text is typed the map has all codes, which are few among those they could have.
+  if (dkFontIsFromFile(font))
+    font->toUnicode().ForEachText(kMostTexts, [&](std::uint32_t code, const istr&) { add({code, 2}); });
+  else
+    dkFontForEachCode(font, add);
   // A code that is the character itself is the best one: others may be there for another look.
   std::stable_sort(entries.begin(), entries.end(), [](const auto& a, const auto& b) {
     if (a.character != b.character) return a.character < b.character;
