@@ -49,6 +49,21 @@ bool isNamedByCode(std::string_view name, std::uint32_t code) {
   return false;
 }
 
+// One of those that every program has, or a well-known copy.
+bool isStandardFont(std::string_view name) {
+  constexpr std::string_view kFamilies[] = {"Courier",      "Helvetica",  "Times",         "Symbol",
+                                            "ZapfDingbats", "NimbusSanL", "NimbusRomNo9L", "NimbusMonL"};
+  return std::find(std::begin(kFamilies), std::end(kFamilies), name.substr(0, name.find('-'))) != std::end(kFamilies);
+}
+
+// The usual encoding of the system on which a file was made: for fonts that are not embedded and name none.
+DKName encodingOfProducer(DKDoc* doc) {
+  const istr producer = dkDocGetInfo(doc, "Producer").substr(0, 200);
+  if (istristr(producer, u"mac") != istr::npos || istristr(producer, u"solaris") != istr::npos)
+    return DKN.MacRomanEncoding;
+  return istristr(producer, u"windows") != istr::npos ? DKN.WinAnsiEncoding : DKN.StandardEncoding;
+}
+
 constexpr double kHighest = 1.05, kDeepest = 0.4;  // of a character's box
 
 }  // namespace
@@ -153,9 +168,18 @@ void DKFont::loadEncoding() {
   const std::string plain = vnkStrLower(wish_.name);
   dingbats_ = plain.find("dingbats") != std::string::npos;
   const bool ownSymbols = dingbats_ || plain.starts_with("symbol");
-  if (!names && !embedded_ && !symbolic_ && !ownSymbols) names = dkEncodingGlyphNames(DKN.StandardEncoding);
+  if (!names && !embedded_ && !symbolic_ && !ownSymbols) {
+    const bool standard = changes || isStandardFont(wish_.name);
+    names = dkEncodingGlyphNames(standard ? DKN.StandardEncoding : encodingOfProducer(doc_));
+  }
   if (!names && changes && trueType_ && !symbolic_) names = dkEncodingGlyphNames(DKN.StandardEncoding);
   for (int code = 0; names && code < 256; ++code) names_[code] = names[code];
+  if (const DKArray* list = encoding.asArray(); list && list->count >= 255) {
+    for (std::uint32_t code = 0; code < std::min(list->count, 256u); ++code) {
+      const DKName name = dkArrayGet(list, code).asName();
+      names_[code] = name ? name->view() : std::string_view();
+    }
+  }
   if (const DKArray* differences = dkDictGetArray(changes, DKN.Differences)) {
     std::int64_t code = 0;
     for (std::uint32_t i = 0; i < differences->count; ++i) {
@@ -192,10 +216,7 @@ void DKFont::loadSimple() {
 
 // Some programs give all characters of a standard font one width.
 void DKFont::repairWidths() {
-  constexpr std::string_view kStandard[] = {"Courier",      "Helvetica",  "Times",         "Symbol",
-                                            "ZapfDingbats", "NimbusSanL", "NimbusRomNo9L", "NimbusMonL"};
-  const std::string family = wish_.name.substr(0, wish_.name.find('-'));
-  if (!face_ || std::find(std::begin(kStandard), std::end(kStandard), family) == std::end(kStandard)) return;
+  if (!face_ || !isStandardFont(wish_.name)) return;
   double one = -1;
   for (int code = 0; code < 256; ++code) {
     if (named_[code]) continue;

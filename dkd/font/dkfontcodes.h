@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "dkd/font/dkfont.h"
+#include "global/ichartype.h"
 
 struct DKFontCode {
   std::uint32_t code;
@@ -29,8 +30,9 @@ struct DKFontCodes {
 /// other characters of the same look likewise.
 std::optional<DKFontCode> dkFontGetGlyphIndex(DKFont* font, char32_t character);
 
+/// Can the font show a character? Tabs, line ends and blanks other than the space need no glyph.
 inline bool dkFontCheckChar(DKFont* font, char32_t character) {
-  return dkFontGetGlyphIndex(font, character).has_value();
+  return (character != U' ' && vnkIsSpace(character)) || dkFontGetGlyphIndex(font, character).has_value();
 }
 
 /// The bytes that show a text. Characters that the font lacks are left out and added to `missing`, each once.

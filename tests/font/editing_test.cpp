@@ -234,3 +234,26 @@ TEST(FontCodes, CharactersOfSeveralFontsMakeOneTable) {
   EXPECT_EQ(dkFontGetMappableCount(a), 2u);
   EXPECT_EQ(dkFontGetGlyphName(a, {1, 1}), ".notdef");
 }
+
+TEST(FontEncoding, EachKindTellsTheCharacters) {
+  std::string list = "[";
+  for (int code = 0; code < 255; ++code) list += code == 0xE4 ? "/Zcaron" : "/a";
+  const struct {
+    const char *font, *producer;
+    istrview text;  // of the codes 27 and E4
+  } cases[] = {{"/BaseFont/Verdana/Encoding/WinAnsiEncoding", "", u"'ä"},
+               {"/BaseFont/Verdana/Encoding/MacRomanEncoding", "", u"'‰"},
+               {"/BaseFont/Verdana/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[228/Zcaron]>>", "", u"'Ž"},
+               {"/BaseFont/Verdana/Encoding<</Differences[228/Zcaron]>>", "Distiller for Windows", u"’Ž"},
+               {"/BaseFont/Verdana", "Distiller 3.0 for Windows", u"'ä"},
+               {"/BaseFont/Verdana", "Distiller 3.0 for Power Macintosh", u"'‰"},
+               {"/BaseFont/Helvetica", "Distiller 3.0 for Windows", u"’"},
+               {"/BaseFont/Verdana/Encoding LIST]", "", u"aŽ"}};
+  for (const auto& each : cases) {
+    std::string font = each.font;
+    if (const std::size_t at = font.find("LIST]"); at != std::string::npos) font.replace(at, 4, list);
+    const auto doc = open({"<</Type/Font/Subtype/TrueType" + font + ">>"});
+    dkDocSetInfo(doc.get(), "Producer", utf8toistr(each.producer));
+    EXPECT_EQ(read(fontOf(doc.get()), "\x27\xE4"), each.text) << font.substr(0, 80) << each.producer;
+  }
+}
