@@ -323,7 +323,8 @@ void RipPainter::addClipTexts(const DKVisual* texts) {
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       const DKFontGlyph glyph = text->font->Glyph(c.code, c.length);
       if (!glyph.face) return;
-      ripFillPath(ripGlyphPath(glyph.face->Outline(glyph.glyph)), dkMatrixConcat(c.matrix, matrix_), false, mask->box,
+      const DKMatrix place = dkMatrixConcat({glyph.stretch, 0, 0, 1, 0, 0}, dkMatrixConcat(c.matrix, matrix_));
+      ripFillPath(ripGlyphPath(glyph.face->Outline(glyph.glyph)), place, false, mask->box,
                   [&](int x, int y, int count, const std::uint8_t* covers) {
                     std::uint8_t* row = mask->row(y) + (x - mask->box.left);
                     for (int i = 0; i < count; ++i) row[i] = std::max(row[i], covers[i]);
