@@ -56,7 +56,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   if (group && paper) surface->LayOnWhite();
   shared.outlines = false;
   if (params.annotations && !params.content) {
-    for (const auto& appearance : dkPageGetAppearances(page)) {
+    for (const auto& appearance : dkPageGetAppearances(page, params.annotView)) {
       RipPainter over(shared, *surface, {area, {}});
       over.Draw(appearance->root, toDevice);
     }

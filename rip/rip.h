@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannot.h"
 #include "rip/ripsurface.h"
 
 class VNKProgress;
@@ -19,6 +20,7 @@ struct RipParams {
   double scaleX = 1, scaleY = 1;      ///< pixels a point
   RipBox area;                        ///< of the shown page in pixels, from its upper left corner; empty: all of it
   bool annotations = true;
+  DKAnnotView annotView;
   bool outlines = false;                   ///< paths and images as thin lines, for finding what lies under others
   bool texts = true;                       ///< false: for pictures whose text is written apart
   const DKPageContent* content = nullptr;  ///< drawn in the place of the page's own, without annotations

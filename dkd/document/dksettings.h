@@ -10,6 +10,9 @@ struct DKSettings {
   std::string appName, appVersion, appPlatform;  ///< noted in saved files
   std::string userName;                          ///< noted with changes
   std::string cmapFolder, resourceFolder, fontCacheFolder;
+  std::string userStampFolder;  ///< with stamps of the user's own: PDF files by the names of the stamps
+  /// Gives a text of the interface in its language; nullptr leaves all in English.
+  std::string (*translate)(const char* english) = nullptr;
   std::string defaultFont = "Arial";
   std::shared_ptr<const DKFontEncodingMap> fontEncodingMap;  ///< see dkd/font/dkfontremap.h
   bool savePDF14 = false;                                    ///< write files that old readers can open

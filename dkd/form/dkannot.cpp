@@ -6,8 +6,8 @@
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 
-DKStream* dkAnnotGetAppearance(const DKDict* annot) {
-  const DKObj normal = dkDictGet(dkDictGetDict(annot, DKN.AP), DKN.N);
+static DKStream* streamOf(const DKDict* annot, DKName key) {
+  const DKObj normal = dkDictGet(dkDictGetDict(annot, DKN.AP), key);
   if (normal.asStream()) return normal.stream;
   if (normal.type != DKType::Dict) return nullptr;
   // One appearance for each state; a box without a state is off.
@@ -17,42 +17,78 @@ DKStream* dkAnnotGetAppearance(const DKDict* annot) {
   return dkDictGet(normal.dict, state ? state : dkNameCreate("Off")).asStream();
 }
 
-DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance) {
+DKStream* dkAnnotGetAppearance(const DKDict* annot, bool pressed) {
+  DKStream* down = pressed ? streamOf(annot, DKN.D) : nullptr;
+  return down ? down : streamOf(annot, DKN.N);
+}
+
+bool dkAnnotHasPressedLook(const DKDict* annot) {
+  return dkDictGetDict(annot, DKN.AP) ? streamOf(annot, DKN.D) != nullptr
+                                      : dkDictGetName(annot, DKN.Subtype) == DKN.Text;
+}
+
+// What keeps an annotation upright and at its size. Its upper left corner stays.
+static DKMatrix keepLook(const DKPage* page, const DKDict* annot, const Rect& place, double zoom) {
+  const std::int64_t flags = dkDictGetInt(annot, DKN.F);
+  const Point corner{place.left, place.top};
+  DKMatrix matrix;
+  if ((flags & DK_ANNOT_NO_ZOOM) && zoom > 0)
+    matrix = {1 / zoom, 0, 0, 1 / zoom, corner.x * (1 - 1 / zoom), corner.y * (1 - 1 / zoom)};
+  if ((flags & DK_ANNOT_NO_ROTATE) && page->rotation != 0)
+    matrix = dkMatrixConcat(matrix, dkMatrixRotateAbout(degToRad(90.0 * page->rotation), corner));
+  return matrix;
+}
+
+DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance,
+                          double zoom) {
   Rect box;
   if (!dkArrayToRect(dkDictGetArray(appearance->dict, DKN.BBox), box)) return {};
   const Rect shown = dkRectTransform(box, dkDictGetMatrix(appearance->dict, DKN.Matrix));
-
   const double sx = shown.width() > 0 ? place.width() / shown.width() : 1;
   const double sy = shown.height() > 0 ? place.height() / shown.height() : 1;
-  DKMatrix fit{sx, 0, 0, sy, place.left - shown.left * sx, place.bottom - shown.bottom * sy};
-  if ((dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ROTATE) && page->rotation != 0) {
-    // It stands upright however the page is turned, and keeps its upper left corner.
-    const Point corner{place.left, place.top};
-    fit = dkMatrixConcat(fit, dkMatrixRotateAbout(degToRad(90.0 * page->rotation), corner));
-  }
-  return fit;
+  const DKMatrix fit{sx, 0, 0, sy, place.left - shown.left * sx, place.bottom - shown.bottom * sy};
+  return dkMatrixConcat(fit, keepLook(page, annot, place, zoom));
 }
 
 // The stored appearance. Only an annotation without any gets one of ours: an empty state is meant to show nothing.
-static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot) {
-  if (!dkDictGetDict(annot, DKN.AP)) return dkAnnotBuildLook(page, annot);
-  DKAnnotLook look{dkAnnotGetAppearance(annot), {}};
+static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot, bool pressed) {
+  if (!dkDictGetDict(annot, DKN.AP)) return dkAnnotBuildLook(page, annot, pressed);
+  DKAnnotLook look{dkAnnotGetAppearance(annot, pressed), {}};
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), look.place)) look.form = nullptr;
   return look;
 }
 
-std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page) {
+static bool isShown(const DKDict* annot) {
+  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  if (!annot || subtype == DKN.Popup || (dkDictGetInt(annot, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW)))
+    return false;
+  return subtype != DKN.Widget || dkSettings().showFields;
+}
+
+std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, const DKAnnotView& view) {
   std::vector<std::unique_ptr<DKPageContent>> appearances;
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   for (std::uint32_t i = 0; annots && i < annots->count; ++i) {
     const DKDict* annot = dkArrayGet(annots, i).asDict();
-    const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-    if (!annot || subtype == DKN.Popup || (dkDictGetInt(annot, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW))) continue;
-    if (subtype == DKN.Widget && !dkSettings().showFields) continue;
-    const DKAnnotLook look = lookOf(page, annot);
+    if (!isShown(annot)) continue;
+    const DKAnnotLook look = lookOf(page, annot, annot == view.pressed);
     if (!look.form) continue;
-    const DKMatrix matrix = dkAnnotGetMatrix(page, annot, look.place, look.form);
+    const DKMatrix matrix = dkAnnotGetMatrix(page, annot, look.place, look.form, view.zoom);
     appearances.push_back(dkContentFromForm(page->doc, look.form, page->resources, matrix, dkDictGet(annot, DKN.OC)));
   }
   return appearances;
+}
+
+DKDict* dkPageFindAnnotAt(const DKPage* page, Point point, double zoom) {
+  const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+  for (std::uint32_t i = dkArrayGetCount(annots); i-- > 0;) {
+    DKDict* annot = dkArrayGet(annots, i).asDict();
+    if (!isShown(annot)) continue;
+    const DKAnnotLook look = lookOf(page, annot, false);
+    if (!look.form) continue;
+    const Rect shown = dkRectTransform(look.place, keepLook(page, annot, look.place, zoom));
+    if (point.x >= shown.left && point.x <= shown.right && point.y >= shown.bottom && point.y <= shown.top)
+      return annot;
+  }
+  return nullptr;
 }

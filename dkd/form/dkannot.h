@@ -16,13 +16,26 @@ enum DKAnnotFlag {
   DK_ANNOT_NO_VIEW = 32
 };
 
-/// The stream that shows an annotation in its present state; nullptr when it has none.
-DKStream* dkAnnotGetAppearance(const DKDict* annot);
+/// How a window shows a page's annotations.
+struct DKAnnotView {
+  double zoom = 1;                  ///< annotations that do not zoom are as large as at 1
+  const DKDict* pressed = nullptr;  ///< the one that the mouse holds down
+};
+
+/// The stream that shows an annotation in its present state; nullptr when it has none. Without a look of its own for
+/// being pressed it has the usual one.
+DKStream* dkAnnotGetAppearance(const DKDict* annot, bool pressed = false);
+/// Whether it looks otherwise while the mouse holds it down.
+bool dkAnnotHasPressedLook(const DKDict* annot);
 
 /// From the space of an appearance (behind its own Matrix) to the page, so that it fills `place`, as a rule the
-/// annotation's rectangle.
-DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance);
+/// annotation's rectangle. Annotations can keep their size or stand upright, whatever becomes of the page.
+DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance,
+                          double zoom = 1);
 
 /// The appearances of a page's visible annotations, in drawing order, each as a form. Those that the file leaves out
 /// are made, see dkannotlook.h.
-std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page);
+std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, const DKAnnotView& view = {});
+
+/// The topmost annotation at a point of the page, as it is shown there; nullptr when there is none.
+DKDict* dkPageFindAnnotAt(const DKPage* page, Point point, double zoom = 1);

@@ -5,18 +5,23 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
+#include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
 #include "dkd/form/dkannot.h"
+#include "dkd/form/dkstamp.h"
 #include "dkd/object/dknames.h"
 #include "global/vnknumbers.h"
 
 namespace {
 
 constexpr std::uint32_t kMostQuads = 20'000;
+constexpr double kPressed = 0.7;               // what a pressed note keeps of its light
 constexpr std::size_t kMostContent = 4 << 20;  // bytes; wide waves under many quads would fill the memory
 
 constexpr DKNoteIcon kNoteIcons[] = {
@@ -50,45 +55,8 @@ constexpr DKNoteIcon kNoteIcons[] = {
      "0.2 g 10.5 19.8 m 9 19.8 l 6.3 19.8 4.8 18 4.8 15.6 c 4.8 13.2 6.3 11.4 9 11.4 c 10.5 11.4 l h f"},
 };
 
-enum StampColour { Green, Red, Blue };
-constexpr std::string_view kStampColours[] = {"0.12 0.45 0.16", "0.72 0.09 0.09", "0.12 0.27 0.6"};
-
-struct StampText {
-  std::string_view name, caption;
-  StampColour colour;
-};
-constexpr StampText kStamps[] = {
-    {"Approved", "APPROVED", Green},
-    {"AsIs", "AS IS", Blue},
-    {"Confidential", "CONFIDENTIAL", Red},
-    {"Departmental", "DEPARTMENTAL", Blue},
-    {"Draft", "DRAFT", Red},
-    {"Experimental", "EXPERIMENTAL", Blue},
-    {"Expired", "EXPIRED", Red},
-    {"Final", "FINAL", Green},
-    {"ForComment", "FOR COMMENT", Blue},
-    {"ForPublicRelease", "FOR PUBLIC RELEASE", Green},
-    {"NotApproved", "NOT APPROVED", Red},
-    {"NotForPublicRelease", "NOT FOR PUBLIC RELEASE", Red},
-    {"Sold", "SOLD", Blue},
-    {"TopSecret", "TOP SECRET", Red},
-    {"SignHere", "SIGN HERE", Red},
-    {"Witness", "WITNESS", Blue},
-    {"InitialHere", "INITIAL HERE", Blue},
-    {"Completed", "COMPLETED", Green},
-    {"Void", "VOID", Red},
-    {"PreliminaryResults", "PRELIMINARY RESULTS", Blue},
-    {"InformationOnly", "INFORMATION ONLY", Blue},
-    {"Accepted", "ACCEPTED", Green},
-    {"Rejected", "REJECTED", Red},
-};
-constexpr const StampText& kFallbackStamp = kStamps[2];
-
-/// Widths of A to Z in Helvetica-Bold, in thousandths of its size.
-constexpr int kCapitalWidths[] = {722, 722, 722, 722, 667, 611, 778, 722, 278, 556, 722, 611, 833,
-                                  722, 778, 667, 778, 722, 667, 611, 722, 667, 944, 667, 667, 611};
-constexpr int kBlankWidth = 278;
 constexpr double kCapitalHeight = 0.72;
+constexpr int kFirstLetter = 128;  // the code of a stamp's first letter beyond ASCII
 
 /// All that makes the form of a look.
 struct Drawing {
@@ -96,7 +64,9 @@ struct Drawing {
   Rect box;
   double opacity = 1;
   bool multiply = false;
-  int turned = 0;  ///< quadrants counterclockwise
+  int turned = 0;                     ///< quadrants counterclockwise
+  istr letters;                       ///< beyond ASCII, which have the codes from 128 on
+  const DKStream* picture = nullptr;  ///< that the content draws as "X"
 
   void Add(std::initializer_list<double> numbers, std::string_view op) {
     for (const double number : numbers) {
@@ -115,15 +85,38 @@ DKArray* numbers(DKDoc* doc, std::initializer_list<double> values) {
   return array;
 }
 
-// "F" is the font of stamps, "G" the state with the annotation's opacity.
-DKDict* makeResources(DKDoc* doc, const Drawing& drawing) {
-  static const DKName kF = dkNameCreate("F"), kG = dkNameCreate("G"), kHelveticaBold = dkNameCreate("Helvetica-Bold");
-  const auto dict = [doc] { return dkDictCreate(doc, doc->pool); };
-  DKDict *resources = dict(), *fonts = dict(), *font = dict(), *states = dict(), *state = dict();
+struct KnownForms {
+  std::unordered_map<std::string, DKStream*> forms;
+  std::map<istr, DKDict*> stampFonts;  // by their letters beyond ASCII
+};
+
+DKDict* stampFont(DKDoc* doc, const istr& letters) {
+  static const DKName kHelveticaBold = dkNameCreate("Helvetica-Bold");
+  DKDict*& font = dkDocCache<KnownForms>(doc).stampFonts[letters];
+  if (font) return font;
+  font = dkDictCreate(doc, doc->pool);
   dkDictPut(font, DKN.Type, DKObj(DKN.Font));
   dkDictPut(font, DKN.Subtype, DKObj(DKN.Type1));
   dkDictPut(font, DKN.BaseFont, DKObj(kHelveticaBold));
-  dkDictPut(fonts, kF, DKObj(font));
+  if (letters.empty()) return font;
+  DKArray* differences = dkArrayCreate(doc, doc->pool);
+  dkArrayAppend(differences, DKObj(kFirstLetter));
+  for (const ichar letter : letters) {
+    std::string name = "uni";
+    for (int shift = 12; shift >= 0; shift -= 4) name += "0123456789ABCDEF"[letter >> shift & 15];
+    dkArrayAppend(differences, DKObj(dkNameCreate(name)));
+  }
+  dkDictPut(dkDictMakeDict(font, DKN.Encoding), DKN.Differences, DKObj(differences));
+  return font;
+}
+
+// "F" is the font of stamps, "G" the state with the annotation's opacity.
+DKDict* makeResources(DKDoc* doc, const Drawing& drawing) {
+  static const DKName kF = dkNameCreate("F"), kG = dkNameCreate("G"), kX = dkNameCreate("X");
+  const auto dict = [doc] { return dkDictCreate(doc, doc->pool); };
+  DKDict *resources = dict(), *fonts = dict(), *states = dict(), *state = dict();
+  dkDictPut(fonts, kF, DKObj(stampFont(doc, drawing.letters)));
+  if (drawing.picture) dkDictPut(dkDictMakeDict(resources, DKN.XObject), kX, DKObj::Ref(drawing.picture->dict->ref));
   dkDictPut(state, DKN.CA, DKObj(drawing.opacity));
   dkDictPut(state, DKN.ca, DKObj(drawing.opacity));
   if (drawing.multiply) dkDictPut(state, DKN.BM, DKObj(DKN.Multiply));
@@ -145,10 +138,6 @@ DKStream* makeForm(DKDoc* doc, const Drawing& drawing) {
   return dkStreamCreate(doc, doc->pool, dict, "/G gs\n" + drawing.content, false);
 }
 
-struct KnownForms {
-  std::unordered_map<std::string, DKStream*> forms;
-};
-
 DKStream* formOf(DKDoc* doc, const Drawing& drawing) {
   std::string key = drawing.content;
   for (const double part : {drawing.box.left, drawing.box.bottom, drawing.box.right, drawing.box.top, drawing.opacity,
@@ -156,6 +145,8 @@ DKStream* formOf(DKDoc* doc, const Drawing& drawing) {
     vnkAppendReal(key, part);
     key += ' ';
   }
+  key += istrtoUTF8(drawing.letters);
+  if (drawing.picture) vnkAppendInteger(key, dkRefNumber(drawing.picture->dict->ref));
   DKStream*& form = dkDocCache<KnownForms>(doc).forms[key];
   if (!form) form = makeForm(doc, drawing);
   return form;
@@ -172,12 +163,16 @@ struct Colour {
   explicit operator bool() const { return count != 0; }
 };
 
-Colour colourOf(const DKDict* annot) {
+// `light` darkens it when it is below 1.
+Colour colourOf(const DKDict* annot, double light = 1) {
   double values[4];
   const std::size_t count = dkArrayGetReals(dkDictGetArray(annot, DKN.C), values, 4);
   Colour colour;
   if (count == 0 || count == 2) return colour;
   colour.count = count;
+  // More ink is darker in CMYK.
+  if (count == 4) values[3] = 1 - (1 - values[3]) * light;
+  for (std::size_t i = 0; count != 4 && i < count; ++i) values[i] *= light;
   for (std::size_t i = 0; i < count; ++i) {
     vnkAppendFixed(colour.numbers, std::clamp(values[i], 0.0, 1.0), 3);
     colour.numbers += ' ';
@@ -206,54 +201,79 @@ Rect boundsOf(const MarkedQuad& quad) {
 
 // ---- Notes and stamps
 
-void drawNote(const DKDict* annot, Drawing& drawing, Rect& place) {
+void drawNote(const DKDict* annot, bool pressed, Drawing& drawing, Rect& place) {
   const DKName name = dkDictGetName(annot, DKN.Name);
   const DKNoteIcon& icon = dkNoteIconFind(name ? name->view() : "");
-  const Colour colour = colourOf(annot);
-  drawing.content = colour ? colour.Fill() : "1 1 0 rg\n";
-  drawing.content += "0.2 G 1 w 1 j 1 J\n";
+  Colour colour = colourOf(annot, pressed ? kPressed : 1);
+  if (!colour) colour = pressed ? Colour{"0.7 0.7 0 ", 3} : Colour{"1 1 0 ", 3};
+  drawing.content = colour.Fill() + "0.2 G 1 w 1 j 1 J\n";
   drawing.content += icon.content;
   drawing.box = {icon.height, 0, 0, icon.width};
   place = {place.bottom + icon.height, place.left, place.bottom, place.left + icon.width};
 }
 
-const StampText& stampOf(std::string_view name) {
-  if (name.starts_with("SB") || name.starts_with("SH")) name.remove_prefix(2);
-  const auto* found = std::ranges::find(kStamps, name, &StampText::name);
-  return found == std::end(kStamps) ? kFallbackStamp : *found;
+// A caption as bytes for its font, and how long it is at the size 1. False when no font has all its letters.
+bool writeCaption(DKDoc* doc, istrview caption, istr& letters, std::string& bytes, double& width) {
+  bytes.clear();
+  letters.clear();
+  width = 0;
+  for (const ichar c : caption) {
+    if (c >= kFirstLetter && letters.find(c) == istr::npos) letters += c;
+    bytes += static_cast<char>(c < kFirstLetter ? c : kFirstLetter + letters.find(c));
+  }
+  const DKFont* font = dkDocGetFont(doc, DKObj(stampFont(doc, letters)));
+  bool whole = font && letters.size() <= 256 - kFirstLetter;
+  for (std::size_t at = 0; whole && at < bytes.size();) {
+    const DKFontChar next = font->Next(bytes, at);
+    width += next.width;
+    whole = font->CanShow(next.code, next.length);
+  }
+  return whole;
 }
 
-double captionWidth(std::string_view caption) {
-  double width = 0;
-  for (const char each : caption) width += each == ' ' ? kBlankWidth : kCapitalWidths[each - 'A'];
-  return width / 1000;
-}
-
-// The caption in a frame, upright on the page as it is shown, and as large as the rectangle allows.
-bool drawStamp(const DKPage* page, const DKDict* annot, Drawing& drawing, Rect& place) {
-  const DKName name = dkDictGetName(annot, DKN.Name);
-  if (!name || place.width() <= 0 || place.height() <= 0) return false;
+// Draws the caption in a frame; gives its size.
+Point drawStandardStamp(DKDoc* doc, const DKStandardStamp& stamp, Colour colour, Drawing& drawing) {
   constexpr double kSize = 20, kHeight = 36, kMargin = 14;
-  const StampText& stamp = stampOf(name->view());
-  const double width = captionWidth(stamp.caption) * kSize + 2 * kMargin;
-  drawing.box = {kHeight, 0, 0, width};
-  const bool keepsUpright = dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ROTATE;  // whoever places it turns it then
-  drawing.turned = keepsUpright ? 0 : page->rotation;
+  std::string bytes;
+  double width = 0;
+  if (!writeCaption(doc, dkStampGetCaption(stamp), drawing.letters, bytes, width))
+    writeCaption(doc, dkStampGetCaption(stamp, false), drawing.letters, bytes, width);
+  width = width * kSize + 2 * kMargin;
 
-  Colour colour = colourOf(annot);
-  if (!colour) colour = {std::string(kStampColours[stamp.colour]) + ' ', 3};
+  if (!colour) colour = {std::string(stamp.colour) + ' ', 3};
   drawing.content = colour.Fill() + colour.Stroke() + "2.5 w 1 j\n";
   drawing.Add({2, 2, width - 4, kHeight - 4}, "re S");
   drawing.content += "BT /F ";
   drawing.Add({kSize}, "Tf");
   drawing.Add({kMargin, (kHeight - kCapitalHeight * kSize) / 2}, "Td");
-  drawing.content += '(' + std::string(stamp.caption) + ") Tj ET\n";
+  dkAppendString(drawing.content, bytes, true);
+  drawing.content += " Tj ET\n";
+  drawing.box = {kHeight, 0, 0, width};
+  return {width, kHeight};
+}
 
-  const bool lying = drawing.turned % 2 != 0;
-  const double w = lying ? kHeight : width, h = lying ? width : kHeight;
-  const double scale = std::min(place.width() / w, place.height() / h);
+// Upright on the page as it is shown, and as large as the rectangle allows.
+bool drawStamp(const DKPage* page, const DKDict* annot, Drawing& drawing, Rect& place) {
+  const DKName name = dkDictGetName(annot, DKN.Name);
+  if (!name || place.width() <= 0 || place.height() <= 0) return false;
+  const bool keepsUpright = dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ROTATE;  // whoever places it turns it then
+  drawing.turned = keepsUpright ? 0 : page->rotation;
+  const DKStandardStamp* stamp = dkStampFind(name->view());
+  const DKUserStamp user = stamp ? DKUserStamp() : dkUserStampGet(page->doc, name->view());
+  Point size;
+  if (user.form) {
+    drawing.picture = user.form;
+    drawing.content = "/X Do\n";
+    drawing.box = user.box;
+    size = {user.box.width(), user.box.height()};
+  } else {
+    size = drawStandardStamp(page->doc, stamp ? *stamp : dkStampGetFallback(), colourOf(annot), drawing);
+  }
+  if (size.x <= 0 || size.y <= 0) return false;
+  if (drawing.turned % 2 != 0) std::swap(size.x, size.y);
+  const double scale = std::min(place.width() / size.x, place.height() / size.y);
   const double x = (place.left + place.right) / 2, y = (place.bottom + place.top) / 2;
-  place = {y + h * scale / 2, x - w * scale / 2, y - h * scale / 2, x + w * scale / 2};
+  place = {y + size.y * scale / 2, x - size.x * scale / 2, y - size.y * scale / 2, x + size.x * scale / 2};
   return true;
 }
 
@@ -339,14 +359,14 @@ const DKNoteIcon& dkNoteIconFind(std::string_view name) {
   return found == std::end(kNoteIcons) ? kNoteIcons[0] : *found;
 }
 
-DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot) {
+DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool pressed) {
   DKAnnotLook look;
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), look.place)) return look;
   Drawing drawing;
   drawing.opacity = std::clamp(dkDictGetReal(annot, DKN.CA, 1), 0.0, 1.0);
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
   if (subtype == DKN.Text)
-    drawNote(annot, drawing, look.place);
+    drawNote(annot, pressed, drawing, look.place);
   else if (!(subtype == DKN.Stamp ? drawStamp(page, annot, drawing, look.place)
                                   : drawShape(annot, drawing, look.place)))
     return look;

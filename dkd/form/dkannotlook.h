@@ -12,8 +12,8 @@ struct DKAnnotLook {
   Rect place;
 };
 
-/// Its form is nullptr for kinds that show nothing by themselves.
-DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot);
+/// Its form is nullptr for kinds that show nothing by themselves. Notes have another look while they are pressed.
+DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool pressed = false);
 
 /// A note's icon: "Note", "Comment", ... and its size in points.
 struct DKNoteIcon {

@@ -1,7 +1,12 @@
 // Annotations whose file gives them no appearance are drawn all the same.
 #include <gtest/gtest.h>
 
+#include "dkd/document/dksettings.h"
+#include "dkd/form/dkannots.h"
+#include "dkd/form/dkstamp.h"
+#include "rip/rip.h"
 #include "tests/support/drawnpage.h"
+#include "tests/support/tempfolder.h"
 
 namespace {
 
@@ -39,6 +44,69 @@ TEST(AnnotLooks, StampsFillTheirRectangleUpright) {
 
   // As it is shown, this page is 100 wide: so is the stamp.
   EXPECT_EQ(draw(stamp + "Approved>>", "/Rotate 90").At(1.5, 100), "FF0000");
+}
+
+TEST(AnnotLooks, StampsOfTheUserComeFromTheirFolder) {
+  const TempFolder folder;
+  folder.write("Mine.pdf", PdfBuilder::Page("0 0 1 rg 50 20 100 50 re f").File());
+  const DKSettingsScope settings;
+  dkSettings().userStampFolder = folder.path();
+  const std::string stamp = "<</Subtype/Stamp/C[1 0 0]/Rect[0 0 200 100]/Name/";
+  const DrawnPage mine = draw(stamp + "Mine>>"), turned = draw(stamp + "Mine>>", "/Rotate 90");
+  EXPECT_EQ(mine.At(2, 50), "0000FF") << "what the page shows fills the rectangle";
+  EXPECT_EQ(mine.At(198, 98), "0000FF");
+  EXPECT_EQ(turned.At(2, 100), "0000FF") << "as wide as the page that lies";
+  EXPECT_EQ(turned.At(50, 20), "FFFFFF");
+  const DrawnPage confidential = draw(stamp + "Confidential>>");
+  for (const char* name : {"Other", "..#2FMine", "#2Fetc#2Fpasswd"})
+    EXPECT_EQ(draw(stamp + name + ">>").Difference(confidential), 0) << name;
+}
+
+TEST(AnnotLooks, CaptionsAreInTheLanguageOfTheInterface) {
+  const std::string stamp = "<</Subtype/Stamp/C[1 0 0]/Rect[0 0 200 100]/Name/Draft>>";
+  const DrawnPage english = draw(stamp);
+  const DKSettingsScope settings;
+  dkSettings().translate = [](const char* text) {
+    return std::string(text == std::string("Draft") ? "Entwürfe" : text);
+  };
+  EXPECT_GT(draw(stamp).Difference(english), 100);
+  const istr caption = dkStampGetCaption(*dkStampFind("SBDraft"));
+  EXPECT_EQ(caption, u"ENTWÜRFE");
+}
+
+TEST(AnnotLooks, NotesKeepTheirSizeAndDarkenWhenPressed) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(3,
+              "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Text/Name/Paragraph/F 28/C[0 1 0]/Rect[20 60 41 84]>>]>>");
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(folder.write("note.pdf", pdf.File()), {}, doc), 0);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  RipParams params;
+  params.page = page;
+  std::unique_ptr<RipSurface> surface;
+  const auto redAt = [&](int x, int y) {
+    EXPECT_EQ(ripRender(params, surface), 0);
+    return surface->at(x, 100 - y)[0];
+  };
+  EXPECT_LT(redAt(39, 63), 100);
+  params.annotView.zoom = 3;
+  EXPECT_EQ(redAt(39, 63), 255);
+  EXPECT_LT(redAt(23, 81), 200);
+  params.annotView.zoom = 1;
+  EXPECT_TRUE(dkPageFindAnnotAt(page, {39, 62}, 1));
+  EXPECT_FALSE(dkPageFindAnnotAt(page, {39, 62}, 3));
+  EXPECT_TRUE(dkPageFindAnnotAt(page, {22, 82}, 3)) << "the upper left corner stays";
+
+  const DKDict* note = dkPageGetAnnot(page, 0);
+  ASSERT_TRUE(dkAnnotHasPressedLook(note));
+  const auto green = [&] {
+    EXPECT_EQ(ripRender(params, surface), 0);
+    return surface->at(23, 100 - 64)[1];
+  };
+  EXPECT_EQ(green(), 255);
+  params.annotView.pressed = note;
+  EXPECT_LT(green(), 200);
 }
 
 TEST(AnnotLooks, MarkupFollowsItsQuads) {

@@ -160,11 +160,12 @@ TEST_F(Switches, OutlinesFieldsAndBoundaries) {
   CommandRouter::get().UpdateAll();
   for (const int command : {3279, 3309}) EXPECT_TRUE(CommandRouter::get().Action(command)->isChecked()) << command;
   ASSERT_TRUE(run(3308));
-  // An image is a crossed box. The place of a page is white until it is drawn.
-  EXPECT_TRUE(QTest::qWaitFor([&] { return at(70, 30) != white; }, 3000));
+  // The old picture stays until there is a new one, in which an image is a crossed box.
+  EXPECT_NE(at(30, 30), white);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return at(30, 30) == white; }, 3000));
+  EXPECT_NE(at(70, 30), white);
   EXPECT_GT(at(70, 30).red(), 170);
   EXPECT_EQ(at(70, 24), white);
-  EXPECT_EQ(at(30, 30), white);
   ASSERT_TRUE(run(3308));
   EXPECT_TRUE(QTest::qWaitFor([&] { return at(30, 30) == QColor(Qt::black); }, 3000));
 }

@@ -95,6 +95,12 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   settings.appPlatform = "Linux";
   settings.showInvisibles = GetTalvekPreferences().showInvisibles;
   settings.savePDF14 = GetTalvekPreferences().savePDF14;
+  settings.translate = [](const char* english) { return translated(english).toStdString(); };
+  settings.userStampFolder =
+      profile()
+          .value("Stamps/Folder", QString::fromStdString(vnkPathJoin(GetUserDataFolder(), "stamps")))
+          .toString()
+          .toStdString();
   settings.fontCacheFolder = vnkPathJoin(GetUserDataFolder(), "fontcache");
 
   CommandRouter& router = CommandRouter::get();

@@ -254,6 +254,7 @@ void CMainFrame::connectDocument() {
   });
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::contentLoaded);
   connect(&document_, &CTalvekSevoDoc::ContentClosed, this, [this] {
+    view_->RecalcLayout();
     thumbnails_->Refresh();
     bookmarks_->Refresh();
     layers_->Refresh();

@@ -19,6 +19,7 @@ class PageColumn {
   /// Places the pages for a zoom and a window of this size.
   void Arrange(double zoom, QSize window);
 
+  const std::vector<QSizeF>& sizes() const { return sizes_; }
   int count() const { return static_cast<int>(pages_.size()); }
   double zoom() const { return zoom_; }
   const QRect& page(int index) const { return pages_[static_cast<std::size_t>(index)]; }

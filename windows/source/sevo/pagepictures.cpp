@@ -11,6 +11,7 @@
 
 namespace {
 
+constexpr int kOlderNear = 5;     // pages around the current one that may show an older picture
 constexpr int kWholePage = 3000;  // device pixels up to which a page is drawn whole
 
 // Brings a picture up to date where the surface has changed.
@@ -62,6 +63,7 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   params.area = {picture.part.left(), picture.part.top(), picture.part.right() + 1, picture.part.bottom() + 1};
   params.progress = &asked;
   params.outlines = dkSettings().outlineView;
+  params.annotView = wish.annots;
   params.update = [&](RipSurface& surface, const RipBox& changed) {
     copyPart(surface, changed, picture.image);
     fresh = true;
@@ -77,7 +79,24 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   return picture.finished;
 }
 
+void PagePictures::Drop(int page) {
+  const auto found = pictures_.find(page);
+  if (found == pictures_.end()) return;
+  if (found->second.finished) older_[page] = std::move(found->second);
+  pictures_.erase(found);
+}
+
+void PagePictures::DropAll() {
+  while (!pictures_.empty()) Drop(pictures_.begin()->first);
+}
+
+void PagePictures::Clear() {
+  pictures_.clear();
+  older_.clear();
+}
+
 void PagePictures::Limit(int current, qsizetype bytes) {
+  std::erase_if(older_, [=](const auto& each) { return std::abs(each.first - current) > kOlderNear; });
   const auto total = [this] {
     qsizetype sum = 0;
     for (const auto* pictures : {&pictures_, &older_}) {

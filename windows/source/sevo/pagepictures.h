@@ -9,7 +9,8 @@
 #include <functional>
 #include <map>
 
-struct DKDoc;
+#include "dkd/form/dkannot.h"
+
 class QPainter;
 
 class PagePictures {
@@ -18,6 +19,7 @@ class PagePictures {
     int page;
     double scale;  ///< device pixels a point
     QRect seen;    ///< in device pixels of the page
+    DKAnnotView annots = {};
   };
 
   /// Paints what there is of a page into a rectangle of the painter; `ratio` is device pixels a pixel.
@@ -30,8 +32,10 @@ class PagePictures {
   /// the picture was finished.
   bool Draw(DKDoc* doc, const Wish& wish, const std::function<bool(bool fresh)>& progress);
 
-  void Drop(int page) { pictures_.erase(page); }
-  void Clear() { pictures_.clear(); }
+  /// The page has changed: its picture stays only until there is a new one.
+  void Drop(int page);
+  void DropAll();
+  void Clear();
   /// Lets pictures go that are far from the current page, until the rest takes less than this.
   void Limit(int current, qsizetype bytes);
 
@@ -46,5 +50,5 @@ class PagePictures {
   void paint(QPainter& painter, const Picture& picture, const QRect& place, double scale, double ratio) const;
 
   std::map<int, Picture> pictures_;
-  std::map<int, Picture> older_;  ///< at another zoom or place, until the new one is finished
+  std::map<int, Picture> older_;  ///< at another zoom or place, or of what the page was, until the new one is finished
 };

@@ -37,7 +37,9 @@ CTalvekSevoView::CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent)
 void CTalvekSevoView::SetUpDocument(int page, int tool) {
   current_ = std::max(page, 0);
   SetToolMode(tool);
-  RecalcLayout();
+  layOut();
+  // After a save or Undo the pages look as before until they are drawn anew.
+  if (page < 0 || column_.sizes() != sizesBefore_) pictures_.Clear();
   GoToPageIndex(current_);
 }
 
@@ -45,13 +47,20 @@ void CTalvekSevoView::FreePageState() {
   if (ViewTool* tool = currentTool()) tool->Leave();
   stopDrawing_ = true;
   drawTimer_.stop();
-  pictures_.Clear();
+  pressedAnnot_ = nullptr;
+  pictures_.DropAll();
+  sizesBefore_ = column_.sizes();
   column_ = {};
   current_ = -1;
   arrange(zoom_);
 }
 
 void CTalvekSevoView::RecalcLayout() {
+  pictures_.Clear();
+  layOut();
+}
+
+void CTalvekSevoView::layOut() {
   DKDoc* doc = document_.GetDKDoc();
   std::vector<QSizeF> sizes;
   for (int i = 0; doc && i < dkDocGetPageCount(doc); ++i) {
@@ -60,12 +69,11 @@ void CTalvekSevoView::RecalcLayout() {
   }
   current_ = std::min(current_, static_cast<int>(sizes.size()) - 1);
   column_.SetSizes(std::move(sizes));
-  pictures_.Clear();
   arrange(mode_ == Custom ? zoom_ : fitZoom(mode_));
 }
 
 void CTalvekSevoView::Redraw() {
-  pictures_.Clear();
+  pictures_.DropAll();
   viewport()->update();
   drawSoon();
 }
@@ -272,7 +280,10 @@ PagePictures::Wish CTalvekSevoView::wishFor(int page) const {
   const double ratio = devicePixelRatioF();
   const QRect place = column_.page(page);
   const QRect seen = (viewport()->rect().translated(GetScrollPosition()) & place).translated(-place.topLeft());
-  return {page, zoom_ * ratio, QRectF(seen.topLeft() * ratio, QSizeF(seen.size()) * ratio).toAlignedRect()};
+  return {page,
+          zoom_ * ratio,
+          QRectF(seen.topLeft() * ratio, QSizeF(seen.size()) * ratio).toAlignedRect(),
+          {zoom_ * 72 / logicalDpiX(), pressedAnnot_}};
 }
 
 // What is missing on the screen comes first, then the pages next to it.

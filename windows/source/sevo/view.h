@@ -129,6 +129,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void zoomAbout(QPoint client, double factor);
   QPoint middle() const { return viewport()->rect().center(); }
   void updateCurrent();
+  void layOut();
 
   ViewTool* currentTool() const;
   bool needsPage(int page) const;
@@ -140,11 +141,16 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   PagePictures::Wish wishFor(int page) const;
 
   bool followLink(QPoint client);
+  struct DKDict* annotAt(QPoint client, int& page) const;
+  void press(QPoint client);
+  void release();
+  bool showTip(QPoint client);
   void updateCursor(QPoint client);
 
   CTalvekSevoDoc& document_;
   PageColumn column_;
   PagePictures pictures_;
+  std::vector<QSizeF> sizesBefore_;  ///< of the pages of the document that went last
   std::vector<Layer> layers_;
   std::map<int, ViewTool*> tools_;
   QTimer drawTimer_;
@@ -156,5 +162,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   QPoint pressed_, pressedScroll_;  ///< where the mouse went down, and what was shown there
   QTimer edgeTimer_;                ///< runs while something is dragged outside the window
   bool panning_ = false, moved_ = false;
+  const struct DKDict* pressedAnnot_ = nullptr;  ///< that looks pressed
+  int pressedPage_ = -1;
   QRubberBand* band_ = nullptr;
 };

@@ -4,17 +4,23 @@
 #include <QMouseEvent>
 #include <QRubberBand>
 #include <QScrollBar>
+#include <QToolTip>
 #include <QUrl>
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/form/dkannots.h"
 #include "dkd/form/dklink.h"
+#include "dkd/object/dknames.h"
 #include "sevo/document.h"
 #include "sevo/view.h"
 
 namespace {
 constexpr int kEdgeInterval = 50;  // milliseconds between steps of scrolling
-}
+const DKName kTooltip = dkNameCreate("TU");
+}  // namespace
+
+static DKLink linkAt(const CTalvekSevoView& view, DKDoc* doc, QPoint client);
 
 void CTalvekSevoView::SetToolMode(int tool) {
   if (ViewTool* before = currentTool()) before->Leave();
@@ -35,6 +41,7 @@ void CTalvekSevoView::mousePressEvent(QMouseEvent* event) {
     band_ = new QRubberBand(QRubberBand::Rectangle, viewport());
     band_->setGeometry(QRect(pressed_, QSize()));
   }
+  if (event->button() == Qt::LeftButton && tool_ == HandTool) press(pressed_);
   updateCursor(pressed_);
 }
 
@@ -79,6 +86,7 @@ void CTalvekSevoView::mouseReleaseEvent(QMouseEvent* event) {
   const QPoint place = event->position().toPoint();
   const bool click = !moved_ && event->button() == Qt::LeftButton;
   panning_ = false;
+  release();
   if (band_) {
     const QRect marked = band_->geometry();
     delete std::exchange(band_, nullptr);
@@ -88,7 +96,7 @@ void CTalvekSevoView::mouseReleaseEvent(QMouseEvent* event) {
       zoomAbout(place, event->modifiers() & Qt::ControlModifier ? 1 / kZoomStep : kZoomStep);
   }
   updateCursor(place);
-  if (click && tool_ == HandTool) followLink(place);
+  if (click && tool_ == HandTool && !followLink(place)) showTip(place);
 }
 
 bool CTalvekSevoView::toolTakes(QMouseEvent& event) {
@@ -123,6 +131,10 @@ void CTalvekSevoView::wheelEvent(QWheelEvent* event) {
 }
 
 bool CTalvekSevoView::viewportEvent(QEvent* event) {
+  if (event->type() == QEvent::ToolTip) {
+    if (!showTip(static_cast<QHelpEvent*>(event)->pos())) QToolTip::hideText();
+    return true;
+  }
   if (event->type() == QEvent::NativeGesture) {
     const auto* gesture = static_cast<QNativeGestureEvent*>(event);
     if (gesture->gestureType() == Qt::ZoomNativeGesture) {
@@ -168,6 +180,48 @@ void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
     default:
       QAbstractScrollArea::keyPressEvent(event);
   }
+}
+
+// ---- Notes and other annotations
+
+DKDict* CTalvekSevoView::annotAt(QPoint client, int& page) const {
+  Point point;
+  page = drawing_ ? -1 : PointToPageSpace(client, point);
+  if (page < 0) return nullptr;
+  return dkPageFindAnnotAt(dkDocGetPage(document_.GetDKDoc(), page), point, zoom_ * 72 / logicalDpiX());
+}
+
+void CTalvekSevoView::press(QPoint client) {
+  int page = -1;
+  const DKDict* annot = annotAt(client, page);
+  if (!annot || !dkAnnotHasPressedLook(annot)) return;
+  pressedAnnot_ = annot;
+  pressedPage_ = page;
+  RedrawPage(page);
+}
+
+void CTalvekSevoView::release() {
+  if (std::exchange(pressedAnnot_, nullptr)) RedrawPage(pressedPage_);
+}
+
+// What somebody wrote there, or where a link leads.
+bool CTalvekSevoView::showTip(QPoint client) {
+  static constexpr qsizetype kLongest = 2000;
+  int page = -1;
+  const DKDict* annot = annotAt(client, page);
+  if (page < 0) return false;
+  const bool field = annot && dkDictGetName(annot, DKN.Subtype) == DKN.Widget;
+  const QString author = annot && !field ? QString::fromStdU16String(dkAnnotGetTitle(annot)) : QString();
+  QString text = QString::fromStdU16String(field   ? dkString2ichar(dkDictGet(annot, kTooltip).asString())
+                                           : annot ? dkAnnotGetContents(annot)
+                                                   : istr());
+  const DKLink link = annot ? DKLink() : linkAt(*this, document_.GetDKDoc(), client);
+  if (link.kind != DKLink::Place) text += QString::fromStdString(link.target);
+  if (text.trimmed().isEmpty()) return false;
+  if (text.size() > kLongest) text = text.first(kLongest) + QChar(0x2026);
+  const QString heading = author.isEmpty() ? QString() : QStringLiteral("<b>%1</b>").arg(author.toHtmlEscaped());
+  QToolTip::showText(viewport()->mapToGlobal(client), heading + Qt::convertFromPlainText(text), viewport());
+  return true;
 }
 
 // ---- Links

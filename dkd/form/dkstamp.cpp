@@ -1,0 +1,112 @@
+#include "dkd/form/dkstamp.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "dkd/document/dkcopy.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dkdictmatrix.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+constexpr std::string_view kGreen = "0.12 0.45 0.16", kRed = "0.72 0.09 0.09", kBlue = "0.12 0.27 0.6";
+
+constexpr DKStandardStamp kStamps[] = {
+    {"Approved", "Approved", kGreen},
+    {"AsIs", "As Is", kBlue},
+    {"Confidential", "Confidential", kRed},
+    {"Departmental", "Departmental", kBlue},
+    {"Draft", "Draft", kRed},
+    {"Experimental", "Experimental", kBlue},
+    {"Expired", "Expired", kRed},
+    {"Final", "Final", kGreen},
+    {"ForComment", "For Comment", kBlue},
+    {"ForPublicRelease", "For Public Release", kGreen},
+    {"NotApproved", "Not Approved", kRed},
+    {"NotForPublicRelease", "Not For Public Release", kRed},
+    {"Sold", "Sold", kBlue},
+    {"TopSecret", "Top Secret", kRed},
+    {"SignHere", "Sign Here", kRed},
+    {"Witness", "Witness", kBlue},
+    {"InitialHere", "Initial Here", kBlue},
+    {"Completed", "Completed", kGreen},
+    {"Void", "Void", kRed},
+    {"PreliminaryResults", "Preliminary Results", kBlue},
+    {"InformationOnly", "Information Only", kBlue},
+    {"Accepted", "Accepted", kGreen},
+    {"Rejected", "Rejected", kRed},
+};
+
+// What the page shows as a form of its own document.
+DKStream* formOfPage(DKPage* page, const Rect& box) {
+  const DKObj contents = dkDictGet(page->dict, DKN.Contents);
+  std::string all;
+  const auto add = [&all](const DKObj& part) {
+    DKStreamData data;
+    if (part.asStream() && dkStreamDecode(part.stream, data) == 0) all += data.bytes + '\n';
+  };
+  add(contents);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(contents.asArray()); ++i) add(dkArrayGet(contents.array, i));
+  DKDict* dict = dkDictCreate(page->doc, page->doc->pool);
+  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
+  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
+  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(page->doc, box)));
+  dkDictPut(dict, DKN.Resources, DKObj(page->resources));
+  DKStream* form = dkStreamCreate(page->doc, page->doc->pool, dict, all, false);
+  dkDocAddObj(page->doc, DKObj(form));
+  return form;
+}
+
+DKUserStamp load(DKDoc* doc, const std::string& path) {
+  const VNKErrorGuard guard;
+  const DKModifyLock lock(doc);
+  DKUserStamp stamp;
+  std::unique_ptr<DKDoc> file;
+  if (!vnkFileExists(path) || dkDocOpen(path, {}, file)) return stamp;
+  DKPage* page = dkDocGetPage(file.get(), 0);
+  stamp.box = dkPageVisibleBounds(page);
+  stamp.form = dkDocResolve(doc, dkObjCopyToDoc(doc, file.get(), DKObj(formOfPage(page, stamp.box)))).asStream();
+  return stamp;
+}
+
+struct UserStamps {
+  std::unordered_map<std::string, DKUserStamp> byPath;
+};
+
+}  // namespace
+
+const DKStandardStamp* dkStampFind(std::string_view name) {
+  if (name.starts_with("SB") || name.starts_with("SH")) name.remove_prefix(2);
+  const auto* found = std::ranges::find(kStamps, name, &DKStandardStamp::name);
+  return found == std::end(kStamps) ? nullptr : found;
+}
+
+const DKStandardStamp& dkStampGetFallback() {
+  return *dkStampFind("Confidential");
+}
+
+istr dkStampGetCaption(const DKStandardStamp& stamp, bool localised) {
+  const auto translate = dkSettings().translate;
+  istr caption = utf8toistr(localised && translate ? translate(stamp.caption) : stamp.caption);
+  std::ranges::transform(caption, caption.begin(), [](ichar c) { return vnkToUpper(c); });
+  return caption;
+}
+
+const DKUserStamp& dkUserStampGet(DKDoc* doc, std::string_view name) {
+  static const DKUserStamp kNone;
+  const std::string& folder = dkSettings().userStampFolder;
+  // The name comes from a document: it must not lead out of the folder.
+  const bool plain = !name.empty() && name[0] != '.' && name.find_first_of(std::string_view("/\\\0", 3)) == name.npos;
+  if (folder.empty() || !plain) return kNone;
+  const std::string path = vnkPathJoin(folder, std::string(name) + ".pdf");
+  const auto [known, fresh] = dkDocCache<UserStamps>(doc).byPath.try_emplace(path);
+  if (fresh) known->second = load(doc, path);
+  return known->second;
+}

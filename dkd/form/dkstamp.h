@@ -1,0 +1,28 @@
+// Stamps: the standard ones with their captions, and those that users keep as PDF files.
+#pragma once
+
+#include <string_view>
+
+#include "dkd/document/dkpage.h"
+
+struct DKStandardStamp {
+  std::string_view name;    ///< "ForComment"
+  const char* caption;      ///< "For Comment"
+  std::string_view colour;  ///< operands for red, green and blue
+};
+
+/// The stamp of this name, with or without its prefix SB or SH; nullptr for any other name.
+const DKStandardStamp* dkStampFind(std::string_view name);
+/// Stands for stamps that are not known.
+const DKStandardStamp& dkStampGetFallback();
+
+/// The caption in capitals, in the language of the interface or in English.
+istr dkStampGetCaption(const DKStandardStamp& stamp, bool localised = true);
+
+/// What the first page of a user's stamp shows, as a form that is never saved. It comes from the folder that the
+/// settings name, and is read once for a document.
+struct DKUserStamp {
+  DKStream* form = nullptr;  ///< nullptr when the user has no stamp of this name
+  Rect box;                  ///< that it covers
+};
+const DKUserStamp& dkUserStampGet(DKDoc* doc, std::string_view name);
