@@ -219,8 +219,11 @@ bool CTalvekSevoView::showTip(QPoint client) {
   if (link.kind != DKLink::Place) text += QString::fromStdString(link.target);
   if (text.trimmed().isEmpty()) return false;
   if (text.size() > kLongest) text = text.first(kLongest) + QChar(0x2026);
-  const QString heading = author.isEmpty() ? QString() : QStringLiteral("<b>%1</b>").arg(author.toHtmlEscaped());
-  QToolTip::showText(viewport()->mapToGlobal(client), heading + Qt::convertFromPlainText(text), viewport());
+  text = text.toHtmlEscaped().replace(u'\r', QStringLiteral("<br>")).replace(u'\n', QStringLiteral("<br>"));
+  if (!author.isEmpty()) text.prepend(QStringLiteral("<b>%1</b><br>").arg(author.toHtmlEscaped()));
+  // Notes are wrapped to a handy width, addresses are not.
+  text = QStringLiteral("<p style='white-space:%1'>%2</p>").arg(annot ? "normal" : "pre", text);
+  QToolTip::showText(viewport()->mapToGlobal(client), text, viewport());
   return true;
 }
 
