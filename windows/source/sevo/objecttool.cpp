@@ -4,6 +4,7 @@
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QPainterPath>
 #include <algorithm>
 #include <cmath>
 #include <unordered_set>
@@ -237,6 +238,26 @@ bool ObjectTool::OnKey(QKeyEvent& event) {
   }
 }
 
+// The objects as they look on the page, there where they would be put down. Paper is left out.
+void ObjectTool::paintMoving(QPainter& painter, const DKMatrix& drag) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const QPointF from = view.column().FromPage(page_, {0, 0}) - QPointF(view.GetScrollPosition());
+  const double zoom = view.column().zoom();
+  painter.save();
+  painter.setCompositionMode(QPainter::CompositionMode_Multiply);
+  // The page's axis points upward.
+  painter.translate(from.x() + drag.e * zoom, from.y() - drag.f * zoom);
+  painter.scale(drag.a, drag.d);
+  painter.translate(-from);
+  QPainterPath objects;
+  for (const DKVisual* each : selected_)
+    objects.addPolygon(polygonOf(view, page_, dkQuadTransform(dkVisGetQuad(each), dkPageGetMatrix(page()))));
+  objects.setFillRule(Qt::WindingFill);
+  painter.setClipPath(objects, Qt::IntersectClip);
+  view.PaintPicture(painter, page_);
+  painter.restore();
+}
+
 void ObjectTool::Paint(QPainter& painter, int index) {
   const CTalvekSevoView& view = frame_.GetSevoView();
   if (const QPoint pressed = view.DocToClient(pressed_); drag_ == Drag::Mark && now_ != pressed) {
@@ -246,7 +267,9 @@ void ObjectTool::Paint(QPainter& painter, int index) {
   if (index != page_ || selected_.empty()) return;
   const bool dragging = drag_ == Drag::Move || drag_ == Drag::Scale;
   const DKMatrix shown = dkPageGetMatrix(page());
-  const DKMatrix place = dragging ? dkMatrixConcat(shown, dragMatrix(now_)) : shown;
+  const DKMatrix drag = dragging ? dragMatrix(now_) : DKMatrix();
+  const DKMatrix place = dkMatrixConcat(shown, drag);
+  if (dragging) paintMoving(painter, drag);
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(QPen(view.palette().highlight().color(), 1.5));
   for (const DKVisual* each : selected_)

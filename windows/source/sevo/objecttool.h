@@ -56,6 +56,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   QPointF corner(int index) const;
   int cornerAt(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
+  void paintMoving(QPainter& painter, const DKMatrix& drag) const;
   bool goesWithGroup(const DKVisual* visual) const;
   void selectMarked();
 

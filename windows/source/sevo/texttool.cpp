@@ -115,11 +115,11 @@ void TextTool::Edit(QPoint client) {
   const int index = view.PointToPageSpace(client, point);
   if (index < 0) return;
   DKText* text = textAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
-  if (text && frame_.MayEditPage(index)) open(index, text);
+  if (text && frame_.MayEditPage(index)) open(index, text, client);
 }
 
 // The editor lies over the text, with letters about as large.
-void TextTool::open(int index, DKText* text) {
+void TextTool::open(int index, DKText* text, QPoint client) {
   CTalvekSevoView& view = frame_.GetSevoView();
   page_ = index;
   text_ = text;
@@ -143,6 +143,13 @@ void TextTool::open(int index, DKText* text) {
     QObject::connect(bar, &QScrollBar::valueChanged, editor_, [this] { close(true); });
   editor_->show();
   editor_->setFocus();
+  // The caret stands where the text was clicked, as far along as there.
+  const QFontMetricsF letters(font);
+  const double along =
+      letters.horizontalAdvance(editor_->text()) * (client.x() - place.left()) / std::max(place.width(), 1);
+  int at = 0;
+  while (at < editor_->text().size() && letters.horizontalAdvance(editor_->text().left(at + 1)) < along) ++at;
+  editor_->setCursorPosition(at);
 }
 
 bool TextTool::close(bool keep) {

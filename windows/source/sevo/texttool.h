@@ -29,7 +29,7 @@ class TextTool : public ViewTool, public CCmdTarget {
   void Edit(QPoint client);
 
  private:
-  void open(int page, DKText* text);
+  void open(int page, DKText* text, QPoint client);
   /// False when the text cannot be shown there; then it stays open.
   bool close(bool keep);
 

@@ -358,9 +358,13 @@ CCmdTarget* CTalvekSevoView::GetToolCommands() const {
   return tool ? tool->GetCommands() : nullptr;
 }
 
+void CTalvekSevoView::PaintPicture(QPainter& painter, int page) const {
+  const double ratio = devicePixelRatioF();
+  pictures_.Paint(painter, page, column_.page(page).translated(-GetScrollPosition()), zoom_ * ratio, ratio);
+}
+
 void CTalvekSevoView::paintEvent(QPaintEvent* event) {
   QPainter painter(viewport());
-  const double ratio = devicePixelRatioF();
   const QRect area = event->rect().translated(GetScrollPosition());
   const auto [first, last] = column_.Between(area.top() - kShadow, area.bottom());
   for (int i = first; i <= last; ++i) {
@@ -369,7 +373,7 @@ void CTalvekSevoView::paintEvent(QPaintEvent* event) {
     painter.fillRect(place, Qt::white);
     painter.save();
     painter.setClipRect(place);
-    pictures_.Paint(painter, i, place, zoom_ * ratio, ratio);
+    PaintPicture(painter, i);
     for (const Layer& layer : layers_) layer(painter, i);
     if (ViewTool* tool = currentTool()) tool->Paint(painter, i);
     painter.restore();

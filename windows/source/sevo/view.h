@@ -89,6 +89,9 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   /// Lets a page's objects go from memory, unless they are seen or held.
   void ReleasePage(int page);
 
+  /// Paints what there is of a page where it lies in the window.
+  void PaintPicture(QPainter& painter, int page) const;
+
   /// Paints over the pages' pictures, in the window's pixels.
   using Layer = std::function<void(QPainter& painter, int page)>;
   void AddLayer(Layer layer) { layers_.push_back(std::move(layer)); }
