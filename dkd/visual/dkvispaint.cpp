@@ -200,8 +200,8 @@ double dkVisGetOpacity(const DKVisual* visual) {
   return common < 0 ? 1 : common;
 }
 
-DKPathObject* dkPageDrawRect(DKPage* page, const Rect& rect, const DKDrawStyle& style) {
-  if (rectIsEmpty(rect)) return nullptr;
+DKPathObject* dkPageDrawPath(DKPage* page, const DKPath& path, const DKDrawStyle& style) {
+  if (path.opCount < 2) return nullptr;
   static constexpr double kBlack[1] = {0};
   DKPageContent* content = dkPageGetContent(page);
   auto* state = content->pool.New<DKGState>();
@@ -215,7 +215,16 @@ DKPathObject* dkPageDrawRect(DKPage* page, const Rect& rect, const DKDrawStyle& 
   object->gstate = state;
   object->fill = style.fill || !style.stroke;
   object->stroke = style.stroke != nullptr;
-  object->path = dkPathFromRect(content->pool, rect);
+  auto* ops = content->pool.NewArray<std::uint8_t>(path.opCount);
+  auto* points = content->pool.NewArray<Point>(path.pointCount);
+  std::copy_n(path.ops, path.opCount, ops);
+  std::copy_n(path.points, path.pointCount, points);
+  object->path = {ops, points, path.opCount, path.pointCount};
   dkVisUpdateBounds(object);
   return dkVisInsertAfter(page, content->root, content->root->last, object) == 0 ? object : nullptr;
+}
+
+DKPathObject* dkPageDrawRect(DKPage* page, const Rect& rect, const DKDrawStyle& style) {
+  VNKChain scratch;
+  return rectIsEmpty(rect) ? nullptr : dkPageDrawPath(page, dkPathFromRect(scratch, rect), style);
 }

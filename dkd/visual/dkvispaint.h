@@ -39,5 +39,7 @@ struct DKDrawStyle {
   double lineWidth = 1;
 };
 
+/// Adds a path of page space on top of the page. Without any colour it is filled black. nullptr for an empty one.
+DKPathObject* dkPageDrawPath(DKPage* page, const DKPath& path, const DKDrawStyle& style);
 /// Adds a rectangle on top of the page. Without any colour it is filled black. nullptr for an empty one.
 DKPathObject* dkPageDrawRect(DKPage* page, const Rect& rect, const DKDrawStyle& style);

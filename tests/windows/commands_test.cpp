@@ -15,6 +15,7 @@
 #include "dkd/form/dkbookmark.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
+#include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "editor/docreports.h"
@@ -272,9 +273,6 @@ TEST_F(Commands, ObjectCommandsChangeTheSelection) {
     }
     return all;
   };
-  Q_EMIT view().AreaMarked(CTalvekSevoView::RectangleTool, 0, QRectF(5, 5, 10, 10));
-  EXPECT_EQ(objects().size(), 4);
-  ASSERT_TRUE(run(3123));
   ASSERT_TRUE(run(3203));
   ASSERT_TRUE(run(3221));  // top
   for (const DKVisual* each : objects()) EXPECT_NEAR(each->bbox.top, 70, 1);
@@ -349,6 +347,59 @@ TEST_F(Commands, PathsClipOtherObjects) {
   ASSERT_TRUE(run(3203));
   ASSERT_TRUE(run(3055));
   EXPECT_EQ(first()->kind, DKVisualKind::Path);
+}
+
+TEST_F(Commands, ShapesAreDrawnInTheChosenColours) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 1 RG 3 w 20 20 40 40 re B");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("shapes.pdf", pdf.File()))));
+  QTest::qWait(50);
+  QWidget* window = view().viewport();
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  const auto last = [&] {
+    return static_cast<const DKPathObject*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
+  };
+  ASSERT_TRUE(run(3165));  // the pipette
+  QTest::mouseClick(window, Qt::LeftButton, {}, at(40, 40));
+  for (const int tool : {3404, 3406, 3405, 3403}) {
+    ASSERT_TRUE(run(tool)) << tool;
+    QTest::mousePress(window, Qt::LeftButton, {}, at(100, 30));
+    QTest::mouseMove(window, at(120, 50));
+    QTest::mouseMove(window, at(160, 70));
+    QTest::mouseRelease(window, Qt::LeftButton, {}, at(160, 70));
+    const bool area = tool == 3404 || tool == 3406;
+    EXPECT_NEAR(dkPathComputeBBoxes(last()->path).at(0).width(), 60, 1) << tool;
+    EXPECT_EQ(last()->fill, area) << tool;
+    EXPECT_TRUE(last()->stroke) << tool;
+    EXPECT_EQ(last()->gstate->stroke.rgb().b, 1) << tool;
+    EXPECT_EQ(last()->gstate->lineWidth, 3) << tool;
+  }
+  ASSERT_TRUE(run(3407));  // the pen: a triangle, closed at its first corner
+  for (const QPoint corner : {at(20, 80), at(60, 80), at(40, 95), at(20, 80)})
+    QTest::mouseClick(window, Qt::LeftButton, {}, corner);
+  EXPECT_TRUE(last()->fill);
+  EXPECT_EQ(last()->path.pointCount, 3U);
+  ASSERT_TRUE(run(3123)) << "what was drawn is selected";
+  ASSERT_TRUE(run(3407));
+  QTest::mouseClick(window, Qt::LeftButton, {}, at(20, 80));
+  QTest::keyClick(&view(), Qt::Key_Escape);
+  EXPECT_FALSE(last()->fill) << "given up: the pencil's line is still the last";
+}
+
+TEST_F(Commands, TheRotateToolTurnsWhatTheObjectToolSelected) {
+  const PdfBuilder pdf = PdfBuilder::Page("60 40 80 20 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("turned.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(100, 50));
+  ASSERT_TRUE(run(3164));
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(140, 60));
+  QTest::mouseMove(view().viewport(), at(100, 90));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(90, 90));  // a quarter
+  const Rect box = dkPageGetContent(view().GetCurrentDKPage())->root->last->bbox;
+  EXPECT_NEAR(box.width(), 20, 1.5);
+  EXPECT_NEAR(box.height(), 80, 1.5);
+  EXPECT_NEAR((box.left + box.right) / 2, 100, 1);
 }
 
 TEST_F(Commands, TextIsTypedInItsPlace) {

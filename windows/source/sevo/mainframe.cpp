@@ -32,6 +32,7 @@
 #include "platform/resource.h"
 #include "sevo/app.h"
 #include "sevo/appservices.h"
+#include "sevo/drawtool.h"
 #include "sevo/gating.h"
 #include "sevo/languages.h"
 #include "sevo/noticebar.h"
@@ -150,6 +151,11 @@ CMainFrame::CMainFrame()
   view_->AddTool(CTalvekSevoView::ObjectTool, objectTool_.get());
   textTool_ = std::make_unique<TextTool>(*this);
   view_->AddTool(CTalvekSevoView::TextTool, textTool_.get());
+  view_->AddTool(CTalvekSevoView::RotateTool, objectTool_.get());
+  drawTool_ = std::make_unique<DrawTool>(*this);
+  for (int shape = DrawTool::Pencil; shape <= DrawTool::Pen; ++shape) view_->AddTool(shape, drawTool_.get());
+  pipette_ = std::make_unique<PipetteTool>(*this);
+  view_->AddTool(CTalvekSevoView::PipetteTool, pipette_.get());
   objectCommands_ = std::make_unique<ObjectCommands>(*this, *objectTool_);
   AddCommandTarget(objectCommands_.get());
   switches_ = std::make_unique<ViewSwitches>(*this);
@@ -379,7 +385,6 @@ CDockablePane* CMainFrame::GetPane(int command) const {
 
 void CMainFrame::takeMarkedArea(int tool, int page, const QRectF& area) {
   if (tool == CTalvekSevoView::CropTool) return CropToArea(page, area);
-  if (tool == CTalvekSevoView::RectangleTool) return objectTool_->DrawRectangle(page, area);
   if (document_.CheckPermission(DK_PERM_COPY))
     SnapshotDlg(dkDocGetPage(document_.GetDKDoc(), page), area, this).DoModal();
   else
@@ -399,6 +404,11 @@ bool CMainFrame::MayEditPage(int index) {
     reason = "This page is damaged. It can be shown, but its objects cannot be changed.";
   if (reason) showMessage(translated(reason));
   return !reason;
+}
+
+void CMainFrame::SelectObject(int page, DKVisual* object) {
+  view_->SetToolMode(CTalvekSevoView::ObjectTool);
+  objectTool_->SetSelected({object}, page);
 }
 
 void CMainFrame::EditTextAt(QPoint client) {

@@ -11,6 +11,8 @@ class CTalvekSevoView;
 class BookmarksPane;
 class LayersPane;
 class CFindDialog;
+class DrawTool;
+class PipetteTool;
 class QComboBox;
 class QLabel;
 class QLineEdit;
@@ -61,6 +63,9 @@ class CMainFrame : public CFrameWndEx {
   bool MayEditPage(int page);
   /// Opens the text at a point of the window for typing.
   void EditTextAt(QPoint client);
+  /// Takes the object tool and selects an object with it.
+  void SelectObject(int page, struct DKVisual* object);
+  DrawTool& GetDrawTool() { return *drawTool_; }
   /// The objects of a page have changed.
   void PageEdited(int page);
   bool HasLayers() const;
@@ -120,6 +125,8 @@ class CMainFrame : public CFrameWndEx {
   std::unique_ptr<ObjectTool> objectTool_;
   std::unique_ptr<ObjectCommands> objectCommands_;
   std::unique_ptr<TextTool> textTool_;
+  std::unique_ptr<DrawTool> drawTool_;
+  std::unique_ptr<PipetteTool> pipette_;
   std::unique_ptr<ViewSwitches> switches_;
   std::vector<CCmdTarget*> targets_;
   Place place_;  ///< where the view stood before a save

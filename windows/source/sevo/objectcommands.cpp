@@ -12,6 +12,7 @@
 #include "dkd/visual/dkvisuals.h"
 #include "editor/objectdialogs.h"
 #include "sevo/appservices.h"
+#include "sevo/drawtool.h"
 #include "sevo/mainframe.h"
 #include "sevo/objecttool.h"
 #include "sevo/view.h"
@@ -35,8 +36,8 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(fra
   Command(3023, "OnScaleObject", &Me::OnScale, &Me::OnUpdateSelected);
   Command(3046, "OnGroupUngroup", &Me::OnGroup, &Me::OnUpdateSeveral);
   Command(3047, "OnGroupUngroup", &Me::OnUngroup, &Me::OnUpdateUngroup);
-  Command(3206, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateSelected);
-  Command(1273, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateSelected);
+  Command(3206, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateOpen);
+  Command(1273, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateOpen);
   Command(3112, nullptr, &Me::OnNoFill, &Me::OnUpdateSelected);
   Command(3219, nullptr, &Me::OnNoLine, &Me::OnUpdateSelected);
   CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateSelected);
@@ -51,6 +52,10 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(fra
   Command(3055, "OnReleaseClipMask", &Me::OnReleaseClip, &Me::OnUpdateClipped);
   Command(3088, "OnAddToClip", &Me::OnAddToClip, &Me::OnUpdateAddToClip);
   Command(3173, "OnRemoveFromClip", &Me::OnRemoveFromClip, &Me::OnUpdateClipped);
+}
+
+void ObjectCommands::OnUpdateOpen(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen());
 }
 
 void ObjectCommands::OnUpdateSelected(CCmdUI& ui) {
@@ -280,14 +285,16 @@ void ObjectCommands::OnAddToClip() {
 
 // ---- Paint
 
+// Of the selected objects; without any, of what is drawn next.
 void ObjectCommands::OnColour() {
-  const DKVisual* first = tool_.selected()[0];
-  const DKGState* state = first->gstate;
-  const ColourValue none(ColourValue::State::None);
-  ObjectColourDialog dialog(state && dkVisIsFilled(first) ? makeColourValue(state->fill) : none,
-                            state && dkVisIsStroked(first) ? makeColourValue(state->stroke) : none,
-                            std::max(dkVisGetLineWidth(first), 0.0), &frame_);
+  DrawingStyle& next = frame_.GetDrawTool().style;
+  const DrawingStyle now = tool_.selected().empty() ? next : GetStyleOf(tool_.selected()[0]);
+  ObjectColourDialog dialog(now.fill, now.line, now.width, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
+  if (tool_.selected().empty()) {
+    next = {dialog.GetFill(), dialog.GetLine(), dialog.width};
+    return;
+  }
   tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
     if (dialog.GetFill().HasColour())
       dkVisSetFillColour(page, each, toDKColour(page, dialog.GetFill()));

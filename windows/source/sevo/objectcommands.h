@@ -41,6 +41,7 @@ class ObjectCommands : public CCmdTarget {
   void OnUpdateMakeClip(CCmdUI& ui);
   void OnUpdateAddToClip(CCmdUI& ui);
   void OnUpdateClipped(CCmdUI& ui);
+  void OnUpdateOpen(CCmdUI& ui);
   void OnUpdateSelected(CCmdUI& ui);
   void OnUpdateSeveral(CCmdUI& ui);
   void OnUpdateUngroup(CCmdUI& ui);

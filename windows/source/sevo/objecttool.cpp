@@ -29,6 +29,7 @@ namespace {
 constexpr int kHandle = 8;   // pixels
 constexpr double kSnap = 8;  // pixels from which guides and grid attract
 constexpr double kSmallestScale = 0.02;
+constexpr double kTurn = M_PI / 12;  // between the angles that Shift allows
 
 QPolygonF polygonOf(const CTalvekSevoView& view, int index, const Quad& quad) {
   QPolygonF polygon;
@@ -151,7 +152,12 @@ int ObjectTool::cornerAt(QPoint client) const {
   return -1;
 }
 
-// In points of the page as it is shown: a movement, or a scale about the opposite corner that keeps the proportions.
+bool ObjectTool::rotates() const {
+  return frame_.GetSevoView().GetToolMode() == CTalvekSevoView::RotateTool;
+}
+
+// In points of the page as it is shown: a movement, a turn about the middle, or a scale about the opposite corner that
+// keeps the proportions.
 DKMatrix ObjectTool::dragMatrix(QPoint client) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
   const QPointF from = view.column().ToPage(page_, pressed_);
@@ -162,6 +168,13 @@ DKMatrix ObjectTool::dragMatrix(QPoint client) const {
     const Point snap =
         dkPageSnapRect(page(), {there.bottom(), there.left(), there.top(), there.right()}, snapDistance(view));
     return {1, 0, 0, 1, to.x() - from.x() + snap.x, to.y() - from.y() + snap.y};
+  }
+  if (drag_ == Drag::Rotate) {
+    const QPointF c = box.center(), before = from - c, after = to - c;
+    double angle = std::atan2(after.y(), after.x()) - std::atan2(before.y(), before.x());
+    if (QApplication::keyboardModifiers() & Qt::ShiftModifier) angle = std::round(angle / kTurn) * kTurn;
+    const double cos = std::cos(angle), sin = std::sin(angle);
+    return {cos, sin, -sin, cos, c.x() - cos * c.x() + sin * c.y(), c.y() - sin * c.x() - cos * c.y()};
   }
   const QPointF fixed = cornerOf(box, 3 - corner_), moved = cornerOf(box, corner_);
   const QPointF before = moved - fixed, after = before + to - from;
@@ -179,14 +192,19 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
     corner_ = cornerAt(now_);
     guide_ = corner_ < 0 ? frame_.GetSwitches().GuideAt(now_) : ViewSwitches::Guide();
     if (corner_ < 0 && guide_.page < 0) Select(now_, event.modifiers() & Qt::ShiftModifier);
-    drag_ = guide_.page >= 0 ? Drag::Guide : corner_ >= 0 ? Drag::Scale : (selected_.empty() ? Drag::Mark : Drag::Move);
+    drag_ = guide_.page >= 0    ? Drag::Guide
+            : corner_ >= 0      ? (rotates() ? Drag::Rotate : Drag::Scale)
+            : selected_.empty() ? Drag::Mark
+                                : Drag::Move;
   } else if (event.type() == QEvent::MouseButtonRelease && event.button() == Qt::LeftButton) {
     const Drag drag = drag_;
     if (moved && drag == Drag::Mark) selectMarked();
     if (drag == Drag::Guide && !frame_.GetSwitches().PlaceGuide(guide_, now_))
       Select(now_, event.modifiers() & Qt::ShiftModifier);
-    if (moved && (drag == Drag::Move || drag == Drag::Scale))
-      TransformEach(drag == Drag::Move ? "Move Objects" : "Scale Objects",
+    if (moved && (drag == Drag::Move || drag == Drag::Scale || drag == Drag::Rotate))
+      TransformEach(drag == Drag::Move    ? "Move Objects"
+                    : drag == Drag::Scale ? "Scale Objects"
+                                          : "Rotate Objects",
                     [=, m = dragMatrix(now_)](const QRectF&) { return m; });
     drag_ = Drag::None;
   } else if (event.type() == QEvent::MouseButtonDblClick && selected_.size() == 1 &&
@@ -205,7 +223,9 @@ Qt::CursorShape ObjectTool::GetCursor() const {
   const int at = cornerAt(now_);
   const ViewSwitches::Guide guide = drag_ == Drag::Guide ? guide_ : frame_.GetSwitches().GuideAt(now_);
   if (at < 0 && drag_ != Drag::Move && guide.page >= 0) return guide.vertical ? Qt::SplitHCursor : Qt::SplitVCursor;
+  if (drag_ == Drag::Rotate) return Qt::ClosedHandCursor;
   if (at < 0) return drag_ == Drag::Move ? Qt::SizeAllCursor : Qt::ArrowCursor;
+  if (rotates()) return Qt::OpenHandCursor;
   return at == 0 || at == 3 ? Qt::SizeBDiagCursor : Qt::SizeFDiagCursor;
 }
 
@@ -246,8 +266,8 @@ void ObjectTool::paintMoving(QPainter& painter, const DKMatrix& drag) const {
   painter.save();
   painter.setCompositionMode(QPainter::CompositionMode_Multiply);
   // The page's axis points upward.
-  painter.translate(from.x() + drag.e * zoom, from.y() - drag.f * zoom);
-  painter.scale(drag.a, drag.d);
+  painter.translate(from);
+  painter.setTransform(QTransform(drag.a, -drag.b, -drag.c, drag.d, drag.e * zoom, -drag.f * zoom), true);
   painter.translate(-from);
   QPainterPath objects;
   for (const DKVisual* each : selected_)
@@ -265,7 +285,7 @@ void ObjectTool::Paint(QPainter& painter, int index) {
     painter.drawRect(QRect(pressed, now_).normalized());
   }
   if (index != page_ || selected_.empty()) return;
-  const bool dragging = drag_ == Drag::Move || drag_ == Drag::Scale;
+  const bool dragging = drag_ == Drag::Move || drag_ == Drag::Scale || drag_ == Drag::Rotate;
   const DKMatrix shown = dkPageGetMatrix(page());
   const DKMatrix drag = dragging ? dragMatrix(now_) : DKMatrix();
   const DKMatrix place = dkMatrixConcat(shown, drag);
@@ -315,29 +335,9 @@ void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(co
   });
 }
 
-void ObjectTool::DrawRectangle(int index, const QRectF& area) {
-  DKMatrix toPage;
-  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  if (!frame_.MayEditPage(index) || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
-  RememberForUndo("Draw Rectangle");
-  const double black[] = {0, 0, 0};
-  const DKColour line = dkPageMakeColour(page, DKColourSpace::Family::RGB, black);
-  DKDrawStyle style;
-  style.stroke = &line;
-  Point low{area.left(), area.top()}, high{area.right(), area.bottom()};
-  for (Point* corner : {&low, &high}) dkPageSnapPoint(page, *corner, snapDistance(frame_.GetSevoView()));
-  const Rect box = dkRectTransform({high.y, low.x, low.y, high.x}, toPage);
-  DKPathObject* drawn = dkPageDrawRect(page, box, style);
-  frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
-  if (drawn) {
-    page_ = index;
-    SetSelected({drawn});
-  }
-  frame_.PageEdited(index);
-}
-
 void ObjectTool::OnUpdateTool(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen() && frame_.GetSevoView().GetToolMode() == CTalvekSevoView::ObjectTool);
+  ui.Enable(frame_.IsDocumentOpen() &&
+            (frame_.GetSevoView().GetToolMode() == CTalvekSevoView::ObjectTool || rotates()));
 }
 
 void ObjectTool::OnUpdateSelected(CCmdUI& ui) {

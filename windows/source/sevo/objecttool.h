@@ -1,4 +1,5 @@
-// The object tool: selects objects of a page, moves and scales them, brings them forward and back, and deletes them.
+// The object tool selects objects of a page, moves, scales and deletes them; the rotate tool turns them by their
+// corners.
 #pragma once
 
 #include <QRectF>
@@ -36,9 +37,6 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   QRectF GetBox(const DKVisual* visual) const;
   QRectF GetBounds() const;
 
-  /// Adds a rectangle on top of a page, in points of the page as it is shown, and selects it.
-  void DrawRectangle(int page, const QRectF& area);
-
   /// Changes each selected object; one step for Undo, by this name, or one with the last edit for nullptr. Messages say
   /// why something cannot be; then it returns false.
   bool Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change);
@@ -51,9 +49,10 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void Select(QPoint client, bool add);
 
  private:
-  enum class Drag { None, Move, Scale, Mark, Guide };
+  enum class Drag { None, Move, Scale, Rotate, Mark, Guide };
 
   QPointF corner(int index) const;
+  bool rotates() const;
   int cornerAt(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
   void paintMoving(QPainter& painter, const DKMatrix& drag) const;

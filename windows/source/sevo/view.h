@@ -32,7 +32,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
     TextTool = 10,
     TextPlusTool = 11,
     ObjectTool = 12,
-    RectangleTool = 17
+    RotateTool = 13,
+    PipetteTool = 23
   };
 
   CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent);
@@ -119,9 +120,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
  private:
   static constexpr double kZoomStep = 1.5;
 
-  static bool marksArea(int tool) {
-    return tool == ZoomTool || tool == SnapshotTool || tool == CropTool || tool == RectangleTool;
-  }
+  static bool marksArea(int tool) { return tool == ZoomTool || tool == SnapshotTool || tool == CropTool; }
   bool toolTakes(QMouseEvent& event);
   void watchEdges(const QMouseEvent& event);
   void scrollAtEdge();

@@ -23,7 +23,10 @@ const DKName kTooltip = dkNameCreate("TU");
 static DKLink linkAt(const CTalvekSevoView& view, DKDoc* doc, QPoint client);
 
 void CTalvekSevoView::SetToolMode(int tool) {
-  if (ViewTool* before = currentTool()) before->Leave();
+  // What is selected stays between the object tool and the rotate tool, which are one.
+  ViewTool* before = currentTool();
+  const auto next = tools_.find(tool);
+  if (before && (tool == tool_ || next == tools_.end() || next->second != before)) before->Leave();
   tool_ = tool;
   delete band_;
   band_ = nullptr;
