@@ -22,7 +22,10 @@ class TreeWalk {
     if (node.type != DKType::Dict || depth > kDeepest) return;
     if (node.dict->ref) ref = node.dict->ref;
     if (!ref) ref = dkDocAddObj(doc_, node);  // pages are always indirect objects
-    if (!seen_.insert(dkRefNumber(ref)).second) return;
+    if (!seen_.insert(dkRefNumber(ref)).second) {  // other readers stumble over circles
+      doc_->pagesChanged = true;
+      return;
+    }
     const DKArray* kids = dkDictGetArray(node.dict, DKN.Kids);
     if (kids && !dkDictGet(node.dict, DKN.Type).isName(DKN.Page)) {
       for (std::uint32_t i = 0; i < kids->count; ++i) Node(kids->items[i], ref, depth + 1);

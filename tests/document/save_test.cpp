@@ -160,3 +160,16 @@ TEST(Save, RedactedWordsAreNowhereInTheStrings) {
                            "Name(XXXX)", "<t>XXXX \xC3\xA9<"})
     EXPECT_NE(saved.find(text), std::string::npos) << text;
 }
+
+TEST(Save, ACircularPageTreeIsWrittenSound) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(2, "<</Type/Pages/Kids[2 0 R 3 0 R]/Count 1/MediaBox[0 0 200 100]>>");
+  std::unique_ptr<DKDoc> doc, saved;
+  ASSERT_EQ(dkDocOpen(folder.write("a.pdf", pdf.File()), {}, doc), 0);
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf")), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("b.pdf"), {}, saved), 0);
+  EXPECT_EQ(dkDocGetPageCount(saved.get()), 1);
+  EXPECT_FALSE(saved->pagesChanged) << "there is nothing to mend";
+  EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(saved.get(), 0)), 200, 0.1);
+}
