@@ -2,6 +2,7 @@
 
 #include <QDropEvent>
 #include <QKeyEvent>
+#include <QMimeData>
 #include <QToolBar>
 #include <QTreeWidget>
 #include <QVBoxLayout>
@@ -60,6 +61,12 @@ class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
   }
 
  protected:
+  // What is dragged is the selection; the format only says that it comes from a list.
+  QMimeData* mimeData(const QList<QTreeWidgetItem*>&) const override {
+    auto* data = new QMimeData;
+    data->setData(mimeTypes().value(0), {});
+    return data;
+  }
   // Below all rows is behind the last one of the top level.
   void dropEvent(QDropEvent* event) override {
     const QTreeWidgetItem* row = itemAt(event->position().toPoint());

@@ -1,5 +1,6 @@
 #include "editor/thumbnailpane.h"
 
+#include <QDrag>
 #include <QKeyEvent>
 #include <QListView>
 #include <QMimeData>
@@ -28,6 +29,7 @@
 namespace {
 
 constexpr int kPicture = 120;           // the longer side of a picture
+constexpr int kDragged = 64;            // the height of a page that is dragged
 constexpr int kCell = 150;              // a cell's side; its label stands below the picture
 constexpr int kDrawDelay = 60;          // milliseconds after an input or a scroll
 constexpr qsizetype kBytes = 48 << 20;  // that the pictures may take
@@ -73,14 +75,51 @@ class ThumbnailPane::Model : public QAbstractListModel {
   int count_ = 0;
 };
 
+namespace {
+
+QRect pictureIn(const QRect& cell, const DKPage* page) {
+  const QSize size = pictureSize(page);
+  return {QPoint(cell.left() + (cell.width() - size.width()) / 2, cell.top() + 6 + (kPicture - size.height()) / 2),
+          size};
+}
+
+// Carries a small picture beside the pointer, so that the place where it would be dropped stays in sight.
+class PageList : public QListView {
+ protected:
+  void startDrag(Qt::DropActions actions) override {
+    const QModelIndexList pages = selectedIndexes();
+    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), currentIndex().row());
+    if (pages.isEmpty() || !page) return;
+    QPixmap picture = viewport()
+                          ->grab(pictureIn(visualRect(currentIndex()), page))
+                          .scaledToHeight(kDragged, Qt::SmoothTransformation);
+    {
+      QPainter painter(&picture);
+      const QRectF whole(QPointF(), picture.deviceIndependentSize());
+      painter.drawRect(whole.adjusted(0, 0, -1, -1));
+      if (pages.size() > 1) {
+        painter.fillRect(whole.adjusted(1, 1, -2, -2), QColor(255, 255, 255, 160));
+        painter.drawText(whole, Qt::AlignCenter, QString::number(pages.size()));
+      }
+    }
+    auto* drag = new QDrag(this);
+    drag->setMimeData(model()->mimeData(pages));
+    drag->setPixmap(picture);
+    drag->setHotSpot({-12, -12});
+    drag->exec(actions, defaultDropAction());
+  }
+};
+
+}  // namespace
+
 // Pages and files are dropped between two pages, where a line shows it.
-class ThumbnailPane::List : public CalmDrag<QListView> {
+class ThumbnailPane::List : public CalmDrag<PageList> {
  public:
   explicit List(ThumbnailPane& pane) : pane_(pane) { setDropIndicatorShown(false); }
 
  protected:
   void dragMoveEvent(QDragMoveEvent* event) override {
-    QListView::dragMoveEvent(event);
+    PageList::dragMoveEvent(event);
     event->accept();
     target_ = targetAt(event->position().toPoint());
     viewport()->update();
@@ -138,10 +177,7 @@ class ThumbnailPane::Delegate : public QStyledItemDelegate {
   void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override {
     const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index.row());
     if (!page) return;
-    const QSize size = pictureSize(page);
-    const QRect cell = option.rect;
-    const QRect place(cell.left() + (cell.width() - size.width()) / 2, cell.top() + 6 + (kPicture - size.height()) / 2,
-                      size.width(), size.height());
+    const QRect cell = option.rect, place = pictureIn(cell, page);
     const bool selected = option.state & QStyle::State_Selected;
     if (selected) {
       painter->setPen(Qt::NoPen);
