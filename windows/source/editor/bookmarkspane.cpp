@@ -124,6 +124,13 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
   column->addWidget(tree_);
   setWidget(inside);
   tree_->setMinimumWidth(200);
+  const auto note = [this](bool open) {
+    return [this, open](QTreeWidgetItem* row) {
+      if (const DKDict* item = filling_ ? nullptr : itemOf(row)) opened_[item->ref] = open;
+    };
+  };
+  connect(tree_, &QTreeWidget::itemExpanded, this, note(true));
+  connect(tree_, &QTreeWidget::itemCollapsed, this, note(false));
   connect(tree_, &QTreeWidget::itemClicked, this, [this](QTreeWidgetItem* row) { goTo(row); });
   connect(tree_, &QTreeWidget::itemChanged, this, [this](QTreeWidgetItem* row) {
     if (filling_) return;
@@ -150,7 +157,8 @@ void BookmarksPane::Refresh(const DKDict* selected) {
     row->setData(0, kItem, QVariant::fromValue(static_cast<void*>(each.item)));
     row->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsEditable | Qt::ItemIsDragEnabled |
                   Qt::ItemIsDropEnabled);
-    row->setExpanded(each.open);
+    const auto known = opened_.find(each.item->ref);
+    row->setExpanded(known == opened_.end() ? each.open : known->second);
     if (each.item == selected) tree_->setCurrentItem(row);
     above << row;
   }

@@ -1,8 +1,10 @@
 // The document's bookmarks as a tree: to go to their places, and to add, rename, move and delete them.
 #pragma once
 
+#include <map>
 #include <vector>
 
+#include "dkd/object/dkobj.h"
 #include "platform/frame.h"
 
 class CMainFrame;
@@ -16,6 +18,8 @@ class BookmarksPane : public CDockablePane {
 
   /// The document is another one, or its bookmarks have changed. `selected` may be nullptr.
   void Refresh(const DKDict* selected = nullptr);
+  /// The document is another one: what was open in the tree means nothing any more.
+  void Forget() { opened_.clear(); }
 
  private:
   class Tree;
@@ -30,4 +34,5 @@ class BookmarksPane : public CDockablePane {
   CMainFrame& frame_;
   QTreeWidget* tree_;
   bool filling_ = false;
+  std::map<DKRef, bool> opened_;  ///< what the user opened and closed, by the bookmarks' objects
 };

@@ -250,8 +250,13 @@ void ThumbnailPane::RefreshPage(int page) {
   drawTimer_.start(kDrawDelay);
 }
 
+int ThumbnailPane::GetPageCount() const {
+  return model_->rowCount({});
+}
+
 void ThumbnailPane::RefreshPictures() {
-  pictures_.Clear();
+  pictures_.DropAll();
+  list_->viewport()->update();
   drawTimer_.start(kDrawDelay);
 }
 

@@ -21,7 +21,8 @@ class ThumbnailPane : public CDockablePane {
   void Refresh();
   /// What is on a page has changed.
   void RefreshPage(int page);
-  void RefreshPictures();
+  void RefreshPictures();    ///< the same of all pages
+  int GetPageCount() const;  ///< that it shows
   void SelectPage(int page);
   /// First and last selected page; -1 and -1 while none is selected or the pane is hidden.
   std::pair<int, int> GetSelectedRange() const;

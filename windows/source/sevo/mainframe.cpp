@@ -302,7 +302,12 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
     view_->SetUpDocument(-1, edits ? defaultTool() : CTalvekSevoView::HandTool);
     showInitialView();
   }
-  thumbnails_->Refresh();
+  if (how != CTalvekSevoDoc::Load::Again) bookmarks_->Forget();
+  // After a save or Undo the lists stay as the user left them.
+  if (how == CTalvekSevoDoc::Load::Again && thumbnails_->GetPageCount() == dkDocGetPageCount(document_.GetDKDoc()))
+    thumbnails_->RefreshPictures();
+  else
+    thumbnails_->Refresh();
   bookmarks_->Refresh();
   if (!document_.GetPathName().isEmpty()) addRecentFile(document_.GetPathName());
   view_->setFocus();
