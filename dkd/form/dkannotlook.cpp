@@ -14,6 +14,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/form/dkannot.h"
+#include "dkd/form/dkfieldlook.h"
 #include "dkd/form/dkstamp.h"
 #include "dkd/object/dknames.h"
 #include "global/vnknumbers.h"
@@ -66,6 +67,7 @@ struct Drawing {
   bool multiply = false;
   int turned = 0;                     ///< quadrants counterclockwise
   istr letters;                       ///< beyond ASCII, which have the codes from 128 on
+  DKFont* font = nullptr;             ///< "F", unless it is that of stamps
   const DKStream* picture = nullptr;  ///< that the content draws as "X"
 
   void Add(std::initializer_list<double> numbers, std::string_view op) {
@@ -115,7 +117,7 @@ DKDict* makeResources(DKDoc* doc, const Drawing& drawing) {
   static const DKName kF = dkNameCreate("F"), kG = dkNameCreate("G"), kX = dkNameCreate("X");
   const auto dict = [doc] { return dkDictCreate(doc, doc->pool); };
   DKDict *resources = dict(), *fonts = dict(), *states = dict(), *state = dict();
-  dkDictPut(fonts, kF, DKObj(stampFont(doc, drawing.letters)));
+  dkDictPut(fonts, kF, DKObj(drawing.font ? drawing.font->dict() : stampFont(doc, drawing.letters)));
   if (drawing.picture) dkDictPut(dkDictMakeDict(resources, DKN.XObject), kX, DKObj::Ref(drawing.picture->dict->ref));
   dkDictPut(state, DKN.CA, DKObj(drawing.opacity));
   dkDictPut(state, DKN.ca, DKObj(drawing.opacity));
@@ -146,6 +148,7 @@ DKStream* formOf(DKDoc* doc, const Drawing& drawing) {
     key += ' ';
   }
   key += istrtoUTF8(drawing.letters);
+  if (drawing.font) vnkAppendInteger(key, static_cast<std::int64_t>(reinterpret_cast<std::uintptr_t>(drawing.font)));
   if (drawing.picture) vnkAppendInteger(key, dkRefNumber(drawing.picture->dict->ref));
   DKStream*& form = dkDocCache<KnownForms>(doc).forms[key];
   if (!form) form = makeForm(doc, drawing);
@@ -201,7 +204,7 @@ Rect boundsOf(const MarkedQuad& quad) {
 
 // ---- Notes and stamps
 
-void drawNote(const DKDict* annot, bool pressed, Drawing& drawing, Rect& place) {
+bool drawNote(const DKDict* annot, bool pressed, Drawing& drawing, Rect& place) {
   const DKName name = dkDictGetName(annot, DKN.Name);
   const DKNoteIcon& icon = dkNoteIconFind(name ? name->view() : "");
   Colour colour = colourOf(annot, pressed ? kPressed : 1);
@@ -210,6 +213,7 @@ void drawNote(const DKDict* annot, bool pressed, Drawing& drawing, Rect& place) 
   drawing.content += icon.content;
   drawing.box = {icon.height, 0, 0, icon.width};
   place = {place.bottom + icon.height, place.left, place.bottom, place.left + icon.width};
+  return true;
 }
 
 // A caption as bytes for its font, and how long it is at the size 1. False when no font has all its letters.
@@ -275,6 +279,16 @@ bool drawStamp(const DKPage* page, const DKDict* annot, Drawing& drawing, Rect& 
   const double x = (place.left + place.right) / 2, y = (place.bottom + place.top) / 2;
   place = {y + size.y * scale / 2, x - size.x * scale / 2, y - size.y * scale / 2, x + size.x * scale / 2};
   return true;
+}
+
+bool drawField(const DKPage* page, const DKDict* annot, Drawing& drawing, const Rect& place) {
+  if (place.width() <= 0 || place.height() <= 0) return false;
+  const DKModifyLock lock(page->doc);  // a font that stands in is no change
+  DKFieldLook look = dkFieldBuildLook(page->doc, annot, place.width(), place.height());
+  drawing.content = std::move(look.content);
+  drawing.font = look.font;
+  drawing.box = {place.height(), 0, 0, place.width()};
+  return !drawing.content.empty();
 }
 
 // ---- Markup and shapes, drawn where they stand
@@ -365,11 +379,11 @@ DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool press
   Drawing drawing;
   drawing.opacity = std::clamp(dkDictGetReal(annot, DKN.CA, 1), 0.0, 1.0);
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-  if (subtype == DKN.Text)
-    drawNote(annot, pressed, drawing, look.place);
-  else if (!(subtype == DKN.Stamp ? drawStamp(page, annot, drawing, look.place)
-                                  : drawShape(annot, drawing, look.place)))
-    return look;
+  const bool drawn = subtype == DKN.Text     ? drawNote(annot, pressed, drawing, look.place)
+                     : subtype == DKN.Stamp  ? drawStamp(page, annot, drawing, look.place)
+                     : subtype == DKN.Widget ? drawField(page, annot, drawing, look.place)
+                                             : drawShape(annot, drawing, look.place);
+  if (!drawn) return look;
   look.form = formOf(page->doc, drawing);
   return look;
 }

@@ -1,4 +1,4 @@
-// Looks of annotations whose file gives them none: note icons, stamps, text markup, squares and carets.
+// Looks of annotations whose file gives them none: note icons, stamps, form fields, text markup, squares and carets.
 #pragma once
 
 #include <string_view>

@@ -122,3 +122,28 @@ TEST(AnnotLooks, MarkupFollowsItsQuads) {
   // Damaged numbers draw nothing and do no harm.
   EXPECT_TRUE(draw("<</Subtype/Squiggly/C[0 0 1]/Rect[0 0 1 1]/QuadPoints[0 0 1e30 0 0 9 -1e30 9]>>").ok());
 }
+
+TEST(AnnotLooks, FieldsShowTheirValues) {
+  const std::string field = "<</Subtype/Widget/FT/Tx/Rect[0 0 200 100]/DA(/Helv 40 Tf 0 0 1 rg)";
+  const DrawnPage empty = draw(field + ">>"), left = draw(field + "/V(MM)>>"), right = draw(field + "/V(MM)/Q 2>>");
+  EXPECT_EQ(empty.At(10.5, 50.5), "FFFFFF");
+  const auto inked = [](const DrawnPage& page, int from, int to) {
+    for (int x = from; x < to; ++x) {
+      if (page.At(x + 0.5, 50.5) == "0000FF") return true;
+    }
+    return false;
+  };
+  EXPECT_TRUE(inked(left, 0, 80));
+  EXPECT_FALSE(inked(left, 100, 200));
+  EXPECT_FALSE(inked(right, 0, 100));
+  EXPECT_TRUE(inked(right, 120, 200));
+  EXPECT_EQ(draw(field + "/MK<</BG[1 0 0]>>>>").At(100, 50), "FF0000");
+  const std::string list =
+      "<</Subtype/Widget/FT/Ch/Rect[0 0 200 100]/DA(/Helv 40 Tf 0 0 1 rg)/Opt[[(a)(MM)](b)]/V(a)>>";
+  EXPECT_TRUE(inked(draw(list), 0, 80)) << "as the list names it";
+
+  const std::string box = "<</Subtype/Widget/FT/Btn/Rect[50 0 150 100]/AS/";
+  EXPECT_EQ(draw(box + "Off>>").At(100, 50), "FFFFFF");
+  EXPECT_NE(draw(box + "Yes>>").At(100, 50), "FFFFFF");
+  EXPECT_EQ(draw("<</Subtype/Widget/FT/Btn/Ff 32768/AS/Yes/Rect[50 0 150 100]>>").At(100, 50), "000000");
+}

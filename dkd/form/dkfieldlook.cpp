@@ -1,0 +1,269 @@
+// What a field is can stand in it or in one of those above it in the tree of fields; what all have in common stands in
+// the form itself. The default appearance, a few operators of content, names font, size and colour of a text.
+#include "dkd/form/dkfieldlook.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontlookup.h"
+#include "dkd/object/dknames.h"
+#include "global/vnknumbers.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+constexpr int kDeepest = 32;
+constexpr std::size_t kLongest = 20'000;  // characters of a value
+constexpr double kLinePitch = 1.15;       // sizes from line to line
+
+enum FieldFlag : std::int64_t {
+  Multiline = 0x1000,
+  Password = 0x2000,
+  Radio = 0x8000,
+  PushButton = 0x10000,
+  Comb = 0x1000000
+};
+
+double numberOf(std::string_view token) {
+  double value = 0;
+  vnkReadReal(token, value);
+  return value;
+}
+
+DKObj inherited(const DKDict* field, DKName key) {
+  for (int depth = 0; field && depth < kDeepest; ++depth, field = dkDictGetDict(field, DKN.Parent)) {
+    const DKObj value = dkDictGet(field, key);
+    if (!value.isNull()) return value;
+  }
+  return {};
+}
+
+void add(std::string& content, std::initializer_list<double> numbers, std::string_view op) {
+  for (const double number : numbers) {
+    vnkAppendFixed(content, number, 3);
+    content += ' ';
+  }
+  content.append(op) += '\n';
+}
+
+// A colour of the frame as operators; an empty text without one.
+std::string colourOf(const DKDict* look, DKName key, bool stroke) {
+  double values[4];
+  const std::size_t count = dkArrayGetReals(dkDictGetArray(look, key), values, 4);
+  if (count == 0 || count == 2) return {};
+  std::string text;
+  for (std::size_t i = 0; i < count; ++i) {
+    vnkAppendFixed(text, std::clamp(values[i], 0.0, 1.0), 3);
+    text += ' ';
+  }
+  static constexpr std::string_view kOps[2][5] = {{"", "g\n", "", "rg\n", "k\n"}, {"", "G\n", "", "RG\n", "K\n"}};
+  return text.append(kOps[stroke][count]);
+}
+
+// ---- Texts
+
+struct TextStyle {
+  std::string font;
+  double size = 0;
+  std::string colour = "0 g\n";
+};
+
+TextStyle styleOf(std::string_view appearance) {
+  TextStyle style;
+  std::vector<std::string_view> operands;
+  for (std::size_t at = 0; at < appearance.size();) {
+    const std::size_t begin = appearance.find_first_not_of(" \t\r\n\f", at);
+    if (begin == appearance.npos) break;
+    at = std::min(appearance.find_first_of(" \t\r\n\f", begin), appearance.size());
+    const std::string_view token = appearance.substr(begin, at - begin);
+    const std::size_t numbers = token == "g" ? 1 : token == "rg" ? 3 : token == "k" ? 4 : 0;
+    if (token == "Tf" && operands.size() >= 2) {
+      const std::string_view name = operands[operands.size() - 2];
+      style.font = name.substr(name.starts_with('/') ? 1 : 0);
+      style.size = numberOf(operands.back());
+    } else if (numbers && operands.size() >= numbers) {
+      style.colour.clear();
+      for (std::size_t i = operands.size() - numbers; i < operands.size(); ++i) {
+        vnkAppendFixed(style.colour, std::clamp(numberOf(operands[i]), 0.0, 1.0), 3);
+        style.colour += ' ';
+      }
+      style.colour.append(token) += '\n';
+    }
+    if (numbers || token == "Tf")
+      operands.clear();
+    else
+      operands.push_back(token);
+  }
+  return style;
+}
+
+DKFont* fontOf(DKDoc* doc, const DKDict* widget, const DKDict* form, const std::string& name, istrview text) {
+  const DKName key = dkNameCreate(name);
+  DKFont* font = nullptr;
+  for (const DKObj& resources : {inherited(widget, DKN.DR), dkDictGet(form, DKN.DR)}) {
+    const DKDict* found = dkDictGetDict(dkDictGetDict(resources.asDict(), DKN.Font), key);
+    if (!font && found) font = dkDocGetFont(doc, DKObj(const_cast<DKDict*>(found)));
+  }
+  if (!font) font = dkDocGetDefaultFont(doc);
+  istr missing;
+  if (font) dkFontTextToString(font, text, &missing);
+  DKFont* other = font && !missing.empty() ? dkFontFindSubstituteForText(doc, font, text) : nullptr;
+  return other ? other : font;
+}
+
+double widthOf(const DKFont* font, std::string_view bytes) {
+  double width = 0;
+  for (std::size_t at = 0; at < bytes.size();) width += font->Next(bytes, at).width;
+  return width;
+}
+
+// The lines of a text; where the field has several, long ones go on below.
+std::vector<istr> linesOf(DKFont* font, const istr& text, bool several, double room) {
+  std::vector<istr> lines(1);
+  std::size_t blank = istr::npos;
+  double width = 0;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const ichar c = text[i];
+    if (c == u'\n' && i > 0 && text[i - 1] == u'\r') continue;
+    if (c == u'\r' || c == u'\n') {
+      if (several)
+        lines.emplace_back(), blank = istr::npos, width = 0;
+      else
+        lines.back() += u' ';
+      continue;
+    }
+    if (c == u' ') blank = lines.back().size();
+    lines.back() += c;
+    width += widthOf(font, dkFontTextToString(font, istrview(&text[i], 1)));
+    if (!several || width <= room || blank == istr::npos || c == u' ') continue;
+    const istr rest = lines.back().substr(blank + 1);
+    lines.back().resize(blank);
+    lines.push_back(rest);
+    blank = istr::npos;
+    width = widthOf(font, dkFontTextToString(font, rest));
+  }
+  return lines;
+}
+
+// What the user chose, as the list names it.
+istr choiceText(const DKDict* widget) {
+  const DKObj value = inherited(widget, DKN.V), options = inherited(widget, DKN.Opt);
+  const auto shown = [&](const DKObj& chosen) {
+    for (std::uint32_t i = 0; i < dkArrayGetCount(options.asArray()); ++i) {
+      const DKArray* pair = dkArrayGet(options.array, i).asArray();
+      if (pair && dkArrayGet(pair, 0).asString() == chosen.asString()) return dkArrayGet(pair, 1).asString();
+    }
+    return chosen.asString();
+  };
+  istr text = dkString2ichar(shown(value));
+  for (std::uint32_t i = 0; i < dkArrayGetCount(value.asArray()); ++i)
+    text += (i ? u"\n" : u"") + dkString2ichar(shown(dkArrayGet(value.array, i)));
+  return text;
+}
+
+void addText(DKDoc* doc, const DKDict* widget, istr text, bool choice, double border, Point size, DKFieldLook& look) {
+  const std::int64_t flags = inherited(widget, DKN.Ff).asInt();
+  const DKDict* form = dkDictGetDict(doc->catalog, DKN.AcroForm);
+  const DKObj own = inherited(widget, DKN.DA);
+  TextStyle style = styleOf((own.isNull() ? dkDictGet(form, DKN.DA) : own).asString());
+  text.resize(std::min(text.size(), kLongest));
+  if (!choice && (flags & Password)) text.assign(text.size(), u'*');
+  const bool several = choice ? text.find(u'\n') != istr::npos : flags & Multiline;
+  if (!(style.size > 1)) style.size = several ? 10 : std::max(std::round(size.y * 0.8), 0.0);
+  if (!(style.size > 0)) style.size = 8;
+  style.size = std::min(style.size, 1000.0);
+  look.font = fontOf(doc, widget, form, style.font, text);
+  if (!look.font) return;
+
+  const double margin = std::max(2 * border, 2.0), room = size.x - 2 * margin;
+  const double ascent = look.font->ascent() * style.size, descent = look.font->descent() * style.size;
+  const std::int64_t alignment = inherited(widget, DKN.Q).asInt(), cells = inherited(widget, DKN.MaxLen).asInt();
+  look.content += "q ";
+  add(look.content, {border, border, size.x - 2 * border, size.y - 2 * border}, "re W n");
+  look.content += "BT\n" + style.colour + "/F ";
+  add(look.content, {style.size}, "Tf");
+  double y = several ? size.y - margin - ascent : (size.y - ascent - descent) / 2;
+  for (const istr& line : linesOf(look.font, text, several, room / style.size)) {
+    const auto show = [&](istrview part, double left, double width, std::int64_t align) {
+      const std::string bytes = dkFontTextToString(look.font, part);
+      const double free = width - widthOf(look.font, bytes) * style.size;
+      add(look.content, {1, 0, 0, 1, left + (align == 1 ? free / 2 : align == 2 ? free : 0), y}, "Tm");
+      look.content += '<';
+      for (const unsigned char byte : bytes)
+        look.content += "0123456789ABCDEF"[byte >> 4], look.content += "0123456789ABCDEF"[byte & 15];
+      look.content += "> Tj\n";
+    };
+    const bool comb = !choice && (flags & Comb) && !several && cells > 0 && cells <= 1000;
+    for (std::size_t i = 0; comb && i < line.size(); ++i)
+      show(istrview(line).substr(i, 1), static_cast<double>(i) * size.x / static_cast<double>(cells),
+           size.x / static_cast<double>(cells), 1);
+    if (!comb) show(line, margin, room, alignment);
+    y -= kLinePitch * style.size;
+    if (y < -style.size) break;
+  }
+  look.content += "ET Q\n";
+}
+
+// ---- Buttons
+
+void addCircle(std::string& content, Point c, double r) {
+  const double k = r * 0.5523;
+  add(content, {c.x + r, c.y}, "m");
+  add(content, {c.x + r, c.y + k, c.x + k, c.y + r, c.x, c.y + r}, "c");
+  add(content, {c.x - k, c.y + r, c.x - r, c.y + k, c.x - r, c.y}, "c");
+  add(content, {c.x - r, c.y - k, c.x - k, c.y - r, c.x, c.y - r}, "c");
+  add(content, {c.x + k, c.y - r, c.x + r, c.y - k, c.x + r, c.y}, "c h");
+}
+
+void addBox(const DKDict* widget, bool radio, Point size, std::string& content) {
+  DKName state = dkDictGetName(widget, DKN.AS);
+  if (!state) state = inherited(widget, DKN.V).asName();
+  const bool on = state && state->view() != "Off";
+  const Point middle{size.x / 2, size.y / 2};
+  if (radio) {
+    const double r = std::min(size.x, size.y) * 0.45;
+    content += "0 G 1 g 2 w\n";
+    addCircle(content, middle, r);
+    content += "B\n0 g\n";
+    if (on) addCircle(content, middle, r / 2), content += "f\n";
+    return;
+  }
+  content += "0 G 0 w\n";
+  add(content, {0, 0, size.x, size.y}, "re S");
+  if (!on) return;
+  const double x = size.x / 10, y = size.y / 10;
+  content += "1 w\n";
+  add(content, {x, size.y - y}, "m");
+  add(content, {size.x - x, y}, "l S");
+  add(content, {x, y}, "m");
+  add(content, {size.x - x, size.y - y}, "l S");
+}
+
+}  // namespace
+
+DKFieldLook dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, double height) {
+  DKFieldLook look;
+  const DKName type = inherited(widget, DKN.FT).asName();
+  const std::string_view kind = type ? type->view() : "";
+  if (kind == "Btn") {
+    const std::int64_t flags = inherited(widget, DKN.Ff).asInt();
+    if (!(flags & PushButton)) addBox(widget, flags & Radio, {width, height}, look.content);
+    return look;
+  }
+  if (kind != "Tx" && kind != "Ch") return look;
+  const DKDict* frame = dkDictGetDict(widget, DKN.MK);
+  const std::string fill = colourOf(frame, DKN.BG, false), line = colourOf(frame, DKN.BC, true);
+  const double border =
+      line.empty() ? 0 : std::clamp(dkDictGetReal(dkDictGetDict(widget, DKN.BS), DKN.W, 1), 0.0, height / 4);
+  if (!fill.empty()) add(look.content = fill, {0, 0, width, height}, "re f");
+  if (!line.empty()) {
+    add(look.content += line, {border}, "w");
+    add(look.content, {border / 2, border / 2, width - border, height - border}, "re S");
+  }
+  const bool choice = kind == "Ch";
+  const istr text = choice ? choiceText(widget) : dkString2ichar(inherited(widget, DKN.V).asString());
+  if (!text.empty()) addText(doc, widget, text, choice, border, {width, height}, look);
+  return look;
+}
