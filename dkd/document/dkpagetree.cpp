@@ -21,7 +21,7 @@ class TreeWalk {
     node = dkDocResolve(doc_, value);
     if (node.type != DKType::Dict || depth > kDeepest) return;
     if (node.dict->ref) ref = node.dict->ref;
-    if (!ref) ref = dkDocAddObj(doc_, node);  // pages are always indirect objects
+    if (!ref) ref = dkDocAddObj(doc_, node);       // pages are always indirect objects
     if (!seen_.insert(dkRefNumber(ref)).second) {  // other readers stumble over circles
       doc_->pagesChanged = true;
       return;
