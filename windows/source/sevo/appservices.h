@@ -54,4 +54,5 @@ void BeginPageEdit(const char* name);
 bool SetStatusText(const QString& text);
 
 /// Says something about the open document, above its pages, until the user has read it or another document comes.
-void ShowNotice(const QString& text);
+/// `command` is one that helps, or 0.
+void ShowNotice(const QString& text, int command = 0);

@@ -56,7 +56,7 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   const bool created = dkDocIsTemplate(doc.get()) || IsImageFile(path);
   takeContent(std::move(doc), created ? QString() : path, Load::Opened);
   if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing)
-    ShowNotice(translated("You will be unable to edit this document unless you know the password."));
+    ShowNotice(translated("You will be unable to edit this document unless you know the password."), 3150);
   if (dkDocHasXFA(doc_.get()))
     ShowNotice(
         translated("This document contains a form generated using XML data stored inside the PDF. This software does "

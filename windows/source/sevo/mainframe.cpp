@@ -112,8 +112,8 @@ bool SetStatusText(const QString& text) {
   return theFrame && theFrame->SetStatusText(text);
 }
 
-void ShowNotice(const QString& text) {
-  if (theFrame) theFrame->GetNotices().Add(text);
+void ShowNotice(const QString& text, int command) {
+  if (theFrame) theFrame->GetNotices().Add(text, command);
 }
 
 CMainFrame::CMainFrame()

@@ -3,12 +3,14 @@
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPainter>
+#include <QPushButton>
 #include <QToolButton>
 
+#include "platform/command.h"
 #include "platform/icons.h"
 #include "platform/resource.h"
 
-NoticeBar::NoticeBar() : text_(new QLabel) {
+NoticeBar::NoticeBar() : text_(new QLabel), help_(new QPushButton) {
   text_->setTextFormat(Qt::PlainText);
   text_->setWordWrap(true);
   auto* close = new QToolButton;
@@ -19,7 +21,10 @@ NoticeBar::NoticeBar() : text_(new QLabel) {
   auto* row = new QHBoxLayout(this);
   row->setContentsMargins(10, 4, 4, 4);
   row->addWidget(text_, 1);
+  row->addWidget(help_, 0, Qt::AlignTop);
   row->addWidget(close, 0, Qt::AlignTop);
+  help_->setFocusPolicy(Qt::NoFocus);
+  connect(help_, &QPushButton::clicked, this, [this] { CommandRouter::get().Run(command_); });
   connect(close, &QToolButton::clicked, this, &NoticeBar::Clear);
   hide();
 }
@@ -30,8 +35,13 @@ void NoticeBar::paintEvent(QPaintEvent*) {
   QPainter(this).fillRect(rect(), tint);
 }
 
-void NoticeBar::Add(const QString& text) {
+void NoticeBar::Add(const QString& text, int command) {
   if (notices_.contains(text)) return;
+  if (command) {
+    command_ = command;
+    help_->setText(CommandRouter::get().Action(command)->text().remove(u'&'));
+  }
+  help_->setVisible(command_ != 0);
   notices_ << text;
   text_->setText(notices_.join(u'\n'));
   show();
@@ -39,5 +49,6 @@ void NoticeBar::Add(const QString& text) {
 
 void NoticeBar::Clear() {
   notices_.clear();
+  command_ = 0;
   hide();
 }

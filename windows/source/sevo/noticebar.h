@@ -6,12 +6,13 @@
 #include <QStringList>
 
 class QLabel;
+class QPushButton;
 
 class NoticeBar : public QFrame {
  public:
   NoticeBar();
-  /// Notices stand below one another; one that is shown already is not repeated.
-  void Add(const QString& text);
+  /// Notices stand below one another; one that is shown already is not repeated. A command that helps gets a button.
+  void Add(const QString& text, int command = 0);
   void Clear();
 
  protected:
@@ -19,5 +20,7 @@ class NoticeBar : public QFrame {
 
  private:
   QLabel* text_;
+  QPushButton* help_;
+  int command_ = 0;
   QStringList notices_;
 };
