@@ -9,6 +9,7 @@
 #include <QMenuBar>
 #include <QPrinter>
 #include <QTest>
+#include <QTimer>
 #include <QTreeWidget>
 
 #include "dkd/document/dkpage.h"
@@ -658,4 +659,39 @@ TEST_F(Commands, AChosenColourStaysInTheInksOfTheOldOne) {
   EXPECT_GT(ink.value.Get(ColourModel::CMYK)[1], 80) << "red is printed with magenta";
   EXPECT_EQ(light.value.model(), ColourModel::RGB);
   EXPECT_EQ(light.value.Get(ColourModel::RGB)[0], 255);
+}
+
+// What is not grey can be called and left again, with and without selected objects.
+TEST_F(Commands, EveryCommandThatIsNotGreyCanBeCancelled) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 20 20 40 40 re f BT /F 10 Tf 10 70 Td (Above) Tj ET", fonts);
+  const QString path = QString::fromStdString(folder().write("all.pdf", pdf.File()));
+  // These start other programs or end this one.
+  const QSet<int> others{3120, 3129, 3199, 3276, 3310, 4682, 4716, 57665};
+  QTimer closer;
+  QObject::connect(&closer, &QTimer::timeout, [] {
+    if (auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget())) dialog->reject();
+  });
+  closer.start(2);
+  CommandRouter& router = CommandRouter::get();
+  int called = 0;
+  for (const bool selected : {false, true}) {
+    for (const int id : router.Ids()) {
+      if (others.contains(id)) continue;
+      if (document().GetDKDoc()) document().GetDKDoc()->modified = false;
+      ASSERT_TRUE(frame().OpenFile(path));
+      if (selected) {
+        view().SetToolMode(CTalvekSevoView::ObjectTool);
+        run(3203);
+      }
+      router.Update(*router.Action(id));
+      if (!router.Action(id)->isEnabled()) continue;
+      SCOPED_TRACE(id);
+      EXPECT_TRUE(run(id)) << router.Action(id)->text().toStdString();
+      ++called;
+      run(4747);  // the other work modes forbid most of what follows
+    }
+  }
+  EXPECT_GT(called, 150);
+  router.ResetKeys();
 }
