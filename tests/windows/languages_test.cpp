@@ -4,11 +4,13 @@
 #include <QDir>
 #include <QSet>
 
+#include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/languages.h"
 #include "tests/support/qtapplication.h"
 #include "tests/support/tempfolder.h"
+#include "utils/msgbox.h"
 
 namespace {
 
@@ -33,6 +35,18 @@ TEST_F(Languages, TheStoredLanguageIsTakenAndAnUnknownOneIsEnglish) {
     EXPECT_STREQ(GetUILanguage().shortCode, each.shortCode);
     EXPECT_EQ(translated("&File"), each.file) << each.stored;
   }
+}
+
+TEST_F(Languages, TheEngineSpeaksThemToo) {
+  SetLanguageCode("deu");
+  ASSERT_TRUE(LoadGUILanguage());
+  vnkErrorSet(VNK_OPEN_FAILED, "'%s' does not exist", "x.pdf");
+  EXPECT_TRUE(lastErrorText().contains("'x.pdf' gibt es nicht")) << lastErrorText().toStdString();
+  SetLanguageCode("en");
+  ASSERT_TRUE(LoadGUILanguage());
+  vnkErrorSet(VNK_OPEN_FAILED, "'%s' does not exist", "x.pdf");
+  EXPECT_TRUE(lastErrorText().contains("'x.pdf' does not exist"));
+  vnkErrorClear();
 }
 
 TEST_F(Languages, TheNearestOneServesTheDesktop) {

@@ -121,10 +121,14 @@ TEST_F(ViewTest, DrawingGivesWayToInput) {
   view.SetZoom(4, CTalvekSevoView::Custom);
   ASSERT_EQ(view.GetCurrentPage(), 0);
   bool whileDrawing = false;
-  QTimer::singleShot(20, [&] {
-    whileDrawing = CBusyScope::busy();
+  QTimer press;
+  QObject::connect(&press, &QTimer::timeout, [&] {
+    if (!CBusyScope::busy()) return;  // it has not begun yet
+    press.stop();
+    whileDrawing = true;
     QApplication::postEvent(&view, new QKeyEvent(QEvent::KeyPress, Qt::Key_End, Qt::NoModifier));
   });
+  press.start(2);
   EXPECT_TRUE(QTest::qWaitFor([&] { return view.GetCurrentPage() == 1; }, 3000));
   EXPECT_TRUE(whileDrawing);
   document.OnCloseDocument();

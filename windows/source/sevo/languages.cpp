@@ -112,6 +112,7 @@ bool LoadGUILanguage() {
   const QLocale own(chosen == available[0] ? "en-GB" : chosen->shortCode), system = QLocale::system();
   QLocale::setDefault(system.language() == own.language() ? system : own);
   const std::string messages = vnkPathJoin(GetProgramFolder(), std::string("gstr-") + chosen->code + ".txt");
+  dkGStrFree();
   if (vnkFileExists(messages)) dkGStrInit(messages);
   return true;
 }
