@@ -80,7 +80,7 @@ DocPropsDialog::DocPropsDialog(const CTalvekSevoDoc& document, QWidget* parent)
   }
   const double bytes = static_cast<double>(QFileInfo(document.GetPathName()).size());
   const auto show = [this](const char* control, const QString& text) { Item<QLabel>(control)->setText(text); };
-  show("size", QStringLiteral("%1 MB (%2 KB)").arg(bytes / 1024 / 1024, 0, 'f', 2).arg(bytes / 1024, 0, 'f', 1));
+  show("size", translated("%1 MB (%2 KB)").arg(bytes / 1024 / 1024, 0, 'f', 2).arg(bytes / 1024, 0, 'f', 1));
   show("created", dateText(info(doc_, "CreationDate").toStdString()));
   show("modified", dateText(info(doc_, "ModDate").toStdString()));
   show("security", securityText(doc_));

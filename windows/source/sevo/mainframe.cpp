@@ -566,7 +566,10 @@ void CMainFrame::pageTyped() {
 }
 
 void CMainFrame::zoomTyped() {
-  const double percent = zoomBox_->currentText().remove(u'%').trimmed().toDouble();
+  const QString typed = zoomBox_->currentText().remove(u'%').trimmed();
+  bool written = false;  // as in the user's language
+  double percent = QLocale().toDouble(typed, &written);
+  if (!written) percent = typed.toDouble();
   if (percent > 0) view_->SetZoom(percent / 100 * view_->logicalDpiX() / 72, CTalvekSevoView::Custom);
   showPosition();
   view_->setFocus();
