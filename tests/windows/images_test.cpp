@@ -1,10 +1,16 @@
 // Pictures as documents: they show what their files hold.
+#include <QComboBox>
+#include <QDir>
+#include <QFileDialog>
 #include <QImage>
 
 #include "dkd/document/dkdocpages.h"
 #include "editor/joinfilesdlg.h"
+#include "global/vnkfile.h"
+#include "global/vnkimagein.h"
 #include "global/vnkprogress.h"
 #include "rip/rip.h"
+#include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
 namespace {
@@ -69,4 +75,41 @@ TEST_F(Images, PicturesAndDocumentsAreJoined) {
   ASSERT_TRUE(frame().OpenFile(target));
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 3);
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 297, 400), Qt::red));
+}
+
+TEST_F(Images, PagesAreExportedAsPicturesAndText) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 200 50 re f BT 0 g /F 10 Tf 10 70 Td (Words) Tj ET", fonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("report.pdf", pdf.File()))));
+  const auto pick = [](int format) {
+    return [=](QDialog& dialog) {
+      dialog.findChild<QComboBox*>("format")->setCurrentIndex(format);
+      dialog.findChild<QComboBox*>("depth")->setCurrentIndex(3);
+      dialog.findChild<QComboBox*>("resolution")->setCurrentIndex(0);
+      dialog.accept();
+    };
+  };
+  const auto choose = [&](const char* name) {
+    return [=, path = QString::fromStdString(folder().file(name))](QDialog& dialog) {
+      dynamic_cast<QFileDialog&>(dialog).selectFile(path);
+      dialog.accept();
+    };
+  };
+  const std::string pictures = folder().file("pictures");
+  QDir().mkpath(QString::fromStdString(pictures));
+  answering({pick(5), choose("pictures")}, [&] { EXPECT_TRUE(run(4469)); });
+  const QImage first(QString::fromStdString(pictures + "/report-001.png"));
+  ASSERT_EQ(first.size(), QSize(200, 100));
+  EXPECT_TRUE(isNear(first.pixelColor(100, 90), Qt::red));
+  EXPECT_TRUE(vnkFileExists(pictures + "/report-002.png"));
+
+  answering({pick(4), choose("both.tif")}, [&] { EXPECT_TRUE(run(4469)); });
+  VNKImage image;
+  ASSERT_EQ(vnkImageRead(folder().file("both.tif"), image), 0);
+  EXPECT_EQ(image.width, 200);
+
+  answering({pick(0), choose("words")}, [&] { EXPECT_TRUE(run(4469)); });
+  EXPECT_EQ(readWholeFile(folder().file("words.txt")), "Words\n\f\n");
 }

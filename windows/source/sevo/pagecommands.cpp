@@ -8,6 +8,7 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/docdialogs.h"
 #include "editor/docreports.h"
+#include "editor/exportdlg.h"
 #include "editor/joinfilesdlg.h"
 #include "editor/passworddlg.h"
 #include "editor/securitydlg.h"
@@ -74,6 +75,7 @@ PageCommands::PageCommands() {
   Command(40410, "CropExact", &Me::OnCropExact, &Me::OnUpdateAssemble);
   Command(40021, "OnAutoCrop", &Me::OnAutoCrop, &Me::OnUpdateAssemble);
   Command(40145, "OnSplitDocument", &Me::OnSplitDocument, &Me::OnUpdateSplit);
+  Command(4469, "OnExportAs", &Me::OnExportAs, &Me::OnUpdateExtract);
   Command(4480, "OnJoinPDFs", &Me::OnJoinFiles);
   Command(4623, "OnPageLabels", &Me::OnPageLabels, &Me::OnUpdateAssemble);
   Command(3149, "OnDocProperties", &Me::OnDocProperties, &Me::OnUpdateOpen);
@@ -279,6 +281,32 @@ void PageCommands::OnSplitDocument() {
     showErrorMessage(translated("Unable To Extract Page/s from Document"));
   else
     showMessage(translated("%1 new files created from split").arg(files));
+}
+
+void PageCommands::OnExportAs() {
+  ExportDialog dialog(pageCount(), selection(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const ExportSettings settings = dialog.GetSettings();
+  const QString stem = QFileInfo(frame().GetActiveDocument().GetTitle()).completeBaseName();
+  const bool several = !settings.OneFile() && dialog.pages.size() > 1;
+  const QString target =
+      several ? askFolder(&frame(), translated("Select folder into which content will be extracted."))
+              : askSaveFile(&frame(), translated("Choose a filename for the output"),
+                            GetDialogStartFolder() + u'/' + stem, settings.GetFilter(), settings.GetSuffix());
+  if (target.isEmpty()) return;
+  const auto pathOf = [&](int page) {
+    const QString number = QStringLiteral("%1").arg(page + 1, 3, 10, QChar(u'0'));
+    return (several ? target + u'/' + stem + u'-' + number + u'.' + settings.GetSuffix() : target).toStdString();
+  };
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Exporting Document"), &frame());
+    error = ExportPages(GetActiveDKDoc(), dialog.pages, settings, pathOf, progress.progress());
+  }
+  if (error)
+    showErrorMessage(translated("The pages could not be exported."));
+  else
+    SetStatusText(translated("Extracted %1 pages").arg(dialog.pages.size()));
 }
 
 void PageCommands::OnJoinFiles() {

@@ -27,6 +27,7 @@ class PageCommands : public CCmdTarget {
   void OnAutoCrop();
   void OnRemoveCrop();
   void OnSplitDocument();
+  void OnExportAs();
   void OnJoinFiles();
   void OnPageLabels();
   void OnDocProperties();
