@@ -1,8 +1,9 @@
 // Pictures as documents: they show what their files hold.
 #include <QComboBox>
 #include <QDir>
-#include <QFileDialog>
 #include <QImage>
+#include <QLineEdit>
+#include <QTreeWidget>
 
 #include "dkd/document/dkdocpages.h"
 #include "editor/joinfilesdlg.h"
@@ -93,7 +94,7 @@ TEST_F(Images, PagesAreExportedAsPicturesAndText) {
   };
   const auto choose = [&](const char* name) {
     return [=, path = QString::fromStdString(folder().file(name))](QDialog& dialog) {
-      dynamic_cast<QFileDialog&>(dialog).selectFile(path);
+      dialog.findChild<QLineEdit*>("fileNameEdit")->setText(path);
       dialog.accept();
     };
   };
@@ -112,4 +113,37 @@ TEST_F(Images, PagesAreExportedAsPicturesAndText) {
 
   answering({pick(0), choose("words")}, [&] { EXPECT_TRUE(run(4469)); });
   EXPECT_EQ(readWholeFile(folder().file("words.txt")), "Words\n\f\n");
+}
+
+TEST_F(Images, SelectedImagesAreExtractedAndNamed) {
+  for (const char* name : {"stored.jpg", "stored.png"}) {
+    const QString original = picture(folder(), name, 80, 60);
+    ASSERT_TRUE(frame().OpenFile(original));
+    view().SetToolMode(CTalvekSevoView::ObjectTool);
+    ASSERT_TRUE(run(3203));
+    const std::string copy = folder().file(std::string("copy-") + name);
+    const auto choose = [&](QDialog& dialog) {
+      dialog.findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(copy));
+      dialog.accept();
+    };
+    answering({choose}, [&] { EXPECT_TRUE(run(3421)); });
+    const QImage before(original), after(QString::fromStdString(copy));
+    EXPECT_EQ(after.convertToFormat(QImage::Format_ARGB32_Premultiplied),
+              before.convertToFormat(QImage::Format_ARGB32_Premultiplied))
+        << name;
+  }
+  EXPECT_FALSE(document().IsModified());
+  const auto name = [](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("name")->setText("logo");
+    dialog.accept();
+  };
+  answering({name}, [&] { EXPECT_TRUE(run(3299)); });
+  EXPECT_TRUE(document().IsModified());
+  const auto check = [](QDialog& dialog) {
+    const auto* list = dialog.findChild<QTreeWidget*>("properties");
+    EXPECT_EQ(list->topLevelItem(0)->text(1), "80 x 60");
+    EXPECT_FALSE(list->findItems("logo", Qt::MatchExactly, 1).isEmpty());
+    dialog.reject();
+  };
+  answering({check}, [&] { EXPECT_TRUE(run(4759)); });
 }

@@ -34,6 +34,7 @@
 #include "sevo/appservices.h"
 #include "sevo/drawtool.h"
 #include "sevo/gating.h"
+#include "sevo/imagecommands.h"
 #include "sevo/languages.h"
 #include "sevo/noticebar.h"
 #include "sevo/objectcommands.h"
@@ -158,6 +159,8 @@ CMainFrame::CMainFrame()
   view_->AddTool(CTalvekSevoView::PipetteTool, pipette_.get());
   objectCommands_ = std::make_unique<ObjectCommands>(*this, *objectTool_);
   AddCommandTarget(objectCommands_.get());
+  imageCommands_ = std::make_unique<ImageCommands>(*this, *objectTool_);
+  AddCommandTarget(imageCommands_.get());
   switches_ = std::make_unique<ViewSwitches>(*this);
   AddCommandTarget(switches_.get());
   AddCommandTarget(bookmarks_);  // its bar works without the focus too

@@ -16,6 +16,7 @@ class PipetteTool;
 class QComboBox;
 class QLabel;
 class QLineEdit;
+class ImageCommands;
 class MainStatusBar;
 class NoticeBar;
 class ObjectCommands;
@@ -124,6 +125,7 @@ class CMainFrame : public CFrameWndEx {
   CFindDialog* find_;
   std::unique_ptr<ObjectTool> objectTool_;
   std::unique_ptr<ObjectCommands> objectCommands_;
+  std::unique_ptr<ImageCommands> imageCommands_;
   std::unique_ptr<TextTool> textTool_;
   std::unique_ptr<DrawTool> drawTool_;
   std::unique_ptr<PipetteTool> pipette_;

@@ -1,0 +1,125 @@
+#include "sevo/imagecommands.h"
+
+#include <QFileInfo>
+
+#include "dkd/content/dkimage.h"
+#include "dkd/content/dkimageinfo.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "editor/imagedialogs.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkimageout.h"
+#include "platform/resource.h"
+#include "sevo/appservices.h"
+#include "sevo/mainframe.h"
+#include "sevo/objecttool.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+// A picture that other programs read just as it lies in the document.
+bool isJPEG(const DKImage* image) {
+  const std::vector<DKFilterStep> filters = dkStreamFilters(image->stream->dict);
+  return filters.size() == 1 && filters[0].name == DKN.DCTDecode && !dkDictFind(image->stream->dict, DKN.SMask) &&
+         !dkDictFind(image->stream->dict, DKN.Decode);
+}
+
+int writePNG(const DKPixels& pixels, const std::string& path) {
+  std::unique_ptr<VNKImageOutput> output;
+  if (const int error = VNKImageOutput::Create(VNKImageFormat::PNG, path, output)) return error;
+  const bool opaque = pixels.alpha.empty();
+  VNKImagePage page;
+  page.width = pixels.width;
+  page.height = pixels.height;
+  page.kind = opaque ? VNKPixelKind::RGB : VNKPixelKind::RGBA;
+  if (const int error = output->Begin(page)) return error;
+  const std::size_t width = static_cast<std::size_t>(pixels.width), channels = opaque ? 3 : 4;
+  std::vector<std::uint8_t> row(width * channels);  // a stencil is black where it paints
+  for (std::size_t y = 0; y < static_cast<std::size_t>(pixels.height); ++y) {
+    for (std::size_t x = 0; x < width; ++x) {
+      const std::size_t from = y * width + x;
+      if (!pixels.rgb.empty()) std::copy_n(&pixels.rgb[from * 3], 3, &row[x * channels]);
+      if (!opaque) row[x * channels + 3] = pixels.alpha[from];
+    }
+    if (const int error = output->WriteRow(row.data())) return error;
+  }
+  return output->End();
+}
+
+}  // namespace
+
+const char* GetImageSuffix(const DKImage* image) {
+  return isJPEG(image) ? "jpg" : "png";
+}
+
+int ExtractImage(DKDoc* doc, const DKImage* image, const std::string& path) {
+  if (isJPEG(image)) {
+    std::string bytes;
+    if (const int error = dkStreamGetRaw(image->stream, bytes)) return error;
+    return vnkWriteFile(path, bytes);
+  }
+  int width = 0, height = 0;
+  if (!dkImageGetSize(image->stream, width, height)) return vnkErrorSet(VNK_INVALID_IMAGE, "An image needs a size");
+  const std::shared_ptr<const DKPixels> pixels = dkImageLoad(doc, image, width, height);
+  return pixels ? writePNG(*pixels, path) : vnkErrorOr(VNK_INVALID_IMAGE);
+}
+
+ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
+  using Me = ImageCommands;
+  Command(4759, "OnImageProps", &Me::OnProperties, &Me::OnUpdateImage);
+  Command(3299, "OnImageAttributes", &Me::OnAttributes, &Me::OnUpdateImage);
+  Command(3421, "OnExtractImages", &Me::OnExtract, &Me::OnUpdateExtract);
+}
+
+std::vector<DKImage*> ImageCommands::images() const {
+  std::vector<DKImage*> images;
+  for (DKVisual* each : tool_.selected()) {
+    if (each->kind == DKVisualKind::Image) images.push_back(static_cast<DKImage*>(each));
+  }
+  return images;
+}
+
+void ImageCommands::OnUpdateImage(CCmdUI& ui) {
+  ui.Enable(!images().empty());
+}
+
+void ImageCommands::OnUpdateExtract(CCmdUI& ui) {
+  ui.Enable(!images().empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
+}
+
+void ImageCommands::OnProperties() {
+  SevoPicProps(GetActiveDKDoc(), images()[0], &frame_).DoModal();
+}
+
+void ImageCommands::OnAttributes() {
+  DKImage* image = images()[0];
+  ImageAttributesDialog dialog(tool_.page(), image, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  tool_.EditPage(tool_.GetKeptPage(), "Image Tag", [&](DKPage* page) {
+    const int error = dkImageSetName(page, image, dialog.name.toStdU16String());
+    return error ? error : dkImageSetFit(page, image, dialog.GetFit());
+  });
+}
+
+// One image goes into a file of the user's choice, several into a folder.
+void ImageCommands::OnExtract() {
+  const std::vector<DKImage*> chosen = images();
+  const QString stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName();
+  const char* suffix = GetImageSuffix(chosen[0]);
+  const QString target =
+      chosen.size() > 1
+          ? askFolder(&frame_, translated("Select folder into which content will be extracted."))
+          : askSaveFile(&frame_, translated("Choose a filename for the output"), GetDialogStartFolder() + u'/' + stem,
+                        suffix[0] == 'j' ? "JPEG (*.jpg *.jpeg)" : "PNG (*.png)", suffix);
+  if (target.isEmpty()) return;
+  int number = 0, error = 0;
+  for (const DKImage* image : chosen) {
+    const QString name = stem + QStringLiteral("-%1.").arg(++number, 3, 10, QChar(u'0')) + GetImageSuffix(image);
+    const QString path = chosen.size() > 1 ? target + u'/' + name : target;
+    if ((error = ExtractImage(GetActiveDKDoc(), image, path.toStdString()))) break;
+  }
+  if (error) showErrorMessage(translated("The image could not be extracted."));
+}

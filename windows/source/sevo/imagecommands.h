@@ -1,0 +1,34 @@
+// The commands for selected images: what is known about them, their names for later replacement, and their pixels as
+// files.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/command.h"
+
+class CMainFrame;
+class ObjectTool;
+struct DKDoc;
+struct DKImage;
+
+class ImageCommands : public CCmdTarget {
+ public:
+  ImageCommands(CMainFrame& frame, ObjectTool& tool);
+
+ private:
+  std::vector<DKImage*> images() const;
+  void OnUpdateImage(CCmdUI& ui);
+  void OnUpdateExtract(CCmdUI& ui);
+  void OnProperties();
+  void OnAttributes();
+  void OnExtract();
+
+  CMainFrame& frame_;
+  ObjectTool& tool_;
+};
+
+/// The ending of the file that an image becomes: "jpg" for one that is stored so, and else "png".
+const char* GetImageSuffix(const DKImage* image);
+/// Writes all pixels of an image. A stored JPEG file is written as it is. Returns 0 or an error code.
+int ExtractImage(DKDoc* doc, const DKImage* image, const std::string& path);
