@@ -43,9 +43,9 @@ class Transform {
 };
 
 cmsHPROFILE openPress() {
-  const cmsHPROFILE profile = cmsOpenProfileFromFile(kPressProfile, "r");
-  if (!profile) vnkLog("No CMYK profile is installed: CMYK colours are converted by formula");
-  return profile;
+  const std::string& profile = vnkPressProfile();
+  return profile.empty() ? nullptr
+                         : cmsOpenProfileFromMem(profile.data(), static_cast<cmsUInt32Number>(profile.size()));
 }
 
 // Converts single colours by way of a row of one pixel.
@@ -60,6 +60,16 @@ std::array<float, To> single(const std::array<float, From>& colour, const Conver
 }
 
 }  // namespace
+
+const std::string& vnkPressProfile() {
+  static const std::string profile = [] {
+    std::string bytes;
+    if (vnkReadFile(kPressProfile, bytes) != 0)
+      vnkLog("No CMYK profile is installed: CMYK colours are converted by formula");
+    return bytes;
+  }();
+  return profile;
+}
 
 void convertCMYKtoRGB(const std::uint8_t* cmyk, std::size_t pixels, std::uint8_t* rgb) {
   static const Transform press(openPress(), TYPE_CMYK_8, cmsCreate_sRGBProfile(), TYPE_RGB_8,

@@ -7,6 +7,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -18,6 +19,9 @@ void convertCMYKtoRGB(const std::uint8_t* cmyk, std::size_t pixels, std::uint8_t
 void convertRGBtoCMYK(const std::uint8_t* rgb, std::size_t pixels, std::uint8_t* cmyk);
 void convertLabtoRGB(const std::uint8_t* lab, std::size_t pixels, std::uint8_t* rgb);
 void convertRGBtoLab(const std::uint8_t* rgb, std::size_t pixels, std::uint8_t* lab);
+
+/// The profile that says what the inks look like, for pictures that hold inks; empty when none is installed.
+const std::string& vnkPressProfile();
 
 /// Single colours. Full black is black whatever the press makes of it, and the other way round.
 VNKThreeChannels vnkCMYKToRGBf(const VNKFourChannels& cmyk);

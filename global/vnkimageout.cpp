@@ -171,6 +171,8 @@ class TIFFOutput : public VNKImageOutput {
     TIFFSetField(tiff_, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
     TIFFSetField(tiff_, TIFFTAG_ROWSPERSTRIP,
                  std::min(TIFFDefaultStripSize(tiff_, 0), static_cast<std::uint32_t>(page_.height)));
+    if (!page_.profile.empty())
+      TIFFSetField(tiff_, TIFFTAG_ICCPROFILE, static_cast<std::uint32_t>(page_.profile.size()), page_.profile.data());
     TIFFSetField(tiff_, TIFFTAG_IMAGEDESCRIPTION, (page_.comment + " " + page_.copyright).c_str());
   }
   int failed() const { return error_ ? error_ : vnkErrorSet(VNK_TIFF, "Cannot write '%s'", path_.c_str()); }

@@ -17,6 +17,7 @@ struct VNKImagePage {
   VNKPixelKind kind = VNKPixelKind::RGB;
   std::string comment, copyright;
   std::vector<std::uint8_t> palette;  ///< red, green, blue of each index
+  std::string profile;                ///< an ICC profile that TIFF files keep with the colours
 };
 
 /// A new image file, which takes the place of an old one only when End succeeds; destroyed before that, it leaves no

@@ -77,6 +77,7 @@ TEST(RenderedFiles, InksOfThePageReachThePress) {
       RipDevice::CMYK);
   ASSERT_EQ(page.image.channels, 4);
   EXPECT_EQ(page.image.dotsPerInchX, 144);
+  EXPECT_EQ(page.image.profile, vnkPressProfile());
   EXPECT_EQ(page.At(10, 10), Samples({51, 102, 153, 26}));
   EXPECT_EQ(page.At(30, 10), Samples({0, 0, 0, 153})) << "greys take black only";
   EXPECT_EQ(page.At(50, 10), Samples({0, 0, 0, 255})) << "and so does black text from an office program";
