@@ -65,6 +65,16 @@ static bool isShown(const DKDict* annot) {
   return subtype != DKN.Widget || dkSettings().showFields;
 }
 
+// A marker pen darkens the text under it, whatever the appearance says.
+static void multiply(DKPageContent& appearance) {
+  if (!appearance.root->first || appearance.root->first->kind != DKVisualKind::Group) return;
+  auto* form = static_cast<DKGroup*>(appearance.root->first);
+  auto* state = appearance.pool.New<DKGState>(*form->gstate);
+  state->blend = DKBlend::Multiply;
+  form->gstate = state;
+  form->transparency = true;
+}
+
 std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, const DKAnnotView& view) {
   std::vector<std::unique_ptr<DKPageContent>> appearances;
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
@@ -75,6 +85,7 @@ std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, c
     if (!look.form) continue;
     const DKMatrix matrix = dkAnnotGetMatrix(page, annot, look.place, look.form, view.zoom);
     appearances.push_back(dkContentFromForm(page->doc, look.form, page->resources, matrix, dkDictGet(annot, DKN.OC)));
+    if (dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Highlight"))) multiply(*appearances.back());
   }
   return appearances;
 }
