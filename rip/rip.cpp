@@ -30,30 +30,32 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   if (area.empty()) return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing of the page lies there");
   if (static_cast<double>(area.width()) * area.height() > kMostPixels)
     return vnkErrorSet(VNK_LIMIT, "The picture would be too large");
-  // A page that is a group is composed by itself and only then laid on the paper, which matters where objects blend.
-  const bool group = dkDictGet(dkDictGetDict(page->dict, DKN.Group), DKN.S).isName(DKN.Transparency);
-  const bool paper = params.device != RipDevice::RGBA;
-  surface = std::make_unique<RipSurface>(
-      area, paper && !group, params.device == RipDevice::CMYK ? RipPixel::CMYK : RipPixel::RGB, params.progress);
-  if (params.device == RipDevice::Bitmap) surface->SetHardEdges();
+  RipUpdates updates(params.update);
+  const DKPageContent* content = params.content ? params.content : dkPageGetContent(page, params.progress);
+  if (!content) return VNK_CANCEL;
   RipShared shared;
   shared.doc = page->doc;
   shared.progress = params.progress;
   shared.outlines = params.outlines;
   shared.texts = params.texts;
   shared.blackAndWhite = params.device == RipDevice::Bitmap;
-  RipUpdates updates(*surface, params.update);
   shared.updates = &updates;
+  // Where objects blend, a page that is a group is composed by itself and only then laid on the paper.
+  const bool paper = params.device != RipDevice::RGBA;
+  const bool group = paper && dkDictGet(dkDictGetDict(page->dict, DKN.Group), DKN.S).isName(DKN.Transparency) &&
+                     shared.inside(content->root).blends;
+  surface = std::make_unique<RipSurface>(
+      area, paper && !group, params.device == RipDevice::CMYK ? RipPixel::CMYK : RipPixel::RGB, params.progress);
+  if (params.device == RipDevice::Bitmap) surface->SetHardEdges();
+  updates.SetSurface(*surface);
   const DKMatrix toDevice = dkMatrixConcat(
       dkPageGetMatrix(page), {params.scaleX, 0, 0, -params.scaleY, 0, dkPageGetShownHeight(page) * params.scaleY});
   RipPainter painter(shared, *surface, {area, {}});
-  const DKPageContent* content = params.content ? params.content : dkPageGetContent(page, params.progress);
-  if (!content) return VNK_CANCEL;
   int objects = 0;
   for (const DKVisual* each = content->root->first; each; each = each->next) ++objects;
   RipSteps steps(params.progress, params.progressSpan, objects);
   painter.Draw(content->root, toDevice, &steps);
-  if (group && paper) surface->LayOnWhite();
+  if (group) surface->LayOnWhite();
   shared.outlines = false;
   if (params.annotations && !params.content) {
     for (const auto& appearance : dkPageGetAppearances(page, params.annotView)) {
@@ -61,7 +63,9 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
       over.Draw(appearance->root, toDevice);
     }
   }
-  return params.progress && params.progress->cancelled() ? VNK_CANCEL : 0;
+  if (params.progress && params.progress->cancelled()) return VNK_CANCEL;
+  if (params.flawed && (shared.flawed || !content->complete)) *params.flawed = true;
+  return 0;
 }
 
 int ripRenderBands(const RipParams& params, const std::function<int(RipSurface&)>& use) {

@@ -24,6 +24,7 @@ struct RipParams {
   bool outlines = false;                   ///< paths and images as thin lines, for finding what lies under others
   bool texts = true;                       ///< false: for pictures whose text is written apart
   const DKPageContent* content = nullptr;  ///< drawn in the place of the page's own, without annotations
+  bool* flawed = nullptr;                  ///< becomes true when something of the page could not be read or shown
   VNKProgress* progress = nullptr;
   double progressSpan = 0;  ///< the part of the progress object's total that this drawing takes
   /// Called now and then with the part of an unfinished drawing that has become new.

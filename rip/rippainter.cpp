@@ -250,7 +250,10 @@ void RipPainter::paint(const DKImage* object) {
   if (!dkImageGetSize(object->stream, columns, rows) || !(width < 1e6) || !(height < 1e6)) return;
   const auto pixels =
       dkImageLoad(shared_.doc, object, width, height, surface_.pixel() == RipPixel::CMYK, shared_.progress);
-  if (!pixels) return;
+  if (!pixels) {
+    shared_.flawed = true;
+    return;
+  }
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
   const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
@@ -346,9 +349,9 @@ void RipPainter::clipGroup(const DKGroup* group) {
   clip_ = outer;
 }
 
-const RipShared::Inside& RipPainter::inside(const DKGroup* group) {
-  const auto [place, fresh] = shared_.insides.try_emplace(group);
-  RipShared::Inside& found = place->second;
+const RipShared::Inside& RipShared::inside(const DKGroup* group) {
+  const auto [place, fresh] = insides.try_emplace(group);
+  Inside& found = place->second;
   for (const DKVisual* each = fresh ? group->first : nullptr; each && !(found.blends && found.clear);
        each = dkVisGetNextInTree(each, group)) {
     const DKGState* state = each->gstate;
@@ -407,19 +410,19 @@ void RipPainter::formGroup(const DKGroup* group) {
   const bool plain = state.fillAlpha == 1 && state.blend == DKBlend::Normal && !state.softMask;
   const auto content = [&](RipPainter& painter) {
     const RipBox box = ripBoxAround(deviceRect(group->bbox, matrix_), painter.clip_.box);
-    if (transparent && group->knockout && inside(group).clear && !box.empty())
+    if (transparent && group->knockout && shared_.inside(group).clear && !box.empty())
       painter.knockOut(group, painter.surface_.Copy(box));
     else
       painter.children(group);
   };
-  if (!transparent || (plain && !(group->isolated && inside(group).blends))) {
+  if (!transparent || (plain && !(group->isolated && shared_.inside(group).blends))) {
     content(*this);
   } else {
     const RipClip clip = clipFor(state);
     const RipBox box = ripBoxAround(deviceRect(group->bbox, matrix_), clip.box);
     if (!box.empty()) {
       // What blends with the objects below the group needs them.
-      const bool onBackdrop = !group->isolated && state.blend == DKBlend::Normal && inside(group).blends;
+      const bool onBackdrop = !group->isolated && state.blend == DKBlend::Normal && shared_.inside(group).blends;
       const auto layer = onBackdrop ? surface_.Copy(box)
                                     : std::make_shared<RipSurface>(box, false, surface_.pixel(), shared_.progress);
       RipPainter inner = other(*layer, {box, {}});

@@ -20,6 +20,7 @@ struct RipShared {
   VNKProgress* progress = nullptr;
   int depth = 0;  ///< of patterns, glyphs and masks that are being drawn inside each other
   bool stopped = false;
+  bool flawed = false;                  ///< something could not be shown
   bool outlines = false, texts = true;  ///< see RipParams
   bool blackAndWhite = false;           ///< there are no greys
   RipUpdates* updates = nullptr;
@@ -42,6 +43,7 @@ struct RipShared {
     bool clear = false;   ///< something in the group lets others shine through
   };
   std::map<const DKGroup*, Inside> insides;
+  const Inside& inside(const DKGroup* group);
   struct PatternKey {
     const DKDict *pattern, *resources;
     double matrix[6];
@@ -83,7 +85,6 @@ class RipPainter {
   void paint(const DKGroup* group) { group->type == DKGroup::Type::Form ? formGroup(group) : clipGroup(group); }
   void clipGroup(const DKGroup* group);
   void formGroup(const DKGroup* group);
-  const RipShared::Inside& inside(const DKGroup* group);
   void knockOut(const DKGroup* group, const std::shared_ptr<RipSurface>& before);
   /// A painter for a part of the same content, on another surface.
   RipPainter other(RipSurface& surface, RipClip clip) const;

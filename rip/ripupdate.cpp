@@ -15,7 +15,7 @@ void RipUpdates::Add(const RipBox& painted) {
                           std::max(changed_.right, painted.right), std::max(changed_.bottom, painted.bottom)};
   const auto now = std::chrono::steady_clock::now();
   if (now < next_) return;
-  update_(surface_, changed_);
+  update_(*surface_, changed_);
   changed_ = {};
   next_ = now + kInterval;
 }

@@ -12,15 +12,16 @@ class RipUpdates {
  public:
   using Function = std::function<void(RipSurface& surface, const RipBox& changed)>;
 
-  RipUpdates(RipSurface& surface, const Function& update) : surface_(surface), update_(update) {}
+  explicit RipUpdates(const Function& update) : update_(update) {}
+  void SetSurface(RipSurface& surface) { surface_ = &surface; }
 
   /// The surface itself was painted on, not one of a group that is composed later.
-  bool Wants(const RipSurface& painted) const { return update_ && &painted == &surface_; }
+  bool Wants(const RipSurface& painted) const { return update_ && &painted == surface_; }
   /// Collects the part and hands over what was collected, at first soon and then now and then.
   void Add(const RipBox& painted);
 
  private:
-  RipSurface& surface_;
+  RipSurface* surface_ = nullptr;
   const Function& update_;
   RipBox changed_;
   std::chrono::steady_clock::time_point next_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(150);
