@@ -68,6 +68,7 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
     copyPart(surface, changed, picture.image);
     fresh = true;
   };
+  params.flawed = &picture.flawed;
   std::unique_ptr<RipSurface> surface;
   const int error = ripRender(params, surface);
   vnkErrorClear();
@@ -93,6 +94,11 @@ void PagePictures::DropAll() {
 void PagePictures::Clear() {
   pictures_.clear();
   older_.clear();
+}
+
+bool PagePictures::TakeFlaw(int page) {
+  const auto found = pictures_.find(page);
+  return found != pictures_.end() && std::exchange(found->second.flawed, false);
 }
 
 void PagePictures::Limit(int current, qsizetype bytes) {

@@ -32,6 +32,9 @@ class PagePictures {
   /// the picture was finished.
   bool Draw(DKDoc* doc, const Wish& wish, const std::function<bool(bool fresh)>& progress);
 
+  /// Whether something of the page could not be shown; tells it once for each drawing.
+  bool TakeFlaw(int page);
+
   /// The page has changed: its picture stays only until there is a new one.
   void Drop(int page);
   void DropAll();
@@ -46,6 +49,7 @@ class PagePictures {
     double scale = 0;
     bool finished = false;
     bool failed = false;  ///< cannot be drawn; not tried again until it changes
+    bool flawed = false;  ///< something is missing, and nobody was told
   };
   void paint(QPainter& painter, const Picture& picture, const QRect& place, double scale, double ratio) const;
 

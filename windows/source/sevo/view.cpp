@@ -9,6 +9,8 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "global/range.h"
 #include "platform/busy.h"
+#include "platform/resource.h"
+#include "sevo/appservices.h"
 #include "sevo/document.h"
 
 namespace {
@@ -50,6 +52,7 @@ void CTalvekSevoView::FreePageState() {
   pressedAnnot_ = nullptr;
   pictures_.DropAll();
   sizesBefore_ = column_.sizes();
+  flawed_.clear();
   column_ = {};
   current_ = -1;
   arrange(zoom_);
@@ -324,6 +327,8 @@ void CTalvekSevoView::drawNext() {
     });
     drawing_ = false;
   }
+  if (pictures_.TakeFlaw(wish.page) && flawed_.insert(wish.page).second)
+    SetStatusText(translated("An error occured when parsing the page, the page may not display correctly"));
   pictures_.Limit(current_, kPictureBytes);
   releaseHidden();
   viewport()->update();

@@ -9,6 +9,7 @@
 #include <QTimer>
 #include <functional>
 #include <map>
+#include <set>
 
 #include "platform/command.h"
 #include "sevo/pagecolumn.h"
@@ -153,6 +154,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   PageColumn column_;
   PagePictures pictures_;
   std::vector<QSizeF> sizesBefore_;  ///< of the pages of the document that went last
+  std::set<int> flawed_;  ///< pages of which the user knows that something is missing
   std::vector<Layer> layers_;
   std::map<int, ViewTool*> tools_;
   QTimer drawTimer_;
