@@ -357,6 +357,19 @@ class BMPOutput : public VNKImageOutput {
   std::vector<std::uint8_t> stored_;
 };
 
+class RawOutput : public VNKImageOutput {
+ protected:
+  int begin() override { return file_.Open(path_); }
+  int writeRow(const std::uint8_t* row) override {
+    file_.Write(row, vnkPixelRowBytes(page_.kind, page_.width));
+    return file_.error();
+  }
+  int end() override { return file_.Commit(); }
+
+ private:
+  VNKFileReplacement file_;
+};
+
 }  // namespace
 
 std::size_t vnkPixelRowBytes(VNKPixelKind kind, int width) {
@@ -378,6 +391,9 @@ int VNKImageOutput::Create(VNKImageFormat format, const std::string& path, std::
       break;
     case VNKImageFormat::BMP:
       output = std::make_unique<BMPOutput>();
+      break;
+    case VNKImageFormat::Raw:
+      output = std::make_unique<RawOutput>();
       break;
     default:
       return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Unknown output format");

@@ -1,4 +1,4 @@
-// Image files are written row by row: PNG, TIFF, JPEG and BMP.
+// Image files are written row by row: PNG, TIFF, JPEG, BMP, and the rows alone.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-enum class VNKImageFormat : std::uint8_t { JPEG = 1, TIFF = 4, PNG = 16, BMP = 32 };
+enum class VNKImageFormat : std::uint8_t { JPEG = 1, TIFF = 4, PNG = 16, BMP = 32, Raw = 64 };
 
 /// Rows are whole bytes. In Bits a set bit is white; alpha is not multiplied into the colours.
 enum class VNKPixelKind : std::uint8_t { Bits, Grey, RGB, CMYK, RGBA, Indexed4, Indexed8 };
@@ -28,6 +28,7 @@ struct VNKImagePage {
 ///   TIFF  yes   yes   yes  yes     yes
 ///   JPEG        yes   yes  as RGB
 ///   BMP   yes   yes   yes                yes
+///   Raw   yes   yes   yes  yes     yes   yes
 class VNKImageOutput {
  public:
   static int Create(VNKImageFormat format, const std::string& path, std::unique_ptr<VNKImageOutput>& output);

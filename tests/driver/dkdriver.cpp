@@ -6,7 +6,7 @@
 //   dkdriver [--password TEXT] text FILE [PAGE]
 //   dkdriver [--password TEXT] fonts FILE
 //   dkdriver [--password TEXT] boxes FILE [FIRST LAST]
-//   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp [DEVICE [FONT TO SHOW]]
+//   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp|.raw [DEVICE [FONT TO SHOW]]
 //            where DEVICE is bitmap, dithered, grey, rgb, cmyk or rgba
 //   dkdriver [--password TEXT] time FILE FIRST LAST DPI
 //   dkdriver [--password TEXT] images FILE FOLDER
@@ -178,6 +178,7 @@ int render(const Options& options, const Words& words) {
   const VNKImageFormat format = words[3].ends_with(".tif")   ? VNKImageFormat::TIFF
                                 : words[3].ends_with(".jpg") ? VNKImageFormat::JPEG
                                 : words[3].ends_with(".bmp") ? VNKImageFormat::BMP
+                                : words[3].ends_with(".raw") ? VNKImageFormat::Raw
                                                              : VNKImageFormat::PNG;
   const std::string_view device = words.size() > 4 ? words[4] : "rgb";
   const auto* chosen =
