@@ -38,6 +38,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   shared.progress = params.progress;
   shared.outlines = params.outlines;
   shared.texts = params.texts;
+  shared.fadeLocked = params.fadeLocked;
   shared.blackAndWhite = params.device == RipDevice::Bitmap;
   shared.updates = &updates;
   // Where objects blend, a page that is a group is composed by itself and only then laid on the paper.
@@ -56,7 +57,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   RipSteps steps(params.progress, params.progressSpan, objects);
   painter.Draw(content->root, toDevice, &steps);
   if (group) surface->LayOnWhite();
-  shared.outlines = false;
+  shared.outlines = shared.fadeLocked = false;
   if (params.annotations && !params.content) {
     for (const auto& appearance : dkPageGetAppearances(page, params.annotView)) {
       RipPainter over(shared, *surface, {area, {}});

@@ -23,6 +23,8 @@ namespace {
 constexpr int kDeepest = 12;
 constexpr std::size_t kMostMasks = std::size_t{256} << 20;  // bytes of clips in each other, and of soft masks kept
 constexpr RipColour kOutline{179, 179, 242, 255};
+constexpr std::uint8_t kFaded = 51;  // of 255
+constexpr double kTextAmongFaded = 0.2;
 
 // The unit square with its diagonals, which stands for an image.
 constexpr std::uint8_t kCrossedOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line,
@@ -78,10 +80,21 @@ void RipPainter::visual(const DKVisual* v) {
   const bool bounded = v->kind != DKVisualKind::Shading;
   const RipBox area = bounded ? ripBoxAround(deviceRect(v->bbox, matrix_), clip_.box) : clip_.box;
   if (area.empty() && !(v->kind == DKVisualKind::Path && (v->bbox.width() == 0 || v->bbox.height() == 0))) return;
-  dkVisVisit(v, [this](const auto* object) { paint(object); });
+  if (v->locked && shared_.fadeLocked && !faded_)
+    faded(v, area);
+  else
+    dkVisVisit(v, [this](const auto* object) { paint(object); });
   // What lies in a clip has been told already.
   const bool whole = v->kind != DKVisualKind::Group || static_cast<const DKGroup*>(v)->type == DKGroup::Type::Form;
   if (whole && shared_.updates->Wants(surface_)) shared_.updates->Add(area);
+}
+
+void RipPainter::faded(const DKVisual* v, const RipBox& area) {
+  const auto layer = std::make_shared<RipSurface>(area, false, surface_.pixel(), shared_.progress);
+  RipPainter painter = other(*layer, {area, {}});
+  painter.faded_ = true;
+  painter.visual(v);
+  surface_.Compose(layer, clip_, kFaded, DKBlend::Normal);
 }
 
 // ---- Colours
@@ -183,6 +196,8 @@ void RipPainter::glyphs(const DKText* object) {
   Paint fill, stroke;
   if (fills) fill = paintOf(state, false, area);
   if (strokes) stroke = paintOf(state, true, area);
+  if (shared_.fadeLocked && !faded_)
+    fill = {colourOf({dkColourDevice(DKColourSpace::Family::Gray), &kTextAmongFaded, {}}, 1), nullptr};
   auto& masks = dkDocCache<RipGlyphCache>(shared_.doc);
   dkTextForEachChar(object, [&](const DKPlacedChar& c) {
     if (shared_.stopped) return;
@@ -367,6 +382,7 @@ RipPainter RipPainter::other(RipSurface& surface, RipClip clip) const {
   RipPainter painter(shared_, surface, std::move(clip));
   painter.only_ = only_;
   painter.shape_ = shape_;
+  painter.faded_ = faded_;
   painter.matrix_ = matrix_;
   painter.base_ = base_;
   painter.resources_ = resources_;

@@ -20,9 +20,9 @@ struct RipShared {
   VNKProgress* progress = nullptr;
   int depth = 0;  ///< of patterns, glyphs and masks that are being drawn inside each other
   bool stopped = false;
-  bool flawed = false;                  ///< something could not be shown
-  bool outlines = false, texts = true;  ///< see RipParams
-  bool blackAndWhite = false;           ///< there are no greys
+  bool flawed = false;                                      ///< something could not be shown
+  bool outlines = false, texts = true, fadeLocked = false;  ///< see RipParams
+  bool blackAndWhite = false;                               ///< there are no greys
   RipUpdates* updates = nullptr;
   struct MaskKey {
     const DKDict* mask;
@@ -73,6 +73,7 @@ class RipPainter {
  private:
   void children(const DKGroup* group, RipSteps* steps = nullptr);
   void visual(const DKVisual* visual);
+  void faded(const DKVisual* visual, const RipBox& area);
   RipStroke strokeOf(const DKGState& state, const DKMatrix& pen) const;
   void outline(const DKPath& path, const DKMatrix& matrix);
   void paint(const DKPathObject* object);
@@ -120,6 +121,7 @@ class RipPainter {
   DKMatrix matrix_, base_;  ///< of the objects, and of the patterns of the content they stand in
   const DKDict* resources_ = nullptr;
   std::optional<RipColour> only_;
+  bool faded_ = false;                  ///< it paints something that is locked
   bool shape_ = false;                  ///< all is painted opaque, for where it lies
   std::optional<RipColour> inherited_;  ///< of the text: what a glyph has until it sets a colour
 };

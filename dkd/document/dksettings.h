@@ -18,6 +18,7 @@ struct DKSettings {
   bool savePDF14 = false;                                    ///< write files that old readers can open
   bool showFields = true;                                    ///< draw form fields
   bool showInvisibles = false;                               ///< draw marks for blanks and line ends
+  bool fadeLocked = false;                                   ///< draw locked objects faintly
   bool outlineView = false;                                  ///< draw paths and images as outlines
 };
 

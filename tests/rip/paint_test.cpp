@@ -1,6 +1,11 @@
 // Content comes out as the pixels that its operators ask for.
 #include <gtest/gtest.h>
 
+#include "dkd/document/dkdoc.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisflags.h"
+#include "global/vnkfile.h"
+#include "rip/rip.h"
 #include "tests/support/drawnpage.h"
 
 namespace {
@@ -110,6 +115,20 @@ TEST(Painting, GroupsKnockOutAndBlendWithTheirBackdrop) {
   const std::string blend = "/Screen gs 0 g 0 0 200 100 re f";
   EXPECT_EQ(inGroup("/I false", blend, 50), "808080");
   EXPECT_EQ(inGroup("/I true", blend, 50), "404040");
+}
+
+TEST(Painting, LockedObjectsFade) {
+  std::unique_ptr<DKDoc> doc;
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 50 100 re f 0 0 1 rg 100 0 50 100 re f");
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  RipParams params;
+  params.page = dkDocGetPage(doc.get(), 0);
+  dkVisSetLocked(params.page, dkPageGetContent(params.page)->root->first, true);
+  params.fadeLocked = true;
+  std::unique_ptr<RipSurface> surface;
+  ASSERT_EQ(ripRender(params, surface), 0);
+  EXPECT_EQ(surface->at(25, 50)[1], 204);
+  EXPECT_EQ(surface->at(125, 50)[1], 0);
 }
 
 // Patterns are made once; objects elsewhere must find them whole.

@@ -145,6 +145,7 @@ ViewSwitches::ViewSwitches(CMainFrame& frame)
   Command(4151, "OnShowGuides", &Me::OnShowGuides, &Me::OnUpdateGuides);
   Command(3308, "OnToggleOutlines", &Me::OnOutlines, &Me::OnUpdateSwitch);
   Command(3433, "OnToggleOutlines", &Me::OnOutlines, &Me::OnUpdateSwitch);
+  for (const int id : {3005, 3272}) Command(id, "OnToggleLockedObjects", &Me::OnFadeLocked, &Me::OnUpdateSwitch);
   Command(3279, "OnToggleTextFields", &Me::OnFieldShading, &Me::OnUpdateSwitch);
   Command(3309, "OnToggleTextFrames", &Me::OnBoundaries, &Me::OnUpdateSwitch);
   Command(3019, "OnUpdateRulers", &Me::OnRulers, &Me::OnUpdateSwitch);
@@ -292,6 +293,11 @@ void ViewSwitches::OnOutlines() {
   frame_.GetSevoView().Redraw();
 }
 
+void ViewSwitches::OnFadeLocked() {
+  dkSettings().fadeLocked = !dkSettings().fadeLocked;
+  frame_.GetSevoView().Redraw();
+}
+
 void ViewSwitches::OnFieldShading() {
   GetTalvekPreferences().showFields = !GetTalvekPreferences().showFields;
   repaint();
@@ -310,8 +316,9 @@ void ViewSwitches::OnRulers() {
 void ViewSwitches::OnUpdateSwitch(CCmdUI& ui) {
   const TalvekPreferences& preferences = GetTalvekPreferences();
   ui.Enable(GetActiveDKDoc());
-  ui.SetCheck(ui.m_nID == 3279   ? preferences.showFields
-              : ui.m_nID == 3309 ? preferences.showTextBoxes
-              : ui.m_nID == 3019 ? preferences.rulerVisible
-                                 : preferences.showOutlines);
+  ui.SetCheck(ui.m_nID == 3279                       ? preferences.showFields
+              : ui.m_nID == 3309                     ? preferences.showTextBoxes
+              : ui.m_nID == 3019                     ? preferences.rulerVisible
+              : ui.m_nID == 3005 || ui.m_nID == 3272 ? dkSettings().fadeLocked
+                                                     : preferences.showOutlines);
 }

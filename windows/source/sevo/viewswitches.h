@@ -37,6 +37,7 @@ class ViewSwitches : public CCmdTarget {
   void OnGridSpacing();
   void OnShowGuides();
   void OnOutlines();
+  void OnFadeLocked();
   void OnFieldShading();
   void OnBoundaries();
   void OnRulers();
