@@ -39,6 +39,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   shared.outlines = params.outlines;
   shared.texts = params.texts;
   shared.fadeLocked = params.fadeLocked;
+  shared.showClips = params.showClips;
   shared.blackAndWhite = params.device == RipDevice::Bitmap;
   shared.updates = &updates;
   // Where objects blend, a page that is a group is composed by itself and only then laid on the paper.
@@ -57,7 +58,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   RipSteps steps(params.progress, params.progressSpan, objects);
   painter.Draw(content->root, toDevice, &steps);
   if (group) surface->LayOnWhite();
-  shared.outlines = shared.fadeLocked = false;
+  shared.outlines = shared.fadeLocked = shared.showClips = false;
   if (params.annotations && !params.content) {
     for (const auto& appearance : dkPageGetAppearances(page, params.annotView)) {
       RipPainter over(shared, *surface, {area, {}});

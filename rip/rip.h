@@ -23,6 +23,7 @@ struct RipParams {
   DKAnnotView annotView;
   bool outlines = false;                   ///< paths and images as thin lines, for finding what lies under others
   bool texts = true;                       ///< false: for pictures whose text is written apart
+  bool showClips = false;                  ///< the paths that clip others as thin lines over them
   bool fadeLocked = false;                 ///< locked objects nearly vanish, and other text is dark grey
   const DKPageContent* content = nullptr;  ///< drawn in the place of the page's own, without annotations
   bool* flawed = nullptr;                  ///< becomes true when something of the page could not be read or shown

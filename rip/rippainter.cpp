@@ -196,7 +196,7 @@ void RipPainter::glyphs(const DKText* object) {
   Paint fill, stroke;
   if (fills) fill = paintOf(state, false, area);
   if (strokes) stroke = paintOf(state, true, area);
-  if (shared_.fadeLocked && !faded_)
+  if (shared_.fadeLocked && !faded_ && shared_.depth == 0)
     fill = {colourOf({dkColourDevice(DKColourSpace::Family::Gray), &kTextAmongFaded, {}}, 1), nullptr};
   auto& masks = dkDocCache<RipGlyphCache>(shared_.doc);
   dkTextForEachChar(object, [&](const DKPlacedChar& c) {
@@ -362,6 +362,7 @@ void RipPainter::clipGroup(const DKGroup* group) {
   addClip(group);
   if (!clip_.box.empty()) children(group);
   clip_ = outer;
+  if (shared_.showClips && shared_.depth == 0 && !shape_ && group->path.opCount > 0) outline(group->path, matrix_);
 }
 
 const RipShared::Inside& RipShared::inside(const DKGroup* group) {

@@ -20,9 +20,9 @@ struct RipShared {
   VNKProgress* progress = nullptr;
   int depth = 0;  ///< of patterns, glyphs and masks that are being drawn inside each other
   bool stopped = false;
-  bool flawed = false;                                      ///< something could not be shown
-  bool outlines = false, texts = true, fadeLocked = false;  ///< see RipParams
-  bool blackAndWhite = false;                               ///< there are no greys
+  bool flawed = false;                                                         ///< something could not be shown
+  bool outlines = false, texts = true, fadeLocked = false, showClips = false;  ///< see RipParams
+  bool blackAndWhite = false;                                                  ///< there are no greys
   RipUpdates* updates = nullptr;
   struct MaskKey {
     const DKDict* mask;

@@ -58,10 +58,11 @@ static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot, bool pressed)
   return look;
 }
 
-static bool isShown(const DKDict* annot) {
+static bool isShown(const DKDict* annot, bool print = false) {
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-  if (!annot || subtype == DKN.Popup || (dkDictGetInt(annot, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW)))
-    return false;
+  const std::int64_t flags = dkDictGetInt(annot, DKN.F);
+  const bool paperOnly = flags & DK_ANNOT_NO_VIEW, printed = print && (flags & DK_ANNOT_PRINT);
+  if (!annot || subtype == DKN.Popup || (flags & DK_ANNOT_HIDDEN) || (paperOnly && !printed)) return false;
   return subtype != DKN.Widget || dkSettings().showFields;
 }
 
@@ -80,7 +81,7 @@ std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, c
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   for (std::uint32_t i = 0; annots && i < annots->count; ++i) {
     const DKDict* annot = dkArrayGet(annots, i).asDict();
-    if (!isShown(annot)) continue;
+    if (!isShown(annot, view.print)) continue;
     const DKAnnotLook look = lookOf(page, annot, annot == view.pressed);
     if (!look.form) continue;
     const DKMatrix matrix = dkAnnotGetMatrix(page, annot, look.place, look.form, view.zoom);

@@ -16,8 +16,9 @@ enum DKAnnotFlag {
   DK_ANNOT_NO_VIEW = 32
 };
 
-/// How a window shows a page's annotations.
+/// How a page's annotations are shown.
 struct DKAnnotView {
+  bool print = false;               ///< with those that are for paper only
   double zoom = 1;                  ///< annotations that do not zoom are as large as at 1
   const DKDict* pressed = nullptr;  ///< the one that the mouse holds down
 };

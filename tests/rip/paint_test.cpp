@@ -117,18 +117,34 @@ TEST(Painting, GroupsKnockOutAndBlendWithTheirBackdrop) {
   EXPECT_EQ(inGroup("/I true", blend, 50), "404040");
 }
 
-TEST(Painting, LockedObjectsFade) {
+TEST(Painting, ViewsOfOnePage) {
+  PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 40 100 re f q 0 0 1 rg 100 0 50 100 re W n 100 0 50 100 re f Q");
+  pdf.Replace(3,
+              "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>/Annots[<</Subtype/Stamp/F 36/Rect[50 0 90 100]"
+              "/AP<</N 5 0 R>>>>]>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 40 100]", "0 1 0 rg 0 0 40 100 re f");
   std::unique_ptr<DKDoc> doc;
-  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 50 100 re f 0 0 1 rg 100 0 50 100 re f");
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
   RipParams params;
   params.page = dkDocGetPage(doc.get(), 0);
+  const auto at = [&](int x, int channel) -> int {
+    std::unique_ptr<RipSurface> surface;
+    EXPECT_EQ(ripRender(params, surface), 0);
+    return surface->at(x, 50)[channel];
+  };
+  const auto green = [&](int x) { return at(x, 1); };
+  EXPECT_EQ(green(20), 0);
+  EXPECT_EQ(at(70, 0), 255);
+  params.annotView.print = true;
+  EXPECT_EQ(at(70, 0), 0) << "the stamp is for paper only";
+
   dkVisSetLocked(params.page, dkPageGetContent(params.page)->root->first, true);
   params.fadeLocked = true;
-  std::unique_ptr<RipSurface> surface;
-  ASSERT_EQ(ripRender(params, surface), 0);
-  EXPECT_EQ(surface->at(25, 50)[1], 204);
-  EXPECT_EQ(surface->at(125, 50)[1], 0);
+  EXPECT_EQ(green(20), 204);
+  EXPECT_EQ(green(125), 0);
+  EXPECT_EQ(green(100), 0);
+  params.showClips = true;
+  EXPECT_GT(green(100), 20) << "the line along the clip";
 }
 
 // Patterns are made once; objects elsewhere must find them whole.

@@ -64,6 +64,8 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   params.progress = &asked;
   params.outlines = dkSettings().outlineView;
   params.annotView = wish.annots;
+  params.fadeLocked = dkSettings().fadeLocked;
+  params.showClips = clips_;
   params.update = [&](RipSurface& surface, const RipBox& changed) {
     copyPart(surface, changed, picture.image);
     fresh = true;

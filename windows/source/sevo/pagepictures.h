@@ -35,6 +35,9 @@ class PagePictures {
   /// Whether something of the page could not be shown; tells it once for each drawing.
   bool TakeFlaw(int page);
 
+  /// Whether the paths show that clip others; pictures that were drawn before stay as they are.
+  void ShowClips(bool on) { clips_ = on; }
+
   /// The page has changed: its picture stays only until there is a new one.
   void Drop(int page);
   void DropAll();
@@ -53,6 +56,7 @@ class PagePictures {
   };
   void paint(QPainter& painter, const Picture& picture, const QRect& place, double scale, double ratio) const;
 
+  bool clips_ = false;
   std::map<int, Picture> pictures_;
   std::map<int, Picture> older_;  ///< at another zoom or place, or of what the page was, until the new one is finished
 };

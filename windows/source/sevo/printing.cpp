@@ -28,6 +28,7 @@ int drawPage(DKPage* page, QPainter& painter, const QRectF& place, double resolu
   params.page = page;
   params.scaleX = params.scaleY = resolution / 72;
   params.annotations = choices.annotations;
+  params.annotView.print = true;
   params.progress = &progress;
   const double unit = place.height() / ripBoxToDraw(params).height();
   return ripRenderBands(params, [&](RipSurface& surface) {

@@ -135,6 +135,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void layOut();
 
   ViewTool* currentTool() const;
+  /// Objects can only be taken out of a clip that is seen.
+  static bool showsClips(int tool) { return tool == ObjectTool || tool == RotateTool; }
   bool needsPage(int page) const;
   void releaseHidden();
 

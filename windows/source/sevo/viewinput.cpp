@@ -27,7 +27,12 @@ void CTalvekSevoView::SetToolMode(int tool) {
   ViewTool* before = currentTool();
   const auto next = tools_.find(tool);
   if (before && (tool == tool_ || next == tools_.end() || next->second != before)) before->Leave();
+  const bool clipsBefore = showsClips(tool_);
   tool_ = tool;
+  if (showsClips(tool) != clipsBefore) {
+    pictures_.ShowClips(showsClips(tool));
+    Redraw();
+  }
   delete band_;
   band_ = nullptr;
   panning_ = false;
