@@ -18,9 +18,9 @@ enum DKAnnotFlag {
 
 /// How a page's annotations are shown.
 struct DKAnnotView {
-  bool print = false;               ///< with those that are for paper only
   double zoom = 1;                  ///< annotations that do not zoom are as large as at 1
   const DKDict* pressed = nullptr;  ///< the one that the mouse holds down
+  bool print = false;               ///< with those that are for paper only
 };
 
 /// The stream that shows an annotation in its present state; nullptr when it has none. Without a look of its own for

@@ -180,7 +180,7 @@ int render(const Options& options, const Words& words) {
                                 : words[3].ends_with(".bmp") ? VNKImageFormat::BMP
                                 : words[3].ends_with(".raw") ? VNKImageFormat::Raw
                                                              : VNKImageFormat::PNG;
-  const std::string_view device = words.size() > 4 ? words[4] : "rgb";
+  const std::string device = words.size() > 4 ? words[4] : "rgb";
   const auto* chosen =
       std::find_if(std::begin(kDevices), std::end(kDevices), [&](const auto& each) { return each.first == device; });
   if (chosen == std::end(kDevices)) return usage();
