@@ -156,7 +156,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   PageColumn column_;
   PagePictures pictures_;
   std::vector<QSizeF> sizesBefore_;  ///< of the pages of the document that went last
-  std::set<int> flawed_;  ///< pages of which the user knows that something is missing
+  std::set<int> flawed_;             ///< pages of which the user knows that something is missing
   std::vector<Layer> layers_;
   std::map<int, ViewTool*> tools_;
   QTimer drawTimer_;
