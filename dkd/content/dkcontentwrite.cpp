@@ -147,7 +147,9 @@ void DKContentWriter::endText() {
 }
 
 void DKContentWriter::colour(DKColour& current, const DKColour& wanted, bool stroke) {
-  if (!wanted.space || dkColourEqual(current, wanted) || (wanted.isPattern() && wanted.pattern.isNull())) return;
+  if (!wanted.space || (wanted.isPattern() && wanted.pattern.isNull())) return;
+  // A pattern that came into a form from outside lies elsewhere than the same one set within it.
+  if (dkColourEqual(current, wanted) && !(inForm_ && wanted.isPattern() && current.values != wanted.values)) return;
   using Family = DKColourSpace::Family;
   if (!wanted.space->isDevice() && current.space != wanted.space) {
     const DKObj& source = wanted.space->source;
@@ -259,7 +261,9 @@ void DKContentWriter::Write(const DKGroup* page) {
 // box clips by itself.
 void DKContentWriter::WriteForm(const DKGroup* form, const DKMatrix& toForm) {
   constexpr double kUnknown = std::numeric_limits<double>::quiet_NaN();
-  state_.fill = state_.stroke = {};
+  inForm_ = true;
+  state_.fill = form->gstate->fill;
+  state_.stroke = form->gstate->stroke;
   state_.lineWidth = state_.miterLimit = state_.flatness = kUnknown;
   state_.lineCap = state_.lineJoin = state_.mode = -1;
   state_.dash = {kUnknown};

@@ -84,7 +84,7 @@ class DKContentWriter {
   std::string out_;
   State state_;
   std::vector<State> saved_;
-  bool inText_ = false;
+  bool inText_ = false, inForm_ = false;
   int openMarks_ = 0;
 
   struct Known {
