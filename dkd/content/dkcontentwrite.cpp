@@ -201,7 +201,8 @@ void DKContentWriter::syncExt(const DKGState& wanted) {
   DKValueWriter().AppendDict(text, dict);
   Known& known = knownStates_[text];
   if (!known.used) known = {addResource(DKN.ExtGState, known.name, DKObj(dict), "Gs"), true};
-  name(known.name);
+  if (known.name == state_.extName) return;
+  name(state_.extName = known.name);
   word("gs");
 }
 

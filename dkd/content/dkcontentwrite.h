@@ -31,6 +31,7 @@ class DKContentWriter {
     std::vector<double> dash;  ///< the phase stands last
     DKName intent = nullptr;
     const DKDict* ext = nullptr;
+    DKName extName = nullptr;  ///< the last one written
 
     DKName font = nullptr;
     double fontSize = 0, charSpace = 0, wordSpace = 0, scale = 100, leading = 0, rise = 0;
