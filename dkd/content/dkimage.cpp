@@ -480,7 +480,10 @@ struct ImageCache {
 }  // namespace
 
 bool dkImageGetSize(const DKStream* stream, int& width, int& height) {
-  const std::int64_t w = dkDictGetInt(stream->dict, DKN.Width), h = dkDictGetInt(stream->dict, DKN.Height);
+  const auto size = [&](DKName key) {
+    return static_cast<std::int64_t>(std::ceil(std::clamp(dkDictGetReal(stream->dict, key), -1.0, 1e9)));
+  };
+  const std::int64_t w = size(DKN.Width), h = size(DKN.Height);
   if (w <= 0 || h <= 0 || w > kLongestSide || h > kLongestSide || static_cast<std::size_t>(w * h) > kMostPixels)
     return false;
   width = static_cast<int>(w);

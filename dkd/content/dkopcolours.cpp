@@ -25,12 +25,12 @@ void DKInterpreter::setColour(DKColour& colour) {
   if (uncoloured_ || !colour.space) return;
   std::size_t count = operands_.size();
   if (const DKName name = operand(0).asName()) {
-    const DKObj pattern = resourceRef(DKN.Pattern, name);
-    if (pattern.isNull()) return;
-    // Some files name a pattern without having chosen the space.
-    if (!colour.isPattern()) colour.space = dkColourLoadSpace(doc_, DKObj(DKN.Pattern), nullptr);
-    colour.pattern = pattern;
     --count;
+    const DKObj pattern = resourceRef(DKN.Pattern, name);
+    if (pattern.isNull() && colour.isPattern()) return;
+    // Some files name a pattern without having chosen the space; others have a name behind plain numbers.
+    if (!pattern.isNull() && !colour.isPattern()) colour.space = dkColourLoadSpace(doc_, DKObj(DKN.Pattern), nullptr);
+    colour.pattern = pattern;
   }
   double values[kMostComponents] = {};
   const std::size_t wanted = std::min(colour.space->components, kMostComponents);

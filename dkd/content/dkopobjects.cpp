@@ -33,6 +33,17 @@ DKName fullKey(DKName key) {
   return key;
 }
 
+// Some files use the short keys of inline images in others too. What is made lasts as long as the document, which
+// remembers images by their streams.
+DKStream* withFullKeys(DKDoc* doc, DKStream* image) {
+  if (dkDictFind(image->dict, DKN.Width) || !dkDictFind(image->dict, dkNameCreate("W"))) return image;
+  std::vector<DKDictEntry> entries;
+  for (const DKDictEntry& entry : *image->dict) entries.push_back({fullKey(entry.key), entry.value});
+  auto* copy = doc->pool.New<DKStream>(*image);
+  copy->dict = dkDictCreateFrom(doc, doc->pool, entries.data(), entries.size());
+  return copy;
+}
+
 bool isSpace(std::string_view text, std::size_t at) {
   return at >= text.size() || dkIsSpace(static_cast<unsigned char>(text[at]));
 }
@@ -72,7 +83,7 @@ void DKInterpreter::opXObject() {
   if (subtype == DKN.Form || (!subtype && dkDictFind(stream->dict, DKN.BBox)))
     drawForm(stream);
   else
-    drawImage(stream, ref.type == DKType::Ref ? ref.ref : stream->dict->ref, nullptr);
+    drawImage(withFullKeys(doc_, stream), ref.type == DKType::Ref ? ref.ref : stream->dict->ref, nullptr);
   layer_ = outer;
 }
 

@@ -30,6 +30,7 @@ TEST(Interpreter, GoesOnBehindDamage) {
       {"0 0 1 rg 2 0 0 cm 10 10 50 50 re f", "0000FF"},
       {"0 0 1 rg 10 20 re f 10 10 50 50 re f", "0000FF"},
       {"0 0 1 RG 60 w [4 -4] 0 d 0 30 m 90 30 l S", "0000FF"},
+      {"/DeviceRGB cs 0 0 1 /Stray scn 10 10 50 50 re f", "0000FF"},
       {"Q Q 0 0 1 rg 10 10 50 50 re f Q", "0000FF"},
       {"foo bar 0 0 1 rg 10 10 50 50 re a b c d e f", "0000FF"},
       {"Tj BT (no font) Tj ET cs gs Do sh Tf", "FFFFFF"},
@@ -41,4 +42,12 @@ TEST(Interpreter, GoesOnBehindDamage) {
     EXPECT_EQ(page.At(30, 30), each.colour);
     EXPECT_EQ(page.At(170, 75), "FF0000");
   }
+}
+
+TEST(Interpreter, ReadsImagesWithShortKeys) {
+  PdfBuilder pdf = PdfBuilder::Page("q 200 0 0 100 0 0 cm /Im Do Q", "/XObject<</Im 5 0 R>>");
+  pdf.AddStream("/Subtype/Image/W 1.5/H 1/BPC 8/CS/RGB", std::string("\xFF\0\0\0\0\xFF", 6));
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(30, 50), "FF0000");
+  EXPECT_EQ(page.At(170, 50), "0000FF") << "a width with a fraction counts as the next whole one";
 }
