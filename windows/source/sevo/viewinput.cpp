@@ -1,9 +1,12 @@
 // What the mouse and the keys do in the page view.
 #include <QApplication>
 #include <QDesktopServices>
+#include <QFile>
 #include <QMouseEvent>
+#include <QPainter>
 #include <QRubberBand>
 #include <QScrollBar>
+#include <QSvgRenderer>
 #include <QToolTip>
 #include <QUrl>
 #include <algorithm>
@@ -293,7 +296,29 @@ void CTalvekSevoView::ShowDest(const DKDest& dest) {
   Q_EMIT PositionChanged();
 }
 
+// A lens in black with a white edge, to be seen on every page.
+static QCursor lensCursor(const char* icon) {
+  constexpr int kSize = 28, kMiddle = 12;
+  QFile file(QStringLiteral(":/icons/%1.svg").arg(icon));
+  const QByteArray svg = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+  QPixmap picture(kSize, kSize);
+  picture.fill(Qt::transparent);
+  QPainter painter(&picture);
+  for (const auto& [colour, width] : {std::pair("white", "4"), std::pair("black", "1.6")}) {
+    QByteArray drawn = svg;
+    drawn.replace("currentColor", colour).replace("stroke-width=\"1.6\"", "stroke-width=\"" + QByteArray(width) + '"');
+    QSvgRenderer(drawn).render(&painter);
+  }
+  painter.end();
+  return QCursor(picture, kMiddle, kMiddle);
+}
+
 void CTalvekSevoView::updateCursor(QPoint client) {
+  if (tool_ == ZoomTool && !panning_) {
+    static const QCursor in = lensCursor("zoom-in"), out = lensCursor("zoom-out");
+    viewport()->setCursor(QApplication::keyboardModifiers() & Qt::ControlModifier ? out : in);
+    return;
+  }
   Qt::CursorShape shape = Qt::ArrowCursor;
   if (panning_)
     shape = Qt::ClosedHandCursor;
