@@ -48,27 +48,8 @@ void invertInks(DKDoc* doc, DKDict* dict) {
   dkDictPut(dict, DKN.Decode, DKObj(decode));
 }
 
-int buildXObject(DKDoc* doc, const std::string& path, VNKImage& image, DKObj& object) {
-  if (const int error = vnkImageRead(path, image)) return error;
-  const bool jpeg = image.format == VNKImageFormat::JPEG;
-  if (jpeg) {
-    if (const int error = vnkReadFile(path, image.rows)) return error;
-  }
-  DKDict* dict = imageDict(doc, image, image.bits, coloursOf(doc, image));
-  if (jpeg && image.channels == 4) invertInks(doc, dict);
-  if (!image.alpha.empty()) {
-    DKDict* mask = imageDict(doc, image, 8, DKObj(DKN.DeviceGray));
-    const std::string_view opacity(reinterpret_cast<const char*>(image.alpha.data()), image.alpha.size());
-    dkDictPut(dict, DKN.SMask, DKObj::Ref(dkDocAddObj(doc, DKObj(dkStreamCreate(doc, doc->pool, mask, opacity)))));
-  }
-  DKStream* stream = dkStreamCreate(doc, doc->pool, dict, image.rows, !jpeg);
-  if (jpeg) dkDictPut(dict, DKN.Filter, DKObj(DKN.DCTDecode));
-  object = DKObj::Ref(dkDocAddObj(doc, DKObj(stream)));
-  return 0;
-}
-
 // In the middle of the page.
-std::string placeImage(const VNKImage& image) {
+std::string placeImage(const DKImageXObject& image) {
   const double scale = std::min({1.0, kPageWidth / image.width, kPageHeight / image.height});
   const double width = image.width * scale, height = image.height * scale;
   std::string content = "q ";
@@ -81,10 +62,31 @@ std::string placeImage(const VNKImage& image) {
 
 }  // namespace
 
-int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage) {
+int dkImageBuildXObject(DKDoc* doc, const std::string& path, DKImageXObject& object) {
   VNKImage image;
-  DKObj object;
-  if (const int error = buildXObject(doc, path, image, object)) return error;
+  if (const int error = vnkImageRead(path, image)) return error;
+  const bool jpeg = image.format == VNKImageFormat::JPEG;
+  if (jpeg) {
+    if (const int error = vnkReadFile(path, image.rows)) return error;
+  }
+  DKDict* dict = imageDict(doc, image, image.bits, coloursOf(doc, image));
+  if (jpeg && image.channels == 4) invertInks(doc, dict);
+  if (!image.alpha.empty()) {
+    DKDict* mask = imageDict(doc, image, 8, DKObj(DKN.DeviceGray));
+    const std::string_view opacity(reinterpret_cast<const char*>(image.alpha.data()), image.alpha.size());
+    dkDictPut(dict, DKN.SMask, DKObj::Ref(dkDocAddObj(doc, DKObj(dkStreamCreate(doc, doc->pool, mask, opacity)))));
+  }
+  object.stream = dkStreamCreate(doc, doc->pool, dict, image.rows, !jpeg);
+  if (jpeg) dkDictPut(dict, DKN.Filter, DKObj(DKN.DCTDecode));
+  object.ref = dkDocAddObj(doc, DKObj(object.stream));
+  object.width = image.width;
+  object.height = image.height;
+  return 0;
+}
+
+int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage) {
+  DKImageXObject image;
+  if (const int error = dkImageBuildXObject(doc, path, image)) return error;
   const int index = useFirstPage ? 0 : dkDocGetPageCount(doc);
   DKPage* page = dkDocInsertBlankPage(doc, index, kPageWidth, kPageHeight);
   if (!page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
@@ -92,7 +94,7 @@ int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage) {
     if (const int error = dkDocDeletePages(doc, 1, 1)) return error;
   }
   DKDict* images = dkDictCreate(doc, doc->pool);
-  dkDictPut(images, DKN.Image, object);
+  dkDictPut(images, DKN.Image, DKObj::Ref(image.ref));
   dkDictPut(page->resources, DKN.XObject, DKObj(images));
   const DKObj content(dkStreamCreate(doc, doc->pool, nullptr, placeImage(image)));
   dkDictPut(page->dict, DKN.Contents, DKObj::Ref(dkDocAddObj(doc, content)));

@@ -147,3 +147,25 @@ TEST_F(Images, SelectedImagesAreExtractedAndNamed) {
   };
   answering({check}, [&] { EXPECT_TRUE(run(4759)); });
 }
+
+TEST_F(Images, PicturesArePutOnAPageAndReplaced) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 2))));
+  view().GoToPageIndex(1);  // 200 by 500 points
+  const auto choose = [&](const char* name, int width, int height) {
+    return [path = picture(folder(), name, width, height)](QDialog& dialog) {
+      dialog.findChild<QLineEdit*>("fileNameEdit")->setText(path);
+      dialog.accept();
+    };
+  };
+  answering({choose("wide.bmp", 400, 200)}, [&] { EXPECT_TRUE(run(3056)); });
+  DKDoc* doc = document().GetDKDoc();
+  EXPECT_TRUE(isNear(colourAt(doc, 1, 100, 210), Qt::red)) << "half its size, in the middle";
+  EXPECT_TRUE(isNear(colourAt(doc, 1, 100, 290), Qt::green));
+  EXPECT_TRUE(isNear(colourAt(doc, 1, 100, 190), Qt::white));
+  answering({choose("high.bmp", 10, 20)}, [&] { EXPECT_TRUE(run(3114)); });
+  EXPECT_TRUE(isNear(colourAt(doc, 1, 100, 210), Qt::red)) << "it fills the height of the old one";
+  EXPECT_TRUE(isNear(colourAt(doc, 1, 20, 210), Qt::white)) << "and keeps its proportions";
+  const std::string saved = folder().file("with-picture.pdf");
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(saved)));
+  EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 1, 100, 290), Qt::green));
+}

@@ -7,6 +7,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkinsertimage.h"
 #include "editor/imagedialogs.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -15,6 +16,7 @@
 #include "sevo/appservices.h"
 #include "sevo/mainframe.h"
 #include "sevo/objecttool.h"
+#include "sevo/view.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 
@@ -69,6 +71,8 @@ int ExtractImage(DKDoc* doc, const DKImage* image, const std::string& path) {
 
 ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
   using Me = ImageCommands;
+  Command(3056, "OnInsertObject", &Me::OnInsert, &Me::OnUpdateInsert);
+  Command(3114, "OnReplaceObject", &Me::OnReplace, &Me::OnUpdateImage);
   Command(4759, "OnImageProps", &Me::OnProperties, &Me::OnUpdateImage);
   Command(3299, "OnImageAttributes", &Me::OnAttributes, &Me::OnUpdateImage);
   Command(3421, "OnExtractImages", &Me::OnExtract, &Me::OnUpdateExtract);
@@ -122,4 +126,34 @@ void ImageCommands::OnExtract() {
     if ((error = ExtractImage(GetActiveDKDoc(), image, path.toStdString()))) break;
   }
   if (error) showErrorMessage(translated("The image could not be extracted."));
+}
+
+void ImageCommands::OnUpdateInsert(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void ImageCommands::OnInsert() {
+  insert("Insert Image", frame_.GetSevoView().GetCurrentPage(), nullptr);
+}
+
+void ImageCommands::OnReplace() {
+  insert("Replace Image", tool_.GetKeptPage(), images()[0]);
+}
+
+// The new image is selected, so that it can be moved and scaled at once.
+void ImageCommands::insert(const char* name, int index, DKVisual* target) {
+  DKInsertImage request;
+  request.path =
+      askOpenFile(&frame_, translated("Select image to insert"), "Images (*.png *.jpg *.jpeg *.tif *.tiff *.bmp)")
+          .toStdString();
+  if (request.path.empty()) return;
+  request.target = target;
+  DKImage* image = nullptr;
+  const bool done = tool_.EditPage(index, name, [&](DKPage* page) {
+    request.area = {dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};
+    return dkInsertImageApply(page, request, image);
+  });
+  if (!done) return;
+  frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
+  tool_.SetSelected({image}, index);
 }

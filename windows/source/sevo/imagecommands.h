@@ -1,5 +1,5 @@
-// The commands for selected images: what is known about them, their names for later replacement, and their pixels as
-// files.
+// The commands for images: putting them on a page, what is known about them, their names for later replacement, and
+// their pixels as files.
 #pragma once
 
 #include <string>
@@ -11,6 +11,7 @@ class CMainFrame;
 class ObjectTool;
 struct DKDoc;
 struct DKImage;
+struct DKVisual;
 
 class ImageCommands : public CCmdTarget {
  public:
@@ -23,6 +24,10 @@ class ImageCommands : public CCmdTarget {
   void OnProperties();
   void OnAttributes();
   void OnExtract();
+  void OnUpdateInsert(CCmdUI& ui);
+  void OnInsert();
+  void OnReplace();
+  void insert(const char* name, int page, DKVisual* target);
 
   CMainFrame& frame_;
   ObjectTool& tool_;
