@@ -13,6 +13,12 @@ namespace {
 constexpr std::string_view kStyleWords[] = {"Regular", "Oblique", "BoldItalic", "BoldIt",   "Italic", "Roman", "Bold",
                                             "Book",    "It",      "ReguItal",   "MediItal", "Regu",   "Medi"};
 
+// The same in other languages, as systems in these name the styles.
+constexpr std::string_view kBoldWords[] = {"Fett", "Gras", "Negrita", "Negreta",   "Negrito",    "Grassetto", "Vet",
+                                           "Fet",  "Fed",  "Halvfet", "Lihavoitu", "Pogrubiony", "Krepko",    "Lodia"};
+constexpr std::string_view kItalicWords[] = {"Kursiv",     "Italique", "Cursiva", "Corsivo", "Cursief",
+                                             "Kursivoitu", "Kursywa",  "Etzana",  "Lezece"};
+
 constexpr bool isLetter(char c) {
   return vnkIsDigit(c) || (vnkToLower(c) >= 'a' && vnkToLower(c) <= 'z') || static_cast<unsigned char>(c) >= 0x80;
 }
@@ -37,6 +43,18 @@ void cutMakersMark(std::string& name) {
   }
 }
 
+// The place of the first of these words that stands by itself behind the family; `length` gets its length.
+template <std::size_t N>
+std::size_t findWord(std::string_view name, const std::string_view (&words)[N], std::size_t& length) {
+  for (const std::string_view word : words) {
+    const std::size_t at = stristr(name, word), end = at + word.size();
+    length = word.size();
+    if (at != std::string::npos && at > 0 && !isLetter(name[at - 1]) && (end == name.size() || !isLetter(name[end])))
+      return at;
+  }
+  return std::string::npos;
+}
+
 // A word is a style where it stands by itself; Bold and Italic are often glued to the family ("ArialBold"). Roman and
 // Book also end the names of families ("Times New Roman"): they need a hyphen or a comma.
 bool removeStyleWord(std::string& name) {
@@ -53,7 +71,11 @@ bool removeStyleWord(std::string& name) {
     name.erase(at, word.size());
     return true;
   }
-  return false;
+  std::size_t length;
+  std::size_t at = findWord(name, kBoldWords, length);
+  if (at == std::string::npos) at = findWord(name, kItalicWords, length);
+  if (at != std::string::npos) name.erase(at, length);
+  return at != std::string::npos;
 }
 
 bool hasWord(std::string_view name, std::initializer_list<std::string_view> words) {
@@ -126,11 +148,13 @@ const char* dkFontStyleName(DKFontStyle style) {
 DKFontStyle dkFontGetStyleCode(std::string_view raw) {
   const std::string_view name = withoutTags(raw);
   const auto has = [&](std::string_view word) { return stristr(name, word) != std::string_view::npos; };
+  std::size_t length;
   // Medi is what older URW fonts call bold, CMBX the bold of Computer Modern.
   const bool bold = has("bold") || has("black") || has("heavy") || has("demi") || name.ends_with("-Medi") ||
-                    has("-MediItal") || strStartsNoCase(name, "cmbx") || isHeavyMaster(name);
-  const bool italic =
-      has("italic") || has("oblique") || name.ends_with("It") || name.ends_with("Ital") || name.ends_with("Obl");
+                    has("-MediItal") || strStartsNoCase(name, "cmbx") || isHeavyMaster(name) ||
+                    findWord(name, kBoldWords, length) != std::string::npos;
+  const bool italic = has("italic") || has("oblique") || name.ends_with("It") || name.ends_with("Ital") ||
+                      name.ends_with("Obl") || findWord(name, kItalicWords, length) != std::string::npos;
   return dkFontStyleMake(bold, italic);
 }
 

@@ -95,3 +95,45 @@ TEST(HostileFont, GlyphThatShowsItselfIsDrawnOnce) {
   EXPECT_EQ(page.At(70, 20), "000000");
   EXPECT_EQ(page.At(20, 50), "FFFFFF");
 }
+
+// Programs as a careless or hostile file has them: cut off, or with bytes that say something else.
+TEST(HostileFont, DamagedProgramsEndQuickly) {
+  const std::pair<const char*, const char*> programs[] = {
+      {"/usr/share/fonts/type1/urw-base35/NimbusRoman-Regular.t1", "FontFile"},
+      {"/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf", "FontFile2"},
+      {"/usr/share/fonts/opentype/urw-base35/NimbusRoman-Regular.otf", "FontFile3"}};
+  std::uint32_t random = 1;
+  const auto next = [&](std::size_t limit) {
+    random = random * 1664525 + 1013904223;
+    return (random >> 8) % limit;
+  };
+  for (const auto& [path, key] : programs) {
+    std::string sound;
+    if (vnkReadFile(path, sound) != 0) continue;  // not installed
+    for (int round = 0; round < 20; ++round) {
+      SCOPED_TRACE(std::string(path) + " " + std::to_string(round));
+      std::string program = sound;
+      if (round % 5 == 4) program.resize(next(program.size()));
+      // Tables and their lengths come first, and have their own rounds.
+      const std::size_t reach = round % 2 ? std::min<std::size_t>(program.size(), 2000) : program.size();
+      for (std::size_t i = 0; i < 1 + next(40) && reach; ++i) program[next(reach)] = static_cast<char>(next(256));
+      PdfBuilder pdf = PdfBuilder::Page("BT /F 20 Tf 10 10 Td (Aa\\344) Tj ET", "/Font<</F 5 0 R>>");
+      pdf.Add("<</Type/Font/Subtype/" + std::string(key == std::string("FontFile2") ? "TrueType" : "Type1") +
+              "/BaseFont/X/FontDescriptor<</Flags 32/" + key + " 6 0 R>>>>");
+      pdf.AddStream(key == std::string("FontFile3") ? "/Subtype/OpenType" : "", program);
+      const auto start = std::chrono::steady_clock::now();
+      std::unique_ptr<DKDoc> doc;
+      ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+      DKFont* font = fontOf(doc.get());
+      dkFontGetMappableChars(font);
+      DKFontFace* face = font->face();
+      for (unsigned glyph = 0; face && glyph < std::min(face->glyphCount(), 500u); ++glyph) {
+        face->Outline(glyph);
+        face->GlyphName(glyph);
+      }
+      dkFontAddCharacters(font, u"AŽЖ");
+      EXPECT_TRUE(DrawnPage(doc.get(), 1).ok());
+      EXPECT_LT(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 10);
+    }
+  }
+}

@@ -72,6 +72,10 @@ TEST(FontNames, SpellingsCompare) {
       {"Times-Roman", "TimesRoman", "Times", "Roman", DKFontStyle::Regular},
       {"NimbusRomNo9L-MediItal", "NimbusRomNo9LMediItal", "NimbusRomNo9L", "MediItal", DKFontStyle::BoldItalic},
       {"Bold", "Bold", "Bold", "Regular", DKFontStyle::Bold},
+      {"Arial,Negrita", "ArialNegrita", "Arial", "Negrita", DKFontStyle::Bold},
+      {"Verdana Fett Kursiv", "VerdanaFettKursiv", "Verdana", "FettKursiv", DKFontStyle::BoldItalic},
+      {"Velvet-Regular", "VelvetRegular", "Velvet", "Regular", DKFontStyle::Regular},
+      {"MyriadMM_565_600_", "MyriadMM565600", "MyriadMM565600", "Regular", DKFontStyle::Bold},
       {"宋体", "宋体", "宋体", "Regular", DKFontStyle::Regular},
       {"", "", "", "Regular", DKFontStyle::Regular},
   };
