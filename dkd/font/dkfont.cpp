@@ -53,7 +53,8 @@ bool isNamedByCode(std::string_view name, std::uint32_t code) {
 bool isStandardFont(std::string_view name) {
   constexpr std::string_view kFamilies[] = {"Courier",      "Helvetica",  "Times",         "Symbol",
                                             "ZapfDingbats", "NimbusSanL", "NimbusRomNo9L", "NimbusMonL"};
-  return std::find(std::begin(kFamilies), std::end(kFamilies), name.substr(0, name.find('-'))) != std::end(kFamilies);
+  return std::find(std::begin(kFamilies), std::end(kFamilies), name.substr(0, name.find_first_of(",-"))) !=
+         std::end(kFamilies);
 }
 
 // The usual encoding of the system on which a file was made: for fonts that are not embedded and name none.
@@ -522,6 +523,8 @@ DKFontGlyph DKFont::standIn(std::uint32_t code, int length) {
     if (!other) return {};
     result = {other.get(), other->GlyphByUnicode(kBox), 1};
   }
+  // The letters of these fonts have the same widths everywhere, whatever the file says.
+  if (result.face == face_.get() && isStandardFont(wish_.name)) return result;
   std::string bytes;
   dkFontAppendCode(bytes, {code, length});
   at = 0;
