@@ -82,6 +82,7 @@ FoundFont ask(const std::string& family, const DKFontWish& wish, char32_t charac
   FcPatternAddInteger(pattern, FC_WEIGHT, wish.bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR);
   FcPatternAddInteger(pattern, FC_SLANT, wish.italic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
   FcPatternAddBool(pattern, FC_SCALABLE, FcTrue);
+  FcPatternAddBool(pattern, FC_VARIABLE, FcFalse);  // but instances of variable fonts, which have their own numbers
   if (!wish.language.empty()) FcPatternAddString(pattern, FC_LANG, text(wish.language));
   FcCharSet* characters = nullptr;
   if (character) {
@@ -100,6 +101,7 @@ FoundFont ask(const std::string& family, const DKFontWish& wish, char32_t charac
     if (suits && FcPatternGetString(match, FC_FILE, 0, &path) == FcResultMatch) {
       place->second.path = reinterpret_cast<const char*>(path);
       FcPatternGetInteger(match, FC_INDEX, 0, &place->second.index);
+      if (place->second.index >> 16 & 0x8000) place->second.index &= 0xFFFF;  // no instance but the whole variable font
     }
     FcPatternDestroy(match);
   }
@@ -117,7 +119,7 @@ DKFontWish withStyleOfName(DKFontWish wish) {
 }
 
 std::shared_ptr<DKFontFace> load(const FoundFont& font) {
-  return font.path.empty() ? nullptr : DKFontFace::FromFile(font.path, font.index & 0xFFFF);
+  return font.path.empty() ? nullptr : DKFontFace::FromFile(font.path, font.index);
 }
 
 }  // namespace

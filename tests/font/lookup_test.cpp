@@ -88,6 +88,19 @@ TEST_F(FontLookup, ByText) {
   EXPECT_NE(serif.find("Serif"), std::string::npos) << serif;
 }
 
+TEST_F(FontLookup, ByCharacterAndFile) {
+  DKFont* times = dkDocGetFontByName(doc.get(), "Times-Roman");
+  DKFont* cyrillic = dkFontFindSubstitute(doc.get(), times, U'Ж');
+  ASSERT_TRUE(cyrillic);
+  EXPECT_TRUE(dkFontCheckChar(cyrillic, U'Ж'));
+  EXPECT_EQ(dkFontFindSubstitute(doc.get(), times, U'Ж'), cyrillic);
+  EXPECT_EQ(dkFontFindSubstitute(doc.get(), times, U'a'), times);
+  EXPECT_EQ(dkFontFindSubstitute(doc.get(), times, 0x10FFFE), nullptr);
+  const DKInstalledFont& installed = *dkInstalledFontsByFamily(dkFontFamilyKey("DejaVu Sans")).front();
+  EXPECT_EQ(nameOf(dkFontListLoadByPath(doc.get(), installed.path, installed.index)), installed.name);
+  EXPECT_EQ(dkFontListLoadByPath(doc.get(), "/etc/passwd"), nullptr);
+}
+
 TEST_F(FontLookup, GlyphNumbersOfMissingFontsTellTheCharacters) {
   const struct {
     const char *name, *bytes;
