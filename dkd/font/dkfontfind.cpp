@@ -21,18 +21,23 @@ extern "C" const char* __lsan_default_suppressions() {
 
 namespace {
 
-// Families that other fonts of the same metrics stand in for. The name is compared without blanks and punctuation.
+// Families that other fonts of the same metrics stand in for, and these for each other. The name is compared without
+// blanks and punctuation.
 struct Family {
   std::string_view start, installed;
 };
 constexpr Family kFamilies[] = {
-    {"arialnarrow", "Nimbus Sans Narrow"},
-    {"arial", "Nimbus Sans"},
+    {"arialnarrow", "Liberation Sans Narrow"},
+    {"arial", "Liberation Sans"},
+    {"liberationsansnarrow", "Nimbus Sans Narrow"},
+    {"liberationsans", "Nimbus Sans"},
     {"helveticanarrow", "Nimbus Sans Narrow"},
     {"helvetica", "Nimbus Sans"},
-    {"timesnewroman", "Nimbus Roman"},
+    {"timesnewroman", "Liberation Serif"},
+    {"liberationserif", "Nimbus Roman"},
     {"times", "Nimbus Roman"},
-    {"couriernew", "Nimbus Mono PS"},
+    {"couriernew", "Liberation Mono"},
+    {"liberationmono", "Nimbus Mono PS"},
     {"courier", "Nimbus Mono PS"},
     {"symbol", "Standard Symbols PS"},
     {"zapfdingbats", "D050000L"},
@@ -65,11 +70,12 @@ struct FoundFont {
   int index = 0;
 };
 
-// fontconfig's answer to a family and a style, and to a character where one is asked for.
-FoundFont ask(const std::string& family, const DKFontWish& wish, char32_t character) {
+// fontconfig's answer to families, the best one first, and a style, and to a character where one is asked for.
+FoundFont ask(const std::vector<std::string>& families, const DKFontWish& wish, char32_t character) {
   static std::mutex mutex;
   static std::map<std::string, FoundFont> answers;
-  std::string key = family + '|' + wish.language + (wish.bold ? 'b' : '-') + (wish.italic ? 'i' : '-');
+  std::string key = wish.language + (wish.bold ? 'b' : '-') + (wish.italic ? 'i' : '-');
+  for (const std::string& family : families) key += family + '|';
   key += (wish.fixed ? 'f' : wish.serif ? 's' : '-');
   key += std::to_string(static_cast<unsigned long>(character));
   const std::scoped_lock lock(mutex);
@@ -77,7 +83,7 @@ FoundFont ask(const std::string& family, const DKFontWish& wish, char32_t charac
   if (!fresh) return place->second;
   const auto text = [](const std::string& s) { return reinterpret_cast<const FcChar8*>(s.c_str()); };
   FcPattern* pattern = FcPatternCreate();
-  FcPatternAddString(pattern, FC_FAMILY, text(family));
+  for (const std::string& family : families) FcPatternAddString(pattern, FC_FAMILY, text(family));
   FcPatternAddString(pattern, FC_FAMILY, text(wish.fixed ? "monospace" : wish.serif ? "serif" : "sans-serif"));
   FcPatternAddInteger(pattern, FC_WEIGHT, wish.bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR);
   FcPatternAddInteger(pattern, FC_SLANT, wish.italic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
@@ -124,27 +130,37 @@ std::shared_ptr<DKFontFace> load(const FoundFont& font) {
 
 }  // namespace
 
-std::string_view dkFontStandInFamily(std::string_view name) {
-  const std::string plain = plainName(stripSubsetTag(name));
-  for (const Family& family : kFamilies) {
-    if (plain.starts_with(family.start)) return family.installed;
+std::vector<std::string> dkFontStandInFamilies(std::string_view name) {
+  std::vector<std::string> families;
+  for (std::string plain = plainName(stripSubsetTag(name)); !plain.empty();) {
+    const auto* found = std::find_if(std::begin(kFamilies), std::end(kFamilies),
+                                     [&](const Family& family) { return plain.starts_with(family.start); });
+    if (found == std::end(kFamilies) || (!families.empty() && families.back() == found->installed)) break;
+    families.emplace_back(found->installed);
+    plain = plainName(found->installed);
   }
-  return {};
+  return families;
 }
 
 std::shared_ptr<DKFontFace> dkFontFindInstalled(const DKFontWish& asked) {
   const DKFontWish wish = withStyleOfName(asked);
-  if (const std::string_view family = dkFontStandInFamily(asked.name); !family.empty()) {
-    if (auto face = load(ask(std::string(family), wish, 0))) return face;
+  // The font itself may be installed. Its family is what stands before the style: "Verdana-Bold", "Verdana,Bold"; but
+  // "Arial-Black" is a family too.
+  std::vector<std::string> families;
+  const std::vector<std::string> standIns = dkFontStandInFamilies(asked.name);
+  const bool symbols = !standIns.empty() && (standIns[0] == "Standard Symbols PS" || standIns[0] == "D050000L");
+  if (!symbols) {  // other fonts of symbols have other codes
+    families.push_back(dkFontGetFamilyAndStyle(asked.name).family);
+    const std::string family = asked.name.substr(0, asked.name.find_first_of(",-"));
+    const std::string installed = dkECNameLookup(family);
+    families.push_back(installed.empty() ? dkFontGetFamilyAndStyle(family).family : installed);
   }
-  // The family is what stands before the style: "Verdana-Bold", "Verdana,Bold".
-  std::string family = asked.name.substr(0, asked.name.find_first_of(",-"));
-  if (const std::string installed = dkECNameLookup(family); !installed.empty()) family = installed;
-  auto face = load(ask(family, wish, 0));
+  families.insert(families.end(), standIns.begin(), standIns.end());
+  auto face = load(ask(families, wish, 0));
   if (!face) vnkLog("No font is installed that could stand in for %s", asked.name.c_str());
   return face;
 }
 
 std::shared_ptr<DKFontFace> dkFontFindForCharacter(char32_t character, const DKFontWish& asked) {
-  return load(ask(asked.serif ? "serif" : "sans-serif", withStyleOfName(asked), character));
+  return load(ask({asked.serif ? "serif" : "sans-serif"}, withStyleOfName(asked), character));
 }

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 class DKFontFace;
 
@@ -13,8 +14,8 @@ struct DKFontWish {
   std::string language;  ///< "ja", "zh-cn" ...: for the East Asian collections
 };
 
-/// The installed family with the same widths as a well-known one; empty when there is none.
-std::string_view dkFontStandInFamily(std::string_view name);
+/// The families with the same widths as a well-known one, the best one first; empty when there are none.
+std::vector<std::string> dkFontStandInFamilies(std::string_view name);
 
 /// The best installed font; nullptr when none is installed at all.
 std::shared_ptr<DKFontFace> dkFontFindInstalled(const DKFontWish& wish);

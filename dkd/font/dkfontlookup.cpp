@@ -35,7 +35,9 @@ const DKInstalledFont* findStyled(std::string_view family, DKFontStyle style) {
 
 // The name may be one of several that a family has, or a well-known one that others stand in for.
 const DKInstalledFont* findFamilyOrStandIn(std::string_view name, DKFontStyle style) {
-  for (const std::string& family : {std::string(name), dkECNameLookup(name), std::string(dkFontStandInFamily(name))}) {
+  std::vector<std::string> families = dkFontStandInFamilies(name);
+  families.insert(families.begin(), {std::string(name), dkECNameLookup(name)});
+  for (const std::string& family : families) {
     if (const DKInstalledFont* font = family.empty() ? nullptr : findStyled(family, style)) return font;
   }
   return nullptr;
@@ -63,14 +65,19 @@ struct Look {
       : wish(font->wish()),
         style(dkFontGetStyleCode(font)),
         family(dkFontFamilyKey(wish.name)),
-        standIn(dkFontFamilyKey(dkFontStandInFamily(wish.name))),
+        standIns(dkFontStandInFamilies(wish.name)),
         fixed(wish.fixed || isFixedPitch(font)),
         serif(wish.serif || dkFontNameLooksSerif(wish.name)),
-        narrow(dkFontNameLooksNarrow(wish.name)) {}
+        narrow(dkFontNameLooksNarrow(wish.name)) {
+    for (std::string& standIn : standIns) standIn = dkFontFamilyKey(standIn);
+  }
 
   /// 0 is the same font.
   int Unlikeness(const DKInstalledFont& installed) const {
-    int cost = installed.familyKey == family ? 0 : installed.familyKey == standIn ? 10 : 100;
+    const auto standIn = std::find(standIns.begin(), standIns.end(), installed.familyKey);
+    int cost = installed.familyKey == family ? 0
+               : standIn != standIns.end()   ? 10 + static_cast<int>(standIn - standIns.begin())
+                                             : 100;
     if (dkFontStyleIsBold(installed.code) != dkFontStyleIsBold(style)) cost += 20;
     if (dkFontStyleIsItalic(installed.code) != dkFontStyleIsItalic(style)) cost += 20;
     if (cost < 100) return cost;
@@ -82,7 +89,8 @@ struct Look {
 
   const DKFontWish& wish;
   const DKFontStyle style;
-  const std::string family, standIn;
+  const std::string family;
+  std::vector<std::string> standIns;
   const bool fixed, serif, narrow;
 };
 

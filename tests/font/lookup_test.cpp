@@ -16,7 +16,7 @@ namespace {
 class FontLookup : public testing::Test {
  protected:
   void SetUp() override {
-    for (const char* family : {"DejaVu Sans", "Nimbus Sans", "Nimbus Roman"}) {
+    for (const char* family : {"DejaVu Sans", "Nimbus Sans", "Nimbus Roman", "Liberation Sans"}) {
       const auto& fonts = dkGetInstalledFontList();
       const auto is = [&](const DKInstalledFont& font) { return font.family == family; };
       if (std::none_of(fonts.begin(), fonts.end(), is)) GTEST_SKIP() << family << " is not installed";
@@ -75,8 +75,9 @@ TEST_F(FontLookup, ByText) {
     DKFont* font;
     istrview text;
     const char* found;
-  } cases[] = {
-      {times, u"Žluť Ж", "NimbusRoman-Regular"}, {arial, u"Жar", "NimbusSans-Bold"}, {times, u"\U0010FFFE", "none"}};
+  } cases[] = {{times, u"Žluť Ж", "NimbusRoman-Regular"},
+               {arial, u"Жar", "LiberationSans-Bold"},
+               {times, u"\U0010FFFE", "none"}};
   for (const auto& each : cases) {
     DKFont* found = dkFontFindSubstituteForText(doc.get(), each.font, each.text);
     EXPECT_EQ(nameOf(found), each.found);
