@@ -1,5 +1,7 @@
 #include "dkd/font/dkknownfonts.h"
 
+#include <algorithm>
+
 #include "global/ichar.h"
 #include "global/vnkutils.h"
 
@@ -15,10 +17,19 @@ constexpr istrview kLatin =
 constexpr istrview kWide = u"ĂăĄąĎďĐĘęĚěĹĺĽľĿŀŃńŇňŐőŔŕŘřŚśŢţŤťŮůŰűŹźŻżΓΘΦαδεσ";
 static_assert(kFirstLatin + kLatin.size() == 256);
 
+// Calibri has an order of its own, with accented letters behind the plain ones.
+constexpr std::uint16_t kCalibriCapitals[] = {4,  17, 18, 24, 28, 38, 39,  44,  47,  58,  60,  62,  68,
+                                              69, 75, 87, 89, 90, 94, 100, 104, 115, 116, 121, 122, 127};
+constexpr std::uint16_t kCalibriSmall[] = {258, 271, 272, 282, 286, 296, 336, 346, 349, 361, 364, 367, 373,
+                                           374, 381, 393, 395, 396, 400, 410, 437, 448, 449, 454, 455, 460};
+constexpr std::uint32_t kCalibriDigits = 1004;
+
 // From 0x21 and from 0x80 on. Where Unicode has the very picture only among rare characters, a usual one that looks
 // like it.
 constexpr char32_t kWingdingsLow[] =
-    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯ॐ☸♈♉♊♋♌♍♎♏♐♑♒♓"
+    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯ॐ☸♈♉♊♋♌♍♎♏♐♑"
+    U"♒"
+    U"♓"
     U"&"
     U"&"
     U"●❍■□□❑❒⧫⧫◆❖◆⌧⍓⌘❀✿❝❞";
@@ -37,10 +48,21 @@ bool startsWithAny(std::string_view name, std::initializer_list<std::string_view
 
 }  // namespace
 
+static char32_t calibriCharacter(std::uint32_t glyph) {
+  const auto letter = [&](const auto& glyphs, char32_t first) {
+    const auto* found = std::find(std::begin(glyphs), std::end(glyphs), glyph);
+    return found == std::end(glyphs) ? 0 : first + static_cast<char32_t>(found - std::begin(glyphs));
+  };
+  if (const char32_t small = letter(kCalibriSmall, U'a')) return small;
+  if (const char32_t capital = letter(kCalibriCapitals, U'A')) return capital;
+  if (glyph >= kCalibriDigits && glyph < kCalibriDigits + 10) return U'0' + glyph - kCalibriDigits;
+  return glyph == 3 ? U' ' : glyph == 853 ? U',' : glyph == 856 ? U'.' : glyph == 940 ? U'£' : 0;
+}
+
 char32_t dkKnownFontGlyphToUnicode(std::string_view name, std::uint32_t glyph) {
-  // The fonts that came with newer versions have an order of their own.
-  if (startsWithAny(name, {"Aptos", "Calibri", "Cambria", "Candara", "Consolas", "Constantia", "Corbel", "Segoe"}))
-    return 0;
+  if (startsWithAny(name, {"Calibri"})) return calibriCharacter(glyph);
+  // So have others that came with newer versions.
+  if (startsWithAny(name, {"Aptos", "Cambria", "Candara", "Consolas", "Constantia", "Corbel", "Segoe"})) return 0;
   if (glyph >= kFirstAscii && glyph < kFirstLatin) return U' ' + glyph - kFirstAscii;
   if (glyph >= kFirstLatin && glyph < kFirstLatin + kLatin.size()) return kLatin[glyph - kFirstLatin];
   const bool wide =

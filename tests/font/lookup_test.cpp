@@ -108,7 +108,8 @@ TEST_F(FontLookup, GlyphNumbersOfMissingFontsTellTheCharacters) {
     istrview text;
   } cases[] = {{"Arial", "\0\x35\0\x28\0\xCF\1\x0C", u"REÓě"},
                {"Unheard-Of", "\0\x35\0\x28\0\xCF\1\x0C", u"REÓ"},
-               {"Calibri", "\0\x35\0\x28\0\xCF\1\x0C", u""}};
+               {"Calibri", "\1\x1E\3\xEE\0\x7F\3\x58", u"e2Z."},
+               {"Cambria", "\0\x35\0\x28\0\xCF\1\x0C", u""}};
   for (const auto& each : cases) {
     PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
     pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/" + std::string(each.name) +
