@@ -5,13 +5,13 @@
 #include <cmath>
 
 #include "dkd/file/dkstream.h"
+#include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 
 namespace {
 
-constexpr int kNoteFlags = 28;  // printed, and neither zoomed nor turned with the page
-constexpr int kPrintFlag = 4;
+constexpr int kNoteFlags = DK_ANNOT_PRINT | DK_ANNOT_NO_ZOOM | DK_ANNOT_NO_ROTATE;
 
 /// What an action has to be for its annotation to count as a link: the kinds that lead somewhere, and those that mark
 /// an area of the page for exports.
@@ -142,7 +142,7 @@ DKDict* dkAnnotCreate(DKPage* page, const Rect& rect, DKName subtype, const DKPo
   DKDict* annot = newObject(page->doc, subtype);
   dkAnnotSetRect(annot, rect);
   if (subtype != DKN.Link)
-    dkDictPut(annot, DKN.F, DKObj(subtype == DKN.Text || subtype == DKN.Popup ? kNoteFlags : kPrintFlag));
+    dkDictPut(annot, DKN.F, DKObj(subtype == DKN.Text || subtype == DKN.Popup ? kNoteFlags : DK_ANNOT_PRINT));
   if (popup) {
     DKDict* window = newObject(page->doc, DKN.Popup);
     dkAnnotSetRect(window, popup->box);
