@@ -7,6 +7,7 @@
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dklink.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkfile.h"
 
@@ -20,13 +21,6 @@ const DKName kGoTo = dkNameCreate("GoTo"), kHideToolbar = dkNameCreate("HideTool
 
 const DKName kPageModes[] = {nullptr, dkNameCreate("UseOutlines"), dkNameCreate("UseThumbs"),
                              dkNameCreate("UseAttachments"), dkNameCreate("UseOC")};
-const DKName kFits[] = {nullptr,
-                        dkNameCreate("Fit"),
-                        dkNameCreate("XYZ"),
-                        dkNameCreate("FitR"),
-                        dkNameCreate("FitBH"),
-                        dkNameCreate("FitH")};
-
 struct RecentFonts {
   std::vector<istr> names;
 };
@@ -41,23 +35,14 @@ void putOpenAction(DKDoc* doc, const DKOpenAction& action) {
     dkDictRemove(doc->catalog, DKN.OpenAction);
     return;
   }
-  DKArray* dest = dkArrayCreate(doc, doc->pool, 5);
-  dkArrayAppend(dest, DKObj::Ref(page->ref));
-  dkArrayAppend(dest, DKObj(kFits[action.fit]));
-  // A null coordinate leaves the place to the reader.
-  if (action.fit == DKOpenAction::Zoom) {
-    dkArrayAppend(dest, {});
-    dkArrayAppend(dest, {});
-    dkArrayAppend(dest, DKObj(action.zoom));
-  } else if (action.fit == DKOpenAction::Rectangle) {
-    for (const double edge : {page->cropBox.left, page->cropBox.bottom, page->cropBox.right, page->cropBox.top})
-      dkArrayAppend(dest, DKObj(edge));
-  } else if (action.fit != DKOpenAction::Page) {
-    dkArrayAppend(dest, {});
-  }
+  DKDest dest;
+  dest.page = action.page;
+  dest.fit = static_cast<DKDest::Fit>(action.fit - 1);
+  dest.view = page->cropBox;
+  dest.zoom = action.zoom;
   DKDict* dict = dkDictCreate(doc, doc->pool);
   dkDictPut(dict, DKN.S, DKObj(kGoTo));
-  dkDictPut(dict, DKN.D, DKObj(dest));
+  dkDictPut(dict, DKN.D, DKObj(dkDestToArray(doc, dest)));
   dkDictPut(doc->catalog, DKN.OpenAction, DKObj::Ref(dkDocAddObj(doc, DKObj(dict))));
 }
 
@@ -70,18 +55,11 @@ DKOpenAction dkDocGetOpenAction(DKDoc* doc) {
     if (!dkDictGet(value.dict, DKN.S).isName(kGoTo)) return action;
     value = dkDictGet(value.dict, DKN.D);
   }
-  const DKArray* dest = dkDocFindDest(doc, value);
-  if (!dkArrayGetCount(dest)) return action;
-  const DKObj& page = dest->items[0];
-  const int index = page.type == DKType::Ref ? dkDocFindPage(doc, page.ref) : static_cast<int>(page.asInt());
-  if (index < 0 || index >= dkDocGetPageCount(doc)) return action;
-  action.page = index;
-  action.fit = DKOpenAction::Page;
-  const DKName fit = dkArrayGet(dest, 1).asName();
-  for (int i = 1; i < static_cast<int>(std::size(kFits)); ++i) {
-    if (fit == kFits[i]) action.fit = static_cast<DKOpenAction::Fit>(i);
-  }
-  if (action.fit == DKOpenAction::Zoom) action.zoom = std::clamp(dkArrayGet(dest, 4).asReal(), 0.0, 64.0);
+  DKDest dest;
+  if (!dkDocReadDest(doc, value, dest)) return action;
+  action.page = dest.page;
+  action.fit = static_cast<DKOpenAction::Fit>(dest.fit + 1);
+  if (action.fit == DKOpenAction::Zoom) action.zoom = dest.zoom;
   return action;
 }
 

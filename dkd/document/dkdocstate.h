@@ -13,6 +13,7 @@ struct DKDoc;
 enum class DKPageMode { None, Outlines, Thumbnails, Attachments, Layers };
 
 struct DKOpenAction {
+  /// Those of a DKDest in its order, behind the reader's own choice.
   enum Fit { Default = 0, Page = 1, Zoom = 2, Rectangle = 3, VisibleWidth = 4, Width = 5 };
   int page = 0;
   Fit fit = Default;
