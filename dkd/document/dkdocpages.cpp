@@ -1,10 +1,12 @@
 #include "dkd/document/dkdocpages.h"
 
 #include <algorithm>
+#include <iterator>
 #include <unordered_set>
 
 #include "dkd/document/dkcopy.h"
 #include "dkd/file/dksave.h"
+#include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
@@ -12,19 +14,17 @@
 
 namespace {
 
-constexpr std::size_t kMostBookmarks = 1'000'000;
-const DKName kGoTo = dkNameCreate("GoTo"), kLast = dkNameCreate("Last");
-
 void pagesMoved(DKDoc* doc) {
   doc->pagesChanged = true;
   doc->pageNumbers.clear();
   dkDocSetModified(doc);
 }
 
-void insertPage(DKDoc* doc, int index, DKRef ref) {
-  DKPageSlot slot;
-  slot.ref = ref;
-  doc->pages.insert(doc->pages.begin() + index, std::move(slot));
+void insertPages(DKDoc* doc, int index, const std::vector<DKRef>& refs) {
+  std::vector<DKPageSlot> slots(refs.size());
+  for (std::size_t i = 0; i < refs.size(); ++i) slots[i].ref = refs[i];
+  doc->pages.insert(doc->pages.begin() + index, std::make_move_iterator(slots.begin()),
+                    std::make_move_iterator(slots.end()));
 }
 
 // Takes the fields whose widgets lie on deleted pages out of a list of fields. A field that has no other goes too.
@@ -52,111 +52,6 @@ void removeFieldsOfPages(DKDoc* doc, int first, int last) {
   if (!widgets.empty()) removeFields(fields, widgets, 0);
 }
 
-// ---- Bookmarks of inserted pages
-
-// Copies bookmarks level by level. One whose page was not taken over stays only for those below it.
-class BookmarkCopy {
- public:
-  BookmarkCopy(DKDoc* target, DKDoc* source, const std::unordered_set<std::uint32_t>& pages)
-      : target_(target), source_(source), pages_(pages) {}
-
-  /// Hangs the copies below `parent`. Gives their number.
-  std::int64_t Level(const DKDict* first, DKDict* parent, int depth = 0) {
-    std::int64_t count = 0;
-    DKDict* last = nullptr;
-    for (const DKDict* item = first; item && depth < 64 && seen_.size() < kMostBookmarks;
-         item = dkDictGetDict(item, DKN.Next)) {
-      if (!seen_.insert(item).second) break;
-      DKDict* copy = dkDictCreate(target_, target_->pool);
-      const DKRef ref = dkDocAddObj(target_, DKObj(copy));
-      const std::int64_t below = Level(dkDictGetDict(item, DKN.First), copy, depth + 1);
-      if (!below && !LeadsToPage(item)) {
-        dkXRefDeleteObj(target_, ref);
-        continue;
-      }
-      for (const DKName key : {DKN.Title, DKN.Dest, DKN.A, DKN.C, DKN.F}) Copy(item, key, copy);
-      if (below) dkDictPut(copy, DKN.Count, DKObj(-below));
-      Append(parent, last, copy);
-      last = copy;
-      ++count;
-    }
-    return count;
-  }
-
-  static void Append(DKDict* parent, DKDict* last, DKDict* item) {
-    dkDictPut(item, DKN.Parent, DKObj::Ref(parent->ref));
-    if (last) {
-      dkDictPut(last, DKN.Next, DKObj::Ref(item->ref));
-      dkDictPut(item, DKN.Prev, DKObj::Ref(last->ref));
-    } else {
-      dkDictPut(parent, DKN.First, DKObj::Ref(item->ref));
-    }
-    dkDictPut(parent, kLast, DKObj::Ref(item->ref));
-  }
-
- private:
-  DKArray* Dest(const DKDict* item) {
-    const DKDict* action = dkDictGetDict(item, DKN.A);
-    if (!action) return dkDocFindDest(source_, dkDictGet(item, DKN.Dest));
-    return dkDictGet(action, DKN.S).isName(kGoTo) ? dkDocFindDest(source_, dkDictGet(action, DKN.D)) : nullptr;
-  }
-
-  bool LeadsToPage(const DKDict* item) {
-    const DKArray* dest = Dest(item);
-    if (!dest) return dkDictFind(item, DKN.A);  // an address, a script
-    return dest->count && dest->items[0].type == DKType::Ref && pages_.count(dkRefNumber(dest->items[0].ref));
-  }
-
-  void Copy(const DKDict* item, DKName key, DKDict* copy) {
-    const DKObj* value = dkDictFind(item, key);
-    if (!value) return;
-    const DKObj own = key == DKN.Dest ? DKObj(Dest(item)) : *value;
-    const DKObj made = dkObjCopyToDoc(target_, source_, own);
-    if (!made.isNull()) dkDictPut(copy, key, made);
-  }
-
-  DKDoc *target_, *source_;
-  const std::unordered_set<std::uint32_t>& pages_;
-  std::unordered_set<const DKDict*> seen_;
-};
-
-// Broken outlines may not name their last item.
-DKDict* lastItem(const DKDict* outlines) {
-  DKDict* last = dkDictGetDict(outlines, kLast);
-  if (last) return last;
-  std::unordered_set<const DKDict*> seen;
-  for (DKDict* each = dkDictGetDict(outlines, DKN.First); each && seen.insert(each).second;
-       each = dkDictGetDict(each, DKN.Next))
-    last = each;
-  return last;
-}
-
-void copyBookmarks(DKDoc* doc, DKDoc* source, int first, int last) {
-  const DKDict* from = dkDictGetDict(dkDictGetDict(source->catalog, DKN.Outlines), DKN.First);
-  if (!from) return;
-  std::unordered_set<std::uint32_t> pages;
-  for (int i = first; i <= last; ++i) pages.insert(dkRefNumber(source->pages[static_cast<std::size_t>(i)].ref));
-  DKDict* heading = dkDictCreate(doc, doc->pool);
-  const DKRef ref = dkDocAddObj(doc, DKObj(heading));
-  const std::int64_t below = BookmarkCopy(doc, source, pages).Level(from, heading);
-  if (!below) return dkXRefDeleteObj(doc, ref);
-  std::string folder, name;
-  splitPath(source->path, folder, name);
-  dkDictPut(heading, DKN.Title, DKObj(dkStringCreateText(doc->pool, u"Bookmarks from " + utf8toistr(name))));
-  dkDictPut(heading, DKN.Count, DKObj(-below));
-  DKDict* outlines = dkDictGetDict(doc->catalog, DKN.Outlines);
-  if (!outlines) {
-    outlines = dkDictCreate(doc, doc->pool);
-    dkDictPut(outlines, DKN.Type, DKObj(DKN.Outlines));
-    dkDictPut(doc->catalog, DKN.Outlines, DKObj::Ref(dkDocAddObj(doc, DKObj(outlines))));
-  } else if (!outlines->ref) {
-    dkDictPut(doc->catalog, DKN.Outlines, DKObj::Ref(dkDocAddObj(doc, DKObj(outlines))));
-  }
-  BookmarkCopy::Append(outlines, lastItem(outlines), heading);
-
-  dkDictPut(outlines, DKN.Count, DKObj(std::max<std::int64_t>(dkDictGetInt(outlines, DKN.Count), 0) + 1));
-}
-
 }  // namespace
 
 DKPage* dkDocInsertBlankPage(DKDoc* doc, int index, double width, double height) {
@@ -165,7 +60,7 @@ DKPage* dkDocInsertBlankPage(DKDoc* doc, int index, double width, double height)
   dkDictPut(dict, DKN.MediaBox, DKObj(dkRectToArray(doc, {height, 0, 0, width})));
   dkDictPut(dict, DKN.Resources, DKObj(dkDictCreate(doc, doc->pool)));
   index = std::clamp(index, 0, dkDocGetPageCount(doc));
-  insertPage(doc, index, dkDocAddObj(doc, DKObj(dict)));
+  insertPages(doc, index, {dkDocAddObj(doc, DKObj(dict))});
   pagesMoved(doc);
   return dkDocGetPage(doc, index);
 }
@@ -218,8 +113,10 @@ int dkDocInsertPages(DKDoc* doc, int index, DKDoc* source, int first, int last, 
   std::vector<DKRef> copies;
   if (const int error = pageRange(source, first, last, pages)) return error;
   if (const int error = dkDocImportPages(doc, pages, copies, progress)) return error;
-  for (std::size_t i = 0; i < copies.size(); ++i) insertPage(doc, index + static_cast<int>(i), copies[i]);
-  copyBookmarks(doc, source, first, last);
+  insertPages(doc, index, copies);
+  std::string folder, name;
+  splitPath(source->path, folder, name);
+  dkDocCopyBookmarks(doc, source, pages, u"Bookmarks from " + utf8toistr(name));
   pagesMoved(doc);
   return 0;
 }
@@ -231,7 +128,7 @@ int dkPagesWriteFile(const std::vector<DKPage*>& pages, const std::string& path,
   std::vector<DKRef> copies;
   if (const int error = dkDocImportPages(made.get(), pages, copies, progress)) return error;
   made->pages.clear();
-  for (const DKRef copy : copies) insertPage(made.get(), dkDocGetPageCount(made.get()), copy);
+  insertPages(made.get(), 0, copies);
   made->version = source->version;
   if (source->security) {
     // The key depends on the file's ID.

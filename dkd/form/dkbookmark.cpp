@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "dkd/document/dkcopy.h"
 #include "dkd/file/dkxref.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -94,6 +95,17 @@ void linkBehind(DKDoc* doc, DKDict* item, DKDict* parent, DKDict* previous) {
   setLink(doc, next ? next : parent, next ? DKN.Prev : kLast, item);
 }
 
+// Broken outlines may not name their last item.
+DKDict* lastItem(const DKDict* outlines) {
+  DKDict* last = dkDictGetDict(outlines, kLast);
+  if (last) return last;
+  Seen seen;
+  for (DKDict* each = dkDictGetDict(outlines, DKN.First); each && seen.insert(each).second;
+       each = dkDictGetDict(each, DKN.Next))
+    last = each;
+  return last;
+}
+
 DKDict* makeOutlines(DKDoc* doc) {
   if (DKDict* outlines = outlinesOf(doc)) return outlines;
   DKDict* outlines = dkDictCreate(doc, doc->pool);
@@ -101,6 +113,57 @@ DKDict* makeOutlines(DKDoc* doc) {
   setLink(doc, doc->catalog, DKN.Outlines, outlines);
   return outlines;
 }
+
+// Copies bookmarks level by level. One whose page was not taken over stays only for those below it.
+class BookmarkCopy {
+ public:
+  BookmarkCopy(DKDoc* target, DKDoc* source, const std::vector<DKPage*>& pages) : target_(target), source_(source) {
+    for (const DKPage* page : pages) pages_.insert(dkRefNumber(page->ref));
+  }
+
+  /// Hangs the copies below `parent`. False when there are none.
+  bool Level(const DKDict* first, DKDict* parent, int depth = 0) {
+    DKDict* last = nullptr;
+    for (const DKDict* item = first; item && depth < kDeepest && seen_.size() < kMost;
+         item = dkDictGetDict(item, DKN.Next)) {
+      if (!seen_.insert(item).second) break;
+      DKDict* copy = dkDictCreate(target_, target_->pool);
+      const DKRef ref = dkDocAddObj(target_, DKObj(copy));
+      const bool hasKids = Level(dkDictGetDict(item, DKN.First), copy, depth + 1);
+      if (!hasKids && !LeadsSomewhere(item)) {
+        dkXRefDeleteObj(target_, ref);
+        continue;
+      }
+      for (const DKName key : {DKN.Title, DKN.Dest, DKN.A, DKN.C, DKN.F}) Copy(item, key, copy);
+      if (hasKids) dkDictPut(copy, DKN.Count, DKObj(-1));  // closed
+      linkBehind(target_, copy, parent, last);
+      last = copy;
+    }
+    return last;
+  }
+
+ private:
+  bool LeadsSomewhere(const DKDict* item) {
+    const DKDict* action = dkDictGetDict(item, DKN.A);
+    if (action && !dkDictGet(action, DKN.S).isName(kGoTo)) return true;  // an address, a script
+    const DKArray* dest = dkDocFindDest(source_, action ? dkDictGet(action, DKN.D) : dkDictGet(item, DKN.Dest));
+    return dkArrayGetCount(dest) && dest->items[0].type == DKType::Ref && pages_.count(dkRefNumber(dest->items[0].ref));
+  }
+
+  void Copy(const DKDict* item, DKName key, DKDict* copy) {
+    const DKObj* value = dkDictFind(item, key);
+    if (!value) return;
+    // The names of destinations stay behind.
+    const DKObj own = key == DKN.Dest ? DKObj(dkDocFindDest(source_, *value)) : *value;
+    const DKObj made = dkObjCopyToDoc(target_, source_, own);
+    if (!made.isNull()) dkDictPut(copy, key, made);
+  }
+
+  inline static const DKName kGoTo = dkNameCreate("GoTo");
+  DKDoc *target_, *source_;
+  std::unordered_set<std::uint32_t> pages_;
+  Seen seen_;
+};
 
 }  // namespace
 
@@ -153,4 +216,17 @@ int dkBookmarkMove(DKDoc* doc, DKDict* item, DKDict* target, DKBookmarkPlace pla
   linkBehind(doc, item, parent ? parent : makeOutlines(doc), previous);
   finish(doc);
   return 0;
+}
+
+void dkDocCopyBookmarks(DKDoc* doc, DKDoc* source, const std::vector<DKPage*>& pages, istrview title) {
+  const DKDict* first = dkDictGetDict(outlinesOf(source), DKN.First);
+  if (!first) return;
+  DKDict* heading = dkDictCreate(doc, doc->pool);
+  const DKRef ref = dkDocAddObj(doc, DKObj(heading));
+  if (!BookmarkCopy(doc, source, pages).Level(first, heading)) return dkXRefDeleteObj(doc, ref);
+  dkDictPut(heading, DKN.Title, DKObj(dkStringCreateText(doc->pool, title)));
+  dkDictPut(heading, DKN.Count, DKObj(-1));
+  DKDict* outlines = makeOutlines(doc);
+  linkBehind(doc, heading, outlines, lastItem(outlines));
+  finish(doc);
 }

@@ -35,3 +35,7 @@ enum class DKBookmarkPlace {
 /// Moves it with all below it to a place at `target`. Returns 0, or an error code when the target lies in what is
 /// moved.
 int dkBookmarkMove(DKDoc* doc, DKDict* item, DKDict* target, DKBookmarkPlace place);
+
+/// Copies the bookmarks of another document that lead to `pages`, or to somewhere outside documents, below a new closed
+/// one with this title behind the own ones. Those above them come along. The pages must have been copied before.
+void dkDocCopyBookmarks(DKDoc* doc, DKDoc* source, const std::vector<DKPage*>& pages, istrview title);
