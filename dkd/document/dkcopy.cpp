@@ -272,24 +272,36 @@ class Importer {
   VNKChain scratch_;
 };
 
-bool holds(const DKArray* array, DKRef ref) {
-  return array && std::any_of(array->begin(), array->end(),
-                              [ref](const DKObj& item) { return item.type == DKType::Ref && item.ref == ref; });
-}
+// References that an array holds, or that several do: long lists are looked through once.
+class HeldRefs {
+ public:
+  explicit HeldRefs(const DKArray* array) {
+    if (!array) return;
+    for (const DKObj& item : *array) {
+      if (item.type == DKType::Ref) refs_.insert(item.ref);
+    }
+  }
+  bool Has(DKRef ref) const { return refs_.count(ref); }
+  /// False when it was there.
+  bool Add(DKRef ref) { return refs_.insert(ref).second; }
+
+ private:
+  std::unordered_set<DKRef> refs_;
+};
 
 // Layers are hidden and shown by the catalogue; one that it does not know would always show.
 void linkLayers(DKDoc* target, DKDoc* source, const std::vector<DKRef>& layers) {
   if (layers.empty()) return;
   const DKDict* from = dkDictGetDict(dkDictGetDict(source->catalog, DKN.OCProperties), DKN.D);
   const bool allOff = dkDictGet(from, DKN.BaseState).isName(DKN.OFF);
+  const HeldRefs others(dkDictGetArray(from, allOff ? DKN.ON : DKN.OFF));
   DKDict* properties = dkDictMakeDict(target->catalog, DKN.OCProperties);
   DKDict* state = dkDictMakeDict(properties, DKN.D);
   for (const DKRef layer : layers) {
     const DKObj copy = dkObjCopyToDoc(target, source, DKObj::Ref(layer));
-    const bool off = allOff ? !holds(dkDictGetArray(from, DKN.ON), layer) : holds(dkDictGetArray(from, DKN.OFF), layer);
     dkArrayAppend(dkDictMakeArray(properties, DKN.OCGs), copy);
     dkArrayAppend(dkDictMakeArray(state, DKN.Order), copy);
-    if (off) dkArrayAppend(dkDictMakeArray(state, DKN.OFF), copy);
+    if (others.Has(layer) != allOff) dkArrayAppend(dkDictMakeArray(state, DKN.OFF), copy);
   }
 }
 
@@ -316,6 +328,7 @@ void linkFieldDefaults(DKDoc* target, DKDoc* source, DKDict* form, const DKDict*
 // Fields are found through the catalogue; one that it does not know cannot be filled in.
 void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
   std::vector<DKRef> fields;
+  std::unordered_map<const DKArray*, HeldRefs> kidsOf;
   for (const DKRef page : pages) {
     const DKArray* annots = dkDictGetArray(dkDocGetObj(target, page).asDict(), DKN.Annots);
     for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
@@ -324,8 +337,10 @@ void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
       for (int depth = 0; depth < 64; ++depth) {
         DKDict* parent = dkDictGetDict(field, DKN.Parent);
         if (!parent) break;
-        if (field->ref && !holds(dkDictGetArray(parent, DKN.Kids), field->ref))
-          dkArrayAppend(dkDictMakeArray(parent, DKN.Kids), DKObj::Ref(field->ref));
+        if (field->ref) {
+          DKArray* kids = dkDictMakeArray(parent, DKN.Kids);
+          if (kidsOf.try_emplace(kids, kids).first->second.Add(field->ref)) dkArrayAppend(kids, DKObj::Ref(field->ref));
+        }
         field = parent;
       }
       if (field->ref) fields.push_back(field->ref);
@@ -336,8 +351,9 @@ void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
   fields.erase(std::unique(fields.begin(), fields.end()), fields.end());
   DKDict* form = dkDictMakeDict(target->catalog, DKN.AcroForm);
   DKArray* known = dkDictMakeArray(form, DKN.Fields);
+  HeldRefs held(known);
   for (const DKRef field : fields) {
-    if (!holds(known, field)) dkArrayAppend(known, DKObj::Ref(field));
+    if (held.Add(field)) dkArrayAppend(known, DKObj::Ref(field));
   }
   linkFieldDefaults(target, source, form, dkDictGetDict(source->catalog, DKN.AcroForm));
 }
