@@ -80,6 +80,25 @@ void dkPageRemoveGuide(DKPage* page, double place, bool x) {
   dkDocSetModified(page->doc);
 }
 
+void dkPageMoveGuides(DKPage* page, const DKMatrix& matrix) {
+  const auto rounded = [](double place) { return DKObj(std::round(place * 1000) / 1000); };
+  if (dkDictGetDict(page->resources, kGuideResources)) {
+    const DKDict* guides = ownGuides(page);
+    const auto move = [&](DKName key, double scale, double offset) {
+      DKArray* places = dkDictGetArray(guides, key);
+      for (std::uint32_t i = 0; i < places->count; ++i)
+        places->items[i] = rounded(dkArrayGet(places, i).asReal() * scale + offset);
+    };
+    move(kX, matrix.a, matrix.e);
+    move(kY, matrix.d, matrix.f);
+  }
+  double margins[4];  // top, left, bottom, right
+  if (dkArrayGetReals(dkDictGetArray(page->dict, kMargins), margins, 4) != 4) return;
+  DKArray* scaled = dkArrayCreate(page->doc, page->doc->pool, 4);
+  for (std::size_t i = 0; i < 4; ++i) dkArrayAppend(scaled, rounded(margins[i] * (i % 2 ? matrix.a : matrix.d)));
+  dkDictPut(page->dict, kMargins, DKObj(scaled));
+}
+
 Rect dkPageGetMarginRect(const DKPage* page) {
   double margins[4] = {};  // top, left, bottom, right
   const Rect& crop = page->cropBox;

@@ -19,6 +19,8 @@ DKGuides dkPageGetGuides(const DKPage* page);
 void dkPageAddGuide(DKPage* page, Point shown, bool vertical);
 /// Removes the guides that stand at a place, given in page space.
 void dkPageRemoveGuide(DKPage* page, double place, bool x);
+/// Moves guides and margins with what lies on the page.
+void dkPageMoveGuides(DKPage* page, const DKMatrix& matrix);
 
 /// The crop box without the margins.
 Rect dkPageGetMarginRect(const DKPage* page);

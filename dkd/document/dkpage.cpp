@@ -5,7 +5,6 @@
 
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "global/vnkerror.h"
 
 namespace {
 
@@ -65,7 +64,7 @@ void dkPageRelease(DKDoc* doc, int index) {
   if (index < 0 || index >= dkDocGetPageCount(doc)) return;
   DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
   const DKPage* page = slot.page.get();
-  if (page && !page->changed && !(page->content && page->content->kept)) slot.page.reset();
+  if (page && !dkPageIsChanged(page) && !(page->content && page->content->kept)) slot.page.reset();
 }
 
 int dkDocFindPage(const DKDoc* doc, DKRef ref) {
@@ -147,57 +146,4 @@ void dkPageSetRotation(DKPage* page, int quadrants) {
 
 void dkPageSetAllBoxes(DKPage* page, const Rect& box) {
   for (const DKName key : {DKN.MediaBox, DKN.CropBox, DKN.BleedBox, DKN.TrimBox}) setBox(page, key, box);
-}
-
-static Rect scaledAboutCentre(const Rect& box, double x, double y) {
-  const double centreX = (box.left + box.right) / 2, centreY = (box.bottom + box.top) / 2;
-  const double halfWidth = box.width() * x / 2, halfHeight = box.height() * y / 2;
-  return {centreY + halfHeight, centreX - halfWidth, centreY - halfHeight, centreX + halfWidth};
-}
-
-static Rect scaledDownward(Rect box, double y, int rotation) {
-  switch (rotation) {
-    case 1:
-      box.right = box.left + box.width() * y;
-      break;
-    case 2:
-      box.top = box.bottom + box.height() * y;
-      break;
-    case 3:
-      box.left = box.right - box.width() * y;
-      break;
-    default:
-      box.bottom = box.top - box.height() * y;
-  }
-  return box;
-}
-
-int dkPageResize(DKPage* page, double x, double y, DKResize kind) {
-  const Rect media = page->mediaBox;
-  const auto resized = [&](const Rect& box) -> Rect {
-    if (kind == DKResize::Centred) return scaledAboutCentre(box, x, y);
-    if (kind == DKResize::ShownHeight) return scaledDownward(box, y, page->rotation);
-    const double left = media.left + (box.left - media.left) * x,
-                 bottom = media.bottom + (box.bottom - media.bottom) * y;
-    return {bottom + box.height() * y, left, bottom, left + box.width() * x};
-  };
-  const Rect newMedia = resized(media), newCrop = resized(page->cropBox);
-  // What readers accept for a page, in points.
-  for (const double edge : {newMedia.width(), newMedia.height()}) {
-    if (!(edge >= 1 && edge <= 1e6)) return vnkErrorSet(VNK_OUT_OF_RANGE, "A page cannot have this size");
-  }
-  const std::pair<DKName, Rect> inner[] = {{DKN.BleedBox, page->bleedBox}, {DKN.TrimBox, page->trimBox}};
-  setBox(page, DKN.MediaBox, newMedia);
-  setBox(page, DKN.CropBox, newCrop);
-  for (const auto& [key, box] : inner) {
-    Rect common;
-    if (!dkDictFind(page->dict, key)) continue;  // then it is the crop box
-    if (kind == DKResize::FromCorner)
-      setBox(page, key, resized(box));
-    else if (rectIntersect(common, box, newMedia))
-      setBox(page, key, common);
-    else if (dkDictRemove(page->dict, key))
-      loadBoxes(page);
-  }
-  return 0;
 }

@@ -25,6 +25,7 @@ struct DKPage {
   QuadSpace quadSpace;          ///< of the media box
   bool changed = false;         ///< its content is written anew by the next save
   bool unwritten = false;       ///< its objects say something else than its content stream
+  std::uint32_t changeCount = 0, savedChangeCount = 0;
 
   /// The page's objects, read when they are first asked for; see dkd/visual/dkpagecontent.h.
   std::unique_ptr<DKPageContent> content;
@@ -67,15 +68,19 @@ void dkPageSetRotation(DKPage* page, int quadrants);
 /// All four boxes at once.
 void dkPageSetAllBoxes(DKPage* page, const Rect& box);
 
-enum class DKResize {
-  FromCorner,  ///< the lower left corner stays
-  Centred,
-  ShownHeight  ///< the upper edge, as the page is shown, stays, and so does the width
-};
-/// Changes the size of a page by factors; its objects stay as they are. Returns 0 or an error code.
-int dkPageResize(DKPage* page, double x, double y, DKResize kind);
+/// Counts a change of the page that leaves its content stream as it is in the file.
+inline void dkPageCountChange(DKPage* page) {
+  if (page->doc->modifyLocked) return;
+  ++page->changeCount;
+  page->doc->modified = true;
+}
+/// The page's objects were changed.
 inline void dkPageSetChanged(DKPage* page) {
   if (page->doc->modifyLocked) return;
   page->changed = page->unwritten = true;
-  page->doc->modified = true;
+  dkPageCountChange(page);
+}
+/// Since it was opened or saved.
+inline bool dkPageIsChanged(const DKPage* page) {
+  return page->changeCount != page->savedChangeCount;
 }

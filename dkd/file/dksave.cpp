@@ -521,7 +521,9 @@ int dkDocSave(DKDoc* doc, const std::string& path, VNKProgress* progress, const 
   if (doc->source->failed()) return vnkErrorSet(VNK_READ_FAILED, "The document's file has changed or is damaged");
   if (const int error = file.Commit()) return error;
   for (const DKPageSlot& slot : doc->pages) {
-    if (slot.page) slot.page->changed = false;
+    if (!slot.page) continue;
+    slot.page->changed = false;
+    slot.page->savedChangeCount = slot.page->changeCount;
   }
   doc->modified = false;
   return 0;

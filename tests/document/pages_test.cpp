@@ -3,14 +3,18 @@
 
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkguides.h"
+#include "dkd/document/dkpageresize.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
+#include "tests/support/drawnpage.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/tempfolder.h"
 
@@ -196,6 +200,55 @@ TEST(Pages, AreResizedFromTheirCornerCentreOrShownTop) {
   }
 }
 
+TEST(Pages, GrowWithAllThatLiesOnThem) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 10 10 30 20 re f q Q Q /Pattern cs /P scn 100 40 60 40 re f");
+  pdf.Replace(3,
+              "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Resources 5 0 R/TrimBox[10 10 190 90]"
+              "/Annots[6 0 R 7 0 R 8 0 R]>>");
+  pdf.Replace(1,
+              "<</Type/Catalog/Pages 2 0 R/OpenAction[3 0 R/XYZ 10 90 null]/AcroForm<</Fields[7 0 R]/DA(/F 9 Tf)>>>>");
+  pdf.Add(
+      "<</Pattern<</P<</PatternType 2/Matrix[1 0 0 1 100 0]/Shading<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 60 "
+      "0]/Function<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[0 1 0]/N 1>>>>>>>>>>");
+  pdf.Add(
+      "<</Subtype/Link/Border[0 0 0]/Rect[10 10 40 30]/QuadPoints[10 10 40 10 40 30 10 30]/Dest[3 0 R/FitR 10 20 30 "
+      "40]>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(a)/Rect[10 60 60 80]>>");
+  pdf.Add("<</Subtype/Text/F 30/Rect[100 60 120 80]/Contents(note)>>");
+  Doc doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  dkPageAddGuide(page, {50, 0}, true);
+  const DrawnPage before(doc.get(), 2);
+  ASSERT_EQ(dkDocResizePages(doc.get(), {0}, 400, 200, DKResize::Contents), 0);
+  const DrawnPage after(doc.get(), 1);
+  EXPECT_LT(before.Difference(after), 4);
+
+  const auto numbers = [](const DKArray* array, std::size_t from = 0) {
+    std::vector<double> values;
+    for (std::size_t i = from; i < dkArrayGetCount(array); ++i) values.push_back(dkArrayGet(array, i).asReal(-1));
+    return values;
+  };
+  using Numbers = std::vector<double>;
+  const DKDict *link = annot(doc, 0, 0), *field = annot(doc, 0, 1), *note = annot(doc, 0, 2);
+  EXPECT_EQ(numbers(dkDictGetArray(link, DKN.Rect)), (Numbers{20, 20, 80, 60}));
+  EXPECT_EQ(numbers(dkDictGetArray(link, DKN.QuadPoints)), (Numbers{20, 20, 80, 20, 80, 60, 20, 60}));
+  EXPECT_EQ(numbers(dkDictGetArray(link, DKN.Dest), 2), (Numbers{20, 40, 60, 80}));
+  EXPECT_EQ(numbers(dkDictGetArray(doc->catalog, DKN.OpenAction), 2), (Numbers{20, 180, -1}));
+  EXPECT_EQ(dkDictGet(field, DKN.DA).asString(), "/F 18 Tf");
+  EXPECT_EQ(numbers(dkDictGetArray(note, DKN.Rect)), (Numbers{200, 140, 220, 160})) << "notes keep their size";
+  EXPECT_EQ(numbers(dkDictGetArray(page->dict, DKN.TrimBox)), (Numbers{20, 20, 380, 180}));
+  EXPECT_EQ(dkPageGetGuides(page).x, Numbers{100});
+}
+
+TEST(Pages, TheirAnglesAfterATurnAreKnownBefore) {
+  const Doc doc = dkDocCreate(10, 10);
+  dkPageSetRotation(dkDocInsertBlankPage(doc.get(), 1, 10, 10), 3);
+  EXPECT_EQ(dkPageRangeGetRotationAngles(doc.get(), {0, 1}, 1), (std::vector<int>{90, 0}));
+  EXPECT_EQ(dkPageRangeGetRotationAngles(doc.get(), {0, 1}, -1), (std::vector<int>{270, 180}));
+  EXPECT_TRUE(dkPageRangeGetRotationAngles(doc.get(), {0, 2}, 1).empty());
+}
+
 TEST(Pages, OfAnEncryptedFileAreExtractedEncrypted) {
   const TempFolder folder;
   const std::string plain = folder.write("plain.pdf", source()), path = folder.file("encrypted.pdf"),
@@ -259,4 +312,19 @@ TEST(Pages, BookmarksOfInsertedPagesFollowThoseThatAreThere) {
   const DKDict* first = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Outlines), DKN.First);
   EXPECT_EQ(dkDictGet(first, DKN.Title).asString(), "own");
   EXPECT_EQ(dkDictGet(dkDictGetDict(dkDictGetDict(first, DKN.Next), DKN.First), DKN.Title).asString(), "own");
+}
+
+TEST(Pages, BookmarksToNowhereAreNotTakenForAddresses) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines 5 0 R>>");
+  pdf.Add("<</First 6 0 R/Last 7 0 R>>");
+  pdf.Add("<</Title(lost)/Parent 5 0 R/Next 7 0 R/A<</S/GoTo/D(missing)>>>>");
+  pdf.Add("<</Title(web)/Parent 5 0 R/Prev 6 0 R/A<</S/URI/URI(http://localhost)>>>>");
+  std::unique_ptr<DKDoc> source;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, source), 0);
+  const Doc doc = dkDocCreate(10, 10);
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 1, source.get(), 0, 0), 0);
+  const std::vector<DKBookmark> bookmarks = dkDocGetBookmarks(doc.get());
+  ASSERT_EQ(bookmarks.size(), 2u);
+  EXPECT_EQ(bookmarks[1].title, u"web");
 }

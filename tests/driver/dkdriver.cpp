@@ -2,7 +2,10 @@
 //
 //   dkdriver [--password TEXT] info FILE
 //   dkdriver [--password TEXT] save [--rewrite|--rewrite-forms] IN OUT
-//   dkdriver [--password TEXT] extract IN OUT
+//   dkdriver [--password TEXT] extract IN OUT [FIRST LAST]
+//   dkdriver [--password TEXT] join IN IN OUT
+//   dkdriver [--password TEXT] resize IN OUT WIDTH HEIGHT
+//   dkdriver [--password TEXT] rotate IN OUT QUARTERS
 //   dkdriver [--password TEXT] text FILE [PAGE]
 //   dkdriver [--password TEXT] fonts FILE
 //   dkdriver [--password TEXT] boxes FILE [FIRST LAST]
@@ -14,11 +17,13 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <numeric>
 #include <string>
 #include <vector>
 
 #include "dkd/content/dkimage.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkpageresize.h"
 #include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontface.h"
@@ -75,12 +80,52 @@ int save(const Options& options, const Words& words) {
   return dkDocSave(doc.get(), words[1]);
 }
 
-// All pages as a new file, as when pages are taken out of a document.
+// Pages as a new file.
 int extract(const Options& options, const Words& words) {
-  if (words.size() != 2) return usage();
+  if (words.size() != 2 && words.size() != 4) return usage();
   std::unique_ptr<DKDoc> doc;
   if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-  return dkDocExtractPages(doc.get(), words[1], 0, dkDocGetPageCount(doc.get()) - 1);
+  const bool all = words.size() == 2;
+  return dkDocExtractPages(doc.get(), words[1], all ? 0 : std::atoi(words[2].c_str()) - 1,
+                           (all ? dkDocGetPageCount(doc.get()) : std::atoi(words[3].c_str())) - 1);
+}
+
+int join(const Options& options, const Words& words) {
+  if (words.size() != 3) return usage();
+  std::unique_ptr<DKDoc> doc, second;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  if (const int error = dkDocOpen(words[1], options.password, second)) return error;
+  const int end = dkDocGetPageCount(doc.get()), last = dkDocGetPageCount(second.get()) - 1;
+  if (const int error = dkDocInsertPages(doc.get(), end, second.get(), 0, last)) return error;
+  return dkDocSave(doc.get(), words[2]);
+}
+
+std::vector<int> allPages(DKDoc* doc) {
+  std::vector<int> pages(static_cast<std::size_t>(dkDocGetPageCount(doc)));
+  std::iota(pages.begin(), pages.end(), 0);
+  return pages;
+}
+
+// All pages with what lies on them.
+int resize(const Options& options, const Words& words) {
+  if (words.size() != 4) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  const double width = std::atof(words[2].c_str()), height = std::atof(words[3].c_str());
+  if (const int error = dkDocResizePages(doc.get(), allPages(doc.get()), width, height, DKResize::Contents))
+    return error;
+  return dkDocSave(doc.get(), words[1]);
+}
+
+int rotate(const Options& options, const Words& words) {
+  if (words.size() != 3) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  for (const int page : allPages(doc.get())) {
+    const int rotation = dkDocGetPage(doc.get(), page)->rotation;
+    dkPageSetRotation(dkDocGetPage(doc.get(), page), rotation + std::atoi(words[2].c_str()));
+  }
+  return dkDocSave(doc.get(), words[1]);
 }
 
 void printText(const DKText* text) {
@@ -283,6 +328,9 @@ int run(Words words) {
   if (command == "info") return info(options, words);
   if (command == "save") return save(options, words);
   if (command == "extract") return extract(options, words);
+  if (command == "join") return join(options, words);
+  if (command == "resize") return resize(options, words);
+  if (command == "rotate") return rotate(options, words);
   if (command == "text") return text(options, words);
   if (command == "fonts") return fonts(options, words);
   if (command == "boxes") return boxes(options, words);

@@ -82,6 +82,7 @@ CSplitDoc::CSplitDoc(int pageCount, QWidget* parent) : CDialog("SplitDocument", 
 ResizePageDialog::ResizePageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
     : PageRangeDialog("ResizePages", pageCount, selection, parent), size_(*this) {
   size_.HideCurrent();
+  Bind("contents", contents, "initPageContents");
 }
 
 ReorderPageDialog::ReorderPageDialog(int pageCount, const PageSelection& selection, QWidget* parent)

@@ -84,6 +84,7 @@ class RemoveCropDialog : public PageRangeDialog {
 class ResizePageDialog : public PageRangeDialog {
  public:
   ResizePageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
+  bool contents = true;  ///< what lies on the pages grows with them
   QSizeF GetSize() const { return size_.GetSize(); }
 
  private:

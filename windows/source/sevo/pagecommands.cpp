@@ -176,7 +176,12 @@ void PageCommands::OnResizePages() {
   ResizePageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   BeginPageEdit("Resize Pages");
-  finish(ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize()), "Unable To Resize Page/s", currentPage());
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Resize Pages"), &frame());
+    error = ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize(), dialog.contents, &progress.progress());
+  }
+  finish(error, "Unable To Resize Page/s", currentPage());
 }
 
 void PageCommands::OnReorderPages() {

@@ -1,16 +1,13 @@
 #include "sevo/pageops.h"
 
-#include <cmath>
-
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkpageresize.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 
 namespace {
-
-constexpr double kSameSize = 0.0005;  // factors this near to 1 change nothing
 
 struct Run {
   int first, last;
@@ -88,18 +85,14 @@ int MovePages(DKDoc* doc, const std::vector<int>& pages, int target) {
 
 int RotatePages(DKDoc* doc, const std::vector<int>& pages, int quadrants) {
   return changePages(doc, pages, [=](DKPage* page) {
-    dkPageSetRotation(page, (page->rotation + quadrants) & 3);
+    dkPageSetRotation(page, page->rotation + quadrants);
     return 0;
   });
 }
 
-int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size) {
-  return changePages(doc, pages, [=](DKPage* page) {
-    double x = size.width() / dkPageGetShownWidth(page), y = size.height() / dkPageGetShownHeight(page);
-    if (std::abs(x - 1) < kSameSize && std::abs(y - 1) < kSameSize) return 0;
-    if (page->rotation & 1) std::swap(x, y);
-    return dkPageResize(page, x, y, DKResize::Centred);
-  });
+int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size, bool contents, VNKProgress* progress) {
+  return dkDocResizePages(doc, pages, size.width(), size.height(), contents ? DKResize::Contents : DKResize::Centred,
+                          progress);
 }
 
 namespace {

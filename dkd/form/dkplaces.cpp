@@ -1,0 +1,158 @@
+#include "dkd/form/dkplaces.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "dkd/form/dkannot.h"
+#include "dkd/object/dknames.h"
+#include "global/vnknumbers.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+constexpr int kDeepest = 64;
+
+// A thousandth of a point is far below what anybody sees, and keeps long fractions out of the file.
+DKObj coordinate(double value) {
+  return DKObj(std::round(value * 1000) / 1000);
+}
+
+DKArray* movedRect(DKDoc* doc, const Rect& rect) {
+  DKArray* array = dkArrayCreate(doc, doc->pool, 4);
+  for (const double edge : {rect.left, rect.bottom, rect.right, rect.top}) dkArrayAppend(array, coordinate(edge));
+  return array;
+}
+
+// Points as x and y in turn. An array of such arrays, as for several strokes of a pen, stays one.
+DKArray* movedPoints(DKDoc* doc, const DKArray* points, const DKMatrix& matrix, int depth = 0) {
+  DKArray* moved = dkArrayCreate(doc, doc->pool, points->count);
+  for (std::uint32_t i = 0; i < points->count; ++i) {
+    const DKObj x = dkArrayGet(points, i), y = dkArrayGet(points, i + 1);
+    if (x.type == DKType::Array && depth < 2) {
+      dkArrayAppend(moved, DKObj(movedPoints(doc, x.array, matrix, depth + 1)));
+    } else if (x.isNumber() && y.isNumber()) {
+      const Point point = dkPointTransform({x.asReal(), y.asReal()}, matrix);
+      dkArrayAppend(moved, coordinate(point.x));
+      dkArrayAppend(moved, coordinate(point.y));
+      ++i;
+    } else {
+      dkArrayAppend(moved, points->items[i]);
+    }
+  }
+  return moved;
+}
+
+// "/Helv 12 Tf 0 g" says in which size a field draws what is typed into it; 0 fits the field by itself.
+std::string scaledFontSize(std::string_view appearance, double scale) {
+  const auto isSpace = [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); };
+  for (std::size_t at = appearance.find("Tf"); at != appearance.npos; at = appearance.find("Tf", at + 1)) {
+    if (at == 0 || !isSpace(appearance[at - 1])) continue;
+    std::size_t end = at;
+    while (end > 0 && isSpace(appearance[end - 1])) --end;
+    std::size_t start = end;
+    while (start > 0 && !isSpace(appearance[start - 1])) --start;
+    double size = 0;
+    const char* const last = appearance.data() + end;
+    if (std::from_chars(appearance.data() + start, last, size).ptr != last || size == 0) continue;
+    return std::string(appearance.substr(0, start)) + vnkFtoa(size * scale, 2) + std::string(appearance.substr(end));
+  }
+  return {};
+}
+
+void scaleText(DKDoc* doc, DKDict* annot, double scale) {
+  const DKDict* holder = annot;
+  for (int depth = 0; holder && !dkDictFind(holder, DKN.DA) && depth < kDeepest; ++depth)
+    holder = dkDictGetDict(holder, DKN.Parent);
+  if (!holder && dkDictGet(annot, DKN.Subtype).isName(DKN.Widget)) holder = dkDictGetDict(doc->catalog, DKN.AcroForm);
+  const std::string text = scaledFontSize(dkDictGet(holder, DKN.DA).asString(), scale);
+  if (!text.empty()) dkDictPut(annot, DKN.DA, DKObj(dkStringCreate(doc->pool, text)));
+}
+
+void moveAnnot(DKDoc* doc, DKDict* annot, const DKMatrix& matrix) {
+  static const DKName kPointLists[] = {DKN.QuadPoints,          DKN.Vertices,        DKN.L, dkNameCreate("CL"),
+                                       dkNameCreate("InkList"), dkNameCreate("Path")};
+  static const DKName kRD = dkNameCreate("RD");
+  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  Rect box;
+  if (dkArrayToRect(dkDictGetArray(annot, DKN.Rect), box)) {
+    Rect moved = dkRectTransform(box, matrix);
+    if (subtype == DKN.Text || subtype == DKN.Popup || dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ZOOM)
+      moved = {moved.top, moved.left, moved.top - box.height(), moved.left + box.width()};
+    dkDictPut(annot, DKN.Rect, DKObj(movedRect(doc, moved)));
+  }
+  for (const DKName key : kPointLists) {
+    if (const DKArray* points = dkDictGetArray(annot, key))
+      dkDictPut(annot, key, DKObj(movedPoints(doc, points, matrix)));
+  }
+  if (const DKArray* margins = dkDictGetArray(annot, kRD))
+    dkDictPut(annot, kRD, DKObj(movedPoints(doc, margins, {matrix.a, 0, 0, matrix.d, 0, 0})));
+  if (subtype == DKN.Widget || subtype == DKN.FreeText) scaleText(doc, annot, std::min(matrix.a, matrix.d));
+}
+
+// Destinations are arrays that begin with their page and say how it is shown. They stand in links, bookmarks, actions
+// and lists of names, so all objects are looked through.
+class DestMover {
+ public:
+  explicit DestMover(const std::unordered_map<std::uint32_t, DKMatrix>& pages) : pages_(pages) {}
+
+  void Visit(const DKObj& value, int depth = 0) {
+    if (depth > kDeepest) return;
+    if (value.type == DKType::Dict) {
+      for (const DKDictEntry& entry : *value.dict) Visit(entry.value, depth + 1);
+    } else if (value.type == DKType::Array) {
+      const DKArray* array = value.array;
+      const auto page = array->count > 2 && array->items[0].type == DKType::Ref && array->items[1].type == DKType::Name
+                            ? pages_.find(dkRefNumber(array->items[0].ref))
+                            : pages_.end();
+      if (page != pages_.end()) return Move(value.array, page->second);
+      for (const DKObj& item : *array) Visit(item, depth + 1);
+    }
+  }
+
+ private:
+  // Missing and null coordinates stay what they are.
+  static void Move(DKArray* dest, const DKMatrix& matrix) {
+    const std::string_view fit = dest->items[1].name->view();
+    const auto move = [&](std::uint32_t index, bool x) {
+      const DKObj old = dkArrayGet(dest, index);
+      if (old.isNumber())
+        dest->items[index] = coordinate(x ? old.asReal() * matrix.a + matrix.e : old.asReal() * matrix.d + matrix.f);
+    };
+    if (fit == "FitH" || fit == "FitBH") return move(2, false);
+    if (fit == "FitV" || fit == "FitBV") return move(2, true);
+    if (fit != "XYZ" && fit != "FitR") return;
+    move(2, true);
+    move(3, false);
+    if (fit == "XYZ") return;
+    move(4, true);
+    move(5, false);
+  }
+
+  const std::unordered_map<std::uint32_t, DKMatrix>& pages_;
+};
+
+}  // namespace
+
+void dkPageMoveAnnots(DKPage* page, const DKMatrix& matrix) {
+  const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+    if (DKDict* annot = dkArrayGet(annots, i).asDict()) moveAnnot(page->doc, annot, matrix);
+  }
+  const DKArray* beads = dkDictGetArray(page->dict, DKN.B);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(beads); ++i) {
+    DKDict* bead = dkArrayGet(beads, i).asDict();
+    Rect box;
+    if (dkArrayToRect(dkDictGetArray(bead, DKN.R), box))
+      dkDictPut(bead, DKN.R, DKObj(movedRect(page->doc, dkRectTransform(box, matrix))));
+  }
+}
+
+void dkDocMoveDests(DKDoc* doc, const std::unordered_map<std::uint32_t, DKMatrix>& pages) {
+  if (pages.empty()) return;
+  DestMover mover(pages);
+  for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
+    const DKXRefEntry& entry = doc->xref.entries[number];
+    if (entry.kind != DKXRefEntry::Free) mover.Visit(dkDocGetObj(doc, dkRefMake(number, entry.generation)));
+  }
+}

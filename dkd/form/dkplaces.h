@@ -1,0 +1,15 @@
+// Places that a document names by their coordinates on a page: annotations, parts of articles, and where links and
+// bookmarks lead. They have to follow when all that lies on a page is moved or scaled.
+#pragma once
+
+#include <cstdint>
+#include <unordered_map>
+
+#include "dkd/document/dkpage.h"
+
+/// Moves the annotations of a page and the parts of articles on it. Notes keep their size; the text of fields grows
+/// with them. The matrix may scale and move, not turn.
+void dkPageMoveAnnots(DKPage* page, const DKMatrix& matrix);
+
+/// Moves the destinations on some pages, given by the object numbers of these, wherever the document holds them.
+void dkDocMoveDests(DKDoc* doc, const std::unordered_map<std::uint32_t, DKMatrix>& pages);
