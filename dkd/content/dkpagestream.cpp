@@ -5,6 +5,7 @@
 #include "dkd/content/dkcontentwrite.h"
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkguides.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -103,5 +104,6 @@ int dkPageStreamModify(DKPage* page) {
   dkDictPut(page->dict, DKN.Contents, DKObj::Ref(dkDocAddObj(doc, DKObj(stream))));
   dkDictPut(page->dict, DKN.Resources, DKObj(resources));
   page->resources = resources;
+  dkPageSetValidStructure(page, false);
   return 0;
 }

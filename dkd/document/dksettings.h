@@ -20,6 +20,7 @@ struct DKSettings {
   bool showInvisibles = false;                               ///< draw marks for blanks and line ends
   bool fadeLocked = false;                                   ///< draw locked objects faintly
   bool outlineView = false;                                  ///< draw paths and images as outlines
+  bool storeLayoutInfo = true;  ///< keep the layout that was stored with the text, so that it opens as it was
 };
 
 DKSettings& dkSettings();

@@ -7,6 +7,7 @@
 #include "dkd/content/dkpagestream.h"
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkchanges.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
 #include "dkd/document/dkredact.h"
@@ -449,7 +450,7 @@ void touchInfo(DKDoc* doc) {
   const auto put = [&](std::string_view key, const std::string& text) {
     if (!text.empty()) dkDictPut(info, dkNameCreate(key), DKObj(dkStringCreate(doc->pool, text)));
   };
-  put("ModDate", pdDateNow());
+  dkDocSetModDate(doc);
   put("VNKAppName", settings.appName);
   put("VNKAppVersion", settings.appVersion);
   put("VNKAppPlatform", settings.appPlatform);

@@ -1,0 +1,167 @@
+#include "dkd/document/dklayoutinfo.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <vector>
+
+#include "dkd/document/dkchanges.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+const DKName kMaxGID = dkNameCreate("MaxGID"), kGIDArray = dkNameCreate("GIDArray"), kOID = dkNameCreate("VKOID"),
+             kValidStructure = dkNameCreate("VNKValidStructure");
+constexpr std::size_t kOIDLength = 19;
+
+struct LaidOut {
+  std::uint32_t generation, changeCount;
+};
+
+struct WaitingFit {
+  const void* galley;
+  std::function<void()> fit;
+};
+
+struct LayoutState {
+  bool showChanges = false, ocrCorrection = false, hyphenation = true;
+  std::uint32_t generation = 0;  // grows when all pages have to be laid out again
+  std::unordered_map<DKRef, LaidOut> laidOut;
+  bool queuesFits = false;
+  std::vector<WaitingFit> fits;
+};
+
+LayoutState& stateOf(DKDoc* doc) {
+  return dkDocCache<LayoutState>(doc);
+}
+
+std::string_view infoDate(DKDoc* doc) {
+  return dkDictGet(dkDocGetInfoDict(doc, false), DKN.ModDate).asString();
+}
+
+}  // namespace
+
+// ---- How text is shown and edited
+
+void dkDocSetShowChanges(DKDoc* doc, bool show) {
+  stateOf(doc).showChanges = show;
+}
+bool dkDocShowsChanges(DKDoc* doc) {
+  return stateOf(doc).showChanges;
+}
+
+void dkDocSetOCRCorrectionMode(DKDoc* doc, bool on) {
+  stateOf(doc).ocrCorrection = on;
+}
+bool dkDocGetOCRCorrectionMode(DKDoc* doc) {
+  return stateOf(doc).ocrCorrection;
+}
+
+void dkDocSetHyphenation(DKDoc* doc, bool on) {
+  LayoutState& state = stateOf(doc);
+  if (state.hyphenation != on) ++state.generation;
+  state.hyphenation = on;
+}
+bool dkDocGetHyphenation(DKDoc* doc) {
+  return stateOf(doc).hyphenation;
+}
+
+// ---- Pages that were laid out
+
+void dkPageMarkLaidOut(const DKPage* page) {
+  LayoutState& state = stateOf(page->doc);
+  state.laidOut[page->ref] = {state.generation, page->changeCount};
+}
+
+bool dkPageLayoutStale(const DKPage* page) {
+  const LayoutState& state = stateOf(page->doc);
+  const auto found = state.laidOut.find(page->ref);
+  return found == state.laidOut.end() || found->second.generation != state.generation ||
+         found->second.changeCount != page->changeCount;
+}
+
+bool dkDocQueueAutoFit(DKDoc* doc, const void* galley, std::function<void()> fit) {
+  LayoutState& state = stateOf(doc);
+  if (!state.queuesFits) return false;
+  const bool waits =
+      std::ranges::any_of(state.fits, [galley](const WaitingFit& each) { return each.galley == galley; });
+  if (!waits) state.fits.push_back({galley, std::move(fit)});
+  return true;
+}
+
+void dkDocRunAutoFit(DKDoc* doc) {
+  LayoutState& state = stateOf(doc);
+  state.queuesFits = false;
+  for (const WaitingFit& each : std::exchange(state.fits, {})) each.fit();
+}
+
+bool dkDocSetAutoFitQueuing(DKDoc* doc, bool on) {
+  return std::exchange(stateOf(doc).queuesFits, on);
+}
+
+// ---- The layout in the file
+
+bool dkDocLayoutInfoValid(DKDoc* doc) {
+  const std::string_view stored = dkDictGet(dkDocGetPrivateDict(doc, false), DKN.ModDate).asString();
+  return !stored.empty() && stored == infoDate(doc);
+}
+
+bool dkPageHasValidStructure(const DKPage* page) {
+  return dkDocLayoutInfoValid(page->doc) && dkDictGetInt(page->dict, kValidStructure, 1) != 0;
+}
+
+void dkPageSetValidStructure(DKPage* page, bool valid) {
+  DKDoc* doc = page->doc;
+  const bool others = dkDocLayoutInfoValid(doc);
+  if (!valid) {
+    if (others) dkDictPut(page->dict, kValidStructure, DKObj(0));
+    return;
+  }
+  if (!others) {
+    // From now on the file's date counts for all pages, so those whose layout is old have to say so.
+    for (const DKPageSlot& slot : doc->pages) {
+      if (DKDict* dict = dkDocGetObj(doc, slot.ref).asDict()) dkDictPut(dict, kValidStructure, DKObj(0));
+    }
+    if (infoDate(doc).empty()) dkDocSetModDate(doc);
+    dkDictPut(dkDocGetPrivateDict(doc, true), DKN.ModDate, dkDictGet(dkDocGetInfoDict(doc, false), DKN.ModDate));
+  }
+  dkDictRemove(page->dict, kValidStructure);
+}
+
+void dkDocSetModDate(DKDoc* doc) {
+  const bool keep = dkDocLayoutInfoValid(doc) && dkSettings().storeLayoutInfo;
+  const DKObj date(dkStringCreate(doc->pool, pdDateNow()));
+  dkDictPut(dkDocGetInfoDict(doc, true), DKN.ModDate, date);
+  DKDict* own = dkDocGetPrivateDict(doc, false);
+  if (keep)
+    dkDictPut(own, DKN.ModDate, date);
+  else if (own)
+    dkDictRemove(own, DKN.ModDate);
+}
+
+std::int64_t dkDocNextGID(DKDoc* doc) {
+  DKDict* dict = dkDocGetPrivateDict(doc, true);
+  const std::int64_t next = std::max<std::int64_t>(dkDictGetInt(dict, kMaxGID), 0) + 1;
+  dkDictPut(dict, kMaxGID, DKObj(next));
+  return next;
+}
+
+int dkDocFindPageByGID(DKDoc* doc, std::int64_t gid) {
+  const auto has = [&](const DKPageSlot& slot) {
+    const DKArray* gids = dkDictGetArray(dkDocGetObj(doc, slot.ref).asDict(), kGIDArray);
+    return gids && std::any_of(gids->begin(), gids->end(),
+                               [gid](const DKObj& each) { return each.type == DKType::Int && each.integer == gid; });
+  };
+  const auto found = std::ranges::find_if(doc->pages, has);
+  return found == doc->pages.end() ? -1 : static_cast<int>(found - doc->pages.begin());
+}
+
+std::string dkPageGetOID(DKPage* page) {
+  const std::string_view known = dkDictGet(page->dict, kOID).asString();
+  if (!known.empty()) return std::string(known.substr(0, kOIDLength));
+  const std::string made = vnkRandomString(kOIDLength);
+  dkDictPut(page->dict, kOID, DKObj(dkStringCreate(page->doc->pool, made)));
+  return made;
+}

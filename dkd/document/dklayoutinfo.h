@@ -1,0 +1,59 @@
+// What the text layout keeps in a document: how text is shown and edited there, whether the layout that a file brought
+// along still holds, and which pages have to be laid out again.
+//
+// A file says that its layout was stored by carrying the date of that save twice. A program that changed it later
+// changed one of them only, and then nothing of the stored layout is trusted.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+struct DKDoc;
+struct DKPage;
+
+// ---- How text is shown and edited
+
+void dkDocSetShowChanges(DKDoc* doc, bool show);
+bool dkDocShowsChanges(DKDoc* doc);
+
+/// For scanned pages whose text was recognised: that text, which is invisible otherwise, is shown over a pale page.
+void dkDocSetOCRCorrectionMode(DKDoc* doc, bool on);
+bool dkDocGetOCRCorrectionMode(DKDoc* doc);
+
+/// Lines are broken within words; on at first. All pages have to be laid out again when it changes.
+void dkDocSetHyphenation(DKDoc* doc, bool on);
+bool dkDocGetHyphenation(DKDoc* doc);
+
+// ---- Pages that were laid out
+
+/// The page was laid out as it is now.
+void dkPageMarkLaidOut(const DKPage* page);
+/// It was changed since, or the document breaks its lines in another way, or it never was.
+bool dkPageLayoutStale(const DKPage* page);
+
+/// Frames whose text has to be fitted once editing ends, each one once. False while it does not wait but is fitted at
+/// once.
+bool dkDocQueueAutoFit(DKDoc* doc, const void* galley, std::function<void()> fit);
+/// Fits them in the order in which they came.
+void dkDocRunAutoFit(DKDoc* doc);
+/// Whether frames wait; gives what held before.
+bool dkDocSetAutoFitQueuing(DKDoc* doc, bool on);
+
+// ---- The layout in the file
+
+bool dkDocLayoutInfoValid(DKDoc* doc);
+/// The layout that stands in the page's content is its own. Content that is written anew without it loses that.
+bool dkPageHasValidStructure(const DKPage* page);
+void dkPageSetValidStructure(DKPage* page, bool valid);
+
+/// Notes the present time as that of the last change. The stored layout stays valid when the settings want it kept.
+void dkDocSetModDate(DKDoc* doc);
+
+/// A number for a new text frame, which no other one of the document ever had.
+std::int64_t dkDocNextGID(DKDoc* doc);
+/// The first page with the frame of this number, -1 when there is none.
+int dkDocFindPageByGID(DKDoc* doc, std::int64_t gid);
+
+/// A text that stays with the page, wherever it is moved to; made when it is first asked for.
+std::string dkPageGetOID(DKPage* page);
