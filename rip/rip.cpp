@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
 
@@ -13,6 +14,7 @@
 
 static constexpr double kMostPixels = 1e8;
 static constexpr int kBandPixels = 1 << 24;
+static constexpr double kPale = 0.25;
 
 RipBox ripPageBox(const DKPage* page, double scaleX, double scaleY) {
   const auto size = [](double points) { return static_cast<int>(std::clamp(std::ceil(points - 1e-3), 1.0, 1e6)); };
@@ -42,6 +44,10 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   shared.showClips = params.showClips;
   shared.blackAndWhite = params.device == RipDevice::Bitmap;
   shared.updates = &updates;
+  if (dkDocGetOCRCorrectionMode(page->doc)) {
+    shared.hiddenText = true;
+    shared.strength = kPale;
+  }
   // Where objects blend, a page that is a group is composed by itself and only then laid on the paper.
   const bool paper = params.device != RipDevice::RGBA;
   const bool group = paper && dkDictGet(dkDictGetDict(page->dict, DKN.Group), DKN.S).isName(DKN.Transparency) &&
@@ -58,7 +64,8 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   RipSteps steps(params.progress, params.progressSpan, objects);
   painter.Draw(content->root, toDevice, &steps);
   if (group) surface->LayOnWhite();
-  shared.outlines = shared.fadeLocked = shared.showClips = false;
+  shared.outlines = shared.fadeLocked = shared.showClips = shared.hiddenText = false;
+  shared.strength = 1;
   if (params.annotations && !params.content) {
     for (const auto& appearance : dkPageGetAppearances(page, params.annotView)) {
       RipPainter over(shared, *surface, {area, {}});

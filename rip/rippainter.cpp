@@ -105,9 +105,9 @@ RipClip RipPainter::clipFor(const DKGState& state) {
   return clip;
 }
 
-RipPainter::Paint RipPainter::paintOf(const DKGState& state, bool stroke, const RipBox& area) {
+RipPainter::Paint RipPainter::paintOf(const DKGState& state, bool stroke, const RipBox& area, double strength) {
   Paint paint;
-  const double alpha = stroke ? state.strokeAlpha : state.fillAlpha;
+  const double alpha = strength * (stroke ? state.strokeAlpha : state.fillAlpha);
   const DKColour& colour = stroke ? state.stroke : state.fill;
   if (shape_) {
     paint.colour = {};
@@ -158,7 +158,7 @@ void RipPainter::paint(const DKPathObject* object) {
   const RipClip clip = clipFor(state);
   const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
   if (object->fill) {
-    Paint paint = paintOf(state, false, area);
+    Paint paint = paintOf(state, false, area, shared_.strength);
     Rect rect;
     if (paint.nothing) {
     } else if (ripIsRectangle(object->path, matrix_, rect)) {
@@ -172,7 +172,7 @@ void RipPainter::paint(const DKPathObject* object) {
     }
   }
   if (object->stroke) {
-    Paint paint = paintOf(state, true, area);
+    Paint paint = paintOf(state, true, area, shared_.strength);
     if (paint.nothing) return;
     const RipStroke stroke = strokeOf(state, object->pen);
     ripStrokePath(object->path, matrix_, stroke, clip.box, [&](int x, int y, int count, const std::uint8_t* covers) {
@@ -184,14 +184,15 @@ void RipPainter::paint(const DKPathObject* object) {
 // ---- Text
 
 void RipPainter::paint(const DKText* object) {
-  if (object->mode != 3 && shared_.texts) glyphs(object);
+  if ((object->mode != 3 || shared_.hiddenText) && shared_.texts) glyphs(object);
 }
 
 void RipPainter::glyphs(const DKText* object) {
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
   const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
-  const bool fills = object->mode == 0 || object->mode == 2, strokes = object->mode == 1 || object->mode == 2;
+  const int mode = object->mode == 3 && shared_.hiddenText ? 0 : object->mode;
+  const bool fills = mode == 0 || mode == 2, strokes = mode == 1 || mode == 2;
   // A pattern is drawn to make its paint, so only what the mode asks for is made.
   Paint fill, stroke;
   if (fills) fill = paintOf(state, false, area);
@@ -276,7 +277,7 @@ void RipPainter::paint(const DKImage* object) {
       dkDictGet(object->stream->dict, DKN.Interpolate).asBool() || width < 4.0 * columns || height < 4.0 * rows;
   RipImage source(pixels, toDevice, clip.box, smooth, shared_.progress);
   if (!pixels->rgb.empty()) {
-    const std::uint8_t alpha = shape_ ? 255 : ripByte(state.fillAlpha);
+    const std::uint8_t alpha = shape_ ? 255 : ripByte(shared_.strength * state.fillAlpha);
     source.ForEachSpan([&](int x, int y, int count, const std::uint8_t* covers) {
       surface_.Span(x, y, count, covers, clip, source, alpha, state.blend);
     });
@@ -298,7 +299,7 @@ void RipPainter::paint(const DKShadingObject* object) {
   const RipClip clip = clipFor(state);
   const auto source = ripMakeShading(shared_.doc, object->shading, resources_, dkMatrixConcat(object->matrix, matrix_),
                                      false, clip.box, surface_.pixel(), [this] { return stop(); });
-  const std::uint8_t alpha = shape_ ? 255 : ripByte(state.fillAlpha);
+  const std::uint8_t alpha = shape_ ? 255 : ripByte(shared_.strength * state.fillAlpha);
   for (int y = clip.box.top; source && y < clip.box.bottom && !stop(); ++y)
     surface_.Span(clip.box.left, y, clip.box.width(), nullptr, clip, *source, alpha, state.blend);
 }

@@ -24,6 +24,8 @@ struct RipShared {
   bool outlines = false, texts = true, fadeLocked = false, showClips = false;  ///< see RipParams
   bool blackAndWhite = false;                                                  ///< there are no greys
   RipUpdates* updates = nullptr;
+  bool hiddenText = false;  ///< invisible text shows, as recognised text does while it is corrected
+  double strength = 1;      ///< of the opacity of paths and images; they are pale behind such text
   struct MaskKey {
     const DKDict* mask;
     double matrix[6];
@@ -103,7 +105,7 @@ class RipPainter {
     std::uint8_t alpha = 255;
     bool nothing = false;
   };
-  Paint paintOf(const DKGState& state, bool stroke, const RipBox& area);
+  Paint paintOf(const DKGState& state, bool stroke, const RipBox& area, double strength = 1);
   RipColour colourOf(const DKColour& colour, double alpha) const {
     return ripPrepareColour(surface_.pixel(), colour, alpha);
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dklayer.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -134,6 +135,8 @@ DKVisual* findAt(DKPage* page, const DKGroup* group, Point point, double zoom) {
   for (DKVisual* each = group->last; each; each = each->prev) {
     if (each->kind == DKVisualKind::Mark || each->hidden || each->locked || each->excluded) continue;
     if (each->layer && !dkLayerIsVisible(page->doc, each->layer)) continue;
+    // The scanned page must not move away from under the text that is corrected.
+    if (each->kind == DKVisualKind::Image && dkDocGetOCRCorrectionMode(page->doc)) continue;
     const DKGroup* inner = asGroup(each);
     if (inner && inner->type == GroupType::Clip) {
       if (!clipLeavesPoint(inner, point, zoom)) continue;

@@ -5,6 +5,7 @@
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocstate.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/passworddlg.h"
@@ -13,6 +14,7 @@
 #include "platform/resource.h"
 #include "sevo/appservices.h"
 #include "sevo/document.h"
+#include "sevo/prefs.h"
 #include "sevo/restrictions.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
@@ -138,6 +140,9 @@ bool CTalvekSevoDoc::OnNewDocument(double width, double height, int pages) {
 // The old engine document goes only now, when there is a new one.
 void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path, Load how) {
   Q_EMIT ContentGoing();
+  dkDocSetHyphenation(doc.get(), GetTalvekPreferences().hyphenation);
+  dkDocSetShowChanges(doc.get(), GetTalvekPreferences().showChanges);
+  if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
   doc_ = std::move(doc);
   path_ = path;
   if (how != Load::Again) {

@@ -136,6 +136,7 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
     const DKSettingsScope settings;
     dkSettings().userName = getUserName().toStdString();
     dkSettings().savePDF14 = GetTalvekPreferences().savePDF14;
+    dkSettings().storeLayoutInfo = GetTalvekPreferences().addDovraInfo != 0;
     error = dkDocSave(doc_.get(), target, &progress.progress(), options);
   }
   SetStatusText({});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "editor/customisedlg.h"
@@ -13,6 +14,7 @@
 #include "sevo/mainframe.h"
 #include "sevo/restrictions.h"
 #include "sevo/view.h"
+#include "utils/msgbox.h"
 
 namespace {
 
@@ -38,6 +40,8 @@ ViewCommands::ViewCommands() {
   CommandRange(3020, 3020, nullptr, &Me::OnFitMode, &Me::OnUpdateFitMode);
   for (const int tool : GetToolCommands()) CommandRange(tool, tool, nullptr, &Me::OnTool, &Me::OnUpdateTool);
   Command(4758, "OnShowWidgets", &Me::OnShowWidgets, &Me::OnUpdateShowWidgets);
+  CommandRange(3315, 3315, "OnStartOCRCorrection", &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
+  CommandRange(3316, 3316, "OnEndOCRCorrection", &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
   CommandRange(4745, 4747, "OnWorkMode", &Me::OnWorkMode, &Me::OnUpdateWorkMode);
   for (const int pane : {40334, 3201, 3257}) CommandRange(pane, pane, nullptr, &Me::OnPane, &Me::OnUpdatePane);
   Command(3325, nullptr, &Me::OnCustomise);
@@ -138,6 +142,23 @@ void ViewCommands::OnShowWidgets() {
 void ViewCommands::OnUpdateShowWidgets(CCmdUI& ui) {
   ui.Enable(frame().IsDocumentOpen());
   ui.SetCheck(dkSettings().showFields);
+}
+
+void ViewCommands::OnOCRCorrection(int id) {
+  const bool start = id == 3315;
+  if (start &&
+      !showMessage(
+          translated("Make corrections to hidden text in scanned PDFs produced by OCR applications.\n\nIn this "
+                     "mode images are locked and made semi-transparent while hidden (OCR) text is made visible "
+                     "to make editing easier. Only use this mode for documents made from scanned images."),
+          true))
+    return;
+  dkDocSetOCRCorrectionMode(GetActiveDKDoc(), start);
+  view().Redraw();
+}
+
+void ViewCommands::OnUpdateOCRCorrection(CCmdUI& ui) {
+  ui.Enable(frame().IsDocumentOpen() && dkDocGetOCRCorrectionMode(GetActiveDKDoc()) == (ui.m_nID == 3316));
 }
 
 void ViewCommands::OnWorkMode(int id) {

@@ -24,6 +24,8 @@ class ViewCommands : public CCmdTarget {
   void OnUpdateTool(CCmdUI& ui);
   void OnShowWidgets();
   void OnUpdateShowWidgets(CCmdUI& ui);
+  void OnOCRCorrection(int id);
+  void OnUpdateOCRCorrection(CCmdUI& ui);
   void OnWorkMode(int id);
   void OnUpdateWorkMode(CCmdUI& ui);
   void OnPane(int id);
