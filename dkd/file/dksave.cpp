@@ -7,6 +7,7 @@
 #include "dkd/content/dkpagestream.h"
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkchanges.h"
+#include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
@@ -501,9 +502,21 @@ int writeChangedPages(DKDoc* doc, VNKProgress* progress) {
   return 0;
 }
 
+void markSaved(DKDoc* doc) {
+  for (const DKPageSlot& slot : doc->pages) {
+    if (!slot.page) continue;
+    slot.page->changed = false;
+    slot.page->savedChangeCount = slot.page->changeCount;
+  }
+  doc->modified = false;
+}
+
 }  // namespace
 
 int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOptions& options) {
+  if (!options.alone) {
+    if (const int error = dkDocStoreCollection(doc, progress, options)) return error;
+  }
   if (const int error = writeChangedPages(doc, progress)) return error;
   if (options.touchInfo) {
     if (doc->modified && !options.finalSave) dkDocAddChangeInfo(doc);
@@ -514,6 +527,8 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
 }
 
 int dkDocSave(DKDoc* doc, const std::string& path, VNKProgress* progress, const DKSaveOptions& options) {
+  DKDoc* portfolio = dkDocGetCollectionParent(doc);
+  if (portfolio && !options.alone) return dkDocSave(portfolio, path, progress, options);
   vnkRemoveLeftovers(path);
   VNKFileReplacement file;
   if (const int error = file.Open(path)) return error;
@@ -521,11 +536,10 @@ int dkDocSave(DKDoc* doc, const std::string& path, VNKProgress* progress, const 
   // Objects that could not be read would be missing from the new file.
   if (doc->source->failed()) return vnkErrorSet(VNK_READ_FAILED, "The document's file has changed or is damaged");
   if (const int error = file.Commit()) return error;
-  for (const DKPageSlot& slot : doc->pages) {
-    if (!slot.page) continue;
-    slot.page->changed = false;
-    slot.page->savedChangeCount = slot.page->changeCount;
+  if (portfolio) return 0;  // which still has to get the changes
+  markSaved(doc);
+  for (const DKCollectionFile& member : dkDocGetCollectionFiles(doc)) {
+    if (member.doc && !options.alone) markSaved(member.doc.get());
   }
-  doc->modified = false;
   return 0;
 }

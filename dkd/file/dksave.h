@@ -12,6 +12,7 @@ struct DKSaveOptions {
   bool touchInfo = true;      ///< note the change and the program in the document information and the change log
   bool redactStrings = true;  ///< take words that were redacted on pages out of all strings too
   bool finalSave = false;     ///< leave out what only this editor reads
+  bool alone = false;         ///< a member of a portfolio as a file of its own, a portfolio as it was read
 };
 
 /// Saves the document under a path: into a new file beside it, which then takes its place. Until then the old file

@@ -105,6 +105,21 @@ DKObj dkNameTreeGet(const DKDict* root, std::string_view key) {
   return found;
 }
 
+std::vector<DKNameTreeEntry> dkNameTreeRead(const DKDict* root) {
+  std::vector<DKNameTreeEntry> entries;
+  forEachLeaf(
+      root, DKN.Names, [](const DKArray*) { return true; },
+      [&](const DKArray* pairs) {
+        for (std::uint32_t i = 0; i + 1 < pairs->count; i += 2) {
+          const DKObj key = dkArrayGet(pairs, i);
+          if (key.type == DKType::String) entries.push_back({key.asString(), pairs->items[i + 1]});
+        }
+        return true;
+      });
+  std::stable_sort(entries.begin(), entries.end(), [](const auto& a, const auto& b) { return a.key < b.key; });
+  return entries;
+}
+
 bool dkNumTreeFindLower(const DKDict* root, std::int64_t key, DKNumTreeEntry& entry) {
   bool found = false;
   const auto enter = [&](const DKArray* limits) {

@@ -15,6 +15,13 @@
 DKObj dkNameTreeGet(const DKDict* root, std::string_view key);
 DKObj dkNumTreeGet(const DKDict* root, std::int64_t key);
 
+struct DKNameTreeEntry {
+  std::string_view key;
+  DKObj value;  ///< as stored
+};
+/// All entries, by ascending key.
+std::vector<DKNameTreeEntry> dkNameTreeRead(const DKDict* root);
+
 struct DKNumTreeEntry {
   std::int64_t key;
   DKObj value;  ///< as stored

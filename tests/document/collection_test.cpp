@@ -1,0 +1,88 @@
+// Portfolios: their members are listed, opened, changed and saved within them.
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkdoccollection.h"
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/file/dksave.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+// Three members, in a tree with two leaves: two PDF files of one page and a sound.
+std::string portfolio(std::string_view collection) {
+  PdfBuilder pdf = PdfBuilder::Page("(cover)Tj");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles<</Kids[5 0 R 6 0 R]>>>>/Collection<<" +
+                     std::string(collection) + ">>>>");
+  pdf.Add("<</Limits[(<1>a song.mp3)(<1>a song.mp3)]/Names[(<1>a song.mp3)7 0 R]>>");
+  pdf.Add("<</Limits[(Big.pdf)(small.pdf)]/Names[(Big.pdf)8 0 R(small.pdf)9 0 R]>>");
+  pdf.Add("<</Type/Filespec/EF<</F 10 0 R>>>>");
+  pdf.Add("<</Type/Filespec/EF<</F 11 0 R/UF 11 0 R>>/CI<</Length 30>>>>");
+  pdf.Add("<</Type/Filespec/EF<</F 12 0 R>>/CI<</Length 4>>>>");
+  pdf.AddStream("/Type/EmbeddedFile", "sound");
+  for (const char* text : {"(big)Tj", "(small)Tj"})
+    pdf.AddStream("/Type/EmbeddedFile/Params<</CheckSum(old)>>", PdfBuilder::Page(text).File());
+  return pdf.File();
+}
+
+std::string names(DKDoc* doc) {
+  std::string text;
+  for (const DKCollectionFile& file : dkDocGetCollectionFiles(doc)) text += file.name + " ";
+  return text;
+}
+
+std::unique_ptr<DKDoc> open(const std::string& bytes) {
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(bytes), {}, doc), 0) << vnkErrorMessage();
+  return doc;
+}
+
+}  // namespace
+
+TEST(Portfolio, ListsItsFilesInTheirOrder) {
+  EXPECT_EQ(names(open(portfolio("")).get()), "a song.mp3 Big.pdf small.pdf ");
+  EXPECT_EQ(names(open(portfolio("/Sort<</S/Length>>")).get()), "small.pdf Big.pdf a song.mp3 ");
+  EXPECT_EQ(names(open(portfolio("/Sort<</S[/Other/Length]/A[true false]>>")).get()), "Big.pdf small.pdf a song.mp3 ");
+  const auto doc = open(portfolio("/D(small.pdf)"));
+  EXPECT_EQ(dkDocGetCollectionInitial(doc.get()), 2);
+  EXPECT_EQ(dkDocGetCollectionFiles(doc.get())[0].kind, DKCollectionFile::Kind::Media);
+  EXPECT_EQ(dkDocCollectionPageCount(doc.get()), 2);
+  EXPECT_FALSE(dkDocHasCollectionFiles(dkDocCreate(1, 1).get()));
+  DKDoc* sound;
+  EXPECT_NE(dkDocOpenCollectionFile(doc.get(), 0, {}, sound), 0);
+}
+
+TEST(Portfolio, ChangesOfAMemberAreSavedInThePortfolio) {
+  const TempFolder folder;
+  const std::string path = folder.write("all.pdf", portfolio("/D(Big.pdf)"));
+  std::unique_ptr<DKDoc> doc;
+  DKDoc* member;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  ASSERT_EQ(dkDocOpenCollectionFile(doc.get(), 1, {}, member), 0);
+  EXPECT_EQ(dkDocGetCollectionParent(member), doc.get());
+  dkDocInsertBlankPage(member, 1, 50, 60);
+  EXPECT_TRUE(dkDocCollectionIsModified(member) && dkDocCollectionIsModified(doc.get()));
+
+  DKSaveOptions alone;
+  alone.alone = true;
+  const std::string single = folder.file("single.pdf");
+  ASSERT_EQ(dkDocSave(member, single, nullptr, alone), 0) << vnkErrorMessage();
+  std::unique_ptr<DKDoc> other;
+  ASSERT_EQ(dkDocOpen(single, {}, other), 0);
+  EXPECT_EQ(dkDocGetPageCount(other.get()), 2);
+
+  ASSERT_EQ(dkDocSave(member, path), 0) << vnkErrorMessage();
+  EXPECT_FALSE(dkDocCollectionIsModified(doc.get()));
+  ASSERT_EQ(std::system(("qpdf --check '" + path + "' >/dev/null 2>&1").c_str()), 0);
+  std::unique_ptr<DKDoc> saved;
+  ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
+  EXPECT_EQ(names(saved.get()), "a song.mp3 Big.pdf small.pdf ");
+  EXPECT_EQ(dkDocCollectionPageCount(saved.get()), 3);
+  EXPECT_EQ(readWholeFile(path).find("(old)"), readWholeFile(path).rfind("(old)")) << "only the unchanged one has it";
+  ASSERT_EQ(dkDocExtractCollectionFile(saved.get(), 0, single), 0);
+  EXPECT_EQ(readWholeFile(single), "sound");
+}
