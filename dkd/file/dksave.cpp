@@ -11,6 +11,7 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
+#include "dkd/document/dkpdfa.h"
 #include "dkd/document/dkredact.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
@@ -519,6 +520,7 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
   }
   if (const int error = writeChangedPages(doc, progress)) return error;
   if (options.touchInfo) {
+    if (doc->modified) dkDocDropPDFAIntent(doc);
     if (doc->modified && !options.finalSave) dkDocAddChangeInfo(doc);
     touchInfo(doc);
   }

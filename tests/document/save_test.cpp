@@ -8,8 +8,10 @@
 #include <thread>
 
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkpdfa.h"
 #include "dkd/document/dkredact.h"
 #include "dkd/file/dksave.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -172,4 +174,27 @@ TEST(Save, ACircularPageTreeIsWrittenSound) {
   EXPECT_EQ(dkDocGetPageCount(saved.get()), 1);
   EXPECT_FALSE(saved->pagesChanged) << "there is nothing to mend";
   EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(saved.get(), 0)), 200, 0.1);
+}
+
+TEST(Save, AnEditedDocumentDoesNotClaimToBeAnArchiveFileAnyMore) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R/OutputIntents[<</S/GTS_PDFA1>><</S/GTS_PDFX>>]>>");
+  pdf.AddStream("/Type/Metadata/Subtype/XML",
+                "<d xmlns:pdfaid='x' pdfaid:rev='2 b' dc:a='1'><pdfaid:part>1</pdfaid:part> kept <pdfaid:broken</d>");
+  const TempFolder folder;
+  const std::string path = folder.file("out.pdf");
+  for (const bool edited : {false, true}) {
+    std::unique_ptr<DKDoc> doc, saved;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+    if (edited) dkDocSetModified(doc.get());
+    ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+    ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
+    EXPECT_EQ(dkDocIsPDFA(saved.get()), !edited);
+    EXPECT_EQ(dkArrayGetCount(dkDictGetArray(saved->catalog, DKN.OutputIntents)), edited ? 1u : 2u);
+    DKStreamData metadata;
+    ASSERT_EQ(dkStreamDecode(dkDictGet(saved->catalog, DKN.Metadata).asStream(), metadata), 0);
+    if (edited) {
+      EXPECT_EQ(metadata.bytes, "<d xmlns:pdfaid='x'  dc:a='1'> kept <pdfaid:broken</d>");
+    }
+  }
 }
