@@ -79,6 +79,13 @@ DKDict* dkDocFindResourceFont(DKDoc* doc, std::string_view name) {
   return nullptr;
 }
 
+bool dkDocFontAvailable(DKDoc* doc, const DKDict* font) {
+  static const DKName kOffDisc = dkNameCreate("OffDisc");
+  if (dkDictGet(font, kOffDisc).type == DKType::Int || dkDocGetResourcePages(doc).empty()) return true;
+  const DKName name = dkDictGetName(font, DKN.BaseFont);
+  return name && dkDocFindResourceFont(doc, name->view());
+}
+
 bool dkDocGetUserRestriction(DKDoc* doc, std::string_view name) {
   return dkDictGet(restrictions(doc), dkNameCreate(name)).asBool();
 }

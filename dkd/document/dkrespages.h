@@ -22,6 +22,8 @@ int dkDocExtractResourcePage(DKDoc* doc, const std::string& path);
 
 /// The dictionary of a resource page's font with this name, whatever its subset; nullptr when there is none.
 DKDict* dkDocFindResourceFont(DKDoc* doc, std::string_view name);
+/// Whether text may be set in a font: where a document has resource pages, only in theirs and in installed ones.
+bool dkDocFontAvailable(DKDoc* doc, const DKDict* font);
 
 // ---- User restrictions
 
