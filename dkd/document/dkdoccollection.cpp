@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "dkd/document/dkpage.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
@@ -203,6 +203,24 @@ int dkDocCollectionPageCount(DKDoc* doc) {
       count += dkDocGetPageCount(member);
   }
   return count;
+}
+
+int dkDocJoinCollection(std::unique_ptr<DKDoc>& doc) {
+  if (!dkDocHasCollectionFiles(doc.get())) return 0;
+  DKDoc* portfolio = doc.get();
+  std::unique_ptr<DKDoc> made = dkDocCreate(1, 1);
+  for (std::size_t i = 0; i < dkDocGetCollectionFiles(portfolio).size(); ++i) {
+    if (dkDocGetCollectionFiles(portfolio)[i].kind != DKCollectionFile::Kind::PDF) continue;
+    DKDoc* member;
+    if (const int error = dkDocOpenCollectionFile(portfolio, i, portfolio->password, member)) return error;
+    const int last = dkDocGetPageCount(member) - 1;
+    if (const int error = dkDocInsertPages(made.get(), dkDocGetPageCount(made.get()), member, 0, last)) return error;
+  }
+  if (const int error = dkDocDeletePages(made.get(), 0, 0)) return error;
+  made->modified = false;
+  made->password = portfolio->password;
+  doc = std::move(made);
+  return 0;
 }
 
 int dkDocStoreCollection(DKDoc* portfolio, VNKProgress* progress, const DKSaveOptions& options) {

@@ -52,6 +52,9 @@ TEST(Portfolio, ListsItsFilesInTheirOrder) {
   EXPECT_EQ(dkDocGetCollectionFiles(doc.get())[0].kind, DKCollectionFile::Kind::Media);
   EXPECT_EQ(dkDocCollectionPageCount(doc.get()), 2);
   EXPECT_FALSE(dkDocHasCollectionFiles(dkDocCreate(1, 1).get()));
+  std::unique_ptr<DKDoc> joined = open(portfolio(""));
+  ASSERT_EQ(dkDocJoinCollection(joined), 0) << vnkErrorMessage();
+  EXPECT_EQ(dkDocGetPageCount(joined.get()), 2);
   DKDoc* sound;
   EXPECT_NE(dkDocOpenCollectionFile(doc.get(), 0, {}, sound), 0);
 }

@@ -281,6 +281,12 @@ TEST(Pages, ResourcePagesStayOutsideTheTreeAndAreSaved) {
   EXPECT_EQ(dkDocGetResourcePages(saved.get()).size(), 3u);
   EXPECT_TRUE(dkDocFindResourceFont(saved.get(), "Shared"));
   EXPECT_FALSE(dkDocFindResourceFont(saved.get(), "Other"));
+  DKDict* font = dkDictCreate(saved.get(), saved->pool);
+  dkDictPut(font, DKN.BaseFont, DKObj(dkNameCreate("Other")));
+  EXPECT_FALSE(dkDocFontAvailable(saved.get(), font));
+  EXPECT_TRUE(dkDocFontAvailable(dkDocCreate(1, 1).get(), font)) << "no resource pages, no limits";
+  dkDictPut(font, DKN.BaseFont, DKObj(dkNameCreate("XYZXYZ+Shared")));
+  EXPECT_TRUE(dkDocFontAvailable(saved.get(), font));
   const std::string extracted = folder.file("extracted.pdf");
   ASSERT_EQ(dkDocExtractResourcePage(saved.get(), extracted), 0) << vnkErrorMessage();
   EXPECT_EQ(dkDocGetPageCount(open(extracted).get()), 3);

@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <numeric>
 
+#include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/file/dksave.h"
 #include "editor/passworddlg.h"
@@ -27,6 +28,7 @@ int joinFiles(const std::vector<JoinedFile>& files, const QString& target, VNKPr
     std::unique_ptr<DKDoc> source;
     progress.Status(0, translated("Joining file %1 of %2").arg(i + 1).arg(files.size()).toStdString());
     if (const int error = openPagesFile(files[i].path, files[i].password, source)) return error;
+    if (const int error = dkDocJoinCollection(source)) return error;
     if (!joined) {
       joined = std::move(source);
       continue;
@@ -60,7 +62,7 @@ CJoinFilesDialog::CJoinFilesDialog(QWidget* parent) : CDialog("JoinFiles", paren
 void CJoinFilesDialog::AddFiles(const QStringList& files) {
   for (const QString& file : files) {
     std::unique_ptr<DKDoc> doc;
-    if (openWithPassword(file, this, doc)) {
+    if (openWithPassword(file, this, doc) || dkDocJoinCollection(doc)) {
       showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file));
       continue;
     }

@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 
+#include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/security/dkprotection.h"
@@ -51,7 +52,7 @@ void finish(int error, const char* failure, int page) {
 // Another PDF file whose pages are wanted; nullptr after a message when it cannot be opened.
 std::unique_ptr<DKDoc> openSource(const QString& path) {
   std::unique_ptr<DKDoc> source;
-  if (openWithPassword(path, &frame(), source)) {
+  if (openWithPassword(path, &frame(), source) || dkDocJoinCollection(source)) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
     return nullptr;
   }
