@@ -79,7 +79,9 @@ class SectionReader {
     if (!data) return false;
     DKScanner scanner(data, data + (size - at));
     scanner.SetTarget(doc_, doc_->pool);
-    return scanner.Accept("xref") ? ReadTable(scanner, trailer) : ReadStream(at, trailer);
+    const bool isTable = scanner.Accept("xref");
+    if (!table_.trailer) table_.inStream = !isTable;
+    return isTable ? ReadTable(scanner, trailer) : ReadStream(at, trailer);
   }
 
   bool Set(std::uint64_t number, DKXRefEntry::Kind kind, std::uint64_t place, std::uint32_t generation,
@@ -304,6 +306,7 @@ int dkXRefRead(DKDoc* doc) {
     doc->xref = {};
     sound = SectionReader(doc).ReadChain(start);
   }
+  doc->xref.start = start;
   if (sound && dkDictFind(doc->xref.trailer, DKN.Root)) return dkDocLoadSecurity(doc);
   return dkXRefRepair(doc);
 }

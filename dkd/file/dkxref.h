@@ -25,6 +25,8 @@ struct DKXRef {
   std::vector<DKXRefEntry> entries;  ///< by object number
   DKDict* trailer = nullptr;
   bool repaired = false;
+  std::uint64_t start = 0;     ///< the offset that the file ends with; 0 for a new document
+  bool inStream = false;       ///< what lies there is a stream, not a table
   bool cut = false;            ///< objects were left out because the file unfolds into too much
   int depth = 0;               ///< of objects that are being loaded because another one needs them
   std::uint64_t unfolded = 0;  ///< bytes of object streams that were read as values
