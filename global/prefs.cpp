@@ -27,41 +27,6 @@ std::string_view withoutLastBlanks(std::string_view text) {
 
 // ---- Values
 
-// The escapes of a value: \; \\ \n \r \t, \x and up to four hexadecimal digits, \ and three octal digits, and \ before
-// a line's end, which continues the line.
-istr unescaped(istrview text) {
-  istr out;
-  out.reserve(text.size());
-  for (std::size_t at = 0; at < text.size();) {
-    ichar c = text[at++];
-    if (c != u'\\' || at == text.size()) {
-      out += c;
-      continue;
-    }
-    c = text[at++];
-    if (c == u'\r' || c == u'\n') {
-      at = std::min(text.find_first_not_of(u"\r\n", at), text.size());
-    } else if (c >= u'0' && c <= u'9') {
-      unsigned code = 0;
-      for (std::size_t i = at - 1; i < std::min(at + 2, text.size()) && text[i] >= u'0' && text[i] <= u'7'; ++i)
-        code = code * 8 + (text[i] - u'0');
-      at = std::min(at + 2, text.size());
-      out += static_cast<ichar>(code & 0xFF);
-    } else if (c == u'x') {
-      unsigned code = 0;
-      for (int i = 0, digit; i < 4 && at < text.size() && text[at] < 0x80 &&
-                             (digit = hexDigitValue(static_cast<unsigned char>(text[at]))) >= 0;
-           ++i, ++at)
-        code = code * 16 + static_cast<unsigned>(digit);
-      if (code == 0) break;  // ends the value
-      out += static_cast<ichar>(code);
-    } else {
-      out += c == u'n' ? u'\n' : c == u'r' ? u'\r' : c == u't' ? u'\t' : c;
-    }
-  }
-  return out;
-}
-
 // Long lines are broken between characters, never inside one or inside an escape.
 void appendValue(std::string& out, istrview value) {
   std::size_t line = 0;
@@ -157,7 +122,7 @@ class Reader {
       while (end < text.size() && text[end] != ';') end += text[end] == '\\' ? 2 : 1;
       if (end >= text.size()) return vnkErrorSet(VNK_SYNTAX, "Missing ';' in config");
       section.Set(withoutLastBlanks(text.substr(at, equals - at)),
-                  unescaped(utf8toistr(text.substr(equals + 1, end - equals - 1))));
+                  istrUnescape(utf8toistr(text.substr(equals + 1, end - equals - 1))));
       at = std::min(text.find_first_of(kLineEnds, end), text.size());
     }
   }
@@ -202,6 +167,39 @@ bool isStorable(std::string_view name, char separator) {
 }
 
 }  // namespace
+
+istr istrUnescape(istrview text) {
+  istr out;
+  out.reserve(text.size());
+  for (std::size_t at = 0; at < text.size();) {
+    ichar c = text[at++];
+    if (c != u'\\' || at == text.size()) {
+      out += c;
+      continue;
+    }
+    c = text[at++];
+    if (c == u'\r' || c == u'\n') {
+      at = std::min(text.find_first_not_of(u"\r\n", at), text.size());
+    } else if (c >= u'0' && c <= u'9') {
+      unsigned code = 0;
+      for (std::size_t i = at - 1; i < std::min(at + 2, text.size()) && text[i] >= u'0' && text[i] <= u'7'; ++i)
+        code = code * 8 + (text[i] - u'0');
+      at = std::min(at + 2, text.size());
+      out += static_cast<ichar>(code & 0xFF);
+    } else if (c == u'x') {
+      unsigned code = 0;
+      for (int i = 0, digit; i < 4 && at < text.size() && text[at] < 0x80 &&
+                             (digit = hexDigitValue(static_cast<unsigned char>(text[at]))) >= 0;
+           ++i, ++at)
+        code = code * 16 + static_cast<unsigned>(digit);
+      if (code == 0) break;  // ends the value
+      out += static_cast<ichar>(code);
+    } else {
+      out += c == u'n' ? u'\n' : c == u'r' ? u'\r' : c == u't' ? u'\t' : c;
+    }
+  }
+  return out;
+}
 
 const PrefsEntry* PrefsSection::Find(std::string_view key) const {
   const auto found = byKey_.find(vnkStrLower(key));

@@ -62,6 +62,10 @@ int prefsParse(Prefs& prefs, std::string_view text);
 std::string prefsToText(const Prefs& prefs);
 int prefsWrite(const Prefs& prefs, const std::string& path);  ///< returns 0 or an error code
 
+/// Resolves the escapes of a value: a backslash before ; \\ n r t, before x and up to four hexadecimal digits, before
+/// three octal digits, and before a line's end, which continues the line.
+istr istrUnescape(istrview text);
+
 const PrefsSection* prefsFindSection(const Prefs& prefs, std::string_view section);
 
 /// The stored value, nullptr when there is none.
