@@ -43,7 +43,8 @@ bool startsName(char c) {
 
 // Names of attributes are kept as people write them ("@click"), as long as they can be written back.
 bool isAttributeName(std::string_view name) {
-  return !name.empty() && name.find_first_of("<>\"'&=/") == std::string_view::npos;
+  return !name.empty() && name.find_first_of("<>\"'&=/") == std::string_view::npos &&
+         name.find('\0') == std::string_view::npos;
 }
 
 void collapseSpaces(std::string& text) {
