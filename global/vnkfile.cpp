@@ -142,8 +142,14 @@ int VNKFileReplacement::Open(const std::string& path) {
   std::string folder, name;
   splitPath(target_, folder, name);
   // The longest file name has 255 bytes; the target's own name is cut where the suffix would not fit.
-  temporary_ = vnkPathJoin(folder.empty() ? "." : folder, "." + name.substr(0, 200) + kPartSuffix + "XXXXXX");
+  const std::string pattern =
+      vnkPathJoin(folder.empty() ? "." : folder, "." + name.substr(0, 200) + kPartSuffix + "XXXXXX");
+  temporary_ = pattern;
   descriptor_ = mkostemp(temporary_.data(), O_CLOEXEC);
+  if (descriptor_ < 0 && errno == ENOENT && vnkMkdirs(folder) == 0) {
+    temporary_ = pattern;
+    descriptor_ = mkostemp(temporary_.data(), O_CLOEXEC);
+  }
   if (descriptor_ < 0) {
     temporary_.clear();
     return error_ = systemError(VNK_CREATE_FAILED, "Cannot create file", target_);

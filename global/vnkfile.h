@@ -104,7 +104,8 @@ class VNKMemoryOutput : public VNKOutput {
 class VNKFileReplacement : public VNKOutput {
  public:
   ~VNKFileReplacement() override;
-  /// Begins the new file beside the target (beside what it points to, for a link). Returns 0 or an error code.
+  /// Begins the new file beside the target (beside what it points to, for a link), in a new folder when it is missing.
+  /// Returns 0 or an error code.
   int Open(const std::string& path);
   /// Writes the rest, syncs, gives the new file the old one's mode and owner, and renames it over the old one.
   int Commit();
