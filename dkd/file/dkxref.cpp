@@ -37,7 +37,7 @@ std::uint64_t startOffset(DKDoc* doc) {
 
 class SectionReader {
  public:
-  explicit SectionReader(DKDoc* doc) : doc_(doc), table_(doc->xref) {}
+  explicit SectionReader(DKDoc* doc) : doc_(doc), table_(doc->xref), left_(kLargestNumber + doc->source->size()) {}
 
   // Reads the chain that begins at `offset`. False when any part of it is damaged.
   bool ReadChain(std::uint64_t offset) {
@@ -86,7 +86,7 @@ class SectionReader {
 
   bool Set(std::uint64_t number, DKXRefEntry::Kind kind, std::uint64_t place, std::uint32_t generation,
            std::uint32_t index) {
-    if (number >= kLargestNumber) return false;
+    if (number >= kLargestNumber || left_-- == 0) return false;
     if (number >= table_.entries.size()) table_.entries.resize(number + 1);
     DKXRefEntry& entry = table_.entries[number];
     if (entry.known) return true;
@@ -172,6 +172,7 @@ class SectionReader {
 
   DKDoc* doc_;
   DKXRef& table_;
+  std::uint64_t left_;  // entries that a sound file can have; packed ones could say the same millions again and again
 };
 
 // Where the bytes of a stream end. `data` is the offset of its first byte.

@@ -74,6 +74,22 @@ TEST(Hostile, DamagedFilesAreReadInOnePass) {
   }
 }
 
+TEST(Hostile, TablesThatRepeatThemselvesAreGivenUp) {
+  const std::string rows = dkFlateEncode(std::string(100 << 20, '\0'));
+  std::string file = damagedPage(), start = "0";
+  for (int i = 0; i < 40; ++i) {
+    const std::string previous = std::exchange(start, std::to_string(file.size()));
+    file += std::to_string(100 + i) + " 0 obj<</Type/XRef/W[1 0 0]/Root 1 0 R/Index[" + repeated("0 8000000 ", 200) +
+            "]/Prev " + previous + "/Filter/FlateDecode/Length " + std::to_string(rows.size()) + ">>stream\n" + rows +
+            "\nendstream endobj\n";
+  }
+  const std::clock_t before = std::clock();
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file + "startxref\n" + start + "\n"), {}, doc), 0);
+  EXPECT_EQ(doc->pages.size(), 1u);
+  EXPECT_LT(static_cast<double>(std::clock() - before) / CLOCKS_PER_SEC, kSeconds);
+}
+
 TEST(Hostile, AnObjectWithoutEndHidesNoOthers) {
   std::unique_ptr<DKDoc> doc;
   const std::string file = "%PDF-1.4\n9 0 obj<</A(never closed\n" + damagedPage().substr(9) + kTrailer;
