@@ -166,7 +166,7 @@ DKObj DKInterpreter::resourceRef(DKName category, DKName name) {
   for (std::size_t i = resources_.size(); i-- > 0;) {
     const DKObj* found = dkDictFind(dkDictGetDict(resources_[i], category), name);
     if (!found) continue;
-    if (i + 1 < resources_.size()) content_.borrowed.emplace_back(category, name);
+    if (i + 1 < resources_.size()) content_.borrowed.emplace(category, name);
     return *found;
   }
   return {};
@@ -175,7 +175,7 @@ const DKColourSpace* DKInterpreter::colourSpace(const DKObj& value) {
   for (std::size_t i = resources_.size(); i-- > 0;) {
     const DKColourSpace* space = dkColourLoadSpace(doc_, value, resources_[i]);
     if (!space) continue;
-    if (i + 1 < resources_.size()) content_.borrowed.emplace_back(DKN.ColorSpace, value.asName());
+    if (i + 1 < resources_.size()) content_.borrowed.emplace(DKN.ColorSpace, value.asName());
     return space;
   }
   return resources_.empty() ? dkColourLoadSpace(doc_, value, nullptr) : nullptr;

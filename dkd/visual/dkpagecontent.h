@@ -2,8 +2,8 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <utility>
-#include <vector>
 
 #include "dkd/visual/dkvisual.h"
 #include "global/vnkchain.h"
@@ -16,7 +16,7 @@ struct DKPageContent {
   DKGroup* root = nullptr;
   bool uncoloured = false;  ///< a glyph that takes its colour from the text
   /// Categories and names that a form lacks in its own resources and found in those around it.
-  std::vector<std::pair<DKName, DKName>> borrowed;
+  std::set<std::pair<DKName, DKName>> borrowed;
   bool complete = false;  ///< everything was read; else the content may be drawn but never written anew
   bool kept = false;      ///< it has hidden objects, which nothing else remembers
   bool locks = false;     ///< it may have locked objects
