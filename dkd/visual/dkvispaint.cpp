@@ -5,6 +5,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkstatecopies.h"
@@ -130,6 +131,7 @@ void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour) 
 }
 
 void dkVisSetStrokeColour(DKPage* page, DKVisual* visual, const DKColour& colour) {
+  const DKArrowsOff arrows(page, visual);
   const DKColour copy = copyColour(page, colour);
   DKStateCopies states(page, [&](DKGState& state) { return state.stroke = copy, true; });
   editAll(page, visual, [&](DKVisual* object) {
@@ -149,6 +151,7 @@ void dkVisRemoveStroke(DKPage* page, DKVisual* visual) {
 
 // Widths count in the space of the pen, so objects that share a state may need different ones.
 void dkVisSetLineWidth(DKPage* page, DKVisual* visual, double width) {
+  const DKArrowsOff arrows(page, visual);
   VNKChain& pool = dkPageGetContent(page)->pool;
   editAll(page, visual, [&](DKVisual* object) {
     if (!dkVisIsStroked(object)) return false;

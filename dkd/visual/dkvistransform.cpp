@@ -5,6 +5,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkstatecopies.h"
@@ -107,6 +108,7 @@ int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, do
   DKMatrix back;
   if (!calcInverseMatrix(back, matrix)) return vnkErrorSet(VNK_OUT_OF_RANGE, "non-invertible matrix");
   if (dkVisIsFormBox(visual)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "The box of a form moves only with the form");
+  const DKArrowsOff arrows(page, visual);
   movePatterns(page, visual, matrix);
   moveMasks(page, visual, matrix);
   Transform(page, matrix).Apply(visual, penTurn(matrix, std::fabs(lineScale)));
@@ -117,6 +119,7 @@ int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, do
 bool dkPathSetLineEnds(DKPage* page, DKPathObject* path, Point from, Point to) {
   Point oldFrom, oldTo;
   if (!dkPathGetLine(path->path, oldFrom, oldTo)) return false;
+  const DKArrowsOff arrows(page, path);
   Point* points = dkPageGetContent(page)->pool.NewArray<Point>(2);
   points[0] = from;
   points[1] = to;
