@@ -1,11 +1,14 @@
 // Pictures as documents: they show what their files hold.
 #include <QComboBox>
 #include <QDir>
+#include <QDoubleSpinBox>
 #include <QImage>
 #include <QLineEdit>
 #include <QTreeWidget>
 
+#include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/file/dkstream.h"
 #include "editor/joinfilesdlg.h"
 #include "global/vnkfile.h"
 #include "global/vnkimagein.h"
@@ -168,4 +171,26 @@ TEST_F(Images, PicturesArePutOnAPageAndReplaced) {
   const std::string saved = folder().file("with-picture.pdf");
   ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(saved)));
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 1, 100, 290), Qt::green));
+}
+
+TEST_F(Images, ImagesAreResampledWhereThatMakesThemSmaller) {
+  ASSERT_TRUE(frame().OpenFile(picture(folder(), "large.bmp", 1188, 1000)));
+  const auto lengthOf = [&] { return dkPageGetImageArray(view().GetCurrentDKPage(), false).at(0)->stream->length; };
+  const auto before = lengthOf();
+  const auto choose = [](QDialog& dialog) {
+    dialog.findChild<QDoubleSpinBox*>("colourLimit")->setValue(36);
+    dialog.findChild<QComboBox*>("colourFormat")->setCurrentIndex(1);
+    dialog.accept();
+  };
+  answering({choose, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(40357)); });
+  DKDoc* doc = document().GetDKDoc();
+  const DKImage* image = dkPageGetImageArray(view().GetCurrentDKPage(), false).at(0);
+  DKImageInfo info;
+  ASSERT_TRUE(dkImageGetInfo(doc, image, info));
+  EXPECT_EQ(info.columns, 297) << "half a pixel a point";
+  EXPECT_LT(lengthOf(), before);
+  EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 300), Qt::red));
+  EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 500), Qt::green));
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(lengthOf(), before);
 }

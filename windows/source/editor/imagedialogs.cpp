@@ -77,3 +77,40 @@ ImageAttributesDialog::ImageAttributesDialog(DKPage* page, const DKImage* image,
 DKImageFit ImageAttributesDialog::GetFit() const {
   return {scale_ + 1, kVertical[vertical_], kHorizontal[horizontal_]};
 }
+
+DKResampleClass DownsampleImgDlg::Class::Get() const {
+  return {wanted, limited ? limit : 0, static_cast<DKResampleClass::Format>(format), quality};
+}
+
+DownsampleImgDlg::DownsampleImgDlg(int pageCount, const PageSelection& selection, bool selected, QWidget* parent)
+    : PageRangeDialog("ResampleImages", pageCount, selection, parent) {
+  range_.ChooseAll();
+  Bind("colour", colour_.wanted, "initDownsampleCol");
+  Bind("colourLimited", colour_.limited, "initResampleColCheck");
+  Bind("colourLimit", colour_.limit, "initDPIFromCol");
+  Bind("colourFormat", colour_.format, "initColourComp");
+  Bind("colourQuality", colour_.quality, "initColJpegQuality");
+  Bind("toGrey", toGrey_, "initGrey");
+  Bind("grey", grey_.wanted, "initDownsampleGrey");
+  Bind("greyLimited", grey_.limited, "initResampleGreyCheck");
+  Bind("greyLimit", grey_.limit, "initDPIFromGrey");
+  Bind("greyFormat", grey_.format, "initGreyComp");
+  Bind("greyQuality", grey_.quality, "initGreyJpegQuality");
+  for (const char* control : {"colourLimited", "colourFormat", "greyLimited", "greyFormat"})
+    OnUser(control, [this] { enableWhatCounts(); });
+  if (!selected) return;
+  item("from")->parentWidget()->hide();
+  setWindowTitle(translated("Resample Selected Images"));
+}
+
+void DownsampleImgDlg::enableWhatCounts() {
+  Read();
+  Enable({"colourLimit"}, colour_.limited);
+  Enable({"greyLimit"}, grey_.limited);
+  Enable({"colourQuality"}, colour_.format != DKResampleClass::ZIP);
+  Enable({"greyQuality"}, grey_.format != DKResampleClass::ZIP);
+}
+
+DKResampleSettings DownsampleImgDlg::GetSettings() const {
+  return {colour_.Get(), grey_.Get(), toGrey_};
+}

@@ -2,7 +2,8 @@
 #pragma once
 
 #include "dkd/content/dkimageinfo.h"
-#include "platform/dialog.h"
+#include "dkd/visual/dkresample.h"
+#include "editor/pagedialogs.h"
 
 /// Lists what is known about an image.
 class SevoPicProps : public CDialog {
@@ -19,4 +20,23 @@ class ImageAttributesDialog : public CDialog {
 
  private:
   int scale_, vertical_, horizontal_;
+};
+
+/// How much coarser images become, on which pages.
+class DownsampleImgDlg : public PageRangeDialog {
+ public:
+  /// `selected`: only the images that are selected, so that no pages are asked for.
+  DownsampleImgDlg(int pageCount, const PageSelection& selection, bool selected, QWidget* parent);
+  DKResampleSettings GetSettings() const;
+
+ private:
+  struct Class {
+    bool wanted = true, limited = true;
+    int limit = 72, format = 0, quality = 75;
+    DKResampleClass Get() const;
+  };
+  void enableWhatCounts();
+
+  Class colour_, grey_;
+  bool toGrey_ = false;
 };

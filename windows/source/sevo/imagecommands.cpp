@@ -8,10 +8,12 @@
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkinsertimage.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "editor/imagedialogs.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkimageout.h"
+#include "global/vnkprogress.h"
 #include "platform/resource.h"
 #include "sevo/appservices.h"
 #include "sevo/mainframe.h"
@@ -19,6 +21,7 @@
 #include "sevo/view.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/progress.h"
 
 namespace {
 
@@ -73,6 +76,8 @@ ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame
   using Me = ImageCommands;
   Command(3056, "OnInsertObject", &Me::OnInsert, &Me::OnUpdateInsert);
   Command(3114, "OnReplaceObject", &Me::OnReplace, &Me::OnUpdateImage);
+  Command(4695, "OnDownsampleImages", &Me::OnResample, &Me::OnUpdateInsert);
+  Command(40357, "OnSaveReduceFileSize", &Me::OnReduceSize, &Me::OnUpdateInsert);
   Command(4759, "OnImageProps", &Me::OnProperties, &Me::OnUpdateImage);
   Command(3299, "OnImageAttributes", &Me::OnAttributes, &Me::OnUpdateImage);
   Command(3421, "OnExtractImages", &Me::OnExtract, &Me::OnUpdateExtract);
@@ -156,4 +161,52 @@ void ImageCommands::insert(const char* name, int index, DKVisual* target) {
   if (!done) return;
   frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
   tool_.SetSelected({image}, index);
+}
+
+// ---- Smaller files
+
+void ImageCommands::OnResample() {
+  resample(!images().empty());
+}
+
+void ImageCommands::OnReduceSize() {
+  resample(false);
+}
+
+void ImageCommands::resample(bool selected) {
+  DKDoc* doc = GetActiveDKDoc();
+  const int current = frame_.GetSevoView().GetCurrentPage();
+  DownsampleImgDlg dialog(dkDocGetPageCount(doc), {current, current, current}, selected, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  DKImageResampler resampler(dialog.GetSettings());
+  const std::vector<DKImage*> chosen = images();
+  int error = 0;
+  if (selected) {
+    tool_.EditPage(tool_.GetKeptPage(), "Resample Images", [&](DKPage* page) {
+      for (DKImage* image : chosen) {
+        if ((error = resampler.Resample(page, image))) break;
+      }
+      return error;
+    });
+  } else {
+    BeginPageEdit("Resample Images");
+    CProgressDialog progress(translated("Resampling Images"), &frame_);
+    for (const int index : dialog.pages) {
+      DKPage* page = dkDocGetPage(doc, index);
+      // A page that could not be read to its end would lose the rest when it is written anew.
+      if (page && dkPageGetContent(page)->complete) {
+        for (DKImage* image : dkPageGetImageArray(page, false)) {
+          if (!error) error = resampler.Resample(page, image);
+        }
+      }
+      frame_.GetSevoView().ReleasePage(index);
+      if (!error && progress.progress().Add(100.0 / static_cast<double>(dialog.pages.size()))) error = VNK_CANCEL;
+      if (error) break;
+    }
+  }
+  if (!selected) frame_.PagesChanged(current);
+  if (error) return showErrorMessage(translated("Unable to resample images"));
+  const int kept = resampler.masks + resampler.others;
+  showMessage(translated("Resampled %1 images").arg(resampler.resampled) +
+              (kept ? u'\n' + translated("Images of other kinds, which stay as they are: %1").arg(kept) : QString()));
 }

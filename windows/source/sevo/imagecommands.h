@@ -25,6 +25,9 @@ class ImageCommands : public CCmdTarget {
   void OnAttributes();
   void OnExtract();
   void OnUpdateInsert(CCmdUI& ui);
+  void OnResample();
+  void OnReduceSize();
+  void resample(bool selected);
   void OnInsert();
   void OnReplace();
   void insert(const char* name, int page, DKVisual* target);
