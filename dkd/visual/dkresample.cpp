@@ -8,12 +8,14 @@
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkfilters.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkvisuals.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkimageout.h"
+#include "global/vnkprogress.h"
 
 namespace {
 
@@ -73,75 +75,115 @@ int encodeJPEG(const Bytes& pixels, int width, int height, bool grey, int qualit
   return error;
 }
 
-}  // namespace
-
-int DKImageResampler::make(DKPage* page, const DKImage* image, int width, int height, bool grey, bool jpeg, int quality,
-                           Result& result) const {
-  result = {width, height, nullptr, 0};
-  DKDoc* doc = page->doc;
+// The new data of an image, with the entries that tell about them; false when they would not be smaller.
+struct NewData {
+  std::string content;
+  int width, height;
+  bool grey, jpeg;
+};
+int makeData(DKDoc* doc, const DKImage* image, int quality, NewData& data) {
   int columns = 0, rows = 0;
   if (!dkImageGetSize(image->stream, columns, rows)) return 0;
   const std::shared_ptr<const DKPixels> pixels = dkImageLoad(doc, image, columns, rows);
   if (!pixels || pixels->rgb.empty() || pixels->channels != 3) return 0;
-  const Bytes small = shrink(*pixels, width, height, grey);
-  std::string content(small.begin(), small.end());
-  if (jpeg) {
-    if (const int error = encodeJPEG(small, width, height, grey, quality, content)) return error;
-  }
-  DKDict* dict = dkDictCopy(doc, doc->pool, image->stream->dict);
-  dkDictRemove(dict, DKN.Decode);
-  dkDictPut(dict, DKN.Width, DKObj(std::int64_t{width}));
-  dkDictPut(dict, DKN.Height, DKObj(std::int64_t{height}));
-  dkDictPut(dict, DKN.BitsPerComponent, DKObj(std::int64_t{8}));
-  dkDictPut(dict, DKN.ColorSpace, DKObj(grey ? DKN.DeviceGray : DKN.DeviceRGB));
-  DKStream* stream = dkStreamCreate(doc, doc->pool, dict, content, !jpeg);
-  if (jpeg) dkDictPut(dict, DKN.Filter, DKObj(DKN.DCTDecode));
-  if (stream->length >= image->stream->length) return 0;
-  result.stream = stream;
-  result.ref = dkDocAddObj(doc, DKObj(stream));
+  const Bytes small = shrink(*pixels, data.width, data.height, data.grey);
+  if (data.jpeg) return encodeJPEG(small, data.width, data.height, data.grey, quality, data.content);
+  data.content.assign(small.begin(), small.end());
   return 0;
 }
 
-int DKImageResampler::Resample(DKPage* page, DKImage* image) {
+void putData(DKStream* stream, const NewData& data) {
+  DKDict* dict = stream->dict;
+  dkDictRemove(dict, DKN.Decode);
+  dkDictPut(dict, DKN.Width, DKObj(std::int64_t{data.width}));
+  dkDictPut(dict, DKN.Height, DKObj(std::int64_t{data.height}));
+  dkDictPut(dict, DKN.BitsPerComponent, DKObj(std::int64_t{8}));
+  dkDictPut(dict, DKN.ColorSpace, DKObj(data.grey ? DKN.DeviceGray : DKN.DeviceRGB));
+  dkStreamSetContent(stream, data.content, !data.jpeg);
+  if (data.jpeg) dkDictPut(dict, DKN.Filter, DKObj(DKN.DCTDecode));
+}
+
+// What the data take in the file, about: samples are deflated there.
+bool isSmaller(const NewData& data, const DKStream* old) {
+  return !data.content.empty() && (data.jpeg ? data.content.size() : dkFlateEncode(data.content).size()) < old->length;
+}
+
+}  // namespace
+
+// False for images that stay as they are whatever is wanted.
+bool DKImageResampler::wishFor(DKDoc* doc, const DKImage* image, Wish& wish) {
   DKImageInfo info;
-  if (!image->ref || !dkImageGetInfo(page->doc, image, info)) return 0;
+  if (!image->ref || !dkImageGetInfo(doc, image, info)) return false;
   const DKDict* dict = image->stream->dict;
-  if (info.bits == 1) return ++masks, 0;
+  if (info.bits == 1) return ++masks, false;
   using Family = DKColourSpace::Family;
   const bool plain = info.space && (info.space->family == Family::Gray || info.space->family == Family::RGB ||
                                     info.space->family == Family::ICC);
   // A colour that is left out would not be found again, and a matte belongs to the old pixels.
   const bool special = dkDictGet(dict, DKN.Mask).type == DKType::Array ||
                        dkDictFind(dkDictGetDict(dict, DKN.SMask), dkNameCreate("Matte"));
-  if (!plain || info.space->components == 4 || special) return ++others, 0;
+  if (!plain || info.space->components == 4 || special) return ++others, false;
   const bool isGrey = info.space->components == 1;
   const DKResampleClass& wanted = isGrey ? settings_.grey : settings_.colour;
-  if (!wanted.wanted) return 0;
+  if (!wanted.wanted) return false;
   const double dpi = std::max(info.dpiX, info.dpiY);
-  const bool coarser = wanted.limit > 0 && dpi > wanted.limit;
-  const bool grey = isGrey || settings_.toGrey;
-  if (!coarser && wanted.format == DKResampleClass::Unchanged && grey == isGrey) return 0;
-
+  const bool coarser = wanted.limit > 0 && dpi > wanted.limit, wasJPEG = info.filter == DKN.DCTDecode;
   const double scale = coarser ? wanted.limit / dpi : 1;
-  const int width = std::max(1, static_cast<int>(std::lround(info.columns * scale)));
-  const int height = std::max(1, static_cast<int>(std::lround(info.rows * scale)));
-  Result result{};
-  const auto [first, last] = made_.equal_range(image->stream);
-  const auto known = std::find_if(
-      first, last, [&](const auto& each) { return each.second.width == width && each.second.height == height; });
-  if (known != last) {
-    result = known->second;
-  } else {
-    const bool wasJPEG = info.filter == DKN.DCTDecode || info.filter == DKN.JPXDecode;
-    const bool jpeg =
-        wanted.format == DKResampleClass::JPEG || (wanted.format == DKResampleClass::Unchanged && wasJPEG);
-    if (const int error = make(page, image, width, height, grey, jpeg, wanted.quality, result)) return error;
-    made_.emplace(image->stream, result);
-  }
-  if (!result.ref) return 0;
-  image->stream = result.stream;
-  image->ref = result.ref;
+  wish.width = std::max(1, static_cast<int>(std::lround(info.columns * scale)));
+  wish.height = std::max(1, static_cast<int>(std::lround(info.rows * scale)));
+  wish.grey = isGrey || settings_.toGrey;
+  wish.jpeg = wanted.format == DKResampleClass::JPEG ||
+              (wanted.format == DKResampleClass::Unchanged && (wasJPEG || info.filter == DKN.JPXDecode));
+  wish.quality = wanted.quality;
+  wish.changes = coarser || wanted.format != DKResampleClass::Unchanged || wish.grey != isGrey;
+  return true;
+}
+
+int DKImageResampler::Resample(DKPage* page, DKImage* image) {
+  DKDoc* doc = page->doc;
+  Wish wish;
+  if (!wishFor(doc, image, wish) || !wish.changes) return 0;
+  NewData data{{}, wish.width, wish.height, wish.grey, wish.jpeg};
+  if (const int error = makeData(doc, image, wish.quality, data)) return error;
+  if (!isSmaller(data, image->stream)) return 0;
+  DKStream* stream = dkStreamCreate(doc, doc->pool, dkDictCopy(doc, doc->pool, image->stream->dict), {});
+  putData(stream, data);
+  image->stream = stream;
+  image->ref = dkDocAddObj(doc, DKObj(stream));
   dkVisSetChanged(page, image);
   ++resampled;
+  return 0;
+}
+
+// The largest place of an image decides.
+void DKImageResampler::Note(DKPage* page, const DKImage* image) {
+  const auto known = wishes_.find(image->stream);
+  const int masksBefore = masks, othersBefore = others;
+  Wish wish;
+  const bool plain = wishFor(page->doc, image, wish);
+  if (known == wishes_.end()) {
+    wishes_.emplace(image->stream, plain ? wish : Wish());
+    return;
+  }
+  masks = masksBefore;  // each image counts once
+  others = othersBefore;
+  if (plain && wish.width > known->second.width) known->second = wish;
+}
+
+int DKImageResampler::Finish(DKDoc* doc, VNKProgress* progress) {
+  for (const auto& [stream, wish] : wishes_) {
+    if (progress && progress->Add(progress->total() / 2 / static_cast<double>(wishes_.size()))) return VNK_CANCEL;
+    if (!wish.changes) continue;
+    DKImage image;
+    image.kind = DKVisualKind::Image;
+    image.stream = stream;
+    image.ref = stream->dict->ref;
+    NewData data{{}, wish.width, wish.height, wish.grey, wish.jpeg};
+    if (const int error = makeData(doc, &image, wish.quality, data)) return error;
+    if (!isSmaller(data, stream)) continue;
+    putData(stream, data);
+    dkDocSetModified(doc);
+    ++resampled;
+  }
   return 0;
 }

@@ -5,7 +5,9 @@
 
 #include "dkd/visual/dkvisual.h"
 
+struct DKDoc;
 struct DKPage;
+class VNKProgress;
 
 struct DKResampleClass {
   enum Format { Unchanged, JPEG, ZIP };
@@ -20,27 +22,33 @@ struct DKResampleSettings {
   bool toGrey = false;  ///< colour images become grey
 };
 
-/// For the images of one document. What several pages draw is made once for each size.
+/// For the images of one document.
 class DKImageResampler {
  public:
   explicit DKImageResampler(const DKResampleSettings& settings) : settings_(settings) {}
 
-  /// Gives the image other data where that makes it smaller. Returns 0 or an error code.
+  /// Gives one image other data where that makes it smaller; other places that draw the same keep what they have.
+  /// Returns 0 or an error code.
   int Resample(DKPage* page, DKImage* image);
+
+  /// For all images of a document: notes how fine each has to be on a page. When all pages were seen, Finish changes
+  /// the images wherever they are drawn. The pages stay as they are.
+  void Note(DKPage* page, const DKImage* image);
+  int Finish(DKDoc* doc, VNKProgress* progress);
 
   int resampled = 0;  ///< images that are smaller now
   int masks = 0;      ///< stencils and black-and-white images, which stay
   int others = 0;     ///< images in palettes, inks and special colours, which stay too
 
  private:
-  struct Result {
-    int width, height;
-    DKStream* stream;
-    DKRef ref;  ///< 0: it would not be smaller
+  struct Wish {
+    int width = 0, height = 0;
+    bool changes = false;  ///< else it is fine as it is
+    bool grey = false, jpeg = false;
+    int quality = 0;
   };
-  int make(DKPage* page, const DKImage* image, int width, int height, bool grey, bool jpeg, int quality,
-           Result& result) const;
+  bool wishFor(DKDoc* doc, const DKImage* image, Wish& wish);
 
   DKResampleSettings settings_;
-  std::unordered_multimap<const DKStream*, Result> made_;
+  std::unordered_map<DKStream*, Wish> wishes_;
 };

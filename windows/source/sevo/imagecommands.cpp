@@ -173,6 +173,29 @@ void ImageCommands::OnReduceSize() {
   resample(false);
 }
 
+// When all pages are wanted, an image is changed wherever it is drawn; else other pages keep theirs.
+int ImageCommands::resamplePages(DKDoc* doc, const std::vector<int>& pages, DKImageResampler& resampler) {
+  CProgressDialog progress(translated("Resampling Images"), &frame_);
+  const bool all = static_cast<int>(pages.size()) == dkDocGetPageCount(doc);
+  const double span = (all ? 50.0 : 100.0) / static_cast<double>(pages.size());
+  for (const int index : pages) {
+    DKPage* page = dkDocGetPage(doc, index);
+    // A page that could not be read to its end would lose the rest when it is written anew.
+    if (page && (all || dkPageGetContent(page)->complete)) {
+      for (DKImage* image : dkPageGetImageArray(page, false)) {
+        if (all) {
+          resampler.Note(page, image);
+        } else if (const int error = resampler.Resample(page, image)) {
+          return error;
+        }
+      }
+    }
+    frame_.GetSevoView().ReleasePage(index);
+    if (progress.progress().Add(span)) return VNK_CANCEL;
+  }
+  return all ? resampler.Finish(doc, &progress.progress()) : 0;
+}
+
 void ImageCommands::resample(bool selected) {
   DKDoc* doc = GetActiveDKDoc();
   const int current = frame_.GetSevoView().GetCurrentPage();
@@ -190,19 +213,7 @@ void ImageCommands::resample(bool selected) {
     });
   } else {
     BeginPageEdit("Resample Images");
-    CProgressDialog progress(translated("Resampling Images"), &frame_);
-    for (const int index : dialog.pages) {
-      DKPage* page = dkDocGetPage(doc, index);
-      // A page that could not be read to its end would lose the rest when it is written anew.
-      if (page && dkPageGetContent(page)->complete) {
-        for (DKImage* image : dkPageGetImageArray(page, false)) {
-          if (!error) error = resampler.Resample(page, image);
-        }
-      }
-      frame_.GetSevoView().ReleasePage(index);
-      if (!error && progress.progress().Add(100.0 / static_cast<double>(dialog.pages.size()))) error = VNK_CANCEL;
-      if (error) break;
-    }
+    error = resamplePages(doc, dialog.pages, resampler);
   }
   if (!selected) frame_.PagesChanged(current);
   if (error) return showErrorMessage(translated("Unable to resample images"));

@@ -8,6 +8,7 @@
 #include "platform/command.h"
 
 class CMainFrame;
+class DKImageResampler;
 class ObjectTool;
 struct DKDoc;
 struct DKImage;
@@ -28,6 +29,7 @@ class ImageCommands : public CCmdTarget {
   void OnResample();
   void OnReduceSize();
   void resample(bool selected);
+  int resamplePages(DKDoc* doc, const std::vector<int>& pages, DKImageResampler& resampler);
   void OnInsert();
   void OnReplace();
   void insert(const char* name, int page, DKVisual* target);
