@@ -75,12 +75,14 @@ int encodeJPEG(const Bytes& pixels, int width, int height, bool grey, int qualit
   return error;
 }
 
-// The new data of an image, with the entries that tell about them; false when they would not be smaller.
+// What takes the place of an image's data, encoded for JPEG and else as plain samples.
 struct NewData {
   std::string content;
   int width, height;
   bool grey, jpeg;
 };
+
+// No content when the image cannot be read.
 int makeData(DKDoc* doc, const DKImage* image, int quality, NewData& data) {
   int columns = 0, rows = 0;
   if (!dkImageGetSize(image->stream, columns, rows)) return 0;
@@ -119,9 +121,11 @@ bool DKImageResampler::wishFor(DKDoc* doc, const DKImage* image, Wish& wish) {
   using Family = DKColourSpace::Family;
   const bool plain = info.space && (info.space->family == Family::Gray || info.space->family == Family::RGB ||
                                     info.space->family == Family::ICC);
-  // A colour that is left out would not be found again, and a matte belongs to the old pixels.
+  // A colour that is left out would not be found again, a matte belongs to the old pixels, and opacity that lies within
+  // the data would go with them.
   const bool special = dkDictGet(dict, DKN.Mask).type == DKType::Array ||
-                       dkDictFind(dkDictGetDict(dict, DKN.SMask), dkNameCreate("Matte"));
+                       dkDictFind(dkDictGetDict(dict, DKN.SMask), dkNameCreate("Matte")) ||
+                       dkDictGetInt(dict, dkNameCreate("SMaskInData")) != 0;
   if (!plain || info.space->components == 4 || special) return ++others, false;
   const bool isGrey = info.space->components == 1;
   const DKResampleClass& wanted = isGrey ? settings_.grey : settings_.colour;
