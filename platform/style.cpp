@@ -15,9 +15,10 @@ namespace {
 template <class Option>
 class VisibleOutline {
  public:
-  VisibleOutline(const Option* option, bool wanted) : option_(const_cast<Option*>(option)), palette_(option->palette) {
+  VisibleOutline(const Option* option, bool wanted, int lighter = 260)
+      : option_(const_cast<Option*>(option)), palette_(option->palette) {
     const QColor window = palette_.window().color();
-    if (wanted && window.lightness() < 128) option_->palette.setColor(QPalette::Window, window.lighter(260));
+    if (wanted && window.lightness() < 128) option_->palette.setColor(QPalette::Window, window.lighter(lighter));
   }
   ~VisibleOutline() { option_->palette = palette_; }
   VisibleOutline(const VisibleOutline&) = delete;
@@ -88,7 +89,7 @@ void CAppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* opti
   const bool outlined = element == PE_IndicatorCheckBox || element == PE_IndicatorRadioButton ||
                         element == PE_FrameLineEdit || element == PE_PanelLineEdit || element == PE_FrameGroupBox ||
                         element == PE_Frame;
-  const VisibleOutline guard(option, outlined);
+  const VisibleOutline guard(option, outlined, element == PE_IndicatorRadioButton ? 420 : 260);
   QProxyStyle::drawPrimitive(element, option, painter, widget);
 }
 
