@@ -1,14 +1,16 @@
 #include "dkd/document/dkpagetree.h"
 
+#include <algorithm>
 #include <unordered_set>
 
-#include "dkd/document/dkpage.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 
 namespace {
 
 constexpr std::size_t kDeepest = 64;
+constexpr std::size_t kMostMissing = 1000;
 constexpr std::size_t kKidsOfNode = 32;  // pages below one node of a rebuilt tree
 
 class TreeWalk {
@@ -28,7 +30,10 @@ class TreeWalk {
     }
     const DKArray* kids = dkDictGetArray(node.dict, DKN.Kids);
     if (kids && !dkDictGet(node.dict, DKN.Type).isName(DKN.Page)) {
-      for (std::uint32_t i = 0; i < kids->count; ++i) Node(kids->items[i], ref, depth + 1);
+      for (std::uint32_t i = 0; i < kids->count; ++i) {
+        if (dkDocResolve(doc_, kids->items[i]).isNull()) missing_.push_back(doc_->pages.size());
+        Node(kids->items[i], ref, depth + 1);
+      }
       return;
     }
     // A damaged list may have shrunk to its only kid.
@@ -38,6 +43,18 @@ class TreeWalk {
       return;
     }
     Page(ref, parent);
+  }
+
+  // Pages whose objects are lost are blank ones, so that all others keep their numbers. Lists of which a page was
+  // deleted without care have the same gaps, but count only what is there.
+  void FillGaps(std::int64_t count) {
+    const std::size_t found = doc_->pages.size();
+    if (found == 0 || missing_.size() > kMostMissing) return;
+    if (count < static_cast<std::int64_t>(found + missing_.size())) return;
+    for (; !missing_.empty(); missing_.pop_back()) {
+      const std::size_t at = missing_.back();
+      dkDocInsertPageLike(doc_, static_cast<int>(at), dkDocGetPage(doc_, static_cast<int>(std::min(at, found - 1))));
+    }
   }
 
   // A page that no tree lists: the file is damaged, but the page may be sound.
@@ -62,6 +79,7 @@ class TreeWalk {
 
   DKDoc* doc_;
   std::unordered_set<std::uint32_t> seen_;
+  std::vector<std::size_t> missing_;  // how many pages stand before each one
 };
 
 DKRef makeNode(DKDoc* doc, const std::vector<DKRef>& kids, std::size_t count) {
@@ -82,7 +100,10 @@ int dkDocLoadPages(DKDoc* doc) {
   doc->pages.clear();
   doc->pageNumbers.clear();
   TreeWalk walk(doc);
-  if (const DKObj* root = dkDictFind(doc->catalog, DKN.Pages)) walk.Node(*root, 0, 0);
+  if (const DKObj* root = dkDictFind(doc->catalog, DKN.Pages)) {
+    walk.Node(*root, 0, 0);
+    walk.FillGaps(dkDictGetInt(dkDictGetDict(doc->catalog, DKN.Pages), DKN.Count));
+  }
   if (doc->pages.empty()) {
     walk.Stray();
     doc->pagesChanged = !doc->pages.empty();

@@ -96,6 +96,20 @@ TEST(Document, APageTreeWithFaultsIsSavedSound) {
   }
 }
 
+TEST(Document, LostPagesAreBlankAndTheOthersKeepTheirNumbers) {
+  for (const int count : {3, 1}) {
+    PdfBuilder pdf = PdfBuilder::Page(kContent);
+    pdf.Replace(2, "<</Type/Pages/Kids[9 0 R 3 0 R null]/Count " + std::to_string(count) + ">>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/MediaBox[0 0 70 80]>>");
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(openBytes(pdf.File(), doc), 0);
+    ASSERT_EQ(dkDocGetPageCount(doc.get()), count) << "a list with gaps that it does not count is sound";
+    EXPECT_TRUE(dkDictFind(dkDocGetPage(doc.get(), count == 3 ? 1 : 0)->dict, DKN.Contents));
+    EXPECT_EQ(dkDocGetPage(doc.get(), 0)->mediaBox.width(), 70);
+    EXPECT_FALSE(doc->modified);
+  }
+}
+
 TEST(Document, WhatIsNoPDFIsRefusedWithAnError) {
   std::unique_ptr<DKDoc> doc;
   for (const std::string& bytes :
