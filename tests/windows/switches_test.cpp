@@ -169,3 +169,16 @@ TEST_F(Switches, OutlinesFieldsAndBoundaries) {
   ASSERT_TRUE(run(3308));
   EXPECT_TRUE(QTest::qWaitFor([&] { return at(30, 30) == QColor(Qt::black); }, 3000));
 }
+
+TEST_F(Switches, ScannedPagesArePaleWhileTheirTextIsCorrected) {
+  const auto becomes = [&](const QColor& colour) {
+    return QTest::qWaitFor([&] { return at(70, 30) == colour; }, 3000);
+  };
+  answering({press(QMessageBox::No)}, [&] { ASSERT_TRUE(run(3315)); });
+  ASSERT_TRUE(becomes(Qt::black));
+  EXPECT_FALSE(CommandRouter::get().Action(3316)->isEnabled());
+  answering({press(QMessageBox::Yes)}, [&] { ASSERT_TRUE(run(3315)); });
+  EXPECT_TRUE(becomes(QColor(191, 191, 191)));
+  ASSERT_TRUE(run(3316));
+  EXPECT_TRUE(becomes(Qt::black));
+}
