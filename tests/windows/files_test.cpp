@@ -2,6 +2,7 @@
 #include <signal.h>
 #include <sys/resource.h>
 
+#include <QComboBox>
 #include <QDoubleSpinBox>
 #include <QFileDialog>
 #include <QLineEdit>
@@ -11,8 +12,10 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkredact.h"
 #include "dkd/security/dkprotection.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "editor/joinfilesdlg.h"
 #include "global/vnkfile.h"
+#include "global/vnkimagein.h"
 #include "global/vnkutils.h"
 #include "sevo/noticebar.h"
 #include "sevo/pagecommands.h"
@@ -249,4 +252,26 @@ TEST_F(Files, ABackupWithWhatWasRedactedIsAskedAbout) {
   EXPECT_FALSE(vnkFileExists(backup));
   EXPECT_FALSE(GetTalvekPreferences().backupOnSave);
   GetTalvekPreferences().backupOnSave = true;
+}
+
+TEST_F(Files, ASnapshotIsSavedAndItsPlaceCovered) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 200 100 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("red.pdf", pdf.File()))));
+  const auto greyTIFF = [](QDialog& dialog) {
+    dialog.findChild<QComboBox*>("format")->setCurrentText("TIFF");
+    dialog.findChild<QAbstractButton*>("depth.grey")->click();
+    dialog.findChild<QAbstractButton*>("obscure")->setChecked(true);
+    dialog.accept();
+  };
+  const std::string path = folder().file("red.tif");
+  answering({greyTIFF, choose(path)},
+            [&] { Q_EMIT view().AreaMarked(CTalvekSevoView::SnapshotTool, 0, QRectF(0, 50, 100, 50)); });
+  VNKImage picture;
+  ASSERT_EQ(vnkImageRead(path, picture), 0);
+  EXPECT_EQ(picture.channels, 1);
+  EXPECT_EQ(picture.width, 209) << "100 points at 150 dpi";
+  const DKVisual* cover = dkPageGetContent(view().GetCurrentDKPage())->root->last;
+  EXPECT_NEAR(cover->bbox.bottom, 50, 0.01);
+  EXPECT_NEAR(cover->bbox.right, 100, 0.01);
+  EXPECT_TRUE(document().IsModified());
 }

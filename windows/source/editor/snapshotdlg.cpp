@@ -34,6 +34,7 @@ SnapshotDlg::SnapshotDlg(DKPage* page, const QRectF& area, QWidget* parent)
   Bind("format", format_, "initFormat");
   Bind("depth", depth_, "initDepth");
   Bind("transparent", transparent_, "initTransparent");
+  Bind("obscure", obscure_, "initRemove");
   for (const char* choice : {"format", "depth"}) OnUser(choice, [this] { allowWhatFits(); });
   connect(Item<QPushButton>("copy"), &QPushButton::clicked, this, [this] { copy(); });
 }
@@ -103,6 +104,7 @@ void SnapshotDlg::OnOK() {
   const int error = save(path);
   if (error == VNK_CANCEL) return vnkErrorClear();
   if (error) return showErrorMessage(translated("The snapshot could not be saved."));
+  saved_ = true;
   End(Accepted);
 }
 

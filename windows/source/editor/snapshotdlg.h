@@ -14,6 +14,9 @@ class SnapshotDlg : public CDialog {
   /// `area` counts in points of the page as it is shown, from its lower left corner.
   SnapshotDlg(DKPage* page, const QRectF& area, QWidget* parent);
 
+  /// The picture was saved, and nothing of it shall be seen on the page any more.
+  bool obscures() const { return saved_ && obscure_; }
+
  protected:
   void OnInitDialog() override { allowWhatFits(); }
   void OnOK() override;
@@ -28,7 +31,7 @@ class SnapshotDlg : public CDialog {
   DKPage* page_;
   QRectF area_;
   int resolution_ = 2, format_ = 0, depth_ = 3;
-  bool transparent_ = false;
+  bool transparent_ = false, obscure_ = false, saved_ = false;
 };
 
 /// The text in a part of a page.

@@ -20,6 +20,7 @@
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvispaint.h"
 #include "editor/bookmarkspane.h"
 #include "editor/dropfiledlg.h"
 #include "editor/finddlg.h"
@@ -393,12 +394,27 @@ CDockablePane* CMainFrame::GetPane(int command) const {
 
 void CMainFrame::takeMarkedArea(int tool, int page, const QRectF& area) {
   if (tool == CTalvekSevoView::CropTool) return CropToArea(page, area);
-  if (document_.CheckPermission(DK_PERM_COPY))
-    SnapshotDlg(dkDocGetPage(document_.GetDKDoc(), page), area, this).DoModal();
-  else
+  if (!document_.CheckPermission(DK_PERM_COPY)) {
     showMessage(
         translated("This document does not allow export of its content.\nIf you know the master password for this "
                    "document, you can remove this restriction."));
+    return;
+  }
+  SnapshotDlg dialog(dkDocGetPage(document_.GetDKDoc(), page), area, this);
+  if (dialog.DoModal() == QDialog::Accepted && dialog.obscures()) obscure(page, area);
+}
+
+// Covers a part of a page, given as it is shown.
+void CMainFrame::obscure(int index, const QRectF& area) {
+  if (!MayEditPage(index)) return;
+  RememberForUndo("Obscure Area");
+  DKPage* page = dkDocGetPage(document_.GetDKDoc(), index);
+  DKMatrix toPage;
+  calcInverseMatrix(toPage, dkPageGetMatrix(page));
+  static constexpr double kWhite = 1;
+  const DKColour white{dkColourDevice(DKColourSpace::Family::Gray), &kWhite, {}};
+  dkPageDrawRect(page, dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage), {&white});
+  PageEdited(index);
 }
 
 // A page that could not be read to its end would lose the rest when it is written anew.

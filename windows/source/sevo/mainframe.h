@@ -100,6 +100,7 @@ class CMainFrame : public CFrameWndEx {
   void OnUpdateOEMHook(CCmdUI& ui);
 
   void takeMarkedArea(int tool, int page, const QRectF& area);
+  void obscure(int page, const QRectF& area);
   void takeDroppedFiles(const QStringList& files);
   QWidget* createPageBox();
   QWidget* createZoomBox();
