@@ -1,6 +1,7 @@
 #include "dkd/content/dkimage.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -43,6 +44,11 @@ class ImageReader {
   bool ReadStencil(std::vector<std::uint8_t>& cover, int& width, int& height) {
     if (!ReadSamples()) return false;
     const bool inverted = Decode(0) > 0.5;  // usually a 0 is painted
+    if (ManyBits()) {
+      if (!ShareOfOnes(cover, width, height)) return false;
+      for (std::uint8_t& each : cover) each = inverted ? each : static_cast<std::uint8_t>(255 - each);
+      return true;
+    }
     std::vector<std::uint8_t> row(static_cast<std::size_t>(samples_.width));
     Reduced out(samples_.width, samples_.height, 1, factor_);
     for (int y = 0; y < samples_.height; ++y) {
@@ -61,6 +67,12 @@ class ImageReader {
     if (samples_.components == 1 && space_->components == 1) {
       MakeDecodeTables();
       const std::vector<std::uint8_t> table = ColourTable(3);
+      if (ManyBits()) {
+        if (!ShareOfOnes(grey, width, height)) return false;
+        for (std::uint8_t& each : grey)
+          each = static_cast<std::uint8_t>((table[1] * (255 - each) + table[4] * each + 127) / 255);
+        return true;
+      }
       std::vector<std::uint8_t> row(static_cast<std::size_t>(samples_.width));
       Reduced out(samples_.width, samples_.height, 1, factor_);
       for (int y = 0; y < samples_.height; ++y) {
@@ -81,6 +93,9 @@ class ImageReader {
     for (std::size_t i = 0; i < grey.size(); ++i) grey[i] = pixels.rgb[3 * i + 1];
     return true;
   }
+
+  /// Known once something was read.
+  const DKColourSpace* space() const { return space_; }
 
   /// Into as many channels as the pixels are made for.
   bool ReadColours(DKPixels& pixels) { return ReadSamples() && ChooseSpace() && convert(pixels); }
@@ -125,6 +140,66 @@ class ImageReader {
     return error == 0;
   }
 
+  // Scans have a bit a pixel, and so many pixels that counting the bits of a block is what makes them quick.
+  bool ManyBits() const { return samples_.bits == 1 && samples_.components == 1 && factor_ > 1; }
+
+  bool ShareOfOnes(std::vector<std::uint8_t>& shares, int& width, int& height) {
+    width = (samples_.width + factor_ - 1) / factor_;
+    height = (samples_.height + factor_ - 1) / factor_;
+    const std::size_t stride = rowBytes_ ? rowBytes_ : (static_cast<std::size_t>(samples_.width) + 7) / 8;
+    std::string row(stride + sizeof(std::uint64_t), '\0');
+    std::vector<std::uint32_t> ones(static_cast<std::size_t>(width));
+    shares.reserve(ones.size() * static_cast<std::size_t>(height));
+    for (int y = 0; y < samples_.height; ++y) {
+      if (Stopped()) return false;
+      const std::size_t start = std::min(samples_.data.size(), static_cast<std::size_t>(y) * stride),
+                        have = std::min(stride, samples_.data.size() - start);
+      std::fill(std::copy_n(samples_.data.data() + start, have, row.begin()), row.end(), '\0');
+      for (int x = 0; x < width; ++x)
+        ones[static_cast<std::size_t>(x)] +=
+            CountOnes(row.data(), x * factor_, std::min(factor_, samples_.width - x * factor_));
+      const int rows = y % factor_ + 1;
+      if (rows < factor_ && y + 1 < samples_.height) continue;
+      for (int x = 0; x < width; ++x) {
+        const auto all = static_cast<std::uint32_t>(rows * std::min(factor_, samples_.width - x * factor_));
+        std::uint32_t& count = ones[static_cast<std::size_t>(x)];
+        shares.push_back(static_cast<std::uint8_t>((count * 255 + all / 2) / all));
+        count = 0;
+      }
+    }
+    return true;
+  }
+
+  // Of `count` bits from the bit `first`; eight bytes behind the last one can be read.
+  static std::uint32_t CountOnes(const char* row, int first, int count) {
+    constexpr int kAtOnce = 56;  // whatever bit of a byte they begin with
+    int ones = 0;
+    for (; count > 0; first += kAtOnce, count -= kAtOnce) {
+      std::uint64_t bits;
+      std::memcpy(&bits, row + first / 8, sizeof bits);
+      if constexpr (std::endian::native == std::endian::little) bits = __builtin_bswap64(bits);
+      ones += std::popcount(bits << first % 8 >> (64 - std::min(count, kAtOnce)));
+    }
+    return static_cast<std::uint32_t>(ones);
+  }
+
+  // The share of ones lies between the colours of a 0 and a 1.
+  bool ConvertBits(DKPixels& pixels) {
+    std::vector<std::uint8_t> shares;
+    if (!ShareOfOnes(shares, pixels.width, pixels.height)) return false;
+    const auto channels = static_cast<std::size_t>(pixels.channels);
+    const std::vector<std::uint8_t> colours = ColourTable(channels);
+    std::vector<std::uint8_t> mixed(256 * channels);
+    for (std::size_t i = 0; i < mixed.size(); ++i) {
+      const std::size_t share = i / channels, c = i % channels;
+      mixed[i] = static_cast<std::uint8_t>((colours[c] * (255 - share) + colours[channels + c] * share + 127) / 255);
+    }
+    pixels.rgb.resize(shares.size() * channels);
+    std::uint8_t* out = pixels.rgb.data();
+    for (const std::uint8_t share : shares) out = std::copy_n(&mixed[share * channels], channels, out);
+    return true;
+  }
+
   bool convert(DKPixels& pixels) {
     const std::size_t components = static_cast<std::size_t>(samples_.components),
                       width = static_cast<std::size_t>(samples_.width);
@@ -135,6 +210,7 @@ class ImageReader {
     // JPEG 2000 data may bring their opacity as one more component.
     const std::int64_t opacity = components == space_->components + 1 ? dkDictGetInt(dict_, DKN.SMaskInData) : 0;
     const bool masked = !key.empty() || opacity > 0;
+    if (ManyBits() && !masked && space_->components == 1) return ConvertBits(pixels);
     std::vector<std::uint8_t> raw(width * components), row(width * space_->components), rgb(width * channels),
         alpha(masked ? width : 0);
     Reduced colours(samples_.width, samples_.height, pixels.channels, factor_),
@@ -415,8 +491,26 @@ int reduction(const DKStream* stream, double width, double height) {
   return static_cast<int>(std::clamp(std::max(wanted, needed), 1.0, 4096.0));
 }
 
-void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeight, VNKProgress* progress,
-             DKPixels& pixels) {
+// Colours that were mixed with a matte by their mask are made what they were.
+void removeMatte(const DKDict* mask, const DKColourSpace* space, DKPixels& pixels) {
+  double values[kMostComponents];
+  if (dkArrayGetReals(dkDictGetArray(mask, dkNameCreate("Matte")), values, space->components) != space->components)
+    return;
+  const DKRGB rgb = space->ToRGB(values);
+  const std::array<float, 4> inks = pixels.channels == 4 ? space->ToCMYK(values) : std::array<float, 4>{};
+  const float matte[2][4] = {{rgb.r, rgb.g, rgb.b, 0}, {1 - inks[0], 1 - inks[1], 1 - inks[2], 1 - inks[3]}};
+  const auto channels = static_cast<std::size_t>(pixels.channels);
+  for (std::size_t i = 0; i < pixels.rgb.size(); ++i) {
+    const float alpha = static_cast<float>(pixels.alpha[i / channels]) / 255,
+                ground = matte[channels == 4][i % channels] * 255;
+    if (alpha > 0 && alpha < 1)
+      pixels.rgb[i] = static_cast<std::uint8_t>(
+          std::clamp(ground + (static_cast<float>(pixels.rgb[i]) - ground) / alpha + 0.5f, 0.f, 255.f));
+  }
+}
+
+void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeight, const DKColourSpace* space,
+             VNKProgress* progress, DKPixels& pixels) {
   std::vector<std::uint8_t> alpha;
   int width = 0, height = 0;
   const DKStream* soft = dkDictGet(dict, DKN.SMask).asStream();
@@ -439,6 +533,7 @@ void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeig
   pixels.width = newWidth;
   pixels.height = newHeight;
   pixels.alpha = std::move(alpha);
+  if (soft && space) removeMatte(soft->dict, space, pixels);
 }
 
 // The images used last stay, as far as they fit into the budget. One that cannot be read is remembered as nothing.
@@ -522,7 +617,7 @@ std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, do
   ImageReader reader(doc, image->stream, image->space, factor, progress);
   const bool stencil = dkDictGet(image->stream->dict, DKN.ImageMask).asBool();
   bool read = stencil ? reader.ReadStencil(pixels->alpha, pixels->width, pixels->height) : reader.ReadColours(*pixels);
-  if (read && !stencil) addMask(doc, image->stream->dict, width, height, progress, *pixels);
+  if (read && !stencil) addMask(doc, image->stream->dict, width, height, reader.space(), progress, *pixels);
   if (progress && progress->cancelled()) return nullptr;
   read &= pixels->width > 0 && pixels->height > 0;
   std::shared_ptr<const DKPixels> result = read ? std::move(pixels) : nullptr;

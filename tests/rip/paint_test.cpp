@@ -95,6 +95,19 @@ TEST(Painting, TilesPatterns) {
   EXPECT_EQ(page.At(45, 45), "00FF00");
 }
 
+// Images with one bit a pixel are mostly shown much smaller than they are.
+TEST(Painting, ScansAreAveraged) {
+  std::string stripes;  // 67 pixels, of which the last three are white, in 9 bytes; of the others every second one is
+  for (int y = 0; y < 64; ++y) stripes += "AAAAAAAAAAAAAAAAE0";
+  const std::string data = " /W 67/H 64/BPC 1/F/AHx ID " + stripes + "> EI ";
+  const DrawnPage page(PdfBuilder::Page("q 16.75 0 0 16 0 0 cm BI /CS/G" + data +
+                                        "Q q 1 0 0 rg 16.75 0 0 16 50 0 cm BI /IM true" + data + "Q"));
+  EXPECT_EQ(page.At(5, 8), "808080");
+  EXPECT_EQ(page.At(16, 8), "FFFFFF");
+  EXPECT_EQ(page.At(55, 8), "FF8080");
+  EXPECT_EQ(page.At(66, 8), "FFFFFF");
+}
+
 // A form as a transparency group, drawn over grey.
 std::string inGroup(const std::string& keys, const std::string& content, double x) {
   PdfBuilder pdf =
