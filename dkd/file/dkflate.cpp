@@ -28,7 +28,12 @@ bool inflateAll(std::string_view in, std::string& out, std::size_t limit, int wi
     }
     if (produced == out.size()) {
       if (produced >= limit) break;
-      out.resize(std::min(limit, produced ? produced * 2 : expected ? expected : in.size() * 4 + 4096));
+      // Fresh memory costs time too, so that comes in pieces as well.
+      if (progress && produced == 0) out.reserve(std::min(limit, expected));
+      out.resize(std::min(limit, progress   ? produced + most
+                                 : produced ? produced * 2
+                                 : expected ? expected
+                                            : in.size() * 4 + 4096));
     }
     const std::size_t room = std::min<std::size_t>(out.size() - produced, most);
     z.next_out = reinterpret_cast<Bytef*>(out.data() + produced);
