@@ -90,7 +90,7 @@ void RipPainter::visual(const DKVisual* v) {
 }
 
 void RipPainter::faded(const DKVisual* v, const RipBox& area) {
-  const auto layer = std::make_shared<RipSurface>(area, false, surface_.pixel(), shared_.progress);
+  const auto layer = std::make_shared<RipSurface>(area, surface_);
   RipPainter painter = other(*layer, {area, {}});
   painter.faded_ = true;
   painter.visual(v);
@@ -408,7 +408,7 @@ void RipPainter::knockOut(const DKGroup* group, const std::shared_ptr<RipSurface
     }
     const RipClip clip{box, clip_.masks};
     const auto backdrop = before->Copy(box), painted = before->Copy(box);
-    RipSurface shape(box, false, surface_.pixel(), shared_.progress);
+    RipSurface shape(box, surface_);
     other(*painted, clip).visual(each);
     RipPainter shaper = other(shape, clip);
     shaper.shape_ = true;
@@ -441,8 +441,7 @@ void RipPainter::formGroup(const DKGroup* group) {
     if (!box.empty()) {
       // What blends with the objects below the group needs them.
       const bool onBackdrop = !group->isolated && state.blend == DKBlend::Normal && shared_.inside(group).blends;
-      const auto layer = onBackdrop ? surface_.Copy(box)
-                                    : std::make_shared<RipSurface>(box, false, surface_.pixel(), shared_.progress);
+      const auto layer = onBackdrop ? surface_.Copy(box) : std::make_shared<RipSurface>(box, surface_);
       RipPainter inner = other(*layer, {box, {}});
       content(inner);
       if (onBackdrop)
@@ -526,6 +525,8 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
 // ---- Patterns
 
 std::shared_ptr<RipSource> RipPainter::patternSource(const DKColour& colour, const RipBox& area, bool& nothing) {
+  nothing = area.empty();
+  if (nothing) return nullptr;
   const DKObj pattern = dkDocResolve(shared_.doc, colour.pattern);
   const DKDict* dict = pattern.asDict();
   const bool shading = dkDictGetInt(dict, DKN.PatternType) == 2;
@@ -641,7 +642,7 @@ RipShared::Pattern RipPainter::makeTiling(DKStream* pattern, const RipColour& in
   dkMatrixGetScale(toDevice, sx, sy);
   const double cellWidth = std::max(1.0, std::round(stepX * sx)), cellHeight = std::max(1.0, std::round(stepY * sy));
   if (tiles <= kFewTiles || cellWidth * cellHeight > kLargestCell) {
-    auto surface = std::make_shared<RipSurface>(area, false, surface_.pixel(), shared_.progress);
+    auto surface = std::make_shared<RipSurface>(area, surface_);
     for (double y = firstY; y <= lastY && tiles < 1e6 && !stop(); ++y) {
       for (double x = firstX; x <= lastX && !stop(); ++x)
         draw(*surface, dkMatrixConcat(dkMatrixTranslation(x * stepX, y * stepY), toDevice));
@@ -651,7 +652,7 @@ RipShared::Pattern RipPainter::makeTiling(DKStream* pattern, const RipColour& in
     // A cell holds one step; what reaches over its edges comes in from the neighbours.
     const double scaleX = cellWidth / stepX, scaleY = cellHeight / stepY;
     const RipBox size{0, 0, static_cast<int>(cellWidth), static_cast<int>(cellHeight)};
-    auto cell = std::make_shared<RipSurface>(size, false, surface_.pixel(), shared_.progress);
+    auto cell = std::make_shared<RipSurface>(size, surface_);
     const int reachX = static_cast<int>(std::min(3.0, std::ceil(box.width() / stepX))),
               reachY = static_cast<int>(std::min(3.0, std::ceil(box.height() / stepY)));
     for (int y = -reachY + 1; y < reachY; ++y) {

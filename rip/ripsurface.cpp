@@ -166,7 +166,7 @@ void RipSurface::Compose(const std::shared_ptr<RipSurface>& group, const RipClip
 }
 
 std::shared_ptr<RipSurface> RipSurface::Copy(const RipBox& box) {
-  auto copy = std::make_shared<RipSurface>(box, false, pixel_, progress_);
+  auto copy = std::make_shared<RipSurface>(box, *this);
   for (int y = box.top; y < box.bottom; ++y)
     std::memcpy(copy->at(box.left, y), at(box.left, y),
                 static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(pixel_));

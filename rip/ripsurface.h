@@ -70,6 +70,11 @@ class RipSurface {
   /// Once the progress object says stop, the surface takes no more paint, so that whatever paints ends soon.
   RipSurface(const RipBox& box, bool white, RipPixel pixel = RipPixel::RGB, VNKProgress* progress = nullptr);
 
+  /// An empty one of the same kind.
+  RipSurface(const RipBox& box, const RipSurface& like) : RipSurface(box, false, like.pixel_, like.progress_) {
+    hard_ = like.hard_;
+  }
+
   const RipBox& box() const { return box_; }
   RipPixel pixel() const { return pixel_; }
   std::uint8_t* at(int x, int y) {

@@ -162,9 +162,9 @@ TEST(Painting, ViewsOfOnePage) {
 
 // Patterns are made once; objects elsewhere must find them whole.
 TEST(Painting, PatternsServeSeveralObjects) {
-  PdfBuilder pdf =
-      PdfBuilder::Page("/Pattern cs /M scn 0 0 20 20 re f 150 50 20 20 re f /T scn 30 0 10 10 re f 130 50 10 10 re f",
-                       "/Pattern<</M<</PatternType 2/Shading 5 0 R>>/T 6 0 R>>");
+  PdfBuilder pdf = PdfBuilder::Page(
+      "/Pattern cs /M scn 300 0 0 9 re f 0 0 20 20 re f 150 50 20 20 re f /T scn 30 0 10 10 re f 130 50 10 10 re f",
+      "/Pattern<</M<</PatternType 2/Shading 5 0 R>>/T 6 0 R>>");
   // One triangle over the whole page.
   pdf.AddStream(
       "/ShadingType 4/ColorSpace/DeviceGray/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8"
