@@ -411,6 +411,26 @@ void DKFont::loadType3() {
   const std::int64_t first = dkDictGetInt(dict_, DKN.FirstChar);
   for (std::int64_t code = std::max<std::int64_t>(first, 0); code < 256; ++code)
     widths_[code] = dkArrayGet(widths, static_cast<std::size_t>(code - first)).asReal() * matrix_.a;
+  loadType3Height();
+}
+
+// The font's own box tells how high its letters are, in any unit. Many have none, or one for a single glyph: then the
+// usual letter is half as wide as the font is high.
+void DKFont::loadType3Height() {
+  double sum = 0;
+  int count = 0;
+  for (const double width : widths_) {
+    sum += std::fabs(width);
+    count += width != 0;
+  }
+  const double height = count ? 2 * sum / count : 1;
+  double box[4] = {};
+  dkArrayGetReals(dkDictGetArray(dict_, DKN.FontBBox), box, 4);
+  const double top = std::max(box[1] * matrix_.d, box[3] * matrix_.d),
+               bottom = std::min(box[1] * matrix_.d, box[3] * matrix_.d);
+  const bool sound = top - bottom > height * 0.3 && top - bottom < height * 4;
+  ascent_ = sound ? top : height * 0.75;
+  descent_ = sound ? bottom : height * -0.25;
 }
 
 DKStream* DKFont::CharProc(std::uint32_t code) const {

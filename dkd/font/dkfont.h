@@ -86,6 +86,7 @@ class DKFont {
   void loadComposite();
   void loadCompositeWidths(const DKDict* descendant);
   void loadType3();
+  void loadType3Height();
   unsigned simpleGlyph(std::uint32_t code) const;
   unsigned trueTypeGlyph(std::uint32_t code) const;
   std::uint32_t mappedCid(std::uint32_t cid) const;

@@ -29,9 +29,12 @@ std::string lettersOf(std::string_view text) {
   return letters;
 }
 
-// Subset tags and the endings that some programs add: "ABCDEF+Arial", "Arial*2", "Arial+a1B2".
+// Subset tags and what else some programs add: "ABCDEF+Arial", "12+Arial", "Arial*2", "Arial.1", "Arial+a1B2".
 std::string_view withoutTags(std::string_view name) {
   name = stripSubsetTag(name);
+  const std::size_t digits = name.find_first_not_of("0123456789");
+  if (digits > 0 && digits != std::string_view::npos && name[digits] == '+') name.remove_prefix(digits + 1);
+  while (name.size() > 2 && name.ends_with(".1")) name.remove_suffix(2);
   if (name.size() > 2 && name.ends_with("*2")) name.remove_suffix(2);
   if (name.size() > 6 && name[name.size() - 5] == '+') name.remove_suffix(5);
   return name;

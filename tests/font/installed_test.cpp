@@ -72,6 +72,7 @@ TEST(FontNames, SpellingsCompare) {
       {"Times-Roman", "TimesRoman", "Times", "Roman", DKFontStyle::Regular},
       {"NimbusRomNo9L-MediItal", "NimbusRomNo9LMediItal", "NimbusRomNo9L", "MediItal", DKFontStyle::BoldItalic},
       {"Bold", "Bold", "Bold", "Regular", DKFontStyle::Bold},
+      {"12+Arial.1.1", "Arial", "Arial", "Regular", DKFontStyle::Regular},
       {"Arial,Negrita", "ArialNegrita", "Arial", "Negrita", DKFontStyle::Bold},
       {"Verdana Fett Kursiv", "VerdanaFettKursiv", "Verdana", "FettKursiv", DKFontStyle::BoldItalic},
       {"Velvet-Regular", "VelvetRegular", "Velvet", "Regular", DKFontStyle::Regular},

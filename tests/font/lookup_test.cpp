@@ -174,3 +174,18 @@ TEST_F(FontLookup, OneWidthForAllLettersIsNotBelieved) {
     EXPECT_NEAR(font->Next("iB", at).width, each.b, 0.001);
   }
 }
+
+TEST(Type3Font, LettersAreAsHighAsTheFontSays) {
+  const std::tuple<const char*, double, double> cases[] = {
+      {"[0 -20 50 80]", 0.8, -0.2}, {"[0 0 0 0]", 0.9, -0.3}, {"[0 0 50 9000]", 0.9, -0.3}};
+  for (const auto& [box, ascent, descent] : cases) {
+    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+    pdf.Add("<</Type/Font/Subtype/Type3/FontMatrix[.01 0 0 .01 0 0]/FirstChar 65/Widths[50 0 70]/FontBBox" +
+            std::string(box) + ">>");
+    std::unique_ptr<DKDoc> document;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+    const DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+    EXPECT_NEAR(font->ascent(), ascent, 1e-9) << box;
+    EXPECT_NEAR(font->descent(), descent, 1e-9) << box;
+  }
+}
