@@ -21,6 +21,7 @@
 namespace {
 
 constexpr int kDeepest = 12;
+constexpr int kMostNestedGlyphs = 10000;
 constexpr std::size_t kMostMasks = std::size_t{256} << 20;  // bytes of clips in each other, and of soft masks kept
 constexpr RipColour kOutline{179, 179, 242, 255};
 constexpr std::uint8_t kFaded = 51;  // of 255
@@ -73,12 +74,22 @@ void RipPainter::children(const DKGroup* group, RipSteps* steps) {
   }
 }
 
+// Letters reach beyond their cells, by a part of their size; glyphs that are little pages may do so without limit.
+static Rect reachOf(const DKVisual* v) {
+  Rect reach = v->bbox;
+  if (v->kind != DKVisualKind::Text) return reach;
+  const bool drawn = static_cast<const DKText*>(v)->font->kind() == DKFont::Kind::Type3;
+  const double more = drawn ? 1e6 : std::min(reach.width(), reach.height()) / 2;
+  rectGrow(reach, more, more);
+  return reach;
+}
+
 void RipPainter::visual(const DKVisual* v) {
   if (v->kind == DKVisualKind::Mark || v->hidden || v->excluded ||
       (v->layer && !dkLayerIsVisible(shared_.doc, v->layer)))
     return;
   const bool bounded = v->kind != DKVisualKind::Shading;
-  const RipBox area = bounded ? ripBoxAround(deviceRect(v->bbox, matrix_), clip_.box) : clip_.box;
+  const RipBox area = bounded ? ripBoxAround(deviceRect(reachOf(v), matrix_), clip_.box) : clip_.box;
   if (area.empty() && !(v->kind == DKVisualKind::Path && (v->bbox.width() == 0 || v->bbox.height() == 0))) return;
   if (v->locked && shared_.fadeLocked && !faded_)
     faded(v, area);
@@ -190,7 +201,7 @@ void RipPainter::paint(const DKText* object) {
 void RipPainter::glyphs(const DKText* object) {
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
-  const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
+  const RipBox area = ripBoxAround(deviceRect(reachOf(object), matrix_), clip.box);
   const int mode = object->mode == 3 && shared_.hiddenText ? 0 : object->mode;
   const bool fills = mode == 0 || mode == 2, strokes = mode == 1 || mode == 2;
   // A pattern is drawn to make its paint, so only what the mode asks for is made.
@@ -237,22 +248,26 @@ void RipPainter::glyphs(const DKText* object) {
 }
 
 void RipPainter::type3Glyph(const DKText* object, std::uint32_t code, const DKMatrix& matrix) {
+  // A glyph that shows itself is drawn once, and glyphs that show ever more others come to an end.
   if (shared_.depth >= kDeepest) return;
+  if (!shared_.openGlyphs.empty() && ++shared_.nestedGlyphs > kMostNestedGlyphs) return;
+  const auto [open, fresh] = shared_.openGlyphs.insert({object->font, code});
+  if (!fresh) return;
   std::unique_ptr<DKPageContent>& content = shared_.glyphContents[{object->font, code}];
   if (!content) {
     DKStream* proc = object->font->CharProc(code);
     content = proc ? dkContentFromStream(shared_.doc, proc, object->font->resources(), {}, nullptr)
                    : std::make_unique<DKPageContent>();
   }
-  if (!content->root) return;
   ++shared_.depth;
   RipPainter inner(shared_, surface_, clipFor(*object->gstate));
   const RipColour colour = only_ ? *only_ : colourOf(object->gstate->fill, object->gstate->fillAlpha);
   inner.inherited_ = colour;
   inner.shape_ = shape_;
   if (content->uncoloured) inner.SetOnlyColour(colour);
-  inner.Draw(content->root, dkMatrixConcat(dkMatrixConcat(object->font->matrix(), matrix), matrix_));
+  if (content->root) inner.Draw(content->root, dkMatrixConcat(dkMatrixConcat(object->font->matrix(), matrix), matrix_));
   --shared_.depth;
+  shared_.openGlyphs.erase(open);
 }
 
 // ---- Images

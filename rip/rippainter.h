@@ -3,6 +3,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 
 #include "dkd/visual/dkpagecontent.h"
 #include "rip/ripcolour.h"
@@ -38,6 +39,8 @@ struct RipShared {
   std::map<MaskKey, SoftMask> softMasks;
   std::size_t softMaskBytes = 0;
   std::map<std::pair<const DKFont*, std::uint32_t>, std::unique_ptr<DKPageContent>> glyphContents;
+  std::set<std::pair<const DKFont*, std::uint32_t>> openGlyphs;  ///< that are being drawn
+  int nestedGlyphs = 0;                                          ///< drawn within others
   std::map<std::pair<const DKStream*, const DKDict*>, std::unique_ptr<DKPageContent>>
       patternContents;  ///< by resources too
   struct Inside {

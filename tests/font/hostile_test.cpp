@@ -11,6 +11,7 @@
 #include "dkd/font/dkfontlist.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkfile.h"
+#include "rip/rip.h"
 #include "tests/support/drawnpage.h"
 #include "tests/support/pdfbuilder.h"
 
@@ -136,4 +137,42 @@ TEST(HostileFont, DamagedProgramsEndQuickly) {
       EXPECT_LT(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 10);
     }
   }
+}
+
+TEST(HostileFont, GlyphsThatShowEverMoreOthersEnd) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 50 Tf 10 10 Td (A) Tj ET", "/Font<</F 5 0 R>>");
+  std::string names, procs;
+  for (int i = 0; i < 12; ++i) {
+    names += "/g" + std::to_string(i);
+    procs += "/g" + std::to_string(i) + " " + std::to_string(i + 6) + " 0 R";
+  }
+  pdf.Add(
+      "<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FirstChar 65/LastChar "
+      "65/Widths[0]/Encoding<</Differences[65" +
+      names + "]>>/CharProcs<<" + procs + ">>/Resources<</Font<</F 5 0 R>>>>>>");
+  for (int i = 0; i < 12; ++i)
+    pdf.AddStream("", "0 0 d0 0 0 .5 .5 re f BT /F 1 Tf (" + std::string(30, static_cast<char>('B' + i)) + ") Tj ET");
+  const auto start = std::chrono::steady_clock::now();
+  const DrawnPage page(pdf);
+  ASSERT_TRUE(page.ok());
+  EXPECT_EQ(page.At(20, 20), "000000");
+  EXPECT_LT(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 10);
+}
+
+// A band or a tile of the page may hold nothing but the part of a glyph that lies outside its cell.
+TEST(Type3Font, GlyphsPaintBeyondTheirCells) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 1 Tf 10 10 Td (A) Tj ET", "/Font<</F 5 0 R>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[1 0 0 1 0 0]/FirstChar 65/LastChar 65/Widths[0]"
+      "/Encoding<</Differences[65/a]>>/CharProcs<</a 6 0 R>>>>");
+  pdf.AddStream("", "0 0 d0 100 20 50 50 re f");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  RipParams params;
+  params.page = dkDocGetPage(doc.get(), 0);
+  params.area = {100, 0, 200, 100};
+  std::unique_ptr<RipSurface> surface;
+  ASSERT_EQ(ripRender(params, surface), 0);
+  EXPECT_EQ(surface->at(130, 50)[0], 0);
+  EXPECT_EQ(surface->at(105, 50)[0], 255);
 }
