@@ -25,6 +25,15 @@ void copyPart(RipSurface& surface, const RipBox& part, QImage& image) {
                 image.scanLine(y - box.top) + std::ptrdiff_t{4} * (copied.left - box.left));
 }
 
+// Keeps the surface as long as the image lives: a copy of a large one would take as long as drawing it.
+QImage imageOf(std::unique_ptr<RipSurface> surface) {
+  const RipBox box = surface->box();
+  std::uint8_t* pixels = surface->at(box.left, box.top);
+  const auto release = [](void* held) { delete static_cast<RipSurface*>(held); };
+  return QImage(pixels, box.width(), box.height(), qsizetype{4} * box.width(), QImage::Format_RGBA8888_Premultiplied,
+                release, surface.release());
+}
+
 // The whole page, or what is seen with half as much again on every side.
 QRect partToDraw(const DKPage* page, const PagePictures::Wish& wish) {
   const RipBox box = ripPageBox(page, wish.scale, wish.scale);
@@ -74,7 +83,7 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   std::unique_ptr<RipSurface> surface;
   const int error = ripRender(params, surface);
   vnkErrorClear();
-  if (surface && error != VNK_CANCEL) copyPart(*surface, surface->box(), picture.image);
+  if (surface && error != VNK_CANCEL) picture.image = imageOf(std::move(surface));
 
   picture.finished = error == 0;
   picture.failed = error != 0 && error != VNK_CANCEL;

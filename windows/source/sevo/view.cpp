@@ -279,27 +279,30 @@ void CTalvekSevoView::ShowPlace(const VNKHistoryPos& place) {
 
 // ---- Drawing
 
-PagePictures::Wish CTalvekSevoView::wishFor(int page) const {
+// `window` is the part of the document to be seen.
+PagePictures::Wish CTalvekSevoView::wishFor(int page, const QRect& window) const {
   const double ratio = devicePixelRatioF();
   const QRect place = column_.page(page);
-  const QRect seen = (viewport()->rect().translated(GetScrollPosition()) & place).translated(-place.topLeft());
+  const QRect seen = (window & place).translated(-place.topLeft());
   return {page,
           zoom_ * ratio,
           QRectF(seen.topLeft() * ratio, QSizeF(seen.size()) * ratio).toAlignedRect(),
           {zoom_ * 72 / logicalDpiX(), pressedAnnot_}};
 }
 
-// What is missing on the screen comes first, then the pages next to it.
+// What is missing on the screen comes first, then what scrolling brings next of the pages beside it.
 bool CTalvekSevoView::nextWish(PagePictures::Wish& wish) const {
+  const QRect window = viewport()->rect().translated(GetScrollPosition());
   const auto [first, last] = GetVisiblePages();
   for (int page = first; page <= last; ++page) {
-    wish = wishFor(page);
+    wish = wishFor(page, window);
     if (!pictures_.Has(wish)) return true;
   }
   for (const int page : {last + 1, first - 1}) {
     if (page < 0 || page >= column_.count() || first > last) continue;
-    wish = wishFor(page);
-    wish.seen = {};
+    QRect then = window;
+    page > last ? then.moveTop(column_.page(page).top()) : then.moveBottom(column_.page(page).bottom());
+    wish = wishFor(page, then);
     if (!pictures_.Has(wish)) return true;
   }
   return false;

@@ -143,7 +143,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void drawSoon(int delay = 0);
   void drawNext();
   bool nextWish(PagePictures::Wish& wish) const;
-  PagePictures::Wish wishFor(int page) const;
+  PagePictures::Wish wishFor(int page, const QRect& window) const;
 
   bool followLink(QPoint client);
   struct DKDict* annotAt(QPoint client, int& page) const;
