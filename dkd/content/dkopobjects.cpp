@@ -57,6 +57,20 @@ bool looksLikeContent(std::string_view rest) {
   return true;
 }
 
+// Plain samples tell how many bytes they have; the number for others may be noted.
+std::uint64_t imageLength(const DKDict* dict, bool plain, std::size_t components) {
+  const std::int64_t noted = std::max<std::int64_t>(dkDictGetInt(dict, DKN.Length), 0),
+                     width = dkDictGetInt(dict, DKN.Width), height = dkDictGetInt(dict, DKN.Height);
+  constexpr std::int64_t kLongest = 1 << 20;
+  if (!plain || width <= 0 || height <= 0 || width > kLongest || height > kLongest)
+    return static_cast<std::uint64_t>(noted);
+  const std::int64_t bits = dkDictGet(dict, DKN.ImageMask).asBool()
+                                ? 1
+                                : std::clamp<std::int64_t>(dkDictGetInt(dict, DKN.BitsPerComponent, 8), 1, 16) *
+                                      static_cast<std::int64_t>(components);
+  return static_cast<std::uint64_t>((width * bits + 7) / 8 * height);
+}
+
 // Where the "EI" behind the data stands. Binary data may hold these letters too, so page content has to follow them;
 // ASCII data look like content themselves, but have them inside of their words.
 std::size_t findImageEnd(std::string_view program, std::size_t start, std::size_t from, bool ascii) {
@@ -233,18 +247,8 @@ void DKInterpreter::opInlineImage() {
     start += 2;
   else if (start < program.size() && isSpace(program, start))
     ++start;
-  // Plain samples tell their length; that of others may be noted.
   const std::vector<DKFilterStep> filters = dkStreamFilters(dict);
-  std::uint64_t length = static_cast<std::uint64_t>(std::max<std::int64_t>(dkDictGetInt(dict, DKN.Length), 0));
-  if (filters.empty()) {
-    const bool mask = dkDictGet(dict, DKN.ImageMask).asBool();
-    const std::int64_t bits =
-        mask ? 1
-             : dkDictGetInt(dict, DKN.BitsPerComponent, 8) * static_cast<std::int64_t>(space ? space->components : 1);
-    const std::int64_t width = dkDictGetInt(dict, DKN.Width), height = dkDictGetInt(dict, DKN.Height);
-    if (width > 0 && height > 0 && width < 1 << 20 && height < 1 << 20)
-      length = static_cast<std::uint64_t>((width * bits + 7) / 8 * height);
-  }
+  const std::uint64_t length = imageLength(dict, filters.empty(), space ? space->components : 1);
   const bool ascii = !filters.empty() && filters[0].name->view().starts_with("ASCII");
   // A length counts only when the end mark follows.
   std::size_t end = length <= program.size() - start ? start + length : start, behind = end;
