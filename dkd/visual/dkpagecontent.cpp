@@ -5,6 +5,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkvisflags.h"
+#include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 
 namespace {
@@ -51,6 +52,12 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
   }
 
   return page->content.get();
+}
+
+int dkPageCheckEditable(DKPage* page) {
+  return dkPageGetContent(page)->complete
+             ? 0
+             : vnkErrorSet(VNK_PARSING, "This page is damaged: its objects can be seen, but not changed");
 }
 
 Rect dkPageVisibleBounds(DKPage* page) {

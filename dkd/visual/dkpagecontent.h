@@ -26,6 +26,10 @@ struct DKPageContent {
 /// next call begins anew.
 DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress = nullptr);
 
+/// Returns 0, or an error for a page whose content was not read to its end. It cannot be written anew, and one edit on
+/// it would keep the whole document from being saved.
+int dkPageCheckEditable(DKPage* page);
+
 /// What the page's objects cover of its crop box, in page space; the whole box when there is nothing.
 Rect dkPageVisibleBounds(DKPage* page);
 

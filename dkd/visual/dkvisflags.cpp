@@ -164,5 +164,5 @@ void dkVisSetExcluded(DKVisual* visual, bool excluded) {
 
 bool dkPageObjectIsPickable(const DKPage* page, const DKVisual* visual) {
   return dkVisIsSelectable(visual) && !dkVisIsHidden(page, visual) && !dkVisIsLocked(visual) &&
-         !dkVisIsExcluded(visual);
+         !dkVisIsExcluded(visual) && page->content && page->content->complete;
 }

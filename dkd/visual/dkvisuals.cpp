@@ -426,6 +426,7 @@ void dkVisSetChanged(DKPage* page, const DKVisual* visual) {
 }
 
 int dkVisInsertAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* visual) {
+  if (const int error = dkPageCheckEditable(page)) return error;
   Place place{group, after};
   if (const int error = checkPlace(place, visual, visual)) return error;
   Run run;

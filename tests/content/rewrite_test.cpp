@@ -6,6 +6,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvispaint.h"
 #include "global/vnkfile.h"
 #include "tests/support/drawnpage.h"
 #include "tests/support/tempfolder.h"
@@ -184,4 +185,15 @@ TEST(Rewrite, LeavesDamagedPagesAlone) {
   const TempFolder folder;
   EXPECT_NE(dkDocSave(doc.get(), (folder.path() / "new.pdf").string()), 0);
   EXPECT_EQ(contentOf(doc.get()), "0 0 10 10 re f");
+}
+
+// One edit that cannot be saved would hold up all others.
+TEST(Rewrite, DamagedPagesCannotBeEdited) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(4, "<</Filter/FlateDecode/Length 9>>stream\nnot flate\nendstream");
+  const std::unique_ptr<DKDoc> doc = opened(pdf);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  EXPECT_EQ(dkPageDrawRect(page, {20, 10, 10, 20}, {}), nullptr);
+  const TempFolder folder;
+  EXPECT_EQ(dkDocSave(doc.get(), (folder.path() / "new.pdf").string()), 0);
 }
