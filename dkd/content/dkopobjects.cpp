@@ -73,9 +73,16 @@ std::uint64_t imageLength(const DKDict* dict, bool plain, std::size_t components
 
 // Where the "EI" behind the data stands. Binary data may hold these letters too, so page content has to follow them;
 // ASCII data look like content themselves, but have them inside of their words.
-std::size_t findImageEnd(std::string_view program, std::size_t start, std::size_t from, bool ascii) {
+// `patience` is how many bytes may still be searched for a better place than the first one.
+std::size_t findImageEnd(std::string_view program, std::size_t start, std::size_t from, bool ascii,
+                         std::size_t& patience) {
   std::size_t second = std::string_view::npos;  // stands by itself, but what follows looks strange
-  for (std::size_t at = program.find("EI", from); at != std::string_view::npos; at = program.find("EI", at + 1)) {
+  for (std::size_t at = program.find("EI", from), last = at; at != std::string_view::npos;
+       last = at, at = program.find("EI", at + 1)) {
+    if (second != std::string_view::npos) {
+      patience -= std::min(patience, at - last);
+      if (patience == 0) break;
+    }
     if (!isSpace(program, at + 2)) continue;
     const bool alone = at == start || isSpace(program, at - 1) || program[at - 1] == '>';
     if ((alone || !ascii) && looksLikeContent(program.substr(std::min(program.size(), at + 2)))) return at;
@@ -252,9 +259,9 @@ void DKInterpreter::opInlineImage() {
   const bool ascii = !filters.empty() && filters[0].name->view().starts_with("ASCII");
   // A length counts only when the end mark follows.
   std::size_t end = length <= program.size() - start ? start + length : start, behind = end;
-  while (behind < program.size() && isSpace(program, behind)) ++behind;
+  while (behind < program.size() && behind < end + 4 && isSpace(program, behind)) ++behind;
   if (program.substr(behind, 2) != "EI") end = start;
-  const std::size_t mark = findImageEnd(program, start, end, ascii);
+  const std::size_t mark = findImageEnd(program, start, end, ascii, imagePatience_);
   if (end == start) end = mark > start && isSpace(program, mark - 1) ? mark - 1 : mark;
 
   const char* bytes = pool_.Strdup(program.substr(start, end - start));

@@ -19,6 +19,13 @@ TEST(Interpreter, FindsTheEndOfInlineImages) {
   }
 }
 
+// Each of the images could be searched for to the end of the page.
+TEST(Interpreter, EndsQuicklyWithManyStrangeImages) {
+  std::string content;
+  for (int i = 0; i < 50000; ++i) content += "BI /W 1 /H 1 /F /Fl ID x EI \x80\x81 ";
+  EXPECT_TRUE(DrawnPage(PdfBuilder::Page(content)).ok());
+}
+
 // The page's red corner comes last and shows that reading went on.
 TEST(Interpreter, GoesOnBehindDamage) {
   constexpr char kLast[] = " 1 0 0 rg 150 60 40 30 re f";
