@@ -19,37 +19,45 @@ bool belongsElsewhere(const DKObj& value, DKName category) {
   return type && type != category && std::find(std::begin(others), std::end(others), type) != std::end(others);
 }
 
-// Finds all names in the content of streams that have no resources.
-class NamesInContent {
+// Follows the names in content that has no resources of its own: what they stand for may name more.
+class Completion {
  public:
-  explicit NamesInContent(DKDoc* doc) : doc_(doc) {}
+  Completion(DKDoc* doc, DKDict* resources, const DKDict* old) : doc_(doc), resources_(resources), old_(old) {}
 
-  bool Has(DKName name) const { return names_.count(name) != 0; }
-
-  void Look(const DKDict* resources) {
-    for (const DKName category : {DKN.XObject, DKN.Pattern}) {
-      const DKDict* entries = dkDictGetDict(resources, category);
+  void Run() {
+    for (const DKDictEntry& category : *resources_) {
+      const DKDict* entries = dkDictGetDict(resources_, category.key);
       if (!entries) continue;
-      for (const DKDictEntry& entry : *entries) LookIn(dkDocResolve(doc_, entry.value), category);
+      for (const DKDictEntry& entry : *entries) Add(category.key, entry.value);
     }
-    const DKDict* fonts = dkDictGetDict(resources, DKN.Font);
-    if (!fonts) return;
-    for (const DKDictEntry& entry : *fonts) {
-      const DKDict* font = dkDocResolve(doc_, entry.value).asDict();
-      const DKDict* glyphs = dkDictGetDict(font, DKN.CharProcs);
-      if (!glyphs || dkDictGetDict(font, DKN.Resources)) continue;
-      for (const DKDictEntry& glyph : *glyphs) LookIn(dkDocResolve(doc_, glyph.value), DKN.Font);
+    while (!open_.empty()) {
+      const DKStream* stream = open_.back();
+      open_.pop_back();
+      Read(stream);
     }
   }
 
  private:
-  void LookIn(const DKObj& value, DKName category) {
-    const DKStream* stream = value.asStream();
-    if (!stream || dkDictGetDict(stream->dict, DKN.Resources) || !seen_.insert(stream).second) return;
-    if (category == DKN.XObject && !dkDictGet(stream->dict, DKN.Subtype).isName(DKN.Form)) return;
+  // Notes the content that an entry may draw.
+  void Add(DKName category, const DKObj& entry) {
+    if (category != DKN.XObject && category != DKN.Pattern && category != DKN.Font) return;
+    const DKObj value = dkDocResolve(doc_, entry);
+    const DKDict* dict = value.asDict();
+    if (!dict || dkDictGetDict(dict, DKN.Resources)) return;
+    if (const DKDict* glyphs = category == DKN.Font ? dkDictGetDict(dict, DKN.CharProcs) : nullptr) {
+      for (const DKDictEntry& glyph : *glyphs) Add(dkDocResolve(doc_, glyph.value).asStream());
+    } else if (category == DKN.Pattern || dkDictGet(dict, DKN.Subtype).isName(DKN.Form)) {
+      Add(value.asStream());
+    }
+  }
+  void Add(const DKStream* content) {
+    if (content && seen_.insert(content).second) open_.push_back(content);
+  }
+
+  void Read(const DKStream* content) {
     DKStreamData data;
     const VNKErrorGuard guard;
-    if (dkStreamDecode(stream, data) != 0) return;
+    if (dkStreamDecode(content, data) != 0) return;
     VNKChain pool;
     DKScanner scanner(data.bytes);
     scanner.SetTarget(doc_, pool);
@@ -58,13 +66,25 @@ class NamesInContent {
     while (scanner.SkipSpace()) {
       if (scanner.Keyword(word)) continue;
       if (!scanner.Value(token, false)) break;
-      if (token.type == DKType::Name) names_.insert(token.name);
+      if (token.type == DKType::Name && names_.insert(token.name).second) Keep(token.name);
+    }
+  }
+
+  void Keep(DKName name) {
+    for (const DKDictEntry& category : *old_) {
+      const DKObj* found = dkDictFind(dkDictGetDict(old_, category.key), name);
+      if (!found || dkDictFind(dkDictGetDict(resources_, category.key), name)) continue;
+      dkDictPut(dkDictMakeDict(resources_, category.key), name, *found);
+      Add(category.key, *found);
     }
   }
 
   DKDoc* doc_;
-  std::unordered_set<DKName> names_;
+  DKDict* resources_;
+  const DKDict* old_;
+  std::vector<const DKStream*> open_;
   std::unordered_set<const DKStream*> seen_;
+  std::unordered_set<DKName> names_;
 };
 
 }  // namespace
@@ -87,19 +107,5 @@ void dkPageCheckResources(DKDict* page) {
 }
 
 void dkResDictComplete(DKDoc* doc, DKDict* resources, const DKDict* old) {
-  NamesInContent names(doc);
-  // What comes over may name more.
-  for (bool more = true; more;) {
-    more = false;
-    names.Look(resources);
-    for (const DKDictEntry& category : *old) {
-      const DKDict* entries = dkDictGetDict(old, category.key);
-      if (!entries) continue;
-      for (const DKDictEntry& entry : *entries) {
-        if (!names.Has(entry.key) || dkDictFind(dkDictGetDict(resources, category.key), entry.key)) continue;
-        dkDictPut(dkDictMakeDict(resources, category.key), entry.key, entry.value);
-        more = true;
-      }
-    }
-  }
+  Completion(doc, resources, old).Run();
 }
