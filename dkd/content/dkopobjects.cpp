@@ -225,7 +225,7 @@ void DKInterpreter::opShading() {
 }
 
 void DKInterpreter::opInlineImage() {
-  std::vector<DKDictEntry> entries;
+  std::vector<DKDictEntry> entries, abbreviated;  // where a key has both forms, the short one counts
   DKObj key, value;
   std::string_view word;
   for (;;) {
@@ -242,8 +242,9 @@ void DKInterpreter::opInlineImage() {
     const bool read = scanner_->Value(value, false);
     scanner_->SetTarget(doc_, pool_);
     if (!read) return;
-    entries.push_back({full, value});
+    (full == key.name ? entries : abbreviated).push_back({full, value});
   }
+  entries.insert(entries.end(), abbreviated.begin(), abbreviated.end());
   DKDict* dict = dkDictCreateFrom(doc_, pool_, entries.data(), entries.size());
   dkDictPut(dict, DKN.Subtype, DKObj(DKN.Image));
   const DKColourSpace* space = colourSpace(dkDictGet(dict, DKN.ColorSpace));

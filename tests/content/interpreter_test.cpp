@@ -52,6 +52,10 @@ TEST(Interpreter, GoesOnBehindDamage) {
 }
 
 TEST(Interpreter, ReadsImagesWithShortKeys) {
+  const DrawnPage both(PdfBuilder::Page(
+      "q 200 0 0 100 0 0 cm BI /W 1 /Width 3 /Height 5 /H 1 /CS /RGB /ColorSpace /G /BPC 8 ID \xFF\x01\x01\nEI Q"));
+  EXPECT_EQ(both.At(100, 50), "FF0101") << "the short key counts where both stand";
+
   PdfBuilder pdf = PdfBuilder::Page("q 200 0 0 100 0 0 cm /Im Do Q", "/XObject<</Im 5 0 R>>");
   pdf.AddStream("/Subtype/Image/W 1.5/H 1/BPC 8/CS/RGB", std::string("\xFF\0\0\0\0\xFF", 6));
   const DrawnPage page(pdf);
