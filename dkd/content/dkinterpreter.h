@@ -184,7 +184,7 @@ class DKInterpreter {
   bool locked_ = false;  ///< what is met now stands between the marks of locked objects
   std::vector<const DKStream*> running_;
   VNKProgress* progress_ = nullptr;
-  std::size_t budget_;       ///< objects that the content may still have
+  std::size_t budget_;                                 ///< objects that the content may still have
   std::size_t imagePatience_ = std::size_t{64} << 20;  ///< see opInlineImage
-  bool uncoloured_ = false;  ///< a glyph that takes its colour from the text
+  bool uncoloured_ = false;                            ///< a glyph that takes its colour from the text
 };
