@@ -9,7 +9,6 @@
 namespace {
 
 constexpr double kLetterWidth = 612, kLetterHeight = 792;
-constexpr int kDeepestTree = 64;
 
 void loadBoxes(DKPage* page) {
   Rect& media = page->mediaBox;
@@ -95,9 +94,15 @@ bool dkArrayToRect(const DKArray* array, Rect& rect) {
 DKObj dkPageGetInherited(const DKPage* page, DKName key) {
   DKObj value = dkDictGet(page->dict, key);
   const DKDict* node = value.isNull() ? dkDocGetObj(page->doc, page->parent).asDict() : nullptr;
-  for (int depth = 0; value.isNull() && node && depth < kDeepestTree; ++depth) {
+  const DKDict* seen = node;  // moves up from time to time, so that a circle comes back to it
+  for (std::size_t depth = 1, next = 64; value.isNull() && node; ++depth) {
     value = dkDictGet(node, key);
     node = dkDictGetDict(node, DKN.Parent);
+    if (node == seen) break;
+    if (depth == next) {
+      seen = node;
+      next *= 2;
+    }
   }
   return value;
 }

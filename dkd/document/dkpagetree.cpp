@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr std::size_t kDeepest = 64;
 constexpr std::size_t kMostMissing = 1000;
 constexpr std::size_t kKidsOfNode = 32;  // pages below one node of a rebuilt tree
 
@@ -17,32 +16,14 @@ class TreeWalk {
  public:
   explicit TreeWalk(DKDoc* doc) : doc_(doc) {}
 
-  void Node(const DKObj& value, DKRef parent, std::size_t depth) {
-    DKObj node = value;
-    DKRef ref = value.type == DKType::Ref ? value.ref : 0;
-    node = dkDocResolve(doc_, value);
-    if (node.type != DKType::Dict || depth > kDeepest) return;
-    if (node.dict->ref) ref = node.dict->ref;
-    if (!ref) ref = dkDocAddObj(doc_, node);       // pages are always indirect objects
-    if (!seen_.insert(dkRefNumber(ref)).second) {  // other readers stumble over circles
-      doc_->pagesChanged = true;
-      return;
+  // Some trees are lists: each node holds a page and the next node.
+  void Tree(const DKObj& root) {
+    open_.push_back({root, 0});
+    while (!open_.empty()) {
+      const auto [value, parent] = open_.back();
+      open_.pop_back();
+      Node(value, parent);
     }
-    const DKArray* kids = dkDictGetArray(node.dict, DKN.Kids);
-    if (kids && !dkDictGet(node.dict, DKN.Type).isName(DKN.Page)) {
-      for (std::uint32_t i = 0; i < kids->count; ++i) {
-        if (dkDocResolve(doc_, kids->items[i]).isNull()) missing_.push_back(doc_->pages.size());
-        Node(kids->items[i], ref, depth + 1);
-      }
-      return;
-    }
-    // A damaged list may have shrunk to its only kid.
-    if (const DKObj* only = dkDictFind(node.dict, DKN.Kids); only && dkDictGet(node.dict, DKN.Kids).asDict()) {
-      Node(*only, ref, depth + 1);
-      doc_->pagesChanged = true;
-      return;
-    }
-    Page(ref, parent);
   }
 
   // Pages whose objects are lost are blank ones, so that all others keep their numbers. Lists of which a page was
@@ -70,6 +51,30 @@ class TreeWalk {
   }
 
  private:
+  void Node(const DKObj& value, DKRef parent) {
+    const DKObj node = dkDocResolve(doc_, value);
+    if (node.isNull() && parent) missing_.push_back(doc_->pages.size());
+    if (node.type != DKType::Dict) return;
+    DKRef ref = node.dict->ref ? node.dict->ref : value.type == DKType::Ref ? value.ref : 0;
+    if (!ref) ref = dkDocAddObj(doc_, node);       // pages are always indirect objects
+    if (!seen_.insert(dkRefNumber(ref)).second) {  // other readers stumble over circles
+      doc_->pagesChanged = true;
+      return;
+    }
+    const DKArray* kids = dkDictGetArray(node.dict, DKN.Kids);
+    if (kids && !dkDictGet(node.dict, DKN.Type).isName(DKN.Page)) {
+      for (std::uint32_t i = kids->count; i-- > 0;) open_.push_back({kids->items[i], ref});
+      return;
+    }
+    // A damaged list may have shrunk to its only kid.
+    if (const DKObj* only = dkDictFind(node.dict, DKN.Kids); only && dkDictGet(node.dict, DKN.Kids).asDict()) {
+      open_.push_back({*only, ref});
+      doc_->pagesChanged = true;
+      return;
+    }
+    Page(ref, parent);
+  }
+
   void Page(DKRef ref, DKRef parent) {
     DKPageSlot slot;
     slot.ref = ref;
@@ -78,6 +83,7 @@ class TreeWalk {
   }
 
   DKDoc* doc_;
+  std::vector<std::pair<DKObj, DKRef>> open_;  // nodes still to be looked at, the next one last, with their parents
   std::unordered_set<std::uint32_t> seen_;
   std::vector<std::size_t> missing_;  // how many pages stand before each one
 };
@@ -101,7 +107,7 @@ int dkDocLoadPages(DKDoc* doc) {
   doc->pageNumbers.clear();
   TreeWalk walk(doc);
   if (const DKObj* root = dkDictFind(doc->catalog, DKN.Pages)) {
-    walk.Node(*root, 0, 0);
+    walk.Tree(*root);
     walk.FillGaps(dkDictGetInt(dkDictGetDict(doc->catalog, DKN.Pages), DKN.Count));
   }
   if (doc->pages.empty()) {

@@ -17,7 +17,7 @@
 namespace {
 
 constexpr std::uint64_t kLargestNumber = 1u << 23;
-constexpr std::uint64_t kMostEndless = std::uint64_t{100} << 20;  // bytes
+constexpr std::uint64_t kMostEndless = std::uint64_t{32} << 20;  // bytes
 
 struct FoundStream {
   std::uint32_t number;

@@ -110,6 +110,22 @@ TEST(Document, LostPagesAreBlankAndTheOthersKeepTheirNumbers) {
   }
 }
 
+TEST(Document, APageTreeMayBeAList) {
+  constexpr int count = 5000;
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 5000/MediaBox[0 0 200 100]>>");
+  for (int i = 1; i < count; ++i) {  // objects 5, 7, ... are nodes, those behind them pages
+    const int node = 3 + 2 * i;
+    pdf.Add("<</Type/Pages/Parent " + std::to_string(i == 1 ? 2 : node - 2) + " 0 R/Kids[" + std::to_string(node + 1) +
+            " 0 R" + (i + 1 < count ? " " + std::to_string(node + 2) + " 0 R" : "") + "]>>");
+    pdf.Add("<</Type/Page/Parent " + std::to_string(node) + " 0 R>>");
+  }
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(openBytes(pdf.File(), doc), 0);
+  ASSERT_EQ(dkDocGetPageCount(doc.get()), count);
+  EXPECT_NEAR(dkDocGetPage(doc.get(), count - 1)->mediaBox.width(), 200, 0);
+}
+
 TEST(Document, WhatIsNoPDFIsRefusedWithAnError) {
   std::unique_ptr<DKDoc> doc;
   for (const std::string& bytes :
