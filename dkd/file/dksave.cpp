@@ -61,7 +61,10 @@ class Reachable {
       if (value.type == DKType::Array) {
         for (const DKObj& item : *value.array) Visit(item);
       } else if (const DKDict* dict = value.asDict()) {
-        for (const DKDictEntry& entry : *dict) Visit(entry.value);
+        for (const DKDictEntry& entry : *dict) {
+          // The length of a stream is written into it, also where it had an object of its own.
+          if (entry.key != DKN.Length || value.type != DKType::Stream) Visit(entry.value);
+        }
       }
       if (progress && progress->Poll()) return VNK_CANCEL;
     }

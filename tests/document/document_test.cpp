@@ -188,6 +188,8 @@ TEST(Document, ASaveKeepsValuesAndLeavesOutWhatNothingNames) {
   PdfBuilder pdf = PdfBuilder::Page(kContent, "/Properties<</X 5 0 R>>");
   pdf.Add("[0.00049 9007199254740993 (a\\)b) <00ff> /A#20B 1e-7 / 7]");
   pdf.AddStream("", "a secret that was deleted");
+  pdf.Replace(4, "<</Length 7 0 R>>\nstream\n" + std::string(kContent) + "\nendstream");
+  pdf.Add("14");
   const std::string in = folder.write("in.pdf", pdf.File()), out = folder.file("out.pdf");
   for (const auto form : {DKSaveOptions::Form::Table, DKSaveOptions::Form::Stream}) {
     std::unique_ptr<DKDoc> doc, saved;
@@ -198,6 +200,7 @@ TEST(Document, ASaveKeepsValuesAndLeavesOutWhatNothingNames) {
     EXPECT_TRUE(qpdfAccepts(out));
     EXPECT_EQ(readWholeFile(out).find("secret"), std::string::npos);
     ASSERT_EQ(dkDocOpen(out, {}, saved), 0);
+    EXPECT_TRUE(dkDocGetObj(saved.get(), dkRefMake(7, 0)).isNull()) << "lengths stand in their streams";
     EXPECT_EQ(firstContent(saved.get()), kContent);
     const DKArray* values =
         dkDictGetArray(dkDictGetDict(dkDocGetPage(saved.get(), 0)->resources, DKN.Properties), DKN.X);
