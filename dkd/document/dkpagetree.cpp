@@ -56,13 +56,16 @@ class TreeWalk {
     if (node.isNull() && parent) missing_.push_back(doc_->pages.size());
     if (node.type != DKType::Dict) return;
     DKRef ref = node.dict->ref ? node.dict->ref : value.type == DKType::Ref ? value.ref : 0;
-    if (!ref) ref = dkDocAddObj(doc_, node);       // pages are always indirect objects
-    if (!seen_.insert(dkRefNumber(ref)).second) {  // other readers stumble over circles
-      doc_->pagesChanged = true;
+    if (!ref) ref = dkDocAddObj(doc_, node);  // pages are always indirect objects
+    const DKArray* kids = dkDictGetArray(node.dict, DKN.Kids);
+    const bool isPage = !kids || dkDictGet(node.dict, DKN.Type).isName(DKN.Page);
+    if (!seen_.insert(dkRefNumber(ref)).second) {
+      doc_->pagesChanged = true;  // other readers stumble over circles
+      // A page that is listed twice is there twice, but each has to be an object of its own.
+      if (isPage) Page(dkDocAddObj(doc_, DKObj(dkDictCopy(doc_, doc_->pool, node.dict))), parent);
       return;
     }
-    const DKArray* kids = dkDictGetArray(node.dict, DKN.Kids);
-    if (kids && !dkDictGet(node.dict, DKN.Type).isName(DKN.Page)) {
+    if (!isPage) {
       for (std::uint32_t i = kids->count; i-- > 0;) open_.push_back({kids->items[i], ref});
       return;
     }

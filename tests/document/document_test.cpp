@@ -126,6 +126,18 @@ TEST(Document, APageTreeMayBeAList) {
   EXPECT_NEAR(dkDocGetPage(doc.get(), count - 1)->mediaBox.width(), 200, 0);
 }
 
+TEST(Document, APageThatIsListedTwiceIsThereTwice) {
+  const std::string file = replaced(PdfBuilder::Page(kContent).File(), "/Kids[3 0 R]/Count 1", "/Kids[3 0 R 3 0 R]");
+  std::unique_ptr<DKDoc> doc, saved;
+  ASSERT_EQ(openBytes(file, doc), 0);
+  ASSERT_EQ(dkDocGetPageCount(doc.get()), 2);
+  ASSERT_EQ(dkDocDeletePages(doc.get(), 0, 0), 0);
+  VNKMemoryOutput out;
+  ASSERT_EQ(dkDocWrite(doc.get(), out, nullptr, {}), 0);
+  ASSERT_EQ(openBytes(out.Take(), saved), 0);
+  EXPECT_EQ(firstContent(saved.get()), kContent);
+}
+
 TEST(Document, WhatIsNoPDFIsRefusedWithAnError) {
   std::unique_ptr<DKDoc> doc;
   for (const std::string& bytes :
