@@ -237,13 +237,17 @@ std::uint64_t dkFindStreamEnd(DKDoc* doc, std::uint64_t offset) {
   const std::uint64_t size = doc->source->size();
   std::vector<std::uint64_t>&streams = doc->xref.streamEnds, &objects = doc->xref.objectEnds;
   if (streams.empty() && objects.empty()) {
-    const unsigned char* data = doc->source->Data(0, size);
-    const std::string_view text(reinterpret_cast<const char*>(data), data ? size : 0);
-    for (std::size_t at = text.find("end"); at != std::string_view::npos; at = text.find("end", at + 3)) {
-      const std::string_view rest = text.substr(at + 3);
-      if (rest.starts_with("stream")) streams.push_back(at);
-      if (rest.starts_with("obj")) objects.push_back(at);
-    }
+    const auto* data = reinterpret_cast<const char*>(doc->source->Data(0, size));
+    const auto index = [&](std::string_view word, std::vector<std::uint64_t>& ends) {
+      const char* at = data;  // memmem is several times as fast as the search of a string_view
+      while (at && (at = static_cast<const char*>(
+                        memmem(at, size - static_cast<std::size_t>(at - data), word.data(), word.size())))) {
+        ends.push_back(static_cast<std::uint64_t>(at - data));
+        at += word.size();
+      }
+    };
+    index("endstream", streams);
+    index("endobj", objects);
     objects.push_back(size);
   }
   for (const std::vector<std::uint64_t>* ends : {&streams, &objects}) {
