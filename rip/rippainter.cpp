@@ -86,7 +86,7 @@ static Rect reachOf(const DKVisual* v) {
 
 void RipPainter::visual(const DKVisual* v) {
   if (v->kind == DKVisualKind::Mark || v->hidden || v->excluded ||
-      (v->layer && !dkLayerIsVisible(shared_.doc, v->layer)))
+      (v->layer && !dkLayerChainIsVisible(shared_.doc, v->layer)))
     return;
   const bool bounded = v->kind != DKVisualKind::Shading;
   const RipBox area = bounded ? ripBoxAround(deviceRect(reachOf(v), matrix_), clip_.box) : clip_.box;

@@ -134,7 +134,7 @@ bool dkLayerIsGroup(const DKDict* layer) {
   return !dkDictGet(layer, DKN.Type).isName(DKN.OCMD) && !dkDictFind(layer, DKN.OCGs);
 }
 
-bool dkLayerIsOn(DKDoc* doc, const DKDict* layer) {
+bool dkLayerIsVisible(DKDoc* doc, const DKDict* layer) {
   if (!layer) return true;
   return dkLayerIsGroup(layer) ? groupIsOn(doc, layer) : membershipHolds(doc, layer);
 }
@@ -155,10 +155,10 @@ void dkDocRemoveLayers(DKDoc* doc) {
   dkDocSetModified(doc);
 }
 
-bool dkLayerIsVisible(DKDoc* doc, const DKLayerLink* layer) {
+bool dkLayerChainIsVisible(DKDoc* doc, const DKLayerLink* layer) {
   if (layer && !dkDictFind(doc->catalog, DKN.OCProperties)) return true;
   for (; layer; layer = layer->outer) {
-    if (!dkLayerIsOn(doc, layer->layer.asDict())) return false;
+    if (!dkLayerIsVisible(doc, layer->layer.asDict())) return false;
   }
   return true;
 }

@@ -19,7 +19,7 @@ struct DKLayer {
 std::vector<DKLayer> dkDocGetLayers(DKDoc* doc);
 
 /// Whether a group is on, or what a membership dictionary (OCMD) makes of its groups.
-bool dkLayerIsOn(DKDoc* doc, const DKDict* layer);
+bool dkLayerIsVisible(DKDoc* doc, const DKDict* layer);
 /// Switches a group. Who shows pages draws them anew.
 void dkLayerSetState(DKDoc* doc, const DKDict* group, bool on);
 
@@ -33,6 +33,6 @@ void dkLayerSetName(DKDoc* doc, DKDict* layer, istrview name);
 void dkDocRemoveLayers(DKDoc* doc);
 
 /// Whether all layers around an object are on.
-bool dkLayerIsVisible(DKDoc* doc, const DKLayerLink* layer);
+bool dkLayerChainIsVisible(DKDoc* doc, const DKLayerLink* layer);
 /// Whether a group is one of the layers around an object, by itself or in a membership dictionary.
 bool dkLayerIsMember(const DKDict* group, const DKLayerLink* layer);

@@ -70,7 +70,7 @@ struct HiddenAgain {
 // ---- Hidden
 
 bool dkVisIsHidden(const DKPage* page, const DKVisual* visual) {
-  return has(visual, &DKVisual::hidden) || (visual->layer && !dkLayerIsVisible(page->doc, visual->layer));
+  return has(visual, &DKVisual::hidden) || (visual->layer && !dkLayerChainIsVisible(page->doc, visual->layer));
 }
 
 void dkVisSetHidden(DKPage* page, DKVisual* visual, bool hidden) {

@@ -134,7 +134,7 @@ bool pathTouches(const DKPathObject* object, const Rect& rect) {
 DKVisual* findAt(DKPage* page, const DKGroup* group, Point point, double zoom) {
   for (DKVisual* each = group->last; each; each = each->prev) {
     if (each->kind == DKVisualKind::Mark || each->hidden || each->locked || each->excluded) continue;
-    if (each->layer && !dkLayerIsVisible(page->doc, each->layer)) continue;
+    if (each->layer && !dkLayerChainIsVisible(page->doc, each->layer)) continue;
     // The scanned page must not move away from under the text that is corrected.
     if (each->kind == DKVisualKind::Image && dkDocGetOCRCorrectionMode(page->doc)) continue;
     const DKGroup* inner = asGroup(each);

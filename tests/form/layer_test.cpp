@@ -41,7 +41,7 @@ std::string shape(DKDoc* doc) {
 std::string onOnes(DKDoc* doc) {
   std::string text;
   for (int i = 0; i < 3; ++i) {
-    if (dkLayerIsOn(doc, object(doc, 5 + i))) text += static_cast<char>('A' + i);
+    if (dkLayerIsVisible(doc, object(doc, 5 + i))) text += static_cast<char>('A' + i);
   }
   return text;
 }
@@ -106,9 +106,9 @@ TEST(Layers, MembershipsFollowTheirGroups) {
     const auto doc = open("/OFF[6 0 R]", {std::string("<</Type/OCMD") + each.membership + ">>",
                                           "[/And 9 0 R 9 0 R 9 0 R 9 0 R 9 0 R 9 0 R]"});
     const DKLayerLink link{DKObj(object(doc.get(), 8)), nullptr};
-    EXPECT_EQ(dkLayerIsVisible(doc.get(), &link), each.visible) << each.membership;
+    EXPECT_EQ(dkLayerChainIsVisible(doc.get(), &link), each.visible) << each.membership;
     const DKLayerLink inner{DKObj(object(doc.get(), 5)), &link};
-    EXPECT_EQ(dkLayerIsVisible(doc.get(), &inner), each.visible) << "what is around it counts too";
+    EXPECT_EQ(dkLayerChainIsVisible(doc.get(), &inner), each.visible) << "what is around it counts too";
   }
 }
 
@@ -131,9 +131,9 @@ TEST(Layers, SwitchingStaysOutOfTheFile) {
   EXPECT_EQ(object(saved.get(), 5)->count, 2u) << "nothing but its type and name";
 
   const DKLayerLink hidden{DKObj(object(saved.get(), 6)), nullptr};
-  EXPECT_FALSE(dkLayerIsVisible(saved.get(), &hidden));
+  EXPECT_FALSE(dkLayerChainIsVisible(saved.get(), &hidden));
   dkDocRemoveLayers(saved.get());
-  EXPECT_TRUE(dkLayerIsVisible(saved.get(), &hidden));
+  EXPECT_TRUE(dkLayerChainIsVisible(saved.get(), &hidden));
   EXPECT_TRUE(dkDocGetLayers(saved.get()).empty());
 
   dkLayerSetName(doc.get(), object(doc.get(), 5), u"Höhe");

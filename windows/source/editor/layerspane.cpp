@@ -35,7 +35,8 @@ void switchAll(QTreeWidgetItem* row, bool on) {
 
 // A heading shows what is below it, everything else its own state.
 Qt::CheckState stateOf(const QTreeWidgetItem* row) {
-  if (const DKDict* layer = layerOf(row)) return dkLayerIsOn(GetActiveDKDoc(), layer) ? Qt::Checked : Qt::Unchecked;
+  if (const DKDict* layer = layerOf(row))
+    return dkLayerIsVisible(GetActiveDKDoc(), layer) ? Qt::Checked : Qt::Unchecked;
   bool on = false, off = false;
   for (int i = 0; i < row->childCount(); ++i) {
     on |= row->child(i)->checkState(0) != Qt::Unchecked;
