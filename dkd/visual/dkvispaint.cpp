@@ -6,6 +6,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkarrows.h"
+#include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkstatecopies.h"
@@ -42,15 +43,6 @@ bool editPainted(DKVisual* visual, const Edit& edit) {
 template <class Edit>
 void editAll(DKPage* page, DKVisual* visual, const Edit& edit) {
   if (editPainted(visual, edit)) dkVisSetChanged(page, visual);
-}
-
-DKColour copyColour(DKPage* page, const DKColour& colour) {
-  DKColour copy = colour;
-  const std::size_t count = colour.values && colour.space ? colour.space->components : 0;
-  double* values = dkPageGetContent(page)->pool.NewArray<double>(std::max<std::size_t>(count, 4));
-  std::copy_n(colour.values, count, values);
-  copy.values = values;
-  return copy;
 }
 
 // A text's mode says what is painted: 0 filled, 1 stroked, 2 both, 3 nothing.
@@ -116,13 +108,24 @@ void applyOpacity(DKPage* page, DKVisual* visual, double opacity, DKStateCopies&
 
 }  // namespace
 
-DKColour dkPageMakeColour(DKPage* page, DKColourSpace::Family family, const double* values) {
-  return copyColour(page, {dkColourDevice(family), values, {}});
+DKColour dkPageCopyColour(DKPage* page, const DKColour& colour) {
+  DKColour copy = colour;
+  const std::size_t count = colour.values && colour.space ? colour.space->components : 0;
+  double* values = dkPageGetContent(page)->pool.NewArray<double>(std::max<std::size_t>(count, 4));
+  std::copy_n(colour.values, count, values);
+  copy.values = values;
+  return copy;
 }
 
-void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour) {
-  const DKColour copy = copyColour(page, colour);
-  DKStateCopies states(page, [&](DKGState& state) { return state.fill = copy, true; });
+DKColour dkPageMakeColour(DKPage* page, DKColourSpace::Family family, const double* values) {
+  return dkPageCopyColour(page, {dkColourDevice(family), values, {}});
+}
+
+void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour, bool convert) {
+  const DKColour copy = dkPageCopyColour(page, colour);
+  DKStateCopies states(page, [&](DKGState& state) {
+    return state.fill = convert ? dkColourConvertLike(page, state.fill, copy, state.stroke) : copy, true;
+  });
   editAll(page, visual, [&](DKVisual* object) {
     object->gstate = states.Get(object->gstate);
     setFilled(object, true);
@@ -130,10 +133,12 @@ void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour) 
   });
 }
 
-void dkVisSetStrokeColour(DKPage* page, DKVisual* visual, const DKColour& colour) {
+void dkVisSetStrokeColour(DKPage* page, DKVisual* visual, const DKColour& colour, bool convert) {
   const DKArrowsOff arrows(page, visual);
-  const DKColour copy = copyColour(page, colour);
-  DKStateCopies states(page, [&](DKGState& state) { return state.stroke = copy, true; });
+  const DKColour copy = dkPageCopyColour(page, colour);
+  DKStateCopies states(page, [&](DKGState& state) {
+    return state.stroke = convert ? dkColourConvertLike(page, state.stroke, copy, state.fill) : copy, true;
+  });
   editAll(page, visual, [&](DKVisual* object) {
     object->gstate = states.Get(object->gstate);
     setStroked(object, true);
@@ -209,8 +214,8 @@ DKPathObject* dkPageDrawPath(DKPage* page, const DKPath& path, const DKDrawStyle
   DKPageContent* content = dkPageGetContent(page);
   auto* state = content->pool.New<DKGState>();
   state->fill =
-      style.fill ? copyColour(page, *style.fill) : dkPageMakeColour(page, DKColourSpace::Family::Gray, kBlack);
-  state->stroke = style.stroke ? copyColour(page, *style.stroke) : state->fill;
+      style.fill ? dkPageCopyColour(page, *style.fill) : dkPageMakeColour(page, DKColourSpace::Family::Gray, kBlack);
+  state->stroke = style.stroke ? dkPageCopyColour(page, *style.stroke) : state->fill;
   state->lineWidth = style.lineWidth;
 
   auto* object = content->pool.New<DKPathObject>();

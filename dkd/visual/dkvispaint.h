@@ -10,11 +10,13 @@ struct DKPage;
 
 /// A colour of a device space, in the page's memory; `values` are 0 to 1.
 DKColour dkPageMakeColour(DKPage* page, DKColourSpace::Family family, const double* values);
+/// The same colour with its values in the page's memory.
+DKColour dkPageCopyColour(DKPage* page, const DKColour& colour);
 
-/// The colour is copied. What was not filled becomes so.
-void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour);
+/// The colour is copied, or converted to the space of the one that it replaces. What was not filled becomes so.
+void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour, bool convert = false);
 /// What had no lines gets them.
-void dkVisSetStrokeColour(DKPage* page, DKVisual* visual, const DKColour& colour);
+void dkVisSetStrokeColour(DKPage* page, DKVisual* visual, const DKColour& colour, bool convert = false);
 
 /// What is then neither filled nor stroked stays in the tree until the page is closed, and is not written.
 void dkVisRemoveFill(DKPage* page, DKVisual* visual);

@@ -192,3 +192,25 @@ TEST(PaintEdits, FormsAreWrittenForTheirPlace) {
   ASSERT_EQ(dkDocSave(edited.doc(), folder.file("again.pdf")), 0);
   EXPECT_EQ(static_cast<DKGroup*>(edited.At(0))->form->dict->ref, form);
 }
+
+// A new colour goes into the space of the old one and still looks like itself; a spot colour cannot hold it.
+TEST(PaintEdits, ColoursKeepTheirSpace) {
+  EditedPage edited(PdfBuilder::Page(
+      "0 0 0 1 k 0 0 20 20 re f /Lab cs 50 0 0 scn 20 0 20 20 re f /Cal cs 0 0 0 scn 40 0 20 20 re f "
+      "/Spot cs 1 scn 1 0 0 RG 60 0 20 20 re f 0 g 0 G 80 0 20 20 re f",
+      "/ColorSpace<</Lab[/Lab<</WhitePoint[0.9505 1 1.089]/Range[-128 127 -128 127]>>]/Cal[/CalRGB<</WhitePoint[0.9505 "
+      "1 1.089]/Gamma[1.8 1.8 1.8]/Matrix[0.4497 0.2446 0.0252 0.3163 0.6720 0.1412 0.1845 0.0833 0.9227]>>]"
+      "/Spot[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 0.2 1 0]/N 1>>]>>"));
+  constexpr double kTeal[] = {0.2, 0.6, 0.6};
+  const DKColour teal = dkPageMakeColour(edited.page(), Family::RGB, kTeal);
+  constexpr Family kFamilies[] = {Family::CMYK, Family::Lab, Family::ICC, Family::RGB, Family::CMYK};
+  for (int i = 0; i < 5; ++i) dkVisSetFillColour(edited.page(), edited.At(i), teal, true);
+  edited.SaveAndReopen();
+  for (int i = 0; i < 5; ++i) {
+    const DKColour& colour = edited.At(i)->gstate->fill;
+    EXPECT_EQ(colour.space->family, kFamilies[i]) << i;
+    EXPECT_NEAR(colour.rgb().r, 0.2, 0.05) << i;
+    EXPECT_NEAR(colour.rgb().g, 0.6, 0.05) << i;
+    EXPECT_NEAR(colour.rgb().b, 0.6, 0.05) << i;
+  }
+}
