@@ -26,6 +26,14 @@ void dkGroupAppend(DKGroup* group, DKVisual* visual) {
   group->last = visual;
 }
 
+void dkVisLinkAfter(DKGroup* group, DKVisual* after, DKVisual* visual) {
+  visual->parent = group;
+  visual->prev = after;
+  visual->next = after ? after->next : group->first;
+  (visual->next ? visual->next->prev : group->last) = visual;
+  (after ? after->next : group->first) = visual;
+}
+
 void dkVisRemove(DKVisual* visual) {
   DKGroup* group = visual->parent;
   if (!group) return;

@@ -148,6 +148,8 @@ DKVisual* dkVisGetNextInTree(const DKVisual* visual, const DKGroup* root);
 
 /// Links an object behind the last one of a group.
 void dkGroupAppend(DKGroup* group, DKVisual* visual);
+/// Links it behind `after`, or before all others of the group for nullptr.
+void dkVisLinkAfter(DKGroup* group, DKVisual* after, DKVisual* visual);
 /// Takes an object out of its group; its own links stay.
 void dkVisRemove(DKVisual* visual);
 

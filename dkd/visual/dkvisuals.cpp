@@ -25,14 +25,6 @@ const DKGroup* asGroup(const DKVisual* visual) {
   return asGroup(const_cast<DKVisual*>(visual));
 }
 
-void link(DKGroup* group, DKVisual* after, DKVisual* visual) {
-  visual->parent = group;
-  visual->prev = after;
-  visual->next = after ? after->next : group->first;
-  (visual->next ? visual->next->prev : group->last) = visual;
-  (after ? after->next : group->first) = visual;
-}
-
 // ---- Layers
 //
 // Objects hold the layers around them as a chain that they share, so a chain is only ever copied.
@@ -195,7 +187,7 @@ Run takeOut(DKPage* page, DKVisual* first, DKVisual* last) {
   std::erase_if(run.objects, [&](const DKVisual* each) { return staying.contains(each); });
   for (DKVisual* mark : run.marks) {
     if (mark->parent != run.place.group) dkVisRemove(mark);  // it was in a group of the run
-    link(run.place.group, run.place.after, mark);
+    dkVisLinkAfter(run.place.group, run.place.after, mark);
     run.place.after = mark;
   }
   updateBoundsAround(run.place.group);
@@ -210,7 +202,7 @@ void putIn(DKPage* page, const Run& run, Place place) {
     if (opensLayer(page->doc, mark)) layers.Drop(mark->layer);
   }
   for (DKVisual* each : run.objects) {
-    link(place.group, place.after, each);
+    dkVisLinkAfter(place.group, place.after, each);
     place.after = each;
     if (otherLayer) layers.Apply(each);
     setDepth(each);
@@ -248,7 +240,7 @@ int wrap(DKPage* page, DKVisual* first, DKVisual* last, DKGroup* group, DKGroup*
   const Run run = takeOut(page, first, last);
   if (run.objects.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "There is nothing to group");
   group->layer = run.place.after ? layerBehind(run.place.after) : run.place.group->layer;
-  link(run.place.group, run.place.after, group);
+  dkVisLinkAfter(run.place.group, run.place.after, group);
   setDepth(group);
   inner->layer = group->layer;
   putIn(page, run, {inner, nullptr});
@@ -300,7 +292,7 @@ class LayerChange {
       mark->tag = like->tag;
       mark->properties = like->properties;
     }
-    link(after_ ? after_->parent : group_, after_, mark);
+    dkVisLinkAfter(after_ ? after_->parent : group_, after_, mark);
     after_ = mark;
   }
   void close(const DKLayerLink* layer) { put(newMark(page_, DKMark::End, gstate_, layer), nullptr); }
@@ -560,7 +552,7 @@ static void addClipShape(DKPage* page, DKGroup* clip, DKVisual* after) {
     visual->gstate = pool.New<DKGState>(state);
     visual->layer = layerBehind(after);
     dkVisUpdateBounds(visual);
-    link(after->parent, after, visual);
+    dkVisLinkAfter(after->parent, after, visual);
     after = visual;
   };
   DKGState black;
@@ -653,8 +645,8 @@ int dkGroupDissolve(DKPage* page, DKGroup* group) {
     DKMark* begin = newMark(page, DKMark::BeginWithProperties, group->gstate, group->layer);
     begin->tag = DKN.OC;
     begin->properties = *dkDictFind(group->form->dict, DKN.OC);
-    link(group->parent, group, begin);
-    link(group->parent, begin, newMark(page, DKMark::End, group->gstate, group->layer->outer));
+    dkVisLinkAfter(group->parent, group, begin);
+    dkVisLinkAfter(group->parent, begin, newMark(page, DKMark::End, group->gstate, group->layer->outer));
     after = begin;
   }
   if (group->first) {

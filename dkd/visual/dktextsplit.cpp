@@ -1,0 +1,238 @@
+#include "dkd/visual/dktextsplit.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisuals.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr double kColumnGap = 1;          // in sizes of the font; blanks are about 0.28 wide
+constexpr double kWidestSeam = 1 / 17.5;  // between texts that belong together, in sizes of the font
+constexpr double kSameLine = 0.02;        // points; more would be seen when characters move by it
+constexpr double kSameNumber = 0.0005;
+
+// One character with its bytes, and where it stands.
+struct Char {
+  std::string_view bytes;
+  std::uint32_t code;
+  double adjust;  ///< behind it
+};
+
+std::vector<Char> charsOf(const DKText* text) {
+  std::vector<Char> chars;
+  for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
+    const std::string_view bytes(text->pieces[i].bytes, text->pieces[i].length);
+    for (std::size_t at = 0; at < bytes.size();) {
+      const std::size_t begin = at;
+      const DKFontChar c = text->font->Next(bytes, at);
+      chars.push_back({bytes.substr(begin, at - begin), c.code, 0});
+    }
+    if (!chars.empty()) chars.back().adjust += text->pieces[i].adjust;
+  }
+  return chars;
+}
+
+bool isBlank(const DKText* text, const Char& c) {
+  const istr unicode = text->font->Unicode(c.code, static_cast<int>(c.bytes.size()));
+  return !unicode.empty() && std::all_of(unicode.begin(), unicode.end(),
+                                         [](ichar unit) { return vnkIsSpace(static_cast<char32_t>(unit)); });
+}
+
+void setPieces(VNKChain& pool, DKText* text, const std::vector<DKTextPiece>& pieces) {
+  auto* stored = pool.NewArray<DKTextPiece>(pieces.size());
+  std::copy(pieces.begin(), pieces.end(), stored);
+  text->pieces = stored;
+  text->pieceCount = static_cast<std::uint32_t>(pieces.size());
+}
+
+// Where the next text would begin, in the space of this one.
+Point endOf(const DKText* text) {
+  return dkTextForEachChar(text, [](const DKPlacedChar&) {});
+}
+
+// The pieces before a character and from it on.
+void cutPieces(const DKText* text, std::size_t index, std::vector<DKTextPiece>& before,
+               std::vector<DKTextPiece>& behind) {
+  for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
+    const DKTextPiece& piece = text->pieces[i];
+    const std::string_view bytes(piece.bytes, piece.length);
+    std::size_t at = 0;
+    while (at < bytes.size() && index > 0) {
+      text->font->Next(bytes, at);
+      --index;
+    }
+    const auto length = static_cast<std::uint32_t>(at);
+    if (index > 0 || at == bytes.size()) {
+      (behind.empty() ? before : behind).push_back(piece);
+    } else {
+      if (at > 0) before.push_back({piece.bytes, length, 0});
+      behind.push_back({piece.bytes + length, piece.length - length, piece.adjust});
+    }
+  }
+}
+
+// Cuts without telling the page.
+DKText* cut(VNKChain& pool, DKText* text, std::size_t index) {
+  std::vector<DKTextPiece> before, behind;
+  cutPieces(text, index, before, behind);
+  const auto hasCodes = [](const DKTextPiece& piece) { return piece.length > 0; };
+  if (std::none_of(before.begin(), before.end(), hasCodes) || std::none_of(behind.begin(), behind.end(), hasCodes))
+    return nullptr;
+  auto* rest = pool.New<DKText>(*text);
+  setPieces(pool, text, before);
+  const Point end = endOf(text);
+  rest->matrix = dkMatrixConcat(dkMatrixTranslation(end.x, end.y), text->matrix);
+  setPieces(pool, rest, behind);
+  before.back().adjust = 0;  // it has moved the rest
+  setPieces(pool, text, before);
+  dkVisUpdateBounds(text);
+  dkVisUpdateBounds(rest);
+  dkVisLinkAfter(text->parent, text, rest);
+  return rest;
+}
+
+// Before the first character behind a wide gap; 0 when there is none. Letters that are all set wide have no gaps.
+std::size_t findGap(const DKText* text) {
+  const auto isWide = [](const auto& each) { return each.adjust < -1000 * kColumnGap; };
+  if (std::none_of(text->pieces, text->pieces + text->pieceCount, isWide)) return 0;
+  const std::vector<Char> chars = charsOf(text);
+  const auto gap = std::find_if(chars.begin(), chars.end(), isWide);
+  return gap == chars.end() ? 0 : static_cast<std::size_t>(gap - chars.begin()) + 1;
+}
+
+template <class Edit>
+void forEachText(const DKPageContent& content, const Edit& edit) {
+  for (DKVisual* each = content.root->first; each; each = dkVisGetNextInTree(each, content.root)) {
+    if (each->kind == DKVisualKind::Text) edit(static_cast<DKText*>(each));
+  }
+}
+
+// ---- Joining
+
+bool same(double a, double b) {
+  return std::fabs(a - b) <= kSameNumber;
+}
+
+bool looksLike(const DKText* a, const DKText* b) {
+  if (a->font != b->font || a->mode != b->mode || a->layer != b->layer || a->hidden != b->hidden ||
+      a->locked != b->locked || a->excluded != b->excluded)
+    return false;
+  if (!same(a->size, b->size) || !same(a->charSpace, b->charSpace) || !same(a->wordSpace, b->wordSpace) ||
+      !same(a->scale, b->scale) || !same(a->rise, b->rise))
+    return false;
+  const DKMatrix &m = a->matrix, &n = b->matrix;
+  if (!same(m.a, n.a) || !same(m.b, n.b) || !same(m.c, n.c) || !same(m.d, n.d)) return false;
+  if (a->gstate == b->gstate) return true;
+  // Only what texts are painted with; the lines count for those that have some.
+  const DKGState &s = *a->gstate, &t = *b->gstate;
+  return a->mode % 4 == 0 && s.ext == t.ext && s.intent == t.intent && dkColourEqual(s.fill, t.fill);
+}
+
+// Whether b goes on where a ends; `adjust` is then what stands between them.
+bool continues(const DKText* a, const DKText* b, double& adjust) {
+  DKMatrix toText;
+  if (!calcInverseMatrix(toText, a->matrix) || a->font->vertical() || !(a->size > 0) || !(a->scale > 0)) return false;
+  const Point end = endOf(a), begin = dkPointTransform({b->matrix.e, b->matrix.f}, toText);
+  double sx, sy;
+  dkMatrixGetScale(a->matrix, sx, sy);
+  if (std::fabs(begin.y - end.y) * sy > kSameLine) return false;
+  const double gap = (begin.x - end.x) / a->scale / a->size;
+  adjust = -gap * 1000;
+  return gap < kWidestSeam && gap > -kWidestSeam;
+}
+
+bool belongTogether(const DKText* a, const DKText* b, double& adjust) {
+  if (!looksLike(a, b) || !continues(a, b, adjust)) return false;
+  const std::vector<Char> left = charsOf(a), right = charsOf(b);
+  return left.size() > 1 && right.size() > 1 && !isBlank(a, left.back()) && !isBlank(b, right.front());
+}
+
+// Joins to a text those that follow it. Each is compared with the one before it, so that long lines cost no more.
+bool joinNext(VNKChain& pool, DKText* text) {
+  std::vector<DKTextPiece> pieces;
+  const DKText* last = text;
+  double adjust = 0;
+  while (text->next && text->next->kind == DKVisualKind::Text) {
+    auto* next = static_cast<DKText*>(text->next);
+    if (!belongTogether(last, next, adjust)) break;
+    if (pieces.empty()) pieces.assign(text->pieces, text->pieces + text->pieceCount);
+    pieces.back().adjust += adjust;
+    pieces.insert(pieces.end(), next->pieces, next->pieces + next->pieceCount);
+    dkVisRemove(next);
+    last = next;
+  }
+  if (pieces.empty()) return false;
+  setPieces(pool, text, pieces);
+  dkVisUpdateBounds(text);
+  return true;
+}
+
+}  // namespace
+
+std::size_t dkTextGetCodeCount(const DKText* text) {
+  return charsOf(text).size();
+}
+
+DKText* dkTextSplitAt(DKPage* page, DKText* text, std::size_t index) {
+  DKText* rest = cut(dkPageGetContent(page)->pool, text, index);
+  if (rest) dkVisSetChanged(page, text);
+  return rest;
+}
+
+DKText* dkTextSplitAtGap(DKPage* page, DKText* text) {
+  return dkTextSplitAt(page, text, findGap(text));
+}
+
+void dkTextSplitAtSpaces(DKPage* page, DKText* text) {
+  const std::vector<Char> chars = charsOf(text);
+  std::size_t begin = 0;
+  for (std::size_t i = 1; i + 1 < chars.size(); ++i) {
+    if (!isBlank(text, chars[i])) continue;
+    text = dkTextSplitAt(page, text, i - begin);
+    begin = i;
+  }
+}
+
+DKText* dkTextSplitLeadingSpace(DKPage* page, DKText* text) {
+  const std::vector<Char> chars = charsOf(text);
+  const auto first = std::find_if(chars.begin(), chars.end(), [&](const Char& c) { return !isBlank(text, c); });
+  return dkTextSplitAt(page, text, static_cast<std::size_t>(first - chars.begin()));
+}
+
+void dkTextDeleteChar(DKPage* page, DKText* text, std::size_t index) {
+  const std::size_t count = dkTextGetCodeCount(text);
+  if (index >= count) return;
+  DKText* gone = index > 0 ? dkTextSplitAt(page, text, index) : text;
+  if (index + 1 < count) dkTextSplitAt(page, gone, 1);
+  dkPageRemoveVisObject(page, gone);
+}
+
+// ---- Whole pages. The walk comes to the new texts by itself.
+
+void dkPageSplitTextAtGaps(DKPage* page) {
+  forEachText(*dkPageGetContent(page), [page](DKText* text) { dkTextSplitAtGap(page, text); });
+}
+
+void dkPageSplitTextsAtSpaces(DKPage* page) {
+  forEachText(*dkPageGetContent(page), [page](DKText* text) { dkTextSplitAtSpaces(page, text); });
+}
+
+void dkPageMergeText(DKPage* page) {
+  DKPageContent* content = dkPageGetContent(page);
+  forEachText(*content, [&](DKText* text) {
+    if (joinNext(content->pool, text)) dkVisSetChanged(page, text);
+  });
+}
+
+void dkContentTidyTexts(DKPageContent& content) {
+  forEachText(content, [&](DKText* text) {
+    if (const std::size_t gap = findGap(text)) cut(content.pool, text, gap);
+  });
+  forEachText(content, [&](DKText* text) { joinNext(content.pool, text); });
+}

@@ -1,0 +1,35 @@
+// Cuts text objects in two and joins neighbours to one. No character moves by it.
+//
+// Characters count as the font reads them, from 0. A new text stands right behind the one that it was cut from.
+#pragma once
+
+#include "dkd/visual/dkvisual.h"
+
+struct DKPage;
+struct DKPageContent;
+
+std::size_t dkTextGetCodeCount(const DKText* text);
+
+/// Cuts before a character. Gives the new text with what stood behind the cut; nullptr where one of them would be
+/// empty.
+DKText* dkTextSplitAt(DKPage* page, DKText* text, std::size_t index);
+/// Cuts at the first gap that is as wide as between columns; nullptr when there is none.
+DKText* dkTextSplitAtGap(DKPage* page, DKText* text);
+/// Makes each word a text of its own, with the blank before it.
+void dkTextSplitAtSpaces(DKPage* page, DKText* text);
+/// Cuts the blanks off at the start; nullptr when there are none, or nothing else.
+DKText* dkTextSplitLeadingSpace(DKPage* page, DKText* text);
+
+/// The same for every text of a page.
+void dkPageSplitTextAtGaps(DKPage* page);
+void dkPageSplitTextsAtSpaces(DKPage* page);
+
+/// Takes out one character; what stands behind it stays in its place. The last one goes with its text.
+void dkTextDeleteChar(DKPage* page, DKText* text, std::size_t index);
+
+/// Joins texts that follow each other on one line without a gap and look alike. Words that were shown in pieces become
+/// whole by it.
+void dkPageMergeText(DKPage* page);
+
+/// Both of it for content that was just read, which does not count as a change.
+void dkContentTidyTexts(DKPageContent& content);
