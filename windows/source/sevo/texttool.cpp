@@ -12,7 +12,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/security/dksecurity.h"
-#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkutils.h"
@@ -23,16 +23,6 @@
 #include "utils/msgbox.h"
 
 namespace {
-
-// The topmost text at a point of the page.
-DKText* textAt(DKPage* page, Point point, double zoom) {
-  DKText* found = nullptr;
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind == DKVisualKind::Text && dkVisHitPoint(each, point, zoom)) found = static_cast<DKText*>(each);
-  }
-  return found;
-}
 
 bool mayCopy(CMainFrame& frame) {
   return frame.GetActiveDocument().CheckPermission(DK_PERM_COPY);
@@ -114,7 +104,7 @@ void TextTool::Edit(QPoint client) {
   Point point;
   const int index = view.PointToPageSpace(client, point);
   if (index < 0) return;
-  DKText* text = textAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
+  DKText* text = dkPageTextAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
   if (text && frame_.MayEditPage(index)) open(index, text, client);
 }
 

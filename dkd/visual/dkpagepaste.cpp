@@ -1,0 +1,61 @@
+#include "dkd/visual/dkpagepaste.h"
+
+#include "dkd/document/dkcopy.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagetidy.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
+#include "dkd/visual/dkvisuals.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+// Marks tell about the page that the objects came from, its layers included.
+void dropMarks(DKGroup* group) {
+  for (DKVisual* each = group->first; each; each = each->next) {
+    each->layer = nullptr;
+    each->locked = false;
+    if (each->kind == DKVisualKind::Mark) dkVisRemove(each);
+    if (each->kind != DKVisualKind::Group) continue;
+    auto* inner = static_cast<DKGroup*>(each);
+    if (inner->type != DKGroup::Type::Form) dropMarks(inner);
+  }
+}
+
+void collect(DKVisual* visual, std::vector<DKVisual*>& objects) {
+  if (dkVisIsSelectable(visual)) return objects.push_back(visual);
+  if (visual->kind != DKVisualKind::Group) return;
+  for (DKVisual* each = static_cast<DKGroup*>(visual)->first; each; each = each->next) collect(each, objects);
+}
+
+}  // namespace
+
+int dkPagePasteObjects(DKPage* page, DKPage* source, const DKMatrix& matrix, std::vector<DKVisual*>& pasted) {
+  DKDoc* doc = page->doc;
+  std::string program;
+  if (!dkPageGetProgram(source, program)) return vnkErrorSet(VNK_PARSING, "The copied objects cannot be read");
+  const DKObj resources = dkDocResolve(doc, dkObjCopyToDoc(doc, source->doc, DKObj(source->resources)));
+  DKStream* stream = dkStreamCreate(doc, doc->pool, nullptr, program, false);
+  auto content = dkContentFromStream(doc, stream, resources.asDict(), {});
+  if (!content->complete) return vnkErrorSet(VNK_PARSING, "The copied objects cannot be read");
+
+  dkContentTidy(*content);
+  dropMarks(content->root);
+  DKPageContent* target = dkPageGetContent(page);
+  DKVisual* const first = content->root->first;
+  for (DKVisual* each = first; each;) {
+    DKVisual* next = each->next;
+    dkGroupAppend(target->root, each);
+    collect(each, pasted);
+    each = next;
+  }
+  target->joined.push_back(std::move(content));
+  dkPageSetChanged(page);
+  int error = 0;
+  for (DKVisual* each = dkMatrixIsIdentity(matrix) ? nullptr : first; each && !error; each = each->next)
+    error = dkVisualTransform(page, each, matrix);
+  return error;
+}

@@ -1,0 +1,13 @@
+// Puts the objects of another page, mostly one of some copied objects, on top of a page.
+#pragma once
+
+#include <vector>
+
+#include "dkd/visual/dkvisual.h"
+
+struct DKPage;
+
+/// The objects keep their places but for the matrix, and lie on no layer. `pasted` gets those that can be selected.
+/// What they use is copied only once, however often they are pasted, as long as the source's document is open. Returns
+/// 0 or an error code.
+int dkPagePasteObjects(DKPage* page, DKPage* source, const DKMatrix& matrix, std::vector<DKVisual*>& pasted);
