@@ -4,14 +4,15 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagequery.h"
+#include "dkd/visual/dkpagetidy.h"
+#include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dkvisflags.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 
-namespace {
-
 // All content streams of a page are one program; an operator may even begin in one and end in the next.
-bool pageProgram(const DKPage* page, std::string& program) {
+bool dkPageGetProgram(const DKPage* page, std::string& program) {
   const DKObj contents = dkDictGet(page->dict, DKN.Contents);
   bool whole = true;
   const auto add = [&](const DKObj& value) {
@@ -33,19 +34,19 @@ bool pageProgram(const DKPage* page, std::string& program) {
   return whole;
 }
 
-}  // namespace
-
 DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
   if (!page->content) {
     // The page gets it when it is finished: asking for progress may run code that looks at the page.
     auto content = std::make_unique<DKPageContent>();
     std::string program;
-    const bool whole = pageProgram(page, program);
+    const bool whole = dkPageGetProgram(page, program);
     DKInterpreter interpreter(page->doc, *content);
     interpreter.SetProgress(progress);
     interpreter.Run(program, page->resources);
     interpreter.Finish();
     if (progress && progress->cancelled()) return nullptr;
+    dkContentTidy(*content);
+    dkContentTidyTexts(*content);
     content->complete &= whole;
     page->content = std::move(content);
     dkPageRestoreHidden(page);
@@ -62,15 +63,7 @@ int dkPageCheckEditable(DKPage* page) {
 
 Rect dkPageVisibleBounds(DKPage* page) {
   Rect bounds;
-  bool any = false;
-  for (const DKVisual* each = dkPageGetContent(page)->root->first; each; each = each->next) {
-    Rect seen;
-    if (each->kind == DKVisualKind::Mark || !rectIntersect(seen, each->bbox, page->cropBox)) continue;
-
-    bounds = any ? rectUnion(bounds, seen) : seen;
-    any = true;
-  }
-  return any ? bounds : page->cropBox;
+  return dkPageContentBounds(page, bounds) ? bounds : page->cropBox;
 }
 
 std::unique_ptr<DKPageContent> dkContentFromStream(DKDoc* doc, DKStream* stream, const DKDict* resources,

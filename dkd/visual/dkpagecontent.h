@@ -3,7 +3,9 @@
 
 #include <memory>
 #include <set>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "dkd/visual/dkvisual.h"
 #include "global/vnkchain.h"
@@ -20,7 +22,11 @@ struct DKPageContent {
   bool complete = false;  ///< everything was read; else the content may be drawn but never written anew
   bool kept = false;      ///< it has hidden objects, which nothing else remembers
   bool locks = false;     ///< it may have locked objects
+  std::vector<std::unique_ptr<DKPageContent>> joined;  ///< whose objects came to this page
 };
+
+/// All operators of a page: its content streams are one program. False when some could not be read.
+bool dkPageGetProgram(const DKPage* page, std::string& program);
 
 /// The objects of a page, read when they are first asked for. nullptr only when `progress` stopped the reading; the
 /// next call begins anew.

@@ -5,8 +5,9 @@
 
 struct DKPage;
 
-/// Transforms an object with all that is in it, in page space, its patterns and masks included. Lines keep their width
-/// but for the factor `lineScale`; those in forms become wider with their form. Returns 0 or an error code.
+/// Transforms an object with all that is in it, in page space, its patterns and masks included; a clip that holds
+/// nothing else goes along. Lines keep their width but for the factor `lineScale`; those in forms become wider with
+/// their form. Returns 0 or an error code.
 int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, double lineScale = 1);
 
 /// The ends of a single straight line. False when the path is none.

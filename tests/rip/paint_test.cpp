@@ -131,7 +131,7 @@ TEST(Painting, GroupsKnockOutAndBlendWithTheirBackdrop) {
 }
 
 TEST(Painting, ViewsOfOnePage) {
-  PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 40 100 re f q 0 0 1 rg 100 0 50 100 re W n 100 0 50 100 re f Q");
+  PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 40 100 re f q 0 0 1 rg 100 0 50 100 re W n 100 0 60 100 re f Q");
   pdf.Replace(3,
               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>/Annots[<</Subtype/Stamp/F 36/Rect[50 0 90 100]"
               "/AP<</N 5 0 R>>>>]>>");

@@ -32,15 +32,18 @@ class EditedPage {
   /// One letter for each object, with brackets around what is in a group: "P", "T", "I", "S", "M", "clip(", "form(".
   std::string Tree() const { return describe(root()); }
 
-  /// Saves and opens the new file. The page has to look the same before and after it.
-  void SaveAndReopen() {
+  /// Saves and opens the new file. The page has to look the same before and after it, and to have the same objects;
+  /// reading may join texts that were cut.
+  void SaveAndReopen(bool sameTree = true) {
     const DrawnPage before(doc_.get(), 2);
     const TempFolder folder;
     const std::string path = folder.file("new.pdf");
     ASSERT_EQ(dkDocSave(doc_.get(), path), 0);
     const std::string tree = Tree();
     ASSERT_EQ(dkDocOpen(path, {}, doc_), 0);
-    EXPECT_EQ(Tree(), tree);
+    if (sameTree) {
+      EXPECT_EQ(Tree(), tree);
+    }
     EXPECT_LE(before.Difference(DrawnPage(doc_.get(), 2)), 3);
   }
 

@@ -2,6 +2,8 @@
 #include "dkd/visual/dkvisuals.h"
 
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dksigngroup.h"
+#include "dkd/visual/dkvistransform.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -66,6 +68,21 @@ TEST(TreeEdits, Clips) {
   EXPECT_EQ(edited.Colour(55, 55), kBlue);
 }
 
+// What programs leave around texts and pictures does not keep people from moving these.
+TEST(TreeEdits, ClipsThatCutNothingAreNotInTheWay) {
+  EditedPage edited(PdfBuilder::Page(
+      "q 0 0 200 100 re W n q 5 5 60 15 re W n BT /F 10 Tf 10 10 Td (Clipped) Tj ET Q /OC /L BDC EMC "
+      "q 100 10 20 20 re W n q 20 0 0 20 100 10 cm BI /W 1 /H 1 /BPC 8 /CS /RGB /F /AHx ID 0000ff>EI Q Q "
+      "q 150 0 20 20 re W n Q q 0 60 30 30 re W n 1 0 0 rg 10 70 90 10 re f Q Q",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  EXPECT_FALSE(edited.page()->changed);
+  EXPECT_EQ(edited.Tree(), "Tclip(I)clip(P)");
+  ASSERT_EQ(dkVisualTransform(edited.page(), edited.At(2), dkMatrixTranslation(40, 40)), 0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Colour(150, 60), kBlue);
+  EXPECT_EQ(edited.Colour(50, 75), kWhite) << "still clipped";
+}
+
 TEST(TreeEdits, PathsBecomeClipsAndBack) {
   EditedPage edited(PdfBuilder::Page(std::string(kSquares) + " 30 0 m 90 0 l 30 90 l h f"));
   DKGroup* clip;
@@ -88,7 +105,7 @@ TEST(TreeEdits, PathsBecomeClipsAndBack) {
 // One end of a marked section stays where it is; an object comes onto the layer of its new place.
 TEST(TreeEdits, MarksAndLayersStayInPlace) {
   EditedPage edited(
-      PdfBuilder::Page("0 0 9 9 re f /OC /L BDC 1 0 0 rg 10 10 20 20 re f q 0 0 99 99 re W n 50 50 20 20 re f EMC Q",
+      PdfBuilder::Page("0 0 9 9 re f /OC /L BDC 1 0 0 rg 10 10 20 20 re f q 0 0 60 99 re W n 50 50 20 20 re f EMC Q",
                        "/Properties<</L<</Type/OCG/Name(Notes)>>>>"));
   EXPECT_EQ(edited.Tree(), "PMPclip(PM)");
   ASSERT_EQ(dkPageRemoveVisObject(edited.page(), edited.At(2)), 0);
@@ -174,4 +191,24 @@ TEST(TreeEdits, ObjectsMoveIntoForms) {
   EXPECT_NE(dkPageRemoveVisObject(edited.page(), form->first), 0) << "the form's own box";
   edited.SaveAndReopen();
   EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
+}
+
+TEST(TreeEdits, SignaturesAreFoundAgain) {
+  EditedPage edited(PdfBuilder::Page(std::string(kSquares) + " q 0 0 60 60 re W n 9 9 90 90 re f Q"));
+  DKGroup* group;
+  const auto sign = [&](int index, const char* id) {
+    ASSERT_EQ(dkGroupCreate(edited.page(), edited.At(index), edited.At(index), group), 0);
+    dkGroupMakeSignature(edited.page(), group, id);
+  };
+  sign(4, "Ann");  // within the clip
+  sign(0, "Bob Ray");
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "group(P)PPclip(group(P))");
+  EXPECT_EQ(dkGroupFindSignature(edited.root(), ""), edited.At(0));
+  EXPECT_EQ(dkGroupFindSignature(edited.root(), "Ann"), edited.At(5));
+  EXPECT_EQ(dkGroupGetSignatureID(edited.At(0)), "Bob Ray");
+  EXPECT_FALSE(dkGroupFindSignature(edited.root(), "ann"));
+  EXPECT_TRUE(dkPageHasSignature(edited.page(), "Ann"));
+  sign(2, "Ann");
+  EXPECT_FALSE(dkPageHasSignature(edited.page(), "Ann")) << "which one?";
 }

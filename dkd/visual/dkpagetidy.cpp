@@ -1,0 +1,166 @@
+#include "dkd/visual/dkpagetidy.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "dkd/font/dkfontface.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisuals.h"
+
+namespace {
+
+using GroupType = DKGroup::Type;
+
+constexpr double kTolerance = 0.1;    // points over the edge of a clip that nobody misses
+constexpr double kLetterEdge = 0.05;  // of the height of a text, as tight clips touch the letters ...
+constexpr double kMostEdge = 0.3;     // ... and no more than this in points
+constexpr double kImageEdge = 1;      // points; pictures are drawn as whole pixels, which only their clip cuts
+
+DKGroup* asGroup(DKVisual* visual) {
+  return visual->kind == DKVisualKind::Group ? static_cast<DKGroup*>(visual) : nullptr;
+}
+
+// ---- Clips
+
+// What objects cover, as far as it is known.
+struct Cover {
+  Rect box;
+  bool any = false, endless = false;
+
+  void Add(const Rect& other) {
+    box = any ? rectUnion(box, other) : other;
+    any = true;
+  }
+  void Add(const Cover& other) {
+    endless |= other.endless;
+    if (other.any) Add(other.box);
+  }
+};
+
+// Adds the ink of the letters, which is less than their cells. False when a glyph has no outline that could tell.
+bool addInk(const DKText* text, Cover& cover) {
+  bool any = false, known = text->font->kind() != DKFont::Kind::Type3;
+  Rect box;
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    if (!known) return;
+    const DKFontGlyph glyph = text->font->Glyph(c.code, c.length);
+    if (!glyph.face) return;
+    for (Point p : glyph.face->Outline(glyph.glyph).points) {
+      p = dkPointTransform({p.x * glyph.stretch, p.y}, c.matrix);
+      if (!any) box = {p.y, p.x, p.y, p.x};
+      any = true;
+      rectAddPoint(box, p);
+    }
+  });
+  const double edge = std::min(box.height() * kLetterEdge, kMostEdge);
+  rectGrow(box, -std::min(edge, box.width() / 2), -edge);
+  if (known && any) cover.Add(box);
+  return known;
+}
+
+class ClipTidy {
+ public:
+  // Notes the clips below a group that cut nothing. `clip` is the innermost one around it.
+  Cover Look(DKGroup* group, const DKGroup* clip) {
+    Cover cover;
+    for (DKVisual* each = group->first; each; each = each->next) {
+      if (each->kind == DKVisualKind::Mark) continue;
+      if (DKGroup* inner = asGroup(each))
+        cover.Add(lookInto(inner, clip));
+      else if (each->kind == DKVisualKind::Shading)
+        cover.endless = true;
+      else
+        add(each, clip, cover);
+    }
+    return cover;
+  }
+
+  // Puts the objects of those clips into their place. Each object is linked only once, however deep it was.
+  void Dissolve(DKGroup* group) {
+    if (useless_.empty()) return;
+    DKVisual* first = group->first;
+    group->first = group->last = nullptr;
+    append(group, first);
+  }
+
+ private:
+  Cover lookInto(DKGroup* group, const DKGroup* clip) {
+    const bool clips = group->type == GroupType::Clip;
+    Cover cover = Look(group, clips ? group : clip);
+    if (!clips) return cover;
+    const bool removable = !dkVisIsFormBox(group) && !group->clipTexts;
+    if (removable && !cover.endless &&
+        (!cover.any || (dkPathIsRectangle(group->path) && rectInsideTol(cover.box, group->bbox, kTolerance)))) {
+      useless_.insert(group);
+      return cover;
+    }
+    Cover seen;
+    Rect box = group->bbox;
+    if (cover.endless || (cover.any && rectIntersect(box, cover.box, group->bbox))) seen.Add(box);
+    return seen;
+  }
+
+  static void add(const DKVisual* visual, const DKGroup* clip, Cover& cover) {
+    if (visual->kind == DKVisualKind::Image) {
+      Rect box = visual->bbox;
+      rectGrow(box, kImageEdge, kImageEdge);
+      return cover.Add(box);
+    }
+    const bool inside = !clip || rectInside(visual->bbox, clip->bbox);
+    if (inside || visual->kind != DKVisualKind::Text || !addInk(static_cast<const DKText*>(visual), cover))
+      cover.Add(visual->bbox);
+  }
+
+  void append(DKGroup* group, DKVisual* first) {
+    for (DKVisual *each = first, *next; each; each = next) {
+      next = each->next;
+      DKGroup* inner = asGroup(each);
+      if (inner && useless_.contains(inner)) {
+        append(group, inner->first);
+        continue;
+      }
+      dkGroupAppend(group, each);
+      if (!inner) continue;
+      inner->depth = group->depth + 1;
+      Dissolve(inner);
+      if (inner->type == GroupType::Select) dkVisUpdateBounds(inner);
+    }
+  }
+
+  std::unordered_set<const DKGroup*> useless_;
+};
+
+// ---- Marks
+
+// Some marks say something by themselves, for readers that do not look at the page.
+bool tellsNothing(const DKMark* mark) {
+  if (mark->type == DKMark::Begin) return mark->tag == DKN.Artifact;
+  if (mark->type != DKMark::BeginWithProperties) return false;
+  return mark->tag == DKN.OC || mark->tag == DKN.Artifact;
+}
+
+void removeEmptyMarks(DKGroup* group) {
+  for (DKVisual *each = group->first, *next; each; each = next) {
+    next = each->next;
+    if (DKGroup* inner = asGroup(each)) removeEmptyMarks(inner);
+    if (each->kind != DKVisualKind::Mark || !next || next->kind != DKVisualKind::Mark) continue;
+    if (static_cast<DKMark*>(next)->type != DKMark::End || !tellsNothing(static_cast<DKMark*>(each))) continue;
+    DKVisual* behind = next->next;
+    DKVisual* before = each->prev;
+    dkVisRemove(each);
+    dkVisRemove(next);
+    next = before && before->kind == DKVisualKind::Mark ? before : behind;  // that one may be empty now
+  }
+}
+
+}  // namespace
+
+void dkContentTidy(DKPageContent& content) {
+  ClipTidy clips;
+  clips.Look(content.root, nullptr);
+  clips.Dissolve(content.root);
+  removeEmptyMarks(content.root);
+}
