@@ -331,6 +331,64 @@ TEST_F(Commands, ObjectsAreHiddenAndLocked) {
   EXPECT_TRUE(click(40)) << "undone, hiding included";
 }
 
+TEST_F(Commands, SelectedObjectsKeepTheirOrder) {
+  const PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f 10 0 9 9 re f 20 0 9 9 re f /P BMC 30 0 9 9 re f EMC");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("order.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto order = [&] {
+    QString text;
+    const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+    for (const DKVisual* each = root->first; each; each = each->next) {
+      if (each->kind == DKVisualKind::Path) text += QChar('a' + qRound(each->bbox.left / 10));
+    }
+    return text;
+  };
+  const auto click = [&](double x, Qt::KeyboardModifiers keys) {
+    const QPoint place = view().DocToClient(view().column().FromPage(0, {x, 4}).toPoint());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, keys, place);
+  };
+  click(14, {});
+  click(4, Qt::ShiftModifier);
+  CommandRouter::get().UpdateAll();
+  const std::pair<int, const char*> steps[] = {{4655, "cabd"}, {4655, "cdab"}, {4655, "cdab"}, {4657, "cabd"},
+                                               {4657, "abcd"}, {4657, "abcd"}, {3052, "cdab"}, {3053, "abcd"}};
+  for (const auto& [command, expected] : steps) {
+    EXPECT_TRUE(run(command));
+    EXPECT_EQ(order(), expected) << command;
+  }
+}
+
+TEST_F(Commands, ObjectsAreCopiedCutAndPasted) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f BT /F 10 Tf 100 50 Td (Copied) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("paste.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto lefts = [&] {
+    std::vector<int> all;
+    const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+    for (const DKVisual* each = root->first; each; each = each->next) all.push_back(qRound(each->bbox.left));
+    return all;
+  };
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(57634));
+  EXPECT_EQ(QApplication::clipboard()->text(), "Copied");
+  ASSERT_TRUE(run(57637));
+  EXPECT_EQ(lefts(), (std::vector{20, 100, 32, 112}));
+  ASSERT_TRUE(run(57635)) << "what was pasted is selected";
+  EXPECT_EQ(lefts(), (std::vector{20, 100}));
+  while (run(57643)) {
+  }
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("target.pdf", 1))));
+  ASSERT_TRUE(run(57637));
+  EXPECT_EQ(lefts().size(), 2u);
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(lefts(), (std::vector{32, 112}));
+  ASSERT_TRUE(run(57643));
+  EXPECT_TRUE(lefts().empty());
+}
+
 TEST_F(Commands, PathsClipOtherObjects) {
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f 30 30 100 10 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("clips.pdf", pdf.File()))));

@@ -38,6 +38,7 @@
 #include "sevo/imagecommands.h"
 #include "sevo/languages.h"
 #include "sevo/noticebar.h"
+#include "sevo/objectclipboard.h"
 #include "sevo/objectcommands.h"
 #include "sevo/objecttool.h"
 #include "sevo/oemdll.h"
@@ -162,6 +163,8 @@ CMainFrame::CMainFrame()
   AddCommandTarget(objectCommands_.get());
   imageCommands_ = std::make_unique<ImageCommands>(*this, *objectTool_);
   AddCommandTarget(imageCommands_.get());
+  objectClipboard_ = std::make_unique<ObjectClipboard>(*this, *objectTool_);
+  AddCommandTarget(objectClipboard_.get());
   switches_ = std::make_unique<ViewSwitches>(*this);
   AddCommandTarget(switches_.get());
   AddCommandTarget(bookmarks_);  // its bar works without the focus too

@@ -19,6 +19,7 @@ class QLineEdit;
 class ImageCommands;
 class MainStatusBar;
 class NoticeBar;
+class ObjectClipboard;
 class ObjectCommands;
 class ObjectTool;
 class StartPage;
@@ -127,6 +128,7 @@ class CMainFrame : public CFrameWndEx {
   std::unique_ptr<ObjectTool> objectTool_;
   std::unique_ptr<ObjectCommands> objectCommands_;
   std::unique_ptr<ImageCommands> imageCommands_;
+  std::unique_ptr<ObjectClipboard> objectClipboard_;
   std::unique_ptr<TextTool> textTool_;
   std::unique_ptr<DrawTool> drawTool_;
   std::unique_ptr<PipetteTool> pipette_;

@@ -126,16 +126,26 @@ void ObjectCommands::OnScale() {
   tool_.TransformEach("Scale Objects", [=](const QRectF&) { return scale; });
 }
 
-// To the front or the back of the group that an object lies in, or one step there.
+// To the front or the back of the group that an object lies in, or one step there. Selected objects keep their order
+// among each other: those go first that have nothing selected before them.
 void ObjectCommands::OnArrange(int id) {
-  tool_.Edit("Arrange Objects", [=](DKPage* page, DKVisual* each) {
-    DKGroup* group = each->parent;
-    DKVisual* after = nullptr;
-    if (id == 3052) after = group->last;
-    if (id == 4655) after = each->next ? each->next : each;
-    if (id == 4657) after = each->prev ? each->prev->prev : nullptr;
-    const bool there = after == each || (!after && !each->prev);
-    return there ? 0 : dkVisMoveChainAfter(page, group, after, each, each);
+  std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  if (id == 4655 || id == 3053) std::reverse(objects.begin(), objects.end());
+  tool_.EditPage(tool_.GetKeptPage(), "Arrange Objects", [&](DKPage* page) {
+    int error = 0;
+    const DKVisual* before = nullptr;
+    for (DKVisual* each : objects) {
+      DKVisual* const neighbour = id == 4655 ? each->next : each->prev;
+      if (id == 3052)
+        error = each->next ? dkVisMoveChainAfter(page, each->parent, each->parent->last, each, each) : 0;
+      else if (id == 3053)
+        error = each->prev ? dkVisMoveChainAfter(page, each->parent, nullptr, each, each) : 0;
+      else if (!before || neighbour != before)
+        error = id == 4655 ? dkVisBringForward(page, each) : dkVisSendBackward(page, each);
+      if (error) return error;
+      before = each;
+    }
+    return 0;
   });
 }
 

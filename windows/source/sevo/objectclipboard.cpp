@@ -1,0 +1,132 @@
+#include "sevo/objectclipboard.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QMimeData>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagepaste.h"
+#include "dkd/visual/dkpagequery.h"
+#include "dkd/visual/dktextreplace.h"
+#include "dkd/visual/dkvisuals.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/resource.h"
+#include "sevo/appservices.h"
+#include "sevo/mainframe.h"
+#include "sevo/objecttool.h"
+#include "sevo/view.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+const QString kPDF = QStringLiteral("application/pdf");
+constexpr double kStep = 12;  // points between an object and its copy on the same page
+
+void addTexts(const DKVisual* visual, QStringList& lines) {
+  if (visual->kind == DKVisualKind::Text)
+    lines << QString::fromStdU16String(dkTextGetString(static_cast<const DKText*>(visual)));
+  if (visual->kind != DKVisualKind::Group) return;
+  for (const DKVisual* each = static_cast<const DKGroup*>(visual)->first; each; each = each->next)
+    addTexts(each, lines);
+}
+
+// The page with only these objects as a file in memory; empty when it could not be made.
+QByteArray exported(DKPage* page, const std::vector<DKVisual*>& objects) {
+  std::string path, bytes;
+  if (vnkTmpName(path, "pdf")) return {};
+  const bool written = dkPageExportObjects(page, objects, path) == 0 && vnkReadFile(path, bytes) == 0;
+  vnkUnlink(path);
+  return written ? QByteArray(bytes.data(), static_cast<qsizetype>(bytes.size())) : QByteArray();
+}
+
+}  // namespace
+
+ObjectClipboard::ObjectClipboard(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
+  using Me = ObjectClipboard;
+  Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateCopy);
+  Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCopy);
+  Command(57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
+}
+
+ObjectClipboard::~ObjectClipboard() = default;
+
+void ObjectClipboard::OnUpdateCopy(CCmdUI& ui) {
+  ui.Enable(!tool_.selected().empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
+}
+
+void ObjectClipboard::OnUpdatePaste(CCmdUI& ui) {
+  const QMimeData* data = QApplication::clipboard()->mimeData();
+  ui.Enable(frame_.IsDocumentOpen() && data && data->hasFormat(kPDF));
+}
+
+bool ObjectClipboard::copy() {
+  const std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  const QByteArray bytes = exported(tool_.page(), objects);
+  if (bytes.isEmpty()) return showErrorMessage(translated("The objects could not be copied.")), false;
+  QStringList lines;
+  for (const DKVisual* each : objects) addTexts(each, lines);
+  auto* data = new QMimeData;
+  data->setData(kPDF, bytes);
+  if (!lines.isEmpty()) data->setText(lines.join('\n'));
+  QApplication::clipboard()->setMimeData(data);
+  bytes_ = bytes;
+  doc_.reset();
+  times_.clear();
+  return true;
+}
+
+void ObjectClipboard::OnCopy() {
+  const int page = tool_.GetKeptPage();
+  if (copy()) times_[page] = 1;
+}
+
+void ObjectClipboard::OnCut() {
+  if (!copy()) return;
+  tool_.Edit("Cut", dkPageRemoveVisObject);
+  tool_.Leave();
+}
+
+// What another program has copied replaces what was copied here. Objects of a protected document stay protected, and
+// open with its password.
+bool ObjectClipboard::openCopied() {
+  const QByteArray bytes = QApplication::clipboard()->mimeData()->data(kPDF);
+  if (bytes != bytes_) {
+    bytes_ = bytes;
+    doc_.reset();
+    times_.clear();
+  }
+  if (doc_) return true;
+  for (const istr& password : {istr(), GetActiveDKDoc()->password}) {
+    if (dkDocOpenSource(VNKSource::FromMemory(bytes.toStdString()), password, doc_) == 0 &&
+        dkDocGetPageCount(doc_.get()) > 0)
+      return true;
+  }
+  doc_.reset();
+  return false;
+}
+
+// In their old place, but beside what lies there already, and always on the page.
+int ObjectClipboard::paste(DKPage* page, int index, std::vector<DKVisual*>& pasted) {
+  DKPage* source = dkDocGetPage(doc_.get(), 0);
+  const Rect box = dkPageVisibleBounds(source);
+  const int times = times_[index]++;
+  Point move{kStep * times, -kStep * times};
+  if (Rect seen; !rectIntersect(seen, box, page->cropBox)) {
+    const Point from = rectCentre(box), to = rectCentre(page->cropBox);
+    move = {to.x - from.x, to.y - from.y};
+  }
+  return dkPagePasteObjects(page, source, dkMatrixTranslation(move.x, move.y), pasted);
+}
+
+void ObjectClipboard::OnPaste() {
+  const int index = frame_.GetSevoView().GetCurrentPage();
+  if (!openCopied()) return showErrorMessage(translated("What was copied cannot be read."));
+  std::vector<DKVisual*> pasted;
+  const bool done = tool_.EditPage(index, "Paste", [&](DKPage* page) { return paste(page, index, pasted); });
+  if (!done) return;
+  frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
+  tool_.SetSelected(pasted, index);
+}

@@ -1,0 +1,38 @@
+// Copy, Cut and Paste of page objects. On the clipboard they are a PDF page of their own, so that they can go to other
+// pages, documents and programs; texts come along as plain text.
+#pragma once
+
+#include <QByteArray>
+#include <map>
+#include <memory>
+
+#include "platform/command.h"
+
+class CMainFrame;
+class ObjectTool;
+struct DKDoc;
+struct DKPage;
+struct DKVisual;
+
+class ObjectClipboard : public CCmdTarget {
+ public:
+  ObjectClipboard(CMainFrame& frame, ObjectTool& tool);
+  ~ObjectClipboard() override;
+
+ private:
+  void OnCopy();
+  void OnCut();
+  void OnPaste();
+  void OnUpdateCopy(CCmdUI& ui);
+  void OnUpdatePaste(CCmdUI& ui);
+
+  bool copy();
+  bool openCopied();
+  int paste(DKPage* page, int index, std::vector<DKVisual*>& pasted);
+
+  CMainFrame& frame_;
+  ObjectTool& tool_;
+  QByteArray bytes_;            ///< of the copied page
+  std::unique_ptr<DKDoc> doc_;  ///< and that page, kept open: what it uses is then pasted only once
+  std::map<int, int> times_;    ///< how often the objects lie on a page already
+};
