@@ -242,8 +242,10 @@ bool ObjectTool::OnKey(QKeyEvent& event) {
     case Qt::Key_Delete:
     case Qt::Key_Backspace:
       return CommandRouter::get().Run(3123);
-    case Qt::Key_Escape:
-      Leave();
+    case Qt::Key_Escape:  // first it gives up a drag, then the selection
+      if (drag_ == Drag::None || drag_ == Drag::Guide) Leave();
+      drag_ = Drag::None;
+      frame_.GetSevoView().viewport()->update();
       return true;
     case Qt::Key_Left:
       return move(-1, 0);
