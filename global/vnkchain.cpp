@@ -1,7 +1,6 @@
 #include "global/vnkchain.h"
 
 #include <cstdlib>
-#include <cstring>
 
 namespace {
 constexpr std::size_t kLargestBlock = std::size_t{1} << 20;
@@ -28,7 +27,7 @@ void* VNKChain::allocSlow(std::size_t size) {
 
 const char* VNKChain::Strdup(std::string_view text) {
   char* copy = static_cast<char*>(Alloc(text.size() + 1));
-  std::memcpy(copy, text.data(), text.size());
+  text.copy(copy, text.size());  // an empty one may lead nowhere
   copy[text.size()] = '\0';
   return copy;
 }
