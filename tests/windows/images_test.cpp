@@ -194,3 +194,30 @@ TEST_F(Images, ImagesAreResampledWhereThatMakesThemSmaller) {
   EXPECT_TRUE(run(57643));
   EXPECT_EQ(lengthOf(), before);
 }
+
+TEST_F(Images, APageOfAnotherDocumentIsPlacedOnThePage) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 0 0 200 100 re f");
+  pdf.Replace(2, "<</Type/Pages/Kids[5 0 R 3 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  const QString path = QString::fromStdString(folder().write("placed.pdf", pdf.File()));
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("target.pdf", 1))));  // 100 by 500 points
+  const auto choose = [&](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("fileNameEdit")->setText(path);
+    dialog.accept();
+  };
+  const auto second = [](QDialog& dialog) {
+    dialog.findChild<QDoubleSpinBox*>("page")->setValue(2);
+    dialog.accept();
+  };
+  answering({choose, second}, [&] { EXPECT_TRUE(run(3176)); });
+  const auto check = [&] {
+    DKDoc* doc = document().GetDKDoc();
+    EXPECT_TRUE(isNear(colourAt(doc, 0, 50, 250), Qt::blue)) << "half its size, in the middle";
+    EXPECT_TRUE(isNear(colourAt(doc, 0, 50, 220), Qt::white));
+  };
+  check();
+  ASSERT_TRUE(document().DoSave());
+  check();
+  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 250), Qt::white));
+}

@@ -128,6 +128,12 @@ ReplacePageDialog::ReplacePageDialog(const QString& file, int sourceCount, int p
   Item<QLabel>("file")->setText(QFileInfo(file).fileName());
 }
 
+PlacePageDialog::PlacePageDialog(const QString& file, int pageCount, QWidget* parent) : CDialog("PlacePage", parent) {
+  Bind("page", page_);
+  limitPageNumber(*this, "page", "count", pageCount);
+  Item<QLabel>("file")->setText(QFileInfo(file).fileName());
+}
+
 GoToPageDialog::GoToPageDialog(int pageCount, int currentPage, QWidget* parent)
     : CDialog("GoToPage", parent), page_(currentPage + 1) {
   Bind("page", page_);

@@ -139,6 +139,16 @@ class ReplacePageDialog : public CDialog {
   int source_ = 1, target_;
 };
 
+/// Which page of another file is placed on this one.
+class PlacePageDialog : public CDialog {
+ public:
+  PlacePageDialog(const QString& file, int pageCount, QWidget* parent);
+  int GetPage() const { return page_ - 1; }
+
+ private:
+  int page_ = 1;
+};
+
 class GoToPageDialog : public CDialog {
  public:
   GoToPageDialog(int pageCount, int currentPage, QWidget* parent);

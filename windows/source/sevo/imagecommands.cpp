@@ -9,7 +9,10 @@
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkinsertimage.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagepaste.h"
+#include "dkd/visual/dkpagequery.h"
 #include "editor/imagedialogs.h"
+#include "editor/passworddlg.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkimageout.h"
@@ -75,6 +78,7 @@ int ExtractImage(DKDoc* doc, const DKImage* image, const std::string& path) {
 ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
   using Me = ImageCommands;
   Command(3056, "OnInsertObject", &Me::OnInsert, &Me::OnUpdateInsert);
+  Command(3176, "OnPlacePage", &Me::OnPlacePage, &Me::OnUpdateInsert);
   Command(3114, "OnReplaceObject", &Me::OnReplace, &Me::OnUpdateImage);
   Command(4695, "OnDownsampleImages", &Me::OnResample, &Me::OnUpdateInsert);
   Command(40357, "OnSaveReduceFileSize", &Me::OnReduceSize, &Me::OnUpdateInsert);
@@ -161,6 +165,41 @@ void ImageCommands::insert(const char* name, int index, DKVisual* target) {
   if (!done) return;
   frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
   tool_.SetSelected({image}, index);
+}
+
+// Brings what another page shows into the middle of this one, upright as both are seen, and smaller when it has to be.
+static DKMatrix fitInto(const DKPage* page, DKPage* source) {
+  const DKMatrix shown = dkPageGetMatrix(source);
+  const Rect box = dkRectTransform(dkPageVisibleBounds(source), shown);
+  const double width = dkPageGetShownWidth(page), height = dkPageGetShownHeight(page);
+  const double scale = std::min({1.0, width / std::max(box.width(), 1.0), height / std::max(box.height(), 1.0)});
+  const Point middle = rectCentre(box);
+  const DKMatrix fit{scale, 0, 0, scale, width / 2 - scale * middle.x, height / 2 - scale * middle.y};
+  DKMatrix back;
+  calcInverseMatrix(back, dkPageGetMatrix(page));
+  return dkMatrixConcat(dkMatrixConcat(shown, fit), back);
+}
+
+void ImageCommands::OnPlacePage() {
+  const QString path = askOpenFile(&frame_, translated("Select PDF file to place on the page"));
+  std::unique_ptr<DKDoc> source;
+  if (path.isEmpty()) return;
+  if (openWithPassword(path, &frame_, source))
+    return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
+  int number = 0;
+  if (dkDocGetPageCount(source.get()) > 1) {
+    PlacePageDialog dialog(path, dkDocGetPageCount(source.get()), &frame_);
+    if (dialog.DoModal() != QDialog::Accepted) return;
+    number = dialog.GetPage();
+  }
+  DKPage* from = dkDocGetPage(source.get(), number);
+  const int index = frame_.GetSevoView().GetCurrentPage();
+  std::vector<DKVisual*> placed;
+  const bool done = tool_.EditPage(
+      index, "Place PDF", [&](DKPage* page) { return dkPagePasteObjects(page, from, fitInto(page, from), placed); });
+  if (!done) return;
+  frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
+  tool_.SetSelected(placed, index);
 }
 
 // ---- Smaller files

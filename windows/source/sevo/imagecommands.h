@@ -32,6 +32,7 @@ class ImageCommands : public CCmdTarget {
   int resamplePages(DKDoc* doc, const std::vector<int>& pages, DKImageResampler& resampler);
   void OnInsert();
   void OnReplace();
+  void OnPlacePage();
   void insert(const char* name, int page, DKVisual* target);
 
   CMainFrame& frame_;
