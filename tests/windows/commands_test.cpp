@@ -442,6 +442,12 @@ TEST_F(Commands, ShapesAreDrawnInTheChosenColours) {
   QTest::mouseClick(window, Qt::LeftButton, {}, at(20, 80));
   QTest::keyClick(&view(), Qt::Key_Escape);
   EXPECT_FALSE(last()->fill) << "given up: the pencil's line is still the last";
+  QTest::mouseClick(window, Qt::LeftButton, {}, at(20, 80));
+  ASSERT_TRUE(run(3404)) << "so is what another tool finds";
+  QTest::mousePress(window, Qt::LeftButton, {}, at(100, 30));
+  QTest::mouseMove(window, at(110, 40));
+  QTest::mouseRelease(window, Qt::LeftButton, {}, at(120, 50));
+  EXPECT_NEAR(dkPathComputeBBoxes(last()->path).at(0).width(), 20, 1);
 }
 
 TEST_F(Commands, TheRotateToolTurnsWhatTheObjectToolSelected) {

@@ -98,6 +98,7 @@ bool DrawTool::OnMouse(QMouseEvent& event) {
     points_.pop_back();  // the first click of the two has set the corner
     finish();
   } else if (event.type() == QEvent::MouseButtonRelease && shape() != Pen && !points_.empty()) {
+    if (shape() != Pencil) points_.back() = place(event);
     finish();
   }
   view.viewport()->update();

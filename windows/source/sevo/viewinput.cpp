@@ -26,10 +26,9 @@ const DKName kTooltip = dkNameCreate("TU");
 static DKLink linkAt(const CTalvekSevoView& view, DKDoc* doc, QPoint client);
 
 void CTalvekSevoView::SetToolMode(int tool) {
-  // What is selected stays between the object tool and the rotate tool, which are one.
-  ViewTool* before = currentTool();
-  const auto next = tools_.find(tool);
-  if (before && (tool == tool_ || next == tools_.end() || next->second != before)) before->Leave();
+  // What is selected stays between the object tool and the rotate tool.
+  const bool sameObjects = (tool_ == ObjectTool && tool == RotateTool) || (tool_ == RotateTool && tool == ObjectTool);
+  if (ViewTool* before = currentTool(); before && !sameObjects) before->Leave();
   const bool clipsBefore = showsClips(tool_);
   tool_ = tool;
   if (showsClips(tool) != clipsBefore) {
