@@ -1,7 +1,9 @@
 #include "dkd/visual/dkpagetidy.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_set>
+#include <utility>
 
 #include "dkd/font/dkfontface.h"
 #include "dkd/object/dknames.h"
@@ -40,26 +42,36 @@ struct Cover {
   }
 };
 
-// Adds the ink of the letters, which is less than their cells. False when a glyph has no outline that could tell.
-bool addInk(const DKText* text, Cover& cover) {
-  bool any = false, known = text->font->kind() != DKFont::Kind::Type3;
-  Rect box;
-  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-    if (!known) return;
-    const DKFontGlyph glyph = text->font->Glyph(c.code, c.length);
-    if (!glyph.face) return;
-    for (Point p : glyph.face->Outline(glyph.glyph).points) {
-      p = dkPointTransform({p.x * glyph.stretch, p.y}, c.matrix);
-      if (!any) box = {p.y, p.x, p.y, p.x};
-      any = true;
-      rectAddPoint(box, p);
+// The ink of letters, which is less than their cells.
+class InkBoxes {
+ public:
+  // False when a glyph has no outline that could tell.
+  bool Add(const DKText* text, Cover& cover) {
+    if (text->font->kind() == DKFont::Kind::Type3) return false;
+    Cover ink;
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const DKFontGlyph glyph = text->font->Glyph(c.code, c.length);
+      const Cover* own = glyph.face ? &of(glyph.face, glyph.glyph) : nullptr;
+      if (!own || !own->any) return;
+      const DKMatrix place = dkMatrixConcat({glyph.stretch, 0, 0, 1, 0, 0}, c.matrix);
+      ink.Add(rectFromQuad(dkQuadTransform(quadFromRect(own->box), place)));
+    });
+    const double edge = std::min(ink.box.height() * kLetterEdge, kMostEdge);
+    rectGrow(ink.box, -std::min(edge, ink.box.width() / 2), -edge);
+    cover.Add(ink);
+    return true;
+  }
+
+ private:
+  const Cover& of(DKFontFace* face, unsigned glyph) {
+    const auto [place, fresh] = boxes_.try_emplace({face, glyph});
+    if (fresh) {
+      for (const Point& p : face->Outline(glyph).points) place->second.Add(Rect{p.y, p.x, p.y, p.x});
     }
-  });
-  const double edge = std::min(box.height() * kLetterEdge, kMostEdge);
-  rectGrow(box, -std::min(edge, box.width() / 2), -edge);
-  if (known && any) cover.Add(box);
-  return known;
-}
+    return place->second;
+  }
+  std::map<std::pair<DKFontFace*, unsigned>, Cover> boxes_;
+};
 
 class ClipTidy {
  public:
@@ -103,14 +115,14 @@ class ClipTidy {
     return seen;
   }
 
-  static void add(const DKVisual* visual, const DKGroup* clip, Cover& cover) {
+  void add(const DKVisual* visual, const DKGroup* clip, Cover& cover) {
     if (visual->kind == DKVisualKind::Image) {
       Rect box = visual->bbox;
       rectGrow(box, kImageEdge, kImageEdge);
       return cover.Add(box);
     }
     const bool inside = !clip || rectInside(visual->bbox, clip->bbox);
-    if (inside || visual->kind != DKVisualKind::Text || !addInk(static_cast<const DKText*>(visual), cover))
+    if (inside || visual->kind != DKVisualKind::Text || !ink_.Add(static_cast<const DKText*>(visual), cover))
       cover.Add(visual->bbox);
   }
 
@@ -131,6 +143,7 @@ class ClipTidy {
   }
 
   std::unordered_set<const DKGroup*> useless_;
+  InkBoxes ink_;
 };
 
 // ---- Marks
