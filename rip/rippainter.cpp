@@ -402,6 +402,7 @@ RipPainter RipPainter::other(RipSurface& surface, RipClip clip) const {
   painter.faded_ = faded_;
   painter.matrix_ = matrix_;
   painter.base_ = base_;
+  painter.outer_ = outer_;
   painter.resources_ = resources_;
   return painter;
 }
@@ -434,8 +435,9 @@ void RipPainter::knockOut(const DKGroup* group, const std::shared_ptr<RipSurface
 
 void RipPainter::formGroup(const DKGroup* group) {
   const DKGState& state = *group->gstate;
-  const DKMatrix outerBase = base_;
+  const Outer outer{group, base_, outer_};
   const DKDict* outerResources = resources_;
+  outer_ = &outer;
   base_ = dkMatrixConcat(dkMatrixConcat(dkDictGetMatrix(group->form->dict, DKN.Matrix), group->matrix), matrix_);
   if (const DKDict* own = dkDictGetDict(group->form->dict, DKN.Resources)) resources_ = own;
 
@@ -465,7 +467,8 @@ void RipPainter::formGroup(const DKGroup* group) {
         surface_.Compose(layer, clip, ripByte(state.fillAlpha), state.blend);
     }
   }
-  base_ = outerBase;
+  base_ = outer.base;
+  outer_ = outer.next;
   resources_ = outerResources;
 }
 
@@ -539,9 +542,26 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
 
 // ---- Patterns
 
-std::shared_ptr<RipSource> RipPainter::patternSource(const DKColour& colour, const RipBox& area, bool& nothing) {
+// A colour that came into a form from outside is that of the content around it, and its pattern lies there. In a form
+// that was edited only the same pattern will come in.
+DKMatrix RipPainter::findPatternBase(const DKColour*& colour) const {
+  DKMatrix base = base_;
+  for (const Outer* each = outer_; each; each = each->next) {
+    const DKGState& state = *each->form->gstate;
+    const DKColour& around = colour->values == state.stroke.values ? state.stroke : state.fill;
+    if (colour->values != around.values || (each->form->changed && !dkObjEqual(colour->pattern, around.pattern))) break;
+    colour = &around;
+    base = each->base;
+  }
+  return base;
+}
+
+std::shared_ptr<RipSource> RipPainter::patternSource(const DKColour& wanted, const RipBox& area, bool& nothing) {
   nothing = area.empty();
   if (nothing) return nullptr;
+  const DKColour* held = &wanted;
+  const DKMatrix base = findPatternBase(held);
+  const DKColour& colour = *held;
   const DKObj pattern = dkDocResolve(shared_.doc, colour.pattern);
   const DKDict* dict = pattern.asDict();
   const bool shading = dkDictGetInt(dict, DKN.PatternType) == 2;
@@ -549,7 +569,7 @@ std::shared_ptr<RipSource> RipPainter::patternSource(const DKColour& colour, con
   RipColour ink{};
   if (!shading && dkDictGetInt(dict, DKN.PaintType) == 2 && colour.space->base())
     ink = only_ ? *only_ : ripPrepareColour(surface_.pixel(), colour.space->base(), colour.values);
-  const DKMatrix m = dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), base_);
+  const DKMatrix m = dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), base);
   const RipShared::PatternKey key{dict, resources_, {m.a, m.b, m.c, m.d, m.e, m.f}, surface_.pixel(), ink};
   const auto found = shared_.patterns.find(key);
   if (found != shared_.patterns.end()) {
@@ -561,7 +581,7 @@ std::shared_ptr<RipSource> RipPainter::patternSource(const DKColour& colour, con
     // A mesh that is asked for again is made for all that may still come.
     fresh = makeShading(dkDictGet(dict, DKN.Shading), m, found == shared_.patterns.end() ? area : surface_.box());
   } else {
-    fresh = makeTiling(pattern.stream, ink, area);
+    fresh = makeTiling(pattern.stream, m, ink, area);
     nothing = !fresh.source;
   }
   if (shared_.patternBytes > kMostMasks) {
@@ -616,7 +636,8 @@ constexpr double kLargestCell = 4e6;  // pixels
 
 }  // namespace
 
-RipShared::Pattern RipPainter::makeTiling(DKStream* pattern, const RipColour& ink, const RipBox& area) {
+RipShared::Pattern RipPainter::makeTiling(DKStream* pattern, const DKMatrix& toDevice, const RipColour& ink,
+                                          const RipBox& area) {
   const DKDict* dict = pattern->dict;
   if (shared_.depth >= kDeepest || area.empty()) return {};
   double b[4];
@@ -626,7 +647,6 @@ RipShared::Pattern RipPainter::makeTiling(DKStream* pattern, const RipColour& in
   double stepX = std::fabs(dkDictGetReal(dict, DKN.XStep)), stepY = std::fabs(dkDictGetReal(dict, DKN.YStep));
   if (!(stepX > 1e-6)) stepX = box.width();
   if (!(stepY > 1e-6)) stepY = box.height();
-  const DKMatrix toDevice = dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), base_);
   DKMatrix toPattern;
   if (rectIsEmpty(box) || !(stepX > 1e-6) || !(stepY > 1e-6) || !calcInverseMatrix(toPattern, toDevice)) return {};
 

@@ -113,9 +113,10 @@ class RipPainter {
     return ripPrepareColour(surface_.pixel(), colour, alpha);
   }
   /// The source made before for the same pattern, if it reaches over the area.
-  std::shared_ptr<RipSource> patternSource(const DKColour& colour, const RipBox& area, bool& nothing);
+  std::shared_ptr<RipSource> patternSource(const DKColour& wanted, const RipBox& area, bool& nothing);
   RipShared::Pattern makeShading(const DKObj& shading, const DKMatrix& matrix, const RipBox& area);
-  RipShared::Pattern makeTiling(DKStream* pattern, const RipColour& ink, const RipBox& area);
+  RipShared::Pattern makeTiling(DKStream* pattern, const DKMatrix& toDevice, const RipColour& ink, const RipBox& area);
+  DKMatrix findPatternBase(const DKColour*& colour) const;
   void span(int x, int y, int count, const std::uint8_t* covers, const RipClip& clip, Paint& paint, DKBlend blend);
   RipClip clipFor(const DKGState& state);
   bool stop();
@@ -124,6 +125,13 @@ class RipPainter {
   RipSurface& surface_;
   RipClip clip_;
   DKMatrix matrix_, base_;  ///< of the objects, and of the patterns of the content they stand in
+  /// The forms that are being drawn, innermost first, with the place of the patterns around each.
+  struct Outer {
+    const DKGroup* form;
+    DKMatrix base;
+    const Outer* next;
+  };
+  const Outer* outer_ = nullptr;
   const DKDict* resources_ = nullptr;
   std::optional<RipColour> only_;
   bool faded_ = false;                  ///< it paints something that is locked
