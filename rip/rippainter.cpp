@@ -21,7 +21,8 @@
 namespace {
 
 constexpr int kDeepest = 12;
-constexpr int kMostNestedGlyphs = 10000;
+constexpr double kMostNested = 4e9;   // pixels of what is drawn within glyphs, patterns and masks ...
+constexpr double kLeastNested = 8e4;  // ... and what the smallest of it counts
 constexpr std::size_t kMostMasks = std::size_t{256} << 20;  // bytes of clips in each other, and of soft masks kept
 constexpr RipColour kOutline{179, 179, 242, 255};
 constexpr std::uint8_t kFaded = 51;  // of 255
@@ -45,6 +46,20 @@ Rect deviceRect(const Rect& box, const DKMatrix& matrix) {
 }
 
 }  // namespace
+
+RipNesting::RipNesting(RipShared& shared, const void* what, std::uint32_t code, const RipBox& area)
+    : shared_(shared), what_(what, code) {
+  if (shared.depth >= kDeepest) return;
+  if (shared.depth > 0) shared.nested += kLeastNested + static_cast<double>(area.width()) * area.height();
+  open_ = shared.nested < kMostNested && shared.open.insert(what_).second;
+  if (open_) ++shared.depth;
+}
+
+RipNesting::~RipNesting() {
+  if (!open_) return;
+  shared_.open.erase(what_);
+  --shared_.depth;
+}
 
 bool RipPainter::stop() {
   if (!shared_.stopped && shared_.progress && shared_.progress->Poll()) shared_.stopped = true;
@@ -248,26 +263,20 @@ void RipPainter::glyphs(const DKText* object) {
 }
 
 void RipPainter::type3Glyph(const DKText* object, std::uint32_t code, const DKMatrix& matrix) {
-  // A glyph that shows itself is drawn once, and glyphs that show ever more others come to an end.
-  if (shared_.depth >= kDeepest) return;
-  if (!shared_.openGlyphs.empty() && ++shared_.nestedGlyphs > kMostNestedGlyphs) return;
-  const auto [open, fresh] = shared_.openGlyphs.insert({object->font, code});
-  if (!fresh) return;
+  const RipNesting nesting(shared_, object->font, code, {});
+  if (!nesting) return;
   std::unique_ptr<DKPageContent>& content = shared_.glyphContents[{object->font, code}];
   if (!content) {
     DKStream* proc = object->font->CharProc(code);
     content = proc ? dkContentFromStream(shared_.doc, proc, object->font->resources(), {}, nullptr)
                    : std::make_unique<DKPageContent>();
   }
-  ++shared_.depth;
   RipPainter inner(shared_, surface_, clipFor(*object->gstate));
   const RipColour colour = only_ ? *only_ : colourOf(object->gstate->fill, object->gstate->fillAlpha);
   inner.inherited_ = colour;
   inner.shape_ = shape_;
   if (content->uncoloured) inner.SetOnlyColour(colour);
   if (content->root) inner.Draw(content->root, dkMatrixConcat(dkMatrixConcat(object->font->matrix(), matrix), matrix_));
-  --shared_.depth;
-  shared_.openGlyphs.erase(open);
 }
 
 // ---- Images
@@ -486,7 +495,8 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
     if (needed.width() == clip_.box.width() && needed.height() == clip_.box.height()) return found->second.mask;
   }
   DKStream* form = dkDictGet(state.softMask, DKN.G).asStream();
-  if (!form || shared_.depth >= kDeepest) return nullptr;
+  const RipNesting nesting(shared_, form, 0, clip_.box);
+  if (!form || !nesting) return nullptr;
   const auto transfer = DKFunction::Load(dkDictGet(state.softMask, DKN.TR));
   std::uint8_t table[256];
   for (int i = 0; i < 256; ++i) {
@@ -516,10 +526,8 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
     box = ripBoxAround(deviceRect(content->root->first->bbox, matrix_), box);
   RipSurface surface(box, false, RipPixel::RGB, shared_.progress);
   if (luminosity) surface.Box(box, {box, {}}, back, DKBlend::Normal);
-  ++shared_.depth;
   RipPainter inner(shared_, surface, {box, {}});
   inner.Draw(content->root, matrix_);
-  --shared_.depth;
   shared_.insides.clear();  // the mask's groups go with its content, and others may then stand at their addresses
   auto mask = std::make_shared<RipMask>();
   mask->box = box;
@@ -584,6 +592,7 @@ std::shared_ptr<RipSource> RipPainter::patternSource(const DKColour& wanted, con
     fresh = makeTiling(pattern.stream, m, ink, area);
     nothing = !fresh.source;
   }
+  if (!fresh.source) return nullptr;
   if (shared_.patternBytes > kMostMasks) {
     shared_.patterns.clear();
     shared_.patternBytes = 0;
@@ -639,7 +648,6 @@ constexpr double kLargestCell = 4e6;  // pixels
 RipShared::Pattern RipPainter::makeTiling(DKStream* pattern, const DKMatrix& toDevice, const RipColour& ink,
                                           const RipBox& area) {
   const DKDict* dict = pattern->dict;
-  if (shared_.depth >= kDeepest || area.empty()) return {};
   double b[4];
   if (dkArrayGetReals(dkDictGetArray(dict, DKN.BBox), b, 4) != 4) return {};
   Rect box{b[3], b[0], b[1], b[2]};
@@ -657,7 +665,8 @@ RipShared::Pattern RipPainter::makeTiling(DKStream* pattern, const DKMatrix& toD
   const double firstY = std::floor((seen.bottom - box.top) / stepY), lastY = std::ceil((seen.top - box.bottom) / stepY);
   const double tiles = (lastX - firstX + 1) * (lastY - firstY + 1);
 
-  ++shared_.depth;
+  const RipNesting nesting(shared_, pattern, 0, area);
+  if (!nesting) return {};
   std::unique_ptr<DKPageContent>& content = shared_.patternContents[{pattern, resources_}];
   if (!content) content = dkContentFromStream(shared_.doc, pattern, resources_, {}, nullptr);
   const bool uncoloured = dkDictGetInt(dict, DKN.PaintType) == 2;
@@ -698,6 +707,5 @@ RipShared::Pattern RipPainter::makeTiling(DKStream* pattern, const DKMatrix& toD
     made.bytes = bytesOf(size, surface_.pixel());
     made.source = std::make_shared<TilingSource>(std::move(cell), toCell, stepX, stepY, scaleX, scaleY);
   }
-  --shared_.depth;
   return made;
 }

@@ -39,8 +39,8 @@ struct RipShared {
   std::map<MaskKey, SoftMask> softMasks;
   std::size_t softMaskBytes = 0;
   std::map<std::pair<const DKFont*, std::uint32_t>, std::unique_ptr<DKPageContent>> glyphContents;
-  std::set<std::pair<const DKFont*, std::uint32_t>> openGlyphs;  ///< that are being drawn
-  int nestedGlyphs = 0;                                          ///< drawn within others
+  std::set<std::pair<const void*, std::uint32_t>> open;  ///< glyphs, patterns and masks that are being drawn
+  double nested = 0;                                     ///< pixels of those that were drawn within others
   std::map<std::pair<const DKStream*, const DKDict*>, std::unique_ptr<DKPageContent>>
       patternContents;  ///< by resources too
   struct Inside {
@@ -63,6 +63,22 @@ struct RipShared {
   };
   std::map<PatternKey, Pattern> patterns;
   std::size_t patternBytes = 0;
+};
+
+/// Holds while a glyph, a pattern or a mask is drawn. What would draw itself is drawn once, and things that hold ever
+/// more others come to an end: then it is false.
+class RipNesting {
+ public:
+  RipNesting(RipShared& shared, const void* what, std::uint32_t code, const RipBox& area);
+  ~RipNesting();
+  RipNesting(const RipNesting&) = delete;
+  RipNesting& operator=(const RipNesting&) = delete;
+  explicit operator bool() const { return open_; }
+
+ private:
+  RipShared& shared_;
+  const std::pair<const void*, std::uint32_t> what_;
+  bool open_ = false;
 };
 
 class RipPainter {
