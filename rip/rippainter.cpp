@@ -99,12 +99,16 @@ static Rect reachOf(const DKVisual* v) {
   return reach;
 }
 
+RipBox RipPainter::areaOf(const DKVisual* v) const {
+  if (v->kind == DKVisualKind::Shading) return clip_.box;
+  return ripBoxAround(deviceRect(reachOf(v), matrix_), clip_.box);
+}
+
 void RipPainter::visual(const DKVisual* v) {
   if (v->kind == DKVisualKind::Mark || v->hidden || v->excluded ||
       (v->layer && !dkLayerChainIsVisible(shared_.doc, v->layer)))
     return;
-  const bool bounded = v->kind != DKVisualKind::Shading;
-  const RipBox area = bounded ? ripBoxAround(deviceRect(reachOf(v), matrix_), clip_.box) : clip_.box;
+  const RipBox area = areaOf(v);
   if (area.empty() && !(v->kind == DKVisualKind::Path && (v->bbox.width() == 0 || v->bbox.height() == 0))) return;
   if (v->locked && shared_.fadeLocked && !faded_)
     faded(v, area);
@@ -419,9 +423,7 @@ RipPainter RipPainter::other(RipSurface& surface, RipClip clip) const {
 // Each object is composed with what was there before the group, and replaces the earlier ones where it lies.
 void RipPainter::knockOut(const DKGroup* group, const std::shared_ptr<RipSurface>& before) {
   for (const DKVisual* each = group->first; each && !stop(); each = each->next) {
-    const RipBox box = ripBoxIntersect(before->box(), each->kind == DKVisualKind::Shading
-                                                          ? clip_.box
-                                                          : ripBoxAround(deviceRect(each->bbox, matrix_), clip_.box));
+    const RipBox box = ripBoxIntersect(before->box(), areaOf(each));
     if (each->kind == DKVisualKind::Mark || box.empty()) continue;
     if (each->kind == DKVisualKind::Group && static_cast<const DKGroup*>(each)->type != DKGroup::Type::Form) {
       const auto* clipped = static_cast<const DKGroup*>(each);

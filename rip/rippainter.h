@@ -94,6 +94,8 @@ class RipPainter {
  private:
   void children(const DKGroup* group, RipSteps* steps = nullptr);
   void visual(const DKVisual* visual);
+  /// The pixels that an object can paint on.
+  RipBox areaOf(const DKVisual* visual) const;
   void faded(const DKVisual* visual, const RipBox& area);
   RipStroke strokeOf(const DKGState& state, const DKMatrix& pen) const;
   void outline(const DKPath& path, const DKMatrix& matrix);
