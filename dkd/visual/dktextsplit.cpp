@@ -97,13 +97,54 @@ DKText* cut(VNKChain& pool, DKText* text, std::size_t index) {
   return rest;
 }
 
-// Before the first character behind a wide gap; 0 when there is none. Letters that are all set wide have no gaps.
+bool isWide(double adjust) {
+  return adjust < -1000 * kColumnGap;
+}
+
+// Letters that are all set wide have no gaps.
+bool mayHaveGaps(const DKText* text) {
+  return std::any_of(text->pieces, text->pieces + text->pieceCount,
+                     [](const DKTextPiece& piece) { return isWide(piece.adjust); });
+}
+
+// Before the first character behind a wide gap; 0 when there is none.
 std::size_t findGap(const DKText* text) {
-  const auto isWide = [](const auto& each) { return each.adjust < -1000 * kColumnGap; };
-  if (std::none_of(text->pieces, text->pieces + text->pieceCount, isWide)) return 0;
+  if (!mayHaveGaps(text)) return 0;
   const std::vector<Char> chars = charsOf(text);
-  const auto gap = std::find_if(chars.begin(), chars.end(), isWide);
+  const auto gap = std::find_if(chars.begin(), chars.end(), [](const Char& c) { return isWide(c.adjust); });
   return gap == chars.end() ? 0 : static_cast<std::size_t>(gap - chars.begin()) + 1;
+}
+
+// Cuts at all wide gaps. The parts share their pieces: a whole table can stand in one text.
+bool cutAtGaps(VNKChain& pool, DKText* text) {
+  if (!mayHaveGaps(text)) return false;
+  const std::uint32_t count = text->pieceCount;
+  auto* pieces = pool.NewArray<DKTextPiece>(count);
+  std::copy_n(text->pieces, count, pieces);
+  text->pieces = pieces;
+  std::uint32_t begin = 0;
+  bool shown = false;
+  double gap = 0;
+  for (std::uint32_t i = 0; i < count; gap += pieces[i++].adjust) {
+    if (pieces[i].length == 0) continue;
+    if (shown && isWide(gap)) {
+      auto* rest = pool.New<DKText>(*text);
+      rest->pieces = pieces + i;
+      rest->pieceCount = count - i;
+      text->pieceCount = i - begin;
+      const Point end = endOf(text);
+      rest->matrix = dkMatrixConcat(dkMatrixTranslation(end.x, end.y), text->matrix);
+      pieces[i - 1].adjust = 0;  // it has moved the rest
+      dkVisUpdateBounds(text);
+      dkVisLinkAfter(text->parent, text, rest);
+      text = rest;
+      begin = i;
+    }
+    shown = true;
+    gap = 0;
+  }
+  if (begin > 0) dkVisUpdateBounds(text);
+  return begin > 0;
 }
 
 template <class Edit>
@@ -216,7 +257,10 @@ void dkTextDeleteChar(DKPage* page, DKText* text, std::size_t index) {
 // ---- Whole pages. The walk comes to the new texts by itself.
 
 void dkPageSplitTextAtGaps(DKPage* page) {
-  forEachText(*dkPageGetContent(page), [page](DKText* text) { dkTextSplitAtGap(page, text); });
+  DKPageContent* content = dkPageGetContent(page);
+  forEachText(*content, [&](DKText* text) {
+    if (cutAtGaps(content->pool, text)) dkVisSetChanged(page, text);
+  });
 }
 
 void dkPageSplitTextsAtSpaces(DKPage* page) {
@@ -231,8 +275,6 @@ void dkPageMergeText(DKPage* page) {
 }
 
 void dkContentTidyTexts(DKPageContent& content) {
-  forEachText(content, [&](DKText* text) {
-    if (const std::size_t gap = findGap(text)) cut(content.pool, text, gap);
-  });
+  forEachText(content, [&](DKText* text) { cutAtGaps(content.pool, text); });
   forEachText(content, [&](DKText* text) { joinNext(content.pool, text); });
 }

@@ -86,6 +86,19 @@ TEST(TextSplit, GapsAndBlanks) {
   EXPECT_TRUE(pointsNear(charsOf(edited)[6].place, before[7].place, 0.001));
 }
 
+TEST(TextSplit, ATableInOneTextOpensAtOnce) {
+  constexpr int kCells = 40000;
+  std::string cells;
+  for (int i = 0; i < kCells; ++i) cells += "(ab)-3000";
+  const EditedPage edited(PdfBuilder::Page("BT /F 1 Tf 5 50 Td [" + cells + "] TJ ET", kFont));
+  int texts = 0;
+  const DKText* last = nullptr;
+  for (const DKVisual* each = edited.At(0); each; each = each->next, ++texts) last = static_cast<const DKText*>(each);
+  EXPECT_EQ(texts, kCells);
+  EXPECT_EQ(last->pieceCount, 1u);
+  EXPECT_NEAR(last->matrix.e, 5 + (kCells - 1) * 4.112, 0.1);
+}
+
 TEST(TextSplit, OnlyWhatBelongsTogetherIsJoined) {
   const struct {
     const char *between, *texts;
