@@ -31,6 +31,7 @@ constexpr Style kStyles[kLastArrowStyle + 1] = {
     {Shape::Notched, true, 4, 5, 20}, {Shape::Triangle, true, 2, 4, 40}, {Shape::Triangle, true, 3, 4, 20},
     {Shape::Open, false, 1.5, 4, 40}, {Shape::Open, false, 3, 5, 20}};
 constexpr int kCirclePoints = 24;
+constexpr double kLeft = 0.1;  // of a segment that is shorter than its head: it has to keep its direction
 
 // A head in a frame where the line comes in along x, and 0 is where it ended before.
 struct Head {
@@ -71,15 +72,18 @@ Head makeHead(const Style& style, double width) {
 
 // ---- Lines
 
-// Moves an end of the line in or out, and all points that lie on it. `way` leads from the end into the line.
-void moveEnd(Point* end, int way, std::size_t count, double distance, DKMatrix* frame) {
+// Moves an end of the line in to make room for its head, or out again, and all points that lie on it. `way` leads from
+// the end into the line. False for a line without a length.
+bool moveEnd(Point* end, int way, std::size_t count, double room, bool in, DKMatrix& frame) {
   std::size_t same = 1;
   while (same < count && pointsEqual(end[0], end[way * static_cast<int>(same)])) ++same;
-  if (same == count) return;  // a line without a length
+  if (same == count) return false;
   const Point next = end[way * static_cast<int>(same)], old = end[0];
   const double length = pointsDistance(old, next), x = (next.x - old.x) / length, y = (next.y - old.y) / length;
-  if (frame) *frame = {x, y, -y, x, old.x, old.y};
-  for (std::size_t i = 0; i < same; ++i) end[way * static_cast<int>(i)] = {old.x + distance * x, old.y + distance * y};
+  frame = {x, y, -y, x, old.x, old.y};
+  const double now = in ? std::max(length - room, length * kLeft) : std::min(length + room, length / kLeft);
+  for (std::size_t i = 0; i < same; ++i) end[way * static_cast<int>(i)] = {next.x - now * x, next.y - now * y};
+  return true;
 }
 
 void addHead(DKPage* page, DKPathObject* line, const Style& style, const Head& shape, const DKMatrix& frame) {
@@ -110,7 +114,7 @@ void addHead(DKPage* page, DKPathObject* line, const Style& style, const Head& s
 void changeHeads(DKPage* page, DKPathObject* line, bool add) {
   const DKArrowStyles styles = dkPathGetArrowStyles(line);
   const Style &atStart = kStyles[styles.start], &atEnd = kStyles[styles.end];
-  const double width = dkVisGetLineWidth(line), sign = add ? 1 : -1;
+  const double width = dkVisGetLineWidth(line);
   const Head start = makeHead(atStart, width), end = makeHead(atEnd, width);
   DKPath& path = line->path;
   Point* points = dkPageGetContent(page)->pool.NewArray<Point>(path.pointCount);
@@ -124,14 +128,13 @@ void changeHeads(DKPage* page, DKPathObject* line, bool add) {
   std::vector<Placed> placed;
   const auto subpath = [&](Point* first, std::size_t count) {
     if (count < 2) return;
-    DKMatrix frame;
-    if (atEnd.shape != Shape::None) {
-      moveEnd(first + count - 1, -1, count, sign * end.shortens, &frame);
-      placed.push_back({false, frame});
-    }
-    if (atStart.shape != Shape::None) {
-      moveEnd(first, 1, count, sign * start.shortens, &frame);
-      placed.push_back({true, frame});
+    // The last end to come in is the first to go out.
+    for (const bool isStart : {!add, add}) {
+      DKMatrix frame;
+      if ((isStart ? atStart : atEnd).shape == Shape::None) continue;
+      if (moveEnd(isStart ? first : first + count - 1, isStart ? 1 : -1, count, (isStart ? start : end).shortens, add,
+                  frame))
+        placed.push_back({isStart, frame});
     }
   };
   std::size_t first = 0, at = 0;

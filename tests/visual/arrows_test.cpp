@@ -55,6 +55,19 @@ TEST(Arrows, FollowTheirLine) {
   EXPECT_EQ(edited.Tree(), "group(PP)");
 }
 
+TEST(Arrows, ShortLinesKeepTheirPlace) {
+  EditedPage edited(PdfBuilder::Page("4 w 20 50 m 30 50 l S 1 J 60 50 m 60 50 l S"));
+  DKPathObject* line = lineOf(edited);
+  auto* dot = static_cast<DKPathObject*>(edited.At(1));
+  ASSERT_EQ(dkPathSetArrows(edited.page(), line, 8, 8), 0);
+  ASSERT_EQ(dkPathSetArrows(edited.page(), dot, 0, 8), 0);
+  EXPECT_EQ(edited.Tree(), "group(PPP)group(P)") << "a dot has no direction";
+  dkVisSetLineWidth(edited.page(), line->parent, 5);
+  ASSERT_EQ(dkPathSetArrows(edited.page(), line, 0, 0), 0);
+  EXPECT_NEAR(line->path.points[0].x, 20, 1e-6);
+  EXPECT_NEAR(line->path.points[1].x, 30, 1e-6);
+}
+
 TEST(Arrows, AllStylesCanBeTakenOff) {
   for (int style = 1; style <= kLastArrowStyle; ++style) {
     SCOPED_TRACE(style);
