@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/form/dklayer.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkcolourlike.h"
@@ -181,7 +182,7 @@ int dkPageExportObjects(DKPage* page, const std::vector<DKVisual*>& objects, con
   const DKObj* const resources = dkDictFind(page->dict, DKN.Resources);
   const DKObj contentsBefore = contents ? *contents : DKObj(), resourcesBefore = resources ? *resources : DKObj();
   DKDict* const foundBefore = page->resources;
-  const bool changed = std::exchange(page->changed, true);
+  const bool changed = std::exchange(page->changed, true), laidOut = dkPageHasValidStructure(page);
 
   int error;
   {
@@ -196,5 +197,6 @@ int dkPageExportObjects(DKPage* page, const std::vector<DKVisual*>& objects, con
   };
   putBack(DKN.Contents, contentsBefore);
   putBack(DKN.Resources, resourcesBefore);
+  if (laidOut) dkPageSetValidStructure(page, true);
   return error;
 }

@@ -1,6 +1,7 @@
 // What covers a page, what lies at its points, and pages of some objects only.
 #include "dkd/visual/dkpagequery.h"
 
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagepaste.h"
 #include "dkd/visual/dkvisflags.h"
@@ -90,7 +91,9 @@ TEST(PageQuery, CopiedObjectsArePastedIntoOtherDocuments) {
   pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>");
   const EditedPage from(pdf);
   const TempFolder folder;
+  dkPageSetValidStructure(from.page(), true);
   ASSERT_EQ(dkPageExportObjects(from.page(), {from.At(1), from.At(2)}, folder.file("part.pdf")), 0);
+  EXPECT_TRUE(dkPageHasValidStructure(from.page())) << "the stored layout of its text still holds";
   std::unique_ptr<DKDoc> part;
   ASSERT_EQ(dkDocOpen(folder.file("part.pdf"), {}, part), 0);
   EditedPage to(PdfBuilder::Page("0 1 0 rg 0 0 200 100 re f"));
