@@ -46,20 +46,14 @@ constexpr DKStandardStamp kStamps[] = {
 
 // What the page shows as a form of its own document.
 DKStream* formOfPage(DKPage* page, const Rect& box) {
-  const DKObj contents = dkDictGet(page->dict, DKN.Contents);
-  std::string all;
-  const auto add = [&all](const DKObj& part) {
-    DKStreamData data;
-    if (part.asStream() && dkStreamDecode(part.stream, data) == 0) all += data.bytes + '\n';
-  };
-  add(contents);
-  for (std::uint32_t i = 0; i < dkArrayGetCount(contents.asArray()); ++i) add(dkArrayGet(contents.array, i));
+  std::string program;
+  dkPageGetProgram(page, program);
   DKDict* dict = dkDictCreate(page->doc, page->doc->pool);
   dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
   dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
   dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(page->doc, box)));
   dkDictPut(dict, DKN.Resources, DKObj(page->resources));
-  DKStream* form = dkStreamCreate(page->doc, page->doc->pool, dict, all, false);
+  DKStream* form = dkStreamCreate(page->doc, page->doc->pool, dict, program, false);
   dkDocAddObj(page->doc, DKObj(form));
   return form;
 }

@@ -34,6 +34,7 @@ void collect(DKVisual* visual, std::vector<DKVisual*>& objects) {
 }  // namespace
 
 int dkPagePasteObjects(DKPage* page, DKPage* source, const DKMatrix& matrix, std::vector<DKVisual*>& pasted) {
+  if (const int error = dkPageCheckEditable(page)) return error;
   DKDoc* doc = page->doc;
   std::string program;
   if (!dkPageGetProgram(source, program)) return vnkErrorSet(VNK_PARSING, "The copied objects cannot be read");
