@@ -95,6 +95,35 @@ TEST(Painting, TilesPatterns) {
   EXPECT_EQ(page.At(45, 45), "00FF00");
 }
 
+// A form that sets no colour takes that of the page, whose pattern does not move with the form.
+TEST(Painting, PatternsFromOutsideStayWhereTheyAre) {
+  for (const char* group : {"", "/Group<</S/Transparency/I true>>"}) {
+    PdfBuilder pdf = PdfBuilder::Page("/Pattern cs /P scn /G gs /Outer Do",
+                                      "/Pattern<</P 5 0 R>>/XObject<</Outer 6 0 R>>/ExtGState<</G<</ca .5>>>>");
+    pdf.AddStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 10 100]/XStep 20/YStep 100/Resources<<>>",
+                  "0 1 0 rg 0 0 10 100 re f");
+    const std::string form = "/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Matrix[1 0 0 1 5 0]" + std::string(group);
+    pdf.AddStream(form + "/Resources<</XObject<</Inner 7 0 R>>/Pattern<</P 5 0 R>>>>",
+                  "0 0 90 50 re f /Inner Do /Pattern cs /P scn 100 0 90 100 re f");
+    pdf.AddStream(form, "0 50 90 50 re f");
+    const DrawnPage page(pdf);
+    for (const double y : {25, 75}) {
+      EXPECT_NE(page.At(27, y), "FFFFFF") << group << y;
+      EXPECT_EQ(page.At(32, y), "FFFFFF") << group << y;
+    }
+    EXPECT_EQ(page.At(122, 50), "FFFFFF") << "its own pattern moves with it";
+    EXPECT_NE(page.At(132, 50), "FFFFFF");
+  }
+}
+
+TEST(Painting, PatternsWithoutABoxPaintNothing) {
+  PdfBuilder pdf = PdfBuilder::Page("/Pattern cs /P scn 0 0 50 50 re f 100 0 50 50 re f", "/Pattern<</P 5 0 R>>");
+  pdf.AddStream("/PatternType 1/PaintType 1/XStep 20/YStep 20/Resources<<>>", "0 0 10 10 re f");
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(25, 25), "FFFFFF");
+  EXPECT_EQ(page.At(125, 25), "FFFFFF");
+}
+
 // Images with one bit a pixel are mostly shown much smaller than they are.
 TEST(Painting, ScansAreAveraged) {
   std::string stripes;  // 67 pixels, of which the last three are white, in 9 bytes; of the others every second one is
@@ -197,4 +226,18 @@ TEST(Painting, EndsOnHostileContent) {
         "/F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do 0 0 9 9 re f");
   }
   EXPECT_TRUE(DrawnPage(fan).ok());
+
+  // A pattern and a mask whose objects are each painted with it, a little smaller every time.
+  std::string content;
+  for (int i = 0; i < 8; ++i) content += ".99 0 0 .99 0 0 cm /Pattern cs /P scn /M gs 0 0 150 90 re f ";
+  const std::string resources = "/Pattern<</P 5 0 R>>/ExtGState<</M<</SMask<</S/Alpha/G 6 0 R>>>>>>";
+  PdfBuilder own = PdfBuilder::Page(content, resources);
+  own.AddStream(
+      "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 99 99]/XStep 50/YStep 50/Matrix[.9 0 0 .9 0 0]"
+      "/Resources<<" +
+          resources + ">>",
+      content);
+  own.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Group<</S/Transparency>>/Resources<<" + resources + ">>",
+                content);
+  EXPECT_TRUE(DrawnPage(own).ok());
 }
