@@ -61,8 +61,8 @@ static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot, bool pressed)
 static bool isShown(const DKDict* annot, bool print = false) {
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
   const std::int64_t flags = dkDictGetInt(annot, DKN.F);
-  const bool paperOnly = flags & DK_ANNOT_NO_VIEW, printed = print && (flags & DK_ANNOT_PRINT);
-  if (!annot || subtype == DKN.Popup || (flags & DK_ANNOT_HIDDEN) || (paperOnly && !printed)) return false;
+  const bool wanted = print ? (flags & DK_ANNOT_PRINT) != 0 : !(flags & DK_ANNOT_NO_VIEW);
+  if (!annot || subtype == DKN.Popup || (flags & DK_ANNOT_HIDDEN) || !wanted) return false;
   return subtype != DKN.Widget || dkSettings().showFields;
 }
 

@@ -20,7 +20,7 @@ enum DKAnnotFlag {
 struct DKAnnotView {
   double zoom = 1;                  ///< annotations that do not zoom are as large as at 1
   const DKDict* pressed = nullptr;  ///< the one that the mouse holds down
-  bool print = false;               ///< with those that are for paper only
+  bool print = false;               ///< those that are for paper, not those for the screen
 };
 
 /// The stream that shows an annotation in its present state; nullptr when it has none. Without a look of its own for

@@ -163,7 +163,7 @@ TEST(Painting, ViewsOfOnePage) {
   PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 40 100 re f q 0 0 1 rg 100 0 50 100 re W n 100 0 60 100 re f Q");
   pdf.Replace(3,
               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>/Annots[<</Subtype/Stamp/F 36/Rect[50 0 90 100]"
-              "/AP<</N 5 0 R>>>>]>>");
+              "/AP<</N 5 0 R>>>><</Subtype/Stamp/Rect[160 0 200 100]/AP<</N 5 0 R>>>>]>>");
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 40 100]", "0 1 0 rg 0 0 40 100 re f");
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
@@ -177,8 +177,10 @@ TEST(Painting, ViewsOfOnePage) {
   const auto green = [&](int x) { return at(x, 1); };
   EXPECT_EQ(green(20), 0);
   EXPECT_EQ(at(70, 0), 255);
+  EXPECT_EQ(at(180, 0), 0);
   params.annotView.print = true;
   EXPECT_EQ(at(70, 0), 0) << "the stamp is for paper only";
+  EXPECT_EQ(at(180, 0), 255) << "and this one for the screen";
 
   dkVisSetLocked(params.page, dkPageGetContent(params.page)->root->first, true);
   params.fadeLocked = true;
