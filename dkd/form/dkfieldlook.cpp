@@ -6,6 +6,7 @@
 #include <cmath>
 #include <vector>
 
+#include "dkd/file/dkserialiser.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/object/dknames.h"
@@ -128,10 +129,13 @@ std::vector<istr> linesOf(DKFont* font, const istr& text, bool several, double r
     const ichar c = text[i];
     if (c == u'\n' && i > 0 && text[i - 1] == u'\r') continue;
     if (c == u'\r' || c == u'\n') {
-      if (several)
-        lines.emplace_back(), blank = istr::npos, width = 0;
-      else
+      if (!several) {
         lines.back() += u' ';
+        continue;
+      }
+      lines.emplace_back();
+      blank = istr::npos;
+      width = 0;
       continue;
     }
     if (c == u' ') blank = lines.back().size();
@@ -190,10 +194,8 @@ void addText(DKDoc* doc, const DKDict* widget, istr text, bool choice, double bo
       const std::string bytes = dkFontTextToString(look.font, part);
       const double free = width - widthOf(look.font, bytes) * style.size;
       add(look.content, {1, 0, 0, 1, left + (align == 1 ? free / 2 : align == 2 ? free : 0), y}, "Tm");
-      look.content += '<';
-      for (const unsigned char byte : bytes)
-        look.content += "0123456789ABCDEF"[byte >> 4], look.content += "0123456789ABCDEF"[byte & 15];
-      look.content += "> Tj\n";
+      dkAppendString(look.content, bytes, true);
+      look.content += " Tj\n";
     };
     const bool comb = !choice && (flags & Comb) && !several && cells > 0 && cells <= 1000;
     for (std::size_t i = 0; comb && i < line.size(); ++i)
