@@ -11,6 +11,7 @@
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisuals.h"
 #include "global/vnkprogress.h"
 #include "rip/ripimage.h"
 #include "rip/rippath.h"
@@ -67,7 +68,7 @@ bool RipPainter::stop() {
 }
 
 void RipPainter::Draw(const DKGroup* group, const DKMatrix& matrix, RipSteps* steps) {
-  matrix_ = base_ = matrix;
+  matrix_ = matrix;
   children(group, steps);
 }
 
@@ -135,8 +136,9 @@ RipClip RipPainter::clipFor(const DKGState& state) {
   return clip;
 }
 
-RipPainter::Paint RipPainter::paintOf(const DKGState& state, bool stroke, const RipBox& area, double strength) {
+RipPainter::Paint RipPainter::paintOf(const DKVisual* object, bool stroke, const RipBox& area, double strength) {
   Paint paint;
+  const DKGState& state = *object->gstate;
   const double alpha = strength * (stroke ? state.strokeAlpha : state.fillAlpha);
   const DKColour& colour = stroke ? state.stroke : state.fill;
   if (shape_) {
@@ -146,7 +148,7 @@ RipPainter::Paint RipPainter::paintOf(const DKGState& state, bool stroke, const 
   } else if (inherited_ && colour.values == dkInitialColour().values) {
     paint.colour = *inherited_;
   } else if (colour.isPattern()) {
-    paint.source = patternSource(colour, area, paint.nothing);
+    paint.source = patternSource(object, stroke, area, paint.nothing);
     constexpr double kGrey = 0.5;
     if (!paint.source && !paint.nothing)
       paint.colour = colourOf({dkColourDevice(DKColourSpace::Family::Gray), &kGrey, {}}, alpha);
@@ -188,7 +190,7 @@ void RipPainter::paint(const DKPathObject* object) {
   const RipClip clip = clipFor(state);
   const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
   if (object->fill) {
-    Paint paint = paintOf(state, false, area, shared_.strength);
+    Paint paint = paintOf(object, false, area, shared_.strength);
     Rect rect;
     if (paint.nothing) {
     } else if (ripIsRectangle(object->path, matrix_, rect)) {
@@ -202,7 +204,7 @@ void RipPainter::paint(const DKPathObject* object) {
     }
   }
   if (object->stroke) {
-    Paint paint = paintOf(state, true, area, shared_.strength);
+    Paint paint = paintOf(object, true, area, shared_.strength);
     if (paint.nothing) return;
     const RipStroke stroke = strokeOf(state, object->pen);
     ripStrokePath(object->path, matrix_, stroke, clip.box, [&](int x, int y, int count, const std::uint8_t* covers) {
@@ -225,8 +227,8 @@ void RipPainter::glyphs(const DKText* object) {
   const bool fills = mode == 0 || mode == 2, strokes = mode == 1 || mode == 2;
   // A pattern is drawn to make its paint, so only what the mode asks for is made.
   Paint fill, stroke;
-  if (fills) fill = paintOf(state, false, area);
-  if (strokes) stroke = paintOf(state, true, area);
+  if (fills) fill = paintOf(object, false, area);
+  if (strokes) stroke = paintOf(object, true, area);
   if (shared_.fadeLocked && !faded_ && shared_.depth == 0)
     fill = {colourOf({dkColourDevice(DKColourSpace::Family::Gray), &kTextAmongFaded, {}}, 1), nullptr};
   auto& masks = dkDocCache<RipGlyphCache>(shared_.doc);
@@ -311,7 +313,7 @@ void RipPainter::paint(const DKImage* object) {
     });
     return;
   }
-  Paint paint = paintOf(state, false, area);
+  Paint paint = paintOf(object, false, area);
   if (paint.nothing) return;
   std::vector<std::uint8_t> cover;
   source.ForEachSpan([&](int x, int y, int count, const std::uint8_t* covers) {
@@ -414,8 +416,6 @@ RipPainter RipPainter::other(RipSurface& surface, RipClip clip) const {
   painter.shape_ = shape_;
   painter.faded_ = faded_;
   painter.matrix_ = matrix_;
-  painter.base_ = base_;
-  painter.outer_ = outer_;
   painter.resources_ = resources_;
   return painter;
 }
@@ -446,10 +446,7 @@ void RipPainter::knockOut(const DKGroup* group, const std::shared_ptr<RipSurface
 
 void RipPainter::formGroup(const DKGroup* group) {
   const DKGState& state = *group->gstate;
-  const Outer outer{group, base_, outer_};
   const DKDict* outerResources = resources_;
-  outer_ = &outer;
-  base_ = dkMatrixConcat(dkMatrixConcat(dkDictGetMatrix(group->form->dict, DKN.Matrix), group->matrix), matrix_);
   if (const DKDict* own = dkDictGetDict(group->form->dict, DKN.Resources)) resources_ = own;
 
   const bool transparent = group->transparency && !shared_.outlines && !shape_;
@@ -478,8 +475,6 @@ void RipPainter::formGroup(const DKGroup* group) {
         surface_.Compose(layer, clip, ripByte(state.fillAlpha), state.blend);
     }
   }
-  base_ = outer.base;
-  outer_ = outer.next;
   resources_ = outerResources;
 }
 
@@ -552,26 +547,12 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
 
 // ---- Patterns
 
-// A colour that came into a form from outside is that of the content around it, and its pattern lies there. In a form
-// that was edited only the same pattern will come in.
-DKMatrix RipPainter::findPatternBase(const DKColour*& colour) const {
-  DKMatrix base = base_;
-  for (const Outer* each = outer_; each; each = each->next) {
-    const DKGState& state = *each->form->gstate;
-    const DKColour& around = colour->values == state.stroke.values ? state.stroke : state.fill;
-    if (colour->values != around.values || (each->form->changed && !dkObjEqual(colour->pattern, around.pattern))) break;
-    colour = &around;
-    base = each->base;
-  }
-  return base;
-}
-
-std::shared_ptr<RipSource> RipPainter::patternSource(const DKColour& wanted, const RipBox& area, bool& nothing) {
+std::shared_ptr<RipSource> RipPainter::patternSource(const DKVisual* object, bool stroke, const RipBox& area,
+                                                     bool& nothing) {
   nothing = area.empty();
   if (nothing) return nullptr;
-  const DKColour* held = &wanted;
-  const DKMatrix base = findPatternBase(held);
-  const DKColour& colour = *held;
+  DKMatrix space;
+  const DKColour& colour = dkVisFindPattern(object, stroke, space);
   const DKObj pattern = dkDocResolve(shared_.doc, colour.pattern);
   const DKDict* dict = pattern.asDict();
   const bool shading = dkDictGetInt(dict, DKN.PatternType) == 2;
@@ -579,7 +560,7 @@ std::shared_ptr<RipSource> RipPainter::patternSource(const DKColour& wanted, con
   RipColour ink{};
   if (!shading && dkDictGetInt(dict, DKN.PaintType) == 2 && colour.space->base())
     ink = only_ ? *only_ : ripPrepareColour(surface_.pixel(), colour.space->base(), colour.values);
-  const DKMatrix m = dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), base);
+  const DKMatrix m = dkMatrixConcat(dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), space), matrix_);
   const RipShared::PatternKey key{dict, resources_, {m.a, m.b, m.c, m.d, m.e, m.f}, surface_.pixel(), ink};
   const auto found = shared_.patterns.find(key);
   if (found != shared_.patterns.end()) {

@@ -126,15 +126,14 @@ class RipPainter {
     std::uint8_t alpha = 255;
     bool nothing = false;
   };
-  Paint paintOf(const DKGState& state, bool stroke, const RipBox& area, double strength = 1);
+  Paint paintOf(const DKVisual* object, bool stroke, const RipBox& area, double strength = 1);
   RipColour colourOf(const DKColour& colour, double alpha) const {
     return ripPrepareColour(surface_.pixel(), colour, alpha);
   }
   /// The source made before for the same pattern, if it reaches over the area.
-  std::shared_ptr<RipSource> patternSource(const DKColour& wanted, const RipBox& area, bool& nothing);
+  std::shared_ptr<RipSource> patternSource(const DKVisual* object, bool stroke, const RipBox& area, bool& nothing);
   RipShared::Pattern makeShading(const DKObj& shading, const DKMatrix& matrix, const RipBox& area);
   RipShared::Pattern makeTiling(DKStream* pattern, const DKMatrix& toDevice, const RipColour& ink, const RipBox& area);
-  DKMatrix findPatternBase(const DKColour*& colour) const;
   void span(int x, int y, int count, const std::uint8_t* covers, const RipClip& clip, Paint& paint, DKBlend blend);
   RipClip clipFor(const DKGState& state);
   bool stop();
@@ -142,14 +141,7 @@ class RipPainter {
   RipShared& shared_;
   RipSurface& surface_;
   RipClip clip_;
-  DKMatrix matrix_, base_;  ///< of the objects, and of the patterns of the content they stand in
-  /// The forms that are being drawn, innermost first, with the place of the patterns around each.
-  struct Outer {
-    const DKGroup* form;
-    DKMatrix base;
-    const Outer* next;
-  };
-  const Outer* outer_ = nullptr;
+  DKMatrix matrix_;  ///< of the objects
   const DKDict* resources_ = nullptr;
   std::optional<RipColour> only_;
   bool faded_ = false;                  ///< it paints something that is locked

@@ -401,6 +401,20 @@ DKMatrix dkVisGetPatternSpace(const DKVisual* visual) {
   return dkMatrixConcat(dkDictGetMatrix(form->form->dict, DKN.Matrix), form->matrix);
 }
 
+const DKColour& dkVisFindPattern(const DKVisual* visual, bool stroke, DKMatrix& space) {
+  const DKColour* colour = stroke ? &visual->gstate->stroke : &visual->gstate->fill;
+  for (const DKGroup* form = dkVisGetFormGroup(visual); form; form = dkVisGetFormGroup(visual)) {
+    // Each setting of a colour has values of its own. A form that was edited is written anew, and then only the same
+    // pattern comes into it.
+    const DKColour& outer = stroke ? form->gstate->stroke : form->gstate->fill;
+    if (colour->values != outer.values || (form->changed && !dkObjEqual(colour->pattern, outer.pattern))) break;
+    colour = &outer;
+    visual = form;
+  }
+  space = dkVisGetPatternSpace(visual);
+  return *colour;
+}
+
 bool dkVisIsFormBox(const DKVisual* visual) {
   const DKGroup* form = visual->parent;
   if (!form || form->type != GroupType::Form || form->first != visual) return false;
