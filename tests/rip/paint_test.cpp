@@ -107,7 +107,7 @@ TEST(Painting, PatternsFromOutsideStayWhereTheyAre) {
                   "0 0 90 50 re f /Inner Do /Pattern cs /P scn 100 0 90 100 re f");
     pdf.AddStream(form, "0 50 90 50 re f");
     const DrawnPage page(pdf);
-    for (const double y : {25, 75}) {
+    for (const double y : {25.0, 75.0}) {
       EXPECT_NE(page.At(27, y), "FFFFFF") << group << y;
       EXPECT_EQ(page.At(32, y), "FFFFFF") << group << y;
     }
