@@ -540,6 +540,7 @@ void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeig
 struct ImageCache {
   struct Key {
     const DKStream* stream;
+    const char* bytes;  ///< others once the image was changed
     int factor;
     bool press;
     auto operator<=>(const Key&) const = default;
@@ -607,7 +608,7 @@ std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, do
                                             VNKProgress* progress) {
   ImageCache& cache = dkDocCache<ImageCache>(doc);
   const int factor = reduction(image->stream, width, height);
-  const ImageCache::Key key{image->stream, factor, press};
+  const ImageCache::Key key{image->stream, image->stream->bytes, factor, press};
   // The stream of an inline image goes with its content, and another one may then stand at the same address.
   const bool lasts = image->ref != 0;
   if (const auto* found = lasts ? cache.Find(key) : nullptr) return found->pixels;
