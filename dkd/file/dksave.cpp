@@ -200,15 +200,14 @@ class FileWriter {
     return 0;
   }
 
+  // A stream has one byte for a generation.
   void ChooseForm() {
     const auto& entries = doc_->xref.entries;
-    bool packed = std::any_of(entries.begin(), entries.end(),
-                              [](const DKXRefEntry& e) { return e.kind == DKXRefEntry::InStream; });
-    bool highGeneration =
+    const bool highGeneration =
         std::any_of(entries.begin(), entries.end(), [](const DKXRefEntry& e) { return e.generation > 255; });
-    if (options_.form == DKSaveOptions::Form::Table || highGeneration) packed = false;
-    if (options_.form == DKSaveOptions::Form::Stream && !highGeneration) packed = true;
-    useStream_ = packed && !dkSettings().savePDF14;
+    const bool wanted = options_.form == DKSaveOptions::Form::Usual ? doc_->source->size() > 0
+                                                                    : options_.form == DKSaveOptions::Form::Stream;
+    useStream_ = wanted && !highGeneration && !dkSettings().savePDF14;
   }
 
   void WriteHeader() {

@@ -8,7 +8,8 @@ class VNKOutput;
 class VNKProgress;
 
 struct DKSaveOptions {
-  enum class Form { AsSource, Table, Stream } form = Form::AsSource;  ///< of the cross-reference section
+  /// Of the cross-reference section. Usually it is a stream, and a table in a document that was made here.
+  enum class Form { Usual, Table, Stream } form = Form::Usual;
   bool touchInfo = true;      ///< note the change and the program in the document information and the change log
   bool redactStrings = true;  ///< take words that were redacted on pages out of all strings too
   bool finalSave = false;     ///< leave out what only this editor reads

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "dkd/file/dkxref.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkutils.h"
@@ -195,7 +196,8 @@ bool DKScanner::reference(DKObj& number) {
   if (number.integer <= 0xFFFFFFFF && at_ != end_ && dkIsSpace(*at_) && Unsigned(generation, 5) && SkipSpace() &&
       *at_ == 'R' && (at_ + 1 == end_ || !dkIsRegular(at_[1]))) {
     ++at_;
-    number = DKObj::Ref(dkRefMake(static_cast<std::uint32_t>(number.integer), static_cast<std::uint32_t>(generation)));
+    const DKRef ref = dkRefMake(static_cast<std::uint32_t>(number.integer), static_cast<std::uint32_t>(generation));
+    number = doc_ ? dkXRefNoteNamed(doc_, ref) : DKObj::Ref(ref);
     return true;
   }
   at_ = start;

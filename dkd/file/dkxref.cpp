@@ -381,10 +381,23 @@ void dkDocSetObj(DKDoc* doc, DKRef ref, const DKObj& value) {
 }
 
 DKRef dkDocAddObj(DKDoc* doc, const DKObj& value) {
-  std::vector<DKXRefEntry>& entries = doc->xref.entries;
-  const DKRef ref = dkRefMake(static_cast<std::uint32_t>(std::max<std::size_t>(entries.size(), 1)), 0);
+  DKXRef& xref = doc->xref;
+  auto number = static_cast<std::uint32_t>(std::max<std::size_t>(xref.entries.size(), 1));
+  while (xref.missing.contains(number)) ++number;
+  xref.firstAdded = std::min(xref.firstAdded, number);
+  const DKRef ref = dkRefMake(number, 0);
   dkDocSetObj(doc, ref, value);
   return ref;
+}
+
+DKObj dkXRefNoteNamed(DKDoc* doc, DKRef ref) {
+  DKXRef& xref = doc->xref;
+  const std::uint32_t number = dkRefNumber(ref);
+  if (number >= xref.entries.size())
+    xref.missing.insert(number);
+  else if (number >= xref.firstAdded && xref.entries[number].kind == DKXRefEntry::Made)
+    return {};
+  return DKObj::Ref(ref);
 }
 
 void dkXRefDeleteObj(DKDoc* doc, DKRef ref) {

@@ -5,7 +5,7 @@
 #pragma once
 
 #include <cstdint>
-#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "dkd/object/dkobj.h"
@@ -25,6 +25,8 @@ struct DKXRef {
   std::vector<DKXRefEntry> entries;  ///< by object number
   DKDict* trailer = nullptr;
   bool repaired = false;
+  std::unordered_set<std::uint32_t> missing;  ///< numbers that the file names beyond the end of the table
+  std::uint32_t firstAdded = UINT32_MAX;      ///< from here on stand objects that the file did not have
   std::uint64_t start = 0;     ///< the offset that the file ends with; 0 for a new document
   bool inStream = false;       ///< what lies there is a stream, not a table
   bool cut = false;            ///< objects were left out because the file unfolds into too much
@@ -40,6 +42,10 @@ int dkXRefRead(DKDoc* doc);
 
 /// Rebuilds the table from the file's objects. Returns 0 or an error code when there are none.
 int dkXRefRepair(DKDoc* doc);
+
+/// The value for a reference that stands in the file. Damaged files name objects that they lack; such a reference never
+/// leads to an object that is added later.
+DKObj dkXRefNoteNamed(DKDoc* doc, DKRef ref);
 
 /// The object that a reference names, loaded now when it was not yet; null when there is none.
 DKObj dkDocGetObj(DKDoc* doc, DKRef ref);

@@ -176,6 +176,25 @@ TEST(Save, ACircularPageTreeIsWrittenSound) {
   EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(saved.get(), 0)), 200, 0.1);
 }
 
+TEST(Save, NamesOfMissingObjectsDoNotLeadToNewOnes) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/MediaBox[0 0 200 100]/Resources 7 0 R/ReadLater 5 0 R>>");
+  pdf.Add("<</Lost[6 0 R 7 0 R 8 0 R 9 0 R 10 0 R]>>");
+  std::unique_ptr<DKDoc> doc, saved;
+  ASSERT_EQ(dkDocOpen(folder.write("a.pdf", pdf.File()), {}, doc), 0);
+  for (int i = 0; i < 3; ++i) dkDocInsertBlankPage(doc.get(), 1, 50, 50);
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf")), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("b.pdf"), {}, saved), 0);
+  EXPECT_EQ(dkDocGetPageCount(saved.get()), 4);
+  for (DKDoc* each : {doc.get(), saved.get()}) {
+    const DKDict* page = dkDocGetPage(each, 0)->dict;
+    EXPECT_EQ(dkDictGetDict(page, DKN.Resources), nullptr);
+    const DKArray* lost = dkDictGetArray(dkDictGetDict(page, dkNameCreate("ReadLater")), dkNameCreate("Lost"));
+    for (std::uint32_t i = 0; i < 5; ++i) EXPECT_TRUE(dkArrayGet(lost, i).isNull()) << i;
+  }
+}
+
 TEST(Save, AnEditedDocumentDoesNotClaimToBeAnArchiveFileAnyMore) {
   PdfBuilder pdf = PdfBuilder::Page("");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R/OutputIntents[<</S/GTS_PDFA1>><</S/GTS_PDFX>>]>>");
