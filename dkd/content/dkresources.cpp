@@ -93,7 +93,8 @@ void dkPageCheckResources(DKDict* page) {
   DKDict* resources = dkDictGetDict(page, DKN.Resources);
   for (const DKName category : {DKN.ExtGState, DKN.Font, DKN.XObject, DKN.ColorSpace}) {
     DKDict* entries = dkDictGetDict(resources, category);
-    if (!entries) continue;
+    // Damaged files name dictionaries of other kinds here, the catalogue among them.
+    if (!entries || dkDictGetName(entries, DKN.Type)) continue;
     std::vector<DKName> useless;
     for (const DKDictEntry& entry : *entries) {
       const DKObj value = dkDictGet(entries, entry.key);

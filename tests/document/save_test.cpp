@@ -195,6 +195,15 @@ TEST(Save, NamesOfMissingObjectsDoNotLeadToNewOnes) {
   }
 }
 
+TEST(Save, TheCatalogueStaysWholeWhereAPageTakesItForItsFonts) {
+  const TempFolder folder;
+  const PdfBuilder pdf = PdfBuilder::Page("", "/Font 1 0 R");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(folder.write("a.pdf", pdf.File()), {}, doc), 0);
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf")), 0);
+  EXPECT_TRUE(isWhole(folder.file("b.pdf")));
+}
+
 TEST(Save, AnEditedDocumentDoesNotClaimToBeAnArchiveFileAnyMore) {
   PdfBuilder pdf = PdfBuilder::Page("");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R/OutputIntents[<</S/GTS_PDFA1>><</S/GTS_PDFX>>]>>");
