@@ -45,7 +45,11 @@ int load(DKDoc* doc) {
     if (const int error = dkXRefRepair(doc)) return error;
   }
   if (doc->xref.repaired != repaired) usable();  // another catalogue may have been found meanwhile
-  if (!catalogue()) {
+  const auto isCatalogue = [](const DKDict* dict) {
+    return dkDictFind(dict, DKN.Pages) || dkDictGet(dict, DKN.Type).isName(DKN.Catalog);
+  };
+  // Where damage has put another object into its place, that one must not become the catalogue.
+  if (!catalogue() || !isCatalogue(doc->catalog)) {
     doc->catalog = dkDictCreate(doc, doc->pool);
     dkDictPut(doc->catalog, DKN.Type, DKObj(DKN.Catalog));
     dkDictPut(doc->xref.trailer, DKN.Root, DKObj::Ref(dkDocAddObj(doc, DKObj(doc->catalog))));

@@ -195,9 +195,9 @@ TEST(Save, NamesOfMissingObjectsDoNotLeadToNewOnes) {
   }
 }
 
-TEST(Save, TheCatalogueStaysWholeWhereAPageTakesItForItsFonts) {
+TEST(Save, TheCatalogueStaysWholeWhereAPageTakesItForItsImages) {
   const TempFolder folder;
-  const PdfBuilder pdf = PdfBuilder::Page("", "/Font 1 0 R");
+  const PdfBuilder pdf = PdfBuilder::Page("", "/XObject 1 0 R");
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpen(folder.write("a.pdf", pdf.File()), {}, doc), 0);
   ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf")), 0);
