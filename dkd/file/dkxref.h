@@ -27,11 +27,11 @@ struct DKXRef {
   bool repaired = false;
   std::unordered_set<std::uint32_t> missing;  ///< numbers that the file names beyond the end of the table
   std::uint32_t firstAdded = UINT32_MAX;      ///< from here on stand objects that the file did not have
-  std::uint64_t start = 0;     ///< the offset that the file ends with; 0 for a new document
-  bool inStream = false;       ///< what lies there is a stream, not a table
-  bool cut = false;            ///< objects were left out because the file unfolds into too much
-  int depth = 0;               ///< of objects that are being loaded because another one needs them
-  std::uint64_t unfolded = 0;  ///< bytes of object streams that were read as values
+  std::uint64_t start = 0;                    ///< the offset that the file ends with; 0 for a new document
+  bool inStream = false;                      ///< what lies there is a stream, not a table
+  bool cut = false;                           ///< objects were left out because the file unfolds into too much
+  int depth = 0;                              ///< of objects that are being loaded because another one needs them
+  std::uint64_t unfolded = 0;                 ///< bytes of object streams that were read as values
   /// Where "endstream" and "endobj" stand; made when the length of a stream is wrong.
   std::vector<std::uint64_t> streamEnds, objectEnds;
   std::uint32_t nextFree = 0;  ///< no unused number lies below
