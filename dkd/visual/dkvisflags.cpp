@@ -6,6 +6,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dklayer.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvisuals.h"
 
@@ -47,7 +48,8 @@ void change(DKVisual* visual, Flag flag, bool on) {
 }
 
 // Calls `visit(object, place)` for what can be hidden. The places are the same in a page that was written and read
-// anew: marks and clips do not count, nor does what paints nothing and is not written.
+// anew: marks and clips do not count, nor does what paints nothing and is not written. Reading may cut and join texts,
+// so these count by their characters.
 template <class Visit>
 void forEachPlace(DKPage* page, const Visit& visit) {
   std::uint32_t place = 0;
@@ -56,7 +58,11 @@ void forEachPlace(DKPage* page, const Visit& visit) {
     const DKGroup* group = asGroup(each);
     const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
     if (each->kind == DKVisualKind::Mark || (group && group->type == DKGroup::Type::Clip)) continue;
-    if (!path || path->fill || path->stroke) visit(each, place++);
+    if (path && !path->fill && !path->stroke) continue;
+    const bool text = each->kind == DKVisualKind::Text;
+    const std::size_t size = text ? dkTextGetCodeCount(static_cast<const DKText*>(each)) : 1;
+    if (size > 0) visit(each, place);
+    place += static_cast<std::uint32_t>(size);
   }
 }
 

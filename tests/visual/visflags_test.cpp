@@ -1,6 +1,7 @@
 // Hidden objects are out of sight but not out of the file; locked ones stay locked in it.
 #include "dkd/visual/dkvisflags.h"
 
+#include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvisuals.h"
 #include "tests/visual/editedpage.h"
@@ -42,6 +43,19 @@ TEST(VisFlags, HiddenObjectsAreSavedButNotSeen) {
   dkPageRelease(again.get(), 0);
   EXPECT_EQ(DrawnPage(again.get(), 2).At(50, 50), kGreen);
   EXPECT_EQ(dkDocGetHiddenObjects(again.get()).at(0).places, std::vector<std::uint32_t>{1});
+}
+
+// Pages are read anew after a save, and the parts of a text then become one.
+TEST(VisFlags, HiddenObjectsAreFoundBehindJoinedTexts) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 100 5 Td (whole) Tj ET " + std::string(kSquares),
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  ASSERT_TRUE(dkTextSplitAt(edited.page(), static_cast<DKText*>(edited.At(0)), 3));
+  dkVisSetHidden(edited.page(), edited.At(3), true);
+  const auto again = saved(edited.doc());
+  dkDocSetHiddenObjects(again.get(), dkDocGetHiddenObjects(edited.doc()));
+  const DrawnPage drawn(again.get(), 2);
+  EXPECT_EQ(drawn.At(70, 70), kBlue);
+  EXPECT_EQ(drawn.At(30, 30), "FF0000") << "the green one is hidden";
 }
 
 TEST(VisFlags, LockedObjectsStayLockedInTheFile) {
