@@ -505,13 +505,16 @@ int writeChangedPages(DKDoc* doc, VNKProgress* progress) {
   return 0;
 }
 
-void markSaved(DKDoc* doc) {
+void markSaved(DKDoc* doc, bool withMembers) {
   for (const DKPageSlot& slot : doc->pages) {
     if (!slot.page) continue;
     slot.page->changed = false;
     slot.page->savedChangeCount = slot.page->changeCount;
   }
   doc->modified = false;
+  for (const DKCollectionFile& member : dkDocGetCollectionFiles(doc)) {
+    if (member.doc && withMembers) markSaved(member.doc.get(), true);
+  }
 }
 
 }  // namespace
@@ -540,10 +543,7 @@ int dkDocSave(DKDoc* doc, const std::string& path, VNKProgress* progress, const 
   // Objects that could not be read would be missing from the new file.
   if (doc->source->failed()) return vnkErrorSet(VNK_READ_FAILED, "The document's file has changed or is damaged");
   if (const int error = file.Commit()) return error;
-  if (portfolio) return 0;  // which still has to get the changes
-  markSaved(doc);
-  for (const DKCollectionFile& member : dkDocGetCollectionFiles(doc)) {
-    if (member.doc && !options.alone) markSaved(member.doc.get());
-  }
+  // A portfolio still has to get the changes of its member. What is written under a lock is a copy.
+  if (!portfolio && !doc->modifyLocked) markSaved(doc, !options.alone);
   return 0;
 }

@@ -226,3 +226,17 @@ TEST(Save, AnEditedDocumentDoesNotClaimToBeAnArchiveFileAnyMore) {
     }
   }
 }
+
+TEST(Save, ACopyLeavesTheDocumentToBeSaved) {
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(folder.write("a.pdf", PdfBuilder::Page("").File()), {}, doc), 0);
+  dkDocInsertBlankPage(doc.get(), 1, 10, 10);
+  {
+    const DKModifyLock lock(doc.get());
+    ASSERT_EQ(dkDocSave(doc.get(), folder.file("copy.pdf")), 0);
+  }
+  EXPECT_TRUE(doc->modified);
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("a.pdf")), 0);
+  EXPECT_FALSE(doc->modified);
+}

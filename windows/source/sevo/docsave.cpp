@@ -147,6 +147,7 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
   std::unique_ptr<DKDoc> saved;
   if (openAgain([&](istrview password) { return dkDocOpen(target, password, saved); })) {
     putBack(target, previous.get());
+    doc_->modified = true;
     showErrorMessage(
         translated("Error during save '%1'.\nRestoring previously un-modified file.").arg(QFileInfo(path).fileName()));
     return false;
