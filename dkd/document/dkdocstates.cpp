@@ -19,8 +19,7 @@ struct DKDocStates::Origin {
   istr password;
   DKRef encryptRef;
   std::unique_ptr<DKSecurity> security;
-  std::vector<DKXRefEntry> entries;  // without their values
-  bool repaired;
+  DKXRef xref;  // without the values
 };
 
 // ---- Objects as bytes
@@ -175,9 +174,9 @@ DKDocStates::DKDocStates(const DKDoc* doc) : origin_(std::make_unique<Origin>())
   origin_->password = doc->password;
   origin_->encryptRef = doc->encryptRef;
   if (doc->security) origin_->security = std::make_unique<DKSecurity>(*doc->security);
-  origin_->repaired = doc->xref.repaired;
-  origin_->entries = doc->xref.entries;
-  for (DKXRefEntry& entry : origin_->entries) {
+  origin_->xref = doc->xref;
+  origin_->xref.trailer = nullptr;
+  for (DKXRefEntry& entry : origin_->xref.entries) {
     entry.state = DKXRefEntry::Unloaded;
     entry.value = {};
   }
@@ -186,18 +185,23 @@ DKDocStates::DKDocStates(const DKDoc* doc) : origin_(std::make_unique<Origin>())
 DKDocStates::~DKDocStates() = default;
 
 bool DKDocStates::AreOf(const DKDoc* doc) const {
-  return origin_->source == doc->source && origin_->repaired == doc->xref.repaired;
+  return origin_->source == doc->source && origin_->xref.repaired == doc->xref.repaired;
 }
 
 int DKDocStates::Add(DKDoc* doc) {
+  std::vector<DKRef> changedPages;
   for (const DKPageSlot& slot : doc->pages) {
+    if (slot.page && dkPageIsChanged(slot.page.get())) changedPages.push_back(slot.ref);
     if (!slot.page || !slot.page->unwritten) continue;
     if (const int error = dkPageStreamModify(slot.page.get())) return error;
     slot.page->unwritten = false;
   }
   dkDocRebuildPageTree(doc);
+  origin_->xref.cut |= doc->xref.cut;
+  // The owner's password may have been given meanwhile.
+  if (origin_->security && doc->security) *origin_->security = *doc->security;
 
-  State state{{}, 0, doc->version, nullptr, dkDocCopyRedactions(doc)};
+  State state{{}, 0, doc->version, nullptr, dkDocCopyRedactions(doc), std::move(changedPages)};
   if (doc->saveSecurity) state.saveSecurity = std::make_shared<DKSecuritySettings>(*doc->saveSecurity);
   Encoder now;
   const auto compare = [&](std::uint32_t number) {
@@ -250,9 +254,8 @@ std::unique_ptr<DKDoc> DKDocStates::Take() {
   if (state.saveSecurity) doc->saveSecurity = std::make_unique<DKSecuritySettings>(*state.saveSecurity);
   dkDocSetRedactions(doc.get(), state.redactions);
 
-  doc->xref.repaired = origin_->repaired;
-  doc->xref.entries = origin_->entries;
-  doc->xref.entries.resize(std::max(objects_.size(), origin_->entries.size()));
+  doc->xref = origin_->xref;
+  doc->xref.entries.resize(std::max(objects_.size(), origin_->xref.entries.size()));
   auto& held = dkDocCache<std::vector<std::shared_ptr<const Data>>>(doc.get());
   for (std::uint32_t number = 1; number < objects_.size(); ++number) {
     if (!objects_[number]) continue;
@@ -265,10 +268,14 @@ std::unique_ptr<DKDoc> DKDocStates::Take() {
   }
   doc->xref.trailer = Decoder(doc.get(), *objects_[0]).Value().asDict();
   doc->catalog = dkDictGet(doc->xref.trailer, DKN.Root).asDict();
+  doc->loaded = true;
+  const std::vector<DKRef> changedPages = std::move(states_.back().changedPages);
   Drop();
   ++age_;
   if (dkDocLoadPages(doc.get())) return nullptr;
-  doc->loaded = true;
+  for (const DKRef ref : changedPages) {
+    if (DKPage* page = dkDocGetPage(doc.get(), dkDocFindPage(doc.get(), ref))) dkPageCountChange(page);
+  }
   doc->modified = false;
   return doc;
 }

@@ -57,6 +57,7 @@ class DKDocStates {
     int version;
     std::shared_ptr<const DKSecuritySettings> saveSecurity;
     std::shared_ptr<void> redactions;
+    std::vector<DKRef> changedPages;  ///< since the last save, which is to note them
   };
   struct Origin;  // what all documents of the file have in common
   class Encoder;

@@ -12,6 +12,8 @@
 #include "dkd/visual/dkpagetext.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvisuals.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/tempfolder.h"
 
@@ -74,6 +76,8 @@ TEST(DocStates, EditsOfAllKindsAreTakenBackOneByOne) {
   EXPECT_EQ(dkDocGetInfo(doc.get(), "Title"), u"Größe");
   EXPECT_EQ(dkDocGetSaveUserPassword(doc.get()), u"secret");
   EXPECT_TRUE(dkDocHasRedactions(doc.get()));
+  EXPECT_FALSE(dkPageIsChanged(dkDocGetPage(doc.get(), 0)));
+  EXPECT_TRUE(dkPageIsChanged(dkDocGetPage(doc.get(), 1))) << "the next save notes it in the list of changes";
 
   // What comes back is edited on, and that is taken back too.
   ASSERT_EQ(states.Add(doc.get()), 0);
@@ -122,6 +126,15 @@ TEST(DocStates, WhatIsEncryptedStaysReadable) {
   EXPECT_NE(dkDocOpen(path, {}, doc), 0);
   ASSERT_EQ(dkDocOpen(path, u"secret", doc), 0);
   EXPECT_EQ(textOf(doc.get(), 0), "First");
+}
+
+TEST(DocStates, ADocumentWithLostObjectsIsNotSavedAfterUndoEither) {
+  auto doc = dkDocCreate(100, 100);
+  DKDocStates states(doc.get());
+  doc->xref.cut = true;
+  ASSERT_EQ(states.Add(doc.get()), 0);
+  VNKMemoryOutput out;
+  EXPECT_EQ(dkDocWrite(states.Take().get(), out, nullptr, {}), VNK_LIMIT);
 }
 
 // A step costs what it touches, not the whole document.
