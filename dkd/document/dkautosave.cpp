@@ -50,6 +50,10 @@ int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress) {
   return 0;
 }
 
+void dkDocPassAutosave(DKDoc* from, DKDoc* to) {
+  std::swap(dkDocCache<AutosaveCopy>(from).path, dkDocCache<AutosaveCopy>(to).path);
+}
+
 bool dkDocHasNewerAutosave(const std::string& path) {
   const VNKErrorGuard guard;
   const std::string copy = dkDocAutosavePath(path);

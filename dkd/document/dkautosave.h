@@ -11,6 +11,9 @@ class VNKProgress;
 /// Writes the document as it is now. Neither the document nor its file changes. `path` names the document.
 int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress = nullptr);
 
+/// Another state of the same document takes the place of this one: the copy stays, and goes with the other.
+void dkDocPassAutosave(DKDoc* from, DKDoc* to);
+
 /// Where the copy of a document lies; empty when no folder can be had.
 std::string dkDocAutosavePath(const std::string& path);
 

@@ -153,6 +153,10 @@ TEST(Autosave, IsFoundAfterACrashAndGoesWithItsDocument) {
     EXPECT_EQ(dkDocGetInfo(copy.get(), "Title"), u"new");
   }
   EXPECT_TRUE(dkDocHasNewerAutosave(path)) << "another window on the file leaves the copy alone";
+  std::unique_ptr<DKDoc> earlier = dkDocCreate(1, 1);
+  dkDocPassAutosave(doc.get(), earlier.get());
+  doc = std::move(earlier);
+  EXPECT_TRUE(dkDocHasNewerAutosave(path)) << "undo leaves the copy alone";
   doc.reset();
   EXPECT_FALSE(dkDocHasNewerAutosave(path));
   unsetenv("XDG_STATE_HOME");

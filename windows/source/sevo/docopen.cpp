@@ -150,8 +150,8 @@ void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path
     handOff_.clear();
     history_ = {};
     rememberedPage_ = -1;
+    lastAutoSave_.restart();
   }
-  lastAutoSave_.restart();
   Q_EMIT ContentLoaded(how);
 }
 

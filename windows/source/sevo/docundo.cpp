@@ -1,6 +1,7 @@
 // Undo: before each edit the document notes what it is, and Undo puts that in its place.
 //
 // That holds for every kind of edit and needs no opposite operations.
+#include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocstates.h"
 #include "global/vnkerror.h"
@@ -44,7 +45,7 @@ void CTalvekSevoDoc::ForgetUndoStep() {
 }
 
 void CTalvekSevoDoc::Undo() {
-  if (undo_.empty() || (leaveEditingState && !leaveEditingState())) return;
+  if ((leaveEditingState && !leaveEditingState()) || undo_.empty()) return;
   const UndoStep step = std::move(undo_.back());
   undo_.pop_back();
   std::unique_ptr<DKDoc> before = step.states->Take();
@@ -52,5 +53,6 @@ void CTalvekSevoDoc::Undo() {
   before->path = doc_->path;
   before->modified = step.modified;
   dkDocSetHiddenObjects(before.get(), step.hidden);
+  dkDocPassAutosave(doc_.get(), before.get());
   takeContent(std::move(before), path_, Load::Again);
 }
