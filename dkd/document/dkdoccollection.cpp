@@ -130,10 +130,14 @@ Collection& collectionOf(DKDoc* doc) {
   return collection;
 }
 
+// A member can be a portfolio itself.
+bool isChanged(const DKCollectionFile& file) {
+  return file.doc && (file.doc->modified || std::ranges::any_of(dkDocGetCollectionFiles(file.doc.get()), isChanged));
+}
+
 // The new bytes become an object of their own: the old one may serve elsewhere.
 void replaceData(DKDoc* doc, const DKCollectionFile& file, const std::string& bytes) {
   DKDict* dict = dkDictCopy(doc, doc->pool, dataOf(file)->dict);
-  for (const DKName key : {DKN.Filter, DKN.DecodeParms}) dkDictRemove(dict, key);
   DKDict* parameters = dkDictCopy(doc, doc->pool, dkDictGetDict(dict, DKN.Params));
   dkDictPut(parameters, DKN.Size, DKObj(static_cast<std::int64_t>(bytes.size())));
   dkDictPut(parameters, DKN.ModDate, DKObj(dkStringCreate(doc->pool, pdDateNow())));
@@ -183,13 +187,13 @@ int dkDocExtractCollectionFile(DKDoc* portfolio, std::size_t index, const std::s
   if (index >= files.size()) return vnkErrorSet(VNK_OUT_OF_RANGE, "The portfolio has no such file");
   DKStreamData data;
   if (const int error = dkStreamDecode(dataOf(files[index]), data)) return error;
-  return vnkWriteFile(path, data.bytes);
+  if (const int error = vnkWriteFile(path, data.bytes)) return error;
+  return data.damaged ? vnkErrorSet(VNK_INVALID_DATA, "'%s' is damaged, and its end may be missing", path.c_str()) : 0;
 }
 
 bool dkDocCollectionIsModified(DKDoc* doc) {
   DKDoc* parent = dkDocGetCollectionParent(doc);
-  return std::ranges::any_of(dkDocGetCollectionFiles(parent ? parent : doc),
-                             [](const DKCollectionFile& file) { return file.doc && file.doc->modified; });
+  return std::ranges::any_of(dkDocGetCollectionFiles(parent ? parent : doc), isChanged);
 }
 
 int dkDocCollectionPageCount(DKDoc* doc) {
@@ -218,6 +222,7 @@ int dkDocJoinCollection(std::unique_ptr<DKDoc>& doc) {
   }
   if (const int error = dkDocDeletePages(made.get(), 0, 0)) return error;
   made->modified = false;
+  made->path = portfolio->path;
   made->password = portfolio->password;
   doc = std::move(made);
   return 0;
@@ -225,7 +230,7 @@ int dkDocJoinCollection(std::unique_ptr<DKDoc>& doc) {
 
 int dkDocStoreCollection(DKDoc* portfolio, VNKProgress* progress, const DKSaveOptions& options) {
   for (const DKCollectionFile& file : dkDocGetCollectionFiles(portfolio)) {
-    if (!file.doc || !file.doc->modified) continue;
+    if (!isChanged(file)) continue;
     VNKMemoryOutput out;
     if (const int error = dkDocWrite(file.doc.get(), out, progress, options)) return error;
     const std::string bytes = out.Take();

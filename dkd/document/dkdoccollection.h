@@ -33,7 +33,7 @@ int dkDocOpenCollectionFile(DKDoc* portfolio, std::size_t index, istrview passwo
 /// The portfolio of an opened member; nullptr for any other document.
 DKDoc* dkDocGetCollectionParent(const DKDoc* member);
 
-/// Writes a member as a file. Returns 0 or an error code.
+/// Writes a member as a file. Returns 0 or an error code, also when only a part of it could be read and written.
 int dkDocExtractCollectionFile(DKDoc* portfolio, std::size_t index, const std::string& path);
 
 /// An opened member of the portfolio, or of the one that a member belongs to, was changed.

@@ -14,7 +14,7 @@
 namespace {
 
 // Three members, in a tree with two leaves: two PDF files of one page and a sound.
-std::string portfolio(std::string_view collection) {
+std::string portfolio(std::string_view collection, const std::string& big = PdfBuilder::Page("(big)Tj").File()) {
   PdfBuilder pdf = PdfBuilder::Page("(cover)Tj");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles<</Kids[5 0 R 6 0 R]>>>>/Collection<<" +
                      std::string(collection) + ">>>>");
@@ -24,8 +24,8 @@ std::string portfolio(std::string_view collection) {
   pdf.Add("<</Type/Filespec/EF<</F 11 0 R/UF 11 0 R>>/CI<</Length 30>>>>");
   pdf.Add("<</Type/Filespec/EF<</F 12 0 R>>/CI<</Length 4>>>>");
   pdf.AddStream("/Type/EmbeddedFile", "sound");
-  for (const char* text : {"(big)Tj", "(small)Tj"})
-    pdf.AddStream("/Type/EmbeddedFile/Params<</CheckSum(old)>>", PdfBuilder::Page(text).File());
+  for (const std::string& file : {big, PdfBuilder::Page("(small)Tj").File()})
+    pdf.AddStream("/Type/EmbeddedFile/Params<</CheckSum(old)>>", file);
   return pdf.File();
 }
 
@@ -88,4 +88,21 @@ TEST(Portfolio, ChangesOfAMemberAreSavedInThePortfolio) {
   EXPECT_EQ(readWholeFile(path).find("(old)"), readWholeFile(path).rfind("(old)")) << "only the unchanged one has it";
   ASSERT_EQ(dkDocExtractCollectionFile(saved.get(), 0, single), 0);
   EXPECT_EQ(readWholeFile(single), "sound");
+}
+
+TEST(Portfolio, ChangesWithinAPortfolioInAPortfolioAreSavedToo) {
+  const TempFolder folder;
+  const std::string path = folder.write("all.pdf", portfolio("", portfolio("")));
+  for (const int pages : {1, 2}) {
+    std::unique_ptr<DKDoc> doc;
+    DKDoc *inner, *member;
+    ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+    ASSERT_EQ(dkDocOpenCollectionFile(doc.get(), 1, {}, inner), 0);
+    ASSERT_EQ(dkDocOpenCollectionFile(inner, 2, {}, member), 0);
+    EXPECT_EQ(dkDocGetPageCount(member), pages);
+    dkDocInsertBlankPage(member, 1, 50, 60);
+    EXPECT_TRUE(dkDocCollectionIsModified(doc.get()));
+    ASSERT_EQ(dkDocSave(member, path), 0) << vnkErrorMessage();
+    EXPECT_FALSE(dkDocCollectionIsModified(doc.get()));
+  }
 }
