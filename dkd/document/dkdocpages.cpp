@@ -28,12 +28,14 @@ void insertPages(DKDoc* doc, int index, const std::vector<DKRef>& refs) {
 }
 
 // Takes the fields whose widgets lie on deleted pages out of a list of fields. A field that has no other goes too.
-void removeFields(DKArray* fields, const std::unordered_set<const DKDict*>& widgets, int depth) {
+void removeFields(DKArray* fields, const std::unordered_set<const DKDict*>& widgets,
+                  std::unordered_set<const DKArray*>& seen, int depth = 0) {
+  if (depth > 64 || !seen.insert(fields).second) return;
   for (std::uint32_t i = dkArrayGetCount(fields); i-- > 0;) {
     const DKDict* field = dkArrayGet(fields, i).asDict();
     DKArray* kids = dkDictGetArray(field, DKN.Kids);
     const bool hadKids = kids && kids->count;
-    if (hadKids && depth < 64) removeFields(kids, widgets, depth + 1);
+    if (hadKids) removeFields(kids, widgets, seen, depth + 1);
     if (widgets.count(field) || (hadKids && kids->count == 0)) dkArrayDelete(fields, i);
   }
 }
@@ -49,7 +51,8 @@ void removeFieldsOfPages(DKDoc* doc, int first, int last) {
       if (dkDictGet(annot, DKN.Subtype).isName(DKN.Widget)) widgets.insert(annot);
     }
   }
-  if (!widgets.empty()) removeFields(fields, widgets, 0);
+  std::unordered_set<const DKArray*> seen;
+  if (!widgets.empty()) removeFields(fields, widgets, seen);
 }
 
 }  // namespace

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::size_t kMostMissing = 1000;
+constexpr std::size_t kMostMissing = 1000, kMostRepeated = 10'000;
 constexpr std::size_t kKidsOfNode = 32;  // pages below one node of a rebuilt tree
 
 class TreeWalk {
@@ -62,7 +62,8 @@ class TreeWalk {
     if (!seen_.insert(dkRefNumber(ref)).second) {
       doc_->pagesChanged = true;  // other readers stumble over circles
       // A page that is listed twice is there twice, but each has to be an object of its own.
-      if (isPage) Page(dkDocAddObj(doc_, DKObj(dkDictCopy(doc_, doc_->pool, node.dict))), parent);
+      if (isPage && ++repeated_ <= kMostRepeated)
+        Page(dkDocAddObj(doc_, DKObj(dkDictCopy(doc_, doc_->pool, node.dict))), parent);
       return;
     }
     if (!isPage) {
@@ -89,6 +90,7 @@ class TreeWalk {
   std::vector<std::pair<DKObj, DKRef>> open_;  // nodes still to be looked at, the next one last, with their parents
   std::unordered_set<std::uint32_t> seen_;
   std::vector<std::size_t> missing_;  // how many pages stand before each one
+  std::size_t repeated_ = 0;
 };
 
 DKRef makeNode(DKDoc* doc, const std::vector<DKRef>& kids, std::size_t count) {

@@ -1,5 +1,6 @@
 #include "dkd/document/dkpdfa.h"
 
+#include <algorithm>
 #include <string>
 
 #include "dkd/document/dkdoc.h"
@@ -16,28 +17,33 @@ bool isForPDFA(const DKDict* intent) {
 // The identification stands in elements, <pdfaid:part>1</pdfaid:part>, or in attributes, pdfaid:part="1".
 bool removeIdentification(std::string& metadata) {
   constexpr std::string_view kPrefix = "pdfaid:";
-  bool removed = false;
+  constexpr std::size_t kLongest = 256;  // what is not closed so soon is damaged
+  std::string kept;
+  std::size_t done = 0;
   for (std::size_t at = metadata.find(kPrefix); at != std::string::npos; at = metadata.find(kPrefix, at)) {
-    const std::size_t nameEnd = metadata.find_first_of("=> \t\r\n/", at);
-    std::size_t start = at, end = std::string::npos;
-    if (at > 0 && metadata[at - 1] == '<' && nameEnd != std::string::npos) {
-      const std::string close = "</" + metadata.substr(at, nameEnd - at) + ">";
-      start = at - 1;
-      end = metadata.find(close, nameEnd);
-      if (end != std::string::npos) end += close.size();
-    } else if (nameEnd != std::string::npos && metadata[nameEnd] == '=' && nameEnd + 1 < metadata.size()) {
-      end = metadata.find(metadata[nameEnd + 1], nameEnd + 2);
-      if (end != std::string::npos) ++end;
+    const std::string_view near = std::string_view(metadata).substr(at, kLongest);
+    const std::size_t name = std::min(near.find_first_of("=> \t\r\n/"), near.size());
+    const bool element = at > 0 && metadata[at - 1] == '<';
+    const std::size_t start = element ? at - 1 : at;
+    std::size_t end = near.npos;
+    if (element) {
+      const std::string close = "</" + std::string(near.substr(0, name)) + ">";
+      end = near.find(close, name);
+      if (end != near.npos) end += close.size();
+    } else if (near.substr(name).starts_with("=\"") || near.substr(name).starts_with("='")) {
+      end = near.find(near[name + 1], name + 2);
+      if (end != near.npos) ++end;
     }
-    if (end == std::string::npos) {
+    if (end == near.npos) {
       at += kPrefix.size();
       continue;
     }
-    metadata.erase(start, end - start);
-    removed = true;
-    at = start;
+    kept.append(metadata, done, start - done);
+    at = done = at + end;
   }
-  return removed;
+  if (done == 0) return false;
+  metadata = kept.append(metadata, done);
+  return true;
 }
 
 }  // namespace

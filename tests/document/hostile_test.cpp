@@ -3,7 +3,7 @@
 
 #include <ctime>
 
-#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
@@ -112,6 +112,24 @@ TEST(Hostile, ObjectsThatOverlapAreNotUnfoldedAgainAndAgain) {
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(packedFile(20000, small, [](int i) { return i * 6; })), {}, doc), 0);
   EXPECT_EQ(dkDocWrite(doc.get(), out, nullptr, {}), 0) << vnkErrorMessage();
   EXPECT_EQ(dkArrayGetCount(dkDocGetObj(doc.get(), dkRefMake(20009, 0)).asArray()), 2u);
+}
+
+TEST(Hostile, ListsThatNameTheSameAgainAndAgainTakeNoTime) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(
+      1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>/OutputIntents[<</S/GTS_PDFA1>>]/Metadata 6 0 R>>");
+  pdf.Replace(2, "<</Type/Pages/Count 1/MediaBox[0 0 9 9]/Kids[" + repeated("3 0 R ", 3 << 20) + "]>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Widget>>]>>");
+  pdf.Add("<</T(a)/Kids[5 0 R 5 0 R]>>");
+  pdf.AddStream("/Type/Metadata", repeated("<pdfaid:x ", 3 << 20));
+  const std::clock_t start = std::clock();
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  EXPECT_LT(doc->pages.size(), 20'000u);
+  EXPECT_EQ(dkDocDeletePages(doc.get(), 0, 0), 0);
+  VNKMemoryOutput out;
+  EXPECT_EQ(dkDocWrite(doc.get(), out, nullptr, {}), 0) << vnkErrorMessage();
+  EXPECT_LT(static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC, kSeconds);
 }
 
 TEST(Hostile, PredictorsTakeNoMoreRoomThanTheirData) {
