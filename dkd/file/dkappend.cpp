@@ -28,6 +28,7 @@ class Addition {
   int Run(const std::vector<DKRef>& changed) {
     if (const int error = CopyFile()) return error;
     for (const DKRef ref : changed) Add(ref);
+    AddParts(DKObj(doc_->xref.trailer));  // the document information may be new
     while (!open_.empty()) {
       const DKRef ref = open_.back();
       open_.pop_back();

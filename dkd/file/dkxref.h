@@ -34,7 +34,6 @@ struct DKXRef {
   std::uint64_t unfolded = 0;                 ///< bytes of object streams that were read as values
   /// Where "endstream" and "endobj" stand; made when the length of a stream is wrong.
   std::vector<std::uint64_t> streamEnds, objectEnds;
-  std::uint32_t nextFree = 0;  ///< no unused number lies below
 };
 
 /// Reads the cross-reference data of an open document, repairing them when they are damaged. Returns 0 or an error.

@@ -27,6 +27,7 @@ TEST(Append, KeepsTheFileAndAddsWhatChanged) {
     DKStream* content = dkStreamCreate(doc.get(), doc->pool, nullptr, "1 g");
     dkDictPut(page, DKN.Contents, DKObj::Ref(dkDocAddObj(doc.get(), DKObj(content))));
     dkDictPut(page, DKN.LastModified, DKObj(dkStringCreate(doc->pool, "now")));
+    dkDocSetInfo(doc.get(), "Title", u"New");
     for (int round = 0; round < 2; ++round) {  // and once more behind the first addition
       VNKFileReplacement file;
       ASSERT_EQ(file.Open(out), 0);
@@ -41,6 +42,7 @@ TEST(Append, KeepsTheFileAndAddsWhatChanged) {
       ASSERT_EQ(dkStreamDecode(dkDictGet(savedPage, DKN.Contents).asStream(), data), 0);
       EXPECT_EQ(data.bytes, "1 g") << kind;
       EXPECT_EQ(dkDictGet(savedPage, DKN.LastModified).asString(), "now") << kind;
+      EXPECT_EQ(dkDocGetInfo(saved.get(), "Title"), u"New") << kind;
       doc = std::move(saved);
       page = dkDocGetObj(doc.get(), doc->pages[0].ref).asDict();
     }
