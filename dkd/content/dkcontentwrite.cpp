@@ -39,6 +39,16 @@ bool isRound(const DKMatrix& m, double& scale) {
   return std::fabs(sx - sy) <= 0.01 * std::max(sx, sy) && std::fabs(m.a * m.c + m.b * m.d) <= 0.01 * sx * sy;
 }
 
+DKObj copyForDocument(DKDoc* doc, const DKDict* dict) {
+  std::string text;
+  DKValueWriter().AppendDict(text, dict);
+  DKScanner scanner(text);
+  scanner.SetTarget(doc, doc->pool);
+  DKObj copy;
+  scanner.Value(copy, true);
+  return copy;
+}
+
 std::uint64_t identityOf(const DKObj& object) {
   if (object.type == DKType::Ref) return object.ref;
   if (const DKDict* dict = object.asDict()) return dict->ref ? dict->ref : reinterpret_cast<std::uint64_t>(dict);
@@ -124,7 +134,10 @@ DKName DKContentWriter::addResource(DKName category, DKName usual, const DKObj& 
   }
   const DKDict* dict = object.asDict();
   const DKRef ref = dict ? dict->ref : object.type == DKType::Array ? object.array->ref : 0;
-  dkDictPut(entries, name, ref ? DKObj::Ref(ref) : object);
+  DKObj value = ref ? DKObj::Ref(ref) : object;
+  // The properties of a mark may stand in the page's content, which is released before the document.
+  if (category == DKN.Properties && !usual && value.type == DKType::Dict) value = copyForDocument(doc_, value.dict);
+  dkDictPut(entries, name, value);
   return name;
 }
 

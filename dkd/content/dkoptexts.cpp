@@ -1,11 +1,33 @@
 // Text operators.
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 #include "dkd/content/dkinterpreter.h"
+#include "dkd/document/dkdoc.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dktextchars.h"
+
+namespace {
+
+struct NamedFonts {
+  std::unordered_map<DKName, DKDict*> byName;
+};
+
+// A font that the resources lack: the name may be that of a standard font. The document remembers fonts by their
+// dictionaries, which so have to last as long as it does.
+DKDict* fontByName(DKDoc* doc, DKName name) {
+  DKDict*& font = dkDocCache<NamedFonts>(doc).byName[name];
+  if (font) return font;
+  font = dkDictCreate(doc, doc->pool);
+  dkDictPut(font, DKN.Type, DKObj(DKN.Font));
+  dkDictPut(font, DKN.Subtype, DKObj(DKN.Type1));
+  dkDictPut(font, DKN.BaseFont, DKObj(name));
+  return font;
+}
+
+}  // namespace
 
 void DKInterpreter::opBeginText() {
   opEndText();
@@ -33,16 +55,8 @@ void DKInterpreter::setFont(const DKObj& font, double size) {
 
 void DKInterpreter::opFont() {
   const DKName name = operand(1).asName();
-  DKObj font = resourceRef(DKN.Font, name);
-  if (font.isNull() && name) {
-    // A font that the resources lack: the name may be that of a standard font.
-    DKDict* made = dkDictCreate(doc_, pool_);
-    dkDictPut(made, DKN.Type, DKObj(DKN.Font));
-    dkDictPut(made, DKN.Subtype, DKObj(DKN.Type1));
-    dkDictPut(made, DKN.BaseFont, DKObj(name));
-    font = DKObj(made);
-  }
-  setFont(font, number(0));
+  const DKObj font = resourceRef(DKN.Font, name);
+  setFont(font.isNull() && name ? DKObj(fontByName(doc_, name)) : font, number(0));
 }
 
 void DKInterpreter::opCharSpace() {

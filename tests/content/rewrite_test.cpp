@@ -2,11 +2,15 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkfilters.h"
 #include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagepaste.h"
+#include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisuals.h"
 #include "global/vnkfile.h"
 #include "tests/support/drawnpage.h"
 #include "tests/support/tempfolder.h"
@@ -196,4 +200,25 @@ TEST(Rewrite, DamagedPagesCannotBeEdited) {
   EXPECT_EQ(dkPageDrawRect(page, {20, 10, 10, 20}, {}), nullptr);
   const TempFolder folder;
   EXPECT_EQ(dkDocSave(doc.get(), (folder.path() / "new.pdf").string()), 0);
+}
+
+// What a page has from its content alone stays in its resources when its objects are released.
+TEST(Rewrite, ResourcesOutliveThePagesObjects) {
+  const std::unique_ptr<DKDoc> doc = opened(
+      PdfBuilder::Page("/OC <</Type/OCMD/P/AnyOn>> BDC BT /Courier 20 Tf 5 50 Td (text) Tj ET EMC 0 0 9 9 re f"));
+  const TempFolder folder;
+  for (int i = 0; i < 3; ++i) {
+    dkPageSetChanged(dkDocGetPage(doc.get(), 0));
+    ASSERT_EQ(dkDocSave(doc.get(), folder.file("new.pdf")), 0);
+    dkPageRelease(doc.get(), 0);
+  }
+  std::unique_ptr<DKDoc> again;
+  ASSERT_EQ(dkDocOpen(folder.file("new.pdf"), {}, again), 0);
+  const DKDict* resources = dkDocGetPage(again.get(), 0)->resources;
+  const auto first = [&](DKName category, DKName key) {
+    const DKDict* entries = dkDictGetDict(resources, category);
+    return entries && entries->count ? dkDictGetName(dkDictGetDict(entries, entries->entries[0].key), key) : nullptr;
+  };
+  EXPECT_EQ(first(DKN.Font, DKN.BaseFont), dkNameCreate("Courier"));
+  EXPECT_EQ(first(DKN.Properties, DKN.Type), dkNameCreate("OCMD"));
 }
