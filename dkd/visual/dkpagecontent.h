@@ -33,8 +33,9 @@ bool dkPageGetProgram(const DKPage* page, std::string& program);
 DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress = nullptr);
 
 /// Returns 0, or an error for a page whose content was not read to its end. It cannot be written anew, and one edit on
-/// it would keep the whole document from being saved.
-int dkPageCheckEditable(DKPage* page);
+/// it would keep the whole document from being saved. So would one within a form of which this is true: `within` tells
+/// the group or object that is to change.
+int dkPageCheckEditable(DKPage* page, const DKVisual* within = nullptr);
 
 /// What the page's objects cover of its crop box, in page space; the whole box when there is nothing.
 Rect dkPageVisibleBounds(DKPage* page);

@@ -117,7 +117,7 @@ istr dkTextGetString(const DKText* text) {
 }
 
 int dkTextSetString(DKPage* page, DKText* text, istrview string) {
-  if (const int error = dkPageCheckEditable(page)) return error;
+  if (const int error = dkPageCheckEditable(page, text)) return error;
   std::vector<Char> chars;
   const istr before = readText(text, chars);
   const Change change = findChange(chars, before, string);

@@ -432,7 +432,7 @@ void dkVisSetChanged(DKPage* page, const DKVisual* visual) {
 }
 
 int dkVisInsertAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* visual) {
-  if (const int error = dkPageCheckEditable(page)) return error;
+  if (const int error = dkPageCheckEditable(page, group)) return error;
   Place place{group, after};
   if (const int error = checkPlace(place, visual, visual)) return error;
   Run run;
@@ -651,6 +651,7 @@ static void inheritFormState(DKPage* page, DKGroup* form) {
 int dkGroupDissolve(DKPage* page, DKGroup* group) {
   if (!group->parent || dkVisIsFormBox(group))
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "This group cannot be dissolved");
+  if (const int error = dkPageCheckEditable(page, group)) return error;
   dkVisSetChanged(page, group);
   const bool ownLayer = group->type == GroupType::Form && hasOwnLayer(group);
   if (group->type == GroupType::Form) inheritFormState(page, group);

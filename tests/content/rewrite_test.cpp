@@ -202,6 +202,25 @@ TEST(Rewrite, DamagedPagesCannotBeEdited) {
   EXPECT_EQ(dkDocSave(doc.get(), (folder.path() / "new.pdf").string()), 0);
 }
 
+// A form that could only be read in part is drawn as far as it goes, and stays in the file as it is.
+TEST(Rewrite, DamagedFormsCannotBeEdited) {
+  const std::string text = "BT /F1 20 Tf 5 50 Td (text) Tj ET " + std::string(1000, ' ');
+  PdfBuilder pdf = PdfBuilder::Page("/Fm Do", std::string(kFont) + "/XObject<</Fm 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Filter/FlateDecode",
+                dkFlateEncode(text, 0).substr(0, 500));
+  const std::unique_ptr<DKDoc> doc = opened(pdf);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  DKGroup* root = dkPageGetContent(page)->root;
+  DKVisual* found = root->first;
+  while (found && found->kind != DKVisualKind::Text) found = dkVisGetNextInTree(found, root);
+  ASSERT_TRUE(found);
+  EXPECT_NE(dkTextSetString(page, static_cast<DKText*>(found), u"tent"), 0);
+  EXPECT_NE(dkGroupDissolve(page, static_cast<DKGroup*>(root->first)), 0);
+  dkPageSetChanged(page);
+  const TempFolder folder;
+  EXPECT_EQ(dkDocSave(doc.get(), folder.file("new.pdf")), 0);
+}
+
 // What a page has from its content alone stays in its resources when its objects are released.
 TEST(Rewrite, ResourcesOutliveThePagesObjects) {
   const std::unique_ptr<DKDoc> doc = opened(
