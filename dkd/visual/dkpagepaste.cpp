@@ -25,6 +25,18 @@ void dropMarks(DKGroup* group) {
   }
 }
 
+// Forms without resources of their own look into those of their page, which here will be another one.
+void giveResources(DKDoc* doc, DKDict* resources) {
+  const DKDict* objects = dkDictGetDict(resources, DKN.XObject);
+  for (std::uint32_t i = 0; objects && i < objects->count; ++i) {
+    DKStream* form = dkDocResolve(doc, objects->entries[i].value).asStream();
+    if (!form || !dkDictGet(form->dict, DKN.Subtype).isName(DKN.Form) || dkDictFind(form->dict, DKN.Resources))
+      continue;
+    if (!resources->ref) dkDocAddObj(doc, DKObj(resources));
+    dkDictPut(form->dict, DKN.Resources, DKObj::Ref(resources->ref));
+  }
+}
+
 void collect(DKVisual* visual, std::vector<DKVisual*>& objects) {
   if (dkVisIsSelectable(visual)) return objects.push_back(visual);
   if (visual->kind != DKVisualKind::Group) return;
@@ -39,6 +51,7 @@ int dkPagePasteObjects(DKPage* page, DKPage* source, const DKMatrix& matrix, std
   std::string program;
   if (!dkPageGetProgram(source, program)) return vnkErrorSet(VNK_PARSING, "The copied objects cannot be read");
   const DKObj resources = dkDocResolve(doc, dkObjCopyToDoc(doc, source->doc, DKObj(source->resources)));
+  giveResources(doc, resources.asDict());
   DKStream* stream = dkStreamCreate(doc, doc->pool, nullptr, program, false);
   auto content = dkContentFromStream(doc, stream, resources.asDict(), {});
   if (!content->complete) return vnkErrorSet(VNK_PARSING, "The copied objects cannot be read");

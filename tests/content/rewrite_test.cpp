@@ -221,6 +221,17 @@ TEST(Rewrite, DamagedFormsCannotBeEdited) {
   EXPECT_EQ(dkDocSave(doc.get(), folder.file("new.pdf")), 0);
 }
 
+TEST(Rewrite, FormsFromOtherPagesKeepTheirResources) {
+  PdfBuilder pdf = PdfBuilder::Page("/Fm Do", "/XObject<</Fm 5 0 R>>/ColorSpace<</Cs/DeviceRGB>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]", "/Cs cs 1 0 0 sc 0 0 200 100 re f");
+  const std::unique_ptr<DKDoc> doc = opened(PdfBuilder::Page("", "/ColorSpace<</Cs/DeviceGray>>")),
+                               source = opened(pdf);
+  std::vector<DKVisual*> pasted;
+  ASSERT_EQ(dkPagePasteObjects(dkDocGetPage(doc.get(), 0), dkDocGetPage(source.get(), 0), {}, pasted), 0);
+  const std::unique_ptr<DKDoc> again = rewritten(doc.get());
+  EXPECT_EQ(DrawnPage(again.get(), 1).At(100, 50), "FF0000");
+}
+
 // What a page has from its content alone stays in its resources when its objects are released.
 TEST(Rewrite, ResourcesOutliveThePagesObjects) {
   const std::unique_ptr<DKDoc> doc = opened(
