@@ -212,11 +212,12 @@ class DKColourLoader {
     const DKArray* array = resolved.asArray();
     if (!array || array->count == 0) return nullptr;
     if (array->count == 1 && dkArrayGet(array, 0).asName()) return Named(dkArrayGet(array, 0).name, depth);
-    SpaceCache& cache = dkDocCache<SpaceCache>(doc_);
-    if (const auto found = cache.byObject.find(array); found != cache.byObject.end()) return found->second.get();
-    std::unique_ptr<DKColourSpace> space = FromArray(array, depth);
+    const auto [place, fresh] = dkDocCache<SpaceCache>(doc_).byObject.try_emplace(array);
+    std::unique_ptr<DKColourSpace>& space = place->second;  // nothing yet for a space that names itself as its base
+    if (!fresh) return space.get();
+    space = FromArray(array, depth);
     if (space) space->source = array->ref ? DKObj::Ref(array->ref) : DKObj(const_cast<DKArray*>(array));
-    return (cache.byObject[array] = std::move(space)).get();
+    return space.get();
   }
 
  private:

@@ -33,7 +33,7 @@ class DKColourSpace {
 
   DKRGB ToRGB(const double* values) const;
 
-  /// Converts a row of 8-bit samples; `decode` maps them to component values and may be nullptr for the usual mapping.
+  /// Converts a row of samples with a byte for each component, where 0 to 255 is its whole range.
   void RowToRGB(const std::uint8_t* samples, std::size_t pixels, std::uint8_t* rgb) const;
 
   /// The inks of a press for the colour. Those that a page names itself stay as they are, and greys take black only.

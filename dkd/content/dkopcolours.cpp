@@ -13,7 +13,8 @@ void DKInterpreter::setValues(DKColour& colour, const double* values, std::size_
 
 void DKInterpreter::setSpace(DKColour& colour) {
   if (uncoloured_) return;
-  const DKColourSpace* space = colourSpace(operand(0));
+  // Only names: the document remembers spaces by their arrays, and one in the content would not last.
+  const DKColourSpace* space = operand(0).asName() ? colourSpace(operand(0)) : nullptr;
   if (!space) return;
   colour.space = space;
   colour.pattern = {};

@@ -62,3 +62,10 @@ TEST(Interpreter, ReadsImagesWithShortKeys) {
   EXPECT_EQ(page.At(30, 50), "FF0000");
   EXPECT_EQ(page.At(170, 50), "0000FF") << "a width with a fraction counts as the next whole one";
 }
+
+TEST(Interpreter, SpacesThatAreTheirOwnBaseAreReadOnce) {
+  PdfBuilder pdf = PdfBuilder::Page("/Cs cs 1 0 0 sc 0 0 200 100 re f", "/ColorSpace<</Cs 5 0 R>>");
+  pdf.Add("[/ICCBased 6 0 R]");
+  pdf.AddStream("/N 3/Alternate 5 0 R", "no profile");
+  EXPECT_EQ(DrawnPage(pdf).At(100, 50), "FF0000");
+}
