@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int kDeepest = 16;
+constexpr int kMostFunctions = 10000;   // within one
 constexpr std::size_t kMostInputs = 8;  // a sampled function looks at 2^inputs samples
 
 std::vector<double> numbers(const DKArray* array) {
@@ -165,12 +166,12 @@ class JoinedFunction : public DKFunction {
 
 class DKStitchedFunction : public DKFunction {
  public:
-  bool Read(const DKDict* dict, int depth) {
+  bool Read(const DKDict* dict, int depth, int& budget) {
     bounds_ = numbers(dkDictGetArray(dict, DKN.Bounds));
     encode_ = numbers(dkDictGetArray(dict, DKN.Encode));
     const DKArray* functions = dkDictGetArray(dict, DKN.Functions);
     for (std::uint32_t i = 0; functions && i < functions->count && i < 4096; ++i) {
-      parts_.push_back(load(dkArrayGet(functions, i), depth + 1));
+      parts_.push_back(load(dkArrayGet(functions, i), depth + 1, budget));
       if (!parts_.back() || parts_.back()->inputs() != 1) return false;
     }
     if (parts_.empty() || bounds_.size() + 1 < parts_.size()) return false;
@@ -208,15 +209,16 @@ void DKFunction::Evaluate(std::span<const double> in, double* out) const {
 }
 
 std::unique_ptr<DKFunction> DKFunction::Load(const DKObj& value) {
-  return load(value, 0);
+  int budget = kMostFunctions;
+  return load(value, 0, budget);
 }
 
-std::unique_ptr<DKFunction> DKFunction::load(const DKObj& value, int depth) {
-  if (depth > kDeepest) return nullptr;
+std::unique_ptr<DKFunction> DKFunction::load(const DKObj& value, int depth, int& budget) {
+  if (depth > kDeepest || --budget < 0) return nullptr;
   if (const DKArray* array = value.asArray()) {
     std::vector<std::unique_ptr<DKFunction>> parts;
     for (std::uint32_t i = 0; i < array->count && i < kMostFunctionOutputs; ++i) {
-      parts.push_back(load(dkArrayGet(array, i), depth + 1));
+      parts.push_back(load(dkArrayGet(array, i), depth + 1, budget));
       if (!parts.back()) return nullptr;
     }
     if (parts.empty()) return nullptr;
@@ -245,7 +247,7 @@ std::unique_ptr<DKFunction> DKFunction::load(const DKObj& value, int depth) {
       break;
     case 3: {
       auto stitched = std::make_unique<DKStitchedFunction>();
-      if (stitched->Read(dict, depth)) made = std::move(stitched);
+      if (stitched->Read(dict, depth, budget)) made = std::move(stitched);
       break;
     }
     case 4: {

@@ -25,7 +25,8 @@ class DKFunction {
   std::vector<double> domain_, range_;
 
  private:
-  static std::unique_ptr<DKFunction> load(const DKObj& value, int depth);
+  /// `budget` is how many functions may still be read: each may name others many times.
+  static std::unique_ptr<DKFunction> load(const DKObj& value, int depth, int& budget);
   friend class DKStitchedFunction;
 };
 

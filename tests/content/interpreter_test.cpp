@@ -69,3 +69,16 @@ TEST(Interpreter, SpacesThatAreTheirOwnBaseAreReadOnce) {
   pdf.AddStream("/N 3/Alternate 5 0 R", "no profile");
   EXPECT_EQ(DrawnPage(pdf).At(100, 50), "FF0000");
 }
+
+TEST(Interpreter, FunctionsThatUnfoldWithoutEndAreLeft) {
+  PdfBuilder pdf = PdfBuilder::Page("/Cs cs 1 sc 1 0 0 rg 0 0 200 100 re f",
+                                    "/ColorSpace<</Cs[/Separation/Spot/DeviceGray 5 0 R]>>");
+  for (int number = 5; number < 17; ++number) {
+    std::string parts, bounds;
+    for (int i = 0; i < 20; ++i) parts += std::to_string(number + 1) + " 0 R ";
+    for (int i = 1; i < 20; ++i) bounds += "0.5 ";
+    pdf.Add("<</FunctionType 3/Domain[0 1]/Functions[" + parts + "]/Bounds[" + bounds + "]>>");
+  }
+  pdf.Add("<</FunctionType 2/Domain[0 1]/N 1>>");
+  EXPECT_EQ(DrawnPage(pdf).At(100, 50), "FF0000");
+}
