@@ -33,15 +33,13 @@ DKName fullKey(DKName key) {
   return key;
 }
 
-// Some files use the short keys of inline images in others too. What is made lasts as long as the document, which
-// remembers images by their streams.
-DKStream* withFullKeys(DKDoc* doc, DKStream* image) {
-  if (dkDictFind(image->dict, DKN.Width) || !dkDictFind(image->dict, dkNameCreate("W"))) return image;
-  std::vector<DKDictEntry> entries;
-  for (const DKDictEntry& entry : *image->dict) entries.push_back({fullKey(entry.key), entry.value});
-  auto* copy = doc->pool.New<DKStream>(*image);
-  copy->dict = dkDictCreateFrom(doc, doc->pool, entries.data(), entries.size());
-  return copy;
+// Some files use the short keys of inline images in others too.
+void addFullKeys(DKDict* image) {
+  if (dkDictFind(image, DKN.Width) || !dkDictFind(image, dkNameCreate("W"))) return;
+  const std::vector<DKDictEntry> entries(image->begin(), image->end());
+  for (const DKDictEntry& entry : entries) {
+    if (const DKName full = fullKey(entry.key); !dkDictFind(image, full)) dkDictPut(image, full, entry.value);
+  }
 }
 
 bool isSpace(std::string_view text, std::size_t at) {
@@ -101,10 +99,12 @@ void DKInterpreter::opXObject() {
   const DKLayerLink* outer = layer_;
   if (const DKObj layer = dkDictGet(stream->dict, DKN.OC); layer.type == DKType::Dict)
     layer_ = pool_.New<DKLayerLink>(layer, layer_);
-  if (subtype == DKN.Form || (!subtype && dkDictFind(stream->dict, DKN.BBox)))
+  if (subtype == DKN.Form || (!subtype && dkDictFind(stream->dict, DKN.BBox))) {
     drawForm(stream);
-  else
-    drawImage(withFullKeys(doc_, stream), ref.type == DKType::Ref ? ref.ref : stream->dict->ref, nullptr);
+  } else {
+    addFullKeys(stream->dict);
+    drawImage(stream, ref.type == DKType::Ref ? ref.ref : stream->dict->ref, nullptr);
+  }
   layer_ = outer;
 }
 

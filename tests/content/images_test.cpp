@@ -178,3 +178,13 @@ TEST(Images, GiveTheirSamplesInTheirOwnColours) {
   dkImageGetPixel(samples, 1, 0, ink);
   EXPECT_EQ(ink[0], 0);
 }
+
+// Short keys are for inline images, but some files have them in others.
+TEST(Images, WithShortKeysStayTheFilesOwn) {
+  PdfBuilder pdf = PdfBuilder::Page("/Im Do /Im Do", "/XObject<</Im 5 0 R>>");
+  pdf.AddStream("/Subtype/Image/W 1/H 1/BPC 8/CS/G", "x");
+  const std::unique_ptr<DKDoc> doc = opened(pdf);
+  const std::vector<DKImage*> images = dkPageGetImageArray(dkDocGetPage(doc.get(), 0), false);
+  ASSERT_EQ(images.size(), 2U);
+  for (const DKImage* image : images) EXPECT_EQ(image->stream, dkDocGetObj(doc.get(), dkRefMake(5, 0)).asStream());
+}
