@@ -23,6 +23,7 @@ constexpr std::size_t kBudget = std::size_t{192} << 20;  // bytes of decoded ima
 constexpr int kLongestSide = 1 << 24;
 constexpr std::size_t kMostPixels = std::size_t{1} << 29;
 constexpr double kMostKept = 1 << 27;  // pixels of a decoded image; a larger one comes made smaller
+constexpr std::size_t kMostDecodings = 4;
 
 // Codecs that cannot be interrupted work beside the drawing. When that is stopped meanwhile, the next one finds what
 // they have done.
@@ -124,8 +125,15 @@ class ImageReader {
 
   /// Fills the samples with what `decode` makes, which owns all that it uses.
   bool DecodeAside(std::function<int(DKSamples&)> decode) {
-    if (!progress_) return decode(samples_) == 0;
+    // The stream of an inline image goes with its content, before the codec may have ended.
+    if (!progress_ || !stream_->dict->ref) return decode(samples_) == 0;
     auto& entries = dkDocCache<Decodings>(doc_).entries;
+    // Pages that somebody only scrolled past leave theirs behind.
+    if (entries.size() >= kMostDecodings) {
+      std::erase_if(entries, [](const auto& each) {
+        return each.second.error.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+      });
+    }
     const auto place = entries.try_emplace({stream_, factor_}).first;
     Decodings::Entry& entry = place->second;
     if (!entry.error.valid())
