@@ -108,12 +108,13 @@ void sortByName(std::vector<DKFontListEntry>& entries) {
   });
 }
 
-const DKStream* programOf(const DKDict* font) {
+// What the font draws with: its program, or the glyphs of a Type 3 font; nullptr when it is not embedded.
+const void* programOf(const DKDict* font) {
   const DKDict* descriptor = descriptorOf(font);
   for (const DKName key : {DKN.FontFile2, DKN.FontFile3, DKN.FontFile}) {
     if (const DKStream* program = dkDictGet(descriptor, key).asStream()) return program;
   }
-  return nullptr;
+  return dkDictGetDict(font, DKN.CharProcs);
 }
 
 // A subset tag that a font has in every session, as long as the file stays the same.
@@ -126,11 +127,11 @@ std::string tagOf(const DKDict* font, std::uint64_t attempt) {
 
 // Names lead to fonts in menus and in exported texts, so different fonts need different ones.
 void makeNamesUnique(FontList& list) {
-  std::unordered_map<std::string, const DKStream*> taken;
+  std::unordered_map<std::string, const void*> taken;
   for (DKFontListEntry& entry : list.entries) {
-    const DKStream* program = programOf(entry.dict);
+    const void* program = programOf(entry.dict);
     auto [place, fresh] = taken.try_emplace(entry.name, program);
-    if (!fresh && place->second == program) continue;
+    fresh |= place->second == program;
     const std::string base(entry.name.substr(entry.name.find('+') + 1));
     for (std::uint64_t attempt = 0; !fresh; ++attempt) {
       entry.name = tagOf(entry.dict, attempt) + base;

@@ -1,6 +1,8 @@
 // The list of a document's fonts, the names by which it calls them, and the fonts of single objects.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dksave.h"
@@ -59,6 +61,21 @@ TEST(FontList, DifferentFontsHaveDifferentNames) {
   ASSERT_NE(saved.find("+Arial"), std::string::npos);
   for (std::size_t at = saved.find("+Arial"); at != std::string::npos; at = saved.find("+Arial", at + 1))
     EXPECT_EQ(saved.substr(at - 6, 6), "ABCDEF") << "the file keeps its names";
+}
+
+TEST(FontList, FontsWithoutNamesGetTheirOwn) {
+  PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R/B 6 0 R>>");
+  for (int i = 0; i < 3; ++i) pdf.Add("<</Type/Font/Subtype/Type3/CharProcs<</a 8 0 R>>>>");
+  pdf.AddStream("", "0 0 d0");
+  const auto doc = open(pdf);
+  ASSERT_EQ(dkDocGetFontList(doc.get()).size(), 2u);
+  dkDocAddToFontList(doc.get(), dkDocGetObj(doc.get(), dkRefMake(7, 0)).asDict());
+  std::set<std::string> names;
+  for (const DKFontListEntry& entry : dkDocGetFontList(doc.get())) {
+    names.insert(entry.name);
+    EXPECT_EQ(dkFontGetName(dkDocGetFont(doc.get(), DKObj(entry.dict))), entry.name);
+  }
+  EXPECT_EQ(names.size(), 3u);
 }
 
 TEST(FontList, NamesFromOtherCodePagesCanBeRead) {
