@@ -15,6 +15,7 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocstate.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
@@ -179,7 +180,10 @@ class Growth {
         return error;
       }
     }
-    if (!changes_.widths.empty() || !changes_.texts.empty()) dkFontWriteChanges(file_.font, changes_);
+    if (!changes_.widths.empty() || !changes_.texts.empty())
+      dkFontWriteChanges(file_.font, changes_);
+    else if (file_.characters.size() != characters_.size())
+      file_.font->codes().reset();  // they were missing, though others have shown their glyphs already
     return 0;
   }
 

@@ -153,6 +153,18 @@ TEST(InstalledFonts, GetTheGlyphsOfShapedText) {
   }
 }
 
+TEST(InstalledFonts, CharactersMayShareAGlyph) {
+  const DKInstalledFont* installed = find("LiberationSans");
+  if (!installed) GTEST_SKIP() << "Liberation Sans is not installed";
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("").File()), {}, doc), 0);
+  DKFont* font = dkLoadFontFileFont(doc.get(), *installed);
+  for (const istrview text : {u";", u";\u037E"}) {  // a Greek question mark
+    EXPECT_EQ(dkFontAddCharacters(font, text), u"");
+    EXPECT_EQ(dkFontTextToString(font, text).size(), 2 * text.size());
+  }
+}
+
 TEST(InstalledFonts, AreEmbeddedWithWhatTextNeeds) {
   const std::pair<const char*, istrview> cases[] = {{"DejaVuSans", u"Grüße, Ελλάδα \u2014 ﬁ Ω"},
                                                     {"NimbusRoman-Bold", u"Fünf Žluťoučký"},
