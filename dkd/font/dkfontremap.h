@@ -11,6 +11,10 @@
 
 class DKFontEncodingMap {
  public:
+  DKFontEncodingMap() = default;
+  DKFontEncodingMap(const DKFontEncodingMap&) = delete;  // fonts know a map by its version
+  DKFontEncodingMap& operator=(const DKFontEncodingMap&) = delete;
+
   /// Fonts go by the names that dkFontGetName gives them.
   void Set(const std::string& font, std::uint32_t code, istrview text);
   void Remove(const std::string& font);

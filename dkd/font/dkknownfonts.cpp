@@ -27,7 +27,9 @@ constexpr std::uint32_t kCalibriDigits = 1004;
 // From 0x21 and from 0x80 on. Where Unicode has the very picture only among rare characters, a usual one that looks
 // like it.
 constexpr char32_t kWingdingsLow[] =
-    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯ॐ☸♈♉♊♋♌♍♎♏♐"
+    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯ॐ☸♈♉♊♋♌♍♎"
+    U"♏"
+    U"♐"
     U"♑"
     U"♒"
     U"♓"
@@ -74,7 +76,7 @@ char32_t dkKnownFontGlyphToUnicode(std::string_view name, std::uint32_t glyph) {
 char32_t dkKnownFontSymbol(std::string_view name, std::uint32_t code) {
   code &= 0xFF;  // some files have them in the private area
   if (!startsWithAny(name, {"Wingdings"}) ||
-      startsWithAny(name, {"Wingdings2", "Wingdings3", "Wingdings-2", "Wingdings-3"}))
+      startsWithAny(name, {"Wingdings2", "Wingdings3", "Wingdings-2", "Wingdings-3", "Wingdings 2", "Wingdings 3"}))
     return 0;
   return code > 0x20 && code < 0x7F    ? kWingdingsLow[code - 0x21]
          : code >= 0x80 && code < 0xFF ? kWingdingsHigh[code - 0x80]

@@ -7,6 +7,7 @@
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkinstalledfonts.h"
+#include "dkd/font/dkknownfonts.h"
 #include "global/vnkfile.h"
 #include "global/vnkutils.h"
 #include "tests/support/pdfbuilder.h"
@@ -139,6 +140,7 @@ TEST_F(FontLookup, MissingSymbolFontsShowTheirPictures) {
   const DKFontGlyph square = font->Glyph('n', 1);
   ASSERT_TRUE(square.face);
   EXPECT_EQ(square.glyph, square.face->GlyphByUnicode(0x25A0));
+  EXPECT_EQ(dkKnownFontSymbol("Wingdings 2", 'n'), U'\0') << "its codes show other pictures";
 }
 
 TEST_F(FontLookup, CharactersOfNoFontLeaveABox) {
