@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListView>
+#include <QListWidget>
 #include <QMenuBar>
 #include <QPrinter>
 #include <QTest>
@@ -27,6 +28,7 @@
 #include "global/vnkprogress.h"
 #include "sevo/appservices.h"
 #include "sevo/commandline.h"
+#include "sevo/languages.h"
 #include "sevo/pageops.h"
 #include "sevo/prefs.h"
 #include "sevo/printing.h"
@@ -689,23 +691,47 @@ TEST_F(Commands, SelectedObjectsGoWithTheirPage) {
 
 TEST_F(Commands, UsersHaveTheirOwnKeys) {
   CommandRouter& router = CommandRouter::get();
-  const QKeySequence save("Ctrl+S");
-  const auto choose = [&](QDialog& dialog) {
+  const QKeySequence save("Ctrl+S"), table = router.Action(3159)->shortcut();
+  ASSERT_FALSE(table.isEmpty());
+  const auto assign = [](QDialog& dialog, int command, const QKeySequence& key) {
     auto* list = dialog.findChild<QTreeWidget*>("commands");
     for (int i = 0; i < list->topLevelItemCount(); ++i) {
-      if (list->topLevelItem(i)->data(0, Qt::UserRole).toInt() == 57604) list->setCurrentItem(list->topLevelItem(i));
+      if (list->topLevelItem(i)->data(0, Qt::UserRole).toInt() == command) list->setCurrentItem(list->topLevelItem(i));
     }
-    dialog.findChild<QKeySequenceEdit*>("key")->setKeySequence(save);
-    EXPECT_TRUE(dialog.findChild<QLabel*>("owner")->text().contains("Save"));
+    dialog.findChild<QKeySequenceEdit*>("key")->setKeySequence(key);
+    const QString owner = dialog.findChild<QLabel*>("owner")->text();
     dialog.findChild<QAbstractButton*>("assign")->click();
+    return owner;
+  };
+  const auto choose = [&](QDialog& dialog) {
+    EXPECT_TRUE(assign(dialog, 57604, save).contains("Save"));
+    assign(dialog, 3149, table);
     dialog.accept();
   };
   answering({choose}, [&] { EXPECT_TRUE(run(3325)); });
   EXPECT_EQ(router.Action(57604)->shortcut(), save);
   EXPECT_TRUE(router.Action(57603)->shortcut().isEmpty()) << "a key has one command";
+  EXPECT_EQ(router.Action(3149)->shortcut(), table);
+  EXPECT_TRUE(router.Action(3159)->shortcut().isEmpty()) << "also when the list does not show that command";
   router.ResetKeys();
   EXPECT_EQ(router.Action(57603)->shortcut(), save);
   EXPECT_EQ(router.Action(57604)->shortcut(), QKeySequence("Ctrl+Shift+S"));
+}
+
+TEST_F(Commands, AnotherLanguageCanBeTakenBackBeforeTheNextStart) {
+  const auto choose = [](const char* shown, const char* wanted) {
+    return [=](QDialog& dialog) {
+      dialog.findChild<QListWidget*>()->setCurrentRow(0);
+      auto* languages = dialog.findChild<QComboBox*>("language");
+      EXPECT_EQ(languages->currentText(), shown);
+      languages->setCurrentText(wanted);
+      dialog.accept();
+    };
+  };
+  answering({choose("English", "Deutsch"), press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(3185)); });
+  EXPECT_STREQ(GetNextUILanguage().code, "deu");
+  answering({choose("Deutsch", "English")}, [&] { EXPECT_TRUE(run(3185)); });
+  EXPECT_STREQ(GetNextUILanguage().code, "en");
 }
 
 TEST_F(Commands, AChosenColourStaysInTheInksOfTheOldOne) {

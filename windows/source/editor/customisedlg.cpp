@@ -124,10 +124,9 @@ void CustomiseDialog::typeKey() {
 void CustomiseDialog::assign(const QKeySequence& key) {
   QTreeWidgetItem* row = commands_->currentItem();
   if (!row) return;
-  if (QTreeWidgetItem* owner = key.isEmpty() ? nullptr : ownerOf(key)) {
-    keys_[idOf(owner)].removeAll(key);
-    showKeys(*owner);
-  }
+  QTreeWidgetItem* owner = ownerOf(key);
+  for (QList<QKeySequence>& keys : keys_) keys.removeAll(key);  // commands that are not listed have keys too
+  if (owner) showKeys(*owner);
   keys_[idOf(row)] = key.isEmpty() ? QList<QKeySequence>() : QList<QKeySequence>{key};
   showKeys(*row);
   chooseCommand();

@@ -22,7 +22,7 @@ class AppearancePage : public CPropertyPage {
     Bind("language", language_);
     const auto languages = GetAvailableLanguages();
     for (const UILanguage* language : languages) {
-      if (language == &GetUILanguage()) language_ = Item<QComboBox>("language")->count();
+      if (language == &GetNextUILanguage()) language_ = Item<QComboBox>("language")->count();
       Item<QComboBox>("language")->addItem(QString::fromUtf8(language->nativeName), language->code);
     }
     for (const char* control : {"language", "languageLabel"}) item(control)->setVisible(languages.size() > 1);
@@ -30,8 +30,9 @@ class AppearancePage : public CPropertyPage {
   bool OnOK() override {
     SetChosenLooks(static_cast<Looks>(looks_));
     const QString code = Item<QComboBox>("language")->itemData(language_).toString();
-    if (code == QLatin1String(GetUILanguage().code)) return true;
+    if (code == QLatin1String(GetNextUILanguage().code)) return true;
     SetLanguageCode(code);
+    if (&GetNextUILanguage() == &GetUILanguage()) return true;
     return showMessage(translated("The user interface language will change next time you start the application."));
   }
 

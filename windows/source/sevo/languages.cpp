@@ -42,7 +42,7 @@ constexpr UILanguage kLanguages[] = {
     {"TRK", "Turkish", "tr", "Türk"},
 };
 
-const UILanguage* loaded = &kLanguages[0];
+const UILanguage *loaded = &kLanguages[0], *next = loaded;
 
 // The texts of a language: built into the program, or a file beside it.
 QString tablePath(const char* code) {
@@ -105,7 +105,7 @@ bool LoadGUILanguage() {
     chosen = available[static_cast<std::size_t>(dialog.choice)];
     SetLanguageCode(chosen->code);
   }
-  loaded = chosen;
+  loaded = next = chosen;
   setResourceLanguage(chosen == available[0] ? QString() : tablePath(chosen->code));
   translateQt();
   // Dates and numbers are written as in the language, or as the desktop has them for it.
@@ -121,6 +121,13 @@ const UILanguage& GetUILanguage() {
   return *loaded;
 }
 
+const UILanguage& GetNextUILanguage() {
+  return *next;
+}
+
 void SetLanguageCode(const QString& code) {
   profile().setValue("GUILang/Name", code);
+  for (const UILanguage& language : kLanguages) {
+    if (code == QLatin1String(language.code)) next = &language;
+  }
 }

@@ -24,3 +24,5 @@ bool LoadGUILanguage();
 const UILanguage& GetUILanguage();
 /// Stored for the next start.
 void SetLanguageCode(const QString& code);
+/// The one in use, unless another has been stored since.
+const UILanguage& GetNextUILanguage();
