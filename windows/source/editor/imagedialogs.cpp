@@ -96,7 +96,7 @@ DownsampleImgDlg::DownsampleImgDlg(int pageCount, const PageSelection& selection
   Bind("greyLimit", grey_.limit, "initDPIFromGrey");
   Bind("greyFormat", grey_.format, "initGreyComp");
   Bind("greyQuality", grey_.quality, "initGreyJpegQuality");
-  for (const char* control : {"colourLimited", "colourFormat", "greyLimited", "greyFormat"})
+  for (const char* control : {"colour", "colourLimited", "colourFormat", "grey", "greyLimited", "greyFormat"})
     OnUser(control, [this] { enableWhatCounts(); });
   if (!selected) return;
   item("from")->parentWidget()->hide();
@@ -105,10 +105,10 @@ DownsampleImgDlg::DownsampleImgDlg(int pageCount, const PageSelection& selection
 
 void DownsampleImgDlg::enableWhatCounts() {
   Read();
-  Enable({"colourLimit"}, colour_.limited);
-  Enable({"greyLimit"}, grey_.limited);
-  Enable({"colourQuality"}, colour_.format != DKResampleClass::ZIP);
-  Enable({"greyQuality"}, grey_.format != DKResampleClass::ZIP);
+  Enable({"colourLimit"}, colour_.wanted && colour_.limited);
+  Enable({"greyLimit"}, grey_.wanted && grey_.limited);
+  Enable({"colourQuality"}, colour_.wanted && colour_.format != DKResampleClass::ZIP);
+  Enable({"greyQuality"}, grey_.wanted && grey_.format != DKResampleClass::ZIP);
 }
 
 DKResampleSettings DownsampleImgDlg::GetSettings() const {

@@ -29,6 +29,9 @@ class DownsampleImgDlg : public PageRangeDialog {
   DownsampleImgDlg(int pageCount, const PageSelection& selection, bool selected, QWidget* parent);
   DKResampleSettings GetSettings() const;
 
+ protected:
+  void OnInitDialog() override { enableWhatCounts(); }
+
  private:
   struct Class {
     bool wanted = true, limited = true;
