@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dkprotection.h"
@@ -92,7 +93,7 @@ class PageList : public QListView {
     if (pages.isEmpty() || !page) return;
     QPixmap picture = viewport()
                           ->grab(pictureIn(visualRect(currentIndex()), page))
-                          .scaledToHeight(kDragged, Qt::SmoothTransformation);
+                          .scaledToHeight(qRound(kDragged * devicePixelRatioF()), Qt::SmoothTransformation);
     {
       QPainter painter(&picture);
       const QRectF whole(QPointF(), picture.deviceIndependentSize());
@@ -365,7 +366,7 @@ void ThumbnailPane::insertFiles(const QStringList& files, int target) {
   std::vector<std::unique_ptr<DKDoc>> sources(static_cast<std::size_t>(files.size()));
   for (std::size_t i = 0; i < sources.size(); ++i) {
     const QString& file = files[static_cast<int>(i)];
-    if (openWithPassword(file, &frame_, sources[i]))
+    if (openWithPassword(file, &frame_, sources[i]) || dkDocJoinCollection(sources[i]))
       return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file));
   }
   BeginPageEdit("Insert Document");
