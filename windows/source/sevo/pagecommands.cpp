@@ -350,7 +350,8 @@ void PageCommands::OnViewChangeLog() {
 }
 
 void PageCommands::OnAddResourcePage() {
-  const QString path = askOpenFile(&frame(), translated("Select PDF file to use as a resource page in the document"));
+  const QString path =
+      askOpenFile(&frame(), translated("Select PDF file to use as a resource page in the document"), kPdfFilter);
   if (path.isEmpty()) return;
   BeginPageEdit("Add Resource Document");
   if (dkDocAddResourcePage(GetActiveDKDoc(), path.toStdString()))
