@@ -3,6 +3,7 @@
 #include <QDropEvent>
 #include <QKeyEvent>
 #include <QMimeData>
+#include <QTextDocument>
 #include <QToolBar>
 #include <QTreeWidget>
 #include <QVBoxLayout>
@@ -153,7 +154,7 @@ void BookmarksPane::Refresh(const DKDict* selected) {
     above.resize(each.level);
     auto* row = above.isEmpty() ? new QTreeWidgetItem(tree_) : new QTreeWidgetItem(above.last());
     row->setText(0, QString::fromStdU16String(each.title).simplified());
-    row->setToolTip(0, row->text(0));
+    row->setToolTip(0, Qt::convertFromPlainText(row->text(0)));
     row->setData(0, kItem, QVariant::fromValue(static_cast<void*>(each.item)));
     row->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsEditable | Qt::ItemIsDragEnabled |
                   Qt::ItemIsDropEnabled);

@@ -1,5 +1,6 @@
 #include "editor/layerspane.h"
 
+#include <QTextDocument>
 #include <QTreeWidget>
 #include <QTreeWidgetItemIterator>
 
@@ -79,7 +80,7 @@ void LayersPane::Refresh(bool again) {
     auto* row = above.isEmpty() ? new QTreeWidgetItem(tree_) : new QTreeWidgetItem(above.last());
     const QString name = QString::fromStdU16String(each.name).simplified();
     row->setText(0, name);
-    row->setToolTip(0, name);
+    row->setToolTip(0, Qt::convertFromPlainText(name));
     row->setData(0, kName, name);
     row->setData(0, kLayer, QVariant::fromValue(static_cast<void*>(each.group)));
     Qt::ItemFlags flags = Qt::ItemIsEnabled | Qt::ItemIsSelectable;
@@ -129,7 +130,7 @@ void LayersPane::rename(QTreeWidgetItem* row) {
     RememberForUndo("Rename Layer");
     dkLayerSetName(GetActiveDKDoc(), layerOf(row), name.toStdU16String());
     row->setData(0, kName, name);
-    row->setToolTip(0, name);
+    row->setToolTip(0, Qt::convertFromPlainText(name));
   }
   row->setText(0, row->data(0, kName).toString());
   if (!allowed) showMessage(translated("The layers of this document cannot be renamed."));

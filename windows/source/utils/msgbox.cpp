@@ -31,18 +31,24 @@ const char* explanation(int code) {
     case VNK_MISSING_KEY:
       return "The file is damaged.";
     case VNK_UNEXPECTED_FORMAT:
-      return "The file is empty, or it is no PDF document.";
+      return "The file is empty, or is not a PDF document.";
     default:
       return nullptr;
   }
 }
 
+// Names and addresses out of documents are no markup.
+int show(QMessageBox::Icon icon, const QString& text, QMessageBox::StandardButtons buttons) {
+  QMessageBox box(icon, GetApplicationTitle(), text, buttons, owner());
+  box.setTextFormat(Qt::PlainText);
+  return box.exec();
+}
+
 }  // namespace
 
 bool showMessage(const QString& text, bool ask) {
-  QMessageBox box(ask ? QMessageBox::Question : QMessageBox::Warning, GetApplicationTitle(), text,
-                  ask ? QMessageBox::Yes | QMessageBox::No : QMessageBox::Ok, owner());
-  const int answer = box.exec();
+  const int answer = ask ? show(QMessageBox::Question, text, QMessageBox::Yes | QMessageBox::No)
+                         : show(QMessageBox::Warning, text, QMessageBox::Ok);
   return answer == QMessageBox::Yes || answer == QMessageBox::Ok;
 }
 
@@ -56,10 +62,7 @@ QString lastErrorText() {
 }
 
 void showErrorMessage(const QString& text) {
-  if (vnkErrorCode() != VNK_CANCEL) {
-    QMessageBox(QMessageBox::Critical, GetApplicationTitle(), text + QStringLiteral("\n\n") + lastErrorText(),
-                QMessageBox::Ok, owner())
-        .exec();
-  }
+  if (vnkErrorCode() != VNK_CANCEL)
+    show(QMessageBox::Critical, text + QStringLiteral("\n\n") + lastErrorText(), QMessageBox::Ok);
   vnkErrorClear();
 }
