@@ -97,7 +97,8 @@ void Form::Bind(const char* control, T& member, const char* key) {
     };
     x.read = [set, &member] { member = static_cast<T>(set->checkedId()); };
   } else if (combo) {
-    x.show = [combo, &member] { combo->setCurrentIndex(static_cast<int>(member)); };
+    // What was remembered can come from a version with a longer list.
+    x.show = [combo, &member] { combo->setCurrentIndex(member < combo->count() ? static_cast<int>(member) : 0); };
     x.read = [combo, &member] { member = static_cast<T>(combo->currentIndex()); };
   } else if (auto* list = dynamic_cast<QListWidget*>(widget)) {
     x.show = [list, &member] { list->setCurrentRow(static_cast<int>(member)); };

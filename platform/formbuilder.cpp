@@ -166,7 +166,6 @@ void FormBuilder::buttons(const ResLine& line) {
   form_.buttons_ = new QDialogButtonBox(&window_);
   static const QHash<QString, QDialogButtonBox::StandardButton> standard = {{"ok", QDialogButtonBox::Ok},
                                                                             {"cancel", QDialogButtonBox::Cancel},
-
                                                                             {"close", QDialogButtonBox::Close},
                                                                             {"apply", QDialogButtonBox::Apply}};
   for (qsizetype i = 1; i < line.tokens.size(); ++i) {

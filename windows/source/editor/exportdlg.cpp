@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr int kResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};
 constexpr int kImageFormats[] = {0, 1, 2, 3, 5};  // values of the preference, in the order of the list behind the text
 constexpr int kFirstDepth = 1;                    // what the preference calls the first entry of the list
 

@@ -4,6 +4,9 @@
 #include "editor/pagedialogs.h"
 #include "sevo/pageexport.h"
 
+/// The resolutions that the forms for pictures of pages offer, in their order.
+constexpr int kResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};
+
 class ExportDialog : public PageRangeDialog {
  public:
   ExportDialog(int pageCount, const PageSelection& selection, QWidget* parent);

@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "dkd/visual/dkpagetext.h"
+#include "editor/exportdlg.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "rip/ripfile.h"
@@ -17,7 +18,6 @@
 
 namespace {
 
-constexpr int kResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};
 constexpr struct {
   VNKImageFormat format;
   const char *suffix, *filter;
@@ -114,7 +114,6 @@ void SnapshotDlg::copy() {
   if (image.isNull()) return showErrorMessage(translated("The snapshot could not be copied."));
   auto* data = new QMimeData;
   data->setImageData(image);
-
   if (const QString text = textInArea(page_, area_); !text.isEmpty()) data->setText(text);
   QGuiApplication::clipboard()->setMimeData(data);
   SetStatusText(translated("The snapshot was copied with its text."));
