@@ -8,6 +8,7 @@
 #include "sevo/restrictions.h"
 
 AboutDlg::AboutDlg(QWidget* parent) : CDialog("About", parent) {
+  setWindowTitle(windowTitle().replace(QLatin1String(kProductName), GetApplicationTitle()));
   auto* name = Item<QLabel>("name");
   QFont large = name->font();
   large.setPointSizeF(large.pointSizeF() * 1.6);
