@@ -425,5 +425,5 @@ int vnkImageRead(const std::string& path, VNKImage& image) {
     image.format = VNKImageFormat::BMP;
     return readBMP(file, image);
   }
-  return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "This is no image file");
+  return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "This is not an image file");
 }

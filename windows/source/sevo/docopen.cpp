@@ -64,7 +64,7 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
         translated("This document contains a form generated using XML data stored inside the PDF. This software does "
                    "not interpret this XML data but just shows the PDF as it is."));
   else if (dkDocHasFormFields(doc_.get()) && dkDocHasJavaScript(doc_.get()))
-    ShowNotice(translated("This form has JavaScript actions. They are not carried out here."));
+    ShowNotice(translated("This form has JavaScript actions. They are not run here."));
   return true;
 }
 

@@ -141,7 +141,7 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
   }
   SetStatusText({});
   if (error) {
-    showErrorMessage(translated("Error saving document: %1\n\nThe file on the disk is as it was.").arg(path));
+    showErrorMessage(translated("Error saving document: %1\n\nThe file on the disk has not been changed.").arg(path));
     return false;
   }
   std::unique_ptr<DKDoc> saved;

@@ -258,5 +258,5 @@ void ImageCommands::resample(bool selected) {
   if (error) return showErrorMessage(translated("Unable to resample images"));
   const int kept = resampler.masks + resampler.others;
   showMessage(translated("Resampled %1 images").arg(resampler.resampled) +
-              (kept ? u'\n' + translated("Images of other kinds, which stay as they are: %1").arg(kept) : QString()));
+              (kept ? u'\n' + translated("Images of other kinds, left unchanged: %1").arg(kept) : QString()));
 }

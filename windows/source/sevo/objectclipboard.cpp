@@ -123,7 +123,7 @@ int ObjectClipboard::paste(DKPage* page, int index, std::vector<DKVisual*>& past
 
 void ObjectClipboard::OnPaste() {
   const int index = frame_.GetSevoView().GetCurrentPage();
-  if (!openCopied()) return showErrorMessage(translated("What was copied cannot be read."));
+  if (!openCopied()) return showErrorMessage(translated("The copied objects cannot be read."));
   std::vector<DKVisual*> pasted;
   const bool done = tool_.EditPage(index, "Paste", [&](DKPage* page) { return paste(page, index, pasted); });
   if (!done) return;

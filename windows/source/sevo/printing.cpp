@@ -73,10 +73,10 @@ int printPages(const CTalvekSevoDoc& document, int currentPage, QPrinter& printe
   const double resolution = std::min(printer.resolution(), good ? kHighestResolution : kLowResolution);
   const std::vector<int> pages = chosenPages(printer, dkDocGetPageCount(document.GetDKDoc()), currentPage);
   QPainter painter;
-  if (!painter.begin(&printer)) return vnkErrorSet(VNK_SYSTEM, "The printer does not answer");
+  if (!painter.begin(&printer)) return vnkErrorSet(VNK_SYSTEM, "The printer does not respond");
   int error = 0;
   for (std::size_t i = 0; i < pages.size() && !error; ++i) {
-    if (i > 0 && !printer.newPage()) error = vnkErrorSet(VNK_SYSTEM, "The printer takes no more pages");
+    if (i > 0 && !printer.newPage()) error = vnkErrorSet(VNK_SYSTEM, "The printer accepts no more pages");
     DKPage* page = dkDocGetPage(document.GetDKDoc(), pages[i]);
     if (error || !page) break;
     progress.SetStatusText(0, translated("Page %1 of %2").arg(i + 1).arg(pages.size()));
