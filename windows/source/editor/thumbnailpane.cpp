@@ -30,7 +30,7 @@
 namespace {
 
 constexpr int kPicture = 120;           // the longer side of a picture
-constexpr int kDragged = 64;            // the height of a page that is dragged
+constexpr int kDragged = 64;            // the same of a page that is dragged
 constexpr int kCell = 150;              // a cell's side; its label stands below the picture
 constexpr int kDrawDelay = 60;          // milliseconds after an input or a scroll
 constexpr qsizetype kBytes = 48 << 20;  // that the pictures may take
@@ -91,9 +91,9 @@ class PageList : public QListView {
     const QModelIndexList pages = selectedIndexes();
     const DKPage* page = dkDocGetPage(GetActiveDKDoc(), currentIndex().row());
     if (pages.isEmpty() || !page) return;
-    QPixmap picture = viewport()
-                          ->grab(pictureIn(visualRect(currentIndex()), page))
-                          .scaledToHeight(qRound(kDragged * devicePixelRatioF()), Qt::SmoothTransformation);
+    const int side = qRound(kDragged * devicePixelRatioF());
+    QPixmap picture = viewport()->grab(pictureIn(visualRect(currentIndex()), page));
+    picture = picture.scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     {
       QPainter painter(&picture);
       const QRectF whole(QPointF(), picture.deviceIndependentSize());
