@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <new>
 
 #include "global/vnkprogress.h"
 #include "rip/ripblend.h"
 
 // Stems of small text cover two neighbouring pixels by a good third each.
 static constexpr std::uint8_t kHardCover = 80;
+static constexpr std::size_t kWhitePiece = std::size_t{1} << 20;  // bytes that are made white at once
 
 RipBox ripBoxIntersect(const RipBox& a, const RipBox& b) {
   RipBox box{std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
@@ -33,9 +35,14 @@ RipSurface::RipSurface(const RipBox& box, bool white, RipPixel pixel, VNKProgres
     : box_(box),
       pixel_(pixel),
       progress_(progress),
-      data_(static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height()) *
-                static_cast<std::size_t>(pixel),
-            white ? 255 : 0) {}
+      size_(static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height()) *
+            static_cast<std::size_t>(pixel)),
+      data_(static_cast<std::uint8_t*>(std::calloc(std::max(size_, std::size_t{1}), 1)), &std::free) {
+  if (!data_) throw std::bad_alloc();
+  // Memory costs time when it is first touched, for a large page more than the window may wait.
+  for (std::size_t at = 0; white && at < size_ && !stopped(true); at += kWhitePiece)
+    std::memset(data_.get() + at, 255, std::min(kWhitePiece, size_ - at));
+}
 
 bool RipSurface::stopped(bool longStep) {
   return progress_ && (progress_->cancelled() || (longStep ? progress_->PollStep() : progress_->Poll()));
@@ -147,12 +154,14 @@ void RipSurface::Box(const RipBox& box, const RipClip& clip, const RipColour& co
 }
 
 void RipSurface::LayOnWhite() {
-  const std::size_t size = static_cast<std::size_t>(pixel_);
-  for (std::size_t i = 0; i < data_.size(); i += size) {
-    const unsigned rest = 255u - data_[i + 3];
-    if (rest == 0) continue;
-    for (std::size_t c = 0; c < size; ++c)
-      data_[i + c] = static_cast<std::uint8_t>(std::min(255u, data_[i + c] + rest));
+  const auto size = static_cast<std::size_t>(pixel_);
+  for (int y = box_.top; y < box_.bottom && !stopped(true); ++y) {
+    std::uint8_t* pixel = at(box_.left, y);
+    for (int x = 0; x < box_.width(); ++x, pixel += size) {
+      const unsigned rest = 255u - pixel[3];
+      for (std::size_t c = 0; rest && c < size; ++c)
+        pixel[c] = static_cast<std::uint8_t>(std::min(255u, pixel[c] + rest));
+    }
   }
 }
 

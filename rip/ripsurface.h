@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <vector>
@@ -78,9 +79,9 @@ class RipSurface {
   const RipBox& box() const { return box_; }
   RipPixel pixel() const { return pixel_; }
   std::uint8_t* at(int x, int y) {
-    return data_.data() + (static_cast<std::size_t>(y - box_.top) * static_cast<std::size_t>(box_.width()) +
-                           static_cast<std::size_t>(x - box_.left)) *
-                              static_cast<std::size_t>(pixel_);
+    return data_.get() + (static_cast<std::size_t>(y - box_.top) * static_cast<std::size_t>(box_.width()) +
+                          static_cast<std::size_t>(x - box_.left)) *
+                             static_cast<std::size_t>(pixel_);
   }
 
   /// Paints a run of pixels. `covers` may be nullptr for full coverage; the clip holds.
@@ -114,7 +115,8 @@ class RipSurface {
   RipPixel pixel_;
   bool hard_ = false;
   VNKProgress* progress_;
-  std::vector<std::uint8_t> data_;
+  std::size_t size_;  ///< bytes of all pixels
+  std::unique_ptr<std::uint8_t, decltype(&std::free)> data_;
   std::vector<std::uint8_t> covers_, colours_;
 };
 
