@@ -172,6 +172,27 @@ TEST_F(ViewTest, TheZoomToolShowsWhatIsMarked) {
   EXPECT_LE((shown - marked).manhattanLength(), 1);
 }
 
+// A picture that never counts as complete would be drawn for ever.
+TEST_F(ViewTest, PicturesAreCompleteWhenAllThatIsSeenIsThere) {
+  PagePictures pictures;
+  const auto goOn = [](bool) { return false; };
+  DKDoc* doc = document.GetDKDoc();
+  // With two device pixels a pixel, the place of this page is rounded up by one of them.
+  const PagePictures::Wish rounded{0, 1.003, QRect(0, 0, 202, 102)};
+  EXPECT_TRUE(pictures.Draw(doc, rounded, goOn));
+  EXPECT_TRUE(pictures.Has(rounded));
+  EXPECT_FALSE(pictures.Has({0, 2, QRect(0, 0, 400, 200)}));
+  EXPECT_TRUE(pictures.Has({0, 2, QRect()})) << "it lies beside the window";
+  // The page changes while it is drawn.
+  const auto change = [&](bool) {
+    pictures.Clear();
+    return false;
+  };
+  const PagePictures::Wish changed{1, 1, QRect(0, 0, 200, 100)};
+  EXPECT_FALSE(pictures.Draw(doc, changed, change));
+  EXPECT_FALSE(pictures.Has(changed));
+}
+
 // Drawing ends once everything is there.
 TEST_F(ViewTest, RestsWhenAllIsDrawn) {
   struct Counter : QObject {

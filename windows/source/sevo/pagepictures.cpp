@@ -35,9 +35,7 @@ QImage imageOf(std::unique_ptr<RipSurface> surface) {
 }
 
 // The whole page, or what is seen with half as much again on every side.
-QRect partToDraw(const DKPage* page, const PagePictures::Wish& wish) {
-  const RipBox box = ripPageBox(page, wish.scale, wish.scale);
-  const QRect whole(0, 0, box.width(), box.height());
+QRect partToDraw(const QRect& whole, const PagePictures::Wish& wish) {
   if (whole.width() <= kWholePage && whole.height() <= kWholePage) return whole;
   const int x = wish.seen.width() / 2, y = wish.seen.height() / 2;
   return wish.seen.adjusted(-x, -y, x, y) & whole;
@@ -46,49 +44,62 @@ QRect partToDraw(const DKPage* page, const PagePictures::Wish& wish) {
 }  // namespace
 
 bool PagePictures::Has(const Wish& wish) const {
+  if (wish.seen.isEmpty()) return true;
   const auto found = pictures_.find(wish.page);
   if (found == pictures_.end() || found->second.scale != wish.scale) return false;
   const Picture& picture = found->second;
-  return picture.failed || (picture.finished && (wish.seen.isEmpty() || picture.part.contains(wish.seen)));
+  // The place of a page in the window is rounded up, and can be a little larger than the page.
+  return picture.failed || (picture.finished && picture.part.contains(wish.seen & picture.page));
 }
 
 bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(bool)>& progress) {
   DKPage* page = dkDocGetPage(doc, wish.page);
-  const QRect part = partToDraw(page, wish);
-  Picture& picture = pictures_[wish.page];
-  if (picture.finished) older_[wish.page] = std::exchange(picture, {});
-  // What an interrupted drawing has shown stays until this one has more.
-  if (picture.scale != wish.scale || picture.part != part) picture = {{}, part, wish.scale};
+  const RipBox box = ripPageBox(page, wish.scale, wish.scale);
+  const QRect whole(0, 0, box.width(), box.height()), part = partToDraw(whole, wish);
+  {
+    Picture& picture = pictures_[wish.page];
+    if (picture.finished) older_[wish.page] = std::exchange(picture, {});
+    // What an interrupted drawing has shown stays until this one has more.
+    if (picture.scale != wish.scale || picture.part != part) picture = {{}, whole, part, wish.scale};
+  }
+  // The progress lets events through, and one of them may drop the picture.
+  const auto picture = [&] {
+    const auto found = pictures_.find(wish.page);
+    return found == pictures_.end() ? nullptr : &found->second;
+  };
 
   bool fresh = false;
   VNKProgress asked;
   VNKProgress::Callbacks callbacks;
-  callbacks.cancel = [&] { return progress(std::exchange(fresh, false)); };
+  callbacks.cancel = [&] { return progress(std::exchange(fresh, false)) || !picture(); };
   asked.SetCallbacks(callbacks);
 
   RipParams params;
   params.page = page;
   params.scaleX = params.scaleY = wish.scale;
-  params.area = {picture.part.left(), picture.part.top(), picture.part.right() + 1, picture.part.bottom() + 1};
+  params.area = {part.left(), part.top(), part.right() + 1, part.bottom() + 1};
   params.progress = &asked;
   params.outlines = dkSettings().outlineView;
   params.annotView = wish.annots;
   params.fadeLocked = dkSettings().fadeLocked;
   params.showClips = clips_;
   params.update = [&](RipSurface& surface, const RipBox& changed) {
-    copyPart(surface, changed, picture.image);
+    if (Picture* unfinished = picture()) copyPart(surface, changed, unfinished->image);
     fresh = true;
   };
-  params.flawed = &picture.flawed;
+  bool flawed = false;
+  params.flawed = &flawed;
   std::unique_ptr<RipSurface> surface;
   const int error = ripRender(params, surface);
   vnkErrorClear();
-  if (surface && error != VNK_CANCEL) picture.image = imageOf(std::move(surface));
-
-  picture.finished = error == 0;
-  picture.failed = error != 0 && error != VNK_CANCEL;
-  if (error != VNK_CANCEL) older_.erase(wish.page);
-  return picture.finished;
+  Picture* drawn = picture();
+  if (!drawn || error == VNK_CANCEL) return false;
+  if (surface) drawn->image = imageOf(std::move(surface));
+  drawn->finished = error == 0;
+  drawn->failed = error != 0;
+  drawn->flawed = flawed;
+  older_.erase(wish.page);
+  return drawn->finished;
 }
 
 void PagePictures::Drop(int page) {

@@ -25,11 +25,11 @@ class PagePictures {
   /// Paints what there is of a page into a rectangle of the painter; `ratio` is device pixels a pixel.
   void Paint(QPainter& painter, int page, const QRect& place, double scale, double ratio) const;
 
-  /// Whether the picture of a page shows all of this.
+  /// Whether the picture of a page shows all that is seen of it.
   bool Has(const Wish& wish) const;
 
   /// Draws a page. `progress` is called now and then, says what became new, and answers whether to stop; true when
-  /// the picture was finished.
+  /// the picture was finished, and the page was not dropped meanwhile.
   bool Draw(DKDoc* doc, const Wish& wish, const std::function<bool(bool fresh)>& progress);
 
   /// Whether something of the page could not be shown; tells it once for each drawing.
@@ -48,7 +48,7 @@ class PagePictures {
  private:
   struct Picture {
     QImage image;
-    QRect part;  ///< of the page, in device pixels
+    QRect page, part;  ///< all of the page, and what was to be drawn of it; in device pixels
     double scale = 0;
     bool finished = false;
     bool failed = false;  ///< cannot be drawn; not tried again until it changes
