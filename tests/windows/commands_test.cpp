@@ -751,7 +751,7 @@ TEST_F(Commands, AChosenColourStaysInTheInksOfTheOldOne) {
   EXPECT_EQ(light.value.Get(ColourModel::RGB)[0], 255);
 }
 
-// What is not grey can be called and left again, with and without selected objects.
+// What is not grey can be called and left again: with and without selected objects, and when the document was closed.
 TEST_F(Commands, EveryCommandThatIsNotGreyCanBeCancelled) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 20 20 40 40 re f BT /F 10 Tf 10 70 Td (Above) Tj ET", fonts);
@@ -765,14 +765,18 @@ TEST_F(Commands, EveryCommandThatIsNotGreyCanBeCancelled) {
   closer.start(2);
   CommandRouter& router = CommandRouter::get();
   int called = 0;
-  for (const bool selected : {false, true}) {
+  enum { Plain, Selected, Closed };
+  for (const int state : {Plain, Selected, Closed}) {
     for (const int id : router.Ids()) {
       if (others.contains(id)) continue;
       if (document().GetDKDoc()) document().GetDKDoc()->modified = false;
       ASSERT_TRUE(frame().OpenFile(path));
-      if (selected) {
+      if (state == Selected) {
         view().SetToolMode(CTalvekSevoView::ObjectTool);
         run(3203);
+      } else if (state == Closed) {
+        view().SetToolMode(CTalvekSevoView::TextTool);
+        document().OnCloseDocument();
       }
       router.Update(*router.Action(id));
       if (!router.Action(id)->isEnabled()) continue;

@@ -33,7 +33,7 @@ bool mayCopy(CMainFrame& frame) {
 TextTool::TextTool(CMainFrame& frame) : frame_(frame), selection_(frame.GetSevoView()) {
   using Me = TextTool;
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateSelected);
-  Command(3203, nullptr, &Me::OnSelectAll);
+  Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateOpen);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
 }
 
@@ -79,6 +79,10 @@ bool TextTool::OnKey(QKeyEvent& event) {
   if (event.key() != Qt::Key_Escape || selection_.IsEmpty()) return false;
   selection_.Clear();
   return true;
+}
+
+void TextTool::OnUpdateOpen(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen());
 }
 
 void TextTool::OnUpdateSelected(CCmdUI& ui) {
