@@ -497,6 +497,27 @@ TEST_F(Commands, TextIsTypedInItsPlace) {
   EXPECT_EQ(text(), "New words here");
 }
 
+TEST_F(Commands, TypingGoesOnWhereThePageIsScrolled) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 90 50 Td (Old) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("scrolled.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3166));
+  view().SetZoom(12, CTalvekSevoView::Custom);
+  QTest::qWait(50);
+  const QPoint place = view().DocToClient(view().column().FromPage(0, {95, 53}).toPoint());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+  auto* editor = view().viewport()->findChild<QLineEdit*>();
+  ASSERT_TRUE(editor);
+  editor->setText("New");
+  const QPoint before = editor->pos(), scroll = view().GetScrollPosition();
+  view().SetScrollPosition(scroll - QPoint(0, 30));
+  EXPECT_EQ(view().GetScrollPosition(), scroll - QPoint(0, 30));
+  EXPECT_EQ(editor->pos(), before + QPoint(0, 30));
+  EXPECT_FALSE(document().IsModified()) << "the page may just be drawn";
+  QTest::keyClick(editor, Qt::Key_Return);
+  EXPECT_EQ(istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text), "New");
+}
+
 TEST_F(Commands, TextIsMarkedAndCopiedOverPages) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (One two) Tj 0 -20 Td (three) Tj ET", fonts);

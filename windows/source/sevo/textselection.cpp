@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/busy.h"
 #include "sevo/appservices.h"
 #include "sevo/view.h"
 
@@ -72,7 +73,7 @@ const DKPageText& TextSelection::textOf(int page) {
   const auto known = texts_.find(page);
   if (known != texts_.end()) return known->second;
   DKPageText text = dkPageGetText(dkDocGetPage(GetActiveDKDoc(), page));
-  view_.ReleasePage(page);
+  if (!CBusyScope::busy()) view_.ReleasePage(page);  // else it may be the one that is being drawn
   return texts_[page] = std::move(text);
 }
 

@@ -112,33 +112,46 @@ void TextTool::Edit(QPoint client) {
   if (text && frame_.MayEditPage(index)) open(index, text, client);
 }
 
+QRect TextTool::textPlace() const {
+  const Rect box = dkRectTransform(text_->bbox, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), page_)));
+  return frame_.GetSevoView().PageRectToClient(page_, QRectF(box.left, box.bottom, box.width(), box.height()));
+}
+
 // The editor lies over the text, with letters about as large.
-void TextTool::open(int index, DKText* text, QPoint client) {
-  CTalvekSevoView& view = frame_.GetSevoView();
-  page_ = index;
-  text_ = text;
-  const Rect box = dkRectTransform(text->bbox, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), index)));
-  const QRect place = view.PageRectToClient(index, QRectF(box.left, box.bottom, box.width(), box.height()));
-  editor_ = new QLineEdit(QString::fromStdU16String(dkTextGetString(text)), view.viewport());
-  QFont font;
-  if (const DKName name = text->font->baseFont())
-    font.setFamily(QString::fromUtf8(stripSubsetTag(name->view()).data()).section(u'-', 0, 0).section(u',', 0, 0));
+void TextTool::placeEditor() {
+  if (!editor_) return;
+  const QRect place = textPlace();
+  QFont font = editor_->font();
   font.setPixelSize(std::clamp(place.height() * 7 / 10, 9, 200));
   editor_->setFont(font);
   const int width = std::max(place.width() + 60, 160);
   editor_->setGeometry(place.left() - 4, place.top() - 4, width,
                        std::max(place.height() + 8, editor_->sizeHint().height()));
+}
+
+void TextTool::open(int index, DKText* text, QPoint client) {
+  CTalvekSevoView& view = frame_.GetSevoView();
+  page_ = index;
+  text_ = text;
+  editor_ = new QLineEdit(QString::fromStdU16String(dkTextGetString(text)), view.viewport());
+  QFont font;
+  if (const DKName name = text->font->baseFont())
+    font.setFamily(QString::fromUtf8(stripSubsetTag(name->view()).data()).section(u'-', 0, 0).section(u',', 0, 0));
+  editor_->setFont(font);
+  placeEditor();
   QObject::connect(editor_, &QLineEdit::returnPressed, editor_, [this] { close(true); });
   auto* escape = new QShortcut(Qt::Key_Escape, editor_);
   escape->setContext(Qt::WidgetShortcut);
   QObject::connect(escape, &QShortcut::activated, editor_, [this] { close(false); });
-  // The page moves away below it.
+  // It goes along with the page. That can move while it is being drawn, which is no time to change its text.
   for (QScrollBar* bar : {view.verticalScrollBar(), view.horizontalScrollBar()})
-    QObject::connect(bar, &QScrollBar::valueChanged, editor_, [this] { close(true); });
+    QObject::connect(bar, &QScrollBar::valueChanged, editor_, [this] { placeEditor(); });
+  QObject::connect(&view, &CTalvekSevoView::PositionChanged, editor_, [this] { placeEditor(); });
   editor_->show();
   editor_->setFocus();
   // The caret stands where the text was clicked, as far along as there.
-  const QFontMetricsF letters(font);
+  const QRect place = textPlace();
+  const QFontMetricsF letters(editor_->font());
   const double along =
       letters.horizontalAdvance(editor_->text()) * (client.x() - place.left()) / std::max(place.width(), 1);
   int at = 0;

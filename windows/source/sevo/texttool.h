@@ -30,6 +30,8 @@ class TextTool : public ViewTool, public CCmdTarget {
 
  private:
   void open(int page, DKText* text, QPoint client);
+  QRect textPlace() const;  ///< of the text that is being edited, in the window
+  void placeEditor();
   /// False when the text cannot be shown there; then it stays open.
   bool close(bool keep);
 
