@@ -452,6 +452,21 @@ TEST_F(Commands, ShapesAreDrawnInTheChosenColours) {
   EXPECT_NEAR(dkPathComputeBBoxes(last()->path).at(0).width(), 20, 1);
 }
 
+TEST_F(Commands, ColoursThatWereNotChosenAnewStay) {
+  const std::string inks =
+      "/ColorSpace<</S[/Separation/Gold/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 .8 0]>>]>>";
+  const PdfBuilder pdf = PdfBuilder::Page("/S cs 1 scn 0 0 1 RG 3 w 20 20 40 40 re B", inks);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("inks.pdf", pdf.File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  ASSERT_TRUE(run(3203));
+  answering({fill({{"width", 5}})}, [&] { EXPECT_TRUE(run(3206)); });
+  const auto* object = static_cast<const DKPathObject*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
+  EXPECT_EQ(object->gstate->lineWidth, 5);
+  EXPECT_EQ(object->gstate->fill.space->family, DKColourSpace::Family::Separation);
+  answering({fill({{"fill", 0}})}, [&] { EXPECT_TRUE(run(3206)); });
+  EXPECT_FALSE(object->fill);
+}
+
 TEST_F(Commands, TheRotateToolTurnsWhatTheObjectToolSelected) {
   const PdfBuilder pdf = PdfBuilder::Page("60 40 80 20 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("turned.pdf", pdf.File()))));

@@ -295,6 +295,11 @@ void ObjectCommands::OnAddToClip() {
 
 // ---- Paint
 
+// The dialog knows plain colours only: patterns and special inks stay with objects for which nothing new was chosen.
+static bool keepsColour(const ColourValue& own, const ColourValue& shown, const ColourValue& chosen) {
+  return chosen.HasColour() ? own == chosen : !shown.HasColour();
+}
+
 // Of the selected objects; without any, of what is drawn next.
 void ObjectCommands::OnColour() {
   DrawingStyle& next = frame_.GetDrawTool().style;
@@ -305,17 +310,14 @@ void ObjectCommands::OnColour() {
     next = {dialog.GetFill(), dialog.GetLine(), dialog.width};
     return;
   }
+  const ColourValue fill = dialog.GetFill(), line = dialog.GetLine();
   tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
-    if (dialog.GetFill().HasColour())
-      dkVisSetFillColour(page, each, toDKColour(page, dialog.GetFill()));
-    else
-      dkVisRemoveFill(page, each);
-    if (dialog.GetLine().HasColour()) {
-      dkVisSetStrokeColour(page, each, toDKColour(page, dialog.GetLine()));
-      dkVisSetLineWidth(page, each, dialog.width);
-    } else {
-      dkVisRemoveStroke(page, each);
-    }
+    const DrawingStyle own = GetStyleOf(each);
+    if (!keepsColour(own.fill, now.fill, fill))
+      fill.HasColour() ? dkVisSetFillColour(page, each, toDKColour(page, fill)) : dkVisRemoveFill(page, each);
+    if (!keepsColour(own.line, now.line, line))
+      line.HasColour() ? dkVisSetStrokeColour(page, each, toDKColour(page, line)) : dkVisRemoveStroke(page, each);
+    if (line.HasColour()) dkVisSetLineWidth(page, each, dialog.width);
     return 0;
   });
 }

@@ -33,6 +33,9 @@ class ColourValue {
   ColourModel model() const { return model_; }
   State state() const { return state_; }
   bool HasColour() const { return state_ == State::Colour; }
+  bool operator==(const ColourValue& other) const {
+    return model_ == other.model_ && state_ == other.state_ && channels_ == other.channels_;
+  }
 
   /// Takes a colour over in the value's own model; grey and RGB values become what the colour is.
   void Set(ColourModel model, State state, const ColourChannels& channels);
