@@ -1,4 +1,5 @@
 // Pictures as documents: they show what their files hold.
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDir>
 #include <QDoubleSpinBox>
@@ -14,6 +15,7 @@
 #include "global/vnkimagein.h"
 #include "global/vnkprogress.h"
 #include "rip/rip.h"
+#include "sevo/pageexport.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
@@ -193,6 +195,36 @@ TEST_F(Images, ImagesAreResampledWhereThatMakesThemSmaller) {
   EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 500), Qt::green));
   EXPECT_TRUE(run(57643));
   EXPECT_EQ(lengthOf(), before);
+}
+
+TEST_F(Images, ImagesThatBecomeGreyAreShownSo) {
+  ASSERT_TRUE(frame().OpenFile(picture(folder(), "red.bmp", 1188, 1000)));
+  DKDoc* doc = document().GetDKDoc();
+  EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 300), Qt::red));
+  const auto choose = [](QDialog& dialog) {
+    if (auto* limited = dialog.findChild<QAbstractButton*>("colourLimited"); limited->isChecked()) limited->click();
+    dialog.findChild<QComboBox*>("colourFormat")->setCurrentIndex(2);
+    if (auto* grey = dialog.findChild<QAbstractButton*>("toGrey"); !grey->isChecked()) grey->click();
+    dialog.accept();
+  };
+  answering({choose, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(40357)); });
+  const QColor shown = colourAt(doc, 0, 297, 300);
+  EXPECT_EQ(shown.red(), shown.blue());
+}
+
+TEST_F(Images, ExportedPagesDoNotStayInMemory) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("many.pdf", 9))));
+  DKDoc* doc = document().GetDKDoc();
+  for (const ExportFormat format : {ExportFormat::Text, ExportFormat::PNG}) {
+    ExportSettings settings;
+    settings.format = format;
+    VNKProgress progress;
+    ASSERT_EQ(ExportPages(
+                  doc, {8}, settings, [](int) { return folder().file("exported"); }, progress),
+              0);
+    const DKPageSlot& last = doc->pages[8];
+    EXPECT_TRUE(!last.page || !last.page->content);
+  }
 }
 
 TEST_F(Images, APageOfAnotherDocumentIsPlacedOnThePage) {

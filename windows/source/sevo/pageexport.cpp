@@ -7,6 +7,9 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "rip/ripfile.h"
+#include "sevo/appservices.h"
+#include "sevo/mainframe.h"
+#include "sevo/view.h"
 
 namespace {
 
@@ -46,7 +49,9 @@ int exportImages(DKDoc* doc, const std::vector<int>& pages, const ExportSettings
       if (const int error = openOutput(settings, path, output)) return error;
     }
     const RipImageFile file{path, entryOf(settings.format).file, static_cast<double>(settings.dotsPerInch), {}, {}};
-    if (const int error = ripRenderImage(params, file, *output)) return error;
+    const int drawn = ripRenderImage(params, file, *output);
+    GetMainFrame()->GetSevoView().ReleasePage(index);
+    if (drawn) return drawn;
     if (settings.OneFile() && index != pages.back()) continue;
     if (const int error = output->End()) return error;
     output.reset();
@@ -62,6 +67,7 @@ int exportText(DKDoc* doc, const std::vector<int>& pages, const std::string& pat
     if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
     if (index != pages.front()) text += u'\f';
     text += QString::fromStdU16String(dkPageGetText(page).text) + u'\n';
+    GetMainFrame()->GetSevoView().ReleasePage(index);
     if (progress.Add(progress.total() / static_cast<double>(pages.size()))) return VNK_CANCEL;
   }
   return vnkWriteFile(path, text.toStdString());

@@ -14,6 +14,8 @@
 #include "rip/rip.h"
 #include "sevo/appservices.h"
 #include "sevo/document.h"
+#include "sevo/mainframe.h"
+#include "sevo/view.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
 
@@ -89,6 +91,7 @@ int printPages(const CTalvekSevoDoc& document, int currentPage, QPrinter& printe
     }
     error = drawPage(page, painter, place, resolution, choices, progress.progress());
     painter.restore();
+    GetMainFrame()->GetSevoView().ReleasePage(pages[i]);
     if (!error && progress.progress().Add(100.0 / static_cast<double>(pages.size()))) error = VNK_CANCEL;
   }
   if (error) printer.abort();
