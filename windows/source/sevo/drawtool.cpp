@@ -205,7 +205,10 @@ void DrawTool::finish() {
   DKPathObject* object = dkPageDrawPath(page, shapeOnPage, look);
   const bool stays = shape() == Pencil;
   Leave();
-  if (!object) return showErrorMessage(translated("The objects could not be changed."));
+  if (!object) {
+    ForgetUndoStep();
+    return showErrorMessage(translated("The objects could not be changed."));
+  }
   if (!stays) frame_.SelectObject(index, object);
   frame_.PageEdited(index);
 }

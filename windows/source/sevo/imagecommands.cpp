@@ -242,20 +242,19 @@ void ImageCommands::resample(bool selected) {
   if (dialog.DoModal() != QDialog::Accepted) return;
   DKImageResampler resampler(dialog.GetSettings());
   const std::vector<DKImage*> chosen = images();
-  int error = 0;
   if (selected) {
-    tool_.EditPage(tool_.GetKeptPage(), "Resample Images", [&](DKPage* page) {
-      for (DKImage* image : chosen) {
-        if ((error = resampler.Resample(page, image))) break;
-      }
+    const bool done = tool_.EditPage(tool_.GetKeptPage(), "Resample Images", [&](DKPage* page) {
+      int error = 0;
+      for (std::size_t i = 0; i < chosen.size() && !error; ++i) error = resampler.Resample(page, chosen[i]);
       return error;
     });
+    if (!done) return;
   } else {
     BeginPageEdit("Resample Images");
-    error = resamplePages(doc, dialog.pages, resampler);
+    const int error = resamplePages(doc, dialog.pages, resampler);
+    frame_.PagesChanged(current);
+    if (error) return showErrorMessage(translated("Unable to resample images"));
   }
-  if (!selected) frame_.PagesChanged(current);
-  if (error) return showErrorMessage(translated("Unable to resample images"));
   const int kept = resampler.masks + resampler.others;
   showMessage(translated("Resampled %1 images").arg(resampler.resampled) +
               (kept ? u'\n' + translated("Images of other kinds, left unchanged: %1").arg(kept) : QString()));

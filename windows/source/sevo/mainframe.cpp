@@ -28,6 +28,7 @@
 #include "editor/layerspane.h"
 #include "editor/snapshotdlg.h"
 #include "editor/thumbnailpane.h"
+#include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -409,15 +410,14 @@ void CMainFrame::takeMarkedArea(int tool, int page, const QRectF& area) {
 
 // Covers a part of a page, given as it is shown.
 void CMainFrame::obscure(int index, const QRectF& area) {
-  if (!MayEditPage(index)) return;
-  RememberForUndo("Obscure Area");
-  DKPage* page = dkDocGetPage(document_.GetDKDoc(), index);
-  DKMatrix toPage;
-  calcInverseMatrix(toPage, dkPageGetMatrix(page));
-  static constexpr double kWhite = 1;
-  const DKColour white{dkColourDevice(DKColourSpace::Family::Gray), &kWhite, {}};
-  dkPageDrawRect(page, dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage), {&white});
-  PageEdited(index);
+  objectTool_->EditPage(index, "Obscure Area", [&](DKPage* page) {
+    DKMatrix toPage;
+    calcInverseMatrix(toPage, dkPageGetMatrix(page));
+    static constexpr double kWhite = 1;
+    const DKColour white{dkColourDevice(DKColourSpace::Family::Gray), &kWhite, {}};
+    const Rect covered = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
+    return dkPageDrawRect(page, covered, {&white}) ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
+  });
 }
 
 // A page that could not be read to its end would lose the rest when it is written anew.
