@@ -30,6 +30,7 @@ constexpr int kHandle = 8;   // pixels
 constexpr double kSnap = 8;  // pixels from which guides and grid attract
 constexpr double kSmallestScale = 0.02;
 constexpr double kTurn = M_PI / 12;  // between the angles that Shift allows
+constexpr std::size_t kMostFrames = 500;
 
 QPolygonF polygonOf(const CTalvekSevoView& view, int index, const Quad& quad) {
   QPolygonF polygon;
@@ -111,15 +112,25 @@ void ObjectTool::selectMarked() {
 }
 
 QRectF ObjectTool::GetBox(const DKVisual* visual) const {
-  QPolygonF points;
-  for (const Point& p : dkQuadTransform(dkVisGetQuad(visual), dkPageGetMatrix(page())).p) points << QPointF(p.x, p.y);
-  return points.boundingRect();
+  const Rect box = rectFromQuad(dkQuadTransform(dkVisGetQuad(visual), dkPageGetMatrix(page())));
+  return {box.left, box.bottom, box.width(), box.height()};
 }
 
 QRectF ObjectTool::GetBounds() const {
   QRectF all;
   for (const DKVisual* each : selected_) all |= GetBox(each);
   return all;
+}
+
+std::vector<Quad> ObjectTool::frames() const {
+  std::vector<Quad> frames;
+  if (selected_.size() > kMostFrames) {
+    const QRectF all = GetBounds();
+    return {quadFromRect({all.bottom(), all.left(), all.top(), all.right()})};
+  }
+  const DKMatrix shown = dkPageGetMatrix(page());
+  for (const DKVisual* each : selected_) frames.push_back(dkQuadTransform(dkVisGetQuad(each), shown));
+  return frames;
 }
 
 std::vector<DKVisual*> ObjectTool::GetSelectedInOrder() const {
@@ -272,8 +283,7 @@ void ObjectTool::paintMoving(QPainter& painter, const DKMatrix& drag) const {
   painter.setTransform(QTransform(drag.a, -drag.b, -drag.c, drag.d, drag.e * zoom, -drag.f * zoom), true);
   painter.translate(-from);
   QPainterPath objects;
-  for (const DKVisual* each : selected_)
-    objects.addPolygon(polygonOf(view, page_, dkQuadTransform(dkVisGetQuad(each), dkPageGetMatrix(page()))));
+  for (const Quad& frame : frames()) objects.addPolygon(polygonOf(view, page_, frame));
   objects.setFillRule(Qt::WindingFill);
   painter.setClipPath(objects, Qt::IntersectClip);
   view.PaintPicture(painter, page_);
@@ -288,14 +298,11 @@ void ObjectTool::Paint(QPainter& painter, int index) {
   }
   if (index != page_ || selected_.empty()) return;
   const bool dragging = drag_ == Drag::Move || drag_ == Drag::Scale || drag_ == Drag::Rotate;
-  const DKMatrix shown = dkPageGetMatrix(page());
   const DKMatrix drag = dragging ? dragMatrix(now_) : DKMatrix();
-  const DKMatrix place = dkMatrixConcat(shown, drag);
   if (dragging) paintMoving(painter, drag);
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(QPen(view.palette().highlight().color(), 1.5));
-  for (const DKVisual* each : selected_)
-    painter.drawPolygon(polygonOf(view, index, dkQuadTransform(dkVisGetQuad(each), place)));
+  for (const Quad& frame : frames()) painter.drawPolygon(polygonOf(view, index, dkQuadTransform(frame, drag)));
   painter.setBrush(Qt::white);
   const QRectF box = GetBounds();
   for (int i = 0; i < 4 && !dragging; ++i) {

@@ -51,7 +51,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
  private:
   enum class Drag { None, Move, Scale, Rotate, Mark, Guide };
 
-  QPointF corner(int index) const;
+  /// Around the selected objects, in points of the page as it is shown; one around all when they are very many.
+  std::vector<Quad> frames() const;
   bool rotates() const;
   int cornerAt(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
