@@ -25,9 +25,10 @@
 
 namespace {
 
-// Chooses a file in a file dialog.
+// Chooses a file in a file dialog, which takes none while its name is being typed.
 std::function<void(QDialog&)> choose(const std::string& path) {
   return [path](QDialog& dialog) {
+    if (QWidget* focus = dialog.focusWidget()) focus->clearFocus();
     dynamic_cast<QFileDialog&>(dialog).selectFile(QString::fromStdString(path));
     dialog.accept();
   };
