@@ -6,7 +6,6 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
-
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "rip/rippainter.h"
@@ -62,14 +61,14 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   int objects = 0;
   for (const DKVisual* each = content->root->first; each; each = each->next) ++objects;
   RipSteps steps(params.progress, params.progressSpan, objects);
-  painter.Draw(content->root, toDevice, &steps);
+  painter.Draw(content->root, toDevice, page->resources, &steps);
   if (group) surface->LayOnWhite();
   shared.outlines = shared.fadeLocked = shared.showClips = shared.hiddenText = false;
   shared.strength = 1;
   if (params.annotations && !params.content) {
     for (const auto& appearance : dkPageGetAppearances(page, params.annotView)) {
       RipPainter over(shared, *surface, {area, {}});
-      over.Draw(appearance->root, toDevice);
+      over.Draw(appearance->root, toDevice, page->resources);
     }
   }
   if (params.progress && params.progress->cancelled()) return VNK_CANCEL;

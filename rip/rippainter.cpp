@@ -46,6 +46,11 @@ Rect deviceRect(const Rect& box, const DKMatrix& matrix) {
   return {r.bottom, r.left, r.top, r.right};
 }
 
+const DKDict* resourcesOf(const DKStream* content, const DKDict* around) {
+  const DKDict* own = dkDictGetDict(content->dict, DKN.Resources);
+  return own ? own : around;
+}
+
 }  // namespace
 
 RipNesting::RipNesting(RipShared& shared, const void* what, std::uint32_t code, const RipBox& area)
@@ -67,8 +72,9 @@ bool RipPainter::stop() {
   return shared_.stopped;
 }
 
-void RipPainter::Draw(const DKGroup* group, const DKMatrix& matrix, RipSteps* steps) {
+void RipPainter::Draw(const DKGroup* group, const DKMatrix& matrix, const DKDict* resources, RipSteps* steps) {
   matrix_ = matrix;
+  resources_ = resources;
   children(group, steps);
 }
 
@@ -271,18 +277,20 @@ void RipPainter::glyphs(const DKText* object) {
 void RipPainter::type3Glyph(const DKText* object, std::uint32_t code, const DKMatrix& matrix) {
   const RipNesting nesting(shared_, object->font, code, {});
   if (!nesting) return;
-  std::unique_ptr<DKPageContent>& content = shared_.glyphContents[{object->font, code}];
+  const DKDict* own = object->font->resources();
+  const DKDict* resources = own ? own : resources_;
+  std::unique_ptr<DKPageContent>& content = shared_.glyphContents[{object->font, code, own ? nullptr : resources_}];
   if (!content) {
     DKStream* proc = object->font->CharProc(code);
-    content = proc ? dkContentFromStream(shared_.doc, proc, object->font->resources(), {}, nullptr)
-                   : std::make_unique<DKPageContent>();
+    content = proc ? dkContentFromStream(shared_.doc, proc, resources, {}) : std::make_unique<DKPageContent>();
   }
   RipPainter inner(shared_, surface_, clipFor(*object->gstate));
   const RipColour colour = only_ ? *only_ : colourOf(object->gstate->fill, object->gstate->fillAlpha);
   inner.inherited_ = colour;
   inner.shape_ = shape_;
   if (content->uncoloured) inner.SetOnlyColour(colour);
-  if (content->root) inner.Draw(content->root, dkMatrixConcat(dkMatrixConcat(object->font->matrix(), matrix), matrix_));
+  const DKMatrix toDevice = dkMatrixConcat(dkMatrixConcat(object->font->matrix(), matrix), matrix_);
+  if (content->root) inner.Draw(content->root, toDevice, resources);
 }
 
 // ---- Images
@@ -447,7 +455,7 @@ void RipPainter::knockOut(const DKGroup* group, const std::shared_ptr<RipSurface
 void RipPainter::formGroup(const DKGroup* group) {
   const DKGState& state = *group->gstate;
   const DKDict* outerResources = resources_;
-  if (const DKDict* own = dkDictGetDict(group->form->dict, DKN.Resources)) resources_ = own;
+  resources_ = resourcesOf(group->form, resources_);
 
   const bool transparent = group->transparency && !shared_.outlines && !shape_;
   const bool plain = state.fillAlpha == 1 && state.blend == DKBlend::Normal && !state.softMask;
@@ -524,11 +532,10 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
   RipSurface surface(box, false, RipPixel::RGB, shared_.progress);
   if (luminosity) surface.Box(box, {box, {}}, back, DKBlend::Normal);
   RipPainter inner(shared_, surface, {box, {}});
-  inner.Draw(content->root, matrix_);
+  inner.Draw(content->root, matrix_, resourcesOf(form, resources_));
   shared_.insides.clear();  // the mask's groups go with its content, and others may then stand at their addresses
   auto mask = std::make_shared<RipMask>();
   mask->box = box;
-
   mask->data.resize(static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height()));
   for (int y = box.top; y < box.bottom; ++y) {
     const std::uint8_t* pixel = surface.at(box.left, y);
@@ -651,18 +658,17 @@ RipShared::Pattern RipPainter::makeTiling(DKStream* pattern, const DKMatrix& toD
   const RipNesting nesting(shared_, pattern, 0, area);
   if (!nesting) return {};
   std::unique_ptr<DKPageContent>& content = shared_.patternContents[{pattern, resources_}];
-  if (!content) content = dkContentFromStream(shared_.doc, pattern, resources_, {}, nullptr);
+  if (!content) content = dkContentFromStream(shared_.doc, pattern, resources_, {});
   const bool uncoloured = dkDictGetInt(dict, DKN.PaintType) == 2;
   const auto draw = [&](RipSurface& surface, const DKMatrix& matrix) {
     RipPainter inner(shared_, surface, {surface.box(), {}});
     if (uncoloured) inner.SetOnlyColour(ink);
-    inner.resources_ = dkDictGetDict(dict, DKN.Resources);
     const Point corners[] = {
         {box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}};
     constexpr std::uint8_t kOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
     inner.matrix_ = matrix;
     inner.addClipPath({kOps, corners, 5, 4}, false);
-    inner.Draw(content->root, matrix);
+    inner.Draw(content->root, matrix, resourcesOf(pattern, resources_));
   };
   RipShared::Pattern made;
   double sx, sy;

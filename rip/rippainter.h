@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <tuple>
 
 #include "dkd/visual/dkpagecontent.h"
 #include "rip/ripcolour.h"
@@ -38,7 +39,8 @@ struct RipShared {
   };
   std::map<MaskKey, SoftMask> softMasks;
   std::size_t softMaskBytes = 0;
-  std::map<std::pair<const DKFont*, std::uint32_t>, std::unique_ptr<DKPageContent>> glyphContents;
+  /// By font, code and the resources that it has from outside.
+  std::map<std::tuple<const DKFont*, std::uint32_t, const DKDict*>, std::unique_ptr<DKPageContent>> glyphContents;
   std::set<std::pair<const void*, std::uint32_t>> open;  ///< glyphs, patterns and masks that are being drawn
   double nested = 0;                                     ///< pixels of those that were drawn within others
   std::map<std::pair<const DKStream*, const DKDict*>, std::unique_ptr<DKPageContent>>
@@ -86,8 +88,9 @@ class RipPainter {
   RipPainter(RipShared& shared, RipSurface& surface, RipClip clip)
       : shared_(shared), surface_(surface), clip_(std::move(clip)) {}
 
-  /// Paints objects; `matrix` leads from their space to device space.
-  void Draw(const DKGroup* group, const DKMatrix& matrix, RipSteps* steps = nullptr);
+  /// Paints objects; `matrix` leads from their space to device space. Patterns, glyphs and masks without resources of
+  /// their own look into `resources`, those of the objects' content.
+  void Draw(const DKGroup* group, const DKMatrix& matrix, const DKDict* resources, RipSteps* steps = nullptr);
   /// Content that brings no colours of its own is painted with this one.
   void SetOnlyColour(const RipColour& colour) { only_ = colour; }
 

@@ -10,3 +10,6 @@ void dkPageCheckResources(DKDict* page);
 /// Forms, patterns and glyphs without resources of their own look into those of the page. Brings what the ones in
 /// `resources` name over from `old`.
 void dkResDictComplete(DKDoc* doc, DKDict* resources, const DKDict* old);
+
+/// Gives each form, pattern and glyph below `resources` what it uses of the resources around it: these may then change.
+void dkResDictDetach(DKDoc* doc, DKDict* resources);

@@ -17,6 +17,43 @@ namespace {
 
 constexpr int kDeepest = 600;  // containers within containers of one object
 
+std::string_view bytesOf(const DKStream* stream) {
+  const void* data = stream->bytes ? stream->bytes
+                                   : static_cast<const void*>(stream->doc->source->Data(stream->offset, stream->length));
+  return data ? std::string_view(static_cast<const char*>(data), stream->length) : std::string_view();
+}
+
+bool same(const DKObj& a, const DKObj& b, int& budget);
+
+bool sameEntries(const DKDict* a, const DKDict* b, int& budget) {
+  const auto count = [](const DKDict* dict) { return dict->count - (dkDictFind(dict, DKN.Length) ? 1 : 0); };
+  if (count(a) != count(b)) return false;
+  return std::all_of(a->begin(), a->end(), [&](const DKDictEntry& entry) {
+    return entry.key == DKN.Length || same(dkDictGet(a, entry.key), dkDictGet(b, entry.key), budget);
+  });
+}
+
+bool same(const DKObj& a, const DKObj& b, int& budget) {
+  if (a.type != b.type || --budget < 0) return false;
+  switch (a.type) {
+    case DKType::Stream:
+      return !a.stream->cryptRef && !b.stream->cryptRef && a.stream->length == b.stream->length &&
+             sameEntries(a.stream->dict, b.stream->dict, budget) && bytesOf(a.stream) == bytesOf(b.stream);
+    case DKType::Dict:
+      return sameEntries(a.dict, b.dict, budget);
+    case DKType::Array:
+      if (a.array->count != b.array->count) return false;
+      for (std::uint32_t i = 0; i < a.array->count; ++i) {
+        if (!same(dkArrayGet(a.array, i), dkArrayGet(b.array, i), budget)) return false;
+      }
+      return true;
+    case DKType::String:
+      return a.asString() == b.asString();
+    default:
+      return dkObjEqual(a, b);
+  }
+}
+
 // Font programs, images and profiles are most of a file. One that the target already has, from an earlier import of the
 // same pages or by itself, is not copied again.
 class KnownData {
@@ -32,8 +69,8 @@ class KnownData {
     }
     const auto [first, last] = byLength_.equal_range(stream->length);
     for (auto each = first; each != last; ++each) {
-      int budget = 200;
-      if (Same(DKObj(const_cast<DKStream*>(stream)), dkDocGetObj(target, each->second), budget)) return each->second;
+      if (dkObjHasSameContent(DKObj(const_cast<DKStream*>(stream)), dkDocGetObj(target, each->second), 200))
+        return each->second;
     }
     return 0;
   }
@@ -52,44 +89,6 @@ class KnownData {
     return stream->length >= kWorthwhile && !stream->cryptRef &&
            (subtype == DKN.Image || dkDictFind(stream->dict, DKN.Length1) || dkDictFind(stream->dict, DKN.N) ||
             std::find(std::begin(kFontTypes), std::end(kFontTypes), subtype) != std::end(kFontTypes));
-  }
-
-  static std::string_view Bytes(const DKStream* stream) {
-    const void* data = stream->bytes
-                           ? stream->bytes
-                           : static_cast<const void*>(stream->doc->source->Data(stream->offset, stream->length));
-    return data ? std::string_view(static_cast<const char*>(data), stream->length) : std::string_view();
-  }
-
-  // Whether two values of different documents say the same. Larger structures than the budget allows count as
-  // different.
-  static bool Same(const DKObj& a, const DKObj& b, int& budget) {
-    if (a.type != b.type || --budget < 0) return false;
-    switch (a.type) {
-      case DKType::Stream:
-        return !a.stream->cryptRef && !b.stream->cryptRef && a.stream->length == b.stream->length &&
-               SameEntries(a.stream->dict, b.stream->dict, budget) && Bytes(a.stream) == Bytes(b.stream);
-      case DKType::Dict:
-        return SameEntries(a.dict, b.dict, budget);
-      case DKType::Array:
-        if (a.array->count != b.array->count) return false;
-        for (std::uint32_t i = 0; i < a.array->count; ++i) {
-          if (!Same(dkArrayGet(a.array, i), dkArrayGet(b.array, i), budget)) return false;
-        }
-        return true;
-      case DKType::String:
-        return a.asString() == b.asString();
-      default:
-        return dkObjEqual(a, b);
-    }
-  }
-
-  static bool SameEntries(const DKDict* a, const DKDict* b, int& budget) {
-    const auto count = [](const DKDict* dict) { return dict->count - (dkDictFind(dict, DKN.Length) ? 1 : 0); };
-    if (count(a) != count(b)) return false;
-    return std::all_of(a->begin(), a->end(), [&](const DKDictEntry& entry) {
-      return entry.key == DKN.Length || Same(dkDictGet(a, entry.key), dkDictGet(b, entry.key), budget);
-    });
   }
 
   std::uint32_t indexed_ = 1;
@@ -359,6 +358,10 @@ void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
 }
 
 }  // namespace
+
+bool dkObjHasSameContent(const DKObj& a, const DKObj& b, int budget) {
+  return same(a, b, budget);
+}
 
 DKObj dkObjCopyToDoc(DKDoc* target, DKDoc* source, const DKObj& value) {
   if (target == source) return value;

@@ -5,9 +5,11 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "dkd/document/dkcopy.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/font/dkfontaliases.h"
+#include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkvisuals.h"
@@ -189,15 +191,14 @@ std::string dkFontGetName(const DKFont* font) {
 
 namespace {
 
-template <class Each>
-void forEachText(const DKVisual* first, const Each& each) {
-  for (const DKVisual* at = first; at; at = at->next) {
-    if (at->kind == DKVisualKind::Text) each(static_cast<const DKText*>(at));
+template <class Visual, class Each>
+void forEachText(Visual* first, bool forms, const Each& each) {
+  constexpr bool kConst = std::is_const_v<Visual>;
+  for (Visual* at = first; at; at = at->next) {
+    if (at->kind == DKVisualKind::Text) each(static_cast<std::conditional_t<kConst, const DKText, DKText>*>(at));
     if (at->kind != DKVisualKind::Group) continue;
-    const auto* group = static_cast<const DKGroup*>(at);
-    for (const DKVisual* inner = group->first; inner; inner = dkVisGetNextInTree(inner, group)) {
-      if (inner->kind == DKVisualKind::Text) each(static_cast<const DKText*>(inner));
-    }
+    auto* group = static_cast<std::conditional_t<kConst, const DKGroup, DKGroup>*>(at);
+    if (forms || group->type != DKGroup::Type::Form) forEachText<Visual>(group->first, forms, each);
   }
 }
 
@@ -209,19 +210,49 @@ void forEachCode(const DKText* text, const Each& each) {
   }
 }
 
-// Fonts of one name may be different subsets, whose codes show different glyphs.
-bool showsTheSame(const DKFont* font, const DKText* text) {
-  bool same = font->kind() == text->font->kind() && font->vertical() == text->font->vertical();
-  forEachCode(text, [&](const DKFontChar& c) {
-    if (!same) return;
+// ---- Fonts that show the same
+
+bool sameOutlines(const DKFontGlyph& a, const DKFontGlyph& b) {
+  if (!a.face || !b.face) return a.face == b.face;
+  if (a.face == b.face) return a.glyph == b.glyph;
+  const DKGlyphOutline &one = a.face->Outline(a.glyph), &other = b.face->Outline(b.glyph);
+  return one.ops == other.ops && std::equal(one.points.begin(), one.points.end(), other.points.begin(),
+                                            other.points.end(), [](const Point& p, const Point& q) {
+                                              return std::fabs(p.x - q.x) < 0.002 && std::fabs(p.y - q.y) < 0.002;
+                                            });
+}
+
+// Subsets of one font have other codes for its glyphs, and many programs give different fonts one name.
+bool showsTheSame(DKFont* font, DKFont* other, const std::vector<DKFontCharUse>& uses) {
+  constexpr int kMostValues = 10000;  // of a font with a procedure for each glyph
+  if (font->kind() != other->kind() || font->vertical() != other->vertical() || font->embedded() != other->embedded())
+    return false;
+  if (font->kind() == DKFont::Kind::Type3)
+    return dkObjHasSameContent(DKObj(font->dict()), DKObj(other->dict()), kMostValues);
+  return std::all_of(uses.begin(), uses.end(), [&](const DKFontCharUse& use) {
+    const auto [code, length] = use.code;
     std::string bytes;
-    dkFontAppendCode(bytes, {c.code, c.length});
-    std::size_t at = 0;
-    const DKFontChar other = font->Next(bytes, at);
-    same = other.code == c.code && other.length == c.length && std::fabs(other.width - c.width) < 0.001 &&
-           font->Unicode(c.code, c.length) == text->font->Unicode(c.code, c.length) && font->CanShow(c.code, c.length);
+    dkFontAppendCode(bytes, use.code);
+    std::size_t at = 0, otherAt = 0;
+    const DKFontChar one = font->Next(bytes, at), two = other->Next(bytes, otherAt);
+    return one.code == two.code && one.length == two.length && std::fabs(one.width - two.width) < 0.001 &&
+           font->Unicode(code, length) == other->Unicode(code, length) && font->CanShow(code, length) &&
+           sameOutlines(font->Glyph(code, length), other->Glyph(code, length));
   });
-  return same;
+}
+
+// The document's own font that shows the same; the font itself when there is none.
+DKFont* findOwn(DKDoc* doc, DKFont* font, const std::vector<DKFontCharUse>& uses) {
+  const std::vector<DKFontListEntry>& fonts = dkDocGetFontList(doc);
+  const auto isFont = [&](const DKFontListEntry& entry) { return entry.dict == font->dict(); };
+  if (std::any_of(fonts.begin(), fonts.end(), isFont)) return font;
+  const std::string name = nameInFile(font->dict());
+  for (const DKFontListEntry& entry : fonts) {
+    if (stripSubsetTag(nameInFile(entry.dict)) != stripSubsetTag(name)) continue;
+    DKFont* own = dkDocGetFont(doc, DKObj(entry.dict));
+    if (showsTheSame(own, font, uses)) return own;
+  }
+  return font;
 }
 
 }  // namespace
@@ -238,7 +269,7 @@ void dkFontListEntryAddChars(DKFontListEntry& entry, const DKText* text) {
 std::vector<DKFontListEntry> dkFontListRecordVisualFonts(const DKVisual* first) {
   std::vector<DKFontListEntry> entries;
   std::unordered_map<const DKFont*, std::size_t> places;
-  forEachText(first, [&](const DKText* text) {
+  forEachText(first, true, [&](const DKText* text) {
     const auto [place, fresh] = places.try_emplace(text->font, entries.size());
     if (fresh) {
       DKFontListEntry& entry = entries.emplace_back();
@@ -252,24 +283,19 @@ std::vector<DKFontListEntry> dkFontListRecordVisualFonts(const DKVisual* first) 
 }
 
 void dkDocAddVisualFonts(DKPage* page, const DKVisual* first) {
-  forEachText(first, [&](const DKText* text) { dkDocAddToFontList(page->doc, text->font->dict()); });
+  for (const DKFontListEntry& entry : dkFontListRecordVisualFonts(first)) dkDocAddToFontList(page->doc, entry.dict);
 }
 
 void dkPageRebindFonts(DKPage* page, DKVisual* first) {
-  const std::vector<DKFontListEntry>& fonts = dkDocGetFontList(page->doc);
-  forEachText(first, [&](const DKText* each) {
-    const std::string name(stripSubsetTag(dkFontGetName(each->font)));
-    for (const DKFontListEntry& entry : fonts) {
-      if (entry.dict == each->font->dict()) return;
-      if (stripSubsetTag(entry.name) != name) continue;
-      DKFont* font = dkDocGetFont(page->doc, DKObj(entry.dict));
-      if (!showsTheSame(font, each)) continue;
-      auto* text = const_cast<DKText*>(each);
-      text->font = font;
-      text->fontObject = entry.dict->ref ? DKObj::Ref(entry.dict->ref) : DKObj(entry.dict);
-      dkVisSetChanged(page, text);
-      return;
-    }
+  std::unordered_map<const DKDict*, DKFont*> own;
+  for (const DKFontListEntry& entry : dkFontListRecordVisualFonts(first))
+    own[entry.dict] = findOwn(page->doc, dkDocGetFont(page->doc, DKObj(entry.dict)), entry.charUses);
+  forEachText(first, false, [&](DKText* text) {
+    DKFont* font = own[text->font->dict()];
+    if (font == text->font) return;
+    text->font = font;
+    text->fontObject = font->dict()->ref ? DKObj::Ref(font->dict()->ref) : DKObj(font->dict());
+    dkVisSetChanged(page, text);
   });
 }
 

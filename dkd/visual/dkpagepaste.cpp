@@ -1,8 +1,10 @@
 #include "dkd/visual/dkpagepaste.h"
 
+#include "dkd/content/dkresources.h"
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontlist.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetidy.h"
@@ -25,18 +27,6 @@ void dropMarks(DKGroup* group) {
   }
 }
 
-// Forms without resources of their own look into those of their page, which here will be another one.
-void giveResources(DKDoc* doc, DKDict* resources) {
-  const DKDict* objects = dkDictGetDict(resources, DKN.XObject);
-  for (std::uint32_t i = 0; objects && i < objects->count; ++i) {
-    DKStream* form = dkDocResolve(doc, objects->entries[i].value).asStream();
-    if (!form || !dkDictGet(form->dict, DKN.Subtype).isName(DKN.Form) || dkDictFind(form->dict, DKN.Resources))
-      continue;
-    if (!resources->ref) dkDocAddObj(doc, DKObj(resources));
-    dkDictPut(form->dict, DKN.Resources, DKObj::Ref(resources->ref));
-  }
-}
-
 void collect(DKVisual* visual, std::vector<DKVisual*>& objects) {
   if (dkVisIsSelectable(visual)) return objects.push_back(visual);
   if (visual->kind != DKVisualKind::Group) return;
@@ -51,7 +41,7 @@ int dkPagePasteObjects(DKPage* page, DKPage* source, const DKMatrix& matrix, std
   std::string program;
   if (!dkPageGetProgram(source, program)) return vnkErrorSet(VNK_PARSING, "The copied objects cannot be read");
   const DKObj resources = dkDocResolve(doc, dkObjCopyToDoc(doc, source->doc, DKObj(source->resources)));
-  giveResources(doc, resources.asDict());
+  dkResDictDetach(doc, resources.asDict());
   DKStream* stream = dkStreamCreate(doc, doc->pool, nullptr, program, false);
   auto content = dkContentFromStream(doc, stream, resources.asDict(), {});
   if (!content->complete) return vnkErrorSet(VNK_PARSING, "The copied objects cannot be read");
@@ -68,6 +58,10 @@ int dkPagePasteObjects(DKPage* page, DKPage* source, const DKMatrix& matrix, std
   }
   target->joined.push_back(std::move(content));
   dkPageSetChanged(page);
+  if (first) {
+    dkPageRebindFonts(page, first);
+    dkDocAddVisualFonts(page, first);
+  }
   int error = 0;
   for (DKVisual* each = dkMatrixIsIdentity(matrix) ? nullptr : first; each && !error; each = each->next)
     error = dkVisualTransform(page, each, matrix);

@@ -1,4 +1,4 @@
-// Puts the objects of another page, mostly one of some copied objects, on top of a page.
+// Puts the objects of a page of another document, mostly one of some copied objects, on top of a page.
 #pragma once
 
 #include <vector>
@@ -8,6 +8,6 @@
 struct DKPage;
 
 /// The objects keep their places but for the matrix, and lie on no layer. `pasted` gets those that can be selected.
-/// What they use is copied only once, however often they are pasted, as long as the source's document is open. Returns
-/// 0 or an error code.
+/// What they use is copied only once, however often they are pasted, as long as the source's document is open; texts
+/// use the fonts of the page's document where these show the same. Returns 0 or an error code.
 int dkPagePasteObjects(DKPage* page, DKPage* source, const DKMatrix& matrix, std::vector<DKVisual*>& pasted);
