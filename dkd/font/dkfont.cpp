@@ -23,6 +23,7 @@ namespace {
 enum DescriptorFlag { kFixed = 1, kSerif = 2, kSymbolic = 4, kNonsymbolic = 32, kItalic = 64, kForceBold = 1 << 18 };
 
 constexpr double kEm = 1000;
+constexpr double kSameWidth = 0.02;
 constexpr double kNarrowest = 0.95;  // a stand-in that is wider than this share of the file's width is pressed
 
 std::string programBytes(const DKDict* descriptor) {
@@ -507,7 +508,11 @@ bool DKFont::CanShow(std::uint32_t code, int length) const {
   if (kind_ == Kind::Composite && !embedded_) return cid != 0 && character != 0;
   unsigned glyph = kind_ == Kind::Composite ? compositeGlyph(cid) : simpleGlyph(code);
   if (!glyph && !embedded_ && character) glyph = face_->GlyphByUnicode(character);
-  return glyph && face_->HasInk(glyph) && (width != 0 || face_->Advance(glyph) == 0);
+  if (!glyph || !face_->HasInk(glyph)) return false;
+  const double own = face_->Advance(glyph);
+  // The widths of a subset leave out what the file does not show.
+  const bool given = kind_ != Kind::Composite || dkSpansFind(cidWidths_, cid);
+  return given ? width != 0 || own == 0 : vertical_ || std::fabs(width - own) < kSameWidth;
 }
 
 // A character that no font has is shown as a box, so that the reader sees that something is there.

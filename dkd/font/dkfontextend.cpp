@@ -126,10 +126,20 @@ std::optional<std::uint32_t> addComposite(DKFont* font, unsigned glyph, const is
 }
 
 void write(DKFont* font, DKFontChanges& add) {
-  if (add.widths.empty()) return;
   // Names tell the characters of a simple font, unless it has a map, which comes first.
   if (font->kind() != DKFont::Kind::Composite && !font->toUnicode().hasTexts()) add.texts.clear();
-  dkFontWriteChanges(font, add);
+  if (!add.widths.empty() || !add.texts.empty()) dkFontWriteChanges(font, add);
+}
+
+// The map of a subset has the characters that the file shows. Other programs do not look further, into a font program
+// that has more of them.
+void addTextsToMap(DKFont* font, istrview text, DKFontChanges& add) {
+  if (!font->toUnicode().hasTexts() || dkFontIsFromFile(font)) return;
+  for (std::size_t at = 0; at < text.size();) {
+    const auto code = dkFontGetGlyphIndex(font, istrNext(text, at));
+    if (code && font->toUnicode().Unicode(code->code).empty())
+      add.texts[code->code] = font->Unicode(code->code, code->length);
+  }
 }
 
 }  // namespace
@@ -139,11 +149,12 @@ istr dkFontAddCharacters(DKFont* font, istrview text) {
   dkFontTextToString(font, text, &missing);
   if (!missing.empty() && dkFontIsFromFile(font)) return dkFontEmbedCharacters(font, missing);
   const bool composite = font->kind() == DKFont::Kind::Composite;
-  if (missing.empty() || !font->embedded() || font->kind() == DKFont::Kind::Type3 || (composite && !takesGlyphs(font)))
-    return missing;
   DKFontChanges add;
-  std::set<std::uint32_t> taken;
+  addTextsToMap(font, text, add);
+  const bool grows = font->embedded() && font->kind() != DKFont::Kind::Type3 && (!composite || takesGlyphs(font));
   istr without;
+  if (!grows) std::swap(missing, without);
+  std::set<std::uint32_t> taken;
   for (std::size_t at = 0; at < missing.size();) {
     const char32_t character = istrNext(missing, at);
     const unsigned glyph = composite ? font->face()->GlyphByUnicode(character) : 0;

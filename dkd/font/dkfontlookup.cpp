@@ -59,6 +59,13 @@ bool isFixedPitch(const DKFont* font) {
   return letters > 4;
 }
 
+// Fonts of most documents are about as wide as these. Those with the most characters are wider.
+std::vector<std::string> usualFamilies(bool fixed, bool serif) {
+  if (fixed) return {"Liberation Mono", "Nimbus Mono PS"};
+  if (serif) return {"Liberation Serif", "Nimbus Roman"};
+  return {"Liberation Sans", "Nimbus Sans"};
+}
+
 // What a font looks like, for comparing installed ones with it.
 struct Look {
   explicit Look(const DKFont* font)
@@ -69,6 +76,7 @@ struct Look {
         fixed(wish.fixed || isFixedPitch(font)),
         serif(wish.serif || dkFontNameLooksSerif(wish.name)),
         narrow(dkFontNameLooksNarrow(wish.name)) {
+    if (standIns.empty() && !narrow) standIns = usualFamilies(fixed, serif);
     for (std::string& standIn : standIns) standIn = dkFontFamilyKey(standIn);
   }
 

@@ -7,6 +7,7 @@
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisuals.h"
 #include "global/vnkerror.h"
 
@@ -60,18 +61,26 @@ struct Piece {
   double adjust;
 };
 
-void append(std::vector<Piece>& pieces, std::string_view bytes, double adjust) {
+// What one text object can show.
+struct Run {
+  DKFont* font;
+  std::vector<Piece> pieces;
+};
+
+void append(std::vector<Run>& runs, DKFont* font, std::string_view bytes, double adjust) {
+  if (runs.empty() || runs.back().font != font) runs.push_back({font, {}});
+  std::vector<Piece>& pieces = runs.back().pieces;
   if (pieces.empty() || pieces.back().adjust != 0) pieces.push_back({});
   pieces.back().bytes += bytes;
   pieces.back().adjust = adjust;
 }
 
 // Blanks that the font does not have become gaps.
-void appendString(std::vector<Piece>& pieces, DKFont* font, istrview string, double gap) {
+void appendString(std::vector<Run>& runs, DKFont* font, istrview string, double gap) {
   const bool blanks = dkFontCheckChar(font, U' ');
   for (std::size_t at = 0; at < string.size();) {
     const std::size_t end = blanks ? string.size() : std::min(string.find(u' ', at), string.size());
-    append(pieces, dkFontTextToString(font, string.substr(at, end - at)), end < string.size() ? -gap : 0);
+    append(runs, font, dkFontTextToString(font, string.substr(at, end - at)), end < string.size() ? -gap : 0);
     at = end + 1;
   }
 }
@@ -91,22 +100,99 @@ struct Change {
   istrview added;
 };
 
-Change findChange(const std::vector<Char>& chars, istrview before, istrview after) {
-  Change change;
-  std::size_t same = 0, begin = 0, end = before.size(), tail = 0;
-  while (same < std::min(before.size(), after.size()) && before[same] == after[same]) ++same;
-  for (; change.first < chars.size() && chars[change.first].end <= same; ++change.first) {
-    const Char& c = chars[change.first];
-    change.dropsGap = c.gap && c.next() > same;
-    begin = change.dropsGap ? c.end : c.next();
+class Difference {
+ public:
+  Difference(const std::vector<Char>& chars, istrview before, istrview after)
+      : chars_(chars), before_(before), after_(after) {}
+
+  Change Find() const {
+    Change change;
+    std::size_t same = 0, tail = 0;
+    while (same < std::min(before_.size(), after_.size()) && before_[same] == after_[same]) ++same;
+    for (; change.first < chars_.size() && chars_[change.first].end <= same; ++change.first) {
+      const Char& c = chars_[change.first];
+      change.dropsGap = c.gap && c.next() > same;
+    }
+    const std::size_t room = std::min(before_.size(), after_.size()) - beginOf(change);
+    while (tail < room && before_[before_.size() - 1 - tail] == after_[after_.size() - 1 - tail]) ++tail;
+    change.last = chars_.size();
+    while (change.last > change.first && startOf(change.last - 1) >= before_.size() - tail) --change.last;
+    change.added = addedBy(change);
+    return change;
   }
-  const std::size_t room = std::min(before.size(), after.size()) - begin;
-  while (tail < room && before[before.size() - 1 - tail] == after[after.size() - 1 - tail]) ++tail;
-  const auto startOf = [&](std::size_t i) { return i == 0 ? 0 : chars[i - 1].next(); };
-  change.last = chars.size();
-  while (change.last > change.first && startOf(change.last - 1) >= before.size() - tail) end = startOf(--change.last);
-  change.added = after.substr(begin, after.size() - (before.size() - end) - begin);
-  return change;
+
+  /// The same change, of whole words.
+  Change Widen(Change change) const {
+    if (!change.added.starts_with(u' ')) {
+      for (; change.first > 0 && !endsWord(change.first - 1, change.dropsGap); --change.first) change.dropsGap = false;
+    }
+    if (!change.added.ends_with(u' ')) {
+      while (change.last < chars_.size() && !isBlank(change.last) && !chars_[change.last].gap) ++change.last;
+      // The gap behind the last one is a blank of the string, so it is added again.
+      if (change.last < chars_.size() && !isBlank(change.last)) ++change.last;
+    }
+    change.added = addedBy(change);
+    return change;
+  }
+
+ private:
+  std::size_t startOf(std::size_t i) const { return i == 0 ? 0 : chars_[i - 1].next(); }
+  std::size_t beginOf(const Change& change) const { return startOf(change.first) - (change.dropsGap ? 1 : 0); }
+  istrview addedBy(const Change& change) const {
+    const std::size_t behind = change.last == chars_.size() ? 0 : before_.size() - startOf(change.last);
+    return after_.substr(beginOf(change), after_.size() - behind - beginOf(change));
+  }
+  bool isBlank(std::size_t i) const { return chars_[i].end > 0 && before_[chars_[i].end - 1] == u' '; }
+  bool endsWord(std::size_t i, bool withoutGap) const { return isBlank(i) || (chars_[i].gap && !withoutGap); }
+
+  const std::vector<Char>& chars_;
+  const istrview before_, after_;
+};
+
+// Characters that no single font has come from several. Returns 0 or an error code.
+int appendEach(DKDoc* doc, std::vector<Run>& runs, DKFont* font, istrview string, double gap) {
+  for (std::size_t at = 0; at < string.size();) {
+    const std::size_t begin = at;
+    const char32_t character = istrNext(string, at);
+    const istrview letter = string.substr(begin, at - begin);
+    DKFont* own = character == U' ' && !runs.empty() ? runs.back().font
+                  : dkFontCheckChar(font, character) ? font
+                                                     : dkFontFindSubstitute(doc, font, character);
+    if (!own) return vnkErrorSet(VNK_NOT_AVAILABLE, "No font has the character '%s'", istrtoUTF8(letter).c_str());
+    appendString(runs, own, letter, gap);
+  }
+  return 0;
+}
+
+void setFont(DKText* text, DKFont* font) {
+  if (font == text->font) return;
+  text->font = font;
+  text->fontObject = font->dict()->ref ? DKObj::Ref(font->dict()->ref) : DKObj(font->dict());
+}
+
+// The first run takes the object's place, the others follow on its line as objects of their own.
+void show(DKPage* page, DKText* text, const std::vector<Run>& runs) {
+  VNKChain& pool = dkPageGetContent(page)->pool;
+  for (std::size_t i = 0; i < runs.size(); ++i) {
+    setFont(text, runs[i].font);
+    const std::vector<Piece>& wanted = runs[i].pieces;
+    auto* pieces = pool.NewArray<DKTextPiece>(wanted.size());
+    for (std::size_t k = 0; k < wanted.size(); ++k)
+      pieces[k] = {pool.Strdup(wanted[k].bytes), static_cast<std::uint32_t>(wanted[k].bytes.size()), wanted[k].adjust};
+    text->pieces = pieces;
+    text->pieceCount = static_cast<std::uint32_t>(wanted.size());
+    DKText* next = nullptr;
+    if (i + 1 < runs.size()) {
+      next = pool.New<DKText>(*text);
+      const Point end = dkTextForEachChar(text, [](const DKPlacedChar&) {});
+      next->matrix = dkMatrixConcat(dkMatrixTranslation(end.x, end.y), text->matrix);
+      pieces[wanted.size() - 1].adjust = 0;  // it has moved the next one
+      dkVisLinkAfter(text->parent, text, next);
+    }
+    dkVisUpdateBounds(text);
+    dkVisSetChanged(page, text);
+    text = next;
+  }
 }
 
 }  // namespace
@@ -120,28 +206,25 @@ int dkTextSetString(DKPage* page, DKText* text, istrview string) {
   if (const int error = dkPageCheckEditable(page, text)) return error;
   std::vector<Char> chars;
   const istr before = readText(text, chars);
-  const Change change = findChange(chars, before, string);
-  std::vector<Piece> pieces;
-  if (dkFontAddCharacters(text->font, lettersOf(change.added)).empty()) {
-    // What stands before and behind the change stays as it is, with the distances between the characters.
-    for (std::size_t i = 0; i < change.first; ++i)
-      append(pieces, chars[i].bytes, change.dropsGap && i + 1 == change.first ? 0 : chars[i].adjust);
-    appendString(pieces, text->font, change.added, usualGap(text));
-    for (std::size_t i = change.last; i < chars.size(); ++i) append(pieces, chars[i].bytes, chars[i].adjust);
-  } else {
-    DKFont* font = dkFontFindSubstituteForText(page->doc, text->font, lettersOf(string));
-    if (!font) return vnkErrorSet(VNK_NOT_AVAILABLE, "No font has all characters of '%s'", istrtoUTF8(string).c_str());
-    appendString(pieces, font, string, usualGap(text));
-    text->font = font;
-    text->fontObject = font->dict()->ref ? DKObj::Ref(font->dict()->ref) : DKObj(font->dict());
+  const Difference difference(chars, before, string);
+  Change change = difference.Find();
+  DKFont* font = text->font;
+  if (!dkFontAddCharacters(font, lettersOf(change.added)).empty()) {
+    const Change words = difference.Widen(change);
+    font = dkFontFindSubstituteForText(page->doc, font, lettersOf(words.added));
+    if (font) change = words;
   }
-  VNKChain& pool = dkPageGetContent(page)->pool;
-  auto* stored = pool.NewArray<DKTextPiece>(pieces.size());
-  for (std::size_t i = 0; i < pieces.size(); ++i)
-    stored[i] = {pool.Strdup(pieces[i].bytes), static_cast<std::uint32_t>(pieces[i].bytes.size()), pieces[i].adjust};
-  text->pieces = stored;
-  text->pieceCount = static_cast<std::uint32_t>(pieces.size());
-  dkVisUpdateBounds(text);
-  dkVisSetChanged(page, text);
+  // What stands before and behind the change stays as it is, with the distances between the characters.
+  std::vector<Run> runs;
+  for (std::size_t i = 0; i < change.first; ++i)
+    append(runs, text->font, chars[i].bytes, change.dropsGap && i + 1 == change.first ? 0 : chars[i].adjust);
+  const double gap = usualGap(text);
+  if (font)
+    appendString(runs, font, change.added, gap);
+  else if (const int error = appendEach(page->doc, runs, text->font, change.added, gap))
+    return error;
+  for (std::size_t i = change.last; i < chars.size(); ++i) append(runs, text->font, chars[i].bytes, chars[i].adjust);
+  if (runs.empty()) runs.push_back({text->font, {}});
+  show(page, text, runs);
   return 0;
 }

@@ -12,6 +12,7 @@
 //   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp|.raw [DEVICE [FONT TO SHOW]]
 //            where DEVICE is bitmap, dithered, grey, rgb, cmyk or rgba
 //   dkdriver [--password TEXT] time FILE FIRST LAST DPI
+//   dkdriver [--password TEXT] retype IN OUT WORDS
 //   dkdriver [--password TEXT] images FILE FOLDER
 //   dkdriver [--password TEXT] streams FILE
 #include <chrono>
@@ -31,7 +32,9 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkfontpreview.h"
+#include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextreplace.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkutils.h"
@@ -307,6 +310,48 @@ int streams(const Options& options, const Words& words) {
   return 0;
 }
 
+// The text with other words in place of the one in its middle.
+istr withOtherWord(const istr& text, istrview words) {
+  const std::size_t blank = text.rfind(u' ', text.size() / 2);
+  const std::size_t begin = blank == istr::npos ? 0 : blank + 1;
+  return istr(text.substr(0, begin)).append(words).append(text.substr(std::min(text.find(u' ', begin), text.size())));
+}
+
+// Types in a text as the window does. Prints the page and what the text covered before and after it, in points from the
+// upper left corner of the page as it is shown: left, top, right, bottom.
+void retypeAt(DKPage* page, int number, Point point, istrview words) {
+  DKText* text = dkPageTextAt(page, point, 1);
+  if (!text) return;
+  const DKVisual* const behind = text->next;
+  Rect covered = text->bbox;
+  const int error = dkTextSetString(page, text, withOtherWord(dkTextGetString(text), words));
+  for (const DKVisual* each = text; each != behind; each = each->next) covered = rectUnion(covered, each->bbox);
+  const Rect box = dkRectTransform(covered, dkPageGetMatrix(page));
+  const double height = dkPageGetShownHeight(page);
+  std::printf("%d %.1f %.1f %.1f %.1f%s\n", number, box.left, height - box.top, box.right, height - box.bottom,
+              error ? " refused" : "");
+}
+
+// Changes a word in three texts of each of the first pages.
+int retype(const Options& options, const Words& words) {
+  constexpr int kPages = 3;
+  if (words.size() != 3) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  for (int i = 0; i < std::min(kPages, dkDocGetPageCount(doc.get())); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    const DKGroup* root = dkPageGetContent(page)->root;
+    std::vector<Point> places;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind == DKVisualKind::Text && dkTextGetString(static_cast<const DKText*>(each)).size() > 3)
+        places.push_back(rectCentre(each->bbox));
+    }
+    for (std::size_t part = 1; part < 4 && !places.empty(); ++part)
+      retypeAt(page, i + 1, places[places.size() * part / 4], utf8toistr(words[2]));
+  }
+  return dkDocSave(doc.get(), words[1]);
+}
+
 int run(Words words) {
   Options options;
   std::string command;
@@ -336,6 +381,7 @@ int run(Words words) {
   if (command == "boxes") return boxes(options, words);
   if (command == "render") return render(options, words);
   if (command == "time") return time(options, words);
+  if (command == "retype") return retype(options, words);
   if (command == "images") return images(options, words);
   if (command == "streams") return streams(options, words);
   return usage();

@@ -173,6 +173,26 @@ TEST(FontExtend, CompositeFontGetsNewCids) {
   }
 }
 
+// The whole program may be there, while widths and texts are told only of what the file shows.
+TEST(FontExtend, LettersOfASubsetGetWidthsAndTexts) {
+  const auto face = DKFontFace::FromFile(kTrueType);
+  const std::string a = std::to_string(face->GlyphByUnicode('A')), b = std::to_string(face->GlyphByUnicode('B'));
+  const auto doc = open(
+      {"<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/DescendantFonts[6 0 R]/ToUnicode 8 0 R>>",
+       "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/FontDescriptor 7 0 R/DW 215/W[" + a + "[684] " + b + "[686]]>>",
+       "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 9 0 R>>",
+       "<</Length 40>>\nstream\n1 beginbfchar <0001> <0078> endbfchar    \nendstream"},
+      kTrueType);
+  ASSERT_EQ(dkFontAddCharacters(fontOf(doc.get()), u"BC"), u"");
+  const DKFont* font = fontOf(doc.get());
+  const std::string bytes = dkFontTextToString(fontOf(doc.get()), u"BC");
+  for (std::size_t at = 0, i = 0; at < bytes.size(); ++i) {
+    const DKFontChar c = font->Next(bytes, at);
+    EXPECT_NEAR(c.width, face->Advance(face->GlyphByUnicode(U"BC"[i])), 0.001);
+    EXPECT_EQ(font->toUnicode().Unicode(c.code), istr(1, u"BC"[i])) << "other programs look nowhere else";
+  }
+}
+
 TEST(ToUnicode, LettersOfOneTextKeepTheirCase) {
   const std::string map = "3 beginbfchar <41> <0041> <61> <0041> <62> <00DF> endbfchar";
   const std::string stream = "<</Length " + std::to_string(map.size()) + ">>\nstream\n" + map + "\nendstream";

@@ -5,9 +5,11 @@
 #include "dkd/file/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
+#include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextreplace.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/tempfolder.h"
+#include "tests/visual/editedpage.h"
 
 TEST(TextReplace, OtherWordsStandInTheSamePlace) {
   const TempFolder folder;
@@ -33,4 +35,25 @@ TEST(TextReplace, OtherWordsStandInTheSamePlace) {
   ASSERT_EQ(dkDocSave(doc.get(), path), 0);
   ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
   EXPECT_EQ(istrtoUTF8(dkPageGetText(dkDocGetPage(saved.get(), 0)).text), "Three new words Below");
+}
+
+// What the user did not touch keeps its font.
+TEST(TextReplace, OnlyWordsThatTheFontLacksGetAnother) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>";
+  EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 50 Td [(One)-300(old word)] TJ 0 -20 Td (Below) Tj ET", fonts));
+  auto* text = static_cast<DKText*>(edited.At(0));
+  const DKFont* font = text->font;
+  ASSERT_EQ(dkTextSetString(edited.page(), text, u"One \u043Ald word"), 0);  // a Cyrillic letter
+  const char16_t* const parts[] = {u"One", u"\u043Ald", u" word", u"Below"};
+  double end = text->bbox.left;
+  for (int i = 0; i < 4; ++i) {
+    const auto* part = static_cast<const DKText*>(edited.At(i));
+    EXPECT_EQ(istrtoUTF8(dkTextGetString(part)), istrtoUTF8(parts[i]));
+    EXPECT_EQ(part->font == font, i != 1) << i;
+    if (i == 3) continue;
+    EXPECT_NEAR(part->matrix.e, end, i == 1 ? 3.1 : 0.001) << "the gap before the word stays";
+    end = dkPointTransform(dkTextForEachChar(part, [](const DKPlacedChar&) {}), part->matrix).x;
+  }
+  edited.SaveAndReopen(false);
+  EXPECT_EQ(istrtoUTF8(dkPageGetText(edited.page()).text), "One \u043Ald word Below");
 }
