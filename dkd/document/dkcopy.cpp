@@ -18,8 +18,9 @@ namespace {
 constexpr int kDeepest = 600;  // containers within containers of one object
 
 std::string_view bytesOf(const DKStream* stream) {
-  const void* data = stream->bytes ? stream->bytes
-                                   : static_cast<const void*>(stream->doc->source->Data(stream->offset, stream->length));
+  const void* data = stream->bytes
+                         ? stream->bytes
+                         : static_cast<const void*>(stream->doc->source->Data(stream->offset, stream->length));
   return data ? std::string_view(static_cast<const char*>(data), stream->length) : std::string_view();
 }
 

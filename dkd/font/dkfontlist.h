@@ -37,8 +37,8 @@ void dkFontListEntryAddChars(DKFontListEntry& entry, const DKText* text);
 std::vector<DKFontListEntry> dkFontListRecordVisualFonts(const DKVisual* first);
 /// Adds the fonts of objects that came into the document to its list.
 void dkDocAddVisualFonts(DKPage* page, const DKVisual* first);
-/// Sets the texts among these objects in the document's fonts of the same names, so that what comes from other documents
-/// shares them: only where these show the same for all their codes. What lies in forms keeps its fonts.
+/// Sets the texts among these objects in the document's fonts of the same names, so that what comes from other
+/// documents shares them: only where these show the same for all their codes. What lies in forms keeps its fonts.
 void dkPageRebindFonts(DKPage* page, DKVisual* first);
 
 // ---- What a font is

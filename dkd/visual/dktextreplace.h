@@ -10,6 +10,6 @@ struct DKPage;
 istr dkTextGetString(const DKText* text);
 
 /// Shows another text in the same place. The font gets what it lacks; where it cannot, the changed words become objects
-/// of their own, behind this one, in a font that looks like it. Returns 0, or an error code when no font has a character;
-/// then the object is as it was.
+/// of their own, behind this one, in a font that looks like it. Returns 0, or an error code when no font has a
+/// character; then the object is as it was.
 int dkTextSetString(DKPage* page, DKText* text, istrview string);

@@ -38,9 +38,9 @@ std::vector<DKVisual*> copyTo(const EditedPage& from, const EditedPage& to, doub
 
 TEST(Paste, ContentBringsTheNamesItFoundAroundIt) {
   // The outer form gives the inner one its own Cs and the page's Other; the pattern has no resources at all.
-  PdfBuilder pdf = PdfBuilder::Page(
-      "/Outer Do /Pattern cs /P scn 100 0 50 50 re f",
-      "/XObject<</Outer 5 0 R>>/Pattern<</P 7 0 R>>/ColorSpace<</Cs/DeviceGray/Other/DeviceRGB>>");
+  PdfBuilder pdf =
+      PdfBuilder::Page("/Outer Do /Pattern cs /P scn 100 0 50 50 re f",
+                       "/XObject<</Outer 5 0 R>>/Pattern<</P 7 0 R>>/ColorSpace<</Cs/DeviceGray/Other/DeviceRGB>>");
   pdf.AddStream(
       "/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</XObject<</Inner 6 0 R>>/ColorSpace<</Cs/DeviceCMYK>>>>",
       "/Inner Do");
