@@ -69,7 +69,10 @@ TEST(Save, AKilledProcessLeavesAWholeFileAndTheNextStartCleansUp) {
       if (dkDocOpen(path, {}, doc) != 0) _exit(1);
       for (;;) dkDocSave(doc.get(), path);
     }
-    std::this_thread::sleep_for(std::chrono::microseconds(5000 + delay * 700));
+    // A save is at work when its new file is there, which takes its time on a busy machine.
+    for (int waited = 0; waited < 5000 && filesIn(folder) == 1; ++waited)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    std::this_thread::sleep_for(std::chrono::microseconds(delay * 700));
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
     stopped += filesIn(folder) > 1;
