@@ -533,6 +533,34 @@ TEST_F(Commands, TypingGoesOnWhereThePageIsScrolled) {
   EXPECT_EQ(istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text), "New");
 }
 
+// The box around a watermark is as high as the page, its letters are not.
+TEST_F(Commands, TurnedTextIsTypedLevelInItsOwnSize) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const char* const turns[] = {"1 0 0 1 40 40", ".707 .707 -.707 .707 60 10", "0 1 -1 0 100 10", "-1 0 0 -1 160 50"};
+  QSize level;
+  for (const char* turn : turns) {
+    const PdfBuilder pdf = PdfBuilder::Page("BT /F 20 Tf " + std::string(turn) + " Tm (Draft copy) Tj ET", fonts);
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("turned.pdf", pdf.File()))));
+    ASSERT_TRUE(run(3166));
+    view().SetZoom(4, CTalvekSevoView::Custom);
+    const Rect text = dkPageGetContent(view().GetCurrentDKPage())->root->last->bbox;
+    const QPointF middle((text.left + text.right) / 2, (text.bottom + text.top) / 2);
+    view().EnsureRectVisible(0, QRectF(middle, QSizeF(1, 1)));
+    QTest::qWait(50);
+    const QPoint place = view().DocToClient(view().column().FromPage(0, middle).toPoint());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+    auto* editor = view().viewport()->findChild<QLineEdit*>();
+    ASSERT_TRUE(editor) << turn;
+    if (level.isEmpty()) level = editor->size();
+    EXPECT_LE(std::abs(editor->width() - level.width()), 2) << turn;
+    EXPECT_LE(std::abs(editor->height() - level.height()), 2) << turn;
+    EXPECT_TRUE(editor->geometry().contains(place)) << turn;
+    EXPECT_NEAR(editor->cursorPosition(), 5, 1) << "the caret stands where the text was clicked: " << turn;
+    QTest::keyClick(editor, Qt::Key_Escape);
+    QTest::qWait(1);
+  }
+}
+
 TEST_F(Commands, TextIsMarkedAndCopiedOverPages) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (One two) Tj 0 -20 Td (three) Tj ET", fonts);

@@ -8,6 +8,7 @@
 #include <QScrollBar>
 #include <QShortcut>
 #include <algorithm>
+#include <cmath>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
@@ -26,6 +27,28 @@ namespace {
 
 bool mayCopy(CMainFrame& frame) {
   return frame.GetActiveDocument().CheckPermission(DK_PERM_COPY);
+}
+
+// The box of a text in points of the page as it is shown. Slanting and vertical ones are laid level about the letter
+// that was clicked, and moved into the window.
+QRectF placeFor(const CTalvekSevoView& view, int page, const DKText& text, QPoint client) {
+  constexpr double kLevel = 1;  // degrees
+  const PageColumn& column = view.column();
+  Quad quad = dkQuadTransform(dkVisGetQuad(&text), dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), page)));
+  if (text.font->vertical()) quad = {{quad.p[1], quad.p[2], quad.p[3], quad.p[0]}};  // it begins at the top
+  const double angle = quadGetAngle(quad);
+  const QPointF clicked = column.ToPage(page, view.ClientToDoc(client));
+  if (std::abs(angle) > kLevel) dkQuadRotateAbout(quad, -angle, {clicked.x(), clicked.y()});
+  const Rect box = rectFromQuad(quad);
+  QRectF place(box.left, box.bottom, box.width(), box.height());
+  if (std::abs(angle) <= kLevel) return place;
+
+  const QRect window = view.viewport()->rect().translated(view.GetScrollPosition());
+  const QRectF seen =
+      QRectF(column.ToPage(page, window.topLeft()), column.ToPage(page, window.bottomRight())).normalized();
+  place.moveLeft(std::max(std::min(place.left(), seen.right() - place.width()), seen.left()));
+  place.moveTop(std::max(std::min(place.top(), seen.bottom() - place.height()), seen.top()));
+  return place;
 }
 
 }  // namespace
@@ -112,15 +135,10 @@ void TextTool::Edit(QPoint client) {
   if (text && frame_.MayEditPage(index)) open(index, text, client);
 }
 
-QRect TextTool::textPlace() const {
-  const Rect box = dkRectTransform(text_->bbox, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), page_)));
-  return frame_.GetSevoView().PageRectToClient(page_, QRectF(box.left, box.bottom, box.width(), box.height()));
-}
-
 // The editor lies over the text, with letters about as large.
 void TextTool::placeEditor() {
   if (!editor_) return;
-  const QRect place = textPlace();
+  const QRect place = frame_.GetSevoView().PageRectToClient(page_, place_);
   QFont font = editor_->font();
   font.setPixelSize(std::clamp(place.height() * 7 / 10, 9, 200));
   editor_->setFont(font);
@@ -133,6 +151,7 @@ void TextTool::open(int index, DKText* text, QPoint client) {
   CTalvekSevoView& view = frame_.GetSevoView();
   page_ = index;
   text_ = text;
+  place_ = placeFor(view, index, *text, client);
   editor_ = new QLineEdit(QString::fromStdU16String(dkTextGetString(text)), view.viewport());
   QFont font;
   if (const DKName name = text->font->baseFont())
@@ -150,7 +169,7 @@ void TextTool::open(int index, DKText* text, QPoint client) {
   editor_->show();
   editor_->setFocus();
   // The caret stands where the text was clicked, as far along as there.
-  const QRect place = textPlace();
+  const QRect place = view.PageRectToClient(page_, place_);
   const QFontMetricsF letters(editor_->font());
   const double along =
       letters.horizontalAdvance(editor_->text()) * (client.x() - place.left()) / std::max(place.width(), 1);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QPointer>
+#include <QRectF>
 
 #include "platform/command.h"
 #include "sevo/textselection.h"
@@ -30,7 +31,6 @@ class TextTool : public ViewTool, public CCmdTarget {
 
  private:
   void open(int page, DKText* text, QPoint client);
-  QRect textPlace() const;  ///< of the text that is being edited, in the window
   void placeEditor();
   /// False when the text cannot be shown there; then it stays open.
   bool close(bool keep);
@@ -48,4 +48,5 @@ class TextTool : public ViewTool, public CCmdTarget {
   QPointer<QLineEdit> editor_;
   int page_ = -1;
   DKText* text_ = nullptr;
+  QRectF place_;  ///< where the text is edited, in points of the page as it is shown
 };
