@@ -9,7 +9,6 @@
 #include "platform/resource.h"
 #include "sevo/appservices.h"
 #include "sevo/mainframe.h"
-#include "sevo/restrictions.h"
 #include "utils/msgbox.h"
 
 namespace {
@@ -124,8 +123,7 @@ void LayersPane::itemChanged(QTreeWidgetItem* row) {
 
 void LayersPane::rename(QTreeWidgetItem* row) {
   const QString name = row->text(0).simplified();
-  const bool allowed = GetRestrictions().GetWorkMode() == WorkMode::Editing &&
-                       frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY);
+  const bool allowed = frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY);
   if (allowed && !name.isEmpty()) {
     RememberForUndo("Rename Layer");
     dkLayerSetName(GetActiveDKDoc(), layerOf(row), name.toStdU16String());

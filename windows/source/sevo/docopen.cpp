@@ -34,8 +34,31 @@ bool CTalvekSevoDoc::IsModified() const {
   return doc_ && doc_->modified;
 }
 
+// What cannot be done in a work mode, whatever the document allows.
+static int deniedIn(WorkMode mode) {
+  switch (mode) {
+    case WorkMode::Viewing:
+      return DK_PERM_MODIFY | DK_PERM_ANNOTATE | DK_PERM_FILL_FORMS | DK_PERM_ASSEMBLE;
+    case WorkMode::Commenting:
+      return DK_PERM_MODIFY | DK_PERM_ASSEMBLE;
+    case WorkMode::Editing:
+      break;
+  }
+  return 0;
+}
+
 bool CTalvekSevoDoc::CheckPermission(int permission) const {
-  return doc_ && dkDocIsAllowed(doc_.get(), permission);
+  return doc_ && !(deniedIn(GetRestrictions().GetWorkMode()) & permission) && dkDocIsAllowed(doc_.get(), permission);
+}
+
+bool CTalvekSevoDoc::MayEdit(int permission) const {
+  if (!doc_ || CheckPermission(permission)) return doc_ != nullptr;
+  const bool mode = deniedIn(GetRestrictions().GetWorkMode()) & permission;
+  showMessage(translated(mode ? "This operation is not available in the current Work Mode.\nPlease change modes using "
+                                "Edit->Work Mode->Editing"
+                              : "The permissions set for this document do not allow editing.\nChoose "
+                                "Document->Security... to modify the permissions."));
+  return false;
 }
 
 bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {

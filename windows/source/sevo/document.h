@@ -42,8 +42,10 @@ class CTalvekSevoDoc : public QObject {
   /// The name of the file, or "Untitled".
   QString GetTitle() const;
   bool IsModified() const;
-  /// Whether the permissions of the document allow this; false when none is open.
+  /// Whether the work mode and the permissions of the document allow this; false when none is open.
   bool CheckPermission(int permission) const;
+  /// The same for what the user just tries to do: a message says why it cannot be.
+  bool MayEdit(int permission) const;
 
   // Each of these returns false when nothing was done: the user has seen why, or wanted it so.
 

@@ -305,9 +305,7 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
     view_->SetZoom(place_.zoom, place_.mode);
     view_->SetScrollPosition(place_.scroll);
   } else {
-    const bool edits =
-        document_.CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing;
-    view_->SetUpDocument(-1, edits ? defaultTool() : CTalvekSevoView::HandTool);
+    view_->SetUpDocument(-1, document_.CheckPermission(DK_PERM_MODIFY) ? defaultTool() : CTalvekSevoView::HandTool);
     showInitialView();
   }
   if (how != CTalvekSevoDoc::Load::Again) bookmarks_->Forget();
@@ -423,14 +421,10 @@ void CMainFrame::obscure(int index, const QRectF& area) {
 // A page that could not be read to its end would lose the rest when it is written anew.
 bool CMainFrame::MayEditPage(int index) {
   DKPage* page = dkDocGetPage(document_.GetDKDoc(), index);
-  if (!page) return false;
-  const char* reason = nullptr;
-  if (!document_.CheckPermission(DK_PERM_MODIFY))
-    reason = "You will be unable to edit this document unless you know the password.";
-  else if (!dkPageGetContent(page)->complete)
-    reason = "This page is damaged. It can be shown, but its objects cannot be changed.";
-  if (reason) showMessage(translated(reason));
-  return !reason;
+  if (!page || !document_.MayEdit(DK_PERM_MODIFY)) return false;
+  if (dkPageGetContent(page)->complete) return true;
+  showMessage(translated("This page is damaged. It can be shown, but its objects cannot be changed."));
+  return false;
 }
 
 void CMainFrame::SelectObject(int page, DKVisual* object) {

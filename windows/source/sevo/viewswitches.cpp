@@ -273,10 +273,7 @@ bool ViewSwitches::PlaceGuide(const Guide& guide, QPoint client) {
   QPointF point;
   const int index = doc && view.viewport()->rect().contains(client) ? view.PointToPage(client, point) : -1;
   if (index < 0 && guide.page < 0) return true;
-  if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) {
-    showMessage(translated("You will be unable to edit this document unless you know the password."));
-    return true;
-  }
+  if (!frame_.GetActiveDocument().MayEdit(DK_PERM_MODIFY)) return true;
   RememberForUndo(guide.page < 0 ? "Add Guide" : index < 0 ? "Remove Guide" : "Move Guide");
   if (DKPage* old = dkDocGetPage(doc, guide.page))
     dkPageRemoveGuide(old, guide.place, guide.vertical == (old->rotation % 2 == 0));
