@@ -163,6 +163,15 @@ int ObjectTool::cornerAt(QPoint client) const {
   return -1;
 }
 
+bool ObjectTool::isOverSelected(QPoint client) const {
+  QPointF place;
+  if (selected_.empty() || frame_.GetSevoView().PointToPage(client, place) != page_) return false;
+  const std::vector<Quad> all = frames();
+  return std::any_of(all.begin(), all.end(), [&](const Quad& frame) {
+    return quadContainsPoint(frame, {place.x(), place.y()});
+  });
+}
+
 bool ObjectTool::rotates() const {
   return frame_.GetSevoView().GetToolMode() == CTalvekSevoView::RotateTool;
 }
@@ -235,7 +244,7 @@ Qt::CursorShape ObjectTool::GetCursor() const {
   const ViewSwitches::Guide guide = drag_ == Drag::Guide ? guide_ : frame_.GetSwitches().GuideAt(now_);
   if (at < 0 && drag_ != Drag::Move && guide.page >= 0) return guide.vertical ? Qt::SplitHCursor : Qt::SplitVCursor;
   if (drag_ == Drag::Rotate) return Qt::ClosedHandCursor;
-  if (at < 0) return drag_ == Drag::Move ? Qt::SizeAllCursor : Qt::ArrowCursor;
+  if (at < 0) return drag_ == Drag::Move || isOverSelected(now_) ? Qt::SizeAllCursor : Qt::ArrowCursor;
   if (rotates()) return Qt::OpenHandCursor;
   return at == 0 || at == 3 ? Qt::SizeBDiagCursor : Qt::SizeFDiagCursor;
 }

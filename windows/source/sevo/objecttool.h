@@ -55,6 +55,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   std::vector<Quad> frames() const;
   bool rotates() const;
   int cornerAt(QPoint client) const;
+  bool isOverSelected(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
   void paintMoving(QPainter& painter, const DKMatrix& drag) const;
   bool goesWithGroup(const DKVisual* visual) const;
