@@ -14,24 +14,16 @@ namespace {
 constexpr int kOlderNear = 5;     // pages around the current one that may show an older picture
 constexpr int kWholePage = 3000;  // device pixels up to which a page is drawn whole
 
-// Brings a picture up to date where the surface has changed.
-void copyPart(RipSurface& surface, const RipBox& part, QImage& image) {
+// The pixels of a surface, which must live longer: a copy of a large one would take as long as drawing it.
+QImage imageOn(RipSurface& surface, QImageCleanupFunction release = nullptr) {
   const RipBox& box = surface.box();
-  const bool whole = image.width() != box.width() || image.height() != box.height();
-  if (whole) image = QImage(box.width(), box.height(), QImage::Format_RGBA8888_Premultiplied);
-  const RipBox copied = whole ? box : part;
-  for (int y = copied.top; y < copied.bottom; ++y)
-    std::copy_n(surface.at(copied.left, y), 4 * static_cast<std::size_t>(copied.width()),
-                image.scanLine(y - box.top) + std::ptrdiff_t{4} * (copied.left - box.left));
+  return QImage(surface.at(box.left, box.top), box.width(), box.height(), qsizetype{4} * box.width(),
+                QImage::Format_RGBA8888_Premultiplied, release, &surface);
 }
 
-// Keeps the surface as long as the image lives: a copy of a large one would take as long as drawing it.
+// The same; the surface goes with the image.
 QImage imageOf(std::unique_ptr<RipSurface> surface) {
-  const RipBox box = surface->box();
-  std::uint8_t* pixels = surface->at(box.left, box.top);
-  const auto release = [](void* held) { delete static_cast<RipSurface*>(held); };
-  return QImage(pixels, box.width(), box.height(), qsizetype{4} * box.width(), QImage::Format_RGBA8888_Premultiplied,
-                release, surface.release());
+  return imageOn(*surface.release(), [](void* held) { delete static_cast<RipSurface*>(held); });
 }
 
 // The whole page, or what is seen with half as much again on every side.
@@ -59,7 +51,6 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   {
     Picture& picture = pictures_[wish.page];
     if (picture.finished) older_[wish.page] = std::exchange(picture, {});
-    // What an interrupted drawing has shown stays until this one has more.
     if (picture.scale != wish.scale || picture.part != part) picture = {{}, whole, part, wish.scale};
   }
   // The progress lets events through, and one of them may drop the picture.
@@ -83,17 +74,26 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   params.annotView = wish.annots;
   params.fadeLocked = dkSettings().fadeLocked;
   params.showClips = clips_;
-  params.update = [&](RipSurface& surface, const RipBox& changed) {
-    if (Picture* unfinished = picture()) copyPart(surface, changed, unfinished->image);
+  std::unique_ptr<RipSurface> surface;
+  int updates = 0;
+  params.update = [&](RipSurface& unfinished, const RipBox&) {
     fresh = true;
+    // What an interrupted drawing has shown stays until this one has come as far.
+    Picture* shown = picture();
+    if (!shown || ++updates < shown->updates) return;
+    shown->image = imageOn(unfinished);
+    shown->updates = updates;
   };
   bool flawed = false;
   params.flawed = &flawed;
-  std::unique_ptr<RipSurface> surface;
   const int error = ripRender(params, surface);
   vnkErrorClear();
   Picture* drawn = picture();
-  if (!drawn || error == VNK_CANCEL) return false;
+  if (!drawn) return false;
+  if (error == VNK_CANCEL) {
+    if (updates && updates == drawn->updates) drawn->image = imageOf(std::move(surface));
+    return false;
+  }
   if (surface) drawn->image = imageOf(std::move(surface));
   drawn->finished = error == 0;
   drawn->failed = error != 0;

@@ -50,6 +50,7 @@ class PagePictures {
     QImage image;
     QRect page, part;  ///< all of the page, and what was to be drawn of it; in device pixels
     double scale = 0;
+    int updates = 0;  ///< how often an unfinished drawing has shown more
     bool finished = false;
     bool failed = false;  ///< cannot be drawn; not tried again until it changes
     bool flawed = false;  ///< something is missing, and nobody was told
