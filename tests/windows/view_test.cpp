@@ -157,6 +157,45 @@ TEST_F(ViewTest, WhatIsFittedIsInSight) {
   }
 }
 
+// From a card to the largest sheet there is, and a page that only claims to be large.
+TEST_F(ViewTest, EachPageIsFittedWhenItIsTurnedTo) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 6 0 R 7 0 R]/Count 4/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 14400 14400]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 30 3000]/Rotate 90>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 1e12 1e12]>>");
+  ASSERT_TRUE(document.OnOpenDocument(QString::fromStdString(folder.write("sizes.pdf", pdf.File()))));
+  view.SetZoom(0, CTalvekSevoView::FitPage);
+  view.GoToPageIndex(0);
+  for (int page = 0; page < 3; ++page) {
+    EXPECT_EQ(view.GetCurrentPage(), page);
+    const QRect place = view.PageRectToClient(page, QRectF({0, 0}, view.column().points(page)));
+    EXPECT_TRUE(view.viewport()->rect().contains(place)) << page;
+    EXPECT_GE(std::max(place.width() + 31, place.height() + 31), 400) << "as large as it can be: " << page;
+    QTest::keyClick(&view, Qt::Key_PageDown);
+  }
+  view.ZoomOut();
+  view.SetZoom(32, CTalvekSevoView::Custom);
+  EXPECT_GT(view.column().size().height(), 0);
+
+  // At a zoom of its own, a narrow page between wide ones is at least in sight.
+  view.SetZoom(1, CTalvekSevoView::Custom);
+  view.SetScrollPosition({0, 0});
+  view.GoToPageIndex(0);
+  EXPECT_TRUE(view.viewport()->rect().contains(view.PageRectToClient(0, {0, 0, 200, 100})));
+}
+
+TEST_F(ViewTest, WhatTheEdgeOfTheWindowCutsIsSeenWholeAfterwards) {
+  view.SetZoom(8, CTalvekSevoView::Custom);
+  view.GoToPageIndex(0);
+  QTest::keyClick(&view, Qt::Key_Space);
+  const int step = view.verticalScrollBar()->value();
+  EXPECT_GT(step, view.viewport()->height() / 2);
+  EXPECT_LT(step, view.viewport()->height() - 20);
+  QTest::keyClick(&view, Qt::Key_Space, Qt::ShiftModifier);
+  EXPECT_EQ(view.verticalScrollBar()->value(), 0);
+}
+
 TEST_F(ViewTest, TheZoomToolShowsWhatIsMarked) {
   view.SetZoom(2, CTalvekSevoView::Custom);
   view.SetToolMode(CTalvekSevoView::ZoomTool);

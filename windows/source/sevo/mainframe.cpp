@@ -363,9 +363,7 @@ void CMainFrame::showInitialView() {
 }
 
 void CMainFrame::GoToPage(int page) {
-  view_->RememberPlace();
-  view_->GoToPageIndex(page);
-  view_->RememberPlace();
+  view_->JumpToPage(page);
 }
 
 // PDF files open here, everything else in the program that the desktop has for it. Programs are never started.

@@ -3,6 +3,17 @@
 #include <algorithm>
 #include <cmath>
 
+void PageColumn::SetSizes(std::vector<QSizeF> sizes) {
+  constexpr double kLargest = 1e6, kPixels = 1e9;
+  sizes_ = std::move(sizes);
+  double height = 1;
+  for (QSizeF& size : sizes_) {
+    size = size.boundedTo({kLargest, kLargest});
+    height += size.height();
+  }
+  highestZoom_ = std::min(kHighestZoom, kPixels / height);
+}
+
 void PageColumn::Arrange(double zoom, QSize window) {
   zoom_ = zoom;
   pages_.clear();
@@ -25,7 +36,8 @@ double PageColumn::FitZoom(bool whole, int index, QSize window, double width) co
   const QSizeF size = sizes_[static_cast<std::size_t>(index)];
   const double byWidth = (window.width() - 2 * kMargin) / (width > 0 ? width : size.width());
   const double byHeight = (window.height() - 2 * kMargin) / size.height();
-  return std::clamp(whole ? std::min(byWidth, byHeight) : byWidth, kLowestZoom, kHighestZoom);
+  constexpr double kLeast = 1e-3;  // windows can be smaller than their margins
+  return std::max(whole ? std::min(byWidth, byHeight) : byWidth, kLeast);
 }
 
 int PageColumn::At(int y) const {

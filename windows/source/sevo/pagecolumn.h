@@ -9,19 +9,21 @@
 #include <QSizeF>
 #include <vector>
 
-constexpr double kLowestZoom = 0.0833, kHighestZoom = 32;  // pixels a point
+constexpr double kLowestZoom = 0.0833, kHighestZoom = 32;  // pixels a point; larger sheets still fit into the window
 
 class PageColumn {
  public:
   static constexpr int kMargin = 15, kGap = 30;
 
-  void SetSizes(std::vector<QSizeF> sizes) { sizes_ = std::move(sizes); }
+  void SetSizes(std::vector<QSizeF> sizes);
   /// Places the pages for a zoom and a window of this size.
   void Arrange(double zoom, QSize window);
 
   const std::vector<QSizeF>& sizes() const { return sizes_; }
   int count() const { return static_cast<int>(pages_.size()); }
   double zoom() const { return zoom_; }
+  /// Up to which all pages together can be counted in pixels.
+  double highestZoom() const { return highestZoom_; }
   const QRect& page(int index) const { return pages_[static_cast<std::size_t>(index)]; }
   QSizeF points(int index) const { return sizes_[static_cast<std::size_t>(index)]; }
   QSize size() const { return size_; }
@@ -44,5 +46,5 @@ class PageColumn {
   std::vector<QSizeF> sizes_;
   std::vector<QRect> pages_;
   QSize size_;
-  double zoom_ = 1;
+  double zoom_ = 1, highestZoom_ = kHighestZoom;
 };

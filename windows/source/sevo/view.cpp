@@ -18,6 +18,7 @@ namespace {
 constexpr qsizetype kPictureBytes = qsizetype(192) << 20;
 constexpr int kPauseAfterInput = 40;  // milliseconds until an interrupted drawing is taken up again
 constexpr int kShadow = 4;
+constexpr int kSeenAgain = 40;  // pixels that stay when the window is turned on: a line may have been cut there
 
 }  // namespace
 
@@ -98,13 +99,13 @@ bool CTalvekSevoView::LeaveEditingState() {
 
 void CTalvekSevoView::arrange(double zoom) {
   arranging_ = true;  // the scroll bars' new ranges are no scrolling
-  zoom_ = zoom;
+  zoom_ = std::min(zoom, column_.highestZoom());
   const QSize window = viewport()->size();
-  column_.Arrange(zoom, window);
+  column_.Arrange(zoom_, window);
   horizontalScrollBar()->setRange(0, std::max(0, column_.size().width() - window.width()));
   horizontalScrollBar()->setPageStep(window.width());
   verticalScrollBar()->setRange(0, std::max(0, column_.size().height() - window.height()));
-  verticalScrollBar()->setPageStep(window.height());
+  verticalScrollBar()->setPageStep(std::max(window.height() - kSeenAgain, 1));
   arranging_ = false;
   viewport()->update();
   drawSoon();
@@ -120,11 +121,19 @@ double CTalvekSevoView::fitZoom(int mode) const {
   return column_.FitZoom(mode == FitPage, current_, viewport()->size(), width);
 }
 
-// A wider page elsewhere makes the column wider than the window: what was fitted has to be in sight.
-void CTalvekSevoView::alignFitted() {
+// A wider page elsewhere makes the column wider than the window: the current page has to be in sight, as far as the
+// window can show it.
+void CTalvekSevoView::alignSideways() {
   DKPage* page = GetCurrentDKPage();
-  if (!page || mode_ == Custom || mode_ == ActualSize) return;
-  double centre = column_.page(current_).center().x();
+  if (!page) return;
+  const QRect place = column_.page(current_);
+  const int left = horizontalScrollBar()->value(), right = left + viewport()->width();
+  const bool fits = place.width() <= viewport()->width();
+  const bool inSight = fits
+                           ? place.left() >= left && place.right() < right
+                           : place.left() - PageColumn::kMargin <= left && place.right() + PageColumn::kMargin >= right;
+  if (!isFitted() && inSight) return;
+  double centre = place.center().x();
   if (mode_ == FitVisible) {
     const Rect seen = dkRectTransform(dkPageVisibleBounds(page), dkPageGetMatrix(page));
     centre = column_.FromPage(current_, {(seen.left + seen.right) / 2, 0}).x();
@@ -143,23 +152,26 @@ double CTalvekSevoView::GetZoomScale() const {
 
 void CTalvekSevoView::SetZoom(double zoom, int mode) {
   mode_ = mode;
-  const double wanted = mode == Custom ? std::clamp(zoom, kLowestZoom, kHighestZoom) : fitZoom(mode);
+  const double wanted = mode == Custom ? std::max(zoom, kLowestZoom) : fitZoom(mode);
   if (mode == FitPage && current_ >= 0) {  // the whole page is to be seen, not what was in the middle
     arrange(wanted);
     verticalScrollBar()->setValue(column_.page(current_).top() - PageColumn::kMargin);
-    alignFitted();
+    alignSideways();
     Q_EMIT PositionChanged();
     return;
   }
-  zoomAbout(middle(), wanted / zoom_);
-  mode_ = mode;
-  alignFitted();
+  zoomTo(middle(), wanted);
+  if (isFitted()) alignSideways();
+}
+
+void CTalvekSevoView::zoomAbout(QPoint client, double factor) {
+  mode_ = Custom;
+  // A sheet that was fitted may be smaller than the lowest zoom makes it.
+  zoomTo(client, std::max(zoom_ * factor, std::min(kLowestZoom, zoom_)));
 }
 
 // The point of the page under this place of the window stays there.
-void CTalvekSevoView::zoomAbout(QPoint client, double factor) {
-  mode_ = Custom;
-  const double zoom = std::clamp(zoom_ * factor, kLowestZoom, kHighestZoom);
+void CTalvekSevoView::zoomTo(QPoint client, double zoom) {
   const int page = column_.At(ClientToDoc(client).y());
   if (page < 0) {
     arrange(zoom);
@@ -220,9 +232,26 @@ DKPage* CTalvekSevoView::GetCurrentDKPage() const {
 void CTalvekSevoView::GoToPageIndex(int page) {
   if (column_.count() == 0) return;
   page = std::clamp(page, 0, column_.count() - 1);
+  const bool sameSize = current_ >= 0 && column_.points(page) == column_.points(current_);
+  current_ = page;
+  if (!sameSize && isFitted()) arrange(fitZoom(mode_));
   verticalScrollBar()->setValue(column_.page(page).top() - PageColumn::kMargin);
-  current_ = page;  // also when the window shows more of another page
+  current_ = page;                                        // also when the window shows more of another page
+  if (!sameSize || mode_ != FitVisible) alignSideways();  // what is visible takes long to know
+  current_ = page;
   Q_EMIT PositionChanged();
+}
+
+void CTalvekSevoView::JumpToPage(int page) {
+  RememberPlace();
+  GoToPageIndex(page);
+  RememberPlace();
+}
+
+// Where pages are fitted as a whole, the next one; else what follows in the window.
+void CTalvekSevoView::turnWindow(int direction) {
+  if (mode_ == FitPage) return GoToPageIndex(current_ + direction);
+  verticalScrollBar()->triggerAction(direction > 0 ? QScrollBar::SliderPageStepAdd : QScrollBar::SliderPageStepSub);
 }
 
 int CTalvekSevoView::PointToPage(QPoint client, QPointF& point) const {
@@ -396,6 +425,6 @@ void CTalvekSevoView::resizeEvent(QResizeEvent*) {
   arrange(mode_ == Custom || mode_ == ActualSize ? zoom_ : drawing_ && mode_ == FitVisible ? zoom_ : fitZoom(mode_));
   verticalScrollBar()->setValue(static_cast<int>(std::lround(column_.FromPage(page, corner).y())));
   current_ = page;
-  if (!drawing_ || mode_ != FitVisible) alignFitted();
+  if (isFitted() && (!drawing_ || mode_ != FitVisible)) alignSideways();
   Q_EMIT PositionChanged();
 }

@@ -51,6 +51,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   int GetCurrentPage() const { return current_; }
   DKPage* GetCurrentDKPage() const;
   void GoToPageIndex(int page);
+  void JumpToPage(int page);  ///< the same; Back returns from there
   void ShowDest(const struct DKDest& dest);
   void FollowLink(const struct DKLink& link);
 
@@ -128,10 +129,13 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void areaMarked(const QRect& client);
   double fitZoom(int mode) const;
   void arrange(double zoom);
-  void alignFitted();
+  bool isFitted() const { return mode_ != Custom && mode_ != ActualSize; }
+  void alignSideways();
   void zoomAbout(QPoint client, double factor);
+  void zoomTo(QPoint client, double zoom);
   QPoint middle() const { return viewport()->rect().center(); }
   void updateCurrent();
+  void turnWindow(int direction);
   void layOut();
 
   ViewTool* currentTool() const;

@@ -166,11 +166,13 @@ void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
       bar->triggerAction(QScrollBar::SliderSingleStepAdd);
       break;
     case Qt::Key_PageUp:
-      bar->triggerAction(QScrollBar::SliderPageStepSub);
+      turnWindow(-1);
       break;
     case Qt::Key_PageDown:
+      turnWindow(1);
+      break;
     case Qt::Key_Space:
-      bar->triggerAction(QScrollBar::SliderPageStepAdd);
+      turnWindow(event->modifiers() & Qt::ShiftModifier ? -1 : 1);
       break;
     case Qt::Key_Left:
       GoToPageIndex(current_ - 1);
@@ -179,10 +181,10 @@ void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
       GoToPageIndex(current_ + 1);
       break;
     case Qt::Key_Home:
-      GoToPageIndex(0);
+      JumpToPage(0);
       break;
     case Qt::Key_End:
-      GoToPageIndex(column_.count() - 1);
+      JumpToPage(column_.count() - 1);
       break;
     case Qt::Key_Escape:
       SetToolMode(tool_);
