@@ -281,9 +281,13 @@ void CMainFrame::connectDocument() {
   connect(view_, &CTalvekSevoView::PositionChanged, this, &CMainFrame::showPosition);
   view_->setContextMenuPolicy(Qt::CustomContextMenu);
   connect(view_, &QWidget::customContextMenuRequested, this, [this](QPoint place) {
-    const bool objects = view_->GetToolMode() == CTalvekSevoView::ObjectTool;
-    if (objects) objectTool_->Select(place, false);
-    PopupMenu(objects ? "object" : "page")->popup(view_->viewport()->mapToGlobal(place));
+    const int tool = view_->GetToolMode();
+    if (tool == CTalvekSevoView::ObjectTool) objectTool_->Select(place, false);
+    const char* menu = tool == CTalvekSevoView::HandTool     ? "page"
+                       : tool == CTalvekSevoView::TextTool   ? "text"
+                       : tool == CTalvekSevoView::ObjectTool ? "object"
+                                                             : nullptr;
+    if (menu) PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place));
   });
   connect(view_, &CTalvekSevoView::AreaMarked, this, &CMainFrame::takeMarkedArea);
   connect(view_, &CTalvekSevoView::LinkActivated, this, &CMainFrame::followLink);
