@@ -134,6 +134,14 @@ int VNKMemoryOutput::writeOut(const void* bytes, std::size_t size) {
 // The new file's name begins like this behind a dot and the target's name; vnkRemoveLeftovers looks for it.
 static constexpr char kPartSuffix[] = ".dovra-part-";
 
+// The folder itself and those around it that do not exist, the innermost first.
+static std::vector<std::string> missingFolders(fs::path folder) {
+  std::vector<std::string> missing;
+  std::error_code ignored;
+  for (; !folder.empty() && !fs::exists(folder, ignored); folder = folder.parent_path()) missing.push_back(folder);
+  return missing;
+}
+
 int VNKFileReplacement::Open(const std::string& path) {
   target_ = vnkAbsolutePath(path);  // a link is kept: what it points to gets replaced
   // Renaming would also replace a file that its owner has protected from writing.
@@ -146,7 +154,12 @@ int VNKFileReplacement::Open(const std::string& path) {
       vnkPathJoin(folder.empty() ? "." : folder, "." + name.substr(0, 200) + kPartSuffix + "XXXXXX");
   temporary_ = pattern;
   descriptor_ = mkostemp(temporary_.data(), O_CLOEXEC);
-  if (descriptor_ < 0 && errno == ENOENT && vnkMkdirs(folder) == 0) {
+  if (descriptor_ < 0 && errno == ENOENT) {
+    newFolders_ = missingFolders(folder);
+    if (const int failed = vnkMkdirs(folder)) {
+      temporary_.clear();
+      return error_ = failed;
+    }
     temporary_ = pattern;
     descriptor_ = mkostemp(temporary_.data(), O_CLOEXEC);
   }
@@ -190,6 +203,7 @@ int VNKFileReplacement::Commit() {
   if (rename(temporary_.c_str(), target_.c_str()) != 0)
     return error_ = systemError(VNK_WRITE_FAILED, "Cannot replace", target_);
   temporary_.clear();
+  newFolders_.clear();
   std::string folder, name;
   splitPath(target_, folder, name);
   const int directory = open(folder.empty() ? "/" : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -203,6 +217,7 @@ int VNKFileReplacement::Commit() {
 VNKFileReplacement::~VNKFileReplacement() {
   if (descriptor_ >= 0) close(descriptor_);
   if (!temporary_.empty()) unlink(temporary_.c_str());
+  for (const std::string& folder : newFolders_) rmdir(folder.c_str());  // stays when others have put something there
 }
 
 int vnkWriteFile(const std::string& path, std::string_view content) {
@@ -296,6 +311,11 @@ int vnkCopyFile(const std::string& source, const std::string& destination, VNKPr
     }
   }
   return to.Commit();
+}
+
+int vnkKeepFile(const std::string& source, const std::string& name) {
+  const bool linked = linkat(AT_FDCWD, source.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+  return linked ? 0 : vnkCopyFile(source, name);
 }
 
 std::vector<std::string> vnkListFiles(const std::string& folder, const std::string& pattern, bool recursive) {

@@ -115,6 +115,7 @@ class VNKFileReplacement : public VNKOutput {
 
  private:
   std::string target_, temporary_;
+  std::vector<std::string> newFolders_;  ///< that were made for the target, the innermost first
   int descriptor_ = -1;
 };
 
@@ -135,6 +136,9 @@ bool vnkFileExists(const std::string& path);
 bool vnkIsDirectory(const std::string& path);
 int vnkFileModTime(const std::string& path, std::int64_t& seconds);
 int vnkCopyFile(const std::string& source, const std::string& destination, VNKProgress* progress = nullptr);
+/// Gives the content of a file a second name, which keeps it when the first one gets another content. That takes
+/// neither time nor room, except where the file system only allows a copy.
+int vnkKeepFile(const std::string& source, const std::string& name);
 
 /// The files of a folder whose names match a pattern with * and ?, sorted; hidden ones are left out.
 std::vector<std::string> vnkListFiles(const std::string& folder, const std::string& pattern, bool recursive);

@@ -33,6 +33,11 @@ TEST(Files, AReplacementTakesItsPlaceOnlyWhenItIsWhole) {
   ASSERT_EQ(stat(path.c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 0777, 0640u);
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+  {
+    VNKFileReplacement file;
+    ASSERT_EQ(file.Open(folder.file("new/folders/b.txt")), 0);
+  }
+  EXPECT_FALSE(vnkFileExists(folder.file("new"))) << "folders of a file that was given up go with it";
   ASSERT_EQ(vnkWriteFile(folder.file("new/folders/b.txt"), "b"), 0);
   EXPECT_EQ(readWholeFile(folder.file("new/folders/b.txt")), "b");
 }
