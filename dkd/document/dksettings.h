@@ -5,6 +5,7 @@
 #include <string>
 
 class DKFontEncodingMap;
+class VNKProgress;
 
 struct DKSettings {
   std::string appName, appVersion, appPlatform;  ///< noted in saved files
@@ -13,8 +14,10 @@ struct DKSettings {
   std::string userStampFolder;  ///< with stamps of the user's own: PDF files by the names of the stamps
   /// Gives a text of the interface in its language; nullptr leaves all in English.
   std::string (*translate)(const char* english) = nullptr;
+  VNKProgress* openProgress = nullptr;  ///< follows the repair of large damaged files, and may stop it
   std::string defaultFont = "Arial";
   std::shared_ptr<const DKFontEncodingMap> fontEncodingMap;  ///< see dkd/font/dkfontremap.h
+  bool noSystemFonts = false;                                ///< set text in fonts of the document only
   bool savePDF14 = false;                                    ///< write files that old readers can open
   bool showFields = true;                                    ///< draw form fields
   bool showInvisibles = false;                               ///< draw marks for blanks and line ends

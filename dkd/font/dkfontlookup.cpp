@@ -4,6 +4,7 @@
 #include <map>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontaliases.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontembed.h"
@@ -22,13 +23,31 @@ DKFont* findInDocument(DKDoc* doc, const Test& test) {
   return nullptr;
 }
 
+// ---- Installed fonts, which some documents must not take for their text
+
+const std::vector<DKInstalledFont>& installedFonts() {
+  static const std::vector<DKInstalledFont> kNone;
+  return dkSettings().noSystemFonts ? kNone : dkGetInstalledFontList();
+}
+
+using InstalledFonts = std::vector<const DKInstalledFont*>;
+const InstalledFonts kNoFonts;
+
+const InstalledFonts& installedByName(const std::string& nameKey) {
+  return dkSettings().noSystemFonts ? kNoFonts : dkInstalledFontsByName(nameKey);
+}
+
+const InstalledFonts& installedByFamily(const std::string& familyKey) {
+  return dkSettings().noSystemFonts ? kNoFonts : dkInstalledFontsByFamily(familyKey);
+}
+
 DKFont* load(DKDoc* doc, const DKInstalledFont* font) {
   return font ? dkLoadFontFileFont(doc, *font) : nullptr;
 }
 
 // The usual one of a family in a style.
 const DKInstalledFont* findStyled(std::string_view family, DKFontStyle style) {
-  const auto& fonts = dkInstalledFontsByFamily(dkFontFamilyKey(family));
+  const InstalledFonts& fonts = installedByFamily(dkFontFamilyKey(family));
   const auto found = std::find_if(fonts.begin(), fonts.end(), [&](const auto* font) { return font->code == style; });
   return found == fonts.end() ? nullptr : *found;
 }
@@ -122,7 +141,7 @@ DKFont* dkDocGetFontByName(DKDoc* doc, std::string_view name, bool documentFirst
     });
   };
   const auto installed = [&](bool exact) {
-    const auto& fonts = dkInstalledFontsByName(key);
+    const InstalledFonts& fonts = installedByName(key);
     const auto found =
         std::find_if(fonts.begin(), fonts.end(), [&](const auto* font) { return !exact || font->name == plain; });
     return found == fonts.end() ? nullptr : load(doc, *found);
@@ -136,7 +155,7 @@ DKFont* dkDocGetFontByName(DKDoc* doc, std::string_view name, bool documentFirst
 }
 
 DKFont* dkFontListLoadByPath(DKDoc* doc, std::string_view path, int index) {
-  const auto& fonts = dkGetInstalledFontList();
+  const auto& fonts = installedFonts();
   const auto found = std::find_if(fonts.begin(), fonts.end(), [&](const DKInstalledFont& font) {
     return font.path == path && font.index == index;
   });
@@ -188,7 +207,7 @@ std::vector<DKFont*> dkDocGetMatchingFontsArray(DKDoc* doc, std::string_view nam
 std::vector<DKFont*> dkSystemFontGetMatchingFontsArray(DKDoc* doc, std::string_view name,
                                                        std::optional<DKFontStyle> style) {
   std::vector<DKFont*> fonts;
-  for (const DKInstalledFont* installed : dkInstalledFontsByName(dkFontNameKey(name))) {
+  for (const DKInstalledFont* installed : installedByName(dkFontNameKey(name))) {
     if (style && installed->code != *style) continue;
     if (DKFont* font = dkLoadFontFileFont(doc, *installed)) fonts.push_back(font);
   }
@@ -208,7 +227,7 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
   if (same) return same;
 
   std::vector<std::pair<int, const DKInstalledFont*>> candidates;
-  for (const DKInstalledFont& installed : dkGetInstalledFontList()) {
+  for (const DKInstalledFont& installed : installedFonts()) {
     if (dkInstalledFontHasText(installed, text)) candidates.emplace_back(look.Unlikeness(installed), &installed);
   }
   // Of equals the one with the most characters: the others are made for single scripts.
@@ -236,11 +255,14 @@ DKFont* dkFontFindSubstitute(DKDoc* doc, DKFont* font, char32_t character) {
   return place->second = dkFontFindSubstituteForText(doc, font, text);
 }
 
+// It also draws what a document has already, such as fields that name a font nobody knows.
 DKFont* dkDocGetDefaultFont(DKDoc* doc) {
+  const DKSettingsScope settings;
+  dkSettings().noSystemFonts = false;
   for (const char* name : {"Helvetica", "Arial"}) {
     if (DKFont* font = dkDocGetFontByName(doc, name)) return font;
   }
-  const auto& fonts = dkGetInstalledFontList();
+  const auto& fonts = installedFonts();
   const auto found = std::find_if(fonts.begin(), fonts.end(), [](const DKInstalledFont& font) {
     return font.code == DKFontStyle::Regular && !font.symbol && dkInstalledFontHasText(font, u"Aa");
   });

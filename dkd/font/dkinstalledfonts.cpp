@@ -4,11 +4,23 @@
 
 #include <algorithm>
 #include <set>
+#include <sstream>
 #include <unordered_map>
 
+#include "global/vnkfile.h"
 #include "global/vnkutils.h"
 
 namespace {
+
+std::vector<std::pair<std::string, std::string>> nameMap;
+
+std::string mapped(std::string name) {
+  for (const auto& [from, to] : nameMap) {
+    for (std::size_t at = 0; (at = name.find(from, at)) != std::string::npos; at += to.size())
+      name.replace(at, from.size(), to);
+  }
+  return name;
+}
 
 std::string textOf(FcPattern* pattern, const char* key, int number = 0) {
   FcChar8* text = nullptr;
@@ -27,8 +39,8 @@ bool flagOf(FcPattern* pattern, const char* key) {
 
 DKInstalledFont fontOf(FcPattern* pattern) {
   DKInstalledFont font;
-  font.name = textOf(pattern, FC_POSTSCRIPT_NAME);
-  font.family = textOf(pattern, FC_FAMILY);
+  font.name = mapped(textOf(pattern, FC_POSTSCRIPT_NAME));
+  font.family = mapped(textOf(pattern, FC_FAMILY));
   font.style = textOf(pattern, FC_STYLE);
   font.path = textOf(pattern, FC_FILE);
   font.index = numberOf(pattern, FC_INDEX, 0);
@@ -44,7 +56,7 @@ DKInstalledFont fontOf(FcPattern* pattern) {
   font.nameKey = dkFontNameKey(font.name);
   font.familyKey = dkFontFamilyKey(font.family);
   for (int i = 0; !textOf(pattern, FC_FAMILY, i).empty(); ++i)
-    font.familyKeys.push_back(dkFontFamilyKey(textOf(pattern, FC_FAMILY, i)));
+    font.familyKeys.push_back(dkFontFamilyKey(mapped(textOf(pattern, FC_FAMILY, i))));
   FcCharSet* characters = nullptr;
   if (FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters) != FcResultMatch) return font;
   font.characterCount = FcCharSetCount(characters);
@@ -62,6 +74,22 @@ bool isUsable(FcPattern* pattern, const DKInstalledFont& font) {
 }
 
 }  // namespace
+
+int dkLoadFontNameMap(const std::string& path) {
+  std::string text;
+  if (const int error = vnkReadFile(path, text)) return error;
+  nameMap.clear();
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);) {
+    std::istringstream fields(line);
+    std::string from, to;
+    std::getline(fields, from, '\t');
+    std::getline(fields, to, '\t');
+    to.erase(to.find_last_not_of(" \r") + 1);
+    if (!from.empty() && !to.empty()) nameMap.emplace_back(from, to);
+  }
+  return 0;
+}
 
 const std::vector<DKInstalledFont>& dkGetInstalledFontList() {
   static const std::vector<DKInstalledFont> fonts = [] {

@@ -23,6 +23,11 @@ struct DKInstalledFont {
   std::shared_ptr<const void> characters;  ///< see dkInstalledFontHasText
 };
 
+/// Reads a file of names under which documents know the installed fonts. Each line has two texts with a tab between:
+/// the first becomes the second wherever it stands in the name of a font or a family. To be called before the list is
+/// first asked for. Returns 0 or an error code.
+int dkLoadFontNameMap(const std::string& path);
+
 /// All installed fonts with outlines that PDF can embed, by family and style, the usual weight
 /// and width first. Read once for the process.
 const std::vector<DKInstalledFont>& dkGetInstalledFontList();

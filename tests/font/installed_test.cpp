@@ -106,6 +106,20 @@ TEST(FontList, HasEachFontOfADocumentOnce) {
   EXPECT_FALSE(doc->modified) << "looking changes nothing";
 }
 
+TEST(InstalledFonts, GoByTheNamesThatDocumentsKnow) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process of its own, which has no list yet
+  const TempFolder folder;
+  const std::string names = folder.write("fontnames.txt", "DejaVu\tHouse \r\nno tab\n\tnothing\nSans\t\n");
+  const auto isRenamed = [&] {
+    if (dkLoadFontNameMap(names) != 0) return false;
+    const auto& fonts = dkGetInstalledFontList();
+    const bool installed =
+        std::ranges::any_of(fonts, [](const auto& font) { return font.path.ends_with("DejaVuSans.ttf"); });
+    return !installed || !dkInstalledFontsByFamily(dkFontFamilyKey("House Sans")).empty();
+  };
+  EXPECT_EXIT(_exit(isRenamed() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
 TEST(InstalledFonts, GetTheGlyphsOfShapedText) {
   const DKInstalledFont* installed = find("DejaVuSans");
   if (!installed) GTEST_SKIP() << "DejaVu Sans is not installed";
