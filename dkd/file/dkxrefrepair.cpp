@@ -6,12 +6,14 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocsecurity.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/file/dkxref.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkprogress.h"
 #include "global/vnkutils.h"
 
 namespace {
@@ -29,13 +31,13 @@ class Repair {
   explicit Repair(DKDoc* doc) : doc_(doc), table_(doc->xref) {}
 
   int Run() {
-    const std::uint64_t size = doc_->source->size();
-    const unsigned char* data = doc_->source->Data(0, size);
-    if (!data) return vnkErrorSet(VNK_READ_FAILED, "Cannot read the file");
-    text_ = {reinterpret_cast<const char*>(data), size};
+    if (const int error = ReadAll()) return error;
     doc_->headerOffset = 0;
     KeepMadeObjects();
-    for (std::size_t at = text_.find("obj"); at != std::string_view::npos; at = text_.find("obj", at)) at = Object(at);
+    for (std::size_t at = text_.find("obj"); at != std::string_view::npos; at = text_.find("obj", at)) {
+      at = Object(at);
+      if (Stops(at)) return VNK_CANCEL;
+    }
     FindTrailers();
     if (table_.entries.empty()) return vnkErrorSet(VNK_PARSING, "XREF Table not created");
     if (!doc_->security) {
@@ -46,6 +48,26 @@ class Repair {
   }
 
  private:
+  // Piece by piece: disks and networks can be slow.
+  int ReadAll() {
+    constexpr std::uint64_t kPiece = 16 << 20;
+    const std::uint64_t size = doc_->source->size();
+    for (std::uint64_t at = 0; at < size; at += kPiece) {
+      if (!doc_->source->Data(at, std::min(kPiece, size - at)))
+        return vnkErrorSet(VNK_READ_FAILED, "Cannot read the file");
+      if (Stops(at)) return VNK_CANCEL;
+    }
+    text_ = {reinterpret_cast<const char*>(doc_->source->Data(0, size)), size};
+    return 0;
+  }
+
+  bool Stops(std::uint64_t at) const {
+    VNKProgress* progress = dkSettings().openProgress;
+    if (!progress) return false;
+    progress->Percent(0, "Repairing file ", static_cast<double>(doc_->source->size()), static_cast<double>(at));
+    return progress->Poll();
+  }
+
   // What the program made or changed since the file was opened stays.
   void KeepMadeObjects() {
     for (DKXRefEntry& entry : table_.entries) {
