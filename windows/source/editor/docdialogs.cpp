@@ -1,5 +1,6 @@
 #include "editor/docdialogs.h"
 
+#include <QCheckBox>
 #include <QFileInfo>
 #include <QLabel>
 #include <QPushButton>
@@ -9,6 +10,8 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocstate.h"
 #include "dkd/document/dkpagelabels.h"
+#include "dkd/document/dkrespages.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/security/dkprotection.h"
 #include "editor/pagecontrols.h"
 #include "global/vnkutils.h"
@@ -181,4 +184,22 @@ CChangeLog::CChangeLog(DKDoc* doc, QWidget* parent) : CDialog("ChangeLog", paren
       ->setText(name.isEmpty() ? QString()
                                : translated("Last modified using: %1 %2, %3")
                                      .arg(name, info(doc, "VNKAppVersion"), info(doc, "VNKAppPlatform")));
+}
+
+// ---- User restrictions
+
+// The boxes are named by the restrictions.
+static constexpr const char* kRestrictions[] = {"ApprovalRequired", "NoSystemFonts", "RestrictColours",
+                                                "NoTextResize",     "LockLeft",      "PreserveAspectRatio"};
+
+UserConfigDialog::UserConfigDialog(DKDoc* doc, QWidget* parent) : CDialog("UserRestrictions", parent), doc_(doc) {
+  for (const char* name : kRestrictions) Item<QCheckBox>(name)->setChecked(dkDocGetUserRestriction(doc, name));
+}
+
+void UserConfigDialog::OnOK() {
+  RememberForUndo("User Restrictions");
+  for (const char* name : kRestrictions) dkDocSetUserRestriction(doc_, name, Item<QCheckBox>(name)->isChecked());
+  dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_, "NoSystemFonts");
+  dkDocSetModified(doc_);
+  CDialog::OnOK();
 }

@@ -41,5 +41,17 @@ class CChangeLog : public CDialog {
   CChangeLog(DKDoc* doc, QWidget* parent);
 };
 
+/// What the document asks of whoever edits it; see sevo/docrestrictions.h.
+class UserConfigDialog : public CDialog {
+ public:
+  UserConfigDialog(DKDoc* doc, QWidget* parent);
+
+ protected:
+  void OnOK() override;
+
+ private:
+  DKDoc* doc_;
+};
+
 /// The text of the security level that the document will be saved with.
 QString securityText(const DKDoc* doc);

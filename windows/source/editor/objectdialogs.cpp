@@ -25,10 +25,14 @@ CRotateObjectDialog::CRotateObjectDialog(QWidget* parent) : CDialog("RotateObjec
   Item<QDoubleSpinBox>("angle")->selectAll();
 }
 
-CScaleObjectDialog::CScaleObjectDialog(QWidget* parent) : CDialog("ScaleObjects", parent) {
+CScaleObjectDialog::CScaleObjectDialog(bool proportional, QWidget* parent) : CDialog("ScaleObjects", parent) {
   Bind("width", width);
   Bind("height", height);
-  Bind("tied", tied_, "tied");
+  if (proportional)
+    Bind("tied", tied_);
+  else
+    Bind("tied", tied_, "tied");
+  item("tied")->setEnabled(!proportional);
   const auto tie = [this](double CScaleObjectDialog::*from, double CScaleObjectDialog::*to) {
     Read();
     if (tied_) this->*to = this->*from;

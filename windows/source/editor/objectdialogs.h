@@ -21,7 +21,8 @@ class CRotateObjectDialog : public CDialog {
 
 class CScaleObjectDialog : public CDialog {
  public:
-  explicit CScaleObjectDialog(QWidget* parent);
+  /// `proportional`: the two always go together.
+  CScaleObjectDialog(bool proportional, QWidget* parent);
   double width = 100, height = 100;  ///< percent
 
  private:

@@ -84,9 +84,7 @@ void ObjectClipboard::OnCopy() {
 }
 
 void ObjectClipboard::OnCut() {
-  if (!copy()) return;
-  tool_.Edit("Cut", dkPageRemoveVisObject);
-  tool_.Leave();
+  if (copy()) tool_.Remove("Cut");
 }
 
 // What another program has copied replaces what was copied here. Objects of a protected document stay protected, and

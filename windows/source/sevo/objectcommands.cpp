@@ -12,6 +12,7 @@
 #include "dkd/visual/dkvisuals.h"
 #include "editor/objectdialogs.h"
 #include "sevo/appservices.h"
+#include "sevo/docrestrictions.h"
 #include "sevo/drawtool.h"
 #include "sevo/mainframe.h"
 #include "sevo/objecttool.h"
@@ -33,11 +34,11 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(fra
   for (const int id : {3052, 3053, 4655, 4657})
     CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateSelected);
   Command(3021, "OnRotateObject", &Me::OnRotate, &Me::OnUpdateSelected);
-  Command(3023, "OnScaleObject", &Me::OnScale, &Me::OnUpdateSelected);
+  Command(3023, "OnScaleObject", &Me::OnScale, &Me::OnUpdateScale);
   Command(3046, "OnGroupUngroup", &Me::OnGroup, &Me::OnUpdateSeveral);
   Command(3047, "OnGroupUngroup", &Me::OnUngroup, &Me::OnUpdateUngroup);
-  Command(3206, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateOpen);
-  Command(1273, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateOpen);
+  Command(3206, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
+  Command(1273, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
   Command(3112, nullptr, &Me::OnNoFill, &Me::OnUpdateSelected);
   Command(3219, nullptr, &Me::OnNoLine, &Me::OnUpdateSelected);
   CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateSelected);
@@ -54,8 +55,9 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(fra
   Command(3173, "OnRemoveFromClip", &Me::OnRemoveFromClip, &Me::OnUpdateClipped);
 }
 
-void ObjectCommands::OnUpdateOpen(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen());
+// Some documents keep to the colours that they have, which the pipette takes up.
+void ObjectCommands::OnUpdateColour(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen() && !GetDocUserRestriction("RestrictColours"));
 }
 
 void ObjectCommands::OnUpdateSelected(CCmdUI& ui) {
@@ -117,8 +119,12 @@ void ObjectCommands::OnRotate() {
   tool_.TransformEach("Rotate Objects", [=](const QRectF&) { return turn; });
 }
 
+void ObjectCommands::OnUpdateScale(CCmdUI& ui) {
+  ui.Enable(!tool_.selected().empty() && tool_.MayScale());
+}
+
 void ObjectCommands::OnScale() {
-  CScaleObjectDialog dialog(&frame_);
+  CScaleObjectDialog dialog(GetDocUserRestriction("PreserveAspectRatio"), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   const double x = dialog.width / 100, y = dialog.height / 100;
   const QPointF p = tool_.GetBounds().center();

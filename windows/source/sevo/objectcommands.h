@@ -41,8 +41,9 @@ class ObjectCommands : public CCmdTarget {
   void OnUpdateMakeClip(CCmdUI& ui);
   void OnUpdateAddToClip(CCmdUI& ui);
   void OnUpdateClipped(CCmdUI& ui);
-  void OnUpdateOpen(CCmdUI& ui);
+  void OnUpdateColour(CCmdUI& ui);
   void OnUpdateSelected(CCmdUI& ui);
+  void OnUpdateScale(CCmdUI& ui);
   void OnUpdateSeveral(CCmdUI& ui);
   void OnUpdateUngroup(CCmdUI& ui);
 

@@ -20,6 +20,7 @@
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/appservices.h"
+#include "sevo/docrestrictions.h"
 #include "sevo/mainframe.h"
 #include "sevo/view.h"
 #include "utils/msgbox.h"
@@ -152,8 +153,21 @@ void ObjectTool::SetSelected(std::vector<DKVisual*> objects, int page) {
 
 // ---- Dragging
 
+static bool hasText(const DKVisual* visual) {
+  if (visual->kind != DKVisualKind::Group) return visual->kind == DKVisualKind::Text;
+  const auto* group = static_cast<const DKGroup*>(visual);
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
+    if (each->kind == DKVisualKind::Text) return true;
+  }
+  return false;
+}
+
+bool ObjectTool::MayScale() const {
+  return !GetDocUserRestriction("NoTextResize") || std::none_of(selected_.begin(), selected_.end(), hasText);
+}
+
 int ObjectTool::cornerAt(QPoint client) const {
-  if (selected_.empty()) return -1;
+  if (selected_.empty() || !(rotates() || MayScale())) return -1;
   const CTalvekSevoView& view = frame_.GetSevoView();
   const QRectF box = GetBounds();
   for (int i = 0; i < 4; ++i) {
@@ -307,14 +321,16 @@ void ObjectTool::Paint(QPainter& painter, int index) {
   }
   if (index != page_ || selected_.empty()) return;
   const bool dragging = drag_ == Drag::Move || drag_ == Drag::Scale || drag_ == Drag::Rotate;
-  const DKMatrix drag = dragging ? dragMatrix(now_) : DKMatrix();
+  const QRectF box = GetBounds();
+  const Quad around = quadFromRect({box.bottom(), box.left(), box.top(), box.right()});
+  const DKMatrix drag = dragging ? KeepLockedEdges(dragMatrix(now_), around) : DKMatrix();
   if (dragging) paintMoving(painter, drag);
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(QPen(view.palette().highlight().color(), 1.5));
   for (const Quad& frame : frames()) painter.drawPolygon(polygonOf(view, index, dkQuadTransform(frame, drag)));
   painter.setBrush(Qt::white);
-  const QRectF box = GetBounds();
-  for (int i = 0; i < 4 && !dragging; ++i) {
+  const bool corners = !dragging && (rotates() || MayScale());
+  for (int i = 0; i < 4 && corners; ++i) {
     const QPointF at = view.column().FromPage(index, cornerOf(box, i)) - QPointF(view.GetScrollPosition());
     painter.drawRect(QRectF(at.x() - kHandle / 2.0, at.y() - kHandle / 2.0, kHandle, kHandle));
   }
@@ -347,7 +363,7 @@ void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(co
   DKMatrix back;
   if (!calcInverseMatrix(back, toShown)) return;
   Edit(name, [&](DKPage* page, DKVisual* each) {
-    const DKMatrix shown = matrixFor(GetBox(each));
+    const DKMatrix shown = KeepLockedEdges(matrixFor(GetBox(each)), dkQuadTransform(dkVisGetQuad(each), toShown));
     const double lineScale = std::sqrt(std::abs(shown.a * shown.d - shown.b * shown.c));
     return dkVisualTransform(page, each, dkMatrixConcat(dkMatrixConcat(toShown, shown), back), lineScale);
   });
@@ -363,8 +379,12 @@ void ObjectTool::OnUpdateSelected(CCmdUI& ui) {
 }
 
 void ObjectTool::OnDelete() {
-  bool begun = false;  // else it was refused, and they stay selected
-  Edit("Delete Objects", [&begun](DKPage* page, DKVisual* each) {
+  Remove("Delete Objects");
+}
+
+void ObjectTool::Remove(const char* name) {
+  bool begun = false;
+  Edit(name, [&begun](DKPage* page, DKVisual* each) {
     begun = true;
     return dkPageRemoveVisObject(page, each);
   });

@@ -45,6 +45,11 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// The same for movements, in points of the page as it is shown.
   void TransformEach(const char* name, const std::function<DKMatrix(const QRectF& box)>& matrixFor);
 
+  /// Some documents let no text be made larger or smaller.
+  bool MayScale() const;
+  /// Takes the selected objects off their page. They stay selected when that is refused.
+  void Remove(const char* name);
+
   /// Selects the topmost object at a point of the window; with `add` it joins the others, or leaves them.
   void Select(QPoint client, bool add);
 

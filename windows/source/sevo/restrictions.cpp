@@ -57,6 +57,11 @@ QString DovraRestrictions::GetText(const char* element) const {
   return found ? QString::fromStdString(found->text).trimmed() : QString();
 }
 
+bool DovraRestrictions::IsSet(const char* element) const {
+  const QString text = GetText(element);
+  return text.toInt() != 0 || text.compare(u"true", Qt::CaseInsensitive) == 0;
+}
+
 QSet<QString> DovraRestrictions::words(const char* element) const {
   static const QRegularExpression separators("[\\s,;]+");
   const QStringList list = GetText(element).split(separators, Qt::SkipEmptyParts);

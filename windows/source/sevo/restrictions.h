@@ -34,7 +34,8 @@ class DovraRestrictions {
 
   /// The text of an element, empty when there is none ("ApplicationTitle", "TopBars", ...).
   QString GetText(const char* element) const;
-  int GetNumber(const char* element) const { return GetText(element).toInt(); }
+  /// Whether an element says "true" or a number other than 0.
+  bool IsSet(const char* element) const;
 
  private:
   QSet<QString> words(const char* element) const;

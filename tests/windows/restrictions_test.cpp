@@ -1,0 +1,130 @@
+// What documents and the product configuration ask of whoever edits.
+#include <QAbstractButton>
+
+#include "dkd/document/dkrespages.h"
+#include "dkd/font/dkfontlookup.h"
+#include "dkd/form/dkannots.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "sevo/restrictions.h"
+#include "tests/support/drawnpage.h"
+#include "tests/windows/editorwindow.h"
+
+class Restrictions : public EditorWindow {
+ protected:
+  void TearDown() override {
+    configure("");
+    EditorWindow::TearDown();
+  }
+
+  void configure(const std::string& elements) {
+    const std::string file = folder().write("product.xml", "<DovraSetup>" + elements + "</DovraSetup>");
+    ASSERT_EQ(GetRestrictions().LoadRestrictions(file), 0);
+    CommandRouter::get().UpdateAll();
+  }
+
+  void open(const char* name, const PdfBuilder& pdf) {
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write(name, pdf.File()))));
+  }
+
+  void restrict(const char* name, bool value = true) {
+    dkDocSetUserRestriction(document().GetDKDoc(), name, value);
+    CommandRouter::get().UpdateAll();
+  }
+};
+
+TEST_F(Restrictions, ChangesThatNeedApprovalAreMarkedUntilTheyHaveIt) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Rotate 90/Annots[<</Type/Annot/Subtype/Link/Rect[0 0 9 9]>>]>>");
+  open("draft.pdf", pdf);
+  const auto marks = [&] {
+    std::vector<int> counts;
+    for (int i = 0; i < 2; ++i) counts.push_back(dkPageGetAnnotCount(dkDocGetPage(document().GetDKDoc(), i)));
+    return counts;
+  };
+  const auto isWhite = [&] {
+    return DrawnPage(document().GetDKDoc(), 1).Difference(DrawnPage(PdfBuilder::Page(""))) == 0;
+  };
+  restrict("ApprovalRequired");
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(marks(), (std::vector{0, 1})) << "who may lift the restriction may approve";
+
+  configure("<Greyed>OnUpdateUserConfig</Greyed><Watermark>Entwürfe</Watermark>");
+  for (int times = 0; times < 2; ++times) {
+    const QString message = messageOf([&] { EXPECT_TRUE(document().DoSave()); });
+    EXPECT_TRUE(message.contains("requires approval")) << message.toStdString();
+    EXPECT_EQ(marks(), (std::vector{1, 2})) << "one on each page, however often it is saved";
+    EXPECT_FALSE(isWhite());
+  }
+  Rect link;
+  dkAnnotGetRect(dkPageGetAnnot(dkDocGetPage(document().GetDKDoc(), 1), 1), link);
+  EXPECT_EQ(link.top, 9) << "links stay on top";
+  const std::string copy = folder().file("copy.pdf");
+  EXPECT_EQ(document().SaveCopy(QString::fromStdString(copy)), 0);
+  EXPECT_NE(readWholeFile(copy).find("Watermark"), std::string::npos);
+
+  configure("");
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(marks(), (std::vector{0, 1})) << "approved";
+  EXPECT_TRUE(isWhite());
+}
+
+TEST_F(Restrictions, AnEditionOpensOnlyItsOwnDocuments) {
+  const QString path = QString::fromStdString(pagesFile("foreign.pdf", 1));
+  configure("<NeedRestrictions>true</NeedRestrictions><NoUserRestrictionsMsg>Not one of ours</NoUserRestrictionsMsg>");
+  const QString message = messageOf([&] { EXPECT_FALSE(frame().OpenFile(path)); });
+  EXPECT_TRUE(message.contains("Not one of ours")) << message.toStdString();
+  configure("");
+  ASSERT_TRUE(frame().OpenFile(path));
+  restrict("LockLeft");
+  ASSERT_TRUE(document().DoSave());
+  configure("<NeedRestrictions>true</NeedRestrictions>");
+  EXPECT_TRUE(frame().OpenFile(path));
+}
+
+TEST_F(Restrictions, DocumentsKeepEdgesProportionsFontsAndColours) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  open("form.pdf", PdfBuilder::Page("20 20 40 40 re f 100 60 20 20 re f BT /F 10 Tf 100 10 Td (Text) Tj ET", fonts));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  const auto box = [&](int index) {
+    const DKVisual* each = dkPageGetContent(view().GetCurrentDKPage())->root->first;
+    while (index-- > 0) each = each->next;
+    return each->bbox;
+  };
+  ASSERT_TRUE(run(3226)) << "without a wish all of it can be done";
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(3203));
+
+  restrict("LockLeft");
+  ASSERT_TRUE(run(3226));
+  EXPECT_NEAR(box(0).left, 20, 0.01);
+  ASSERT_TRUE(run(3221));
+  EXPECT_NEAR(box(0).top, 80, 0.01) << "upward it may go";
+  restrict("LockTopLeft");
+  ASSERT_TRUE(run(3223));
+  EXPECT_NEAR(box(0).top, 80, 0.01);
+
+  restrict("PreserveAspectRatio");
+  answering({[](QDialog& dialog) {
+              EXPECT_FALSE(dialog.findChild<QAbstractButton*>("tied")->isEnabled());
+              dialog.reject();
+            }},
+            [&] { EXPECT_TRUE(run(3023)); });
+  restrict("NoTextResize");
+  EXPECT_FALSE(run(3023)) << "there is text among the objects";
+
+  restrict("RestrictColours");
+  EXPECT_FALSE(run(3206));
+
+  DKDoc* doc = document().GetDKDoc();
+  DKFont* font = dkDocGetFontByName(doc, "Helvetica");
+  EXPECT_TRUE(dkFontFindSubstituteForText(doc, font, u"Ω"));
+  restrict("NoSystemFonts");
+  ASSERT_TRUE(document().DoSave());
+  doc = document().GetDKDoc();
+  font = dkDocGetFontByName(doc, "Helvetica");
+  ASSERT_TRUE(font);
+  EXPECT_FALSE(dkFontFindSubstituteForText(doc, font, u"Ω"));
+  EXPECT_TRUE(dkDocGetDefaultFont(doc)) << "fields are drawn all the same";
+}
