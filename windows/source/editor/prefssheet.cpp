@@ -11,6 +11,8 @@
 #include "sevo/languages.h"
 #include "sevo/mainframe.h"
 #include "sevo/prefs.h"
+#include "sevo/view.h"
+#include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 
 namespace {
@@ -45,14 +47,30 @@ class EditingPage : public CPropertyPage {
   EditingPage() : CPropertyPage("PrefsEditing"), units_(GetTalvekPreferences().GetUnitIndex()) {
     Bind("units", units_);
     Bind("tool", GetTalvekPreferences().defaultTool);
+    Bind("stamps", stamps_);
+    OnUser("browse", [this] { chooseStamps(); });
   }
   bool OnOK() override {
     GetTalvekPreferences().rulerUnits = kUnitNames[units_].name;
+    if (stamps_.toStdString() == GetUserStampsFolder()) return true;
+    GetTalvekPreferences().stampsFolder = stamps_.toStdString();
+    dkSettings().userStampFolder = GetUserStampsFolder();
+    GetMainFrame()->GetSevoView().Redraw();
     return true;
   }
 
  private:
+  void chooseStamps() {
+    const QString folder =
+        askFolder(this, translated("Please select a folder containing user-defined stamp annotations:"), {});
+    if (folder.isEmpty()) return;
+    Read();
+    stamps_ = folder;
+    Show();
+  }
+
   int units_;
+  QString stamps_ = QString::fromStdString(GetUserStampsFolder());
 };
 
 class SavingPage : public CPropertyPage {
@@ -154,5 +172,8 @@ void ShowPreferences(CMainFrame& frame) {
   sheet.AddPage(new EditingPage);
   sheet.AddPage(new SavingPage);
   sheet.AddPage(new LoadingPage(GetActiveDKDoc()));
-  if (sheet.DoModal() == QDialog::Accepted) frame.UpdateDocumentIndicators();
+  if (sheet.DoModal() != QDialog::Accepted) return;
+  frame.UpdateDocumentIndicators();
+  // Windows that are opened now begin with them.
+  if (saveTalvekPreferences()) showErrorMessage(translated("Your preferences could not be saved."));
 }

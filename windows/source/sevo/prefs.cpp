@@ -1,9 +1,12 @@
 #include "sevo/prefs.h"
 
 #include <algorithm>
+#include <charconv>
 #include <iterator>
 #include <variant>
 
+#include "dkd/document/dksettings.h"
+#include "dkd/font/dkfontremap.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "sevo/appservices.h"
@@ -189,22 +192,80 @@ void AppPrefsSave(TalvekPreferences& record) {
   for (const Key& key : kKeys) writeKey(record, *record.file, key);
 }
 
-int initTalvekPreferences() {
-  auto file = std::make_unique<Prefs>(kOwner, kVersion);
+namespace {
+
+TalvekPreferences atStart;  // what was stored when this window began, or when it last stored something
+
+// The user's settings, else those that come with the program; a damaged file counts as none.
+std::unique_ptr<Prefs> readSettings() {
+  const VNKErrorGuard guard;
   const std::string path = settingsPath(), shipped = vnkPathJoin(GetProgramFolder(), "Dovra.cfg");
-  if (!vnkFileExists(path) && vnkFileExists(shipped)) vnkCopyFile(shipped, path);
-  if (vnkFileExists(path)) {
-    if (const int error = prefsReadFile(*file, path)) return error;
+  for (const bool again : {false, true}) {
+    auto file = std::make_unique<Prefs>(kOwner, kVersion);
+    if (vnkFileExists(path) && prefsReadFile(*file, path) == 0) return file;
+    if (again || !vnkFileExists(shipped) || vnkCopyFile(shipped, path)) break;
   }
-  return AppPrefsLoad(GetTalvekPreferences(), std::move(file));
+  return std::make_unique<Prefs>(kOwner, kVersion);
 }
 
+// A code as it stands before its text: 'A', d65, x41 or, in octal digits, 101. False for other keys of the section.
+bool readCode(const std::string& key, std::uint32_t& code) {
+  if (key.size() > 1 && key[0] == '\'') return code = static_cast<unsigned char>(key[1]), true;
+  const int base = key[0] == 'x' ? 16 : key[0] == 'd' ? 10 : 8;
+  const char* digits = key.data() + (base == 8 ? 0 : 1);
+  const auto [end, failed] = std::from_chars(digits, key.data() + key.size(), code, base);
+  return failed == std::errc() && end == key.data() + key.size();
+}
+
+// What the user says that codes of fonts stand for: "[FONT MAP:Name]", and in it "d65 =B;".
+std::shared_ptr<const DKFontEncodingMap> readFontMap(const Prefs& file) {
+  constexpr std::string_view kFontMap = "FONT MAP:";
+  auto map = std::make_shared<DKFontEncodingMap>();
+  for (const PrefsSection& section : file.sections) {
+    if (!section.name().starts_with(kFontMap)) continue;
+    std::string font = section.name().substr(kFontMap.size());
+    font.erase(0, font.find_first_not_of(' '));
+    for (const PrefsEntry& entry : section.entries()) {
+      std::uint32_t code = 0;
+      if (readCode(entry.key, code)) map->Set(font, code, entry.value);
+    }
+  }
+  return map;
+}
+
+}  // namespace
+
+int initTalvekPreferences() {
+  if (const int error = AppPrefsLoad(atStart, readSettings())) return error;
+  if (const int error = AppPrefsLoad(GetTalvekPreferences(), readSettings())) return error;
+  dkSettings().fontEncodingMap = readFontMap(*GetTalvekPreferences().file);
+  return 0;
+}
+
+// Other windows of the program may have stored something since: only what was changed here goes over that.
 int saveTalvekPreferences() {
-  AppPrefsSave(GetTalvekPreferences());
-  return prefsWrite(*GetTalvekPreferences().file, settingsPath());
+  const P& mine = GetTalvekPreferences();
+  P stored;
+  if (const int error = AppPrefsLoad(stored, readSettings())) return error;
+  for (const Key& key : kKeys) {
+    std::visit(
+        [&](auto field) {
+          if (mine.*field != atStart.*field) stored.*field = mine.*field;
+        },
+        key.field);
+  }
+  AppPrefsSave(stored);
+  if (const int error = prefsWrite(*stored.file, settingsPath())) return error;
+  for (const Key& key : kKeys) std::visit([&](auto field) { atStart.*field = mine.*field; }, key.field);
+  return 0;
 }
 
 TalvekPreferences& GetTalvekPreferences() {
   static TalvekPreferences preferences;
   return preferences;
+}
+
+std::string GetUserStampsFolder() {
+  const std::string& chosen = GetTalvekPreferences().stampsFolder;
+  return chosen.empty() ? vnkPathJoin(GetUserDataFolder(), "stamps") : chosen;
 }

@@ -73,11 +73,15 @@ constexpr UnitName kUnitNames[] = {
     {"Picas", "%1 x %2 picas", "picas", 12, 1},
 };
 
-/// Reads the settings file; a missing one gives the defaults. Returns 0, or an error code for a file that belongs to
-/// another program or to a newer version.
+/// Reads the settings file; a missing or damaged one gives the defaults. Returns 0, or an error code for a file that
+/// belongs to another program or to a newer version.
 int initTalvekPreferences();
+/// Stores what was changed since. Returns 0 or an error code.
 int saveTalvekPreferences();
 TalvekPreferences& GetTalvekPreferences();
+
+/// Where the user's own stamps lie: "stamps" among the settings until another folder was chosen.
+std::string GetUserStampsFolder();
 
 /// Fills the record from a settings text, and puts it back.
 int AppPrefsLoad(TalvekPreferences& record, std::unique_ptr<Prefs> file);
