@@ -122,17 +122,20 @@ void ImageCommands::OnExtract() {
   const std::vector<DKImage*> chosen = images();
   const QString stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName();
   const char* suffix = GetImageSuffix(chosen[0]);
+  const bool several = chosen.size() > 1;
+  QStringList names;
+  for (const DKImage* image : chosen)
+    names << stem + QStringLiteral("-%1.").arg(names.size() + 1, 3, 10, QChar(u'0')) + GetImageSuffix(image);
   const QString target =
-      chosen.size() > 1
-          ? askFolder(&frame_, translated("Select folder into which content will be extracted."))
+      several
+          ? askFolder(&frame_, translated("Select folder into which content will be extracted."), names)
           : askSaveFile(&frame_, translated("Choose a filename for the output"), GetDialogStartFolder() + u'/' + stem,
                         suffix[0] == 'j' ? "JPEG (*.jpg *.jpeg)" : "PNG (*.png)", suffix);
   if (target.isEmpty()) return;
-  int number = 0, error = 0;
-  for (const DKImage* image : chosen) {
-    const QString name = stem + QStringLiteral("-%1.").arg(++number, 3, 10, QChar(u'0')) + GetImageSuffix(image);
-    const QString path = chosen.size() > 1 ? target + u'/' + name : target;
-    if ((error = ExtractImage(GetActiveDKDoc(), image, path.toStdString()))) break;
+  int error = 0;
+  for (std::size_t i = 0; i < chosen.size() && !error; ++i) {
+    const QString path = several ? target + u'/' + names[static_cast<qsizetype>(i)] : target;
+    error = ExtractImage(GetActiveDKDoc(), chosen[i], path.toStdString());
   }
   if (error) showErrorMessage(translated("The image could not be extracted."));
 }

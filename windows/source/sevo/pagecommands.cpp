@@ -81,6 +81,7 @@ PageCommands::PageCommands() {
   Command(4623, "OnPageLabels", &Me::OnPageLabels, &Me::OnUpdateAssemble);
   Command(3149, "OnDocProperties", &Me::OnDocProperties, &Me::OnUpdateOpen);
   Command(3150, "OnSecurity", &Me::OnSecurity, &Me::OnUpdateOpen);
+  Command(3006, "OnUpdateUserConfig", &Me::OnUserConfig, &Me::OnUpdateUserConfig);
   Command(3009, "OnUpdateDocFonts", &Me::OnDocFonts, &Me::OnUpdateOpen);
   Command(3247, "OnWordCount", &Me::OnWordCount, &Me::OnUpdateOpen);
   Command(3141, "OnViewChangeLog", &Me::OnViewChangeLog, &Me::OnUpdateOpen);
@@ -235,34 +236,49 @@ void PageCommands::OnRemoveCrop() {
   finish(RemoveCrop(GetActiveDKDoc(), dialog.pages), "Unable To Crop Page/s", currentPage());
 }
 
+namespace {
+
+// What the names of files that are made from the document begin with.
+std::string stem() {
+  return QFileInfo(frame().GetActiveDocument().GetTitle()).completeBaseName().toStdString();
+}
+
+void writeIntoFolder(const std::vector<PagesFile>& files) {
+  QStringList names;
+  for (const PagesFile& file : files) names << QString::fromStdString(file.name);
+  const QString folder = askFolder(&frame(), translated("Select a folder for the extracted pages"), names);
+  if (folder.isEmpty()) return;
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Splitting Document"), &frame());
+    error = WritePagesFiles(GetActiveDKDoc(), folder.toStdString(), files, &progress.progress());
+  }
+  if (error)
+    showErrorMessage(translated("Unable To Extract Page/s from Document"));
+  else
+    showMessage(translated("%1 new files created from split").arg(files.size()));
+}
+
+}  // namespace
+
 // One file is opened in a window of its own; several files are only written.
 void PageCommands::OnExtractPages() {
   ExtractPageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   const std::vector<int>& pages = dialog.pages;
-  const QString stem = QFileInfo(frame().GetActiveDocument().GetTitle()).completeBaseName();
-  const auto numbered = [&](int page) { return QStringLiteral("%1-%2").arg(stem).arg(page + 1, 3, 10, QChar(u'0')); };
-  const bool separate = dialog.separate && pages.size() > 1;
-  const QString proposed = pages.size() == 1
-                               ? numbered(pages[0])
-                               : numbered(pages[0]) + QStringLiteral("-%1").arg(pages.back() + 1, 3, 10, QChar(u'0'));
-  const QString target = separate ? askFolder(&frame(), translated("Select a folder for the extracted pages"))
-                                  : askSaveFile(&frame(), translated("Choose a filename for the extracted page(s)"),
-                                                GetDialogStartFolder() + u'/' + proposed, kPdfFilter);
+  if (dialog.separate && pages.size() > 1) return writeIntoFolder(GetSinglePages(pages, stem()));
+  std::string proposed = stem() + GetPageNumberSuffix(pages.front());
+  if (pages.size() > 1) proposed += GetPageNumberSuffix(pages.back());
+  const QString target = askSaveFile(&frame(), translated("Choose a filename for the extracted page(s)"),
+                                     GetDialogStartFolder() + u'/' + QString::fromStdString(proposed), kPdfFilter);
   if (target.isEmpty()) return;
   int error = 0;
   {
     CProgressDialog progress(translated("Extract Pages"), &frame());
-    if (!separate) error = ExtractPages(GetActiveDKDoc(), target.toStdString(), pages, &progress.progress());
-    for (std::size_t i = 0; separate && !error && i < pages.size(); ++i) {
-      const QString path = target + u'/' + numbered(pages[i]) + QStringLiteral(".pdf");
-      error = ExtractPages(GetActiveDKDoc(), path.toStdString(), {pages[i]}, &progress.progress());
-    }
+    error = ExtractPages(GetActiveDKDoc(), target.toStdString(), pages, &progress.progress());
   }
   if (error)
     showErrorMessage(translated("Unable To Extract Page/s from Document"));
-  else if (separate)
-    SetStatusText(translated("Extracted %1 pages").arg(pages.size()));
   else
     LaunchNewWindow(target);
 }
@@ -275,35 +291,26 @@ void PageCommands::OnUpdateSplit(CCmdUI& ui) {
 void PageCommands::OnSplitDocument() {
   CSplitDoc dialog(pageCount(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  const QString folder = askFolder(&frame(), translated("Select a folder for the extracted pages"));
-  if (folder.isEmpty()) return;
-  const std::string stem = QFileInfo(frame().GetActiveDocument().GetTitle()).completeBaseName().toStdString();
-  int files = 0, error = 0;
-  {
-    CProgressDialog progress(translated("Splitting Document"), &frame());
-    error = SplitDocument(GetActiveDKDoc(), folder.toStdString(), stem, dialog.pages, files, &progress.progress());
-  }
-  if (error)
-    showErrorMessage(translated("Unable To Extract Page/s from Document"));
-  else
-    showMessage(translated("%1 new files created from split").arg(files));
+  writeIntoFolder(GetSplitPages(pageCount(), dialog.pages, stem()));
 }
 
 void PageCommands::OnExportAs() {
   ExportDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   const ExportSettings settings = dialog.GetSettings();
-  const QString stem = QFileInfo(frame().GetActiveDocument().GetTitle()).completeBaseName();
   const bool several = !settings.OneFile() && dialog.pages.size() > 1;
-  const QString target =
-      several ? askFolder(&frame(), translated("Select folder into which content will be extracted."))
-              : askSaveFile(&frame(), translated("Choose a filename for the output"),
-                            GetDialogStartFolder() + u'/' + stem, settings.GetFilter(), settings.GetSuffix());
-  if (target.isEmpty()) return;
-  const auto pathOf = [&](int page) {
-    const QString number = QStringLiteral("%1").arg(page + 1, 3, 10, QChar(u'0'));
-    return (several ? target + u'/' + stem + u'-' + number + u'.' + settings.GetSuffix() : target).toStdString();
+  const auto nameOf = [&, base = stem()](int page) {
+    return QString::fromStdString(base + GetPageNumberSuffix(page) + '.' + settings.GetSuffix());
   };
+  QStringList names;
+  for (const int page : dialog.pages) names << nameOf(page);
+  const QString target =
+      several ? askFolder(&frame(), translated("Select folder into which content will be extracted."), names)
+              : askSaveFile(&frame(), translated("Choose a filename for the output"),
+                            GetDialogStartFolder() + u'/' + QString::fromStdString(stem()), settings.GetFilter(),
+                            settings.GetSuffix());
+  if (target.isEmpty()) return;
+  const auto pathOf = [&](int page) { return (several ? target + u'/' + nameOf(page) : target).toStdString(); };
   int error = 0;
   {
     CProgressDialog progress(translated("Exporting Document"), &frame());
@@ -334,6 +341,15 @@ void PageCommands::OnDocProperties() {
 
 void PageCommands::OnSecurity() {
   SecurityDlg(GetActiveDKDoc(), &frame()).DoModal();
+  frame().UpdateDocumentIndicators();
+}
+
+void PageCommands::OnUpdateUserConfig(CCmdUI& ui) {
+  ui.Enable(frame().GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void PageCommands::OnUserConfig() {
+  UserConfigDialog(GetActiveDKDoc(), &frame()).DoModal();
   frame().UpdateDocumentIndicators();
 }
 

@@ -34,6 +34,8 @@ class PageCommands : public CCmdTarget {
   void OnSecurity();
   void OnViewChangeLog();
   void OnDocFonts();
+  void OnUserConfig();
+  void OnUpdateUserConfig(CCmdUI& ui);
   void OnWordCount();
   void OnAddResourcePage();
   void OnExtractResourcePage();

@@ -1,5 +1,8 @@
 #include "sevo/pageops.h"
 
+#include <algorithm>
+#include <numeric>
+
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpageresize.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -158,20 +161,32 @@ int ExtractPages(DKDoc* doc, const std::string& path, const std::vector<int>& pa
   return dkPagesWriteFile(records, path, progress);
 }
 
-int SplitDocument(DKDoc* doc, const std::string& folder, const std::string& stem, int size, int& files,
-                  VNKProgress* progress) {
-  const int count = dkDocGetPageCount(doc);
-  size = std::max(size, 1);
-  const auto digits = [](int number) {
-    const std::string text = std::to_string(number);
-    return text.size() < 3 ? std::string(3 - text.size(), '0') + text : text;
-  };
+std::string GetPageNumberSuffix(int page) {
+  const std::string number = std::to_string(page + 1);
+  return '-' + std::string(number.size() < 3 ? 3 - number.size() : 0, '0') + number;
+}
+
+std::vector<PagesFile> GetSinglePages(const std::vector<int>& pages, const std::string& stem) {
+  std::vector<PagesFile> files;
+  for (const int page : pages) files.push_back({stem + GetPageNumberSuffix(page) + ".pdf", {page}});
+  return files;
+}
+
+std::vector<PagesFile> GetSplitPages(int count, int size, const std::string& stem) {
+  std::vector<PagesFile> files;
+  size = std::clamp(size, 1, std::max(count, 1));
   for (int first = 0; first < count; first += size) {
-    const int last = std::min(first + size, count) - 1;
-    const std::string name = stem + "-" + digits(first + 1) + "-" + digits(last + 1) + ".pdf";
-    if (const int error = dkDocExtractPages(doc, vnkPathJoin(folder, name), first, last)) return error;
-    ++files;
-    if (progress && progress->Add(100.0 * size / count)) return VNK_CANCEL;
+    std::vector<int> pages(static_cast<std::size_t>(std::min(size, count - first)));
+    std::iota(pages.begin(), pages.end(), first);
+    files.push_back({stem + GetPageNumberSuffix(first) + GetPageNumberSuffix(pages.back()) + ".pdf", pages});
+  }
+  return files;
+}
+
+int WritePagesFiles(DKDoc* doc, const std::string& folder, const std::vector<PagesFile>& files, VNKProgress* progress) {
+  for (const PagesFile& file : files) {
+    if (const int error = ExtractPages(doc, vnkPathJoin(folder, file.name), file.pages, progress)) return error;
+    if (progress && progress->Add(100.0 / static_cast<double>(files.size()))) return VNK_CANCEL;
   }
   return 0;
 }

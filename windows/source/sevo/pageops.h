@@ -29,8 +29,22 @@ QMarginsF GetCropInsets(const DKPage* page);
 /// Crops pages to what is on them; empty ones stay.
 int AutoCrop(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress);
 int RemoveCrop(DKDoc* doc, const std::vector<int>& pages);
-/// Writes files of `size` pages each, named by a stem and their pages, into a folder. `files` counts them.
-int SplitDocument(DKDoc* doc, const std::string& folder, const std::string& stem, int size, int& files,
-                  VNKProgress* progress);
+
 /// Writes pages into one new file.
 int ExtractPages(DKDoc* doc, const std::string& path, const std::vector<int>& pages, VNKProgress* progress);
+
+/// What file names carry for a page: "-007".
+std::string GetPageNumberSuffix(int page);
+
+/// A file that some pages of a document go into.
+struct PagesFile {
+  std::string name;
+  std::vector<int> pages;
+};
+/// Each page in a file of its own, named by a stem and its number.
+std::vector<PagesFile> GetSinglePages(const std::vector<int>& pages, const std::string& stem);
+/// A document of `count` pages in files of `size` pages each, named by a stem and the numbers of their first and last
+/// pages.
+std::vector<PagesFile> GetSplitPages(int count, int size, const std::string& stem);
+/// Writes such files into a folder; after a cancel or an error those that are complete stay.
+int WritePagesFiles(DKDoc* doc, const std::string& folder, const std::vector<PagesFile>& files, VNKProgress* progress);

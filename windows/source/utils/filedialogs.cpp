@@ -4,6 +4,7 @@
 
 #include "platform/resource.h"
 #include "sevo/appservices.h"
+#include "utils/msgbox.h"
 
 namespace {
 
@@ -18,6 +19,21 @@ QStringList askExisting(QWidget* parent, const QString& title, const QString& fi
   dialog.setFileMode(mode);
   dialog.setNameFilters({translated(filter), translated("All Files (*)")});
   return run(dialog);
+}
+
+// Whether files of these names may be written into a folder.
+bool mayReplace(const QString& folder, const QStringList& names) {
+  constexpr int kShown = 8;
+  QStringList existing;
+  for (const QString& name : names) {
+    if (QFileInfo::exists(folder + u'/' + name)) existing << name;
+  }
+  if (existing.isEmpty()) return true;
+  QString list = existing.mid(0, kShown).join(u'\n');
+  if (existing.size() > kShown) list += u'\n' + translated("and %1 more").arg(existing.size() - kShown);
+  const QString question = translated("These files are in the folder already. Do you want to replace them?");
+  return askMessage(question + QStringLiteral("\n\n") + list, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) ==
+         QMessageBox::Yes;
 }
 
 }  // namespace
@@ -37,12 +53,17 @@ QString askSaveFile(QWidget* parent, const QString& title, const QString& propos
   dialog.setAcceptMode(QFileDialog::AcceptSave);
   dialog.setNameFilters({translated(filter), translated("All Files (*)")});
   dialog.setDefaultSuffix(suffix);
-  dialog.selectFile(info.fileName());
+  // What stands behind a dot would be taken for the extension.
+  const QString name = info.fileName();
+  dialog.selectFile(name.contains(u'.') ? name + u'.' + suffix : name);
   return run(dialog).value(0);
 }
 
-QString askFolder(QWidget* parent, const QString& title) {
-  const QString folder = QFileDialog::getExistingDirectory(parent, title, GetDialogStartFolder());
-  if (!folder.isEmpty()) SetDialogStartFolder(folder + QStringLiteral("/."));
-  return folder;
+QString askFolder(QWidget* parent, const QString& title, const QStringList& names) {
+  for (;;) {
+    const QString folder = QFileDialog::getExistingDirectory(parent, title, GetDialogStartFolder());
+    if (folder.isEmpty()) return {};
+    SetDialogStartFolder(folder + QStringLiteral("/."));
+    if (mayReplace(folder, names)) return folder;
+  }
 }

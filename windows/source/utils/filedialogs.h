@@ -19,4 +19,6 @@ QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& f
 QString askSaveFile(QWidget* parent, const QString& title, const QString& proposed, const QString& filter,
                     const QString& suffix = "pdf");
 
-QString askFolder(QWidget* parent, const QString& title);
+/// A folder to write files of these names to. When some of them are there already, the user is asked once whether to
+/// replace them, and may choose another folder.
+QString askFolder(QWidget* parent, const QString& title, const QStringList& names);

@@ -2,7 +2,6 @@
 
 #include <QApplication>
 #include <QMainWindow>
-#include <QMessageBox>
 #include <QRegularExpression>
 
 #include "global/vnkerror.h"
@@ -38,9 +37,11 @@ const char* explanation(int code) {
 }
 
 // Names and addresses out of documents are no markup.
-int show(QMessageBox::Icon icon, const QString& text, QMessageBox::StandardButtons buttons) {
+int show(QMessageBox::Icon icon, const QString& text, QMessageBox::StandardButtons buttons,
+         QMessageBox::StandardButton standard = QMessageBox::NoButton) {
   QMessageBox box(icon, GetApplicationTitle(), text, buttons, owner());
   box.setTextFormat(Qt::PlainText);
+  box.setDefaultButton(standard);
   return box.exec();
 }
 
@@ -50,6 +51,11 @@ bool showMessage(const QString& text, bool ask) {
   const int answer = ask ? show(QMessageBox::Question, text, QMessageBox::Yes | QMessageBox::No)
                          : show(QMessageBox::Warning, text, QMessageBox::Ok);
   return answer == QMessageBox::Yes || answer == QMessageBox::Ok;
+}
+
+QMessageBox::StandardButton askMessage(const QString& text, QMessageBox::StandardButtons buttons,
+                                       QMessageBox::StandardButton standard) {
+  return static_cast<QMessageBox::StandardButton>(show(QMessageBox::Question, text, buttons, standard));
 }
 
 QString lastErrorText() {

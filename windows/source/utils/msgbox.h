@@ -1,10 +1,14 @@
 // Messages and simple questions to the user.
 #pragma once
 
-#include <QString>
+#include <QMessageBox>
 
 /// Shows a text and waits. With `ask` it has the buttons Yes and No. True for OK and Yes.
 bool showMessage(const QString& text, bool ask = false);
+
+/// Asks with these buttons, of which Enter presses the standard one. Returns the one that was pressed.
+QMessageBox::StandardButton askMessage(const QString& text, QMessageBox::StandardButtons buttons,
+                                       QMessageBox::StandardButton standard);
 
 /// Shows a text with what the engine says about the thread's last error, and clears that error. A cancelled operation
 /// shows nothing.
