@@ -14,6 +14,8 @@
 #include <QTreeWidget>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/font/dkfontremap.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
@@ -25,6 +27,7 @@
 #include "editor/joinfilesdlg.h"
 #include "editor/thumbnailpane.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "sevo/appservices.h"
 #include "sevo/commandline.h"
@@ -378,7 +381,11 @@ TEST_F(Commands, ObjectsAreCopiedCutAndPasted) {
   EXPECT_EQ(QApplication::clipboard()->text(), "Copied");
   ASSERT_TRUE(run(57637));
   EXPECT_EQ(lefts(), (std::vector{20, 100, 32, 112}));
-  ASSERT_TRUE(run(57635)) << "what was pasted is selected";
+  dkPageGetContent(view().GetCurrentDKPage())->complete = false;
+  messageOf([&] { run(57635); });
+  dkPageGetContent(view().GetCurrentDKPage())->complete = true;
+  EXPECT_EQ(lefts(), (std::vector{20, 100, 32, 112})) << "a damaged page is not changed";
+  ASSERT_TRUE(run(57635)) << "what was pasted is selected, and stayed so when it was refused";
   EXPECT_EQ(lefts(), (std::vector{20, 100}));
   while (run(57643)) {
   }
@@ -610,9 +617,9 @@ TEST_F(Commands, SidesAreCutOffAsThePageIsShown) {
 
 TEST_F(Commands, DocumentsAreSplitAndJoinedAgain) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("whole.pdf", 5))));
-  int files = 0;
-  ASSERT_EQ(SplitDocument(document().GetDKDoc(), folder().path(), "part", 2, files, nullptr), 0);
-  EXPECT_EQ(files, 3);
+  const std::vector<PagesFile> files = GetSplitPages(5, 2, "part");
+  EXPECT_EQ(files.size(), 3u);
+  ASSERT_EQ(WritePagesFiles(document().GetDKDoc(), folder().path(), files, nullptr), 0);
   std::vector<JoinedFile> parts;
   for (const char* name : {"part-005-005.pdf", "part-001-002.pdf", "part-003-004.pdf", "part-001-002.pdf"})
     parts.push_back({QString::fromStdString(folder().file(name)), {}});
@@ -738,6 +745,30 @@ TEST(Preferences, ValuesAreReadAsTheFileMeansThem) {
   EXPECT_EQ(prefsGetStr(*preferences.file, "PREFS", "Ruler Units"), "Centimeters");
   auto newer = std::make_unique<Prefs>("DOVRA", 101);
   EXPECT_EQ(AppPrefsLoad(preferences, std::move(newer)), VNK_BAD_FILENAME);
+}
+
+TEST_F(Commands, WindowsKeepEachOthersPreferences) {
+  const std::string path = GetUserDataFolder() + "/Dovra.cfg";
+  TalvekPreferences& mine = GetTalvekPreferences();
+  Prefs other;
+  ASSERT_EQ(prefsReadFile(other, path), 0);
+  prefsSetUTF8(other, "PREFS", "Ruler Units", "Points");
+  for (const char* code : {"'A'", "d66", "x43", "104", "Symbol"}) prefsSetUTF8(other, "FONT MAP: Odd", code, "ß");
+  ASSERT_EQ(prefsWrite(other, path), 0);
+  mine.defaultZoom = 2;
+  ASSERT_EQ(saveTalvekPreferences(), 0);
+  ASSERT_EQ(initTalvekPreferences(), 0);
+  EXPECT_EQ(mine.rulerUnits, "Points");
+  EXPECT_EQ(mine.defaultZoom, 2);
+  const DKCodeTexts* texts = dkSettings().fontEncodingMap->Find("Odd");
+  ASSERT_TRUE(texts);
+  for (std::uint32_t code = 'A'; code <= 'D'; ++code) EXPECT_EQ(texts->at(code), u"ß") << code;
+
+  ASSERT_EQ(vnkWriteFile(path, "VELNO PREFS\nOWNER:DOVRA\nVERSION:100\n[PREFS]\nRuler Un"), 0);
+  start({});
+  EXPECT_EQ(mine.rulerUnits, "Centimeters") << "a damaged file does not keep the program from starting";
+  mine.defaultTool = 1;
+  EXPECT_EQ(saveTalvekPreferences(), 0);
 }
 
 // What the object tool holds of a page must not outlive the page.

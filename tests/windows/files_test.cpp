@@ -11,6 +11,7 @@
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkredact.h"
+#include "dkd/form/dkbookmark.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "editor/joinfilesdlg.h"
@@ -143,7 +144,6 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
 }
 
 TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
-  GetTalvekPreferences().backupOnSave = false;
   const std::string path = pagesFile("kept.pdf", 40), before = readWholeFile(path);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
   dkDocDeletePages(document().GetDKDoc(), 0, 0);
@@ -156,6 +156,7 @@ TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
   }
   EXPECT_TRUE(message.contains("kept.pdf") && message.contains("File too large")) << message.toStdString();
   EXPECT_EQ(readWholeFile(path), before);
+  EXPECT_FALSE(vnkFileExists(folder().file("kept backup.pdf"))) << "there is nothing that it would keep";
   EXPECT_TRUE(document().IsModified());
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 39);
 
@@ -164,7 +165,7 @@ TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
   EXPECT_EQ(document().GetPathName().toStdString(), path);
   EXPECT_TRUE(document().DoSave()) << "the next try finds everything in place";
   EXPECT_FALSE(document().IsModified());
-  GetTalvekPreferences().backupOnSave = true;
+  EXPECT_EQ(readWholeFile(folder().file("kept backup.pdf")), before);
 }
 
 TEST_F(Files, ABackupIsKeptAndUnsavedChangesAreAskedAbout) {
@@ -184,6 +185,66 @@ TEST_F(Files, ABackupIsKeptAndUnsavedChangesAreAskedAbout) {
   answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(3212)); });
   EXPECT_EQ(pageWidths(), (std::vector{2, 3})) << "reverted to what was saved";
   EXPECT_FALSE(document().IsModified());
+}
+
+TEST_F(Files, FilesInAFolderAreReplacedOnlyWhenTheUserSaysSo) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("split.pdf", 4))));
+  const auto newFolder = [&](const char* name) {
+    const std::string path = folder().file(name);
+    EXPECT_EQ(vnkMkdirs(path), 0);
+    return path;
+  };
+  const std::string full = newFolder("full"), free = newFolder("free"), old = full + "/split-003-004.pdf";
+  ASSERT_EQ(vnkWriteFile(old, "precious"), 0);
+  const auto ok = [](QDialog& dialog) { dialog.accept(); };
+  const auto pair = [](QDialog& dialog) {
+    dialog.findChild<QDoubleSpinBox*>("pages")->setValue(2);
+    dialog.accept();
+  };
+  const auto folderOf = [](const std::string& path) {
+    return [path](QDialog& dialog) {
+      dialog.findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(path));
+      dialog.accept();
+    };
+  };
+  const auto refuse = [](QDialog& dialog) {
+    EXPECT_TRUE(dynamic_cast<QMessageBox&>(dialog).text().contains("split-003-004.pdf"));
+    press(QMessageBox::No)(dialog);
+  };
+  answering({pair, folderOf(full), refuse, folderOf(free), ok}, [&] { EXPECT_TRUE(run(40145)); });
+  EXPECT_EQ(readWholeFile(old), "precious");
+  EXPECT_FALSE(vnkFileExists(full + "/split-001-002.pdf")) << "nothing is written before the question";
+  EXPECT_TRUE(qpdfAccepts(free + "/split-001-002.pdf"));
+  answering({pair, folderOf(full), press(QMessageBox::Yes), ok}, [&] { EXPECT_TRUE(run(40145)); });
+  EXPECT_TRUE(qpdfAccepts(old));
+}
+
+TEST_F(Files, ADotInANameIsNoExtension) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("report v1.2.pdf", 1))));
+  answering({[](QDialog& dialog) {
+              EXPECT_EQ(dialog.findChild<QLineEdit*>("fileNameEdit")->text(), "report v1.2.pdf");
+              dialog.reject();
+            }},
+            [&] { EXPECT_TRUE(run(57604)); });
+}
+
+TEST_F(Files, SeveralFilesAreOfferedForJoiningAndATopicIsABookmark) {
+  const QString a = QString::fromStdString(pagesFile("a.pdf", 2)), b = QString::fromStdString(pagesFile("b.pdf", 3));
+  answering({[](QDialog& dialog) {
+              EXPECT_EQ(dialog.findChild<QListWidget*>("files")->count(), 2);
+              dialog.reject();
+            }},
+            [&] {
+              start({a, b});
+            });
+  EXPECT_FALSE(frame().IsDocumentOpen());
+  ASSERT_TRUE(frame().OpenFile(b));
+  DKDest dest;
+  dest.page = 2;
+  dkBookmarkAdd(document().GetDKDoc(), nullptr, u"The end", dest);
+  ASSERT_TRUE(document().DoSave());
+  start({b, "/topic=The end"});
+  EXPECT_EQ(view().GetCurrentPage(), 2);
 }
 
 TEST_F(Files, ANewDocumentHasItsSizeAndNoName) {

@@ -6,6 +6,8 @@
 #include <QTemporaryDir>
 
 #include "dkd/document/dksettings.h"
+#include "dkd/font/dkinstalledfonts.h"
+#include "dkd/form/dkbookmark.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/aboutdlg.h"
 #include "editor/customisedlg.h"
@@ -74,6 +76,8 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
     showErrorMessage(translated("Cannot initialise Talvek"));
     return false;
   }
+  if (const std::string names = vnkPathJoin(GetProgramFolder(), "fontnames.txt"); vnkFileExists(names))
+    dkLoadFontNameMap(names);
   QString productFile = QStringLiteral("product.xml");
   GetOEMDLL().GetProductFile(productFile);
   const std::string product = vnkPathJoin(GetProgramFolder(), productFile.toStdString());
@@ -96,11 +100,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   settings.showInvisibles = GetTalvekPreferences().showInvisibles;
   settings.savePDF14 = GetTalvekPreferences().savePDF14;
   settings.translate = [](const char* english) { return translated(english).toStdString(); };
-  settings.userStampFolder =
-      profile()
-          .value("Stamps/Folder", QString::fromStdString(vnkPathJoin(GetUserDataFolder(), "stamps")))
-          .toString()
-          .toStdString();
+  settings.userStampFolder = GetUserStampsFolder();
   settings.fontCacheFolder = vnkPathJoin(GetUserDataFolder(), "fontcache");
 
   CommandRouter& router = CommandRouter::get();
@@ -120,14 +120,37 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   return GetOEMDLL().GetMainFrameOD().OnStarted(*frame_);
 }
 
+namespace {
+
+// What an edition shows its users at their first start; as a rule there is none.
+QString welcomeDocument() {
+  const QString path = QStringLiteral("%1/welcome-%2.pdf")
+                           .arg(QString::fromStdString(GetProgramFolder()), QLatin1String(GetUILanguage().code));
+  if (profile().value("FirstBoot/Welcomed").toBool() || !QFileInfo::exists(path)) return {};
+  profile().setValue("FirstBoot/Welcomed", true);
+  return path;
+}
+
+void showBookmark(CMainFrame& frame, const QString& title) {
+  for (const DKBookmark& bookmark : dkDocGetBookmarks(GetActiveDKDoc())) {
+    if (title == QString::fromStdU16String(bookmark.title))
+      return frame.GetSevoView().FollowLink(dkBookmarkGetLink(GetActiveDKDoc(), bookmark.item));
+  }
+  showMessage(translated("Help topic '%1' not found").arg(title));
+}
+
+}  // namespace
+
 void CTalvekSevoApp::openFirstDocument(const CSevoCommandLineInfo& commandLine) {
   CTalvekSevoDoc& document = frame_->GetActiveDocument();
   if (commandLine.newDocument) {
     document.OnNewDocument(commandLine.width, commandLine.height, commandLine.newPages);
     return;
   }
-  for (const QString& file : commandLine.files.mid(1)) LaunchNewWindow(file);
-  if (commandLine.files.isEmpty() || !document.OnOpenDocument(commandLine.files[0])) return;
+  if (commandLine.files.size() > 1) return frame_->DropFiles(commandLine.files);
+  const QString file = commandLine.files.isEmpty() ? welcomeDocument() : commandLine.files[0];
+  if (file.isEmpty() || !document.OnOpenDocument(file)) return;
+  if (!commandLine.topic.isEmpty()) showBookmark(*frame_, commandLine.topic);
   if (commandLine.page > 0) frame_->GetSevoView().GoToPageIndex(commandLine.page - 1);
   CommandRouter::get().UpdateAll();
   for (const int command : {commandLine.view, commandLine.command}) {

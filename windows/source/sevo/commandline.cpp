@@ -20,8 +20,8 @@ constexpr Name kViews[] = {{"Actual", 3394},  {"Fit", 3395},        {"Width", 33
                            {"Visible", 3020}, {"CompareHoz", 4807}, {"CompareVert", 4808}};
 
 // Switches that other versions pass along; they say nothing to this one.
-constexpr const char* kIgnored[] = {"action", "topic",  "encrypt",  "target", "left", "right", "top",
-                                    "bottom", "linkid", "nofpages", "mode",   "look", "fapp"};
+constexpr const char* kIgnored[] = {"action", "encrypt", "target",   "left", "right", "top",
+                                    "bottom", "linkid",  "nofpages", "mode", "look",  "fapp"};
 
 template <std::size_t size>
 int find(const Name (&names)[size], const QString& text) {
@@ -35,6 +35,8 @@ int find(const Name (&names)[size], const QString& text) {
 bool setSwitch(CSevoCommandLineInfo& info, const QString& name, const QString& value) {
   if (name == u"page")
     info.page = value.toInt();
+  else if (name == u"topic")
+    info.topic = value;
   else if (name == u"command")
     info.command = find(kCommands, value);
   else if (name == u"view")

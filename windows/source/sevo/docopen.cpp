@@ -7,6 +7,7 @@
 #include "dkd/document/dkdocstate.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkrespages.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/passworddlg.h"
 #include "global/vnkerror.h"
@@ -122,8 +123,7 @@ int CTalvekSevoDoc::loadPDF(const QString& path, std::unique_ptr<DKDoc>& doc) {
 
 // An edition can be made for its own documents only; those carry restrictions or are templates.
 int CTalvekSevoDoc::checkDocumentAllowed(DKDoc* doc) const {
-  if (!GetRestrictions().GetNumber("NeedRestrictions") || dkDocIsTemplate(doc) || dkDocHasUserRestrictions(doc))
-    return 0;
+  if (!GetRestrictions().IsSet("NeedRestrictions") || dkDocIsTemplate(doc) || dkDocHasUserRestrictions(doc)) return 0;
   return vnkErrorSet(VNK_OPEN_FAILED, "%s", GetRestrictions().GetText("NoUserRestrictionsMsg").toUtf8().constData());
 }
 
@@ -153,7 +153,9 @@ bool CTalvekSevoDoc::recoverAutosave(const QString& path, bool& opened) {
 bool CTalvekSevoDoc::OnNewDocument(double width, double height, int pages) {
   auto doc = dkDocCreate(width, height);
   for (int i = 1; i < pages; ++i) dkDocInsertBlankPage(doc.get(), i, width, height);
-  dkDocSetInfo(doc.get(), "Creator", u"Dovra PDF Editor");
+  const QString& title = GetApplicationTitle();
+  const bool own = title == QLatin1String(kProductName);
+  dkDocSetInfo(doc.get(), "Creator", own ? u"Dovra PDF Editor" : title.toStdU16String());
   dkDocSetInfo(doc.get(), "Author", getUserName().toStdU16String());
   doc->modified = false;
   takeContent(std::move(doc), {}, Load::Created);
@@ -168,6 +170,7 @@ void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path
   if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
   doc_ = std::move(doc);
   path_ = path;
+  dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_.get(), "NoSystemFonts");
   if (how != Load::Again) {
     undo_.clear();
     handOff_.clear();

@@ -8,14 +8,17 @@
 #include "dkd/document/dkredact.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/form/dkapproval.h"
 #include "dkd/security/dkprotection.h"
 #include "editor/securitydlg.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "platform/resource.h"
 #include "sevo/appservices.h"
+#include "sevo/docrestrictions.h"
 #include "sevo/document.h"
 #include "sevo/prefs.h"
+#include "sevo/restrictions.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
@@ -56,10 +59,8 @@ void putBack(const std::string& path, VNKSource* previous) {
 bool CTalvekSevoDoc::SaveModified() {
   if (leaveEditingState && !leaveEditingState()) return false;
   if (!IsModified()) return true;
-  QMessageBox box(QMessageBox::Question, GetApplicationTitle(), translated("Save changes to %1?").arg(GetTitle()),
-                  QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel, window_);
-  box.setDefaultButton(QMessageBox::Save);
-  const int answer = box.exec();
+  const auto answer = askMessage(translated("Save changes to %1?").arg(GetTitle()),
+                                 QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel, QMessageBox::Save);
   return answer == QMessageBox::Discard || (answer == QMessageBox::Save && DoSave());
 }
 
@@ -111,36 +112,58 @@ bool CTalvekSevoDoc::confirmBackup() {
   return box.clickedButton() == without || box.clickedButton() == with;
 }
 
-void CTalvekSevoDoc::backupOnSave() {
-  if (!GetTalvekPreferences().backupOnSave || !vnkFileExists(path_.toStdString())) return;
+// `backup` gets its name, when there is one. Returns 0 or an error code.
+int CTalvekSevoDoc::backupOnSave(std::string& backup) const {
+  const std::string path = path_.toStdString();
+  if (!GetTalvekPreferences().backupOnSave || !vnkFileExists(path)) return 0;
   SetStatusText(translated("Creating Backup..."));
-  const std::string backup = makeBackupName(path_.toStdString());
-  if (backup.empty() || vnkCopyFile(path_.toStdString(), backup))
-    showErrorMessage(translated("The backup of this document could not be made. It is saved without one."));
+  const std::string name = makeBackupName(path);
+  if (name.empty()) return vnkErrorOr(VNK_BAD_FILENAME);
+  if (const int error = vnkKeepFile(path, name)) return error;
+  backup = name;
+  return 0;
+}
+
+int CTalvekSevoDoc::writeFile(const std::string& target, const DKSaveOptions& options) {
+  SetStatusText(translated("Saving..."));
+  CProgressDialog progress(translated("Saving document"), window_);
+  const DKSettingsScope settings;
+  dkSettings().userName = getUserName().toStdString();
+  dkSettings().savePDF14 = GetTalvekPreferences().savePDF14;
+  dkSettings().storeLayoutInfo = GetTalvekPreferences().addDovraInfo != 0;
+  // Whoever may approve changes does so by saving.
+  const int error = IsApprovalLocked(doc_.get()) ? markForApproval() : dkDocSetApprovalMark(doc_.get(), {});
+  return error ? error : dkDocSave(doc_.get(), target, &progress.progress(), options);
+}
+
+// Changes that somebody else has to approve go into files with a text across their pages.
+int CTalvekSevoDoc::markForApproval() const {
+  if (!IsApprovalLocked(doc_.get())) return 0;
+  const QString text = GetRestrictions().GetText("Watermark");
+  return dkDocSetApprovalMark(doc_.get(), (text.isEmpty() ? translated("Not approved") : text).toStdU16String());
 }
 
 bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& options) {
   if (!doc_ || (leaveEditingState && !leaveEditingState()) || hasShortPassword()) return false;
   const std::string target = path.toStdString();
+  if (IsApprovalLocked(doc_.get()))
+    showMessage(translated("This document requires approval and will be saved with a watermark"));
+  std::string backup;
+  QString noBackup;  // why there is none
   if (path == path_) {
     if (!confirmBackup()) return false;
-    backupOnSave();
+    if (backupOnSave(backup)) noBackup = lastErrorText();
   }
   if (!savesTemplate_) dkDocClearTemplate(doc_.get());
 
-  SetStatusText(translated("Saving..."));
   const std::shared_ptr<VNKSource> previous = holdContent(target);
-  int error = 0;
-  {
-    CProgressDialog progress(translated("Saving document"), window_);
-    const DKSettingsScope settings;
-    dkSettings().userName = getUserName().toStdString();
-    dkSettings().savePDF14 = GetTalvekPreferences().savePDF14;
-    dkSettings().storeLayoutInfo = GetTalvekPreferences().addDovraInfo != 0;
-    error = dkDocSave(doc_.get(), target, &progress.progress(), options);
-  }
+  const int error = writeFile(target, options);
   SetStatusText({});
   if (error) {
+    if (!backup.empty()) {  // the document itself is what it was
+      const VNKErrorGuard guard;
+      vnkUnlink(backup);
+    }
     showErrorMessage(translated("Error saving document: %1\n\nThe file on the disk has not been changed.").arg(path));
     return false;
   }
@@ -156,6 +179,9 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
   dkDocSetHiddenObjects(saved.get(), dkDocGetHiddenObjects(doc_.get()));
   takeContent(std::move(saved), path, Load::Again);
   dropHandOff();
+  if (!noBackup.isEmpty())
+    showMessage(translated("The backup of this document could not be made. It is saved without one.") +
+                QStringLiteral("\n\n") + noBackup);
   return true;
 }
 
@@ -171,6 +197,7 @@ bool CTalvekSevoDoc::SaveAsTemplate(const QString& path) {
 }
 
 int CTalvekSevoDoc::SaveCopy(const QString& path) const {
+  if (const int error = markForApproval()) return error;
   const DKModifyLock lock(doc_.get());
   DKSaveOptions options;
   options.touchInfo = false;
@@ -190,14 +217,16 @@ int CTalvekSevoDoc::openAgain(const std::function<int(istrview password)>& open)
 
 void CTalvekSevoDoc::CheckAutoSave() {
   const TalvekPreferences& preferences = GetTalvekPreferences();
-  if (!preferences.doAutoSave || !IsModified() || path_.isEmpty()) {
+  if (!preferences.doAutoSave || !IsModified() || path_.isEmpty() || edits_ == autoSavedEdits_) {
     lastAutoSave_.restart();
     return;
   }
   if (lastAutoSave_.elapsed() < preferences.autoSaveInterval * 60'000LL) return;
   lastAutoSave_.restart();
   SetStatusText(translated("Auto-saving backup..."));
-  if (dkDocAutosave(doc_.get(), path_.toStdString()))
+  if (markForApproval() == 0 && dkDocAutosave(doc_.get(), path_.toStdString()) == 0)
+    autoSavedEdits_ = edits_;
+  else
     ShowNotice(translated("The backup could not be saved: %1").arg(lastErrorText()));
   SetStatusText({});
   vnkErrorClear();

@@ -101,7 +101,9 @@ class CTalvekSevoDoc : public QObject {
   bool hasShortPassword();
   QString askSaveName();
   bool confirmBackup();
-  void backupOnSave();
+  int backupOnSave(std::string& backup) const;
+  int writeFile(const std::string& target, const DKSaveOptions& options);
+  int markForApproval() const;
   int openAgain(const std::function<int(istrview password)>& open);
 
   struct UndoStep {
@@ -120,4 +122,5 @@ class CTalvekSevoDoc : public QObject {
   int rememberedPage_ = -1;
   bool savesTemplate_ = false;
   QElapsedTimer lastAutoSave_;
+  int edits_ = 0, autoSavedEdits_ = 0;  ///< since the program began, and how many of them the last copy had
 };

@@ -16,6 +16,7 @@ constexpr std::size_t kMostBytes = 256 << 20;  // of all steps together
 // Steps from before a save are of the file as it was then.
 void CTalvekSevoDoc::RememberForUndo(const QString& name) {
   if (!doc_) return;
+  ++edits_;
   const VNKErrorGuard guard;
   const DKModifyLock lock(doc_.get());
   std::shared_ptr<DKDocStates> states = undo_.empty() ? nullptr : undo_.back().states;
@@ -46,6 +47,7 @@ void CTalvekSevoDoc::ForgetUndoStep() {
 
 void CTalvekSevoDoc::Undo() {
   if ((leaveEditingState && !leaveEditingState()) || undo_.empty()) return;
+  ++edits_;
   const UndoStep step = std::move(undo_.back());
   undo_.pop_back();
   std::unique_ptr<DKDoc> before = step.states->Take();

@@ -57,7 +57,8 @@
 namespace {
 
 constexpr int kRecentFiles = 4;
-constexpr char kLayout[] = "Settings1";
+// Each major version begins with its own bars.
+const QString kLayout = QStringLiteral("Settings") + QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
 constexpr char kRecentKey[] = "Recent File List/Files";
 constexpr const char* kZooms[] = {"1600%", "800%", "400%", "200%", "150%", "125%", "100%", "75%", "50%", "25%", "12%"};
 
@@ -499,12 +500,11 @@ void CMainFrame::dropEvent(QDropEvent* event) {
   event->acceptProposedAction();
   activateWindow();
   // The other program waits until the drop is done: ask and open only afterwards.
-  const auto take = [this, files] { takeDroppedFiles(files); };
+  const auto take = [this, files] { DropFiles(files); };
   QMetaObject::invokeMethod(this, take, Qt::QueuedConnection);
 }
 
-// Several files can be joined; a single one is opened, or inserted into the open document.
-void CMainFrame::takeDroppedFiles(const QStringList& files) {
+void CMainFrame::DropFiles(const QStringList& files) {
   if (files.size() > 1) {
     CJoinFilesDialog dialog(this);
     dialog.AddFiles(files);

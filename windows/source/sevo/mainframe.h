@@ -52,6 +52,8 @@ class CMainFrame : public CFrameWndEx {
   /// Opens a file in place of the open document, which may be saved first.
   bool OpenFile(const QString& path);
   QStringList GetRecentFiles() const;
+  /// Several files can be joined; a single one is opened, or inserted into the open document.
+  void DropFiles(const QStringList& files);
 
   /// See the global function of this name.
   bool SetStatusText(const QString& text);
@@ -102,7 +104,6 @@ class CMainFrame : public CFrameWndEx {
 
   void takeMarkedArea(int tool, int page, const QRectF& area);
   void obscure(int page, const QRectF& area);
-  void takeDroppedFiles(const QStringList& files);
   QWidget* createPageBox();
   QWidget* createZoomBox();
   void connectDocument();
