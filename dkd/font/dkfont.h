@@ -71,6 +71,9 @@ class DKFont {
   /// The height of the characters' boxes, in units of the font's size.
   double ascent() const { return ascent_; }
   double descent() const { return descent_; }
+  /// What distances between letters are measured by, in units of the font's size. Glyphs that are little pages have any
+  /// size of their own.
+  double em() const { return kind_ == Kind::Type3 ? ascent_ - descent_ : 1; }
 
   // ---- Type 3: each character is a little page
   const DKMatrix& matrix() const { return matrix_; }

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <map>
 #include <set>
+#include <tuple>
 #include <unordered_map>
 
 #include "dkd/document/dkdoc.h"
@@ -47,7 +48,7 @@ struct FileFont {
   std::unique_ptr<VNKChain> pool;  ///< of the program, which is replaced as a whole
 };
 struct FileFonts {
-  std::map<std::pair<std::string, int>, FileFont> byFile;
+  std::map<std::tuple<std::string, int, bool>, FileFont> byFile;  ///< by path, index and whether lines go down
   std::unordered_map<const DKFont*, FileFont*> byFont;
 };
 
@@ -129,7 +130,7 @@ DKDict* makeDescriptor(DKDoc* doc, const DKInstalledFont& font, const DKFontFace
   return descriptor;
 }
 
-DKDict* makeDictionary(DKDoc* doc, const DKInstalledFont& font, const DKFontFace& face, DKRef program) {
+DKDict* makeDictionary(DKDoc* doc, const DKInstalledFont& font, const DKFontFace& face, DKRef program, bool vertical) {
   const DKName name = dkNameCreate(subsetTag() + font.name);
   DKDict* system = dkDictCreate(doc, doc->pool);
   dkDictPut(system, DKN.Registry, DKObj(dkStringCreate(doc->pool, "Adobe")));
@@ -151,7 +152,7 @@ DKDict* makeDictionary(DKDoc* doc, const DKInstalledFont& font, const DKFontFace
   dkDictPut(dict, DKN.Type, DKObj(DKN.Font));
   dkDictPut(dict, DKN.Subtype, DKObj(DKN.Type0));
   dkDictPut(dict, DKN.BaseFont, DKObj(name));
-  dkDictPut(dict, DKN.Encoding, DKObj(dkNameCreate("Identity-H")));
+  dkDictPut(dict, DKN.Encoding, DKObj(dkNameCreate(vertical ? "Identity-V" : "Identity-H")));
   dkDictPut(dict, DKN.DescendantFonts, DKObj(descendants));
   return dict;
 }
@@ -196,9 +197,9 @@ class Growth {
 
 }  // namespace
 
-DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& installed) {
+DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& installed, bool vertical) {
   auto& [byFile, byFont] = dkDocCache<FileFonts>(doc);
-  const std::pair key(installed.path, installed.index);
+  const std::tuple key(installed.path, installed.index, vertical);
   if (const auto found = byFile.find(key); found != byFile.end()) return found->second.font;
   FileFont font;
   font.face = DKFontFace::FromFile(installed.path, installed.index);
@@ -206,7 +207,7 @@ DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& installed) {
     vnkErrorSet(VNK_INVALID_DATA, "The font file \"%s\" cannot be embedded", installed.path.c_str());
     return nullptr;
   }
-  const DKRef ref = dkDocAddObj(doc, DKObj(makeDictionary(doc, installed, *font.face, font.program)));
+  const DKRef ref = dkDocAddObj(doc, DKObj(makeDictionary(doc, installed, *font.face, font.program, vertical)));
   font.font = dkDocGetFont(doc, DKObj::Ref(ref));
   font.font->SetFace(font.face);
   dkDocAddToFontList(doc, font.font->dict());

@@ -15,8 +15,9 @@ struct DKShapedGlyph {
 };
 
 /// The document's font for an installed one, made when it is first asked for. It is embedded with no glyphs at first:
-/// dkFontAddCharacters gives it those of a text. nullptr, with an error, when the file cannot be used.
-DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& font);
+/// dkFontAddCharacters gives it those of a text. `vertical` makes one whose lines go down. nullptr, with an error, when
+/// the file cannot be used.
+DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& font, bool vertical = false);
 
 /// Was the font made from an installed one since the document was opened?
 bool dkFontIsFromFile(const DKFont* font);

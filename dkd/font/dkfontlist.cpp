@@ -225,10 +225,10 @@ bool sameOutlines(const DKFontGlyph& a, const DKFontGlyph& b) {
 // Subsets of one font have other codes for its glyphs, and many programs give different fonts one name.
 bool showsTheSame(DKFont* font, DKFont* other, const std::vector<DKFontCharUse>& uses) {
   constexpr int kMostValues = 10000;  // of a font with a procedure for each glyph
-  if (font->kind() != other->kind() || font->vertical() != other->vertical() || font->embedded() != other->embedded())
+  if (dkObjHasSameContent(DKObj(font->dict()), DKObj(other->dict()), kMostValues)) return true;
+  if (font->kind() != other->kind() || font->kind() == DKFont::Kind::Type3 || font->vertical() != other->vertical() ||
+      font->embedded() != other->embedded())
     return false;
-  if (font->kind() == DKFont::Kind::Type3)
-    return dkObjHasSameContent(DKObj(font->dict()), DKObj(other->dict()), kMostValues);
   return std::all_of(uses.begin(), uses.end(), [&](const DKFontCharUse& use) {
     const auto [code, length] = use.code;
     std::string bytes;

@@ -221,8 +221,9 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
   DKFont* same = findInDocument(doc, [&](const DKFontListEntry& entry) {
     istr missing;
     if (key.empty() || entry.nameKey != key) return false;
-    dkFontTextToString(dkDocGetFont(doc, DKObj(entry.dict)), text, &missing);
-    return missing.empty();
+    DKFont* other = dkDocGetFont(doc, DKObj(entry.dict));
+    dkFontTextToString(other, text, &missing);
+    return missing.empty() && other->vertical() == font->vertical();
   });
   if (same) return same;
 
@@ -235,7 +236,7 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
     return a.first != b.first ? a.first < b.first : a.second->characterCount > b.second->characterCount;
   });
   for (const auto& [cost, installed] : candidates) {
-    DKFont* loaded = dkLoadFontFileFont(doc, *installed);
+    DKFont* loaded = dkLoadFontFileFont(doc, *installed, font->vertical());
     if (loaded && dkFontAddCharacters(loaded, text).empty()) return loaded;
   }
   return nullptr;

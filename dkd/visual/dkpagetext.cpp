@@ -9,7 +9,7 @@
 
 namespace {
 
-// In sizes of the font: less is the same word, or the same line.
+// In ems: less is the same word, or the same line.
 constexpr double kWordGap = 0.17, kLineGap = 0.5;
 
 bool isBlank(ichar c) {
@@ -21,7 +21,7 @@ class Collector {
   void Add(const DKText* text) {
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       const Point begin = dkPointTransform({0, 0}, c.matrix), end = dkPointTransform({c.advance, 0}, c.matrix);
-      separate(begin, c.matrix);
+      separate(begin, c.matrix, text->font->em());
       const Point a = dkPointTransform({0, text->font->descent()}, c.matrix);
       const Point b = dkPointTransform({c.advance, text->font->ascent()}, c.matrix);
       const Rect box{std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)};
@@ -33,9 +33,9 @@ class Collector {
 
  private:
   // The step from the last character to this one, along the line and across it, tells whether it goes on.
-  void separate(Point begin, const DKMatrix& matrix) {
+  void separate(Point begin, const DKMatrix& matrix, double em) {
     if (page_.text.empty()) return;
-    const double size = std::hypot(matrix.c, matrix.d), length = std::hypot(matrix.a, matrix.b);
+    const double size = std::hypot(matrix.c, matrix.d) * em, length = std::hypot(matrix.a, matrix.b);
     if (!(size > 0) || !(length > 0)) return;
     const double x = (begin.x - end_.x) / size, y = (begin.y - end_.y) / size;
     const double along = (x * matrix.a + y * matrix.b) / length, across = (y * matrix.a - x * matrix.b) / length;

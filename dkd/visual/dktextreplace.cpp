@@ -13,18 +13,27 @@
 
 namespace {
 
-// Many files have no blanks but move the next word on, in thousandths of the font's size.
+// Glyphs that are little pages may count downward; then the text around them does too.
+bool standsOnHead(const DKFont* font) {
+  return font->kind() == DKFont::Kind::Type3 && font->matrix().d < 0;
+}
+
+// Many files have no blanks but move the next word on, in thousandths of an em.
 constexpr double kSmallestGap = 170, kUsualGap = 278;
+
+bool isGap(const DKText* text, const DKTextPiece& piece) {
+  return -piece.adjust >= kSmallestGap * text->font->em();
+}
 
 double usualGap(const DKText* text) {
   double sum = 0;
   int count = 0;
   for (std::uint32_t i = 0; i + 1 < text->pieceCount; ++i) {
-    if (-text->pieces[i].adjust < kSmallestGap) continue;
+    if (!isGap(text, text->pieces[i])) continue;
     sum -= text->pieces[i].adjust;
     ++count;
   }
-  return count ? sum / count : kUsualGap;
+  return count ? sum / count / text->font->em() : kUsualGap;
 }
 
 // A character with what stands behind it, and where it ends in the text's string.
@@ -49,7 +58,7 @@ istr readText(const DKText* text, std::vector<Char>& chars) {
     }
     if (chars.empty()) continue;
     chars.back().adjust += piece.adjust;
-    if (-piece.adjust < kSmallestGap || i + 1 == text->pieceCount || string.empty() || string.back() == u' ') continue;
+    if (!isGap(text, piece) || i + 1 == text->pieceCount || string.empty() || string.back() == u' ') continue;
     string += u' ';
     chars.back().gap = true;
   }
@@ -80,7 +89,8 @@ void appendString(std::vector<Run>& runs, DKFont* font, istrview string, double 
   const bool blanks = dkFontCheckChar(font, U' ');
   for (std::size_t at = 0; at < string.size();) {
     const std::size_t end = blanks ? string.size() : std::min(string.find(u' ', at), string.size());
-    append(runs, font, dkFontTextToString(font, string.substr(at, end - at)), end < string.size() ? -gap : 0);
+    append(runs, font, dkFontTextToString(font, string.substr(at, end - at)),
+           end < string.size() ? -gap * font->em() : 0);
     at = end + 1;
   }
 }
@@ -166,6 +176,8 @@ int appendEach(DKDoc* doc, std::vector<Run>& runs, DKFont* font, istrview string
 
 void setFont(DKText* text, DKFont* font) {
   if (font == text->font) return;
+  text->size *= text->font->em() / font->em();
+  if (standsOnHead(text->font) != standsOnHead(font)) text->matrix = dkMatrixConcat({1, 0, 0, -1, 0, 0}, text->matrix);
   text->font = font;
   text->fontObject = font->dict()->ref ? DKObj::Ref(font->dict()->ref) : DKObj(font->dict());
 }

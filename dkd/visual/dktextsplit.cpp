@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr double kColumnGap = 1;          // in sizes of the font; blanks are about 0.28 wide
-constexpr double kWidestSeam = 1 / 17.5;  // between texts that belong together, in sizes of the font
+constexpr double kColumnGap = 1;          // in ems; blanks are about 0.28 wide
+constexpr double kWidestSeam = 1 / 17.5;  // between texts that belong together, in ems
 constexpr double kSameLine = 0.02;        // points; more would be seen when characters move by it
 constexpr double kSameNumber = 0.0005;
 
@@ -97,21 +97,21 @@ DKText* cut(VNKChain& pool, DKText* text, std::size_t index) {
   return rest;
 }
 
-bool isWide(double adjust) {
-  return adjust < -1000 * kColumnGap;
+bool isWide(const DKText* text, double adjust) {
+  return adjust < -1000 * kColumnGap * text->font->em();
 }
 
 // Letters that are all set wide have no gaps.
 bool mayHaveGaps(const DKText* text) {
   return std::any_of(text->pieces, text->pieces + text->pieceCount,
-                     [](const DKTextPiece& piece) { return isWide(piece.adjust); });
+                     [text](const DKTextPiece& piece) { return isWide(text, piece.adjust); });
 }
 
 // Before the first character behind a wide gap; 0 when there is none.
 std::size_t findGap(const DKText* text) {
   if (!mayHaveGaps(text)) return 0;
   const std::vector<Char> chars = charsOf(text);
-  const auto gap = std::find_if(chars.begin(), chars.end(), [](const Char& c) { return isWide(c.adjust); });
+  const auto gap = std::find_if(chars.begin(), chars.end(), [text](const Char& c) { return isWide(text, c.adjust); });
   return gap == chars.end() ? 0 : static_cast<std::size_t>(gap - chars.begin()) + 1;
 }
 
@@ -127,7 +127,7 @@ bool cutAtGaps(VNKChain& pool, DKText* text) {
   double gap = 0;
   for (std::uint32_t i = 0; i < count; gap += pieces[i++].adjust) {
     if (pieces[i].length == 0) continue;
-    if (shown && isWide(gap)) {
+    if (shown && isWide(text, gap)) {
       auto* rest = pool.New<DKText>(*text);
       rest->pieces = pieces + i;
       rest->pieceCount = count - i;
@@ -185,7 +185,7 @@ bool continues(const DKText* a, const DKText* b, double& adjust) {
   if (std::fabs(begin.y - end.y) * sy > kSameLine) return false;
   const double gap = (begin.x - end.x) / a->scale / a->size;
   adjust = -gap * 1000;
-  return gap < kWidestSeam && gap > -kWidestSeam;
+  return std::fabs(gap) < kWidestSeam * a->font->em();
 }
 
 bool belongTogether(const DKText* a, const DKText* b, double& adjust) {

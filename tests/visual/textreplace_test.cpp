@@ -57,3 +57,37 @@ TEST(TextReplace, OnlyWordsThatTheFontLacksGetAnother) {
   edited.SaveAndReopen(false);
   EXPECT_EQ(istrtoUTF8(dkPageGetText(edited.page()).text), "One \u043Ald word Below");
 }
+
+// The glyphs of such fonts are as large as they like, and may count downward.
+TEST(TextReplace, AnotherFontIsAsHighAsOneOfLittlePages) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 1 Tf 1 0 0 -1 10 50 Tm [(a) -1000 (a) -10000 (aa)] TJ ET", "/Font<</F 5 0 R>>");
+  pdf.Add("<</Type/Font/Subtype/Type3/FontBBox[0 0 20 20]/FontMatrix[1 0 0 -1 0 0]/CharProcs<</a 6 0 R>>"
+          "/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[10]>>");
+  pdf.AddStream("", "10 0 d0 0 0 9 20 re f");
+  const EditedPage edited(pdf);
+  auto* text = static_cast<DKText*>(edited.At(0));
+  ASSERT_EQ(istrtoUTF8(dkTextGetString(text)), "aa aa");
+  EXPECT_EQ(istrtoUTF8(dkPageGetText(edited.page()).text), "aa aa");
+  ASSERT_EQ(dkTextSetString(edited.page(), text, u"aa ba"), 0);
+  const auto* word = static_cast<const DKText*>(edited.At(1));
+  EXPECT_EQ(istrtoUTF8(dkTextGetString(word)), "ba");
+  EXPECT_NEAR(word->size, 20, 0.01);
+  EXPECT_GT(word->matrix.d, 0) << "it would stand on its head";
+}
+
+TEST(TextReplace, LinesThatGoDownGoOnSo) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 50 90 Td <00410042> Tj ET", "/Font<</F 5 0 R>>");
+  pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/Ryumin-Light/Encoding/UniJIS-UCS2-V/DescendantFonts[<</Type/Font"
+          "/Subtype/CIDFontType0/BaseFont/Ryumin-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)"
+          "/Supplement 2>>>>]>>");
+  const EditedPage edited(pdf);
+  auto* text = static_cast<DKText*>(edited.At(0));
+  if (dkTextGetString(text) != u"AB" || !text->font->vertical()) GTEST_SKIP() << "poppler-data is not installed";
+  ASSERT_EQ(dkTextSetString(edited.page(), text, u"A\u0259\u0259B"), 0);  // not among the font's characters
+  ASSERT_NE(text->font, static_cast<DKText*>(edited.root()->last)->font->vertical() ? nullptr : text->font);
+  for (const DKVisual* each = text; each; each = each->next) {
+    const auto* part = static_cast<const DKText*>(each);
+    EXPECT_TRUE(part->font->vertical());
+    EXPECT_NEAR(part->matrix.e, 50, 0.01);
+  }
+}
