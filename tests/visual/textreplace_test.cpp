@@ -60,9 +60,11 @@ TEST(TextReplace, OnlyWordsThatTheFontLacksGetAnother) {
 
 // The glyphs of such fonts are as large as they like, and may count downward.
 TEST(TextReplace, AnotherFontIsAsHighAsOneOfLittlePages) {
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 1 Tf 1 0 0 -1 10 50 Tm [(a) -1000 (a) -10000 (aa)] TJ ET", "/Font<</F 5 0 R>>");
-  pdf.Add("<</Type/Font/Subtype/Type3/FontBBox[0 0 20 20]/FontMatrix[1 0 0 -1 0 0]/CharProcs<</a 6 0 R>>"
-          "/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[10]>>");
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 1 Tf 1 0 0 -1 10 50 Tm [(a) -1000 (a) -10000 (aa)] TJ ET", "/Font<</F 5 0 R>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/Type3/FontBBox[0 0 20 20]/FontMatrix[1 0 0 -1 0 0]/CharProcs<</a 6 0 R>>"
+      "/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[10]>>");
   pdf.AddStream("", "10 0 d0 0 0 9 20 re f");
   const EditedPage edited(pdf);
   auto* text = static_cast<DKText*>(edited.At(0));
@@ -77,9 +79,10 @@ TEST(TextReplace, AnotherFontIsAsHighAsOneOfLittlePages) {
 
 TEST(TextReplace, LinesThatGoDownGoOnSo) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 50 90 Td <00410042> Tj ET", "/Font<</F 5 0 R>>");
-  pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/Ryumin-Light/Encoding/UniJIS-UCS2-V/DescendantFonts[<</Type/Font"
-          "/Subtype/CIDFontType0/BaseFont/Ryumin-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)"
-          "/Supplement 2>>>>]>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/Type0/BaseFont/Ryumin-Light/Encoding/UniJIS-UCS2-V/DescendantFonts[<</Type/Font"
+      "/Subtype/CIDFontType0/BaseFont/Ryumin-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)"
+      "/Supplement 2>>>>]>>");
   const EditedPage edited(pdf);
   auto* text = static_cast<DKText*>(edited.At(0));
   if (dkTextGetString(text) != u"AB" || !text->font->vertical()) GTEST_SKIP() << "poppler-data is not installed";
