@@ -305,6 +305,21 @@ TEST_F(Commands, ObjectCommandsChangeTheSelection) {
   EXPECT_NEAR(objects()[0]->bbox.top, 30, 1);
 }
 
+TEST_F(Commands, ObjectsInOnePlaceAreDistributedToo) {
+  const PdfBuilder pdf =
+      PdfBuilder::Page("1 0 0 rg 0 10 10 10 re f 90 10 10 10 re f 60 10 10 10 re f 60 30 10 10 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("distributed.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  for (int times = 0; times < 2; ++times) {
+    ASSERT_TRUE(run(4786));
+    std::vector<int> lefts;
+    for (const DKVisual* each = dkPageGetContent(view().GetCurrentDKPage())->root->first; each; each = each->next)
+      lefts.push_back(qRound(each->bbox.left));
+    EXPECT_EQ(lefts, (std::vector{0, 90, 30, 60})) << "doing it again changes nothing";
+  }
+}
+
 TEST_F(Commands, ObjectsAreHiddenAndLocked) {
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("flags.pdf", pdf.File()))));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
@@ -77,7 +78,8 @@ void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
 // Top, middle, bottom, left, centre, right of all selected objects together.
 void ObjectCommands::OnAlign(int id) {
   const QRectF all = tool_.GetBounds();
-  tool_.TransformEach("Align Objects", [=](const QRectF& box) {
+  tool_.TransformEach("Align Objects", [=, this](const DKVisual* each) {
+    const QRectF box = tool_.GetBox(each);
     switch (id) {
       case 3221:
         return translation(0, all.bottom() - box.bottom());  // the page's axis points upward
@@ -95,19 +97,25 @@ void ObjectCommands::OnAlign(int id) {
   });
 }
 
-// The outer objects stay; the centres of the others get equal distances.
+// The outer objects stay; the centres of the others get equal distances. Of objects in one place the lower one on the
+// page comes first.
 void ObjectCommands::OnDistribute(int id) {
   const bool across = id == 4786;
-  std::vector<double> centres;
-  const auto centreOf = [=](const QRectF& box) { return across ? box.center().x() : box.center().y(); };
-  for (const DKVisual* each : tool_.selected()) centres.push_back(centreOf(tool_.GetBox(each)));
-  std::sort(centres.begin(), centres.end());
-  const double step = (centres.back() - centres.front()) / static_cast<double>(centres.size() - 1);
-  tool_.TransformEach("Distribute Objects", [=](const QRectF& box) {
-    const auto rank = std::lower_bound(centres.begin(), centres.end(), centreOf(box) - 1e-6) - centres.begin();
-    const double move = centres.front() + step * static_cast<double>(rank) - centreOf(box);
-    return across ? translation(move, 0) : translation(0, move);
-  });
+  std::vector<std::pair<double, const DKVisual*>> objects;
+  for (const DKVisual* each : tool_.GetSelectedInOrder()) {
+    const QPointF centre = tool_.GetBox(each).center();
+    objects.emplace_back(across ? centre.x() : centre.y(), each);
+  }
+  const auto place = [](const auto& object) { return std::llround(object.first * 1000); };  // what a file tells apart
+  std::stable_sort(objects.begin(), objects.end(), [&](const auto& a, const auto& b) { return place(a) < place(b); });
+  const double first = objects.front().first;
+  const double step = (objects.back().first - first) / static_cast<double>(objects.size() - 1);
+  std::unordered_map<const DKVisual*, DKMatrix> moves;
+  for (std::size_t i = 0; i < objects.size(); ++i) {
+    const double move = first + step * static_cast<double>(i) - objects[i].first;
+    moves[objects[i].second] = across ? translation(move, 0) : translation(0, move);
+  }
+  tool_.TransformEach("Distribute Objects", [&](const DKVisual* each) { return moves[each]; });
 }
 
 void ObjectCommands::OnRotate() {
@@ -116,7 +124,7 @@ void ObjectCommands::OnRotate() {
   const double angle = dialog.angle * M_PI / 180, c = std::cos(angle), s = std::sin(angle);
   const QPointF p = tool_.GetBounds().center();
   const DKMatrix turn{c, s, -s, c, p.x() - c * p.x() + s * p.y(), p.y() - s * p.x() - c * p.y()};
-  tool_.TransformEach("Rotate Objects", [=](const QRectF&) { return turn; });
+  tool_.TransformEach("Rotate Objects", [=](const DKVisual*) { return turn; });
 }
 
 void ObjectCommands::OnUpdateScale(CCmdUI& ui) {
@@ -129,7 +137,7 @@ void ObjectCommands::OnScale() {
   const double x = dialog.width / 100, y = dialog.height / 100;
   const QPointF p = tool_.GetBounds().center();
   const DKMatrix scale{x, 0, 0, y, p.x() * (1 - x), p.y() * (1 - y)};
-  tool_.TransformEach("Scale Objects", [=](const QRectF&) { return scale; });
+  tool_.TransformEach("Scale Objects", [=](const DKVisual*) { return scale; });
 }
 
 // To the front or the back of the group that an object lies in, or one step there. Selected objects keep their order

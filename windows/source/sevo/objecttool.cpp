@@ -239,7 +239,7 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
       TransformEach(drag == Drag::Move    ? "Move Objects"
                     : drag == Drag::Scale ? "Scale Objects"
                                           : "Rotate Objects",
-                    [=, m = dragMatrix(now_)](const QRectF&) { return m; });
+                    [=, m = dragMatrix(now_)](const DKVisual*) { return m; });
     drag_ = Drag::None;
   } else if (event.type() == QEvent::MouseButtonDblClick && selected_.size() == 1 &&
              selected_[0]->kind == DKVisualKind::Text) {
@@ -269,7 +269,7 @@ bool ObjectTool::OnKey(QKeyEvent& event) {
   const auto move = [&](double x, double y) {
     // While a key is held down, all is one step for Undo.
     TransformEach(event.isAutoRepeat() ? nullptr : "Move Objects",
-                  [=](const QRectF&) { return DKMatrix{1, 0, 0, 1, x * step, y * step}; });
+                  [=](const DKVisual*) { return DKMatrix{1, 0, 0, 1, x * step, y * step}; });
     return true;
   };
   switch (event.key()) {
@@ -358,12 +358,12 @@ bool ObjectTool::EditPage(int index, const char* name, const std::function<int(D
 }
 
 // Lines grow with their object.
-void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(const QRectF& box)>& matrixFor) {
+void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor) {
   const DKMatrix toShown = page() ? dkPageGetMatrix(page()) : DKMatrix();
   DKMatrix back;
   if (!calcInverseMatrix(back, toShown)) return;
   Edit(name, [&](DKPage* page, DKVisual* each) {
-    const DKMatrix shown = KeepLockedEdges(matrixFor(GetBox(each)), dkQuadTransform(dkVisGetQuad(each), toShown));
+    const DKMatrix shown = KeepLockedEdges(matrixFor(each), dkQuadTransform(dkVisGetQuad(each), toShown));
     const double lineScale = std::sqrt(std::abs(shown.a * shown.d - shown.b * shown.c));
     return dkVisualTransform(page, each, dkMatrixConcat(dkMatrixConcat(toShown, shown), back), lineScale);
   });

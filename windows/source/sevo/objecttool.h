@@ -43,7 +43,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// The same for a change of the page as a whole.
   bool EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change);
   /// The same for movements, in points of the page as it is shown.
-  void TransformEach(const char* name, const std::function<DKMatrix(const QRectF& box)>& matrixFor);
+  void TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor);
 
   /// Some documents let no text be made larger or smaller.
   bool MayScale() const;
