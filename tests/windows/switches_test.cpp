@@ -156,9 +156,12 @@ TEST_F(Switches, OutlinesFieldsAndBoundaries) {
   EXPECT_EQ(at(150, 20), QColor(220, 220, 255));
   const QImage before = view().viewport()->grab().toImage();
   ASSERT_TRUE(run(3309));
-  EXPECT_NE(view().viewport()->grab().toImage(), before);
+  const QImage framed = view().viewport()->grab().toImage();
+  EXPECT_NE(framed, before);
+  ASSERT_TRUE(run(3393));
+  EXPECT_NE(view().viewport()->grab().toImage(), framed) << "blanks and line ends have marks";
   CommandRouter::get().UpdateAll();
-  for (const int command : {3279, 3309}) EXPECT_TRUE(CommandRouter::get().Action(command)->isChecked()) << command;
+  for (const int command : {3279, 3309, 3393}) EXPECT_TRUE(CommandRouter::get().Action(command)->isChecked()) << command;
   ASSERT_TRUE(run(3308));
   // The old picture stays until there is a new one, in which an image is a crossed box.
   EXPECT_NE(at(30, 30), white);

@@ -11,7 +11,9 @@
 #include "dkd/form/dkannots.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
+#include "global/ichartype.h"
 #include "platform/dialog.h"
 #include "platform/resource.h"
 #include "sevo/appservices.h"
@@ -24,8 +26,9 @@
 namespace {
 
 constexpr QColor kGuideColour(149, 200, 188), kMajorLine(230, 230, 230), kMinorLine(242, 242, 242),
-    kFieldShade(220, 220, 255), kBoundary(110, 150, 220);
+    kFieldShade(220, 220, 255), kBoundary(110, 150, 220), kMarks(60, 130, 230);
 constexpr double kGrasp = 3;         // pixels beside a guide that still take hold of it
+constexpr double kWordGap = 0.15;    // of the height of a line; smaller gaps are between letters
 constexpr double kClosestLines = 4;  // pixels; closer ones would only darken the page
 
 class CGridSpacing : public CDialog {
@@ -126,6 +129,55 @@ void paintBoundaries(QPainter& painter, const PagePainter& place, const DKPage* 
   }
 }
 
+bool isBlank(istrview characters) {
+  return std::all_of(characters.begin(), characters.end(),
+                     [](ichar unit) { return vnkIsSpace(static_cast<char32_t>(unit)); });
+}
+
+// Whether a text stands behind another one on the same line.
+bool goesOn(const DKText* before, const DKText* text) {
+  DKMatrix back;
+  if (!calcInverseMatrix(back, before->matrix)) return true;
+  const Point begin = dkPointTransform({text->matrix.e, text->matrix.f}, back);
+  return begin.x > 0 && std::abs(begin.y) < std::abs(before->size) / 2;
+}
+
+// A hooked arrow behind the last character of a line.
+void paintLineEnd(QPainter& painter, const QPolygonF& cell) {
+  const QPointF up = cell[2] - cell[3], along(-up.y(), up.x()), corner = cell[3] + 0.15 * along;
+  const auto at = [&](double x, double y) { return corner + x * along + y * up; };
+  painter.drawPolyline(QPolygonF{at(0.4, 0.65), at(0.4, 0.35), at(0, 0.35)});
+  painter.drawPolyline(QPolygonF{at(0.15, 0.5), at(0, 0.35), at(0.15, 0.2)});
+}
+
+// Dots in the blanks, also where a file has gaps instead, and arrows where lines end.
+void paintInvisibles(QPainter& painter, const PagePainter& place, const DKPage* page) {
+  if (!page->content) return;
+  const QRectF seen = painter.clipBoundingRect();
+  const DKGroup* root = page->content->root;
+  const DKText* before = nullptr;
+  QPolygonF last;  // the cell of the last character, when it can be seen
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const auto* text = static_cast<const DKText*>(each);
+    if (text->mode == 3) continue;  // invisible itself: it lies over a scanned picture
+    if (!last.isEmpty() && !goesOn(before, text)) paintLineEnd(painter, last);
+    before = text;
+    last.clear();
+    if (!place.ToClient(each->bbox).intersects(seen)) continue;
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const QPolygonF cell = place.ToClient(dkTextCell(text, c));
+      const QPointF gap = last.isEmpty() ? QPointF() : cell[0] - last[3], up = cell[1] - cell[0];
+      if (isBlank(text->font->Unicode(c.code, c.length)))
+        painter.drawPoint((cell[0] + cell[2]) / 2);
+      else if (gap.manhattanLength() > kWordGap * up.manhattanLength())
+        painter.drawPoint((cell[0] + last[2]) / 2);
+      last = cell;
+    });
+  }
+  if (!last.isEmpty()) paintLineEnd(painter, last);
+}
+
 void paintGuides(QPainter& painter, const PagePainter& place, const DKPage* page) {
   painter.setPen(kGuideColour);
   const DKGuides guides = dkPageGetGuides(page);
@@ -148,6 +200,7 @@ ViewSwitches::ViewSwitches(CMainFrame& frame)
   for (const int id : {3005, 3272}) Command(id, "OnToggleLockedObjects", &Me::OnFadeLocked, &Me::OnUpdateSwitch);
   Command(3279, "OnToggleTextFields", &Me::OnFieldShading, &Me::OnUpdateSwitch);
   Command(3309, "OnToggleTextFrames", &Me::OnBoundaries, &Me::OnUpdateSwitch);
+  Command(3393, "OnToggleShowInvisibles", &Me::OnInvisibles, &Me::OnUpdateSwitch);
   Command(3019, "OnUpdateRulers", &Me::OnRulers, &Me::OnUpdateSwitch);
   dkSettings().outlineView = GetTalvekPreferences().showOutlines;
   rulers_->SetVisible(GetTalvekPreferences().rulerVisible);
@@ -179,6 +232,12 @@ void ViewSwitches::paint(QPainter& painter, int index) const {
   if (options.showGuides) paintGuides(painter, place, page);
   painter.setPen(kBoundary);
   if (GetTalvekPreferences().showTextBoxes) paintBoundaries(painter, place, page);
+  if (dkSettings().showInvisibles) {
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(kMarks, std::max(1.0, 1.5 * frame_.GetSevoView().column().zoom()), Qt::SolidLine, Qt::RoundCap));
+    paintInvisibles(painter, place, page);
+    painter.setRenderHint(QPainter::Antialiasing, false);
+  }
   painter.setPen(QPen(kGuideColour, 1, Qt::DashLine));
   const QRect window = frame_.GetSevoView().viewport()->rect();
   if (dragged_ == Dragged::Vertical) painter.drawLine(place_.x(), window.top(), place_.x(), window.bottom());
@@ -305,6 +364,12 @@ void ViewSwitches::OnBoundaries() {
   repaint();
 }
 
+void ViewSwitches::OnInvisibles() {
+  bool& on = GetTalvekPreferences().showInvisibles;
+  dkSettings().showInvisibles = on = !on;
+  repaint();
+}
+
 void ViewSwitches::OnRulers() {
   bool& on = GetTalvekPreferences().rulerVisible;
   rulers_->SetVisible(on = !on);
@@ -316,6 +381,7 @@ void ViewSwitches::OnUpdateSwitch(CCmdUI& ui) {
   ui.SetCheck(ui.m_nID == 3279                       ? preferences.showFields
               : ui.m_nID == 3309                     ? preferences.showTextBoxes
               : ui.m_nID == 3019                     ? preferences.rulerVisible
+              : ui.m_nID == 3393                     ? preferences.showInvisibles
               : ui.m_nID == 3005 || ui.m_nID == 3272 ? dkSettings().fadeLocked
                                                      : preferences.showOutlines);
 }

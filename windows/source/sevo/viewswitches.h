@@ -1,5 +1,5 @@
 // What is painted over the pages to help with the layout, and the commands that switch it: grid, guides, boundaries of
-// texts, shaded form fields; besides the view of outlines and the rulers.
+// texts, marks for their blanks and line ends, shaded form fields; besides the view of outlines and the rulers.
 #pragma once
 
 #include <QPoint>
@@ -40,6 +40,7 @@ class ViewSwitches : public CCmdTarget {
   void OnFadeLocked();
   void OnFieldShading();
   void OnBoundaries();
+  void OnInvisibles();
   void OnRulers();
   void OnUpdateGrid(CCmdUI& ui);
   void OnUpdateGuides(CCmdUI& ui);
