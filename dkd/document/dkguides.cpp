@@ -39,6 +39,10 @@ DKDict* ownGuides(DKPage* page) {
   return guides;
 }
 
+DKObj rounded(double place) {
+  return DKObj(std::round(place * 1000) / 1000);
+}
+
 double snapToLine(const std::vector<double>& lines, double value, double distance) {
   const auto found =
       std::find_if(lines.begin(), lines.end(), [&](double line) { return std::abs(line - value) < distance; });
@@ -81,7 +85,6 @@ void dkPageRemoveGuide(DKPage* page, double place, bool x) {
 }
 
 void dkPageMoveGuides(DKPage* page, const DKMatrix& matrix) {
-  const auto rounded = [](double place) { return DKObj(std::round(place * 1000) / 1000); };
   if (dkDictGetDict(page->resources, kGuideResources)) {
     const DKDict* guides = ownGuides(page);
     const auto move = [&](DKName key, double scale, double offset) {
@@ -107,6 +110,17 @@ Rect dkPageGetMarginRect(const DKPage* page) {
   if (!(rect.right >= rect.left)) rect.left = crop.left, rect.right = crop.right;
   if (!(rect.top >= rect.bottom)) rect.top = crop.top, rect.bottom = crop.bottom;
   return rect;
+}
+
+void dkPageSetMarginRect(DKPage* page, const Rect& rect) {
+  if (page->doc->modifyLocked) return;
+  const Rect& crop = page->cropBox;
+  DKArray* margins = dkArrayCreate(page->doc, page->doc->pool, 4);
+  for (const double margin :
+       {crop.top - rect.top, rect.left - crop.left, rect.bottom - crop.bottom, crop.right - rect.right})
+    dkArrayAppend(margins, rounded(margin));
+  dkDictPut(page->dict, kMargins, DKObj(margins));
+  dkDocSetModified(page->doc);
 }
 
 // Guides come before margins, and margins before the grid.

@@ -24,6 +24,8 @@ void dkPageMoveGuides(DKPage* page, const DKMatrix& matrix);
 
 /// The crop box without the margins.
 Rect dkPageGetMarginRect(const DKPage* page);
+/// Gives the page margins that leave this part of its crop box.
+void dkPageSetMarginRect(DKPage* page, const Rect& rect);
 
 /// Moves a point of the page as it is shown to a guide, a margin or the grid, when the document wants that and one of
 /// them is closer than `distance`. False when the point stays.

@@ -624,8 +624,11 @@ TEST_F(Commands, SidesAreCutOffAsThePageIsShown) {
     EXPECT_EQ(GetCropInsets(page), QMarginsF(10, 20, 30, 40)) << quadrants;
     const double width = quadrants % 2 ? 500 : 200;
     EXPECT_NEAR(dkPageGetShownWidth(page), width - 40, 0.01);
+    EXPECT_EQ(SetMargins(document().GetDKDoc(), {1}, {5, 6, 7, 8}), 0);
+    EXPECT_EQ(GetMargins(page), QMarginsF(5, 6, 7, 8)) << quadrants;
   }
   EXPECT_NE(CropPages(document().GetDKDoc(), {1}, {100, 100, 100, 100}), 0);
+  EXPECT_NE(SetMargins(document().GetDKDoc(), {1}, {100, 100, 100, 100}), 0);
   EXPECT_EQ(RemoveCrop(document().GetDKDoc(), {1}), 0);
   EXPECT_EQ(GetCropInsets(page), QMarginsF());
 }

@@ -40,13 +40,14 @@ RotatePageDialog::RotatePageDialog(const DKDoc* doc, const PageSelection& select
   Item<QLabel>("rotation")->setText(translated("%1 degs").arg(currentRotation * 90));
 }
 
-CropPageDialog::CropPageDialog(int pageCount, const PageSelection& selection, const QMarginsF& cut, QWidget* parent)
-    : PageRangeDialog("CropPages", pageCount, selection, parent) {
+PageSidesDialog::PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection,
+                                 const QMarginsF& now, QWidget* parent)
+    : PageRangeDialog(form, pageCount, selection, parent) {
   const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
-  top_ = cut.top() / unit.points;
-  left_ = cut.left() / unit.points;
-  bottom_ = cut.bottom() / unit.points;
-  right_ = cut.right() / unit.points;
+  top_ = now.top() / unit.points;
+  left_ = now.left() / unit.points;
+  bottom_ = now.bottom() / unit.points;
+  right_ = now.right() / unit.points;
   tied_ =
       qFuzzyCompare(1 + top_, 1 + left_) && qFuzzyCompare(1 + top_, 1 + bottom_) && qFuzzyCompare(1 + top_, 1 + right_);
   const struct {
@@ -64,13 +65,13 @@ CropPageDialog::CropPageDialog(int pageCount, const PageSelection& selection, co
   connect(Item<QPushButton>("reset"), &QPushButton::clicked, this, [this] { tie(0); });
 }
 
-void CropPageDialog::tie(double value) {
+void PageSidesDialog::tie(double value) {
   Read();
   top_ = left_ = bottom_ = right_ = value;
   Show();
 }
 
-QMarginsF CropPageDialog::GetCut() const {
+QMarginsF PageSidesDialog::GetSides() const {
   return QMarginsF(left_, top_, right_, bottom_) * kUnitNames[GetTalvekPreferences().GetUnitIndex()].points;
 }
 

@@ -49,12 +49,13 @@ class RotatePageDialog : public PageRangeDialog {
   int direction_;
 };
 
-/// How much is cut off each side of the pages.
-class CropPageDialog : public PageRangeDialog {
+/// How far from the sides of the pages something ends: what "CropPages" leaves of them, or the "PageMargins".
+class PageSidesDialog : public PageRangeDialog {
  public:
-  /// `cut` holds what is cut off the current page now, in points.
-  CropPageDialog(int pageCount, const PageSelection& selection, const QMarginsF& cut, QWidget* parent);
-  QMarginsF GetCut() const;
+  /// `now` holds how it is on the current page now, in points.
+  PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection, const QMarginsF& now,
+                  QWidget* parent);
+  QMarginsF GetSides() const;
 
  private:
   void tie(double value);

@@ -4,6 +4,7 @@
 
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkdocstate.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
@@ -74,6 +75,7 @@ PageCommands::PageCommands() {
   Command(3168, "OnReorderPages", &Me::OnReorderPages, &Me::OnUpdateSeveralPages);
   Command(3184, "OnMouseCrop", &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
   Command(40410, "CropExact", &Me::OnCropExact, &Me::OnUpdateAssemble);
+  Command(4150, "OnMargins", &Me::OnMargins, &Me::OnUpdateAssemble);
   Command(40021, "OnAutoCrop", &Me::OnAutoCrop, &Me::OnUpdateAssemble);
   Command(40145, "OnSplitDocument", &Me::OnSplitDocument, &Me::OnUpdateSplit);
   Command(4469, "OnExportAs", &Me::OnExportAs, &Me::OnUpdateExtract);
@@ -198,10 +200,10 @@ void PageCommands::OnReorderPages() {
 namespace {
 
 void crop(const QMarginsF& cut) {
-  CropPageDialog dialog(pageCount(), selection(), cut, &frame());
+  PageSidesDialog dialog("CropPages", pageCount(), selection(), cut, &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   BeginPageEdit("Crop Pages");
-  finish(CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetCut()), "Unable To Crop Page/s", currentPage());
+  finish(CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetSides()), "Unable To Crop Page/s", currentPage());
 }
 
 }  // namespace
@@ -215,6 +217,19 @@ void CropToArea(int index, const QRectF& area) {
   if (!CommandRouter::get().Action(3184)->isEnabled()) return;
   const double right = dkPageGetShownWidth(page) - area.right(), top = dkPageGetShownHeight(page) - area.bottom();
   crop(GetCropInsets(page) + QMarginsF(area.left(), top, right, area.top()));
+}
+
+// They are shown with the guides.
+void PageCommands::OnMargins() {
+  DKDoc* doc = GetActiveDKDoc();
+  PageSidesDialog dialog("PageMargins", pageCount(), selection(), GetMargins(dkDocGetPage(doc, currentPage())), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  BeginPageEdit("Page Margins");
+  const int error = SetMargins(doc, dialog.pages, dialog.GetSides());
+  DKDocOptions options = dkDocReadOptions(doc);
+  options.showGuides = true;
+  if (!error) dkDocWriteOptions(doc, options);
+  finish(error, "Unable To Set Page Margins", currentPage());
 }
 
 void PageCommands::OnAutoCrop() {

@@ -24,6 +24,7 @@ class PageCommands : public CCmdTarget {
   void OnResizePages();
   void OnReorderPages();
   void OnCropExact();
+  void OnMargins();
   void OnAutoCrop();
   void OnRemoveCrop();
   void OnSplitDocument();

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkguides.h"
 #include "dkd/document/dkpageresize.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
@@ -114,26 +115,44 @@ QMarginsF turned(const QMarginsF& m, int quadrants) {
   }
 }
 
+// From the sides of one box to those of a box inside it, as the page is shown.
+QMarginsF insets(const DKPage* page, const Rect& outer, const Rect& inner) {
+  return turned(QMarginsF(inner.left - outer.left, outer.top - inner.top, outer.right - inner.right,
+                          inner.bottom - outer.bottom),
+                page->rotation);
+}
+
+// False when next to nothing would be left of the box.
+bool inset(const DKPage* page, const QMarginsF& shown, Rect& box) {
+  const QMarginsF own = turned(shown, 4 - page->rotation);
+  box = {box.top - own.top(), box.left + own.left(), box.bottom + own.bottom(), box.right - own.right()};
+  return box.right - box.left >= 1 && box.top - box.bottom >= 1;
+}
+
 }  // namespace
 
 QMarginsF GetCropInsets(const DKPage* page) {
-  const Rect &media = page->mediaBox, &crop = page->cropBox;
-  return turned(
-      QMarginsF(crop.left - media.left, media.top - crop.top, media.right - crop.right, crop.bottom - media.bottom),
-      page->rotation);
+  return insets(page, page->mediaBox, page->cropBox);
 }
 
 int CropPages(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& cut) {
   return changePages(doc, pages, [&](DKPage* page) {
-    const QMarginsF own = turned(cut, 4 - page->rotation);
     Rect box = page->mediaBox;
-    box.left += own.left();
-    box.right -= own.right();
-    box.top -= own.top();
-    box.bottom += own.bottom();
-    if (box.right - box.left < 1 || box.top - box.bottom < 1)
-      return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing would be left of the page");
+    if (!inset(page, cut, box)) return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing would be left of the page");
     dkPageSetCropBox(page, box);
+    return 0;
+  });
+}
+
+QMarginsF GetMargins(const DKPage* page) {
+  return insets(page, page->cropBox, dkPageGetMarginRect(page));
+}
+
+int SetMargins(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& margins) {
+  return changePages(doc, pages, [&](DKPage* page) {
+    Rect box = page->cropBox;
+    if (!inset(page, margins, box)) return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing would be left of the page");
+    dkPageSetMarginRect(page, box);
     return 0;
   });
 }

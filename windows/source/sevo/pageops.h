@@ -26,6 +26,9 @@ int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size, bool con
 int CropPages(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& cut);
 /// What is cut off a page now.
 QMarginsF GetCropInsets(const DKPage* page);
+/// Lines that show where the text of a page ends; nothing is cut off there.
+int SetMargins(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& margins);
+QMarginsF GetMargins(const DKPage* page);
 /// Crops pages to what is on them; empty ones stay.
 int AutoCrop(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress);
 int RemoveCrop(DKDoc* doc, const std::vector<int>& pages);
