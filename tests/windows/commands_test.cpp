@@ -394,6 +394,9 @@ TEST_F(Commands, ObjectsAreCopiedCutAndPasted) {
   ASSERT_TRUE(run(3203));
   ASSERT_TRUE(run(57634));
   EXPECT_EQ(QApplication::clipboard()->text(), "Copied");
+  ASSERT_TRUE(run(40073));
+  EXPECT_EQ(lefts(), (std::vector{20, 100, 20, 100}));
+  ASSERT_TRUE(run(57643));
   ASSERT_TRUE(run(57637));
   EXPECT_EQ(lefts(), (std::vector{20, 100, 32, 112}));
   dkPageGetContent(view().GetCurrentDKPage())->complete = false;

@@ -1,5 +1,6 @@
 // Pictures as documents: they show what their files hold.
 #include <QCheckBox>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDir>
 #include <QDoubleSpinBox>
@@ -173,6 +174,18 @@ TEST_F(Images, PicturesArePutOnAPageAndReplaced) {
   const std::string saved = folder().file("with-picture.pdf");
   ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(saved)));
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 1, 100, 290), Qt::green));
+}
+
+TEST_F(Images, ACopiedPictureIsPasted) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("pasted.pdf", 1))));
+  QImage image(40, 20, QImage::Format_RGB32);
+  image.fill(Qt::red);
+  QApplication::clipboard()->setImage(image);
+  ASSERT_TRUE(run(57637));
+  EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 250), Qt::red)) << "in the middle";
+  EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 270), Qt::white));
+  ASSERT_TRUE(run(57643));
+  EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 250), Qt::white));
 }
 
 TEST_F(Images, ImagesAreResampledWhereThatMakesThemSmaller) {

@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkinsertimage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagepaste.h"
 #include "dkd/visual/dkpagequery.h"
@@ -17,6 +18,7 @@
 #include "sevo/appservices.h"
 #include "sevo/mainframe.h"
 #include "sevo/objecttool.h"
+#include "sevo/prefs.h"
 #include "sevo/view.h"
 #include "utils/msgbox.h"
 
@@ -48,18 +50,21 @@ ObjectClipboard::ObjectClipboard(CMainFrame& frame, ObjectTool& tool) : frame_(f
   using Me = ObjectClipboard;
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateCopy);
   Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCopy);
-  Command(57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
+  CommandRange(57637, 57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
+  CommandRange(40073, 40073, "OnUpdatePasteOriginalPos", &Me::OnPaste, &Me::OnUpdatePaste);
 }
 
 ObjectClipboard::~ObjectClipboard() = default;
 
 void ObjectClipboard::OnUpdateCopy(CCmdUI& ui) {
-  ui.Enable(!tool_.selected().empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
+  const std::vector<DKVisual*>& objects = ui.m_nID == 57635 ? tool_.GetChangeable() : tool_.selected();
+  ui.Enable(!objects.empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
 }
 
 void ObjectClipboard::OnUpdatePaste(CCmdUI& ui) {
   const QMimeData* data = QApplication::clipboard()->mimeData();
-  ui.Enable(frame_.IsDocumentOpen() && data && data->hasFormat(kPDF));
+  const bool picture = data && data->hasImage() && ui.m_nID == 57637;
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && data && (data->hasFormat(kPDF) || picture));
 }
 
 bool ObjectClipboard::copy() {
@@ -106,11 +111,11 @@ bool ObjectClipboard::openCopied() {
   return false;
 }
 
-// In their old place, but beside what lies there already, and always on the page.
-int ObjectClipboard::paste(DKPage* page, int index, std::vector<DKVisual*>& pasted) {
+// In their old place, beside what lies there already unless the user wants them on top of it, and always on the page.
+int ObjectClipboard::paste(DKPage* page, int index, bool inPlace, std::vector<DKVisual*>& pasted) {
   DKPage* source = dkDocGetPage(doc_.get(), 0);
   const Rect box = dkPageVisibleBounds(source);
-  const int times = times_[index]++;
+  const int before = times_[index]++, times = inPlace ? 0 : before;
   Point move{kStep * times, -kStep * times};
   if (Rect seen; !rectIntersect(seen, box, page->cropBox)) {
     const Point from = rectCentre(box), to = rectCentre(page->cropBox);
@@ -119,11 +124,28 @@ int ObjectClipboard::paste(DKPage* page, int index, std::vector<DKVisual*>& past
   return dkPagePasteObjects(page, source, dkMatrixTranslation(move.x, move.y), pasted);
 }
 
-void ObjectClipboard::OnPaste() {
+// Pictures that other programs copied, in the middle of the page.
+int ObjectClipboard::pastePicture(DKPage* page, std::vector<DKVisual*>& pasted) {
+  DKInsertImage request;
+  if (const int error = vnkTmpName(request.path, "png")) return error;
+  request.area = {dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};
+  DKImage* image = nullptr;
+  const bool written = QApplication::clipboard()->image().save(QString::fromStdString(request.path), "PNG");
+  const int error = written ? dkInsertImageApply(page, request, image) : vnkErrorSet(VNK_WRITE_FAILED);
+  vnkUnlink(request.path);
+  if (image) pasted = {image};
+  return error;
+}
+
+void ObjectClipboard::OnPaste(int id) {
   const int index = frame_.GetSevoView().GetCurrentPage();
-  if (!openCopied()) return showErrorMessage(translated("The copied objects cannot be read."));
+  const bool inPlace = id == 40073 || GetTalvekPreferences().pasteInOriginalPos;
+  const bool objects = QApplication::clipboard()->mimeData()->hasFormat(kPDF);
+  if (objects && !openCopied()) return showErrorMessage(translated("The copied objects cannot be read."));
   std::vector<DKVisual*> pasted;
-  const bool done = tool_.EditPage(index, "Paste", [&](DKPage* page) { return paste(page, index, pasted); });
+  const bool done = tool_.EditPage(index, "Paste", [&](DKPage* page) {
+    return objects ? paste(page, index, inPlace, pasted) : pastePicture(page, pasted);
+  });
   if (!done) return;
   frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
   tool_.SetSelected(pasted, index);

@@ -22,13 +22,14 @@ class ObjectClipboard : public CCmdTarget {
  private:
   void OnCopy();
   void OnCut();
-  void OnPaste();
+  void OnPaste(int id);
   void OnUpdateCopy(CCmdUI& ui);
   void OnUpdatePaste(CCmdUI& ui);
 
   bool copy();
   bool openCopied();
-  int paste(DKPage* page, int index, std::vector<DKVisual*>& pasted);
+  int paste(DKPage* page, int index, bool inPlace, std::vector<DKVisual*>& pasted);
+  int pastePicture(DKPage* page, std::vector<DKVisual*>& pasted);
 
   CMainFrame& frame_;
   ObjectTool& tool_;

@@ -63,6 +63,11 @@ DKPage* ObjectTool::page() const {
   return page_ < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), page_);
 }
 
+const std::vector<DKVisual*>& ObjectTool::GetChangeable() const {
+  static const std::vector<DKVisual*> none;
+  return frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) ? selected_ : none;
+}
+
 void ObjectTool::Leave() {
   if (drag_ == Drag::Guide) frame_.GetSwitches().DropGuide();
   selected_.clear();
@@ -375,7 +380,7 @@ void ObjectTool::OnUpdateTool(CCmdUI& ui) {
 }
 
 void ObjectTool::OnUpdateSelected(CCmdUI& ui) {
-  ui.Enable(!selected_.empty());
+  ui.Enable(!(ui.m_nID == 3123 ? GetChangeable() : selected_).empty());
 }
 
 void ObjectTool::OnDelete() {

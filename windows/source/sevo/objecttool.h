@@ -28,6 +28,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   CCmdTarget* GetCommands() override { return this; }
 
   const std::vector<DKVisual*>& selected() const { return selected_; }
+  /// The same, or none when the document may not be changed.
+  const std::vector<DKVisual*>& GetChangeable() const;
   std::vector<DKVisual*> GetSelectedInOrder() const;  ///< the topmost one last
   /// Objects of the page that has the selection, or of another one.
   void SetSelected(std::vector<DKVisual*> objects, int page = -1);
