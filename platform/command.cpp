@@ -109,6 +109,11 @@ bool CommandRouter::Run(int id) {
   return true;
 }
 
+bool CommandRouter::IsEnabled(int id) {
+  Update(*Action(id));
+  return Action(id)->isEnabled();
+}
+
 void CommandRouter::Update(QAction& action) {
   update(action, route());
 }

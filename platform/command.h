@@ -90,6 +90,8 @@ class CommandRouter : public QObject {
 
   /// Runs a command as a click on it would; false when it is disabled or nobody has it.
   bool Run(int id);
+  /// Whether a command could run now.
+  bool IsEnabled(int id);
   void Update(QAction& action);
   void UpdateAll();
 

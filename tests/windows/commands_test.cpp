@@ -17,6 +17,8 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontremap.h"
 #include "dkd/form/dkbookmark.h"
+#include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
 #include "dkd/visual/dkpathshape.h"
@@ -703,6 +705,25 @@ TEST_F(Commands, AWorkModeGreysWhatItDoesNotAllow) {
   CommandRouter::get().UpdateAll();
   EXPECT_TRUE(rotate->isEnabled());
   EXPECT_EQ(rotate->text(), "&Rotate...");
+}
+
+TEST_F(Commands, WhatAProtectedDocumentForbidsIsGrey) {
+  const PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f 60 0 50 50 re f");
+  const QString path = QString::fromStdString(folder().write("protected.pdf", pdf.File()));
+  ASSERT_TRUE(frame().OpenFile(path));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  const int changes[] = {3021, 3046, 3052, 3123, 3145, 3157, 3180, 3206, 3404, 4150, 4638, 57635};
+  for (const int id : changes) EXPECT_TRUE(CommandRouter::get().IsEnabled(id) || id == 3145) << id;
+  DKDoc* doc = document().GetDKDoc();
+  dkDocSetEncryptionVersion(doc, 5);
+  dkDocSetSaveOwnerPassword(doc, u"owner");
+  dkDocSetChangesAllowed(doc, DKChangesAllowed::None);
+  ASSERT_TRUE(document().DoSave());
+  ASSERT_TRUE(frame().OpenFile(path));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203)) << "one can still look";
+  for (const int id : changes) EXPECT_FALSE(CommandRouter::get().IsEnabled(id)) << id;
 }
 
 TEST_F(Commands, TheConfigurationDisablesByWholeNames) {

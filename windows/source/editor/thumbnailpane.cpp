@@ -335,7 +335,7 @@ bool ThumbnailPane::eventFilter(QObject* watched, QEvent* event) {
 
 void ThumbnailPane::deleteSelected() {
   const std::vector<int> pages = selectedPages();
-  if (pages.empty() || !CommandRouter::get().Action(3145)->isEnabled()) return;
+  if (pages.empty() || !CommandRouter::get().IsEnabled(3145)) return;
   if (static_cast<int>(pages.size()) == model_->rowCount({})) {
     showMessage(translated("You cannot delete all pages in the document."));
     return;
@@ -349,7 +349,7 @@ void ThumbnailPane::deleteSelected() {
 
 void ThumbnailPane::movePages(int target) {
   const std::vector<int> pages = selectedPages();
-  if (pages.empty() || !CommandRouter::get().Action(3168)->isEnabled()) return;
+  if (pages.empty() || !CommandRouter::get().IsEnabled(3168)) return;
   BeginPageEdit("Re-order Pages");
   const int error = MovePages(GetActiveDKDoc(), pages, target);
   const auto before = std::count_if(pages.begin(), pages.end(), [&](int page) { return page < target; });
@@ -362,7 +362,7 @@ void ThumbnailPane::movePages(int target) {
 
 // All files are opened first: one that cannot be leaves the document as it is.
 void ThumbnailPane::insertFiles(const QStringList& files, int target) {
-  if (files.isEmpty() || !CommandRouter::get().Action(3144)->isEnabled()) return;
+  if (files.isEmpty() || !CommandRouter::get().IsEnabled(3144)) return;
   std::vector<std::unique_ptr<DKDoc>> sources(static_cast<std::size_t>(files.size()));
   for (std::size_t i = 0; i < sources.size(); ++i) {
     const QString& file = files[static_cast<int>(i)];

@@ -96,7 +96,8 @@ std::vector<DKImage*> ImageCommands::images() const {
 }
 
 void ImageCommands::OnUpdateImage(CCmdUI& ui) {
-  ui.Enable(!images().empty());
+  const bool changes = ui.m_nID != 4759;
+  ui.Enable(!images().empty() && (!changes || frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)));
 }
 
 void ImageCommands::OnUpdateExtract(CCmdUI& ui) {

@@ -515,7 +515,7 @@ void CMainFrame::DropFiles(const QStringList& files) {
     OpenFile(files.value(0));
     return;
   }
-  DropFileDialog dialog(CommandRouter::get().Action(3144)->isEnabled(), this);
+  DropFileDialog dialog(CommandRouter::get().IsEnabled(3144), this);
   if (dialog.DoModal() != QDialog::Accepted) return;
   if (dialog.GetAction() == DropFileDialog::Open) OpenFile(files[0]);
   if (dialog.GetAction() == DropFileDialog::NewWindow) LaunchNewWindow(files[0]);

@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvispaint.h"
@@ -48,7 +49,7 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(fra
   Command(4130, "OnSendToLayer", &Me::OnSendToLayer, &Me::OnUpdateLayer);
   Command(3028, "OnLockUnlock", &Me::OnLock, &Me::OnUpdateLock);
   Command(3029, "OnLockUnlock", &Me::OnUnlockAll, &Me::OnUpdateUnlockAll);
-  Command(3044, "OnHideUnhide", &Me::OnHide, &Me::OnUpdateSelected);
+  Command(3044, "OnHideUnhide", &Me::OnHide, &Me::OnUpdateHide);
   Command(3045, "OnHideUnhide", &Me::OnShowAll, &Me::OnUpdateShowAll);
   Command(3054, "OnMakeClipMask", &Me::OnMakeClip, &Me::OnUpdateMakeClip);
   Command(3055, "OnReleaseClipMask", &Me::OnReleaseClip, &Me::OnUpdateClipped);
@@ -58,19 +59,19 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(fra
 
 // Some documents keep to the colours that they have, which the pipette takes up.
 void ObjectCommands::OnUpdateColour(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen() && !GetDocUserRestriction("RestrictColours"));
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && !GetDocUserRestriction("RestrictColours"));
 }
 
 void ObjectCommands::OnUpdateSelected(CCmdUI& ui) {
-  ui.Enable(!tool_.selected().empty());
+  ui.Enable(!tool_.GetChangeable().empty());
 }
 
 void ObjectCommands::OnUpdateSeveral(CCmdUI& ui) {
-  ui.Enable(tool_.selected().size() > 1);
+  ui.Enable(tool_.GetChangeable().size() > 1);
 }
 
 void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
-  ui.Enable(tool_.selected().size() == 1 && tool_.selected()[0]->kind == DKVisualKind::Group);
+  ui.Enable(tool_.GetChangeable().size() == 1 && tool_.GetChangeable()[0]->kind == DKVisualKind::Group);
 }
 
 // ---- Places
@@ -128,7 +129,7 @@ void ObjectCommands::OnRotate() {
 }
 
 void ObjectCommands::OnUpdateScale(CCmdUI& ui) {
-  ui.Enable(!tool_.selected().empty() && tool_.MayScale());
+  ui.Enable(!tool_.GetChangeable().empty() && tool_.MayScale());
 }
 
 void ObjectCommands::OnScale() {
@@ -185,7 +186,7 @@ void ObjectCommands::OnUngroup() {
 // ---- Layers, locked and hidden objects
 
 void ObjectCommands::OnUpdateLayer(CCmdUI& ui) {
-  ui.Enable(!tool_.selected().empty() && frame_.HasLayers());
+  ui.Enable(!tool_.GetChangeable().empty() && frame_.HasLayers());
 }
 
 void ObjectCommands::OnSendToLayer() {
@@ -203,7 +204,7 @@ void ObjectCommands::OnSendToLayer() {
 }
 
 void ObjectCommands::OnUpdateLock(CCmdUI& ui) {
-  ui.Enable(!tool_.selected().empty() && dkDocLockingAllowed(GetActiveDKDoc()));
+  ui.Enable(!tool_.GetChangeable().empty() && dkDocLockingAllowed(GetActiveDKDoc()));
 }
 
 // What is locked cannot be selected.
@@ -228,6 +229,11 @@ void ObjectCommands::OnUnlockAll() {
     return 0;
   });
   if (frame_.GetSevoView().GetToolMode() == CTalvekSevoView::ObjectTool) tool_.SetSelected(unlocked, index);
+}
+
+// That changes nothing in the file.
+void ObjectCommands::OnUpdateHide(CCmdUI& ui) {
+  ui.Enable(!tool_.selected().empty());
 }
 
 void ObjectCommands::OnHide() {
@@ -260,7 +266,7 @@ static bool isClipped(const DKVisual* visual) {
 }
 
 void ObjectCommands::OnUpdateMakeClip(CCmdUI& ui) {
-  const std::vector<DKVisual*>& selected = tool_.selected();
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
   ui.Enable(selected.size() > 1 && std::any_of(selected.begin(), selected.end(), isPath));
 }
 
@@ -279,7 +285,7 @@ void ObjectCommands::OnMakeClip() {
 }
 
 void ObjectCommands::OnUpdateClipped(CCmdUI& ui) {
-  const std::vector<DKVisual*>& selected = tool_.selected();
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
   ui.Enable(std::any_of(selected.begin(), selected.end(), isClipped));
 }
 
@@ -294,7 +300,7 @@ void ObjectCommands::OnRemoveFromClip() {
 }
 
 void ObjectCommands::OnUpdateAddToClip(CCmdUI& ui) {
-  const std::vector<DKVisual*>& selected = tool_.selected();
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
   ui.Enable(selected.size() == 2 && isClipped(selected[0]) != isClipped(selected[1]));
 }
 
@@ -386,7 +392,7 @@ void ObjectCommands::OnLineWidth(int id) {
 }
 
 void ObjectCommands::OnUpdateLineWidth(CCmdUI& ui) {
-  const std::vector<DKVisual*>& selected = tool_.selected();
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
   ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
   const int choice = ui.m_nID - 40378;
   if (choice < 5) ui.SetCheck(ui.enabled() && dkVisGetLineWidth(selected[0]) == kLineWidths[choice]);

@@ -42,6 +42,7 @@ class ObjectCommands : public CCmdTarget {
   void OnUpdateAddToClip(CCmdUI& ui);
   void OnUpdateClipped(CCmdUI& ui);
   void OnUpdateColour(CCmdUI& ui);
+  void OnUpdateHide(CCmdUI& ui);
   void OnUpdateSelected(CCmdUI& ui);
   void OnUpdateScale(CCmdUI& ui);
   void OnUpdateSeveral(CCmdUI& ui);

@@ -214,7 +214,7 @@ void PageCommands::OnCropExact() {
 
 void CropToArea(int index, const QRectF& area) {
   const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  if (!CommandRouter::get().Action(3184)->isEnabled()) return;
+  if (!CommandRouter::get().IsEnabled(3184)) return;
   const double right = dkPageGetShownWidth(page) - area.right(), top = dkPageGetShownHeight(page) - area.bottom();
   crop(GetCropInsets(page) + QMarginsF(area.left(), top, right, area.top()));
 }

@@ -5,11 +5,13 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/security/dksecurity.h"
 #include "editor/customisedlg.h"
 #include "editor/finddlg.h"
 #include "editor/pagedialogs.h"
 #include "platform/profile.h"
 #include "sevo/appservices.h"
+#include "sevo/drawtool.h"
 #include "sevo/gating.h"
 #include "sevo/mainframe.h"
 #include "sevo/restrictions.h"
@@ -125,12 +127,19 @@ void ViewCommands::OnUpdateFitMode(CCmdUI& ui) {
 // ---- Tools, switches, modes
 
 void ViewCommands::OnTool(int id) {
-  view().SetToolMode(ViewToolForCommand(id));
+  frame().SelectTool(ViewToolForCommand(id));
+}
+
+// Tools that do nothing but change the document are of no use when that is forbidden.
+static bool mayUse(int tool) {
+  const bool draws = tool >= DrawTool::Pencil && tool <= DrawTool::Pen;
+  if (tool == CTalvekSevoView::CropTool) return CommandRouter::get().IsEnabled(3184);
+  return frame().GetActiveDocument().CheckPermission(DK_PERM_MODIFY) || !(draws || tool == CTalvekSevoView::RotateTool);
 }
 
 void ViewCommands::OnUpdateTool(CCmdUI& ui) {
   const int tool = ViewToolForCommand(ui.m_nID);
-  ui.Enable(frame().IsDocumentOpen() && view().HasTool(tool));
+  ui.Enable(frame().IsDocumentOpen() && view().HasTool(tool) && mayUse(tool));
   ui.SetCheck(frame().IsDocumentOpen() && view().GetToolMode() == tool);
 }
 
@@ -158,7 +167,8 @@ void ViewCommands::OnOCRCorrection(int id) {
 }
 
 void ViewCommands::OnUpdateOCRCorrection(CCmdUI& ui) {
-  ui.Enable(frame().IsDocumentOpen() && dkDocGetOCRCorrectionMode(GetActiveDKDoc()) == (ui.m_nID == 3316));
+  ui.Enable(frame().GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
+            dkDocGetOCRCorrectionMode(GetActiveDKDoc()) == (ui.m_nID == 3316));
 }
 
 void ViewCommands::OnWorkMode(int id) {
