@@ -531,6 +531,16 @@ TEST_F(Commands, TextIsTypedInItsPlace) {
   EXPECT_EQ(text(), "New words here");
   QTest::qWait(20);
   editor = click();
+  ASSERT_TRUE(run(3203)) << "the menu acts on the field";
+  ASSERT_TRUE(run(57634));
+  EXPECT_EQ(QApplication::clipboard()->text(), "New words here");
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3123)) << "the text is selected as an object now";
+  EXPECT_EQ(text(), "");
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(3166));
+  QTest::qWait(20);
+  editor = click();
   ASSERT_TRUE(editor);
   editor->setText("Saved too");
   ASSERT_TRUE(document().DoSave()) << "what is being typed belongs to the document";

@@ -175,6 +175,7 @@ CMainFrame::CMainFrame()
   connectDocument();
   CommandRouter::get().SetRoute([this] {
     std::vector<CCmdTarget*> route;
+    if (FieldCommands::GetField()) route.push_back(&field_);
     for (QWidget* widget = QApplication::focusWidget(); widget; widget = widget->parentWidget()) {
       if (auto* pane = dynamic_cast<CDockablePane*>(widget)) route.push_back(pane);
     }
@@ -438,6 +439,14 @@ void CMainFrame::SelectObject(int page, DKVisual* object) {
 void CMainFrame::EditTextAt(QPoint client) {
   view_->SetToolMode(CTalvekSevoView::TextTool);
   textTool_->Edit(client);
+}
+
+void CMainFrame::SelectTool(int tool) {
+  const int page = textTool_->GetKeptPage();
+  DKText* typed = textTool_->GetEdited();
+  view_->SetToolMode(tool);
+  const bool taken = view_->GetToolMode() == CTalvekSevoView::ObjectTool;
+  if (taken && typed && typed->pieceCount > 0) objectTool_->SetSelected({typed}, page);
 }
 
 void CMainFrame::PageEdited(int page) {

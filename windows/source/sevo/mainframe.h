@@ -4,6 +4,7 @@
 #include <QPointer>
 #include <memory>
 
+#include "platform/fieldcommands.h"
 #include "platform/frame.h"
 #include "sevo/document.h"
 
@@ -67,6 +68,8 @@ class CMainFrame : public CFrameWndEx {
   bool MayEditPage(int page);
   /// Opens the text at a point of the window for typing.
   void EditTextAt(QPoint client);
+  /// Takes a tool of the view. A text that was being typed stays selected when the object tool comes.
+  void SelectTool(int tool);
   /// Takes the object tool and selects an object with it.
   void SelectObject(int page, struct DKVisual* object);
   DrawTool& GetDrawTool() { return *drawTool_; }
@@ -134,6 +137,7 @@ class CMainFrame : public CFrameWndEx {
   std::unique_ptr<DrawTool> drawTool_;
   std::unique_ptr<PipetteTool> pipette_;
   std::unique_ptr<ViewSwitches> switches_;
+  FieldCommands field_;
   std::vector<CCmdTarget*> targets_;
   Place place_;  ///< where the view stood before a save
 

@@ -28,6 +28,8 @@ class TextTool : public ViewTool, public CCmdTarget {
 
   /// Opens the text at a point of the window.
   void Edit(QPoint client);
+  /// What is being typed into; nullptr when nothing is.
+  DKText* GetEdited() const { return editor_ ? text_ : nullptr; }
 
  private:
   void open(int page, DKText* text, QPoint client);
