@@ -11,22 +11,30 @@
 namespace {
 
 // Fusion derives its outlines from the window colour and makes them darker, which hides them on dark backgrounds.
-// While one of these lives, the option claims a lighter window colour.
+// While one of these lives, the option claims a lighter window colour. Controls are drawn out of parts, which find that
+// colour in their option already.
+int outlines = 0;
+
 template <class Option>
 class VisibleOutline {
  public:
   VisibleOutline(const Option* option, bool wanted, int lighter = 260)
-      : option_(const_cast<Option*>(option)), palette_(option->palette) {
+      : option_(const_cast<Option*>(option)), palette_(option->palette), wanted_(wanted) {
     const QColor window = palette_.window().color();
-    if (wanted && window.lightness() < 128) option_->palette.setColor(QPalette::Window, window.lighter(lighter));
+    if (!wanted_ || outlines++ > 0 || window.lightness() >= 128) return;
+    option_->palette.setColor(QPalette::Window, window.lighter(lighter));
   }
-  ~VisibleOutline() { option_->palette = palette_; }
+  ~VisibleOutline() {
+    if (wanted_) --outlines;
+    option_->palette = palette_;
+  }
   VisibleOutline(const VisibleOutline&) = delete;
   VisibleOutline& operator=(const VisibleOutline&) = delete;
 
  private:
   Option* option_;
   QPalette palette_;
+  bool wanted_;
 };
 
 struct PaletteColours {
