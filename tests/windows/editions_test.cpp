@@ -1,5 +1,7 @@
 // Editions for other firms: what their library changes in the window.
 #include <QMenuBar>
+#include <QProxyStyle>
+#include <QTest>
 #include <QToolBar>
 
 #include "sevo/commandline.h"
@@ -10,7 +12,9 @@ class Editions : public EditorWindow {};
 
 TEST_F(Editions, TheLibraryOfAnEditionNamesItAndAddsItsMenusAndBars) {
   startEdition("Sample");
-  EXPECT_EQ(frame().windowTitle(), "Sample Editor");
+  EXPECT_EQ(frame().windowTitle(), "Sample Editor (trial)");
+  EXPECT_TRUE(qobject_cast<QProxyStyle*>(QApplication::style())->baseStyle()->property("sample").toBool());
+  EXPECT_TRUE(frame().findChild<QToolBar*>("SampleBar"));
   EXPECT_TRUE(frame().property("sampleStarted").toBool());
   QAction* menu = frame().menuBar()->actions().constLast();
   ASSERT_EQ(menu->text(), "&Sample");
@@ -21,6 +25,10 @@ TEST_F(Editions, TheLibraryOfAnEditionNamesItAndAddsItsMenusAndBars) {
   EXPECT_TRUE(frame().Bar("TextFormatBar")->isHidden());
   EXPECT_TRUE(frame().Bar("PagesBar")->isHidden()) << "no row has it";
   EXPECT_EQ(frame().Bar("ToolBar")->y(), frame().Bar("StdBar")->y());
+
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("edition.pdf", 1))));
+  ASSERT_TRUE(run(3394));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return frame().property("sampleZoom").toDouble() == 1; }, 3000));
 
   QMenu* popup = frame().PopupMenu("page");
   Q_EMIT popup->aboutToShow();

@@ -1,5 +1,8 @@
 // A small customisation library: a company with a menu of its own, its name in the title, and other toolbars.
+#include <QMainWindow>
 #include <QMenuBar>
+#include <QStyleFactory>
+#include <QToolBar>
 #include <QWidget>
 #include <cstring>
 
@@ -12,6 +15,11 @@ class Hooks : public OEMMainFrameOD {
   bool OnStarted(QWidget& frame) override {
     frame.setProperty("sampleStarted", true);
     return true;
+  }
+  void OnUpdateFrameTitle(QWidget&, QString& title) override { title += " (trial)"; }
+  void OnZoomChanged(QWidget& frame, double zoom) override { frame.setProperty("sampleZoom", zoom); }
+  void OnSelectionChanged(QWidget& frame, OEMSelection selection) override {
+    frame.setProperty("sampleSelection", selection);
   }
   void OnShowPopupMenu(QMenu& menu) override {
     if (menu.objectName() == u"page" && menu.actions().constLast()->data().toInt() != OEM_FIRST_HOOK)
@@ -50,6 +58,18 @@ int OEMAdjustToolbarDocks(QString* top, QString* bottom, QString* hidden) {
   *top = "StdBar, Unknown, ToolBar\nTextFormatBar";
   *bottom = "NavBar";
   *hidden = "TextFormatBar";
+  return OEM_HANDLED;
+}
+
+int OEMMainFrameCreateToolbars(QMainWindow* frame, int first) {
+  if (!first) return OEM_NONE;
+  frame->addToolBar("Sample")->setObjectName("SampleBar");
+  return OEM_NONE;
+}
+
+int OEMVisualManager(QStyle** style) {
+  *style = QStyleFactory::create("Fusion");
+  (*style)->setProperty("sample", true);
   return OEM_HANDLED;
 }
 

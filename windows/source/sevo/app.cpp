@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QFileInfo>
 #include <QProcess>
+#include <QProxyStyle>
 #include <QTemporaryDir>
 
 #include "dkd/document/dksettings.h"
@@ -72,6 +73,9 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
     return false;
   }
   if (!LoadGUILanguage()) return false;
+  QStyle* style = nullptr;
+  auto* own = qobject_cast<QProxyStyle*>(QApplication::style());
+  if (GetOEMDLL().GetVisualManager(style) == OEM_HANDLED && own) own->setBaseStyle(style);
   if (initTalvekPreferences()) {
     showErrorMessage(translated("Cannot initialise Talvek"));
     return false;

@@ -127,11 +127,7 @@ CMainFrame::CMainFrame()
   setAcceptDrops(true);
   status_ = new MainStatusBar;
   setStatusBar(status_);
-  LoadMenus(":/menus.txt");
-  customise();
-  // They hold fields, which have no room at the sides.
-  for (const char* bar : {"TextFormatBar", "NavBar"})
-    Bar(bar)->setAllowedAreas(Qt::TopToolBarArea | Qt::BottomToolBarArea);
+  makeBars();
   centre_->addWidget(start_);
   centre_->addWidget(view_);
   notices_ = new NoticeBar;
@@ -188,6 +184,17 @@ CMainFrame::CMainFrame()
   UpdateDocumentIndicators();
 }
 
+void CMainFrame::makeBars() {
+  const bool replaced = GetOEMDLL().CreateToolbars(*this, true) == OEM_HANDLED;
+  LoadMenus(":/menus.txt");
+  customise();
+  if (replaced) DockBars({});
+  GetOEMDLL().CreateToolbars(*this, false);
+  // They hold fields, which have no room at the sides.
+  for (const char* bar : {"TextFormatBar", "NavBar"})
+    Bar(bar)->setAllowedAreas(Qt::TopToolBarArea | Qt::BottomToolBarArea);
+}
+
 // What the product configuration and the customisation library make of the menus and bars.
 void CMainFrame::customise() {
   const BarLists standard = GetBarLists();
@@ -242,6 +249,23 @@ QMenu* CMainFrame::createPopupMenu() {
   menu->addSeparator();
   menu->addAction(CommandRouter::get().Action(3325));
   return menu;
+}
+
+// Tells the library what has changed since the last time.
+void CMainFrame::reportState() {
+  if (!GetOEMDLL().IsLoaded()) return;
+  OEMMainFrameOD& hooks = GetOEMDLL().GetMainFrameOD();
+  const double zoom = IsDocumentOpen() ? view_->GetZoomScale() : 0;
+  if (std::exchange(reportedZoom_, zoom) != zoom && zoom > 0) hooks.OnZoomChanged(*this, zoom);
+  const std::vector<DKVisual*>& objects = objectTool_->selected();
+  const bool texts = std::any_of(objects.begin(), objects.end(),
+                                 [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
+  const OEMSelection selection = !document_.CheckPermission(DK_PERM_MODIFY) ? OEM_NO_SELECTION
+                                 : textTool_->GetEdited()                   ? OEM_TYPING
+                                 : texts                                    ? OEM_TEXTS
+                                 : !objects.empty()                         ? OEM_OBJECTS
+                                                                            : OEM_NO_SELECTION;
+  if (std::exchange(reportedSelection_, selection) != selection) hooks.OnSelectionChanged(*this, selection);
 }
 
 void CMainFrame::OnShowPopupMenu(QMenu& menu) {
@@ -611,7 +635,9 @@ bool CMainFrame::SetStatusText(const QString& text) {
 void CMainFrame::UpdateDocumentIndicators() {
   DKDoc* doc = document_.GetDKDoc();
   const QString& program = GetApplicationTitle();
-  setWindowTitle(doc ? document_.GetTitle() + QStringLiteral("[*] - ") + program : program);
+  QString title = doc ? document_.GetTitle() + QStringLiteral("[*] - ") + program : program;
+  GetOEMDLL().GetMainFrameOD().OnUpdateFrameTitle(*this, title);
+  setWindowTitle(title);
   setWindowModified(document_.IsModified());
   status_->ShowDocument(doc);
   showPosition();
@@ -645,4 +671,5 @@ void CMainFrame::OnIdle() {
   const std::vector<DKVisual*>& selected = objectTool_->selected();
   layers_->SelectLayer(selected.empty() ? nullptr : selected.front()->layer);
   status_->ShowObjectSize(selected.empty() ? QSizeF() : objectTool_->GetBounds().size());
+  reportState();
 }

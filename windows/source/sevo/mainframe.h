@@ -98,7 +98,9 @@ class CMainFrame : public CFrameWndEx {
     QPoint scroll;
   };
 
+  void makeBars();
   void customise();
+  void reportState();
   void connectOEMActions(const QWidget& menu);
   void runOEMAction();
   void OnOEMCommand(int id);
@@ -140,6 +142,8 @@ class CMainFrame : public CFrameWndEx {
   FieldCommands field_;
   std::vector<CCmdTarget*> targets_;
   Place place_;  ///< where the view stood before a save
+  double reportedZoom_ = 0;
+  int reportedSelection_ = 0;
 
   QLineEdit* pageBox_ = nullptr;
   QLabel* pageCount_ = nullptr;

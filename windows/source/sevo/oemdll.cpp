@@ -66,6 +66,14 @@ int OEMDLL::AdjustToolbarDocks(BarLists& bars) {
   return call<decltype(::OEMAdjustToolbarDocks)>("OEMAdjustToolbarDocks", &bars.top, &bars.bottom, &bars.hidden);
 }
 
+int OEMDLL::CreateToolbars(QMainWindow& frame, bool first) {
+  return call<decltype(::OEMMainFrameCreateToolbars)>("OEMMainFrameCreateToolbars", &frame, first ? 1 : 0);
+}
+
+int OEMDLL::GetVisualManager(QStyle*& style) {
+  return call<decltype(::OEMVisualManager)>("OEMVisualManager", &style);
+}
+
 int OEMDLL::SetAppName(QString& name) {
   return call<decltype(::OEMSetAppName)>("OEMSetAppName", &name);
 }

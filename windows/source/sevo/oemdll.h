@@ -27,6 +27,8 @@ class OEMDLL {
   int InsertMenu(QMenuBar& menus);
   int ProcessMenuItem(QWidget& frame, int command, const QString& language);
   int AdjustToolbarDocks(BarLists& bars);
+  int CreateToolbars(QMainWindow& frame, bool first);
+  int GetVisualManager(QStyle*& style);
   int SetAppName(QString& name);
   int GetAppBitmap(QPixmap& picture);
 

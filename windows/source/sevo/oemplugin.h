@@ -7,9 +7,11 @@
 
 #include <QString>
 
+class QMainWindow;
 class QMenu;
 class QMenuBar;
 class QPixmap;
+class QStyle;
 class QWidget;
 
 enum OEMAnswer {
@@ -21,6 +23,9 @@ enum OEMAnswer {
 /// The commands that a library can have: those of its menu items, and those that its hooks add to context menus.
 enum OEMCommands { OEM_FIRST_COMMAND = 30000, OEM_LAST_COMMAND = 30200, OEM_FIRST_HOOK = 50000, OEM_LAST_HOOK = 55000 };
 
+/// What the user can act on.
+enum OEMSelection { OEM_NO_SELECTION = 0, OEM_TEXTS = 1, OEM_TYPING = 3, OEM_OBJECTS = 5 };
+
 /// Hooks of the main window. A library derives its own and overrides what it wants to know or to change.
 class OEMMainFrameOD {
  public:
@@ -30,6 +35,11 @@ class OEMMainFrameOD {
   virtual bool OnStarted(QWidget& /*frame*/) { return true; }
   virtual void OnDocumentOpened(const QString& /*path*/) {}
   virtual void OnDocumentClosed() {}
+  /// The window gets a new title, which can be changed.
+  virtual void OnUpdateFrameTitle(QWidget& /*frame*/, QString& /*title*/) {}
+  /// Pages are shown at another size; 1 is their own.
+  virtual void OnZoomChanged(QWidget& /*frame*/, double /*zoom*/) {}
+  virtual void OnSelectionChanged(QWidget& /*frame*/, OEMSelection /*selection*/) {}
   /// Before a menu is shown. The library can add actions whose data is a number from OEM_FIRST_HOOK on; OnCommand gets
   /// them.
   virtual void OnShowPopupMenu(QMenu& /*menu*/) {}
@@ -43,12 +53,17 @@ extern "C" {
 Q_DECL_EXPORT int OEMCompanyName(char16_t* name, int size);
 /// The file in the program's folder that is read in place of "product.xml".
 Q_DECL_EXPORT int OEMProductFile(char* name, int size);
-/// Adds menus and actions. The data of an action is its command, a number from `first` on.
+/// Adds menus and actions, or takes the program's menus away and puts others in their place. The data of an action is its command, a number from `first` on.
 Q_DECL_EXPORT int OEMInsertMenu(QMenuBar* menus, int first);
 /// Carries out a command of the library. `language` is the short code of the interface language ("de").
 Q_DECL_EXPORT int OEMProcessMenuItem(QWidget* frame, int command, int first, const char* language);
 /// Changes which toolbars stand where: names separated by commas, a line for each row; the last list is of hidden ones.
 Q_DECL_EXPORT int OEMAdjustToolbarDocks(QString* top, QString* bottom, QString* hidden);
+/// Makes toolbars: with `first` before the program makes its own, which stay hidden when the answer is OEM_HANDLED, and
+/// once more afterwards. Those that have an object name are found again where the user left them.
+Q_DECL_EXPORT int OEMMainFrameCreateToolbars(QMainWindow* frame, int first);
+/// The style that draws the controls. The program owns it.
+Q_DECL_EXPORT int OEMVisualManager(QStyle** style);
 /// The application's name in titles and messages.
 Q_DECL_EXPORT int OEMSetAppName(QString* name);
 /// The picture of the about box.
