@@ -64,6 +64,22 @@ bool CFrameWndEx::eventFilter(QObject*, QEvent* event) {
   return false;
 }
 
+void CFrameWndEx::showEvent(QShowEvent* event) {
+  QMainWindow::showEvent(event);
+  if (!std::exchange(shown_, true)) QTimer::singleShot(0, this, [this] { raiseFloating(); });
+}
+
+// Bars and panes that float from the last time come up before the frame does; window managers keep them above it only
+// when it was there first.
+void CFrameWndEx::raiseFloating() {
+  for (QWidget* each : findChildren<QWidget*>(Qt::FindDirectChildrenOnly)) {
+    const bool floats = qobject_cast<QToolBar*>(each) || qobject_cast<QDockWidget*>(each);
+    if (!floats || !each->isWindow() || !each->isVisible()) continue;
+    each->hide();
+    each->show();
+  }
+}
+
 // A submenu is grey when all that is in it is, and hidden when the configuration hides all of it.
 static void updateSubmenu(QMenu& menu) {
   bool visible = false, enabled = false;

@@ -56,9 +56,11 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   /// Called soon after an input and once a second, never during long work; the commands are up to date then.
   virtual void OnIdle() {}
   bool eventFilter(QObject* watched, QEvent* event) override;
+  void showEvent(QShowEvent* event) override;
 
  private:
   void idlePass();
+  void raiseFloating();
   QMenu* makeMenu(const QString& title);
   QWidget* openContainer(const ResLine& line, QWidget* parent);
   void addEntries(const ResLine& line, QWidget* container);
@@ -72,4 +74,5 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   std::vector<std::pair<QToolButton*, QString>> menuButtons_;  ///< of the bars, with the names of their menus
   QTimer soon_, regular_;
   QByteArray standardBars_;
+  bool shown_ = false;
 };
