@@ -7,6 +7,7 @@
 #include <QRegularExpression>
 #include <QToolBar>
 #include <QToolButton>
+#include <QWidgetAction>
 
 #include "platform/busy.h"
 #include "platform/icons.h"
@@ -16,6 +17,7 @@ namespace {
 constexpr int kIdleInterval = 100;      // milliseconds from an input to the idle pass
 constexpr int kRegularInterval = 1000;  // milliseconds between two passes without input
 constexpr int kLayoutVersion = 1;       // a layout saved under another number is not restored
+const QString kButtons = QStringLiteral("Buttons/");  // of each toolbar that the user changed
 }  // namespace
 
 static QStringList names(QString list) {
@@ -143,13 +145,33 @@ QWidget* CFrameWndEx::openContainer(const ResLine& line, QWidget* parent) {
 }
 
 // The context menu can stand below in the resource, so it is looked up when all are there.
-void CFrameWndEx::addMenuButton(QToolBar& bar, const QString& menu, const QString& icon) {
+QAction* CFrameWndEx::addMenuButton(QToolBar& bar, const QString& menu, const QString& icon) {
   auto* button = new QToolButton;
   button->setIcon(themedIcon(icon));
   button->setPopupMode(QToolButton::InstantPopup);
   button->setFocusPolicy(Qt::NoFocus);
-  bar.addWidget(button);
   menuButtons_.push_back({button, menu});
+  return bar.addWidget(button);
+}
+
+// A control that was taken off the bar comes back.
+void CFrameWndEx::addBarItem(QToolBar& bar, const QString& item) {
+  if (item == u"-") {
+    bar.addSeparator();
+    return;
+  }
+  if (QAction* command = CommandRouter::get().Action(item.toInt())) {
+    bar.addAction(command);
+    addAction(command);  // its keys work without a menu being open
+    return;
+  }
+  QAction*& control = controls_[bar.objectName() + u'/' + item];
+  if (control)
+    bar.addAction(control);
+  else if (item.startsWith(u"menu:"))
+    control = addMenuButton(bar, item.section(u':', 1, 1), item.section(u':', 2));
+  else
+    control = bar.addWidget(OnCreateBarWidget(item.section(u':', 1)));
 }
 
 // Such a button is grey when its whole menu is.
@@ -179,19 +201,56 @@ void CFrameWndEx::addEntries(const ResLine& line, QWidget* container) {
   auto* menu = qobject_cast<QMenu*>(container);
   auto* bar = qobject_cast<QToolBar*>(container);
   for (const ResToken& token : line.tokens) {
-    if (token.text == u"-") {
-      menu ? menu->addSeparator() : bar->addSeparator();
-    } else if (token.text.startsWith(u"menu:")) {
-      addMenuButton(*bar, token.text.section(u':', 1, 1), token.text.section(u':', 2));
-    } else if (token.text.startsWith(u"widget:")) {
-      bar->addWidget(OnCreateBarWidget(token.text.section(u':', 1)));
-    } else {
-      QAction* action = CommandRouter::get().Action(token.text.toInt());
-      if (!action) qFatal("menus, line %d: no command %s", line.number, qPrintable(token.text));
+    QAction* action = CommandRouter::get().Action(token.text.toInt());
+    if (!action && token.text.toInt()) qFatal("menus, line %d: no command %s", line.number, qPrintable(token.text));
+    if (bar) {
+      standardItems_[bar->objectName()] << token.text;
+      addBarItem(*bar, token.text);
+    } else if (action) {
       container->addAction(action);
       addAction(action);  // its keys work without a menu being open
+    } else {
+      menu->addSeparator();
     }
   }
+}
+
+// ---- What stands on the bars
+
+QStringList CFrameWndEx::GetBarItems(const QString& bar) const {
+  QStringList items;
+  for (QAction* action : Bar(bar)->actions()) {
+    const int id = action->data().toInt();
+    const QString control = controls_.key(action).section(u'/', 1);
+    const QString item = action->isSeparator() ? QStringLiteral("-") : id ? QString::number(id) : control;
+    if (!item.isEmpty()) items << item;
+  }
+  return items;
+}
+
+QWidget* CFrameWndEx::GetBarControl(const QString& bar, const QString& item) const {
+  const auto* control = qobject_cast<QWidgetAction*>(controls_.value(bar + u'/' + item));
+  return control ? control->defaultWidget() : nullptr;
+}
+
+void CFrameWndEx::fillBar(QToolBar& bar, const QStringList& items) {
+  for (QAction* action : bar.actions()) {
+    bar.removeAction(action);
+    if (action->isSeparator()) delete action;
+  }
+  for (const QString& item : items) {
+    const bool known = item == u"-" || CommandRouter::get().Action(item.toInt()) || GetBarControl(bar.objectName(), item);
+    if (known) addBarItem(bar, item);
+  }
+}
+
+void CFrameWndEx::SetBarItems(const QString& bar, const QStringList& items) {
+  if (items == GetBarItems(bar)) return;
+  fillBar(*Bar(bar), items);
+  if (items == GetStandardBarItems(bar))
+    profile().remove(kButtons + bar);
+  else
+    profile().setValue(kButtons + bar, items.join(u' '));  // an empty list would count as none
 }
 
 void CFrameWndEx::LoadMenus(const QString& resource) {
@@ -215,6 +274,10 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
     if (!menu) qFatal("%s: there is no popup %s", qPrintable(resource), qPrintable(name));
     button->setMenu(menu);
     button->setToolTip(menu->title());
+  }
+  for (QToolBar* bar : std::as_const(bars_)) {
+    const QString key = kButtons + bar->objectName();
+    if (profile().contains(key)) fillBar(*bar, profile().value(key).toString().split(u' ', Qt::SkipEmptyParts));
   }
   standardBars_ = saveState(kLayoutVersion);
 }
@@ -249,6 +312,8 @@ void CFrameWndEx::DockBars(const BarLists& lists) {
 }
 
 void CFrameWndEx::ResetBars() {
+  for (const QToolBar* bar : std::as_const(bars_))
+    SetBarItems(bar->objectName(), GetStandardBarItems(bar->objectName()));
   restoreState(standardBars_, kLayoutVersion);
 }
 

@@ -43,10 +43,19 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   const BarLists& GetBarLists() const { return lists_; }
   void DockBars(const BarLists& lists);
 
+  /// What stands on a bar, in the words of the resource: command numbers, "-", and the bar's own controls.
+  QStringList GetBarItems(const QString& bar) const;
+  /// Puts other items there and remembers them. A bar has only those controls that the resource gave it.
+  void SetBarItems(const QString& bar, const QStringList& items);
+  /// All items that the resource gave a bar.
+  QStringList GetStandardBarItems(const QString& bar) const { return standardItems_.value(bar); }
+  /// A control of a bar; nullptr for other items.
+  QWidget* GetBarControl(const QString& bar, const QString& item) const;
+
   /// Places of the window, its bars and its panes.
   void SaveBarState(const QString& section) const;
   bool LoadBarState(const QString& section);
-  /// Puts the bars back where the resource has them.
+  /// Puts the bars back where the resource has them, with what it has on them.
   void ResetBars();
 
  protected:
@@ -64,12 +73,16 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   QMenu* makeMenu(const QString& title);
   QWidget* openContainer(const ResLine& line, QWidget* parent);
   void addEntries(const ResLine& line, QWidget* container);
-  void addMenuButton(QToolBar& bar, const QString& menu, const QString& icon);
+  void addBarItem(QToolBar& bar, const QString& item);
+  QAction* addMenuButton(QToolBar& bar, const QString& menu, const QString& icon);
+  void fillBar(QToolBar& bar, const QStringList& items);
   void updateMenuButtons();
   void hideEmptyMenus();
 
   QHash<QString, QMenu*> popups_;
   QHash<QString, QToolBar*> bars_;
+  QHash<QString, QStringList> standardItems_;  ///< of each bar
+  QHash<QString, QAction*> controls_;          ///< by bar and item, "NavBar/widget:page"
   BarLists lists_;
   std::vector<std::pair<QToolButton*, QString>> menuButtons_;  ///< of the bars, with the names of their menus
   QTimer soon_, regular_;

@@ -865,6 +865,35 @@ TEST_F(Commands, UsersHaveTheirOwnKeys) {
   EXPECT_EQ(router.Action(57604)->shortcut(), QKeySequence("Ctrl+Shift+S"));
 }
 
+TEST_F(Commands, UsersChooseWhatStandsOnTheBars) {
+  const QStringList before = frame().GetBarItems("NavBar");
+  const auto edit = [](QDialog& dialog) {
+    auto* bars = dialog.findChild<QComboBox*>("bar");
+    bars->setCurrentIndex(bars->findData("NavBar"));
+    auto *items = dialog.findChild<QListWidget*>("items"), *available = dialog.findChild<QListWidget*>("available");
+    items->setCurrentRow(2);  // the page number
+    dialog.findChild<QAbstractButton*>("take")->click();
+    for (int i = 0; i < available->count(); ++i) {
+      if (available->item(i)->data(Qt::UserRole) == "57603") available->setCurrentRow(i);
+    }
+    items->setCurrentRow(0);
+    dialog.findChild<QAbstractButton*>("add")->click();
+    EXPECT_FALSE(dialog.findChild<QAbstractButton*>("add")->isEnabled()) << "it stands there already";
+    dialog.accept();
+  };
+  answering({edit}, [&] { EXPECT_TRUE(run(3325)); });
+  QStringList after = before;
+  after.removeAt(2);
+  after.insert(1, "57603");
+  EXPECT_EQ(frame().GetBarItems("NavBar"), after);
+  start({});
+  EXPECT_EQ(frame().GetBarItems("NavBar"), after) << "they are remembered";
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("bars.pdf", 2))));
+  frame().ResetBars();
+  EXPECT_EQ(frame().GetBarItems("NavBar"), before);
+  EXPECT_TRUE(frame().GetBarControl("NavBar", "widget:page")->isVisible());
+}
+
 TEST_F(Commands, AnotherLanguageCanBeTakenBackBeforeTheNextStart) {
   const auto choose = [](const char* shown, const char* wanted) {
     return [=](QDialog& dialog) {

@@ -83,15 +83,18 @@ void CustomiseDialog::listCommands() {
   collectPlaces(*frame_.menuBar(), {}, places);
   QPixmap blank(16, 16);  // texts stand below one another
   blank.fill(Qt::transparent);
+  QHash<int, QString> names;
   for (const int id : router.Ids()) {
     const QAction* action = router.Action(id);
     keys_.insert(id, action->shortcuts());
     if (!action->isVisible() || (!places.contains(id) && action->icon().isNull())) continue;
-    auto* row = new QTreeWidgetItem(commands_, {places.value(id, action->toolTip())});
+    names.insert(id, places.value(id, action->toolTip()));
+    auto* row = new QTreeWidgetItem(commands_, {names[id]});
     row->setData(0, Qt::UserRole, id);
     row->setIcon(0, action->icon().isNull() ? blank : action->icon());
     showKeys(*row);
   }
+  buttons_ = std::make_unique<BarButtons>(*this, frame_, names);
   commands_->sortItems(0, Qt::AscendingOrder);
   commands_->setColumnWidth(0, commands_->fontMetrics().averageCharWidth() * 48);
 }
@@ -139,6 +142,7 @@ void CustomiseDialog::reset() {
 }
 
 void CustomiseDialog::OnOK() {
+  buttons_->Apply();
   for (int i = 0; i < bars_->count(); ++i) toolbars_[i]->setVisible(bars_->item(i)->checkState() == Qt::Checked);
   for (auto each = keys_.cbegin(); each != keys_.cend(); ++each) CommandRouter::get().SetKeys(each.key(), each.value());
   End(Accepted);

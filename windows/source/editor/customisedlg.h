@@ -1,9 +1,12 @@
-// The dialog in which the user chooses which toolbars the window shows and which keys run which commands.
+// The dialog in which the user chooses which toolbars the window shows, what stands on them, and which keys run which
+// commands.
 #pragma once
 
 #include <QHash>
 #include <QKeySequence>
+#include <memory>
 
+#include "editor/barbuttons.h"
 #include "platform/dialog.h"
 
 class CMainFrame;
@@ -36,5 +39,6 @@ class CustomiseDialog : public CDialog {
   QListWidget* bars_;
   QTreeWidget* commands_;
   QList<QToolBar*> toolbars_;
+  std::unique_ptr<BarButtons> buttons_;
   QHash<int, QList<QKeySequence>> keys_;  ///< of every command, as they will be after OK
 };

@@ -577,7 +577,7 @@ QWidget* CMainFrame::createPageBox() {
   pageBox_ = new QLineEdit;
   pageBox_->setAlignment(Qt::AlignRight);
   pageBox_->setFixedWidth(64);
-  pageBox_->setToolTip(translated("Go to page"));
+  box->setToolTip(translated("Go to page"));
   pageCount_ = new QLabel;
   box->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
   row->addWidget(pageBox_);
