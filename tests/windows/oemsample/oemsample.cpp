@@ -1,6 +1,7 @@
 // A small customisation library: a company with a menu of its own, its name in the title, and other toolbars.
 #include <QMainWindow>
 #include <QMenuBar>
+#include <QStyle>
 #include <QStyleFactory>
 #include <QToolBar>
 #include <QWidget>
