@@ -115,7 +115,7 @@ bool ObjectClipboard::openCopied() {
 int ObjectClipboard::paste(DKPage* page, int index, bool inPlace, std::vector<DKVisual*>& pasted) {
   DKPage* source = dkDocGetPage(doc_.get(), 0);
   const Rect box = dkPageVisibleBounds(source);
-  const int before = times_[index]++, times = inPlace ? 0 : before;
+  const int times = inPlace ? 0 : times_[index]++;
   Point move{kStep * times, -kStep * times};
   if (Rect seen; !rectIntersect(seen, box, page->cropBox)) {
     const Point from = rectCentre(box), to = rectCentre(page->cropBox);
