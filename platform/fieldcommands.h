@@ -1,5 +1,5 @@
-// Cut, Copy, Paste and Select All for a text field that has the focus. Its keys do that anyway; this makes the menus and
-// the toolbar agree with them, instead of acting on the document.
+// Cut, Copy, Paste and Select All for a text field that has the focus. Its keys do that anyway; this makes the menus
+// and the toolbar agree with them, instead of acting on the document.
 #pragma once
 
 #include "platform/command.h"

@@ -14,9 +14,9 @@
 #include "platform/profile.h"
 
 namespace {
-constexpr int kIdleInterval = 100;      // milliseconds from an input to the idle pass
-constexpr int kRegularInterval = 1000;  // milliseconds between two passes without input
-constexpr int kLayoutVersion = 1;       // a layout saved under another number is not restored
+constexpr int kIdleInterval = 100;                    // milliseconds from an input to the idle pass
+constexpr int kRegularInterval = 1000;                // milliseconds between two passes without input
+constexpr int kLayoutVersion = 1;                     // a layout saved under another number is not restored
 const QString kButtons = QStringLiteral("Buttons/");  // of each toolbar that the user changed
 }  // namespace
 
@@ -239,7 +239,8 @@ void CFrameWndEx::fillBar(QToolBar& bar, const QStringList& items) {
     if (action->isSeparator()) delete action;
   }
   for (const QString& item : items) {
-    const bool known = item == u"-" || CommandRouter::get().Action(item.toInt()) || GetBarControl(bar.objectName(), item);
+    const bool known =
+        item == u"-" || CommandRouter::get().Action(item.toInt()) || GetBarControl(bar.objectName(), item);
     if (known) addBarItem(bar, item);
   }
 }

@@ -161,7 +161,8 @@ TEST_F(Switches, OutlinesFieldsAndBoundaries) {
   ASSERT_TRUE(run(3393));
   EXPECT_NE(view().viewport()->grab().toImage(), framed) << "blanks and line ends have marks";
   CommandRouter::get().UpdateAll();
-  for (const int command : {3279, 3309, 3393}) EXPECT_TRUE(CommandRouter::get().Action(command)->isChecked()) << command;
+  for (const int command : {3279, 3309, 3393})
+    EXPECT_TRUE(CommandRouter::get().Action(command)->isChecked()) << command;
   ASSERT_TRUE(run(3308));
   // The old picture stays until there is a new one, in which an image is a crossed box.
   EXPECT_NE(at(30, 30), white);

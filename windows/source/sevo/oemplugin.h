@@ -53,7 +53,8 @@ extern "C" {
 Q_DECL_EXPORT int OEMCompanyName(char16_t* name, int size);
 /// The file in the program's folder that is read in place of "product.xml".
 Q_DECL_EXPORT int OEMProductFile(char* name, int size);
-/// Adds menus and actions, or takes the program's menus away and puts others in their place. The data of an action is its command, a number from `first` on.
+/// Adds menus and actions, or takes the program's menus away and puts others in their place. The data of an action is
+/// its command, a number from `first` on.
 Q_DECL_EXPORT int OEMInsertMenu(QMenuBar* menus, int first);
 /// Carries out a command of the library. `language` is the short code of the interface language ("de").
 Q_DECL_EXPORT int OEMProcessMenuItem(QWidget* frame, int command, int first, const char* language);

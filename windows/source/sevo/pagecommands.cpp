@@ -222,7 +222,8 @@ void CropToArea(int index, const QRectF& area) {
 // They are shown with the guides.
 void PageCommands::OnMargins() {
   DKDoc* doc = GetActiveDKDoc();
-  PageSidesDialog dialog("PageMargins", pageCount(), selection(), GetMargins(dkDocGetPage(doc, currentPage())), &frame());
+  PageSidesDialog dialog("PageMargins", pageCount(), selection(), GetMargins(dkDocGetPage(doc, currentPage())),
+                         &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   BeginPageEdit("Page Margins");
   const int error = SetMargins(doc, dialog.pages, dialog.GetSides());

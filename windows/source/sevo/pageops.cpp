@@ -117,9 +117,9 @@ QMarginsF turned(const QMarginsF& m, int quadrants) {
 
 // From the sides of one box to those of a box inside it, as the page is shown.
 QMarginsF insets(const DKPage* page, const Rect& outer, const Rect& inner) {
-  return turned(QMarginsF(inner.left - outer.left, outer.top - inner.top, outer.right - inner.right,
-                          inner.bottom - outer.bottom),
-                page->rotation);
+  return turned(
+      QMarginsF(inner.left - outer.left, outer.top - inner.top, outer.right - inner.right, inner.bottom - outer.bottom),
+      page->rotation);
 }
 
 // False when next to nothing would be left of the box.

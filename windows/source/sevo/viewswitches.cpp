@@ -234,7 +234,8 @@ void ViewSwitches::paint(QPainter& painter, int index) const {
   if (GetTalvekPreferences().showTextBoxes) paintBoundaries(painter, place, page);
   if (dkSettings().showInvisibles) {
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(QPen(kMarks, std::max(1.0, 1.5 * frame_.GetSevoView().column().zoom()), Qt::SolidLine, Qt::RoundCap));
+    painter.setPen(
+        QPen(kMarks, std::max(1.0, 1.5 * frame_.GetSevoView().column().zoom()), Qt::SolidLine, Qt::RoundCap));
     paintInvisibles(painter, place, page);
     painter.setRenderHint(QPainter::Antialiasing, false);
   }
