@@ -4,12 +4,14 @@
 #include "dkd/file/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkhold.h"
 
 namespace {
 
 // The copy that a document wrote; it goes with the document.
 struct AutosaveCopy {
   std::string path;
+  std::shared_ptr<void> hold;  // tells other windows that this one is alive
   ~AutosaveCopy() {
     if (!path.empty()) vnkUnlink(path);
   }
@@ -46,19 +48,23 @@ int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress) {
   options.touchInfo = false;
   if (const int error = dkDocWrite(doc, file, progress, options)) return error;
   if (const int error = file.Commit()) return error;
-  dkDocCache<AutosaveCopy>(doc).path = copy;
+  AutosaveCopy& record = dkDocCache<AutosaveCopy>(doc);
+  record.path = copy;
+  record.hold = vnkHoldFile(copy);
   return 0;
 }
 
 void dkDocPassAutosave(DKDoc* from, DKDoc* to) {
-  std::swap(dkDocCache<AutosaveCopy>(from).path, dkDocCache<AutosaveCopy>(to).path);
+  AutosaveCopy &one = dkDocCache<AutosaveCopy>(from), &other = dkDocCache<AutosaveCopy>(to);
+  std::swap(one.path, other.path);
+  std::swap(one.hold, other.hold);
 }
 
 bool dkDocHasNewerAutosave(const std::string& path) {
   const VNKErrorGuard guard;
   const std::string copy = dkDocAutosavePath(path);
   std::int64_t ofCopy = 0, ofDocument = 0;
-  return !copy.empty() && vnkFileExists(copy) && vnkFileModTime(copy, ofCopy) == 0 &&
+  return !copy.empty() && vnkHoldFile(copy) && vnkFileModTime(copy, ofCopy) == 0 &&
          vnkFileModTime(path, ofDocument) == 0 && ofDocument < ofCopy;
 }
 

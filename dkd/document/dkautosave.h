@@ -17,7 +17,7 @@ void dkDocPassAutosave(DKDoc* from, DKDoc* to);
 /// Where the copy of a document lies; empty when no folder can be had.
 std::string dkDocAutosavePath(const std::string& path);
 
-/// Whether a copy was left that is newer than the document itself.
+/// Whether a copy was left that is newer than the document itself. That of a document which is still open is not meant.
 bool dkDocHasNewerAutosave(const std::string& path);
 
 void dkDocRemoveAutosave(const std::string& path);

@@ -1,5 +1,7 @@
 // What a document says about itself besides its pages.
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkchanges.h"
@@ -152,12 +154,24 @@ TEST(Autosave, IsFoundAfterACrashAndGoesWithItsDocument) {
     ASSERT_EQ(dkDocOpen(dkDocAutosavePath(path), {}, copy), 0);
     EXPECT_EQ(dkDocGetInfo(copy.get(), "Title"), u"new");
   }
-  EXPECT_TRUE(dkDocHasNewerAutosave(path)) << "another window on the file leaves the copy alone";
+  const std::string copy = dkDocAutosavePath(path);
+  EXPECT_TRUE(vnkFileExists(copy)) << "another window on the file leaves the copy alone";
+  EXPECT_FALSE(dkDocHasNewerAutosave(path)) << "it was not left by a session that broke off";
   std::unique_ptr<DKDoc> earlier = dkDocCreate(1, 1);
   dkDocPassAutosave(doc.get(), earlier.get());
   doc = std::move(earlier);
-  EXPECT_TRUE(dkDocHasNewerAutosave(path)) << "undo leaves the copy alone";
+  EXPECT_TRUE(vnkFileExists(copy)) << "undo leaves the copy alone";
   doc.reset();
+  EXPECT_FALSE(vnkFileExists(copy));
+
+  const pid_t child = fork();
+  if (child == 0) {
+    dkDocOpen(path, {}, doc);
+    _exit(dkDocAutosave(doc.get(), path));
+  }
+  waitpid(child, nullptr, 0);
+  EXPECT_TRUE(dkDocHasNewerAutosave(path));
+  dkDocRemoveAutosave(path);
   EXPECT_FALSE(dkDocHasNewerAutosave(path));
   unsetenv("XDG_STATE_HOME");
 }
