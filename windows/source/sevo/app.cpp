@@ -105,6 +105,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   settings.savePDF14 = GetTalvekPreferences().savePDF14;
   settings.translate = [](const char* english) { return translated(english).toStdString(); };
   settings.userStampFolder = GetUserStampsFolder();
+  settings.cmapFolder = vnkPathJoin(GetProgramFolder(), "cmaps");
   settings.fontCacheFolder = vnkPathJoin(GetUserDataFolder(), "fontcache");
 
   CommandRouter& router = CommandRouter::get();

@@ -66,9 +66,11 @@ void SetChosenLooks(Looks looks) {
 }
 
 QString GetDialogStartFolder() {
-  const QString folder = profile().value("GeneralInfo/LastFolder").toString();
-  if (QFileInfo(folder).isDir()) return folder;
-  return QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+  const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+  for (const QString& folder : {profile().value("GeneralInfo/LastFolder").toString(), documents}) {
+    if (QFileInfo(folder).isDir()) return folder;
+  }
+  return QDir::homePath();
 }
 
 void SetDialogStartFolder(const QString& file) {
