@@ -1,6 +1,7 @@
 #include "sevo/app.h"
 
 #include <QApplication>
+#include <QDesktopServices>
 #include <QFileInfo>
 #include <QProcess>
 #include <QProxyStyle>
@@ -59,6 +60,8 @@ CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
   Command(3185, nullptr, &App::OnPreferences);
   Command(3199, nullptr, &App::OnQuickStart);
   Command(4682, nullptr, &App::OnUserManual);
+  for (const int page : {3310, 3129, 3276, 3120})
+    CommandRange(page, page, nullptr, &App::OnServicePage, &App::OnUpdateServicePage);
   Command(57664, nullptr, &App::OnAppAbout, &App::OnUpdateAppAbout);
 }
 
@@ -298,6 +301,17 @@ void CTalvekSevoApp::OnQuickStart() {
 
 void CTalvekSevoApp::OnUserManual() {
   ShowHelpTopic(QStringLiteral("Introduction"));
+}
+
+// Each edition has its own addresses; without one the command is grey.
+void CTalvekSevoApp::OnUpdateServicePage(CCmdUI& ui) {
+  ui.Enable(!GetServicePage(ui.m_nID).isEmpty());
+}
+
+void CTalvekSevoApp::OnServicePage(int id) {
+  const QUrl address = GetServicePage(id);
+  if (!QDesktopServices::openUrl(address))
+    showMessage(translated("The help page could not be opened: %1").arg(address.toDisplayString()));
 }
 
 void CTalvekSevoApp::OnUpdateAppAbout(CCmdUI& ui) {

@@ -43,6 +43,8 @@ class CTalvekSevoApp : public CCmdTarget {
   void OnPreferences();
   void OnQuickStart();
   void OnUserManual();
+  void OnServicePage(int id);
+  void OnUpdateServicePage(CCmdUI& ui);
   void OnAppAbout();
   void OnUpdateAppAbout(CCmdUI& ui);
   void OnEditUndo();

@@ -25,6 +25,20 @@ QUrl onlineAddress(const QString& topic) {
 
 }  // namespace
 
+QUrl GetServicePage(int command) {
+  constexpr struct {
+    int command;
+    const char* element;
+  } kPages[] = {{3310, "TutorialsURL"}, {3129, "FAQURL"}, {3276, "UpdatesURL"}, {3120, "SuggestionsURL"}};
+  for (const auto& page : kPages) {
+    if (page.command != command) continue;
+    const QUrl address(GetRestrictions().GetText(page.element), QUrl::StrictMode);
+    const QStringList schemes{"http", "https", "mailto"};
+    return schemes.contains(address.scheme()) ? address : QUrl();
+  }
+  return {};
+}
+
 void ShowHelpTopic(const QString& topic) {
   if (topic.isEmpty()) return;
   const QFileInfo page(QString::fromStdString(GetProgramFolder()) + QStringLiteral("/help/en/%1.html").arg(topic));
