@@ -207,12 +207,25 @@ void CMainFrame::customise() {
     if (const QString text = GetRestrictions().GetText(each.element); !text.isEmpty()) each.list = text;
   }
   GetOEMDLL().AdjustToolbarDocks(bars);
+  if (GetRestrictions().IsDisabled("TranslateMenu")) showLocalTranslation();
   if (bars.top != standard.top || bars.bottom != standard.bottom || bars.hidden != standard.hidden) DockBars(bars);
 
   CommandRange(OEM_FIRST_COMMAND, OEM_LAST_COMMAND, nullptr, &CMainFrame::OnOEMCommand);
   CommandRange(OEM_FIRST_HOOK, OEM_LAST_HOOK, nullptr, &CMainFrame::OnOEMHook, &CMainFrame::OnUpdateOEMHook);
   GetOEMDLL().InsertMenu(*menuBar());
   connectOEMActions(*menuBar());
+}
+
+// Without the online service the Translate menu offers the local commands themselves.
+void CMainFrame::showLocalTranslation() {
+  const QAction* online = CommandRouter::get().Action(40358);
+  for (const QAction* top : menuBar()->actions()) {
+    QMenu* menu = top->menu();
+    if (!menu || menu->actions().value(0) != online) continue;
+    const QMenu* local = menu->actions().constLast()->menu();
+    for (QAction* action : menu->actions()) menu->removeAction(action);
+    if (local) menu->addActions(local->actions());
+  }
 }
 
 // Actions of the library run through the router, as all others do.

@@ -100,6 +100,7 @@ class CMainFrame : public CFrameWndEx {
 
   void makeBars();
   void customise();
+  void showLocalTranslation();
   void reportState();
   void connectOEMActions(const QWidget& menu);
   void runOEMAction();
