@@ -245,9 +245,13 @@ void addBox(const DKDict* widget, bool radio, Point size, std::string& content) 
 
 }  // namespace
 
+DKName dkFieldGetType(const DKDict* widget) {
+  return inherited(widget, DKN.FT).asName();
+}
+
 DKFieldLook dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, double height) {
   DKFieldLook look;
-  const DKName type = inherited(widget, DKN.FT).asName();
+  const DKName type = dkFieldGetType(widget);
   const std::string_view kind = type ? type->view() : "";
   if (kind == "Btn") {
     const std::int64_t flags = inherited(widget, DKN.Ff).asInt();

@@ -1,4 +1,4 @@
-// Form fields whose file gives them no appearance: their values as text, and check boxes and radio buttons.
+// Form fields: their kinds, and the looks of those whose file gives them none (values as text, check boxes, radio buttons).
 #pragma once
 
 #include <string>
@@ -12,4 +12,6 @@ struct DKFieldLook {
   std::string content;     ///< empty for what shows nothing
   DKFont* font = nullptr;  ///< that the content calls "F"; nullptr when it needs none
 };
+/// Tx, Btn, Ch or Sig, which a widget can have from the field above it; nullptr without one.
+DKName dkFieldGetType(const DKDict* widget);
 DKFieldLook dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, double height);

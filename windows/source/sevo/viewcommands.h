@@ -12,6 +12,8 @@ class ViewCommands : public CCmdTarget {
   void OnEditFindAgain();
   void OnUpdateFindAgain(CCmdUI& ui);
   void OnGoToPage();
+  void OnNextField();
+  void OnUpdateNextField(CCmdUI& ui);
   void OnPage(int id);
   void OnUpdatePage(CCmdUI& ui);
   void OnHistory(int id);
@@ -32,4 +34,6 @@ class ViewCommands : public CCmdTarget {
   void OnUpdatePane(CCmdUI& ui);
   void OnCustomise();
   void OnUpdateOpen(CCmdUI& ui);
+
+  int fieldPage_ = -1, field_ = -1;  ///< the field that was gone to last, by its place among the page's annotations
 };
