@@ -5,7 +5,9 @@
 
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextreplace.h"
 #include "global/ichartype.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -18,14 +20,14 @@ bool isBlank(ichar c) {
 
 class Collector {
  public:
-  void Add(const DKText* text) {
+  void Add(DKText* text) {
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       const Point begin = dkPointTransform({0, 0}, c.matrix), end = dkPointTransform({c.advance, 0}, c.matrix);
       separate(begin, c.matrix, text->font->em());
       const Point a = dkPointTransform({0, text->font->descent()}, c.matrix);
       const Point b = dkPointTransform({c.advance, text->font->ascent()}, c.matrix);
       const Rect box{std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)};
-      for (const ichar unit : text->font->Unicode(c.code, c.length)) append(isBlank(unit) ? u' ' : unit, box);
+      for (const ichar unit : text->font->Unicode(c.code, c.length)) append(isBlank(unit) ? u' ' : unit, box, text);
       end_ = end;
     });
   }
@@ -39,12 +41,13 @@ class Collector {
     if (!(size > 0) || !(length > 0)) return;
     const double x = (begin.x - end_.x) / size, y = (begin.y - end_.y) / size;
     const double along = (x * matrix.a + y * matrix.b) / length, across = (y * matrix.a - x * matrix.b) / length;
-    if (std::abs(across) > kLineGap || along < -kLineGap || along > kWordGap) append(u' ', {});
+    if (std::abs(across) > kLineGap || along < -kLineGap || along > kWordGap) append(u' ', {}, nullptr);
   }
-  void append(ichar unit, const Rect& box) {
+  void append(ichar unit, const Rect& box, DKText* owner) {
     if (unit == u' ' && (page_.text.empty() || page_.text.back() == u' ')) return;
     page_.text += unit;
     page_.boxes.push_back(box);
+    page_.owners.push_back(owner);
   }
 
   DKPageText page_;
@@ -67,13 +70,23 @@ bool isWordEnd(istrview text, std::size_t at) {
   return at == 0 || at >= text.size() || !belongs(at) || !belongs(at - 1);
 }
 
+// Where the character behind `count` others stands in a text; blanks do not count, for a gap can be one or none.
+std::size_t placeBehind(istrview text, std::size_t count) {
+  std::size_t at = 0;
+  for (; at < text.size(); ++at) {
+    if (isBlank(text[at])) continue;
+    if (count-- == 0) break;
+  }
+  return at;
+}
+
 }  // namespace
 
 DKPageText dkPageGetText(DKPage* page) {
   Collector collector;
   const DKGroup* root = dkPageGetContent(page)->root;
-  for (const DKVisual* visual = root->first; visual; visual = dkVisGetNextInTree(visual, root)) {
-    if (visual->kind == DKVisualKind::Text) collector.Add(static_cast<const DKText*>(visual));
+  for (DKVisual* visual = root->first; visual; visual = dkVisGetNextInTree(visual, root)) {
+    if (visual->kind == DKVisualKind::Text) collector.Add(static_cast<DKText*>(visual));
   }
   return collector.Take();
 }
@@ -88,6 +101,25 @@ std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSear
     const bool whole = isWordEnd(page.text, at) && isWordEnd(page.text, at + wanted.size());
     if (!search.wholeWords || whole) found.push_back({at, wanted.size()});
   }
+}
+
+int dkPageTextReplace(DKPage* page, const DKPageText& text, const DKTextRange& range, istrview replacement) {
+  DKText* owner = nullptr;
+  std::size_t before = 0, inside = 0;  // characters of the owner that are no blanks
+  for (std::size_t i = range.first; i < range.first + range.length; ++i) {
+    if (isBlank(text.text[i])) continue;
+    if (owner && text.owners[i] != owner) return vnkErrorSet(VNK_NOT_IN_SCOPE);
+    owner = text.owners[i];
+    ++inside;
+  }
+  if (!owner) return vnkErrorSet(VNK_NOT_IN_SCOPE);
+  for (std::size_t i = 0; i < range.first; ++i) before += text.owners[i] == owner && !isBlank(text.text[i]);
+  istr string = dkTextGetString(owner);
+  std::size_t begin = placeBehind(string, before), end = placeBehind(string, before + inside - 1) + 1;
+  while (isBlank(text.text[range.first]) && begin > 0 && isBlank(string[begin - 1])) --begin;
+  while (isBlank(text.text[range.first + range.length - 1]) && end < string.size() && isBlank(string[end])) ++end;
+  string.replace(begin, end - begin, replacement);
+  return dkTextSetString(page, owner, string);
 }
 
 std::vector<Rect> dkPageTextGetBoxes(const DKPageText& page, const DKTextRange& range) {

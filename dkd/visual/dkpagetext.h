@@ -6,9 +6,12 @@
 
 #include "dkd/document/dkpage.h"
 
+struct DKText;
+
 struct DKPageText {
-  istr text;                ///< never two white spaces in a row
-  std::vector<Rect> boxes;  ///< of each code unit, in page space; empty for white space that is only a gap
+  istr text;                    ///< never two white spaces in a row
+  std::vector<Rect> boxes;      ///< of each code unit, in page space; empty for white space that is only a gap
+  std::vector<DKText*> owners;  ///< the object that shows each code unit; nullptr for such white space
 };
 DKPageText dkPageGetText(DKPage* page);
 
@@ -18,9 +21,15 @@ struct DKTextRange {
 struct DKTextSearch {
   istr text;
   bool matchCase = false, wholeWords = false;
+  bool operator==(const DKTextSearch&) const = default;
 };
 /// All places of a text, in their order. White space matches any other.
 std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search);
+
+/// Puts another text in the place of a range. What stands behind it in the same object moves along; other objects stay.
+/// Of several ranges the last one comes first: those before it stay valid. Returns VNK_NOT_IN_SCOPE for a range that
+/// runs over several objects, or another error code; then the page is as it was.
+int dkPageTextReplace(DKPage* page, const DKPageText& text, const DKTextRange& range, istrview replacement);
 
 /// The boxes of a range, joined where they stand side by side.
 std::vector<Rect> dkPageTextGetBoxes(const DKPageText& page, const DKTextRange& range);

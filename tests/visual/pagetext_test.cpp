@@ -3,6 +3,7 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/visual/dkpagetext.h"
+#include "global/vnkerror.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/tempfolder.h"
 
@@ -29,4 +30,25 @@ TEST(PageText, GapsAndNewLinesSeparateWords) {
   ASSERT_EQ(boxes.size(), 2) << "one on each line";
   EXPECT_NEAR(boxes[1].left, 10, 0.5);
   EXPECT_LT(boxes[1].top, boxes[0].bottom + 3);
+}
+
+TEST(PageText, RangesAreReplacedFromTheLastOneOn) {
+  const TempFolder folder;
+  const std::string file = folder.write(
+      "replaced.pdf", PdfBuilder::Page("BT /F 10 Tf 10 80 Td [(one)-400(two one)] TJ 0 -12 Td (one) Tj ET",
+                                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>")
+                          .File());
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(file, {}, doc), 0);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  const DKPageText text = dkPageGetText(page);
+  const std::vector<DKTextRange> found = dkPageTextFind(text, {u"one"});
+  ASSERT_EQ(found.size(), 3u);
+  for (auto range = found.rbegin(); range != found.rend(); ++range)
+    EXPECT_EQ(dkPageTextReplace(page, text, *range, u"three"), 0);
+  EXPECT_EQ(istrtoUTF8(dkPageGetText(page).text), "three two three three");
+  const DKPageText changed = dkPageGetText(page);
+  const std::vector<DKTextRange> across = dkPageTextFind(changed, {u"three three"});
+  ASSERT_EQ(across.size(), 1u);
+  EXPECT_EQ(dkPageTextReplace(page, changed, across[0], u"x"), VNK_NOT_IN_SCOPE) << "these are two lines";
 }

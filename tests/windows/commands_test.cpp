@@ -202,6 +202,36 @@ TEST_F(Commands, TextIsFoundAndShown) {
 }
 
 // A fault in a form ends the program.
+TEST_F(Commands, TextIsReplaced) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (old and old) Tj 0 -20 Td (older) Tj ET", fonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + fonts + ">>>>");
+  pdf.AddStream("", "BT /F 10 Tf 10 70 Td (old) Tj ET");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("replace.pdf", pdf.File()))));
+  const auto text = [&](int page) {
+    return istrtoUTF8(dkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text);
+  };
+  ASSERT_TRUE(run(3071));
+  CFindDialog& dialog = frame().GetFindDialog();
+  dialog.findChild<QComboBox*>("text")->setEditText("old");
+  dialog.findChild<QComboBox*>("replacement")->setEditText("old one");
+  const auto click = [&](const char* button) { dialog.findChild<QAbstractButton*>(button)->click(); };
+  click("replace");  // finds the first one
+  click("replace");
+  EXPECT_EQ(text(0), "old one and old older");
+  click("replace");
+  EXPECT_EQ(text(0), "old one and old one older") << "what was just written is not found again";
+  dialog.findChild<QAbstractButton*>("wholeWords")->click();
+  dialog.findChild<QComboBox*>("replacement")->setEditText("new");
+  click("replaceAll");
+  EXPECT_EQ(text(0), "new one and new one older");
+  EXPECT_EQ(text(1), "new");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(0) + text(1), "old one and old one olderold") << "one step for Undo";
+  dialog.reject();
+}
+
 TEST_F(Commands, EveryFormCanBeLaidOut) {
   const QStringList forms = QDir(":/forms").entryList({"*.txt"});
   EXPECT_GT(forms.size(), 30);

@@ -1,4 +1,5 @@
-// Finds text in the document, page after page, and marks it there. The dialog stays open beside the work.
+// Finds text in the document, page after page, marks it there, and puts other text in its place. The dialog stays open
+// beside the work.
 #pragma once
 
 #include <QPointer>
@@ -13,8 +14,8 @@ class CFindDialog : public CDialog {
  public:
   explicit CFindDialog(CMainFrame& frame);
 
-  /// Shows the dialog with its text selected.
-  void Open();
+  /// Shows the dialog with its text selected, with or without what replaces it.
+  void Open(bool replace = false);
   /// Goes to the next place of the last text, or to the one before.
   void FindNext(bool forward = true);
   bool CanFindAgain() const { return !search_.text.empty(); }
@@ -25,13 +26,20 @@ class CFindDialog : public CDialog {
   void OnCancel() override;
 
  private:
+  DKTextSearch getSearch() const;
   bool searchPage(int page);
+  void searchFrom(int page, bool forward);
+  void replace();
+  void replaceAll();
+  int replaceOnPage(int page, istrview text, int& replaced, int& left);
   void show(int page, std::size_t match);
   void paint(QPainter& painter, int page) const;
-  void remember(const QString& text);
+  void remember(const char* control, const char* key);
+  void showReplacing(bool on);
 
   CMainFrame& frame_;
   DKTextSearch search_;
+  bool replacing_ = false;
   int page_ = -1;                           ///< whose matches these are
   std::vector<std::vector<Rect>> matches_;  ///< the boxes of each, as the page is shown
   std::size_t current_ = 0;

@@ -37,6 +37,7 @@ CTalvekSevoView& view() {
 ViewCommands::ViewCommands() {
   using Me = ViewCommands;
   Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateOpen);
+  Command(3071, "OnUpdateReplace", &Me::OnEditReplace, &Me::OnUpdateReplace);
   Command(57640, "OnUpdateFind", &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
   Command(3195, nullptr, &Me::OnGoToPage, &Me::OnUpdateOpen);
   Command(3298, "OnUpdateGoToField", &Me::OnNextField, &Me::OnUpdateNextField);
@@ -63,6 +64,14 @@ void ViewCommands::OnUpdateOpen(CCmdUI& ui) {
 
 void ViewCommands::OnEditFind() {
   frame().GetFindDialog().Open();
+}
+
+void ViewCommands::OnEditReplace() {
+  frame().GetFindDialog().Open(true);
+}
+
+void ViewCommands::OnUpdateReplace(CCmdUI& ui) {
+  ui.Enable(frame().GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
 }
 
 void ViewCommands::OnEditFindAgain() {

@@ -9,6 +9,8 @@ class ViewCommands : public CCmdTarget {
 
  private:
   void OnEditFind();
+  void OnEditReplace();
+  void OnUpdateReplace(CCmdUI& ui);
   void OnEditFindAgain();
   void OnUpdateFindAgain(CCmdUI& ui);
   void OnGoToPage();
