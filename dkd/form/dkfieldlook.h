@@ -1,4 +1,5 @@
-// Form fields: their kinds, and the looks of those whose file gives them none (values as text, check boxes, radio buttons).
+// Form fields: their kinds, and the looks of those whose file gives them none (values as text, check boxes, radio
+// buttons).
 #pragma once
 
 #include <string>

@@ -34,10 +34,10 @@ TEST(PageText, GapsAndNewLinesSeparateWords) {
 
 TEST(PageText, RangesAreReplacedFromTheLastOneOn) {
   const TempFolder folder;
-  const std::string file = folder.write(
-      "replaced.pdf", PdfBuilder::Page("BT /F 10 Tf 10 80 Td [(one)-400(two one)] TJ 0 -12 Td (one) Tj ET",
-                                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>")
-                          .File());
+  const std::string file =
+      folder.write("replaced.pdf", PdfBuilder::Page("BT /F 10 Tf 10 80 Td [(one)-400(two one)] TJ 0 -12 Td (one) Tj ET",
+                                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>")
+                                       .File());
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpen(file, {}, doc), 0);
   DKPage* page = dkDocGetPage(doc.get(), 0);

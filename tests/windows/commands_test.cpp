@@ -209,9 +209,7 @@ TEST_F(Commands, TextIsReplaced) {
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + fonts + ">>>>");
   pdf.AddStream("", "BT /F 10 Tf 10 70 Td (old) Tj ET");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("replace.pdf", pdf.File()))));
-  const auto text = [&](int page) {
-    return istrtoUTF8(dkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text);
-  };
+  const auto text = [&](int page) { return istrtoUTF8(dkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text); };
   ASSERT_TRUE(run(3071));
   CFindDialog& dialog = frame().GetFindDialog();
   dialog.findChild<QComboBox*>("text")->setEditText("old");

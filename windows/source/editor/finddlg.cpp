@@ -25,9 +25,7 @@ constexpr char kHistoryKey[] = "Find Replace/Find", kReplacementKey[] = "Find Re
 }  // namespace
 
 CFindDialog::CFindDialog(CMainFrame& frame) : CDialog("Find", &frame), frame_(frame) {
-  const struct {
-    const char *control, *key;
-  } lists[] = {{"text", kHistoryKey}, {"replacement", kReplacementKey}};
+  const struct { const char *control, *key; } lists[] = {{"text", kHistoryKey}, {"replacement", kReplacementKey}};
   for (const auto& list : lists) {
     auto* box = Item<QComboBox>(list.control);
     box->setInsertPolicy(QComboBox::NoInsert);
