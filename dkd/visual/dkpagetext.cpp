@@ -5,6 +5,7 @@
 
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -119,7 +120,7 @@ int dkPageTextReplace(DKPage* page, const DKPageText& text, const DKTextRange& r
   while (isBlank(text.text[range.first]) && begin > 0 && isBlank(string[begin - 1])) --begin;
   while (isBlank(text.text[range.first + range.length - 1]) && end < string.size() && isBlank(string[end])) ++end;
   string.replace(begin, end - begin, replacement);
-  return dkTextSetString(page, owner, string);
+  return dkTextSetStringInLine(page, owner, string);
 }
 
 std::vector<Rect> dkPageTextGetBoxes(const DKPageText& page, const DKTextRange& range) {

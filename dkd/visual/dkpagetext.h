@@ -26,7 +26,7 @@ struct DKTextSearch {
 /// All places of a text, in their order. White space matches any other.
 std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search);
 
-/// Puts another text in the place of a range. What stands behind it in the same object moves along; other objects stay.
+/// Puts another text in the place of a range. What stands behind it on the same line moves along.
 /// Of several ranges the last one comes first: those before it stay valid. Returns VNK_NOT_IN_SCOPE for a range that
 /// runs over several objects, or another error code; then the page is as it was.
 int dkPageTextReplace(DKPage* page, const DKPageText& text, const DKTextRange& range, istrview replacement);

@@ -52,3 +52,26 @@ TEST(PageText, RangesAreReplacedFromTheLastOneOn) {
   ASSERT_EQ(across.size(), 1u);
   EXPECT_EQ(dkPageTextReplace(page, changed, across[0], u"x"), VNK_NOT_IN_SCOPE) << "these are two lines";
 }
+
+TEST(PageText, TheRestOfALineMovesAlong) {
+  const TempFolder folder;
+  const std::string file = folder.write(
+      "line.pdf", PdfBuilder::Page("BT /F 10 Tf 10 80 Td (one) Tj /F 9 Tf 20 0 Td (two) Tj /F 10 Tf 17 0 Td (three) Tj "
+                                   "80 0 Td (column) Tj -117 -12 Td (below) Tj ET",
+                                   "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>")
+                      .File());
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(file, {}, doc), 0);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  const auto leftOf = [&](istrview word) {
+    const DKPageText text = dkPageGetText(page);
+    return text.boxes.at(text.text.find(word)).left;
+  };
+  const double two = leftOf(u"two"), three = leftOf(u"three"), column = leftOf(u"column"), below = leftOf(u"below");
+  const DKPageText text = dkPageGetText(page);
+  ASSERT_EQ(dkPageTextReplace(page, text, dkPageTextFind(text, {u"one"}).at(0), u"eleven"), 0);
+  EXPECT_NEAR(leftOf(u"two"), two + 18, 0.1) << "by three letters";
+  EXPECT_NEAR(leftOf(u"three"), three + 18, 0.1);
+  EXPECT_NEAR(leftOf(u"column"), column, 0.1);
+  EXPECT_NEAR(leftOf(u"below"), below, 0.1);
+}

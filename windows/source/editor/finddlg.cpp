@@ -55,6 +55,7 @@ void CFindDialog::showReplacing(bool on) {
 
 void CFindDialog::Open(bool replace) {
   showReplacing(replace);
+  if (!isVisible()) Item<QLabel>("status")->clear();
   Enable({"replace"}, CommandRouter::get().IsEnabled(3071));
   if (!isVisible()) {
     // Beside the text: in the upper right corner, until the user puts it elsewhere.

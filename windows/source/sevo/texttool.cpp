@@ -14,6 +14,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagequery.h"
+#include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkutils.h"
@@ -183,7 +184,7 @@ bool TextTool::close(bool keep) {
   const istr typed = editor_->text().toStdU16String();
   if (keep && typed != dkTextGetString(text_)) {
     RememberForUndo("Typing");
-    if (dkTextSetString(dkDocGetPage(GetActiveDKDoc(), page_), text_, typed)) {
+    if (dkTextSetStringInLine(dkDocGetPage(GetActiveDKDoc(), page_), text_, typed)) {
       ForgetUndoStep();
       showErrorMessage(translated("The text could not be changed."));
       return false;

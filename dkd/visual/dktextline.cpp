@@ -1,0 +1,80 @@
+#include "dkd/visual/dktextline.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_set>
+#include <vector>
+
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextreplace.h"
+#include "dkd/visual/dkvistransform.h"
+
+namespace {
+
+// In sizes of the font: what stands farther away is another column, and what is higher or lower another line.
+constexpr double kWidestGap = 1.2, kOverlap = 0.5, kOffLine = 0.3;
+
+// Where the pen stands before and behind a text, in page space.
+Point beginOf(const DKText* text) {
+  return {text->matrix.e, text->matrix.f};
+}
+Point endOf(const DKText* text) {
+  return dkPointTransform(dkTextForEachChar(text, [](const DKPlacedChar&) {}), text->matrix);
+}
+
+std::vector<DKText*> textsOf(DKPage* page) {
+  std::vector<DKText*> texts;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind == DKVisualKind::Text) texts.push_back(static_cast<DKText*>(each));
+  }
+  return texts;
+}
+
+// The texts that go on with the line behind this one, as they follow each other.
+std::vector<DKText*> textsBehind(const DKText* text, const std::vector<DKText*>& texts) {
+  struct Part {
+    double begin, end;
+    DKText* text;
+  };
+  std::vector<Part> parts;
+  DKMatrix toLine;  // along the line and across it, in the text's own units
+  const double size = std::abs(text->size);
+  if (!(size > 0) || !calcInverseMatrix(toLine, text->matrix)) return {};
+  double end = dkPointTransform(endOf(text), toLine).x;
+  for (DKText* each : texts) {
+    const Point from = dkPointTransform(beginOf(each), toLine), to = dkPointTransform(endOf(each), toLine);
+    const bool level = std::abs(from.y) < kOffLine * size && std::abs(to.y) < kOffLine * size;
+    if (each != text && level && from.x > end - kOverlap * size) parts.push_back({from.x, to.x, each});
+  }
+  std::sort(parts.begin(), parts.end(), [](const Part& a, const Part& b) { return a.begin < b.begin; });
+  std::vector<DKText*> behind;
+  for (const Part& part : parts) {
+    if (part.begin > end + kWidestGap * size) break;
+    behind.push_back(part.text);
+    end = std::max(end, part.end);
+  }
+  return behind;
+}
+
+}  // namespace
+
+int dkTextSetStringInLine(DKPage* page, DKText* text, istrview string) {
+  const std::vector<DKText*> before = textsOf(page), behind = textsBehind(text, before);
+  const Point oldEnd = endOf(text);
+  if (const int error = dkTextSetString(page, text, string)) return error;
+  if (behind.empty()) return 0;
+  // Words in another font have become objects of their own, which follow the text.
+  const std::unordered_set<const DKVisual*> known(before.begin(), before.end());
+  const DKText* last = text;
+  for (const DKVisual* each = text->next; each && each->kind == DKVisualKind::Text && !known.contains(each);
+       each = each->next)
+    last = static_cast<const DKText*>(each);
+  const Point end = endOf(last);
+  for (DKText* each : behind) {
+    if (const int error = dkVisualTransform(page, each, dkMatrixTranslation(end.x - oldEnd.x, end.y - oldEnd.y)))
+      return error;
+  }
+  return 0;
+}
