@@ -49,6 +49,11 @@ TEST_F(Restrictions, ChangesThatNeedApprovalAreMarkedUntilTheyHaveIt) {
   ASSERT_TRUE(document().DoSave());
   EXPECT_EQ(marks(), (std::vector{0, 1})) << "who may lift the restriction may approve";
 
+  configure("<ViewMode>OnUpdateUserConfig</ViewMode>");
+  GetRestrictions().SetWorkMode(WorkMode::Viewing);
+  ASSERT_TRUE(document().DoSave()) << "reading for a while takes no right away";
+  GetRestrictions().SetWorkMode(WorkMode::Editing);
+
   configure("<Greyed>OnUpdateUserConfig</Greyed><Watermark>Entwürfe</Watermark>");
   for (int times = 0; times < 2; ++times) {
     const QString message = messageOf([&] { EXPECT_TRUE(document().DoSave()); });

@@ -11,7 +11,7 @@ bool GetDocUserRestriction(const char* name) {
 
 bool IsApprovalLocked(DKDoc* doc) {
   const bool needed = GetRestrictions().IsSet("ApprovalRequired") || dkDocGetUserRestriction(doc, "ApprovalRequired");
-  return needed && GetRestrictions().IsGreyed("OnUpdateUserConfig");
+  return needed && GetRestrictions().IsWithheld("OnUpdateUserConfig");
 }
 
 DKMatrix KeepLockedEdges(const DKMatrix& movement, const Quad& frame) {

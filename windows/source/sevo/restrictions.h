@@ -23,10 +23,10 @@ class DovraRestrictions {
   int LoadRestrictions(const std::string& path);
 
   bool IsDisabled(const QString& name) const { return disabled_.contains(name); }
+  /// Greyed or disabled whatever the work mode is, which users choose themselves.
+  bool IsWithheld(const QString& name) const { return greyed_.contains(name) || IsDisabled(name); }
   /// Greyed by the configuration or by the work mode; also true for what is disabled.
-  bool IsGreyed(const QString& name) const {
-    return greyed_.contains(name) || modeGreyed_.contains(name) || IsDisabled(name);
-  }
+  bool IsGreyed(const QString& name) const { return modeGreyed_.contains(name) || IsWithheld(name); }
   bool IsNewFeatureEnabled(const QString& name) const { return enabled_.contains(name); }
 
   void SetWorkMode(WorkMode mode);
