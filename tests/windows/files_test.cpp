@@ -94,6 +94,11 @@ TEST_F(Files, ADocumentIsOpenedReadSavedAsClosedAndFoundAgain) {
   start({});
   EXPECT_TRUE(run(57616));
   EXPECT_EQ(document().GetPathName().toStdString(), copy);
+  ASSERT_TRUE(run(3128));
+  vnkUnlink(copy);
+  messageOf([&] { run(57616); });
+  EXPECT_TRUE(run(57616));
+  EXPECT_EQ(document().GetTitle(), "start.pdf") << "a file that is gone is forgotten";
 }
 
 TEST_F(Files, AFileThatCannotBeOpenedIsExplainedAndTheOpenOneStays) {

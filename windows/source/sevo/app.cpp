@@ -194,7 +194,8 @@ void CTalvekSevoApp::OnFileOpen() {
 }
 
 void CTalvekSevoApp::OnRecentFile(int id) {
-  frame_->OpenFile(frame_->GetRecentFiles().value(id - 57616));
+  const QString path = frame_->GetRecentFiles().value(id - 57616);
+  if (!frame_->OpenFile(path) && !QFileInfo::exists(path)) frame_->ForgetRecentFile(path);
 }
 
 void CTalvekSevoApp::OnUpdateRecentFile(CCmdUI& ui) {

@@ -521,10 +521,18 @@ QStringList CMainFrame::GetRecentFiles() const {
 }
 
 void CMainFrame::addRecentFile(const QString& path) {
+  profile().sync();  // other windows have added theirs
   QStringList files = GetRecentFiles();
   files.removeAll(path);
   files.prepend(path);
   profile().setValue(kRecentKey, QStringList(files.mid(0, kRecentFiles)));
+}
+
+void CMainFrame::ForgetRecentFile(const QString& path) {
+  profile().sync();
+  QStringList files = GetRecentFiles();
+  files.removeAll(path);
+  profile().setValue(kRecentKey, files);
 }
 
 void CMainFrame::closeEvent(QCloseEvent* event) {

@@ -53,6 +53,7 @@ class CMainFrame : public CFrameWndEx {
   /// Opens a file in place of the open document, which may be saved first.
   bool OpenFile(const QString& path);
   QStringList GetRecentFiles() const;
+  void ForgetRecentFile(const QString& path);
   /// Several files can be joined; a single one is opened, or inserted into the open document.
   void DropFiles(const QStringList& files);
 
