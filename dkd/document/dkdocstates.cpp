@@ -192,9 +192,8 @@ int DKDocStates::Add(DKDoc* doc) {
   std::vector<DKRef> changedPages;
   for (const DKPageSlot& slot : doc->pages) {
     if (slot.page && dkPageIsChanged(slot.page.get())) changedPages.push_back(slot.ref);
-    if (!slot.page || !slot.page->unwritten) continue;
+    if (!slot.page || !slot.page->changed) continue;
     if (const int error = dkPageStreamModify(slot.page.get())) return error;
-    slot.page->unwritten = false;
   }
   dkDocRebuildPageTree(doc);
   origin_->xref.cut |= doc->xref.cut;

@@ -23,8 +23,7 @@ struct DKPage {
   Rect bleedBox, trimBox;       ///< within the crop box; equal to it when not given
   int rotation = 0;             ///< quadrants clockwise, 0 to 3
   QuadSpace quadSpace;          ///< of the media box
-  bool changed = false;         ///< its content is written anew by the next save
-  bool unwritten = false;       ///< its objects say something else than its content stream
+  bool changed = false;         ///< its objects say something else than its content stream
   std::uint32_t changeCount = 0, savedChangeCount = 0;
 
   /// The page's objects, read when they are first asked for; see dkd/visual/dkpagecontent.h.
@@ -77,7 +76,7 @@ inline void dkPageCountChange(DKPage* page) {
 /// The page's objects were changed.
 inline void dkPageSetChanged(DKPage* page) {
   if (page->doc->modifyLocked) return;
-  page->changed = page->unwritten = true;
+  page->changed = true;
   dkPageCountChange(page);
 }
 /// Since it was opened or saved.

@@ -92,10 +92,9 @@ class Resizer {
 
  private:
   int Contents(DKPage* page, const DKMatrix& matrix) {
-    if (page->unwritten) {
+    if (page->changed) {
       if (const int error = dkPageStreamModify(page)) return error;
     }
-    page->changed = page->unwritten = false;
     const DKObj* old = dkDictFind(page->dict, DKN.Contents);
     if (old && !dkDocResolve(doc_, *old).isNull()) {
       DKArray* contents = dkArrayCreate(doc_, doc_->pool, 2);

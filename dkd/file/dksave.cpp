@@ -508,7 +508,6 @@ int writeChangedPages(DKDoc* doc, VNKProgress* progress) {
 void markSaved(DKDoc* doc, bool withMembers) {
   for (const DKPageSlot& slot : doc->pages) {
     if (!slot.page) continue;
-    slot.page->changed = false;
     slot.page->savedChangeCount = slot.page->changeCount;
   }
   doc->modified = false;
