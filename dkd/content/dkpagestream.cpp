@@ -56,10 +56,7 @@ int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
   writer.WriteForm(group, toForm);
   completeResources(page, resources, old);
 
-  DKDict* dict = dkDictCreate(doc, doc->pool);
-  for (const DKDictEntry& entry : *group->form->dict) {
-    if (entry.key != DKN.Filter && entry.key != DKN.DecodeParms) dkDictPut(dict, entry.key, entry.value);
-  }
+  DKDict* dict = dkDictCopy(doc, doc->pool, group->form->dict);
   dkDictPut(dict, DKN.Resources, DKObj(resources));
   if (group->transparency && !dkDictGet(dkDictGetDict(dict, DKN.Group), DKN.S).isName(DKN.Transparency)) {
     DKDict* attributes = dkDictCreate(doc, doc->pool);
@@ -104,6 +101,7 @@ int dkPageStreamModify(DKPage* page) {
   dkDictPut(page->dict, DKN.Contents, DKObj::Ref(dkDocAddObj(doc, DKObj(stream))));
   dkDictPut(page->dict, DKN.Resources, DKObj(resources));
   page->resources = resources;
+  page->changed = false;
   dkPageSetValidStructure(page, false);
   return 0;
 }

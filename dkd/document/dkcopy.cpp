@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "dkd/content/dkpagestream.h"
+#include "dkd/document/dkobjectids.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
@@ -17,85 +18,6 @@ namespace {
 
 constexpr int kDeepest = 600;  // containers within containers of one object
 
-std::string_view bytesOf(const DKStream* stream) {
-  const void* data = stream->bytes
-                         ? stream->bytes
-                         : static_cast<const void*>(stream->doc->source->Data(stream->offset, stream->length));
-  return data ? std::string_view(static_cast<const char*>(data), stream->length) : std::string_view();
-}
-
-bool same(const DKObj& a, const DKObj& b, int& budget);
-
-bool sameEntries(const DKDict* a, const DKDict* b, int& budget) {
-  const auto count = [](const DKDict* dict) { return dict->count - (dkDictFind(dict, DKN.Length) ? 1 : 0); };
-  if (count(a) != count(b)) return false;
-  return std::all_of(a->begin(), a->end(), [&](const DKDictEntry& entry) {
-    return entry.key == DKN.Length || same(dkDictGet(a, entry.key), dkDictGet(b, entry.key), budget);
-  });
-}
-
-bool same(const DKObj& a, const DKObj& b, int& budget) {
-  if (a.type != b.type || --budget < 0) return false;
-  switch (a.type) {
-    case DKType::Stream:
-      return !a.stream->cryptRef && !b.stream->cryptRef && a.stream->length == b.stream->length &&
-             sameEntries(a.stream->dict, b.stream->dict, budget) && bytesOf(a.stream) == bytesOf(b.stream);
-    case DKType::Dict:
-      return sameEntries(a.dict, b.dict, budget);
-    case DKType::Array:
-      if (a.array->count != b.array->count) return false;
-      for (std::uint32_t i = 0; i < a.array->count; ++i) {
-        if (!same(dkArrayGet(a.array, i), dkArrayGet(b.array, i), budget)) return false;
-      }
-      return true;
-    case DKType::String:
-      return a.asString() == b.asString();
-    default:
-      return dkObjEqual(a, b);
-  }
-}
-
-// Font programs, images and profiles are most of a file. One that the target already has, from an earlier import of the
-// same pages or by itself, is not copied again.
-class KnownData {
- public:
-  /// The target's object with the same data, or 0.
-  DKRef Find(DKDoc* target, const DKStream* stream) {
-    if (!IsData(stream)) return 0;
-    for (; indexed_ < target->xref.entries.size(); ++indexed_) {
-      const DKXRefEntry& entry = target->xref.entries[indexed_];
-      if (entry.kind == DKXRefEntry::Free || entry.kind == DKXRefEntry::InStream) continue;
-      const DKRef ref = dkRefMake(indexed_, entry.generation);
-      if (const DKStream* own = dkDocGetObj(target, ref).asStream()) Add(ref, own);
-    }
-    const auto [first, last] = byLength_.equal_range(stream->length);
-    for (auto each = first; each != last; ++each) {
-      if (dkObjHasSameContent(DKObj(const_cast<DKStream*>(stream)), dkDocGetObj(target, each->second), 200))
-        return each->second;
-    }
-    return 0;
-  }
-
-  void Add(DKRef ref, const DKStream* stream) {
-    if (IsData(stream)) byLength_.emplace(stream->length, ref);
-  }
-
- private:
-  static constexpr std::uint64_t kWorthwhile = 1024;
-
-  static bool IsData(const DKStream* stream) {
-    static const DKName kFontTypes[] = {dkNameCreate("Type1C"), dkNameCreate("CIDFontType0C"),
-                                        dkNameCreate("OpenType")};
-    const DKName subtype = dkDictGetName(stream->dict, DKN.Subtype);
-    return stream->length >= kWorthwhile && !stream->cryptRef &&
-           (subtype == DKN.Image || dkDictFind(stream->dict, DKN.Length1) || dkDictFind(stream->dict, DKN.N) ||
-            std::find(std::begin(kFontTypes), std::end(kFontTypes), subtype) != std::end(kFontTypes));
-  }
-
-  std::uint32_t indexed_ = 1;
-  std::unordered_multimap<std::uint64_t, DKRef> byLength_;
-};
-
 // What the target got from each source document so far, by the source's serial number.
 struct ImportLists {
   struct List {
@@ -103,22 +25,22 @@ struct ImportLists {
     std::shared_ptr<VNKSource> file;  // copied streams read from it
   };
   std::unordered_map<std::uint64_t, List> lists;
-  KnownData data;
 };
 
 class Importer {
  public:
   Importer(DKDoc* target, DKDoc* source)
-      : target_(target), source_(source), list_(dkDocCache<ImportLists>(target).lists[source->serial]) {
+      : target_(target),
+        source_(source),
+        list_(dkDocCache<ImportLists>(target).lists[source->serial]),
+        matcher_(target) {
     list_.file = source->source;
   }
 
   /// Reserves the page's place; its content follows with Finish. A page that is copied again gets annotations of its
   /// own.
   DKRef Page(const DKPage* page) {
-    const DKRef ref = dkDocAddObj(target_, {});
-    list_.objects[page->ref] = ref;
-    mapped_.push_back(page->ref);
+    const DKRef ref = Reserve(page->ref);
     const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
     for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
       const DKDict* annot = dkArrayGet(annots, i).asDict();
@@ -155,9 +77,10 @@ class Importer {
       const auto [from, to] = open_.front();
       open_.pop_front();
       const DKObj value = dkDocGetObj(source_, from);
+      partial_ = false;
       const DKObj copy = value.type == DKType::Stream ? Stream(value.stream) : Value(value);
+      dropWrongIdentity(copy.asDict());
       dkDocSetObj(target_, to, copy);
-      if (const DKStream* stream = copy.asStream()) dkDocCache<ImportLists>(target_).data.Add(to, stream);
       if (progress && progress->Poll()) {
         Forget();
         return VNK_CANCEL;
@@ -170,23 +93,50 @@ class Importer {
 
  private:
   DKObj Reference(DKRef from) {
-    if (const auto known = list_.objects.find(from); known != list_.objects.end()) return DKObj::Ref(known->second);
     const DKObj value = dkDocGetObj(source_, from);
+    if (const DKRef copy = EarlierCopy(from, value)) return DKObj::Ref(copy);
     if (value.isNull()) return {};
     const DKName type = value.type == DKType::Dict ? dkDictGetName(value.dict, DKN.Type) : nullptr;
-    if (type == DKN.Page || type == DKN.Pages) return {};
-    if (const DKStream* stream = value.asStream()) {
-      if (const DKRef same = dkDocCache<ImportLists>(target_).data.Find(target_, stream)) {
-        list_.objects[from] = same;
-        return DKObj::Ref(same);
-      }
+    if (type == DKN.Page || type == DKN.Pages) {
+      partial_ = true;
+      return {};
     }
-    const DKRef to = dkDocAddObj(target_, {});
-    list_.objects[from] = to;
-    mapped_.push_back(from);
+    if (const DKRef same = matcher_.Find(value)) {
+      list_.objects[from] = same;
+      checked_.insert(from);
+      return DKObj::Ref(same);
+    }
+    const DKRef to = Reserve(from);
     open_.emplace_back(from, to);
     if (type == DKN.OCG) layers_.push_back(from);
     return DKObj::Ref(to);
+  }
+
+  DKRef Reserve(DKRef from) {
+    const DKRef to = dkDocAddObj(target_, {});
+    list_.objects[from] = to;
+    checked_.insert(from);
+    mapped_.push_back(from);
+    return to;
+  }
+
+  // The object that this one became already, or 0. What an earlier import brought may have been deleted since, and a
+  // font or an image may have been edited: then it does not stand for the one in the source any more.
+  DKRef EarlierCopy(DKRef from, const DKObj& value) {
+    const auto known = list_.objects.find(from);
+    if (known == list_.objects.end()) return 0;
+    if (!checked_.insert(from).second) return known->second;
+    const DKObj copy = dkDocGetObj(target_, known->second);
+    const bool isShared = value.type == DKType::Stream || dkDictGet(value.asDict(), DKN.Type).isName(DKN.Font);
+    const bool holds = isShared ? matcher_.IsSame(value, copy) : !copy.isNull();
+    return holds ? known->second : 0;
+  }
+
+  // An identity stands for one content. The copy may lack something that stayed behind, and the target may use the
+  // same one for an object of its own.
+  void dropWrongIdentity(DKDict* copy) {
+    const DKObj* uid = dkDictFind(copy, kVKUID);
+    if (uid && (partial_ || dkDocFindObjectByUid(target_, uid->asString()))) dkDictRemove(copy, kVKUID);
   }
 
   // What was copied may refer to what was not: none of it may stand for itself the next time.
@@ -216,7 +166,10 @@ class Importer {
     entries.reserve(from->count);
     for (const DKDictEntry& entry : *from) {
       // They are places in the structure tree of the source.
-      if (entry.key == DKN.StructParent || entry.key == DKN.StructParents) continue;
+      if (entry.key == DKN.StructParent || entry.key == DKN.StructParents) {
+        partial_ = true;
+        continue;
+      }
       DKObj value = entry.value;
       // A field may have widgets on other pages, and values that are theirs.
       if (entry.key == DKN.Kids && fields_.count(from)) value = KidsOnPages(dkDictGetArray(from, DKN.Kids));
@@ -262,12 +215,15 @@ class Importer {
     return DKObj(dict);
   }
 
-  inline static const DKName kGoTo = dkNameCreate("GoTo");
+  inline static const DKName kGoTo = dkNameCreate("GoTo"), kVKUID = dkNameCreate("VKUID");
   DKDoc *target_, *source_;
   ImportLists::List& list_;
   std::vector<std::pair<const DKPage*, DKRef>> pages_;
   std::deque<std::pair<DKRef, DKRef>> open_;
   std::vector<DKRef> layers_, mapped_;
+  std::unordered_set<DKRef> checked_;  // objects of the source whose copies are known to hold
+  DKObjMatcher matcher_;
+  bool partial_ = false;                      // something of the present object stayed behind
   std::unordered_set<const DKDict*> fields_;  // annotations of the pages, and the fields that they belong to
   VNKChain scratch_;
 };
@@ -360,10 +316,6 @@ void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
 
 }  // namespace
 
-bool dkObjHasSameContent(const DKObj& a, const DKObj& b, int budget) {
-  return same(a, b, budget);
-}
-
 DKObj dkObjCopyToDoc(DKDoc* target, DKDoc* source, const DKObj& value) {
   if (target == source) return value;
   Importer importer(target, source);
@@ -382,6 +334,7 @@ int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vect
     if (const int error = dkPageStreamModify(page)) return error;
   }
   const DKModifyLock lock(target);  // who puts the copies to use changes the document
+  if (const int error = dkDocIndexObjs(target, progress)) return error;
   Importer importer(target, source);
   for (const DKPage* page : pages) copies.push_back(importer.Page(page));
   if (const int error = importer.Finish(progress)) return error;

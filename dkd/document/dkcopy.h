@@ -15,10 +15,6 @@ class VNKProgress;
 
 DKObj dkObjCopyToDoc(DKDoc* target, DKDoc* source, const DKObj& value);
 
-/// Whether two values, mostly of different documents, say the same with all that they refer to. What has more than
-/// `budget` values counts as different, and so does what is encrypted.
-bool dkObjHasSameContent(const DKObj& a, const DKObj& b, int budget);
-
 /// Copies pages of one document as objects of their own, which are in no page tree yet. Links between them keep their
 /// targets; fields and layers are made known to the target. Returns 0 or an error code.
 int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vector<DKRef>& copies,

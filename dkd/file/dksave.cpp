@@ -117,6 +117,17 @@ class Reachable {
   std::vector<DKObj> open_;
 };
 
+// Takes annotations that are missing out of a page's list.
+void dropNullAnnots(DKDict* page) {
+  DKArray* annots = dkDictGetArray(page, DKN.Annots);
+  if (!annots) return;
+  const auto isNull = [annots](const DKObj& annot) { return dkDocResolve(annots->doc, annot).isNull(); };
+  const DKObj* end = std::remove_if(annots->items, annots->items + annots->count, isNull);
+  if (end == annots->end()) return;
+  annots->count = static_cast<std::uint32_t>(end - annots->items);
+  if (annots->count == 0) dkDictRemove(page, DKN.Annots);
+}
+
 class FileWriter {
  public:
   FileWriter(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOptions& options)
@@ -128,6 +139,7 @@ class FileWriter {
       DKDict* page = dkDocGetObj(doc_, slot.ref).asDict();
       if (page && !dkDictGet(page, DKN.Type).isName(DKN.Page)) dkDictPut(page, DKN.Type, DKObj(DKN.Page));
       dkPageCheckResources(page);
+      dropNullAnnots(page);
     }
     dkDictRemove(doc_->catalog, DKN.Perms);  // they certify the bytes of the old file
     if (const int error = PrepareSecurity()) return error;
@@ -458,9 +470,9 @@ void touchInfo(DKDoc* doc) {
   put("VNKAppName", settings.appName);
   put("VNKAppVersion", settings.appVersion);
   put("VNKAppPlatform", settings.appPlatform);
-  const istr creator = dkDocGetInfo(doc, "Creator");
-  if (!settings.appName.empty() && istristr(creator, u"Dovra") == istr::npos)
-    dkDocSetInfo(doc, "Creator", creator + u"(" + utf8toistr(settings.appName) + u")");
+  const istr creator = dkDocGetInfo(doc, "Creator"), own = u"(" + utf8toistr(settings.appName) + u")";
+  if (!settings.appName.empty() && istristr(creator, u"Dovra") == istr::npos && creator.find(own) == istr::npos)
+    dkDocSetInfo(doc, "Creator", creator + own);
 }
 
 // Entries of the catalogue that stay out of the new file, and in the document: those that its /CleanUp lists by key,

@@ -9,6 +9,7 @@
 namespace {
 
 constexpr int kDeepest = 600;
+const DKName kVKUID = dkNameCreate("VKUID"), kVKUIDProtect = dkNameCreate("VKUIDProtect");
 constexpr char kHex[] = "0123456789ABCDEF";
 
 // Puts a blank between what was written and a value that begins with a regular character, where one is needed. A slash
@@ -99,7 +100,8 @@ void DKValueWriter::appendDict(std::string& out, const DKDict* dict, DKName leav
   const bool signature = (security || changeText) && dkDictFind(dict, DKN.ByteRange);
   out += "<<";
   for (const DKDictEntry& entry : *dict) {
-    if (entry.key == leaveOut || entry.value.isNull()) continue;
+    if (entry.key == leaveOut || entry.value.isNull() || entry.key == kVKUIDProtect) continue;
+    if (changeText && entry.key == kVKUID) continue;  // with other strings it is not the same object any more
     dkAppendName(out, entry.key);
     if (signature && entry.key == DKN.Contents && entry.value.type == DKType::String)
       appendString(out, *entry.value.string, true);

@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocsecurity.h"
+#include "dkd/document/dkobjectids.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/file/dkxrefrepair.h"
@@ -377,6 +378,7 @@ void dkDocSetObj(DKDoc* doc, DKRef ref, const DKObj& value) {
   entry.value = value;
   if (DKDict* dict = value.asDict()) dict->ref = ref;
   if (value.type == DKType::Array) value.array->ref = ref;
+  dkDocNoteObj(doc, ref, value);
   dkDocSetModified(doc);
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkobjectids.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/object/dknames.h"
@@ -139,6 +140,8 @@ static void writeToUnicode(DKFont* font, const DKCodeTexts& changes) {
   const std::string name(font->baseFont() ? font->baseFont()->view() : "Font");
   const std::string program = dkToUnicodeProgram(name, texts, font->kind() == DKFont::Kind::Composite ? 2 : 1);
   DKStream* stream = dkStreamCreate(doc, doc->pool, dkDictCreate(doc, doc->pool), program);
+  // It shows the same glyphs, whatever text they stand for.
+  dkDictProtectUid(font->dict());
   // Always a new object: other fonts may share the old map.
   dkDictPut(font->dict(), DKN.ToUnicode, DKObj::Ref(dkDocAddObj(doc, DKObj(stream))));
 }

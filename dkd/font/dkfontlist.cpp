@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "dkd/document/dkcopy.h"
+#include "dkd/document/dkobjectids.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/font/dkfontaliases.h"
@@ -224,8 +224,7 @@ bool sameOutlines(const DKFontGlyph& a, const DKFontGlyph& b) {
 
 // Subsets of one font have other codes for its glyphs, and many programs give different fonts one name.
 bool showsTheSame(DKFont* font, DKFont* other, const std::vector<DKFontCharUse>& uses) {
-  constexpr int kMostValues = 10000;  // of a font with a procedure for each glyph
-  if (dkObjHasSameContent(DKObj(font->dict()), DKObj(other->dict()), kMostValues)) return true;
+  if (DKObjMatcher(other->doc()).IsSame(DKObj(font->dict()), DKObj(other->dict()))) return true;
   if (font->kind() != other->kind() || font->kind() == DKFont::Kind::Type3 || font->vertical() != other->vertical() ||
       font->embedded() != other->embedded())
     return false;

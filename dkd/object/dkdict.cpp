@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "dkd/document/dksettings.h"
 #include "dkd/object/dkobj.h"
 
 namespace {
@@ -14,6 +15,15 @@ bool lessKey(const DKDictEntry& entry, DKName key) {
 
 DKDictEntry* lowerBound(const DKDict* dict, DKName key) {
   return std::lower_bound(dict->entries, dict->entries + dict->count, key, lessKey);
+}
+
+// The private identity of an object and the mark that it stays; see dkobjectids.h.
+const DKName kVKUID = dkNameCreate("VKUID"), kVKUIDProtect = dkNameCreate("VKUIDProtect");
+
+// Whoever trusts the identity of an object takes it for what it was, so a changed one may not keep it.
+void dropIdentity(DKDict* dict, DKName changedKey) {
+  if (!dict->ref || changedKey == kVKUID || changedKey == kVKUIDProtect || !dkDictFind(dict, kVKUID)) return;
+  if (!dkDictFind(dict, kVKUIDProtect) && !dkSettings().keepObjectIds) dkDictRemove(dict, kVKUID);
 }
 
 }  // namespace
@@ -61,6 +71,7 @@ DKObj dkDictGet(const DKDict* dict, DKName key) {
 
 void dkDictPut(DKDict* dict, DKName key, const DKObj& value) {
   const DKObj copy = value;  // it may lie in the dictionary that moves
+  dropIdentity(dict, key);
   DKDictEntry* place = lowerBound(dict, key);
   if (place != dict->end() && place->key == key) {
     place->value = copy;
@@ -83,7 +94,9 @@ void dkDictPut(DKDict* dict, DKName key, const DKObj& value) {
 DKDict* dkDictCopy(DKDoc* doc, VNKChain& pool, const DKDict* dict) {
   DKDict* copy = dkDictCreate(doc, pool);
   if (dict) {
-    for (const DKDictEntry& entry : *dict) dkDictPut(copy, entry.key, entry.value);
+    for (const DKDictEntry& entry : *dict) {
+      if (entry.key != kVKUID && entry.key != kVKUIDProtect) dkDictPut(copy, entry.key, entry.value);
+    }
   }
   return copy;
 }
@@ -113,5 +126,6 @@ bool dkDictRemove(DKDict* dict, DKName key) {
   --dict->count;
   std::memmove(static_cast<void*>(place), place + 1,
                (dict->count - static_cast<std::size_t>(place - dict->entries)) * sizeof(DKDictEntry));
+  dropIdentity(dict, key);
   return true;
 }

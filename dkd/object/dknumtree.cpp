@@ -94,6 +94,16 @@ DKObj dkNameTreeGet(const DKDict* root, std::string_view key) {
            (low.asString() <= key && key <= high.asString());
   };
   forEachLeaf(root, DKN.Names, enter, [&](const DKArray* pairs) {
+    // Many programs write all names into one leaf. Only where they are out of order each one has to be looked at.
+    std::uint32_t low = 0, high = pairs->count / 2;
+    while (low < high) {
+      const std::uint32_t middle = (low + high) / 2;
+      dkArrayGet(pairs, middle * 2).asString() < key ? low = middle + 1 : high = middle;
+    }
+    if (low < pairs->count / 2 && dkArrayGet(pairs, low * 2).asString() == key) {
+      found = dkArrayGet(pairs, low * 2 + 1);
+      return false;
+    }
     for (std::uint32_t i = 0; i + 1 < pairs->count; i += 2) {
       const DKObj each = dkArrayGet(pairs, i);
       if (each.type != DKType::String || each.asString() != key) continue;

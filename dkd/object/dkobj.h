@@ -169,8 +169,9 @@ DKDict* dkDictCreate(DKDoc* doc, VNKChain& pool);
 DKDict* dkDictCreateFrom(DKDoc* doc, VNKChain& pool, DKDictEntry* entries, std::size_t count);
 const DKObj* dkDictFind(const DKDict* dict, DKName key);  ///< as stored, or nullptr
 DKObj dkDictGet(const DKDict* dict, DKName key);          ///< resolved; null when missing
+/// A change takes the identity from an object, see dkobjectids.h.
 void dkDictPut(DKDict* dict, DKName key, const DKObj& value);
-/// A new dictionary with the same entries; an empty one for nullptr.
+/// A new dictionary with the same entries, but no identity of its own; an empty one for nullptr.
 DKDict* dkDictCopy(DKDoc* doc, VNKChain& pool, const DKDict* dict);
 /// The dictionary or array under a key; a new direct one when there is none.
 DKDict* dkDictMakeDict(DKDict* dict, DKName key);

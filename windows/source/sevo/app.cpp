@@ -106,6 +106,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   settings.appPlatform = "Linux";
   settings.showInvisibles = GetTalvekPreferences().showInvisibles;
   settings.savePDF14 = GetTalvekPreferences().savePDF14;
+  settings.assignObjectIds = false;
   settings.translate = [](const char* english) { return translated(english).toStdString(); };
   settings.userStampFolder = GetUserStampsFolder();
   settings.cmapFolder = vnkPathJoin(GetProgramFolder(), "cmaps");
