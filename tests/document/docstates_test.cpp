@@ -137,6 +137,26 @@ TEST(DocStates, ADocumentWithLostObjectsIsNotSavedAfterUndoEither) {
   EXPECT_EQ(dkDocWrite(states.Take().get(), out, nullptr, {}), VNK_LIMIT);
 }
 
+TEST(DocStates, WhatAStepWroteIsNotWrittenAgainByTheSave) {
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(
+      dkDocOpen(folder.write("a.pdf", PdfBuilder::Page("BT /F 10 Tf 10 50 Td (First) Tj ET", kFonts).File()), {}, doc),
+      0);
+  DKDocStates states(doc.get());
+  type(doc.get(), u"Second");
+  ASSERT_EQ(states.Add(doc.get()), 0);
+  const auto contents = [&] { return dkDictFind(dkDocGetPage(doc.get(), 0)->dict, DKN.Contents)->ref; };
+  const DKRef written = contents();
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf")), 0);
+  EXPECT_EQ(contents(), written);
+  type(doc.get(), u"Third");
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf")), 0);
+  EXPECT_NE(contents(), written);
+  ASSERT_EQ(dkDocOpen(folder.file("b.pdf"), {}, doc), 0);
+  EXPECT_EQ(textOf(doc.get(), 0), "Third");
+}
+
 // A step costs what it touches, not the whole document.
 TEST(DocStates, UntouchedPagesCostNothing) {
   const TempFolder folder;

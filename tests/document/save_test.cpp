@@ -10,6 +10,7 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpdfa.h"
 #include "dkd/document/dkredact.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
@@ -242,4 +243,30 @@ TEST(Save, ACopyLeavesTheDocumentToBeSaved) {
   EXPECT_TRUE(doc->modified);
   ASSERT_EQ(dkDocSave(doc.get(), folder.file("a.pdf")), 0);
   EXPECT_FALSE(doc->modified);
+}
+
+TEST(Save, NamesTheProgramOnceAndLeavesOutLostAnnotations) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("");
+  const int text = pdf.Add("<</Subtype/Text/Rect[0 0 9 9]>>");
+  const std::string path = folder.write("a.pdf", pdf.File());
+  const DKSettingsScope scope;
+  dkSettings().appName = "Other Edition";
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  dkDocSetInfo(doc.get(), "Creator", u"Writer");
+  DKArray* annots = dkDictMakeArray(dkDocGetPage(doc.get(), 0)->dict, DKN.Annots);
+  for (const int number : {99, text, 98})
+    dkArrayAppend(annots, DKObj::Ref(dkRefMake(static_cast<unsigned>(number), 0)));
+  const auto saveAndOpen = [&] {
+    ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+    ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+    EXPECT_EQ(dkDocGetInfo(doc.get(), "Creator"), u"Writer(Other Edition)");
+  };
+  saveAndOpen();
+  annots = dkDictGetArray(dkDocGetPage(doc.get(), 0)->dict, DKN.Annots);
+  ASSERT_EQ(dkArrayGetCount(annots), 1u);
+  dkXRefDeleteObj(doc.get(), dkArrayGet(annots, 0).asDict()->ref);
+  saveAndOpen();
+  EXPECT_FALSE(dkDictFind(dkDocGetPage(doc.get(), 0)->dict, DKN.Annots));
 }
