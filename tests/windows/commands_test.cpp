@@ -851,17 +851,55 @@ TEST_F(Commands, WindowsKeepEachOthersPreferences) {
   EXPECT_EQ(saveTalvekPreferences(), 0);
 }
 
-// What the object tool holds of a page must not outlive the page.
-TEST_F(Commands, SelectedObjectsGoWithTheirPage) {
+// The first one has an object.
+static PdfBuilder twoPages() {
   PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f");
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R>>");
-  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("selected.pdf", pdf.File()))));
+  return pdf;
+}
+
+// What the object tool holds of a page must not outlive the page.
+TEST_F(Commands, SelectedObjectsGoWithTheirPage) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("selected.pdf", twoPages().File()))));
   view().SetToolMode(CTalvekSevoView::ObjectTool);
   ASSERT_TRUE(run(3203));
   answering({fill({{"from", 1}, {"to", 1}})}, [&] { EXPECT_TRUE(run(3145)); });
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 1);
   EXPECT_FALSE(run(3123)) << "nothing is selected any more";
+}
+
+TEST_F(Commands, KeysLeaveAloneWhatIsOutOfSight) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("unseen.pdf", twoPages().File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  view().SetZoom(8, CTalvekSevoView::Custom);
+  view().GoToPageIndex(0);
+  ASSERT_TRUE(run(3203));
+  QTest::qWait(200);
+  CommandRouter::get().UpdateAll();
+  EXPECT_TRUE(CommandRouter::get().Action(3123)->isEnabled()) << "it can still be seen";
+  view().GoToPageIndex(1);
+  EXPECT_TRUE(QTest::qWaitFor([] { return !CommandRouter::get().Action(3123)->isEnabled(); }, 3000));
+}
+
+TEST_F(Commands, ThePipetteGivesColoursToTheSelectedObjects) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("pipette.pdf", pdf.File()))));
+  QTest::qWait(50);
+  const auto click = [&](int tool, double x) {
+    ASSERT_TRUE(run(tool));
+    const QPoint place = view().DocToClient(view().column().FromPage(0, {x, 40}).toPoint());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+  };
+  const auto red = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root->last->gstate->fill.rgb().r; };
+  click(3163, 140);
+  click(3165, 40);
+  EXPECT_EQ(red(), 1);
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(red(), 0);
+  ASSERT_TRUE(run(3155));
+  click(3165, 40);
+  EXPECT_EQ(red(), 0) << "nothing is selected any more";
 }
 
 TEST_F(Commands, UsersHaveTheirOwnKeys) {

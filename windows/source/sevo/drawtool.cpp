@@ -223,6 +223,32 @@ DrawingStyle GetStyleOf(const DKVisual* visual) {
           std::max(dkVisGetLineWidth(visual), 0.0)};
 }
 
+// Texts are written in the one colour that stands out.
+static int paintLike(DKPage* page, DKVisual* visual, const DrawingStyle& style) {
+  if (visual->kind == DKVisualKind::Text) {
+    dkVisSetFillColour(page, visual, toDKColour(page, style.fill.HasColour() ? style.fill : style.line));
+    return 0;
+  }
+  style.fill.HasColour() ? dkVisSetFillColour(page, visual, toDKColour(page, style.fill))
+                         : dkVisRemoveFill(page, visual);
+  style.line.HasColour() ? dkVisSetStrokeColour(page, visual, toDKColour(page, style.line))
+                         : dkVisRemoveStroke(page, visual);
+  if (style.line.HasColour()) dkVisSetLineWidth(page, visual, style.width);
+  return 0;
+}
+
+void PipetteTool::Paint(QPainter& painter, int page) {
+  objects_.Paint(painter, page);
+}
+
+void PipetteTool::Leave() {
+  objects_.Leave();
+}
+
+int PipetteTool::GetKeptPage() const {
+  return objects_.GetKeptPage();
+}
+
 bool PipetteTool::OnMouse(QMouseEvent& event) {
   if (event.type() != QEvent::MouseButtonPress || event.button() != Qt::LeftButton) return false;
   const CTalvekSevoView& view = frame_.GetSevoView();
@@ -236,5 +262,9 @@ bool PipetteTool::OnMouse(QMouseEvent& event) {
   SetStatusText(translated("Fill: %1, line: %2")
                     .arg(style.fill.HasColour() ? shown(style.fill).name() : translated("None"),
                          style.line.HasColour() ? shown(style.line).name() : translated("None")));
+  const std::vector<DKVisual*>& selected = objects_.selected();
+  const bool any = style.fill.HasColour() || style.line.HasColour();  // pictures have no colour of their own
+  if (any && std::find(selected.begin(), selected.end(), hit) == selected.end())
+    objects_.Edit("Colour", [&](DKPage* page, DKVisual* each) { return paintLike(page, each, style); });
   return true;
 }

@@ -11,6 +11,7 @@
 #include "utils/colourvalue.h"
 
 class CMainFrame;
+class ObjectTool;
 class QPainterPath;
 
 /// What new objects are painted with.
@@ -48,15 +49,19 @@ class DrawTool : public ViewTool {
   bool closed_ = false;
 };
 
-/// Takes the colours of the object that is clicked for what is drawn next.
+/// Takes the colours of the object that is clicked for what is drawn next, and gives them to the selected objects.
 class PipetteTool : public ViewTool {
  public:
-  explicit PipetteTool(CMainFrame& frame) : frame_(frame) {}
+  PipetteTool(CMainFrame& frame, ObjectTool& objects) : frame_(frame), objects_(objects) {}
   bool OnMouse(QMouseEvent& event) override;
   Qt::CursorShape GetCursor() const override { return Qt::CrossCursor; }
+  void Paint(QPainter& painter, int page) override;
+  void Leave() override;
+  int GetKeptPage() const override;
 
  private:
   CMainFrame& frame_;
+  ObjectTool& objects_;
 };
 
 DrawingStyle GetStyleOf(const struct DKVisual* visual);

@@ -155,7 +155,7 @@ CMainFrame::CMainFrame()
   view_->AddTool(CTalvekSevoView::RotateTool, objectTool_.get());
   drawTool_ = std::make_unique<DrawTool>(*this);
   for (int shape = DrawTool::Pencil; shape <= DrawTool::Pen; ++shape) view_->AddTool(shape, drawTool_.get());
-  pipette_ = std::make_unique<PipetteTool>(*this);
+  pipette_ = std::make_unique<PipetteTool>(*this, *objectTool_);
   view_->AddTool(CTalvekSevoView::PipetteTool, pipette_.get());
   objectCommands_ = std::make_unique<ObjectCommands>(*this, *objectTool_);
   AddCommandTarget(objectCommands_.get());
@@ -689,6 +689,7 @@ void CMainFrame::OnIdle() {
   if (isWindowModified() != document_.IsModified()) UpdateDocumentIndicators();
   document_.CheckAutoSave();
   status_->Refresh();
+  objectTool_->ForgetUnseen();
   const std::vector<DKVisual*>& selected = objectTool_->selected();
   layers_->SelectLayer(selected.empty() ? nullptr : selected.front()->layer);
   status_->ShowObjectSize(selected.empty() ? QSizeF() : objectTool_->GetBounds().size());

@@ -18,6 +18,7 @@
 #include "dkd/visual/dkvistransform.h"
 #include "dkd/visual/dkvisuals.h"
 #include "global/vnkerror.h"
+#include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/appservices.h"
 #include "sevo/docrestrictions.h"
@@ -32,6 +33,7 @@ constexpr double kSnap = 8;  // pixels from which guides and grid attract
 constexpr double kSmallestScale = 0.02;
 constexpr double kTurn = M_PI / 12;  // between the angles that Shift allows
 constexpr std::size_t kMostFrames = 500;
+constexpr int kHoverDelay = 60;  // milliseconds that the mouse has to rest
 
 QPolygonF polygonOf(const CTalvekSevoView& view, int index, const Quad& quad) {
   QPolygonF polygon;
@@ -55,6 +57,9 @@ ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
   Command(3123, "OnMouseSelect", &Me::OnDelete, &Me::OnUpdateSelected);
   Command(3203, "OnMouseSelect", &Me::OnSelectAll, &Me::OnUpdateTool);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  hoverTimer_.setSingleShot(true);
+  hoverTimer_.setInterval(kHoverDelay);
+  QObject::connect(&hoverTimer_, &QTimer::timeout, &hoverTimer_, [this] { hover(); });
 }
 
 // ---- The selection
@@ -68,7 +73,13 @@ const std::vector<DKVisual*>& ObjectTool::GetChangeable() const {
   return frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) ? selected_ : none;
 }
 
+void ObjectTool::ForgetUnseen() {
+  const auto [first, last] = frame_.GetSevoView().GetVisiblePages();
+  if (page_ >= 0 && drag_ == Drag::None && (page_ < first || page_ > last)) Leave();
+}
+
 void ObjectTool::Leave() {
+  endHover();
   if (drag_ == Drag::Guide) frame_.GetSwitches().DropGuide();
   selected_.clear();
   page_ = -1;
@@ -92,6 +103,28 @@ void ObjectTool::Select(QPoint client, bool add) {
     selected_.erase(known);
   if (selected_.empty()) page_ = -1;
   frame_.GetSevoView().viewport()->update();
+}
+
+// ---- What a click would select
+
+void ObjectTool::hover() {
+  if (CBusyScope::busy()) return hoverTimer_.start();
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  Point point;
+  const bool chosen = view.GetToolCommands() == this && view.viewport()->underMouse();
+  const int index = chosen ? view.PointToPageSpace(now_, point) : -1;
+  DKPage* page = index < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), index);
+  // A page that was not read yet is not read for this.
+  DKVisual* hit = page && page->content ? dkPageFindObjectAt(page, point, view.column().zoom()) : nullptr;
+  if (!hit || std::find(selected_.begin(), selected_.end(), hit) != selected_.end()) return endHover();
+  hoverPage_ = index;
+  hoverFrame_ = dkQuadTransform(dkVisGetQuad(hit), dkPageGetMatrix(page));
+  view.viewport()->update();
+}
+
+void ObjectTool::endHover() {
+  hoverTimer_.stop();
+  if (std::exchange(hoverPage_, -1) >= 0) frame_.GetSevoView().viewport()->update();
 }
 
 // Groups come before what is in them.
@@ -226,6 +259,10 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
   now_ = event.position().toPoint();
   CTalvekSevoView& view = frame_.GetSevoView();
   const bool moved = (view.ClientToDoc(now_) - pressed_).manhattanLength() >= QApplication::startDragDistance();
+  if (event.type() == QEvent::MouseMove && !event.buttons())
+    hoverTimer_.start();
+  else
+    endHover();
   if (event.type() == QEvent::MouseButtonPress && event.button() == Qt::LeftButton) {
     pressed_ = view.ClientToDoc(now_);
     corner_ = cornerAt(now_);
@@ -324,6 +361,12 @@ void ObjectTool::Paint(QPainter& painter, int index) {
     painter.setPen(QPen(view.palette().highlight().color(), 1, Qt::DashLine));
     painter.drawRect(QRect(pressed, now_).normalized());
   }
+  if (index == hoverPage_) {
+    QColor faint = view.palette().highlight().color();
+    faint.setAlpha(130);
+    painter.setPen(faint);
+    painter.drawPolygon(polygonOf(view, index, hoverFrame_));
+  }
   if (index != page_ || selected_.empty()) return;
   const bool dragging = drag_ == Drag::Move || drag_ == Drag::Scale || drag_ == Drag::Rotate;
   const QRectF box = GetBounds();
@@ -334,7 +377,8 @@ void ObjectTool::Paint(QPainter& painter, int index) {
   painter.setPen(QPen(view.palette().highlight().color(), 1.5));
   for (const Quad& frame : frames()) painter.drawPolygon(polygonOf(view, index, dkQuadTransform(frame, drag)));
   painter.setBrush(Qt::white);
-  const bool corners = !dragging && (rotates() || MayScale());
+  const bool chosen = view.GetToolCommands() == this;  // the pipette only shows what is selected
+  const bool corners = chosen && !dragging && (rotates() || MayScale());
   for (int i = 0; i < 4 && corners; ++i) {
     const QPointF at = view.column().FromPage(index, cornerOf(box, i)) - QPointF(view.GetScrollPosition());
     painter.drawRect(QRectF(at.x() - kHandle / 2.0, at.y() - kHandle / 2.0, kHandle, kHandle));
@@ -354,6 +398,7 @@ bool ObjectTool::Edit(const char* name, const std::function<int(DKPage* page, DK
 }
 
 bool ObjectTool::EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change) {
+  endHover();
   if (!frame_.MayEditPage(index)) return false;
   if (name) RememberForUndo(name);
   const int error = change(dkDocGetPage(GetActiveDKDoc(), index));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QRectF>
+#include <QTimer>
 #include <functional>
 #include <vector>
 
@@ -54,6 +55,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
 
   /// Selects the topmost object at a point of the window; with `add` it joins the others, or leaves them.
   void Select(QPoint client, bool add);
+  /// Keys must not change what the user no longer sees.
+  void ForgetUnseen();
 
  private:
   enum class Drag { None, Move, Scale, Rotate, Mark, Guide };
@@ -67,6 +70,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void paintMoving(QPainter& painter, const DKMatrix& drag) const;
   bool goesWithGroup(const DKVisual* visual) const;
   void selectMarked();
+  void hover();
+  void endHover();
 
   void OnDelete();
   void OnSelectAll();
@@ -82,4 +87,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   ViewSwitches::Guide guide_;
   QPoint pressed_;  ///< in the document, which may scroll meanwhile
   QPoint now_;
+  QTimer hoverTimer_;
+  int hoverPage_ = -1;
+  Quad hoverFrame_;  ///< of the object that a click would select, in points of the page as it is shown
 };

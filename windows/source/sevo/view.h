@@ -141,6 +141,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   ViewTool* currentTool() const;
   /// Objects can only be taken out of a clip that is seen.
   static bool showsClips(int tool) { return tool == ObjectTool || tool == RotateTool; }
+  /// What is selected stays between these.
+  static bool usesSelection(int tool) { return showsClips(tool) || tool == PipetteTool; }
   bool needsPage(int page) const;
   void releaseHidden();
 

@@ -26,8 +26,7 @@ const DKName kTooltip = dkNameCreate("TU");
 static DKLink linkAt(const CTalvekSevoView& view, DKDoc* doc, QPoint client);
 
 void CTalvekSevoView::SetToolMode(int tool) {
-  // What is selected stays between the object tool and the rotate tool.
-  const bool sameObjects = (tool_ == ObjectTool && tool == RotateTool) || (tool_ == RotateTool && tool == ObjectTool);
+  const bool sameObjects = tool != tool_ && usesSelection(tool_) && usesSelection(tool);
   if (ViewTool* before = currentTool(); before && !sameObjects) before->Leave();
   const bool clipsBefore = showsClips(tool_);
   tool_ = tool;
