@@ -148,19 +148,61 @@ class ClipTidy {
 
 // ---- Marks
 
+DKMark* asMark(DKVisual* visual) {
+  return visual && visual->kind == DKVisualKind::Mark ? static_cast<DKMark*>(visual) : nullptr;
+}
+
+bool isBegin(const DKMark* mark) {
+  return mark->type == DKMark::Begin || mark->type == DKMark::BeginWithProperties;
+}
+
+// Tells by which change its objects came to the page.
+bool isChangeTag(const DKMark* mark) {
+  static const DKName kSpan = dkNameCreate("Span"), kChange = dkNameCreate("CI");
+  return mark && mark->type == DKMark::BeginWithProperties && mark->tag == kSpan &&
+         mark->properties.type == DKType::Dict && dkDictGet(mark->properties.dict, kChange).type == DKType::Int;
+}
+
+// Each edit puts another tag around what it changed; only the innermost one still says something.
+class ChangeTags {
+ public:
+  void Merge(DKGroup* group) {
+    for (DKVisual *each = group->first, *next; each; each = next) {
+      next = each->next;
+      if (DKMark* mark = asMark(each))
+        look(mark);
+      else if (DKGroup* inner = asGroup(each))
+        inner->type == GroupType::Form ? ChangeTags().Merge(inner) : Merge(inner);  // a form's marks are its own
+    }
+  }
+
+ private:
+  void look(DKMark* mark) {
+    bool useless = false;
+    if (isBegin(mark)) {
+      useless = isChangeTag(mark) && isChangeTag(asMark(mark->next));
+      open_.push_back(useless);
+    } else if (mark->type == DKMark::End && !open_.empty()) {
+      useless = open_.back();
+      open_.pop_back();
+    }
+    if (useless) dkVisRemove(mark);
+  }
+
+  std::vector<bool> open_;  ///< whether the mark went
+};
+
 // Some marks say something by themselves, for readers that do not look at the page.
 bool tellsNothing(const DKMark* mark) {
-  if (mark->type == DKMark::Begin) return mark->tag == DKN.Artifact;
-  if (mark->type != DKMark::BeginWithProperties) return false;
-  return mark->tag == DKN.OC || mark->tag == DKN.Artifact;
+  return isBegin(mark) && (mark->tag == DKN.Artifact || isChangeTag(mark) ||
+                           (mark->tag == DKN.OC && mark->type == DKMark::BeginWithProperties));
 }
 
 void removeEmptyMarks(DKGroup* group) {
   for (DKVisual *each = group->first, *next; each; each = next) {
     next = each->next;
     if (DKGroup* inner = asGroup(each)) removeEmptyMarks(inner);
-    if (each->kind != DKVisualKind::Mark || !next || next->kind != DKVisualKind::Mark) continue;
-    if (static_cast<DKMark*>(next)->type != DKMark::End || !tellsNothing(static_cast<DKMark*>(each))) continue;
+    if (!asMark(each) || !asMark(next) || asMark(next)->type != DKMark::End || !tellsNothing(asMark(each))) continue;
     DKVisual* behind = next->next;
     DKVisual* before = each->prev;
     dkVisRemove(each);
@@ -175,5 +217,6 @@ void dkContentTidy(DKPageContent& content) {
   ClipTidy clips;
   clips.Look(content.root, nullptr);
   clips.Dissolve(content.root);
+  ChangeTags().Merge(content.root);
   removeEmptyMarks(content.root);
 }

@@ -83,6 +83,18 @@ TEST(TreeEdits, ClipsThatCutNothingAreNotInTheWay) {
   EXPECT_EQ(edited.Colour(50, 75), kWhite) << "still clipped";
 }
 
+// Of tags that tell by which change their objects came, only the innermost one counts, and none without objects.
+TEST(TreeEdits, ChangeTagsDoNotPileUp) {
+  EditedPage edited(
+      PdfBuilder::Page("/Span <</CI 1>> BDC /Span <</CI 2>> BDC /Span <</CI 3>> BDC 0 0 9 9 re f "
+                       "/Span <</Lang(en)>> BDC 9 9 9 9 re f EMC EMC EMC 9 0 9 9 re f EMC "
+                       "/Span <</CI 4>> BDC /Span <</CI 5>> BDC EMC EMC /Span <</ActualText()>> BDC EMC"));
+  EXPECT_EQ(edited.Tree(), "MPMPMMPMM");
+  const auto* tag = static_cast<const DKMark*>(edited.root()->first);
+  EXPECT_EQ(dkDictGetInt(tag->properties.asDict(), dkNameCreate("CI")), 3);
+  edited.SaveAndReopen();
+}
+
 TEST(TreeEdits, PathsBecomeClipsAndBack) {
   EditedPage edited(PdfBuilder::Page(std::string(kSquares) + " 30 0 m 90 0 l 30 90 l h f"));
   DKGroup* clip;
