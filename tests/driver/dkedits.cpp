@@ -1,0 +1,276 @@
+// Edits the objects of real files, one after the other and in every way, and tells where a page then looks different
+// than it should. Not installed.
+//
+//   dkedits [--objects N] [--pictures FOLDER] FILE [FIRST LAST]
+//
+// After each edit the page has to look the same when it was written, when the saved file is opened again, and as at
+// first once the edit was undone. Grouping and dissolving change no looks at all.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdocstates.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dksave.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
+#include "dkd/visual/dkvisuals.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "rip/rip.h"
+
+namespace {
+
+using GroupType = DKGroup::Type;
+using Surface = std::unique_ptr<RipSurface>;
+
+constexpr double kScale = 0.8;      // pixels a point
+constexpr int kSeen = 64;           // of 255: what edges differ by when points are rounded is less
+constexpr std::size_t kNobody = 6;  // pixels that nobody misses
+
+// ---- Edits
+
+bool isGroup(const DKVisual* visual, GroupType type) {
+  return visual->kind == DKVisualKind::Group && static_cast<const DKGroup*>(visual)->type == type;
+}
+
+DKMatrix about(const DKVisual* visual, const DKMatrix& matrix) {
+  const Point centre = rectCentre(rectFromQuad(dkVisGetQuad(visual)));
+  return dkMatrixConcat(dkMatrixConcat(dkMatrixTranslation(-centre.x, -centre.y), matrix),
+                        dkMatrixTranslation(centre.x, centre.y));
+}
+
+int putBehindForm(DKPage* page, DKVisual* visual) {
+  DKGroup* form = dkVisGetFormGroup(visual);
+  return dkVisMoveChainAfter(page, form->parent, form, visual, visual);
+}
+
+int copyToTop(DKPage* page, DKVisual* visual) {
+  DKGroup* root = dkPageGetContent(page)->root;
+  return dkVisInsertAfter(page, root, root->last, dkVisCopy(page, visual));
+}
+
+int colour(DKPage* page, DKVisual* visual) {
+  static constexpr double kOrange[] = {1, 0.5, 0};
+  dkVisSetFillColour(page, visual, dkPageMakeColour(page, DKColourSpace::Family::RGB, kOrange));
+  return 0;
+}
+
+struct Edit {
+  const char* name;
+  int (*run)(DKPage* page, DKVisual* visual);
+  bool (*fits)(const DKVisual* visual) = nullptr;
+  bool keepsLooks = false;
+};
+
+const Edit kEdits[] = {
+    {"move", [](DKPage* p, DKVisual* v) { return dkVisualTransform(p, v, dkMatrixTranslation(30, 20)); }},
+    {"scale",
+     [](DKPage* p, DKVisual* v) {
+       return dkVisualTransform(p, v, about(v, {1.5, 0, 0, 0.7, 0, 0}), 1.2);
+     }},
+    {"turn",
+     [](DKPage* p, DKVisual* v) {
+       return dkVisualTransform(p, v, about(v, {0.8, 0.6, -0.6, 0.8, 0, 0}));
+     }},
+    {"delete", dkPageRemoveVisObject},
+    {"group",
+     [](DKPage* p, DKVisual* v) {
+       DKGroup* group;
+       return dkGroupCreate(p, v, v->next ? v->next : v, group);
+     },
+     nullptr, true},
+    {"dissolve", [](DKPage* p, DKVisual* v) { return dkGroupDissolve(p, static_cast<DKGroup*>(v)); },
+     [](const DKVisual* v) {
+       return isGroup(v, GroupType::Select) ||
+              (isGroup(v, GroupType::Form) && !static_cast<const DKGroup*>(v)->transparency);
+     },
+     true},
+    {"ungroup", [](DKPage* p, DKVisual* v) { return dkGroupDissolve(p, static_cast<DKGroup*>(v)); },
+     [](const DKVisual* v) { return isGroup(v, GroupType::Form) && static_cast<const DKGroup*>(v)->transparency; }},
+    {"form",
+     [](DKPage* p, DKVisual* v) {
+       DKGroup* group;
+       return dkGroupCreateFormGroup(p, v, v, group);
+     },
+     [](const DKVisual* v) { return v->kind != DKVisualKind::Shading; }, true},
+    {"clip",
+     [](DKPage* p, DKVisual* v) {
+       DKGroup* group;
+       Rect rect = rectFromQuad(dkVisGetQuad(v));
+       rectScale(rect, 0.6);
+       return dkVisClipToRect(p, v, v, rect, group);
+     }},
+    {"opacity", [](DKPage* p, DKVisual* v) { return dkVisSetOpacity(p, v, 0.4), 0; }},
+    {"colour", colour},
+    {"forward", dkVisBringForward},
+    {"backward", dkVisSendBackward},
+    {"out", putBehindForm, [](const DKVisual* v) { return dkVisGetFormGroup(v) != nullptr; }},
+    {"unclip", dkVisRemoveFromClip, [](const DKVisual* v) { return dkVisGetClipPath(v) != nullptr; }},
+    {"copy", copyToTop},
+};
+
+// ---- Objects
+
+// By their place in the tree, as each edit has a tree of its own. Those of all kinds and places in turn.
+std::vector<int> chooseObjects(DKPage* page, std::size_t most) {
+  std::vector<std::vector<int>> kinds(32);
+  const DKGroup* root = dkPageGetContent(page)->root;
+  int place = 0;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root), ++place) {
+    if (!dkVisIsSelectable(each) || rectIsEmpty(rectFromQuad(dkVisGetQuad(each)))) continue;
+    const DKGroup* form = dkVisGetFormGroup(each);
+    const unsigned kind = static_cast<unsigned>(each->kind) * 4 + (form ? 2 : 0) + (form && form->transparency) +
+                          (!form && dkVisGetClipPath(each));
+    kinds[kind].push_back(place);
+  }
+  std::vector<int> chosen;
+  for (std::size_t round = 0; chosen.size() < most && round < most; ++round) {
+    for (const std::vector<int>& kind : kinds) {
+      if (round < kind.size() && chosen.size() < most)
+        chosen.push_back(kind[round * (kind.size() / most + 1) % kind.size()]);
+    }
+  }
+  std::sort(chosen.begin(), chosen.end());
+  chosen.erase(std::unique(chosen.begin(), chosen.end()), chosen.end());
+  return chosen;
+}
+
+DKVisual* objectAt(DKPage* page, int place) {
+  const DKGroup* root = dkPageGetContent(page)->root;
+  DKVisual* each = root->first;
+  while (each && place-- > 0) each = dkVisGetNextInTree(each, root);
+  return each;
+}
+
+// ---- Pictures
+
+Surface draw(DKDoc* doc, int page) {
+  RipParams params;
+  params.page = dkDocGetPage(doc, page);
+  params.scaleX = params.scaleY = kScale;
+  Surface surface;
+  if (ripRender(params, surface)) std::exit(2);
+  return surface;
+}
+
+std::size_t difference(const RipSurface& a, const RipSurface& b) {
+  const RipBox& box = a.box();
+  if (box != b.box()) return 1u << 30;
+  std::size_t count = 0;
+  for (int y = box.top; y < box.bottom; ++y) {
+    for (int x = box.left; x < box.right; ++x) {
+      const std::uint8_t *p = const_cast<RipSurface&>(a).at(x, y), *q = const_cast<RipSurface&>(b).at(x, y);
+      count += std::abs(p[0] - q[0]) > kSeen || std::abs(p[1] - q[1]) > kSeen || std::abs(p[2] - q[2]) > kSeen;
+    }
+  }
+  return count;
+}
+
+void writePicture(const RipSurface& surface, const std::string& path) {
+  const RipBox& box = surface.box();
+  std::FILE* file = std::fopen(path.c_str(), "wb");
+  if (!file) return;
+  std::fprintf(file, "P6 %d %d 255\n", box.width(), box.height());
+  for (int y = box.top; y < box.bottom; ++y) {
+    for (int x = box.left; x < box.right; ++x) std::fwrite(const_cast<RipSurface&>(surface).at(x, y), 1, 3, file);
+  }
+  std::fclose(file);
+}
+
+// ---- One file
+
+class Check {
+ public:
+  Check(std::string file, std::string pictures) : file_(std::move(file)), pictures_(std::move(pictures)) {}
+
+  int Page(std::unique_ptr<DKDoc>& doc, int page, std::size_t objects) {
+    if (dkPageCheckEditable(dkDocGetPage(doc.get(), page))) return 0;
+    const Surface first = draw(doc.get(), page);
+    for (const int place : chooseObjects(dkDocGetPage(doc.get(), page), objects)) {
+      for (const Edit& edit : kEdits) {
+        if (const int error = run(doc, page, place, edit, *first)) return error;
+      }
+    }
+    return 0;
+  }
+  int edits = 0, faults = 0;
+
+ private:
+  int run(std::unique_ptr<DKDoc>& doc, int page, int place, const Edit& edit, const RipSurface& first) {
+    if (edit.fits && !edit.fits(objectAt(dkDocGetPage(doc.get(), page), place))) return 0;
+    DKDocStates states(doc.get());
+    if (const int error = states.Add(doc.get())) return error;
+    DKVisual* const object = objectAt(dkDocGetPage(doc.get(), page), place);
+    if (!object) return vnkErrorSet(VNK_PARSING, "An object is gone after the page was written");
+    what_ = "page " + std::to_string(page + 1) + " object " + std::to_string(place) + " " + edit.name;
+    vnkErrorClear();
+    if (edit.run(dkDocGetPage(doc.get(), page), object)) return vnkErrorClear(), 0;
+    ++edits;
+    const Surface edited = draw(doc.get(), page);
+    if (edit.keepsLooks) compare("looks", first, *edited);
+    if (const int error = states.Add(doc.get())) return error;
+    compare("written", *edited, *draw(doc.get(), page));
+    states.Drop();
+
+    const std::string path = "/tmp/dkedits-" + std::to_string(getpid()) + ".pdf";
+    if (const int error = dkDocSave(doc.get(), path)) return error;
+    std::unique_ptr<DKDoc> saved;
+    if (const int error = dkDocOpen(path, {}, saved)) return error;
+    compare("saved", *edited, *draw(saved.get(), page));
+    saved = nullptr;
+    std::remove(path.c_str());
+
+    doc = states.Take();
+    if (!doc) return vnkErrorOr(VNK_PARSING);
+    compare("undone", first, *draw(doc.get(), page));
+    return 0;
+  }
+
+  void compare(const char* moment, const RipSurface& wanted, const RipSurface& got) {
+    const std::size_t pixels = difference(wanted, got);
+    if (pixels <= kNobody) return;
+    ++faults;
+    std::printf("%s %s: %s: %zu pixels\n", file_.c_str(), what_.c_str(), moment, pixels);
+    if (pictures_.empty()) return;
+    const std::string name = pictures_ + "/" + std::to_string(faults);
+    writePicture(wanted, name + "-wanted.ppm");
+    writePicture(got, name + "-got.ppm");
+  }
+
+  std::string file_, pictures_, what_;
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  std::vector<std::string> words;
+  std::string pictures;
+  std::size_t objects = 6;
+  for (int i = 1; i < argc; ++i) {
+    const std::string word = argv[i];
+    if (word == "--objects" && i + 1 < argc)
+      objects = static_cast<std::size_t>(std::atoi(argv[++i]));
+    else if (word == "--pictures" && i + 1 < argc)
+      pictures = argv[++i];
+    else
+      words.push_back(word);
+  }
+  if (words.size() != 1 && words.size() != 3) return std::fputs("usage: dkedits FILE [FIRST LAST]\n", stderr), 2;
+  std::unique_ptr<DKDoc> doc;
+  int error = dkDocOpen(words[0], {}, doc);
+  Check check(words[0], pictures);
+  const int first = words.size() == 3 ? std::atoi(words[1].c_str()) - 1 : 0;
+  const int last = words.size() == 3 ? std::atoi(words[2].c_str()) - 1 : 0;
+  for (int i = first; !error && i <= last && i < dkDocGetPageCount(doc.get()); ++i) error = check.Page(doc, i, objects);
+  if (error) std::printf("%s: error %d: %s\n", words[0].c_str(), error, vnkErrorMessage().c_str());
+  std::printf("%s: %d edits, %d faults\n", words[0].c_str(), check.edits, check.faults);
+  return error || check.faults;
+}
