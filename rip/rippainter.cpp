@@ -11,7 +11,7 @@
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dktextchars.h"
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dkpatterns.h"
 #include "global/vnkprogress.h"
 #include "rip/ripimage.h"
 #include "rip/rippath.h"

@@ -9,7 +9,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dkpatterns.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -47,8 +47,13 @@ int incomplete() {
 int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
   DKDoc* doc = page->doc;
   DKMatrix toForm;
-  if (!group->first || !calcInverseMatrix(toForm, dkVisGetPatternSpace(group->first))) return 0;  // nothing to be seen
+  if (!group->first || !calcInverseMatrix(toForm, dkGroupGetPatternSpace(group))) return 0;  // nothing to be seen
   if (group->damaged) return incomplete();
+  // A pattern from outside is lost as soon as an object is painted otherwise, and no operator brings it back.
+  std::vector<DKVisual*> objects;
+  for (DKVisual* each = group->first; each; each = each->next) objects.push_back(each);
+  dkVisListMovePatterns(page, objects, {}, dkGroupGetPatternSpace(group));
+
   const DKDict* old = dkDictGetDict(group->form->dict, DKN.Resources);
   if (!old) old = outerResources;
   DKDict* resources = dkDictCreate(doc, doc->pool);

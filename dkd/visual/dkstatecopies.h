@@ -22,8 +22,7 @@ class DKStateCopies {
   /// How far a change of an object reaches into it. Forms are changed themselves only for SamePaint.
   enum Reach {
     All,
-    SameStream,  ///< not into forms
-    SamePaint    ///< not into forms that are composed by themselves
+    SamePaint  ///< not into forms that are composed by themselves
   };
   void Apply(DKVisual* visual, Reach reach);
 
@@ -35,6 +34,3 @@ class DKStateCopies {
 
 /// Sets an entry of the state's ExtGState dictionaries.
 void dkGStatePutExt(DKPage* page, DKGState& state, DKName key, const DKObj& value);
-
-/// Moves the patterns of the state's colours with the objects that are painted with them. False when it has none.
-bool dkGStateMovePatterns(DKPage* page, DKGState& state, const DKMatrix& matrix);

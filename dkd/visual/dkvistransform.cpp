@@ -8,6 +8,7 @@
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkpatterns.h"
 #include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dkvisuals.h"
 #include "global/vnkerror.h"
@@ -75,16 +76,6 @@ class Transform {
   const DKMatrix matrix_;
 };
 
-// Patterns are placed in the space of their content stream; those of a form move with it by themselves.
-void movePatterns(DKPage* page, DKVisual* visual, const DKMatrix& matrix) {
-  const DKMatrix space = dkVisGetPatternSpace(visual);
-  DKMatrix toSpace;
-  if (!calcInverseMatrix(toSpace, space)) return;
-  const DKMatrix change = dkMatrixConcat(dkMatrixConcat(space, matrix), toSpace);
-  DKStateCopies states(page, [&](DKGState& state) { return dkGStateMovePatterns(page, state, change); });
-  states.Apply(visual, DKStateCopies::SameStream);
-}
-
 // A mask that moved has to be set again, which the writer sees by another dictionary.
 void moveMasks(DKPage* page, DKVisual* visual, const DKMatrix& matrix) {
   std::unordered_map<const DKDict*, const DKDict*> moved;
@@ -126,7 +117,7 @@ int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, do
   if (dkVisIsFormBox(visual)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "The box of a form moves only with the form");
   visual = withOwnClip(visual);
   const DKArrowsOff arrows(page, visual);
-  movePatterns(page, visual, matrix);
+  dkVisListMovePatterns(page, {visual}, matrix, dkVisGetPatternSpace(visual));
   moveMasks(page, visual, matrix);
   Transform(page, matrix).Apply(visual, penTurn(matrix, std::fabs(lineScale)));
   dkVisSetChanged(page, visual);

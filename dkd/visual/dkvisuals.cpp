@@ -11,6 +11,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkpatterns.h"
 #include "dkd/visual/dkstatecopies.h"
 #include "global/vnkerror.h"
 
@@ -141,7 +142,6 @@ struct Run {
   std::vector<DKVisual*> marks;  ///< that stayed
   Place place;                   ///< where they were, behind the marks
   const DKLayerLink* layer = nullptr;
-  DKMatrix patternSpace;
 };
 
 // Marks whose other end is not in the run, in their order. A form's marks are its own.
@@ -174,7 +174,6 @@ Run takeOut(DKPage* page, DKVisual* first, DKVisual* last) {
   Run run;
   run.place = {first->parent, first->prev};
   run.layer = layerBefore(page->doc, first);
-  run.patternSpace = dkVisGetPatternSpace(first);
   UnmatchedMarks unmatched;
   for (DKVisual* each = first;; each = each->next) {
     run.objects.push_back(each);
@@ -201,6 +200,7 @@ void putIn(DKPage* page, const Run& run, Place place) {
   for (const DKVisual* mark : run.marks) {
     if (opensLayer(page->doc, mark)) layers.Drop(mark->layer);
   }
+  dkVisListMovePatterns(page, run.objects, {}, dkGroupGetPatternSpace(place.group));
   for (DKVisual* each : run.objects) {
     dkVisLinkAfter(place.group, place.after, each);
     place.after = each;
@@ -208,14 +208,6 @@ void putIn(DKPage* page, const Run& run, Place place) {
     setDepth(each);
   }
   if (run.objects.empty()) return;
-  DKMatrix toNew;
-  if (calcInverseMatrix(toNew, dkVisGetPatternSpace(run.objects.front()))) {
-    const DKMatrix change = dkMatrixConcat(run.patternSpace, toNew);
-    if (!dkMatrixIsIdentity(change)) {
-      DKStateCopies states(page, [&](DKGState& state) { return dkGStateMovePatterns(page, state, change); });
-      for (DKVisual* each : run.objects) states.Apply(each, DKStateCopies::SameStream);
-    }
-  }
   updateBoundsAround(place.group);
   dkVisSetChanged(page, run.objects.front());
 }
@@ -395,26 +387,6 @@ DKGroup* dkVisGetFormGroup(const DKVisual* visual) {
   return group;
 }
 
-DKMatrix dkVisGetPatternSpace(const DKVisual* visual) {
-  const DKGroup* form = dkVisGetFormGroup(visual);
-  if (!form) return {};
-  return dkMatrixConcat(dkDictGetMatrix(form->form->dict, DKN.Matrix), form->matrix);
-}
-
-const DKColour& dkVisFindPattern(const DKVisual* visual, bool stroke, DKMatrix& space) {
-  const DKColour* colour = stroke ? &visual->gstate->stroke : &visual->gstate->fill;
-  for (const DKGroup* form = dkVisGetFormGroup(visual); form; form = dkVisGetFormGroup(visual)) {
-    // Each setting of a colour has values of its own. A form that was edited is written anew, and then only the same
-    // pattern comes into it.
-    const DKColour& outer = stroke ? form->gstate->stroke : form->gstate->fill;
-    if (colour->values != outer.values || (form->changed && !dkObjEqual(colour->pattern, outer.pattern))) break;
-    colour = &outer;
-    visual = form;
-  }
-  space = dkVisGetPatternSpace(visual);
-  return *colour;
-}
-
 bool dkVisIsFormBox(const DKVisual* visual) {
   const DKGroup* form = visual->parent;
   if (!form || form->type != GroupType::Form || form->first != visual) return false;
@@ -438,7 +410,6 @@ int dkVisInsertAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* vi
   Run run;
   run.objects = {visual};
   run.layer = layerBefore(page->doc, visual);
-  run.patternSpace = dkVisGetPatternSpace(visual);
   putIn(page, run, place);
   return 0;
 }
@@ -613,6 +584,9 @@ int dkGroupCreateFormGroup(DKPage* page, DKVisual* first, DKVisual* last, DKGrou
   for (const DKVisual* each = first; each != last->next; each = each->next) {
     if (each->kind != DKVisualKind::Mark) box = rectAddRect(box, each->bbox);
   }
+  // The box of a form clips. The ink of letters may reach over their cells, and edges that are cut twice grow pale.
+  const double spare = 1 + std::min(box.width(), box.height()) / 4;
+  rectGrow(box, spare, spare);
   DKDict* dict = dkDictCreate(doc, doc->pool);
   dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
   dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
@@ -668,7 +642,6 @@ int dkGroupDissolve(DKPage* page, DKGroup* group) {
     // Marks come along, even those whose other end is elsewhere: their order stays as it was.
     Run run;
     run.layer = layerBefore(page->doc, group->first);
-    run.patternSpace = dkVisGetPatternSpace(group->first);
     UnmatchedMarks unmatched;
     for (DKVisual* each = group->first; each; each = each->next) {
       run.objects.push_back(each);

@@ -21,11 +21,6 @@ DKVisual* dkVisGetPrevInTree(const DKVisual* visual, const DKGroup* root);
 bool dkVisHasAncestor(const DKVisual* visual, const DKGroup* group);
 /// The innermost form around an object; nullptr when there is none.
 DKGroup* dkVisGetFormGroup(const DKVisual* visual);
-/// From the space in which patterns of this object are placed to page space.
-DKMatrix dkVisGetPatternSpace(const DKVisual* visual);
-/// The pattern colour that an object is painted with, and from its space to page space. One that came into a form from
-/// outside is that of the content around the form, and lies there.
-const DKColour& dkVisFindPattern(const DKVisual* visual, bool stroke, DKMatrix& space);
 /// Whether this is the clip of a form's box.
 bool dkVisIsFormBox(const DKVisual* visual);
 

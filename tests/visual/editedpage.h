@@ -39,6 +39,7 @@ class EditedPage {
     const TempFolder folder;
     const std::string path = folder.file("new.pdf");
     ASSERT_EQ(dkDocSave(doc_.get(), path), 0);
+    EXPECT_LE(before.Difference(DrawnPage(doc_.get(), 2)), 3) << "editing goes on after a save";
     const std::string tree = Tree();
     ASSERT_EQ(dkDocOpen(path, {}, doc_), 0);
     if (sameTree) {

@@ -1,0 +1,155 @@
+// Each setting of a colour has values of its own, so a colour with the same record as that of the form around it came
+// from outside. All that is painted with one setting goes on to share one.
+#include "dkd/visual/dkpatterns.h"
+
+#include <unordered_map>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dkdictmatrix.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkstatecopies.h"
+#include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisuals.h"
+
+namespace {
+
+constexpr DKColour DKGState::*kColours[] = {&DKGState::fill, &DKGState::stroke};
+
+const DKColour& findPattern(const DKGroup* form, const DKColour& own, DKColour DKGState::*which, DKMatrix& space) {
+  const DKColour* colour = &own;
+  for (; form; form = dkVisGetFormGroup(form)) {
+    const DKColour& outer = form->gstate->*which;
+    if (colour->values != outer.values) break;
+    colour = &outer;
+  }
+  space = form ? dkGroupGetPatternSpace(form) : DKMatrix();
+  return *colour;
+}
+
+// Calls `visit` for an object and all that the same content draws; what is in forms is not.
+template <class Visit>
+void forEachInContent(DKVisual* visual, const Visit& visit) {
+  visit(visual);
+  if (visual->kind != DKVisualKind::Group) return;
+  auto* group = static_cast<DKGroup*>(visual);
+  if (group->type == DKGroup::Type::Form) return;
+  for (DKVisual* each = group->clipTexts; each; each = each->next) visit(each);
+  for (DKVisual* each = group->first; each; each = each->next) forEachInContent(each, visit);
+}
+
+bool isForm(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Group && static_cast<const DKGroup*>(visual)->type == DKGroup::Type::Form;
+}
+
+// Small differences count where a form's space is much larger than the page.
+bool isSame(const DKMatrix& m, const DKMatrix& n) {
+  return m.a == n.a && m.b == n.b && m.c == n.c && m.d == n.d && m.e == n.e && m.f == n.f;
+}
+
+class PatternMove {
+ public:
+  PatternMove(DKPage* page, const DKGroup* from, const DKMatrix& matrix, const DKMatrix& space, const DKMatrix& toSpace)
+      : page_(page),
+        from_(from),
+        matrix_(matrix),
+        space_(space),
+        toSpace_(toSpace),
+        states_(page, [this](DKGState& state) {
+          bool any = false;
+          for (const auto which : kColours) any |= move(state.*which, which);
+          return any;
+        }) {}
+
+  void Apply(DKVisual* visual) { change(visual, states_); }
+
+ private:
+  void change(DKVisual* visual, DKStateCopies& states) {
+    forEachInContent(visual, [&](DKVisual* each) {
+      const DKGState* before = each->gstate;
+      if (!before) return;
+      each->gstate = states.Get(before);
+      if (each->gstate != before && isForm(each)) follow(static_cast<DKGroup*>(each), *before);
+    });
+  }
+
+  // What a form paints with a colour from outside.
+  void follow(DKGroup* form, const DKGState& before) {
+    const DKGState& now = *form->gstate;
+    DKStateCopies states(page_, [&](DKGState& state) {
+      bool any = false;
+      for (const auto which : kColours) {
+        const double* old = (before.*which).values;
+        if ((state.*which).values != old || (now.*which).values == old) continue;
+        state.*which = now.*which;
+        any = true;
+      }
+      return any;
+    });
+    for (DKVisual* each = form->first; each; each = each->next) change(each, states);
+  }
+
+  bool move(DKColour& colour, DKColour DKGState::*which) {
+    if (!colour.isPattern()) return false;
+    const auto [place, fresh] = moved_.try_emplace(colour.values, colour);
+    if (fresh) {
+      DKMatrix space;
+      const DKColour& found = findPattern(from_, colour, which, space);
+      space = dkMatrixConcat(space, matrix_);
+      const DKObj pattern =
+          isSame(space, space_) ? DKObj() : movedPattern(found.pattern, dkMatrixConcat(space, toSpace_));
+      if (!pattern.isNull()) {
+        place->second = dkPageCopyColour(page_, found);
+        place->second.pattern = pattern;
+      }
+    }
+    const bool other = place->second.values != colour.values;
+    colour = place->second;
+    return other;
+  }
+
+  // The new pattern goes into the file, so it lies in the document's pool.
+  DKObj movedPattern(const DKObj& pattern, const DKMatrix& change) {
+    DKDoc* doc = page_->doc;
+    const DKObj old = dkDocResolve(doc, pattern);
+    if (!old.asDict()) return {};
+    DKDict* dict = dkDictCopy(doc, doc->pool, old.asDict());
+    dkDictPutMatrix(dict, DKN.Matrix, dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), change));
+    const DKStream* stream = old.asStream();
+    if (!stream) return DKObj(dict);
+    DKStream* copy = doc->pool.New<DKStream>(*stream);
+    copy->dict = dict;
+    return DKObj::Ref(dkDocAddObj(doc, DKObj(copy)));
+  }
+
+  DKPage* page_;
+  const DKGroup* from_;  ///< the form that the objects were in
+  const DKMatrix matrix_, space_, toSpace_;
+  std::unordered_map<const double*, DKColour> moved_;
+  DKStateCopies states_;
+};
+
+}  // namespace
+
+DKMatrix dkGroupGetPatternSpace(const DKGroup* group) {
+  const bool form = group && group->type == DKGroup::Type::Form;
+  if (group && !form) group = dkVisGetFormGroup(group);
+  return group ? dkMatrixConcat(dkDictGetMatrix(group->form->dict, DKN.Matrix), group->matrix) : DKMatrix();
+}
+
+DKMatrix dkVisGetPatternSpace(const DKVisual* visual) {
+  return dkGroupGetPatternSpace(visual->parent);
+}
+
+const DKColour& dkVisFindPattern(const DKVisual* visual, bool stroke, DKMatrix& space) {
+  const auto which = stroke ? &DKGState::stroke : &DKGState::fill;
+  return findPattern(dkVisGetFormGroup(visual), visual->gstate->*which, which, space);
+}
+
+void dkVisListMovePatterns(DKPage* page, const std::vector<DKVisual*>& objects, const DKMatrix& matrix,
+                           const DKMatrix& space) {
+  DKMatrix toSpace;
+  if (objects.empty() || !calcInverseMatrix(toSpace, space)) return;
+  PatternMove move(page, dkVisGetFormGroup(objects.front()), matrix, space, toSpace);
+  for (DKVisual* each : objects) move.Apply(each);
+}
