@@ -107,7 +107,7 @@ void addHead(DKPage* page, DKPathObject* line, const Style& style, const Head& s
   head->fill = head->evenOdd = style.filled;
   head->stroke = !style.filled && line->stroke;
   dkVisUpdateBounds(head);
-  dkVisInsertAfter(page, line->parent, line, head);
+  dkVisLinkAfter(line->parent, line, head);
 }
 
 // Puts the heads on, or only gives the line its length back.

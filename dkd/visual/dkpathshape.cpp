@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <optional>
+#include <unordered_set>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -13,7 +15,6 @@ namespace {
 
 constexpr double kShortLine = 10;  // lines that are shorter in both directions don't count as slanted
 constexpr double kSlant = 0.1;     // of the longer side
-constexpr double kReach = 5;       // how far apart the boxes of connected paths may lie
 constexpr double kSameThickness = 1;
 constexpr double kEndsMeet = 1;
 
@@ -62,12 +63,46 @@ double thickness(const DKPathObject* object) {
   return std::min(width, height);
 }
 
-bool pointsMeet(const DKPath& path, const std::vector<Point>& points) {
-  return std::any_of(path.points, path.points + path.pointCount, [&](Point p) {
-    return std::any_of(points.begin(), points.end(),
-                       [&](Point q) { return std::fabs(p.x - q.x) < kEndsMeet && std::fabs(p.y - q.y) < kEndsMeet; });
-  });
-}
+// Finds the paths whose points lie near others: all points stand in a grid of cells as wide as points may be apart.
+class PointGrid {
+ public:
+  void Add(DKPathObject* path) {
+    for (std::uint32_t i = 0; i < path->path.pointCount; ++i) {
+      const Point p = path->path.points[i];
+      cells_[cellOf(p, 0, 0)].push_back({p, path});
+    }
+  }
+
+  template <class Visit>
+  void ForEachNear(Point p, const Visit& visit) {
+    for (int x = -1; x <= 1; ++x) {
+      for (int y = -1; y <= 1; ++y) {
+        const auto cell = cells_.find(cellOf(p, x, y));
+        if (cell == cells_.end()) continue;
+        std::erase_if(cell->second, [&](const Entry& each) {
+          const bool near = std::fabs(each.point.x - p.x) < kEndsMeet && std::fabs(each.point.y - p.y) < kEndsMeet;
+          if (near) visit(each.path);
+          return near;
+        });
+      }
+    }
+  }
+
+ private:
+  struct Entry {
+    Point point;
+    DKPathObject* path;
+  };
+  static std::pair<std::int64_t, std::int64_t> cellOf(Point p, int x, int y) {
+    const auto index = [](double value) {
+      constexpr double kFarthest = 1e15;
+      return static_cast<std::int64_t>(std::floor(std::clamp(value / kEndsMeet, -kFarthest, kFarthest)));
+    };
+    return {index(p.x) + x, index(p.y) + y};
+  }
+
+  std::map<std::pair<std::int64_t, std::int64_t>, std::vector<Entry>> cells_;
+};
 
 }  // namespace
 
@@ -189,26 +224,24 @@ bool dkPathExtentAtHeight(const DKPath& path, Point at, double angle, double hal
 
 std::vector<DKPathObject*> dkPathFindConnected(DKPage* page, const DKPathObject* object) {
   const DKGroup* root = dkPageGetContent(page)->root;
-  std::vector<DKPathObject*> candidates, found;
+  const double wanted = thickness(object);
+  PointGrid grid;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     auto* path = static_cast<DKPathObject*>(each);
     if (each->kind == DKVisualKind::Path && path != object && dkPathIsStraight(path->path) &&
-        std::fabs(thickness(path) - thickness(object)) < kSameThickness)
-      candidates.push_back(path);
+        std::fabs(thickness(path) - wanted) < kSameThickness)
+      grid.Add(path);
   }
-  std::vector<Point> points(object->path.points, object->path.points + object->path.pointCount);
-  Rect reach = object->bbox;
-  for (bool more = true; more;) {
-    more = false;
-    for (DKPathObject*& each : candidates) {
-      Rect near = reach;
-      rectGrow(near, kReach, kReach);
-      if (!each || !rectOverlap(near, each->bbox) || !pointsMeet(each->path, points)) continue;
-      points.insert(points.end(), each->path.points, each->path.points + each->path.pointCount);
-      reach = rectUnion(reach, each->bbox);
-      found.push_back(std::exchange(each, nullptr));
-      more = true;
+  std::vector<DKPathObject*> found;
+  std::unordered_set<const DKPathObject*> known;
+  const auto look = [&](const DKPathObject* from) {
+    for (std::uint32_t i = 0; i < from->path.pointCount; ++i) {
+      grid.ForEachNear(from->path.points[i], [&](DKPathObject* path) {
+        if (known.insert(path).second) found.push_back(path);
+      });
     }
-  }
+  };
+  look(object);
+  for (std::size_t i = 0; i < found.size(); ++i) look(found[i]);
   return found;
 }
