@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 
+#include "dkd/content/dkmovedcopy.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkserialiser.h"
@@ -186,13 +187,9 @@ void DKContentWriter::colour(DKColour& current, const DKColour& wanted, bool str
 const DKDict* DKContentWriter::movedMask(const DKGState& wanted) {
   const DKStream* form = dkDictGet(wanted.softMask, DKN.G).asStream();
   if (!form || dkMatrixIsIdentity(wanted.softMaskMatrix)) return wanted.softMask;
-  DKStream* copy = doc_->pool.New<DKStream>(*form);
-  copy->dict = dkDictCopy(doc_, doc_->pool, form->dict);
-  dkDictPutMatrix(copy->dict, DKN.Matrix,
-                  dkMatrixConcat(dkDictGetMatrix(form->dict, DKN.Matrix), wanted.softMaskMatrix));
+  const DKMatrix place = dkMatrixConcat(dkDictGetMatrix(form->dict, DKN.Matrix), wanted.softMaskMatrix);
   DKDict* mask = dkDictCopy(doc_, doc_->pool, wanted.softMask);
-
-  dkDictPut(mask, DKN.G, DKObj::Ref(dkDocAddObj(doc_, DKObj(copy))));
+  dkDictPut(mask, DKN.G, dkDocGetMovedCopy(doc_, dkDictGet(wanted.softMask, DKN.G), place));
   return mask;
 }
 

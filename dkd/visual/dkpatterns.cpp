@@ -4,6 +4,7 @@
 
 #include <unordered_map>
 
+#include "dkd/content/dkmovedcopy.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dkdictmatrix.h"
@@ -108,18 +109,10 @@ class PatternMove {
     return other;
   }
 
-  // The new pattern goes into the file, so it lies in the document's pool.
   DKObj movedPattern(const DKObj& pattern, const DKMatrix& change) {
-    DKDoc* doc = page_->doc;
-    const DKObj old = dkDocResolve(doc, pattern);
+    const DKObj old = dkDocResolve(page_->doc, pattern);
     if (!old.asDict()) return {};
-    DKDict* dict = dkDictCopy(doc, doc->pool, old.asDict());
-    dkDictPutMatrix(dict, DKN.Matrix, dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), change));
-    const DKStream* stream = old.asStream();
-    if (!stream) return DKObj(dict);
-    DKStream* copy = doc->pool.New<DKStream>(*stream);
-    copy->dict = dict;
-    return DKObj::Ref(dkDocAddObj(doc, DKObj(copy)));
+    return dkDocGetMovedCopy(page_->doc, old, dkMatrixConcat(dkDictGetMatrix(old.asDict(), DKN.Matrix), change));
   }
 
   DKPage* page_;
