@@ -192,6 +192,21 @@ int dkVisMakeTransparencyGroup(DKPage* page, DKVisual* first, DKVisual* last, do
   return 0;
 }
 
+int dkPageMultiplyImages(DKPage* page, DKGroup* group) {
+  if (const int error = dkPageCheckEditable(page, group)) return error;
+  for (DKVisual *each = group->first, *next; each; each = next) {
+    next = each->next;
+    int error = 0;
+    DKGroup* wrapper;
+    if (each->kind == DKVisualKind::Image)
+      error = dkVisMakeTransparencyGroup(page, each, each, 1, DKBlend::Multiply, wrapper);
+    else if (each->kind == DKVisualKind::Group && each->gstate->blend != DKBlend::Multiply)  // else they do already
+      error = dkPageMultiplyImages(page, static_cast<DKGroup*>(each));
+    if (error) return error;
+  }
+  return 0;
+}
+
 double dkVisGetOpacity(const DKVisual* visual) {
   const DKGroup* group = visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual) : nullptr;
   if (!group || group->type == GroupType::Form) {

@@ -32,6 +32,8 @@ double dkVisGetOpacity(const DKVisual* visual);  ///< 1 for groups of objects th
 /// Makes siblings a form that is composed by itself and then painted as a whole.
 int dkVisMakeTransparencyGroup(DKPage* page, DKVisual* first, DKVisual* last, double opacity, DKBlend blend,
                                DKGroup*& group);
+/// Lets what lies below them shine through all images in a group, those in forms too. Returns 0 or an error code.
+int dkPageMultiplyImages(DKPage* page, DKGroup* group);
 
 // ---- New objects
 

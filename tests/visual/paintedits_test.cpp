@@ -143,6 +143,21 @@ TEST(PaintEdits, TransparencyGroups) {
   EXPECT_EQ(edited.Colour(120, 30), pattern);
 }
 
+TEST(PaintEdits, ImagesMultiplyWhatLiesBelow) {
+  constexpr char kImage[] = "q 20 0 0 20 10 10 cm BI /W 1 /H 1 /BPC 8 /CS /RGB /F /AHx ID ff00ff>EI Q";
+  PdfBuilder pdf = PdfBuilder::Page("1 1 0 rg 0 0 200 100 re f " + std::string(kImage) + " q 1 0 0 1 50 0 cm /Fm Do Q",
+                                    "/XObject<</Fm 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 50 50]/Resources<<>>", kImage);
+  EditedPage edited(pdf);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(dkPageMultiplyImages(edited.page(), edited.root()), 0);
+    EXPECT_EQ(edited.Tree(), "Pform(clip(I))form(clip(form(clip(I))))") << "once is enough";
+  }
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Colour(20, 20), kRed);
+  EXPECT_EQ(edited.Colour(70, 20), kRed);
+}
+
 TEST(PaintEdits, DrawnRectangles) {
   EditedPage edited(PdfBuilder::Page("1 0 0 rg 0 0 200 100 re f"));
   const DKColour colour = green(edited);
