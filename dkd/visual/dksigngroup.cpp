@@ -1,5 +1,7 @@
 #include "dkd/visual/dksigngroup.h"
 
+#include <utility>
+
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -49,6 +51,18 @@ bool dkGroupIsSignature(const DKVisual* visual) {
 std::string_view dkGroupGetSignatureID(const DKVisual* visual) {
   const DKName id = dkGroupIsSignature(visual) ? dkDictGetName(propertiesOf(visual), kSignatureID) : nullptr;
   return id ? id->view() : std::string_view();
+}
+
+void dkGroupNoteSignatureTransform(DKPage* page, DKGroup* group, const DKMatrix& matrix) {
+  if (!dkGroupIsSignature(group)) return;
+  const DKMatrix before = group->signatureTransform ? *group->signatureTransform : DKMatrix();
+  const DKMatrix linear{matrix.a, matrix.b, matrix.c, matrix.d, 0, 0};
+  group->signatureTransform = dkPageGetContent(page)->pool.New<DKMatrix>(dkMatrixConcat(before, linear));
+}
+
+DKMatrix dkGroupTakeSignatureTransform(DKGroup* group) {
+  const DKMatrix* noted = std::exchange(group->signatureTransform, nullptr);
+  return noted ? *noted : DKMatrix();
 }
 
 DKGroup* dkGroupFindSignature(DKVisual* visual, std::string_view id) {

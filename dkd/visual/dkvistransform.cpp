@@ -9,6 +9,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpatterns.h"
+#include "dkd/visual/dksigngroup.h"
 #include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dkvisuals.h"
 #include "global/vnkerror.h"
@@ -29,7 +30,7 @@ DKMatrix penTurn(const DKMatrix& matrix, double lineScale) {
 
 class Transform {
  public:
-  Transform(DKPage* page, const DKMatrix& matrix) : pool_(dkPageGetContent(page)->pool), matrix_(matrix) {}
+  Transform(DKPage* page, const DKMatrix& matrix) : page_(page), pool_(dkPageGetContent(page)->pool), matrix_(matrix) {}
 
   void Apply(DKVisual* visual, const DKMatrix& pens) {
     switch (visual->kind) {
@@ -66,12 +67,14 @@ class Transform {
   void group(DKGroup* group, const DKMatrix& pens) {
     const bool form = group->type == DKGroup::Type::Form;
     if (form) apply(group->matrix);
+    dkGroupNoteSignatureTransform(page_, group, matrix_);
     if (group->path.opCount) group->path = dkPathTransform(pool_, group->path, matrix_);
     const DKMatrix inner = form ? DKMatrix{matrix_.a, matrix_.b, matrix_.c, matrix_.d, 0, 0} : pens;
     for (DKVisual* each = group->clipTexts; each; each = each->next) Apply(each, inner);
     for (DKVisual* each = group->first; each; each = each->next) Apply(each, inner);
   }
 
+  DKPage* page_;
   VNKChain& pool_;
   const DKMatrix matrix_;
 };

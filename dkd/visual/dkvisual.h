@@ -121,7 +121,8 @@ struct DKGroup : DKVisual {
   bool damaged = false;               ///< not all of its content could be read: it is never written anew
 
   // Select: objects that the user grouped
-  DKObj properties;  ///< of the mark; null for a new group
+  DKObj properties;                              ///< of the mark; null for a new group
+  const DKMatrix* signatureTransform = nullptr;  ///< see dkGroupTakeSignatureTransform
 };
 
 /// Calls `visit` with the object as what it is: a DKText, DKPathObject, ...

@@ -221,6 +221,13 @@ TEST(TreeEdits, SignaturesAreFoundAgain) {
   EXPECT_EQ(dkGroupGetSignatureID(edited.At(0)), "Bob Ray");
   EXPECT_FALSE(dkGroupFindSignature(edited.root(), "ann"));
   EXPECT_TRUE(dkPageHasSignature(edited.page(), "Ann"));
+
+  group = dkGroupFindSignature(edited.root(), "Ann");
+  for (const DKMatrix& each : {DKMatrix{0, 1, -1, 0, 30, 40}, DKMatrix{2, 0, 0, 2, 0, 0}})
+    ASSERT_EQ(dkVisualTransform(edited.page(), group, each), 0);
+  const DKMatrix both = dkGroupTakeSignatureTransform(group);
+  EXPECT_TRUE(pointsEqual(dkPointTransform({1, 0}, both), {0, 2}));
+  EXPECT_TRUE(dkMatrixIsIdentity(dkGroupTakeSignatureTransform(group)));
   sign(2, "Ann");
   EXPECT_FALSE(dkPageHasSignature(edited.page(), "Ann")) << "which one?";
 }
