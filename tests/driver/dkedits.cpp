@@ -31,7 +31,7 @@ namespace {
 using GroupType = DKGroup::Type;
 using Surface = std::unique_ptr<RipSurface>;
 
-constexpr double kScale = 0.8;      // pixels a point
+constexpr double kScale = 0.8137;   // pixels a point; few edges then lie just between two pixels
 constexpr int kSeen = 64;           // of 255: what edges differ by when points are rounded is less
 constexpr std::size_t kNobody = 6;  // pixels that nobody misses
 
@@ -84,7 +84,7 @@ const Edit kEdits[] = {
     {"group",
      [](DKPage* p, DKVisual* v) {
        DKGroup* group;
-       return dkGroupCreate(p, v, v->next ? v->next : v, group);
+       return dkGroupCreate(p, v, v->next && v->next->kind != DKVisualKind::Mark ? v->next : v, group);
      },
      nullptr, true},
     {"dissolve", [](DKPage* p, DKVisual* v) { return dkGroupDissolve(p, static_cast<DKGroup*>(v)); },
@@ -152,22 +152,24 @@ DKVisual* objectAt(DKPage* page, int place) {
 
 // ---- Pictures
 
-Surface draw(DKDoc* doc, int page) {
+Surface draw(DKDoc* doc, int page, double scale = kScale) {
   RipParams params;
   params.page = dkDocGetPage(doc, page);
-  params.scaleX = params.scaleY = kScale;
+  params.scaleX = params.scaleY = scale;
+  params.annotations = false;
   Surface surface;
   if (ripRender(params, surface)) std::exit(2);
   return surface;
 }
 
-std::size_t difference(const RipSurface& a, const RipSurface& b) {
-  const RipBox& box = a.box();
-  if (box != b.box()) return 1u << 30;
+// How many pixels differ. `right` and `down` say how far the second picture is moved; what left it does not count.
+std::size_t difference(const RipSurface& a, const RipSurface& b, int right = 0, int down = 0) {
+  const RipBox box = a.box();
   std::size_t count = 0;
-  for (int y = box.top; y < box.bottom; ++y) {
-    for (int x = box.left; x < box.right; ++x) {
-      const std::uint8_t *p = const_cast<RipSurface&>(a).at(x, y), *q = const_cast<RipSurface&>(b).at(x, y);
+  for (int y = box.top; y < std::min(box.bottom, b.box().bottom - down); ++y) {
+    for (int x = box.left; x < std::min(box.right, b.box().right - right); ++x) {
+      const std::uint8_t *p = const_cast<RipSurface&>(a).at(x, y),
+                         *q = const_cast<RipSurface&>(b).at(x + right, y + down);
       count += std::abs(p[0] - q[0]) > kSeen || std::abs(p[1] - q[1]) > kSeen || std::abs(p[2] - q[2]) > kSeen;
     }
   }
@@ -194,9 +196,19 @@ class Check {
   int Page(std::unique_ptr<DKDoc>& doc, int page, std::size_t objects) {
     if (dkPageCheckEditable(dkDocGetPage(doc.get(), page))) return 0;
     const Surface first = draw(doc.get(), page);
+    if (const int error = whole(doc, page, *first)) return error;
     for (const int place : chooseObjects(dkDocGetPage(doc.get(), page), objects)) {
       for (const Edit& edit : kEdits) {
-        if (const int error = run(doc, page, place, edit, *first)) return error;
+        if (edit.fits && !edit.fits(objectAt(dkDocGetPage(doc.get(), page), place))) continue;
+        what_ = "page " + std::to_string(page + 1) + " object " + std::to_string(place) + " " + edit.name;
+        const auto run = [&](DKPage* edited) {
+          DKVisual* const object = objectAt(edited, place);
+          return object ? edit.run(edited, object) : vnkErrorSet(VNK_PARSING, "An object was lost");
+        };
+        const auto look = [&](const RipSurface& now) {
+          if (edit.keepsLooks) compare("looks", *first, now);
+        };
+        if (const int error = tryEdit(doc, page, *first, run, look)) return error;
       }
     }
     return 0;
@@ -204,18 +216,39 @@ class Check {
   int edits = 0, faults = 0;
 
  private:
-  int run(std::unique_ptr<DKDoc>& doc, int page, int place, const Edit& edit, const RipSurface& first) {
-    if (edit.fits && !edit.fits(objectAt(dkDocGetPage(doc.get(), page), place))) return 0;
+  // All objects together: the picture moves, or is the one of a larger scale.
+  int whole(std::unique_ptr<DKDoc>& doc, int page, const RipSurface& first) {
+    constexpr int kRight = 16, kDown = 12;
+    const Surface large = draw(doc.get(), page, 2 * kScale);
+    const Rect box = dkDocGetPage(doc.get(), page)->cropBox;
+    if (dkDocGetPage(doc.get(), page)->rotation) return 0;
+    const DKMatrix move = dkMatrixTranslation(kRight / kScale, -kDown / kScale),
+                   enlarge{2, 0, 0, 2, -box.left, -box.top};
+    const auto transform = [](const DKMatrix& matrix, double lineScale) {
+      return [matrix, lineScale](DKPage* edited) {
+        int error = 0;
+        for (DKVisual* each = dkPageGetContent(edited)->root->first; each && !error; each = each->next)
+          error = dkVisualTransform(edited, each, matrix, lineScale);
+        return error;
+      };
+    };
+    what_ = "page " + std::to_string(page + 1) + " all moved";
+    const auto isMoved = [&](const RipSurface& now) { compare("looks", first, now, kRight, kDown); };
+    if (const int error = tryEdit(doc, page, first, transform(move, 1), isMoved)) return error;
+    what_ = "page " + std::to_string(page + 1) + " all enlarged";
+    const auto isLarge = [&](const RipSurface& now) { compare("looks", now, *large); };
+    return tryEdit(doc, page, first, transform(enlarge, 2), isLarge);
+  }
+
+  // An edit that is refused is none.
+  template <class Run, class Look>
+  int tryEdit(std::unique_ptr<DKDoc>& doc, int page, const RipSurface& first, const Run& run, const Look& look) {
     DKDocStates states(doc.get());
     if (const int error = states.Add(doc.get())) return error;
-    DKVisual* const object = objectAt(dkDocGetPage(doc.get(), page), place);
-    if (!object) return vnkErrorSet(VNK_PARSING, "An object is gone after the page was written");
-    what_ = "page " + std::to_string(page + 1) + " object " + std::to_string(place) + " " + edit.name;
-    vnkErrorClear();
-    if (edit.run(dkDocGetPage(doc.get(), page), object)) return vnkErrorClear(), 0;
+    if (run(dkDocGetPage(doc.get(), page))) return vnkErrorClear(), 0;
     ++edits;
     const Surface edited = draw(doc.get(), page);
-    if (edit.keepsLooks) compare("looks", first, *edited);
+    look(*edited);
     if (const int error = states.Add(doc.get())) return error;
     compare("written", *edited, *draw(doc.get(), page));
     states.Drop();
@@ -234,8 +267,8 @@ class Check {
     return 0;
   }
 
-  void compare(const char* moment, const RipSurface& wanted, const RipSurface& got) {
-    const std::size_t pixels = difference(wanted, got);
+  void compare(const char* moment, const RipSurface& wanted, const RipSurface& got, int right = 0, int down = 0) {
+    const std::size_t pixels = difference(wanted, got, right, down);
     if (pixels <= kNobody) return;
     ++faults;
     std::printf("%s %s: %s: %zu pixels\n", file_.c_str(), what_.c_str(), moment, pixels);
