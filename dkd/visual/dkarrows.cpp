@@ -185,6 +185,23 @@ bool dkPathIsArrowHead(const DKVisual* path) {
   return group && group->first != path;
 }
 
+static void addLines(DKVisual* visual, std::vector<DKPathObject*>& lines) {
+  if (visual->kind == DKVisualKind::Path) {
+    auto* path = static_cast<DKPathObject*>(visual);
+    const bool closed = std::find(path->path.ops, path->path.ops + path->path.opCount, DKPath::Close) !=
+                        path->path.ops + path->path.opCount;
+    if (path->stroke && !closed && !dkPathIsArrowHead(path)) lines.push_back(path);
+  } else if (visual->kind == DKVisualKind::Group && static_cast<DKGroup*>(visual)->type == DKGroup::Type::Select) {
+    for (DKVisual* each = static_cast<DKGroup*>(visual)->first; each; each = each->next) addLines(each, lines);
+  }
+}
+
+std::vector<DKPathObject*> dkVisGetLines(DKVisual* visual) {
+  std::vector<DKPathObject*> lines;
+  addLines(visual, lines);
+  return lines;
+}
+
 DKArrowStyles dkPathGetArrowStyles(const DKVisual* line) {
   const DKGroup* group = dkPathGetArrowGroup(line);
   const auto style = [&](DKName key) {

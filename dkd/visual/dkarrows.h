@@ -21,6 +21,9 @@ DKArrowStyles dkPathGetArrowStyles(const DKVisual* line);
 /// -1 leaves a style as it is. Returns 0 or an error code.
 int dkPathSetArrows(DKPage* page, DKPathObject* line, int start, int end);
 
+/// The lines in an object that can have heads: open ones that are painted as lines.
+std::vector<DKPathObject*> dkVisGetLines(DKVisual* visual);
+
 /// The group around a line and its heads, for any of them; nullptr for all other objects.
 DKGroup* dkPathGetArrowGroup(const DKVisual* path);
 bool dkPathIsArrowHead(const DKVisual* path);

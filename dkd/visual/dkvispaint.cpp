@@ -154,19 +154,57 @@ void dkVisRemoveStroke(DKPage* page, DKVisual* visual) {
   editAll(page, visual, [](DKVisual* object) { return dkVisIsStroked(object) && (setStroked(object, false), true); });
 }
 
-// Widths count in the space of the pen, so objects that share a state may need different ones.
+// Widths and dashes count in the space of the pen, so objects that share a state may need different ones.
+static double penScale(DKVisual* visual) {
+  const DKMatrix& pen = asPath(visual) ? asPath(visual)->pen : asText(visual)->pen;
+  return std::sqrt(std::fabs(pen.a * pen.d - pen.b * pen.c));
+}
+
 void dkVisSetLineWidth(DKPage* page, DKVisual* visual, double width) {
   const DKArrowsOff arrows(page, visual);
   VNKChain& pool = dkPageGetContent(page)->pool;
   editAll(page, visual, [&](DKVisual* object) {
     if (!dkVisIsStroked(object)) return false;
-    const DKMatrix& pen = asPath(object) ? asPath(object)->pen : asText(object)->pen;
-    const double scale = std::sqrt(std::fabs(pen.a * pen.d - pen.b * pen.c));
+    const double scale = penScale(object);
     DKGState state = *object->gstate;
     state.lineWidth = scale > 0 ? std::max(0.0, width) / scale : 0;
     if (state.lineWidth != object->gstate->lineWidth) object->gstate = pool.New<DKGState>(state);
     return true;
   });
+}
+
+void dkVisSetLineDash(DKPage* page, DKVisual* visual, const std::vector<double>& lengths) {
+  const DKArrowsOff arrows(page, visual);
+  VNKChain& pool = dkPageGetContent(page)->pool;
+  // Where no gap has a length, none is seen.
+  bool solid = true;
+  for (std::size_t i = 0; i < lengths.size(); ++i) solid &= lengths[i] <= 0 || (i % 2 == 0 && lengths.size() > 1);
+  const std::size_t count = solid ? 0 : std::max<std::size_t>(lengths.size(), 2);
+  editAll(page, visual, [&](DKVisual* object) {
+    const double scale = penScale(object);
+    if (!asPath(object) || !dkVisIsStroked(object) || scale <= 0) return false;
+    double* dash = pool.NewArray<double>(count);
+    for (std::size_t i = 0; i < count; ++i) dash[i] = std::max(0.0, lengths[i % lengths.size()]) / scale;
+    auto* state = pool.New<DKGState>(*object->gstate);
+    state->dash = {dash, static_cast<std::uint32_t>(count), 0};
+    object->gstate = state;
+    return true;
+  });
+}
+
+std::vector<double> dkVisGetLineDash(const DKVisual* visual) {
+  auto* object = const_cast<DKVisual*>(visual);
+  if (visual->kind == DKVisualKind::Group) {
+    const auto* group = static_cast<const DKGroup*>(visual);
+    const DKVisual* each = group->first;
+    while (each && !dkVisIsStroked(each)) each = each->next;
+    return each ? dkVisGetLineDash(each) : std::vector<double>();
+  }
+  if (!asPath(object)) return {};
+  const DKDash& dash = visual->gstate->dash;
+  std::vector<double> lengths(dash.lengths, dash.lengths + dash.count);
+  for (double& each : lengths) each *= penScale(object);
+  return lengths;
 }
 
 void dkVisSetOpacity(DKPage* page, DKVisual* visual, double opacity) {

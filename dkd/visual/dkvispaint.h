@@ -4,6 +4,8 @@
 // colours, only paths and texts have lines. The states that objects share are copied first.
 #pragma once
 
+#include <vector>
+
 #include "dkd/visual/dkvisual.h"
 
 struct DKPage;
@@ -24,6 +26,9 @@ void dkVisRemoveStroke(DKPage* page, DKVisual* visual);
 
 /// In points of the page; 0 is the thinnest line there is.
 void dkVisSetLineWidth(DKPage* page, DKVisual* visual, double width);
+/// Dashes and gaps in turn, in points of the page; without any the line is solid. A single length counts for both.
+void dkVisSetLineDash(DKPage* page, DKVisual* visual, const std::vector<double>& lengths);
+std::vector<double> dkVisGetLineDash(const DKVisual* visual);  ///< of the first lines in a group
 
 /// From 0 to 1. Forms are painted with it as a whole.
 void dkVisSetOpacity(DKPage* page, DKVisual* visual, double opacity);

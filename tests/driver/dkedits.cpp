@@ -121,14 +121,14 @@ const Edit kEdits[] = {
 
 // By their place in the tree, as each edit has a tree of its own. Those of all kinds and places in turn.
 std::vector<int> chooseObjects(DKPage* page, std::size_t most) {
-  std::vector<std::vector<int>> kinds(32);
+  std::vector<std::vector<int>> kinds(64);
   const DKGroup* root = dkPageGetContent(page)->root;
   int place = 0;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root), ++place) {
     if (!dkVisIsSelectable(each) || rectIsEmpty(rectFromQuad(dkVisGetQuad(each)))) continue;
     const DKGroup* form = dkVisGetFormGroup(each);
-    const unsigned kind = static_cast<unsigned>(each->kind) * 4 + (form ? 2 : 0) + (form && form->transparency) +
-                          (!form && dkVisGetClipPath(each));
+    const unsigned kind = static_cast<unsigned>(each->kind) * 8 + (each->layer ? 4 : 0) + (form ? 2 : 0) +
+                          (form && form->transparency) + (!form && dkVisGetClipPath(each));
     kinds[kind].push_back(place);
   }
   std::vector<int> chosen;

@@ -19,6 +19,7 @@
 #include "dkd/form/dkbookmark.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
 #include "dkd/visual/dkpathshape.h"
@@ -348,6 +349,29 @@ TEST_F(Commands, ObjectsInOnePlaceAreDistributedToo) {
       lefts.push_back(qRound(each->bbox.left));
     EXPECT_EQ(lefts, (std::vector{0, 90, 30, 60})) << "doing it again changes nothing";
   }
+}
+
+TEST_F(Commands, LinesGetArrowHeadsAndDashes) {
+  const PdfBuilder pdf = PdfBuilder::Page("4 w 20 50 m 120 50 l S");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("lines.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto first = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root->first; };
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(4307));  // a triangle at the start
+  ASSERT_TRUE(run(4202));  // a square at the end of what is still selected
+  ASSERT_EQ(first()->kind, DKVisualKind::Group);
+  const DKArrowStyles styles = dkPathGetArrowStyles(static_cast<DKGroup*>(first())->first);
+  EXPECT_EQ(styles.start, 8);
+  EXPECT_EQ(styles.end, 3);
+  ASSERT_TRUE(run(40366));
+  EXPECT_EQ(dkVisGetLineDash(first()), (std::vector<double>{2, 2}));
+  answering({fill({{"gap1", 3}, {"dash2", 1}})}, [&] { EXPECT_TRUE(run(40368)); });
+  EXPECT_EQ(dkVisGetLineDash(first()), (std::vector<double>{2, 3, 1}));
+  ASSERT_TRUE(run(4299));
+  ASSERT_TRUE(run(4199));
+  ASSERT_EQ(first()->kind, DKVisualKind::Path) << "a line without heads is no group";
+  EXPECT_NEAR(static_cast<DKPathObject*>(first())->path.points[1].x, 120, 0.01);
 }
 
 TEST_F(Commands, ObjectsAreHiddenAndLocked) {

@@ -1,6 +1,7 @@
 #include "editor/objectdialogs.h"
 
 #include <QDoubleSpinBox>
+#include <algorithm>
 
 #include "utils/colourbutton.h"
 
@@ -62,4 +63,29 @@ ColourValue ObjectColourDialog::GetLine() const {
 
 BorderWidthDlg::BorderWidthDlg(QWidget* parent) : CDialog("BorderWidth", parent) {
   Bind("width", width);
+}
+
+static constexpr const char* kDashControls[] = {"dash1", "gap1", "dash2", "gap2", "dash3"};
+
+LineDashDlg::LineDashDlg(const std::vector<double>& lengths, QWidget* parent) : CDialog("LineDash", parent) {
+  for (std::size_t i = 0; i < lengths_.size(); ++i) {
+    if (i < lengths.size()) lengths_[i] = qRound(lengths[i]);
+    Bind(kDashControls[i], lengths_[i]);
+    OnUser(kDashControls[i], [this] { enableNext(); });
+  }
+  before_ = lengths_;
+}
+
+// The pattern ends where a length is missing.
+void LineDashDlg::enableNext() {
+  Read();
+  bool on = true;
+  for (std::size_t i = 0; i < lengths_.size(); ++i) {
+    Enable({kDashControls[i]}, on);
+    on &= lengths_[i] > 0;
+  }
+}
+
+std::vector<double> LineDashDlg::GetLengths() const {
+  return {lengths_.begin(), std::find(lengths_.begin(), lengths_.end(), 0)};
 }

@@ -1,6 +1,9 @@
 // Dialogs that ask how selected objects are to be changed.
 #pragma once
 
+#include <array>
+#include <vector>
+
 #include "platform/dialog.h"
 #include "utils/colourvalue.h"
 
@@ -44,4 +47,20 @@ class BorderWidthDlg : public CDialog {
  public:
   explicit BorderWidthDlg(QWidget* parent);
   double width = 1;
+};
+
+/// The first five lengths of a dashed line, in whole points.
+class LineDashDlg : public CDialog {
+ public:
+  LineDashDlg(const std::vector<double>& lengths, QWidget* parent);
+  std::vector<double> GetLengths() const;  ///< none for a solid line
+  /// Without a change the line may keep what is not shown here.
+  bool IsChanged() const { return lengths_ != before_; }
+
+ protected:
+  void OnInitDialog() override { enableNext(); }
+
+ private:
+  void enableNext();
+  std::array<int, 5> lengths_{}, before_;
 };

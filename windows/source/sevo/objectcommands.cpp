@@ -7,6 +7,7 @@
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvispaint.h"
@@ -22,6 +23,8 @@
 #include "utils/msgbox.h"
 
 namespace {
+
+constexpr int kStartArrows = 4299, kEndArrows = 4199;  // the commands for no heads; those of the styles follow
 
 DKMatrix translation(double x, double y) {
   return {1, 0, 0, 1, x, y};
@@ -45,6 +48,9 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(fra
   Command(3219, nullptr, &Me::OnNoLine, &Me::OnUpdateSelected);
   CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateSelected);
   CommandRange(40378, 40383, "OnLineWidth", &Me::OnLineWidth, &Me::OnUpdateLineWidth);
+  CommandRange(40365, 40368, "OnLineDash", &Me::OnLineDash, &Me::OnUpdateLineDash);
+  CommandRange(kStartArrows, kStartArrows + kLastArrowStyle, "OnArrows", &Me::OnArrow, &Me::OnUpdateArrow);
+  CommandRange(kEndArrows, kEndArrows + kLastArrowStyle, "OnArrows", &Me::OnArrow, &Me::OnUpdateArrow);
   Command(4136, "OnOpacity", &Me::OnOpacity, &Me::OnUpdateSelected);
   Command(4130, "OnSendToLayer", &Me::OnSendToLayer, &Me::OnUpdateLayer);
   Command(3028, "OnLockUnlock", &Me::OnLock, &Me::OnUpdateLock);
@@ -396,6 +402,58 @@ void ObjectCommands::OnUpdateLineWidth(CCmdUI& ui) {
   ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
   const int choice = ui.m_nID - 40378;
   if (choice < 5) ui.SetCheck(ui.enabled() && dkVisGetLineWidth(selected[0]) == kLineWidths[choice]);
+}
+
+static const std::vector<double> kDashes[] = {{}, {2, 2}, {5, 7}};
+
+void ObjectCommands::OnLineDash(int id) {
+  const std::size_t choice = static_cast<std::size_t>(id - 40365);
+  std::vector<double> lengths;
+  if (choice < std::size(kDashes)) {
+    lengths = kDashes[choice];
+  } else {
+    LineDashDlg dialog(dkVisGetLineDash(tool_.selected()[0]), &frame_);
+    if (dialog.DoModal() != QDialog::Accepted || !dialog.IsChanged()) return;
+    lengths = dialog.GetLengths();
+  }
+  tool_.Edit("Line Dash", [&](DKPage* page, DKVisual* each) {
+    dkVisSetLineDash(page, each, lengths);
+    return 0;
+  });
+}
+
+void ObjectCommands::OnUpdateLineDash(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.selected();
+  ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
+  const std::size_t choice = static_cast<std::size_t>(ui.m_nID - 40365);
+  if (choice < std::size(kDashes)) ui.SetCheck(ui.enabled() && dkVisGetLineDash(selected[0]) == kDashes[choice]);
+}
+
+// A line with heads becomes a group, and is none without them.
+void ObjectCommands::OnArrow(int id) {
+  const bool atStart = id >= kStartArrows;
+  const int style = id - (atStart ? kStartArrows : kEndArrows);
+  std::vector<DKVisual*> selected;
+  const auto change = [&](DKPage* page, DKVisual* each) {
+    const std::vector<DKPathObject*> lines = dkVisGetLines(each);
+    const bool isLine = lines.size() == 1 && (each == lines[0] || each == dkPathGetArrowGroup(lines[0]));
+    for (DKPathObject* line : lines) {
+      if (const int error = dkPathSetArrows(page, line, atStart ? style : -1, atStart ? -1 : style)) return error;
+    }
+    DKGroup* group = isLine ? dkPathGetArrowGroup(lines[0]) : nullptr;
+    selected.push_back(group ? group : isLine ? lines[0] : each);
+    return 0;
+  };
+  if (tool_.Edit("Arrow Heads", change)) tool_.SetSelected(selected);
+}
+
+void ObjectCommands::OnUpdateArrow(CCmdUI& ui) {
+  std::vector<DKPathObject*> lines;
+  for (std::size_t i = 0; i < tool_.selected().size() && lines.empty(); ++i) lines = dkVisGetLines(tool_.selected()[i]);
+  ui.Enable(!lines.empty());
+  const bool atStart = ui.m_nID >= kStartArrows;
+  const DKArrowStyles styles = lines.empty() ? DKArrowStyles() : dkPathGetArrowStyles(lines[0]);
+  ui.SetCheck(!lines.empty() && ui.m_nID == (atStart ? kStartArrows + styles.start : kEndArrows + styles.end));
 }
 
 void ObjectCommands::OnOpacity() {

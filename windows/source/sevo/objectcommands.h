@@ -24,6 +24,10 @@ class ObjectCommands : public CCmdTarget {
   void OnBorder(int id);
   void OnLineWidth(int id);
   void OnUpdateLineWidth(CCmdUI& ui);
+  void OnLineDash(int id);
+  void OnUpdateLineDash(CCmdUI& ui);
+  void OnArrow(int id);
+  void OnUpdateArrow(CCmdUI& ui);
   void OnOpacity();
   void OnSendToLayer();
   void OnLock();
