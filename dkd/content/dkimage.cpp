@@ -517,19 +517,23 @@ void removeMatte(const DKDict* mask, const DKColourSpace* space, DKPixels& pixel
   }
 }
 
+const DKStream* maskOf(const DKDict* dict) {
+  const DKStream* soft = dkDictGet(dict, DKN.SMask).asStream();
+  return soft ? soft : dkDictGet(dict, DKN.Mask).asStream();
+}
+
 void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeight, const DKColourSpace* space,
              VNKProgress* progress, DKPixels& pixels) {
   std::vector<std::uint8_t> alpha;
   int width = 0, height = 0;
-  const DKStream* soft = dkDictGet(dict, DKN.SMask).asStream();
-  const DKStream* hard = soft ? nullptr : dkDictGet(dict, DKN.Mask).asStream();
+  const DKStream* const mask = maskOf(dict);
+  if (!mask) return;
   // A mask that is no stencil is meant as a soft one.
-  if (hard && !dkDictGet(hard->dict, DKN.ImageMask).asBool()) std::swap(soft, hard);
-  if (!soft && !hard) return;
-  const int factor = reduction(soft ? soft : hard, shownWidth, shownHeight);
+  const bool soft = mask == dkDictGet(dict, DKN.SMask).asStream() || !dkDictGet(mask->dict, DKN.ImageMask).asBool();
+  const int factor = reduction(mask, shownWidth, shownHeight);
   const DKColourSpace* grey = dkColourDevice(DKColourSpace::Family::Gray);
-  if (soft ? !ImageReader(doc, soft, grey, factor, progress).ReadGrey(alpha, width, height)
-           : !ImageReader(doc, hard, nullptr, factor, progress).ReadStencil(alpha, width, height))
+  if (soft ? !ImageReader(doc, mask, grey, factor, progress).ReadGrey(alpha, width, height)
+           : !ImageReader(doc, mask, nullptr, factor, progress).ReadStencil(alpha, width, height))
     return;
   int newWidth = std::max(width, pixels.width), newHeight = std::max(height, pixels.height);
   if (static_cast<double>(newWidth) * newHeight > kMostKept) {  // a tall image with a wide mask
@@ -541,7 +545,7 @@ void addMask(DKDoc* doc, const DKDict* dict, double shownWidth, double shownHeig
   pixels.width = newWidth;
   pixels.height = newHeight;
   pixels.alpha = std::move(alpha);
-  if (soft && space) removeMatte(soft->dict, space, pixels);
+  if (soft && space) removeMatte(mask->dict, space, pixels);
 }
 
 // The images used last stay, as far as they fit into the budget. One that cannot be read is remembered as nothing.
@@ -549,7 +553,7 @@ struct ImageCache {
   struct Key {
     const DKStream* stream;
     const char* bytes;  ///< others once the image was changed
-    int factor;
+    int factor, maskFactor;
     bool press;
     auto operator<=>(const Key&) const = default;
   };
@@ -616,7 +620,9 @@ std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, do
                                             VNKProgress* progress) {
   ImageCache& cache = dkDocCache<ImageCache>(doc);
   const int factor = reduction(image->stream, width, height);
-  const ImageCache::Key key{image->stream, image->stream->bytes, factor, press};
+  const DKStream* const mask = maskOf(image->stream->dict);
+  const ImageCache::Key key{image->stream, image->stream->bytes, factor, mask ? reduction(mask, width, height) : 0,
+                            press};
   // The stream of an inline image goes with its content, and another one may then stand at the same address.
   const bool lasts = image->ref != 0;
   if (const auto* found = lasts ? cache.Find(key) : nullptr) return found->pixels;

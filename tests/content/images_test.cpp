@@ -180,6 +180,19 @@ TEST(Images, GiveTheirSamplesInTheirOwnColours) {
 }
 
 // Short keys are for inline images, but some files have them in others.
+// A small image with a large mask was first drawn small, as on a thumbnail.
+TEST(Images, MasksAreReadAnewForLargerPictures) {
+  PdfBuilder pdf = PdfBuilder::Page("q 200 0 0 100 0 0 cm /Im Do Q", "/XObject<</Im 5 0 R>>");
+  pdf.AddStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 6 0 R",
+                std::string(1, 0));
+  std::string stripes;
+  for (int i = 0; i < 200 * 100; ++i) stripes += static_cast<char>(i / 10 % 2 ? 255 : 0);
+  pdf.AddStream("/Subtype/Image/Width 200/Height 100/BitsPerComponent 8/ColorSpace/DeviceGray", stripes);
+  const auto doc = opened(pdf);
+  EXPECT_TRUE(DrawnPage(doc.get(), 0.1).ok());
+  EXPECT_LE(DrawnPage(doc.get(), 1).Difference(DrawnPage(pdf, 1)), 0);
+}
+
 TEST(Images, WithShortKeysStayTheFilesOwn) {
   PdfBuilder pdf = PdfBuilder::Page("/Im Do /Im Do", "/XObject<</Im 5 0 R>>");
   pdf.AddStream("/Subtype/Image/W 1/H 1/BPC 8/CS/G", "x");

@@ -253,13 +253,15 @@ class Check {
     compare("written", *edited, *draw(doc.get(), page));
     states.Drop();
 
+    const int before = faults;
     const std::string path = "/tmp/dkedits-" + std::to_string(getpid()) + ".pdf";
     if (const int error = dkDocSave(doc.get(), path)) return error;
     std::unique_ptr<DKDoc> saved;
     if (const int error = dkDocOpen(path, {}, saved)) return error;
     compare("saved", *edited, *draw(saved.get(), page));
     saved = nullptr;
-    std::remove(path.c_str());
+    if (faults == before || pictures_.empty() || std::rename(path.c_str(), picture("saved.pdf").c_str()))
+      std::remove(path.c_str());
 
     doc = states.Take();
     if (!doc) return vnkErrorOr(VNK_PARSING);
@@ -273,10 +275,11 @@ class Check {
     ++faults;
     std::printf("%s %s: %s: %zu pixels\n", file_.c_str(), what_.c_str(), moment, pixels);
     if (pictures_.empty()) return;
-    const std::string name = pictures_ + "/" + std::to_string(faults);
-    writePicture(wanted, name + "-wanted.ppm");
-    writePicture(got, name + "-got.ppm");
+    writePicture(wanted, picture("wanted.ppm"));
+    writePicture(got, picture("got.ppm"));
   }
+
+  std::string picture(const char* name) const { return pictures_ + "/" + std::to_string(faults) + "-" + name; }
 
   std::string file_, pictures_, what_;
 };
