@@ -124,11 +124,23 @@ TEST_F(Files, AFileThatCannotBeOpenedIsExplainedAndTheOpenOneStays) {
 TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
   const std::string path = pagesFile("secret.pdf", 2);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  const auto ok = [](QDialog& dialog) { dialog.accept(); };
+  answering({ok}, [&] { EXPECT_TRUE(run(3150)); });
+  EXPECT_FALSE(document().IsModified()) << "nothing was chosen";
   dkDocSetEncryptionVersion(document().GetDKDoc(), 5);
   dkDocSetSaveUserPassword(document().GetDKDoc(), u"reader");
   dkDocSetSaveOwnerPassword(document().GetDKDoc(), u"owner");
   ASSERT_TRUE(document().DoSave());
   EXPECT_TRUE(dkDocHasOwnerAccess(document().GetDKDoc())) << "who protects a document keeps all rights";
+  answering({ok}, [&] { EXPECT_TRUE(run(3150)); });
+  EXPECT_FALSE(document().IsModified());
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QAbstractButton*>("copying")->click();
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3150)); });
+  EXPECT_TRUE(document().IsModified());
+  ASSERT_TRUE(document().DoSave());
   ASSERT_TRUE(run(3128));
 
   answering({typePassword("wrong"), [](QDialog& dialog) { dialog.reject(); }},

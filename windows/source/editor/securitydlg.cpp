@@ -82,6 +82,13 @@ void SecurityDlg::showPermissions() {
   }
   Show();
   enableControls();
+  shown_ = choices();
+}
+
+QVariantList SecurityDlg::choices() const {
+  return {
+      level_,   quality_,       open_,     change_,    editing_, printing_, Item<QComboBox>("changes")->currentData(),
+      copying_, accessibility_, metadata_, unlocking_, user_,    master_};
 }
 
 void SecurityDlg::fillChanges(bool fourChoices) {
@@ -121,6 +128,7 @@ void SecurityDlg::unlock() {
   }
   Show();
   enableControls();
+  shown_ = choices();
 }
 
 // A new password is typed a second time; false when the user gave up.
@@ -136,7 +144,7 @@ bool SecurityDlg::verify(const QString& password, const QString& before, const Q
 
 // Everything is checked before anything is written.
 void SecurityDlg::OnOK() {
-  if (!dkDocHasOwnerAccess(doc_)) return End(Accepted);
+  if (!dkDocHasOwnerAccess(doc_) || choices() == shown_) return End(Accepted);
   const QString master = level_ != None && change_ ? master_ : QString();
   const QString user = level_ != None && open_ ? user_ : QString();
   if (!user.isEmpty() && user == master) {
@@ -160,7 +168,6 @@ void SecurityDlg::OnOK() {
     applyPermissions();
   }
   dkDocSetModified(doc_);
-  applied = true;
   End(Accepted);
 }
 

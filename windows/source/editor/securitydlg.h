@@ -3,6 +3,8 @@
 // Whoever opened the document without the owner's password sees the settings and can change them after unlocking.
 #pragma once
 
+#include <QVariant>
+
 #include "platform/dialog.h"
 
 struct DKDoc;
@@ -10,8 +12,6 @@ struct DKDoc;
 class SecurityDlg : public CDialog {
  public:
   SecurityDlg(DKDoc* doc, QWidget* parent);
-  /// Whether OK changed the settings.
-  bool applied = false;
 
  protected:
   void OnInitDialog() override;
@@ -24,8 +24,10 @@ class SecurityDlg : public CDialog {
   void unlock();
   bool verify(const QString& password, const QString& before, const QString& prompt);
   void applyPermissions();
+  QVariantList choices() const;
 
   DKDoc* doc_;
+  QVariantList shown_;  ///< the choices before the user made any
   int level_ = 0, quality_ = 0;
   bool open_ = false, change_ = false, editing_ = true, printing_ = true;
   bool copying_ = true, accessibility_ = true, metadata_ = false, unlocking_ = false;
