@@ -42,8 +42,20 @@ QPolygonF polygonOf(const CTalvekSevoView& view, int index, const Quad& quad) {
   return polygon;
 }
 
-QPointF cornerOf(const QRectF& box, int index) {
-  return {index & 1 ? box.right() : box.left(), index & 2 ? box.bottom() : box.top()};
+QPointF cornerOf(const Quad& quad, int index) {
+  return {quad.p[index % 4].x, quad.p[index % 4].y};
+}
+
+// Arrows that halve the angle of a corner.
+Qt::CursorShape sizingCursor(const Quad& quad, int index) {
+  static constexpr Qt::CursorShape kByEighths[] = {Qt::SizeHorCursor, Qt::SizeBDiagCursor, Qt::SizeVerCursor,
+                                                   Qt::SizeFDiagCursor};
+  QPointF inward;
+  for (const int next : {1, 3}) {
+    const QPointF side = cornerOf(quad, index + next) - cornerOf(quad, index);
+    inward += side / std::max(std::hypot(side.x(), side.y()), 1e-6);
+  }
+  return kByEighths[(std::lround(std::atan2(inward.y(), inward.x()) / (M_PI / 4)) + 4) % 4];
 }
 
 double snapDistance(const CTalvekSevoView& view) {
@@ -204,12 +216,19 @@ bool ObjectTool::MayScale() const {
   return !GetDocUserRestriction("NoTextResize") || std::none_of(selected_.begin(), selected_.end(), hasText);
 }
 
+// A single object has them at its own corners, however it is turned.
+Quad ObjectTool::handles() const {
+  if (selected_.size() == 1) return frames()[0];
+  const QRectF all = GetBounds();
+  return quadFromRect({all.bottom(), all.left(), all.top(), all.right()});
+}
+
 int ObjectTool::cornerAt(QPoint client) const {
   if (selected_.empty() || !(rotates() || MayScale())) return -1;
   const CTalvekSevoView& view = frame_.GetSevoView();
-  const QRectF box = GetBounds();
+  const Quad corners = handles();
   for (int i = 0; i < 4; ++i) {
-    const QPointF place = view.column().FromPage(page_, cornerOf(box, i)) - QPointF(view.GetScrollPosition());
+    const QPointF place = view.column().FromPage(page_, cornerOf(corners, i)) - QPointF(view.GetScrollPosition());
     if ((place - client).manhattanLength() <= kHandle) return i;
   }
   return -1;
@@ -248,7 +267,7 @@ DKMatrix ObjectTool::dragMatrix(QPoint client) const {
     const double cos = std::cos(angle), sin = std::sin(angle);
     return {cos, sin, -sin, cos, c.x() - cos * c.x() + sin * c.y(), c.y() - sin * c.x() - cos * c.y()};
   }
-  const QPointF fixed = cornerOf(box, 3 - corner_), moved = cornerOf(box, corner_);
+  const QPointF fixed = cornerOf(handles(), corner_ + 2), moved = cornerOf(handles(), corner_);
   const QPointF before = moved - fixed, after = before + to - from;
   const double length = QPointF::dotProduct(before, before);
   const double scale = length > 0 ? std::max(QPointF::dotProduct(before, after) / length, kSmallestScale) : 1;
@@ -302,7 +321,7 @@ Qt::CursorShape ObjectTool::GetCursor() const {
   if (drag_ == Drag::Rotate) return Qt::ClosedHandCursor;
   if (at < 0) return drag_ == Drag::Move || isOverSelected(now_) ? Qt::SizeAllCursor : Qt::ArrowCursor;
   if (rotates()) return Qt::OpenHandCursor;
-  return at == 0 || at == 3 ? Qt::SizeBDiagCursor : Qt::SizeFDiagCursor;
+  return sizingCursor(handles(), at);
 }
 
 bool ObjectTool::OnKey(QKeyEvent& event) {
@@ -379,8 +398,9 @@ void ObjectTool::Paint(QPainter& painter, int index) {
   painter.setBrush(Qt::white);
   const bool chosen = view.GetToolCommands() == this;  // the pipette only shows what is selected
   const bool corners = chosen && !dragging && (rotates() || MayScale());
+  const Quad places = handles();
   for (int i = 0; i < 4 && corners; ++i) {
-    const QPointF at = view.column().FromPage(index, cornerOf(box, i)) - QPointF(view.GetScrollPosition());
+    const QPointF at = view.column().FromPage(index, cornerOf(places, i)) - QPointF(view.GetScrollPosition());
     painter.drawRect(QRectF(at.x() - kHandle / 2.0, at.y() - kHandle / 2.0, kHandle, kHandle));
   }
   painter.setBrush(Qt::NoBrush);

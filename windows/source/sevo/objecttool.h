@@ -64,6 +64,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// Around the selected objects, in points of the page as it is shown; one around all when they are very many.
   std::vector<Quad> frames() const;
   bool rotates() const;
+  Quad handles() const;
   int cornerAt(QPoint client) const;
   bool isOverSelected(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;

@@ -412,7 +412,13 @@ void CTalvekSevoView::paintEvent(QPaintEvent* event) {
     painter.setClipRect(place);
     PaintPicture(painter, i);
     for (const Layer& layer : layers_) layer(painter, i);
-    if (ViewTool* tool = currentTool()) tool->Paint(painter, i);
+    painter.restore();
+  }
+  // Frames and handles reach beyond their page.
+  ViewTool* tool = currentTool();
+  for (int i = first; tool && i <= last; ++i) {
+    painter.save();
+    tool->Paint(painter, i);
     painter.restore();
   }
 }
