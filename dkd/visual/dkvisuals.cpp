@@ -1,6 +1,7 @@
 #include "dkd/visual/dkvisuals.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -576,6 +577,20 @@ int dkVisRemoveFromClip(DKPage* page, DKVisual* visual) {
   return outermost ? dkVisMoveChainAfter(page, outermost->parent, outermost, visual, visual) : 0;
 }
 
+// How far ink may lie outside of an object's box: letters reach over their cells, those of icons by half their size.
+static double inkReach(const DKVisual* visual) {
+  if (visual->kind == DKVisualKind::Text) {
+    double sx, sy;
+    dkMatrixGetScale(static_cast<const DKText*>(visual)->matrix, sx, sy);
+    return std::fabs(static_cast<const DKText*>(visual)->size) * std::max(sx, sy);
+  }
+  const DKGroup* group = asGroup(visual);
+  double reach = 0;
+  for (const DKVisual* each = group ? group->first : nullptr; each; each = each->next)
+    reach = std::max(reach, inkReach(each));
+  return reach;
+}
+
 // The objects are written into the form when the page is written.
 int dkGroupCreateFormGroup(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group) {
   DKDoc* doc = page->doc;
@@ -584,8 +599,9 @@ int dkGroupCreateFormGroup(DKPage* page, DKVisual* first, DKVisual* last, DKGrou
   for (const DKVisual* each = first; each != last->next; each = each->next) {
     if (each->kind != DKVisualKind::Mark) box = rectAddRect(box, each->bbox);
   }
-  // The box of a form clips. The ink of letters may reach over their cells, and edges that are cut twice grow pale.
-  const double spare = 1 + std::min(box.width(), box.height()) / 4;
+  // The box of a form clips, and edges that are cut twice grow pale.
+  double spare = 1;
+  for (const DKVisual* each = first; each != last->next; each = each->next) spare = std::max(spare, inkReach(each));
   rectGrow(box, spare, spare);
   DKDict* dict = dkDictCreate(doc, doc->pool);
   dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
