@@ -155,7 +155,8 @@ void PagePictures::paint(QPainter& painter, const Picture& picture, const QRect&
   const double factor = scale / picture.scale;
   const QPointF corner(std::round(place.left() * ratio), std::round(place.top() * ratio));
   const QPointF at = corner + QPointF(picture.part.topLeft()) * factor;
-  // At its own zoom a picture goes pixel by pixel; only another zoom's is scaled.
-  painter.setRenderHint(QPainter::SmoothPixmapTransform, factor != 1);
+  // At its own zoom a picture goes pixel by pixel, unless it is dragged round or larger.
+  const bool dragged = painter.transform().type() > QTransform::TxTranslate;
+  painter.setRenderHint(QPainter::SmoothPixmapTransform, factor != 1 || dragged);
   painter.drawImage(QRectF(at / ratio, QSizeF(picture.part.size()) * factor / ratio), picture.image);
 }

@@ -136,12 +136,14 @@ void TextTool::Edit(QPoint client) {
   if (text && frame_.MayEditPage(index)) open(index, text, client);
 }
 
-// The editor lies over the text, with letters about as large.
+// The editor lies over the text, with letters as large.
 void TextTool::placeEditor() {
   if (!editor_) return;
   const QRect place = frame_.GetSevoView().PageRectToClient(page_, place_);
   QFont font = editor_->font();
-  font.setPixelSize(std::clamp(place.height() * 7 / 10, 9, 200));
+  const double reach = std::max(text_->font->ascent() - text_->font->descent(), 1e-3);
+  const double height = place_.height() * frame_.GetSevoView().column().zoom();
+  font.setPixelSize(std::clamp(qRound(height * text_->font->em() / reach), 9, 200));
   editor_->setFont(font);
   const int width = std::max(place.width() + 60, 160);
   editor_->setGeometry(place.left() - 4, place.top() - 4, width,
