@@ -16,6 +16,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontremap.h"
+#include "dkd/form/dkannots.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
@@ -982,6 +983,39 @@ TEST_F(Commands, UsersChooseWhatStandsOnTheBars) {
   frame().ResetBars();
   EXPECT_EQ(frame().GetBarItems("NavBar"), before);
   EXPECT_TRUE(frame().GetBarControl("NavBar", "widget:page")->isVisible());
+}
+
+TEST_F(Commands, CommentsAreListedChangedAndDeleted) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Annots[6 0 R 7 0 R 8 0 R 9 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Text/Rect[10 10 30 30]/T(Ada)/Contents(First)/Popup 7 0 R>>");
+  pdf.Add("<</Type/Annot/Subtype/Popup/Rect[40 10 90 30]/Parent 6 0 R>>");
+  pdf.Add("<</Type/Annot/Subtype/Link/Rect[10 50 30 60]>>");
+  pdf.Add("<</Type/Annot/Subtype/Square/Rect[100 10 130 30]/Contents(Second)>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("comments.pdf", pdf.File()))));
+  ASSERT_TRUE(run(4479));
+  auto* tree = frame().GetPane(4479)->findChild<QTreeWidget*>();
+  const auto texts = [&] {
+    QStringList all;
+    for (QTreeWidgetItemIterator row(tree); *row; ++row) all << (*row)->text(0);
+    return all.join('|');
+  };
+  EXPECT_EQ(texts(), "Pages|Page 2|First|Second|Types|Square|Second|Text|First|Authors|Ada|Text: First");
+  tree->setCurrentItem(tree->topLevelItem(0)->child(0)->child(0));
+  EXPECT_EQ(view().GetCurrentPage(), 1);
+  tree->currentItem()->setText(0, "Changed");
+  QTest::qWait(5);
+  EXPECT_TRUE(texts().endsWith("Ada|Text: Changed"));
+  tree->setCurrentItem(tree->topLevelItem(0)->child(0));
+  answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(40015)); });
+  EXPECT_EQ(texts(), "");
+  EXPECT_EQ(dkPageGetAnnotCount(view().GetCurrentDKPage()), 1) << "the link";
+  ASSERT_TRUE(run(57643));
+  EXPECT_TRUE(texts().startsWith("Pages|Page 2|Changed|Second"));
+  ASSERT_TRUE(run(57643));
+  EXPECT_TRUE(texts().startsWith("Pages|Page 2|First|Second"));
+  frame().GetPane(4479)->hide();
 }
 
 TEST_F(Commands, AnotherLanguageCanBeTakenBackBeforeTheNextStart) {

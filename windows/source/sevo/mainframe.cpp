@@ -22,6 +22,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvispaint.h"
 #include "editor/bookmarkspane.h"
+#include "editor/commentspane.h"
 #include "editor/dropfiledlg.h"
 #include "editor/finddlg.h"
 #include "editor/joinfilesdlg.h"
@@ -140,13 +141,15 @@ CMainFrame::CMainFrame()
   setCentralWidget(middle);
   thumbnails_ = new ThumbnailPane(*this);
   bookmarks_ = new BookmarksPane(*this);
+  comments_ = new CommentsPane(*this);
   layers_ = new LayersPane(*this);
-  for (CDockablePane* pane : std::initializer_list<CDockablePane*>{thumbnails_, bookmarks_, layers_}) {
+  for (CDockablePane* pane : std::initializer_list<CDockablePane*>{thumbnails_, bookmarks_, comments_, layers_}) {
     addDockWidget(Qt::LeftDockWidgetArea, pane);
     pane->hide();
   }
   tabifyDockWidget(thumbnails_, bookmarks_);
-  tabifyDockWidget(bookmarks_, layers_);
+  tabifyDockWidget(bookmarks_, comments_);
+  tabifyDockWidget(comments_, layers_);
   find_ = new CFindDialog(*this);
   objectTool_ = std::make_unique<ObjectTool>(*this);
   view_->AddTool(CTalvekSevoView::ObjectTool, objectTool_.get());
@@ -165,7 +168,9 @@ CMainFrame::CMainFrame()
   AddCommandTarget(objectClipboard_.get());
   switches_ = std::make_unique<ViewSwitches>(*this);
   AddCommandTarget(switches_.get());
-  AddCommandTarget(bookmarks_);  // its bar works without the focus too
+  // Their bars work without the focus too.
+  AddCommandTarget(bookmarks_);
+  AddCommandTarget(comments_);
   resize(QSize(1180, 860).boundedTo(screen()->availableSize() * 0.94));
   LoadBarState(kLayout);
   connectDocument();
@@ -310,6 +315,7 @@ void CMainFrame::connectDocument() {
     view_->RecalcLayout();
     thumbnails_->Refresh();
     bookmarks_->Refresh();
+    comments_->Refresh();
     layers_->Refresh();
     start_->Refresh();
     notices_->Clear();
@@ -358,6 +364,7 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
   else
     thumbnails_->Refresh();
   bookmarks_->Refresh();
+  comments_->Refresh();
   if (!document_.GetPathName().isEmpty()) addRecentFile(document_.GetPathName());
   view_->setFocus();
   UpdateDocumentIndicators();
@@ -432,6 +439,7 @@ void CMainFrame::followLink(const QString& target, bool file) {
 CDockablePane* CMainFrame::GetPane(int command) const {
   if (command == 40334) return thumbnails_;
   if (command == 3257) return layers_;
+  if (command == 4479) return comments_;
   return command == 3201 ? bookmarks_ : nullptr;
 }
 
@@ -510,6 +518,7 @@ void CMainFrame::LayersSwitched() {
 void CMainFrame::PagesChanged(int page) {
   thumbnails_->Refresh();
   bookmarks_->Refresh();
+  comments_->Refresh();
   find_->Forget();
   view_->RecalcLayout();
   view_->GoToPageIndex(page);

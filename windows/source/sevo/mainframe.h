@@ -10,6 +10,7 @@
 
 class CTalvekSevoView;
 class BookmarksPane;
+class CommentsPane;
 class LayersPane;
 class CFindDialog;
 class DrawTool;
@@ -131,6 +132,7 @@ class CMainFrame : public CFrameWndEx {
   MainStatusBar* status_;
   ThumbnailPane* thumbnails_;
   BookmarksPane* bookmarks_;
+  CommentsPane* comments_;
   LayersPane* layers_;
   CFindDialog* find_;
   std::unique_ptr<ObjectTool> objectTool_;

@@ -52,7 +52,7 @@ ViewCommands::ViewCommands() {
   CommandRange(3315, 3315, "OnStartOCRCorrection", &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
   CommandRange(3316, 3316, "OnEndOCRCorrection", &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
   CommandRange(4745, 4747, "OnWorkMode", &Me::OnWorkMode, &Me::OnUpdateWorkMode);
-  for (const int pane : {40334, 3201, 3257}) CommandRange(pane, pane, nullptr, &Me::OnPane, &Me::OnUpdatePane);
+  for (const int pane : {40334, 3201, 4479, 3257}) CommandRange(pane, pane, nullptr, &Me::OnPane, &Me::OnUpdatePane);
   Command(3325, nullptr, &Me::OnCustomise);
 }
 
