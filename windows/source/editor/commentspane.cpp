@@ -169,8 +169,8 @@ void CommentsPane::paint(QPainter& painter, int page) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
   painter.setPen(QPen(view.palette().highlight().color(), 1.5));
   painter.setBrush(Qt::NoBrush);
-  painter.drawRect(view.PageRectToClient(page, QRectF(rect.left, rect.bottom, rect.width(), rect.height()))
-                       .adjusted(-3, -3, 3, 3));
+  painter.drawRect(
+      view.PageRectToClient(page, QRectF(rect.left, rect.bottom, rect.width(), rect.height())).adjusted(-3, -3, 3, 3));
 }
 
 // The same comment stands in other groups too.
