@@ -145,9 +145,10 @@ void TextTool::placeEditor() {
   const double height = place_.height() * frame_.GetSevoView().column().zoom();
   font.setPixelSize(std::clamp(qRound(height * text_->font->em() / reach), 9, 200));
   editor_->setFont(font);
-  const int width = std::max(place.width() + 60, 160);
-  editor_->setGeometry(place.left() - 4, place.top() - 4, width,
-                       std::max(place.height() + 8, editor_->sizeHint().height()));
+  QRect field(QPoint(), QSize(std::max(place.width() + 60, 160), editor_->sizeHint().height()));
+  field.moveCenter(place.center());
+  field.moveLeft(place.left() - 4);
+  editor_->setGeometry(field);
 }
 
 void TextTool::open(int index, DKText* text, QPoint client) {
