@@ -51,6 +51,11 @@ class SectionReader {
       std::uint64_t hybrid = static_cast<std::uint64_t>(std::max<std::int64_t>(0, Direct(trailer, DKN.XRefStm)));
       DKDict* ignored = nullptr;
       if (hybrid && visited.insert(hybrid).second && !ReadSection(hybrid, ignored)) return false;
+      // For old readers a table lists as free what the stream beside it tells others.
+      for (const FreeEntry& entry : free_) {
+        if (!Set(entry.number, DKXRefEntry::Free, entry.place, entry.generation, 0)) return false;
+      }
+      free_.clear();
       const std::int64_t previous = Direct(trailer, DKN.Prev);
       if (previous <= 0) return true;
       offset = static_cast<std::uint64_t>(previous);
@@ -117,9 +122,10 @@ class SectionReader {
         scanner.Seek(scanner.position() + 1);
         // Some writers count from 1 although their first entry is that of object 0.
         if (i == 0 && first == 1 && !used && generation == 65535 && place == 0) first = 0;
-        const bool real = used && place != 0;
-        if (!Set(first + i, real ? DKXRefEntry::InFile : DKXRefEntry::Free, place,
-                 static_cast<std::uint32_t>(std::min<std::uint64_t>(generation, 65535)), 0))
+        const auto known = static_cast<std::uint32_t>(std::min<std::uint64_t>(generation, 65535));
+        if (!used || place == 0)
+          free_.push_back({first + i, place, known});
+        else if (!Set(first + i, DKXRefEntry::InFile, place, known, 0))
           return false;
       }
     }
@@ -171,8 +177,14 @@ class SectionReader {
     return true;
   }
 
+  struct FreeEntry {
+    std::uint64_t number, place;
+    std::uint32_t generation;
+  };
+
   DKDoc* doc_;
   DKXRef& table_;
+  std::vector<FreeEntry> free_;  // of the table that was read last
   std::uint64_t left_;  // entries that a sound file can have; packed ones could say the same millions again and again
 };
 
