@@ -34,11 +34,15 @@ class Repair {
     if (const int error = ReadAll()) return error;
     doc_->headerOffset = 0;
     KeepMadeObjects();
-    for (std::size_t at = text_.find("obj"); at != std::string_view::npos; at = text_.find("obj", at)) {
-      at = Object(at);
-      if (Stops(at)) return VNK_CANCEL;
+    // Trailers stand between objects. Those within one belong to a file that it holds.
+    std::size_t behind = 0;
+    for (std::size_t at = text_.find("obj"); at != std::string_view::npos; at = text_.find("obj", behind)) {
+      FindTrailers(behind, at);
+      behind = Object(at);
+      if (Stops(behind)) return VNK_CANCEL;
     }
-    FindTrailers();
+    FindTrailers(behind, text_.size());
+    if (!table_.trailer) table_.trailer = dkDictCreate(doc_, doc_->pool);
     if (table_.entries.empty()) return vnkErrorSet(VNK_PARSING, "XREF Table not created");
     if (!doc_->security) {
       if (const int error = dkDocLoadSecurity(doc_)) return error;
@@ -175,8 +179,9 @@ class Repair {
     return value;
   }
 
-  void FindTrailers() {
-    for (std::size_t at = text_.find("trailer"); at != std::string_view::npos; at = text_.find("trailer", at)) {
+  void FindTrailers(std::size_t begin, std::size_t end) {
+    const std::string_view gap = text_.substr(0, end);
+    for (std::size_t at = gap.find("trailer", begin); at != std::string_view::npos; at = gap.find("trailer", at)) {
       at += 7;
       VNKChain scratch;
       DKScanner scanner(text_.substr(at));
@@ -185,7 +190,6 @@ class Repair {
       Merge(trailer);
       if (!scanner.cutShort()) at += scanner.position();
     }
-    if (!table_.trailer) table_.trailer = dkDictCreate(doc_, doc_->pool);
   }
 
   void IndexStream(const FoundStream& found) {

@@ -68,6 +68,30 @@ TEST(Document, DamagedFilesOpenWithWhatTheyHave) {
   }
 }
 
+// What old readers are not to see is free in the table, and a stream beside it tells where it lies.
+TEST(Document, HybridFilesShowWhatTheirTableHides) {
+  PdfBuilder pdf = PdfBuilder::Page(kContent);
+  const std::size_t content = pdf.File().find("4 0 obj");
+  pdf.AddStream("/Type/XRef/W[1 2 0]/Index[4 1]/Size 6",
+                std::string{'\1', static_cast<char>(content >> 8), static_cast<char>(content)});
+  std::string file = pdf.File();
+  file = replaced(file, "/Size 6/Root", "/XRefStm " + std::to_string(file.find("5 0 obj")) + "/Size 6/Root");
+  char place[32];
+  std::snprintf(place, sizeof place, "%010zu 00000 ", content);
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(openBytes(replaced(file, place + std::string("n"), "0000000000 00000 f"), doc), 0);
+  EXPECT_FALSE(doc->xref.repaired);
+  EXPECT_EQ(firstContent(doc.get()), kContent);
+}
+
+TEST(Document, ATrailerWithinAnAttachedFileIsNotTheFilesOwn) {
+  PdfBuilder pdf = PdfBuilder::Page(kContent);
+  pdf.AddStream("/Type/EmbeddedFile", "trailer <</Root 1 0 R/Encrypt<</Filter/Unknown>>>>");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(openBytes(pdf.File(7), doc), 0) << vnkErrorMessage();
+  EXPECT_EQ(firstContent(doc.get()), kContent);
+}
+
 TEST(Document, APageTreeWithFaultsIsSavedSound) {
   const std::string file = PdfBuilder::Page(kContent).File();
   PdfBuilder chain = PdfBuilder::Page(kContent);
