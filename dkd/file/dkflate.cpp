@@ -127,14 +127,14 @@ std::string dkFlateEncode(std::string_view in, int level) {
 
 bool dkPredictorDecode(const DKDict* parameters, std::string& bytes, VNKProgress* progress) {
   const std::int64_t predictor = dkDictGetInt(parameters, DKN.Predictor, 1);
-  if (predictor <= 1) return true;
+  if (predictor < 10 && predictor != 2) return true;  // others don't exist, and all readers pass over them
   const std::int64_t colours = dkDictGetInt(parameters, DKN.Colors, 1),
                      bits = dkDictGetInt(parameters, DKN.BitsPerComponent, 8);
   const std::int64_t columns = dkDictGetInt(parameters, DKN.Columns, 1);
   if (colours < 1 || colours > 64 || (bits != 1 && bits != 2 && bits != 4 && bits != 8 && bits != 16) || columns < 1 ||
       columns > (std::int64_t{1} << 28))
     return false;
-  const std::size_t pixel = static_cast<std::size_t>(std::max<std::int64_t>(1, colours * bits / 8));
+  const std::size_t pixel = static_cast<std::size_t>((colours * bits + 7) / 8);
   const std::size_t row = static_cast<std::size_t>((colours * bits * columns + 7) / 8);
   auto* data = reinterpret_cast<unsigned char*>(bytes.data());
   if (predictor == 2) {

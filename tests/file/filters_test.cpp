@@ -89,6 +89,29 @@ TEST(Filters, TextCodecs) {
   EXPECT_EQ(out, "-----A---B");
 }
 
+TEST(Filters, PredictorsWorkOnWholePixels) {
+  const struct {
+    int predictor, colours, bits;
+    std::string rows, plain;
+  } cases[] = {
+      {15, 3, 4, "\1\x10\x20\x03", "\x10\x20\x13"},  // a pixel has 12 bits, which count as two bytes
+      {15, 1, 8, "\1\1\1\1\2\1\1\1", "\1\2\3\2\3\4"},
+      {2, 1, 8, "\1\1\1", "\1\2\3"},
+      {3, 1, 8, "\1\1\1", "\1\1\1"},  // there is no such predictor
+  };
+  for (const auto& c : cases) {
+    VNKChain pool;
+    DKDict* parameters = dkDictCreate(nullptr, pool);
+    dkDictPut(parameters, DKN.Predictor, DKObj(c.predictor));
+    dkDictPut(parameters, DKN.Colors, DKObj(c.colours));
+    dkDictPut(parameters, DKN.BitsPerComponent, DKObj(c.bits));
+    dkDictPut(parameters, DKN.Columns, DKObj(c.colours == 3 ? 2 : 3));
+    std::string bytes = c.rows;
+    EXPECT_TRUE(dkPredictorDecode(parameters, bytes));
+    EXPECT_EQ(bytes, c.plain) << c.predictor << " " << c.colours;
+  }
+}
+
 TEST(Filters, DamagedFlateDataGiveWhatThereIs) {
   std::string text, out;
   for (int i = 0; i < 5000; ++i) text += std::to_string(i) + " ";
