@@ -189,29 +189,38 @@ std::string longHash(int revision, std::string_view password, std::string_view s
   return k.substr(0, 32);
 }
 
-bool isNewUser(const DKSecurity& s, istrview password) {
-  const std::string_view u = s.U;
-  return longHash(s.revision, preparedPassword(password), u.substr(32, kSalt), {}) == u.substr(0, 32);
+// The bytes of a password that the entry is the check of; an empty optional for a wrong one. Some programs take the
+// text as it is typed, without the preparation that makes equal what looks alike.
+std::optional<std::string> findBytes(const DKSecurity& s, istrview password, std::string_view entry,
+                                     std::string_view user) {
+  const std::string prepared = preparedPassword(password), typed = istrtoUTF8(password).substr(0, kLongPasswordBytes);
+  const auto fits = [&](const std::string& bytes) {
+    return longHash(s.revision, bytes, entry.substr(32, kSalt), user) == entry.substr(0, 32);
+  };
+  if (fits(prepared)) return prepared;
+  if (typed != prepared && fits(typed)) return typed;
+  return {};
 }
-
-bool isNewOwner(const DKSecurity& s, istrview password) {
-  const std::string_view o = s.O, u = s.U;
-  return longHash(s.revision, preparedPassword(password), o.substr(32, kSalt), u.substr(0, 48)) == o.substr(0, 32);
+std::optional<std::string> findUserBytes(const DKSecurity& s, istrview password) {
+  return findBytes(s, password, s.U, {});
+}
+std::optional<std::string> findOwnerBytes(const DKSecurity& s, istrview password) {
+  return findBytes(s, password, s.O, std::string_view(s.U).substr(0, 48));
 }
 
 bool openNewRevision(DKSecurity& s, istrview password) {
-  const std::string bytes = preparedPassword(password), zeros(16, '\0');
+  const std::string zeros(16, '\0');
   const std::string_view u = s.U, o = s.O;
-  if (isNewOwner(s, password)) {
-    s.key = dkAESDecrypt(longHash(s.revision, bytes, o.substr(40, kSalt), u.substr(0, 48)), zeros, s.OE.substr(0, 32));
+  if (const auto owner = findOwnerBytes(s, password)) {
+    s.key = dkAESDecrypt(longHash(s.revision, *owner, o.substr(40, kSalt), u.substr(0, 48)), zeros, s.OE.substr(0, 32));
     s.ownerPassword = password;
     s.ownerAccess = true;
     // The owner's password does not tell the user's; most files have none.
     for (const istrview user : {istrview(), password}) {
-      if (!s.userPassword && isNewUser(s, user)) s.userPassword = user;
+      if (!s.userPassword && findUserBytes(s, user)) s.userPassword = user;
     }
-  } else if (isNewUser(s, password)) {
-    s.key = dkAESDecrypt(longHash(s.revision, bytes, u.substr(40, kSalt), {}), zeros, s.UE.substr(0, 32));
+  } else if (const auto bytes = findUserBytes(s, password)) {
+    s.key = dkAESDecrypt(longHash(s.revision, *bytes, u.substr(40, kSalt), {}), zeros, s.UE.substr(0, 32));
     s.userPassword = password;
   } else {
     return false;
@@ -403,7 +412,7 @@ int dkSecurityLoad(const DKDict* encrypt, std::string_view id, istrview password
 
 bool dkSecurityUnlock(DKSecurity& s, std::string_view id, istrview password) {
   const std::vector<std::string> forms = paddedPasswords(password);
-  const bool right = s.revision >= 5 ? isNewOwner(s, password)
+  const bool right = s.revision >= 5 ? findOwnerBytes(s, password).has_value()
                                      : std::any_of(forms.begin(), forms.end(), [&](const std::string& bytes) {
                                          const std::size_t length = s.key.size();
                                          return fileKey(s, length, userOfOwner(s, length, bytes), id) == s.key;

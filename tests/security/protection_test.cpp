@@ -206,6 +206,13 @@ TEST_F(Protection, PasswordsOfEveryScriptCount) {
   }
 }
 
+// "fi" as one character is the same password as in two, but not for programs that take it as it is typed.
+TEST_F(Protection, APasswordMayHaveBeenTakenAsItWasTyped) {
+  const std::string path = folder_.file("typed.pdf");
+  ASSERT_EQ(std::system(("qpdf --encrypt '\ufb01x' owner 256 -- '" + plain_ + "' '" + path + "'").c_str()), 0);
+  EXPECT_TRUE(Open(path, u"\ufb01x"));
+}
+
 TEST_F(Protection, AKeyMayBeLongerThanTheFileSays) {
   std::string bytes = readWholeFile(Encrypted("128 --use-aes=n"));
   const std::size_t at = bytes.find("/Length 128");
