@@ -21,8 +21,13 @@ using Files = std::vector<DKCollectionFile>;
 const DKName kSort = dkNameCreate("Sort"), kCI = dkNameCreate("CI"), kUF = dkNameCreate("UF"),
              kCheckSum = dkNameCreate("CheckSum"), kEmbeddedFiles = dkNameCreate("EmbeddedFiles");
 
+// Members stay in memory from when they are opened. PDF files hardly shrink when they are packed, so together they
+// never get this large in a sound portfolio.
+constexpr std::uint64_t kMembersFree = std::uint64_t{256} << 20, kMembersPerByte = 20;
+
 struct Collection {
   bool read = false;
+  std::uint64_t opened = 0;  // bytes of the members in memory
   Files files;
   int initial = -1;
 };
@@ -168,8 +173,13 @@ int dkDocOpenCollectionFile(DKDoc* portfolio, std::size_t index, istrview passwo
   if (!file.doc) {
     DKStreamData data;
     if (const int error = dkStreamDecode(dataOf(file), data)) return error;
+    const std::uint64_t size = data.bytes.size();
+    std::uint64_t& opened = collectionOf(portfolio).opened;
+    if (opened + size > kMembersFree + kMembersPerByte * portfolio->source->size())
+      return vnkErrorSet(VNK_LIMIT, "The files of this portfolio are too large together");
     if (const int error = dkDocOpenSource(VNKSource::FromMemory(std::move(data.bytes)), password, file.doc))
       return error;
+    opened += size;
     file.doc->path = file.name;
     dkDocCache<Parent>(file.doc.get()).portfolio = portfolio;
   }
@@ -210,11 +220,12 @@ int dkDocCollectionPageCount(DKDoc* doc) {
 }
 
 int dkDocJoinCollection(std::unique_ptr<DKDoc>& doc) {
-  if (!dkDocHasCollectionFiles(doc.get())) return 0;
   DKDoc* portfolio = doc.get();
+  const auto isPDF = [](const DKCollectionFile& file) { return file.kind == DKCollectionFile::Kind::PDF; };
+  if (std::ranges::none_of(dkDocGetCollectionFiles(portfolio), isPDF)) return 0;
   std::unique_ptr<DKDoc> made = dkDocCreate(1, 1);
   for (std::size_t i = 0; i < dkDocGetCollectionFiles(portfolio).size(); ++i) {
-    if (dkDocGetCollectionFiles(portfolio)[i].kind != DKCollectionFile::Kind::PDF) continue;
+    if (!isPDF(dkDocGetCollectionFiles(portfolio)[i])) continue;
     DKDoc* member;
     if (const int error = dkDocOpenCollectionFile(portfolio, i, portfolio->password, member)) return error;
     const int last = dkDocGetPageCount(member) - 1;

@@ -41,8 +41,9 @@ bool dkDocCollectionIsModified(DKDoc* doc);
 /// The pages of all PDF members that open without a password; those of the document itself when it is no portfolio.
 int dkDocCollectionPageCount(DKDoc* doc);
 
-/// Puts a new document with the pages of all PDF members in the place of a portfolio; any other document stays. For
-/// those who take pages from a file. Returns 0 or an error code, also when a portfolio has no such pages.
+/// Puts a new document with the pages of all PDF members in the place of a portfolio. Any other document stays, and so
+/// does a portfolio without such members, with its own pages. For those who take pages from a file. Returns 0 or an
+/// error code.
 int dkDocJoinCollection(std::unique_ptr<DKDoc>& doc);
 
 /// Puts changed members into the portfolio. Part of every save. Returns 0 or an error code.

@@ -55,6 +55,11 @@ TEST(Portfolio, ListsItsFilesInTheirOrder) {
   std::unique_ptr<DKDoc> joined = open(portfolio(""));
   ASSERT_EQ(dkDocJoinCollection(joined), 0) << vnkErrorMessage();
   EXPECT_EQ(dkDocGetPageCount(joined.get()), 2);
+  std::unique_ptr<DKDoc> sounds = open(portfolio("", "no PDF file"));
+  std::erase_if(dkDocGetCollectionFiles(sounds.get()),
+                [](const DKCollectionFile& file) { return file.kind == DKCollectionFile::Kind::PDF; });
+  ASSERT_EQ(dkDocJoinCollection(sounds), 0) << "without PDF files its own page is what it has";
+  EXPECT_EQ(dkDocGetPageCount(sounds.get()), 1);
   DKDoc* sound;
   EXPECT_NE(dkDocOpenCollectionFile(doc.get(), 0, {}, sound), 0);
 }
