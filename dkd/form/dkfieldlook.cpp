@@ -219,10 +219,27 @@ void addCircle(std::string& content, Point c, double r) {
   add(content, {c.x + k, c.y - r, c.x + r, c.y - k, c.x + r, c.y}, "c h");
 }
 
+// The button's own state counts. Without one the field's value names the state of the button that is on: by the name
+// that its appearances have for it, or by the button's place among the field's.
+bool isOn(const DKDict* widget) {
+  static const DKName kOff = dkNameCreate("Off");
+  if (const DKName state = dkDictGetName(widget, DKN.AS)) return state != kOff;
+  const DKName value = inherited(widget, DKN.V).asName();
+  if (!value || value == kOff) return false;
+  const DKDict* states = dkDictGetDict(dkDictGetDict(widget, DKN.AP), DKN.N);
+  for (std::uint32_t i = 0; states && i < states->count; ++i) {
+    if (states->entries[i].key != kOff) return states->entries[i].key == value;
+  }
+  const DKArray* buttons = dkDictGetArray(dkDictGetDict(widget, DKN.Parent), DKN.Kids);
+  if (dkArrayGetCount(buttons) < 2) return true;
+  for (std::uint32_t i = 0; i < buttons->count; ++i) {
+    if (dkArrayGet(buttons, i).asDict() == widget) return value->view() == std::to_string(i);
+  }
+  return false;
+}
+
 void addBox(const DKDict* widget, bool radio, Point size, std::string& content) {
-  DKName state = dkDictGetName(widget, DKN.AS);
-  if (!state) state = inherited(widget, DKN.V).asName();
-  const bool on = state && state->view() != "Off";
+  const bool on = isOn(widget);
   const Point middle{size.x / 2, size.y / 2};
   if (radio) {
     const double r = std::min(size.x, size.y) * 0.45;

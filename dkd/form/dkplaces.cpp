@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <unordered_set>
 
 #include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
@@ -24,13 +25,18 @@ DKArray* movedRect(DKDoc* doc, const Rect& rect) {
   return array;
 }
 
-// Points as x and y in turn. An array of such arrays, as for several strokes of a pen, stays one.
-DKArray* movedPoints(DKDoc* doc, const DKArray* points, const DKMatrix& matrix, int depth = 0) {
-  DKArray* moved = dkArrayCreate(doc, doc->pool, points->count);
-  for (std::uint32_t i = 0; i < points->count; ++i) {
+// Points as x and y in turn. An array of such arrays, as for several strokes of a pen, stays one. Strokes can be named
+// again and again by reference, so there is a limit to all of them together.
+constexpr std::uint32_t kMostNumbers = 4'000'000;
+
+DKArray* movedPoints(DKDoc* doc, const DKArray* points, const DKMatrix& matrix, std::uint32_t& left, bool inner) {
+  const std::uint32_t count = std::min(points->count, left);
+  left -= count;
+  DKArray* moved = dkArrayCreate(doc, doc->pool, count);
+  for (std::uint32_t i = 0; i < count; ++i) {
     const DKObj x = dkArrayGet(points, i), y = dkArrayGet(points, i + 1);
-    if (x.type == DKType::Array && depth < 2) {
-      dkArrayAppend(moved, DKObj(movedPoints(doc, x.array, matrix, depth + 1)));
+    if (x.type == DKType::Array && !inner) {
+      dkArrayAppend(moved, DKObj(movedPoints(doc, x.array, matrix, left, true)));
     } else if (x.isNumber() && y.isNumber()) {
       const Point point = dkPointTransform({x.asReal(), y.asReal()}, matrix);
       dkArrayAppend(moved, coordinate(point.x));
@@ -41,6 +47,11 @@ DKArray* movedPoints(DKDoc* doc, const DKArray* points, const DKMatrix& matrix, 
     }
   }
   return moved;
+}
+
+DKObj movedPoints(DKDoc* doc, const DKArray* points, const DKMatrix& matrix) {
+  std::uint32_t left = kMostNumbers;
+  return DKObj(movedPoints(doc, points, matrix, left, false));
 }
 
 // "/Helv 12 Tf 0 g" says in which size a field draws what is typed into it; 0 fits the field by itself.
@@ -82,11 +93,10 @@ void moveAnnot(DKDoc* doc, DKDict* annot, const DKMatrix& matrix) {
     dkDictPut(annot, DKN.Rect, DKObj(movedRect(doc, moved)));
   }
   for (const DKName key : kPointLists) {
-    if (const DKArray* points = dkDictGetArray(annot, key))
-      dkDictPut(annot, key, DKObj(movedPoints(doc, points, matrix)));
+    if (const DKArray* points = dkDictGetArray(annot, key)) dkDictPut(annot, key, movedPoints(doc, points, matrix));
   }
   if (const DKArray* margins = dkDictGetArray(annot, kRD))
-    dkDictPut(annot, kRD, DKObj(movedPoints(doc, margins, {matrix.a, 0, 0, matrix.d, 0, 0})));
+    dkDictPut(annot, kRD, movedPoints(doc, margins, {matrix.a, 0, 0, matrix.d, 0, 0}));
   if (subtype == DKN.Widget || subtype == DKN.FreeText) scaleText(doc, annot, std::min(matrix.a, matrix.d));
 }
 
@@ -136,13 +146,16 @@ class DestMover {
 
 void dkPageMoveAnnots(DKPage* page, const DKMatrix& matrix) {
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+  std::unordered_set<const DKDict*> moved;  // damaged lists can name one twice
   for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
-    if (DKDict* annot = dkArrayGet(annots, i).asDict()) moveAnnot(page->doc, annot, matrix);
+    DKDict* annot = dkArrayGet(annots, i).asDict();
+    if (annot && moved.insert(annot).second) moveAnnot(page->doc, annot, matrix);
   }
   const DKArray* beads = dkDictGetArray(page->dict, DKN.B);
   for (std::uint32_t i = 0; i < dkArrayGetCount(beads); ++i) {
     DKDict* bead = dkArrayGet(beads, i).asDict();
     Rect box;
+    if (bead && !moved.insert(bead).second) continue;
     if (dkArrayToRect(dkDictGetArray(bead, DKN.R), box))
       dkDictPut(bead, DKN.R, DKObj(movedRect(page->doc, dkRectTransform(box, matrix))));
   }

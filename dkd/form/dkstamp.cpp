@@ -44,14 +44,15 @@ constexpr DKStandardStamp kStamps[] = {
     {"Rejected", "Rejected", kRed},
 };
 
-// What the page shows as a form of its own document.
-DKStream* formOfPage(DKPage* page, const Rect& box) {
+// What the page shows as a form of its own document, turned like the page. `box` is what it covers in page space.
+DKStream* formOfPage(DKPage* page, const Rect& box, const DKMatrix& turn) {
   std::string program;
   dkPageGetProgram(page, program);
   DKDict* dict = dkDictCreate(page->doc, page->doc->pool);
   dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
   dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
   dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(page->doc, box)));
+  dkDictPutMatrix(dict, DKN.Matrix, turn);
   dkDictPut(dict, DKN.Resources, DKObj(page->resources));
   DKStream* form = dkStreamCreate(page->doc, page->doc->pool, dict, program, false);
   dkDocAddObj(page->doc, DKObj(form));
@@ -65,8 +66,10 @@ DKUserStamp load(DKDoc* doc, const std::string& path) {
   std::unique_ptr<DKDoc> file;
   if (!vnkFileExists(path) || dkDocOpen(path, {}, file)) return stamp;
   DKPage* page = dkDocGetPage(file.get(), 0);
-  stamp.box = dkPageVisibleBounds(page);
-  stamp.form = dkDocResolve(doc, dkObjCopyToDoc(doc, file.get(), DKObj(formOfPage(page, stamp.box)))).asStream();
+  const Rect box = dkPageVisibleBounds(page);
+  const DKMatrix turn = dkPageGetMatrix(page);
+  stamp.box = dkRectTransform(box, turn);
+  stamp.form = dkDocResolve(doc, dkObjCopyToDoc(doc, file.get(), DKObj(formOfPage(page, box, turn)))).asStream();
   return stamp;
 }
 

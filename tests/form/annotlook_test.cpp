@@ -57,6 +57,12 @@ TEST(AnnotLooks, StampsOfTheUserComeFromTheirFolder) {
   EXPECT_EQ(mine.At(198, 98), "0000FF");
   EXPECT_EQ(turned.At(2, 100), "0000FF") << "as wide as the page that lies";
   EXPECT_EQ(turned.At(50, 20), "FFFFFF");
+  PdfBuilder lying = PdfBuilder::Page("1 0 0 rg 50 20 50 50 re f 0 0 1 rg 100 20 50 50 re f");
+  lying.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Rotate 90>>");
+  folder.write("Lying.pdf", lying.File());
+  const DrawnPage upright = draw(stamp + "Lying>>");
+  EXPECT_EQ(upright.At(100, 90), "FF0000") << "turned as the stamp's page is shown: red above blue";
+  EXPECT_EQ(upright.At(100, 10), "0000FF");
   const DrawnPage confidential = draw(stamp + "Confidential>>");
   for (const char* name : {"Other", "..#2FMine", "#2Fetc#2Fpasswd"})
     EXPECT_EQ(draw(stamp + name + ">>").Difference(confidential), 0) << name;
@@ -146,4 +152,17 @@ TEST(AnnotLooks, FieldsShowTheirValues) {
   EXPECT_EQ(draw(box + "Off>>").At(100, 50), "FFFFFF");
   EXPECT_NE(draw(box + "Yes>>").At(100, 50), "FFFFFF");
   EXPECT_EQ(draw("<</Subtype/Widget/FT/Btn/Ff 32768/AS/Yes/Rect[50 0 150 100]>>").At(100, 50), "000000");
+}
+
+TEST(AnnotLooks, OnlyOneOfSeveralRadioButtonsIsOn) {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
+  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R]>>");
+  pdf.Add("<</FT/Btn/Ff 32768/V/1/Kids[5 0 R 6 0 R]>>");
+  pdf.Add("<</Subtype/Widget/Parent 4 0 R/Rect[0 0 100 100]>>");
+  pdf.Add("<</Subtype/Widget/Parent 4 0 R/Rect[100 0 200 100]>>");
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(50, 50), "FFFFFF");
+  EXPECT_EQ(page.At(150, 50), "000000");
 }
