@@ -36,7 +36,8 @@ bool dkPageGetProgram(const DKPage* page, std::string& program) {
 
 DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
   if (!page->content) {
-    // The page gets it when it is finished: asking for progress may run code that looks at the page.
+    // The page gets it when it is finished: asking for progress may run code that looks at the page. When that code
+    // needs the objects it reads them itself, and what it got is what counts.
     auto content = std::make_unique<DKPageContent>();
     std::string program;
     const bool whole = dkPageGetProgram(page, program);
@@ -45,6 +46,7 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
     interpreter.Run(program, page->resources);
     interpreter.Finish();
     if (progress && progress->cancelled()) return nullptr;
+    if (page->content) return page->content.get();
     dkContentTidy(*content);
     dkContentTidyTexts(*content);
     content->complete &= whole;
