@@ -41,6 +41,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   shared.texts = params.texts;
   shared.fadeLocked = params.fadeLocked;
   shared.showClips = params.showClips;
+  shared.changes = params.changes;
   shared.blackAndWhite = params.device == RipDevice::Bitmap;
   shared.updates = &updates;
   if (dkDocGetOCRCorrectionMode(page->doc)) {
@@ -65,6 +66,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   if (group) surface->LayOnWhite();
   shared.outlines = shared.fadeLocked = shared.showClips = shared.hiddenText = false;
   shared.strength = 1;
+  shared.changes.reset();
   if (params.annotations && !params.content) {
     for (const auto& appearance : dkPageGetAppearances(page, params.annotView)) {
       RipPainter over(shared, *surface, {area, {}});

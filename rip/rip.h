@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannot.h"
@@ -23,6 +24,7 @@ struct RipParams {
   DKAnnotView annotView;
   bool outlines = false;                   ///< paths and images as thin lines, for finding what lies under others
   bool texts = true;                       ///< false: for pictures whose text is written apart
+  std::optional<RipColour> changes;        ///< that shows which texts were edited
   bool showClips = false;                  ///< the paths that clip others as thin lines over them
   bool fadeLocked = false;                 ///< locked objects nearly vanish, and other text is dark grey
   const DKPageContent* content = nullptr;  ///< drawn in the place of the page's own, without annotations

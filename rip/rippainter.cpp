@@ -237,44 +237,49 @@ void RipPainter::glyphs(const DKText* object) {
   if (strokes) stroke = paintOf(object, true, area);
   if (shared_.fadeLocked && !faded_ && shared_.depth == 0)
     fill = {colourOf({dkColourDevice(DKColourSpace::Family::Gray), &kTextAmongFaded, {}}, 1), nullptr};
+  Paint edited;
+  if (shared_.changes) edited.colour = *shared_.changes;
   auto& masks = dkDocCache<RipGlyphCache>(shared_.doc);
   dkTextForEachChar(object, [&](const DKPlacedChar& c) {
     if (shared_.stopped) return;
+    const bool marked = c.change && shared_.changes && !shape_;
+    Paint &inside = marked ? edited : fill, &lines = marked ? edited : stroke;
     const DKMatrix toDevice = dkMatrixConcat(c.matrix, matrix_);
     if (object->font->kind() == DKFont::Kind::Type3) {
-      type3Glyph(object, c.code, c.matrix);
+      type3Glyph(object, c, marked);
       return;
     }
     const DKFontGlyph glyph = object->font->Glyph(c.code, c.length);
     if (!glyph.face) return;
     const DKMatrix place = glyph.stretch == 1 ? toDevice : dkMatrixConcat({glyph.stretch, 0, 0, 1, 0, 0}, toDevice);
-    if (fills && !fill.nothing) {
+    if (fills && !inside.nothing) {
       int x, y;
       if (const RipMask* mask = masks.Get(glyph.face, glyph.glyph, place, x, y)) {
         const RipBox& box = mask->box;
         for (int row = std::max(box.top, clip.box.top - y); row < std::min(box.bottom, clip.box.bottom - y); ++row)
-          span(x + box.left, y + row, box.width(), mask->row(row), clip, fill, state.blend);
+          span(x + box.left, y + row, box.width(), mask->row(row), clip, inside, state.blend);
       } else {
         ripFillPath(ripGlyphPath(glyph.face->Outline(glyph.glyph)), place, false, clip.box,
                     [&](int left, int row, int count, const std::uint8_t* covers) {
-                      span(left, row, count, covers, clip, fill, state.blend);
+                      span(left, row, count, covers, clip, inside, state.blend);
                     });
       }
     }
-    if (strokes && !stroke.nothing) {
+    if (strokes && !lines.nothing) {
       // The line width is that of page content, not of the glyph's space.
       DKMatrix toGlyph;
       if (!calcInverseMatrix(toGlyph, place)) return;
       const RipStroke line = strokeOf(state, dkMatrixConcat(dkMatrixConcat(object->pen, matrix_), toGlyph));
       ripStrokePath(ripGlyphPath(glyph.face->Outline(glyph.glyph)), place, line, clip.box,
                     [&](int left, int row, int count, const std::uint8_t* covers) {
-                      span(left, row, count, covers, clip, stroke, state.blend);
+                      span(left, row, count, covers, clip, lines, state.blend);
                     });
     }
   });
 }
 
-void RipPainter::type3Glyph(const DKText* object, std::uint32_t code, const DKMatrix& matrix) {
+void RipPainter::type3Glyph(const DKText* object, const DKPlacedChar& c, bool marked) {
+  const std::uint32_t code = c.code;
   const RipNesting nesting(shared_, object->font, code, {});
   if (!nesting) return;
   const DKDict* own = object->font->resources();
@@ -285,11 +290,13 @@ void RipPainter::type3Glyph(const DKText* object, std::uint32_t code, const DKMa
     content = proc ? dkContentFromStream(shared_.doc, proc, resources, {}) : std::make_unique<DKPageContent>();
   }
   RipPainter inner(shared_, surface_, clipFor(*object->gstate));
-  const RipColour colour = only_ ? *only_ : colourOf(object->gstate->fill, object->gstate->fillAlpha);
+  const RipColour colour = marked  ? *shared_.changes
+                           : only_ ? *only_
+                                   : colourOf(object->gstate->fill, object->gstate->fillAlpha);
   inner.inherited_ = colour;
   inner.shape_ = shape_;
-  if (content->uncoloured) inner.SetOnlyColour(colour);
-  const DKMatrix toDevice = dkMatrixConcat(dkMatrixConcat(object->font->matrix(), matrix), matrix_);
+  if (content->uncoloured || marked) inner.SetOnlyColour(colour);
+  const DKMatrix toDevice = dkMatrixConcat(dkMatrixConcat(object->font->matrix(), c.matrix), matrix_);
   if (content->root) inner.Draw(content->root, toDevice, resources);
 }
 

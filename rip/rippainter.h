@@ -12,6 +12,7 @@
 #include "rip/rippath.h"
 #include "rip/ripsurface.h"
 
+struct DKPlacedChar;
 class RipSteps;
 class RipUpdates;
 class VNKProgress;
@@ -24,6 +25,7 @@ struct RipShared {
   bool stopped = false;
   bool flawed = false;                                                         ///< something could not be shown
   bool outlines = false, texts = true, fadeLocked = false, showClips = false;  ///< see RipParams
+  std::optional<RipColour> changes;                                            ///< see RipParams
   bool blackAndWhite = false;                                                  ///< there are no greys
   RipUpdates* updates = nullptr;
   bool hiddenText = false;  ///< invisible text shows, as recognised text does while it is corrected
@@ -105,7 +107,8 @@ class RipPainter {
   void paint(const DKPathObject* object);
   void paint(const DKText* object);
   void glyphs(const DKText* object);
-  void type3Glyph(const DKText* object, std::uint32_t code, const DKMatrix& matrix);
+  /// One that is `marked` was edited, and is shown as such.
+  void type3Glyph(const DKText* object, const DKPlacedChar& c, bool marked);
   void paint(const DKImage* object);
   void paint(const DKShadingObject* object);
   void paint(const DKMark*) {}  // marks show nothing

@@ -363,6 +363,16 @@ void DKContentWriter::write(const DKPathObject* object) {
   if (withPen) restore();
 }
 
+void DKContentWriter::change(const DKTextPiece& piece) {
+  if (!keepsChanges_ || piece.change == change_) return;
+  change_ = piece.change;
+  name(kChangeTag);
+  out_ += "<<";
+  name(kChangeKey);
+  out_ += std::to_string(change_) + ">> ";
+  word("DP");
+}
+
 void DKContentWriter::write(const DKText* object) {
   const int painting = object->mode & 3;
   const bool fill = painting == 0 || painting == 2, stroke = painting == 1 || painting == 2;
@@ -383,9 +393,15 @@ void DKContentWriter::write(const DKText* object) {
   syncText(*object);
   matrix(withPen ? dkMatrixConcat(object->matrix, toPen) : object->matrix);
   word("Tm");
+  if (object->pieceCount) change(object->pieces[0]);
   out_ += '[';
   for (std::uint32_t i = 0; i < object->pieceCount; ++i) {
     const DKTextPiece& piece = object->pieces[i];
+    if (keepsChanges_ && piece.change != change_) {
+      word("]TJ");
+      change(piece);
+      out_ += '[';
+    }
     if (piece.length) dkAppendString(out_, {piece.bytes, piece.length}, false);
     if (piece.adjust != 0) number(piece.adjust, 4);
   }

@@ -17,6 +17,9 @@ class DKContentWriter {
   /// there. `decimals` is for points.
   DKContentWriter(DKDoc* doc, const DKDict* old, DKDict* resources, int decimals);
 
+  /// The marks of edited texts stay out.
+  void DropChanges() { keepsChanges_ = false; }
+
   void Write(const DKGroup* page);
   /// The content of a form; `toForm` leads from page space to the form's own.
   void WriteForm(const DKGroup* form, const DKMatrix& toForm);
@@ -41,6 +44,7 @@ class DKContentWriter {
   void children(const DKGroup* group);
   void write(const DKPathObject* object);
   void write(const DKText* object);
+  void change(const DKTextPiece& piece);  ///< says that what follows was edited with it
   void write(const DKImage* object);
   void inlineImage(const DKImage* object);
   void write(const DKShadingObject* object);
@@ -87,6 +91,8 @@ class DKContentWriter {
   std::vector<State> saved_;
   bool inText_ = false, inForm_ = false;
   int openMarks_ = 0;
+  std::uint16_t change_ = 0;  ///< that was said last
+  bool keepsChanges_ = true;
 
   struct Known {
     DKName name = nullptr;

@@ -341,6 +341,10 @@ void DKInterpreter::opMarkPoint() {
   mark(DKMark::Point);
 }
 void DKInterpreter::opMarkPointProperties() {
+  if (operand(1).asName() == kChangeTag) {
+    change_ = static_cast<std::uint16_t>(dkDictGetInt(operand(0).asDict(), kChangeKey));
+    return;
+  }
   mark(DKMark::PointWithProperties);
 }
 void DKInterpreter::opBeginMark() {

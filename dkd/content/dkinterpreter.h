@@ -181,7 +181,8 @@ class DKInterpreter {
     bool locks = false;        ///< has no object of its own
   };
   std::vector<OpenMark> marks_;
-  bool locked_ = false;  ///< what is met now stands between the marks of locked objects
+  std::uint16_t change_ = 0;  ///< of the texts that are met now
+  bool locked_ = false;       ///< what is met now stands between the marks of locked objects
   std::vector<const DKStream*> running_;
   VNKProgress* progress_ = nullptr;
   std::size_t budget_;                                 ///< objects that the content may still have

@@ -153,6 +153,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   const DKLayerLink* const outerLayer = layer_;
   const auto outerMarks = std::exchange(marks_, {});
   const bool outerLocked = std::exchange(locked_, false);
+  const std::uint16_t outerChange = std::exchange(change_, std::uint16_t{0});
   const auto outerTexts = std::exchange(clipTexts_, {});
   const DKMatrix outerText = textMatrix_, outerLine = lineMatrix_;
   const auto outerOps = std::exchange(ops_, {});
@@ -194,6 +195,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   clipTexts_ = outerTexts;
   marks_ = outerMarks;
   locked_ = outerLocked;
+  change_ = outerChange;
   layer_ = outerLayer;
   const Saved& s = saved_[depth];
   matrix_ = s.matrix;

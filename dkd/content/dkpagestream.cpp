@@ -44,7 +44,7 @@ int incomplete() {
 }
 
 // A changed form becomes a new object, so that other places and pages which draw it keep the old one.
-int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
+int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources, bool withChanges) {
   DKDoc* doc = page->doc;
   DKMatrix toForm;
   if (!group->first || !calcInverseMatrix(toForm, dkGroupGetPatternSpace(group))) return 0;  // nothing to be seen
@@ -58,6 +58,7 @@ int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
   if (!old) old = outerResources;
   DKDict* resources = dkDictCreate(doc, doc->pool);
   DKContentWriter writer(doc, old, resources, decimalsFor(page));
+  if (!withChanges) writer.DropChanges();
   writer.WriteForm(group, toForm);
   completeResources(page, resources, old);
 
@@ -75,15 +76,15 @@ int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
 }
 
 // The innermost ones first: those around them name the new objects.
-int writeChangedForms(DKPage* page, DKGroup* group, const DKDict* resources) {
+int writeChangedForms(DKPage* page, DKGroup* group, const DKDict* resources, bool withChanges) {
   const DKDict* own = group->form ? dkDictGetDict(group->form->dict, DKN.Resources) : nullptr;
   const DKDict* inner = own ? own : resources;
   for (DKVisual* each = group->first; each; each = each->next) {
     if (each->kind != DKVisualKind::Group) continue;
-    if (const int error = writeChangedForms(page, static_cast<DKGroup*>(each), inner)) return error;
+    if (const int error = writeChangedForms(page, static_cast<DKGroup*>(each), inner, withChanges)) return error;
   }
   if (group->form && group->changed) {
-    if (const int error = writeForm(page, group, resources)) return error;
+    if (const int error = writeForm(page, group, resources, withChanges)) return error;
   }
   group->changed = false;
   return 0;
@@ -91,13 +92,14 @@ int writeChangedForms(DKPage* page, DKGroup* group, const DKDict* resources) {
 
 }  // namespace
 
-int dkPageStreamModify(DKPage* page) {
+int dkPageStreamModify(DKPage* page, bool withChanges) {
   DKPageContent* content = dkPageGetContent(page);
   if (!content->complete) return incomplete();
   DKDoc* doc = page->doc;
   DKDict* resources = dkDictCreate(doc, doc->pool);
-  if (const int error = writeChangedForms(page, content->root, page->resources)) return error;
+  if (const int error = writeChangedForms(page, content->root, page->resources, withChanges)) return error;
   DKContentWriter writer(doc, page->resources, resources, decimalsFor(page));
+  if (!withChanges) writer.DropChanges();
   writer.Write(content->root);
   completeResources(page, resources, page->resources);
   if (const DKObj* guides = dkDictFind(page->resources, kGuideResources))

@@ -5,4 +5,5 @@ struct DKPage;
 
 /// Writes a changed page's objects as its one content stream, with the resources that they need. Content that was not
 /// read to its end stays as it is, and the error says so. Returns 0 or an error code.
-int dkPageStreamModify(DKPage* page);
+/// Without `withChanges` nothing tells which texts were edited.
+int dkPageStreamModify(DKPage* page, bool withChanges = true);

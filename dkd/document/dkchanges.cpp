@@ -20,11 +20,13 @@ constexpr int kLargestPage = 1'000'000;
 // The entry that this session of the document writes to, from its first save on.
 struct ChangeEntry {
   DKRef ref = 0;
+  std::uint16_t number = 0;
 };
 
 DKDict* sessionEntry(DKDoc* doc) {
   DKRef& ref = dkDocCache<ChangeEntry>(doc).ref;
   if (DKDict* entry = dkDocGetObj(doc, ref).asDict()) return entry;
+  dkDocGetChangeNumber(doc);
   DKArray* changes = dkDictMakeArray(dkDocGetPrivateDict(doc, true), kChanges);
 
   DKDict* entry = dkDictCreate(doc, doc->pool);
@@ -88,6 +90,13 @@ std::vector<DKChange> dkDocGetChanges(DKDoc* doc) {
 
 std::string dkChangeGetPages(const DKChange& change) {
   return change.pages.size() > kLongestList ? change.pages.substr(0, kShownOfList) + "..." : change.pages;
+}
+
+std::uint16_t dkDocGetChangeNumber(DKDoc* doc) {
+  std::uint16_t& number = dkDocCache<ChangeEntry>(doc).number;
+  const DKArray* changes = dkDictGetArray(dkDocGetPrivateDict(doc, false), kChanges);
+  if (!number) number = static_cast<std::uint16_t>(std::min<std::uint32_t>(dkArrayGetCount(changes), 0xFFFE) + 1);
+  return number;
 }
 
 void dkDocAddChangeInfo(DKDoc* doc) {

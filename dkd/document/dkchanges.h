@@ -37,6 +37,9 @@ std::vector<DKChange> dkDocGetChanges(DKDoc* doc);
 /// A text for a list: the first 96 characters of long ones, and "...".
 std::string dkChangeGetPages(const DKChange& change);
 
+/// The number of this session's entry, from 1 on; what is edited in it is marked with that.
+std::uint16_t dkDocGetChangeNumber(DKDoc* doc);
+
 /// Notes the pages that were changed in the entry of this session. Part of every save.
 void dkDocAddChangeInfo(DKDoc* doc);
 

@@ -26,7 +26,7 @@ struct WaitingFit {
 };
 
 struct LayoutState {
-  bool showChanges = false, ocrCorrection = false, hyphenation = true;
+  bool ocrCorrection = false, hyphenation = true;
   std::uint32_t generation = 0;  // grows when all pages have to be laid out again
   std::unordered_map<DKRef, LaidOut> laidOut;
   bool queuesFits = false;
@@ -44,13 +44,6 @@ std::string_view infoDate(DKDoc* doc) {
 }  // namespace
 
 // ---- How text is shown and edited
-
-void dkDocSetShowChanges(DKDoc* doc, bool show) {
-  stateOf(doc).showChanges = show;
-}
-bool dkDocShowsChanges(DKDoc* doc) {
-  return stateOf(doc).showChanges;
-}
 
 void dkDocSetOCRCorrectionMode(DKDoc* doc, bool on) {
   stateOf(doc).ocrCorrection = on;

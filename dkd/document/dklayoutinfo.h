@@ -14,9 +14,6 @@ struct DKPage;
 
 // ---- How text is shown and edited
 
-void dkDocSetShowChanges(DKDoc* doc, bool show);
-bool dkDocShowsChanges(DKDoc* doc);
-
 /// For scanned pages whose text was recognised: that text, which is invisible otherwise, is shown over a pale page.
 void dkDocSetOCRCorrectionMode(DKDoc* doc, bool on);
 bool dkDocGetOCRCorrectionMode(DKDoc* doc);

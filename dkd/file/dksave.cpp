@@ -508,11 +508,11 @@ class HiddenEntries {
   std::vector<DKDictEntry> hidden_;
 };
 
-int writeChangedPages(DKDoc* doc, VNKProgress* progress) {
+int writeChangedPages(DKDoc* doc, VNKProgress* progress, bool finalSave) {
   for (const DKPageSlot& slot : doc->pages) {
     if (!slot.page || !slot.page->changed) continue;
     if (progress && progress->CheckCancel()) return VNK_CANCEL;
-    if (const int error = dkPageStreamModify(slot.page.get())) return error;
+    if (const int error = dkPageStreamModify(slot.page.get(), !finalSave)) return error;
   }
   return 0;
 }
@@ -534,7 +534,7 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
   if (!options.alone) {
     if (const int error = dkDocStoreCollection(doc, progress, options)) return error;
   }
-  if (const int error = writeChangedPages(doc, progress)) return error;
+  if (const int error = writeChangedPages(doc, progress, options.finalSave)) return error;
   if (options.touchInfo) {
     if (doc->modified) dkDocDropPDFAIntent(doc);
     if (doc->modified && !options.finalSave) dkDocAddChangeInfo(doc);

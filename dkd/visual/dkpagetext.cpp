@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/document/dksettings.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextline.h"
@@ -86,8 +87,10 @@ std::size_t placeBehind(istrview text, std::size_t count) {
 DKPageText dkPageGetText(DKPage* page) {
   Collector collector;
   const DKGroup* root = dkPageGetContent(page)->root;
+  const bool all = dkSettings().includeCroppedText;
   for (DKVisual* visual = root->first; visual; visual = dkVisGetNextInTree(visual, root)) {
-    if (visual->kind == DKVisualKind::Text) collector.Add(static_cast<DKText*>(visual));
+    if (visual->kind != DKVisualKind::Text) continue;
+    if (all || rectOverlap(visual->bbox, page->cropBox)) collector.Add(static_cast<DKText*>(visual));
   }
   return collector.Take();
 }

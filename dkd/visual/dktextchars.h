@@ -8,9 +8,10 @@
 
 struct DKPlacedChar {
   std::uint32_t code;
-  int length;       ///< bytes of the code
-  double advance;   ///< to the next character, in the font's size
-  DKMatrix matrix;  ///< from the glyph's space, in which the font's size is 1, to page space
+  int length;            ///< bytes of the code
+  double advance;        ///< to the next character, in the font's size
+  DKMatrix matrix;       ///< from the glyph's space, in which the font's size is 1, to page space
+  std::uint16_t change;  ///< see DKTextPiece
 };
 
 /// The cell of a character, as high as its font reaches.
@@ -35,7 +36,7 @@ Point dkTextForEachChar(const DKText* text, const Each& each) {
                            text->size,
                            pen.x + c.origin.x * text->size * text->scale,
                            pen.y + c.origin.y * text->size + text->rise};
-      each(DKPlacedChar{c.code, c.length, c.width, dkMatrixConcat(place, text->matrix)});
+      each(DKPlacedChar{c.code, c.length, c.width, dkMatrixConcat(place, text->matrix), piece.change});
       const double space = text->charSpace + (c.length == 1 && c.code == 32 ? text->wordSpace : 0);
       if (vertical)
         pen.y += c.width * text->size + space;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
@@ -41,7 +42,8 @@ struct Char {
   std::string_view bytes;
   double adjust;
   std::size_t end;
-  bool gap;  ///< a blank follows in the string that no character shows
+  bool gap;              ///< a blank follows in the string that no character shows
+  std::uint16_t change;  ///< see DKTextPiece
   std::size_t next() const { return end + (gap ? 1 : 0); }
 };
 
@@ -54,7 +56,7 @@ istr readText(const DKText* text, std::vector<Char>& chars) {
       const std::size_t begin = at;
       const DKFontChar c = text->font->Next(bytes, at);
       string += text->font->Unicode(c.code, c.length);
-      chars.push_back({bytes.substr(begin, at - begin), 0, string.size(), false});
+      chars.push_back({bytes.substr(begin, at - begin), 0, string.size(), false, piece.change});
     }
     if (chars.empty()) continue;
     chars.back().adjust += piece.adjust;
@@ -68,6 +70,7 @@ istr readText(const DKText* text, std::vector<Char>& chars) {
 struct Piece {
   std::string bytes;
   double adjust;
+  std::uint16_t change;
 };
 
 // What one text object can show.
@@ -76,21 +79,21 @@ struct Run {
   std::vector<Piece> pieces;
 };
 
-void append(std::vector<Run>& runs, DKFont* font, std::string_view bytes, double adjust) {
+void append(std::vector<Run>& runs, DKFont* font, std::string_view bytes, double adjust, std::uint16_t change) {
   if (runs.empty() || runs.back().font != font) runs.push_back({font, {}});
   std::vector<Piece>& pieces = runs.back().pieces;
-  if (pieces.empty() || pieces.back().adjust != 0) pieces.push_back({});
+  if (pieces.empty() || pieces.back().adjust != 0 || pieces.back().change != change) pieces.push_back({{}, 0, change});
   pieces.back().bytes += bytes;
   pieces.back().adjust = adjust;
 }
 
 // Blanks that the font does not have become gaps.
-void appendString(std::vector<Run>& runs, DKFont* font, istrview string, double gap) {
+void appendString(std::vector<Run>& runs, DKFont* font, istrview string, double gap, std::uint16_t change) {
   const bool blanks = dkFontCheckChar(font, U' ');
   for (std::size_t at = 0; at < string.size();) {
     const std::size_t end = blanks ? string.size() : std::min(string.find(u' ', at), string.size());
     append(runs, font, dkFontTextToString(font, string.substr(at, end - at)),
-           end < string.size() ? -gap * font->em() : 0);
+           end < string.size() ? -gap * font->em() : 0, change);
     at = end + 1;
   }
 }
@@ -160,7 +163,7 @@ class Difference {
 };
 
 // Characters that no single font has come from several. Returns 0 or an error code.
-int appendEach(DKDoc* doc, std::vector<Run>& runs, DKFont* font, istrview string, double gap) {
+int appendEach(DKDoc* doc, std::vector<Run>& runs, DKFont* font, istrview string, double gap, std::uint16_t change) {
   for (std::size_t at = 0; at < string.size();) {
     const std::size_t begin = at;
     const char32_t character = istrNext(string, at);
@@ -169,7 +172,7 @@ int appendEach(DKDoc* doc, std::vector<Run>& runs, DKFont* font, istrview string
                   : dkFontCheckChar(font, character) ? font
                                                      : dkFontFindSubstitute(doc, font, character);
     if (!own) return vnkErrorSet(VNK_NOT_AVAILABLE, "No font has the character '%s'", istrtoUTF8(letter).c_str());
-    appendString(runs, own, letter, gap);
+    appendString(runs, own, letter, gap, change);
   }
   return 0;
 }
@@ -190,7 +193,8 @@ void show(DKPage* page, DKText* text, const std::vector<Run>& runs) {
     const std::vector<Piece>& wanted = runs[i].pieces;
     auto* pieces = pool.NewArray<DKTextPiece>(wanted.size());
     for (std::size_t k = 0; k < wanted.size(); ++k)
-      pieces[k] = {pool.Strdup(wanted[k].bytes), static_cast<std::uint32_t>(wanted[k].bytes.size()), wanted[k].adjust};
+      pieces[k] = {pool.Strdup(wanted[k].bytes), static_cast<std::uint32_t>(wanted[k].bytes.size()), wanted[k].adjust,
+                   wanted[k].change};
     text->pieces = pieces;
     text->pieceCount = static_cast<std::uint32_t>(wanted.size());
     DKText* next = nullptr;
@@ -207,6 +211,16 @@ void show(DKPage* page, DKText* text, const std::vector<Run>& runs) {
   }
 }
 
+// The words around a change count as edited with it, so that one which only lost letters shows too.
+void markWords(std::vector<Char>& chars, const Change& change, istrview string, std::uint16_t number) {
+  const auto blank = [&](const Char& c) { return c.end > 0 && string[c.end - 1] == u' '; };
+  for (std::size_t i = change.first; i-- > 0 && !blank(chars[i]) && !chars[i].gap;) chars[i].change = number;
+  for (std::size_t i = change.last; i < chars.size() && !blank(chars[i]); ++i) {
+    chars[i].change = number;
+    if (chars[i].gap) break;
+  }
+}
+
 }  // namespace
 
 istr dkTextGetString(const DKText* text) {
@@ -220,6 +234,8 @@ int dkTextSetString(DKPage* page, DKText* text, istrview string) {
   const istr before = readText(text, chars);
   const Difference difference(chars, before, string);
   Change change = difference.Find();
+  const std::uint16_t number = dkDocGetChangeNumber(page->doc);
+  markWords(chars, change, before, number);
   DKFont* font = text->font;
   if (!dkFontAddCharacters(font, lettersOf(change.added)).empty()) {
     const Change words = difference.Widen(change);
@@ -229,13 +245,15 @@ int dkTextSetString(DKPage* page, DKText* text, istrview string) {
   // What stands before and behind the change stays as it is, with the distances between the characters.
   std::vector<Run> runs;
   for (std::size_t i = 0; i < change.first; ++i)
-    append(runs, text->font, chars[i].bytes, change.dropsGap && i + 1 == change.first ? 0 : chars[i].adjust);
+    append(runs, text->font, chars[i].bytes, change.dropsGap && i + 1 == change.first ? 0 : chars[i].adjust,
+           chars[i].change);
   const double gap = usualGap(text);
   if (font)
-    appendString(runs, font, change.added, gap);
-  else if (const int error = appendEach(page->doc, runs, text->font, change.added, gap))
+    appendString(runs, font, change.added, gap, number);
+  else if (const int error = appendEach(page->doc, runs, text->font, change.added, gap, number))
     return error;
-  for (std::size_t i = change.last; i < chars.size(); ++i) append(runs, text->font, chars[i].bytes, chars[i].adjust);
+  for (std::size_t i = change.last; i < chars.size(); ++i)
+    append(runs, text->font, chars[i].bytes, chars[i].adjust, chars[i].change);
   if (runs.empty()) runs.push_back({text->font, {}});
   show(page, text, runs);
   return 0;

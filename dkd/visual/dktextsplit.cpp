@@ -16,6 +16,7 @@ constexpr double kColumnGap = 1;          // in ems; blanks are about 0.28 wide
 constexpr double kWidestSeam = 1 / 17.5;  // between texts that belong together, in ems
 constexpr double kSameLine = 0.02;        // points; more would be seen when characters move by it
 constexpr double kSameNumber = 0.0005;
+constexpr double kSameGap = 0.05;  // thousandths of the font's size
 
 // One character with its bytes, and where it stands.
 struct Char {
@@ -71,8 +72,8 @@ void cutPieces(const DKText* text, std::size_t index, std::vector<DKTextPiece>& 
     if (index > 0 || at == bytes.size()) {
       (behind.empty() ? before : behind).push_back(piece);
     } else {
-      if (at > 0) before.push_back({piece.bytes, length, 0});
-      behind.push_back({piece.bytes + length, piece.length - length, piece.adjust});
+      if (at > 0) before.push_back({piece.bytes, length, 0, piece.change});
+      behind.push_back({piece.bytes + length, piece.length - length, piece.adjust, piece.change});
     }
   }
 }
@@ -189,7 +190,12 @@ bool continues(const DKText* a, const DKText* b, double& adjust) {
 }
 
 bool belongTogether(const DKText* a, const DKText* b, double& adjust) {
-  if (!looksLike(a, b) || !continues(a, b, adjust)) return false;
+  if (!a->pieceCount || !b->pieceCount || !looksLike(a, b) || !continues(a, b, adjust)) return false;
+  // Where only the mark of a change stands between them, they were one text.
+  if (a->pieces[a->pieceCount - 1].change != b->pieces[0].change && std::fabs(adjust) < kSameGap) {
+    adjust = 0;
+    return true;
+  }
   const std::vector<Char> left = charsOf(a), right = charsOf(b);
   return left.size() > 1 && right.size() > 1 && !isBlank(a, left.back()) && !isBlank(b, right.front());
 }

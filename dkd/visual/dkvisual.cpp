@@ -6,6 +6,7 @@
 
 const DKName kGroupTag = dkNameCreate("VelnoGroup");
 const DKName kLockTag = dkNameCreate("VelnoLock");
+const DKName kChangeTag = dkNameCreate("VelnoCID"), kChangeKey = dkNameCreate("CI");
 
 DKVisual* dkVisGetNextInTree(const DKVisual* visual, const DKGroup* root) {
   if (visual->kind == DKVisualKind::Group) {

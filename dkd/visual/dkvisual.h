@@ -54,6 +54,7 @@ struct DKTextPiece {
   const char* bytes;
   std::uint32_t length;
   double adjust;
+  std::uint16_t change = 0;  ///< the entry of the change log under which it was last edited; 0 when it never was
 };
 
 struct DKText : DKVisual {
@@ -100,6 +101,8 @@ constexpr int kDeepestGroup = 4000;
 extern const DKName kGroupTag;
 /// The tag of the marks around locked objects.
 extern const DKName kLockTag;
+/// The tag of the points that tell the change-log entry of the texts behind them, and its key.
+extern const DKName kChangeTag, kChangeKey;
 
 struct DKGroup : DKVisual {
   enum class Type : std::uint8_t { Page, Clip, Form, Select } type = Type::Page;

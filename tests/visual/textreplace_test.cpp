@@ -1,12 +1,13 @@
 // The text of an object is changed in its place, and survives a save.
 #include <gtest/gtest.h>
 
-#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkchanges.h"
 #include "dkd/file/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextreplace.h"
+#include "rip/rip.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/tempfolder.h"
 #include "tests/visual/editedpage.h"
@@ -93,4 +94,65 @@ TEST(TextReplace, LinesThatGoDownGoOnSo) {
     EXPECT_TRUE(part->font->vertical());
     EXPECT_NEAR(part->matrix.e, 50, 0.01);
   }
+}
+
+namespace {
+
+// The text with brackets around what was edited, and the entry of the change log behind each.
+std::string marked(const DKText* text) {
+  std::string shown;
+  std::uint16_t last = 0;
+  const auto change = [&](std::uint16_t next) {
+    if (last && last != next) shown += "]" + std::to_string(last);
+    if (next && last != next) shown += "[";
+    last = next;
+  };
+  for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
+    change(text->pieces[i].change);
+    shown.append(text->pieces[i].bytes, text->pieces[i].length);
+  }
+  change(0);
+  return shown;
+}
+
+bool hasRed(DKPage* page) {
+  RipParams params;
+  params.page = page;
+  params.changes = RipColour{255, 0, 0};
+  std::unique_ptr<RipSurface> surface;
+  EXPECT_EQ(ripRender(params, surface), 0);
+  for (int y = 0; y < 100; ++y) {
+    for (int x = 0; x < 200; ++x) {
+      const std::uint8_t* pixel = surface->at(x, y);
+      if (pixel[0] == 255 && pixel[1] < 100) return true;
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
+TEST(TextReplace, EditedWordsAreKnownInLaterSessions) {
+  EditedPage edited(PdfBuilder::Page("BT /F 30 Tf 10 50 Td (one two six) Tj ET",
+                                     "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  const auto text = [&] { return static_cast<DKText*>(edited.At(0)); };
+  EXPECT_FALSE(hasRed(edited.page()));
+  ASSERT_EQ(dkTextSetString(edited.page(), text(), u"one tw six"), 0);
+  EXPECT_EQ(marked(text()), "one [tw]1 six") << "a word that lost a letter was edited";
+  EXPECT_TRUE(hasRed(edited.page()));
+
+  edited.SaveAndReopen();
+  EXPECT_EQ(marked(text()), "one [tw]1 six") << "and it still is one text";
+  ASSERT_EQ(dkTextSetString(edited.page(), text(), u"one tw seven"), 0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(marked(text()), "one [tw]1 [seven]2");
+
+  const TempFolder folder;
+  DKSaveOptions final;
+  final.finalSave = true;
+  dkPageSetChanged(edited.page());
+  ASSERT_EQ(dkDocSave(edited.doc(), folder.file("final.pdf"), nullptr, final), 0);
+  std::unique_ptr<DKDoc> saved;
+  ASSERT_EQ(dkDocOpen(folder.file("final.pdf"), {}, saved), 0);
+  EXPECT_FALSE(hasRed(dkDocGetPage(saved.get(), 0)));
 }

@@ -1,5 +1,6 @@
 #include "editor/prefssheet.h"
 
+#include <QCheckBox>
 #include <cmath>
 
 #include "dkd/document/dkdocpages.h"
@@ -46,20 +47,29 @@ class EditingPage : public CPropertyPage {
  public:
   EditingPage() : CPropertyPage("PrefsEditing"), units_(GetTalvekPreferences().GetUnitIndex()) {
     Bind("units", units_);
-    Bind("tool", GetTalvekPreferences().defaultTool);
+    TalvekPreferences& preferences = GetTalvekPreferences();
+    Bind("tool", preferences.defaultTool);
+    Bind("showChanges", preferences.showChanges);
+    Bind("changeColour", preferences.changeColour);
+    Bind("smartQuotes", preferences.smartQuotes);
+    Bind("croppedText", preferences.includeCroppedText);
     Bind("stamps", stamps_);
+    OnUser("showChanges", [this] { enableColour(); });
     OnUser("browse", [this] { chooseStamps(); });
   }
+  void OnInitDialog() override { enableColour(); }
   bool OnOK() override {
     GetTalvekPreferences().rulerUnits = kUnitNames[units_].name;
+    dkSettings().includeCroppedText = GetTalvekPreferences().includeCroppedText;
     if (stamps_.toStdString() == GetUserStampsFolder()) return true;
     GetTalvekPreferences().stampsFolder = stamps_.toStdString();
     dkSettings().userStampFolder = GetUserStampsFolder();
-    GetMainFrame()->GetSevoView().Redraw();
     return true;
   }
 
  private:
+  void enableColour() { Enable({"changeColour"}, Item<QCheckBox>("showChanges")->isChecked()); }
+
   void chooseStamps() {
     const QString folder =
         askFolder(this, translated("Please select a folder containing user-defined stamp annotations:"), {});
@@ -174,6 +184,7 @@ void ShowPreferences(CMainFrame& frame) {
   sheet.AddPage(new LoadingPage(GetActiveDKDoc()));
   if (sheet.DoModal() != QDialog::Accepted) return;
   frame.UpdateDocumentIndicators();
+  frame.GetSevoView().Redraw();
   // Windows that are opened now begin with them.
   if (saveTalvekPreferences()) showErrorMessage(translated("Your preferences could not be saved."));
 }

@@ -105,6 +105,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   settings.appVersion = kProductVersion;
   settings.appPlatform = "Linux";
   settings.showInvisibles = GetTalvekPreferences().showInvisibles;
+  settings.includeCroppedText = GetTalvekPreferences().includeCroppedText;
   settings.savePDF14 = GetTalvekPreferences().savePDF14;
   settings.assignObjectIds = false;
   settings.translate = [](const char* english) { return translated(english).toStdString(); };

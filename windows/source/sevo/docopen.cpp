@@ -166,7 +166,6 @@ bool CTalvekSevoDoc::OnNewDocument(double width, double height, int pages) {
 void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path, Load how) {
   Q_EMIT ContentGoing();
   dkDocSetHyphenation(doc.get(), GetTalvekPreferences().hyphenation);
-  dkDocSetShowChanges(doc.get(), GetTalvekPreferences().showChanges);
   if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
   doc_ = std::move(doc);
   path_ = path;

@@ -8,6 +8,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "rip/rip.h"
+#include "sevo/prefs.h"
 
 namespace {
 
@@ -74,6 +75,10 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   params.annotView = wish.annots;
   params.fadeLocked = dkSettings().fadeLocked;
   params.showClips = clips_;
+  if (const TalvekPreferences& preferences = GetTalvekPreferences(); preferences.showChanges) {
+    const ChangeColour& colour = preferences.GetChangeColour();
+    params.changes = {colour.red, colour.green, colour.blue};
+  }
   std::unique_ptr<RipSurface> surface;
   int updates = 0;
   params.update = [&](RipSurface& unfinished, const RipBox&) {

@@ -17,6 +17,11 @@ constexpr char kOwner[] = "DOVRA";
 constexpr int kVersion = 100;
 constexpr char kSection[] = "PREFS";
 
+// In the order of the list in the preferences.
+constexpr ChangeColour kChangeColours[] = {{255, 0, 0},     {0, 255, 0},     {0, 0, 255},
+                                           {255, 200, 200}, {200, 255, 200}, {200, 200, 255},
+                                           {255, 255, 0},   {255, 128, 0},   {128, 0, 255}};
+
 using P = TalvekPreferences;
 enum class How {
   Plain,
@@ -190,6 +195,11 @@ void AppPrefsSave(TalvekPreferences& record) {
   record.file->version = kVersion;
   if (record.fontSizeLimit == 0) record.fontSizeLimit = 40;
   for (const Key& key : kKeys) writeKey(record, *record.file, key);
+}
+
+const ChangeColour& TalvekPreferences::GetChangeColour() const {
+  const bool known = changeColour >= 0 && changeColour < static_cast<int>(std::size(kChangeColours));
+  return kChangeColours[known ? changeColour : 0];
 }
 
 namespace {

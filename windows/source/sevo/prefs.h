@@ -1,10 +1,16 @@
 // The user's preferences: section PREFS of the settings file, read at the start and written at the end.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 
 #include "global/prefs.h"
+
+/// A colour in which edited text can be shown.
+struct ChangeColour {
+  std::uint8_t red, green, blue;
+};
 
 struct TalvekPreferences {
   // Editing, display and spelling
@@ -12,7 +18,7 @@ struct TalvekPreferences {
   std::string rulerUnits = "Centimeters", paraUnits = "Millimeters";  ///< names of kUnitNames
   bool hyphenation = true, ignoreNumbers = true, ignoreUppercase = true, ignoreNonLatin = true;
   bool smartQuotes = true, showInvisibles = false, showChanges = false, showTextPopups = true;
-  int changeColour = 0;  ///< of kChangeColours
+  int changeColour = 0;  ///< its place in the list of the preferences
   int defaultTool = 0;   ///< 0 text, 1 hand, 2 object, 3 text plus
   bool showOutlines = false, showFields = false, showTextBoxes = false, wrapSingleLines = false;
   bool removeRedundantClips = true, subsetFonts = true, rulerVisible = true, smoothLines = true;
@@ -53,6 +59,8 @@ struct TalvekPreferences {
 
   /// The file as it was read: sections and keys of others stay in it.
   std::unique_ptr<Prefs> file;
+
+  const ChangeColour& GetChangeColour() const;
 
   /// Index of a unit in kUnitNames; an unknown name is put right.
   int GetUnitIndex(bool paragraphs = false);

@@ -12,6 +12,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontcodes.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dktextline.h"
@@ -21,6 +22,7 @@
 #include "platform/resource.h"
 #include "sevo/appservices.h"
 #include "sevo/mainframe.h"
+#include "sevo/prefs.h"
 #include "sevo/view.h"
 #include "utils/msgbox.h"
 
@@ -50,6 +52,20 @@ QRectF placeFor(const CTalvekSevoView& view, int page, const DKText& text, QPoin
   place.moveLeft(std::max(std::min(place.left(), seen.right() - place.width()), seen.left()));
   place.moveTop(std::max(std::min(place.top(), seen.bottom() - place.height()), seen.top()));
   return place;
+}
+
+// Makes a quotation mark or apostrophe that was just typed a curly one, if the font of the text has it. What stands
+// before it tells whether it opens or closes.
+void curlQuote(QLineEdit& editor, DKFont* font) {
+  const int place = editor.cursorPosition() - 1;
+  QString text = editor.text();
+  if (place < 0 || (text[place] != u'"' && text[place] != u'\'')) return;
+  const QChar before = place ? text[place - 1] : QChar(u' ');
+  const bool opens = before.isSpace() || QStringView(u"([{\u2018\u201C").contains(before);
+  const char16_t curly = text[place] == u'"' ? (opens ? u'\u201C' : u'\u201D') : (opens ? u'\u2018' : u'\u2019');
+  if (!dkFontCheckChar(font, curly)) return;
+  editor.setSelection(place, 1);
+  editor.insert(QChar(curly));
 }
 
 }  // namespace
@@ -163,6 +179,10 @@ void TextTool::open(int index, DKText* text, QPoint client) {
   editor_->setFont(font);
   placeEditor();
   QObject::connect(editor_, &QLineEdit::returnPressed, editor_, [this] { close(true); });
+  QObject::connect(editor_, &QLineEdit::textEdited, editor_, [this, length = editor_->text().size()]() mutable {
+    const qsizetype before = std::exchange(length, editor_->text().size());
+    if (GetTalvekPreferences().smartQuotes && length == before + 1) curlQuote(*editor_, text_->font);
+  });
   auto* escape = new QShortcut(Qt::Key_Escape, editor_);
   escape->setContext(Qt::WidgetShortcut);
   QObject::connect(escape, &QShortcut::activated, editor_, [this] { close(false); });

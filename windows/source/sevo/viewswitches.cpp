@@ -201,6 +201,7 @@ ViewSwitches::ViewSwitches(CMainFrame& frame)
   Command(3279, "OnToggleTextFields", &Me::OnFieldShading, &Me::OnUpdateSwitch);
   Command(3309, "OnToggleTextFrames", &Me::OnBoundaries, &Me::OnUpdateSwitch);
   Command(3393, "OnToggleShowInvisibles", &Me::OnInvisibles, &Me::OnUpdateSwitch);
+  Command(40413, "ShowChanges", &Me::OnChanges, &Me::OnUpdateSwitch);
   Command(3019, "OnUpdateRulers", &Me::OnRulers, &Me::OnUpdateSwitch);
   dkSettings().outlineView = GetTalvekPreferences().showOutlines;
   rulers_->SetVisible(GetTalvekPreferences().rulerVisible);
@@ -355,6 +356,11 @@ void ViewSwitches::OnFadeLocked() {
   frame_.GetSevoView().Redraw();
 }
 
+void ViewSwitches::OnChanges() {
+  GetTalvekPreferences().showChanges = !GetTalvekPreferences().showChanges;
+  frame_.GetSevoView().Redraw();
+}
+
 void ViewSwitches::OnFieldShading() {
   GetTalvekPreferences().showFields = !GetTalvekPreferences().showFields;
   repaint();
@@ -381,6 +387,7 @@ void ViewSwitches::OnUpdateSwitch(CCmdUI& ui) {
   ui.Enable(GetActiveDKDoc());
   ui.SetCheck(ui.m_nID == 3279                       ? preferences.showFields
               : ui.m_nID == 3309                     ? preferences.showTextBoxes
+              : ui.m_nID == 40413                    ? preferences.showChanges
               : ui.m_nID == 3019                     ? preferences.rulerVisible
               : ui.m_nID == 3393                     ? preferences.showInvisibles
               : ui.m_nID == 3005 || ui.m_nID == 3272 ? dkSettings().fadeLocked

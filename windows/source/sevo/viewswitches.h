@@ -38,6 +38,7 @@ class ViewSwitches : public CCmdTarget {
   void OnShowGuides();
   void OnOutlines();
   void OnFadeLocked();
+  void OnChanges();
   void OnFieldShading();
   void OnBoundaries();
   void OnInvisibles();
