@@ -190,6 +190,8 @@ int dkJPXDecode(std::string_view in, int reduce, bool indexes, DKSamples& out) {
   const std::unique_ptr<opj_image_t, decltype(&opj_image_destroy)> image(made, opj_image_destroy);
   if (read && made && static_cast<std::uint64_t>(made->x1 - made->x0) * (made->y1 - made->y0) > kMostSamples)
     read = false;
+  // Of data that end too early, what there is can be shown.
+  opj_decoder_set_strict_mode(codec.get(), OPJ_FALSE);
   if (read) read = opj_decode(codec.get(), stream.get(), made);
   if (!read || !made) {
     if (reduce > 0) return dkJPXDecode(in, 0, indexes, out);  // fewer resolutions than asked for

@@ -12,8 +12,10 @@ constexpr double kLetterWidth = 612, kLetterHeight = 792;
 
 void loadBoxes(DKPage* page) {
   Rect& media = page->mediaBox;
-  if (!dkArrayToRect(dkPageGetInherited(page, DKN.MediaBox).asArray(), media) || rectIsEmpty(media))
-    media = {kLetterHeight, 0, 0, kLetterWidth};
+  const auto read = [&](DKName key) {
+    return dkArrayToRect(dkPageGetInherited(page, key).asArray(), media) && !rectIsEmpty(media);
+  };
+  if (!read(DKN.MediaBox) && !read(DKN.CropBox)) media = {kLetterHeight, 0, 0, kLetterWidth};
   const auto within = [&](DKName key, const Rect& outer, bool inherited) {
     Rect box, common;
     const DKObj value = inherited ? dkPageGetInherited(page, key) : dkDictGet(page->dict, key);

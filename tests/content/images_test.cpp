@@ -97,6 +97,8 @@ TEST(Images, JPEG2000ColoursAndOpacity) {
   EXPECT_EQ(colourOfImage("/Filter/JPXDecode/ColorSpace/DeviceRGB", differences), "FE0000");
   EXPECT_EQ(colourOfImage("/Filter/JPXDecode", half), "FF0000");
   EXPECT_EQ(colourOfImage("/Filter/JPXDecode/SMaskInData 1", half), "FFCCCC");
+  DKSamples cut;
+  EXPECT_EQ(dkJPXDecode(std::string_view(red).substr(0, red.size() - 8), 0, false, cut), 0) << "its end is missing";
 }
 
 TEST(Images, JPEGInksComeBackAsTheyWere) {
