@@ -211,11 +211,20 @@ void show(DKPage* page, DKText* text, const std::vector<Run>& runs) {
   }
 }
 
-// The words around a change count as edited with it, so that one which only lost letters shows too.
+// The words that a change reaches into count as edited with it, so that one which only lost letters shows too.
 void markWords(std::vector<Char>& chars, const Change& change, istrview string, std::uint16_t number) {
   const auto blank = [&](const Char& c) { return c.end > 0 && string[c.end - 1] == u' '; };
-  for (std::size_t i = change.first; i-- > 0 && !blank(chars[i]) && !chars[i].gap;) chars[i].change = number;
-  for (std::size_t i = change.last; i < chars.size() && !blank(chars[i]); ++i) {
+  const auto startOf = [&](std::size_t i) { return i == 0 ? 0 : chars[i - 1].next(); };
+  const std::size_t start = startOf(change.first);
+  const istrview removed = string.substr(start, std::max(start, startOf(change.last)) - start), added = change.added;
+  const bool joins = change.dropsGap && added.empty();
+  const auto reaches = [joins](istrview text, std::size_t end) {
+    return joins || (!text.empty() && text[end ? text.size() - 1 : 0] != u' ');
+  };
+  const bool intoFirst = reaches(removed, 0) || reaches(added, 0), intoLast = reaches(removed, 1) || reaches(added, 1);
+  for (std::size_t i = change.first; intoFirst && i-- > 0 && !blank(chars[i]) && !chars[i].gap;)
+    chars[i].change = number;
+  for (std::size_t i = change.last; intoLast && i < chars.size() && !blank(chars[i]); ++i) {
     chars[i].change = number;
     if (chars[i].gap) break;
   }

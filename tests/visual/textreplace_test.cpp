@@ -146,6 +146,8 @@ TEST(TextReplace, EditedWordsAreKnownInLaterSessions) {
   ASSERT_EQ(dkTextSetString(edited.page(), text(), u"one tw seven"), 0);
   edited.SaveAndReopen();
   EXPECT_EQ(marked(text()), "one [tw]1 [seven]2");
+  ASSERT_EQ(dkTextSetString(edited.page(), text(), u"one and tw seven"), 0);
+  EXPECT_EQ(marked(text()), "one [and ]3[tw]1 [seven]2") << "a new word changes none beside it";
 
   const TempFolder folder;
   DKSaveOptions final;
