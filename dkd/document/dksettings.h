@@ -23,10 +23,10 @@ struct DKSettings {
   bool showInvisibles = false;                               ///< draw marks for blanks and line ends
   bool fadeLocked = false;                                   ///< draw locked objects faintly
   bool outlineView = false;                                  ///< draw paths and images as outlines
-  bool assignObjectIds = true;  ///< new fonts, images and their like get identities, see dkobjectids.h
-  bool keepObjectIds = false;   ///< objects keep them when they are changed
-  bool includeCroppedText = true;                            ///< find and select text beyond the crop box too
-  bool storeLayoutInfo = true;  ///< keep the layout that was stored with the text, so that it opens as it was
+  bool assignObjectIds = true;     ///< new fonts, images and their like get identities, see dkobjectids.h
+  bool keepObjectIds = false;      ///< objects keep them when they are changed
+  bool includeCroppedText = true;  ///< find and select text beyond the crop box too
+  bool storeLayoutInfo = true;     ///< keep the layout that was stored with the text, so that it opens as it was
 };
 
 DKSettings& dkSettings();
