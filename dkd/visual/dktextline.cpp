@@ -32,7 +32,7 @@ std::vector<DKText*> textsOf(DKPage* page) {
   return texts;
 }
 
-// The texts that go on with the line behind this one, as they follow each other.
+// The texts that go on with the line behind this one, as they follow each other, up to one that is locked.
 std::vector<DKText*> textsBehind(const DKText* text, const std::vector<DKText*>& texts) {
   struct Part {
     double begin, end;
@@ -44,14 +44,15 @@ std::vector<DKText*> textsBehind(const DKText* text, const std::vector<DKText*>&
   if (!(size > 0) || !calcInverseMatrix(toLine, text->matrix)) return {};
   double end = dkPointTransform(endOf(text), toLine).x;
   for (DKText* each : texts) {
-    const Point from = dkPointTransform(beginOf(each), toLine), to = dkPointTransform(endOf(each), toLine);
-    const bool level = std::abs(from.y) < kOffLine * size && std::abs(to.y) < kOffLine * size;
-    if (each != text && level && from.x > end - kOverlap * size) parts.push_back({from.x, to.x, each});
+    const Point from = dkPointTransform(beginOf(each), toLine);
+    if (each == text || std::abs(from.y) > kOffLine * size || from.x < end - kOverlap * size) continue;
+    const Point to = dkPointTransform(endOf(each), toLine);
+    if (std::abs(to.y) < kOffLine * size) parts.push_back({from.x, to.x, each});
   }
   std::sort(parts.begin(), parts.end(), [](const Part& a, const Part& b) { return a.begin < b.begin; });
   std::vector<DKText*> behind;
   for (const Part& part : parts) {
-    if (part.begin > end + kWidestGap * size) break;
+    if (part.begin > end + kWidestGap * size || part.text->locked) break;
     behind.push_back(part.text);
     end = std::max(end, part.end);
   }
