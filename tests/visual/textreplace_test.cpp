@@ -79,16 +79,17 @@ TEST(TextReplace, AnotherFontIsAsHighAsOneOfLittlePages) {
 }
 
 TEST(TextReplace, LinesThatGoDownGoOnSo) {
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 50 90 Td <00410042> Tj ET", "/Font<</F 5 0 R>>");
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 50 90 Td [<0041>-300<0042>] TJ ET", "/Font<</F 5 0 R>>");
   pdf.Add(
       "<</Type/Font/Subtype/Type0/BaseFont/Ryumin-Light/Encoding/UniJIS-UCS2-V/DescendantFonts[<</Type/Font"
       "/Subtype/CIDFontType0/BaseFont/Ryumin-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)"
       "/Supplement 2>>>>]>>");
   const EditedPage edited(pdf);
   auto* text = static_cast<DKText*>(edited.At(0));
-  if (dkTextGetString(text) != u"AB" || !text->font->vertical()) GTEST_SKIP() << "poppler-data is not installed";
-  ASSERT_EQ(dkTextSetString(edited.page(), text, u"A\u0259\u0259B"), 0);  // not among the font's characters
-  ASSERT_NE(text->font, static_cast<DKText*>(edited.root()->last)->font->vertical() ? nullptr : text->font);
+  if (dkTextGetString(text) != u"A B" || !text->font->vertical()) GTEST_SKIP() << "poppler-data is not installed";
+  ASSERT_EQ(dkTextSetString(edited.page(), text, u"A \u0531"), 0);  // Armenian
+  ASSERT_TRUE(text->next);
+  EXPECT_NE(static_cast<const DKText*>(text->next)->font, text->font) << "the word has another font";
   for (const DKVisual* each = text; each; each = each->next) {
     const auto* part = static_cast<const DKText*>(each);
     EXPECT_TRUE(part->font->vertical());
