@@ -8,7 +8,7 @@ function(dovra_add_room target)
 endfunction()
 
 # Makes the test program of the current folder from its sources, and registers each of its cases with ctest.
-# Further arguments are libraries; those of the windows bring precompiled headers of their own.
+# Further arguments are libraries of the windows.
 function(dovra_add_tests name)
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   if(NOT sources)
@@ -16,7 +16,9 @@ function(dovra_add_tests name)
   endif()
   add_executable(${name}-tests ${sources})
   target_link_libraries(${name}-tests PRIVATE engine test-support GTest::gtest GTest::gmock GTest::gtest_main ${ARGN})
-  if(NOT ARGN)
+  if(ARGN)
+    target_precompile_headers(${name}-tests REUSE_FROM platform)
+  else()
     target_precompile_headers(${name}-tests REUSE_FROM test-support)
   endif()
   gtest_discover_tests(${name}-tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
