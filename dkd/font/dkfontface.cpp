@@ -168,6 +168,10 @@ std::string DKFontFace::name() const {
   return name ? name : "";
 }
 
+std::string DKFontFace::family() const {
+  return face_->family_name ? face_->family_name : "";
+}
+
 DKFaceMetrics DKFontFace::metrics() const {
   DKFaceMetrics metrics;
   const double scale = 1.0 / (face_->units_per_EM ? face_->units_per_EM : 1000);

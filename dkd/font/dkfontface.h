@@ -42,6 +42,7 @@ class DKFontFace {
   const std::string& program() const { return program_; }
   int index() const { return index_; }  ///< of the face in its program
   std::string name() const;             ///< as files name the font
+  std::string family() const;           ///< as users know it
   DKFaceMetrics metrics() const;
   unsigned glyphCount() const;
   unsigned GlyphByName(std::string_view name) const;  ///< 0 when there is none

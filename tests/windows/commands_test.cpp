@@ -579,6 +579,9 @@ TEST_F(Commands, TextIsTypedInItsPlace) {
   QLineEdit* editor = click();
   ASSERT_TRUE(editor);
   EXPECT_EQ(editor->text(), "Old words");
+  const int width = editor->width();
+  QTest::keyClicks(editor, " and many new ones");
+  EXPECT_GT(editor->width(), width) << "all that is typed can be seen";
   editor->setText("New words here");
   QTest::keyClick(editor, Qt::Key_Return);
   EXPECT_EQ(text(), "New words here");

@@ -13,12 +13,14 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontfind.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvisquery.h"
-#include "global/vnkutils.h"
 #include "platform/resource.h"
 #include "sevo/appservices.h"
 #include "sevo/mainframe.h"
@@ -52,6 +54,16 @@ QRectF placeFor(const CTalvekSevoView& view, int page, const DKText& text, QPoin
   place.moveLeft(std::max(std::min(place.left(), seen.right() - place.width()), seen.left()));
   place.moveTop(std::max(std::min(place.top(), seen.bottom() - place.height()), seen.top()));
   return place;
+}
+
+// Installed letters that look like those of the text.
+QFont lettersLike(const DKFont& font) {
+  const DKFontStyle style = dkFontGetStyleCode(&font);
+  QFont letters;
+  if (const auto face = dkFontFindInstalled(font.wish())) letters.setFamily(QString::fromStdString(face->family()));
+  letters.setBold(dkFontStyleIsBold(style));
+  letters.setItalic(dkFontStyleIsItalic(style));
+  return letters;
 }
 
 // Makes a quotation mark or apostrophe that was just typed a curly one, if the font of the text has it. What stands
@@ -152,7 +164,7 @@ void TextTool::Edit(QPoint client) {
   if (text && frame_.MayEditPage(index)) open(index, text, client);
 }
 
-// The editor lies over the text, with letters as large.
+// The editor lies over the text, with letters as large. It grows with what is typed, as far as the window reaches.
 void TextTool::placeEditor() {
   if (!editor_) return;
   const QRect place = frame_.GetSevoView().PageRectToClient(page_, place_);
@@ -161,9 +173,13 @@ void TextTool::placeEditor() {
   const double height = place_.height() * frame_.GetSevoView().column().zoom();
   font.setPixelSize(std::clamp(qRound(height * text_->font->em() / reach), 9, 200));
   editor_->setFont(font);
-  QRect field(QPoint(), QSize(std::max(place.width() + 60, 160), editor_->sizeHint().height()));
+  constexpr int kAround = 4, kRoom = 60, kLeast = 160;
+  const int typed = QFontMetrics(font).horizontalAdvance(editor_->text());
+  const int window = editor_->parentWidget()->width() - place.left() - kAround;
+  QRect field(QPoint(), QSize(std::max({place.width() + kRoom, std::min(typed + kRoom, window), kLeast}),
+                              editor_->sizeHint().height()));
   field.moveCenter(place.center());
-  field.moveLeft(place.left() - 4);
+  field.moveLeft(place.left() - kAround);
   editor_->setGeometry(field);
 }
 
@@ -173,15 +189,13 @@ void TextTool::open(int index, DKText* text, QPoint client) {
   text_ = text;
   place_ = placeFor(view, index, *text, client);
   editor_ = new QLineEdit(QString::fromStdU16String(dkTextGetString(text)), view.viewport());
-  QFont font;
-  if (const DKName name = text->font->baseFont())
-    font.setFamily(QString::fromUtf8(stripSubsetTag(name->view()).data()).section(u'-', 0, 0).section(u',', 0, 0));
-  editor_->setFont(font);
+  editor_->setFont(lettersLike(*text->font));
   placeEditor();
   QObject::connect(editor_, &QLineEdit::returnPressed, editor_, [this] { close(true); });
   QObject::connect(editor_, &QLineEdit::textEdited, editor_, [this, length = editor_->text().size()]() mutable {
     const qsizetype before = std::exchange(length, editor_->text().size());
     if (GetTalvekPreferences().smartQuotes && length == before + 1) curlQuote(*editor_, text_->font);
+    placeEditor();
   });
   auto* escape = new QShortcut(Qt::Key_Escape, editor_);
   escape->setContext(Qt::WidgetShortcut);
