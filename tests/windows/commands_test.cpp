@@ -230,6 +230,16 @@ TEST_F(Commands, TextIsReplaced) {
   ASSERT_TRUE(run(57643));
   EXPECT_EQ(text(0) + text(1), "old one and old one olderold") << "one step for Undo";
   dialog.reject();
+
+  click("replace");
+  frame().EditTextAt(view().DocToClient(view().column().FromPage(0, {15, 73}).toPoint()));
+  auto* typed = view().viewport()->findChild<QLineEdit*>();
+  ASSERT_TRUE(typed);
+  typed->setText("this is old");
+  click("replace");
+  EXPECT_EQ(text(0), "this is old older") << "what was typed meanwhile comes first";
+  click("replace");
+  EXPECT_EQ(text(0), "this is new older");
 }
 
 TEST_F(Commands, EveryFormCanBeLaidOut) {

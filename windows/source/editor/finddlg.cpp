@@ -167,6 +167,7 @@ void CFindDialog::show(int page, std::size_t match) {
 // The match that is shown, and then on to the next one; without one it only finds.
 void CFindDialog::replace() {
   if (!replacing_) return Open(true);
+  if (!frame_.GetSevoView().LeaveEditingState()) return;  // what was typed on the page may change its matches
   const bool shown = page_ >= 0 && !matches_.empty() && getSearch() == search_;
   if (!shown) return FindNext();
   if (!frame_.MayEditPage(page_)) return;
@@ -204,19 +205,20 @@ int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, i
     found.clear();
   }
   const int before = replaced;
-  for (auto range = found.rbegin(); range != found.rend(); ++range) {
-    if (!dkPageTextReplace(page, text, *range, replacement)) {
+  int error = 0;
+  for (auto range = found.rbegin(); range != found.rend() && !error; ++range) {
+    if (!dkPageTextReplace(page, text, *range, replacement))
       ++replaced;
-      continue;
-    }
-    if (vnkErrorCode() != VNK_NOT_IN_SCOPE) return vnkErrorCode();
-    ++left;
+    else if (vnkErrorCode() == VNK_NOT_IN_SCOPE)
+      ++left;
+    else
+      error = vnkErrorCode();
   }
   if (replaced > before)
     frame_.PageEdited(index);
   else
     frame_.GetSevoView().ReleasePage(index);
-  return 0;
+  return error;
 }
 
 void CFindDialog::replaceAll() {
