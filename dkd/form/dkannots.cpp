@@ -281,7 +281,8 @@ istr dkAnnotGetDisplayText(const DKDict* annot, DKAnnotPrefix prefix) {
   istr text;
   if (shown) text = utf8toistr(shown->view()) + u": ";
   text += subtype == DKN.Link ? utf8toistr(dkDictReadLink(annot->doc, annot).target) : dkAnnotGetContents(annot);
-  std::erase_if(text, [](ichar c) { return c < 0x20; });
+  std::replace_if(
+      text.begin(), text.end(), [](ichar c) { return c < 0x20; }, u' ');
   return text;
 }
 

@@ -56,7 +56,7 @@ TEST(Annots, ANoteKeepsAllThatWasSet) {
   EXPECT_EQ(dkAnnotGetBorderWidth(note).width, 3);
   EXPECT_EQ(dkAnnotGetTitle(note), u"Zoë");
   EXPECT_EQ(dkAnnotGetContents(note), u"Прочти\nэто");
-  EXPECT_EQ(dkAnnotGetDisplayText(note, DKAnnotPrefix::Subtype), u"Text: Прочтиэто");
+  EXPECT_EQ(dkAnnotGetDisplayText(note, DKAnnotPrefix::Subtype), u"Text: Прочти это");
 
   // With its window it leaves the page and the file.
   const DKRef ref = note->ref;

@@ -18,6 +18,7 @@
 #include "dkd/font/dkfontremap.h"
 #include "dkd/form/dkannots.h"
 #include "dkd/form/dkbookmark.h"
+#include "dkd/object/dknames.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkarrows.h"
@@ -1045,6 +1046,37 @@ TEST_F(Commands, AnotherLanguageCanBeTakenBackBeforeTheNextStart) {
   EXPECT_STREQ(GetNextUILanguage().code, "deu");
   answering({choose("Deutsch", "English")}, [&] { EXPECT_TRUE(run(3185)); });
   EXPECT_STREQ(GetNextUILanguage().code, "en");
+TEST_F(Commands, AnEditedCommentKeepsItsLines) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(2, "<</Type/Pages/Kids[5 0 R]/Count 1/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Text/Rect[10 10 30 30]/Contents(One\\nTwo)/RC(<p>One</p><p>Two</p>)>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("lines.pdf", pdf.File()))));
+  ASSERT_TRUE(run(4479));
+  auto* tree = frame().GetPane(4479)->findChild<QTreeWidget*>();
+  const auto type = [&](const char* text) {
+    QTreeWidgetItem* row = tree->topLevelItem(0)->child(0)->child(0);
+    tree->setCurrentItem(row);
+    tree->editItem(row);
+    auto* editor = tree->findChild<QLineEdit*>();
+    ASSERT_TRUE(editor);
+    editor->end(false);
+    QTest::keyClicks(editor, text);
+    QTest::keyClick(editor, Qt::Key_Return);
+    QTest::qWait(5);
+  };
+  const auto annot = [&] { return dkPageGetAnnot(view().GetCurrentDKPage(), 0); };
+  GetRestrictions().SetWorkMode(WorkMode::Commenting);
+  type(" more");
+  EXPECT_EQ(dkAnnotGetContents(annot()), u"One\nTwo more");
+  EXPECT_FALSE(dkDictFind(annot(), DKN.RC)) << "where others would find the old text";
+  GetRestrictions().SetWorkMode(WorkMode::Viewing);
+  EXPECT_NE(messageOf([&] { type(" still"); }), "");
+  EXPECT_EQ(dkAnnotGetContents(annot()), u"One\nTwo more");
+  GetRestrictions().SetWorkMode(WorkMode::Editing);
+  frame().GetPane(4479)->hide();
+}
+
 }
 
 TEST_F(Commands, AChosenColourStaysInTheInksOfTheOldOne) {

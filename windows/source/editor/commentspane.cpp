@@ -2,6 +2,7 @@
 
 #include <QPainter>
 #include <QShortcut>
+#include <QStyledItemDelegate>
 #include <QToolBar>
 #include <QTreeWidget>
 #include <QVBoxLayout>
@@ -14,13 +15,12 @@
 #include "platform/resource.h"
 #include "sevo/appservices.h"
 #include "sevo/mainframe.h"
-#include "sevo/restrictions.h"
 #include "sevo/view.h"
 #include "utils/msgbox.h"
 
 namespace {
 
-constexpr int kAnnot = Qt::UserRole, kPage = Qt::UserRole + 1;
+constexpr int kAnnot = Qt::UserRole, kPage = Qt::UserRole + 1, kNamed = Qt::UserRole + 2;
 constexpr int kDelete = 40015;
 
 DKDict* annotOf(const QTreeWidgetItem* row) {
@@ -45,11 +45,25 @@ QIcon colourIcon(const DKDict* annot) {
   return picture;
 }
 
-bool mayEdit() {
-  const CMainFrame* frame = GetMainFrame();
-  return frame->IsDocumentOpen() && dkDocIsAllowed(GetActiveDKDoc(), DK_PERM_ANNOTATE) &&
-         GetRestrictions().GetWorkMode() == WorkMode::Editing;
+QString toQt(const istr& text) {
+  return QString::fromStdU16String(text);
 }
+
+// The row holds the whole text, so that an edit keeps its lines.
+void showText(QTreeWidgetItem& row) {
+  const DKDict* annot = annotOf(&row);
+  const QString contents = toQt(dkAnnotGetContents(annot));
+  const bool named = row.data(0, kNamed).toBool();
+  const QString text = named ? toQt(dkAnnotGetDisplayText(annot, DKAnnotPrefix::SubtypeOrStamp)) : contents;
+  row.setText(0, text.trimmed().isEmpty() ? toQt(utf8toistr(dkDictGetName(annot, DKN.Subtype)->view())) : text);
+  row.setToolTip(0, Qt::convertFromPlainText(contents));
+}
+
+class InOneLine : public QStyledItemDelegate {
+ public:
+  using QStyledItemDelegate::QStyledItemDelegate;
+  QString displayText(const QVariant& value, const QLocale&) const override { return value.toString().simplified(); }
+};
 
 }  // namespace
 
@@ -70,6 +84,7 @@ CommentsPane::CommentsPane(CMainFrame& frame)
   tree_->setHeaderHidden(true);
   tree_->setUniformRowHeights(true);
   tree_->setFrameShape(QFrame::NoFrame);
+  tree_->setItemDelegate(new InOneLine(tree_));
   tree_->setEditTriggers(QAbstractItemView::DoubleClicked | QAbstractItemView::EditKeyPressed);
   auto* remove = new QShortcut(Qt::Key_Delete, tree_);
   remove->setContext(Qt::WidgetShortcut);
@@ -77,7 +92,7 @@ CommentsPane::CommentsPane(CMainFrame& frame)
   connect(tree_, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* row) {
     if (!filling_) goTo(row);
   });
-  connect(tree_, &QTreeWidget::itemChanged, this, [this](QTreeWidgetItem* row) {
+  connect(tree_, &QTreeWidget::itemChanged, this, [this](const QTreeWidgetItem* row) {
     if (!filling_) changeText(row);
   });
   connect(this, &QDockWidget::visibilityChanged, this, [this](bool visible) {
@@ -105,7 +120,7 @@ void CommentsPane::fill() {
       if (!isComment(annot)) continue;
       const std::string_view kind = dkDictGetName(annot, DKN.Subtype)->view();
       comments.push_back({annot, number, QString::fromUtf8(kind.data(), static_cast<qsizetype>(kind.size())),
-                          QString::fromStdU16String(dkAnnotGetTitle(annot)).simplified()});
+                          toQt(dkAnnotGetTitle(annot)).simplified()});
     }
   }
   filling_ = true;
@@ -138,14 +153,12 @@ void CommentsPane::addGroup(const char* title, std::vector<Comment> comments, QS
   for (const Comment& each : comments) {
     if (!group || group->text(0) != nameOf(each)) group = new QTreeWidgetItem(top, {nameOf(each)});
     const bool stamp = each.kind == u"Stamp";
-    const istr text =
-        dkAnnotGetDisplayText(each.annot, stamp || withKind ? DKAnnotPrefix::SubtypeOrStamp : DKAnnotPrefix::None);
-    const QString shown = QString::fromStdU16String(text).simplified();
-    auto* row = new QTreeWidgetItem(group, {shown.isEmpty() ? each.kind : shown});
+    auto* row = new QTreeWidgetItem(group);
     row->setIcon(0, colourIcon(each.annot));
-    row->setToolTip(0, Qt::convertFromPlainText(QString::fromStdU16String(dkAnnotGetContents(each.annot))));
     row->setData(0, kAnnot, QVariant::fromValue(static_cast<void*>(each.annot)));
     row->setData(0, kPage, each.page);
+    row->setData(0, kNamed, stamp || withKind);
+    showText(*row);
     if (!stamp && !withKind && hasOwnText(each.annot)) row->setFlags(row->flags() | Qt::ItemIsEditable);
   }
 }
@@ -174,22 +187,28 @@ void CommentsPane::paint(QPainter& painter, int page) const {
 }
 
 // The same comment stands in other groups too.
-void CommentsPane::changeText(QTreeWidgetItem* row) {
+void CommentsPane::changeText(const QTreeWidgetItem* row) {
   DKDict* annot = annotOf(row);
-  const istr text = row->text(0).toStdU16String();
-  if (annot && mayEdit() && text != dkAnnotGetContents(annot)) {
+  if (!annot) return;
+  if (frame_.GetActiveDocument().CheckPermission(DK_PERM_ANNOTATE)) {
     RememberForUndo("Edit Comment");
-    dkDictSetText(annot, DKN.Contents, text);
+    dkDictSetText(annot, DKN.Contents, row->text(0).toStdU16String());
+    dkDictRemove(annot, DKN.RC);  // other programs would still show the old text from there
     dkDocSetModified(GetActiveDKDoc());
     frame_.UpdateDocumentIndicators();
+  } else {  // the reason is told when the row is done with its change
+    const auto tellWhy = [this] { frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE); };
+    QMetaObject::invokeMethod(this, tellWhy, Qt::QueuedConnection);
   }
-  // Not before the row is done with its change.
-  QMetaObject::invokeMethod(
-      this, [this] { Refresh(); }, Qt::QueuedConnection);
+  filling_ = true;
+  for (QTreeWidgetItemIterator each(tree_); *each; ++each) {
+    if (annotOf(*each) == annot) showText(**each);
+  }
+  filling_ = false;
 }
 
 void CommentsPane::OnUpdateDelete(CCmdUI& ui) {
-  ui.Enable(mayEdit() && isVisible() && tree_->currentItem());
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_ANNOTATE) && isVisible() && tree_->currentItem());
 }
 
 // One comment, or all of a group.

@@ -25,7 +25,7 @@ class CommentsPane : public CDockablePane {
   void fill();
   void addGroup(const char* title, std::vector<Comment> comments, QString (*nameOf)(const Comment&), bool withKind);
   void goTo(const QTreeWidgetItem* row);
-  void changeText(QTreeWidgetItem* row);
+  void changeText(const QTreeWidgetItem* row);
   void paint(QPainter& painter, int page) const;
   void OnDelete();
   void OnUpdateDelete(CCmdUI& ui);
