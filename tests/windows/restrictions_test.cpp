@@ -74,6 +74,20 @@ TEST_F(Restrictions, ChangesThatNeedApprovalAreMarkedUntilTheyHaveIt) {
   EXPECT_TRUE(isWhite());
 }
 
+TEST_F(Restrictions, TheirDialogChangesADocumentOnlyWhenSomethingWasChosen) {
+  open("plain.pdf", PdfBuilder::Page(""));
+  answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { EXPECT_TRUE(run(3006)); });
+  EXPECT_FALSE(document().IsModified());
+  const auto choose = [](QDialog& dialog) {
+    dialog.findChild<QAbstractButton*>("LockLeft")->click();
+    dialog.accept();
+  };
+  answering({choose}, [&] { EXPECT_TRUE(run(3006)); });
+  EXPECT_TRUE(dkDocGetUserRestriction(document().GetDKDoc(), "LockLeft"));
+  ASSERT_TRUE(run(57643));
+  EXPECT_FALSE(dkDocGetUserRestriction(document().GetDKDoc(), "LockLeft"));
+}
+
 TEST_F(Restrictions, AnEditionOpensOnlyItsOwnDocuments) {
   const QString path = QString::fromStdString(pagesFile("foreign.pdf", 1));
   configure("<NeedRestrictions>true</NeedRestrictions><NoUserRestrictionsMsg>Not one of ours</NoUserRestrictionsMsg>");

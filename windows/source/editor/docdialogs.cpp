@@ -197,6 +197,10 @@ UserConfigDialog::UserConfigDialog(DKDoc* doc, QWidget* parent) : CDialog("UserR
 }
 
 void UserConfigDialog::OnOK() {
+  const auto isChanged = [this](const char* name) {
+    return Item<QCheckBox>(name)->isChecked() != dkDocGetUserRestriction(doc_, name);
+  };
+  if (std::none_of(std::begin(kRestrictions), std::end(kRestrictions), isChanged)) return CDialog::OnOK();
   RememberForUndo("User Restrictions");
   for (const char* name : kRestrictions) dkDocSetUserRestriction(doc_, name, Item<QCheckBox>(name)->isChecked());
   dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_, "NoSystemFonts");
