@@ -230,7 +230,6 @@ TEST_F(Commands, TextIsReplaced) {
   EXPECT_EQ(text(1), "new");
   ASSERT_TRUE(run(57643));
   EXPECT_EQ(text(0) + text(1), "old one and old one olderold") << "one step for Undo";
-  dialog.reject();
 
   click("replace");
   frame().EditTextAt(view().DocToClient(view().column().FromPage(0, {15, 73}).toPoint()));
@@ -241,6 +240,7 @@ TEST_F(Commands, TextIsReplaced) {
   EXPECT_EQ(text(0), "this is old older") << "what was typed meanwhile comes first";
   click("replace");
   EXPECT_EQ(text(0), "this is new older");
+  dialog.reject();
 }
 
 TEST_F(Commands, EveryFormCanBeLaidOut) {
@@ -346,6 +346,20 @@ TEST_F(Commands, ObjectCommandsChangeTheSelection) {
   EXPECT_NEAR(objects()[1]->bbox.width(), 40, 1);
   for (int steps = 0; steps < 6; ++steps) EXPECT_TRUE(run(57643));
   EXPECT_NEAR(objects()[0]->bbox.top, 30, 1);
+}
+
+TEST_F(Commands, LinesAreScaledWithTheirObjectOrKeepTheirWidth) {
+  ASSERT_TRUE(frame().OpenFile(
+      QString::fromStdString(folder().write("lines.pdf", PdfBuilder::Page("4 w 40 20 m 80 20 l 80 60 l S").File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  const auto width = [&] { return dkVisGetLineWidth(dkPageGetContent(view().GetCurrentDKPage())->root->first); };
+  answering({fill({{"width", 200}})}, [&] { EXPECT_TRUE(run(3023)); });
+  EXPECT_NEAR(width(), 8, 0.01);
+  answering({fill({{"width", 50}, {"lineWidth", 0}})}, [&] { EXPECT_TRUE(run(3023)); });
+  EXPECT_NEAR(width(), 8, 0.01);
+  answering({fill({{"width", 50}, {"lineWidth", 1}})}, [&] { EXPECT_TRUE(run(3023)); });
+  EXPECT_NEAR(width(), 4, 0.01) << "the choice was remembered";
 }
 
 TEST_F(Commands, ObjectsInOnePlaceAreDistributedToo) {
@@ -1032,20 +1046,6 @@ TEST_F(Commands, CommentsAreListedChangedAndDeleted) {
   frame().GetPane(4479)->hide();
 }
 
-TEST_F(Commands, AnotherLanguageCanBeTakenBackBeforeTheNextStart) {
-  const auto choose = [](const char* shown, const char* wanted) {
-    return [=](QDialog& dialog) {
-      dialog.findChild<QListWidget*>()->setCurrentRow(0);
-      auto* languages = dialog.findChild<QComboBox*>("language");
-      EXPECT_EQ(languages->currentText(), shown);
-      languages->setCurrentText(wanted);
-      dialog.accept();
-    };
-  };
-  answering({choose("English", "Deutsch"), press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(3185)); });
-  EXPECT_STREQ(GetNextUILanguage().code, "deu");
-  answering({choose("Deutsch", "English")}, [&] { EXPECT_TRUE(run(3185)); });
-  EXPECT_STREQ(GetNextUILanguage().code, "en");
 TEST_F(Commands, AnEditedCommentKeepsItsLines) {
   PdfBuilder pdf = PdfBuilder::Page("");
   pdf.Replace(2, "<</Type/Pages/Kids[5 0 R]/Count 1/MediaBox[0 0 200 100]>>");
@@ -1077,6 +1077,20 @@ TEST_F(Commands, AnEditedCommentKeepsItsLines) {
   frame().GetPane(4479)->hide();
 }
 
+TEST_F(Commands, AnotherLanguageCanBeTakenBackBeforeTheNextStart) {
+  const auto choose = [](const char* shown, const char* wanted) {
+    return [=](QDialog& dialog) {
+      dialog.findChild<QListWidget*>()->setCurrentRow(0);
+      auto* languages = dialog.findChild<QComboBox*>("language");
+      EXPECT_EQ(languages->currentText(), shown);
+      languages->setCurrentText(wanted);
+      dialog.accept();
+    };
+  };
+  answering({choose("English", "Deutsch"), press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(3185)); });
+  EXPECT_STREQ(GetNextUILanguage().code, "deu");
+  answering({choose("Deutsch", "English")}, [&] { EXPECT_TRUE(run(3185)); });
+  EXPECT_STREQ(GetNextUILanguage().code, "en");
 }
 
 TEST_F(Commands, AChosenColourStaysInTheInksOfTheOldOne) {

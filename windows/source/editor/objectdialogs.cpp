@@ -29,6 +29,7 @@ CRotateObjectDialog::CRotateObjectDialog(QWidget* parent) : CDialog("RotateObjec
 CScaleObjectDialog::CScaleObjectDialog(bool proportional, QWidget* parent) : CDialog("ScaleObjects", parent) {
   Bind("width", width);
   Bind("height", height);
+  Bind("lineWidth", lineWidth, "lineWidth");
   if (proportional)
     Bind("tied", tied_);
   else

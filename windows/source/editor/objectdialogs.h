@@ -27,6 +27,7 @@ class CScaleObjectDialog : public CDialog {
   /// `proportional`: the two always go together.
   CScaleObjectDialog(bool proportional, QWidget* parent);
   double width = 100, height = 100;  ///< percent
+  bool lineWidth = true;             ///< lines grow with their object
 
  private:
   bool tied_ = true;

@@ -144,7 +144,8 @@ void ObjectCommands::OnScale() {
   const double x = dialog.width / 100, y = dialog.height / 100;
   const QPointF p = tool_.GetBounds().center();
   const DKMatrix scale{x, 0, 0, y, p.x() * (1 - x), p.y() * (1 - y)};
-  tool_.TransformEach("Scale Objects", [=](const DKVisual*) { return scale; });
+  tool_.TransformEach(
+      "Scale Objects", [=](const DKVisual*) { return scale; }, dialog.lineWidth);
 }
 
 // To the front or the back of the group that an object lies in, or one step there. Selected objects keep their order

@@ -427,14 +427,14 @@ bool ObjectTool::EditPage(int index, const char* name, const std::function<int(D
   return !error;
 }
 
-// Lines grow with their object.
-void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor) {
+void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor,
+                               bool scaleLines) {
   const DKMatrix toShown = page() ? dkPageGetMatrix(page()) : DKMatrix();
   DKMatrix back;
   if (!calcInverseMatrix(back, toShown)) return;
   Edit(name, [&](DKPage* page, DKVisual* each) {
     const DKMatrix shown = KeepLockedEdges(matrixFor(each), dkQuadTransform(dkVisGetQuad(each), toShown));
-    const double lineScale = std::sqrt(std::abs(shown.a * shown.d - shown.b * shown.c));
+    const double lineScale = scaleLines ? std::sqrt(std::abs(shown.a * shown.d - shown.b * shown.c)) : 1;
     return dkVisualTransform(page, each, dkMatrixConcat(dkMatrixConcat(toShown, shown), back), lineScale);
   });
 }

@@ -45,8 +45,9 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   bool Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change);
   /// The same for a change of the page as a whole.
   bool EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change);
-  /// The same for movements, in points of the page as it is shown.
-  void TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor);
+  /// The same for movements, in points of the page as it is shown. Lines grow with their object, or keep their width.
+  void TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor,
+                     bool scaleLines = true);
 
   /// Some documents let no text be made larger or smaller.
   bool MayScale() const;
