@@ -9,6 +9,7 @@
 #include <QListWidget>
 #include <QPushButton>
 
+#include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkredact.h"
 #include "dkd/form/dkbookmark.h"
@@ -166,6 +167,7 @@ TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
   dkDocDeletePages(document().GetDKDoc(), 0, 0);
   dkDocSetModified(document().GetDKDoc());
   frame().PagesChanged(0);
+  const std::string backup = folder().write("kept backup.pdf", "older");
   QString message;
   {
     const FullDisk full(1000);
@@ -173,7 +175,7 @@ TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
   }
   EXPECT_TRUE(message.contains("kept.pdf") && message.contains("File too large")) << message.toStdString();
   EXPECT_EQ(readWholeFile(path), before);
-  EXPECT_FALSE(vnkFileExists(folder().file("kept backup.pdf"))) << "there is nothing that it would keep";
+  EXPECT_EQ(readWholeFile(backup), "older") << "it stays until there is something newer to keep";
   EXPECT_TRUE(document().IsModified());
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 39);
 
@@ -182,7 +184,8 @@ TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
   EXPECT_EQ(document().GetPathName().toStdString(), path);
   EXPECT_TRUE(document().DoSave()) << "the next try finds everything in place";
   EXPECT_FALSE(document().IsModified());
-  EXPECT_EQ(readWholeFile(folder().file("kept backup.pdf")), before);
+  EXPECT_EQ(readWholeFile(backup), before);
+  EXPECT_FALSE(vnkFileExists(folder().file(".kept.pdf.dovra-backup")));
 }
 
 TEST_F(Files, ABackupIsKeptAndUnsavedChangesAreAskedAbout) {
@@ -202,6 +205,25 @@ TEST_F(Files, ABackupIsKeptAndUnsavedChangesAreAskedAbout) {
   answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(3212)); });
   EXPECT_EQ(pageWidths(), (std::vector{2, 3})) << "reverted to what was saved";
   EXPECT_FALSE(document().IsModified());
+}
+
+TEST_F(Files, ChangesWithoutAnUndoStepAreCopiedForRecoveryToo) {
+  const std::string path = pagesFile("watched.pdf", 1), copy = dkDocAutosavePath(path);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  TalvekPreferences& preferences = GetTalvekPreferences();
+  const int interval = std::exchange(preferences.autoSaveInterval, 0);
+  preferences.doAutoSave = true;
+  for (int times = 0; times < 2; ++times) {
+    dkDocSetModified(document().GetDKDoc());
+    document().CheckAutoSave();
+    EXPECT_TRUE(vnkFileExists(copy));
+    vnkUnlink(copy);
+    document().CheckAutoSave();
+    EXPECT_FALSE(vnkFileExists(copy)) << "nothing has changed since";
+    ASSERT_TRUE(document().DoSave());
+  }
+  preferences.doAutoSave = false;
+  preferences.autoSaveInterval = interval;
 }
 
 TEST_F(Files, FilesInAFolderAreReplacedOnlyWhenTheUserSaysSo) {

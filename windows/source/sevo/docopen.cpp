@@ -169,6 +169,7 @@ void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path
   if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
   doc_ = std::move(doc);
   path_ = path;
+  autoSavedEdits_ = -1;
   dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_.get(), "NoSystemFonts");
   if (how != Load::Again) {
     undo_.clear();

@@ -27,17 +27,26 @@ namespace {
 
 constexpr int kBackupNumbers = 10;
 
-// "Report backup.pdf" beside the file; with a number when the old backup cannot be deleted. Empty when all are held.
-std::string makeBackupName(const std::string& path) {
+// Where the old file waits until the new one is written: the last backup stays until then.
+std::string waitingName(const std::string& path) {
+  std::string folder, name;
+  splitPath(path, folder, name);
+  return vnkPathJoin(folder, "." + name.substr(0, 200) + ".dovra-backup");
+}
+
+// Makes the file that waits "Report backup.pdf"; with a number when the old backup cannot be replaced.
+int placeBackup(const std::string& path) {
   std::string folder, name, stem, extension;
   splitPath(path, folder, name);
   splitExtension(name, stem, extension);
+  int error = 0;
   for (int number = 0; number <= kBackupNumbers; ++number) {
     const std::string digits = number == 0 ? "" : number < 10 ? "0" + std::to_string(number) : std::to_string(number);
     const std::string backup = vnkPathJoin(folder, stem + " backup" + digits + "." + extension);
-    if (!vnkFileExists(backup) || vnkUnlink(backup) == 0) return backup;
+    error = vnkRename(backup, waitingName(path));
+    if (!error) break;
   }
-  return {};
+  return error;
 }
 
 // The bytes that a file holds now, which stay readable when another file takes its place.
@@ -112,16 +121,14 @@ bool CTalvekSevoDoc::confirmBackup() {
   return box.clickedButton() == without || box.clickedButton() == with;
 }
 
-// `backup` gets its name, when there is one. Returns 0 or an error code.
-int CTalvekSevoDoc::backupOnSave(std::string& backup) const {
+// `kept` tells whether there is an old file that can become the backup. Returns 0 or an error code.
+int CTalvekSevoDoc::backupOnSave(bool& kept) const {
   const std::string path = path_.toStdString();
   if (!GetTalvekPreferences().backupOnSave || !vnkFileExists(path)) return 0;
   SetStatusText(translated("Creating Backup..."));
-  const std::string name = makeBackupName(path);
-  if (name.empty()) return vnkErrorOr(VNK_BAD_FILENAME);
-  if (const int error = vnkKeepFile(path, name)) return error;
-  backup = name;
-  return 0;
+  const int error = vnkKeepFile(path, waitingName(path));
+  kept = error == 0;
+  return error;
 }
 
 int CTalvekSevoDoc::writeFile(const std::string& target, const DKSaveOptions& options) {
@@ -148,22 +155,23 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
   const std::string target = path.toStdString();
   if (IsApprovalLocked(doc_.get()))
     showMessage(translated("This document requires approval and will be saved with a watermark"));
-  std::string backup;
+  bool kept = false;
   QString noBackup;  // why there is none
   if (path == path_) {
     if (!confirmBackup()) return false;
-    if (backupOnSave(backup)) noBackup = lastErrorText();
+    if (backupOnSave(kept)) noBackup = lastErrorText();
   }
   if (!savesTemplate_) dkDocClearTemplate(doc_.get());
 
   const std::shared_ptr<VNKSource> previous = holdContent(target);
   const int error = writeFile(target, options);
+  if (kept) {
+    const VNKErrorGuard guard;
+    if (!error && placeBackup(target)) noBackup = lastErrorText();
+    vnkUnlink(waitingName(target));  // after an error the document itself is what it was
+  }
   SetStatusText({});
   if (error) {
-    if (!backup.empty()) {  // the document itself is what it was
-      const VNKErrorGuard guard;
-      vnkUnlink(backup);
-    }
     showErrorMessage(translated("Error saving document: %1\n\nThe file on the disk has not been changed.").arg(path));
     return false;
   }

@@ -101,7 +101,7 @@ class CTalvekSevoDoc : public QObject {
   bool hasShortPassword();
   QString askSaveName();
   bool confirmBackup();
-  int backupOnSave(std::string& backup) const;
+  int backupOnSave(bool& kept) const;
   int writeFile(const std::string& target, const DKSaveOptions& options);
   int markForApproval() const;
   int openAgain(const std::function<int(istrview password)>& open);
@@ -122,5 +122,6 @@ class CTalvekSevoDoc : public QObject {
   int rememberedPage_ = -1;
   bool savesTemplate_ = false;
   QElapsedTimer lastAutoSave_;
-  int edits_ = 0, autoSavedEdits_ = 0;  ///< since the program began, and how many of them the last copy had
+  int edits_ = 0,
+      autoSavedEdits_ = -1;  ///< since the program began, and how many of them the last copy had; -1: no copy
 };

@@ -47,7 +47,6 @@ void CTalvekSevoDoc::ForgetUndoStep() {
 
 void CTalvekSevoDoc::Undo() {
   if ((leaveEditingState && !leaveEditingState()) || undo_.empty()) return;
-  ++edits_;
   const UndoStep step = std::move(undo_.back());
   undo_.pop_back();
   std::unique_ptr<DKDoc> before = step.states->Take();
