@@ -723,10 +723,14 @@ TEST_F(Commands, SidesAreCutOffAsThePageIsShown) {
     EXPECT_EQ(SetMargins(document().GetDKDoc(), {1}, {5, 6, 7, 8}), 0);
     EXPECT_EQ(GetMargins(page), QMarginsF(5, 6, 7, 8)) << quadrants;
   }
-  EXPECT_NE(CropPages(document().GetDKDoc(), {1}, {100, 100, 100, 100}), 0);
-  EXPECT_NE(SetMargins(document().GetDKDoc(), {1}, {100, 100, 100, 100}), 0);
   EXPECT_EQ(RemoveCrop(document().GetDKDoc(), {1}), 0);
   EXPECT_EQ(GetCropInsets(page), QMarginsF());
+  dkPageSetRotation(page, 0);
+  const QMarginsF margins = GetMargins(page);
+  EXPECT_NE(CropPages(document().GetDKDoc(), {1, 0}, {60, 0, 60, 0}), 0) << "the other page is narrower";
+  EXPECT_NE(SetMargins(document().GetDKDoc(), {1, 0}, {60, 0, 60, 0}), 0);
+  EXPECT_EQ(GetCropInsets(page), QMarginsF()) << "none is changed when one cannot be";
+  EXPECT_EQ(GetMargins(page), margins);
 }
 
 TEST_F(Commands, DocumentsAreSplitAndJoinedAgain) {

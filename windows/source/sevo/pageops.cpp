@@ -129,6 +129,22 @@ bool inset(const DKPage* page, const QMarginsF& shown, Rect& box) {
   return box.right - box.left >= 1 && box.top - box.bottom >= 1;
 }
 
+// Gives pages a box within another one. Where that is impossible for one page, all stay as they are.
+int setInside(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& sides, Rect DKPage::*outer,
+              void (*set)(DKPage* page, const Rect& box)) {
+  int error = 0;
+  for (const bool checked : {false, true}) {
+    if (error) break;
+    error = changePages(doc, pages, [&](DKPage* page) {
+      Rect box = page->*outer;
+      if (!inset(page, sides, box)) return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing would be left of the page");
+      if (checked) set(page, box);
+      return 0;
+    });
+  }
+  return error;
+}
+
 }  // namespace
 
 QMarginsF GetCropInsets(const DKPage* page) {
@@ -136,12 +152,7 @@ QMarginsF GetCropInsets(const DKPage* page) {
 }
 
 int CropPages(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& cut) {
-  return changePages(doc, pages, [&](DKPage* page) {
-    Rect box = page->mediaBox;
-    if (!inset(page, cut, box)) return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing would be left of the page");
-    dkPageSetCropBox(page, box);
-    return 0;
-  });
+  return setInside(doc, pages, cut, &DKPage::mediaBox, dkPageSetCropBox);
 }
 
 QMarginsF GetMargins(const DKPage* page) {
@@ -149,12 +160,7 @@ QMarginsF GetMargins(const DKPage* page) {
 }
 
 int SetMargins(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& margins) {
-  return changePages(doc, pages, [&](DKPage* page) {
-    Rect box = page->cropBox;
-    if (!inset(page, margins, box)) return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing would be left of the page");
-    dkPageSetMarginRect(page, box);
-    return 0;
-  });
+  return setInside(doc, pages, margins, &DKPage::cropBox, dkPageSetMarginRect);
 }
 
 int AutoCrop(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress) {
