@@ -4,6 +4,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QMimeData>
 
 FieldCommands::FieldCommands() {
   using Me = FieldCommands;
@@ -24,12 +25,13 @@ QLineEdit* FieldCommands::GetField() {
 void FieldCommands::OnUpdate(CCmdUI& ui) {
   const QLineEdit* field = GetField();
   if (!field) return ui.Enable(false);
+  const QMimeData* copied = QApplication::clipboard()->mimeData();  // to fetch the text itself could take long
   switch (ui.m_nID) {
     case 57635:
       return ui.Enable(field->hasSelectedText() && !field->isReadOnly());
     case 57637:
     case 4723:
-      return ui.Enable(!field->isReadOnly() && !QApplication::clipboard()->text().isEmpty());
+      return ui.Enable(!field->isReadOnly() && copied && copied->hasText());
     case 3203:
       return ui.Enable(!field->text().isEmpty());
     default:

@@ -204,7 +204,6 @@ TEST_F(Commands, TextIsFoundAndShown) {
   EXPECT_EQ(search("two"), "'two' was not found.");
 }
 
-// A fault in a form ends the program.
 TEST_F(Commands, TextIsReplaced) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (old and old) Tj 0 -20 Td (older) Tj ET", fonts);
@@ -243,6 +242,7 @@ TEST_F(Commands, TextIsReplaced) {
   dialog.reject();
 }
 
+// A fault in a form ends the program.
 TEST_F(Commands, EveryFormCanBeLaidOut) {
   const QStringList forms = QDir(":/forms").entryList({"*.txt"});
   EXPECT_GT(forms.size(), 30);
@@ -803,12 +803,12 @@ TEST_F(Commands, AWorkModeGreysWhatItDoesNotAllow) {
 }
 
 TEST_F(Commands, WhatAProtectedDocumentForbidsIsGrey) {
-  const PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f 60 0 50 50 re f");
+  const PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f 60 0 50 50 re f 0 60 m 50 60 l S");
   const QString path = QString::fromStdString(folder().write("protected.pdf", pdf.File()));
   ASSERT_TRUE(frame().OpenFile(path));
   ASSERT_TRUE(run(3163));
   ASSERT_TRUE(run(3203));
-  const int changes[] = {3021, 3046, 3052, 3123, 3145, 3157, 3180, 3206, 3404, 4150, 4638, 57635};
+  const int changes[] = {3021, 3046, 3052, 3123, 3145, 3157, 3180, 3206, 3404, 4150, 4307, 4638, 40366, 57635};
   for (const int id : changes) EXPECT_TRUE(CommandRouter::get().IsEnabled(id) || id == 3145) << id;
   DKDoc* doc = document().GetDKDoc();
   dkDocSetEncryptionVersion(doc, 5);

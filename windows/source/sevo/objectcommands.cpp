@@ -225,7 +225,8 @@ void ObjectCommands::OnLock() {
 
 void ObjectCommands::OnUpdateUnlockAll(CCmdUI& ui) {
   DKPage* page = frame_.GetSevoView().GetCurrentDKPage();
-  ui.Enable(page && page->content && dkDocLockingAllowed(page->doc) && dkPageHasLockedObjects(page));
+  ui.Enable(page && page->content && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
+            dkDocLockingAllowed(page->doc) && dkPageHasLockedObjects(page));
 }
 
 void ObjectCommands::OnUnlockAll() {
@@ -424,7 +425,7 @@ void ObjectCommands::OnLineDash(int id) {
 }
 
 void ObjectCommands::OnUpdateLineDash(CCmdUI& ui) {
-  const std::vector<DKVisual*>& selected = tool_.selected();
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
   ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
   const std::size_t choice = static_cast<std::size_t>(ui.m_nID - 40365);
   if (choice < std::size(kDashes)) ui.SetCheck(ui.enabled() && dkVisGetLineDash(selected[0]) == kDashes[choice]);
@@ -450,7 +451,8 @@ void ObjectCommands::OnArrow(int id) {
 
 void ObjectCommands::OnUpdateArrow(CCmdUI& ui) {
   std::vector<DKPathObject*> lines;
-  for (std::size_t i = 0; i < tool_.selected().size() && lines.empty(); ++i) lines = dkVisGetLines(tool_.selected()[i]);
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  for (std::size_t i = 0; i < selected.size() && lines.empty(); ++i) lines = dkVisGetLines(selected[i]);
   ui.Enable(!lines.empty());
   const bool atStart = ui.m_nID >= kStartArrows;
   const DKArrowStyles styles = lines.empty() ? DKArrowStyles() : dkPathGetArrowStyles(lines[0]);

@@ -101,7 +101,8 @@ void ViewCommands::OnUpdateNextField(CCmdUI& ui) {
 // From the last one, as long as its page is the current one, and once round the document.
 void ViewCommands::OnNextField() {
   const int count = dkDocGetPageCount(GetActiveDKDoc()), current = view().GetCurrentPage();
-  int index = current == fieldPage_ ? field_ + 1 : 0;
+  const QString& file = frame().GetActiveDocument().GetPathName();
+  int index = std::exchange(fieldFile_, file) == file && current == fieldPage_ ? field_ + 1 : 0;
   for (int i = 0; i <= count; ++i, index = 0) {
     const int number = (current + i) % count;
     const DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);

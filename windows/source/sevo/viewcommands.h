@@ -37,5 +37,6 @@ class ViewCommands : public CCmdTarget {
   void OnCustomise();
   void OnUpdateOpen(CCmdUI& ui);
 
+  QString fieldFile_;
   int fieldPage_ = -1, field_ = -1;  ///< the field that was gone to last, by its place among the page's annotations
 };
