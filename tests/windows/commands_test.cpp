@@ -214,9 +214,12 @@ TEST_F(Commands, TextIsReplaced) {
   const auto text = [&](int page) { return istrtoUTF8(dkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text); };
   ASSERT_TRUE(run(3071));
   CFindDialog& dialog = frame().GetFindDialog();
-  dialog.findChild<QComboBox*>("text")->setEditText("old");
   dialog.findChild<QComboBox*>("replacement")->setEditText("old one");
   const auto click = [&](const char* button) { dialog.findChild<QAbstractButton*>(button)->click(); };
+  dialog.findChild<QComboBox*>("text")->setEditText("");
+  click("next");
+  EXPECT_TRUE(dialog.findChild<QComboBox*>("replacement")->isVisible()) << "without a text it goes on asking for both";
+  dialog.findChild<QComboBox*>("text")->setEditText("old");
   click("replace");  // finds the first one
   click("replace");
   EXPECT_EQ(text(0), "old one and old older");

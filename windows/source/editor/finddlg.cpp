@@ -120,7 +120,7 @@ bool CFindDialog::searchPage(int index) {
 void CFindDialog::FindNext(bool forward) {
   DKDoc* doc = GetActiveDKDoc();
   const QString typed = Item<QComboBox>("text")->currentText();
-  if (!doc || typed.isEmpty()) return Open();
+  if (!doc || typed.isEmpty()) return Open(replacing_ && isVisible());
   const DKTextSearch search = getSearch();
   const bool same = search == search_;
   search_ = search;
