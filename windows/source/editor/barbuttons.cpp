@@ -52,7 +52,7 @@ void BarButtons::addRow(QListWidget& list, const QString& item) const {
   row->setData(Qt::UserRole, item);
   const QAction* action = CommandRouter::get().Action(item.toInt());
   static const QPixmap blank = [] {
-    QPixmap picture(16, 16);  // texts stand below one another
+    QPixmap picture(64, 64);  // made as small as the icons, so that texts stand below one another
     picture.fill(Qt::transparent);
     return picture;
   }();
