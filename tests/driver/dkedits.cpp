@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -299,7 +300,9 @@ int main(int argc, char** argv) {
     else
       words.push_back(word);
   }
-  if (words.size() != 1 && words.size() != 3) return std::fputs("usage: dkedits FILE [FIRST LAST]\n", stderr), 2;
+  if (words.size() != 1 && words.size() != 3)
+    return std::fputs("usage: dkedits [--objects N] [--pictures FOLDER] FILE [FIRST LAST]\n", stderr), 2;
+  if (!pictures.empty()) std::filesystem::create_directories(pictures);
   std::unique_ptr<DKDoc> doc;
   int error = dkDocOpen(words[0], {}, doc);
   Check check(words[0], pictures);
