@@ -4,6 +4,7 @@
 #include <deque>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "dkd/content/dkpagestream.h"
 #include "dkd/document/dkobjectids.h"
@@ -101,7 +102,7 @@ class Importer {
       partial_ = true;
       return {};
     }
-    if (const DKRef same = matcher_.Find(value)) {
+    if (const DKRef same = Matcher().Find(value)) {
       list_.objects[from] = same;
       checked_.insert(from);
       return DKObj::Ref(same);
@@ -112,12 +113,28 @@ class Importer {
     return DKObj::Ref(to);
   }
 
+  // What is still to be copied is no missing object: an image whose mask follows would look like one without a mask.
   DKRef Reserve(DKRef from) {
-    const DKRef to = dkDocAddObj(target_, {});
+    DKObj pending;
+    pending.type = DKType::Word;  // which nothing is equal to
+    const DKRef to = dkDocAddObj(target_, pending);
     list_.objects[from] = to;
     checked_.insert(from);
-    mapped_.push_back(from);
+    reserved_.emplace_back(from, to);
     return to;
+  }
+
+  // Layers that came with an earlier import are still the same for what stands on them.
+  DKObjMatcher& Matcher() {
+    if (std::exchange(layersKnown_, true)) return matcher_;
+    const DKArray* layers = dkDictGetArray(dkDictGetDict(source_->catalog, DKN.OCProperties), DKN.OCGs);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(layers); ++i) {
+      const DKDict* layer = dkArrayGet(layers, i).asDict();
+      const auto known = layer ? list_.objects.find(layer->ref) : list_.objects.end();
+      if (known == list_.objects.end()) continue;
+      if (const DKDict* copy = dkDocGetObj(target_, known->second).asDict()) matcher_.Know(layer, copy);
+    }
+    return matcher_;
   }
 
   // The object that this one became already, or 0. What an earlier import brought may have been deleted since, and a
@@ -128,7 +145,7 @@ class Importer {
     if (!checked_.insert(from).second) return known->second;
     const DKObj copy = dkDocGetObj(target_, known->second);
     const bool isShared = value.type == DKType::Stream || dkDictGet(value.asDict(), DKN.Type).isName(DKN.Font);
-    const bool holds = isShared ? matcher_.IsSame(value, copy) : !copy.isNull();
+    const bool holds = isShared ? Matcher().IsSame(value, copy) : !copy.isNull();
     return holds ? known->second : 0;
   }
 
@@ -139,9 +156,12 @@ class Importer {
     if (uid && (partial_ || dkDocFindObjectByUid(target_, uid->asString()))) dkDictRemove(copy, kVKUID);
   }
 
-  // What was copied may refer to what was not: none of it may stand for itself the next time.
+  // What was copied may refer to what was not: none of it stays.
   void Forget() {
-    for (const DKRef from : mapped_) list_.objects.erase(from);
+    for (const auto& [from, to] : reserved_) {
+      list_.objects.erase(from);
+      dkXRefDeleteObj(target_, to);
+    }
   }
 
   DKObj KidsOnPages(const DKArray* kids) {
@@ -220,9 +240,11 @@ class Importer {
   ImportLists::List& list_;
   std::vector<std::pair<const DKPage*, DKRef>> pages_;
   std::deque<std::pair<DKRef, DKRef>> open_;
-  std::vector<DKRef> layers_, mapped_;
-  std::unordered_set<DKRef> checked_;  // objects of the source whose copies are known to hold
+  std::vector<DKRef> layers_;
+  std::vector<std::pair<DKRef, DKRef>> reserved_;  // all that this import copies, and the copies
+  std::unordered_set<DKRef> checked_;              // objects of the source whose copies are known to hold
   DKObjMatcher matcher_;
+  bool layersKnown_ = false;                  // to the matcher
   bool partial_ = false;                      // something of the present object stayed behind
   std::unordered_set<const DKDict*> fields_;  // annotations of the pages, and the fields that they belong to
   VNKChain scratch_;

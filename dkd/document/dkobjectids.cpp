@@ -205,7 +205,7 @@ bool DKObjMatcher::same(const DKObj& foreign, const DKObj& own, int depth) {
 
 bool DKObjMatcher::sameDicts(const DKDict* foreign, const DKDict* own, int depth) {
   const DKName type = dkDictGetName(own, DKN.Type);
-  if (type == DKN.Page || type == DKN.Pages) return false;  // each page is itself
+  if (type == DKN.Page || type == DKN.Pages || type == DKN.OCG) return false;  // each of them is itself
   const auto counts = [](const DKDict* dict, const DKDictEntry& entry) {
     return entry.key != kVKUID && entry.key != kVKUIDProtect && entry.key != DKN.Length &&
            !dkDocResolve(dict->doc, entry.value).isNull();

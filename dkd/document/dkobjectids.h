@@ -42,6 +42,9 @@ class DKObjMatcher {
   DKRef Find(const DKObj& foreign);
   /// Whether this object of the document says the same.
   bool IsSame(const DKObj& foreign, const DKObj& own);
+  /// Takes the two for the same from now on. Layers are never taken for each other otherwise: each is switched by
+  /// itself.
+  void Know(const DKDict* foreign, const DKDict* own) { equal_.emplace(foreign, own); }
 
  private:
   using Pair = std::pair<const DKDict*, const DKDict*>;

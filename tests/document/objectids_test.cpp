@@ -185,3 +185,43 @@ TEST(ObjectIds, PagesThatGoToAndFroTakeTheirFontsAndImagesOnce) {
   }
   EXPECT_EQ(dkDocGetPageCount(open(paths[1]).get()), 8);
 }
+
+// Two pictures of the same data: the mask of the first one is still on its way when the second one is looked for.
+TEST(ObjectIds, AnImageWithoutAMaskIsNotTakenForOneWithAMask) {
+  const TempFolder folder;
+  const std::string keys = "/Subtype/Image/Width 50/Height 60/BitsPerComponent 8/ColorSpace/DeviceGray",
+                    data(3000, 'x');
+  PdfBuilder pdf = PdfBuilder::Page("/A Do /F Do", "/XObject<</A 5 0 R/F 6 0 R>>");
+  pdf.AddStream(keys + "/SMask 8 0 R", data);
+  pdf.AddStream("/Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<</A 7 0 R>>>>", "/A Do");
+  pdf.AddStream(keys, data);
+  pdf.AddStream(keys, std::string(3000, 'm'));
+  const Doc from = open(folder.write("a.pdf", pdf.File())), doc = dkDocCreate(10, 10);
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 0), 0);
+  const auto image = [](const DKDict* resources) {
+    return dkDictGetDict(dkDictGetDict(resources, DKN.XObject), DKN.A);
+  };
+  const DKDict* resources = dkDocGetPage(doc.get(), 1)->resources;
+  EXPECT_TRUE(dkDictGetDict(image(resources), DKN.SMask));
+  const DKDict* form = dkDictGetDict(dkDictGetDict(resources, DKN.XObject), DKN.F);
+  ASSERT_TRUE(image(dkDictGetDict(form, DKN.Resources)));
+  EXPECT_FALSE(dkDictGetDict(image(dkDictGetDict(form, DKN.Resources)), DKN.SMask));
+}
+
+// Layers of one name may be shown in one document and hidden in the other.
+TEST(ObjectIds, WhatStandsOnALayerStaysOnIt) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("/F Do", "/XObject<</F 5 0 R>>");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 9 9]/OC 6 0 R", std::string(3000, ' '));
+  pdf.Add("<</Type/OCG/Name(Layer 1)>>");
+  std::string file = pdf.File();
+  file.replace(file.find("/Catalog"), 8, "/Catalog/OCProperties<</OCGs[6 0 R]/D<<>>>>");
+  const std::string path = folder.write("a.pdf", file);
+  const Doc doc = open(path), from = open(path);
+  for (int end = 1; end < 3; ++end) ASSERT_EQ(dkDocInsertPages(doc.get(), end, from.get(), 0, 0), 0);
+  const auto form = [&](int page) {
+    return dkDictGetDict(dkDictGetDict(dkDocGetPage(doc.get(), page)->resources, DKN.XObject), DKN.F);
+  };
+  EXPECT_NE(dkDictGetDict(form(0), DKN.OC), dkDictGetDict(form(1), DKN.OC));
+  EXPECT_EQ(form(1), form(2)) << "a second import brings nothing new";
+}
