@@ -7,11 +7,13 @@
 #include "dkd/document/dkdocsecurity.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkprogress.h"
 #include "global/vnkutils.h"
 
 namespace {
@@ -100,7 +102,11 @@ int dkDocOpenSource(std::shared_ptr<VNKSource> source, istrview password, std::u
   auto doc = std::make_unique<DKDoc>();
   doc->source = std::move(source);
   doc->password = password;
-  if (const int error = load(doc.get())) return error;
+  const int error = load(doc.get());
+  // A repair can begin with any object that is read. When it was stopped, only a part of the document is there.
+  const VNKProgress* progress = dkSettings().openProgress;
+  if (progress && progress->cancelled()) return vnkErrorSet(VNK_CANCEL);
+  if (error) return error;
   out = std::move(doc);
   return 0;
 }

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
@@ -202,6 +203,25 @@ TEST(Document, ALateRepairKeepsTheCatalogue) {
   EXPECT_TRUE(doc->xref.repaired) << "object 5 is not where the table says";
   ASSERT_EQ(openBytes(out.Take(), saved), 0);
   EXPECT_EQ(firstContent(saved.get()), kContent);
+}
+
+// The table is sound but for the place of the page, so the repair begins while the pages are read.
+TEST(Document, AStoppedRepairOpensNoPartOfTheFile) {
+  const std::string file = PdfBuilder::Page(kContent).File();
+  char place[16];
+  std::snprintf(place, sizeof place, "%010zu", file.find("3 0 obj"));
+  const std::string damaged = replaced(file, place, "0000000002");
+  std::unique_ptr<DKDoc> doc;
+  {
+    VNKProgress progress;
+    progress.Cancel();
+    const DKSettingsScope scope;
+    dkSettings().openProgress = &progress;
+    EXPECT_EQ(openBytes(damaged, doc), VNK_CANCEL);
+    EXPECT_FALSE(doc);
+  }
+  ASSERT_EQ(openBytes(damaged, doc), 0);
+  EXPECT_EQ(firstContent(doc.get()), kContent);
 }
 
 TEST(Document, RepairFindsObjectsInObjectStreamsAndTheLastVersionOfEach) {
