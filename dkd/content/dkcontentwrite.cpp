@@ -364,7 +364,7 @@ void DKContentWriter::write(const DKPathObject* object) {
 }
 
 void DKContentWriter::change(const DKTextPiece& piece) {
-  if (!keepsChanges_ || piece.change == change_) return;
+  if (piece.change == change_) return;
   change_ = piece.change;
   name(kChangeTag);
   out_ += "<<";
@@ -397,7 +397,7 @@ void DKContentWriter::write(const DKText* object) {
   out_ += '[';
   for (std::uint32_t i = 0; i < object->pieceCount; ++i) {
     const DKTextPiece& piece = object->pieces[i];
-    if (keepsChanges_ && piece.change != change_) {
+    if (piece.change != change_) {
       word("]TJ");
       change(piece);
       out_ += '[';

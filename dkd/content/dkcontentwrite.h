@@ -17,9 +17,6 @@ class DKContentWriter {
   /// there. `decimals` is for points.
   DKContentWriter(DKDoc* doc, const DKDict* old, DKDict* resources, int decimals);
 
-  /// The marks of edited texts stay out.
-  void DropChanges() { keepsChanges_ = false; }
-
   void Write(const DKGroup* page);
   /// The content of a form; `toForm` leads from page space to the form's own.
   void WriteForm(const DKGroup* form, const DKMatrix& toForm);
@@ -92,7 +89,6 @@ class DKContentWriter {
   bool inText_ = false, inForm_ = false;
   int openMarks_ = 0;
   std::uint16_t change_ = 0;  ///< that was said last
-  bool keepsChanges_ = true;
 
   struct Known {
     DKName name = nullptr;

@@ -6,6 +6,7 @@
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dklayoutinfo.h"
+#include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -44,7 +45,7 @@ int incomplete() {
 }
 
 // A changed form becomes a new object, so that other places and pages which draw it keep the old one.
-int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources, bool withChanges) {
+int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
   DKDoc* doc = page->doc;
   DKMatrix toForm;
   if (!group->first || !calcInverseMatrix(toForm, dkGroupGetPatternSpace(group))) return 0;  // nothing to be seen
@@ -58,7 +59,6 @@ int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources, bool w
   if (!old) old = outerResources;
   DKDict* resources = dkDictCreate(doc, doc->pool);
   DKContentWriter writer(doc, old, resources, decimalsFor(page));
-  if (!withChanges) writer.DropChanges();
   writer.WriteForm(group, toForm);
   completeResources(page, resources, old);
 
@@ -76,15 +76,15 @@ int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources, bool w
 }
 
 // The innermost ones first: those around them name the new objects.
-int writeChangedForms(DKPage* page, DKGroup* group, const DKDict* resources, bool withChanges) {
+int writeChangedForms(DKPage* page, DKGroup* group, const DKDict* resources) {
   const DKDict* own = group->form ? dkDictGetDict(group->form->dict, DKN.Resources) : nullptr;
   const DKDict* inner = own ? own : resources;
   for (DKVisual* each = group->first; each; each = each->next) {
     if (each->kind != DKVisualKind::Group) continue;
-    if (const int error = writeChangedForms(page, static_cast<DKGroup*>(each), inner, withChanges)) return error;
+    if (const int error = writeChangedForms(page, static_cast<DKGroup*>(each), inner)) return error;
   }
   if (group->form && group->changed) {
-    if (const int error = writeForm(page, group, resources, withChanges)) return error;
+    if (const int error = writeForm(page, group, resources)) return error;
   }
   group->changed = false;
   return 0;
@@ -92,14 +92,13 @@ int writeChangedForms(DKPage* page, DKGroup* group, const DKDict* resources, boo
 
 }  // namespace
 
-int dkPageStreamModify(DKPage* page, bool withChanges) {
+int dkPageStreamModify(DKPage* page) {
   DKPageContent* content = dkPageGetContent(page);
   if (!content->complete) return incomplete();
   DKDoc* doc = page->doc;
   DKDict* resources = dkDictCreate(doc, doc->pool);
-  if (const int error = writeChangedForms(page, content->root, page->resources, withChanges)) return error;
+  if (const int error = writeChangedForms(page, content->root, page->resources)) return error;
   DKContentWriter writer(doc, page->resources, resources, decimalsFor(page));
-  if (!withChanges) writer.DropChanges();
   writer.Write(content->root);
   completeResources(page, resources, page->resources);
   if (const DKObj* guides = dkDictFind(page->resources, kGuideResources))
@@ -111,4 +110,22 @@ int dkPageStreamModify(DKPage* page, bool withChanges) {
   page->changed = false;
   dkPageSetValidStructure(page, false);
   return 0;
+}
+
+bool dkContentDropChanges(std::string& content) {
+  const std::string tag = '/' + std::string(kChangeTag->view());
+  std::string kept;
+  std::size_t from = 0;
+  for (std::size_t at = content.find(tag); at != std::string::npos; at = content.find(tag, at + tag.size())) {
+    VNKChain scratch;
+    DKScanner scanner(std::string_view(content).substr(at + tag.size()));
+    scanner.SetTarget(nullptr, scratch);
+    DKObj properties;
+    if (!scanner.Value(properties, false) || properties.type != DKType::Dict || !scanner.Accept("DP")) continue;
+    kept.append(content, from, at - from);
+    from = at + tag.size() + scanner.position();
+  }
+  if (from == 0) return false;
+  content.replace(0, from, kept);
+  return true;
 }

@@ -273,7 +273,7 @@ class FileWriter {
 
   int WriteStream(const DKStream* stream) {
     VNKChain scratch;
-    if (redact_ && dkDictGet(stream->dict, DKN.Type).isName(DKN.Metadata)) stream = Redacted(stream, scratch);
+    stream = Changed(stream, scratch);
     const DKDict* dict = stream->dict;
     // Bytes whose encryption does not change are copied as they are.
     const bool copy = !stream->bytes && (security_ == doc_->security.get() || (!security_ && !stream->cryptRef)) &&
@@ -326,12 +326,17 @@ class FileWriter {
     return dict;
   }
 
-  const DKStream* Redacted(const DKStream* metadata, VNKChain& scratch) {
+  // Metadata without redacted words, and in a final save page content that does not tell what was edited.
+  const DKStream* Changed(const DKStream* stream, VNKChain& scratch) {
+    const DKName type = dkDictGetName(stream->dict, DKN.Type), subtype = dkDictGetName(stream->dict, DKN.Subtype);
+    const bool redacts = redact_ && type == DKN.Metadata;
+    const bool cleans = options_.finalSave && (subtype ? subtype == DKN.Form : !type);
+    if (!redacts && !cleans) return stream;
+    const VNKErrorGuard guard;
     DKStreamData data;
-    if (dkStreamDecode(metadata, data) != 0 || !dkUTF8Redact(doc_, data.bytes)) return metadata;
-    const DKDict* old = metadata->dict;
-    std::vector<DKDictEntry> entries(old->begin(), old->end());
-    return dkStreamCreate(doc_, scratch, dkDictCreateFrom(doc_, scratch, entries.data(), entries.size()), data.bytes);
+    if (dkStreamDecode(stream, data) != 0 || (cleans && (data.imageFilter || data.damaged))) return stream;
+    if (!(redacts ? dkUTF8Redact(doc_, data.bytes) : dkContentDropChanges(data.bytes))) return stream;
+    return dkStreamCreate(doc_, scratch, dkDictCopy(doc_, scratch, stream->dict), data.bytes);
   }
 
   void WriteRawStream(std::uint32_t number, std::string_view keys, std::string content, bool encrypt) {
@@ -508,11 +513,11 @@ class HiddenEntries {
   std::vector<DKDictEntry> hidden_;
 };
 
-int writeChangedPages(DKDoc* doc, VNKProgress* progress, bool finalSave) {
+int writeChangedPages(DKDoc* doc, VNKProgress* progress) {
   for (const DKPageSlot& slot : doc->pages) {
     if (!slot.page || !slot.page->changed) continue;
     if (progress && progress->CheckCancel()) return VNK_CANCEL;
-    if (const int error = dkPageStreamModify(slot.page.get(), !finalSave)) return error;
+    if (const int error = dkPageStreamModify(slot.page.get())) return error;
   }
   return 0;
 }
@@ -534,7 +539,7 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
   if (!options.alone) {
     if (const int error = dkDocStoreCollection(doc, progress, options)) return error;
   }
-  if (const int error = writeChangedPages(doc, progress, options.finalSave)) return error;
+  if (const int error = writeChangedPages(doc, progress)) return error;
   if (options.touchInfo) {
     if (doc->modified) dkDocDropPDFAIntent(doc);
     if (doc->modified && !options.finalSave) dkDocAddChangeInfo(doc);

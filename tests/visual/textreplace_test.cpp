@@ -153,9 +153,11 @@ TEST(TextReplace, EditedWordsAreKnownInLaterSessions) {
   const TempFolder folder;
   DKSaveOptions final;
   final.finalSave = true;
-  dkPageSetChanged(edited.page());
   ASSERT_EQ(dkDocSave(edited.doc(), folder.file("final.pdf"), nullptr, final), 0);
   std::unique_ptr<DKDoc> saved;
   ASSERT_EQ(dkDocOpen(folder.file("final.pdf"), {}, saved), 0);
   EXPECT_FALSE(hasRed(dkDocGetPage(saved.get(), 0)));
+  EXPECT_EQ(istrtoUTF8(dkPageGetText(dkDocGetPage(saved.get(), 0)).text), "one and tw seven");
+  edited.SaveAndReopen();
+  EXPECT_TRUE(hasRed(edited.page())) << "the document itself still tells";
 }
