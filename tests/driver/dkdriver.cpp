@@ -1,20 +1,4 @@
 // A command line over the engine, for comparisons with other programs. Not installed.
-//
-//   dkdriver [--password TEXT] info FILE
-//   dkdriver [--password TEXT] save [--rewrite|--rewrite-forms] IN OUT
-//   dkdriver [--password TEXT] extract IN OUT [FIRST LAST]
-//   dkdriver [--password TEXT] join IN IN OUT
-//   dkdriver [--password TEXT] resize IN OUT WIDTH HEIGHT
-//   dkdriver [--password TEXT] rotate IN OUT QUARTERS
-//   dkdriver [--password TEXT] text FILE [PAGE]
-//   dkdriver [--password TEXT] fonts FILE
-//   dkdriver [--password TEXT] boxes FILE [FIRST LAST]
-//   dkdriver [--password TEXT] render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp|.raw [DEVICE [FONT TO SHOW]]
-//            where DEVICE is bitmap, dithered, grey, rgb, cmyk or rgba
-//   dkdriver [--password TEXT] time FILE FIRST LAST DPI
-//   dkdriver [--password TEXT] retype IN OUT WORDS
-//   dkdriver [--password TEXT] images FILE FOLDER
-//   dkdriver [--password TEXT] streams FILE
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -51,7 +35,25 @@ struct Options {
 };
 
 int usage() {
-  return vnkErrorSet(VNK_INVALID_ARGUMENT, "usage: dkdriver [--password TEXT] info|save|... FILE ...");
+  std::fputs(R"(usage: dkdriver [--password TEXT] COMMAND
+  info FILE
+  save [--rewrite|--rewrite-forms] IN OUT
+  extract IN OUT [FIRST LAST]
+  join IN IN OUT
+  resize IN OUT WIDTH HEIGHT
+  rotate IN OUT QUARTERS
+  text FILE [PAGE]
+  fonts FILE
+  boxes FILE [FIRST LAST]
+  render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp|.raw [DEVICE [FONT TO SHOW]]
+         where DEVICE is bitmap, dithered, grey, rgb, cmyk or rgba
+  time FILE FIRST LAST DPI
+  retype IN OUT WORDS
+  images FILE FOLDER
+  streams FILE
+)",
+             stderr);
+  return vnkErrorSet(VNK_INVALID_ARGUMENT, "the commands are above");
 }
 
 int info(const Options& options, const Words& words) {
