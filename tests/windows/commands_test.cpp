@@ -227,6 +227,9 @@ TEST_F(Commands, TextIsReplaced) {
   EXPECT_EQ(text(0), "old one and old one older") << "what was just written is not found again";
   dialog.findChild<QAbstractButton*>("wholeWords")->click();
   dialog.findChild<QComboBox*>("replacement")->setEditText("new");
+  GetRestrictions().SetWorkMode(WorkMode::Viewing);
+  EXPECT_NE(messageOf([&] { click("replaceAll"); }), "") << "says why not";
+  GetRestrictions().SetWorkMode(WorkMode::Editing);
   click("replaceAll");
   EXPECT_EQ(text(0), "new one and new one older");
   EXPECT_EQ(text(1), "new");

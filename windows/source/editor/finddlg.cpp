@@ -8,6 +8,7 @@
 #include <QPushButton>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 #include "platform/profile.h"
@@ -224,7 +225,7 @@ int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, i
 void CFindDialog::replaceAll() {
   DKDoc* doc = GetActiveDKDoc();
   search_ = getSearch();
-  if (!doc || search_.text.empty() || !CommandRouter::get().IsEnabled(3071)) return;
+  if (search_.text.empty() || !frame_.GetActiveDocument().MayEdit(DK_PERM_MODIFY)) return;
   remember("text", kHistoryKey);
   remember("replacement", kReplacementKey);
   const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();
