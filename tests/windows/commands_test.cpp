@@ -992,6 +992,26 @@ TEST_F(Commands, ThePipetteGivesColoursToTheSelectedObjects) {
   ASSERT_TRUE(run(3155));
   click(3165, 40);
   EXPECT_EQ(red(), 0) << "nothing is selected any more";
+
+  const PdfBuilder group =
+      PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 g 4 w 120 40 m 160 40 l S BT /F 20 Tf 120 60 Td (MMM) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("group.pdf", group.File()))));
+  QTest::qWait(50);
+  click(3163, 140);
+  ASSERT_TRUE(run(4307));
+  const QPoint text = view().DocToClient(view().column().FromPage(0, {145, 67}).toPoint());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, Qt::ShiftModifier, text);
+  ASSERT_TRUE(run(3046));
+  click(3165, 40);
+  auto* both = static_cast<DKGroup*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
+  ASSERT_EQ(both->kind, DKVisualKind::Group);
+  const std::vector<DKPathObject*> lines = dkVisGetLines(both);
+  ASSERT_EQ(lines.size(), 1u) << "a line that is only filled could not be seen";
+  EXPECT_EQ(lines[0]->gstate->stroke.rgb().r, 1);
+  ASSERT_EQ(both->last->kind, DKVisualKind::Text);
+  EXPECT_TRUE(dkVisIsFilled(both->last) && !dkVisIsStroked(both->last));
+  EXPECT_EQ(both->last->gstate->fill.rgb().r, 1);
 }
 
 TEST_F(Commands, UsersHaveTheirOwnKeys) {

@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "dkd/document/dkguides.h"
+#include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "platform/resource.h"
@@ -223,18 +224,30 @@ DrawingStyle GetStyleOf(const DKVisual* visual) {
           std::max(dkVisGetLineWidth(visual), 0.0)};
 }
 
-// Texts are written in the one colour that stands out.
-static int paintLike(DKPage* page, DKVisual* visual, const DrawingStyle& style) {
-  if (visual->kind == DKVisualKind::Text) {
-    dkVisSetFillColour(page, visual, toDKColour(page, style.fill.HasColour() ? style.fill : style.line));
-    return 0;
+// Whether it is a line, which may have arrow heads.
+static bool isLine(DKVisual* visual) {
+  const std::vector<DKPathObject*> lines = dkVisGetLines(visual);
+  return lines.size() == 1 && (visual == lines[0] || visual == dkPathGetArrowGroup(lines[0]));
+}
+
+// Texts and lines get the one colour that stands out: there is nothing else of them to be seen.
+static void paintLike(DKPage* page, DKVisual* visual, const DrawingStyle& style) {
+  const ColourValue& colour = style.fill.HasColour() ? style.fill : style.line;
+  if (visual->kind == DKVisualKind::Text) return dkVisSetFillColour(page, visual, toDKColour(page, colour));
+  if (isLine(visual)) return dkVisSetStrokeColour(page, visual, toDKColour(page, colour));
+  if (visual->kind == DKVisualKind::Group) {
+    DKVisual* next = nullptr;  // a line can get another group around it
+    for (DKVisual* each = static_cast<DKGroup*>(visual)->first; each; each = next) {
+      next = each->next;
+      paintLike(page, each, style);
+    }
+    return;
   }
   style.fill.HasColour() ? dkVisSetFillColour(page, visual, toDKColour(page, style.fill))
                          : dkVisRemoveFill(page, visual);
   style.line.HasColour() ? dkVisSetStrokeColour(page, visual, toDKColour(page, style.line))
                          : dkVisRemoveStroke(page, visual);
   if (style.line.HasColour()) dkVisSetLineWidth(page, visual, style.width);
-  return 0;
 }
 
 void PipetteTool::Paint(QPainter& painter, int page) {
@@ -265,6 +278,6 @@ bool PipetteTool::OnMouse(QMouseEvent& event) {
   const std::vector<DKVisual*>& selected = objects_.selected();
   const bool any = style.fill.HasColour() || style.line.HasColour();  // pictures have no colour of their own
   if (any && std::find(selected.begin(), selected.end(), hit) == selected.end())
-    objects_.Edit("Colour", [&](DKPage* page, DKVisual* each) { return paintLike(page, each, style); });
+    objects_.Edit("Colour", [&](DKPage* page, DKVisual* each) { return paintLike(page, each, style), 0; });
   return true;
 }
