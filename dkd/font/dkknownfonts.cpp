@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "dkd/document/dkdoc.h"
+#include "dkd/object/dknames.h"
 #include "global/ichar.h"
 #include "global/vnkutils.h"
 
@@ -27,7 +29,8 @@ constexpr std::uint32_t kCalibriDigits = 1004;
 // From 0x21 and from 0x80 on. Where Unicode has the very picture only among rare characters, a usual one that looks
 // like it.
 constexpr char32_t kWingdingsLow[] =
-    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯ॐ☸♈♉♊♋♌♍"
+    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯ॐ☸♈♉♊♋♌"
+    U"♍"
     U"♎"
     U"♏"
     U"♐"
@@ -82,4 +85,12 @@ char32_t dkKnownFontSymbol(std::string_view name, std::uint32_t code) {
   return code > 0x20 && code < 0x7F    ? kWingdingsLow[code - 0x21]
          : code >= 0x80 && code < 0xFF ? kWingdingsHigh[code - 0x80]
                                        : 0;
+}
+
+DKDict* dkFontCreateStandard(DKDoc* doc, DKName name) {
+  DKDict* font = dkDictCreate(doc, doc->pool);
+  dkDictPut(font, DKN.Type, DKObj(DKN.Font));
+  dkDictPut(font, DKN.Subtype, DKObj(DKN.Type1));
+  dkDictPut(font, DKN.BaseFont, DKObj(name));
+  return font;
 }

@@ -4,6 +4,11 @@
 #include <cstdint>
 #include <string_view>
 
+#include "dkd/object/dkobj.h"
+
+/// The dictionary of a font that readers know by its name alone, such as Helvetica. It lasts as long as the document.
+DKDict* dkFontCreateStandard(DKDoc* doc, DKName name);
+
 /// The character of a glyph's number in the order that most fonts made for Windows have; 0 where it is not known. Some
 /// files name glyphs by these numbers and tell nothing else.
 char32_t dkKnownFontGlyphToUnicode(std::string_view fontName, std::uint32_t glyph);

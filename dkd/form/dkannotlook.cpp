@@ -13,6 +13,7 @@
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkknownfonts.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/form/dkstamp.h"
@@ -96,10 +97,7 @@ DKDict* stampFont(DKDoc* doc, const istr& letters) {
   static const DKName kHelveticaBold = dkNameCreate("Helvetica-Bold");
   DKDict*& font = dkDocCache<KnownForms>(doc).stampFonts[letters];
   if (font) return font;
-  font = dkDictCreate(doc, doc->pool);
-  dkDictPut(font, DKN.Type, DKObj(DKN.Font));
-  dkDictPut(font, DKN.Subtype, DKObj(DKN.Type1));
-  dkDictPut(font, DKN.BaseFont, DKObj(kHelveticaBold));
+  font = dkFontCreateStandard(doc, kHelveticaBold);
   if (letters.empty()) return font;
   DKArray* differences = dkArrayCreate(doc, doc->pool);
   dkArrayAppend(differences, DKObj(kFirstLetter));
