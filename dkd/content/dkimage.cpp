@@ -101,25 +101,6 @@ class ImageReader {
   /// Into as many channels as the pixels are made for.
   bool ReadColours(DKPixels& pixels) { return ReadSamples() && ChooseSpace() && convert(pixels); }
 
-  // In the image's own colours.
-  bool ReadOwn(DKImageSamples& out) {
-    if (!ReadSamples() || !ChooseSpace()) return false;
-    MakeDecodeTables();
-    const std::size_t components = static_cast<std::size_t>(samples_.components),
-                      width = static_cast<std::size_t>(samples_.width);
-    out = {samples_.width, samples_.height, space_, {}};
-    out.bytes.resize(width * static_cast<std::size_t>(samples_.height) * space_->components);
-    std::vector<std::uint8_t> raw(width * components);
-    std::uint8_t* to = out.bytes.data();
-    for (int y = 0; y < samples_.height; ++y) {
-      Unpack(y, raw.data(), components);
-      for (std::size_t x = 0; x < width; ++x) {
-        for (std::size_t c = 0; c < space_->components; ++c) *to++ = decode_[c][raw[x * components + c]];
-      }
-    }
-    return true;
-  }
-
  private:
   bool Stopped() { return progress_ && progress_->PollStep(); }
 
@@ -597,23 +578,6 @@ bool dkImageGetSize(const DKStream* stream, int& width, int& height) {
   width = static_cast<int>(w);
   height = static_cast<int>(h);
   return true;
-}
-
-bool dkImagePreLoad(DKDoc* doc, const DKImage* image, DKImageSamples& samples) {
-  const VNKErrorGuard guard;
-  const bool stencil = dkDictGet(image->stream->dict, DKN.ImageMask).asBool();
-  return ImageReader(doc, image->stream, stencil ? dkColourDevice(DKColourSpace::Family::Gray) : image->space, 1)
-      .ReadOwn(samples);
-}
-
-void dkImageGetPixel(const DKImageSamples& samples, int x, int y, double* values) {
-  const std::vector<double> scale = samples.space->DefaultDecode(8);
-  const std::size_t components = samples.space->components;
-  const auto at =
-      (static_cast<std::size_t>(y) * static_cast<std::size_t>(samples.width) + static_cast<std::size_t>(x)) *
-      components;
-  for (std::size_t c = 0; c < components; ++c)
-    values[c] = scale[2 * c] + samples.bytes[at + c] * (scale[2 * c + 1] - scale[2 * c]) / 255;
 }
 
 std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, double width, double height, bool press,

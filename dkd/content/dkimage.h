@@ -23,16 +23,5 @@ struct DKPixels {
 std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, double width, double height,
                                             bool press = false, VNKProgress* progress = nullptr);
 
-/// All samples in the colour space of the image, for work that must not leave it: a byte for each component, where 0 to
-/// 255 is its whole range. Indexed images have their indexes.
-struct DKImageSamples {
-  int width = 0, height = 0;
-  const DKColourSpace* space = nullptr;
-  std::vector<std::uint8_t> bytes;
-};
-bool dkImagePreLoad(DKDoc* doc, const DKImage* image, DKImageSamples& samples);
-/// The colour of a pixel as operators give it; row 0 is the topmost.
-void dkImageGetPixel(const DKImageSamples& samples, int x, int y, double* values);
-
 /// Width and height as the dictionary tells them; false for sizes that make no sense.
 bool dkImageGetSize(const DKStream* stream, int& width, int& height);

@@ -158,29 +158,6 @@ TEST(Images, TellTheirResolutionAndTakeNames) {
   EXPECT_TRUE(doc->modified);
 }
 
-TEST(Images, GiveTheirSamplesInTheirOwnColours) {
-  PdfBuilder pdf = PdfBuilder::Page("/Im Do /Bits Do", "/XObject<</Im 5 0 R/Bits 6 0 R>>");
-  pdf.AddStream(
-      "/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceCMYK/Decode[1 0 0 1 0 1 0 1]",
-      std::string("\x00\x33\x66\xFF\xFF\x00\x00\x00", 8));
-  pdf.AddStream("/Type/XObject/Subtype/Image/Width 8/Height 2/BitsPerComponent 1/ColorSpace/DeviceGray", "\x80\x01");
-  const std::unique_ptr<DKDoc> doc = opened(pdf);
-  const std::vector<DKImage*> images = dkPageGetImageArray(dkDocGetPage(doc.get(), 0), false);
-  DKImageSamples samples;
-  ASSERT_TRUE(dkImagePreLoad(doc.get(), images[0], samples));
-  double ink[4];
-  dkImageGetPixel(samples, 0, 0, ink);
-  EXPECT_NEAR(ink[0], 1, 1e-9) << "the Decode array turns it round";
-  EXPECT_NEAR(ink[1], 0.2, 1e-9);
-  EXPECT_NEAR(ink[2], 0.4, 1e-9);
-  EXPECT_NEAR(ink[3], 1, 1e-9);
-  ASSERT_TRUE(dkImagePreLoad(doc.get(), images[1], samples));
-  dkImageGetPixel(samples, 7, 1, ink);
-  EXPECT_EQ(ink[0], 1);
-  dkImageGetPixel(samples, 1, 0, ink);
-  EXPECT_EQ(ink[0], 0);
-}
-
 // Short keys are for inline images, but some files have them in others.
 // A small image with a large mask was first drawn small, as on a thumbnail.
 TEST(Images, MasksAreReadAnewForLargerPictures) {
