@@ -169,8 +169,10 @@ void DKFont::loadEncoding() {
   // one.
   const std::string plain = vnkStrLower(wish_.name);
   dingbats_ = plain.find("dingbats") != std::string::npos;
-  const bool ownSymbols = dingbats_ || plain.starts_with("symbol");
-  if (!names && !embedded_ && !symbolic_ && !ownSymbols) {
+  // Symbol has no letters that another encoding could mean.
+  const std::string family = plain.substr(0, plain.find_first_of(",-"));
+  if (!embedded_ && (family == "symbol" || family == "symbolmt")) names = dkEncodingGlyphNames(dkNameCreate("Symbol"));
+  if (!names && !embedded_ && !symbolic_ && !dingbats_) {
     const bool standard = changes || isStandardFont(wish_.name);
     names = dkEncodingGlyphNames(standard ? DKN.StandardEncoding : encodingOfProducer(doc_));
   }

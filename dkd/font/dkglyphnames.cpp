@@ -90,5 +90,7 @@ const char* const* dkEncodingGlyphNames(DKName encoding) {
   if (encoding == DKN.WinAnsiEncoding) return kWinAnsiNames;
   if (encoding == DKN.MacRomanEncoding) return kMacRomanNames;
   if (encoding == DKN.StandardEncoding) return kStandardNames;
+  static const DKName kSymbol = dkNameCreate("Symbol");
+  if (encoding == kSymbol) return kSymbolNames;
   return nullptr;
 }

@@ -14,4 +14,5 @@ istr dkGlyphNameToUnicode(std::string_view name, bool dingbats = false);
 std::string_view dkGlyphNameFromUnicode(char32_t character);
 
 /// The 256 names of an encoding (an empty text where it has no glyph); nullptr for a name that is no standard encoding.
+/// "Symbol" is that of the font.
 const char* const* dkEncodingGlyphNames(DKName encoding);

@@ -255,6 +255,17 @@ TEST(FontCodes, CharactersOfSeveralFontsMakeOneTable) {
   EXPECT_EQ(dkFontGetGlyphName(a, {1, 1}), ".notdef");
 }
 
+// Its stand-in may have no encoding, and the one that a file names has none of its characters.
+TEST(FontEncoding, SymbolHasItsOwn) {
+  for (const char* encoding : {"", "/Encoding/WinAnsiEncoding"}) {
+    const auto doc = open({std::string("<</Type/Font/Subtype/Type1/BaseFont/Symbol") + encoding + ">>"});
+    DKFont* font = fontOf(doc.get());
+    EXPECT_EQ(read(font, "ab\xB7"), u"αβ•");
+    std::size_t at = 0;
+    EXPECT_NEAR(font->Next("a", at).width, 0.631, 0.002);
+  }
+}
+
 TEST(FontEncoding, EachKindTellsTheCharacters) {
   std::string list = "[";
   for (int code = 0; code < 255; ++code) list += code == 0xE4 ? "/Zcaron" : "/a";
