@@ -15,6 +15,7 @@ namespace {
 
 constexpr double kFarthest = 1e6;    // device coordinates beyond this are pulled in
 constexpr int kMostDashes = 100000;  // of one path; a pattern finer than this is drawn solid
+constexpr double kDot = 1e-4;        // pixels: what has no length gets this one, or its ends would not be drawn
 
 void addPath(agg::path_storage& out, const DKPath& path, const DKMatrix& m, double farthest = kFarthest) {
   const Point* p = path.points;
@@ -41,6 +42,25 @@ void addPath(agg::path_storage& out, const DKPath& path, const DKMatrix& m, doub
         out.close_polygon();
         break;
     }
+  }
+}
+
+// A part of a path that stays at one point leaves a dot when its ends are round.
+void addDots(agg::path_storage& out, const DKPath& path, const DKMatrix& m, double size) {
+  const Point* p = path.points;
+  for (std::uint32_t i = 0; i < path.opCount;) {
+    const Point start = *p;
+    bool still = true;
+    std::uint32_t steps = 0;
+    do {
+      for (int count = path.ops[i] == DKPath::Curve ? 3 : path.ops[i] != DKPath::Close; count > 0; --count, ++p)
+        still &= p->x == start.x && p->y == start.y;
+      ++steps;
+    } while (++i < path.opCount && path.ops[i] != DKPath::Move);
+    if (!still || steps < 2) continue;
+    const Point at = dkPointTransform(start, m);
+    out.move_to(at.x, at.y);
+    out.line_to(at.x + size, at.y);
   }
 }
 
@@ -117,6 +137,7 @@ void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& 
   // Points far outside would only cost time; they are pulled in after the way to device space is known.
   agg::path_storage storage;
   addPath(storage, path, toPen, kFarthest / scale);
+  if (s.cap == 1) addDots(storage, path, toPen, kDot / scale);
   agg::conv_curve<agg::path_storage> curves(storage);
   curves.approximation_scale(scale);
   Rasteriser& out = rasteriser(box);
@@ -127,8 +148,9 @@ void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& 
   } else {
     agg::conv_dash<agg::conv_curve<agg::path_storage>> dashes(curves);
     for (std::uint32_t i = 0; i < s.dash.count * (s.dash.count & 1 ? 2 : 1); i += 2)
-      dashes.add_dash(s.dash.lengths[i % s.dash.count], s.dash.lengths[(i + 1) % s.dash.count]);
-    dashes.dash_start(std::fmod(std::fabs(s.dash.phase), period * 2));
+      dashes.add_dash(std::max(s.dash.lengths[i % s.dash.count], kDot / scale), s.dash.lengths[(i + 1) % s.dash.count]);
+    const double phase = std::fmod(s.dash.phase, period * 2);
+    dashes.dash_start(phase < 0 ? phase + period * 2 : phase);
     stroke(dashes, s, width, scale, toDevice, out);
   }
   sweep(out, span);
