@@ -10,6 +10,7 @@
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkvisuals.h"
@@ -374,11 +375,13 @@ void DKContentWriter::change(const DKTextPiece& piece) {
 }
 
 void DKContentWriter::write(const DKText* object) {
+  // The glyphs of a Type 3 font are little pages that begin with the whole state; line widths count in their space.
+  const bool pages = object->font->kind() == DKFont::Kind::Type3;
   const int painting = object->mode & 3;
-  const bool fill = painting == 0 || painting == 2, stroke = painting == 1 || painting == 2;
+  const bool fill = pages || painting == 0 || painting == 2, stroke = pages || painting == 1 || painting == 2;
   double scale = 1;
   DKMatrix toPen;
-  const bool withPen = stroke && !isRound(object->pen, scale) && calcInverseMatrix(toPen, object->pen);
+  const bool withPen = stroke && !pages && !isRound(object->pen, scale) && calcInverseMatrix(toPen, object->pen);
   if (withPen) endText();
   syncCommon(*object->gstate);
   if (fill) syncFill(*object->gstate);

@@ -110,6 +110,7 @@ const std::unordered_map<std::string_view, DKInterpreter::Operator>& DKInterpret
 
 void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
   if (resources) resources_.push_back(resources);
+  const DKDict* const outerOwn = std::exchange(own_, resources);
   DKScanner scanner(program);
   scanner.SetTarget(doc_, pool_);
   DKScanner* outer = std::exchange(scanner_, &scanner);
@@ -141,6 +142,7 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
   operands_.clear();
   if (budget_ == 0) content_.complete = false;
   scanner_ = outer;
+  own_ = outerOwn;
   if (resources) resources_.pop_back();
 }
 
@@ -163,22 +165,18 @@ DKObj DKInterpreter::operand(std::size_t fromTop) const {
 
 DKObj DKInterpreter::resourceRef(DKName category, DKName name) {
   if (!name) return {};
-  for (std::size_t i = resources_.size(); i-- > 0;) {
-    const DKObj* found = dkDictFind(dkDictGetDict(resources_[i], category), name);
-    if (!found) continue;
-    if (i + 1 < resources_.size()) content_.borrowed.emplace(category, name);
-    return *found;
-  }
-  return {};
+  const DKObj* found = nullptr;
+  std::size_t i = resources_.size();
+  while (!found && i > 0) found = dkDictFind(dkDictGetDict(resources_[--i], category), name);
+  if (!found || resources_[i] != own_) content_.borrowed.emplace(category, name);
+  return found ? *found : DKObj();
 }
 const DKColourSpace* DKInterpreter::colourSpace(const DKObj& value) {
-  for (std::size_t i = resources_.size(); i-- > 0;) {
-    const DKColourSpace* space = dkColourLoadSpace(doc_, value, resources_[i]);
-    if (!space) continue;
-    if (i + 1 < resources_.size()) content_.borrowed.emplace(DKN.ColorSpace, value.asName());
-    return space;
-  }
-  return resources_.empty() ? dkColourLoadSpace(doc_, value, nullptr) : nullptr;
+  const DKColourSpace* space = nullptr;
+  std::size_t i = resources_.size();
+  while (!space && i > 0) space = dkColourLoadSpace(doc_, value, resources_[--i]);
+  if (value.asName() && (!space || resources_[i] != own_)) content_.borrowed.emplace(DKN.ColorSpace, value.name);
+  return resources_.empty() ? dkColourLoadSpace(doc_, value, nullptr) : space;
 }
 DKObj DKInterpreter::resource(DKName category, DKName name) {
   return dkDocResolve(doc_, resourceRef(category, name));

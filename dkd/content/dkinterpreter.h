@@ -20,7 +20,7 @@ class DKInterpreter {
 
   /// What the program names is looked for in its own resources (or nullptr), then in those of the content around it.
   void Run(std::string_view program, const DKDict* resources);
-  void SetOuterResources(const DKDict* resources) { resources_ = {resources}; }
+  void SetOuterResources(std::vector<const DKDict*> resources) { resources_ = std::move(resources); }
   void DrawForm(DKStream* form, const DKObj& layer);
   /// Closes what is still open.
   void Finish();
@@ -153,6 +153,7 @@ class DKInterpreter {
   VNKChain& pool_;
   DKScanner* scanner_ = nullptr;
   std::vector<const DKDict*> resources_;  ///< innermost last
+  const DKDict* own_ = nullptr;           ///< those of the program that runs
   std::vector<DKObj> operands_;
 
   DKMatrix matrix_;

@@ -185,6 +185,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   }
   Run(data.bytes, dkDictGetDict(form->dict, DKN.Resources));
   opEndText();
+  if (group_ == group) dkVisUpdateBounds(group);  // without a box nothing clips
 
   running_.pop_back();
   operands_ = outerOperands;

@@ -6,6 +6,7 @@
 #include "dkd/content/dkinterpreter.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkknownfonts.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dktextchars.h"
 
@@ -16,14 +17,10 @@ struct NamedFonts {
 };
 
 // A font that the resources lack: the name may be that of a standard font. The document remembers fonts by their
-// dictionaries, which so have to last as long as it does.
+// dictionaries, so there is one for each name.
 DKDict* fontByName(DKDoc* doc, DKName name) {
   DKDict*& font = dkDocCache<NamedFonts>(doc).byName[name];
-  if (font) return font;
-  font = dkDictCreate(doc, doc->pool);
-  dkDictPut(font, DKN.Type, DKObj(DKN.Font));
-  dkDictPut(font, DKN.Subtype, DKObj(DKN.Type1));
-  dkDictPut(font, DKN.BaseFont, DKObj(name));
+  if (!font) font = dkFontCreateStandard(doc, name);
   return font;
 }
 
@@ -137,6 +134,7 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
   text->rise = text_.rise;
   text->scale = text_.scale;
   text->mode = text_.mode;
+  if (text->mode >= 4 && text->font->kind() == DKFont::Kind::Type3) text->mode -= 4;  // little pages cannot clip
   text->matrix = dkMatrixConcat(textMatrix_, matrix_);
   text->pen = matrix_;
   DKTextPiece* copy = pool_.NewArray<DKTextPiece>(pieces.size());

@@ -25,12 +25,7 @@ void keepDefaultSpaces(DKDict* resources, const DKDict* old) {
 
 // The resources that the writer asked for, and those that what it named may look for.
 void completeResources(DKPage* page, DKDict* resources, const DKDict* old) {
-  for (const auto& [category, name] : page->content->borrowed) {
-    const DKObj* found = dkDictFind(dkDictGetDict(old, category), name);
-    if (found && !dkDictFind(dkDictGetDict(resources, category), name))
-      dkDictPut(dkDictMakeDict(resources, category), name, *found);
-  }
-  dkResDictComplete(page->doc, resources, old);
+  dkResDictComplete(page->doc, resources, old, page->content->borrowed);
   keepDefaultSpaces(resources, old);
 }
 

@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <deque>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
-#include "dkd/document/dkdoc.h"
-#include "dkd/file/dkscan.h"
+#include "dkd/content/dkinterpreter.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -46,71 +47,99 @@ Drawing drawingOf(DKDoc* doc, DKName category, const DKObj& entry) {
   return drawing;
 }
 
-// All names in some content, more than once where they are met more than once.
-template <class Take>
-void forEachName(DKDoc* doc, const DKStream* content, const Take& take) {
+using Names = DKResourceNames;
+
+// What content does not find in its own resources.
+Names namesLackingIn(DKDoc* doc, const DKStream* stream, const DKDict* own) {
+  DKPageContent content;
   DKStreamData data;
   const VNKErrorGuard guard;
-  if (dkStreamDecode(content, data) != 0) return;
-  VNKChain pool;
-  DKScanner scanner(data.bytes);
-  scanner.SetTarget(doc, pool);
-  std::string_view word;
-  DKObj token;
-  while (scanner.SkipSpace()) {
-    if (scanner.Keyword(word)) continue;
-    if (!scanner.Value(token, false)) break;
-    if (token.type == DKType::Name) take(token.name);
-  }
+  if (dkStreamDecode(stream, data) != 0) return {};
+  DKInterpreter interpreter(doc, content);
+  interpreter.Run(data.bytes, own);
+  interpreter.Finish();
+  return std::move(content.borrowed);
 }
 
-// Takes over what `from` has under a name, in any category, unless `resources` have it there themselves.
-template <class Taken>
-void takeOver(DKDict* resources, const DKDict* from, DKName name, const Taken& taken) {
-  for (const DKDictEntry& category : *from) {
-    const DKObj* found = dkDictFind(dkDictGetDict(from, category.key), name);
-    if (!found || dkDictFind(dkDictGetDict(resources, category.key), name)) continue;
-    dkDictPut(dkDictMakeDict(resources, category.key), name, *found);
-    taken(category.key, *found);
-  }
+// Patterns, glyphs and masks serve many pages and are read once.
+struct KnownContent {
+  std::unordered_map<const DKStream*, Names> lacking;
+};
+
+const Names& knownNamesLackingIn(DKDoc* doc, const DKStream* stream, const DKDict* own) {
+  const auto [place, fresh] = dkDocCache<KnownContent>(doc).lacking.try_emplace(stream);
+  if (fresh) place->second = namesLackingIn(doc, stream, own);
+  return place->second;
 }
 
-// Follows the names in content that has no resources of its own: what they stand for may name more.
+// Whether there is anything left to bring over.
+bool hasMore(const DKDict* old, const DKDict* resources) {
+  return std::any_of(old->begin(), old->end(), [&](const DKDictEntry& category) {
+    const DKDict *from = dkDictGetDict(old, category.key), *to = dkDictGetDict(resources, category.key);
+    return from && from != to &&
+           std::any_of(from->begin(), from->end(), [&](const auto& entry) { return !dkDictFind(to, entry.key); });
+  });
+}
+
+// Looks for content that is drawn only because resources name it, and brings over what it lacks. That may be such
+// content in turn.
 class Completion {
  public:
   Completion(DKDoc* doc, DKDict* resources, const DKDict* old) : doc_(doc), resources_(resources), old_(old) {}
 
-  void Run() {
-    for (const DKDictEntry& category : *resources_) {
-      const DKDict* entries = dkDictGetDict(resources_, category.key);
-      if (!entries) continue;
-      for (const DKDictEntry& entry : *entries) Add(category.key, entry.value);
-    }
+  void Run(const Names& lacking) {
+    Keep(lacking);
+    if (!hasMore(old_, resources_)) return;
+    Look(resources_);
     while (!open_.empty()) {
-      const DKStream* content = open_.back();
+      const auto [category, value] = open_.back();
       open_.pop_back();
-      forEachName(doc_, content, [&](DKName name) {
-        if (!names_.insert(name).second) return;
-        takeOver(resources_, old_, name, [&](DKName category, const DKObj& entry) { Add(category, entry); });
-      });
+      Follow(category, value);
     }
   }
 
  private:
-  void Add(DKName category, const DKObj& entry) {
+  void Look(const DKDict* resources) {
+    if (!resources || !seen_.insert(resources).second) return;
+    for (const DKName category : {DKN.XObject, DKN.Pattern, DKN.Shading, DKN.Font, DKN.ExtGState}) {
+      const DKDict* entries = dkDictGetDict(resources, category);
+      for (std::uint32_t i = 0; entries && i < entries->count; ++i)
+        open_.emplace_back(category, entries->entries[i].value);
+    }
+  }
+
+  void Follow(DKName category, const DKObj& entry) {
+    const DKDict* dict = dkDocResolve(doc_, entry).asDict();
+    if (const DKObj* shading = category == DKN.Pattern ? dkDictFind(dict, DKN.Shading) : nullptr)
+      return Follow(DKN.Shading, *shading);
+    if (category == DKN.Shading) {
+      if (const DKName space = dkDictGetName(dict, DKN.ColorSpace)) Keep({{DKN.ColorSpace, space}});
+      return;
+    }
     const Drawing drawing = drawingOf(doc_, category, entry);
-    if (!drawing.owner || dkDictGetDict(drawing.owner, DKN.Resources)) return;
+    if (!drawing.owner || !seen_.insert(drawing.owner).second) return;
+    const DKDict* own = dkDictGetDict(drawing.owner, DKN.Resources);
+    // What forms lack was found when the page was read, unless only such content draws them.
     for (const DKStream* content : drawing.contents) {
-      if (seen_.insert(content).second) open_.push_back(content);
+      if (category != DKN.XObject || !own) Keep(knownNamesLackingIn(doc_, content, own));
+    }
+    Look(own);
+  }
+
+  void Keep(const Names& names) {
+    for (const auto& [category, name] : names) {
+      const DKObj* found = dkDictFind(dkDictGetDict(old_, category), name);
+      if (!found || dkDictFind(dkDictGetDict(resources_, category), name)) continue;
+      dkDictPut(dkDictMakeDict(resources_, category), name, *found);
+      open_.emplace_back(category, *found);
     }
   }
 
   DKDoc* doc_;
   DKDict* resources_;
   const DKDict* old_;
-  std::vector<const DKStream*> open_;
-  std::unordered_set<const DKStream*> seen_;
-  std::unordered_set<DKName> names_;
+  std::vector<std::pair<DKName, DKObj>> open_;
+  std::unordered_set<const DKDict*> seen_;
 };
 
 // Resources and those around them.
@@ -139,8 +168,8 @@ void dkPageCheckResources(DKDict* page) {
   }
 }
 
-void dkResDictComplete(DKDoc* doc, DKDict* resources, const DKDict* old) {
-  Completion(doc, resources, old).Run();
+void dkResDictComplete(DKDoc* doc, DKDict* resources, const DKDict* old, const DKResourceNames& lacking) {
+  Completion(doc, resources, old).Run(lacking);
 }
 
 void dkResDictDetach(DKDoc* doc, DKDict* resources) {
@@ -152,10 +181,13 @@ void dkResDictDetach(DKDoc* doc, DKDict* resources) {
     const bool fresh = !own;
     if (fresh) own = dkDictCreate(doc, doc->pool);
     for (const DKStream* content : drawing.contents) {
-      forEachName(doc, content, [&](DKName name) {
-        for (const Scope* each = around; each; each = each->outer)
-          takeOver(own, each->resources, name, [](DKName, const DKObj&) {});
-      });
+      for (const auto& [category, name] : namesLackingIn(doc, content, own)) {
+        if (dkDictFind(dkDictGetDict(own, category), name)) continue;  // a form within this one lacks it
+        const DKObj* found = nullptr;
+        for (const Scope* each = around; each && !found; each = each->outer)
+          found = dkDictFind(dkDictGetDict(each->resources, category), name);
+        if (found) dkDictPut(dkDictMakeDict(own, category), name, *found);
+      }
     }
     if (fresh && own->count) dkDictPut(drawing.owner, DKN.Resources, DKObj(own));
     scopes.push_back({own, around});
@@ -168,4 +200,47 @@ void dkResDictDetach(DKDoc* doc, DKDict* resources) {
         detach(drawingOf(doc, category.key, entries->entries[k].value), scope);
     }
   }
+}
+
+std::vector<const DKDict*> dkPageGetOuterResources(const DKPage* page) {
+  constexpr int kHighest = 64;  // nodes above a page; more are a circle
+  std::vector<const DKDict*> found;
+  const DKDict* node = dkDocGetObj(page->doc, page->parent).asDict();
+  for (int i = 0; i < kHighest && node; ++i, node = dkDictGetDict(node, DKN.Parent)) {
+    const DKDict* resources = dkDictGetDict(node, DKN.Resources);
+    if (!resources) break;
+    if (resources != page->resources) found.push_back(resources);
+  }
+  std::reverse(found.begin(), found.end());
+  return found;
+}
+
+void dkPageTakeResources(DKPage* page, const std::vector<const DKDict*>& outer) {
+  DKDoc* doc = page->doc;
+  DKDict *whole = nullptr, *entries = nullptr;
+  DKName last = nullptr;
+  for (const auto& [category, name] : page->content->borrowed) {
+    const DKObj* found = nullptr;
+    if (!dkDictFind(dkDictGetDict(page->resources, category), name)) {
+      for (std::size_t i = outer.size(); !found && i > 0;)
+        found = dkDictFind(dkDictGetDict(outer[--i], category), name);
+    }
+    if (!found) continue;
+    // The file's own dictionaries stay as they are: reading is no change.
+    if (!whole) whole = dkDictCopy(doc, doc->pool, page->resources);
+    if (category != std::exchange(last, category)) {
+      entries = dkDictCopy(doc, doc->pool, dkDictGetDict(whole, category));
+      dkDictPut(whole, category, DKObj(entries));
+    }
+    dkDictPut(entries, name, *found);
+  }
+  if (whole) page->resources = whole;
+}
+
+DKDict* dkPageGetWholeResources(DKPage* page) {
+  const std::vector<const DKDict*> outer = dkPageGetOuterResources(page);
+  const auto more = [page](const DKDict* each) { return hasMore(each, page->resources); };
+  if (!page->content && std::any_of(outer.begin(), outer.end(), more) && !dkPageGetContent(page)->kept)
+    page->content.reset();  // there may be many such pages
+  return page->resources;
 }

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "dkd/content/dkpagestream.h"
+#include "dkd/content/dkresources.h"
 #include "dkd/document/dkobjectids.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
@@ -221,11 +222,13 @@ class Importer {
   DKObj PageDict(const DKPage* page) {
     DKDict* dict = dkDictCreate(target_, target_->pool);
     for (const DKDictEntry& entry : *page->dict) {
-      if (entry.key == DKN.Parent || entry.key == DKN.B || entry.key == DKN.StructParents) continue;
+      if (entry.key == DKN.Parent || entry.key == DKN.B || entry.key == DKN.StructParents || entry.key == DKN.Resources)
+        continue;
       const DKObj copy = Value(entry.value, 1);
       if (!copy.isNull()) dkDictPut(dict, entry.key, copy);
     }
-    for (const DKName key : {DKN.Resources, DKN.MediaBox, DKN.CropBox, DKN.Rotate}) {
+    dkDictPut(dict, DKN.Resources, Value(DKObj(page->resources), 1));
+    for (const DKName key : {DKN.MediaBox, DKN.CropBox, DKN.Rotate}) {
       if (!dkDictFind(dict, key)) {
         const DKObj inherited = Value(dkPageGetInherited(page, key), 1);
         if (!inherited.isNull()) dkDictPut(dict, key, inherited);
@@ -352,6 +355,7 @@ int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vect
   if (pages.empty()) return 0;
   DKDoc* source = pages[0]->doc;
   for (DKPage* page : pages) {
+    dkPageGetWholeResources(page);
     if (!page->changed) continue;
     if (const int error = dkPageStreamModify(page)) return error;
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "dkd/content/dkresources.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -130,12 +131,12 @@ void dkDocRebuildPageTree(DKDoc* doc) {
   std::vector<std::pair<DKRef, std::size_t>> level;
   for (std::size_t i = 0; i < doc->pages.size(); ++i) {
     DKPage* page = dkDocGetPage(doc, static_cast<int>(i));
-    for (const DKName key : {DKN.Resources, DKN.MediaBox, DKN.CropBox, DKN.Rotate}) {
+    DKDict* resources = dkPageGetWholeResources(page);
+    if (resources != dkDictGetDict(page->dict, DKN.Resources))
+      dkDictPut(page->dict, DKN.Resources, resources->ref ? DKObj::Ref(resources->ref) : DKObj(resources));
+    for (const DKName key : {DKN.MediaBox, DKN.CropBox, DKN.Rotate}) {
       const DKObj value = dkPageGetInherited(page, key);
-      const DKObj* own = dkDictFind(page->dict, key);
-      if (own || value.isNull()) continue;
-      const DKRef shared = value.type == DKType::Dict ? value.dict->ref : 0;
-      dkDictPut(page->dict, key, shared ? DKObj::Ref(shared) : value);
+      if (!dkDictFind(page->dict, key) && !value.isNull()) dkDictPut(page->dict, key, value);
     }
     level.emplace_back(doc->pages[i].ref, 1);
   }

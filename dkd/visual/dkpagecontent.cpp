@@ -1,6 +1,7 @@
 #include "dkd/visual/dkpagecontent.h"
 
 #include "dkd/content/dkinterpreter.h"
+#include "dkd/content/dkresources.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
@@ -43,6 +44,8 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
     const bool whole = dkPageGetProgram(page, program);
     DKInterpreter interpreter(page->doc, *content);
     interpreter.SetProgress(progress);
+    const std::vector<const DKDict*> outer = dkPageGetOuterResources(page);
+    interpreter.SetOuterResources(outer);
     interpreter.Run(program, page->resources);
     interpreter.Finish();
     if (progress && progress->cancelled()) return nullptr;
@@ -51,9 +54,9 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
     dkContentTidyTexts(*content);
     content->complete &= whole;
     page->content = std::move(content);
+    dkPageTakeResources(page, outer);
     dkPageRestoreHidden(page);
   }
-
   return page->content.get();
 }
 
@@ -76,7 +79,7 @@ std::unique_ptr<DKPageContent> dkContentFromStream(DKDoc* doc, DKStream* stream,
   interpreter.SetStart(matrix, start);
   DKStreamData data;
   if (dkStreamDecode(stream, data) == 0) {
-    interpreter.SetOuterResources(resources);
+    interpreter.SetOuterResources({resources});
     interpreter.Run(data.bytes, dkDictGetDict(stream->dict, DKN.Resources));
   }
   interpreter.Finish();
@@ -88,7 +91,7 @@ std::unique_ptr<DKPageContent> dkContentFromForm(DKDoc* doc, DKStream* form, con
   auto content = std::make_unique<DKPageContent>();
   DKInterpreter interpreter(doc, *content);
   interpreter.SetStart(matrix, nullptr);
-  interpreter.SetOuterResources(resources);
+  interpreter.SetOuterResources({resources});
   interpreter.DrawForm(form, layer);
   interpreter.Finish();
   return content;

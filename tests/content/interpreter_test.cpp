@@ -51,6 +51,12 @@ TEST(Interpreter, GoesOnBehindDamage) {
   }
 }
 
+TEST(Interpreter, FormsWithoutBoxAreNotClipped) {
+  PdfBuilder pdf = PdfBuilder::Page("/Fm Do", "/XObject<</Fm 5 0 R>>");
+  pdf.AddStream("/Subtype/Form", "1 0 0 rg 50 20 100 50 re f");
+  EXPECT_EQ(DrawnPage(pdf).At(100, 50), "FF0000");
+}
+
 TEST(Interpreter, ReadsImagesWithShortKeys) {
   const DrawnPage both(PdfBuilder::Page(
       "q 200 0 0 100 0 0 cm BI /W 1 /Width 3 /Height 5 /H 1 /CS /RGB /ColorSpace /G /BPC 8 ID \xFF\x01\x01\nEI Q"));

@@ -1,7 +1,7 @@
 // Pages that are written anew from their objects look and read as before.
 #include <gtest/gtest.h>
 
-#include "dkd/document/dkpage.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
@@ -167,6 +167,68 @@ TEST(Rewrite, FormsFindOutsideWhatTheirResourcesLack) {
   EXPECT_TRUE(dkDictFind(dkDictGetDict(resources, DKN.Font), dkNameCreate("F1")));
   EXPECT_FALSE(dkDictFind(dkDictGetDict(resources, DKN.Font), dkNameCreate("F2")));
   EXPECT_LE(before.Difference(DrawnPage(again.get(), 1)), 3);
+}
+
+// Patterns, masks and glyphs are no part of the page's content, but look into its resources too.
+TEST(Rewrite, KeepsWhatIsNamedOnlyBelow) {
+  constexpr char kText[] = "BT /F1 80 Tf 5 20 Td (HHH) Tj ET";
+  const auto page = [&](const char* content, const std::string& resources, const char* keys, const char* drawn) {
+    PdfBuilder pdf = PdfBuilder::Page(content, kFont + resources + "/XObject<</Unused 5 0 R>>");
+    pdf.AddStream(keys, drawn);
+    return pdf;
+  };
+  const PdfBuilder pages[] = {
+      page("/Pattern cs /P scn 0 0 200 100 re f", "/Pattern<</P 5 0 R>>",
+           "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 200 100]/XStep 200/YStep 100/Resources<<>>", kText),
+      page("/G gs 0 0 200 100 re f", "/ExtGState<</G<</SMask<</S/Alpha/G 5 0 R>>>>>>",
+           "/Subtype/Form/Group<</S/Transparency>>/BBox[0 0 200 100]", kText),
+      page("/T 1 Tf BT 5 20 Td (a) Tj ET",
+           "/Font<</T<</Type/Font/Subtype/Type3/FontBBox[0 0 200 100]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97"
+           "/Widths[200]/Encoding<</Differences[97/a]>>/CharProcs<</a 5 0 R>>>>/F1<</Type/Font/Subtype/Type1/BaseFont"
+           "/Helvetica>>>>",
+           "", "200 0 d0 BT /F1 80 Tf (HHH) Tj ET")};
+  for (const PdfBuilder& pdf : pages) {
+    const std::unique_ptr<DKDoc> doc = opened(pdf);
+    const DrawnPage before(doc.get(), 1);
+    EXPECT_EQ(before.At(18, 50), "000000");
+    const std::unique_ptr<DKDoc> again = rewritten(doc.get());
+    EXPECT_LE(before.Difference(DrawnPage(again.get(), 1)), 3);
+    EXPECT_TRUE(dkDictFind(dkDictGetDict(dkDocGetPage(again.get(), 0)->resources, DKN.Font), dkNameCreate("F1")));
+    EXPECT_FALSE(dkDictFind(dkDocGetPage(again.get(), 0)->resources, DKN.XObject));
+  }
+}
+
+// A page's own resources hide those of the page tree only as far as they go.
+TEST(Rewrite, FindsWhatStandsAboveThePage) {
+  PdfBuilder pdf = PdfBuilder::Page("/C cs 1 scn 0 0 50 50 re f /Fm Do", "/XObject<</Fm 5 0 R>>");
+  pdf.Replace(2,
+              "<</Type/Pages/Kids[3 0 R 3 0 R]/Count 2/Resources<</XObject<</Fm 6 0 R/Unused 6 0 R>>/ColorSpace<</D"
+              "/DeviceGray/C[/Separation/S/DeviceRGB<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[1 0 0]/N 1>>]>>>>>>");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 200 100]/Resources<</ColorSpace<<>>>>", "/D cs 0.2 sc 100 0 50 50 re f");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 200 100]", "0 0 200 100 re f");
+  const auto check = [](DKDoc* doc) {
+    const DrawnPage drawn(doc, 1);
+    EXPECT_EQ(drawn.At(25, 25), "FF0000");
+    EXPECT_EQ(drawn.At(125, 25), "333333");
+    EXPECT_EQ(drawn.At(75, 75), "FFFFFF");
+  };
+  const std::unique_ptr<DKDoc> doc = opened(pdf);
+  check(doc.get());
+  EXPECT_EQ(dkDictGetDict(dkDocGetPage(doc.get(), 0)->dict, DKN.Resources)->count, 1U) << "reading changes nothing";
+  check(rewritten(doc.get()).get());
+
+  // A page that goes elsewhere takes along what it needs.
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> other;
+  ASSERT_EQ(dkDocExtractPages(opened(pdf).get(), folder.file("one.pdf"), 0, 0), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("one.pdf"), {}, other), 0);
+  check(other.get());
+  EXPECT_EQ(dkDictGetDict(dkDocGetPage(other.get(), 0)->resources, DKN.XObject)->count, 1U);
+  const std::unique_ptr<DKDoc> moved = opened(pdf);
+  ASSERT_EQ(dkDocDeletePages(moved.get(), 1, 1), 0);
+  ASSERT_EQ(dkDocSave(moved.get(), folder.file("two.pdf")), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("two.pdf"), {}, other), 0);
+  check(other.get());
 }
 
 // Layers have to stay in the resources, where viewers look for them.
