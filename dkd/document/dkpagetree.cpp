@@ -132,7 +132,7 @@ void dkDocRebuildPageTree(DKDoc* doc) {
   for (std::size_t i = 0; i < doc->pages.size(); ++i) {
     DKPage* page = dkDocGetPage(doc, static_cast<int>(i));
     DKDict* resources = dkPageGetWholeResources(page);
-    if (resources != dkDictGetDict(page->dict, DKN.Resources))
+    if (resources->count && resources != dkDictGetDict(page->dict, DKN.Resources))
       dkDictPut(page->dict, DKN.Resources, resources->ref ? DKObj::Ref(resources->ref) : DKObj(resources));
     for (const DKName key : {DKN.MediaBox, DKN.CropBox, DKN.Rotate}) {
       const DKObj value = dkPageGetInherited(page, key);
