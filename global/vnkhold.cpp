@@ -8,8 +8,11 @@
 
 std::shared_ptr<void> vnkHoldFile(const std::string& path) {
   struct Hold {
-    int descriptor;
+    explicit Hold(int file) : descriptor(file) {}
     ~Hold() { close(descriptor); }
+    Hold(const Hold&) = delete;
+    Hold& operator=(const Hold&) = delete;
+    int descriptor;
   };
   // Folders on the network mark only files that are open for writing.
   const int descriptor = open(path.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
