@@ -9,6 +9,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -32,8 +33,13 @@ std::vector<DKText*> textsOf(DKPage* page) {
   return texts;
 }
 
-// The texts that go on with the line behind this one, as they follow each other, up to one that is locked.
-std::vector<DKText*> textsBehind(const DKText* text, const std::vector<DKText*>& texts) {
+bool mayMove(DKPage* page, const DKText* text) {
+  const VNKErrorGuard guard;
+  return !text->locked && dkPageCheckEditable(page, text) == 0;
+}
+
+// The texts that go on with the line behind this one, as they follow each other, up to one that has to stay.
+std::vector<DKText*> textsBehind(DKPage* page, const DKText* text, const std::vector<DKText*>& texts) {
   struct Part {
     double begin, end;
     DKText* text;
@@ -52,7 +58,7 @@ std::vector<DKText*> textsBehind(const DKText* text, const std::vector<DKText*>&
   std::sort(parts.begin(), parts.end(), [](const Part& a, const Part& b) { return a.begin < b.begin; });
   std::vector<DKText*> behind;
   for (const Part& part : parts) {
-    if (part.begin > end + kWidestGap * size || part.text->locked) break;
+    if (part.begin > end + kWidestGap * size || !mayMove(page, part.text)) break;
     behind.push_back(part.text);
     end = std::max(end, part.end);
   }
@@ -62,7 +68,7 @@ std::vector<DKText*> textsBehind(const DKText* text, const std::vector<DKText*>&
 }  // namespace
 
 int dkTextSetStringInLine(DKPage* page, DKText* text, istrview string) {
-  const std::vector<DKText*> before = textsOf(page), behind = textsBehind(text, before);
+  const std::vector<DKText*> before = textsOf(page), behind = textsBehind(page, text, before);
   const Point oldEnd = endOf(text);
   if (const int error = dkTextSetString(page, text, string)) return error;
   if (behind.empty()) return 0;
