@@ -154,8 +154,10 @@ void dkPageCheckResources(DKDict* page) {
   DKDict* resources = dkDictGetDict(page, DKN.Resources);
   for (const DKName category : {DKN.ExtGState, DKN.Font, DKN.XObject, DKN.ColorSpace}) {
     DKDict* entries = dkDictGetDict(resources, category);
-    // Damaged files name dictionaries of other kinds here, the catalogue among them.
+    // Damaged files name dictionaries of other kinds here: the catalogue, or those that the trailer names.
     if (!entries || dkDictGetName(entries, DKN.Type)) continue;
+    const DKDict* trailer = entries->doc->xref.trailer;
+    if (entries == dkDictGetDict(trailer, DKN.Encrypt) || entries == dkDictGetDict(trailer, DKN.Info)) continue;
     std::vector<DKName> useless;
     for (const DKDictEntry& entry : *entries) {
       const DKObj value = dkDictGet(entries, entry.key);

@@ -208,6 +208,18 @@ TEST(Save, TheCatalogueStaysWholeWhereAPageTakesItForItsImages) {
   EXPECT_TRUE(isWhole(folder.file("b.pdf")));
 }
 
+TEST(Save, TheDocumentsTitleStaysWhereAPageTakesItForItsFonts) {
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> saved;
+  const std::unique_ptr<DKDoc> made = dkDocCreate(50, 50);
+  dkDocSetInfo(made.get(), "Title", u"Kept");
+  DKDict* resources = dkDictMakeDict(dkDocGetPage(made.get(), 0)->dict, DKN.Resources);
+  dkDictPut(resources, DKN.Font, *dkDictFind(made->xref.trailer, DKN.Info));
+  ASSERT_EQ(dkDocSave(made.get(), folder.file("a.pdf")), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, saved), 0);
+  EXPECT_EQ(dkDocGetInfo(saved.get(), "Title"), u"Kept");
+}
+
 TEST(Save, AnEditedDocumentDoesNotClaimToBeAnArchiveFileAnyMore) {
   PdfBuilder pdf = PdfBuilder::Page("");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R/OutputIntents[<</S/GTS_PDFA1>><</S/GTS_PDFX>>]>>");
