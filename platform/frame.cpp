@@ -138,8 +138,9 @@ QWidget* CFrameWndEx::openContainer(const ResLine& line, QWidget* parent) {
   addToolBar(bottom ? Qt::BottomToolBarArea : Qt::TopToolBarArea, bar);
   bar->setVisible(!hidden);
   QString& rows = bottom ? lists_.bottom : lists_.top;
-  if (!rows.isEmpty()) rows += wrapped ? u'\n' : u',';
-  rows += name;
+  const bool begins = wrapped || rows.isEmpty();
+  if (wrapped && !rows.isEmpty()) rows += u'\n';
+  rows.insert(rows.lastIndexOf(u'\n') + 1, begins ? name : name + u',');
   if (hidden) lists_.hidden += (lists_.hidden.isEmpty() ? QString() : QStringLiteral(",")) + name;
   return bars_[name] = bar;
 }
@@ -298,13 +299,14 @@ void CFrameWndEx::DockBars(const BarLists& lists) {
     bool first = true;
     for (const QString& row : side.rows.split(u'\n')) {
       bool begun = false;
-      for (const QString& name : names(row)) {
-        QToolBar* bar = bars_.value(name);
+      const QStringList fromTheRight = names(row);
+      for (auto name = fromTheRight.rbegin(); name != fromTheRight.rend(); ++name) {
+        QToolBar* bar = bars_.value(*name);
         if (!bar) continue;
         if (!begun && !first) addToolBarBreak(side.area);
         begun = true;
         addToolBar(side.area, bar);
-        bar->setVisible(!hidden.contains(name));
+        bar->setVisible(!hidden.contains(*name));
       }
       first &= !begun;
     }

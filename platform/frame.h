@@ -19,7 +19,8 @@ class CDockablePane : public QDockWidget, public CCmdTarget {
   CDockablePane(const QString& name, const QString& title, QWidget* parent);
 };
 
-/// Which toolbars stand where: names separated by commas, a line for each row.
+/// Which toolbars stand where: names separated by commas, a line for each row. Each bar stands to the left of the one
+/// named before it.
 struct BarLists {
   QString top, bottom, hidden;
 };

@@ -25,6 +25,7 @@ TEST_F(Editions, TheLibraryOfAnEditionNamesItAndAddsItsMenusAndBars) {
   EXPECT_TRUE(frame().Bar("TextFormatBar")->isHidden());
   EXPECT_TRUE(frame().Bar("PagesBar")->isHidden()) << "no row has it";
   EXPECT_EQ(frame().Bar("ToolBar")->y(), frame().Bar("StdBar")->y());
+  EXPECT_LT(frame().Bar("ToolBar")->x(), frame().Bar("StdBar")->x()) << "a row begins on the right";
 
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("edition.pdf", 1))));
   ASSERT_TRUE(run(3394));
