@@ -1117,12 +1117,12 @@ TEST_F(Commands, AnEditedCommentKeepsItsLines) {
     QTreeWidgetItem* row = tree->topLevelItem(0)->child(0)->child(0);
     tree->setCurrentItem(row);
     tree->editItem(row);
-    auto* editor = tree->findChild<QLineEdit*>();
+    const QPointer<QLineEdit> editor = tree->findChild<QLineEdit*>();
     ASSERT_TRUE(editor);
     editor->end(false);
     QTest::keyClicks(editor, text);
     QTest::keyClick(editor, Qt::Key_Return);
-    QTest::qWait(5);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !editor; }, 3000));
   };
   const auto annot = [&] { return dkPageGetAnnot(view().GetCurrentDKPage(), 0); };
   GetRestrictions().SetWorkMode(WorkMode::Commenting);

@@ -1,6 +1,7 @@
 #include "tests/windows/editorwindow.h"
 
 #include <QApplication>
+#include <QTest>
 #include <QTimer>
 
 #include "dkd/document/dkdocpages.h"
@@ -68,7 +69,7 @@ void EditorWindow::answering(std::vector<std::function<void(QDialog&)>> answers,
   };
   look();
   action();
-  EXPECT_EQ(next, answers.size()) << "dialogs that did not come";
+  EXPECT_TRUE(QTest::qWaitFor([&] { return next == answers.size(); }, 3000)) << "dialogs that did not come";
 }
 
 QString EditorWindow::messageOf(const std::function<void()>& action) {
