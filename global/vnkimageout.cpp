@@ -213,7 +213,7 @@ class JPEGOutput : public VNKImageOutput {
     return writeHeader() ? file_.error() : failed();
   }
   int writeRow(const std::uint8_t* row) override {
-    if (page_.kind == VNKPixelKind::CMYK) {
+    if (page_.kind == VNKPixelKind::CMYK && !jpegKeepsInks) {
       rgb_.resize(static_cast<std::size_t>(page_.width) * 3);
       convertCMYKtoRGB(row, static_cast<std::size_t>(page_.width), rgb_.data());
       row = rgb_.data();
@@ -240,10 +240,12 @@ class JPEGOutput : public VNKImageOutput {
     info_.dest = &destination_;
     info_.image_width = static_cast<JDIMENSION>(page_.width);
     info_.image_height = static_cast<JDIMENSION>(page_.height);
-    info_.input_components = page_.kind == VNKPixelKind::Grey ? 1 : 3;
-    info_.in_color_space = page_.kind == VNKPixelKind::Grey ? JCS_GRAYSCALE : JCS_RGB;
+    const bool grey = page_.kind == VNKPixelKind::Grey, inks = page_.kind == VNKPixelKind::CMYK && jpegKeepsInks;
+    info_.input_components = grey ? 1 : inks ? 4 : 3;
+    info_.in_color_space = grey ? JCS_GRAYSCALE : inks ? JCS_CMYK : JCS_RGB;
     jpeg_set_defaults(&info_);
-    info_.density_unit = 1;  // dots per inch
+    if (inks) jpeg_set_colorspace(&info_, JCS_YCCK);  // which packs better
+    info_.density_unit = 1;                           // dots per inch
     info_.X_density = info_.Y_density = static_cast<UINT16>(std::clamp(page_.dotsPerInch + 0.5, 1.0, 65535.0));
     if (jpegProgressive) jpeg_simple_progression(&info_);
     jpeg_set_quality(&info_, jpegQuality, TRUE);

@@ -44,6 +44,7 @@ class VNKImageOutput {
 
   int jpegQuality = 85;
   bool jpegProgressive = false;
+  bool jpegKeepsInks = false;  ///< CMYK stays as it is, which PDF files can show and many other programs cannot
 
  protected:
   VNKImageOutput() = default;

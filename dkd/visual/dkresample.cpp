@@ -21,9 +21,10 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
-// Each new pixel is the mean of the old ones that it covers.
-Bytes shrink(const DKPixels& from, int width, int height, bool grey) {
-  const std::size_t channels = grey ? 1 : 3;
+// Each new pixel is the mean of the old ones that it covers, in as many channels as these have.
+Bytes shrink(const DKPixels& from, int width, int height) {
+  constexpr std::size_t kMost = 4;
+  const auto channels = static_cast<std::size_t>(from.channels);
   Bytes to(static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * channels);
   std::uint8_t* out = to.data();
   const auto edge = [](int i, int old, int now) { return static_cast<int>(std::int64_t{i} * old / now); };
@@ -31,37 +32,39 @@ Bytes shrink(const DKPixels& from, int width, int height, bool grey) {
     const int top = edge(y, from.height, height), bottom = std::max(edge(y + 1, from.height, height), top + 1);
     for (int x = 0; x < width; ++x) {
       const int left = edge(x, from.width, width), right = std::max(edge(x + 1, from.width, width), left + 1);
-      std::uint64_t sum[3] = {};
+      std::uint64_t sum[kMost] = {};
       for (int row = top; row < bottom; ++row) {
-        const std::uint8_t* pixel = &from.rgb[(static_cast<std::size_t>(row) * static_cast<std::size_t>(from.width) +
-                                               static_cast<std::size_t>(left)) *
-                                              3];
-        for (int column = left; column < right; ++column, pixel += 3) {
-          for (int i = 0; i < 3; ++i) sum[i] += pixel[i];
+        const std::size_t first = static_cast<std::size_t>(row) * static_cast<std::size_t>(from.width);
+        const std::uint8_t* sample = &from.rgb[(first + static_cast<std::size_t>(left)) * channels];
+        for (int column = left; column < right; ++column) {
+          for (std::size_t i = 0; i < channels; ++i) sum[i] += *sample++;
         }
       }
       const auto count = static_cast<std::uint64_t>(bottom - top) * static_cast<std::uint64_t>(right - left);
-      if (grey) {
-        *out++ = static_cast<std::uint8_t>((sum[0] * 299 + sum[1] * 587 + sum[2] * 114 + count * 500) / (count * 1000));
-      } else {
-        for (const std::uint64_t each : sum) *out++ = static_cast<std::uint8_t>((each + count / 2) / count);
-      }
+      for (std::size_t i = 0; i < channels; ++i) *out++ = static_cast<std::uint8_t>((sum[i] + count / 2) / count);
     }
   }
   return to;
 }
 
-int encodeJPEG(const Bytes& pixels, int width, int height, bool grey, int quality, std::string& file) {
+void makeGrey(Bytes& rgb) {
+  for (std::size_t i = 0; i < rgb.size() / 3; ++i)
+    rgb[i] = static_cast<std::uint8_t>((rgb[3 * i] * 299 + rgb[3 * i + 1] * 587 + rgb[3 * i + 2] * 114 + 500) / 1000);
+  rgb.resize(rgb.size() / 3);
+}
+
+int encodeJPEG(const Bytes& pixels, int width, int height, VNKPixelKind kind, int quality, std::string& file) {
   std::string path;
   if (const int error = vnkTmpName(path, "jpg")) return error;
   const auto write = [&] {
     std::unique_ptr<VNKImageOutput> output;
     if (const int error = VNKImageOutput::Create(VNKImageFormat::JPEG, path, output)) return error;
     output->jpegQuality = quality;
+    output->jpegKeepsInks = true;
     VNKImagePage page;
     page.width = width;
     page.height = height;
-    page.kind = grey ? VNKPixelKind::Grey : VNKPixelKind::RGB;
+    page.kind = kind;
     if (const int error = output->Begin(page)) return error;
     const std::size_t row = vnkPixelRowBytes(page.kind, width);
     for (int y = 0; y < height; ++y) {
@@ -79,17 +82,23 @@ int encodeJPEG(const Bytes& pixels, int width, int height, bool grey, int qualit
 struct NewData {
   std::string content;
   int width, height;
-  bool grey, jpeg;
+  VNKPixelKind kind;
+  bool jpeg;
 };
 
 // No content when the image cannot be read.
 int makeData(DKDoc* doc, const DKImage* image, int quality, NewData& data) {
   int columns = 0, rows = 0;
   if (!dkImageGetSize(image->stream, columns, rows)) return 0;
-  const std::shared_ptr<const DKPixels> pixels = dkImageLoad(doc, image, columns, rows);
-  if (!pixels || pixels->rgb.empty() || pixels->channels != 3) return 0;
-  const Bytes small = shrink(*pixels, data.width, data.height, data.grey);
-  if (data.jpeg) return encodeJPEG(small, data.width, data.height, data.grey, quality, data.content);
+  const bool inks = data.kind == VNKPixelKind::CMYK;
+  const std::shared_ptr<const DKPixels> pixels = dkImageLoad(doc, image, columns, rows, inks);
+  if (!pixels || pixels->rgb.empty()) return 0;
+  Bytes small = shrink(*pixels, data.width, data.height);
+  if (data.kind == VNKPixelKind::Grey) makeGrey(small);
+  if (inks) {
+    for (std::uint8_t& each : small) each = static_cast<std::uint8_t>(255 - each);
+  }
+  if (data.jpeg) return encodeJPEG(small, data.width, data.height, data.kind, quality, data.content);
   data.content.assign(small.begin(), small.end());
   return 0;
 }
@@ -100,7 +109,9 @@ void putData(DKStream* stream, const NewData& data) {
   dkDictPut(dict, DKN.Width, DKObj(std::int64_t{data.width}));
   dkDictPut(dict, DKN.Height, DKObj(std::int64_t{data.height}));
   dkDictPut(dict, DKN.BitsPerComponent, DKObj(std::int64_t{8}));
-  dkDictPut(dict, DKN.ColorSpace, DKObj(data.grey ? DKN.DeviceGray : DKN.DeviceRGB));
+  // Inks were not converted, so their profile still holds.
+  if (data.kind != VNKPixelKind::CMYK)
+    dkDictPut(dict, DKN.ColorSpace, DKObj(data.kind == VNKPixelKind::Grey ? DKN.DeviceGray : DKN.DeviceRGB));
   dkStreamSetContent(stream, data.content, !data.jpeg);
   if (data.jpeg) dkDictPut(dict, DKN.Filter, DKObj(DKN.DCTDecode));
 }
@@ -120,13 +131,13 @@ bool DKImageResampler::wishFor(DKDoc* doc, const DKImage* image, Wish& wish) {
   if (info.bits == 1) return ++masks, false;
   using Family = DKColourSpace::Family;
   const bool plain = info.space && (info.space->family == Family::Gray || info.space->family == Family::RGB ||
-                                    info.space->family == Family::ICC);
+                                    info.space->family == Family::CMYK || info.space->family == Family::ICC);
   // A colour that is left out would not be found again, a matte belongs to the old pixels, and opacity that lies within
   // the data would go with them.
   const bool special = dkDictGet(dict, DKN.Mask).type == DKType::Array ||
                        dkDictFind(dkDictGetDict(dict, DKN.SMask), dkNameCreate("Matte")) ||
                        dkDictGetInt(dict, dkNameCreate("SMaskInData")) != 0;
-  if (!plain || info.space->components == 4 || special) return ++others, false;
+  if (!plain || special) return ++others, false;
   const bool isGrey = info.space->components == 1;
   const DKResampleClass& wanted = isGrey ? settings_.grey : settings_.colour;
   if (!wanted.wanted) return false;
@@ -135,11 +146,13 @@ bool DKImageResampler::wishFor(DKDoc* doc, const DKImage* image, Wish& wish) {
   const double scale = coarser ? wanted.limit / dpi : 1;
   wish.width = std::max(1, static_cast<int>(std::lround(info.columns * scale)));
   wish.height = std::max(1, static_cast<int>(std::lround(info.rows * scale)));
-  wish.grey = isGrey || settings_.toGrey;
+  wish.kind = isGrey || settings_.toGrey    ? VNKPixelKind::Grey
+              : info.space->components == 4 ? VNKPixelKind::CMYK
+                                            : VNKPixelKind::RGB;
   wish.jpeg = wanted.format == DKResampleClass::JPEG ||
               (wanted.format == DKResampleClass::Unchanged && (wasJPEG || info.filter == DKN.JPXDecode));
   wish.quality = wanted.quality;
-  wish.changes = coarser || wanted.format != DKResampleClass::Unchanged || wish.grey != isGrey;
+  wish.changes = coarser || wanted.format != DKResampleClass::Unchanged || (settings_.toGrey && !isGrey);
   return true;
 }
 
@@ -147,7 +160,7 @@ int DKImageResampler::Resample(DKPage* page, DKImage* image) {
   DKDoc* doc = page->doc;
   Wish wish;
   if (!wishFor(doc, image, wish) || !wish.changes) return 0;
-  NewData data{{}, wish.width, wish.height, wish.grey, wish.jpeg};
+  NewData data{{}, wish.width, wish.height, wish.kind, wish.jpeg};
   if (const int error = makeData(doc, image, wish.quality, data)) return error;
   if (!isSmaller(data, image->stream)) return 0;
   DKStream* stream = dkStreamCreate(doc, doc->pool, dkDictCopy(doc, doc->pool, image->stream->dict), {});
@@ -182,7 +195,7 @@ int DKImageResampler::Finish(DKDoc* doc, VNKProgress* progress) {
     image.kind = DKVisualKind::Image;
     image.stream = stream;
     image.ref = stream->dict->ref;
-    NewData data{{}, wish.width, wish.height, wish.grey, wish.jpeg};
+    NewData data{{}, wish.width, wish.height, wish.kind, wish.jpeg};
     if (const int error = makeData(doc, &image, wish.quality, data)) return error;
     if (!isSmaller(data, stream)) continue;
     putData(stream, data);

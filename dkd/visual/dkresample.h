@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "dkd/visual/dkvisual.h"
+#include "global/vnkimageout.h"
 
 struct DKDoc;
 struct DKPage;
@@ -38,13 +39,14 @@ class DKImageResampler {
 
   int resampled = 0;  ///< images that are smaller now
   int masks = 0;      ///< stencils and black-and-white images, which stay
-  int others = 0;     ///< images in palettes, inks and special colours, which stay too
+  int others = 0;     ///< images in palettes, spot inks and special colours, which stay too
 
  private:
   struct Wish {
     int width = 0, height = 0;
     bool changes = false;  ///< else it is fine as it is
-    bool grey = false, jpeg = false;
+    VNKPixelKind kind = VNKPixelKind::RGB;
+    bool jpeg = false;
     int quality = 0;
   };
   bool wishFor(DKDoc* doc, const DKImage* image, Wish& wish);

@@ -1,19 +1,20 @@
 // Images that are made coarser.
 #include "dkd/visual/dkresample.h"
 
+#include "dkd/content/dkimage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
 
-// A red image, 72 dots an inch, in two places.
-PdfBuilder redImages() {
+// An image of one colour, 72 dots an inch, in two places.
+PdfBuilder plainImages(const std::string& space = "DeviceRGB", const char* pixel = "FF0000") {
   PdfBuilder pdf = PdfBuilder::Page("q 64 0 0 64 0 0 cm /I Do Q q 64 0 0 64 100 0 cm /I Do Q", "/XObject<</I 5 0 R>>");
   std::string samples;
-  for (int i = 0; i < 64 * 64; ++i) samples += "FF0000";
+  for (int i = 0; i < 64 * 64; ++i) samples += pixel;
   pdf.AddStream(
-      "/Type/XObject/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode",
+      "/Type/XObject/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/Filter/ASCIIHexDecode/ColorSpace/" + space,
       samples + ">");
   return pdf;
 }
@@ -33,7 +34,7 @@ DKImage* imageAt(const EditedPage& page, int index) {
 }  // namespace
 
 TEST(Resample, AnImageChangesWhereverItIsDrawn) {
-  EditedPage edited(redImages());
+  EditedPage edited(plainImages());
   ASSERT_EQ(edited.Colour(30, 30), "FF0000");
   DKImageResampler resampler(coarseGrey());
   for (const int index : {0, 1}) resampler.Note(edited.page(), imageAt(edited, index));
@@ -46,10 +47,31 @@ TEST(Resample, AnImageChangesWhereverItIsDrawn) {
 }
 
 TEST(Resample, OneImageChangesAlone) {
-  EditedPage edited(redImages());
+  EditedPage edited(plainImages());
   DKImageResampler resampler(coarseGrey());
   ASSERT_EQ(resampler.Resample(edited.page(), imageAt(edited, 0)), 0);
   edited.SaveAndReopen();
   EXPECT_EQ(edited.Colour(30, 30), "4C4C4C");
   EXPECT_EQ(edited.Colour(130, 30), "FF0000");
+}
+
+// They are meant for a press, whose black must not become a mixture.
+TEST(Resample, InksStayInks) {
+  for (const auto format : {DKResampleClass::ZIP, DKResampleClass::JPEG}) {
+    EditedPage edited(plainImages("DeviceCMYK/Decode[1 0 1 0 1 0 1 0]", "FF99FF4C"));  // 0, 40, 0 and 70 %
+    const DrawnPage before(edited.doc(), 2);
+    DKResampleSettings settings;
+    settings.colour.limit = 36;
+    settings.colour.format = format;
+    DKImageResampler resampler(settings);
+    ASSERT_EQ(resampler.Resample(edited.page(), imageAt(edited, 0)), 0);
+    EXPECT_EQ(resampler.resampled, 1);
+    edited.SaveAndReopen();
+    EXPECT_EQ(dkDictGetInt(imageAt(edited, 0)->stream->dict, DKN.Width), 32);
+    const auto pixels = dkImageLoad(edited.doc(), imageAt(edited, 0), 32, 32, true);
+    ASSERT_TRUE(pixels);
+    constexpr int kLight[] = {255, 153, 255, 76};  // what the inks leave
+    for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(pixels->rgb[i], kLight[i], 3);
+    EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
+  }
 }
