@@ -141,7 +141,7 @@ int checkRun(const DKVisual* first, const DKVisual* last) {
 struct Run {
   std::vector<DKVisual*> objects;
   std::vector<DKVisual*> marks;  ///< that stayed
-  Place place;                   ///< where they were, behind the marks
+  Place place;                   ///< where they were, before the marks
   const DKLayerLink* layer = nullptr;
 };
 
@@ -185,10 +185,11 @@ Run takeOut(DKPage* page, DKVisual* first, DKVisual* last) {
   for (DKVisual* each : run.objects) dkVisRemove(each);
   const std::unordered_set<const DKVisual*> staying(run.marks.begin(), run.marks.end());
   std::erase_if(run.objects, [&](const DKVisual* each) { return staying.contains(each); });
+  DKVisual* after = run.place.after;
   for (DKVisual* mark : run.marks) {
     if (mark->parent != run.place.group) dkVisRemove(mark);  // it was in a group of the run
-    dkVisLinkAfter(run.place.group, run.place.after, mark);
-    run.place.after = mark;
+    dkVisLinkAfter(run.place.group, after, mark);
+    after = mark;
   }
   updateBoundsAround(run.place.group);
   return run;
@@ -198,9 +199,7 @@ void putIn(DKPage* page, const Run& run, Place place) {
   const DKLayerLink* layer = place.after ? layerBehind(place.after) : place.group->layer;
   LayerMove layers(dkPageGetContent(page)->pool, run.layer, layer);
   const bool otherLayer = layer != run.layer || !run.marks.empty();
-  for (const DKVisual* mark : run.marks) {
-    if (opensLayer(page->doc, mark)) layers.Drop(mark->layer);
-  }
+  for (const DKVisual* mark : run.marks) layers.Drop(mark->layer);  // what holds behind it
   dkVisListMovePatterns(page, run.objects, {}, dkGroupGetPatternSpace(place.group));
   for (DKVisual* each : run.objects) {
     dkVisLinkAfter(place.group, place.after, each);

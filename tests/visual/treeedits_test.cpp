@@ -133,6 +133,26 @@ TEST(TreeEdits, MarksAndLayersStayInPlace) {
   EXPECT_TRUE(edited.At(1)->layer);
 }
 
+// Hiding that layer then hides the whole group, and hiding another one no part of it.
+TEST(TreeEdits, AGroupLiesOnTheLayerOfItsFirstObject) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "/OC /A BDC 1 0 0 rg 0 0 20 20 re f EMC 0 1 0 rg 30 0 20 20 re f /OC /B BDC 0 0 1 rg 60 0 20 20 re f "
+      "0 g 90 0 20 20 re f EMC",
+      "/Properties<</A 5 0 R/B 6 0 R>>");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>>>");
+  pdf.Add("<</Type/OCG/Name(A)>>");
+  pdf.Add("<</Type/OCG/Name(B)>>");
+  EditedPage edited(pdf);
+  DKGroup* group;
+  ASSERT_EQ(dkGroupCreate(edited.page(), edited.At(0), edited.At(2), group), 0);
+  for (int i = 0; i < 2; ++i, edited.SaveAndReopen()) {
+    EXPECT_EQ(edited.Colour(10, 10), kRed);
+    EXPECT_EQ(edited.Colour(70, 10), kBlue);
+    EXPECT_EQ(edited.Colour(100, 10), kWhite) << "it stays on the layer that is off";
+    for (const int each : {0, 1, 2, 3}) EXPECT_EQ(edited.At(each)->layer->layer.asDict()->ref, dkRefMake(5, 0)) << each;
+  }
+}
+
 // Only the chosen objects change their layer, and what else the marks around them tell still holds for them.
 TEST(TreeEdits, ObjectsAreSentToAnotherLayer) {
   PdfBuilder pdf = PdfBuilder::Page(
