@@ -46,7 +46,7 @@ std::vector<DKText*> textsBehind(DKPage* page, const DKText* text, const std::ve
   };
   std::vector<Part> parts;
   DKMatrix toLine;  // along the line and across it, in the text's own units
-  const double size = std::abs(text->size);
+  const double size = std::abs(text->size) * text->font->em();
   if (!(size > 0) || !calcInverseMatrix(toLine, text->matrix)) return {};
   double end = dkPointTransform(endOf(text), toLine).x;
   for (DKText* each : texts) {

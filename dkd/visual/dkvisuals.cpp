@@ -8,6 +8,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -579,9 +580,10 @@ int dkVisRemoveFromClip(DKPage* page, DKVisual* visual) {
 // How far ink may lie outside of an object's box: letters reach over their cells, those of icons by half their size.
 static double inkReach(const DKVisual* visual) {
   if (visual->kind == DKVisualKind::Text) {
+    const auto* text = static_cast<const DKText*>(visual);
     double sx, sy;
-    dkMatrixGetScale(static_cast<const DKText*>(visual)->matrix, sx, sy);
-    return std::fabs(static_cast<const DKText*>(visual)->size) * std::max(sx, sy);
+    dkMatrixGetScale(text->matrix, sx, sy);
+    return std::fabs(text->size) * text->font->em() * std::max(sx, sy);
   }
   const DKGroup* group = asGroup(visual);
   double reach = 0;

@@ -225,6 +225,20 @@ TEST(TreeEdits, ObjectsMoveIntoForms) {
   EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
 }
 
+// Letters may reach far over their cells, and those of a font of little pages have any unit.
+TEST(TreeEdits, AFormCutsNoLetters) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 0.1 Tf 40 40 Td (a) Tj ET",
+                                    "/Font<</F<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 0 0]"
+                                    "/FirstChar 97/LastChar 97/Widths[100]/Encoding<</Differences[97/a]>>"
+                                    "/CharProcs<</a 5 0 R>>>>>>");
+  pdf.AddStream("", "100 0 d0 1 0 0 rg 0 -150 100 300 re f");
+  EditedPage edited(pdf);
+  EXPECT_EQ(edited.Colour(45, 27), kRed);
+  DKGroup* form;
+  ASSERT_EQ(dkGroupCreateFormGroup(edited.page(), edited.At(0), edited.At(0), form), 0);
+  EXPECT_EQ(edited.Colour(45, 27), kRed);
+}
+
 TEST(TreeEdits, SignaturesAreFoundAgain) {
   EditedPage edited(PdfBuilder::Page(std::string(kSquares) + " q 0 0 60 60 re W n 9 9 90 90 re f Q"));
   DKGroup* group;
