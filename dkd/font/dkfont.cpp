@@ -67,6 +67,7 @@ DKName encodingOfProducer(DKDoc* doc) {
 }
 
 constexpr double kHighest = 1.05, kDeepest = 0.4;  // of a character's box
+constexpr double kLeastAscent = 0.3;               // no letter fits into less
 
 }  // namespace
 
@@ -139,9 +140,10 @@ void DKFont::loadDescriptor(const DKDict* descriptor) {
   wish_.italic = (flags & kItalic) || dkDictGetReal(descriptor, DKN.ItalicAngle) != 0;
   wish_.bold = (flags & kForceBold) || dkDictGetInt(descriptor, DKN.FontWeight) >= 600;
   if (baseFont_) wish_.name = dkFontConvertCJKName(stripSubsetTag(baseFont_->view()));
-  // Some files have the wrong sign, others figures that no letter reaches.
+  // Some files have the wrong sign, others figures that no letter reaches, or in another unit.
   const double up = std::fabs(dkDictGetReal(descriptor, DKN.Ascent)) / kEm;
   const double down = std::fabs(dkDictGetReal(descriptor, DKN.Descent)) / kEm;
+  if (up > 0 && up < kLeastAscent) return;
   if (up > 0 && up < 3) ascent_ = std::min(up, kHighest);
   if (down > 0 && down < 3) descent_ = -std::min(down, kDeepest);
 }
