@@ -15,6 +15,7 @@
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpatterns.h"
 #include "dkd/visual/dkstatecopies.h"
+#include "dkd/visual/dkvislayers.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -27,62 +28,6 @@ DKGroup* asGroup(DKVisual* visual) {
 const DKGroup* asGroup(const DKVisual* visual) {
   return asGroup(const_cast<DKVisual*>(visual));
 }
-
-// ---- Layers
-//
-// Objects hold the layers around them as a chain that they share, so a chain is only ever copied.
-
-// Forms and images may be on a layer of their own, which is then the innermost link of their chain.
-bool hasOwnLayer(const DKVisual* visual) {
-  const DKStream* stream = nullptr;
-  if (visual->kind == DKVisualKind::Image) stream = static_cast<const DKImage*>(visual)->stream;
-  if (const DKGroup* group = asGroup(visual)) stream = group->form;
-  return visual->layer && stream && dkDictGet(stream->dict, DKN.OC).type == DKType::Dict;
-}
-
-bool opensLayer(DKDoc* doc, const DKVisual* visual) {
-  if (visual->kind != DKVisualKind::Mark || !visual->layer) return false;
-  const auto* mark = static_cast<const DKMark*>(visual);
-  return mark->type == DKMark::BeginWithProperties && mark->tag == DKN.OC &&
-         dkDocResolve(doc, mark->properties).type == DKType::Dict;
-}
-
-const DKLayerLink* layerBefore(DKDoc* doc, const DKVisual* visual) {
-  return hasOwnLayer(visual) || opensLayer(doc, visual) ? visual->layer->outer : visual->layer;
-}
-
-const DKLayerLink* layerBehind(const DKVisual* visual) {
-  const DKGroup* group = asGroup(visual);
-  if (group && group->type != GroupType::Form && group->last) return layerBehind(group->last);
-  return hasOwnLayer(visual) ? visual->layer->outer : visual->layer;
-}
-
-// Replaces the outer part of chains.
-class LayerMove {
- public:
-  LayerMove(VNKChain& pool, const DKLayerLink* from, const DKLayerLink* to) : pool_(pool), to_(to) { Drop(from); }
-
-  void Drop(const DKLayerLink* link) { moved_[link] = to_; }
-
-  void Apply(DKVisual* visual) {
-    visual->layer = get(visual->layer);
-    if (DKGroup* group = asGroup(visual)) {
-      for (DKVisual* each = group->first; each; each = each->next) Apply(each);
-    }
-  }
-
- private:
-  const DKLayerLink* get(const DKLayerLink* link) {
-    if (const auto found = moved_.find(link); found != moved_.end()) return found->second;
-    if (!link) return to_;
-    const DKLayerLink* copy = pool_.New<DKLayerLink>(link->layer, get(link->outer));
-    return moved_[link] = copy;
-  }
-
-  VNKChain& pool_;
-  const DKLayerLink* to_;
-  std::unordered_map<const DKLayerLink*, const DKLayerLink*> moved_;
-};
 
 // ---- Places
 
@@ -175,7 +120,7 @@ Run takeOut(DKPage* page, DKVisual* first, DKVisual* last) {
   dkVisSetChanged(page, first);
   Run run;
   run.place = {first->parent, first->prev};
-  run.layer = layerBefore(page->doc, first);
+  run.layer = dkVisGetLayerBefore(page->doc, first);
   UnmatchedMarks unmatched;
   for (DKVisual* each = first;; each = each->next) {
     run.objects.push_back(each);
@@ -197,8 +142,8 @@ Run takeOut(DKPage* page, DKVisual* first, DKVisual* last) {
 }
 
 void putIn(DKPage* page, const Run& run, Place place) {
-  const DKLayerLink* layer = place.after ? layerBehind(place.after) : place.group->layer;
-  LayerMove layers(dkPageGetContent(page)->pool, run.layer, layer);
+  const DKLayerLink* layer = place.after ? dkVisGetLayerBehind(place.after) : place.group->layer;
+  DKLayerMove layers(dkPageGetContent(page)->pool, run.layer, layer);
   const bool otherLayer = layer != run.layer || !run.marks.empty();
   for (const DKVisual* mark : run.marks) layers.Drop(mark->layer);  // what holds behind it
   dkVisListMovePatterns(page, run.objects, {}, dkGroupGetPatternSpace(place.group));
@@ -218,7 +163,7 @@ DKGroup* newGroup(DKPage* page, GroupType type, const DKVisual* like) {
   group->kind = DKVisualKind::Group;
   group->type = type;
   group->gstate = like->gstate;
-  group->layer = layerBefore(page->doc, like);
+  group->layer = dkVisGetLayerBefore(page->doc, like);
   return group;
 }
 
@@ -232,7 +177,7 @@ int wrap(DKPage* page, DKVisual* first, DKVisual* last, DKGroup* group, DKGroup*
     return vnkErrorSet(VNK_LIMIT, "There are too many groups within groups");
   const Run run = takeOut(page, first, last);
   if (run.objects.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "There is nothing to group");
-  group->layer = run.place.after ? layerBehind(run.place.after) : run.place.group->layer;
+  group->layer = run.place.after ? dkVisGetLayerBehind(run.place.after) : run.place.group->layer;
   dkVisLinkAfter(run.place.group, run.place.after, group);
   setDepth(group);
   inner->layer = group->layer;
@@ -240,127 +185,6 @@ int wrap(DKPage* page, DKVisual* first, DKVisual* last, DKGroup* group, DKGroup*
   dkVisUpdateBounds(group);
   updateBoundsAround(group->parent);
   return 0;
-}
-
-DKMark* newMark(DKPage* page, DKMark::Type type, const DKGState* gstate, const DKLayerLink* layer) {
-  auto* mark = dkPageGetContent(page)->pool.New<DKMark>();
-  mark->kind = DKVisualKind::Mark;
-  mark->type = type;
-  mark->gstate = gstate;
-  mark->layer = layer;
-  return mark;
-}
-
-// ---- Changes of layers
-//
-// Marks say which layer holds. So those around an object that leaves its layer are closed before it and opened again
-// behind it; between them it gets the marks of its new layer, and again those that tell something else.
-
-class LayerChange {
- public:
-  LayerChange(DKPage* page, const std::vector<DKVisual*>& units, DKDict* layer)
-      : page_(page), units_(units.begin(), units.end()), layer_(layer) {}
-
-  void Walk(DKGroup* group) {
-    for (DKVisual* each = group->first; each; each = each->next) {
-      if (units_.contains(each))
-        each = move(each);
-      else if (each->kind == DKVisualKind::Mark)
-        look(static_cast<DKMark*>(each));
-      else if (asGroup(each) && asGroup(each)->type != GroupType::Form)
-        Walk(asGroup(each));
-    }
-  }
-
- private:
-  void look(const DKMark* mark) {
-    if (mark->type >= DKMark::Begin && mark->type != DKMark::End)
-      open_.push_back(mark);
-    else if (mark->type == DKMark::End && !open_.empty())
-      open_.pop_back();
-  }
-
-  void put(DKMark* mark, const DKMark* like) {
-    if (like) {
-      mark->tag = like->tag;
-      mark->properties = like->properties;
-    }
-    dkVisLinkAfter(after_ ? after_->parent : group_, after_, mark);
-    after_ = mark;
-  }
-  void close(const DKLayerLink* layer) { put(newMark(page_, DKMark::End, gstate_, layer), nullptr); }
-  void open(const DKMark* like, const DKLayerLink* layer) { put(newMark(page_, like->type, gstate_, layer), like); }
-
-  // Everything from `first` to the last of the units that follow it at once. Gives the last object of all this.
-  DKVisual* move(DKVisual* first) {
-    DKVisual* last = first;
-    while (last->next && units_.contains(last->next)) last = last->next;
-    const auto opensOne = [this](const DKMark* mark) { return opensLayer(page_->doc, mark); };
-    const auto begin = std::find_if(open_.begin(), open_.end(), opensOne);
-    const std::vector<const DKMark*> around(begin, open_.end());
-    const DKLayerLink* const inside = layerBefore(page_->doc, first);
-    const DKLayerLink* const outside = around.empty() ? inside : around.front()->layer->outer;
-    group_ = first->parent;
-    after_ = first->prev;
-    gstate_ = first->gstate;
-
-    for (std::size_t i = around.size(); i-- > 0;) close(i ? around[i - 1]->layer : outside);
-    const DKLayerLink* now = outside;
-    std::size_t opened = 0;
-    if (layer_) {
-      const DKObj value = layer_->ref ? DKObj::Ref(layer_->ref) : DKObj(layer_);
-      now = dkPageGetContent(page_)->pool.New<DKLayerLink>(DKObj(layer_), outside);
-      DKMark* mark = newMark(page_, DKMark::BeginWithProperties, gstate_, now);
-      mark->tag = DKN.OC;
-      mark->properties = value;
-      put(mark, nullptr);
-      ++opened;
-    }
-    for (const DKMark* mark : around) {
-      if (!opensOne(mark)) open(mark, now), ++opened;
-    }
-    LayerMove layers(dkPageGetContent(page_)->pool, inside, now);
-    for (DKVisual* each = first;; each = each->next) {
-      if (hasOwnLayer(each)) {
-        layers.Drop(each->layer);
-        dropOwnLayer(each);
-      }
-      layers.Apply(each);
-      if (each == last) break;
-    }
-    after_ = last;
-    for (; opened > 0; --opened) close(opened > 1 ? now : outside);
-    for (const DKMark* mark : around) open(mark, mark->layer);
-    return after_;
-  }
-
-  // Other places may draw the same image or form, so it gets a record of its own.
-  void dropOwnLayer(DKVisual* visual) {
-    DKDoc* doc = page_->doc;
-    DKStream*& stream = asGroup(visual) ? asGroup(visual)->form : static_cast<DKImage*>(visual)->stream;
-    stream = doc->pool.New<DKStream>(*stream);
-    stream->dict = dkDictCopy(doc, doc->pool, stream->dict);
-    dkDictRemove(stream->dict, DKN.OC);
-    const DKRef ref = dkDocAddObj(doc, DKObj(stream));
-    if (visual->kind == DKVisualKind::Image) static_cast<DKImage*>(visual)->ref = ref;
-  }
-
-  DKPage* page_;
-  std::unordered_set<const DKVisual*> units_;
-  DKDict* layer_;
-  std::vector<const DKMark*> open_;
-  DKGroup* group_ = nullptr;
-  DKVisual* after_ = nullptr;
-  const DKGState* gstate_ = nullptr;
-};
-
-// The outermost form or user's group around an object, or the object.
-DKVisual* unitOf(DKVisual* visual) {
-  DKVisual* unit = visual;
-  for (DKGroup* group = visual->parent; group; group = group->parent) {
-    if (group->type == GroupType::Form || group->type == GroupType::Select) unit = group;
-  }
-  return unit;
 }
 
 }  // namespace
@@ -410,7 +234,7 @@ int dkVisInsertAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* vi
   if (const int error = checkPlace(place, visual, visual)) return error;
   Run run;
   run.objects = {visual};
-  run.layer = layerBefore(page->doc, visual);
+  run.layer = dkVisGetLayerBefore(page->doc, visual);
   putIn(page, run, place);
   return 0;
 }
@@ -430,14 +254,6 @@ int dkVisListGather(DKPage* page, const std::vector<DKVisual*>& objects) {
     if (const int error = dkVisMoveChainAfter(page, last->parent, last, objects[i], objects[i])) return error;
   }
   return 0;
-}
-
-void dkVisListSetLayer(DKPage* page, const std::vector<DKVisual*>& objects, DKDict* layer) {
-  if (objects.empty()) return;
-  std::vector<DKVisual*> units;
-  for (DKVisual* each : objects) units.push_back(unitOf(each));
-  LayerChange(page, units, layer).Walk(dkPageGetContent(page)->root);
-  dkPageSetChanged(page);
 }
 
 static bool isSeen(const DKVisual* visual) {
@@ -536,7 +352,7 @@ static void addClipShape(DKPage* page, DKGroup* clip, DKVisual* after) {
   VNKChain& pool = dkPageGetContent(page)->pool;
   const auto add = [&](DKVisual* visual, const DKGState& state) {
     visual->gstate = pool.New<DKGState>(state);
-    visual->layer = layerBehind(after);
+    visual->layer = dkVisGetLayerBehind(after);
     dkVisUpdateBounds(visual);
     dkVisLinkAfter(after->parent, after, visual);
     after = visual;
@@ -644,21 +460,21 @@ int dkGroupDissolve(DKPage* page, DKGroup* group) {
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "This group cannot be dissolved");
   if (const int error = dkPageCheckEditable(page, group)) return error;
   dkVisSetChanged(page, group);
-  const bool ownLayer = group->type == GroupType::Form && hasOwnLayer(group);
+  const bool ownLayer = group->type == GroupType::Form && dkVisHasOwnLayer(group);
   if (group->type == GroupType::Form) inheritFormState(page, group);
   DKVisual* after = group;
   if (ownLayer) {
-    DKMark* begin = newMark(page, DKMark::BeginWithProperties, group->gstate, group->layer);
+    DKMark* begin = dkMarkCreate(page, DKMark::BeginWithProperties, group->gstate, group->layer);
     begin->tag = DKN.OC;
     begin->properties = *dkDictFind(group->form->dict, DKN.OC);
     dkVisLinkAfter(group->parent, group, begin);
-    dkVisLinkAfter(group->parent, begin, newMark(page, DKMark::End, group->gstate, group->layer->outer));
+    dkVisLinkAfter(group->parent, begin, dkMarkCreate(page, DKMark::End, group->gstate, group->layer->outer));
     after = begin;
   }
   if (group->first) {
     // Marks come along, even those whose other end is elsewhere: their order stays as it was.
     Run run;
-    run.layer = layerBefore(page->doc, group->first);
+    run.layer = dkVisGetLayerBefore(page->doc, group->first);
     UnmatchedMarks unmatched;
     for (DKVisual* each = group->first; each; each = each->next) {
       run.objects.push_back(each);
@@ -667,7 +483,7 @@ int dkGroupDissolve(DKPage* page, DKGroup* group) {
     for (DKVisual* each : run.objects) dkVisRemove(each);
     // What a form left open ended with it.
     for (std::size_t i = group->type == GroupType::Form ? unmatched.Take().size() : 0; i > 0; --i)
-      run.objects.push_back(newMark(page, DKMark::End, group->gstate, run.layer));
+      run.objects.push_back(dkMarkCreate(page, DKMark::End, group->gstate, run.layer));
     putIn(page, run, {group->parent, after});
   }
   dkVisRemove(group);

@@ -1,8 +1,9 @@
 // Edits of the tree of page objects: walks, insert, move, remove, copy, group and dissolve.
 //
 // Marks belong to the place and not to the objects: when a run of objects holds only one end of a marked section, that
-// mark stays behind. An object takes on the layers of the place to which it comes. What a form draws lies within the
-// clip of its box, which is always there and goes only with the form.
+// mark stays behind. An object takes on the layers of the place to which it comes, unless DKLayersKept brings it back
+// (dkd/visual/dkvislayers.h). What a form draws lies within the clip of its box, which is always there and goes only
+// with the form.
 //
 // Every edit marks the page as changed, and the forms around the place. Functions return 0 or an error code; after an
 // error the tree is as it was.
@@ -47,10 +48,6 @@ int dkPageRemoveVisObject(DKPage* page, DKVisual* visual);
 
 /// A copy with all that is in it, in the same page and not in a group yet.
 DKVisual* dkVisCopy(DKPage* page, const DKVisual* visual);
-
-/// Puts objects onto a layer, or onto none for nullptr, in place of those that they were on; what is in a form or a
-/// user's group goes with it. Other objects stay on their layers, and all stay in their order.
-void dkVisListSetLayer(DKPage* page, const std::vector<DKVisual*>& objects, DKDict* layer);
 
 // ---- Groups
 

@@ -3,12 +3,24 @@
 
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dksigngroup.h"
+#include "dkd/visual/dkvislayers.h"
 #include "dkd/visual/dkvistransform.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
 
 constexpr char kSquares[] = "1 0 0 rg 0 0 60 60 re f 0 1 0 rg 20 20 60 60 re f 0 0 1 rg 40 40 60 60 re f";
+// The names of the layers that each object lies on, innermost first.
+std::string layersOf(const EditedPage& edited) {
+  std::string names;
+  for (int i = 0; const DKVisual* each = edited.At(i); ++i) {
+    names += ' ';
+    for (const DKLayerLink* link = each->layer; link; link = link->outer)
+      names += dkDictGet(link->layer.asDict(), DKN.Name).asString();
+  }
+  return names;
+}
+
 constexpr char kRed[] = "FF0000", kGreen[] = "00FF00", kBlue[] = "0000FF", kWhite[] = "FFFFFF";
 
 }  // namespace
@@ -165,29 +177,44 @@ TEST(TreeEdits, ObjectsAreSentToAnotherLayer) {
   pdf.AddStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/OC 5 0 R", "0");
   EditedPage edited(pdf);
   DKDict* right = dkDocResolve(edited.doc(), DKObj::Ref(dkRefMake(6, 0))).asDict();
-  const auto layers = [&] {
-    std::string names;
-    for (int i = 0; const DKVisual* each = edited.At(i); ++i) {
-      names += ' ';
-      for (const DKLayerLink* link = each->layer; link; link = link->outer)
-        names += dkDictGet(link->layer.asDict(), DKN.Name).asString();
-    }
-    return names;
-  };
-  EXPECT_EQ(layers(), " Left Left Left  Left");
+  EXPECT_EQ(layersOf(edited), " Left Left Left  Left");
   dkVisListSetLayer(edited.page(), {edited.At(1), edited.At(3), edited.At(4)}, right);
   EXPECT_EQ(edited.Colour(30, 70), kWhite) << "this layer is off";
   edited.SaveAndReopen();
-  EXPECT_EQ(layers(), " Left Right Left Right Right");
+  EXPECT_EQ(layersOf(edited), " Left Right Left Right Right");
   EXPECT_EQ(edited.Tree(), "MMPMMMMPMMMMPMMMPIM");
   dkVisListSetLayer(edited.page(), {edited.At(0), edited.At(1)}, nullptr);
   edited.SaveAndReopen();
-  EXPECT_EQ(layers(), "   Left Right Right");
+  EXPECT_EQ(layersOf(edited), "   Left Right Right");
   int tagged = 0;
   for (DKVisual* each = edited.root()->first; each; each = each->next)
     tagged += each->kind == DKVisualKind::Mark && static_cast<DKMark*>(each)->tag == DKN.P;
   EXPECT_GE(tagged, 3);
   EXPECT_EQ(edited.Colour(30, 70), kGreen);
+}
+
+// What is brought to the front is hidden with its layer as before, and with no other one.
+TEST(TreeEdits, ObjectsKeepTheirLayersWhereTheyGo) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "/OC /A BDC 1 0 0 rg 0 0 20 20 re f /OC /C BDC 10 0 20 20 re f EMC EMC /OC /B BDC 0 1 0 rg 30 0 20 20 re f "
+      "0 0 1 rg 60 0 20 20 re f EMC 0 g 90 0 20 20 re f",
+      "/Properties<</A 5 0 R/B 6 0 R/C 7 0 R>>");
+  for (const char* name : {"A", "B", "C"}) pdf.Add("<</Type/OCG/Name(" + std::string(name) + ")>>");
+  EditedPage edited(pdf);
+  const auto move = [&](int from, int behind) {
+    const DKLayersKept kept(edited.page(), {edited.At(from)});
+    return dkVisMoveChainAfter(edited.page(), edited.root(), edited.At(behind), edited.At(from), edited.At(from));
+  };
+  EXPECT_EQ(layersOf(edited), " A CA B B ");
+  ASSERT_EQ(move(1, 2), 0);
+  EXPECT_EQ(layersOf(edited), " A B CA B ");
+  ASSERT_EQ(move(4, 0), 0);
+  EXPECT_EQ(layersOf(edited), " A  B CA B");
+  edited.SaveAndReopen(false);
+  EXPECT_EQ(layersOf(edited), " A  B CA B");
+  ASSERT_EQ(move(0, 4), 0);
+  edited.SaveAndReopen(false);
+  EXPECT_EQ(layersOf(edited), "  B CA B A");
 }
 
 // The objects of a form come out as they were drawn, patterns and opacity included.

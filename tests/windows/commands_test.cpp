@@ -503,11 +503,13 @@ TEST_F(Commands, ObjectsAreCopiedCutAndPasted) {
 }
 
 TEST_F(Commands, PathsClipOtherObjects) {
-  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f 30 30 100 10 re f");
+  const PdfBuilder pdf =
+      PdfBuilder::Page("q 0 0 125 99 re W n 1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f 30 30 100 10 re f Q");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("clips.pdf", pdf.File()))));
   ASSERT_TRUE(run(3163));
   QTest::qWait(50);
-  const auto first = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root->first; };
+  const auto root = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root; };
+  const auto first = [&] { return static_cast<const DKGroup*>(root()->first)->first; };  // in the page's own clip
   ASSERT_TRUE(run(3203));
   ASSERT_TRUE(run(3054));
   EXPECT_EQ(first()->kind, DKVisualKind::Group);
@@ -515,9 +517,11 @@ TEST_F(Commands, PathsClipOtherObjects) {
   EXPECT_FALSE(run(3088)) << "both are in the clip already";
   ASSERT_TRUE(run(3173));
   EXPECT_FALSE(run(3055)) << "nothing is clipped";
+  EXPECT_NEAR(root()->last->bbox.left, 120, 0.1) << "they keep their order";
   ASSERT_TRUE(run(57643));
   ASSERT_TRUE(run(3203));
   ASSERT_TRUE(run(3055));
+  ASSERT_EQ(root()->first->kind, DKVisualKind::Group) << "only the innermost clip goes";
   EXPECT_EQ(first()->kind, DKVisualKind::Path);
 }
 

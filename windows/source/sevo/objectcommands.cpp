@@ -10,6 +10,7 @@
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisflags.h"
+#include "dkd/visual/dkvislayers.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvisuals.h"
@@ -154,6 +155,7 @@ void ObjectCommands::OnArrange(int id) {
   std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
   if (id == 4655 || id == 3053) std::reverse(objects.begin(), objects.end());
   tool_.EditPage(tool_.GetKeptPage(), "Arrange Objects", [&](DKPage* page) {
+    const DKLayersKept layers(page, objects);
     int error = 0;
     const DKVisual* before = nullptr;
     for (DKVisual* each : objects) {
@@ -285,6 +287,7 @@ void ObjectCommands::OnMakeClip() {
   auto* path = static_cast<DKPathObject*>(*mask);
   objects.erase(std::next(mask).base());
   tool_.EditPage(tool_.GetKeptPage(), "Convert To Clip", [&](DKPage* page) {
+    const DKLayersKept layers(page, objects);
     DKGroup* clip;
     const int error = dkVisListGather(page, objects);
     return error ? error : dkVisClipToPath(page, objects.front(), objects.back(), path, clip);
@@ -298,13 +301,28 @@ void ObjectCommands::OnUpdateClipped(CCmdUI& ui) {
 }
 
 void ObjectCommands::OnReleaseClip() {
-  tool_.Edit("Convert From Clip", [](DKPage* page, DKVisual* each) {
-    return isClipped(each) ? dkVisRemoveClipPath(page, each->parent) : 0;
+  // Each only once: behind it there may be another one, which stays.
+  std::vector<DKGroup*> clips;
+  for (const DKVisual* each : tool_.selected()) {
+    if (isClipped(each) && std::find(clips.begin(), clips.end(), each->parent) == clips.end())
+      clips.push_back(each->parent);
+  }
+  tool_.EditPage(tool_.GetKeptPage(), "Convert From Clip", [&](DKPage* page) {
+    int error = 0;
+    for (DKGroup* clip : clips) error = error ? error : dkVisRemoveClipPath(page, clip);
+    return error;
   });
 }
 
 void ObjectCommands::OnRemoveFromClip() {
-  tool_.Edit("Remove From Clip", dkVisRemoveFromClip);
+  const std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  tool_.EditPage(tool_.GetKeptPage(), "Remove From Clip", [&](DKPage* page) {
+    const DKLayersKept layers(page, objects);
+    int error = 0;
+    // Each comes to stand right behind the clip, so the last one goes first.
+    for (std::size_t i = objects.size(); i-- > 0 && !error;) error = dkVisRemoveFromClip(page, objects[i]);
+    return error;
+  });
 }
 
 void ObjectCommands::OnUpdateAddToClip(CCmdUI& ui) {
@@ -317,8 +335,10 @@ void ObjectCommands::OnAddToClip() {
   const std::vector<DKVisual*>& selected = tool_.selected();
   DKVisual* added = selected[isClipped(selected[0]) ? 1 : 0];
   DKGroup* clip = selected[isClipped(selected[0]) ? 0 : 1]->parent;
-  tool_.EditPage(tool_.GetKeptPage(), "Add to Clip",
-                 [&](DKPage* page) { return dkVisMoveChainAfter(page, clip, clip->last, added, added); });
+  tool_.EditPage(tool_.GetKeptPage(), "Add to Clip", [&](DKPage* page) {
+    const DKLayersKept layers(page, {added});
+    return dkVisMoveChainAfter(page, clip, clip->last, added, added);
+  });
 }
 
 // ---- Paint
