@@ -24,25 +24,23 @@ class Collector {
  public:
   void Add(DKText* text) {
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-      const Point begin = dkPointTransform({0, 0}, c.matrix), end = dkPointTransform({c.advance, 0}, c.matrix);
-      separate(begin, c.matrix, text->font->em());
-      const Point a = dkPointTransform({0, text->font->descent()}, c.matrix);
-      const Point b = dkPointTransform({c.advance, text->font->ascent()}, c.matrix);
-      const Rect box{std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)};
+      separate(dkPointTransform(c.pen, c.matrix), c.matrix, *text->font);
+      const Rect box = rectFromQuad(dkTextCell(text, c));
       for (const ichar unit : text->font->Unicode(c.code, c.length)) append(isBlank(unit) ? u' ' : unit, box, text);
-      end_ = end;
+      end_ = dkPointTransform(c.next, c.matrix);
     });
   }
   DKPageText Take() { return std::move(page_); }
 
  private:
   // The step from the last character to this one, along the line and across it, tells whether it goes on.
-  void separate(Point begin, const DKMatrix& matrix, double em) {
+  void separate(Point begin, const DKMatrix& matrix, const DKFont& font) {
     if (page_.text.empty()) return;
-    const double size = std::hypot(matrix.c, matrix.d) * em, length = std::hypot(matrix.a, matrix.b);
+    const Point way = font.vertical() ? Point{-matrix.c, -matrix.d} : Point{matrix.a, matrix.b};
+    const double size = std::hypot(matrix.c, matrix.d) * font.em(), length = std::hypot(way.x, way.y);
     if (!(size > 0) || !(length > 0)) return;
     const double x = (begin.x - end_.x) / size, y = (begin.y - end_.y) / size;
-    const double along = (x * matrix.a + y * matrix.b) / length, across = (y * matrix.a - x * matrix.b) / length;
+    const double along = (x * way.x + y * way.y) / length, across = (y * way.x - x * way.y) / length;
     if (std::abs(across) > kLineGap || along < -kLineGap || along > kWordGap) append(u' ', {}, nullptr);
   }
   void append(ichar unit, const Rect& box, DKText* owner) {

@@ -9,15 +9,24 @@
 struct DKPlacedChar {
   std::uint32_t code;
   int length;            ///< bytes of the code
-  double advance;        ///< to the next character, in the font's size
+  Point pen, next;       ///< where the pen stands before it and behind it, in the glyph's space
   DKMatrix matrix;       ///< from the glyph's space, in which the font's size is 1, to page space
   std::uint16_t change;  ///< see DKTextPiece
 };
 
-/// The cell of a character, as high as its font reaches.
+/// The cell of a character, as high as its font reaches. In lines that go down the pen stands above the middle of a
+/// character, and its cell ends where the next one begins.
 inline Quad dkTextCell(const DKText* text, const DKPlacedChar& c) {
-  const double down = text->font->descent(), up = text->font->ascent();
-  return dkQuadTransform({{{0, down}, {0, up}, {c.advance, up}, {c.advance, down}}}, c.matrix);
+  const bool vertical = text->font->vertical();
+  const double down = vertical ? c.next.y : text->font->descent(), up = vertical ? c.pen.y : text->font->ascent(),
+               right = vertical ? 2 * c.pen.x : c.next.x;
+  return dkQuadTransform({{{0, down}, {0, up}, {right, up}, {right, down}}}, c.matrix);
+}
+
+/// What an adjustment between characters adds to their distance along the line, in the same unit; and the other way
+/// round.
+inline double dkTextAdjustToGap(const DKFont* font, double adjust) {
+  return font->vertical() ? adjust : -adjust;
 }
 
 /// Calls `each(const DKPlacedChar&)` for every character. Returns how far the text moves the pen, in text space.
@@ -36,7 +45,9 @@ Point dkTextForEachChar(const DKText* text, const Each& each) {
                            text->size,
                            pen.x + c.origin.x * text->size * text->scale,
                            pen.y + c.origin.y * text->size + text->rise};
-      each(DKPlacedChar{c.code, c.length, c.width, dkMatrixConcat(place, text->matrix), piece.change});
+      const Point before{-c.origin.x, -c.origin.y};
+      const Point behind{before.x + (vertical ? 0 : c.width), before.y + (vertical ? c.width : 0)};
+      each(DKPlacedChar{c.code, c.length, before, behind, dkMatrixConcat(place, text->matrix), piece.change});
       const double space = text->charSpace + (c.length == 1 && c.code == 32 ? text->wordSpace : 0);
       if (vertical)
         pen.y += c.width * text->size + space;

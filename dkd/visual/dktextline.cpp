@@ -48,6 +48,7 @@ std::vector<DKText*> textsBehind(DKPage* page, const DKText* text, const std::ve
   DKMatrix toLine;  // along the line and across it, in the text's own units
   const double size = std::abs(text->size) * text->font->em();
   if (!(size > 0) || !calcInverseMatrix(toLine, text->matrix)) return {};
+  if (text->font->vertical()) toLine = dkMatrixConcat(toLine, {0, 1, -1, 0, 0, 0});
   double end = dkPointTransform(endOf(text), toLine).x;
   for (DKText* each : texts) {
     const Point from = dkPointTransform(beginOf(each), toLine);

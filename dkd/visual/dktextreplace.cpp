@@ -23,7 +23,7 @@ bool standsOnHead(const DKFont* font) {
 constexpr double kSmallestGap = 170, kUsualGap = 278;
 
 bool isGap(const DKText* text, const DKTextPiece& piece) {
-  return -piece.adjust >= kSmallestGap * text->font->em();
+  return dkTextAdjustToGap(text->font, piece.adjust) >= kSmallestGap * text->font->em();
 }
 
 double usualGap(const DKText* text) {
@@ -31,7 +31,7 @@ double usualGap(const DKText* text) {
   int count = 0;
   for (std::uint32_t i = 0; i + 1 < text->pieceCount; ++i) {
     if (!isGap(text, text->pieces[i])) continue;
-    sum -= text->pieces[i].adjust;
+    sum += dkTextAdjustToGap(text->font, text->pieces[i].adjust);
     ++count;
   }
   return count ? sum / count / text->font->em() : kUsualGap;
@@ -93,7 +93,7 @@ void appendString(std::vector<Run>& runs, DKFont* font, istrview string, double 
   for (std::size_t at = 0; at < string.size();) {
     const std::size_t end = blanks ? string.size() : std::min(string.find(u' ', at), string.size());
     append(runs, font, dkFontTextToString(font, string.substr(at, end - at)),
-           end < string.size() ? -gap * font->em() : 0, change);
+           end < string.size() ? dkTextAdjustToGap(font, gap * font->em()) : 0, change);
     at = end + 1;
   }
 }

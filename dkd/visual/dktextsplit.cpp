@@ -99,7 +99,7 @@ DKText* cut(VNKChain& pool, DKText* text, std::size_t index) {
 }
 
 bool isWide(const DKText* text, double adjust) {
-  return adjust < -1000 * kColumnGap * text->font->em();
+  return dkTextAdjustToGap(text->font, adjust) > 1000 * kColumnGap * text->font->em();
 }
 
 // Letters that are all set wide have no gaps.

@@ -198,11 +198,9 @@ int boxes(const Options& options, const Words& words) {
       if (visual->kind != DKVisualKind::Text) continue;
       const auto* text = static_cast<const DKText*>(visual);
       dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-        const Point a = dkPointTransform({0, text->font->descent()}, c.matrix);
-        const Point b = dkPointTransform({c.advance, text->font->ascent()}, c.matrix);
-        std::printf("%.3f %.3f %.3f %.3f %s\n", std::min(a.x, b.x) - media.left, media.top - std::max(a.y, b.y),
-                    std::max(a.x, b.x) - media.left, media.top - std::min(a.y, b.y),
-                    istrtoUTF8(text->font->Unicode(c.code, c.length)).c_str());
+        const Rect cell = rectFromQuad(dkTextCell(text, c));
+        std::printf("%.3f %.3f %.3f %.3f %s\n", cell.left - media.left, media.top - cell.top, cell.right - media.left,
+                    media.top - cell.bottom, istrtoUTF8(text->font->Unicode(c.code, c.length)).c_str());
       });
     }
     dkPageRelease(doc.get(), i);

@@ -6,6 +6,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
 #include "rip/rip.h"
 #include "tests/support/pdfbuilder.h"
@@ -79,21 +80,31 @@ TEST(TextReplace, AnotherFontIsAsHighAsOneOfLittlePages) {
 }
 
 TEST(TextReplace, LinesThatGoDownGoOnSo) {
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 50 90 Td [<0041>-300<0042>] TJ ET", "/Font<</F 5 0 R>>");
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 10 Tf 50 90 Td [<0041>300<0042>] TJ 12 0 Td <0043> Tj ET", "/Font<</F 5 0 R>>");
   pdf.Add(
       "<</Type/Font/Subtype/Type0/BaseFont/Ryumin-Light/Encoding/UniJIS-UCS2-V/DescendantFonts[<</Type/Font"
       "/Subtype/CIDFontType0/BaseFont/Ryumin-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)"
       "/Supplement 2>>>>]>>");
   const EditedPage edited(pdf);
   auto* text = static_cast<DKText*>(edited.At(0));
-  if (dkTextGetString(text) != u"A B" || !text->font->vertical()) GTEST_SKIP() << "poppler-data is not installed";
-  ASSERT_EQ(dkTextSetString(edited.page(), text, u"A \u0531"), 0);  // Armenian
-  ASSERT_TRUE(text->next);
-  EXPECT_NE(static_cast<const DKText*>(text->next)->font, text->font) << "the word has another font";
-  for (const DKVisual* each = text; each; each = each->next) {
+  if (!text->font->vertical() || text->font->Unicode(0x41, 2).empty()) GTEST_SKIP() << "poppler-data is not installed";
+  EXPECT_EQ(istrtoUTF8(dkTextGetString(text)), "A B");
+  EXPECT_EQ(istrtoUTF8(dkPageGetText(edited.page()).text), "A B C");
+  EXPECT_NEAR(text->bbox.left, 45, 0.01) << "the letters stand on both sides of the line";
+  EXPECT_NEAR(text->bbox.right, 55, 0.01);
+  EXPECT_NEAR(text->bbox.top, 90, 0.01);
+  EXPECT_NEAR(text->bbox.bottom, 67, 0.01);
+  ASSERT_EQ(dkTextSetStringInLine(edited.page(), text, u"A \u0531 B"), 0);  // Armenian
+  const std::pair<double, double> places[] = {{50, 90}, {50, 77}, {50, 64}, {62, 90}};
+  int i = 0;
+  for (const DKVisual* each = text; each; each = each->next, ++i) {
     const auto* part = static_cast<const DKText*>(each);
+    EXPECT_EQ(part->font == text->font, i != 1) << "only this word has another font";
     EXPECT_TRUE(part->font->vertical());
-    EXPECT_NEAR(part->matrix.e, 50, 0.01);
+    ASSERT_LT(i, 4);
+    EXPECT_NEAR(part->matrix.e, places[i].first, 0.01) << i;
+    EXPECT_NEAR(part->matrix.f, places[i].second, 0.01) << i;
   }
 }
 
