@@ -60,11 +60,17 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
   return page->content.get();
 }
 
-int dkPageCheckEditable(DKPage* page, const DKVisual* within) {
+bool dkPageIsEditable(DKPage* page, const DKVisual* within) {
   bool whole = dkPageGetContent(page)->complete;
   for (; within; within = within->parent)
     whole &= within->kind != DKVisualKind::Group || !static_cast<const DKGroup*>(within)->damaged;
-  return whole ? 0 : vnkErrorSet(VNK_PARSING, "This page is damaged: its objects can be seen, but not changed");
+  return whole;
+}
+
+int dkPageCheckEditable(DKPage* page, const DKVisual* within) {
+  return dkPageIsEditable(page, within)
+             ? 0
+             : vnkErrorSet(VNK_PARSING, "This page is damaged: its objects can be seen, but not changed");
 }
 
 Rect dkPageVisibleBounds(DKPage* page) {

@@ -36,6 +36,7 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress = nullptr);
 /// it would keep the whole document from being saved. So would one within a form of which this is true: `within` tells
 /// the group or object that is to change.
 int dkPageCheckEditable(DKPage* page, const DKVisual* within = nullptr);
+bool dkPageIsEditable(DKPage* page, const DKVisual* within = nullptr);  ///< the same as a mere question
 
 /// What the page's objects cover of its crop box, in page space; the whole box when there is nothing.
 Rect dkPageVisibleBounds(DKPage* page);

@@ -11,6 +11,7 @@
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisuals.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -158,6 +159,7 @@ bool DKImageResampler::wishFor(DKDoc* doc, const DKImage* image, Wish& wish) {
 
 int DKImageResampler::Resample(DKPage* page, DKImage* image) {
   DKDoc* doc = page->doc;
+  if (!dkPageIsEditable(page, image)) return 0;
   Wish wish;
   if (!wishFor(doc, image, wish) || !wish.changes) return 0;
   NewData data{{}, wish.width, wish.height, wish.kind, wish.jpeg};

@@ -28,7 +28,8 @@ class DKImageResampler {
  public:
   explicit DKImageResampler(const DKResampleSettings& settings) : settings_(settings) {}
 
-  /// Gives one image other data where that makes it smaller; other places that draw the same keep what they have.
+  /// Gives one image other data where that makes it smaller; other places that draw the same keep what they have. Those
+  /// of damaged pages stay.
   /// Returns 0 or an error code.
   int Resample(DKPage* page, DKImage* image);
 

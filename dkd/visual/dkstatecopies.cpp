@@ -17,7 +17,7 @@ void DKStateCopies::Apply(DKVisual* visual, Reach reach) {
   if (visual->kind != DKVisualKind::Group) return;
   auto* group = static_cast<DKGroup*>(visual);
   if (group->type == DKGroup::Type::Form && reach != All) {
-    if (group->transparency) return;
+    if (group->transparency || group->damaged) return;
     group->changed = true;
   }
   for (DKVisual* each = group->clipTexts; each; each = each->next) each->gstate = Get(each->gstate);

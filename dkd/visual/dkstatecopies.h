@@ -22,7 +22,7 @@ class DKStateCopies {
   /// How far a change of an object reaches into it. Forms are changed themselves only for SamePaint.
   enum Reach {
     All,
-    SamePaint  ///< not into forms that are composed by themselves
+    SamePaint  ///< not into forms that are composed by themselves or cannot be written anew
   };
   void Apply(DKVisual* visual, Reach reach);
 

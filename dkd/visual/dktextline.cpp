@@ -9,7 +9,6 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvistransform.h"
-#include "global/vnkerror.h"
 
 namespace {
 
@@ -34,8 +33,7 @@ std::vector<DKText*> textsOf(DKPage* page) {
 }
 
 bool mayMove(DKPage* page, const DKText* text) {
-  const VNKErrorGuard guard;
-  return !text->locked && dkPageCheckEditable(page, text) == 0;
+  return !text->locked && dkPageIsEditable(page, text);
 }
 
 // The texts that go on with the line behind this one, as they follow each other, up to one that has to stay.

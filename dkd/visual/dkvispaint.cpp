@@ -33,6 +33,7 @@ bool editPainted(DKVisual* visual, const Edit& edit) {
     return true;
   }
   auto* group = static_cast<DKGroup*>(visual);
+  if (group->damaged) return false;
   bool any = false;
   for (DKVisual* each = group->first; each; each = each->next) any |= editPainted(each, edit);
   if (any && group->type == GroupType::Form) group->changed = true;
@@ -102,6 +103,7 @@ void applyOpacity(DKPage* page, DKVisual* visual, double opacity, DKStateCopies&
     for (DKVisual* each = group->first; each; each = each->next) applyOpacity(page, each, opacity, states);
     return;
   }
+  if (group && group->damaged && !group->transparency) return;
   if (group) composeByItself(page, group);
   visual->gstate = states.Get(visual->gstate);
 }

@@ -1,7 +1,8 @@
 // Changes what page objects are painted with.
 //
 // Each function edits an object, or everything in a group, but for what the change has no meaning for: images have no
-// colours, only paths and texts have lines. The states that objects share are copied first.
+// colours, only paths and texts have lines. What a form draws that could only be read in part stays as it is. The
+// states that objects share are copied first.
 #pragma once
 
 #include <vector>

@@ -74,7 +74,8 @@ int checkPlace(Place& place, const DKVisual* first, const DKVisual* last) {
   return 0;
 }
 
-int checkRun(const DKVisual* first, const DKVisual* last) {
+int checkRun(DKPage* page, const DKVisual* first, const DKVisual* last) {
+  if (const int error = dkPageCheckEditable(page, first->parent)) return error;
   for (const DKVisual* each = first; each; each = each->next) {
     if (!each->parent || dkVisIsFormBox(each)) break;
     if (each == last) return 0;
@@ -169,7 +170,7 @@ DKGroup* newGroup(DKPage* page, GroupType type, const DKVisual* like) {
 
 // Puts a new group into the place of its objects. They go into `inner`, which is the group or already in it.
 int wrap(DKPage* page, DKVisual* first, DKVisual* last, DKGroup* group, DKGroup* inner) {
-  if (const int error = checkRun(first, last)) return error;
+  if (const int error = checkRun(page, first, last)) return error;
   int deepest = 0;
   for (const DKVisual* each = first; each != last->next; each = each->next)
     deepest = std::max(deepest, groupsInside(each));
@@ -241,7 +242,7 @@ int dkVisInsertAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* vi
 
 int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* first, DKVisual* last) {
   Place place{group, after};
-  if (const int error = checkRun(first, last)) return error;
+  if (const int error = checkRun(page, first, last)) return error;
   if (const int error = checkPlace(place, first, last)) return error;
   putIn(page, takeOut(page, first, last), place);
   return 0;
@@ -274,7 +275,7 @@ int dkVisSendBackward(DKPage* page, DKVisual* visual) {
 }
 
 int dkPageRemoveVisObject(DKPage* page, DKVisual* visual) {
-  if (const int error = checkRun(visual, visual)) return error;
+  if (const int error = checkRun(page, visual, visual)) return error;
   takeOut(page, visual, visual);
   return 0;
 }
@@ -338,7 +339,7 @@ int dkVisClipToRect(DKPage* page, DKVisual* first, DKVisual* last, const Rect& r
 }
 
 int dkVisClipToPath(DKPage* page, DKVisual* first, DKVisual* last, DKPathObject* path, DKGroup*& group) {
-  if (const int error = checkRun(first, last)) return error;
+  if (const int error = checkRun(page, first, last)) return error;
   group = newGroup(page, GroupType::Clip, first);
   group->path = path->path;
   group->evenOdd = path->evenOdd;
@@ -381,6 +382,7 @@ static void addClipShape(DKPage* page, DKGroup* clip, DKVisual* after) {
 int dkVisRemoveClipPath(DKPage* page, DKGroup* clip) {
   if (clip->type != GroupType::Clip || !clip->parent || dkVisIsFormBox(clip))
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "This is no clip that can be removed");
+  if (const int error = dkPageCheckEditable(page, clip)) return error;
   addClipShape(page, clip, clip);
   return dkGroupDissolve(page, clip);
 }
@@ -411,7 +413,7 @@ static double inkReach(const DKVisual* visual) {
 // The objects are written into the form when the page is written.
 int dkGroupCreateFormGroup(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group) {
   DKDoc* doc = page->doc;
-  if (const int error = checkRun(first, last)) return error;
+  if (const int error = checkRun(page, first, last)) return error;
   Rect box = first->bbox;
   for (const DKVisual* each = first; each != last->next; each = each->next) {
     if (each->kind != DKVisualKind::Mark) box = rectAddRect(box, each->bbox);

@@ -1,8 +1,11 @@
 // Transforms, colours, lines and opacity of page objects last, and touch only the object that was edited.
 #include <cmath>
+#include <functional>
 
+#include "dkd/file/dkfilters.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkresample.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
@@ -227,5 +230,43 @@ TEST(PaintEdits, ColoursKeepTheirSpace) {
     EXPECT_NEAR(colour.rgb().r, 0.2, 0.05) << i;
     EXPECT_NEAR(colour.rgb().g, 0.6, 0.05) << i;
     EXPECT_NEAR(colour.rgb().b, 0.6, 0.05) << i;
+  }
+}
+
+// A form that could only be read in part cannot be written, and one change in it would keep the document from being
+// saved. Whatever is done to it, alone or among others, leaves its content alone.
+TEST(PaintEdits, DamagedFormsStayAsTheyAre) {
+  const std::string content = "1 0 0 rg 0 0 40 40 re f q 20 0 0 20 50 0 cm /I Do Q " + std::string(1000, ' ');
+  PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 100 0 40 40 re f /Fm Do", "/XObject<</Fm 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</XObject<</I 6 0 R>>>>/Filter/FlateDecode",
+                dkFlateEncode(content, 0).substr(0, 500));
+  std::string samples;
+  for (int i = 0; i < 64 * 64; ++i) samples += "00FF00";
+  pdf.AddStream("/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode",
+                samples + ">");
+  const std::pair<const char*, std::function<void(DKPage*, DKVisual*, DKVisual*)>> edits[] = {
+      {"colour", [](DKPage* p, DKVisual* v,
+                    DKVisual*) { dkVisSetFillColour(p, v, dkPageMakeColour(p, Family::RGB, kGreenValues)); }},
+      {"lines", [](DKPage* p, DKVisual* v,
+                   DKVisual*) { dkVisSetStrokeColour(p, v, dkPageMakeColour(p, Family::RGB, kGreenValues)); }},
+      {"opacity", [](DKPage* p, DKVisual* v, DKVisual*) { dkVisSetOpacity(p, v, 0.5); }},
+      {"multiply", [](DKPage* p, DKVisual*, DKVisual*) { dkPageMultiplyImages(p, dkPageGetContent(p)->root); }},
+      {"move", [](DKPage* p, DKVisual* v, DKVisual*) { dkVisualTransform(p, v, dkMatrixTranslation(0, 20)); }},
+      {"delete", [](DKPage* p, DKVisual*, DKVisual* inner) { EXPECT_NE(dkPageRemoveVisObject(p, inner), 0); }},
+      {"take out", [](DKPage* p, DKVisual* v,
+                      DKVisual* inner) { EXPECT_NE(dkVisMoveChainAfter(p, v->parent, v, inner, inner), 0); }},
+      {"resample", [](DKPage* p, DKVisual*, DKVisual* inner) {
+         DKResampleSettings settings;
+         settings.colour.limit = 36;
+         EXPECT_EQ(DKImageResampler(settings).Resample(p, static_cast<DKImage*>(inner)), 0);
+       }}};
+  for (const auto& [name, edit] : edits) {
+    SCOPED_TRACE(name);
+    EditedPage edited(pdf);
+    ASSERT_EQ(edited.Tree(), "Pform(clip(PI))");
+    DKGroup* group;
+    ASSERT_EQ(dkGroupCreate(edited.page(), edited.At(0), edited.At(1), group), 0);
+    edit(edited.page(), group, edited.At(5));
+    edited.SaveAndReopen();
   }
 }

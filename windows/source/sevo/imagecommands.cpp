@@ -223,14 +223,11 @@ int ImageCommands::resamplePages(DKDoc* doc, const std::vector<int>& pages, DKIm
   const double span = (all ? 50.0 : 100.0) / static_cast<double>(pages.size());
   for (const int index : pages) {
     DKPage* page = dkDocGetPage(doc, index);
-    // A page that could not be read to its end would lose the rest when it is written anew.
-    if (page && (all || dkPageGetContent(page)->complete)) {
-      for (DKImage* image : dkPageGetImageArray(page, false)) {
-        if (all) {
-          resampler.Note(page, image);
-        } else if (const int error = resampler.Resample(page, image)) {
-          return error;
-        }
+    for (DKImage* image : page ? dkPageGetImageArray(page, false) : std::vector<DKImage*>()) {
+      if (all) {
+        resampler.Note(page, image);
+      } else if (const int error = resampler.Resample(page, image)) {
+        return error;
       }
     }
     frame_.GetSevoView().ReleasePage(index);
