@@ -159,32 +159,6 @@ int istrFromEncoding(std::string_view bytes, const char* encoding, istr& text) {
   return U_FAILURE(status) ? vnkErrorSet(VNK_INVALID_DATA, "Text is not in '%s'", encoding) : 0;
 }
 
-int istrtoEncoding(istrview text, const char* encoding, std::string& bytes) {
-  const Converter converter(encoding);
-  if (converter.error()) return converter.error();
-  bytes.resize(text.size() * static_cast<std::size_t>(ucnv_getMaxCharSize(converter.get())) + 16);
-  UErrorCode status = U_ZERO_ERROR;
-  const int32_t length = ucnv_fromUChars(converter.get(), bytes.data(), static_cast<int32_t>(bytes.size()), text.data(),
-                                         static_cast<int32_t>(text.size()), &status);
-  bytes.resize(U_FAILURE(status) ? 0 : static_cast<std::size_t>(length));
-  return U_FAILURE(status) ? vnkErrorSet(VNK_INVALID_DATA, "Text does not fit '%s'", encoding) : 0;
-}
-
-std::string istrtoEscaped(istrview text, const IstrEscape& escape) {
-  std::string out;
-  for (const ichar c : text) {
-    if (c < 256) {
-      out += static_cast<char>(c);
-      continue;
-    }
-    char number[8];
-    std::snprintf(number, sizeof number, escape.decimal ? "%d" : "%04x",
-                  escape.decimal ? static_cast<int>(static_cast<std::int16_t>(c)) : static_cast<int>(c));
-    out += escape.start + number + escape.end;
-  }
-  return out;
-}
-
 int istricmp(istrview a, istrview b) {
   for (std::size_t i = 0; i < a.size() && i < b.size(); ++i) {
     const int difference = static_cast<int>(u_tolower(a[i])) - static_cast<int>(u_tolower(b[i]));

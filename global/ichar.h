@@ -30,14 +30,6 @@ std::string istrtoDump(istrview text);
 
 /// Text in a named 8-bit encoding (ICU's names). Returns 0 or an error code.
 int istrFromEncoding(std::string_view bytes, const char* encoding, istr& text);
-int istrtoEncoding(istrview text, const char* encoding, std::string& bytes);
-
-/// How characters without an 8-bit form are written into a file: start, number, end.
-struct IstrEscape {
-  std::string start, end;
-  bool decimal = false;  ///< as a signed 16-bit number instead of four hexadecimal digits
-};
-std::string istrtoEscaped(istrview text, const IstrEscape& escape);
 
 bool istrEqualNoCase(istrview a, istrview b);
 

@@ -10,7 +10,7 @@ class VNKProgress;
 struct DKSettings {
   std::string appName, appVersion, appPlatform;  ///< noted in saved files
   std::string userName;                          ///< noted with changes
-  std::string cmapFolder, resourceFolder, fontCacheFolder;
+  std::string cmapFolder;                        ///< with a list of font names, see dkd/font/dkfontaliases.h
   std::string userStampFolder;  ///< with stamps of the user's own: PDF files by the names of the stamps
   /// Gives a text of the interface in its language; nullptr leaves all in English.
   std::string (*translate)(const char* english) = nullptr;

@@ -111,7 +111,6 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   settings.translate = [](const char* english) { return translated(english).toStdString(); };
   settings.userStampFolder = GetUserStampsFolder();
   settings.cmapFolder = vnkPathJoin(GetProgramFolder(), "cmaps");
-  settings.fontCacheFolder = vnkPathJoin(GetUserDataFolder(), "fontcache");
 
   CommandRouter& router = CommandRouter::get();
   if (router.Ids().isEmpty()) router.Load(":/commands.txt");
