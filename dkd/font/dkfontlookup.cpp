@@ -62,16 +62,16 @@ const DKInstalledFont* findFamilyOrStandIn(std::string_view name, DKFontStyle st
   return nullptr;
 }
 
-// Are all letters of a simple font equally wide? Few files flag it.
+// Are all characters of a simple font equally wide? Few files flag it. Subsets have them under any codes.
 bool isFixedPitch(const DKFont* font) {
   if (font->kind() != DKFont::Kind::Simple) return false;
   double width = 0;
   int letters = 0;
-  for (int code = '!'; code < 0x7F; ++code) {
+  for (std::uint32_t code = 0; code < 256; ++code) {
+    if (!font->CanShow(code, 1)) continue;
     const char byte = static_cast<char>(code);
     std::size_t at = 0;
     const double each = font->Next({&byte, 1}, at).width;
-    if (each == 0) continue;
     if (++letters > 1 && each != width) return false;
     width = each;
   }

@@ -90,6 +90,22 @@ TEST_F(FontLookup, ByText) {
   EXPECT_NE(serif.find("Serif"), std::string::npos) << serif;
 }
 
+// Subsets have their letters under any codes. One width for all of them is what tells a typewriter's font.
+TEST_F(FontLookup, WidthsTellFontsOfOneWidth) {
+  const std::string codes = "/Encoding<</Differences[1/a/b/c/d/e/f/g/i]>>/FirstChar 1/Widths[";
+  const std::pair<const char*, const char*> cases[] = {
+      {"479 525 423 525 498 305 471 229]/FontDescriptor<</MissingWidth 507>>", "LiberationSans"},
+      {"600 600 600 600 600 600 600 600]", "LiberationMono"}};
+  for (const auto& [widths, found] : cases) {
+    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+    pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/Unheard-Of" + codes + widths + ">>");
+    std::unique_ptr<DKDoc> document;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+    DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+    EXPECT_EQ(nameOf(dkFontFindSubstituteForText(document.get(), font, u"Ж")), found);
+  }
+}
+
 TEST_F(FontLookup, ByCharacterAndFile) {
   DKFont* times = dkDocGetFontByName(doc.get(), "Times-Roman");
   DKFont* cyrillic = dkFontFindSubstitute(doc.get(), times, U'Ж');
