@@ -250,6 +250,10 @@ unsigned DKFont::trueTypeGlyph(std::uint32_t code) const {
     if (!glyph) glyph = face_->GlyphByName(name);
     at = 0;
     if (!glyph && !text.empty()) glyph = face_->GlyphByUnicode(istrNext(text, at));
+    // Names such as g5167 say nothing, but the code's text may.
+    const istr mapped = glyph || !text.empty() ? istr() : toUnicode_.Unicode(code);
+    at = 0;
+    if (!mapped.empty()) glyph = face_->GlyphByTable(3, 1, istrNext(mapped, at));
   }
   // Symbolic fonts have their codes in the table itself, as they are or in the private area.
   for (const std::uint32_t area : {0u, 0xF000u, 0xF100u, 0xF200u}) {
