@@ -7,12 +7,14 @@
 #include <unordered_map>
 
 #include "dkd/file/dkscan.h"
+#include "dkd/font/dkglyphnames.h"
 #include "global/vnkfile.h"
 
 namespace {
 
 constexpr char kDataFolder[] = "/usr/share/poppler";
-constexpr std::size_t kLongestTarget = 512;  // bytes of the text that one code may stand for
+constexpr std::size_t kLongestTarget = 512;     // bytes of the text that one code may stand for
+constexpr std::size_t kMostOperands = 3 << 16;  // some programs write a whole map as one block
 constexpr int kDeepestUse = 8;
 constexpr std::string_view kCollections[] = {"Adobe-CNS1",   "Adobe-GB1",    "Adobe-Japan1",
                                              "Adobe-Japan2", "Adobe-Korea1", "Adobe-KR"};
@@ -27,8 +29,9 @@ std::uint32_t codeOf(std::string_view bytes) {
   return code;
 }
 
-istr textOf(std::string_view bytes) {
-  bytes = bytes.substr(0, kLongestTarget);
+istr textOf(const DKObj& target) {
+  if (target.asName()) return dkGlyphNameToUnicode(target.name->view());
+  const std::string_view bytes = target.asString().substr(0, kLongestTarget);
   if (bytes.size() == 1) return {static_cast<unsigned char>(bytes[0])};
   istr text;
   for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)
@@ -103,15 +106,14 @@ void DKCMap::addSpace(const CodeSpace& space) {
 
 void DKCMap::addTexts(std::uint32_t low, std::uint32_t high, const DKObj& target) {
   if (low > high) return;
-  const auto add = [&](std::uint64_t first, std::uint64_t last, std::string_view text) {
+  const auto add = [&](std::uint64_t first, std::uint64_t last, const DKObj& text) {
     texts_.push_back({first, last, first, static_cast<std::uint32_t>(targets_.size())});
     targets_.push_back(textOf(text));
   };
   const DKArray* list = target.asArray();
-  if (!list) return add(low, high, target.asString());
+  if (!list) return add(low, high, target);
   const std::uint64_t codes = std::min<std::uint64_t>(list->count, std::uint64_t{high} - low + 1);
-  for (std::uint32_t i = 0; i < codes; ++i)
-    add(std::uint64_t{low} + i, std::uint64_t{low} + i, list->items[i].asString());
+  for (std::uint32_t i = 0; i < codes; ++i) add(std::uint64_t{low} + i, std::uint64_t{low} + i, list->items[i]);
 }
 
 void DKCMap::Parse(std::string_view program, int depth) {
@@ -127,7 +129,7 @@ void DKCMap::Parse(std::string_view program, int depth) {
   DKObj value;
   while (scanner.Value(value, false)) {
     if (value.type != DKType::Word) {
-      if (operands.size() < 100000) operands.push_back(value);
+      if (operands.size() < kMostOperands) operands.push_back(value);
       continue;
     }
     const std::string_view word = value.name->view();

@@ -294,6 +294,16 @@ DKDict* dkFontGetDescendant(const DKDict* font) {
   return descendant ? descendant : dkDictGetDict(font, DKN.DescendantFonts);
 }
 
+// What an embedded map builds on is an installed one or another stream.
+static void readCMap(const DKStream* program, DKCMap& map, int depth = 0) {
+  constexpr int kDeepest = 8;
+  const DKObj base = dkDictGet(program->dict, dkNameCreate("UseCMap"));
+  if (base.asName()) map.Parse("/" + std::string(base.name->view()) + " usecmap");
+  if (base.asStream() && depth < kDeepest) readCMap(base.asStream(), map, depth + 1);
+  DKStreamData data;
+  if (dkStreamDecode(program, data) == 0) map.Parse(data.bytes);
+}
+
 void DKFont::loadComposite() {
   const DKDict* descendant = dkFontGetDescendant(dict_);
   const DKDict* descriptor = dkDictGetDict(descendant, DKN.FontDescriptor);
@@ -311,14 +321,12 @@ void DKFont::loadComposite() {
   const DKObj encoding = dkDictGet(dict_, DKN.Encoding);
   if (encoding.asName()) {
     encoding_ = dkCMapGetPredefined(encoding.name->view());
+    if (!encoding_) encoding_ = DKCMap::Identity(encoding.name->view().ends_with("-V"));
     unicodeCodes_ = encoding.name->view().find("UCS2") != std::string_view::npos ||
                     encoding.name->view().find("UTF16") != std::string_view::npos;
   } else if (const DKStream* program = encoding.asStream()) {
     auto map = std::make_shared<DKCMap>();
-    DKStreamData data;
-    if (const DKName base = dkDictGetName(program->dict, dkNameCreate("UseCMap")))
-      map->Parse("/" + std::string(base->view()) + " usecmap");
-    if (dkStreamDecode(program, data) == 0) map->Parse(data.bytes);
+    readCMap(program, *map);
     if (dkDictGetInt(program->dict, DKN.WMode) == 1) map->vertical = true;
     if (!map->hasCids() && map->hasTexts()) map->TakeTextsForCids();
     encoding_ = std::move(map);
@@ -482,7 +490,7 @@ istr DKFont::Unicode(std::uint32_t code, int length) const {
 }
 
 istr DKFont::unicodeInFile(std::uint32_t code, int length) const {
-  if (istr text = toUnicode_.Unicode(code); !text.empty() && text[0] != 0) return text;
+  if (istr text = toUnicode_.Unicode(code); !text.empty() && text[0] != 0 && text[0] != 0xFFFD) return text;
   if (otherFace_) return {};
   if (kind_ == Kind::Composite) return compositeUnicode(code, length);
   istr text = dkGlyphNameToUnicode(names_[code & 255], dingbats_);

@@ -136,6 +136,15 @@ TEST(CMap, HugeTargetsAndRangesStaySmall) {
   EXPECT_EQ(map.Unicode(0x20001), u"\U00020042") << "the code counts as far as it goes";
 }
 
+// Some programs write all codes as one block, and others name glyphs.
+TEST(CMap, BlocksOfAnyLengthAndNamesCount) {
+  std::string program = "65000 beginbfchar ";
+  for (unsigned code = 0; code < 65000; ++code) program += hex4(code) + hex4(code + 1);
+  const DKCMap map = parsed(program + " endbfchar 1 beginbfchar <FFFE> /eacute endbfchar");
+  EXPECT_EQ(map.Unicode(64999), istr(1, static_cast<ichar>(65000)));
+  EXPECT_EQ(map.Unicode(0xFFFE), u"é");
+}
+
 TEST(CMap, ManyCodeSpacesAndLongStringsAreFast) {
   std::string program;
   for (unsigned i = 0; i < 300000; ++i) {
