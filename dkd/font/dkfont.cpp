@@ -520,15 +520,20 @@ bool DKFont::CanShow(std::uint32_t code, int length) const {
   if (kind_ == Kind::Type3) return CharProc(code) != nullptr;
   if (!face_) return false;
   const std::uint32_t cid = kind_ == Kind::Composite ? encoding_->Cid(code, length) : 0;
-  // What an East Asian font has that is not embedded, its collection tells.
-  if (kind_ == Kind::Composite && !embedded_) return cid != 0 && character != 0;
+  const DKSpan* given = dkSpansFind(cidWidths_, cid);
+  // What an East Asian font has that is not embedded, its collection tells. Letters without a width of their own would
+  // stand as wide apart as ideographs.
+  if (kind_ == Kind::Composite && !embedded_) {
+    if (!cid || !character) return false;
+    const unsigned standIn = face_->GlyphByUnicode(character);
+    return given || vertical_ || !standIn || std::fabs(width - face_->Advance(standIn)) < kSameWidth;
+  }
   unsigned glyph = kind_ == Kind::Composite ? compositeGlyph(cid) : simpleGlyph(code);
   if (!glyph && !embedded_ && character) glyph = face_->GlyphByUnicode(character);
   if (!glyph || !face_->HasInk(glyph)) return false;
   const double own = face_->Advance(glyph);
   // The widths of a subset leave out what the file does not show.
-  const bool given = kind_ != Kind::Composite || dkSpansFind(cidWidths_, cid);
-  return given ? width != 0 || own == 0 : vertical_ || std::fabs(width - own) < kSameWidth;
+  return given || kind_ != Kind::Composite ? width != 0 || own == 0 : vertical_ || std::fabs(width - own) < kSameWidth;
 }
 
 // A character that no font has is shown as a box, so that the reader sees that something is there.

@@ -65,6 +65,8 @@ class DKFont {
   const DKCMap& toUnicode() const { return toUnicode_; }
   const DKCMap* encoding() const { return encoding_.get(); }  ///< of a composite font
   const std::string& glyphName(std::uint32_t code) const { return names_[code & 255]; }
+  /// Does another program need the very font, which is not embedded, to know what a code shows?
+  bool needsMissingFont() const { return glyphCodes_; }
   const std::string& cidToGlyph() const { return cidToGlyph_; }  ///< two bytes a CID; empty when they are the same
   std::unique_ptr<DKFontCodes>& codes() { return codes_; }       ///< kept by dkd/font/dkfontcodes.h
 

@@ -78,6 +78,7 @@ std::optional<DKFontCode> findExactly(DKFont* font, char32_t character) {
 }
 
 std::optional<DKFontCode> findCode(DKFont* font, char32_t character) {
+  if (font->needsMissingFont() && character != U' ') return {};
   if (const auto code = findExactly(font, character)) return code;
   if (const auto code = dkFontGetEmbeddedCode(font, character)) return DKFontCode{*code, 2};
   for (const auto& [wanted, alike] : kAlike) {

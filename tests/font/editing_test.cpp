@@ -82,8 +82,43 @@ TEST(FontCodes, CollectionsOfEastAsianFontsHaveTheirCodes) {
   const auto doc =
       open({"<</Type/Font/Subtype/Type0/BaseFont/Ryumin-Light/Encoding/90ms-RKSJ-H/DescendantFonts[6 0 R]>>",
             "<</Type/Font/Subtype/CIDFontType0/BaseFont/Ryumin-Light"
-            "/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>"});
-  EXPECT_EQ(dkFontTextToString(fontOf(doc.get()), u"A亜"), "A\x88\x9F");
+            "/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>/W[231 300 500]>>"});
+  EXPECT_EQ(dkFontTextToString(fontOf(doc.get()), u"A亜z"), "A\x88\x9F") << "z would be as wide as an ideograph";
+}
+
+// Others replace a missing font in their own way: what its codes show is not for new text.
+TEST(FontCodes, GlyphNumbersOfMissingFontsAreNoCodesForTyping) {
+  const auto doc = open(
+      {"<</Type/Font/Subtype/Type0/BaseFont/Arial/Encoding/Identity-H/DescendantFonts[<</Type/Font"
+       "/Subtype/CIDFontType2/BaseFont/Arial/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)>>/W[0 500 600]>>]>>"});
+  DKFont* font = fontOf(doc.get());
+  EXPECT_EQ(read(font, {"\0\x35\0\x28", 4}), u"RE");
+  istr missing;
+  dkFontTextToString(font, u"R E", &missing);
+  EXPECT_EQ(missing, u"RE");
+}
+
+// The names of the glyphs are their numbers in the whole font, of which this is a subset.
+TEST(FontEncoding, TheMapOfTextsLeadsToGlyphsWhoseNamesSayNothing) {
+  const auto doc = open({"<</Type/Font/Subtype/TrueType/BaseFont/X/ToUnicode 7 0 R/FontDescriptor 6 0 R"
+                         "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[65/g5167]>>>>",
+                         "<</Type/FontDescriptor/FontName/X/Flags 32/FontFile2 8 0 R>>",
+                         "<</Length 40>>\nstream\n1 beginbfchar <41> <042F> endbfchar      \nendstream"},
+                        kTrueType);
+  DKFont* font = fontOf(doc.get());
+  ASSERT_TRUE(font->embedded());
+  EXPECT_EQ(font->Glyph('A', 1).glyph, font->face()->GlyphByUnicode(U'Я'));
+  EXPECT_EQ(font->Glyph('B', 1).glyph, font->face()->GlyphByUnicode('B'));
+}
+
+TEST(FontEncoding, CMapsBuildOnOthers) {
+  const std::string base = "<</Length 43>>\nstream\n<00> <FF> endcodespacerange <41> 7 endcidchar\nendstream";
+  const auto doc = open(
+      {"<</Type/Font/Subtype/Type0/BaseFont/X/Encoding 7 0 R/DescendantFonts[<</Type/Font/Subtype/CIDFontType0>>]>>",
+       base, "<</UseCMap 6 0 R/Length 17>>\nstream\n<42> 9 endcidchar\nendstream"});
+  const DKCMap* map = fontOf(doc.get())->encoding();
+  EXPECT_EQ(map->Cid('A', 1), 7u);
+  EXPECT_EQ(map->Cid('B', 1), 9u);
 }
 
 TEST(ToUnicode, ProgramsReadBack) {
