@@ -12,31 +12,47 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvisuals.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
-#include "global/vnkimageout.h"
 #include "global/vnkprogress.h"
 
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
+using Format = DKResampleClass::Format;
 
-// Each new pixel is the mean of the old ones that it covers, in as many channels as these have.
-Bytes shrink(const DKPixels& from, int width, int height) {
-  constexpr std::size_t kMost = 4;
+constexpr int kLeastPixels = 50;  // along both sides; there is nothing to gain from smaller images
+constexpr int kSparePixels = 10;  // that stay around what is seen of an image, as its edges are smoothed
+
+struct Samples {
+  const Bytes& bytes;
+  int width, height, channels;
+};
+struct Area {
+  int left, top, right, bottom;
+};
+
+// Each new pixel is the mean of the old ones that it covers.
+Bytes shrink(const Samples& from, const Area& area, int width, int height) {
+  constexpr std::size_t kMostChannels = 4;
   const auto channels = static_cast<std::size_t>(from.channels);
   Bytes to(static_cast<std::size_t>(width) * static_cast<std::size_t>(height) * channels);
   std::uint8_t* out = to.data();
-  const auto edge = [](int i, int old, int now) { return static_cast<int>(std::int64_t{i} * old / now); };
+  const auto edge = [](int i, int first, int last, int now) {
+    return first + static_cast<int>(std::int64_t{i} * (last - first) / now);
+  };
   for (int y = 0; y < height; ++y) {
-    const int top = edge(y, from.height, height), bottom = std::max(edge(y + 1, from.height, height), top + 1);
+    const int top = edge(y, area.top, area.bottom, height),
+              bottom = std::max(edge(y + 1, area.top, area.bottom, height), top + 1);
     for (int x = 0; x < width; ++x) {
-      const int left = edge(x, from.width, width), right = std::max(edge(x + 1, from.width, width), left + 1);
-      std::uint64_t sum[kMost] = {};
+      const int left = edge(x, area.left, area.right, width),
+                right = std::max(edge(x + 1, area.left, area.right, width), left + 1);
+      std::uint64_t sum[kMostChannels] = {};
       for (int row = top; row < bottom; ++row) {
         const std::size_t first = static_cast<std::size_t>(row) * static_cast<std::size_t>(from.width);
-        const std::uint8_t* sample = &from.rgb[(first + static_cast<std::size_t>(left)) * channels];
+        const std::uint8_t* sample = &from.bytes[(first + static_cast<std::size_t>(left)) * channels];
         for (int column = left; column < right; ++column) {
           for (std::size_t i = 0; i < channels; ++i) sum[i] += *sample++;
         }
@@ -52,6 +68,17 @@ void makeGrey(Bytes& rgb) {
   for (std::size_t i = 0; i < rgb.size() / 3; ++i)
     rgb[i] = static_cast<std::uint8_t>((rgb[3 * i] * 299 + rgb[3 * i + 1] * 587 + rgb[3 * i + 2] * 114 + 500) / 1000);
   rgb.resize(rgb.size() / 3);
+}
+
+// Rows of a bit a pixel, 1 for white.
+std::string makeBits(const Bytes& grey, int width) {
+  const auto columns = static_cast<std::size_t>(width), rowBytes = (columns + 7) / 8;
+  std::string rows(grey.size() / columns * rowBytes, '\0');
+  for (std::size_t i = 0; i < grey.size(); ++i) {
+    const std::size_t x = i % columns;
+    if (grey[i] >= 128) rows[i / columns * rowBytes + x / 8] |= static_cast<char>(0x80 >> x % 8);
+  }
+  return rows;
 }
 
 int encodeJPEG(const Bytes& pixels, int width, int height, VNKPixelKind kind, int quality, std::string& file) {
@@ -79,57 +106,107 @@ int encodeJPEG(const Bytes& pixels, int width, int height, VNKPixelKind kind, in
   return error;
 }
 
-// What takes the place of an image's data, encoded for JPEG and else as plain samples.
-struct NewData {
-  std::string content;
-  int width, height;
-  VNKPixelKind kind;
-  bool jpeg;
-};
-
-// No content when the image cannot be read.
-int makeData(DKDoc* doc, const DKImage* image, int quality, NewData& data) {
-  int columns = 0, rows = 0;
-  if (!dkImageGetSize(image->stream, columns, rows)) return 0;
-  const bool inks = data.kind == VNKPixelKind::CMYK;
-  const std::shared_ptr<const DKPixels> pixels = dkImageLoad(doc, image, columns, rows, inks);
-  if (!pixels || pixels->rgb.empty()) return 0;
-  Bytes small = shrink(*pixels, data.width, data.height);
-  if (data.kind == VNKPixelKind::Grey) makeGrey(small);
-  if (inks) {
-    for (std::uint8_t& each : small) each = static_cast<std::uint8_t>(255 - each);
-  }
-  if (data.jpeg) return encodeJPEG(small, data.width, data.height, data.kind, quality, data.content);
-  data.content.assign(small.begin(), small.end());
-  return 0;
-}
-
-void putData(DKStream* stream, const NewData& data) {
-  DKDict* dict = stream->dict;
-  dkDictRemove(dict, DKN.Decode);
-  dkDictPut(dict, DKN.Width, DKObj(std::int64_t{data.width}));
-  dkDictPut(dict, DKN.Height, DKObj(std::int64_t{data.height}));
-  dkDictPut(dict, DKN.BitsPerComponent, DKObj(std::int64_t{8}));
-  // Inks were not converted, so their profile still holds.
-  if (data.kind != VNKPixelKind::CMYK)
-    dkDictPut(dict, DKN.ColorSpace, DKObj(data.kind == VNKPixelKind::Grey ? DKN.DeviceGray : DKN.DeviceRGB));
-  dkStreamSetContent(stream, data.content, !data.jpeg);
-  if (data.jpeg) dkDictPut(dict, DKN.Filter, DKObj(DKN.DCTDecode));
-}
-
-// What the data take in the file, about: samples are deflated there.
-bool isSmaller(const NewData& data, const DKStream* old) {
-  return !data.content.empty() && (data.jpeg ? data.content.size() : dkFlateEncode(data.content).size()) < old->length;
+bool isFax(Format format) {
+  return format == Format::Group3 || format == Format::Group4;
 }
 
 }  // namespace
 
+// What takes the place of an image's data, encoded for its format.
+struct DKImageResampler::Data {
+  std::string content;
+  Bytes opacity;  ///< of the cut part, when it has any
+  // What the data take in the file, about: samples are deflated there.
+  std::size_t GetSize(Format format) const {
+    return format == Format::ZIP ? dkFlateEncode(content).size() : content.size();
+  }
+};
+
+// No content when the image cannot be read.
+int DKImageResampler::makeData(DKDoc* doc, const DKImage* image, const Wish& wish, Data& data) {
+  int columns = 0, rows = 0;
+  if (!dkImageGetSize(image->stream, columns, rows)) return 0;
+  const bool inks = wish.kind == VNKPixelKind::CMYK;
+  const std::shared_ptr<const DKPixels> pixels = dkImageLoad(doc, image, columns, rows, inks);
+  if (!pixels || pixels->rgb.empty()) return 0;
+  // A finer mask has made the pixels as fine.
+  const auto place = [](int at, int now, int was) { return static_cast<int>(std::int64_t{at} * now / was); };
+  const Part& part = wish.part;
+  const int left = place(part.left, pixels->width, columns), top = place(part.top, pixels->height, rows);
+  const Area area{left, top, std::max(place(part.left + part.width, pixels->width, columns), left + 1),
+                  std::max(place(part.top + part.height, pixels->height, rows), top + 1)};
+  Bytes small = shrink({pixels->rgb, pixels->width, pixels->height, pixels->channels}, area, wish.width, wish.height);
+  if (wish.cuts && !pixels->alpha.empty())
+    data.opacity = shrink({pixels->alpha, pixels->width, pixels->height, 1}, area, wish.width, wish.height);
+  if (wish.kind == VNKPixelKind::Grey || wish.kind == VNKPixelKind::Bits) makeGrey(small);
+  if (inks) {
+    for (std::uint8_t& each : small) each = static_cast<std::uint8_t>(255 - each);
+  }
+  if (wish.format == Format::JPEG)
+    return encodeJPEG(small, wish.width, wish.height, wish.kind, wish.quality, data.content);
+  if (isFax(wish.format))
+    data.content = dkFaxEncode(makeBits(small, wish.width), wish.width, wish.format == Format::Group4 ? -1 : 0);
+  else
+    data.content.assign(small.begin(), small.end());
+  return 0;
+}
+
+void DKImageResampler::putData(DKDoc* doc, DKStream* stream, const Wish& wish, const Data& data) {
+  DKDict* dict = stream->dict;
+  const auto putSize = [&](DKDict* to, int bits) {
+    dkDictPut(to, DKN.Width, DKObj(wish.width));
+    dkDictPut(to, DKN.Height, DKObj(wish.height));
+    dkDictPut(to, DKN.BitsPerComponent, DKObj(bits));
+  };
+  dkDictRemove(dict, DKN.Decode);
+  putSize(dict, wish.kind == VNKPixelKind::Bits ? 1 : 8);
+  // Inks were not converted, so their profile still holds.
+  if (wish.kind != VNKPixelKind::CMYK)
+    dkDictPut(dict, DKN.ColorSpace, DKObj(wish.kind == VNKPixelKind::RGB ? DKN.DeviceRGB : DKN.DeviceGray));
+  dkStreamSetContent(stream, data.content, wish.format == Format::ZIP);
+  if (wish.format == Format::JPEG) dkDictPut(dict, DKN.Filter, DKObj(DKN.DCTDecode));
+  if (isFax(wish.format)) {
+    DKDict* parameters = dkDictCreate(doc, doc->pool);
+    dkDictPut(parameters, DKN.K, DKObj(wish.format == Format::Group4 ? -1 : 0));
+    dkDictPut(parameters, DKN.Columns, DKObj(wish.width));
+    dkDictPut(parameters, DKN.Rows, DKObj(wish.height));
+    dkDictPut(dict, DKN.Filter, DKObj(DKN.CCITTFaxDecode));
+    dkDictPut(dict, DKN.DecodeParms, DKObj(parameters));
+  }
+  if (data.opacity.empty()) return;
+  DKDict* mask = dkDictCreate(doc, doc->pool);
+  dkDictPut(mask, DKN.Type, DKObj(DKN.XObject));
+  dkDictPut(mask, DKN.Subtype, DKObj(DKN.Image));
+  dkDictPut(mask, DKN.ColorSpace, DKObj(DKN.DeviceGray));
+  putSize(mask, 8);
+  const std::string_view opacity(reinterpret_cast<const char*>(data.opacity.data()), data.opacity.size());
+  dkDictRemove(dict, DKN.Mask);
+  dkDictPut(dict, DKN.SMask, DKObj::Ref(dkDocAddObj(doc, DKObj(dkStreamCreate(doc, doc->pool, mask, opacity)))));
+}
+
+// As far as the boxes of its clips and the page tell. False when that is all of it, or nothing.
+bool DKImageResampler::findVisiblePart(const DKPage* page, const DKImage* image, Part& part) {
+  Rect seen;
+  DKMatrix toImage;
+  if (!dkVisGetVisibleRect(page, image, seen) || !calcInverseMatrix(toImage, image->matrix)) return false;
+  const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(seen), toImage));  // within the unit square
+  const auto pixel = [](double place, int spare, int size) {
+    return static_cast<int>(std::clamp<double>(std::round(place * size) + spare, 0, size));
+  };
+  const int left = pixel(box.left, -kSparePixels, part.width), right = pixel(box.right, kSparePixels, part.width);
+  const int top = pixel(1 - box.top, -kSparePixels, part.height),
+            bottom = pixel(1 - box.bottom, kSparePixels, part.height);
+  if (right - left <= 1 || bottom - top <= 1 || (right - left == part.width && bottom - top == part.height))
+    return false;
+  part = {left, top, right - left, bottom - top};
+  return true;
+}
+
 // False for images that stay as they are whatever is wanted.
-bool DKImageResampler::wishFor(DKDoc* doc, const DKImage* image, Wish& wish) {
+bool DKImageResampler::wishFor(const DKPage* page, const DKImage* image, Wish& wish) {
   DKImageInfo info;
-  if (!image->ref || !dkImageGetInfo(doc, image, info)) return false;
+  if (!image->ref || !dkImageGetInfo(page->doc, image, info)) return false;
   const DKDict* dict = image->stream->dict;
-  if (info.bits == 1) return ++masks, false;
   using Family = DKColourSpace::Family;
   const bool plain = info.space && (info.space->family == Family::Gray || info.space->family == Family::RGB ||
                                     info.space->family == Family::CMYK || info.space->family == Family::ICC);
@@ -138,55 +215,73 @@ bool DKImageResampler::wishFor(DKDoc* doc, const DKImage* image, Wish& wish) {
   const bool special = dkDictGet(dict, DKN.Mask).type == DKType::Array ||
                        dkDictFind(dkDictGetDict(dict, DKN.SMask), dkNameCreate("Matte")) ||
                        dkDictGetInt(dict, dkNameCreate("SMaskInData")) != 0;
-  if (!plain || special) return ++others, false;
-  const bool isGrey = info.space->components == 1;
-  const DKResampleClass& wanted = isGrey ? settings_.grey : settings_.colour;
+  if (!plain || special || (info.bits == 1 && info.space->components == 4)) return kept.insert(image->stream), false;
+
+  const bool isGrey = info.space->components == 1, isMono = isGrey && info.bits == 1;
+  const DKResampleClass& wanted = isMono ? settings_.mono : isGrey ? settings_.grey : settings_.colour;
   if (!wanted.wanted) return false;
+  wish.part = {0, 0, info.columns, info.rows};
+  wish.cuts = settings_.cut && findVisiblePart(page, image, wish.part);
   const double dpi = std::max(info.dpiX, info.dpiY);
-  const bool coarser = wanted.limit > 0 && dpi > wanted.limit, wasJPEG = info.filter == DKN.DCTDecode;
+  const bool large = std::min(info.columns, info.rows) >= kLeastPixels;
+  const bool coarser = large && wanted.limit > 0 && dpi > wanted.limit;
   const double scale = coarser ? wanted.limit / dpi : 1;
-  wish.width = std::max(1, static_cast<int>(std::lround(info.columns * scale)));
-  wish.height = std::max(1, static_cast<int>(std::lround(info.rows * scale)));
-  wish.kind = isGrey || settings_.toGrey    ? VNKPixelKind::Grey
+  wish.width = std::max(1, static_cast<int>(std::lround(wish.part.width * scale)));
+  wish.height = std::max(1, static_cast<int>(std::lround(wish.part.height * scale)));
+  wish.kind = isMono                        ? VNKPixelKind::Bits
+              : isGrey || settings_.toGrey  ? VNKPixelKind::Grey
               : info.space->components == 4 ? VNKPixelKind::CMYK
                                             : VNKPixelKind::RGB;
-  wish.jpeg = wanted.format == DKResampleClass::JPEG ||
-              (wanted.format == DKResampleClass::Unchanged && (wasJPEG || info.filter == DKN.JPXDecode));
+  const bool wasJPEG = info.filter == DKN.DCTDecode || info.filter == DKN.JPXDecode;
+  wish.format = wanted.format != Format::Unchanged ? wanted.format
+                : isMono                           ? Format::Group4
+                : wasJPEG                          ? Format::JPEG
+                                                   : Format::ZIP;
   wish.quality = wanted.quality;
-  wish.changes = coarser || wanted.format != DKResampleClass::Unchanged || (settings_.toGrey && !isGrey);
+  wish.changes = wish.cuts || coarser || (large && wanted.format != Format::Unchanged) || (settings_.toGrey && !isGrey);
   return true;
 }
 
 int DKImageResampler::Resample(DKPage* page, DKImage* image) {
   DKDoc* doc = page->doc;
-  if (!dkPageIsEditable(page, image)) return 0;
   Wish wish;
-  if (!wishFor(doc, image, wish) || !wish.changes) return 0;
-  NewData data{{}, wish.width, wish.height, wish.kind, wish.jpeg};
-  if (const int error = makeData(doc, image, wish.quality, data)) return error;
-  if (!isSmaller(data, image->stream)) return 0;
-  DKStream* stream = dkStreamCreate(doc, doc->pool, dkDictCopy(doc, doc->pool, image->stream->dict), {});
-  putData(stream, data);
-  image->stream = stream;
-  image->ref = dkDocAddObj(doc, DKObj(stream));
+  if (!dkPageIsEditable(page, image) || !wishFor(page, image, wish) || !wish.changes) return 0;
+  // The pages that draw the same get the same.
+  const auto [copy, fresh] = copies_.try_emplace({image->stream, wish.part, wish.width, wish.height}, nullptr);
+  if (fresh) {
+    Data data;
+    if (const int error = makeData(doc, image, wish, data)) return error;
+    if (data.content.empty() || (!wish.cuts && data.GetSize(wish.format) >= image->stream->length)) return 0;
+    copy->second = dkStreamCreate(doc, doc->pool, dkDictCopy(doc, doc->pool, image->stream->dict), {});
+    putData(doc, copy->second, wish, data);
+    dkDocAddObj(doc, DKObj(copy->second));
+    ++resampled;
+  }
+  if (!copy->second) return 0;
+  if (wish.cuts) {
+    int columns = 0, rows = 0;
+    dkImageGetSize(image->stream, columns, rows);
+    const Part& part = wish.part;
+    const double across = 1.0 / columns, down = 1.0 / rows;
+    image->matrix = dkMatrixConcat(
+        {part.width * across, 0, 0, part.height * down, part.left * across, 1 - (part.top + part.height) * down},
+        image->matrix);
+    dkVisUpdateBounds(image);
+  }
+  image->stream = copy->second;
+  image->ref = copy->second->dict->ref;
   dkVisSetChanged(page, image);
-  ++resampled;
   return 0;
 }
 
 // The largest place of an image decides.
-void DKImageResampler::Note(DKPage* page, const DKImage* image) {
-  const auto known = wishes_.find(image->stream);
-  const int masksBefore = masks, othersBefore = others;
+int DKImageResampler::Note(DKPage* page, DKImage* image) {
   Wish wish;
-  const bool plain = wishFor(page->doc, image, wish);
-  if (known == wishes_.end()) {
-    wishes_.emplace(image->stream, plain ? wish : Wish());
-    return;
-  }
-  masks = masksBefore;  // each image counts once
-  others = othersBefore;
-  if (plain && wish.width > known->second.width) known->second = wish;
+  const bool plain = wishFor(page, image, wish);
+  if (plain && wish.cuts) return Resample(page, image);
+  const auto [known, fresh] = wishes_.try_emplace(image->stream, plain ? wish : Wish());
+  if (!fresh && plain && wish.width > known->second.width) known->second = wish;
+  return 0;
 }
 
 int DKImageResampler::Finish(DKDoc* doc, VNKProgress* progress) {
@@ -197,10 +292,10 @@ int DKImageResampler::Finish(DKDoc* doc, VNKProgress* progress) {
     image.kind = DKVisualKind::Image;
     image.stream = stream;
     image.ref = stream->dict->ref;
-    NewData data{{}, wish.width, wish.height, wish.kind, wish.jpeg};
-    if (const int error = makeData(doc, &image, wish.quality, data)) return error;
-    if (!isSmaller(data, stream)) continue;
-    putData(stream, data);
+    Data data;
+    if (const int error = makeData(doc, &image, wish, data)) return error;
+    if (data.content.empty() || data.GetSize(wish.format) >= stream->length) continue;
+    putData(doc, stream, wish, data);
     dkDocSetModified(doc);
     ++resampled;
   }

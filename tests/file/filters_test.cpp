@@ -61,6 +61,15 @@ TEST(Filters, FaxDataOfEveryKindDecode) {
     EXPECT_TRUE(dkFaxDecode(faxData(rows, width, height, kind.compression, kind.options), out, kLimit, p)) << kind.k;
     EXPECT_TRUE(out == rows) << "kind " << kind.k << ", options " << kind.options;
   }
+  std::string inverted = rows;  // we write 1 for white
+  for (char& each : inverted) each = static_cast<char>(~each);
+  EXPECT_TRUE(dkFaxEncode(inverted, width, -1) == faxData(rows, width, height, COMPRESSION_CCITTFAX4, 0));
+  DKFaxParameters p;
+  p.columns = width;
+  p.blackIs1 = true;
+  std::string out;
+  EXPECT_TRUE(dkFaxDecode(dkFaxEncode(inverted, width, 0), out, kLimit, p));
+  EXPECT_TRUE(out == rows);
 }
 
 TEST(Filters, FaxRowsThatAreMissingTakeNoMoreRoomThanAllowed) {

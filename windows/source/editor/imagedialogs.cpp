@@ -85,6 +85,7 @@ DKResampleClass DownsampleImgDlg::Class::Get() const {
 DownsampleImgDlg::DownsampleImgDlg(int pageCount, const PageSelection& selection, bool selected, QWidget* parent)
     : PageRangeDialog("ResampleImages", pageCount, selection, parent) {
   range_.ChooseAll();
+  mono_.limit = 300;  // scanned letters need that much to be read
   Bind("colour", colour_.wanted, "initDownsampleCol");
   Bind("colourLimited", colour_.limited, "initResampleColCheck");
   Bind("colourLimit", colour_.limit, "initDPIFromCol");
@@ -96,7 +97,13 @@ DownsampleImgDlg::DownsampleImgDlg(int pageCount, const PageSelection& selection
   Bind("greyLimit", grey_.limit, "initDPIFromGrey");
   Bind("greyFormat", grey_.format, "initGreyComp");
   Bind("greyQuality", grey_.quality, "initGreyJpegQuality");
-  for (const char* control : {"colour", "colourLimited", "colourFormat", "grey", "greyLimited", "greyFormat"})
+  Bind("mono", mono_.wanted, "initDownsampleMono");
+  Bind("monoLimited", mono_.limited, "initResampleMonoCheck");
+  Bind("monoLimit", mono_.limit, "initDPIFromMono");
+  Bind("monoFormat", mono_.format, "initMonoComp");
+  Bind("cut", cut_, "initCrop");
+  for (const char* control :
+       {"colour", "colourLimited", "colourFormat", "grey", "greyLimited", "greyFormat", "mono", "monoLimited"})
     OnUser(control, [this] { enableWhatCounts(); });
   if (!selected) return;
   item("from")->parentWidget()->hide();
@@ -107,10 +114,13 @@ void DownsampleImgDlg::enableWhatCounts() {
   Read();
   Enable({"colourLimit"}, colour_.wanted && colour_.limited);
   Enable({"greyLimit"}, grey_.wanted && grey_.limited);
+  Enable({"monoLimit"}, mono_.wanted && mono_.limited);
   Enable({"colourQuality"}, colour_.wanted && colour_.format != DKResampleClass::ZIP);
   Enable({"greyQuality"}, grey_.wanted && grey_.format != DKResampleClass::ZIP);
 }
 
 DKResampleSettings DownsampleImgDlg::GetSettings() const {
-  return {colour_.Get(), grey_.Get(), toGrey_};
+  DKResampleClass mono = mono_.Get();
+  if (mono_.format > 0) mono.format = mono_.format == 1 ? DKResampleClass::Group3 : DKResampleClass::Group4;
+  return {colour_.Get(), grey_.Get(), mono, toGrey_, cut_};
 }

@@ -40,6 +40,6 @@ class DownsampleImgDlg : public PageRangeDialog {
   };
   void enableWhatCounts();
 
-  Class colour_, grey_;
-  bool toGrey_ = false;
+  Class colour_, grey_, mono_;
+  bool toGrey_ = false, cut_ = false;
 };

@@ -224,11 +224,7 @@ int ImageCommands::resamplePages(DKDoc* doc, const std::vector<int>& pages, DKIm
   for (const int index : pages) {
     DKPage* page = dkDocGetPage(doc, index);
     for (DKImage* image : page ? dkPageGetImageArray(page, false) : std::vector<DKImage*>()) {
-      if (all) {
-        resampler.Note(page, image);
-      } else if (const int error = resampler.Resample(page, image)) {
-        return error;
-      }
+      if (const int error = all ? resampler.Note(page, image) : resampler.Resample(page, image)) return error;
     }
     frame_.GetSevoView().ReleasePage(index);
     if (progress.progress().Add(span)) return VNK_CANCEL;
@@ -254,9 +250,9 @@ void ImageCommands::resample(bool selected) {
     BeginPageEdit("Resample Images");
     const int error = resamplePages(doc, dialog.pages, resampler);
     frame_.PagesChanged(current);
-    if (error) return showErrorMessage(translated("Unable to resample images"));
+    if (error && error != VNK_CANCEL) return showErrorMessage(translated("Unable to resample images"));
   }
-  const int kept = resampler.masks + resampler.others;
+  const std::size_t kept = resampler.kept.size();
   showMessage(translated("Resampled %1 images").arg(resampler.resampled) +
               (kept ? u'\n' + translated("Images of other kinds, left unchanged: %1").arg(kept) : QString()));
 }
