@@ -21,6 +21,7 @@
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/object/dknames.h"
+#include "global/icharorder.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 
@@ -239,7 +240,7 @@ istr dkFontEmbedCharacters(DKFont* font, istrview text) {
     const istr alone(text.substr(start, at - start));
     const unsigned glyph = file->face->GlyphByUnicode(character);
     if (glyph && glyph <= 0xFFFF)
-      growth.Add(character, glyph, alone);
+      growth.Add(character, glyph, istrSpellOut(alone));
     else if (missing.find(alone) == istr::npos)
       missing += alone;
   }

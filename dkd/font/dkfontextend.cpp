@@ -12,6 +12,7 @@
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkglyphnames.h"
 #include "dkd/object/dknames.h"
+#include "global/icharorder.h"
 
 namespace {
 
@@ -101,7 +102,9 @@ std::optional<std::uint32_t> addComposite(DKFont* font, unsigned glyph, const is
     return added != add.texts.end() ? added->second : font->toUnicode().Unicode(cid);
   };
   const std::string& map = add.cidToGlyph.empty() ? font->cidToGlyph() : add.cidToGlyph;
-  const auto suits = [&](std::uint32_t cid) { return textOf(cid).empty() || textOf(cid) == text; };
+  const auto suits = [&](std::uint32_t cid) {
+    return textOf(cid).empty() || textOf(cid) == text || textOf(cid) == istrSpellOut(text);
+  };
   std::optional<std::uint32_t> cid;
   if (map.empty() ? suits(glyph) : glyphOfCid(map, glyph) == glyph && suits(glyph)) cid = glyph;
   for (std::uint32_t each = 1; !cid && each < map.size() / 2; ++each) {

@@ -8,6 +8,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -26,11 +27,15 @@ class Collector {
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       separate(dkPointTransform(c.pen, c.matrix), c.matrix, *text->font);
       const Rect box = rectFromQuad(dkTextCell(text, c));
-      for (const ichar unit : text->font->Unicode(c.code, c.length)) append(isBlank(unit) ? u' ' : unit, box, text);
+      for (const ichar unit : dkTextOfCode(text->font, c.code, c.length))
+        append(isBlank(unit) ? u' ' : unit, box, text);
       end_ = dkPointTransform(c.next, c.matrix);
     });
   }
-  DKPageText Take() { return std::move(page_); }
+  DKPageText Take() {
+    endLine();
+    return std::move(page_);
+  }
 
  private:
   // The step from the last character to this one, along the line and across it, tells whether it goes on.
@@ -41,7 +46,25 @@ class Collector {
     if (!(size > 0) || !(length > 0)) return;
     const double x = (begin.x - end_.x) / size, y = (begin.y - end_.y) / size;
     const double along = (x * way.x + y * way.y) / length, across = (y * way.x - x * way.y) / length;
-    if (std::abs(across) > kLineGap || along < -kLineGap || along > kWordGap) append(u' ', {}, nullptr);
+    const bool newLine = std::abs(across) > kLineGap || along < -kLineGap;
+    if (newLine) endLine();
+    if (newLine || along > kWordGap) append(u' ', {}, nullptr);
+  }
+  // The characters of a line come from left to right; Hebrew and Arabic are read the other way.
+  void endLine() {
+    std::size_t first = std::exchange(line_, page_.text.size()), end = line_;
+    while (first < end && page_.text[first] == u' ') ++first;
+    while (first < end && page_.text[end - 1] == u' ') --end;
+    const IstrOrder order = istrToRead(istrview(page_.text).substr(first, end - first));
+    if (std::is_sorted(order.from.begin(), order.from.end())) return;
+    const auto rearrange = [&](auto& values) {
+      const std::vector shown(values.begin() + static_cast<std::ptrdiff_t>(first),
+                              values.begin() + static_cast<std::ptrdiff_t>(end));
+      for (std::size_t i = 0; i < shown.size(); ++i) values[first + i] = shown[order.from[i]];
+    };
+    rearrange(page_.boxes);
+    rearrange(page_.owners);
+    page_.text.replace(first, end - first, order.text);
   }
   void append(ichar unit, const Rect& box, DKText* owner) {
     if (unit == u' ' && (page_.text.empty() || page_.text.back() == u' ')) return;
@@ -51,6 +74,7 @@ class Collector {
   }
 
   DKPageText page_;
+  std::size_t line_ = 0;  ///< where the last line begins
   Point end_;
 };
 
@@ -63,6 +87,12 @@ istr withSingleBlanks(istrview text) {
       result += u' ';
   }
   return result;
+}
+
+istr lettersOf(istrview text) {
+  istr letters;
+  std::copy_if(text.begin(), text.end(), std::back_inserter(letters), [](ichar c) { return !isBlank(c); });
+  return letters;
 }
 
 bool isWordEnd(istrview text, std::size_t at) {
@@ -120,6 +150,10 @@ int dkPageTextReplace(DKPage* page, const DKPageText& text, const DKTextRange& r
   std::size_t begin = placeBehind(string, before), end = placeBehind(string, before + inside - 1) + 1;
   while (isBlank(text.text[range.first]) && begin > 0 && isBlank(string[begin - 1])) --begin;
   while (isBlank(text.text[range.first + range.length - 1]) && end < string.size() && isBlank(string[end])) ++end;
+  // Lines of both directions may count their characters in another way than the whole line of the page.
+  if (lettersOf(istrview(string).substr(begin, end - begin)) !=
+      lettersOf(istrview(text.text).substr(range.first, range.length)))
+    return vnkErrorSet(VNK_NOT_IN_SCOPE);
   string.replace(begin, end - begin, replacement);
   return dkTextSetStringInLine(page, owner, string);
 }

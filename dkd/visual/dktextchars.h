@@ -23,6 +23,9 @@ inline Quad dkTextCell(const DKText* text, const DKPlacedChar& c) {
   return dkQuadTransform({{{0, down}, {0, up}, {right, up}, {right, down}}}, c.matrix);
 }
 
+/// What people would type for a code, in the order in which the line shows it: from left to right.
+istr dkTextOfCode(const DKFont* font, std::uint32_t code, int length);
+
 /// What an adjustment between characters adds to their distance along the line, in the same unit; and the other way
 /// round.
 inline double dkTextAdjustToGap(const DKFont* font, double adjust) {

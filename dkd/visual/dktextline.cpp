@@ -9,6 +9,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/icharorder.h"
 
 namespace {
 
@@ -36,8 +37,9 @@ bool mayMove(DKPage* page, const DKText* text) {
   return !text->locked && dkPageIsEditable(page, text);
 }
 
-// The texts that go on with the line behind this one, as they follow each other, up to one that has to stay.
-std::vector<DKText*> textsBehind(DKPage* page, const DKText* text, const std::vector<DKText*>& texts) {
+// The texts that go on with the line behind this one, as they follow each other, up to one that has to stay. Behind
+// Hebrew and Arabic is to the left.
+std::vector<DKText*> textsBehind(DKPage* page, const DKText* text, const std::vector<DKText*>& texts, bool toLeft) {
   struct Part {
     double begin, end;
     DKText* text;
@@ -47,11 +49,12 @@ std::vector<DKText*> textsBehind(DKPage* page, const DKText* text, const std::ve
   const double size = std::abs(text->size) * text->font->em();
   if (!(size > 0) || !calcInverseMatrix(toLine, text->matrix)) return {};
   if (text->font->vertical()) toLine = dkMatrixConcat(toLine, {0, 1, -1, 0, 0, 0});
-  double end = dkPointTransform(endOf(text), toLine).x;
+  if (toLeft) toLine = dkMatrixConcat(toLine, {-1, 0, 0, 1, 0, 0});
+  double end = dkPointTransform(toLeft ? beginOf(text) : endOf(text), toLine).x;
   for (DKText* each : texts) {
-    const Point from = dkPointTransform(beginOf(each), toLine);
+    const Point from = dkPointTransform(toLeft ? endOf(each) : beginOf(each), toLine);
     if (each == text || std::abs(from.y) > kOffLine * size || from.x < end - kOverlap * size) continue;
-    const Point to = dkPointTransform(endOf(each), toLine);
+    const Point to = dkPointTransform(toLeft ? beginOf(each) : endOf(each), toLine);
     if (std::abs(to.y) < kOffLine * size) parts.push_back({from.x, to.x, each});
   }
   std::sort(parts.begin(), parts.end(), [](const Part& a, const Part& b) { return a.begin < b.begin; });
@@ -67,20 +70,25 @@ std::vector<DKText*> textsBehind(DKPage* page, const DKText* text, const std::ve
 }  // namespace
 
 int dkTextSetStringInLine(DKPage* page, DKText* text, istrview string) {
-  const std::vector<DKText*> before = textsOf(page), behind = textsBehind(page, text, before);
+  const bool toLeft = !text->font->vertical() && istrIsRightToLeft(dkTextGetString(text));
+  const std::vector<DKText*> before = textsOf(page);
+  std::vector<DKText*> moving = textsBehind(page, text, before, toLeft);
   const Point oldEnd = endOf(text);
   if (const int error = dkTextSetString(page, text, string)) return error;
-  if (behind.empty()) return 0;
   // Words in another font have become objects of their own, which follow the text.
   const std::unordered_set<const DKVisual*> known(before.begin(), before.end());
-  const DKText* last = text;
-  for (const DKVisual* each = text->next; each && each->kind == DKVisualKind::Text && !known.contains(each);
+  std::vector<DKText*> parts = {text};
+  for (DKVisual* each = text->next; each && each->kind == DKVisualKind::Text && !known.contains(each);
        each = each->next)
-    last = static_cast<const DKText*>(each);
-  const Point end = endOf(last);
-  for (DKText* each : behind) {
-    if (const int error = dkVisualTransform(page, each, dkMatrixTranslation(end.x - oldEnd.x, end.y - oldEnd.y)))
-      return error;
+    parts.push_back(static_cast<DKText*>(each));
+  const Point end = endOf(parts.back());
+  Point step{end.x - oldEnd.x, end.y - oldEnd.y};
+  if (toLeft) {  // the text has grown to the right, but begins there
+    step = {-step.x, -step.y};
+    moving.insert(moving.end(), parts.begin(), parts.end());
+  }
+  for (DKText* each : moving) {
+    if (const int error = dkVisualTransform(page, each, dkMatrixTranslation(step.x, step.y))) return error;
   }
   return 0;
 }

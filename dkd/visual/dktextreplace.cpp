@@ -10,6 +10,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisuals.h"
+#include "global/icharorder.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -55,7 +56,7 @@ istr readText(const DKText* text, std::vector<Char>& chars) {
     for (std::size_t at = 0; at < bytes.size();) {
       const std::size_t begin = at;
       const DKFontChar c = text->font->Next(bytes, at);
-      string += text->font->Unicode(c.code, c.length);
+      string += dkTextOfCode(text->font, c.code, c.length);
       chars.push_back({bytes.substr(begin, at - begin), 0, string.size(), false, piece.change});
     }
     if (chars.empty()) continue;
@@ -232,22 +233,36 @@ void markWords(std::vector<Char>& chars, const Change& change, istrview string, 
 
 }  // namespace
 
+// Lines that go down have one order only, and a few mixed ones would not come back as they were.
+static bool hasReadingOrder(const DKText* text, istrview shown) {
+  return !text->font->vertical() && istrToShow(istrToRead(shown).text, shown) == shown;
+}
+
 istr dkTextGetString(const DKText* text) {
   std::vector<Char> chars;
-  return readText(text, chars);
+  istr shown = readText(text, chars);
+  return hasReadingOrder(text, shown) ? istrToRead(shown).text : shown;
 }
 
 int dkTextSetString(DKPage* page, DKText* text, istrview string) {
   if (const int error = dkPageCheckEditable(page, text)) return error;
   std::vector<Char> chars;
   const istr before = readText(text, chars);
-  const Difference difference(chars, before, string);
+  const istr after = hasReadingOrder(text, before) ? istrToShow(string, before) : istr(string);
+  if (after == before) return 0;
+  const Difference difference(chars, before, after);
   Change change = difference.Find();
   const std::uint16_t number = dkDocGetChangeNumber(page->doc);
   markWords(chars, change, before, number);
+  Change words = difference.Widen(change);
+  // A new Arabic letter changes the forms of those beside it.
+  const istr joined = istrJoinArabic(words.added);
+  if (joined != words.added) {
+    words.added = joined;
+    change = words;
+  }
   DKFont* font = text->font;
   if (!dkFontAddCharacters(font, lettersOf(change.added)).empty()) {
-    const Change words = difference.Widen(change);
     font = dkFontFindSubstituteForText(page->doc, font, lettersOf(words.added));
     if (font) change = words;
   }

@@ -17,6 +17,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkfontpreview.h"
 #include "dkd/visual/dkpagequery.h"
+#include "dkd/visual/dkpagetext.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextreplace.h"
 #include "global/vnkerror.h"
@@ -43,6 +44,7 @@ int usage() {
   resize IN OUT WIDTH HEIGHT
   rotate IN OUT QUARTERS
   text FILE [PAGE]
+  read FILE PAGE
   fonts FILE
   boxes FILE [FIRST LAST]
   render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp|.raw [DEVICE [FONT TO SHOW]]
@@ -160,6 +162,17 @@ int text(const Options& options, const Words& words) {
     for (const auto& appearance : dkPageGetAppearances(page)) printTexts(appearance->root);
     dkPageRelease(doc.get(), i);
   }
+  return 0;
+}
+
+// The text of a page as people read and copy it.
+int read(const Options& options, const Words& words) {
+  if (words.size() != 2) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  DKPage* page = dkDocGetPage(doc.get(), std::atoi(words[1].c_str()) - 1);
+  if (!page) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
+  std::puts(istrtoUTF8(dkPageGetText(page).text).c_str());
   return 0;
 }
 
@@ -377,6 +390,7 @@ int run(Words words) {
   if (command == "resize") return resize(options, words);
   if (command == "rotate") return rotate(options, words);
   if (command == "text") return text(options, words);
+  if (command == "read") return read(options, words);
   if (command == "fonts") return fonts(options, words);
   if (command == "boxes") return boxes(options, words);
   if (command == "render") return render(options, words);

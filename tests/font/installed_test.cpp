@@ -13,6 +13,7 @@
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/object/dknames.h"
+#include "global/icharorder.h"
 #include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/tempfolder.h"
@@ -218,6 +219,6 @@ TEST(InstalledFonts, AreEmbeddedWithWhatTextNeeds) {
     // Another program reads the same text.
     const std::string theirs = capture("pdftotext -enc UTF-8 '" + path + "' - 2>&1");
     if (theirs.find("not found") != std::string::npos) continue;
-    EXPECT_EQ(theirs.substr(0, theirs.find('\n')), istrtoUTF8(text));
+    EXPECT_EQ(theirs.substr(0, theirs.find('\n')), istrtoUTF8(istrSpellOut(text)));
   }
 }

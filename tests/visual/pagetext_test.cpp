@@ -75,3 +75,45 @@ TEST(PageText, TheRestOfALineMovesAlong) {
   EXPECT_NEAR(leftOf(u"column"), column, 0.1);
   EXPECT_NEAR(leftOf(u"below"), below, 0.1);
 }
+
+TEST(PageText, LigaturesAreFoundByTheirLetters) {
+  const TempFolder folder;
+  const std::string file = folder.write(
+      "ligature.pdf", PdfBuilder::Page("BT /F 10 Tf 10 80 Td (e\001cient \002eld) Tj ET",
+                                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding"
+                                       "<</Differences[1/ffi/fi]>>>>>>")
+                          .File());
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(file, {}, doc), 0);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  EXPECT_EQ(istrtoUTF8(dkPageGetText(page).text), "efficient field");
+  const DKPageText text = dkPageGetText(page);
+  const std::vector<DKTextRange> found = dkPageTextFind(text, {u"field"});
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(dkPageTextReplace(page, text, found[0], u"ox"), 0);
+  EXPECT_EQ(istrtoUTF8(dkPageGetText(page).text), "efficient ox");
+}
+
+// Pages hold these from left to right too.
+TEST(PageText, HebrewIsReadAndGrowsFromTheRight) {
+  const TempFolder folder;
+  const std::string file = folder.write(
+      "hebrew.pdf", PdfBuilder::Page("BT /F 10 Tf 100 80 Td (DD) Tj 15 0 Td (CBA) Tj 80 0 Td (AB) Tj ET",
+                                     "/Font<</F<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/FirstChar 65"
+                                     "/Widths[600 600 600 600]/Encoding"
+                                     "<</Differences[65/uni05D0/uni05D1/uni05D2/uni05D3]>>>>>>")
+                        .File());
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(file, {}, doc), 0);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  const DKPageText before = dkPageGetText(page);
+  EXPECT_EQ(istrtoUTF8(before.text), "בא אבג דד");
+  const std::vector<DKTextRange> found = dkPageTextFind(before, {u"אבג"});
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_NEAR(before.boxes[found[0].first].right, 133, 0.1);
+  ASSERT_EQ(dkPageTextReplace(page, before, found[0], u"אבגד"), 0);
+  const DKPageText after = dkPageGetText(page);
+  EXPECT_EQ(istrtoUTF8(after.text), "בא אבגד דד");
+  EXPECT_NEAR(after.boxes[after.text.find(u"אבגד")].right, 133, 0.1);
+  EXPECT_NEAR(after.boxes[after.text.find(u"דד")].right, 106, 0.1) << "what is read behind it moves along";
+}

@@ -1,0 +1,111 @@
+#include "global/icharorder.h"
+
+#include <unicode/ubidi.h>
+#include <unicode/uchar.h>
+#include <unicode/unorm2.h>
+#include <unicode/ushape.h>
+
+#include <memory>
+#include <numeric>
+
+namespace {
+
+// The letters of a text by their direction.
+struct Letters {
+  explicit Letters(istrview text) {
+    for (std::size_t at = 0; at < text.size();) {
+      const UCharDirection direction = u_charDirection(static_cast<UChar32>(istrNext(text, at)));
+      const bool left = direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
+      if (!left && direction != U_LEFT_TO_RIGHT) continue;
+      if (!toLeft && !toRight) firstToLeft = left;
+      lastToLeft = left;
+      ++(left ? toLeft : toRight);
+    }
+  }
+  int toLeft = 0, toRight = 0;
+  bool firstToLeft = false, lastToLeft = false;
+};
+
+// A pair of code units that came out backwards.
+void mendSurrogates(IstrOrder& order) {
+  for (std::size_t i = 0; i + 1 < order.text.size(); ++i) {
+    if (!isLowSurrogate(order.text[i]) || !isHighSurrogate(order.text[i + 1])) continue;
+    std::swap(order.text[i], order.text[i + 1]);
+    std::swap(order.from[i], order.from[i + 1]);
+    ++i;
+  }
+}
+
+IstrOrder reorder(istrview text, UBiDiReorderingMode mode, bool fromRight) {
+  IstrOrder order{istr(text), std::vector<std::uint32_t>(text.size())};
+  std::iota(order.from.begin(), order.from.end(), 0);
+  if (!Letters(text).toLeft) return order;
+  const std::unique_ptr<UBiDi, decltype(&ubidi_close)> line(ubidi_open(), ubidi_close);
+  UErrorCode status = U_ZERO_ERROR;
+  std::vector<int32_t> from(text.size());
+  ubidi_setReorderingMode(line.get(), mode);
+  ubidi_setPara(line.get(), text.data(), static_cast<int32_t>(text.size()), fromRight, nullptr, &status);
+  ubidi_getVisualMap(line.get(), from.data(), &status);
+  if (U_FAILURE(status)) return order;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const ichar unit = text[static_cast<std::size_t>(from[i])];
+    const bool turned = ubidi_getLevelAt(line.get(), from[i]) & 1;
+    order.text[i] = turned && !U16_IS_SURROGATE(unit) ? static_cast<ichar>(u_charMirror(unit)) : unit;
+    order.from[i] = static_cast<std::uint32_t>(from[i]);
+  }
+  mendSurrogates(order);
+  return order;
+}
+
+// Ligatures of letters, and the forms of letters in the blocks for old character sets.
+constexpr bool isForm(ichar c) {
+  return (c >= 0xFB00 && c <= 0xFDFB) || (c >= 0xFE70 && c <= 0xFEFC) || c == 0x132 || c == 0x133;
+}
+
+constexpr bool isArabic(ichar c) {
+  return c >= 0x600 && c <= 0x6FF;
+}
+
+}  // namespace
+
+bool istrIsRightToLeft(istrview shown) {
+  const Letters letters(shown);
+  return letters.firstToLeft == letters.lastToLeft ? letters.firstToLeft : letters.toLeft > letters.toRight;
+}
+
+IstrOrder istrToRead(istrview shown) {
+  return reorder(shown, UBIDI_REORDER_INVERSE_LIKE_DIRECT, istrIsRightToLeft(shown));
+}
+
+istr istrToShow(istrview read, istrview before) {
+  const Letters letters(read);
+  const bool mixed = letters.toLeft && letters.toRight;
+  return reorder(read, UBIDI_REORDER_DEFAULT, mixed ? istrIsRightToLeft(before) : letters.toLeft > 0).text;
+}
+
+istr istrSpellOut(istrview text) {
+  istr letters;
+  for (const ichar c : text) {
+    UErrorCode status = U_ZERO_ERROR;
+    ichar spelled[32];
+    const int32_t length =
+        isForm(c) ? unorm2_normalize(unorm2_getNFKCInstance(&status), &c, 1, spelled, std::size(spelled), &status) : 0;
+    if (length > 0 && U_SUCCESS(status) && spelled[0] != u' ')
+      letters.append(spelled, static_cast<std::size_t>(length));
+    else
+      letters += c;
+  }
+  return letters;
+}
+
+istr istrJoinArabic(istrview shown) {
+  if (std::none_of(shown.begin(), shown.end(), isArabic)) return istr(shown);
+  istr joined(shown.size(), u'\0');
+  UErrorCode status = U_ZERO_ERROR;
+  const int32_t length = u_shapeArabic(
+      shown.data(), static_cast<int32_t>(shown.size()), joined.data(), static_cast<int32_t>(joined.size()),
+      U_SHAPE_LETTERS_SHAPE | U_SHAPE_TEXT_DIRECTION_VISUAL_LTR | U_SHAPE_LENGTH_GROW_SHRINK, &status);
+  if (U_FAILURE(status)) return istr(shown);
+  joined.resize(static_cast<std::size_t>(length));
+  return joined;
+}

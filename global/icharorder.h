@@ -1,0 +1,28 @@
+// Lines hold their characters from left to right, but Hebrew and Arabic are read and typed from right to left.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "global/ichar.h"
+
+struct IstrOrder {
+  istr text;                        ///< brackets turn round where their direction does
+  std::vector<std::uint32_t> from;  ///< where each code unit was before
+};
+
+/// Does a line begin at the right? Its first and last letters tell, and of both directions the more frequent one.
+bool istrIsRightToLeft(istrview shown);
+
+/// The characters of one line as people read them.
+IstrOrder istrToRead(istrview shown);
+/// The way back: how they stand from left to right, in a line that was `before` and keeps its direction as long as it
+/// has letters of both.
+istr istrToShow(istrview read, istrview before);
+
+/// The letters that people type for ligatures and for the forms in which Arabic letters join.
+istr istrSpellOut(istrview text);
+
+/// Gives the Arabic letters of whole words, which stand from left to right, the forms in which they join. Other texts
+/// stay as they are.
+istr istrJoinArabic(istrview shown);

@@ -1,0 +1,41 @@
+// Lines of texts that are read from right to left, and the letters in them.
+#include <gtest/gtest.h>
+
+#include "global/icharorder.h"
+
+TEST(IstrOrder, LinesComeAndGo) {
+  const struct {
+    istrview shown, read;
+  } cases[] = {{u"Hello (5)", u"Hello (5)"},
+               {u"", u""},
+               {u"םולש", u"שלום"},
+               {u"11:דבוע   00:ףגא  01001 : הקלחמ", u"מחלקה : 01001  אגף:00   עובד:11"},
+               {u"(12) םולש [םלוע]", u"[עולם] שלום (12)"},
+               {u"The word םולש means peace.", u"The word שלום means peace."},
+               {u".PDF ןוכרא", u"ארכון PDF."},
+               {u"ab \U0001E901\U0001E900 c", u"ab \U0001E900\U0001E901 c"}};
+  for (const auto& each : cases) {
+    const IstrOrder read = istrToRead(each.shown);
+    EXPECT_EQ(read.text, each.read) << istrtoUTF8(each.read);
+    EXPECT_EQ(istrToShow(each.read, each.shown), each.shown) << istrtoUTF8(each.shown);
+    ASSERT_EQ(read.from.size(), read.text.size());
+    for (std::size_t i = 0; i < read.text.size(); ++i) {
+      const ichar unit = read.text[i], was = each.shown[read.from[i]];
+      EXPECT_TRUE(unit == was || istrview(u"()[]").find(unit) != istrview::npos);
+    }
+  }
+}
+
+TEST(IstrOrder, LinesKeepTheirDirection) {
+  EXPECT_EQ(istrToShow(u"Say שלום עולם!", u"Say it!"), u"Say םלוע םולש!") << "though most letters are Hebrew";
+  EXPECT_EQ(istrToShow(u"שלום!", u"Hello!"), u"!םולש") << "no letter is left of the old direction";
+}
+
+TEST(IstrOrder, FormsBecomeLettersAndLettersForms) {
+  EXPECT_EQ(istrSpellOut(u"e\uFB03cient \uFB01x ½ ℃"), u"efficient fix ½ ℃");
+  EXPECT_EQ(istrSpellOut(u"\uFE94\uFEF4\uFE91\uFEAE\uFECC\uFEDF\u0627"), u"ةيبرعلا");
+  EXPECT_EQ(istrSpellOut(u"\uFEFB"), u"لا");
+  EXPECT_EQ(istrJoinArabic(u"ةيبرعلا"), u"\uFE94\uFEF4\uFE91\uFEAE\uFECC\uFEDF\uFE8D");
+  EXPECT_EQ(istrJoinArabic(u"مالس a"), u"\uFEE1\uFEFC\uFEB3 a") << "two letters with one form";
+  EXPECT_EQ(istrJoinArabic(u"Grüße"), u"Grüße");
+}
