@@ -78,11 +78,11 @@ TEST(PageText, TheRestOfALineMovesAlong) {
 
 TEST(PageText, LigaturesAreFoundByTheirLetters) {
   const TempFolder folder;
-  const std::string file = folder.write(
-      "ligature.pdf", PdfBuilder::Page("BT /F 10 Tf 10 80 Td (e\001cient \002eld) Tj ET",
-                                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding"
-                                       "<</Differences[1/ffi/fi]>>>>>>")
-                          .File());
+  const std::string file =
+      folder.write("ligature.pdf", PdfBuilder::Page("BT /F 10 Tf 10 80 Td (e\001cient \002eld) Tj ET",
+                                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding"
+                                                    "<</Differences[1/ffi/fi]>>>>>>")
+                                       .File());
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpen(file, {}, doc), 0);
   DKPage* page = dkDocGetPage(doc.get(), 0);
