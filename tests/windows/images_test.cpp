@@ -176,6 +176,33 @@ TEST_F(Images, PicturesArePutOnAPageAndReplaced) {
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 1, 100, 290), Qt::green));
 }
 
+TEST_F(Images, PicturesInFormsAreFoundAndReplaced) {
+  PdfBuilder pdf = PdfBuilder::Page("/Fm Do", "/XObject<</Fm 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</XObject<</I 6 0 R>>>>",
+                "q 60 0 0 60 20 20 cm /I Do Q");
+  pdf.AddStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode",
+                "0000FF>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("form.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  const auto look = [](QDialog& dialog) {
+    EXPECT_EQ(dialog.findChild<QTreeWidget*>("properties")->topLevelItem(0)->text(1), "1 x 1");
+    dialog.reject();
+  };
+  answering({look}, [&] { EXPECT_TRUE(run(4759)); });
+  const QString path = picture(folder(), "inner.bmp", 20, 20);
+  const auto choose = [&](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("fileNameEdit")->setText(path);
+    dialog.accept();
+  };
+  for (int i = 0; i < 2; ++i) {
+    answering({choose}, [&] { EXPECT_TRUE(run(3114)) << "the form stays selected"; });
+    EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 30), Qt::red));
+  }
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 30), Qt::red));
+}
+
 TEST_F(Images, ACopiedPictureIsPasted) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("pasted.pdf", 1))));
   QImage image(40, 20, QImage::Format_RGB32);

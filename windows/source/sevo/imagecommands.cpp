@@ -87,10 +87,17 @@ ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame
   Command(3421, "OnExtractImages", &Me::OnExtract, &Me::OnUpdateExtract);
 }
 
+// Those in selected groups and forms too, for many programs put each picture into a form of its own.
 std::vector<DKImage*> ImageCommands::images() const {
   std::vector<DKImage*> images;
-  for (DKVisual* each : tool_.selected()) {
+  const auto add = [&](DKVisual* each) {
     if (each->kind == DKVisualKind::Image) images.push_back(static_cast<DKImage*>(each));
+  };
+  for (DKVisual* selected : tool_.selected()) {
+    add(selected);
+    if (selected->kind != DKVisualKind::Group) continue;
+    const auto* group = static_cast<const DKGroup*>(selected);
+    for (DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) add(each);
   }
   return images;
 }
@@ -166,7 +173,9 @@ void ImageCommands::insert(const char* name, int index, DKVisual* target) {
     request.area = {dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};
     return dkInsertImageApply(page, request, image);
   });
-  if (!done) return;
+  const std::vector<DKVisual*>& selected = tool_.selected();
+  const bool inGroup = target && std::find(selected.begin(), selected.end(), target) == selected.end();
+  if (!done || inGroup) return;
   frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
   tool_.SetSelected({image}, index);
 }
