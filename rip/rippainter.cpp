@@ -151,8 +151,10 @@ RipPainter::Paint RipPainter::paintOf(const DKVisual* object, bool stroke, const
     paint.colour = {};
   } else if (only_) {
     paint.colour = *only_;
+    paint.colour.a = ripByte(alpha);
   } else if (inherited_ && colour.values == dkInitialColour().values) {
-    paint.colour = *inherited_;
+    paint.colour = stroke ? inherited_->stroke : inherited_->fill;
+    paint.colour.a = ripByte(alpha);
   } else if (colour.isPattern()) {
     paint.source = patternSource(object, stroke, area, paint.nothing);
     constexpr double kGrey = 0.5;
@@ -196,7 +198,7 @@ void RipPainter::paint(const DKPathObject* object) {
   const RipClip clip = clipFor(state);
   const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
   if (object->fill) {
-    Paint paint = paintOf(object, false, area, shared_.strength);
+    Paint paint = paintOf(object, false, area, strength());
     Rect rect;
     if (paint.nothing) {
     } else if (ripIsRectangle(object->path, matrix_, rect)) {
@@ -210,7 +212,7 @@ void RipPainter::paint(const DKPathObject* object) {
     }
   }
   if (object->stroke) {
-    Paint paint = paintOf(object, true, area, shared_.strength);
+    Paint paint = paintOf(object, true, area, strength());
     if (paint.nothing) return;
     const RipStroke stroke = strokeOf(state, object->pen);
     ripStrokePath(object->path, matrix_, stroke, clip.box, [&](int x, int y, int count, const std::uint8_t* covers) {
@@ -279,25 +281,35 @@ void RipPainter::glyphs(const DKText* object) {
 }
 
 void RipPainter::type3Glyph(const DKText* object, const DKPlacedChar& c, bool marked) {
-  const std::uint32_t code = c.code;
-  const RipNesting nesting(shared_, object->font, code, {});
+  const RipNesting nesting(shared_, object->font, c.code, {});
   if (!nesting) return;
   const DKDict* own = object->font->resources();
   const DKDict* resources = own ? own : resources_;
-  std::unique_ptr<DKPageContent>& content = shared_.glyphContents[{object->font, code, own ? nullptr : resources_}];
-  if (!content) {
-    DKStream* proc = object->font->CharProc(code);
-    content = proc ? dkContentFromStream(shared_.doc, proc, resources, {}) : std::make_unique<DKPageContent>();
-  }
-  RipPainter inner(shared_, surface_, clipFor(*object->gstate));
-  const RipColour colour = marked  ? *shared_.changes
-                           : only_ ? *only_
-                                   : colourOf(object->gstate->fill, object->gstate->fillAlpha);
-  inner.inherited_ = colour;
+  const DKPageContent& content = glyphContent(object, c.code, resources);
+  const DKGState& state = *object->gstate;
+  RipPainter inner(shared_, surface_, clipFor(state));
   inner.shape_ = shape_;
-  if (content->uncoloured || marked) inner.SetOnlyColour(colour);
+  inner.only_ = marked ? shared_.changes : only_;
+  inner.inherited_ = {colourOf(state.fill, 1), colourOf(state.stroke, 1)};
+  if (content.uncoloured && !inner.only_) inner.only_ = inner.inherited_->fill;
   const DKMatrix toDevice = dkMatrixConcat(dkMatrixConcat(object->font->matrix(), c.matrix), matrix_);
-  if (content->root) inner.Draw(content->root, toDevice, resources);
+  if (content.root) inner.Draw(content.root, toDevice, resources);
+}
+
+const DKPageContent& RipPainter::glyphContent(const DKText* object, std::uint32_t code, const DKDict* resources) {
+  DKGState start = *object->gstate;
+  std::unique_ptr<DKPageContent>& content =
+      shared_.glyphContents[{object->font, code, resources, start.lineWidth, start.miterLimit, start.lineCap,
+                             start.lineJoin, start.dash.lengths, start.dash.phase, start.fillAlpha, start.strokeAlpha,
+                             start.blend}];
+  if (content) return *content;
+  // The colours are told apart from those that the glyph sets, and the mask holds for the glyph as a whole.
+  start.fill = start.stroke = dkInitialColour();
+  start.softMask = nullptr;
+  start.ext = nullptr;
+  DKStream* proc = object->font->CharProc(code);
+  content = proc ? dkContentFromStream(shared_.doc, proc, resources, {}, &start) : std::make_unique<DKPageContent>();
+  return *content;
 }
 
 // ---- Images
@@ -322,7 +334,7 @@ void RipPainter::paint(const DKImage* object) {
       dkDictGet(object->stream->dict, DKN.Interpolate).asBool() || width < 4.0 * columns || height < 4.0 * rows;
   RipImage source(pixels, toDevice, clip.box, smooth, shared_.progress);
   if (!pixels->rgb.empty()) {
-    const std::uint8_t alpha = shape_ ? 255 : ripByte(shared_.strength * state.fillAlpha);
+    const std::uint8_t alpha = shape_ ? 255 : ripByte(strength() * state.fillAlpha);
     source.ForEachSpan([&](int x, int y, int count, const std::uint8_t* covers) {
       surface_.Span(x, y, count, covers, clip, source, alpha, state.blend);
     });
@@ -344,7 +356,7 @@ void RipPainter::paint(const DKShadingObject* object) {
   const RipClip clip = clipFor(state);
   const auto source = ripMakeShading(shared_.doc, object->shading, resources_, dkMatrixConcat(object->matrix, matrix_),
                                      false, clip.box, surface_.pixel(), [this] { return stop(); });
-  const std::uint8_t alpha = shape_ ? 255 : ripByte(shared_.strength * state.fillAlpha);
+  const std::uint8_t alpha = shape_ ? 255 : ripByte(strength() * state.fillAlpha);
   for (int y = clip.box.top; source && y < clip.box.bottom && !stop(); ++y)
     surface_.Span(clip.box.left, y, clip.box.width(), nullptr, clip, *source, alpha, state.blend);
 }
@@ -428,6 +440,7 @@ const RipShared::Inside& RipShared::inside(const DKGroup* group) {
 RipPainter RipPainter::other(RipSurface& surface, RipClip clip) const {
   RipPainter painter(shared_, surface, std::move(clip));
   painter.only_ = only_;
+  painter.inherited_ = inherited_;
   painter.shape_ = shape_;
   painter.faded_ = faded_;
   painter.matrix_ = matrix_;

@@ -4,7 +4,6 @@
 #include <map>
 #include <optional>
 #include <set>
-#include <tuple>
 
 #include "dkd/visual/dkpagecontent.h"
 #include "rip/ripcolour.h"
@@ -41,8 +40,20 @@ struct RipShared {
   };
   std::map<MaskKey, SoftMask> softMasks;
   std::size_t softMaskBytes = 0;
-  /// By font, code and the resources that it has from outside.
-  std::map<std::tuple<const DKFont*, std::uint32_t, const DKDict*>, std::unique_ptr<DKPageContent>> glyphContents;
+  /// A glyph that is drawn like a page, and what it takes over from outside: its resources, and the state of the text
+  /// but for its colours.
+  struct GlyphKey {
+    const DKFont* font;
+    std::uint32_t code;
+    const DKDict* resources;
+    double lineWidth, miterLimit;
+    int lineCap, lineJoin;
+    const double* dash;
+    double dashPhase, fillAlpha, strokeAlpha;
+    DKBlend blend;
+    auto operator<=>(const GlyphKey&) const = default;
+  };
+  std::map<GlyphKey, std::unique_ptr<DKPageContent>> glyphContents;
   std::set<std::pair<const void*, std::uint32_t>> open;  ///< glyphs, patterns and masks that are being drawn
   double nested = 0;                                     ///< pixels of those that were drawn within others
   std::map<std::pair<const DKStream*, const DKDict*>, std::unique_ptr<DKPageContent>>
@@ -93,7 +104,7 @@ class RipPainter {
   /// Paints objects; `matrix` leads from their space to device space. Patterns, glyphs and masks without resources of
   /// their own look into `resources`, those of the objects' content.
   void Draw(const DKGroup* group, const DKMatrix& matrix, const DKDict* resources, RipSteps* steps = nullptr);
-  /// Content that brings no colours of its own is painted with this one.
+  /// Content that brings no colours of its own is painted with this one, in the opacity of its objects.
   void SetOnlyColour(const RipColour& colour) { only_ = colour; }
 
  private:
@@ -109,6 +120,7 @@ class RipPainter {
   void glyphs(const DKText* object);
   /// One that is `marked` was edited, and is shown as such.
   void type3Glyph(const DKText* object, const DKPlacedChar& c, bool marked);
+  const DKPageContent& glyphContent(const DKText* object, std::uint32_t code, const DKDict* resources);
   void paint(const DKImage* object);
   void paint(const DKShadingObject* object);
   void paint(const DKMark*) {}  // marks show nothing
@@ -132,6 +144,8 @@ class RipPainter {
     std::uint8_t alpha = 255;
     bool nothing = false;
   };
+  /// What glyphs, patterns and masks are made of keeps its own.
+  double strength() const { return shared_.depth == 0 ? shared_.strength : 1; }
   Paint paintOf(const DKVisual* object, bool stroke, const RipBox& area, double strength = 1);
   RipColour colourOf(const DKColour& colour, double alpha) const {
     return ripPrepareColour(surface_.pixel(), colour, alpha);
@@ -150,7 +164,10 @@ class RipPainter {
   DKMatrix matrix_;  ///< of the objects
   const DKDict* resources_ = nullptr;
   std::optional<RipColour> only_;
-  bool faded_ = false;                  ///< it paints something that is locked
-  bool shape_ = false;                  ///< all is painted opaque, for where it lies
-  std::optional<RipColour> inherited_;  ///< of the text: what a glyph has until it sets a colour
+  bool faded_ = false;  ///< it paints something that is locked
+  bool shape_ = false;  ///< all is painted opaque, for where it lies
+  struct TextColours {
+    RipColour fill, stroke;
+  };
+  std::optional<TextColours> inherited_;  ///< what a glyph has until it sets a colour
 };

@@ -391,5 +391,5 @@ void DKInterpreter::opEndMark() {
 
 void DKInterpreter::opGlyphWidth() {}
 void DKInterpreter::opGlyphBox() {
-  uncoloured_ = true;
+  content_.uncoloured = true;
 }

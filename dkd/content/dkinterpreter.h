@@ -188,5 +188,4 @@ class DKInterpreter {
   VNKProgress* progress_ = nullptr;
   std::size_t budget_;                                 ///< objects that the content may still have
   std::size_t imagePatience_ = std::size_t{64} << 20;  ///< see opInlineImage
-  bool uncoloured_ = false;                            ///< a glyph that takes its colour from the text
 };

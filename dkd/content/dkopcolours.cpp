@@ -12,7 +12,7 @@ void DKInterpreter::setValues(DKColour& colour, const double* values, std::size_
 }
 
 void DKInterpreter::setSpace(DKColour& colour) {
-  if (uncoloured_) return;
+  if (content_.uncoloured) return;
   // Only names: the document remembers spaces by their arrays, and one in the content would not last.
   const DKColourSpace* space = operand(0).asName() ? colourSpace(operand(0)) : nullptr;
   if (!space) return;
@@ -23,7 +23,7 @@ void DKInterpreter::setSpace(DKColour& colour) {
 }
 
 void DKInterpreter::setColour(DKColour& colour) {
-  if (uncoloured_ || !colour.space) return;
+  if (content_.uncoloured || !colour.space) return;
   std::size_t count = operands_.size();
   if (const DKName name = operand(0).asName()) {
     --count;
@@ -41,7 +41,7 @@ void DKInterpreter::setColour(DKColour& colour) {
 }
 
 void DKInterpreter::setDevice(DKColour& colour, DKColourSpace::Family family) {
-  if (uncoloured_) return;
+  if (content_.uncoloured) return;
   static const DKObj kNames[] = {DKObj(DKN.DeviceGray), DKObj(DKN.DeviceRGB), DKObj(DKN.DeviceCMYK)};
   const DKObj& name = kNames[family == DKColourSpace::Family::CMYK ? 2 : family == DKColourSpace::Family::RGB ? 1 : 0];
   const DKColourSpace* space = colourSpace(name);

@@ -223,6 +223,26 @@ TEST(Painting, PatternsServeSeveralObjects) {
   EXPECT_EQ(page.At(135, 55), "00FF00");
 }
 
+// A glyph that is a little page begins with the lines, colours and opacity of the text.
+TEST(Painting, GlyphsTakeOverTheStateOfTheText) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "2 w 0 0 1 RG 1 0 0 rg BT /T 100 Tf 0 0 Td (abc) Tj ET /Half gs 10 w BT /T 100 Tf 150 0 Td (ab) Tj ET",
+      "/ExtGState<</Half<</ca 0.5/CA 0.5>>>>/Font<</T<</Type/Font/Subtype/Type3/FontBBox[0 0 10 10]"
+      "/FontMatrix[0.1 0 0 0.1 0 0]/FirstChar 97/LastChar 99/Widths[3 3 3]/Encoding<</Differences[97/a/b/c]>>"
+      "/CharProcs<</a 5 0 R/b 6 0 R/c 7 0 R>>>>>>");
+  pdf.AddStream("", "3 0 d0 0 5 m 2 5 l S 0 0 2 2 re f");
+  pdf.AddStream("", "3 0 d0 0 1 0 rg 0 0 2 2 re f");
+  pdf.AddStream("", "3 0 0 0 3 9 d1 0 1 0 RG 0 5 m 2 5 l S");
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(10, 58), "0000FF") << "a line two units wide";
+  EXPECT_EQ(page.At(10, 62), "FFFFFF");
+  EXPECT_EQ(page.At(10, 10), "FF0000");
+  EXPECT_EQ(page.At(40, 10), "00FF00") << "its own colour";
+  EXPECT_EQ(page.At(70, 50), "FF0000") << "one without colours has that of the letters throughout";
+  EXPECT_EQ(page.At(160, 90), "7F7FFF") << "another width, half transparent";
+  EXPECT_EQ(page.At(190, 10), "7FFF7F");
+}
+
 // Content that would go on for ever, or nearly so, ends.
 TEST(Painting, EndsOnHostileContent) {
   PdfBuilder pdf = PdfBuilder::Page("/F Do 1 0 0 rg 0 0 50 50 re f", "/XObject<</F 5 0 R>>");
