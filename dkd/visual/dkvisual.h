@@ -94,8 +94,8 @@ struct DKMark : DKVisual {
 
 // ---- Groups
 
-/// Groups within groups; the tree is walked by recursion.
-constexpr int kDeepestGroup = 4000;
+/// Groups within groups; the tree is walked by recursion, also in threads with small stacks. Real pages have some 50.
+constexpr int kDeepestGroup = 1000;
 
 /// The tag of the marks around the objects that a user grouped.
 extern const DKName kGroupTag;
