@@ -298,10 +298,9 @@ void RipPainter::type3Glyph(const DKText* object, const DKPlacedChar& c, bool ma
 
 const DKPageContent& RipPainter::glyphContent(const DKText* object, std::uint32_t code, const DKDict* resources) {
   DKGState start = *object->gstate;
-  std::unique_ptr<DKPageContent>& content =
-      shared_.glyphContents[{object->font, code, resources, start.lineWidth, start.miterLimit, start.lineCap,
-                             start.lineJoin, start.dash.lengths, start.dash.phase, start.fillAlpha, start.strokeAlpha,
-                             start.blend}];
+  std::unique_ptr<DKPageContent>& content = shared_.glyphContents[{
+      object->font, code, resources, start.lineWidth, start.miterLimit, start.lineCap, start.lineJoin,
+      start.dash.lengths, start.dash.phase, start.fillAlpha, start.strokeAlpha, start.blend}];
   if (content) return *content;
   // The colours are told apart from those that the glyph sets, and the mask holds for the glyph as a whole.
   start.fill = start.stroke = dkInitialColour();
@@ -366,7 +365,7 @@ void RipPainter::paint(const DKShadingObject* object) {
 void RipPainter::addClipPath(const DKPath& path, bool evenOdd) {
   Rect rect;
   if (ripIsRectangle(path, matrix_, rect)) {
-    clip_.box = ripBoxIntersect(clip_.box, ripSnapRectangle(rect, clip_.box));
+    clip_.box = ripTouchedByRectangle(rect, clip_.box);
     return;
   }
   Rect bounds{1e9, 1e9, -1e9, -1e9};

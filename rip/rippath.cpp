@@ -15,6 +15,7 @@ namespace {
 
 constexpr double kFarthest = 1e6;    // device coordinates beyond this are pulled in
 constexpr int kMostDashes = 100000;  // of one path; a pattern finer than this is drawn solid
+constexpr double kTouch = 0.01;      // pixels: what reaches less far into a pixel was meant to end before it
 constexpr double kDot = 1e-4;        // pixels: what has no length gets this one, or its ends would not be drawn
 
 void addPath(agg::path_storage& out, const DKPath& path, const DKMatrix& m, double farthest = kFarthest) {
@@ -184,4 +185,9 @@ RipBox ripSnapRectangle(const Rect& rect, const RipBox& limit) {
   snap(rect.left, rect.right, limit.left, limit.right, box.left, box.right);
   snap(rect.top, rect.bottom, limit.top, limit.bottom, box.top, box.bottom);
   return box;
+}
+
+RipBox ripTouchedByRectangle(const Rect& rect, const RipBox& limit) {
+  const double x = std::min(kTouch, (rect.right - rect.left) / 4), y = std::min(kTouch, (rect.bottom - rect.top) / 4);
+  return ripBoxAround({rect.top + y, rect.left + x, rect.bottom - y, rect.right - x}, limit);
 }

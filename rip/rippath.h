@@ -28,3 +28,5 @@ void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& 
 bool ripIsRectangle(const DKPath& path, const DKMatrix& matrix, Rect& rect);
 /// The whole pixels that stand for such a rectangle: neighbours share their edge, and none vanishes.
 RipBox ripSnapRectangle(const Rect& rect, const RipBox& limit);
+/// The pixels that such a rectangle touches. A clip leaves them whole, for lines are often drawn along its very edge.
+RipBox ripTouchedByRectangle(const Rect& rect, const RipBox& limit);
