@@ -96,29 +96,13 @@ void moveMasks(DKPage* page, DKVisual* visual, const DKMatrix& matrix) {
   states.Apply(visual, DKStateCopies::All);
 }
 
-bool isAlone(const DKVisual* visual) {
-  for (const DKVisual* each = visual->parent->first; each; each = each->next) {
-    if (each != visual && each->kind != DKVisualKind::Mark) return false;
-  }
-  return true;
-}
-
-// A clip that holds nothing but this object goes with it, as pictures that were cropped have one of their own.
-DKVisual* withOwnClip(DKVisual* visual) {
-  for (DKGroup* clip = visual->parent; clip && clip->type == DKGroup::Type::Clip; clip = clip->parent) {
-    if (dkVisIsFormBox(clip) || !isAlone(visual)) break;
-    visual = clip;
-  }
-  return visual;
-}
-
 }  // namespace
 
 int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, double lineScale) {
   DKMatrix back;
   if (!calcInverseMatrix(back, matrix)) return vnkErrorSet(VNK_OUT_OF_RANGE, "non-invertible matrix");
   if (dkVisIsFormBox(visual)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "The box of a form moves only with the form");
-  visual = withOwnClip(visual);
+  visual = dkVisWithOwnClip(visual);
   const DKArrowsOff arrows(page, visual);
   dkVisListMovePatterns(page, {visual}, matrix, dkVisGetPatternSpace(visual));
   moveMasks(page, visual, matrix);

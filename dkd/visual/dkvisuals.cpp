@@ -188,6 +188,101 @@ int wrap(DKPage* page, DKVisual* first, DKVisual* last, DKGroup* group, DKGroup*
   return 0;
 }
 
+// ---- Copies
+
+template <class T>
+T* copyRecord(VNKChain& pool, const DKVisual* visual) {
+  T* copy = pool.New<T>(*static_cast<const T*>(visual));
+  copy->prev = copy->next = nullptr;
+  return copy;
+}
+
+DKVisual* copyVisual(VNKChain& pool, const DKVisual* visual);
+
+// With what it clips by, and nothing in it.
+DKGroup* copyEmptyGroup(VNKChain& pool, const DKGroup* source) {
+  auto* group = copyRecord<DKGroup>(pool, source);
+  group->first = group->last = nullptr;
+  DKVisual** end = &group->clipTexts;
+  for (const DKVisual* each = source->clipTexts; each; each = each->next) {
+    *end = copyVisual(pool, each);
+    end = &(*end)->next;
+  }
+  return group;
+}
+
+// Points, texts and states are never changed in place, so copies share them.
+DKVisual* copyVisual(VNKChain& pool, const DKVisual* visual) {
+  switch (visual->kind) {
+    case DKVisualKind::Text:
+      return copyRecord<DKText>(pool, visual);
+    case DKVisualKind::Path:
+      return copyRecord<DKPathObject>(pool, visual);
+    case DKVisualKind::Image:
+      return copyRecord<DKImage>(pool, visual);
+    case DKVisualKind::Shading:
+      return copyRecord<DKShadingObject>(pool, visual);
+    case DKVisualKind::Mark:
+      return copyRecord<DKMark>(pool, visual);
+    case DKVisualKind::Group:
+      break;
+  }
+  const auto* source = static_cast<const DKGroup*>(visual);
+  DKGroup* group = copyEmptyGroup(pool, source);
+  for (const DKVisual* each = source->first; each; each = each->next) dkGroupAppend(group, copyVisual(pool, each));
+  return group;
+}
+
+// ---- Order
+
+bool isSeen(const DKVisual* visual) {
+  const DKPathObject* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+  return visual->kind != DKVisualKind::Mark && (!path || path->fill || path->stroke);
+}
+
+// The next sibling that can be seen, upward or downward.
+DKVisual* neighbourOf(const DKVisual* visual, bool up) {
+  DKVisual* each = up ? visual->next : visual->prev;
+  while (each && !isSeen(each)) each = up ? each->next : each->prev;
+  return each;
+}
+
+// The clip around an object, when there is something beyond it that the object could pass.
+DKGroup* clipToLeave(const DKVisual* visual, bool up) {
+  DKGroup* const clip = visual->parent;
+  for (const DKGroup* each = clip; each->type == GroupType::Clip && !dkVisIsFormBox(each); each = each->parent) {
+    if (neighbourOf(each, up)) return clip;
+  }
+  return nullptr;
+}
+
+// Moves an object out of a clip into one like it, right above that or below. Gives the new clip.
+int splitClip(DKPage* page, DKGroup* clip, DKVisual*& visual, bool up) {
+  DKGroup* own = copyEmptyGroup(dkPageGetContent(page)->pool, clip);
+  own->layer = up ? dkVisGetLayerBehind(clip) : dkVisGetLayerBefore(page->doc, clip);
+  dkVisLinkAfter(clip->parent, up ? clip : clip->prev, own);
+  if (const int error = dkVisMoveChainAfter(page, own, nullptr, visual, visual)) return dkVisRemove(own), error;
+  visual = own;
+  return 0;
+}
+
+int moveInOrder(DKPage* page, DKVisual* visual, bool up, bool toEnd) {
+  if (const int error = checkRun(page, visual, visual)) return error;
+  for (;;) {
+    visual = dkVisWithOwnClip(visual);
+    DKVisual* const other = neighbourOf(visual, up);
+    DKGroup* const clip = toEnd || !other ? clipToLeave(visual, up) : nullptr;
+    if (clip) {
+      if (const int error = splitClip(page, clip, visual, up)) return error;
+      continue;
+    }
+    if (!other) return 0;
+    DKGroup* const group = visual->parent;
+    DKVisual* const after = toEnd ? (up ? group->last : nullptr) : up ? other : other->prev;
+    return dkVisMoveChainAfter(page, group, after, visual, visual);
+  }
+}
+
 }  // namespace
 
 // ---- Walks
@@ -219,6 +314,21 @@ bool dkVisIsFormBox(const DKVisual* visual) {
   double box[4];
   return asGroup(visual) && asGroup(visual)->type == GroupType::Clip &&
          dkArrayGetReals(dkDictGetArray(form->form->dict, DKN.BBox), box, 4) == 4;
+}
+
+static bool isAlone(const DKVisual* visual) {
+  for (const DKVisual* each = visual->parent->first; each; each = each->next) {
+    if (each != visual && each->kind != DKVisualKind::Mark) return false;
+  }
+  return true;
+}
+
+DKVisual* dkVisWithOwnClip(DKVisual* visual) {
+  for (DKGroup* clip = visual->parent; clip && clip->type == GroupType::Clip; clip = clip->parent) {
+    if (dkVisIsFormBox(clip) || !isAlone(visual)) break;
+    visual = clip;
+  }
+  return visual;
 }
 
 // ---- Edits
@@ -257,62 +367,23 @@ int dkVisListGather(DKPage* page, const std::vector<DKVisual*>& objects) {
   return 0;
 }
 
-static bool isSeen(const DKVisual* visual) {
-  const DKPathObject* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
-  return visual->kind != DKVisualKind::Mark && (!path || path->fill || path->stroke);
-}
-
 int dkVisBringForward(DKPage* page, DKVisual* visual) {
-  DKVisual* over = visual->next;
-  while (over && !isSeen(over)) over = over->next;
-  return over ? dkVisMoveChainAfter(page, visual->parent, over, visual, visual) : 0;
+  return moveInOrder(page, visual, true, false);
 }
-
 int dkVisSendBackward(DKPage* page, DKVisual* visual) {
-  DKVisual* under = visual->prev;
-  while (under && !isSeen(under)) under = under->prev;
-  return under ? dkVisMoveChainAfter(page, visual->parent, under->prev, visual, visual) : 0;
+  return moveInOrder(page, visual, false, false);
+}
+int dkVisBringToFront(DKPage* page, DKVisual* visual) {
+  return moveInOrder(page, visual, true, true);
+}
+int dkVisSendToBack(DKPage* page, DKVisual* visual) {
+  return moveInOrder(page, visual, false, true);
 }
 
 int dkPageRemoveVisObject(DKPage* page, DKVisual* visual) {
   if (const int error = checkRun(page, visual, visual)) return error;
   takeOut(page, visual, visual);
   return 0;
-}
-
-template <class T>
-static T* copyRecord(VNKChain& pool, const DKVisual* visual) {
-  T* copy = pool.New<T>(*static_cast<const T*>(visual));
-  copy->prev = copy->next = nullptr;
-  return copy;
-}
-
-// Points, texts and states are never changed in place, so copies share them.
-static DKVisual* copyVisual(VNKChain& pool, const DKVisual* visual) {
-  switch (visual->kind) {
-    case DKVisualKind::Text:
-      return copyRecord<DKText>(pool, visual);
-    case DKVisualKind::Path:
-      return copyRecord<DKPathObject>(pool, visual);
-    case DKVisualKind::Image:
-      return copyRecord<DKImage>(pool, visual);
-    case DKVisualKind::Shading:
-      return copyRecord<DKShadingObject>(pool, visual);
-    case DKVisualKind::Mark:
-      return copyRecord<DKMark>(pool, visual);
-    case DKVisualKind::Group:
-      break;
-  }
-  const auto* source = static_cast<const DKGroup*>(visual);
-  auto* group = copyRecord<DKGroup>(pool, visual);
-  group->first = group->last = group->clipTexts = nullptr;
-  for (const DKVisual* each = source->first; each; each = each->next) dkGroupAppend(group, copyVisual(pool, each));
-  DKVisual** end = &group->clipTexts;
-  for (const DKVisual* each = source->clipTexts; each; each = each->next) {
-    *end = copyVisual(pool, each);
-    end = &(*end)->next;
-  }
-  return group;
 }
 
 DKVisual* dkVisCopy(DKPage* page, const DKVisual* visual) {

@@ -24,6 +24,9 @@ bool dkVisHasAncestor(const DKVisual* visual, const DKGroup* group);
 DKGroup* dkVisGetFormGroup(const DKVisual* visual);
 /// Whether this is the clip of a form's box.
 bool dkVisIsFormBox(const DKVisual* visual);
+/// The outermost clip that holds nothing but this object, or the object: pictures that were cropped have one of their
+/// own, and go with it.
+DKVisual* dkVisWithOwnClip(DKVisual* visual);
 
 // ---- Edits
 
@@ -40,9 +43,13 @@ int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual*
 /// Makes objects stand side by side, behind the first of them and in this order.
 int dkVisListGather(DKPage* page, const std::vector<DKVisual*>& objects);
 
-/// One step up or down in drawing order, past the next sibling that can be seen. Nothing happens at the end.
+/// One step up or down in drawing order, past the next object that can be seen, or all the way; within the form or the
+/// user's group that it lies in. Where it leaves a clip that it shares with others, it gets one like it. Nothing
+/// happens at the end.
 int dkVisBringForward(DKPage* page, DKVisual* visual);
 int dkVisSendBackward(DKPage* page, DKVisual* visual);
+int dkVisBringToFront(DKPage* page, DKVisual* visual);
+int dkVisSendToBack(DKPage* page, DKVisual* visual);
 
 int dkPageRemoveVisObject(DKPage* page, DKVisual* visual);
 

@@ -113,6 +113,8 @@ const Edit kEdits[] = {
     {"colour", colour},
     {"forward", dkVisBringForward},
     {"backward", dkVisSendBackward},
+    {"front", dkVisBringToFront},
+    {"back", dkVisSendToBack},
     {"out", putBehindForm, [](const DKVisual* v) { return dkVisGetFormGroup(v) != nullptr; }},
     {"unclip", dkVisRemoveFromClip, [](const DKVisual* v) { return dkVisGetClipPath(v) != nullptr; }},
     {"copy", copyToTop},

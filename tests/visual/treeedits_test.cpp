@@ -46,6 +46,27 @@ TEST(TreeEdits, OrderAndRemoval) {
   EXPECT_EQ(edited.Colour(50, 50), kBlue);
 }
 
+// A clip around several objects is no reason to stay below what lies above it.
+TEST(TreeEdits, ObjectsPassOthersOutsideTheirClip) {
+  EditedPage edited(
+      PdfBuilder::Page("0 0 0 rg 0 0 30 30 re f q 0 0 50 100 re W n 1 0 0 rg 10 10 60 60 re f "
+                       "0 1 0 rg 20 20 60 60 re f Q 0 0 1 rg 15 15 20 20 re f"));
+  ASSERT_EQ(edited.Tree(), "Pclip(PP)P");
+  ASSERT_EQ(dkVisBringForward(edited.page(), edited.At(3)), 0);
+  EXPECT_EQ(edited.Tree(), "Pclip(P)Pclip(P)");
+  EXPECT_EQ(edited.Colour(25, 25), kGreen);
+  EXPECT_EQ(edited.Colour(60, 25), kWhite) << "it is still clipped";
+  ASSERT_EQ(dkVisBringToFront(edited.page(), edited.At(2)), 0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "PPclip(P)clip(P)");
+  EXPECT_EQ(edited.Colour(25, 25), kRed);
+  ASSERT_EQ(dkVisSendToBack(edited.page(), edited.At(5)), 0);
+  ASSERT_EQ(dkVisSendToBack(edited.page(), edited.At(0)), 0) << "it is there already";
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "clip(P)PPclip(P)");
+  EXPECT_EQ(edited.Colour(5, 5), "000000");
+}
+
 TEST(TreeEdits, GroupsOfTheUserLast) {
   EditedPage edited(PdfBuilder::Page(kSquares));
   DKGroup* group;

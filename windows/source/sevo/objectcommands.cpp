@@ -159,15 +159,15 @@ void ObjectCommands::OnArrange(int id) {
     int error = 0;
     const DKVisual* before = nullptr;
     for (DKVisual* each : objects) {
-      DKVisual* const neighbour = id == 4655 ? each->next : each->prev;
+      const DKVisual* const unit = dkVisWithOwnClip(each);
       if (id == 3052)
-        error = each->next ? dkVisMoveChainAfter(page, each->parent, each->parent->last, each, each) : 0;
+        error = dkVisBringToFront(page, each);
       else if (id == 3053)
-        error = each->prev ? dkVisMoveChainAfter(page, each->parent, nullptr, each, each) : 0;
-      else if (!before || neighbour != before)
+        error = dkVisSendToBack(page, each);
+      else if (!before || (id == 4655 ? unit->next : unit->prev) != before)
         error = id == 4655 ? dkVisBringForward(page, each) : dkVisSendBackward(page, each);
       if (error) return error;
-      before = each;
+      before = dkVisWithOwnClip(each);
     }
     return 0;
   });
