@@ -358,7 +358,34 @@ int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual*
   return 0;
 }
 
-int dkVisListGather(DKPage* page, const std::vector<DKVisual*>& objects) {
+// Moves an object up into a group around it, with its clips.
+static int liftInto(DKPage* page, const DKGroup* target, DKVisual*& visual) {
+  while (visual->parent != target) {
+    DKGroup* group = visual->parent;
+    int error = 0;
+    if (group->type == GroupType::Clip && !dkVisIsFormBox(group)) {
+      if (isAlone(visual))
+        visual = group;
+      else
+        error = splitClip(page, group, visual, true);
+    } else {
+      if (dkVisIsFormBox(group)) group = group->parent;
+      error = dkVisMoveChainAfter(page, group->parent, group, visual, visual);
+    }
+    if (error) return error;
+  }
+  return 0;
+}
+
+int dkVisListGather(DKPage* page, std::vector<DKVisual*>& objects) {
+  if (objects.empty()) return 0;
+  const DKGroup* common = objects.front()->parent;
+  for (const DKVisual* each : objects) {
+    while (!dkVisHasAncestor(each, common)) common = common->parent;
+  }
+  for (DKVisual*& each : objects) {
+    if (const int error = liftInto(page, common, each)) return error;
+  }
   for (std::size_t i = 1; i < objects.size(); ++i) {
     DKVisual* last = objects[i - 1];
     if (last->next == objects[i]) continue;

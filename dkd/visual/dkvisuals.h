@@ -40,8 +40,9 @@ int dkVisInsertAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* vi
 /// Moves the objects from `first` to `last`, which are siblings, to a place as above.
 int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* first, DKVisual* last);
 
-/// Makes objects stand side by side, behind the first of them and in this order.
-int dkVisListGather(DKPage* page, const std::vector<DKVisual*>& objects);
+/// Makes objects stand side by side, behind the first of them and in this order. Each stays clipped as it was:
+/// `objects` then holds the clips that came along in place of what is in them.
+int dkVisListGather(DKPage* page, std::vector<DKVisual*>& objects);
 
 /// One step up or down in drawing order, past the next object that can be seen, or all the way; within the form or the
 /// user's group that it lies in. Where it leaves a clip that it shares with others, it gets one like it. Nothing

@@ -174,7 +174,7 @@ void ObjectCommands::OnArrange(int id) {
 }
 
 void ObjectCommands::OnGroup() {
-  const std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
   DKGroup* group = nullptr;
   tool_.EditPage(tool_.GetKeptPage(), "Group", [&](DKPage* page) {
     const int error = dkVisListGather(page, objects);
@@ -288,9 +288,10 @@ void ObjectCommands::OnMakeClip() {
   objects.erase(std::next(mask).base());
   tool_.EditPage(tool_.GetKeptPage(), "Convert To Clip", [&](DKPage* page) {
     const DKLayersKept layers(page, objects);
+    std::vector<DKVisual*> clipped = objects;
     DKGroup* clip;
-    const int error = dkVisListGather(page, objects);
-    return error ? error : dkVisClipToPath(page, objects.front(), objects.back(), path, clip);
+    const int error = dkVisListGather(page, clipped);
+    return error ? error : dkVisClipToPath(page, clipped.front(), clipped.back(), path, clip);
   });
   tool_.SetSelected(objects);
 }
