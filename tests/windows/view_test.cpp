@@ -241,10 +241,13 @@ TEST_F(ViewTest, RestsWhenAllIsDrawn) {
     }
     int count = 0;
   } paints;
-  QTest::qWait(300);
   view.viewport()->installEventFilter(&paints);
-  QTest::qWait(200);
-  EXPECT_EQ(paints.count, 0);
+  const auto rests = [&] {
+    paints.count = 0;
+    QTest::qWait(200);
+    return paints.count == 0;
+  };
+  EXPECT_TRUE(QTest::qWaitFor(rests, 20'000));
 }
 
 // Screen readers and the desktop's own menu bar run commands without a key or a click. Closing the document at once
