@@ -8,9 +8,11 @@
 
 namespace {
 
+constexpr int kWindows = 20;  // on one file, each with a copy of its own
+
 // The copy that a document wrote; it goes with the document.
 struct AutosaveCopy {
-  std::string path;
+  std::string original, path;
   std::shared_ptr<void> hold;  // tells other windows that this one is alive
   ~AutosaveCopy() {
     if (!path.empty()) vnkUnlink(path);
@@ -26,20 +28,34 @@ std::string pathHash(std::string_view path) {
   return text;
 }
 
+// The first place where no other window has its copy. What a session left that broke off was offered when the document
+// was opened.
+std::string freePlace(const std::string& path) {
+  const VNKErrorGuard guard;
+  for (int window = 1; window <= kWindows; ++window) {
+    const std::string copy = dkDocAutosavePath(path, window);
+    if (!vnkFileExists(copy) || vnkHoldFile(copy)) return copy;
+  }
+  return {};
+}
+
 }  // namespace
 
-std::string dkDocAutosavePath(const std::string& path) {
+std::string dkDocAutosavePath(const std::string& path, int window) {
   const std::string place = vnkStateFolder("autosave");
   if (place.empty()) return {};
   std::string folder, name, stem, extension;
   splitPath(path, folder, name);
   splitExtension(name, stem, extension);
   // The longest file name has 255 bytes.
-  return vnkPathJoin(place, stem.substr(0, 200) + "-" + pathHash(vnkAbsolutePath(path)) + "(autosave).pdf");
+  const std::string mark = window > 1 ? "(autosave " + std::to_string(window) + ").pdf" : "(autosave).pdf";
+  return vnkPathJoin(place, stem.substr(0, 200) + "-" + pathHash(vnkAbsolutePath(path)) + mark);
 }
 
 int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress) {
-  const std::string copy = dkDocAutosavePath(path);
+  AutosaveCopy& record = dkDocCache<AutosaveCopy>(doc);
+  const bool again = record.hold && record.original == path;
+  const std::string copy = again ? record.path : freePlace(path);
   if (copy.empty()) return vnkErrorSet(VNK_CREATE_FAILED, "No folder for the copy of '%s'", path.c_str());
   const DKModifyLock lock(doc);
   VNKFileReplacement file;
@@ -48,7 +64,8 @@ int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress) {
   options.touchInfo = false;
   if (const int error = dkDocWrite(doc, file, progress, options)) return error;
   if (const int error = file.Commit()) return error;
-  AutosaveCopy& record = dkDocCache<AutosaveCopy>(doc);
+  if (!record.path.empty() && record.path != copy) vnkUnlink(record.path);  // the document has another name now
+  record.original = path;
   record.path = copy;
   record.hold = vnkHoldFile(copy);
   return 0;
@@ -56,19 +73,18 @@ int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress) {
 
 void dkDocPassAutosave(DKDoc* from, DKDoc* to) {
   AutosaveCopy &one = dkDocCache<AutosaveCopy>(from), &other = dkDocCache<AutosaveCopy>(to);
+  std::swap(one.original, other.original);
   std::swap(one.path, other.path);
   std::swap(one.hold, other.hold);
 }
 
-bool dkDocHasNewerAutosave(const std::string& path) {
+bool dkDocHasNewerAutosave(const std::string& path, std::string& copy) {
   const VNKErrorGuard guard;
-  const std::string copy = dkDocAutosavePath(path);
-  std::int64_t ofCopy = 0, ofDocument = 0;
-  return !copy.empty() && vnkHoldFile(copy) && vnkFileModTime(copy, ofCopy) == 0 &&
-         vnkFileModTime(path, ofDocument) == 0 && ofDocument < ofCopy;
-}
-
-void dkDocRemoveAutosave(const std::string& path) {
-  const std::string copy = dkDocAutosavePath(path);
-  if (!copy.empty()) vnkUnlink(copy);
+  std::int64_t ofDocument = 0, ofCopy = 0;
+  if (vnkFileModTime(path, ofDocument)) return false;
+  for (int window = 1; window <= kWindows; ++window) {
+    copy = dkDocAutosavePath(path, window);
+    if (vnkHoldFile(copy) && vnkFileModTime(copy, ofCopy) == 0 && ofDocument < ofCopy) return true;
+  }
+  return false;
 }

@@ -14,10 +14,10 @@ int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress = n
 /// Another state of the same document takes the place of this one: the copy stays, and goes with the other.
 void dkDocPassAutosave(DKDoc* from, DKDoc* to);
 
-/// Where the copy of a document lies; empty when no folder can be had.
-std::string dkDocAutosavePath(const std::string& path);
+/// Where the copy of a document lies; empty when no folder can be had. Further windows on the same file have copies of
+/// their own, with higher numbers.
+std::string dkDocAutosavePath(const std::string& path, int window = 1);
 
-/// Whether a copy was left that is newer than the document itself. That of a document which is still open is not meant.
-bool dkDocHasNewerAutosave(const std::string& path);
-
-void dkDocRemoveAutosave(const std::string& path);
+/// Whether a copy was left that is newer than the document itself, and where. That of a document which is still open is
+/// not meant.
+bool dkDocHasNewerAutosave(const std::string& path, std::string& copy);

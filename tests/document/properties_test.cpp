@@ -143,26 +143,33 @@ TEST(Autosave, IsFoundAfterACrashAndGoesWithItsDocument) {
   std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
-  EXPECT_FALSE(dkDocHasNewerAutosave(path));
+  std::string found;
+  EXPECT_FALSE(dkDocHasNewerAutosave(path, found));
   dkDocSetInfo(doc.get(), "Title", u"new");
   ASSERT_EQ(dkDocAutosave(doc.get(), path), 0);
   EXPECT_TRUE(doc->modified) << "the document itself is still to be saved";
   EXPECT_EQ(readWholeFile(path), before);
-  {
-    std::unique_ptr<DKDoc> other, copy;
-    ASSERT_EQ(dkDocOpen(path, {}, other), 0);
-    ASSERT_EQ(dkDocOpen(dkDocAutosavePath(path), {}, copy), 0);
-    EXPECT_EQ(dkDocGetInfo(copy.get(), "Title"), u"new");
-  }
   const std::string copy = dkDocAutosavePath(path);
-  EXPECT_TRUE(vnkFileExists(copy)) << "another window on the file leaves the copy alone";
-  EXPECT_FALSE(dkDocHasNewerAutosave(path)) << "it was not left by a session that broke off";
+  const auto titleOfCopy = [&] {
+    std::unique_ptr<DKDoc> opened;
+    return dkDocOpen(copy, {}, opened) ? istr() : dkDocGetInfo(opened.get(), "Title");
+  };
+  {
+    std::unique_ptr<DKDoc> other;
+    ASSERT_EQ(dkDocOpen(path, {}, other), 0);
+    ASSERT_EQ(dkDocAutosave(other.get(), path), 0);
+    EXPECT_EQ(titleOfCopy(), u"new") << "another window on the file has its own copy";
+  }
+  EXPECT_EQ(titleOfCopy(), u"new");
+  EXPECT_FALSE(dkDocHasNewerAutosave(path, found)) << "it was not left by a session that broke off";
   std::unique_ptr<DKDoc> earlier = dkDocCreate(1, 1);
   dkDocPassAutosave(doc.get(), earlier.get());
   doc = std::move(earlier);
   EXPECT_TRUE(vnkFileExists(copy)) << "undo leaves the copy alone";
+  ASSERT_EQ(dkDocAutosave(doc.get(), folder.file("renamed.pdf")), 0);
+  EXPECT_FALSE(vnkFileExists(copy)) << "the document was saved under another name";
   doc.reset();
-  EXPECT_FALSE(vnkFileExists(copy));
+  EXPECT_FALSE(vnkFileExists(dkDocAutosavePath(folder.file("renamed.pdf"))));
 
   const pid_t child = fork();
   if (child == 0) {
@@ -170,9 +177,8 @@ TEST(Autosave, IsFoundAfterACrashAndGoesWithItsDocument) {
     _exit(dkDocAutosave(doc.get(), path));
   }
   waitpid(child, nullptr, 0);
-  EXPECT_TRUE(dkDocHasNewerAutosave(path));
-  dkDocRemoveAutosave(path);
-  EXPECT_FALSE(dkDocHasNewerAutosave(path));
+  EXPECT_TRUE(dkDocHasNewerAutosave(path, found));
+  EXPECT_EQ(found, copy);
   unsetenv("XDG_STATE_HOME");
 }
 

@@ -130,8 +130,8 @@ int CTalvekSevoDoc::checkDocumentAllowed(DKDoc* doc) const {
 // Offers the copy that a session wrote before it broke off. True when the user took it; `opened` then says whether the
 // stored copy could be opened.
 bool CTalvekSevoDoc::recoverAutosave(const QString& path, bool& opened) {
-  const std::string original = path.toStdString();
-  if (!dkDocHasNewerAutosave(original)) return false;
+  std::string copy;
+  if (!dkDocHasNewerAutosave(path.toStdString(), copy)) return false;
   if (!showMessage(translated("An 'autosave' backup of this file exists from a\nprevious editing session.\n\n"
                               "Would to like to open the backup instead?"),
                    true))
@@ -141,12 +141,12 @@ bool CTalvekSevoDoc::recoverAutosave(const QString& path, bool& opened) {
   const QString target =
       askSaveFile(window_, translated("Choose a folder in which to save the recovered file"), proposed, kPdfFilter);
   if (target.isEmpty()) return false;
-  if (vnkCopyFile(dkDocAutosavePath(original), target.toStdString())) {
+  if (vnkCopyFile(copy, target.toStdString())) {
     showErrorMessage(translated("Failed to open backup. Opening original instead"));
     return false;
   }
   opened = OnOpenDocument(target);
-  if (opened) dkDocRemoveAutosave(original);
+  if (opened) vnkUnlink(copy);
   return true;
 }
 
