@@ -525,6 +525,21 @@ TEST_F(Commands, PathsClipOtherObjects) {
   EXPECT_EQ(first()->kind, DKVisualKind::Path);
 }
 
+TEST_F(Commands, CroppedObjectsAreGroupedAndStaySelected) {
+  const PdfBuilder pdf =
+      PdfBuilder::Page("q 0 0 40 40 re W n 1 0 0 rg 0 0 60 60 re f Q q 100 0 40 40 re W n 0 0 1 rg 100 0 60 60 re f Q");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("cropped.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(3046));
+  const auto* group = static_cast<const DKGroup*>(dkPageGetContent(view().GetCurrentDKPage())->root->first);
+  ASSERT_EQ(group->type, DKGroup::Type::Select);
+  EXPECT_FALSE(group->next);
+  EXPECT_NEAR(group->bbox.right, 140, 0.1);
+  ASSERT_TRUE(run(3047));
+  EXPECT_TRUE(run(3046)) << "both are selected again";
+}
+
 TEST_F(Commands, ShapesAreDrawnInTheChosenColours) {
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 1 RG 3 w 20 20 40 40 re B");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("shapes.pdf", pdf.File()))));

@@ -183,11 +183,19 @@ void ObjectCommands::OnGroup() {
   if (group) tool_.SetSelected({group});
 }
 
+// What can be selected in a group, clipped or not.
+static void addObjectsIn(const DKGroup* group, std::vector<DKVisual*>& objects) {
+  for (DKVisual* each = group->first; each; each = each->next) {
+    if (dkVisIsSelectable(each))
+      objects.push_back(each);
+    else if (each->kind == DKVisualKind::Group)
+      addObjectsIn(static_cast<const DKGroup*>(each), objects);
+  }
+}
+
 void ObjectCommands::OnUngroup() {
   std::vector<DKVisual*> inside;
-  for (DKVisual* each = static_cast<DKGroup*>(tool_.selected()[0])->first; each; each = each->next) {
-    if (dkVisIsSelectable(each)) inside.push_back(each);
-  }
+  addObjectsIn(static_cast<const DKGroup*>(tool_.selected()[0]), inside);
   const auto dissolve = [](DKPage* page, DKVisual* each) { return dkGroupDissolve(page, static_cast<DKGroup*>(each)); };
   if (tool_.Edit("Ungroup", dissolve)) tool_.SetSelected(inside);
 }
