@@ -58,6 +58,19 @@ int copyToTop(DKPage* page, DKVisual* visual) {
   return dkVisInsertAfter(page, root, root->last, dkVisCopy(page, visual));
 }
 
+// With one that comes later, wherever that is.
+int groupWithOther(DKPage* page, DKVisual* visual) {
+  const DKGroup* root = dkPageGetContent(page)->root;
+  DKVisual* other = dkVisGetNextInTree(visual, root);
+  for (int i = 0; other && (i < 5 || !dkVisIsSelectable(other)); ++i) other = dkVisGetNextInTree(other, root);
+  if (!other || (visual->kind == DKVisualKind::Group && dkVisHasAncestor(other, static_cast<DKGroup*>(visual))))
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "There is no other object");
+  std::vector<DKVisual*> objects{visual, other};
+  if (const int error = dkVisListGather(page, objects)) return error;
+  DKGroup* group;
+  return dkGroupCreate(page, objects.front(), objects.back(), group);
+}
+
 int colour(DKPage* page, DKVisual* visual) {
   static constexpr double kOrange[] = {1, 0.5, 0};
   dkVisSetFillColour(page, visual, dkPageMakeColour(page, DKColourSpace::Family::RGB, kOrange));
@@ -88,6 +101,7 @@ const Edit kEdits[] = {
        return dkGroupCreate(p, v, v->next && v->next->kind != DKVisualKind::Mark ? v->next : v, group);
      },
      nullptr, true},
+    {"group with another", groupWithOther},
     {"dissolve", [](DKPage* p, DKVisual* v) { return dkGroupDissolve(p, static_cast<DKGroup*>(v)); },
      [](const DKVisual* v) {
        return isGroup(v, GroupType::Select) ||
