@@ -358,24 +358,57 @@ int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual*
   return 0;
 }
 
-// Moves an object up into a group around it, with its clips.
-static int liftInto(DKPage* page, const DKGroup* target, DKVisual*& visual) {
-  while (visual->parent != target) {
-    DKGroup* group = visual->parent;
-    int error = 0;
-    if (group->type == GroupType::Clip && !dkVisIsFormBox(group)) {
-      if (isAlone(visual))
-        visual = group;
-      else
-        error = splitClip(page, group, visual, true);
-    } else {
-      if (dkVisIsFormBox(group)) group = group->parent;
-      error = dkVisMoveChainAfter(page, group->parent, group, visual, visual);
+namespace {
+
+// Moves objects up into a group around them, with their clips. Those that shared one still do.
+class Lift {
+ public:
+  Lift(DKPage* page, const DKGroup* target, const std::vector<DKVisual*>& objects)
+      : page_(page), target_(target), chosen_(objects.begin(), objects.end()) {}
+
+  int Move(DKVisual*& visual) {
+    while (visual->parent != target_) {
+      if (const int error = step(visual)) return error;
+      chosen_.insert(visual);
     }
-    if (error) return error;
+    return 0;
   }
-  return 0;
-}
+
+ private:
+  int step(DKVisual*& visual) {
+    DKGroup* group = visual->parent;
+    if (group->type != GroupType::Clip || dkVisIsFormBox(group)) {
+      if (dkVisIsFormBox(group)) group = group->parent;
+      return dkVisMoveChainAfter(page_, group->parent, group, visual, visual);
+    }
+    const auto other = others_.find(group);
+    if (other != others_.end()) {
+      const int error = dkVisMoveChainAfter(page_, other->second, other->second->last, visual, visual);
+      visual = other->second;
+      return error;
+    }
+    if (isWhole(group)) {
+      visual = group;
+      return 0;
+    }
+    if (const int error = splitClip(page_, group, visual, true)) return error;
+    others_[group] = static_cast<DKGroup*>(visual);
+    return 0;
+  }
+
+  bool isWhole(const DKGroup* clip) const {
+    const DKVisual* each = clip->first;
+    while (each && (each->kind == DKVisualKind::Mark || chosen_.contains(each))) each = each->next;
+    return !each;
+  }
+
+  DKPage* page_;
+  const DKGroup* target_;
+  std::unordered_set<const DKVisual*> chosen_;
+  std::unordered_map<const DKGroup*, DKGroup*> others_;  ///< the clips of objects that left those they shared
+};
+
+}  // namespace
 
 int dkVisListGather(DKPage* page, std::vector<DKVisual*>& objects) {
   if (objects.empty()) return 0;
@@ -383,9 +416,11 @@ int dkVisListGather(DKPage* page, std::vector<DKVisual*>& objects) {
   for (const DKVisual* each : objects) {
     while (!dkVisHasAncestor(each, common)) common = common->parent;
   }
+  Lift lift(page, common, objects);
   for (DKVisual*& each : objects) {
-    if (const int error = liftInto(page, common, each)) return error;
+    if (const int error = lift.Move(each)) return error;
   }
+  objects.erase(std::unique(objects.begin(), objects.end()), objects.end());
   for (std::size_t i = 1; i < objects.size(); ++i) {
     DKVisual* last = objects[i - 1];
     if (last->next == objects[i]) continue;

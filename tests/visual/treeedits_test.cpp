@@ -103,18 +103,35 @@ TEST(TreeEdits, Clips) {
 
 // Neither may vanish behind the other one's clip, nor come out of its own.
 TEST(TreeEdits, CroppedObjectsAreGrouped) {
-  EditedPage edited(
-      PdfBuilder::Page("q 0 0 20 20 re W n 1 0 0 rg 0 0 40 40 re f Q 0 0 0 rg 90 0 9 9 re f "
-                       "q 50 0 20 20 re W n 0 0 1 rg 50 0 40 40 re f Q"));
-  ASSERT_EQ(edited.Tree(), "clip(P)Pclip(P)");
-  const DrawnPage before(edited.doc(), 2);
-  std::vector<DKVisual*> objects{edited.At(1), edited.At(4)};
-  ASSERT_EQ(dkVisListGather(edited.page(), objects), 0);
-  DKGroup* group;
-  ASSERT_EQ(dkGroupCreate(edited.page(), objects.front(), objects.back(), group), 0);
-  EXPECT_EQ(edited.Tree(), "group(clip(P)clip(P))P");
-  edited.SaveAndReopen();
-  EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
+  struct Case {
+    const char* content;
+    std::vector<int> chosen;
+    const char* tree;
+  };
+  const Case cases[] = {
+      {"q 0 0 20 20 re W n 1 0 0 rg 0 0 40 40 re f Q 0 0 0 rg 90 0 9 9 re f "
+       "q 50 0 20 20 re W n 0 0 1 rg 50 0 40 40 re f Q",
+       {1, 4},
+       "group(clip(P)clip(P))P"},
+      {"q 0 0 50 20 re W n 1 0 0 rg 0 0 20 40 re f 30 0 10 40 re f Q 0 0 1 rg 50 0 40 40 re f",  // the whole clip
+       {1, 2, 3},
+       "group(clip(PP)P)"},
+      {"q 0 0 70 20 re W n 1 0 0 rg 0 0 20 40 re f 30 0 10 40 re f 50 0 10 40 re f Q 0 0 1 rg 80 0 40 40 re f",
+       {1, 2, 4},
+       "clip(P)group(clip(PP)P)"}};
+  for (const Case& each : cases) {
+    SCOPED_TRACE(each.tree);
+    EditedPage edited(PdfBuilder::Page(each.content));
+    const DrawnPage before(edited.doc(), 2);
+    std::vector<DKVisual*> objects;
+    for (const int index : each.chosen) objects.push_back(edited.At(index));
+    ASSERT_EQ(dkVisListGather(edited.page(), objects), 0);
+    DKGroup* group;
+    ASSERT_EQ(dkGroupCreate(edited.page(), objects.front(), objects.back(), group), 0);
+    EXPECT_EQ(edited.Tree(), each.tree);
+    edited.SaveAndReopen();
+    EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
+  }
 }
 
 // What programs leave around texts and pictures does not keep people from moving these.
