@@ -138,6 +138,13 @@ TEST_F(Commands, BackReturnsToWhereOneWasAndForwardComesAgain) {
     pages.push_back(view().GetCurrentPage());
   }
   EXPECT_EQ(pages, (std::vector{5, 3, 0, 3, 5}));
+
+  const double zoom = view().GetZoomScale();
+  view().ZoomToRect(QRect(view().GetScrollPosition(), QSize(30, 30)));
+  EXPECT_GT(view().GetZoomScale(), 2 * zoom);
+  EXPECT_TRUE(run(3401));
+  EXPECT_EQ(view().GetZoomScale(), zoom);
+  EXPECT_EQ(view().GetCurrentPage(), 5);
 }
 
 TEST_F(Commands, PanesFollowTheDocumentAndPresetTheDialogs) {

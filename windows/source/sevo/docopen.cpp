@@ -1,6 +1,7 @@
 // Opening, creating and closing documents.
 #include <QFileInfo>
 #include <QSettings>
+#include <cmath>
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
@@ -175,21 +176,24 @@ void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path
     undo_.clear();
     handOff_.clear();
     history_ = {};
-    rememberedPage_ = -1;
+    remembered_ = {};
     lastAutoSave_.restart();
   }
   Q_EMIT ContentLoaded(how);
 }
 
 void CTalvekSevoDoc::RememberViewPosition(const VNKHistoryPos& place) {
-  if (place.page == rememberedPage_) return;
-  rememberedPage_ = place.page;
+  constexpr double kSameZoom = 0.02;
+  if (place.page == remembered_.page && place.mode == remembered_.mode &&
+      std::abs(place.zoom - remembered_.zoom) <= kSameZoom * place.zoom)
+    return;
+  remembered_ = place;
   history_.AddPos(place);
 }
 
 const VNKHistoryPos* CTalvekSevoDoc::HistoryStep(bool back) {
   const VNKHistoryPos* place = back ? history_.Back() : history_.Forward();
-  if (place) rememberedPage_ = place->page;
+  if (place) remembered_ = *place;
   return place;
 }
 

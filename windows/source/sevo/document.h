@@ -119,7 +119,7 @@ class CTalvekSevoDoc : public QObject {
   QString path_;
   std::deque<UndoStep> undo_;
   VNKHistory history_;
-  int rememberedPage_ = -1;
+  VNKHistoryPos remembered_;  ///< where the view was last known to be
   bool savesTemplate_ = false;
   QElapsedTimer lastAutoSave_;
   int edits_ = 0,

@@ -209,8 +209,10 @@ std::vector<PagesFile> GetSplitPages(int count, int size, const std::string& ste
 }
 
 int WritePagesFiles(DKDoc* doc, const std::string& folder, const std::vector<PagesFile>& files, VNKProgress* progress) {
+  VNKProgress each;  // a single file may be stopped, but does not tell how far all of them are
+  each.SetCallbacks({{}, {}, [progress] { return progress && progress->CheckCancel(); }});
   for (const PagesFile& file : files) {
-    if (const int error = ExtractPages(doc, vnkPathJoin(folder, file.name), file.pages, progress)) return error;
+    if (const int error = ExtractPages(doc, vnkPathJoin(folder, file.name), file.pages, &each)) return error;
     if (progress && progress->Add(100.0 / static_cast<double>(files.size()))) return VNK_CANCEL;
   }
   return 0;

@@ -292,7 +292,7 @@ void CTalvekSevoView::RememberPlace() {
   VNKHistoryPos place;
   place.page = current_;
   place.mode = mode_;
-  place.zoom = zoom_;
+  place.zoom = isFitted() ? 0 : zoom_;  // it then follows from the window
   place.view = {corner.y(), corner.x(), end.y(), end.x()};
   document_.RememberViewPosition(place);
 }
