@@ -11,6 +11,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvisuals.h"
 
 namespace {
@@ -137,6 +138,19 @@ DKMatrix dkVisGetPatternSpace(const DKVisual* visual) {
 const DKColour& dkVisFindPattern(const DKVisual* visual, bool stroke, DKMatrix& space) {
   const auto which = stroke ? &DKGState::stroke : &DKGState::fill;
   return findPattern(dkVisGetFormGroup(visual), visual->gstate->*which, which, space);
+}
+
+DKStream* dkPathGetPatternImage(DKDoc* doc, const DKVisual* visual) {
+  const bool painted = visual->kind == DKVisualKind::Path || visual->kind == DKVisualKind::Text;
+  if (!painted || !dkVisIsFilled(visual)) return nullptr;
+  DKMatrix space;
+  const DKStream* pattern = dkDocResolve(doc, dkVisFindPattern(visual, false, space).pattern).asStream();
+  const DKDict* objects = pattern ? dkDictGetDict(dkDictGetDict(pattern->dict, DKN.Resources), DKN.XObject) : nullptr;
+  for (std::uint32_t i = 0; objects && i < objects->count; ++i) {
+    DKStream* stream = dkDocResolve(doc, objects->entries[i].value).asStream();
+    if (stream && dkDictGet(stream->dict, DKN.Subtype).isName(DKN.Image)) return stream;
+  }
+  return nullptr;
 }
 
 void dkVisListMovePatterns(DKPage* page, const std::vector<DKVisual*>& objects, const DKMatrix& matrix,

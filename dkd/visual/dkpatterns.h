@@ -9,6 +9,7 @@
 
 #include "dkd/visual/dkvisual.h"
 
+struct DKDoc;
 struct DKPage;
 
 /// From the space in which patterns of this object are placed to page space.
@@ -18,6 +19,9 @@ DKMatrix dkGroupGetPatternSpace(const DKGroup* group);
 
 /// The pattern colour that an object is painted with, and from the pattern's space to page space.
 const DKColour& dkVisFindPattern(const DKVisual* visual, bool stroke, DKMatrix& space);
+
+/// The picture that a shape or text is filled with, as some programs do; nullptr when it is filled with something else.
+DKStream* dkPathGetPatternImage(DKDoc* doc, const DKVisual* visual);
 
 /// Moves the patterns of siblings by a matrix of page space, into the pattern space that holds where the objects will
 /// be. The objects are still in their old group, or at least know it as their parent.

@@ -203,6 +203,28 @@ TEST_F(Images, PicturesInFormsAreFoundAndReplaced) {
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 30), Qt::red));
 }
 
+TEST_F(Images, ThePictureThatFillsAShapeIsSaved) {
+  PdfBuilder pdf = PdfBuilder::Page("/Pattern cs /P scn 20 20 60 60 re f", "/Pattern<</P 5 0 R>>");
+  pdf.AddStream(
+      "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 60 60]/XStep 60/YStep 60/Resources<</XObject"
+      "<</I 6 0 R>>>>",
+      "q 60 0 0 60 0 0 cm /I Do Q");
+  pdf.AddStream("/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode",
+                "0000FFFF0000>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("filled.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  const QString path = QString::fromStdString(folder().file("filling.png"));
+  const auto choose = [&](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("fileNameEdit")->setText(path);
+    dialog.accept();
+  };
+  answering({choose}, [&] { EXPECT_TRUE(run(3421)); });
+  const QImage saved(path);
+  ASSERT_EQ(saved.size(), QSize(2, 1));
+  EXPECT_EQ(saved.pixelColor(1, 0), QColor(Qt::red));
+}
+
 TEST_F(Images, ACopiedPictureIsPasted) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("pasted.pdf", 1))));
   QImage image(40, 20, QImage::Format_RGB32);

@@ -11,6 +11,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagepaste.h"
 #include "dkd/visual/dkpagequery.h"
+#include "dkd/visual/dkpatterns.h"
 #include "editor/imagedialogs.h"
 #include "editor/passworddlg.h"
 #include "global/vnkerror.h"
@@ -102,13 +103,28 @@ std::vector<DKImage*> ImageCommands::images() const {
   return images;
 }
 
+// The same, and what shapes are filled with.
+std::vector<DKImage> ImageCommands::pictures() const {
+  std::vector<DKImage> pictures;
+  for (const DKImage* each : images()) pictures.push_back(*each);
+  for (const DKVisual* each : tool_.selected()) {
+    DKStream* stream = dkPathGetPatternImage(GetActiveDKDoc(), each);
+    if (!stream) continue;
+    DKImage& picture = pictures.emplace_back();
+    picture.kind = DKVisualKind::Image;
+    picture.stream = stream;
+    picture.ref = stream->dict->ref;
+  }
+  return pictures;
+}
+
 void ImageCommands::OnUpdateImage(CCmdUI& ui) {
   const bool changes = ui.m_nID != 4759;
   ui.Enable(!images().empty() && (!changes || frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)));
 }
 
 void ImageCommands::OnUpdateExtract(CCmdUI& ui) {
-  ui.Enable(!images().empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
+  ui.Enable(!pictures().empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
 }
 
 void ImageCommands::OnProperties() {
@@ -127,13 +143,13 @@ void ImageCommands::OnAttributes() {
 
 // One image goes into a file of the user's choice, several into a folder.
 void ImageCommands::OnExtract() {
-  const std::vector<DKImage*> chosen = images();
+  const std::vector<DKImage> chosen = pictures();
   const QString stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName();
-  const char* suffix = GetImageSuffix(chosen[0]);
+  const char* suffix = GetImageSuffix(&chosen[0]);
   const bool several = chosen.size() > 1;
   QStringList names;
-  for (const DKImage* image : chosen)
-    names << stem + QStringLiteral("-%1.").arg(names.size() + 1, 3, 10, QChar(u'0')) + GetImageSuffix(image);
+  for (const DKImage& image : chosen)
+    names << stem + QStringLiteral("-%1.").arg(names.size() + 1, 3, 10, QChar(u'0')) + GetImageSuffix(&image);
   const QString target =
       several
           ? askFolder(&frame_, translated("Select folder into which content will be extracted."), names)
@@ -143,7 +159,7 @@ void ImageCommands::OnExtract() {
   int error = 0;
   for (std::size_t i = 0; i < chosen.size() && !error; ++i) {
     const QString path = several ? target + u'/' + names[static_cast<qsizetype>(i)] : target;
-    error = ExtractImage(GetActiveDKDoc(), chosen[i], path.toStdString());
+    error = ExtractImage(GetActiveDKDoc(), &chosen[i], path.toStdString());
   }
   if (error) showErrorMessage(translated("The image could not be extracted."));
 }

@@ -20,6 +20,7 @@ class ImageCommands : public CCmdTarget {
 
  private:
   std::vector<DKImage*> images() const;
+  std::vector<DKImage> pictures() const;
   void OnUpdateImage(CCmdUI& ui);
   void OnUpdateExtract(CCmdUI& ui);
   void OnProperties();
