@@ -1101,11 +1101,12 @@ TEST_F(Commands, UsersChooseWhatStandsOnTheBars) {
 TEST_F(Commands, CommentsAreListedChangedAndDeleted) {
   PdfBuilder pdf = PdfBuilder::Page("");
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/Annots[6 0 R 7 0 R 8 0 R 9 0 R]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Annots[6 0 R 7 0 R 8 0 R 9 0 R 10 0 R]>>");
   pdf.Add("<</Type/Annot/Subtype/Text/Rect[10 10 30 30]/T(Ada)/Contents(First)/Popup 7 0 R>>");
   pdf.Add("<</Type/Annot/Subtype/Popup/Rect[40 10 90 30]/Parent 6 0 R>>");
   pdf.Add("<</Type/Annot/Subtype/Link/Rect[10 50 30 60]>>");
   pdf.Add("<</Type/Annot/Subtype/Square/Rect[100 10 130 30]/Contents(Second)>>");
+  pdf.Add("<</Type/Annot/Subtype/Watermark/Rect[0 0 200 100]/NM(DovraApproval)>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("comments.pdf", pdf.File()))));
   ASSERT_TRUE(run(4479));
   auto* tree = frame().GetPane(4479)->findChild<QTreeWidget*>();
@@ -1123,7 +1124,7 @@ TEST_F(Commands, CommentsAreListedChangedAndDeleted) {
   tree->setCurrentItem(tree->topLevelItem(0)->child(0));
   answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(40015)); });
   EXPECT_EQ(texts(), "");
-  EXPECT_EQ(dkPageGetAnnotCount(view().GetCurrentDKPage()), 1) << "the link";
+  EXPECT_EQ(dkPageGetAnnotCount(view().GetCurrentDKPage()), 2) << "the link and the watermark";
   ASSERT_TRUE(run(57643));
   EXPECT_TRUE(texts().startsWith("Pages|Page 2|Changed|Second"));
   ASSERT_TRUE(run(57643));

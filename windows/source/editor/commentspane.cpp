@@ -27,10 +27,11 @@ DKDict* annotOf(const QTreeWidgetItem* row) {
   return row ? static_cast<DKDict*>(row->data(0, kAnnot).value<void*>()) : nullptr;
 }
 
-// Links and form fields are no comments, and a popup belongs to its note.
+// Links and form fields are no comments, a popup belongs to its note, and a watermark to the page.
 bool isComment(const DKDict* annot) {
   const DKName subtype = annot ? dkDictGetName(annot, DKN.Subtype) : nullptr;
-  return subtype && subtype != DKN.Popup && subtype != DKN.Link && subtype != DKN.Widget;
+  return subtype && subtype != DKN.Popup && subtype != DKN.Link && subtype != DKN.Widget &&
+         subtype->view() != "Watermark";
 }
 
 // What is drawn on the page as well would not change with the text of the comment.
