@@ -157,6 +157,15 @@ TEST_F(ViewTest, WhatIsFittedIsInSight) {
   }
 }
 
+TEST_F(ViewTest, PagesOfNearlyOneWidthNeedNoScrollBar) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 595.3 100]>>");
+  ASSERT_TRUE(document.OnOpenDocument(QString::fromStdString(folder.write("near.pdf", pdf.File()))));
+  view.SetZoom(0, CTalvekSevoView::FitWidth);
+  EXPECT_EQ(view.horizontalScrollBar()->maximum(), 0);
+}
+
 // From a card to the largest sheet there is, and a page that only claims to be large.
 TEST_F(ViewTest, EachPageIsFittedWhenItIsTurnedTo) {
   PdfBuilder pdf = PdfBuilder::Page("");

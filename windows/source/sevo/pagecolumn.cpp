@@ -27,7 +27,11 @@ void PageColumn::Arrange(double zoom, QSize window) {
     width = std::max(width, pages_.back().width());
     y += pages_.back().height() + kGap;
   }
-  size_ = sizes_.empty() ? QSize() : QSize(width + 2 * kMargin, y - kGap + kMargin);
+  // Pages that are hardly wider than the one that was fitted rather take from the margins than need a scroll bar.
+  constexpr int kLeastMargin = 5;
+  const bool fits = width + 2 * kLeastMargin <= window.width();
+  const int whole = fits ? std::min(width + 2 * kMargin, window.width()) : width + 2 * kMargin;
+  size_ = sizes_.empty() ? QSize() : QSize(whole, y - kGap + kMargin);
   const int middle = std::max(size_.width(), window.width());
   for (QRect& page : pages_) page.moveLeft((middle - page.width()) / 2);
 }
