@@ -184,22 +184,25 @@ void DKImageResampler::putData(DKDoc* doc, DKStream* stream, const Wish& wish, c
   dkDictPut(dict, DKN.SMask, DKObj::Ref(dkDocAddObj(doc, DKObj(dkStreamCreate(doc, doc->pool, mask, opacity)))));
 }
 
-// As far as the boxes of its clips and the page tell. False when that is all of it, or nothing.
+// As far as the boxes of its clips and the page tell. False when that is all of it; where it is nothing, one pixel
+// stays for the object's sake.
 bool DKImageResampler::findVisiblePart(const DKPage* page, const DKImage* image, Part& part) {
+  const Part whole = part;
   Rect seen;
   DKMatrix toImage;
-  if (!dkVisGetVisibleRect(page, image, seen) || !calcInverseMatrix(toImage, image->matrix)) return false;
-  const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(seen), toImage));  // within the unit square
-  const auto pixel = [](double place, int spare, int size) {
-    return static_cast<int>(std::clamp<double>(std::round(place * size) + spare, 0, size));
-  };
-  const int left = pixel(box.left, -kSparePixels, part.width), right = pixel(box.right, kSparePixels, part.width);
-  const int top = pixel(1 - box.top, -kSparePixels, part.height),
-            bottom = pixel(1 - box.bottom, kSparePixels, part.height);
-  if (right - left <= 1 || bottom - top <= 1 || (right - left == part.width && bottom - top == part.height))
-    return false;
-  part = {left, top, right - left, bottom - top};
-  return true;
+  if (!calcInverseMatrix(toImage, image->matrix)) return false;
+  part = {0, 0, 1, 1};
+  if (dkVisGetVisibleRect(page, image, seen)) {
+    const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(seen), toImage));  // within the unit square
+    const auto pixel = [](double place, int spare, int size) {
+      return static_cast<int>(std::clamp<double>(std::round(place * size) + spare, 0, size));
+    };
+    const int left = pixel(box.left, -kSparePixels, whole.width), right = pixel(box.right, kSparePixels, whole.width),
+              top = pixel(1 - box.top, -kSparePixels, whole.height),
+              bottom = pixel(1 - box.bottom, kSparePixels, whole.height);
+    if (right > left && bottom > top) part = {left, top, right - left, bottom - top};
+  }
+  return part != whole;
 }
 
 // False for images that stay as they are whatever is wanted.

@@ -106,8 +106,10 @@ TEST(Resample, HiddenPartsGo) {
     }
     for (int x = 0; x < 90; ++x) mask += y < 30 ? "FF" : "80";
   }
-  PdfBuilder pdf = PdfBuilder::Page("q 32 0 26 100 re W n 0 60 -90 0 90 20 cm /I Do Q q 90 0 0 60 100 0 cm /I Do Q",
-                                    "/XObject<</I 5 0 R>>");
+  PdfBuilder pdf = PdfBuilder::Page(
+      "q 32 0 26 100 re W n 0 60 -90 0 90 20 cm /I Do Q q 90 0 0 60 100 0 cm /I Do Q "
+      "q 90 0 0 60 300 0 cm /I Do Q",
+      "/XObject<</I 5 0 R>>");
   const std::string image = "/Subtype/Image/Width 90/Height 60/BitsPerComponent 8/Filter/ASCIIHexDecode/ColorSpace";
   pdf.AddStream(image + "/DeviceRGB/SMask 6 0 R", samples + ">");
   pdf.AddStream(image + "/DeviceGray", mask + ">");
@@ -117,13 +119,14 @@ TEST(Resample, HiddenPartsGo) {
     DKResampleSettings settings;
     settings.cut = true;
     DKImageResampler resampler(settings);
-    for (const int index : {1, 2}) {
+    for (const int index : {1, 2, 3}) {
       DKImage* each = imageAt(edited, index);
       ASSERT_EQ(all ? resampler.Note(edited.page(), each) : resampler.Resample(edited.page(), each), 0);
     }
     ASSERT_EQ(resampler.Finish(edited.doc(), nullptr), 0);
-    EXPECT_EQ(resampler.resampled, 1);
+    EXPECT_EQ(resampler.resampled, 2);
     edited.SaveAndReopen();
+    EXPECT_EQ(dkDictGetInt(imageAt(edited, 3)->stream->dict, DKN.Width), 1) << "nobody sees it";
     EXPECT_EQ(dkDictGetInt(imageAt(edited, 1)->stream->dict, DKN.Height), 38)
         << "26 of 90 points, and 10 pixels on both sides";
     EXPECT_EQ(dkDictGetInt(imageAt(edited, 2)->stream->dict, DKN.Height), 60) << "all of it is seen there";
