@@ -11,52 +11,75 @@ namespace {
 constexpr std::uint8_t kSquareOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
 constexpr Point kSquare[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
 
+}  // namespace
+
+/// Where a row or column of samples lies on pixels, of which it touches `count`.
+struct RipImage::Extent {
+  double start, size;
+  int count;
+
+  /// The part of `samples` that falls on a pixel.
+  void On(int pixel, int samples, double& from, double& to) const {
+    const double step = samples / size;
+    from = std::clamp((pixel - start) * step, 0.0, static_cast<double>(samples));
+    to = std::clamp((pixel + 1 - start) * step, from, static_cast<double>(samples));
+  }
+};
+
+namespace {
+
 // Averages the source samples that fall on each target sample along one direction.
-void averageRows(const std::vector<std::uint8_t>& in, int width, int height, int channels, int newHeight,
+template <class Extent>
+void averageRows(const std::vector<std::uint8_t>& in, int width, int height, int channels, const Extent& extent,
                  VNKProgress* progress, std::vector<std::uint8_t>& out) {
   const std::size_t row = static_cast<std::size_t>(width) * static_cast<std::size_t>(channels);
-  out.resize(row * static_cast<std::size_t>(newHeight));
+  out.resize(row * static_cast<std::size_t>(extent.count));
   std::vector<float> sums(row);
-  for (int y = 0; y < newHeight && !(progress && progress->PollStep()); ++y) {
-    const double from = static_cast<double>(y) * height / newHeight,
-                 to = static_cast<double>(y + 1) * height / newHeight;
+  for (int y = 0; y < extent.count; ++y) {
+    double from, to;
+    extent.On(y, height, from, to);
     std::fill(sums.begin(), sums.end(), 0.f);
     for (int s = static_cast<int>(from); s < std::min(height, static_cast<int>(std::ceil(to))); ++s) {
+      if (progress && progress->PollStep()) return;
       const auto weight =
-          static_cast<float>((std::min(to, s + 1.0) - std::max(from, static_cast<double>(s))) / (to - from));
+          static_cast<float>((std::min(to, s + 1.0) - std::max(from, static_cast<double>(s))) * extent.size / height);
       const std::uint8_t* line = in.data() + row * static_cast<std::size_t>(s);
       for (std::size_t i = 0; i < row; ++i) sums[i] += weight * static_cast<float>(line[i]);
     }
     std::uint8_t* target = out.data() + row * static_cast<std::size_t>(y);
-    for (std::size_t i = 0; i < row; ++i) target[i] = static_cast<std::uint8_t>(sums[i] + 0.5f);
+    for (std::size_t i = 0; i < row; ++i) target[i] = static_cast<std::uint8_t>(std::min(sums[i] + 0.5f, 255.f));
   }
 }
 
-void averageColumns(const std::vector<std::uint8_t>& in, int width, int height, int channels, int newWidth,
+template <class Extent>
+void averageColumns(const std::vector<std::uint8_t>& in, int width, int height, int channels, const Extent& extent,
                     VNKProgress* progress, std::vector<std::uint8_t>& out) {
-  out.resize(static_cast<std::size_t>(newWidth) * static_cast<std::size_t>(height) *
+  out.resize(static_cast<std::size_t>(extent.count) * static_cast<std::size_t>(height) *
              static_cast<std::size_t>(channels));
   struct Part {
     int first, last;
-    float firstWeight, lastWeight, whole;
+    float firstWeight, lastWeight;
   };
-  std::vector<Part> parts(static_cast<std::size_t>(newWidth));
-  for (int x = 0; x < newWidth; ++x) {
-    const double from = static_cast<double>(x) * width / newWidth, to = static_cast<double>(x + 1) * width / newWidth;
-    const int first = static_cast<int>(from), last = std::min(width - 1, static_cast<int>(std::ceil(to)) - 1);
-    const double span = to - from;
-    parts[static_cast<std::size_t>(x)] = {first, last, static_cast<float>((std::min(to, first + 1.0) - from) / span),
-                                          static_cast<float>((to - last) / span), static_cast<float>(1 / span)};
+  std::vector<Part> parts(static_cast<std::size_t>(extent.count));
+  const double whole = extent.size / width;
+  for (int x = 0; x < extent.count; ++x) {
+    double from, to;
+    extent.On(x, width, from, to);
+    const int first = std::min(width - 1, static_cast<int>(from)),
+              last = std::clamp(static_cast<int>(std::ceil(to)) - 1, first, width - 1);
+    parts[static_cast<std::size_t>(x)] = {first, last, static_cast<float>((std::min(to, first + 1.0) - from) * whole),
+                                          static_cast<float>((to - last) * whole)};
   }
   for (int y = 0; y < height && !(progress && progress->PollStep()); ++y) {
     const std::uint8_t* line =
         in.data() + static_cast<std::size_t>(y) * static_cast<std::size_t>(width) * static_cast<std::size_t>(channels);
-    std::uint8_t* target = out.data() + static_cast<std::size_t>(y) * static_cast<std::size_t>(newWidth) *
+    std::uint8_t* target = out.data() + static_cast<std::size_t>(y) * static_cast<std::size_t>(extent.count) *
                                             static_cast<std::size_t>(channels);
     for (const Part& part : parts) {
       for (int c = 0; c < channels; ++c) {
         float sum = part.firstWeight * static_cast<float>(line[part.first * channels + c]);
-        for (int s = part.first + 1; s < part.last; ++s) sum += part.whole * static_cast<float>(line[s * channels + c]);
+        for (int s = part.first + 1; s < part.last; ++s)
+          sum += static_cast<float>(whole) * static_cast<float>(line[s * channels + c]);
         if (part.last > part.first) sum += part.lastWeight * static_cast<float>(line[part.last * channels + c]);
         *target++ = static_cast<std::uint8_t>(std::min(sum + 0.5f, 255.f));
       }
@@ -64,51 +87,85 @@ void averageColumns(const std::vector<std::uint8_t>& in, int width, int height, 
   }
 }
 
-std::vector<std::uint8_t> average(const std::vector<std::uint8_t>& data, int width, int height, int channels,
-                                  int newWidth, int newHeight, VNKProgress* progress) {
-  std::vector<std::uint8_t> narrow, small;
-  if (newWidth < width) averageColumns(data, width, height, channels, newWidth, progress, narrow);
-  if (newHeight == height) return narrow;
-  averageRows(newWidth < width ? narrow : data, newWidth, height, channels, newHeight, progress, small);
-  return small;
-}
-
 }  // namespace
 
 RipImage::RipImage(std::shared_ptr<const DKPixels> pixels, const DKMatrix& toDevice, const RipBox& clip, bool smooth,
-                   VNKProgress* progress)
+                   bool letter, VNKProgress* progress)
     : pixels_(std::move(pixels)), toDevice_(toDevice), clip_(clip), smooth_(smooth) {
   Rect rect;
-  if (ripIsRectangle({kSquareOps, kSquare, 5, 4}, toDevice_, rect) && std::fabs(toDevice_.b) < 0.01 &&
-      std::fabs(toDevice_.c) < 0.01)
-    scaleUpright(rect, progress);
+  if (ripIsRectangle({kSquareOps, kSquare, 5, 4}, toDevice_, rect)) {
+    fitToPixels(rect, letter, progress);
+  } else {
+    double width, height;
+    dkMatrixGetScale(toDevice_, width, height);
+    const auto extent = [](double size, int samples) {
+      const int count = size < samples ? std::max(1, static_cast<int>(std::ceil(size))) : samples;
+      return Extent{0, static_cast<double>(count), count};
+    };
+    shrink(extent(width, pixels_->width), extent(height, pixels_->height), progress);
+  }
   // Row 0 of the samples lies at the top of the unit square.
   const DKMatrix fromImage = dkMatrixConcat({1.0 / pixels_->width, 0, 0, -1.0 / pixels_->height, 0, 1}, toDevice_);
   sound_ = calcInverseMatrix(toImage_, fromImage);
 }
 
-// An upright image fills whole pixels, so that neighbours meet; a smaller one is averaged to just this size.
-void RipImage::scaleUpright(const Rect& rect, VNKProgress* progress) {
+// For images that stand upright, lie on a side or are mirrored: a smaller one is averaged to just the pixels it gets.
+void RipImage::fitToPixels(const Rect& rect, bool letter, VNKProgress* progress) {
   upright_ = true;
-  const RipBox wide{-(1 << 24), -(1 << 24), 1 << 24, 1 << 24}, whole = ripSnapRectangle(rect, wide);
+  const DKMatrix m = toDevice_;
+  const bool lying = std::fabs(m.b) + std::fabs(m.c) > std::fabs(m.a) + std::fabs(m.d);
+  const int across = lying ? pixels_->height : pixels_->width, down = lying ? pixels_->width : pixels_->height;
+  const bool between = letter && rect.width() < across && std::fabs(rect.height()) < down;
+  const RipBox wide{-(1 << 24), -(1 << 24), 1 << 24, 1 << 24},
+      whole = between ? ripTouchedByRectangle(rect, wide) : ripSnapRectangle(rect, wide);
   box_ = ripBoxIntersect(clip_, whole);
-  toDevice_ = {toDevice_.a < 0 ? -static_cast<double>(whole.width()) : whole.width(),
-               0,
-               0,
-               toDevice_.d < 0 ? -static_cast<double>(whole.height()) : whole.height(),
-               static_cast<double>(toDevice_.a < 0 ? whole.right : whole.left),
-               static_cast<double>(toDevice_.d < 0 ? whole.bottom : whole.top)};
-  const int width = std::min(pixels_->width, whole.width()), height = std::min(pixels_->height, whole.height());
-  if (width == pixels_->width && height == pixels_->height) return;
+  if (whole.empty()) return;
+  const bool fromRight = m.a + m.c < 0, fromBottom = m.b + m.d < 0;
+  const double width = fromRight ? -whole.width() : whole.width(),
+               height = fromBottom ? -whole.height() : whole.height(), left = fromRight ? whole.right : whole.left,
+               top = fromBottom ? whole.bottom : whole.top;
+  toDevice_ = lying ? DKMatrix{0, height, width, 0, left, top} : DKMatrix{width, 0, 0, height, left, top};
+
+  // The first column of the samples is at the start of the unit square's first side, the first row at the end of its
+  // second one.
+  const auto extent = [&](bool horizontal, bool reversed) {
+    const int count = horizontal ? whole.width() : whole.height(), samples = horizontal ? across : down;
+    if (!between) return Extent{0, static_cast<double>(std::min(count, samples)), std::min(count, samples)};
+    const double before = horizontal ? rect.left - whole.left : rect.top - whole.top,
+                 size = horizontal ? rect.right - rect.left : rect.bottom - rect.top;
+    return Extent{reversed ? count - before - size : before, size, count};
+  };
+  if (lying)
+    shrink(extent(false, fromBottom), extent(true, !fromRight), progress);
+  else
+    shrink(extent(true, fromRight), extent(false, !fromBottom), progress);
+}
+
+void RipImage::shrink(const Extent& across, const Extent& down, VNKProgress* progress) {
+  const int width = pixels_->width, height = pixels_->height;
+  const auto same = [](const Extent& extent, int samples) { return extent.count == samples && extent.size == samples; };
+  if (same(across, width) && same(down, height)) return;
+  const auto average = [&](const std::vector<std::uint8_t>& data, int channels) {
+    std::vector<std::uint8_t> narrow, small;
+    if (data.empty()) return small;
+    if (!same(across, width)) averageColumns(data, width, height, channels, across, progress, narrow);
+    if (same(down, height)) return narrow;
+    averageRows(narrow.empty() ? data : narrow, across.count, height, channels, down, progress, small);
+    return small;
+  };
   auto smaller = std::make_shared<DKPixels>();
-  if (!pixels_->rgb.empty())
-    smaller->rgb = average(pixels_->rgb, pixels_->width, pixels_->height, pixels_->channels, width, height, progress);
-  if (!pixels_->alpha.empty())
-    smaller->alpha = average(pixels_->alpha, pixels_->width, pixels_->height, 1, width, height, progress);
-  smaller->width = width;
-  smaller->height = height;
+  smaller->rgb = average(pixels_->rgb, pixels_->channels);
+  smaller->alpha = average(pixels_->alpha, 1);
+  smaller->width = across.count;
+  smaller->height = down.count;
   smaller->channels = pixels_->channels;
   pixels_ = std::move(smaller);
+}
+
+// Whether each pixel shows one sample.
+bool RipImage::direct() const {
+  const auto one = [](double a, double b) { return std::fabs(std::fabs(a) + std::fabs(b) - 1) < 1e-9; };
+  return upright_ && one(toImage_.a, toImage_.b) && one(toImage_.c, toImage_.d);
 }
 
 void RipImage::ForEachSpan(const RipSpanFunction& span) {
@@ -141,11 +198,10 @@ void RipImage::fill(int x, int y, int count, std::uint8_t* out) const {
     const std::uint8_t value = colours[pixel * kChannels + static_cast<std::size_t>(channel)];
     return a == 255 ? value : static_cast<std::uint8_t>(ripMul(value, a));
   };
-  const bool direct =
-      upright_ && std::fabs(std::fabs(toImage_.a) - 1) < 1e-9 && std::fabs(std::fabs(toImage_.d) - 1) < 1e-9;
+  const bool plain = !smooth_ || direct();
   Point p = dkPointTransform({x + 0.5, y + 0.5}, toImage_);
   for (int i = 0; i < count; ++i, out += kSize, p = {p.x + toImage_.a, p.y + toImage_.b}) {
-    if (!smooth_ || direct) {
+    if (plain) {
       const std::size_t from = at(static_cast<int>(std::floor(p.x)), static_cast<int>(std::floor(p.y)));
       const unsigned a = alpha ? alpha[from] : 255;
       for (int c = 0; c < kChannels; ++c) out[place(c)] = sample(from, c, a);
@@ -169,12 +225,25 @@ void RipImage::fill(int x, int y, int count, std::uint8_t* out) const {
 
 void RipImage::Cover(int x, int y, int count, const std::uint8_t* covers, std::uint8_t* out) {
   const int width = pixels_->width, height = pixels_->height;
-  Point p = dkPointTransform({x + 0.5, y + 0.5}, toImage_);
+  const bool plain = upright_ || !smooth_;  // letters of large samples stay as sharp as they are
   const auto at = [&](double column, double row) -> unsigned {
-    const int c = std::clamp(static_cast<int>(std::floor(column)), 0, width - 1),
-              r = std::clamp(static_cast<int>(std::floor(row)), 0, height - 1);
+    const int c = std::clamp(static_cast<int>(column), 0, width - 1),
+              r = std::clamp(static_cast<int>(row), 0, height - 1);
     return pixels_->alpha[static_cast<std::size_t>(r) * static_cast<std::size_t>(width) + static_cast<std::size_t>(c)];
   };
-  for (int i = 0; i < count; ++i, p = {p.x + toImage_.a, p.y + toImage_.b})
-    out[i] = static_cast<std::uint8_t>(covers ? ripMul(at(p.x, p.y), covers[i]) : at(p.x, p.y));
+  Point p = dkPointTransform({x + 0.5, y + 0.5}, toImage_);
+  for (int i = 0; i < count; ++i, p = {p.x + toImage_.a, p.y + toImage_.b}) {
+    unsigned cover;
+    if (plain) {
+      cover = at(std::floor(p.x), std::floor(p.y));
+    } else {
+      const double column = std::floor(p.x - 0.5), row = std::floor(p.y - 0.5);
+      const auto wx = static_cast<unsigned>((p.x - 0.5 - column) * 256),
+                 wy = static_cast<unsigned>((p.y - 0.5 - row) * 256);
+      cover = ((at(column, row) * (256 - wx) + at(column + 1, row) * wx) * (256 - wy) +
+               (at(column, row + 1) * (256 - wx) + at(column + 1, row + 1) * wx) * wy + (1 << 15)) >>
+              16;
+    }
+    out[i] = static_cast<std::uint8_t>(covers ? ripMul(cover, covers[i]) : cover);
+  }
 }

@@ -11,8 +11,9 @@
 class RipImage : public RipSource {
  public:
   /// `toDevice` leads from the unit square to device space. Smaller images are averaged, larger ones smoothed if asked.
+  /// An upright image fills whole pixels, so that neighbours meet; a `letter` stays between them, for even spaces.
   RipImage(std::shared_ptr<const DKPixels> pixels, const DKMatrix& toDevice, const RipBox& clip, bool smooth,
-           VNKProgress* progress);
+           bool letter, VNKProgress* progress);
 
   /// The pixels that the image covers.
   void ForEachSpan(const RipSpanFunction& span);
@@ -21,7 +22,10 @@ class RipImage : public RipSource {
   void Cover(int x, int y, int count, const std::uint8_t* covers, std::uint8_t* out);
 
  private:
-  void scaleUpright(const Rect& rect, VNKProgress* progress);
+  void fitToPixels(const Rect& rect, bool letter, VNKProgress* progress);
+  struct Extent;
+  void shrink(const Extent& across, const Extent& down, VNKProgress* progress);
+  bool direct() const;
   template <int kChannels>
   void fill(int x, int y, int count, std::uint8_t* out) const;
 

@@ -331,7 +331,7 @@ void RipPainter::paint(const DKImage* object) {
   const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
   const bool smooth =
       dkDictGet(object->stream->dict, DKN.Interpolate).asBool() || width < 4.0 * columns || height < 4.0 * rows;
-  RipImage source(pixels, toDevice, clip.box, smooth, shared_.progress);
+  RipImage source(pixels, toDevice, clip.box, smooth, inherited_.has_value(), shared_.progress);
   if (!pixels->rgb.empty()) {
     const std::uint8_t alpha = shape_ ? 255 : ripByte(strength() * state.fillAlpha);
     source.ForEachSpan([&](int x, int y, int count, const std::uint8_t* covers) {
