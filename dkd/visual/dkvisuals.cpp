@@ -266,20 +266,15 @@ int splitClip(DKPage* page, DKGroup* clip, DKVisual*& visual, bool up) {
   return 0;
 }
 
-int moveInOrder(DKPage* page, DKVisual* visual, bool up, bool toEnd) {
+int moveStep(DKPage* page, DKVisual* visual, bool up) {
   if (const int error = checkRun(page, visual, visual)) return error;
   for (;;) {
     visual = dkVisWithOwnClip(visual);
-    DKVisual* const other = neighbourOf(visual, up);
-    DKGroup* const clip = toEnd || !other ? clipToLeave(visual, up) : nullptr;
-    if (clip) {
-      if (const int error = splitClip(page, clip, visual, up)) return error;
-      continue;
-    }
-    if (!other) return 0;
-    DKGroup* const group = visual->parent;
-    DKVisual* const after = toEnd ? (up ? group->last : nullptr) : up ? other : other->prev;
-    return dkVisMoveChainAfter(page, group, after, visual, visual);
+    if (DKVisual* const other = neighbourOf(visual, up))
+      return dkVisMoveChainAfter(page, visual->parent, up ? other : other->prev, visual, visual);
+    DKGroup* const clip = clipToLeave(visual, up);
+    if (!clip) return 0;
+    if (const int error = splitClip(page, clip, visual, up)) return error;
   }
 }
 
@@ -410,17 +405,27 @@ class Lift {
 
 }  // namespace
 
-int dkVisListGather(DKPage* page, std::vector<DKVisual*>& objects) {
-  if (objects.empty()) return 0;
+static const DKGroup* groupAround(const std::vector<DKVisual*>& objects) {
   const DKGroup* common = objects.front()->parent;
   for (const DKVisual* each : objects) {
     while (!dkVisHasAncestor(each, common)) common = common->parent;
   }
-  Lift lift(page, common, objects);
+  return common;
+}
+
+// `objects` then holds what lies in the group: the clips that came along in place of what is in them.
+static int liftInto(DKPage* page, const DKGroup* group, std::vector<DKVisual*>& objects) {
+  Lift lift(page, group, objects);
   for (DKVisual*& each : objects) {
     if (const int error = lift.Move(each)) return error;
   }
   objects.erase(std::unique(objects.begin(), objects.end()), objects.end());
+  return 0;
+}
+
+int dkVisListGather(DKPage* page, std::vector<DKVisual*>& objects) {
+  if (objects.empty()) return 0;
+  if (const int error = liftInto(page, groupAround(objects), objects)) return error;
   for (std::size_t i = 1; i < objects.size(); ++i) {
     DKVisual* last = objects[i - 1];
     if (last->next == objects[i]) continue;
@@ -430,16 +435,34 @@ int dkVisListGather(DKPage* page, std::vector<DKVisual*>& objects) {
 }
 
 int dkVisBringForward(DKPage* page, DKVisual* visual) {
-  return moveInOrder(page, visual, true, false);
+  return moveStep(page, visual, true);
 }
 int dkVisSendBackward(DKPage* page, DKVisual* visual) {
-  return moveInOrder(page, visual, false, false);
+  return moveStep(page, visual, false);
 }
-int dkVisBringToFront(DKPage* page, DKVisual* visual) {
-  return moveInOrder(page, visual, true, true);
+
+// Out of the clips that have something beyond them, and then past everything there.
+static int moveToEnd(DKPage* page, std::vector<DKVisual*>& objects, bool up) {
+  if (objects.empty()) return 0;
+  const DKGroup* target = groupAround(objects);
+  for (const DKGroup* each = target; each->type == GroupType::Clip && !dkVisIsFormBox(each); each = each->parent) {
+    if (neighbourOf(each, up)) target = each->parent;
+  }
+  if (const int error = liftInto(page, target, objects)) return error;
+  if (!up) std::reverse(objects.begin(), objects.end());
+  for (DKVisual* each : objects) {
+    DKGroup* const group = each->parent;
+    if (!neighbourOf(each, up)) continue;
+    if (const int error = dkVisMoveChainAfter(page, group, up ? group->last : nullptr, each, each)) return error;
+  }
+  return 0;
 }
-int dkVisSendToBack(DKPage* page, DKVisual* visual) {
-  return moveInOrder(page, visual, false, true);
+
+int dkVisListBringToFront(DKPage* page, std::vector<DKVisual*> objects) {
+  return moveToEnd(page, objects, true);
+}
+int dkVisListSendToBack(DKPage* page, std::vector<DKVisual*> objects) {
+  return moveToEnd(page, objects, false);
 }
 
 int dkPageRemoveVisObject(DKPage* page, DKVisual* visual) {

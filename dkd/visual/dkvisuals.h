@@ -45,12 +45,12 @@ int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual*
 int dkVisListGather(DKPage* page, std::vector<DKVisual*>& objects);
 
 /// One step up or down in drawing order, past the next object that can be seen, or all the way; within the form or the
-/// user's group that it lies in. Where it leaves a clip that it shares with others, it gets one like it. Nothing
-/// happens at the end.
+/// user's group around them. What leaves a clip that it shares with others gets one like it. Nothing happens at the
+/// end.
 int dkVisBringForward(DKPage* page, DKVisual* visual);
 int dkVisSendBackward(DKPage* page, DKVisual* visual);
-int dkVisBringToFront(DKPage* page, DKVisual* visual);
-int dkVisSendToBack(DKPage* page, DKVisual* visual);
+int dkVisListBringToFront(DKPage* page, std::vector<DKVisual*> objects);
+int dkVisListSendToBack(DKPage* page, std::vector<DKVisual*> objects);
 
 int dkPageRemoveVisObject(DKPage* page, DKVisual* visual);
 

@@ -56,12 +56,12 @@ TEST(TreeEdits, ObjectsPassOthersOutsideTheirClip) {
   EXPECT_EQ(edited.Tree(), "Pclip(P)Pclip(P)");
   EXPECT_EQ(edited.Colour(25, 25), kGreen);
   EXPECT_EQ(edited.Colour(60, 25), kWhite) << "it is still clipped";
-  ASSERT_EQ(dkVisBringToFront(edited.page(), edited.At(2)), 0);
+  ASSERT_EQ(dkVisListBringToFront(edited.page(), {edited.At(2)}), 0);
   edited.SaveAndReopen();
   EXPECT_EQ(edited.Tree(), "PPclip(P)clip(P)");
   EXPECT_EQ(edited.Colour(25, 25), kRed);
-  ASSERT_EQ(dkVisSendToBack(edited.page(), edited.At(5)), 0);
-  ASSERT_EQ(dkVisSendToBack(edited.page(), edited.At(0)), 0) << "it is there already";
+  ASSERT_EQ(dkVisListSendToBack(edited.page(), {edited.At(5)}), 0);
+  ASSERT_EQ(dkVisListSendToBack(edited.page(), {edited.At(0)}), 0) << "it is there already";
   edited.SaveAndReopen();
   EXPECT_EQ(edited.Tree(), "clip(P)PPclip(P)");
   EXPECT_EQ(edited.Colour(5, 5), "000000");

@@ -149,24 +149,22 @@ void ObjectCommands::OnScale() {
       "Scale Objects", [=](const DKVisual*) { return scale; }, dialog.lineWidth);
 }
 
-// To the front or the back of the group that an object lies in, or one step there. Selected objects keep their order
-// among each other: those go first that have nothing selected before them.
+// Selected objects keep their order among each other. When all go one step, those go first that have nothing selected
+// before them.
 void ObjectCommands::OnArrange(int id) {
   std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
-  if (id == 4655 || id == 3053) std::reverse(objects.begin(), objects.end());
+  const bool up = id == 4655;
+  if (up) std::reverse(objects.begin(), objects.end());
   tool_.EditPage(tool_.GetKeptPage(), "Arrange Objects", [&](DKPage* page) {
     const DKLayersKept layers(page, objects);
-    int error = 0;
+    if (id == 3052) return dkVisListBringToFront(page, objects);
+    if (id == 3053) return dkVisListSendToBack(page, objects);
     const DKVisual* before = nullptr;
     for (DKVisual* each : objects) {
       const DKVisual* const unit = dkVisWithOwnClip(each);
-      if (id == 3052)
-        error = dkVisBringToFront(page, each);
-      else if (id == 3053)
-        error = dkVisSendToBack(page, each);
-      else if (!before || (id == 4655 ? unit->next : unit->prev) != before)
-        error = id == 4655 ? dkVisBringForward(page, each) : dkVisSendBackward(page, each);
-      if (error) return error;
+      if (!before || (up ? unit->next : unit->prev) != before) {
+        if (const int error = up ? dkVisBringForward(page, each) : dkVisSendBackward(page, each)) return error;
+      }
       before = dkVisWithOwnClip(each);
     }
     return 0;
