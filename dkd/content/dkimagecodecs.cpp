@@ -65,8 +65,9 @@ bool decodeRows(jpeg_decompress_struct& info, JpegError& error, std::string_view
   out.components = info.output_components;
   const std::size_t row = static_cast<std::size_t>(info.output_width) * static_cast<std::size_t>(out.components);
   if (row == 0 || row * info.output_height > kMostSamples) return false;
-  out.data.assign(row * info.output_height, '\0');
+  out.data.reserve(row * info.output_height);  // touched row by row, as fresh memory costs time
   while (info.output_scanline < info.output_height) {
+    out.data.resize(row * (info.output_scanline + 1));
     auto* line = reinterpret_cast<JSAMPROW>(out.data.data() + row * info.output_scanline);
     jpeg_read_scanlines(&info, &line, 1);
   }

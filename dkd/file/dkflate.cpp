@@ -29,7 +29,7 @@ bool inflateAll(std::string_view in, std::string& out, std::size_t limit, int wi
     if (produced == out.size()) {
       if (produced >= limit) break;
       // Fresh memory costs time too, so that comes in pieces as well.
-      if (progress && produced == 0) out.reserve(std::min(limit, expected));
+      if (progress && produced == 0) out.reserve(std::min(limit, expected + most));
       out.resize(std::min(limit, progress   ? produced + most
                                  : produced ? produced * 2
                                  : expected ? expected

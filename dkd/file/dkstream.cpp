@@ -17,6 +17,8 @@ constexpr std::size_t kLargestOutput = std::size_t{1} << 30;
 // No sound data grow more than this in one filter; a chain of filters may not multiply it.
 constexpr std::size_t kGrowth = 1100, kSmallOutput = std::size_t{64} << 20;
 
+constexpr std::uint64_t kPiece = 1 << 20;  // bytes that are read from the file without asking whether to go on
+
 const DKName kScrambled = dkNameCreate("VelnoDecrypt");  // a filter of our own, which only older files have
 
 DKName fullName(DKName name) {
@@ -52,13 +54,19 @@ std::vector<DKFilterStep> dkStreamFilters(const DKDict* dict) {
   return steps;
 }
 
-int dkStreamGetRaw(const DKStream* stream, std::string& bytes) {
+int dkStreamGetRaw(const DKStream* stream, std::string& bytes, VNKProgress* progress) {
   if (!stream) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Not a stream");
-  const char* data = stream->bytes;
-  if (!data && stream->length)
-    data = reinterpret_cast<const char*>(stream->doc->source->Data(stream->offset, stream->length));
-  if (!data && stream->length) return vnkErrorSet(VNK_READ_FAILED, "Cannot read a stream");
-  bytes.assign(data ? data : "", stream->length);
+  bytes.clear();
+  bytes.reserve(stream->length);
+  for (std::uint64_t at = 0; at < stream->length; at += kPiece) {
+    const std::uint64_t size = std::min(stream->length - at, kPiece);
+    const char* data = stream->bytes
+                           ? stream->bytes + at
+                           : reinterpret_cast<const char*>(stream->doc->source->Data(stream->offset + at, size));
+    if (!data) return vnkErrorSet(VNK_READ_FAILED, "Cannot read a stream");
+    bytes.append(data, size);
+    if (progress && progress->PollStep()) return VNK_CANCEL;
+  }
   if (stream->cryptRef && stream->doc->security)
     dkSecurityDecryptStream(*stream->doc->security, stream->cryptRef, stream->dict, bytes);
   return 0;
@@ -70,13 +78,17 @@ static std::size_t sizeOfSamples(const DKDict* dict, const DKDict* parameters) {
   if (width <= 0 || height <= 0 || width > 1 << 20 || height > 1 << 20) return 0;
   const std::int64_t bits = std::clamp<std::int64_t>(dkDictGetInt(dict, DKN.BitsPerComponent, 1), 1, 16);
   const DKObj space = dkDictGet(dict, DKN.ColorSpace);
-  const std::int64_t usual = space.isNull() || space.isName(DKN.DeviceGray) || bits < 8 ? 1 : 3;
+  const DKStream* profile = dkArrayGet(space.asArray(), 1).asStream();
+  const std::int64_t usual = space.isNull() || space.isName(DKN.DeviceGray) || bits < 8 ? 1
+                             : space.isName(DKN.DeviceCMYK)                             ? 4
+                             : profile ? dkDictGetInt(profile->dict, DKN.N, 3)
+                                       : 3;
   const std::int64_t colours = std::clamp<std::int64_t>(dkDictGetInt(parameters, DKN.Colors, usual), 1, 4);
   return static_cast<std::size_t>(((width * colours * bits + 7) / 8 + 1) * height);
 }
 
 int dkStreamDecode(const DKStream* stream, DKStreamData& data, VNKProgress* progress) {
-  if (const int error = dkStreamGetRaw(stream, data.bytes)) return error;
+  if (const int error = dkStreamGetRaw(stream, data.bytes, progress)) return error;
   const std::size_t limit = std::min(kLargestOutput, kSmallOutput + data.bytes.size() * kGrowth);
   std::string out;
   for (const DKFilterStep& step : dkStreamFilters(stream->dict)) {

@@ -25,8 +25,9 @@ void dkStreamSetContent(DKStream* stream, std::string_view content, bool compres
 /// The deflated content of a file as a new object of the document. Returns 0 or an error code.
 int dkStreamFromFile(DKDoc* doc, const std::string& path, DKStream*& stream);
 
-/// The bytes as they stand behind the encryption, still encoded. Returns 0 or an error code.
-int dkStreamGetRaw(const DKStream* stream, std::string& bytes);
+/// The bytes as they stand behind the encryption, still encoded. Returns 0 or an error code, `VNK_CANCEL` when the
+/// progress object stopped it.
+int dkStreamGetRaw(const DKStream* stream, std::string& bytes, VNKProgress* progress = nullptr);
 
 /// What a decoded stream holds. Image codecs are left to the reader of images, who needs their colours.
 struct DKStreamData {

@@ -13,6 +13,7 @@
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkprogress.h"
 #include "tests/support/drawnpage.h"
 #include "tests/support/tempfolder.h"
 
@@ -128,6 +129,21 @@ TEST(Images, FiltersAfterAnImageFilterAreRefused) {
   EXPECT_EQ(dkStreamDecode(dkDocGetObj(doc.get(), dkRefMake(5, 0)).asStream(), data), 0);
   EXPECT_EQ(data.imageFilter, DKN.DCTDecode);
   EXPECT_EQ(dkStreamDecode(dkDocGetObj(doc.get(), dkRefMake(6, 0)).asStream(), data = {}), VNK_UNEXPECTED_FORMAT);
+}
+
+// Whoever reads a large stream can be stopped before its end.
+TEST(Images, ReadingLargeStreamsCanBeStopped) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.AddStream("", std::string(3 << 20, 'x'));
+  const auto doc = opened(pdf);
+  const DKStream* stream = dkDocGetObj(doc.get(), dkRefMake(5, 0)).asStream();
+  VNKProgress progress;
+  DKStreamData data;
+  EXPECT_EQ(dkStreamDecode(stream, data, &progress), 0);
+  EXPECT_EQ(data.bytes.size(), std::size_t{3} << 20);
+  progress.Cancel();
+  EXPECT_EQ(dkStreamDecode(stream, data = {}, &progress), VNK_CANCEL);
+  EXPECT_LT(data.bytes.size(), std::size_t{3} << 20);
 }
 
 TEST(Images, TellTheirResolutionAndTakeNames) {
