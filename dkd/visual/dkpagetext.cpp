@@ -15,7 +15,7 @@
 namespace {
 
 // In ems: less is the same word, or the same line.
-constexpr double kWordGap = 0.17, kLineGap = 0.5;
+constexpr double kWordGap = 0.14, kLineGap = 0.5;
 
 bool isBlank(ichar c) {
   return vnkIsSpace(static_cast<char32_t>(c));

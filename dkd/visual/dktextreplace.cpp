@@ -21,7 +21,7 @@ bool standsOnHead(const DKFont* font) {
 }
 
 // Many files have no blanks but move the next word on, in thousandths of an em.
-constexpr double kSmallestGap = 170, kUsualGap = 278;
+constexpr double kSmallestGap = 140, kUsualGap = 278;
 
 bool isGap(const DKText* text, const DKTextPiece& piece) {
   return dkTextAdjustToGap(text->font, piece.adjust) >= kSmallestGap * text->font->em();

@@ -11,7 +11,7 @@ TEST(PageText, GapsAndNewLinesSeparateWords) {
   const TempFolder folder;
   const std::string file = folder.write(
       "text.pdf",
-      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Sound) Tj [( p)10(ap)-15(er)-600(trail)] TJ 0 -12 Td (goes on) Tj ET "
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Sound) Tj [( p)10(ap)-15(er)-158(trail)] TJ 0 -12 Td (goes on) Tj ET "
                        "BT /F 10 Tf 10 50 Td (Paper) Tj ET",
                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>")
           .File());
