@@ -18,8 +18,8 @@ constexpr std::size_t kTableSteps = 1024;
 constexpr double kMostPixels = 5e8;  // painted for one mesh; only a hundred layers over each other reach that
 
 struct Vertex {
-  Point place;                 ///< in device space
-  std::array<float, 4> value;  ///< red, green, blue and black; or the place in the table of a function's colours
+  Point place;                   ///< in device space
+  std::array<float, 4> value{};  ///< red, green, blue and black; or the place in the table of a function's colours
 };
 
 // Fills triangles. What lies between the corners is mixed from their colours, or looked up when a function gives them.
@@ -118,7 +118,12 @@ class MeshReader {
     bytes_ = std::move(data.bytes);
   }
   bool sound() const { return sound_; }
-  bool atEnd() const { return at_ + 8 > bytes_.size() * 8; }
+  /// Whether less is left than one vertex takes; many streams end with a line break.
+  bool atEnd() const {
+    const std::size_t vertex = static_cast<std::size_t>(flagBits_ + 2 * coordinateBits_) +
+                               components_ * static_cast<std::size_t>(componentBits_);
+    return at_ + vertex > bytes_.size() * 8;
+  }
   int Flag() { return static_cast<int>(Bits(flagBits_)) & 3; }
   Point Place() {
     const double largest = std::pow(2.0, coordinateBits_) - 1, x = static_cast<double>(Bits(coordinateBits_)),

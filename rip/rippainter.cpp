@@ -67,8 +67,9 @@ RipNesting::~RipNesting() {
   --shared_.depth;
 }
 
-bool RipPainter::stop() {
-  if (!shared_.stopped && shared_.progress && shared_.progress->Poll()) shared_.stopped = true;
+bool RipPainter::stop(bool longStep) {
+  VNKProgress* progress = shared_.progress;
+  if (!shared_.stopped && progress && (longStep ? progress->PollStep() : progress->Poll())) shared_.stopped = true;
   return shared_.stopped;
 }
 
@@ -354,7 +355,7 @@ void RipPainter::paint(const DKShadingObject* object) {
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
   const auto source = ripMakeShading(shared_.doc, object->shading, resources_, dkMatrixConcat(object->matrix, matrix_),
-                                     false, clip.box, surface_.pixel(), [this] { return stop(); });
+                                     false, clip.box, surface_.pixel(), [this] { return stop(true); });
   const std::uint8_t alpha = shape_ ? 255 : ripByte(strength() * state.fillAlpha);
   for (int y = clip.box.top; source && y < clip.box.bottom && !stop(); ++y)
     surface_.Span(clip.box.left, y, clip.box.width(), nullptr, clip, *source, alpha, state.blend);
@@ -556,7 +557,7 @@ std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
   auto mask = std::make_shared<RipMask>();
   mask->box = box;
   mask->data.resize(static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height()));
-  for (int y = box.top; y < box.bottom; ++y) {
+  for (int y = box.top; y < box.bottom && !stop(true); ++y) {
     const std::uint8_t* pixel = surface.at(box.left, y);
     std::uint8_t* row = mask->row(y);
     for (int x = 0; x < box.width(); ++x, pixel += 4) row[x] = value(pixel);
@@ -616,8 +617,8 @@ RipShared::Pattern RipPainter::makeShading(const DKObj& shading, const DKMatrix&
     made.made = area;
     made.bytes = bytesOf(area, surface_.pixel());
   }
-  made.source =
-      ripMakeShading(shared_.doc, shading, resources_, matrix, true, area, surface_.pixel(), [this] { return stop(); });
+  made.source = ripMakeShading(shared_.doc, shading, resources_, matrix, true, area, surface_.pixel(),
+                               [this] { return stop(true); });
   return made;
 }
 

@@ -156,7 +156,7 @@ class RipPainter {
   RipShared::Pattern makeTiling(DKStream* pattern, const DKMatrix& toDevice, const RipColour& ink, const RipBox& area);
   void span(int x, int y, int count, const std::uint8_t* covers, const RipClip& clip, Paint& paint, DKBlend blend);
   RipClip clipFor(const DKGState& state);
-  bool stop();
+  bool stop(bool longStep = false);
 
   RipShared& shared_;
   RipSurface& surface_;

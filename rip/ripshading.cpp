@@ -127,7 +127,7 @@ class GradientShading : public ShadingSource {
     const double a = dx * dx + dy * dy - dr * dr, b = px * dx + py * dy + r0 * dr, c = px * px + py * py - r0 * r0;
     double roots[2];
     int count = 0;
-    if (std::fabs(a) < 1e-12) {
+    if (std::fabs(a) <= 1e-9 * (dx * dx + dy * dy + dr * dr)) {  // the circles touch in one point
       if (b == 0) return false;
       roots[count++] = c / (2 * b);
     } else {
@@ -164,7 +164,15 @@ class MeshShading : public ShadingSource {
     painted_.emplace(surface, outside_);
     return ripDrawMesh(stream, type, components, matrix, colours, stop, *surface);
   }
-  void Fill(int x, int y, int count, std::uint8_t* pixels) override { painted_->Fill(x, y, count, pixels); }
+  void Fill(int x, int y, int count, std::uint8_t* pixels) override {
+    painted_->Fill(x, y, count, pixels);
+    for (int i = 0; bounded_ && i < count; ++i) {
+      if (Inside(dkPointTransform({x + i + 0.5, y + 0.5}, inverse_)))
+        pixels += static_cast<std::size_t>(pixel_);
+      else
+        Put(outside_, pixels);
+    }
+  }
 
  private:
   std::optional<RipSurfaceSource> painted_;

@@ -231,6 +231,18 @@ TEST(Painting, PatternsServeSeveralObjects) {
   EXPECT_EQ(page.At(135, 55), "00FF00");
 }
 
+// A line break behind the data is no corner of another triangle, and the box of a shading holds for meshes too.
+TEST(Painting, MeshesKeepToTheirDataAndBox) {
+  PdfBuilder pdf = PdfBuilder::Page("/M sh", "/Shading<</M 5 0 R>>");
+  pdf.AddStream(
+      "/ShadingType 4/ColorSpace/DeviceGray/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8"
+      "/Decode[0 255 0 255 0 1]/BBox[0 0 60 90]/Filter/ASCIIHexDecode",
+      "00000040 00640040 00006440 0D0A>");
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(40, 30), "404040");
+  EXPECT_EQ(page.At(70, 10), "FFFFFF");
+}
+
 // A glyph that is a little page begins with the lines, colours and opacity of the text.
 TEST(Painting, GlyphsTakeOverTheStateOfTheText) {
   PdfBuilder pdf = PdfBuilder::Page(
