@@ -5,7 +5,6 @@
 
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/form/dkannot.h"
-#include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "rip/rippainter.h"
@@ -48,10 +47,9 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
     shared.hiddenText = true;
     shared.strength = kPale;
   }
-  // Where objects blend, a page that is a group is composed by itself and only then laid on the paper.
+  // Where objects blend, the page is composed by itself and only then laid on the paper, with which nothing blends.
   const bool paper = params.device != RipDevice::RGBA;
-  const bool group = paper && dkDictGet(dkDictGetDict(page->dict, DKN.Group), DKN.S).isName(DKN.Transparency) &&
-                     shared.inside(content->root).blends;
+  const bool group = paper && shared.inside(content->root).blends;
   surface = std::make_unique<RipSurface>(
       area, paper && !group, params.device == RipDevice::CMYK ? RipPixel::CMYK : RipPixel::RGB, params.progress);
   if (params.device == RipDevice::Bitmap) surface->SetHardEdges();
