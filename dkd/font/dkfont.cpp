@@ -408,10 +408,11 @@ istr DKFont::compositeUnicode(std::uint32_t code, int length) const {
   } else if (glyphCodes_ && !ownFace_) {
     if (const char32_t character = dkKnownFontGlyphToUnicode(wish_.name, mappedCid(cid))) istrAppend(text, character);
   } else if (embedded_ || (glyphCodes_ && ownFace_)) {
-    if (const char32_t character = face_->UnicodeOfGlyph(compositeGlyph(cid)))
+    const unsigned glyph = compositeGlyph(cid);
+    if (const char32_t character = glyph ? face_->UnicodeOfGlyph(glyph) : 0)
       istrAppend(text, character);
-    else if (!face_->isTrueType())
-      text = dkGlyphNameToUnicode(face_->GlyphName(compositeGlyph(cid)));
+    else if (glyph && !face_->isTrueType())
+      text = dkGlyphNameToUnicode(face_->GlyphName(glyph));
   }
   return text;
 }
