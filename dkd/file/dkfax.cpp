@@ -1,8 +1,10 @@
 // CCITT fax data. A row is a list of changing elements: the places where the colour changes, beginning with white. In
 // two-dimensional rows these are coded by their distance to those of the row above.
+#include <tiffio.h>
+
 #include <algorithm>
 #include <array>
-#include <cstdlib>
+#include <cstring>
 #include <vector>
 
 #include "dkd/file/dkfilters.h"
@@ -244,102 +246,29 @@ class FaxDecoder {
   bool ended_ = false;
 };
 
-class FaxEncoder {
- public:
-  FaxEncoder(int columns, bool twoDimensional) : columns_(columns), twoDimensional_(twoDimensional), above_{columns} {}
+constexpr std::size_t kTIFFHeader = 8;
 
-  void AddRow(const char* row) {
-    std::vector<int> changes;
-    bool black = false;
-    for (int x = 0; x < columns_; ++x) {
-      const auto byte = static_cast<unsigned char>(row[x / 8]);
-      if (x % 8 == 0 && byte == (black ? 0 : 0xFF)) {
-        x += 7;  // nothing changes in it
-      } else if (((byte >> (7 - x % 8) & 1) == 0) != black) {
-        changes.push_back(x);
-        black = !black;
-      }
-    }
-    twoDimensional_ ? encodeByRowAbove(changes) : encodeRuns(changes);
-    above_ = std::move(changes);
+// A TIFF file that libtiff writes into memory.
+struct MemoryFile {
+  static tmsize_t Read(thandle_t, void*, tmsize_t) { return 0; }
+  static tmsize_t Write(thandle_t handle, void* data, tmsize_t size) {
+    auto* file = static_cast<MemoryFile*>(handle);
+    const auto count = static_cast<std::size_t>(size);
+    file->bytes.resize(std::max(file->bytes.size(), file->at + count));
+    std::memcpy(&file->bytes[file->at], data, count);
+    file->at += count;
+    return size;
   }
-
-  std::string Take() {
-    for (int i = twoDimensional_ ? 2 : 6; i > 0; --i) put(12, 1);  // the end of the block
-    if (free_ < 8) out_ += static_cast<char>(last_);
-    return std::move(out_);
+  static toff_t Seek(thandle_t handle, toff_t offset, int whence) {
+    auto* file = static_cast<MemoryFile*>(handle);
+    file->at = offset + (whence == SEEK_CUR ? file->at : whence == SEEK_END ? file->bytes.size() : 0);
+    return file->at;
   }
+  static toff_t Size(thandle_t handle) { return static_cast<MemoryFile*>(handle)->bytes.size(); }
+  static int Close(thandle_t) { return 0; }
 
- private:
-  void put(unsigned count, unsigned code) {
-    while (count-- > 0) {
-      --free_;
-      last_ |= (code >> count & 1) << free_;
-      if (free_ > 0) continue;
-      out_ += static_cast<char>(last_);
-      last_ = 0;
-      free_ = 8;
-    }
-  }
-
-  void putRun(int run, bool black) {
-    const RunCode* const codes = black ? kBlackCodes : kWhiteCodes;
-    const auto putCode = [&](int i) { put(codes[i].bits, codes[i].code); };
-    for (; run >= kLongestRun + 64; run -= kLongestRun) putCode(63 + kLongestRun / 64);
-    if (run >= 64) putCode(63 + run / 64);
-    putCode(run % 64);
-  }
-
-  void encodeRuns(const std::vector<int>& changes) {
-    int at = 0;
-    for (std::size_t next = 0; at < columns_; ++next) {
-      const int change = next < changes.size() ? changes[next] : columns_;
-      putRun(change - at, next % 2 != 0);
-      at = change;
-    }
-  }
-
-  void encodeByRowAbove(const std::vector<int>& changes) {
-    struct Code {
-      unsigned bits, code;
-    };
-    constexpr Code kOffsets[] = {{7, 2}, {6, 2}, {3, 2}, {1, 1}, {3, 3}, {6, 3}, {7, 3}};  // from 3 to the left on
-    const auto placeOf = [this](const std::vector<int>& row, std::size_t i) {
-      return i < row.size() ? row[i] : columns_;
-    };
-    std::size_t next = 0, above = 0;
-    for (int at = -1; at < columns_;) {
-      // Of the row above, the first change right of this place that goes to the other colour.
-      const bool black = next % 2 != 0;
-      above = (above > 1 ? above - 2 : 0) / 2 * 2 + (black ? 1 : 0);
-      while (above < above_.size() && above_[above] <= at) above += 2;
-      const int change = placeOf(changes, next), reference = placeOf(above_, above),
-                behind = placeOf(above_, above + 1);
-      if (behind < change) {
-        put(4, 1);
-        at = behind;
-      } else if (std::abs(change - reference) <= 3) {
-        const Code& code = kOffsets[change - reference + 3];
-        put(code.bits, code.code);
-        at = change;
-        ++next;
-      } else {
-        const int end = placeOf(changes, next + 1);
-        put(3, 1);
-        putRun(change - std::max(at, 0), black);
-        putRun(end - change, !black);
-        at = end;
-        next += 2;
-      }
-    }
-  }
-
-  static constexpr int kLongestRun = 2560;
-  const int columns_;
-  const bool twoDimensional_;
-  std::vector<int> above_;
-  std::string out_;
-  unsigned last_ = 0, free_ = 8;  // the byte that is being filled
+  std::string bytes;
+  std::size_t at = 0;
 };
 
 }  // namespace
@@ -366,9 +295,24 @@ bool dkFaxDecode(std::string_view in, std::string& out, std::size_t limit, const
   return FaxDecoder(in, parameters).Decode(out, limit, progress);
 }
 
+// The data are what the library puts into the only strip of a file.
 std::string dkFaxEncode(std::string_view rows, int columns, int k) {
-  FaxEncoder encoder(columns, k < 0);
-  const std::size_t rowBytes = (static_cast<std::size_t>(columns) + 7) / 8;
-  for (std::size_t at = 0; at + rowBytes <= rows.size(); at += rowBytes) encoder.AddRow(rows.data() + at);
-  return encoder.Take();
+  MemoryFile file;
+  TIFF* tiff = TIFFClientOpen("fax", "wm", &file, MemoryFile::Read, MemoryFile::Write, MemoryFile::Seek,
+                              MemoryFile::Close, MemoryFile::Size, nullptr, nullptr);
+  if (!tiff) return {};
+  const std::size_t height = rows.size() / ((static_cast<std::size_t>(columns) + 7) / 8);
+  TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, columns);
+  TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, static_cast<std::uint32_t>(height));
+  TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, static_cast<std::uint32_t>(height));
+  TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 1);
+  TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 1);
+  TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
+  TIFFSetField(tiff, TIFFTAG_COMPRESSION, k < 0 ? COMPRESSION_CCITTFAX4 : COMPRESSION_CCITTFAX3);
+  std::string black(rows);  // 1 for black there
+  for (char& each : black) each = static_cast<char>(~each);
+  const bool written = TIFFWriteEncodedStrip(tiff, 0, black.data(), static_cast<tmsize_t>(black.size())) > 0;
+  const std::string data = written ? file.bytes.substr(kTIFFHeader) : std::string();
+  TIFFClose(tiff);
+  return data;
 }

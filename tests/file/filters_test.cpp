@@ -63,13 +63,16 @@ TEST(Filters, FaxDataOfEveryKindDecode) {
   }
   std::string inverted = rows;  // we write 1 for white
   for (char& each : inverted) each = static_cast<char>(~each);
-  EXPECT_TRUE(dkFaxEncode(inverted, width, -1) == faxData(rows, width, height, COMPRESSION_CCITTFAX4, 0));
-  DKFaxParameters p;
-  p.columns = width;
-  p.blackIs1 = true;
-  std::string out;
-  EXPECT_TRUE(dkFaxDecode(dkFaxEncode(inverted, width, 0), out, kLimit, p));
-  EXPECT_TRUE(out == rows);
+  for (const int k : {-1, 0}) {
+    DKFaxParameters p;
+    p.k = k;
+    p.columns = width;
+    p.rows = height;
+    p.blackIs1 = true;
+    std::string out;
+    EXPECT_TRUE(dkFaxDecode(dkFaxEncode(inverted, width, k), out, kLimit, p));
+    EXPECT_TRUE(out == rows) << "our own, " << k;
+  }
 }
 
 TEST(Filters, FaxRowsThatAreMissingTakeNoMoreRoomThanAllowed) {
