@@ -112,14 +112,10 @@ bool isFax(Format format) {
 
 }  // namespace
 
-// What takes the place of an image's data, encoded for its format.
+// What takes the place of an image's data.
 struct DKImageResampler::Data {
-  std::string content;
-  Bytes opacity;  ///< of the cut part, when it has any
-  // What the data take in the file, about: samples are deflated there.
-  std::size_t GetSize(Format format) const {
-    return format == Format::ZIP ? dkFlateEncode(content).size() : content.size();
-  }
+  std::string content;  ///< encoded for its format
+  Bytes opacity;        ///< of the cut part, when it has any
 };
 
 // No content when the image cannot be read.
@@ -147,7 +143,7 @@ int DKImageResampler::makeData(DKDoc* doc, const DKImage* image, const Wish& wis
   if (isFax(wish.format))
     data.content = dkFaxEncode(makeBits(small, wish.width), wish.width, wish.format == Format::Group4 ? -1 : 0);
   else
-    data.content.assign(small.begin(), small.end());
+    data.content = dkFlateEncode({reinterpret_cast<const char*>(small.data()), small.size()});
   return 0;
 }
 
@@ -163,14 +159,17 @@ void DKImageResampler::putData(DKDoc* doc, DKStream* stream, const Wish& wish, c
   // Inks were not converted, so their profile still holds.
   if (wish.kind != VNKPixelKind::CMYK)
     dkDictPut(dict, DKN.ColorSpace, DKObj(wish.kind == VNKPixelKind::RGB ? DKN.DeviceRGB : DKN.DeviceGray));
-  dkStreamSetContent(stream, data.content, wish.format == Format::ZIP);
-  if (wish.format == Format::JPEG) dkDictPut(dict, DKN.Filter, DKObj(DKN.DCTDecode));
+  dkStreamSetContent(stream, data.content, false);
+  dkDictPut(dict, DKN.Filter,
+            DKObj(isFax(wish.format)            ? DKN.CCITTFaxDecode
+                  : wish.format == Format::JPEG ? DKN.DCTDecode
+                                                : DKN.FlateDecode));
   if (isFax(wish.format)) {
     DKDict* parameters = dkDictCreate(doc, doc->pool);
     dkDictPut(parameters, DKN.K, DKObj(wish.format == Format::Group4 ? -1 : 0));
     dkDictPut(parameters, DKN.Columns, DKObj(wish.width));
     dkDictPut(parameters, DKN.Rows, DKObj(wish.height));
-    dkDictPut(dict, DKN.Filter, DKObj(DKN.CCITTFaxDecode));
+    dkDictPut(parameters, DKN.EndOfBlock, DKObj(false));
     dkDictPut(dict, DKN.DecodeParms, DKObj(parameters));
   }
   if (data.opacity.empty()) return;
@@ -254,7 +253,7 @@ int DKImageResampler::Resample(DKPage* page, DKImage* image) {
   if (fresh) {
     Data data;
     if (const int error = makeData(doc, image, wish, data)) return error;
-    if (data.content.empty() || (!wish.cuts && data.GetSize(wish.format) >= image->stream->length)) return 0;
+    if (data.content.empty() || (!wish.cuts && data.content.size() >= image->stream->length)) return 0;
     copy->second = dkStreamCreate(doc, doc->pool, dkDictCopy(doc, doc->pool, image->stream->dict), {});
     putData(doc, copy->second, wish, data);
     dkDocAddObj(doc, DKObj(copy->second));
@@ -297,7 +296,7 @@ int DKImageResampler::Finish(DKDoc* doc, VNKProgress* progress) {
     image.ref = stream->dict->ref;
     Data data;
     if (const int error = makeData(doc, &image, wish, data)) return error;
-    if (data.content.empty() || data.GetSize(wish.format) >= stream->length) continue;
+    if (data.content.empty() || data.content.size() >= stream->length) continue;
     putData(doc, stream, wish, data);
     dkDocSetModified(doc);
     ++resampled;
