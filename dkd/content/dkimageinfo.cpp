@@ -24,6 +24,14 @@ int setEntry(DKPage* page, DKImage* image, DKName key, const DKObj& value) {
 
 }  // namespace
 
+DKImage dkImageOfStream(DKStream* stream) {
+  DKImage image;
+  image.kind = DKVisualKind::Image;
+  image.stream = stream;
+  image.ref = stream->dict->ref;
+  return image;
+}
+
 std::vector<DKImage*> dkPageGetImageArray(DKPage* page, bool withInline) {
   std::vector<DKImage*> images;
   const DKGroup* root = dkPageGetContent(page)->root;

@@ -11,6 +11,9 @@ struct DKPage;
 /// All images of a page in drawing order, those in forms included.
 std::vector<DKImage*> dkPageGetImageArray(DKPage* page, bool withInline);
 
+/// The image that a stream of the document holds, without a place on a page.
+DKImage dkImageOfStream(DKStream* stream);
+
 struct DKImageInfo {
   int columns = 0, rows = 0;             ///< pixels
   double width = 0, height = 0;          ///< inches on the page

@@ -290,10 +290,7 @@ int DKImageResampler::Finish(DKDoc* doc, VNKProgress* progress) {
   for (const auto& [stream, wish] : wishes_) {
     if (progress && progress->Add(progress->total() / 2 / static_cast<double>(wishes_.size()))) return VNK_CANCEL;
     if (!wish.changes) continue;
-    DKImage image;
-    image.kind = DKVisualKind::Image;
-    image.stream = stream;
-    image.ref = stream->dict->ref;
+    const DKImage image = dkImageOfStream(stream);
     Data data;
     if (const int error = makeData(doc, &image, wish, data)) return error;
     if (data.content.empty() || data.content.size() >= stream->length) continue;

@@ -108,12 +108,7 @@ std::vector<DKImage> ImageCommands::pictures() const {
   std::vector<DKImage> pictures;
   for (const DKImage* each : images()) pictures.push_back(*each);
   for (const DKVisual* each : tool_.selected()) {
-    DKStream* stream = dkPathGetPatternImage(GetActiveDKDoc(), each);
-    if (!stream) continue;
-    DKImage& picture = pictures.emplace_back();
-    picture.kind = DKVisualKind::Image;
-    picture.stream = stream;
-    picture.ref = stream->dict->ref;
+    if (DKStream* stream = dkPathGetPatternImage(GetActiveDKDoc(), each)) pictures.push_back(dkImageOfStream(stream));
   }
   return pictures;
 }
