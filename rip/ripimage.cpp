@@ -13,8 +13,8 @@ constexpr Point kSquare[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
 
 }  // namespace
 
-/// Where a row or column of samples lies on pixels, of which it touches `count`.
-struct RipImage::Extent {
+// Where a row or column of samples lies on pixels, of which it touches `count`.
+struct RipExtent {
   double start, size;
   int count;
 
@@ -29,8 +29,7 @@ struct RipImage::Extent {
 namespace {
 
 // Averages the source samples that fall on each target sample along one direction.
-template <class Extent>
-void averageRows(const std::vector<std::uint8_t>& in, int width, int height, int channels, const Extent& extent,
+void averageRows(const std::vector<std::uint8_t>& in, int width, int height, int channels, const RipExtent& extent,
                  VNKProgress* progress, std::vector<std::uint8_t>& out) {
   const std::size_t row = static_cast<std::size_t>(width) * static_cast<std::size_t>(channels);
   out.resize(row * static_cast<std::size_t>(extent.count));
@@ -51,8 +50,7 @@ void averageRows(const std::vector<std::uint8_t>& in, int width, int height, int
   }
 }
 
-template <class Extent>
-void averageColumns(const std::vector<std::uint8_t>& in, int width, int height, int channels, const Extent& extent,
+void averageColumns(const std::vector<std::uint8_t>& in, int width, int height, int channels, const RipExtent& extent,
                     VNKProgress* progress, std::vector<std::uint8_t>& out) {
   out.resize(static_cast<std::size_t>(extent.count) * static_cast<std::size_t>(height) *
              static_cast<std::size_t>(channels));
@@ -100,7 +98,7 @@ RipImage::RipImage(std::shared_ptr<const DKPixels> pixels, const DKMatrix& toDev
     dkMatrixGetScale(toDevice_, width, height);
     const auto extent = [](double size, int samples) {
       const int count = size < samples ? std::max(1, static_cast<int>(std::ceil(size))) : samples;
-      return Extent{0, static_cast<double>(count), count};
+      return RipExtent{0, static_cast<double>(count), count};
     };
     shrink(extent(width, pixels_->width), extent(height, pixels_->height), progress);
   }
@@ -130,10 +128,10 @@ void RipImage::fitToPixels(const Rect& rect, bool letter, VNKProgress* progress)
   // second one.
   const auto extent = [&](bool horizontal, bool reversed) {
     const int count = horizontal ? whole.width() : whole.height(), samples = horizontal ? across : down;
-    if (!between) return Extent{0, static_cast<double>(std::min(count, samples)), std::min(count, samples)};
+    if (!between) return RipExtent{0, static_cast<double>(std::min(count, samples)), std::min(count, samples)};
     const double before = horizontal ? rect.left - whole.left : rect.top - whole.top,
                  size = horizontal ? rect.right - rect.left : rect.bottom - rect.top;
-    return Extent{reversed ? count - before - size : before, size, count};
+    return RipExtent{reversed ? count - before - size : before, size, count};
   };
   if (lying)
     shrink(extent(false, fromBottom), extent(true, !fromRight), progress);
@@ -141,9 +139,11 @@ void RipImage::fitToPixels(const Rect& rect, bool letter, VNKProgress* progress)
     shrink(extent(true, fromRight), extent(false, !fromBottom), progress);
 }
 
-void RipImage::shrink(const Extent& across, const Extent& down, VNKProgress* progress) {
+void RipImage::shrink(const RipExtent& across, const RipExtent& down, VNKProgress* progress) {
   const int width = pixels_->width, height = pixels_->height;
-  const auto same = [](const Extent& extent, int samples) { return extent.count == samples && extent.size == samples; };
+  const auto same = [](const RipExtent& extent, int samples) {
+    return extent.count == samples && extent.size == samples;
+  };
   if (same(across, width) && same(down, height)) return;
   const auto average = [&](const std::vector<std::uint8_t>& data, int channels) {
     std::vector<std::uint8_t> narrow, small;

@@ -8,6 +8,8 @@
 #include "global/quad.h"
 #include "rip/rippath.h"
 
+struct RipExtent;
+
 class RipImage : public RipSource {
  public:
   /// `toDevice` leads from the unit square to device space. Smaller images are averaged, larger ones smoothed if asked.
@@ -23,8 +25,7 @@ class RipImage : public RipSource {
 
  private:
   void fitToPixels(const Rect& rect, bool letter, VNKProgress* progress);
-  struct Extent;
-  void shrink(const Extent& across, const Extent& down, VNKProgress* progress);
+  void shrink(const RipExtent& across, const RipExtent& down, VNKProgress* progress);
   bool direct() const;
   template <int kChannels>
   void fill(int x, int y, int count, std::uint8_t* out) const;
