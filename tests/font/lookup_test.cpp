@@ -195,32 +195,23 @@ TEST_F(FontLookup, OneWidthForAllLettersIsNotBelieved) {
 
 // Else nobody could hit a text with the mouse.
 TEST(Font, LettersHaveRoomWhateverTheFileSays) {
-  const std::tuple<const char*, double, double> cases[] = {{"/Ascent 700/Descent -200", 0.7, -0.2},
-                                                           {"/Ascent 700/Descent 200", 0.7, -0.2},
-                                                           {"/Ascent 9.464/Descent -2.73", 0.95, -0.35}};
-  for (const auto& [figures, ascent, descent] : cases) {
+  const std::string described =
+                        "<</Type/Font/Subtype/TrueType/BaseFont/Arial/FontDescriptor<</Type/FontDescriptor"
+                        "/FontName/Arial",
+                    type3 = "<</Type/Font/Subtype/Type3/FontMatrix[.01 0 0 .01 0 0]/FirstChar 65/Widths[50 0 70]";
+  const std::tuple<std::string, double, double> cases[] = {{described + "/Ascent 700/Descent -200>>>>", 0.7, -0.2},
+                                                           {described + "/Ascent 700/Descent 200>>>>", 0.7, -0.2},
+                                                           {described + "/Ascent 9.464/Descent -2.73>>>>", 0.95, -0.35},
+                                                           {type3 + "/FontBBox[0 -20 50 80]>>", 0.8, -0.2},
+                                                           {type3 + "/FontBBox[0 0 0 0]>>", 0.9, -0.3},
+                                                           {type3 + "/FontBBox[0 0 50 9000]>>", 0.9, -0.3}};
+  for (const auto& [dict, ascent, descent] : cases) {
     PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
-    pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/Arial/FontDescriptor<</Type/FontDescriptor/FontName/Arial" +
-            std::string(figures) + ">>>>");
+    pdf.Add(dict);
     std::unique_ptr<DKDoc> document;
     ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
     const DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
-    EXPECT_NEAR(font->ascent(), ascent, 1e-9) << figures;
-    EXPECT_NEAR(font->descent(), descent, 1e-9) << figures;
-  }
-}
-
-TEST(Type3Font, LettersAreAsHighAsTheFontSays) {
-  const std::tuple<const char*, double, double> cases[] = {
-      {"[0 -20 50 80]", 0.8, -0.2}, {"[0 0 0 0]", 0.9, -0.3}, {"[0 0 50 9000]", 0.9, -0.3}};
-  for (const auto& [box, ascent, descent] : cases) {
-    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
-    pdf.Add("<</Type/Font/Subtype/Type3/FontMatrix[.01 0 0 .01 0 0]/FirstChar 65/Widths[50 0 70]/FontBBox" +
-            std::string(box) + ">>");
-    std::unique_ptr<DKDoc> document;
-    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
-    const DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
-    EXPECT_NEAR(font->ascent(), ascent, 1e-9) << box;
-    EXPECT_NEAR(font->descent(), descent, 1e-9) << box;
+    EXPECT_NEAR(font->ascent(), ascent, 1e-9) << dict;
+    EXPECT_NEAR(font->descent(), descent, 1e-9) << dict;
   }
 }

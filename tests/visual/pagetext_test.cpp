@@ -1,23 +1,16 @@
 // The text of a page: words and lines come from where the characters stand, and searches find across them.
 #include <gtest/gtest.h>
 
-#include "dkd/document/dkdoc.h"
 #include "dkd/visual/dkpagetext.h"
 #include "global/vnkerror.h"
-#include "tests/support/pdfbuilder.h"
-#include "tests/support/tempfolder.h"
+#include "tests/visual/editedpage.h"
 
 TEST(PageText, GapsAndNewLinesSeparateWords) {
-  const TempFolder folder;
-  const std::string file = folder.write(
-      "text.pdf",
+  const EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Sound) Tj [( p)10(ap)-15(er)-158(trail)] TJ 0 -12 Td (goes on) Tj ET "
                        "BT /F 10 Tf 10 50 Td (Paper) Tj ET",
-                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>")
-          .File());
-  std::unique_ptr<DKDoc> doc;
-  ASSERT_EQ(dkDocOpen(file, {}, doc), 0);
-  const DKPageText text = dkPageGetText(dkDocGetPage(doc.get(), 0));
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  const DKPageText text = dkPageGetText(edited.page());
   EXPECT_EQ(istrtoUTF8(text.text), "Sound paper trail goes on Paper");
   ASSERT_EQ(text.boxes.size(), text.text.size());
 
@@ -33,14 +26,9 @@ TEST(PageText, GapsAndNewLinesSeparateWords) {
 }
 
 TEST(PageText, RangesAreReplacedFromTheLastOneOn) {
-  const TempFolder folder;
-  const std::string file =
-      folder.write("replaced.pdf", PdfBuilder::Page("BT /F 10 Tf 10 80 Td [(one)-400(two one)] TJ 0 -12 Td (one) Tj ET",
-                                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>")
-                                       .File());
-  std::unique_ptr<DKDoc> doc;
-  ASSERT_EQ(dkDocOpen(file, {}, doc), 0);
-  DKPage* page = dkDocGetPage(doc.get(), 0);
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td [(one)-400(two one)] TJ 0 -12 Td (one) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  DKPage* page = edited.page();
   const DKPageText text = dkPageGetText(page);
   const std::vector<DKTextRange> found = dkPageTextFind(text, {u"one"});
   ASSERT_EQ(found.size(), 3u);
@@ -54,15 +42,11 @@ TEST(PageText, RangesAreReplacedFromTheLastOneOn) {
 }
 
 TEST(PageText, TheRestOfALineMovesAlong) {
-  const TempFolder folder;
-  const std::string file = folder.write(
-      "line.pdf", PdfBuilder::Page("BT /F 10 Tf 10 80 Td (one) Tj /F 9 Tf 20 0 Td (two) Tj /F 10 Tf 17 0 Td (three) Tj "
-                                   "80 0 Td (column) Tj -117 -12 Td (below) Tj ET",
-                                   "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>")
-                      .File());
-  std::unique_ptr<DKDoc> doc;
-  ASSERT_EQ(dkDocOpen(file, {}, doc), 0);
-  DKPage* page = dkDocGetPage(doc.get(), 0);
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (one) Tj /F 9 Tf 20 0 Td (two) Tj /F 10 Tf 17 0 Td (three) Tj "
+                       "80 0 Td (column) Tj -117 -12 Td (below) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  DKPage* page = edited.page();
   const auto leftOf = [&](istrview word) {
     const DKPageText text = dkPageGetText(page);
     return text.boxes.at(text.text.find(word)).left;
@@ -77,15 +61,10 @@ TEST(PageText, TheRestOfALineMovesAlong) {
 }
 
 TEST(PageText, LigaturesAreFoundByTheirLetters) {
-  const TempFolder folder;
-  const std::string file =
-      folder.write("ligature.pdf", PdfBuilder::Page("BT /F 10 Tf 10 80 Td (e\001cient \002eld) Tj ET",
-                                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding"
-                                                    "<</Differences[1/ffi/fi]>>>>>>")
-                                       .File());
-  std::unique_ptr<DKDoc> doc;
-  ASSERT_EQ(dkDocOpen(file, {}, doc), 0);
-  DKPage* page = dkDocGetPage(doc.get(), 0);
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (e\001cient \002eld) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding"
+                                           "<</Differences[1/ffi/fi]>>>>>>"));
+  DKPage* page = edited.page();
   EXPECT_EQ(istrtoUTF8(dkPageGetText(page).text), "efficient field");
   const DKPageText text = dkPageGetText(page);
   const std::vector<DKTextRange> found = dkPageTextFind(text, {u"field"});
@@ -96,16 +75,11 @@ TEST(PageText, LigaturesAreFoundByTheirLetters) {
 
 // Pages hold these from left to right too.
 TEST(PageText, HebrewIsReadAndGrowsFromTheRight) {
-  const TempFolder folder;
-  const std::string file = folder.write(
-      "hebrew.pdf", PdfBuilder::Page("BT /F 10 Tf 100 80 Td (DD) Tj 15 0 Td (CBA) Tj 80 0 Td (AB) Tj ET",
-                                     "/Font<</F<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/FirstChar 65"
-                                     "/Widths[600 600 600 600]/Encoding"
-                                     "<</Differences[65/uni05D0/uni05D1/uni05D2/uni05D3]>>>>>>")
-                        .File());
-  std::unique_ptr<DKDoc> doc;
-  ASSERT_EQ(dkDocOpen(file, {}, doc), 0);
-  DKPage* page = dkDocGetPage(doc.get(), 0);
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 100 80 Td (DD) Tj 15 0 Td (CBA) Tj 80 0 Td (AB) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/FirstChar 65"
+                                           "/Widths[600 600 600 600]/Encoding"
+                                           "<</Differences[65/uni05D0/uni05D1/uni05D2/uni05D3]>>>>>>"));
+  DKPage* page = edited.page();
   const DKPageText before = dkPageGetText(page);
   EXPECT_EQ(istrtoUTF8(before.text), "בא אבג דד");
   const std::vector<DKTextRange> found = dkPageTextFind(before, {u"אבג"});

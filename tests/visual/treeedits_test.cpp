@@ -21,6 +21,13 @@ std::string layersOf(const EditedPage& edited) {
   return names;
 }
 
+// The layers "Left" and "Right" as objects 5 and 6; the second one is off.
+void addTwoLayers(PdfBuilder& pdf) {
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>>>");
+  pdf.Add("<</Type/OCG/Name(Left)>>");
+  pdf.Add("<</Type/OCG/Name(Right)>>");
+}
+
 constexpr char kRed[] = "FF0000", kGreen[] = "00FF00", kBlue[] = "0000FF", kWhite[] = "FFFFFF";
 
 }  // namespace
@@ -205,9 +212,7 @@ TEST(TreeEdits, AGroupLiesOnTheLayerOfItsFirstObject) {
       "/OC /A BDC 1 0 0 rg 0 0 20 20 re f EMC 0 1 0 rg 30 0 20 20 re f /OC /B BDC 0 0 1 rg 60 0 20 20 re f "
       "0 g 90 0 20 20 re f EMC",
       "/Properties<</A 5 0 R/B 6 0 R>>");
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>>>");
-  pdf.Add("<</Type/OCG/Name(A)>>");
-  pdf.Add("<</Type/OCG/Name(B)>>");
+  addTwoLayers(pdf);
   EditedPage edited(pdf);
   DKGroup* group;
   ASSERT_EQ(dkGroupCreate(edited.page(), edited.At(0), edited.At(2), group), 0);
@@ -225,9 +230,7 @@ TEST(TreeEdits, ObjectsAreSentToAnotherLayer) {
       "/OC /L BDC /P <</MCID 3>> BDC 1 0 0 rg 0 0 60 60 re f 0 1 0 rg 20 20 60 60 re f 0 0 1 rg 40 40 60 60 re f "
       "EMC EMC 100 0 40 40 re f q 20 0 0 20 150 0 cm /Im Do Q",
       "/Properties<</L 5 0 R>>/XObject<</Im 7 0 R>>");
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>>>");
-  pdf.Add("<</Type/OCG/Name(Left)>>");
-  pdf.Add("<</Type/OCG/Name(Right)>>");
+  addTwoLayers(pdf);
   pdf.AddStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/OC 5 0 R", "0");
   EditedPage edited(pdf);
   DKDict* right = dkDocResolve(edited.doc(), DKObj::Ref(dkRefMake(6, 0))).asDict();

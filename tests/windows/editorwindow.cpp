@@ -1,6 +1,7 @@
 #include "tests/windows/editorwindow.h"
 
 #include <QApplication>
+#include <QLineEdit>
 #include <QTest>
 #include <QTimer>
 
@@ -81,6 +82,13 @@ QString EditorWindow::messageOf(const std::function<void()>& action) {
   };
   answering({read}, action);
   return text;
+}
+
+std::function<void(QDialog&)> chooseFile(const QString& path) {
+  return [=](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("fileNameEdit")->setText(path);
+    dialog.accept();
+  };
 }
 
 std::function<void(QDialog&)> press(QMessageBox::StandardButton button) {

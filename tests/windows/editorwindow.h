@@ -48,5 +48,7 @@ class EditorWindow : public testing::Test {
   std::unique_ptr<CTalvekSevoApp> app_;
 };
 
+/// Types a path into a dialog for files or folders, and takes it.
+std::function<void(QDialog&)> chooseFile(const QString& path);
 /// Presses a button of a message box.
 std::function<void(QDialog&)> press(QMessageBox::StandardButton button);

@@ -240,12 +240,7 @@ TEST_F(Files, FilesInAFolderAreReplacedOnlyWhenTheUserSaysSo) {
     dialog.findChild<QDoubleSpinBox*>("pages")->setValue(2);
     dialog.accept();
   };
-  const auto folderOf = [](const std::string& path) {
-    return [path](QDialog& dialog) {
-      dialog.findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(path));
-      dialog.accept();
-    };
-  };
+  const auto folderOf = [](const std::string& path) { return chooseFile(QString::fromStdString(path)); };
   const auto refuse = [](QDialog& dialog) {
     EXPECT_TRUE(dynamic_cast<QMessageBox&>(dialog).text().contains("split-003-004.pdf"));
     press(QMessageBox::No)(dialog);

@@ -98,12 +98,7 @@ TEST_F(Images, PagesAreExportedAsPicturesAndText) {
       dialog.accept();
     };
   };
-  const auto choose = [&](const char* name) {
-    return [=, path = QString::fromStdString(folder().file(name))](QDialog& dialog) {
-      dialog.findChild<QLineEdit*>("fileNameEdit")->setText(path);
-      dialog.accept();
-    };
-  };
+  const auto choose = [&](const char* name) { return chooseFile(QString::fromStdString(folder().file(name))); };
   const std::string pictures = folder().file("pictures");
   QDir().mkpath(QString::fromStdString(pictures));
   answering({pick(5), choose("pictures")}, [&] { EXPECT_TRUE(run(4469)); });
@@ -128,10 +123,7 @@ TEST_F(Images, SelectedImagesAreExtractedAndNamed) {
     view().SetToolMode(CTalvekSevoView::ObjectTool);
     ASSERT_TRUE(run(3203));
     const std::string copy = folder().file(std::string("copy-") + name);
-    const auto choose = [&](QDialog& dialog) {
-      dialog.findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(copy));
-      dialog.accept();
-    };
+    const auto choose = chooseFile(QString::fromStdString(copy));
     answering({choose}, [&] { EXPECT_TRUE(run(3421)); });
     const QImage before(original), after(QString::fromStdString(copy));
     EXPECT_EQ(after.convertToFormat(QImage::Format_ARGB32_Premultiplied),
@@ -158,10 +150,7 @@ TEST_F(Images, PicturesArePutOnAPageAndReplaced) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 2))));
   view().GoToPageIndex(1);  // 200 by 500 points
   const auto choose = [&](const char* name, int width, int height) {
-    return [path = picture(folder(), name, width, height)](QDialog& dialog) {
-      dialog.findChild<QLineEdit*>("fileNameEdit")->setText(path);
-      dialog.accept();
-    };
+    return chooseFile(picture(folder(), name, width, height));
   };
   answering({choose("wide.bmp", 400, 200)}, [&] { EXPECT_TRUE(run(3056)); });
   DKDoc* doc = document().GetDKDoc();
@@ -191,10 +180,7 @@ TEST_F(Images, PicturesInFormsAreFoundAndReplaced) {
   };
   answering({look}, [&] { EXPECT_TRUE(run(4759)); });
   const QString path = picture(folder(), "inner.bmp", 20, 20);
-  const auto choose = [&](QDialog& dialog) {
-    dialog.findChild<QLineEdit*>("fileNameEdit")->setText(path);
-    dialog.accept();
-  };
+  const auto choose = chooseFile(path);
   for (int i = 0; i < 2; ++i) {
     answering({choose}, [&] { EXPECT_TRUE(run(3114)) << "the form stays selected"; });
     EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 30), Qt::red));
@@ -215,10 +201,7 @@ TEST_F(Images, ThePictureThatFillsAShapeIsSaved) {
   ASSERT_TRUE(run(3163));
   ASSERT_TRUE(run(3203));
   const QString path = QString::fromStdString(folder().file("filling.png"));
-  const auto choose = [&](QDialog& dialog) {
-    dialog.findChild<QLineEdit*>("fileNameEdit")->setText(path);
-    dialog.accept();
-  };
+  const auto choose = chooseFile(path);
   answering({choose}, [&] { EXPECT_TRUE(run(3421)); });
   const QImage saved(path);
   ASSERT_EQ(saved.size(), QSize(2, 1));
@@ -295,10 +278,7 @@ TEST_F(Images, APageOfAnotherDocumentIsPlacedOnThePage) {
   pdf.Add("<</Type/Page/Parent 2 0 R>>");
   const QString path = QString::fromStdString(folder().write("placed.pdf", pdf.File()));
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("target.pdf", 1))));  // 100 by 500 points
-  const auto choose = [&](QDialog& dialog) {
-    dialog.findChild<QLineEdit*>("fileNameEdit")->setText(path);
-    dialog.accept();
-  };
+  const auto choose = chooseFile(path);
   const auto second = [](QDialog& dialog) {
     dialog.findChild<QDoubleSpinBox*>("page")->setValue(2);
     dialog.accept();
