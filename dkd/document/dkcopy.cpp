@@ -44,6 +44,7 @@ class Importer {
   DKRef Page(const DKPage* page) {
     const DKRef ref = Reserve(page->ref);
     const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+    if (annots) list_.objects.erase(annots->ref);
     for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
       const DKDict* annot = dkArrayGet(annots, i).asDict();
       if (!annot) continue;
@@ -138,14 +139,22 @@ class Importer {
     return matcher_;
   }
 
-  // The object that this one became already, or 0. What an earlier import brought may have been deleted since, and a
-  // font or an image may have been edited: then it does not stand for the one in the source any more.
+  // Pages, layers, annotations, fields and bookmarks are themselves, however they look by now. Anything else, such as
+  // resources, stands for what it says.
+  static bool isItself(const DKDict* dict) {
+    const DKName type = dkDictGetName(dict, DKN.Type);
+    return type == DKN.Page || type == DKN.OCG || dkDictFind(dict, DKN.Rect) || dkDictFind(dict, DKN.Parent) ||
+           dkDictFind(dict, DKN.Kids);
+  }
+
+  // The object that this one became already, or 0. What an earlier import brought may have been deleted since, or
+  // edited: then it does not stand for the one in the source any more.
   DKRef EarlierCopy(DKRef from, const DKObj& value) {
     const auto known = list_.objects.find(from);
     if (known == list_.objects.end()) return 0;
     if (!checked_.insert(from).second) return known->second;
     const DKObj copy = dkDocGetObj(target_, known->second);
-    const bool isShared = value.type == DKType::Stream || dkDictGet(value.asDict(), DKN.Type).isName(DKN.Font);
+    const bool isShared = value.type == DKType::Stream || !isItself(value.asDict());
     const bool holds = isShared ? Matcher().IsSame(value, copy) : !copy.isNull();
     return holds ? known->second : 0;
   }

@@ -334,3 +334,32 @@ TEST(Pages, BookmarksToNowhereAreNotTakenForAddresses) {
   ASSERT_EQ(bookmarks.size(), 2u);
   EXPECT_EQ(bookmarks[1].title, u"web");
 }
+
+// Many files keep the list of a page's annotations in an object of its own.
+TEST(Pages, TheSamePageTwiceHasTwoListsOfAnnotations) {
+  const TempFolder folder;
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
+  pdf.Add("<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 70 90]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Annots 4 0 R>>");
+  pdf.Add("[5 0 R]");
+  pdf.Add("<</Subtype/Square/Rect[1 2 3 4]>>");
+  const Doc from = open(folder.write("a.pdf", pdf.File())), doc = dkDocCreate(10, 10);
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 0), 0);
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 2, from.get(), 0, 0), 0);
+  EXPECT_NE(annot(doc, 1, 0), annot(doc, 2, 0));
+  dkArrayDelete(dkDictGetArray(pageDict(doc, 1), DKN.Annots), 0);
+  EXPECT_TRUE(annot(doc, 2, 0)) << "what is deleted on one copy stays on the other";
+}
+
+TEST(Pages, WhatACopyDoesNotNeedAnyMoreIsThereForTheNextOne) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("/G gs", "/ExtGState 5 0 R");
+  pdf.Add("<</G<</CA 0.5>>>>");
+  const Doc from = open(folder.write("a.pdf", pdf.File())), doc = dkDocCreate(10, 10);
+  const auto states = [&](int page) { return dkDictGetDict(dkDocGetPage(doc.get(), page)->resources, DKN.ExtGState); };
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 0), 0);
+  dkDictRemove(states(1), dkNameCreate("G"));
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 2, from.get(), 0, 0), 0);
+  EXPECT_TRUE(dkDictFind(states(2), dkNameCreate("G")));
+}
