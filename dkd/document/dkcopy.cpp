@@ -287,11 +287,13 @@ void linkLayers(DKDoc* target, DKDoc* source, const std::vector<DKRef>& layers) 
   const HeldRefs others(dkDictGetArray(from, allOff ? DKN.ON : DKN.OFF));
   DKDict* properties = dkDictMakeDict(target->catalog, DKN.OCProperties);
   DKDict* state = dkDictMakeDict(properties, DKN.D);
+  const bool hiddenAtFirst = dkDictGet(state, DKN.BaseState).isName(DKN.OFF);
   for (const DKRef layer : layers) {
     const DKObj copy = dkObjCopyToDoc(target, source, DKObj::Ref(layer));
     dkArrayAppend(dkDictMakeArray(properties, DKN.OCGs), copy);
     dkArrayAppend(dkDictMakeArray(state, DKN.Order), copy);
-    if (others.Has(layer) != allOff) dkArrayAppend(dkDictMakeArray(state, DKN.OFF), copy);
+    const bool hidden = others.Has(layer) != allOff;
+    if (hidden != hiddenAtFirst) dkArrayAppend(dkDictMakeArray(state, hidden ? DKN.OFF : DKN.ON), copy);
   }
 }
 

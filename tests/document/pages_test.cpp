@@ -9,6 +9,7 @@
 #include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkbookmark.h"
+#include "dkd/form/dklayer.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
@@ -362,4 +363,27 @@ TEST(Pages, WhatACopyDoesNotNeedAnyMoreIsThereForTheNextOne) {
   dkDictRemove(states(1), dkNameCreate("G"));
   ASSERT_EQ(dkDocInsertPages(doc.get(), 2, from.get(), 0, 0), 0);
   EXPECT_TRUE(dkDictFind(states(2), dkNameCreate("G")));
+}
+
+TEST(Pages, LayersStayShownWhereOthersAreHiddenAtFirst) {
+  const TempFolder folder;
+  const auto file = [&](const char* name, const char* state) {
+    PdfBuilder pdf;
+    pdf.Add(std::string("<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[4 0 R 5 0 R]/D<<") + state + ">>>>>>");
+    pdf.Add("<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 70 90]>>");
+    pdf.Add("<</Type/Page/Parent 2 0 R/Resources<</Properties<</A 4 0 R/B 5 0 R>>>>>>");
+    pdf.Add("<</Type/OCG/Name(A)>>");
+    pdf.Add("<</Type/OCG/Name(B)>>");
+    return open(folder.write(name, pdf.File()));
+  };
+  const Doc doc = file("a.pdf", "/BaseState/OFF/ON[4 0 R]"), from = file("b.pdf", "/OFF[5 0 R]");
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 0), 0);
+  const auto shown = [&](int page, const char* name) {
+    const DKDict* layers = dkDictGetDict(dkDocGetPage(doc.get(), page)->resources, DKN.Properties);
+    return dkLayerIsVisible(doc.get(), dkDictGetDict(layers, dkNameCreate(name)));
+  };
+  EXPECT_TRUE(shown(0, "A"));
+  EXPECT_FALSE(shown(0, "B"));
+  EXPECT_TRUE(shown(1, "A"));
+  EXPECT_FALSE(shown(1, "B"));
 }
