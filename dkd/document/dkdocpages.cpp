@@ -40,8 +40,19 @@ void removeFields(DKArray* fields, const std::unordered_set<const DKDict*>& widg
   }
 }
 
+// The order in which fields are calculated names them too, and would keep their values in the file.
+void removeFromOrder(DKArray* order, const std::unordered_set<const DKDict*>& widgets) {
+  for (std::uint32_t i = dkArrayGetCount(order); i-- > 0;) {
+    const DKDict* field = dkArrayGet(order, i).asDict();
+    const DKArray* kids = dkDictGetArray(field, DKN.Kids);
+    if (widgets.count(field) || (kids && kids->count == 0)) dkArrayDelete(order, i);
+  }
+}
+
 void removeFieldsOfPages(DKDoc* doc, int first, int last) {
-  DKArray* fields = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields);
+  static const DKName kCO = dkNameCreate("CO");
+  const DKDict* form = dkDictGetDict(doc->catalog, DKN.AcroForm);
+  DKArray* fields = dkDictGetArray(form, DKN.Fields);
   if (!fields) return;
   std::unordered_set<const DKDict*> widgets;
   for (int i = first; i <= last; ++i) {
@@ -52,7 +63,9 @@ void removeFieldsOfPages(DKDoc* doc, int first, int last) {
     }
   }
   std::unordered_set<const DKArray*> seen;
-  if (!widgets.empty()) removeFields(fields, widgets, seen);
+  if (widgets.empty()) return;
+  removeFields(fields, widgets, seen);
+  removeFromOrder(dkDictGetArray(form, kCO), widgets);
 }
 
 }  // namespace

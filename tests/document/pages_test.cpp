@@ -387,3 +387,23 @@ TEST(Pages, LayersStayShownWhereOthersAreHiddenAtFirst) {
   EXPECT_TRUE(shown(1, "A"));
   EXPECT_FALSE(shown(1, "B"));
 }
+
+TEST(Pages, TakeTheValuesOfTheirFieldsWithThemWhenTheyAreDeleted) {
+  const TempFolder folder;
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R]/CO[5 0 R 6 0 R]>>>>");
+  pdf.Add("<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 70 90]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Annots[7 0 R]>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(a)/V(stays)/Rect[0 0 1 1]>>");
+  pdf.Add("<</FT/Tx/T(b)/V(goes)/Kids[7 0 R]>>");
+  pdf.Add("<</Subtype/Widget/Parent 6 0 R/Rect[0 0 1 1]>>");
+  const Doc doc = open(folder.write("a.pdf", pdf.File()));
+  ASSERT_EQ(dkDocDeletePages(doc.get(), 1, 1), 0);
+  DKSaveOptions options;
+  options.form = DKSaveOptions::Form::Table;
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf"), nullptr, options), 0);
+  const std::string saved = readWholeFile(folder.file("b.pdf"));
+  EXPECT_NE(saved.find("(stays)"), std::string::npos);
+  EXPECT_EQ(saved.find("(goes)"), std::string::npos);
+}
