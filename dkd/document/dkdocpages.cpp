@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "dkd/document/dkcopy.h"
+#include "dkd/document/dkdocstate.h"
 #include "dkd/file/dksave.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
@@ -153,6 +154,7 @@ int dkPagesWriteFile(const std::vector<DKPage*>& pages, const std::string& path,
     const DKObj encrypt(dkDictGetDict(source->xref.trailer, DKN.Encrypt));
     dkDictPut(made->xref.trailer, DKN.Encrypt, dkObjCopyToDoc(made.get(), source, encrypt));
   }
+  dkDocWriteOptions(made.get(), dkDocReadOptions(source));
   if (const istr creator = dkDocGetInfo(source, "Creator"); !creator.empty())
     dkDocSetInfo(made.get(), "Creator", creator);
   DKSaveOptions options;

@@ -3,6 +3,7 @@
 
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkdocstate.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dkpageresize.h"
 #include "dkd/document/dkrespages.h"
@@ -113,9 +114,13 @@ TEST(Pages, ThatWereNotTakenAreNotDraggedAlong) {
   const TempFolder folder;
   const Doc from = open(folder.write("source.pdf", source()));
   const std::string out = folder.file("out.pdf");
+  DKDocOptions options;
+  options.showGrid = true;
+  dkDocWriteOptions(from.get(), options);
   ASSERT_EQ(dkDocExtractPages(from.get(), out, 2, 2), 0) << vnkErrorMessage();
   const Doc doc = open(out);
   EXPECT_EQ(dkDocGetPageCount(doc.get()), 1);
+  EXPECT_TRUE(dkDocReadOptions(doc.get()).showGrid);
   const std::string saved = readWholeFile(out);
   EXPECT_EQ(saved.find("first"), std::string::npos);
   EXPECT_EQ(saved.find("(One)"), std::string::npos);
