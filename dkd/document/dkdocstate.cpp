@@ -13,11 +13,10 @@
 
 namespace {
 
-const DKName kGoTo = dkNameCreate("GoTo"), kHideToolbar = dkNameCreate("HideToolbar"),
-             kShowGuides = dkNameCreate("ShowGuides"), kSnapToGrid = dkNameCreate("SnapToGrid"),
-             kShowGrid = dkNameCreate("ShowGrid"), kGridSpacing = dkNameCreate("GridSpacing"),
-             kGridDivisions = dkNameCreate("GridDivisions"), kDisplayUnits = dkNameCreate("DisplayUnits"),
-             kDocumentId = dkNameCreate("DocumentId");
+const DKName kGoTo = dkNameCreate("GoTo"), kShowGuides = dkNameCreate("ShowGuides"),
+             kSnapToGrid = dkNameCreate("SnapToGrid"), kShowGrid = dkNameCreate("ShowGrid"),
+             kGridSpacing = dkNameCreate("GridSpacing"), kGridDivisions = dkNameCreate("GridDivisions"),
+             kDisplayUnits = dkNameCreate("DisplayUnits"), kDocumentId = dkNameCreate("DocumentId");
 
 const DKName kPageModes[] = {nullptr, dkNameCreate("UseOutlines"), dkNameCreate("UseThumbs"),
                              dkNameCreate("UseAttachments"), dkNameCreate("UseOC")};
@@ -79,10 +78,6 @@ bool dkDocSetOpenAction(DKDoc* doc, const DKOpenAction& action, DKPageMode mode)
     dkDictPut(doc->catalog, DKN.PageMode, DKObj(kPageModes[static_cast<int>(mode)]));
   dkDocSetModified(doc);
   return true;
-}
-
-bool dkDocHidesToolbar(DKDoc* doc) {
-  return dkDictGet(dkDictGetDict(doc->catalog, DKN.ViewerPreferences), kHideToolbar).asBool();
 }
 
 DKDocOptions dkDocReadOptions(DKDoc* doc) {

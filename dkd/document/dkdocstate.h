@@ -24,7 +24,6 @@ DKOpenAction dkDocGetOpenAction(DKDoc* doc);
 DKPageMode dkDocGetPageMode(DKDoc* doc);
 /// False when the document already opened like this.
 bool dkDocSetOpenAction(DKDoc* doc, const DKOpenAction& action, DKPageMode mode);
-bool dkDocHidesToolbar(DKDoc* doc);
 
 // ---- Grid and guides
 

@@ -57,9 +57,6 @@ void dkDocSetHyphenation(DKDoc* doc, bool on) {
   if (state.hyphenation != on) ++state.generation;
   state.hyphenation = on;
 }
-bool dkDocGetHyphenation(DKDoc* doc) {
-  return stateOf(doc).hyphenation;
-}
 
 // ---- Pages that were laid out
 
