@@ -70,11 +70,15 @@ class PNGOutput : public VNKImageOutput {
     const png_uint_32 density = dotsPerMetre(page_.dotsPerInch);
     png_set_pHYs(png_, info_, density, density, PNG_RESOLUTION_METER);
     png_text texts[2] = {};
-    for (png_text& text : texts) text.compression = PNG_TEXT_COMPRESSION_NONE;
     texts[0].key = const_cast<char*>("Comment");
     texts[0].text = page_.comment.data();
     texts[1].key = const_cast<char*>("Copyright");
     texts[1].text = page_.copyright.data();
+    for (png_text& text : texts) {  // readers take plain text chunks for Latin-1
+      const std::string_view bytes = text.text;
+      const bool plain = std::all_of(bytes.begin(), bytes.end(), [](char c) { return c > 0; });
+      text.compression = plain ? PNG_TEXT_COMPRESSION_NONE : PNG_ITXT_COMPRESSION_NONE;
+    }
     png_set_text(png_, info_, texts, 2);
     png_write_info(png_, info_);
     return true;

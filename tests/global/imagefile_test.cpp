@@ -3,6 +3,7 @@
 #include <tiffio.h>
 
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "global/vnkimagein.h"
 #include "tests/support/tempfolder.h"
 
@@ -152,6 +153,20 @@ TEST(ImageFiles, OpacityStandsApart) {
       EXPECT_EQ(image.rows.substr(3 * i, 3), text(rows).substr(4 * i, 3));
     }
   }
+}
+
+// Names with accents are found again by other programs.
+TEST(ImageFiles, PNGTextsTellWhichCharactersTheyHold) {
+  const TempFolder folder;
+  VNKImagePage page = makePage(VNKPixelKind::Grey, 2, 1);
+  page.comment = "Plan";
+  page.copyright = "J\u00F6rg";
+  const std::string path = folder.file("named.png");
+  ASSERT_EQ(writeImage(VNKImageFormat::PNG, path, page, {0, 255}), 0);
+  std::string bytes;
+  ASSERT_EQ(vnkReadFile(path, bytes), 0);
+  EXPECT_NE(bytes.find(std::string("tEXtComment\0Plan", 16)), std::string::npos);
+  EXPECT_NE(bytes.find(std::string("iTXtCopyright\0\0\0\0\0J\u00F6rg", 23)), std::string::npos);
 }
 
 TEST(ImageFiles, FormatsRefuseWhatTheyCannotHold) {
