@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dkpdfdoc.h"
 #include "dkd/security/dkcrypto.h"
@@ -317,12 +318,9 @@ DKCryptMethod streamMethod(const DKSecurity& s, const DKDict* dict) {
   const DKName type = dkDictGetName(dict, DKN.Type);
   if (type == DKN.XRef) return DKCryptMethod::None;
   if (type == DKN.Metadata && !s.encryptMetadata) return DKCryptMethod::None;
-  DKObj filter = dkDictGet(dict, DKN.Filter), parameters = dkDictGet(dict, DKN.DecodeParms);
-  if (const DKArray* filters = filter.asArray()) {
-    filter = dkArrayGet(filters, 0);
-    parameters = dkArrayGet(parameters.asArray(), 0);
-  }
-  if (filter.isName(DKN.Crypt)) return filterMethod(s, dkDictGetName(parameters.asDict(), DKN.Name));
+  const std::vector<DKFilterStep> steps = dkStreamFilters(dict);
+  if (!steps.empty() && steps[0].name == DKN.Crypt)
+    return filterMethod(s, dkDictGetName(steps[0].parameters, DKN.Name));
   return type && type->view() == "EmbeddedFile" ? s.files : s.streams;
 }
 
@@ -424,8 +422,8 @@ bool dkSecurityUnlock(DKSecurity& s, std::string_view id, istrview password) {
 }
 
 void dkSecurityDecryptString(const DKSecurity& s, DKRef ref, std::string& bytes) {
-  // Shorter than the vector that AES data begin with: some writers leave such strings in the clear.
-  if (s.strings != DKCryptMethod::RC4 && bytes.size() < 16) return;
+  // AES data are a vector and whole blocks. Some writers leave strings in the clear, which seldom are.
+  if (s.strings != DKCryptMethod::RC4 && (bytes.empty() || bytes.size() % 16 != 0)) return;
   apply(s, s.strings, ref, bytes, false);
 }
 void dkSecurityEncryptString(const DKSecurity& s, DKRef ref, std::string& bytes) {

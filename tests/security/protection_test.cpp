@@ -221,6 +221,22 @@ TEST_F(Protection, AKeyMayBeLongerThanTheFileSays) {
   EXPECT_TRUE(Open(folder_.write("nolength.pdf", bytes), u"user"));
 }
 
+TEST_F(Protection, StringsThatWereNeverEncryptedStay) {
+  for (const char* kind : {"128 --use-aes=y", "256"}) {
+    const std::unique_ptr<DKDoc> doc = Open(Encrypted(kind), u"user");
+    for (const std::size_t length : {5u, 20u, 45u}) {
+      const std::string plain(length, 'x');
+      std::string bytes = plain;
+      dkSecurityDecryptString(*doc->security, dkRefMake(7, 0), bytes);
+      EXPECT_EQ(bytes, plain) << kind;
+      dkSecurityEncryptString(*doc->security, dkRefMake(7, 0), bytes);
+      EXPECT_NE(bytes, plain) << kind;
+      dkSecurityDecryptString(*doc->security, dkRefMake(7, 0), bytes);
+      EXPECT_EQ(bytes, plain) << kind;
+    }
+  }
+}
+
 TEST_F(Protection, MetadataStayReadableWhereTheyAreToBe) {
   PdfBuilder pdf = PdfBuilder::Page(kContent);
   pdf.AddStream("/Type/Metadata/Subtype/XML", "<x>metadata</x>");
