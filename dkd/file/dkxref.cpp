@@ -196,7 +196,8 @@ std::uint64_t streamLength(DKDoc* doc, const DKDict* dict, std::uint64_t data) {
     const std::uint64_t end = data + static_cast<std::uint64_t>(stated),
                         window = std::min<std::uint64_t>(32, size - end);
     const unsigned char* bytes = doc->source->Data(end, window);
-    if (bytes && DKScanner(bytes, bytes + window).Accept("endstream")) return static_cast<std::uint64_t>(stated);
+    DKScanner behind(bytes, bytes ? bytes + window : nullptr);
+    if (behind.Accept("endstream") || behind.Accept("endobj")) return static_cast<std::uint64_t>(stated);
   }
   const std::uint64_t end = dkFindStreamEnd(doc, data) - data;
   if (end == rest) return stated >= 0 ? std::min<std::uint64_t>(static_cast<std::uint64_t>(stated), rest) : rest;
@@ -248,26 +249,22 @@ void loadObjectStream(DKDoc* doc, std::uint32_t number) {
 
 std::uint64_t dkFindStreamEnd(DKDoc* doc, std::uint64_t offset) {
   const std::uint64_t size = doc->source->size();
-  std::vector<std::uint64_t>&streams = doc->xref.streamEnds, &objects = doc->xref.objectEnds;
-  if (streams.empty() && objects.empty()) {
+  std::vector<std::uint64_t>& ends = doc->xref.streamEnds;
+  if (ends.empty()) {
     const auto* data = reinterpret_cast<const char*>(doc->source->Data(0, size));
-    const auto index = [&](std::string_view word, std::vector<std::uint64_t>& ends) {
+    for (const std::string_view word : {"endstream", "endobj"}) {
       const char* at = data;  // memmem is several times as fast as the search of a string_view
       while (at && (at = static_cast<const char*>(
                         memmem(at, size - static_cast<std::size_t>(at - data), word.data(), word.size())))) {
         ends.push_back(static_cast<std::uint64_t>(at - data));
         at += word.size();
       }
-    };
-    index("endstream", streams);
-    index("endobj", objects);
-    objects.push_back(size);
+    }
+    ends.push_back(size);
+    std::sort(ends.begin(), ends.end());
   }
-  for (const std::vector<std::uint64_t>* ends : {&streams, &objects}) {
-    const auto found = std::lower_bound(ends->begin(), ends->end(), offset);
-    if (found != ends->end()) return *found;
-  }
-  return size;
+  const auto found = std::lower_bound(ends.begin(), ends.end(), offset);
+  return found != ends.end() ? *found : size;
 }
 
 bool dkReadIndirect(DKDoc* doc, std::uint64_t offset, bool decrypt, DKObj& value, DKRef& ref) {

@@ -32,8 +32,8 @@ struct DKXRef {
   bool cut = false;                           ///< objects were left out because the file unfolds into too much
   int depth = 0;                              ///< of objects that are being loaded because another one needs them
   std::uint64_t unfolded = 0;                 ///< bytes of object streams that were read as values
-  /// Where "endstream" and "endobj" stand; made when the length of a stream is wrong.
-  std::vector<std::uint64_t> streamEnds, objectEnds;
+  /// Where "endstream" and "endobj" stand, and the end of the file; made when the length of a stream is wrong.
+  std::vector<std::uint64_t> streamEnds;
 };
 
 /// Reads the cross-reference data of an open document, repairing them when they are damaged. Returns 0 or an error.

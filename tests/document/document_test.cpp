@@ -224,6 +224,23 @@ TEST(Document, AStoppedRepairOpensNoPartOfTheFile) {
   EXPECT_EQ(firstContent(doc.get()), kContent);
 }
 
+// Else the next objects would become part of the page's content, or be missing when the table is rebuilt.
+TEST(Document, AStreamWithoutItsEndStopsBeforeTheNextObject) {
+  for (const char* length : {"14", "3", "99"}) {
+    for (const int shift : {0, 7}) {
+      PdfBuilder pdf = PdfBuilder::Page(kContent, "/Properties<</X 5 0 R>>");
+      pdf.Replace(4, "<</Length " + std::string(length) + ">>\nstream\n" + kContent);
+      pdf.Add("<</Name(next)>>");
+      pdf.AddStream("", "another stream");
+      std::unique_ptr<DKDoc> doc;
+      ASSERT_EQ(openBytes(pdf.File(shift), doc), 0) << vnkErrorMessage();
+      EXPECT_EQ(firstContent(doc.get()), kContent) << length << ' ' << shift;
+      const DKObj next = dkDocGetObj(doc.get(), dkRefMake(5, 0));
+      EXPECT_EQ(dkDictGet(next.asDict(), DKN.Name).asString(), "next") << length << ' ' << shift;
+    }
+  }
+}
+
 TEST(Document, RepairFindsObjectsInObjectStreamsAndTheLastVersionOfEach) {
   PdfBuilder pdf;
   pdf.Add("<</Type/Catalog/Pages 5 0 R>>");
