@@ -188,17 +188,11 @@ class SectionReader {
   std::uint64_t left_;  // entries that a sound file can have; packed ones could say the same millions again and again
 };
 
-// Where the bytes of a stream end. `data` is the offset of its first byte.
+// How many bytes a stream has. `data` is the offset of the first one.
 std::uint64_t streamLength(DKDoc* doc, const DKDict* dict, std::uint64_t data) {
-  const std::uint64_t size = doc->source->size(), rest = size - data;
+  const std::uint64_t rest = doc->source->size() - data;
   const std::int64_t stated = dkDictGetInt(dict, DKN.Length, -1);
-  if (stated >= 0 && static_cast<std::uint64_t>(stated) <= rest) {
-    const std::uint64_t end = data + static_cast<std::uint64_t>(stated),
-                        window = std::min<std::uint64_t>(32, size - end);
-    const unsigned char* bytes = doc->source->Data(end, window);
-    DKScanner behind(bytes, bytes ? bytes + window : nullptr);
-    if (behind.Accept("endstream") || behind.Accept("endobj")) return static_cast<std::uint64_t>(stated);
-  }
+  if (dkIsStreamEnd(doc, data, stated)) return static_cast<std::uint64_t>(stated);
   const std::uint64_t end = dkFindStreamEnd(doc, data) - data;
   if (end == rest) return stated >= 0 ? std::min<std::uint64_t>(static_cast<std::uint64_t>(stated), rest) : rest;
   const unsigned char* bytes = doc->source->Data(data, end);
@@ -247,6 +241,24 @@ void loadObjectStream(DKDoc* doc, std::uint32_t number) {
 
 }  // namespace
 
+std::size_t dkStreamDataPosition(const DKScanner& behindWord) {
+  const unsigned char *const word = behindWord.at(), *const end = behindWord.end(), *at = word;
+  while (at != end && (*at == ' ' || *at == '\t')) ++at;
+  if (at != end && *at == '\r') ++at;
+  if (at != end && *at == '\n') ++at;
+  const bool newLine = at != word && (at[-1] == '\n' || at[-1] == '\r');
+  return behindWord.position() + (newLine ? static_cast<std::size_t>(at - word) : 0);
+}
+
+bool dkIsStreamEnd(DKDoc* doc, std::uint64_t data, std::int64_t length) {
+  const std::uint64_t rest = doc->source->size() - data;
+  if (length < 0 || static_cast<std::uint64_t>(length) > rest) return false;
+  const std::uint64_t end = static_cast<std::uint64_t>(length), window = std::min<std::uint64_t>(32, rest - end);
+  const unsigned char* bytes = doc->source->Data(data + end, window);
+  DKScanner behind(bytes, bytes ? bytes + window : nullptr);
+  return behind.Accept("endstream") || behind.Accept("endobj");
+}
+
 std::uint64_t dkFindStreamEnd(DKDoc* doc, std::uint64_t offset) {
   const std::uint64_t size = doc->source->size();
   std::vector<std::uint64_t>& ends = doc->xref.streamEnds;
@@ -290,14 +302,7 @@ bool dkReadIndirect(DKDoc* doc, std::uint64_t offset, bool decrypt, DKObj& value
     if (value.type != DKType::Dict) return true;
     value.dict->ref = ref;
     if (!scanner.Accept("stream")) return true;
-    // The data begin behind the line's end; some writers put blanks before it, or leave it out.
-    std::uint64_t start = offset + scanner.position();
-    const unsigned char* at = scanner.at();
-    while (at != scanner.end() && (*at == ' ' || *at == '\t')) ++at;
-    if (at != scanner.end() && *at == '\r') ++at;
-    if (at != scanner.end() && *at == '\n') ++at;
-    if (at != scanner.at() && (at[-1] == '\n' || at[-1] == '\r'))
-      start += static_cast<std::uint64_t>(at - scanner.at());
+    const std::uint64_t start = offset + dkStreamDataPosition(scanner);
     DKDict* dict = value.dict;
     value = DKObj(doc->pool.New<DKStream>(dict, doc, nullptr, start, std::uint64_t{0}, security ? ref : 0));
     value.stream->length = streamLength(doc, dict, start);

@@ -96,15 +96,10 @@ class Repair {
     if (scanner.cutShort()) return word + 3;  // it has no end, and others may lie in it
     std::size_t next = word + 3 + scanner.position();
     if (!scanner.Accept("stream")) return next;
-    next = word + 3 + scanner.position();
+    next = word + 3 + dkStreamDataPosition(scanner);
     const DKObj* length = dkDictFind(dict, DKN.Length);
-    if (length && length->type == DKType::Int && length->integer > 0 &&
-        static_cast<std::uint64_t>(length->integer) < text_.size() - next) {
-      const std::size_t end = next + static_cast<std::size_t>(length->integer);
-      if (DKScanner(text_.substr(end, 32)).Accept("endstream") ||
-          text_.substr(end, 16).find("endstream") != std::string_view::npos)
-        return end;
-    }
+    if (length && length->type == DKType::Int && dkIsStreamEnd(doc_, next, length->integer))
+      return next + static_cast<std::size_t>(length->integer);
     const std::size_t end = dkFindStreamEnd(doc_, next);
     return end == text_.size() ? next : end;
   }

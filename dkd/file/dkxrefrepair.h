@@ -3,8 +3,17 @@
 
 #include "dkd/object/dkobj.h"
 
+class DKScanner;
+
 /// Reads "n g obj VALUE" at an absolute offset of the file. False when there is no such thing.
 bool dkReadIndirect(DKDoc* doc, std::uint64_t offset, bool decrypt, DKObj& value, DKRef& ref);
+
+/// Where the data of a stream begin, for a scanner that has just read "stream": behind the line's end. Some writers put
+/// blanks before it, or leave it out.
+std::size_t dkStreamDataPosition(const DKScanner& behindWord);
+
+/// Whether a stream whose first byte stands at `data` ends behind so many bytes.
+bool dkIsStreamEnd(DKDoc* doc, std::uint64_t data, std::int64_t length);
 
 /// The first "endstream" or "endobj" that stands at `offset` of the file or behind it; the file's size when there is
 /// none.
