@@ -108,7 +108,7 @@ int dkDocMovePages(DKDoc* doc, int first, int last, int target) {
   if (first < 0 || last < first || last >= count || target < 0 || target > count || (target > first && target <= last))
     return vnkErrorSet(VNK_OUT_OF_RANGE, "Pages cannot be moved there");
   const auto begin = doc->pages.begin();
-  if (target < first)
+  if (target <= first)
     std::rotate(begin + target, begin + first, begin + last + 1);
   else
     std::rotate(begin + first, begin + last + 1, begin + target);

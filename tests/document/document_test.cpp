@@ -335,6 +335,10 @@ TEST(Document, PagesAreInsertedMovedAndDeleted) {
   ASSERT_EQ(dkDocMovePages(doc.get(), 70, 71, 0), 0);
   ASSERT_EQ(dkDocDeletePages(doc.get(), 2, 2), 0);
   EXPECT_NE(dkDocMovePages(doc.get(), 3, 6, 5), 0) << "into itself";
+  for (const int same : {3, 7}) {
+    ASSERT_EQ(dkDocMovePages(doc.get(), 3, 6, same), 0);
+    EXPECT_NEAR(dkDocGetPage(doc.get(), 3)->mediaBox.width(), 102, 0.01) << "right before or behind itself";
+  }
   EXPECT_NE(dkDocDeletePages(doc.get(), 0, 78), 0) << "all of them";
   ASSERT_EQ(dkDocSave(doc.get(), path), 0);
   EXPECT_TRUE(qpdfAccepts(path));
