@@ -1,0 +1,182 @@
+// Uses the editor at random on real files, as somebody without patience would. Not installed.
+//
+//     randomuse SEED STEPS FILE ...
+//
+// Lists every step, and tells where Undo does not bring back what was on the page, or the saved file shows something
+// else. The files stay as they are. On a build with sanitizers it finds what nobody thinks of trying.
+#include <QComboBox>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QSpinBox>
+#include <QTest>
+#include <QTimer>
+#include <cstdio>
+#include <filesystem>
+#include <random>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dksave.h"
+#include "platform/busy.h"
+#include "tests/support/drawnpage.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+// These end the program, start another one, or change how pages are shown.
+const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199, 3272,  3276,  3310,  3315, 3316,
+                         3325, 4682, 4697, 4716, 4747, 4758, 40110, 40413, 57643, 57665};
+constexpr int kMostAnswers = 12;  // to dialogs of one step; then they are closed
+constexpr int kStepsOnAFile = 120;
+constexpr int kSeen = 160;  // of 255: edges differ by less when points are rounded
+
+class Player : public EditorWindow {
+ public:
+  Player(unsigned seed, QStringList files) : dice_(seed), files_(std::move(files)) {
+    SetUpTestSuite();
+    SetUp();
+    answerSoon();
+  }
+  ~Player() override { TearDown(); }
+
+  /// Gives the number of faults.
+  int Play(int steps) {
+    for (int step = 0; step < steps; ++step) {
+      if (step % kStepsOnAFile == 0 || !frame().IsDocumentOpen()) openNext();
+      if (!frame().IsDocumentOpen()) continue;
+      answers_ = 0;
+      const DrawnPage before(document().GetDKDoc(), 1);
+      const QString title = document().GetTitle();
+      std::printf("%d ", step);
+      const bool checks = act() && roll(3) == 0;
+      QTest::qWait(roll(4) ? 1 : 60);
+      if (frame().IsDocumentOpen() && title == document().GetTitle() && checks) check(before);
+    }
+    std::printf("%d edits looked at, %d faults\n", edits_, faults_);
+    return faults_;
+  }
+
+ private:
+  void TestBody() override {}
+  int roll(int sides) { return static_cast<int>(dice_() % static_cast<unsigned>(sides)); }
+  template <class List>
+  auto pick(const List& list) {
+    return list[roll(static_cast<int>(list.size()))];
+  }
+
+  // Copies, as the editor may save them.
+  void openNext() {
+    if (document().GetDKDoc()) document().GetDKDoc()->modified = false;
+    const QString file = pick(files_);
+    const std::string copy = folder().file("file" + std::to_string(opened_++) + ".pdf");
+    std::filesystem::copy_file(file.toStdString(), copy, std::filesystem::copy_options::overwrite_existing);
+    std::printf("open %s\n", qPrintable(file));
+    frame().OpenFile(QString::fromStdString(copy));
+    run(4747);  // the other work modes forbid most of what follows
+  }
+
+  // False for what undoes edits itself.
+  bool act() {
+    QWidget* port = view().viewport();
+    const auto place = [&] { return QPoint(roll(port->width()), roll(port->height())); };
+    const int kind = roll(10);
+    if (kind == 0) {
+      std::printf("undo\n");
+      run(57643);
+      return false;
+    }
+    if (kind == 1) {
+      static constexpr Qt::Key kKeys[] = {Qt::Key_A,         Qt::Key_Return, Qt::Key_Escape,   Qt::Key_Delete,
+                                          Qt::Key_Backspace, Qt::Key_Tab,    Qt::Key_PageDown, Qt::Key_Left};
+      const Qt::Key key = kKeys[roll(std::size(kKeys))];
+      std::printf("key %x\n", key);
+      QTest::keyClick(QApplication::focusWidget() ? QApplication::focusWidget() : port, key);
+    } else if (kind == 2) {  // most commands want something selected
+      std::printf("select all\n");
+      view().SetToolMode(CTalvekSevoView::ObjectTool);
+      run(3203);
+    } else if (kind < 6) {
+      const QPoint from = place(), to = roll(2) ? place() : from;
+      std::printf("mouse %d,%d to %d,%d with tool %d\n", from.x(), from.y(), to.x(), to.y(), view().GetToolMode());
+      QTest::mousePress(port, Qt::LeftButton, {}, from);
+      QTest::mouseMove(port, (from + to) / 2);
+      QTest::mouseMove(port, to);
+      QTest::mouseRelease(port, Qt::LeftButton, {}, to);
+    } else {
+      CommandRouter& router = CommandRouter::get();
+      const int id = pick(router.Ids());
+      router.Update(*router.Action(id));
+      const bool runs = !kLeftOut.contains(id) && router.Action(id)->isEnabled();
+      std::printf("%s %d %s\n", runs ? "command" : "nothing:", id, qPrintable(router.Action(id)->text()));
+      if (runs) run(id);
+    }
+    return true;
+  }
+
+  void check(const DrawnPage& before) {
+    DKDoc* doc = document().GetDKDoc();
+    const DrawnPage now(doc, 1);
+    if (now.Difference(before) <= kSeen) return;
+    ++edits_;
+    std::unique_ptr<DKDoc> saved;
+    const std::string path = folder().file("check.pdf");
+    {
+      const DKModifyLock lock(doc);
+      if (dkDocSave(doc, path)) fault("it cannot be saved");
+    }
+    if (dkDocOpen(path, {}, saved) == 0 && now.Difference(DrawnPage(saved.get(), 1)) > kSeen)
+      fault("the saved file looks different");
+    run(57643);
+    if (frame().IsDocumentOpen() && before.Difference(DrawnPage(document().GetDKDoc(), 1)) > kSeen)
+      fault("Undo does not bring back what was there");
+  }
+
+  void fault(const char* what) {
+    ++faults_;
+    std::printf("FAULT: %s\n", what);
+  }
+
+  // An answer can open a further dialog before it returns, so each look is a timer of its own.
+  void answerSoon() {
+    QTimer::singleShot(3, &looks_, [this] {
+      answerSoon();
+      auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+      if (!dialog || !dialog->isVisible() || CBusyScope::busy()) return;
+      ++answers_ > kMostAnswers ? dialog->reject() : answer(*dialog);
+    });
+  }
+
+  void answer(QDialog& dialog) {
+    if (auto* chooser = qobject_cast<QFileDialog*>(&dialog)) {
+      const bool opens = chooser->acceptMode() == QFileDialog::AcceptOpen;
+      const bool wantsFolder = chooser->fileMode() == QFileDialog::Directory;
+      const QString made = QString::fromStdString(folder().file(wantsFolder ? "" : "made.pdf"));
+      return roll(3) ? chooseFile(opens && !wantsFolder ? pick(files_) : made)(dialog) : dialog.reject();
+    }
+    for (QWidget* each : dialog.findChildren<QWidget*>()) {
+      if (!each->isVisible() || !each->isEnabled() || roll(3)) continue;
+      if (auto* number = qobject_cast<QDoubleSpinBox*>(each)) number->setValue(number->minimum() + roll(500));
+      if (auto* list = qobject_cast<QComboBox*>(each); list && list->count())
+        list->setCurrentIndex(roll(list->count()));
+      if (auto* button = qobject_cast<QAbstractButton*>(each); button && button->isCheckable()) button->click();
+    }
+    QList<QPushButton*> buttons = dialog.findChildren<QPushButton*>();
+    buttons.removeIf([](const QPushButton* each) { return !each->isVisible() || !each->isEnabled(); });
+    buttons.isEmpty() || roll(5) == 0 ? dialog.reject() : pick(buttons)->click();
+  }
+
+  std::mt19937 dice_;
+  QStringList files_;
+  QObject looks_;
+  int opened_ = 0, answers_ = 0, edits_ = 0, faults_ = 0;
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc < 4) return std::fputs("usage: randomuse SEED STEPS FILE ...\n", stderr), 2;
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  QStringList files;
+  for (int i = 3; i < argc; ++i) files << QFileInfo(QString::fromLocal8Bit(argv[i])).absoluteFilePath();
+  return Player(static_cast<unsigned>(std::atoi(argv[1])), files).Play(std::atoi(argv[2])) != 0;
+}
