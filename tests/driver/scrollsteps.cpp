@@ -12,8 +12,8 @@
 #include <ctime>
 #include <string>
 
-#include "sevo/document.h"
-#include "sevo/view.h"
+#include "sevo/document/document.h"
+#include "sevo/view/view.h"
 #include "tests/support/qtapplication.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <QTest>
 #include <QToolBar>
 
-#include "sevo/commandline.h"
-#include "sevo/oemdll.h"
+#include "sevo/shell/commandline.h"
+#include "sevo/shell/oemdll.h"
 #include "tests/windows/editorwindow.h"
 
 class Editions : public EditorWindow {};

@@ -10,9 +10,9 @@
 #include "dkd/file/dksave.h"
 #include "platform/busy.h"
 #include "platform/style.h"
-#include "sevo/appservices.h"
-#include "sevo/commandline.h"
-#include "sevo/prefs.h"
+#include "utils/appservices.h"
+#include "sevo/shell/commandline.h"
+#include "utils/prefs.h"
 #include "tests/support/qtapplication.h"
 
 TempFolder& EditorWindow::folder() {

@@ -9,10 +9,10 @@
 #include <string>
 #include <vector>
 
-#include "sevo/app.h"
-#include "sevo/appservices.h"
-#include "sevo/mainframe.h"
-#include "sevo/view.h"
+#include "sevo/shell/app.h"
+#include "utils/appservices.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
 #include "tests/support/tempfolder.h"
 
 class EditorWindow : public testing::Test {

@@ -7,7 +7,7 @@
 #include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
-#include "sevo/languages.h"
+#include "sevo/shell/languages.h"
 #include "tests/support/qtapplication.h"
 #include "tests/support/tempfolder.h"
 #include "utils/msgbox.h"

@@ -5,7 +5,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/form/dkannots.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "sevo/restrictions.h"
+#include "sevo/document/restrictions.h"
 #include "tests/support/drawnpage.h"
 #include "tests/windows/editorwindow.h"
 

@@ -6,7 +6,7 @@
 #include "dkd/document/dkguides.h"
 #include "dkd/file/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "sevo/prefs.h"
+#include "utils/prefs.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 

@@ -6,8 +6,8 @@
 #include <QTest>
 
 #include "platform/busy.h"
-#include "sevo/document.h"
-#include "sevo/view.h"
+#include "sevo/document/document.h"
+#include "sevo/view/view.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/qtapplication.h"
 

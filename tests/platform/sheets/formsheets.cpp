@@ -4,7 +4,7 @@
 #include <QDir>
 #include <QPainter>
 
-#include "editor/customisedlg.h"
+#include "sevo/shell/customisedlg.h"
 #include "platform/dialog.h"
 #include "platform/icons.h"
 #include "platform/resource.h"

@@ -7,7 +7,7 @@
 #include <QWidget>
 #include <cstring>
 
-#include "sevo/oemplugin.h"
+#include "sevo/shell/oemplugin.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <QFileDialog>
 
 #include "platform/resource.h"
-#include "sevo/appservices.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
 
 namespace {

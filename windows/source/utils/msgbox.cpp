@@ -6,7 +6,7 @@
 
 #include "global/vnkerror.h"
 #include "platform/resource.h"
-#include "sevo/appservices.h"
+#include "utils/appservices.h"
 
 namespace {
 

@@ -1,0 +1,23 @@
+// Asks as what, and how finely, pages are exported.
+#pragma once
+
+#include "editor/pages/pagedialogs.h"
+#include "editor/export/pageexport.h"
+
+/// The resolutions that the forms for pictures of pages offer, in their order.
+constexpr int kResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};
+
+class ExportDialog : public PageRangeDialog {
+ public:
+  ExportDialog(int pageCount, const PageSelection& selection, QWidget* parent);
+  ExportSettings GetSettings() const;
+
+ protected:
+  void OnInitDialog() override { allowWhatFits(); }
+  void OnOK() override;
+
+ private:
+  void allowWhatFits();
+
+  int format_, resolution_, depth_;
+};

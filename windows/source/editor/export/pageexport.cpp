@@ -1,0 +1,91 @@
+#include "editor/export/pageexport.h"
+
+#include <QString>
+
+#include "dkd/visual/dkpagetext.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "rip/ripfile.h"
+#include "utils/appservices.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+
+namespace {
+
+struct FormatEntry {
+  VNKImageFormat file;
+  const char *suffix, *filter;
+};
+constexpr FormatEntry kFormats[] = {
+    {VNKImageFormat::PNG, "txt", "Text (*.txt)"},         {VNKImageFormat::JPEG, "jpg", "JPEG (*.jpg *.jpeg)"},
+    {VNKImageFormat::JPEG, "jpg", "JPEG (*.jpg *.jpeg)"}, {VNKImageFormat::TIFF, "tif", "TIFF (*.tif *.tiff)"},
+    {VNKImageFormat::TIFF, "tif", "TIFF (*.tif *.tiff)"}, {VNKImageFormat::PNG, "png", "PNG (*.png)"}};
+
+const FormatEntry& entryOf(ExportFormat format) {
+  return kFormats[static_cast<std::size_t>(format)];
+}
+
+int openOutput(const ExportSettings& settings, const std::string& path, std::unique_ptr<VNKImageOutput>& output) {
+  if (const int error = VNKImageOutput::Create(entryOf(settings.format).file, path, output)) return error;
+  output->jpegQuality = settings.jpegQuality;
+  output->jpegProgressive = settings.format == ExportFormat::ProgressiveJPEG;
+  return 0;
+}
+
+int exportImages(DKDoc* doc, const std::vector<int>& pages, const ExportSettings& settings,
+                 const std::function<std::string(int page)>& pathOf, VNKProgress& progress) {
+  std::unique_ptr<VNKImageOutput> output;
+  for (const int index : pages) {
+    RipParams params;
+    params.page = dkDocGetPage(doc, index);
+    if (!params.page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
+    params.device = settings.device;
+    params.scaleX = params.scaleY = settings.dotsPerInch / 72.0;
+    params.progress = &progress;
+    params.progressSpan = progress.total() / static_cast<double>(pages.size());
+    const std::string path = output ? std::string() : pathOf(index);
+    if (!output) {
+      if (const int error = openOutput(settings, path, output)) return error;
+    }
+    const RipImageFile file{path, entryOf(settings.format).file, static_cast<double>(settings.dotsPerInch), {}, {}};
+    const int drawn = ripRenderImage(params, file, *output);
+    GetMainFrame()->GetSevoView().ReleasePage(index);
+    if (drawn) return drawn;
+    if (settings.OneFile() && index != pages.back()) continue;
+    if (const int error = output->End()) return error;
+    output.reset();
+  }
+  return 0;
+}
+
+// Pages are parted by the sign that makes a printer take the next sheet.
+int exportText(DKDoc* doc, const std::vector<int>& pages, const std::string& path, VNKProgress& progress) {
+  QString text;
+  for (const int index : pages) {
+    DKPage* page = dkDocGetPage(doc, index);
+    if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
+    if (index != pages.front()) text += u'\f';
+    text += QString::fromStdU16String(dkPageGetText(page).text) + u'\n';
+    GetMainFrame()->GetSevoView().ReleasePage(index);
+    if (progress.Add(progress.total() / static_cast<double>(pages.size()))) return VNK_CANCEL;
+  }
+  return vnkWriteFile(path, text.toStdString());
+}
+
+}  // namespace
+
+const char* ExportSettings::GetSuffix() const {
+  return entryOf(format).suffix;
+}
+
+const char* ExportSettings::GetFilter() const {
+  return entryOf(format).filter;
+}
+
+int ExportPages(DKDoc* doc, const std::vector<int>& pages, const ExportSettings& settings,
+                const std::function<std::string(int page)>& pathOf, VNKProgress& progress) {
+  if (pages.empty()) return vnkErrorSet(VNK_OUT_OF_RANGE, "The page range is empty");
+  if (settings.format == ExportFormat::Text) return exportText(doc, pages, pathOf(pages[0]), progress);
+  return exportImages(doc, pages, settings, pathOf, progress);
+}

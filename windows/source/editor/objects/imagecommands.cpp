@@ -1,0 +1,278 @@
+#include "editor/objects/imagecommands.h"
+
+#include <QFileInfo>
+
+#include "dkd/content/dkimage.h"
+#include "dkd/content/dkimageinfo.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkinsertimage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagepaste.h"
+#include "dkd/visual/dkpagequery.h"
+#include "dkd/visual/dkpatterns.h"
+#include "editor/objects/imagedialogs.h"
+#include "sevo/document/passworddlg.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkimageout.h"
+#include "global/vnkprogress.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/shell/mainframe.h"
+#include "editor/objects/objecttool.h"
+#include "sevo/view/view.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+#include "utils/progress.h"
+
+namespace {
+
+// A picture that other programs read just as it lies in the document.
+bool isJPEG(const DKImage* image) {
+  const std::vector<DKFilterStep> filters = dkStreamFilters(image->stream->dict);
+  return filters.size() == 1 && filters[0].name == DKN.DCTDecode && !dkDictFind(image->stream->dict, DKN.SMask) &&
+         !dkDictFind(image->stream->dict, DKN.Decode);
+}
+
+int writePNG(const DKPixels& pixels, const std::string& path) {
+  std::unique_ptr<VNKImageOutput> output;
+  if (const int error = VNKImageOutput::Create(VNKImageFormat::PNG, path, output)) return error;
+  const bool opaque = pixels.alpha.empty();
+  VNKImagePage page;
+  page.width = pixels.width;
+  page.height = pixels.height;
+  page.kind = opaque ? VNKPixelKind::RGB : VNKPixelKind::RGBA;
+  if (const int error = output->Begin(page)) return error;
+  const std::size_t width = static_cast<std::size_t>(pixels.width), channels = opaque ? 3 : 4;
+  std::vector<std::uint8_t> row(width * channels);  // a stencil is black where it paints
+  for (std::size_t y = 0; y < static_cast<std::size_t>(pixels.height); ++y) {
+    for (std::size_t x = 0; x < width; ++x) {
+      const std::size_t from = y * width + x;
+      if (!pixels.rgb.empty()) std::copy_n(&pixels.rgb[from * 3], 3, &row[x * channels]);
+      if (!opaque) row[x * channels + 3] = pixels.alpha[from];
+    }
+    if (const int error = output->WriteRow(row.data())) return error;
+  }
+  return output->End();
+}
+
+}  // namespace
+
+const char* GetImageSuffix(const DKImage* image) {
+  return isJPEG(image) ? "jpg" : "png";
+}
+
+int ExtractImage(DKDoc* doc, const DKImage* image, const std::string& path) {
+  if (isJPEG(image)) {
+    std::string bytes;
+    if (const int error = dkStreamGetRaw(image->stream, bytes)) return error;
+    return vnkWriteFile(path, bytes);
+  }
+  int width = 0, height = 0;
+  if (!dkImageGetSize(image->stream, width, height)) return vnkErrorSet(VNK_INVALID_IMAGE, "An image needs a size");
+  const std::shared_ptr<const DKPixels> pixels = dkImageLoad(doc, image, width, height);
+  return pixels ? writePNG(*pixels, path) : vnkErrorOr(VNK_INVALID_IMAGE);
+}
+
+ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
+  using Me = ImageCommands;
+  Command(3056, "OnInsertObject", &Me::OnInsert, &Me::OnUpdateInsert);
+  Command(3176, "OnPlacePage", &Me::OnPlacePage, &Me::OnUpdateInsert);
+  Command(3114, "OnReplaceObject", &Me::OnReplace, &Me::OnUpdateImage);
+  Command(4695, "OnDownsampleImages", &Me::OnResample, &Me::OnUpdateInsert);
+  Command(40357, "OnSaveReduceFileSize", &Me::OnReduceSize, &Me::OnUpdateInsert);
+  Command(4759, "OnImageProps", &Me::OnProperties, &Me::OnUpdateImage);
+  Command(3299, "OnImageAttributes", &Me::OnAttributes, &Me::OnUpdateImage);
+  Command(3421, "OnExtractImages", &Me::OnExtract, &Me::OnUpdateExtract);
+}
+
+// Those in selected groups and forms too, for many programs put each picture into a form of its own.
+std::vector<DKImage*> ImageCommands::images() const {
+  std::vector<DKImage*> images;
+  const auto add = [&](DKVisual* each) {
+    if (each->kind == DKVisualKind::Image) images.push_back(static_cast<DKImage*>(each));
+  };
+  for (DKVisual* selected : tool_.selected()) {
+    add(selected);
+    if (selected->kind != DKVisualKind::Group) continue;
+    const auto* group = static_cast<const DKGroup*>(selected);
+    for (DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) add(each);
+  }
+  return images;
+}
+
+// The same, and what shapes are filled with.
+std::vector<DKImage> ImageCommands::pictures() const {
+  std::vector<DKImage> pictures;
+  for (const DKImage* each : images()) pictures.push_back(*each);
+  for (const DKVisual* each : tool_.selected()) {
+    if (DKStream* stream = dkPathGetPatternImage(GetActiveDKDoc(), each)) pictures.push_back(dkImageOfStream(stream));
+  }
+  return pictures;
+}
+
+void ImageCommands::OnUpdateImage(CCmdUI& ui) {
+  const bool changes = ui.m_nID != 4759;
+  ui.Enable(!images().empty() && (!changes || frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)));
+}
+
+void ImageCommands::OnUpdateExtract(CCmdUI& ui) {
+  ui.Enable(!pictures().empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
+}
+
+void ImageCommands::OnProperties() {
+  SevoPicProps(GetActiveDKDoc(), images()[0], &frame_).DoModal();
+}
+
+void ImageCommands::OnAttributes() {
+  DKImage* image = images()[0];
+  ImageAttributesDialog dialog(tool_.page(), image, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  tool_.EditPage(tool_.GetKeptPage(), "Image Tag", [&](DKPage* page) {
+    const int error = dkImageSetName(page, image, dialog.name.toStdU16String());
+    return error ? error : dkImageSetFit(page, image, dialog.GetFit());
+  });
+}
+
+// One image goes into a file of the user's choice, several into a folder.
+void ImageCommands::OnExtract() {
+  const std::vector<DKImage> chosen = pictures();
+  const QString stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName();
+  const char* suffix = GetImageSuffix(&chosen[0]);
+  const bool several = chosen.size() > 1;
+  QStringList names;
+  for (const DKImage& image : chosen)
+    names << stem + QStringLiteral("-%1.").arg(names.size() + 1, 3, 10, QChar(u'0')) + GetImageSuffix(&image);
+  const QString target =
+      several
+          ? askFolder(&frame_, translated("Select folder into which content will be extracted."), names)
+          : askSaveFile(&frame_, translated("Choose a filename for the output"), GetDialogStartFolder() + u'/' + stem,
+                        suffix[0] == 'j' ? "JPEG (*.jpg *.jpeg)" : "PNG (*.png)", suffix);
+  if (target.isEmpty()) return;
+  int error = 0;
+  for (std::size_t i = 0; i < chosen.size() && !error; ++i) {
+    const QString path = several ? target + u'/' + names[static_cast<qsizetype>(i)] : target;
+    error = ExtractImage(GetActiveDKDoc(), &chosen[i], path.toStdString());
+  }
+  if (error) showErrorMessage(translated("The image could not be extracted."));
+}
+
+void ImageCommands::OnUpdateInsert(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void ImageCommands::OnInsert() {
+  insert("Insert Image", frame_.GetSevoView().GetCurrentPage(), nullptr);
+}
+
+void ImageCommands::OnReplace() {
+  insert("Replace Image", tool_.GetKeptPage(), images()[0]);
+}
+
+// The new image is selected, so that it can be moved and scaled at once.
+void ImageCommands::insert(const char* name, int index, DKVisual* target) {
+  DKInsertImage request;
+  request.path =
+      askOpenFile(&frame_, translated("Select image to insert"), "Images (*.png *.jpg *.jpeg *.tif *.tiff *.bmp)")
+          .toStdString();
+  if (request.path.empty()) return;
+  request.target = target;
+  DKImage* image = nullptr;
+  const bool done = tool_.EditPage(index, name, [&](DKPage* page) {
+    request.area = {dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};
+    return dkInsertImageApply(page, request, image);
+  });
+  const std::vector<DKVisual*>& selected = tool_.selected();
+  const bool inGroup = target && std::find(selected.begin(), selected.end(), target) == selected.end();
+  if (!done || inGroup) return;
+  frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
+  tool_.SetSelected({image}, index);
+}
+
+// Brings what another page shows into the middle of this one, upright as both are seen, and smaller when it has to be.
+static DKMatrix fitInto(const DKPage* page, DKPage* source) {
+  const DKMatrix shown = dkPageGetMatrix(source);
+  const Rect box = dkRectTransform(dkPageVisibleBounds(source), shown);
+  const double width = dkPageGetShownWidth(page), height = dkPageGetShownHeight(page);
+  const double scale = std::min({1.0, width / std::max(box.width(), 1.0), height / std::max(box.height(), 1.0)});
+  const Point middle = rectCentre(box);
+  const DKMatrix fit{scale, 0, 0, scale, width / 2 - scale * middle.x, height / 2 - scale * middle.y};
+  DKMatrix back;
+  calcInverseMatrix(back, dkPageGetMatrix(page));
+  return dkMatrixConcat(dkMatrixConcat(shown, fit), back);
+}
+
+void ImageCommands::OnPlacePage() {
+  const QString path = askOpenFile(&frame_, translated("Select PDF file to place on the page"));
+  std::unique_ptr<DKDoc> source;
+  if (path.isEmpty()) return;
+  if (openWithPassword(path, &frame_, source))
+    return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
+  int number = 0;
+  if (dkDocGetPageCount(source.get()) > 1) {
+    PlacePageDialog dialog(path, dkDocGetPageCount(source.get()), &frame_);
+    if (dialog.DoModal() != QDialog::Accepted) return;
+    number = dialog.GetPage();
+  }
+  DKPage* from = dkDocGetPage(source.get(), number);
+  const int index = frame_.GetSevoView().GetCurrentPage();
+  std::vector<DKVisual*> placed;
+  const bool done = tool_.EditPage(
+      index, "Place PDF", [&](DKPage* page) { return dkPagePasteObjects(page, from, fitInto(page, from), placed); });
+  if (!done) return;
+  frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
+  tool_.SetSelected(placed, index);
+}
+
+// ---- Smaller files
+
+void ImageCommands::OnResample() {
+  resample(!images().empty());
+}
+
+void ImageCommands::OnReduceSize() {
+  resample(false);
+}
+
+// When all pages are wanted, an image is changed wherever it is drawn; else other pages keep theirs.
+int ImageCommands::resamplePages(DKDoc* doc, const std::vector<int>& pages, DKImageResampler& resampler) {
+  CProgressDialog progress(translated("Resampling Images"), &frame_);
+  const bool all = static_cast<int>(pages.size()) == dkDocGetPageCount(doc);
+  const double span = (all ? 50.0 : 100.0) / static_cast<double>(pages.size());
+  for (const int index : pages) {
+    DKPage* page = dkDocGetPage(doc, index);
+    for (DKImage* image : page ? dkPageGetImageArray(page, false) : std::vector<DKImage*>()) {
+      if (const int error = all ? resampler.Note(page, image) : resampler.Resample(page, image)) return error;
+    }
+    frame_.GetSevoView().ReleasePage(index);
+    if (progress.progress().Add(span)) return VNK_CANCEL;
+  }
+  return all ? resampler.Finish(doc, &progress.progress()) : 0;
+}
+
+void ImageCommands::resample(bool selected) {
+  DKDoc* doc = GetActiveDKDoc();
+  const int current = frame_.GetSevoView().GetCurrentPage();
+  DownsampleImgDlg dialog(dkDocGetPageCount(doc), {current, current, current}, selected, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  DKImageResampler resampler(dialog.GetSettings());
+  const std::vector<DKImage*> chosen = images();
+  if (selected) {
+    const bool done = tool_.EditPage(tool_.GetKeptPage(), "Resample Images", [&](DKPage* page) {
+      int error = 0;
+      for (std::size_t i = 0; i < chosen.size() && !error; ++i) error = resampler.Resample(page, chosen[i]);
+      return error;
+    });
+    if (!done) return;
+  } else {
+    BeginPageEdit("Resample Images");
+    const int error = resamplePages(doc, dialog.pages, resampler);
+    frame_.PagesChanged(current);
+    if (error && error != VNK_CANCEL) return showErrorMessage(translated("Unable to resample images"));
+  }
+  const std::size_t kept = resampler.kept.size();
+  showMessage(translated("Resampled %1 images").arg(resampler.resampled) +
+              (kept ? u'\n' + translated("Images of other kinds, left unchanged: %1").arg(kept) : QString()));
+}

@@ -1,0 +1,45 @@
+// Dialogs about one image.
+#pragma once
+
+#include "dkd/content/dkimageinfo.h"
+#include "dkd/visual/dkresample.h"
+#include "editor/pages/pagedialogs.h"
+
+/// Lists what is known about an image.
+class SevoPicProps : public CDialog {
+ public:
+  SevoPicProps(DKDoc* doc, const DKImage* image, QWidget* parent);
+};
+
+/// The name by which another image can take the place of this one later, and how it will fill that place.
+class ImageAttributesDialog : public CDialog {
+ public:
+  ImageAttributesDialog(DKPage* page, const DKImage* image, QWidget* parent);
+  QString name;  ///< empty: the image has none any more
+  DKImageFit GetFit() const;
+
+ private:
+  int scale_, vertical_, horizontal_;
+};
+
+/// How much coarser images become, on which pages.
+class DownsampleImgDlg : public PageRangeDialog {
+ public:
+  /// `selected`: only the images that are selected, so that no pages are asked for.
+  DownsampleImgDlg(int pageCount, const PageSelection& selection, bool selected, QWidget* parent);
+  DKResampleSettings GetSettings() const;
+
+ protected:
+  void OnInitDialog() override { enableWhatCounts(); }
+
+ private:
+  struct Class {
+    bool wanted = true, limited = true;
+    int limit = 72, format = 0, quality = 75;
+    DKResampleClass Get() const;
+  };
+  void enableWhatCounts();
+
+  Class colour_, grey_, mono_;
+  bool toGrey_ = false, cut_ = false;
+};

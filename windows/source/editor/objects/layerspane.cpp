@@ -1,0 +1,151 @@
+#include "editor/objects/layerspane.h"
+
+#include <QTextDocument>
+#include <QTreeWidget>
+#include <QTreeWidgetItemIterator>
+
+#include "dkd/form/dklayer.h"
+#include "dkd/security/dksecurity.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/shell/mainframe.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+constexpr int kLayer = Qt::UserRole;
+constexpr int kName = Qt::UserRole + 1;
+
+// nullptr for a heading.
+DKDict* layerOf(const QTreeWidgetItem* row) {
+  return static_cast<DKDict*>(row->data(0, kLayer).value<void*>());
+}
+
+std::vector<QTreeWidgetItem*> rowsOf(QTreeWidget* tree) {
+  std::vector<QTreeWidgetItem*> rows;
+  for (QTreeWidgetItemIterator each(tree); *each; ++each) rows.push_back(*each);
+  return rows;
+}
+
+// A layer goes with those below it.
+void switchAll(QTreeWidgetItem* row, bool on) {
+  if (const DKDict* layer = layerOf(row); layer && dkLayerIsGroup(layer)) dkLayerSetState(GetActiveDKDoc(), layer, on);
+  for (int i = 0; i < row->childCount(); ++i) switchAll(row->child(i), on);
+}
+
+// A heading shows what is below it, everything else its own state.
+Qt::CheckState stateOf(const QTreeWidgetItem* row) {
+  if (const DKDict* layer = layerOf(row))
+    return dkLayerIsVisible(GetActiveDKDoc(), layer) ? Qt::Checked : Qt::Unchecked;
+  bool on = false, off = false;
+  for (int i = 0; i < row->childCount(); ++i) {
+    on |= row->child(i)->checkState(0) != Qt::Unchecked;
+    off |= row->child(i)->checkState(0) != Qt::Checked;
+  }
+  return on && off ? Qt::PartiallyChecked : off ? Qt::Unchecked : Qt::Checked;
+}
+
+}  // namespace
+
+LayersPane::LayersPane(CMainFrame& frame)
+    : CDockablePane("Layers", translated("Layers"), &frame), frame_(frame), tree_(new QTreeWidget) {
+  tree_->setHeaderHidden(true);
+  tree_->setUniformRowHeights(true);
+  tree_->setFrameShape(QFrame::NoFrame);
+  tree_->setEditTriggers(QAbstractItemView::EditKeyPressed);
+  tree_->setMinimumWidth(200);
+  setWidget(tree_);
+  connect(tree_, &QTreeWidget::itemChanged, this, &LayersPane::itemChanged);
+}
+
+bool LayersPane::IsEmpty() const {
+  return tree_->topLevelItemCount() == 0;
+}
+
+void LayersPane::RememberStates() {
+  states_.clear();
+  for (const QTreeWidgetItem* row : rowsOf(tree_)) states_.push_back(row->checkState(0) == Qt::Checked);
+}
+
+void LayersPane::Refresh(bool again) {
+  filling_ = true;
+  selected_ = nullptr;
+  tree_->clear();
+  DKDoc* doc = GetActiveDKDoc();
+  const std::vector<DKLayer> layers = doc ? dkDocGetLayers(doc) : std::vector<DKLayer>();
+  QVector<QTreeWidgetItem*> above;  // the last row of each level
+  for (const DKLayer& each : layers) {
+    above.resize(each.level);
+    auto* row = above.isEmpty() ? new QTreeWidgetItem(tree_) : new QTreeWidgetItem(above.last());
+    const QString name = QString::fromStdU16String(each.name).simplified();
+    row->setText(0, name);
+    row->setToolTip(0, Qt::convertFromPlainText(name));
+    row->setData(0, kName, name);
+    row->setData(0, kLayer, QVariant::fromValue(static_cast<void*>(each.group)));
+    Qt::ItemFlags flags = Qt::ItemIsEnabled | Qt::ItemIsSelectable;
+    if (each.group) flags |= Qt::ItemIsEditable;
+    if (!each.group || dkLayerIsGroup(each.group)) flags |= Qt::ItemIsUserCheckable;
+    row->setFlags(flags);
+    if (!each.group) {
+      QFont font = tree_->font();
+      font.setBold(true);
+      font.setItalic(true);
+      row->setFont(0, font);
+    }
+    above << row;
+  }
+  for (std::size_t i = 0; again && states_.size() == layers.size() && i < layers.size(); ++i) {
+    if (layers[i].group && dkLayerIsGroup(layers[i].group)) dkLayerSetState(doc, layers[i].group, states_[i]);
+  }
+  tree_->expandAll();
+  showStates();
+  filling_ = false;
+}
+
+// From the bottom to the top: headings depend on what is below them.
+void LayersPane::showStates() {
+  const std::vector<QTreeWidgetItem*> rows = rowsOf(tree_);
+  for (std::size_t i = rows.size(); i-- > 0;) rows[i]->setCheckState(0, stateOf(rows[i]));
+}
+
+void LayersPane::itemChanged(QTreeWidgetItem* row) {
+  if (filling_) return;
+  filling_ = true;
+  if (row->text(0) != row->data(0, kName).toString()) {
+    rename(row);
+  } else if (row->checkState(0) != stateOf(row)) {
+    switchAll(row, row->checkState(0) == Qt::Checked);
+    showStates();
+    frame_.LayersSwitched();
+  }
+  filling_ = false;
+}
+
+void LayersPane::rename(QTreeWidgetItem* row) {
+  const QString name = row->text(0).simplified();
+  const bool allowed = frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY);
+  if (allowed && !name.isEmpty()) {
+    RememberForUndo("Rename Layer");
+    dkLayerSetName(GetActiveDKDoc(), layerOf(row), name.toStdU16String());
+    row->setData(0, kName, name);
+    row->setToolTip(0, Qt::convertFromPlainText(name));
+  }
+  row->setText(0, row->data(0, kName).toString());
+  if (!allowed) showMessage(translated("The layers of this document cannot be renamed."));
+}
+
+DKDict* LayersPane::GetSelectedLayer() const {
+  const QTreeWidgetItem* row = tree_->currentItem();
+  DKDict* layer = row ? layerOf(row) : nullptr;
+  return layer && dkLayerIsGroup(layer) ? layer : nullptr;
+}
+
+void LayersPane::SelectLayer(const DKLayerLink* layer) {
+  if (layer == selected_) return;
+  selected_ = layer;
+  QTreeWidgetItem* found = nullptr;
+  for (QTreeWidgetItem* row : rowsOf(tree_)) {
+    if (layerOf(row) && dkLayerIsMember(layerOf(row), layer)) found = row;
+  }
+  tree_->setCurrentItem(found);
+}

@@ -1,0 +1,152 @@
+#include "editor/objects/objectclipboard.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QMimeData>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkinsertimage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagepaste.h"
+#include "dkd/visual/dkpagequery.h"
+#include "dkd/visual/dktextreplace.h"
+#include "dkd/visual/dkvisuals.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/shell/mainframe.h"
+#include "editor/objects/objecttool.h"
+#include "utils/prefs.h"
+#include "sevo/view/view.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+const QString kPDF = QStringLiteral("application/pdf");
+constexpr double kStep = 12;  // points between an object and its copy on the same page
+
+void addTexts(const DKVisual* visual, QStringList& lines) {
+  if (visual->kind == DKVisualKind::Text)
+    lines << QString::fromStdU16String(dkTextGetString(static_cast<const DKText*>(visual)));
+  if (visual->kind != DKVisualKind::Group) return;
+  for (const DKVisual* each = static_cast<const DKGroup*>(visual)->first; each; each = each->next)
+    addTexts(each, lines);
+}
+
+// The page with only these objects as a file in memory; empty when it could not be made.
+QByteArray exported(DKPage* page, const std::vector<DKVisual*>& objects) {
+  std::string path, bytes;
+  if (vnkTmpName(path, "pdf")) return {};
+  const bool written = dkPageExportObjects(page, objects, path) == 0 && vnkReadFile(path, bytes) == 0;
+  vnkUnlink(path);
+  return written ? QByteArray(bytes.data(), static_cast<qsizetype>(bytes.size())) : QByteArray();
+}
+
+}  // namespace
+
+ObjectClipboard::ObjectClipboard(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
+  using Me = ObjectClipboard;
+  Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateCopy);
+  Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCopy);
+  CommandRange(57637, 57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
+  CommandRange(40073, 40073, "OnUpdatePasteOriginalPos", &Me::OnPaste, &Me::OnUpdatePaste);
+}
+
+ObjectClipboard::~ObjectClipboard() = default;
+
+void ObjectClipboard::OnUpdateCopy(CCmdUI& ui) {
+  const std::vector<DKVisual*>& objects = ui.m_nID == 57635 ? tool_.GetChangeable() : tool_.selected();
+  ui.Enable(!objects.empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
+}
+
+void ObjectClipboard::OnUpdatePaste(CCmdUI& ui) {
+  const QMimeData* data = QApplication::clipboard()->mimeData();
+  const bool picture = data && data->hasImage() && ui.m_nID == 57637;
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && data && (data->hasFormat(kPDF) || picture));
+}
+
+bool ObjectClipboard::copy() {
+  const std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  const QByteArray bytes = exported(tool_.page(), objects);
+  if (bytes.isEmpty()) return showErrorMessage(translated("The objects could not be copied.")), false;
+  QStringList lines;
+  for (const DKVisual* each : objects) addTexts(each, lines);
+  auto* data = new QMimeData;
+  data->setData(kPDF, bytes);
+  if (!lines.isEmpty()) data->setText(lines.join('\n'));
+  QApplication::clipboard()->setMimeData(data);
+  bytes_ = bytes;
+  doc_.reset();
+  times_.clear();
+  return true;
+}
+
+void ObjectClipboard::OnCopy() {
+  const int page = tool_.GetKeptPage();
+  if (copy()) times_[page] = 1;
+}
+
+void ObjectClipboard::OnCut() {
+  if (copy()) tool_.Remove("Cut");
+}
+
+// What another program has copied replaces what was copied here. Objects of a protected document stay protected, and
+// open with its password.
+bool ObjectClipboard::openCopied() {
+  const QByteArray bytes = QApplication::clipboard()->mimeData()->data(kPDF);
+  if (bytes != bytes_) {
+    bytes_ = bytes;
+    doc_.reset();
+    times_.clear();
+  }
+  if (doc_) return true;
+  for (const istr& password : {istr(), GetActiveDKDoc()->password}) {
+    if (dkDocOpenSource(VNKSource::FromMemory(bytes.toStdString()), password, doc_) == 0 &&
+        dkDocGetPageCount(doc_.get()) > 0)
+      return true;
+  }
+  doc_.reset();
+  return false;
+}
+
+// In their old place, beside what lies there already unless the user wants them on top of it, and always on the page.
+int ObjectClipboard::paste(DKPage* page, int index, bool inPlace, std::vector<DKVisual*>& pasted) {
+  DKPage* source = dkDocGetPage(doc_.get(), 0);
+  const Rect box = dkPageVisibleBounds(source);
+  const int times = inPlace ? 0 : times_[index]++;
+  Point move{kStep * times, -kStep * times};
+  if (Rect seen; !rectIntersect(seen, box, page->cropBox)) {
+    const Point from = rectCentre(box), to = rectCentre(page->cropBox);
+    move = {to.x - from.x, to.y - from.y};
+  }
+  return dkPagePasteObjects(page, source, dkMatrixTranslation(move.x, move.y), pasted);
+}
+
+// Pictures that other programs copied, in the middle of the page.
+int ObjectClipboard::pastePicture(DKPage* page, std::vector<DKVisual*>& pasted) {
+  DKInsertImage request;
+  if (const int error = vnkTmpName(request.path, "png")) return error;
+  request.area = {dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};
+  DKImage* image = nullptr;
+  const bool written = QApplication::clipboard()->image().save(QString::fromStdString(request.path), "PNG");
+  const int error = written ? dkInsertImageApply(page, request, image) : vnkErrorSet(VNK_WRITE_FAILED);
+  vnkUnlink(request.path);
+  if (image) pasted = {image};
+  return error;
+}
+
+void ObjectClipboard::OnPaste(int id) {
+  const int index = frame_.GetSevoView().GetCurrentPage();
+  const bool inPlace = id == 40073 || GetTalvekPreferences().pasteInOriginalPos;
+  const bool objects = QApplication::clipboard()->mimeData()->hasFormat(kPDF);
+  if (objects && !openCopied()) return showErrorMessage(translated("The copied objects cannot be read."));
+  std::vector<DKVisual*> pasted;
+  const bool done = tool_.EditPage(index, "Paste", [&](DKPage* page) {
+    return objects ? paste(page, index, inPlace, pasted) : pastePicture(page, pasted);
+  });
+  if (!done) return;
+  frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
+  tool_.SetSelected(pasted, index);
+}

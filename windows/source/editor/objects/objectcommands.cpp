@@ -1,0 +1,496 @@
+#include "editor/objects/objectcommands.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "dkd/document/dkchanges.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkarrows.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisflags.h"
+#include "dkd/visual/dkvislayers.h"
+#include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvisuals.h"
+#include "editor/objects/objectdialogs.h"
+#include "utils/appservices.h"
+#include "sevo/document/docrestrictions.h"
+#include "editor/objects/drawtool.h"
+#include "sevo/shell/mainframe.h"
+#include "editor/objects/objecttool.h"
+#include "sevo/view/view.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+constexpr int kStartArrows = 4299, kEndArrows = 4199;  // the commands for no heads; those of the styles follow
+
+DKMatrix translation(double x, double y) {
+  return {1, 0, 0, 1, x, y};
+}
+
+}  // namespace
+
+ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
+  using Me = ObjectCommands;
+  CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSeveral);
+  CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateSeveral);
+  for (const int id : {3052, 3053, 4655, 4657})
+    CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateSelected);
+  Command(3021, "OnRotateObject", &Me::OnRotate, &Me::OnUpdateSelected);
+  Command(3023, "OnScaleObject", &Me::OnScale, &Me::OnUpdateScale);
+  Command(3046, "OnGroupUngroup", &Me::OnGroup, &Me::OnUpdateSeveral);
+  Command(3047, "OnGroupUngroup", &Me::OnUngroup, &Me::OnUpdateUngroup);
+  Command(3206, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
+  Command(1273, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
+  Command(3112, nullptr, &Me::OnNoFill, &Me::OnUpdateSelected);
+  Command(3219, nullptr, &Me::OnNoLine, &Me::OnUpdateSelected);
+  CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateSelected);
+  CommandRange(40378, 40383, "OnLineWidth", &Me::OnLineWidth, &Me::OnUpdateLineWidth);
+  CommandRange(40365, 40368, "OnLineDash", &Me::OnLineDash, &Me::OnUpdateLineDash);
+  CommandRange(kStartArrows, kStartArrows + kLastArrowStyle, "OnArrows", &Me::OnArrow, &Me::OnUpdateArrow);
+  CommandRange(kEndArrows, kEndArrows + kLastArrowStyle, "OnArrows", &Me::OnArrow, &Me::OnUpdateArrow);
+  Command(4136, "OnOpacity", &Me::OnOpacity, &Me::OnUpdateSelected);
+  Command(4130, "OnSendToLayer", &Me::OnSendToLayer, &Me::OnUpdateLayer);
+  Command(3028, "OnLockUnlock", &Me::OnLock, &Me::OnUpdateLock);
+  Command(3029, "OnLockUnlock", &Me::OnUnlockAll, &Me::OnUpdateUnlockAll);
+  Command(3044, "OnHideUnhide", &Me::OnHide, &Me::OnUpdateHide);
+  Command(3045, "OnHideUnhide", &Me::OnShowAll, &Me::OnUpdateShowAll);
+  Command(3054, "OnMakeClipMask", &Me::OnMakeClip, &Me::OnUpdateMakeClip);
+  Command(3055, "OnReleaseClipMask", &Me::OnReleaseClip, &Me::OnUpdateClipped);
+  Command(3088, "OnAddToClip", &Me::OnAddToClip, &Me::OnUpdateAddToClip);
+  Command(3173, "OnRemoveFromClip", &Me::OnRemoveFromClip, &Me::OnUpdateClipped);
+}
+
+// Some documents keep to the colours that they have, which the pipette takes up.
+void ObjectCommands::OnUpdateColour(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && !GetDocUserRestriction("RestrictColours"));
+}
+
+void ObjectCommands::OnUpdateSelected(CCmdUI& ui) {
+  ui.Enable(!tool_.GetChangeable().empty());
+}
+
+void ObjectCommands::OnUpdateSeveral(CCmdUI& ui) {
+  ui.Enable(tool_.GetChangeable().size() > 1);
+}
+
+void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
+  ui.Enable(tool_.GetChangeable().size() == 1 && tool_.GetChangeable()[0]->kind == DKVisualKind::Group);
+}
+
+// ---- Places
+
+// Top, middle, bottom, left, centre, right of all selected objects together.
+void ObjectCommands::OnAlign(int id) {
+  const QRectF all = tool_.GetBounds();
+  tool_.TransformEach("Align Objects", [=, this](const DKVisual* each) {
+    const QRectF box = tool_.GetBox(each);
+    switch (id) {
+      case 3221:
+        return translation(0, all.bottom() - box.bottom());  // the page's axis points upward
+      case 3222:
+        return translation(0, all.center().y() - box.center().y());
+      case 3223:
+        return translation(0, all.top() - box.top());
+      case 3224:
+        return translation(all.left() - box.left(), 0);
+      case 3225:
+        return translation(all.center().x() - box.center().x(), 0);
+      default:
+        return translation(all.right() - box.right(), 0);
+    }
+  });
+}
+
+// The outer objects stay; the centres of the others get equal distances. Of objects in one place the lower one on the
+// page comes first.
+void ObjectCommands::OnDistribute(int id) {
+  const bool across = id == 4786;
+  std::vector<std::pair<double, const DKVisual*>> objects;
+  for (const DKVisual* each : tool_.GetSelectedInOrder()) {
+    const QPointF centre = tool_.GetBox(each).center();
+    objects.emplace_back(across ? centre.x() : centre.y(), each);
+  }
+  const auto place = [](const auto& object) { return std::llround(object.first * 1000); };  // what a file tells apart
+  std::stable_sort(objects.begin(), objects.end(), [&](const auto& a, const auto& b) { return place(a) < place(b); });
+  const double first = objects.front().first;
+  const double step = (objects.back().first - first) / static_cast<double>(objects.size() - 1);
+  std::unordered_map<const DKVisual*, DKMatrix> moves;
+  for (std::size_t i = 0; i < objects.size(); ++i) {
+    const double move = first + step * static_cast<double>(i) - objects[i].first;
+    moves[objects[i].second] = across ? translation(move, 0) : translation(0, move);
+  }
+  tool_.TransformEach("Distribute Objects", [&](const DKVisual* each) { return moves[each]; });
+}
+
+void ObjectCommands::OnRotate() {
+  CRotateObjectDialog dialog(&frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const double angle = dialog.angle * M_PI / 180, c = std::cos(angle), s = std::sin(angle);
+  const QPointF p = tool_.GetBounds().center();
+  const DKMatrix turn{c, s, -s, c, p.x() - c * p.x() + s * p.y(), p.y() - s * p.x() - c * p.y()};
+  tool_.TransformEach("Rotate Objects", [=](const DKVisual*) { return turn; });
+}
+
+void ObjectCommands::OnUpdateScale(CCmdUI& ui) {
+  ui.Enable(!tool_.GetChangeable().empty() && tool_.MayScale());
+}
+
+void ObjectCommands::OnScale() {
+  CScaleObjectDialog dialog(GetDocUserRestriction("PreserveAspectRatio"), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const double x = dialog.width / 100, y = dialog.height / 100;
+  const QPointF p = tool_.GetBounds().center();
+  const DKMatrix scale{x, 0, 0, y, p.x() * (1 - x), p.y() * (1 - y)};
+  tool_.TransformEach(
+      "Scale Objects", [=](const DKVisual*) { return scale; }, dialog.lineWidth);
+}
+
+// Selected objects keep their order among each other. When all go one step, those go first that have nothing selected
+// before them.
+void ObjectCommands::OnArrange(int id) {
+  std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  const bool up = id == 4655;
+  if (up) std::reverse(objects.begin(), objects.end());
+  tool_.EditPage(tool_.GetKeptPage(), "Arrange Objects", [&](DKPage* page) {
+    const DKLayersKept layers(page, objects);
+    if (id == 3052) return dkVisListBringToFront(page, objects);
+    if (id == 3053) return dkVisListSendToBack(page, objects);
+    const DKVisual* before = nullptr;
+    for (DKVisual* each : objects) {
+      const DKVisual* const unit = dkVisWithOwnClip(each);
+      if (!before || (up ? unit->next : unit->prev) != before) {
+        if (const int error = up ? dkVisBringForward(page, each) : dkVisSendBackward(page, each)) return error;
+      }
+      before = dkVisWithOwnClip(each);
+    }
+    return 0;
+  });
+}
+
+void ObjectCommands::OnGroup() {
+  std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  DKGroup* group = nullptr;
+  tool_.EditPage(tool_.GetKeptPage(), "Group", [&](DKPage* page) {
+    const int error = dkVisListGather(page, objects);
+    return error ? error : dkGroupCreate(page, objects.front(), objects.back(), group);
+  });
+  if (group) tool_.SetSelected({group});
+}
+
+// What can be selected in a group, clipped or not.
+static void addObjectsIn(const DKGroup* group, std::vector<DKVisual*>& objects) {
+  for (DKVisual* each = group->first; each; each = each->next) {
+    if (dkVisIsSelectable(each))
+      objects.push_back(each);
+    else if (each->kind == DKVisualKind::Group)
+      addObjectsIn(static_cast<const DKGroup*>(each), objects);
+  }
+}
+
+void ObjectCommands::OnUngroup() {
+  std::vector<DKVisual*> inside;
+  addObjectsIn(static_cast<const DKGroup*>(tool_.selected()[0]), inside);
+  const auto dissolve = [](DKPage* page, DKVisual* each) { return dkGroupDissolve(page, static_cast<DKGroup*>(each)); };
+  if (tool_.Edit("Ungroup", dissolve)) tool_.SetSelected(inside);
+}
+
+// ---- Layers, locked and hidden objects
+
+void ObjectCommands::OnUpdateLayer(CCmdUI& ui) {
+  ui.Enable(!tool_.GetChangeable().empty() && frame_.HasLayers());
+}
+
+void ObjectCommands::OnSendToLayer() {
+  DKDict* layer = frame_.GetSelectedLayer();
+  if (!layer) {
+    showMessage(
+        translated("Want to send an object to a different layer?\n\nPlease choose a destination layer in the "
+                   "layers window first. Then choose 'Send To Layer' again."));
+    return;
+  }
+  tool_.EditPage(tool_.GetKeptPage(), "Send To Layer", [&](DKPage* page) {
+    dkVisListSetLayer(page, tool_.selected(), layer);
+    return 0;
+  });
+}
+
+void ObjectCommands::OnUpdateLock(CCmdUI& ui) {
+  ui.Enable(!tool_.GetChangeable().empty() && dkDocLockingAllowed(GetActiveDKDoc()));
+}
+
+// What is locked cannot be selected.
+void ObjectCommands::OnLock() {
+  tool_.Edit("Lock", [](DKPage* page, DKVisual* each) {
+    dkVisSetLocked(page, each, true);
+    return 0;
+  });
+  tool_.Leave();
+}
+
+void ObjectCommands::OnUpdateUnlockAll(CCmdUI& ui) {
+  DKPage* page = frame_.GetSevoView().GetCurrentDKPage();
+  ui.Enable(page && page->content && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
+            dkDocLockingAllowed(page->doc) && dkPageHasLockedObjects(page));
+}
+
+void ObjectCommands::OnUnlockAll() {
+  const int index = frame_.GetSevoView().GetCurrentPage();
+  std::vector<DKVisual*> unlocked;
+  tool_.EditPage(index, "Unlock All", [&](DKPage* page) {
+    unlocked = dkPageUnlockAll(page);
+    return 0;
+  });
+  if (frame_.GetSevoView().GetToolMode() == CTalvekSevoView::ObjectTool) tool_.SetSelected(unlocked, index);
+}
+
+// That changes nothing in the file.
+void ObjectCommands::OnUpdateHide(CCmdUI& ui) {
+  ui.Enable(!tool_.selected().empty());
+}
+
+void ObjectCommands::OnHide() {
+  const int index = tool_.GetKeptPage();
+  RememberForUndo("Hide");
+  for (DKVisual* each : tool_.selected()) dkVisSetHidden(tool_.page(), each, true);
+  tool_.Leave();
+  frame_.PageEdited(index);
+}
+
+void ObjectCommands::OnUpdateShowAll(CCmdUI& ui) {
+  const DKPage* page = frame_.GetSevoView().GetCurrentDKPage();
+  ui.Enable(page && page->content && page->content->kept);
+}
+
+void ObjectCommands::OnShowAll() {
+  RememberForUndo("Show All");
+  dkPageShowAll(frame_.GetSevoView().GetCurrentDKPage());
+  frame_.PageEdited(frame_.GetSevoView().GetCurrentPage());
+}
+
+// ---- Clips
+
+static bool isPath(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Path;
+}
+
+static bool isClipped(const DKVisual* visual) {
+  return visual->parent && visual->parent->type == DKGroup::Type::Clip && !dkVisIsFormBox(visual->parent);
+}
+
+void ObjectCommands::OnUpdateMakeClip(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  ui.Enable(selected.size() > 1 && std::any_of(selected.begin(), selected.end(), isPath));
+}
+
+// The topmost path clips the others.
+void ObjectCommands::OnMakeClip() {
+  std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  const auto mask = std::find_if(objects.rbegin(), objects.rend(), isPath);
+  auto* path = static_cast<DKPathObject*>(*mask);
+  objects.erase(std::next(mask).base());
+  tool_.EditPage(tool_.GetKeptPage(), "Convert To Clip", [&](DKPage* page) {
+    const DKLayersKept layers(page, objects);
+    std::vector<DKVisual*> clipped = objects;
+    DKGroup* clip;
+    const int error = dkVisListGather(page, clipped);
+    return error ? error : dkVisClipToPath(page, clipped.front(), clipped.back(), path, clip);
+  });
+  tool_.SetSelected(objects);
+}
+
+void ObjectCommands::OnUpdateClipped(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  ui.Enable(std::any_of(selected.begin(), selected.end(), isClipped));
+}
+
+void ObjectCommands::OnReleaseClip() {
+  // Each only once: behind it there may be another one, which stays.
+  std::vector<DKGroup*> clips;
+  for (const DKVisual* each : tool_.selected()) {
+    if (isClipped(each) && std::find(clips.begin(), clips.end(), each->parent) == clips.end())
+      clips.push_back(each->parent);
+  }
+  tool_.EditPage(tool_.GetKeptPage(), "Convert From Clip", [&](DKPage* page) {
+    int error = 0;
+    for (DKGroup* clip : clips) error = error ? error : dkVisRemoveClipPath(page, clip);
+    return error;
+  });
+}
+
+void ObjectCommands::OnRemoveFromClip() {
+  const std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  tool_.EditPage(tool_.GetKeptPage(), "Remove From Clip", [&](DKPage* page) {
+    const DKLayersKept layers(page, objects);
+    int error = 0;
+    // Each comes to stand right behind the clip, so the last one goes first.
+    for (std::size_t i = objects.size(); i-- > 0 && !error;) error = dkVisRemoveFromClip(page, objects[i]);
+    return error;
+  });
+}
+
+void ObjectCommands::OnUpdateAddToClip(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  ui.Enable(selected.size() == 2 && isClipped(selected[0]) != isClipped(selected[1]));
+}
+
+// The one that is not clipped comes on top of the other one's clip.
+void ObjectCommands::OnAddToClip() {
+  const std::vector<DKVisual*>& selected = tool_.selected();
+  DKVisual* added = selected[isClipped(selected[0]) ? 1 : 0];
+  DKGroup* clip = selected[isClipped(selected[0]) ? 0 : 1]->parent;
+  tool_.EditPage(tool_.GetKeptPage(), "Add to Clip", [&](DKPage* page) {
+    const DKLayersKept layers(page, {added});
+    return dkVisMoveChainAfter(page, clip, clip->last, added, added);
+  });
+}
+
+// ---- Paint
+
+// The dialog knows plain colours only: patterns and special inks stay with objects for which nothing new was chosen.
+static bool keepsColour(const ColourValue& own, const ColourValue& shown, const ColourValue& chosen) {
+  return chosen.HasColour() ? own == chosen : !shown.HasColour();
+}
+
+// Of the selected objects; without any, of what is drawn next.
+void ObjectCommands::OnColour() {
+  DrawingStyle& next = frame_.GetDrawTool().style;
+  const DrawingStyle now = tool_.selected().empty() ? next : GetStyleOf(tool_.selected()[0]);
+  ObjectColourDialog dialog(now.fill, now.line, now.width, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  if (tool_.selected().empty()) {
+    next = {dialog.GetFill(), dialog.GetLine(), dialog.width};
+    return;
+  }
+  const ColourValue fill = dialog.GetFill(), line = dialog.GetLine();
+  tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
+    const DrawingStyle own = GetStyleOf(each);
+    if (!keepsColour(own.fill, now.fill, fill))
+      fill.HasColour() ? dkVisSetFillColour(page, each, toDKColour(page, fill)) : dkVisRemoveFill(page, each);
+    if (!keepsColour(own.line, now.line, line))
+      line.HasColour() ? dkVisSetStrokeColour(page, each, toDKColour(page, line)) : dkVisRemoveStroke(page, each);
+    if (line.HasColour()) dkVisSetLineWidth(page, each, dialog.width);
+    return 0;
+  });
+}
+
+void ObjectCommands::OnNoFill() {
+  tool_.Edit("No Fill", [](DKPage* page, DKVisual* each) {
+    dkVisRemoveFill(page, each);
+    return 0;
+  });
+}
+
+void ObjectCommands::OnNoLine() {
+  tool_.Edit("No Line", [](DKPage* page, DKVisual* each) {
+    dkVisRemoveStroke(page, each);
+    return 0;
+  });
+}
+
+// 1, 2 or 3 points, another width, or none.
+void ObjectCommands::OnBorder(int id) {
+  if (id == 4642) return OnNoLine();
+  double width = id - 4637;
+  if (id == 4641) {
+    BorderWidthDlg dialog(&frame_);
+    if (dialog.DoModal() != QDialog::Accepted) return;
+    width = dialog.width;
+  }
+  tool_.Edit("Border", [=](DKPage* page, DKVisual* each) {
+    if (!dkVisIsStroked(each))
+      dkVisSetStrokeColour(page, each, toDKColour(page, ColourValue(ColourModel::Grey, {100, 0, 0, 0})));
+    dkVisSetLineWidth(page, each, width);
+    return 0;
+  });
+}
+
+static constexpr double kLineWidths[] = {1, 2, 4, 6, 8};
+
+// One of the usual widths, or another one. Objects without a line get none.
+void ObjectCommands::OnLineWidth(int id) {
+  const int choice = id - 40378;
+  double width = choice < 5 ? kLineWidths[choice] : 0;
+  if (choice == 5) {
+    BorderWidthDlg dialog(&frame_);
+    dialog.width = std::max(dkVisGetLineWidth(tool_.selected()[0]), 0.0);
+    if (dialog.DoModal() != QDialog::Accepted) return;
+    width = dialog.width;
+  }
+  tool_.Edit("Line Width", [=](DKPage* page, DKVisual* each) {
+    dkVisSetLineWidth(page, each, width);
+    return 0;
+  });
+}
+
+void ObjectCommands::OnUpdateLineWidth(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
+  const int choice = ui.m_nID - 40378;
+  if (choice < 5) ui.SetCheck(ui.enabled() && dkVisGetLineWidth(selected[0]) == kLineWidths[choice]);
+}
+
+static const std::vector<double> kDashes[] = {{}, {2, 2}, {5, 7}};
+
+void ObjectCommands::OnLineDash(int id) {
+  const std::size_t choice = static_cast<std::size_t>(id - 40365);
+  std::vector<double> lengths;
+  if (choice < std::size(kDashes)) {
+    lengths = kDashes[choice];
+  } else {
+    LineDashDlg dialog(dkVisGetLineDash(tool_.selected()[0]), &frame_);
+    if (dialog.DoModal() != QDialog::Accepted || !dialog.IsChanged()) return;
+    lengths = dialog.GetLengths();
+  }
+  tool_.Edit("Line Dash", [&](DKPage* page, DKVisual* each) {
+    dkVisSetLineDash(page, each, lengths);
+    return 0;
+  });
+}
+
+void ObjectCommands::OnUpdateLineDash(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
+  const std::size_t choice = static_cast<std::size_t>(ui.m_nID - 40365);
+  if (choice < std::size(kDashes)) ui.SetCheck(ui.enabled() && dkVisGetLineDash(selected[0]) == kDashes[choice]);
+}
+
+// A line with heads becomes a group, and is none without them.
+void ObjectCommands::OnArrow(int id) {
+  const bool atStart = id >= kStartArrows;
+  const int style = id - (atStart ? kStartArrows : kEndArrows);
+  std::vector<DKVisual*> selected;
+  const auto change = [&](DKPage* page, DKVisual* each) {
+    const std::vector<DKPathObject*> lines = dkVisGetLines(each);
+    const bool isLine = lines.size() == 1 && (each == lines[0] || each == dkPathGetArrowGroup(lines[0]));
+    for (DKPathObject* line : lines) {
+      if (const int error = dkPathSetArrows(page, line, atStart ? style : -1, atStart ? -1 : style)) return error;
+    }
+    DKGroup* group = isLine ? dkPathGetArrowGroup(lines[0]) : nullptr;
+    selected.push_back(group ? group : isLine ? lines[0] : each);
+    return 0;
+  };
+  if (tool_.Edit("Arrow Heads", change)) tool_.SetSelected(selected);
+}
+
+void ObjectCommands::OnUpdateArrow(CCmdUI& ui) {
+  std::vector<DKPathObject*> lines;
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  for (std::size_t i = 0; i < selected.size() && lines.empty(); ++i) lines = dkVisGetLines(selected[i]);
+  ui.Enable(!lines.empty());
+  const bool atStart = ui.m_nID >= kStartArrows;
+  const DKArrowStyles styles = lines.empty() ? DKArrowStyles() : dkPathGetArrowStyles(lines[0]);
+  ui.SetCheck(!lines.empty() && ui.m_nID == (atStart ? kStartArrows + styles.start : kEndArrows + styles.end));
+}
+
+void ObjectCommands::OnOpacity() {
+  COpacityDialog dialog(qRound(dkVisGetOpacity(tool_.selected()[0]) * 100), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  tool_.Edit("Opacity", [&](DKPage* page, DKVisual* each) {
+    dkVisSetOpacity(page, each, dialog.opacity / 100.0);
+    return 0;
+  });
+}

@@ -1,0 +1,92 @@
+#include "editor/objects/objectdialogs.h"
+
+#include <QDoubleSpinBox>
+#include <algorithm>
+
+#include "utils/colourbutton.h"
+
+COpacityDialog::COpacityDialog(int percent, QWidget* parent)
+    : CDialog("Opacity", parent), opacity(percent), slider_(percent) {
+  Bind("slider", slider_);
+  Bind("opacity", opacity);
+  OnUser("slider", [this] {
+    Read();
+    opacity = slider_;
+    Show();
+  });
+  OnUser("opacity", [this] {
+    Read();
+    slider_ = opacity;
+    Show();
+  });
+}
+
+CRotateObjectDialog::CRotateObjectDialog(QWidget* parent) : CDialog("RotateObjects", parent) {
+  Bind("angle", angle);
+  Item<QDoubleSpinBox>("angle")->selectAll();
+}
+
+CScaleObjectDialog::CScaleObjectDialog(bool proportional, QWidget* parent) : CDialog("ScaleObjects", parent) {
+  Bind("width", width);
+  Bind("height", height);
+  Bind("lineWidth", lineWidth, "lineWidth");
+  if (proportional)
+    Bind("tied", tied_);
+  else
+    Bind("tied", tied_, "tied");
+  item("tied")->setEnabled(!proportional);
+  const auto tie = [this](double CScaleObjectDialog::*from, double CScaleObjectDialog::*to) {
+    Read();
+    if (tied_) this->*to = this->*from;
+    Show();
+  };
+  OnUser("width", [=] { tie(&CScaleObjectDialog::width, &CScaleObjectDialog::height); });
+  OnUser("height", [=] { tie(&CScaleObjectDialog::height, &CScaleObjectDialog::width); });
+}
+
+ObjectColourDialog::ObjectColourDialog(const ColourValue& fill, const ColourValue& line, double lineWidth,
+                                       QWidget* parent)
+    : CDialog("ObjectColour", parent), width(lineWidth), fill_(fill.HasColour()), line_(line.HasColour()) {
+  Bind("fill", fill_);
+  Bind("line", line_);
+  Bind("width", width);
+  if (fill_) Item<CColourButton>("fillColour")->SetColour(fill);
+  if (line_) Item<CColourButton>("lineColour")->SetColour(line);
+}
+
+ColourValue ObjectColourDialog::GetFill() const {
+  return fill_ ? Item<CColourButton>("fillColour")->colour() : ColourValue(ColourValue::State::None);
+}
+
+ColourValue ObjectColourDialog::GetLine() const {
+  return line_ ? Item<CColourButton>("lineColour")->colour() : ColourValue(ColourValue::State::None);
+}
+
+BorderWidthDlg::BorderWidthDlg(QWidget* parent) : CDialog("BorderWidth", parent) {
+  Bind("width", width);
+}
+
+static constexpr const char* kDashControls[] = {"dash1", "gap1", "dash2", "gap2", "dash3"};
+
+LineDashDlg::LineDashDlg(const std::vector<double>& lengths, QWidget* parent) : CDialog("LineDash", parent) {
+  for (std::size_t i = 0; i < lengths_.size(); ++i) {
+    if (i < lengths.size()) lengths_[i] = qRound(lengths[i]);
+    Bind(kDashControls[i], lengths_[i]);
+    OnUser(kDashControls[i], [this] { enableNext(); });
+  }
+  before_ = lengths_;
+}
+
+// The pattern ends where a length is missing.
+void LineDashDlg::enableNext() {
+  Read();
+  bool on = true;
+  for (std::size_t i = 0; i < lengths_.size(); ++i) {
+    Enable({kDashControls[i]}, on);
+    on &= lengths_[i] > 0;
+  }
+}
+
+std::vector<double> LineDashDlg::GetLengths() const {
+  return {lengths_.begin(), std::find(lengths_.begin(), lengths_.end(), 0)};
+}

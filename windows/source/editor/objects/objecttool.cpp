@@ -1,0 +1,475 @@
+#include "editor/objects/objecttool.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QPainterPath>
+#include <algorithm>
+#include <cmath>
+#include <unordered_set>
+
+#include "dkd/document/dkguides.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisflags.h"
+#include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
+#include "dkd/visual/dkvisuals.h"
+#include "global/vnkerror.h"
+#include "platform/busy.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/document/docrestrictions.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+constexpr int kHandle = 8;   // pixels
+constexpr double kSnap = 8;  // pixels from which guides and grid attract
+constexpr double kSmallestScale = 0.02;
+constexpr double kTurn = M_PI / 12;  // between the angles that Shift allows
+constexpr std::size_t kMostFrames = 500;
+constexpr int kHoverDelay = 60;  // milliseconds that the mouse has to rest
+
+QPolygonF polygonOf(const CTalvekSevoView& view, int index, const Quad& quad) {
+  QPolygonF polygon;
+  for (const Point& p : quad.p)
+    polygon << view.column().FromPage(index, {p.x, p.y}) - QPointF(view.GetScrollPosition());
+  return polygon;
+}
+
+QPointF cornerOf(const Quad& quad, int index) {
+  return {quad.p[index % 4].x, quad.p[index % 4].y};
+}
+
+// Arrows that halve the angle of a corner.
+Qt::CursorShape sizingCursor(const Quad& quad, int index) {
+  static constexpr Qt::CursorShape kByEighths[] = {Qt::SizeHorCursor, Qt::SizeBDiagCursor, Qt::SizeVerCursor,
+                                                   Qt::SizeFDiagCursor};
+  QPointF inward;
+  for (const int next : {1, 3}) {
+    const QPointF side = cornerOf(quad, index + next) - cornerOf(quad, index);
+    inward += side / std::max(std::hypot(side.x(), side.y()), 1e-6);
+  }
+  return kByEighths[(std::lround(std::atan2(inward.y(), inward.x()) / (M_PI / 4)) + 4) % 4];
+}
+
+double snapDistance(const CTalvekSevoView& view) {
+  return kSnap / view.column().zoom();
+}
+
+}  // namespace
+
+ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
+  using Me = ObjectTool;
+  Command(3123, "OnMouseSelect", &Me::OnDelete, &Me::OnUpdateSelected);
+  Command(3203, "OnMouseSelect", &Me::OnSelectAll, &Me::OnUpdateTool);
+  Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  hoverTimer_.setSingleShot(true);
+  hoverTimer_.setInterval(kHoverDelay);
+  QObject::connect(&hoverTimer_, &QTimer::timeout, &hoverTimer_, [this] { hover(); });
+}
+
+// ---- The selection
+
+DKPage* ObjectTool::page() const {
+  return page_ < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), page_);
+}
+
+const std::vector<DKVisual*>& ObjectTool::GetChangeable() const {
+  static const std::vector<DKVisual*> none;
+  return frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) ? selected_ : none;
+}
+
+void ObjectTool::ForgetUnseen() {
+  const auto [first, last] = frame_.GetSevoView().GetVisiblePages();
+  if (page_ >= 0 && drag_ == Drag::None && (page_ < first || page_ > last)) Leave();
+}
+
+void ObjectTool::Leave() {
+  endHover();
+  if (drag_ == Drag::Guide) frame_.GetSwitches().DropGuide();
+  selected_.clear();
+  page_ = -1;
+  drag_ = Drag::None;
+  frame_.GetSevoView().viewport()->update();
+}
+
+void ObjectTool::Select(QPoint client, bool add) {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  Point point;
+  const int index = view.PointToPageSpace(client, point);
+  DKVisual* hit = nullptr;
+  if (index >= 0) hit = dkPageFindObjectAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
+  const auto known = std::find(selected_.begin(), selected_.end(), hit);
+  if (!add && hit && known != selected_.end()) return;  // the others are to be dragged along
+  if (!add || index != page_) selected_.clear();
+  page_ = index;
+  if (hit && (!add || known == selected_.end()))
+    selected_.push_back(hit);
+  else if (hit)
+    selected_.erase(known);
+  if (selected_.empty()) page_ = -1;
+  frame_.GetSevoView().viewport()->update();
+}
+
+// ---- What a click would select
+
+void ObjectTool::hover() {
+  if (CBusyScope::busy()) return hoverTimer_.start();
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  Point point;
+  const bool chosen = view.GetToolCommands() == this && view.viewport()->underMouse();
+  const int index = chosen ? view.PointToPageSpace(now_, point) : -1;
+  DKPage* page = index < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), index);
+  // A page that was not read yet is not read for this.
+  DKVisual* hit = page && page->content ? dkPageFindObjectAt(page, point, view.column().zoom()) : nullptr;
+  if (!hit || std::find(selected_.begin(), selected_.end(), hit) != selected_.end()) return endHover();
+  hoverPage_ = index;
+  hoverFrame_ = dkQuadTransform(dkVisGetQuad(hit), dkPageGetMatrix(page));
+  view.viewport()->update();
+}
+
+void ObjectTool::endHover() {
+  hoverTimer_.stop();
+  if (std::exchange(hoverPage_, -1) >= 0) frame_.GetSevoView().viewport()->update();
+}
+
+// Groups come before what is in them.
+bool ObjectTool::goesWithGroup(const DKVisual* visual) const {
+  const DKVisual* last = selected_.empty() ? nullptr : selected_.back();
+  return last && last->kind == DKVisualKind::Group && dkVisHasAncestor(visual, static_cast<const DKGroup*>(last));
+}
+
+// Objects that the marked rectangle touches; those in groups go with their group.
+void ObjectTool::selectMarked() {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  Point a, b;
+  selected_.clear();
+  const int index = view.PointToPageSpace(view.DocToClient(pressed_), a);
+  if (index < 0 || view.PointToPageSpace(now_, b) != index) return Leave();
+  page_ = index;
+  const Rect marked{std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)};
+  const DKGroup* root = dkPageGetContent(page())->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (goesWithGroup(each)) continue;
+    if (dkPageObjectIsPickable(page(), each) && dkVisHitRect(each, marked)) selected_.push_back(each);
+  }
+  if (selected_.empty()) page_ = -1;
+}
+
+QRectF ObjectTool::GetBox(const DKVisual* visual) const {
+  const Rect box = rectFromQuad(dkQuadTransform(dkVisGetQuad(visual), dkPageGetMatrix(page())));
+  return {box.left, box.bottom, box.width(), box.height()};
+}
+
+QRectF ObjectTool::GetBounds() const {
+  QRectF all;
+  for (const DKVisual* each : selected_) all |= GetBox(each);
+  return all;
+}
+
+std::vector<Quad> ObjectTool::frames() const {
+  std::vector<Quad> frames;
+  if (selected_.size() > kMostFrames) {
+    const QRectF all = GetBounds();
+    return {quadFromRect({all.bottom(), all.left(), all.top(), all.right()})};
+  }
+  const DKMatrix shown = dkPageGetMatrix(page());
+  for (const DKVisual* each : selected_) frames.push_back(dkQuadTransform(dkVisGetQuad(each), shown));
+  return frames;
+}
+
+std::vector<DKVisual*> ObjectTool::GetSelectedInOrder() const {
+  const std::unordered_set<const DKVisual*> selected(selected_.begin(), selected_.end());
+  std::vector<DKVisual*> ordered;
+  const DKGroup* root = selected_.empty() ? nullptr : dkPageGetContent(page())->root;
+  for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root)) {
+    if (selected.contains(each)) ordered.push_back(each);
+  }
+  return ordered;
+}
+
+void ObjectTool::SetSelected(std::vector<DKVisual*> objects, int page) {
+  selected_ = std::move(objects);
+  if (page >= 0) page_ = page;
+  if (selected_.empty()) page_ = -1;
+  frame_.GetSevoView().viewport()->update();
+}
+
+// ---- Dragging
+
+static bool hasText(const DKVisual* visual) {
+  if (visual->kind != DKVisualKind::Group) return visual->kind == DKVisualKind::Text;
+  const auto* group = static_cast<const DKGroup*>(visual);
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
+    if (each->kind == DKVisualKind::Text) return true;
+  }
+  return false;
+}
+
+bool ObjectTool::MayScale() const {
+  return !GetDocUserRestriction("NoTextResize") || std::none_of(selected_.begin(), selected_.end(), hasText);
+}
+
+// A single object has them at its own corners, however it is turned.
+Quad ObjectTool::handles() const {
+  if (selected_.size() == 1) return frames()[0];
+  const QRectF all = GetBounds();
+  return quadFromRect({all.bottom(), all.left(), all.top(), all.right()});
+}
+
+int ObjectTool::cornerAt(QPoint client) const {
+  if (selected_.empty() || !(rotates() || MayScale())) return -1;
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const Quad corners = handles();
+  for (int i = 0; i < 4; ++i) {
+    const QPointF place = view.column().FromPage(page_, cornerOf(corners, i)) - QPointF(view.GetScrollPosition());
+    if ((place - client).manhattanLength() <= kHandle) return i;
+  }
+  return -1;
+}
+
+bool ObjectTool::isOverSelected(QPoint client) const {
+  QPointF place;
+  if (selected_.empty() || frame_.GetSevoView().PointToPage(client, place) != page_) return false;
+  const std::vector<Quad> all = frames();
+  return std::any_of(all.begin(), all.end(), [&](const Quad& frame) {
+    return quadContainsPoint(frame, {place.x(), place.y()});
+  });
+}
+
+bool ObjectTool::rotates() const {
+  return frame_.GetSevoView().GetToolMode() == CTalvekSevoView::RotateTool;
+}
+
+// In points of the page as it is shown: a movement, a turn about the middle, or a scale about the opposite corner that
+// keeps the proportions.
+DKMatrix ObjectTool::dragMatrix(QPoint client) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const QPointF from = view.column().ToPage(page_, pressed_);
+  const QPointF to = view.column().ToPage(page_, view.ClientToDoc(client));
+  const QRectF box = GetBounds();
+  if (drag_ == Drag::Move) {
+    const QRectF there = box.translated(to - from);
+    const Point snap =
+        dkPageSnapRect(page(), {there.bottom(), there.left(), there.top(), there.right()}, snapDistance(view));
+    return {1, 0, 0, 1, to.x() - from.x() + snap.x, to.y() - from.y() + snap.y};
+  }
+  if (drag_ == Drag::Rotate) {
+    const QPointF c = box.center(), before = from - c, after = to - c;
+    double angle = std::atan2(after.y(), after.x()) - std::atan2(before.y(), before.x());
+    if (QApplication::keyboardModifiers() & Qt::ShiftModifier) angle = std::round(angle / kTurn) * kTurn;
+    const double cos = std::cos(angle), sin = std::sin(angle);
+    return {cos, sin, -sin, cos, c.x() - cos * c.x() + sin * c.y(), c.y() - sin * c.x() - cos * c.y()};
+  }
+  const QPointF fixed = cornerOf(handles(), corner_ + 2), moved = cornerOf(handles(), corner_);
+  const QPointF before = moved - fixed, after = before + to - from;
+  const double length = QPointF::dotProduct(before, before);
+  const double scale = length > 0 ? std::max(QPointF::dotProduct(before, after) / length, kSmallestScale) : 1;
+  return {scale, 0, 0, scale, fixed.x() * (1 - scale), fixed.y() * (1 - scale)};
+}
+
+bool ObjectTool::OnMouse(QMouseEvent& event) {
+  now_ = event.position().toPoint();
+  CTalvekSevoView& view = frame_.GetSevoView();
+  const bool moved = (view.ClientToDoc(now_) - pressed_).manhattanLength() >= QApplication::startDragDistance();
+  if (event.type() == QEvent::MouseMove && !event.buttons())
+    hoverTimer_.start();
+  else
+    endHover();
+  if (event.type() == QEvent::MouseButtonPress && event.button() == Qt::LeftButton) {
+    pressed_ = view.ClientToDoc(now_);
+    corner_ = cornerAt(now_);
+    guide_ = corner_ < 0 ? frame_.GetSwitches().GuideAt(now_) : ViewSwitches::Guide();
+    if (corner_ < 0 && guide_.page < 0) Select(now_, event.modifiers() & Qt::ShiftModifier);
+    drag_ = guide_.page >= 0    ? Drag::Guide
+            : corner_ >= 0      ? (rotates() ? Drag::Rotate : Drag::Scale)
+            : selected_.empty() ? Drag::Mark
+                                : Drag::Move;
+  } else if (event.type() == QEvent::MouseButtonRelease && event.button() == Qt::LeftButton) {
+    const Drag drag = drag_;
+    if (moved && drag == Drag::Mark) selectMarked();
+    if (drag == Drag::Guide && !frame_.GetSwitches().PlaceGuide(guide_, now_))
+      Select(now_, event.modifiers() & Qt::ShiftModifier);
+    if (moved && (drag == Drag::Move || drag == Drag::Scale || drag == Drag::Rotate))
+      TransformEach(drag == Drag::Move    ? "Move Objects"
+                    : drag == Drag::Scale ? "Scale Objects"
+                                          : "Rotate Objects",
+                    [=, m = dragMatrix(now_)](const DKVisual*) { return m; });
+    drag_ = Drag::None;
+  } else if (event.type() == QEvent::MouseButtonDblClick && selected_.size() == 1 &&
+             selected_[0]->kind == DKVisualKind::Text) {
+    frame_.EditTextAt(now_);
+  } else if (event.type() != QEvent::MouseMove) {
+    return false;
+  } else if (drag_ == Drag::Guide && moved) {
+    frame_.GetSwitches().ShowGuide(guide_, now_);
+  }
+  view.viewport()->update();
+  return true;
+}
+
+Qt::CursorShape ObjectTool::GetCursor() const {
+  const int at = cornerAt(now_);
+  const ViewSwitches::Guide guide = drag_ == Drag::Guide ? guide_ : frame_.GetSwitches().GuideAt(now_);
+  if (at < 0 && drag_ != Drag::Move && guide.page >= 0) return guide.vertical ? Qt::SplitHCursor : Qt::SplitVCursor;
+  if (drag_ == Drag::Rotate) return Qt::ClosedHandCursor;
+  if (at < 0) return drag_ == Drag::Move || isOverSelected(now_) ? Qt::SizeAllCursor : Qt::ArrowCursor;
+  if (rotates()) return Qt::OpenHandCursor;
+  return sizingCursor(handles(), at);
+}
+
+bool ObjectTool::OnKey(QKeyEvent& event) {
+  if (selected_.empty()) return false;
+  const double step = event.modifiers() & Qt::ShiftModifier ? 10 : 1;
+  const auto move = [&](double x, double y) {
+    // While a key is held down, all is one step for Undo.
+    TransformEach(event.isAutoRepeat() ? nullptr : "Move Objects",
+                  [=](const DKVisual*) { return DKMatrix{1, 0, 0, 1, x * step, y * step}; });
+    return true;
+  };
+  switch (event.key()) {
+    case Qt::Key_Delete:
+    case Qt::Key_Backspace:
+      return CommandRouter::get().Run(3123);
+    case Qt::Key_Escape:  // first it gives up a drag, then the selection
+      if (drag_ == Drag::None || drag_ == Drag::Guide) Leave();
+      drag_ = Drag::None;
+      frame_.GetSevoView().viewport()->update();
+      return true;
+    case Qt::Key_Left:
+      return move(-1, 0);
+    case Qt::Key_Right:
+      return move(1, 0);
+    case Qt::Key_Up:
+      return move(0, 1);
+    case Qt::Key_Down:
+      return move(0, -1);
+    default:
+      return false;
+  }
+}
+
+// The objects as they look on the page, there where they would be put down. Paper is left out.
+void ObjectTool::paintMoving(QPainter& painter, const DKMatrix& drag) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const QPointF from = view.column().FromPage(page_, {0, 0}) - QPointF(view.GetScrollPosition());
+  const double zoom = view.column().zoom();
+  painter.save();
+  painter.setCompositionMode(QPainter::CompositionMode_Multiply);
+  // The page's axis points upward.
+  painter.translate(from);
+  painter.setTransform(QTransform(drag.a, -drag.b, -drag.c, drag.d, drag.e * zoom, -drag.f * zoom), true);
+  painter.translate(-from);
+  QPainterPath objects;
+  for (const Quad& frame : frames()) objects.addPolygon(polygonOf(view, page_, frame));
+  objects.setFillRule(Qt::WindingFill);
+  painter.setClipPath(objects, Qt::IntersectClip);
+  view.PaintPicture(painter, page_);
+  painter.restore();
+}
+
+void ObjectTool::Paint(QPainter& painter, int index) {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  if (const QPoint pressed = view.DocToClient(pressed_); drag_ == Drag::Mark && now_ != pressed) {
+    painter.setPen(QPen(view.palette().highlight().color(), 1, Qt::DashLine));
+    painter.drawRect(QRect(pressed, now_).normalized());
+  }
+  if (index == hoverPage_) {
+    QColor faint = view.palette().highlight().color();
+    faint.setAlpha(130);
+    painter.setPen(faint);
+    painter.drawPolygon(polygonOf(view, index, hoverFrame_));
+  }
+  if (index != page_ || selected_.empty()) return;
+  const bool dragging = drag_ == Drag::Move || drag_ == Drag::Scale || drag_ == Drag::Rotate;
+  const QRectF box = GetBounds();
+  const Quad around = quadFromRect({box.bottom(), box.left(), box.top(), box.right()});
+  const DKMatrix drag = dragging ? KeepLockedEdges(dragMatrix(now_), around) : DKMatrix();
+  if (dragging) paintMoving(painter, drag);
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setPen(QPen(view.palette().highlight().color(), 1.5));
+  for (const Quad& frame : frames()) painter.drawPolygon(polygonOf(view, index, dkQuadTransform(frame, drag)));
+  painter.setBrush(Qt::white);
+  const bool chosen = view.GetToolCommands() == this;  // the pipette only shows what is selected
+  const bool corners = chosen && !dragging && (rotates() || MayScale());
+  const Quad places = handles();
+  for (int i = 0; i < 4 && corners; ++i) {
+    const QPointF at = view.column().FromPage(index, cornerOf(places, i)) - QPointF(view.GetScrollPosition());
+    painter.drawRect(QRectF(at.x() - kHandle / 2.0, at.y() - kHandle / 2.0, kHandle, kHandle));
+  }
+  painter.setBrush(Qt::NoBrush);
+}
+
+// ---- Edits
+
+bool ObjectTool::Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change) {
+  if (selected_.empty()) return false;
+  return EditPage(page_, name, [&](DKPage* page) {
+    int error = 0;
+    for (DKVisual* each : selected_) error = error ? error : change(page, each);
+    return error;
+  });
+}
+
+bool ObjectTool::EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change) {
+  endHover();
+  if (!frame_.MayEditPage(index)) return false;
+  if (name) RememberForUndo(name);
+  const int error = change(dkDocGetPage(GetActiveDKDoc(), index));
+  frame_.PageEdited(index);
+  if (error) showErrorMessage(translated("The objects could not be changed."));
+  return !error;
+}
+
+void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor,
+                               bool scaleLines) {
+  const DKMatrix toShown = page() ? dkPageGetMatrix(page()) : DKMatrix();
+  DKMatrix back;
+  if (!calcInverseMatrix(back, toShown)) return;
+  Edit(name, [&](DKPage* page, DKVisual* each) {
+    const DKMatrix shown = KeepLockedEdges(matrixFor(each), dkQuadTransform(dkVisGetQuad(each), toShown));
+    const double lineScale = scaleLines ? std::sqrt(std::abs(shown.a * shown.d - shown.b * shown.c)) : 1;
+    return dkVisualTransform(page, each, dkMatrixConcat(dkMatrixConcat(toShown, shown), back), lineScale);
+  });
+}
+
+void ObjectTool::OnUpdateTool(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen() &&
+            (frame_.GetSevoView().GetToolMode() == CTalvekSevoView::ObjectTool || rotates()));
+}
+
+void ObjectTool::OnUpdateSelected(CCmdUI& ui) {
+  ui.Enable(!(ui.m_nID == 3123 ? GetChangeable() : selected_).empty());
+}
+
+void ObjectTool::OnDelete() {
+  Remove("Delete Objects");
+}
+
+void ObjectTool::Remove(const char* name) {
+  bool begun = false;
+  Edit(name, [&begun](DKPage* page, DKVisual* each) {
+    begun = true;
+    return dkPageRemoveVisObject(page, each);
+  });
+  if (begun) Leave();
+}
+
+void ObjectTool::OnSelectAll() {
+  Leave();
+  page_ = frame_.GetSevoView().GetCurrentPage();
+  const DKGroup* root = dkPageGetContent(page())->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (!goesWithGroup(each) && dkPageObjectIsPickable(page(), each)) selected_.push_back(each);
+  }
+}
+
+void ObjectTool::OnSelectNone() {
+  Leave();
+}

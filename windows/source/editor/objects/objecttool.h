@@ -1,0 +1,95 @@
+// The object tool selects objects of a page, moves, scales and deletes them; the rotate tool turns them by their
+// corners.
+#pragma once
+
+#include <QRectF>
+#include <QTimer>
+#include <functional>
+#include <vector>
+
+#include "global/quad.h"
+#include "platform/command.h"
+#include "sevo/view/viewswitches.h"
+#include "sevo/view/viewtool.h"
+
+class CMainFrame;
+struct DKPage;
+struct DKVisual;
+
+class ObjectTool : public ViewTool, public CCmdTarget {
+ public:
+  explicit ObjectTool(CMainFrame& frame);
+
+  bool OnMouse(QMouseEvent& event) override;
+  bool OnKey(QKeyEvent& event) override;
+  Qt::CursorShape GetCursor() const override;
+  void Paint(QPainter& painter, int page) override;
+  void Leave() override;
+  int GetKeptPage() const override { return page_; }
+  CCmdTarget* GetCommands() override { return this; }
+
+  const std::vector<DKVisual*>& selected() const { return selected_; }
+  /// The same, or none when the document may not be changed.
+  const std::vector<DKVisual*>& GetChangeable() const;
+  std::vector<DKVisual*> GetSelectedInOrder() const;  ///< the topmost one last
+  /// Objects of the page that has the selection, or of another one.
+  void SetSelected(std::vector<DKVisual*> objects, int page = -1);
+  /// The page of the selected objects; nullptr when there are none.
+  DKPage* page() const;
+  /// Around an object, and around all selected ones, in points of the page as it is shown.
+  QRectF GetBox(const DKVisual* visual) const;
+  QRectF GetBounds() const;
+
+  /// Changes each selected object; one step for Undo, by this name, or one with the last edit for nullptr. Messages say
+  /// why something cannot be; then it returns false.
+  bool Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change);
+  /// The same for a change of the page as a whole.
+  bool EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change);
+  /// The same for movements, in points of the page as it is shown. Lines grow with their object, or keep their width.
+  void TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor,
+                     bool scaleLines = true);
+
+  /// Some documents let no text be made larger or smaller.
+  bool MayScale() const;
+  /// Takes the selected objects off their page. They stay selected when that is refused.
+  void Remove(const char* name);
+
+  /// Selects the topmost object at a point of the window; with `add` it joins the others, or leaves them.
+  void Select(QPoint client, bool add);
+  /// Keys must not change what the user no longer sees.
+  void ForgetUnseen();
+
+ private:
+  enum class Drag { None, Move, Scale, Rotate, Mark, Guide };
+
+  /// Around the selected objects, in points of the page as it is shown; one around all when they are very many.
+  std::vector<Quad> frames() const;
+  bool rotates() const;
+  Quad handles() const;
+  int cornerAt(QPoint client) const;
+  bool isOverSelected(QPoint client) const;
+  DKMatrix dragMatrix(QPoint client) const;
+  void paintMoving(QPainter& painter, const DKMatrix& drag) const;
+  bool goesWithGroup(const DKVisual* visual) const;
+  void selectMarked();
+  void hover();
+  void endHover();
+
+  void OnDelete();
+  void OnSelectAll();
+  void OnSelectNone();
+  void OnUpdateSelected(CCmdUI& ui);
+  void OnUpdateTool(CCmdUI& ui);
+
+  CMainFrame& frame_;
+  int page_ = -1;
+  std::vector<DKVisual*> selected_;
+  Drag drag_ = Drag::None;
+  int corner_ = -1;
+  ViewSwitches::Guide guide_;
+  QPoint pressed_;  ///< in the document, which may scroll meanwhile
+  QPoint now_;
+  QTimer hoverTimer_;
+  int hoverPage_ = -1;
+  Quad hoverFrame_;  ///< of the object that a click would select, in points of the page as it is shown
+};

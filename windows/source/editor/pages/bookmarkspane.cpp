@@ -1,0 +1,209 @@
+#include "editor/pages/bookmarkspane.h"
+
+#include <QDropEvent>
+#include <QKeyEvent>
+#include <QMimeData>
+#include <QTextDocument>
+#include <QToolBar>
+#include <QTreeWidget>
+#include <QVBoxLayout>
+
+#include "dkd/form/dkbookmark.h"
+#include "dkd/security/dkprotection.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/document/restrictions.h"
+#include "sevo/view/view.h"
+#include "utils/calmdrag.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+constexpr int kItem = Qt::UserRole;
+
+DKDict* itemOf(const QTreeWidgetItem* row) {
+  return row ? static_cast<DKDict*>(row->data(0, kItem).value<void*>()) : nullptr;
+}
+
+// What the window shows now: the upper left corner of its page.
+DKDest placeOf(const CTalvekSevoView& view) {
+  DKDest dest;
+  dest.page = view.GetCurrentPage();
+  dest.fit = DKDest::Position;
+  const DKPage* page = view.GetCurrentDKPage();
+  DKMatrix toPage;
+  if (page && calcInverseMatrix(toPage, dkPageGetMatrix(page))) {
+    const QPointF corner = view.column().ToPage(dest.page, view.GetScrollPosition());
+    dest.hasTop = true;
+    dest.top = dkPointTransform({corner.x(), std::min(corner.y(), dkPageGetShownHeight(page))}, toPage).y;
+  }
+  return dest;
+}
+
+bool mayEdit() {
+  const DKDoc* doc = GetActiveDKDoc();
+  return doc && GetRestrictions().GetWorkMode() == WorkMode::Editing &&
+         (dkDocHasOwnerAccess(doc) || dkDocCanAssemblePages(doc));
+}
+
+}  // namespace
+
+// Drops move the bookmark in the document; the tree is filled anew from there.
+class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
+ public:
+  explicit Tree(BookmarksPane& pane) : pane_(pane) {
+    setHeaderHidden(true);
+    setUniformRowHeights(true);
+    setFrameShape(NoFrame);
+    setSelectionMode(ExtendedSelection);
+    setDragDropMode(InternalMove);
+    setEditTriggers(EditKeyPressed);
+  }
+
+ protected:
+  // What is dragged is the selection; the format only says that it comes from a list.
+  QMimeData* mimeData(const QList<QTreeWidgetItem*>&) const override {
+    auto* data = new QMimeData;
+    data->setData(mimeTypes().value(0), {});
+    return data;
+  }
+  // Below all rows is behind the last one of the top level.
+  void dropEvent(QDropEvent* event) override {
+    const QTreeWidgetItem* row = itemAt(event->position().toPoint());
+    DKBookmarkPlace place = DKBookmarkPlace::Behind;
+    if (row && dropIndicatorPosition() == OnItem) place = DKBookmarkPlace::Below;
+    if (row && dropIndicatorPosition() == AboveItem) place = DKBookmarkPlace::Before;
+    if (!row) row = topLevelItem(topLevelItemCount() - 1);
+    event->setDropAction(Qt::IgnoreAction);
+    event->accept();
+    const std::vector<DKDict*> moved = pane_.selected();
+    if (moved.empty() || !mayEdit()) return;
+    for (const QTreeWidgetItem* up = row; up; up = up->parent()) {
+      if (up->isSelected()) return;  // nothing can go below itself
+    }
+    RememberForUndo("Move Bookmark");
+    DKDict* target = itemOf(row);
+    int error = 0;
+    for (DKDict* item : moved) {
+      error = error ? error : dkBookmarkMove(GetActiveDKDoc(), item, target, place);
+      if (place == DKBookmarkPlace::Behind) target = item;  // they keep their order
+    }
+    QMetaObject::invokeMethod(
+        this,
+        [this, first = moved.front(), error] {
+          pane_.Refresh(first);
+          if (error) showErrorMessage(translated("Unable to move bookmark"));
+        },
+        Qt::QueuedConnection);
+  }
+  void keyPressEvent(QKeyEvent* event) override {
+    if (event->key() == Qt::Key_Delete)
+      CommandRouter::get().Run(3425);
+    else if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+      pane_.goTo(currentItem());
+    else
+      QTreeWidget::keyPressEvent(event);
+  }
+
+ private:
+  BookmarksPane& pane_;
+};
+
+BookmarksPane::BookmarksPane(CMainFrame& frame)
+    : CDockablePane("Bookmarks", translated("Bookmarks"), &frame), frame_(frame), tree_(new Tree(*this)) {
+  Command(3424, nullptr, &BookmarksPane::OnNewBookmark, &BookmarksPane::OnUpdateEdit);
+  Command(3425, nullptr, &BookmarksPane::OnDeleteBookmarks, &BookmarksPane::OnUpdateDelete);
+  auto* inside = new QWidget;
+  auto* column = new QVBoxLayout(inside);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  auto* bar = new QToolBar;
+  bar->setIconSize({18, 18});
+  for (const int id : {3424, 3425}) bar->addAction(CommandRouter::get().Action(id));
+  column->addWidget(bar);
+  column->addWidget(tree_);
+  setWidget(inside);
+  tree_->setMinimumWidth(200);
+  const auto note = [this](bool open) {
+    return [this, open](QTreeWidgetItem* row) {
+      if (const DKDict* item = filling_ ? nullptr : itemOf(row)) opened_[item->ref] = open;
+    };
+  };
+  connect(tree_, &QTreeWidget::itemExpanded, this, note(true));
+  connect(tree_, &QTreeWidget::itemCollapsed, this, note(false));
+  connect(tree_, &QTreeWidget::itemClicked, this, [this](QTreeWidgetItem* row) { goTo(row); });
+  connect(tree_, &QTreeWidget::itemChanged, this, [this](QTreeWidgetItem* row) {
+    if (filling_) return;
+    if (!mayEdit()) {  // the old title comes back, once the row is done with its change
+      QMetaObject::invokeMethod(
+          this, [this] { Refresh(nullptr); }, Qt::QueuedConnection);
+      return;
+    }
+    RememberForUndo("Rename Bookmark");
+    dkBookmarkSetTitle(GetActiveDKDoc(), itemOf(row), row->text(0).toStdU16String());
+  });
+}
+
+void BookmarksPane::Refresh(const DKDict* selected) {
+  filling_ = true;
+  tree_->clear();
+  QVector<QTreeWidgetItem*> above;  // the last row of each level
+  DKDoc* doc = GetActiveDKDoc();
+  for (const DKBookmark& each : doc ? dkDocGetBookmarks(doc) : std::vector<DKBookmark>()) {
+    above.resize(each.level);
+    auto* row = above.isEmpty() ? new QTreeWidgetItem(tree_) : new QTreeWidgetItem(above.last());
+    row->setText(0, QString::fromStdU16String(each.title).simplified());
+    row->setToolTip(0, Qt::convertFromPlainText(row->text(0)));
+    row->setData(0, kItem, QVariant::fromValue(static_cast<void*>(each.item)));
+    row->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsEditable | Qt::ItemIsDragEnabled |
+                  Qt::ItemIsDropEnabled);
+    const auto known = opened_.find(each.item->ref);
+    row->setExpanded(known == opened_.end() ? each.open : known->second);
+    if (each.item == selected) tree_->setCurrentItem(row);
+    above << row;
+  }
+  filling_ = false;
+}
+
+// Those below another selected one go with it.
+std::vector<DKDict*> BookmarksPane::selected() const {
+  std::vector<DKDict*> items;
+  for (QTreeWidgetItemIterator row(tree_, QTreeWidgetItemIterator::Selected); *row; ++row) {
+    bool withParent = false;
+    for (const QTreeWidgetItem* up = (*row)->parent(); up; up = up->parent()) withParent |= up->isSelected();
+    if (!withParent) items.push_back(itemOf(*row));
+  }
+  return items;
+}
+
+void BookmarksPane::goTo(QTreeWidgetItem* row) {
+  if (const DKDict* item = itemOf(row)) frame_.GetSevoView().FollowLink(dkBookmarkGetLink(GetActiveDKDoc(), item));
+}
+
+void BookmarksPane::OnUpdateEdit(CCmdUI& ui) {
+  ui.Enable(mayEdit());
+}
+
+void BookmarksPane::OnUpdateDelete(CCmdUI& ui) {
+  ui.Enable(mayEdit() && isVisible() && !tree_->selectedItems().isEmpty());
+}
+
+// The bookmark leads to what the window shows now, and its name can be typed at once.
+void BookmarksPane::OnNewBookmark() {
+  RememberForUndo("New Bookmark");
+  DKDict* item = dkBookmarkAdd(GetActiveDKDoc(), itemOf(tree_->currentItem()),
+                               translated("New Bookmark").toStdU16String(), placeOf(frame_.GetSevoView()));
+  if (!item) return;
+  show();
+  Refresh(item);
+  tree_->setFocus();
+  tree_->editItem(tree_->currentItem());
+}
+
+void BookmarksPane::OnDeleteBookmarks() {
+  if (!showMessage(translated("Are you sure you want to delete the bookmark(s) from the document?"), true)) return;
+  RememberForUndo("Delete Bookmark");
+  for (DKDict* item : selected()) dkBookmarkDelete(GetActiveDKDoc(), item);
+  Refresh();
+}

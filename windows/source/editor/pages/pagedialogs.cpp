@@ -1,0 +1,143 @@
+#include "editor/pages/pagedialogs.h"
+
+#include <QCheckBox>
+#include <QDoubleSpinBox>
+#include <QFileInfo>
+#include <QLabel>
+#include <QPushButton>
+
+#include "dkd/document/dkpage.h"
+#include "platform/resource.h"
+#include "utils/prefs.h"
+#include "utils/msgbox.h"
+
+PageRangeDialog::PageRangeDialog(const QString& form, int pageCount, const PageSelection& selection, QWidget* parent)
+    : CDialog(form, parent), range_(*this, pageCount, selection) {}
+
+void PageRangeDialog::OnOK() {
+  pages = range_.GetPages();
+  if (!pages.empty()) End(Accepted);
+}
+
+// A document keeps at least one page.
+void DeletePageDialog::OnOK() {
+  pages = range_.GetPages();
+  if (pages.empty()) return;
+  if (static_cast<int>(pages.size()) < pageCount_) return End(Accepted);
+  showMessage(translated("Please enter a valid page range") + QStringLiteral("\n\n") +
+              translated("A document cannot lose all its pages."));
+}
+
+ExtractPageDialog::ExtractPageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+    : PageRangeDialog("ExtractPages", pageCount, selection, parent) {
+  Bind("separate", separate);
+}
+
+RotatePageDialog::RotatePageDialog(const DKDoc* doc, const PageSelection& selection, int currentRotation,
+                                   Direction direction, QWidget* parent)
+    : PageRangeDialog("RotatePages", dkDocGetPageCount(doc), selection, parent), direction_(direction) {
+  Bind("direction", direction_);
+  Item<QLabel>("rotation")->setText(translated("%1 degs").arg(currentRotation * 90));
+}
+
+PageSidesDialog::PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection,
+                                 const QMarginsF& now, QWidget* parent)
+    : PageRangeDialog(form, pageCount, selection, parent) {
+  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
+  top_ = now.top() / unit.points;
+  left_ = now.left() / unit.points;
+  bottom_ = now.bottom() / unit.points;
+  right_ = now.right() / unit.points;
+  tied_ =
+      qFuzzyCompare(1 + top_, 1 + left_) && qFuzzyCompare(1 + top_, 1 + bottom_) && qFuzzyCompare(1 + top_, 1 + right_);
+  const struct {
+    const char* name;
+    double& value;
+  } sides[] = {{"top", top_}, {"left", left_}, {"bottom", bottom_}, {"right", right_}};
+  for (const auto& side : sides) {
+    Bind(side.name, side.value);
+    Item<QDoubleSpinBox>(side.name)->setSuffix(QStringLiteral(" ") + unit.abbreviation);
+    OnUser(side.name, [this, name = side.name] {
+      if (Item<QCheckBox>("tied")->isChecked()) tie(Item<QDoubleSpinBox>(name)->value());
+    });
+  }
+  Bind("tied", tied_);
+  connect(Item<QPushButton>("reset"), &QPushButton::clicked, this, [this] { tie(0); });
+}
+
+void PageSidesDialog::tie(double value) {
+  Read();
+  top_ = left_ = bottom_ = right_ = value;
+  Show();
+}
+
+QMarginsF PageSidesDialog::GetSides() const {
+  return QMarginsF(left_, top_, right_, bottom_) * kUnitNames[GetTalvekPreferences().GetUnitIndex()].points;
+}
+
+CSplitDoc::CSplitDoc(int pageCount, QWidget* parent) : CDialog("SplitDocument", parent) {
+  Bind("pages", pages, "splitNum");
+  limitPageNumber(*this, "pages", nullptr, pageCount);
+}
+
+ResizePageDialog::ResizePageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+    : PageRangeDialog("ResizePages", pageCount, selection, parent), size_(*this) {
+  size_.HideCurrent();
+  Bind("contents", contents, "initPageContents");
+}
+
+ReorderPageDialog::ReorderPageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+    : CDialog("ReorderPages", parent),
+      from_(selection.first + 1),
+      to_(selection.last + 1),
+      place_(*this, pageCount, selection.current) {
+  Bind("from", from_);
+  Bind("to", to_);
+  limitPageNumber(*this, "from", nullptr, pageCount);
+  limitPageNumber(*this, "to", "count", pageCount);
+  OnUser("from", [this] { Item<QDoubleSpinBox>("to")->setMinimum(Item<QDoubleSpinBox>("from")->value()); });
+}
+
+// Pages cannot go in between themselves; before or behind themselves they stay where they are.
+void ReorderPageDialog::OnOK() {
+  if (GetTarget() > GetFirst() && GetTarget() <= GetLast()) {
+    showMessage(translated("Unable To reorder Page/s\nLocation is in the page ranges"));
+    return;
+  }
+  End(Accepted);
+}
+
+InsertPagesDialog::InsertPagesDialog(const QString& file, int sourceCount, int pageCount, int currentPage,
+                                     QWidget* parent)
+    : PageRangeDialog("InsertPages", sourceCount, {0, 0, 0}, parent), place_(*this, pageCount, currentPage) {
+  Item<QLabel>("file")->setText(QFileInfo(file).fileName());
+  range_.ChooseAll();
+}
+
+InsertNewPageDialog::InsertNewPageDialog(int pageCount, int currentPage, QWidget* parent)
+    : CDialog("InsertNewPage", parent), place_(*this, pageCount, currentPage), size_(*this) {
+  Bind("pages", pages);
+}
+
+ReplacePageDialog::ReplacePageDialog(const QString& file, int sourceCount, int pageCount, int currentPage,
+                                     QWidget* parent)
+    : CDialog("ReplacePage", parent), target_(currentPage + 1) {
+  Bind("source", source_);
+  Bind("target", target_);
+  limitPageNumber(*this, "source", "sourceCount", sourceCount);
+  limitPageNumber(*this, "target", "targetCount", pageCount);
+  Item<QLabel>("file")->setText(QFileInfo(file).fileName());
+}
+
+PlacePageDialog::PlacePageDialog(const QString& file, int pageCount, QWidget* parent) : CDialog("PlacePage", parent) {
+  Bind("page", page_);
+  limitPageNumber(*this, "page", "count", pageCount);
+  Item<QLabel>("file")->setText(QFileInfo(file).fileName());
+}
+
+GoToPageDialog::GoToPageDialog(int pageCount, int currentPage, QWidget* parent)
+    : CDialog("GoToPage", parent), page_(currentPage + 1) {
+  Bind("page", page_);
+  limitPageNumber(*this, "page", "count", pageCount);
+  Item<QDoubleSpinBox>("page")->selectAll();
+}

@@ -1,0 +1,160 @@
+// The dialogs of the Pages menu. They ask; the page commands act on the answers.
+#pragma once
+
+#include <QMarginsF>
+
+#include "utils/pagecontrols.h"
+
+struct DKDoc;
+
+/// Asks for pages, and for more in the dialogs that are made of it.
+class PageRangeDialog : public CDialog {
+ public:
+  std::vector<int> pages;  ///< ascending; never empty after OK
+
+ protected:
+  PageRangeDialog(const QString& form, int pageCount, const PageSelection& selection, QWidget* parent);
+  void OnOK() override;
+
+  PageRangeControls range_;
+};
+
+class DeletePageDialog : public PageRangeDialog {
+ public:
+  DeletePageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+      : PageRangeDialog("DeletePages", pageCount, selection, parent), pageCount_(pageCount) {}
+
+ protected:
+  void OnOK() override;
+
+ private:
+  int pageCount_;
+};
+
+class ExtractPageDialog : public PageRangeDialog {
+ public:
+  ExtractPageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
+  bool separate = false;  ///< each page into a file of its own
+};
+
+class RotatePageDialog : public PageRangeDialog {
+ public:
+  enum Direction { Clockwise, AntiClockwise, Half };
+  RotatePageDialog(const DKDoc* doc, const PageSelection& selection, int currentRotation, Direction direction,
+                   QWidget* parent);
+  /// Quarter turns clockwise.
+  int GetQuadrants() const { return direction_ == Clockwise ? 1 : direction_ == Half ? 2 : 3; }
+
+ private:
+  int direction_;
+};
+
+/// How far from the sides of the pages something ends: what "CropPages" leaves of them, or the "PageMargins".
+class PageSidesDialog : public PageRangeDialog {
+ public:
+  /// `now` holds how it is on the current page now, in points.
+  PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection, const QMarginsF& now,
+                  QWidget* parent);
+  QMarginsF GetSides() const;
+
+ private:
+  void tie(double value);
+
+  double top_, left_, bottom_, right_;
+  bool tied_;
+};
+
+class AutoCropDialog : public PageRangeDialog {
+ public:
+  AutoCropDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+      : PageRangeDialog("AutoCrop", pageCount, selection, parent) {}
+};
+
+class CSplitDoc : public CDialog {
+ public:
+  CSplitDoc(int pageCount, QWidget* parent);
+  int pages = 2;  ///< of each new file
+};
+
+class RemoveCropDialog : public PageRangeDialog {
+ public:
+  RemoveCropDialog(int pageCount, const PageSelection& selection, QWidget* parent)
+      : PageRangeDialog("RemoveCrop", pageCount, selection, parent) {}
+};
+
+class ResizePageDialog : public PageRangeDialog {
+ public:
+  ResizePageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
+  bool contents = true;  ///< what lies on the pages grows with them
+  QSizeF GetSize() const { return size_.GetSize(); }
+
+ private:
+  PageSizeControls size_;
+};
+
+class ReorderPageDialog : public CDialog {
+ public:
+  ReorderPageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
+  int GetFirst() const { return from_ - 1; }
+  int GetLast() const { return to_ - 1; }
+  int GetTarget() const { return place_.GetIndex(); }
+
+ protected:
+  void OnOK() override;
+
+ private:
+  int from_, to_;
+  PagePlaceControls place_;
+};
+
+/// Pages of another file.
+class InsertPagesDialog : public PageRangeDialog {
+ public:
+  InsertPagesDialog(const QString& file, int sourceCount, int pageCount, int currentPage, QWidget* parent);
+  int GetIndex() const { return place_.GetIndex(); }
+
+ private:
+  PagePlaceControls place_;
+};
+
+class InsertNewPageDialog : public CDialog {
+ public:
+  InsertNewPageDialog(int pageCount, int currentPage, QWidget* parent);
+  int pages = 1;
+  int GetIndex() const { return place_.GetIndex(); }
+  QSizeF GetSize() const { return size_.GetSize(); }  ///< empty: as the current page
+
+ private:
+  PagePlaceControls place_;
+  PageSizeControls size_;
+};
+
+/// One page by one of another file.
+class ReplacePageDialog : public CDialog {
+ public:
+  ReplacePageDialog(const QString& file, int sourceCount, int pageCount, int currentPage, QWidget* parent);
+  int GetSource() const { return source_ - 1; }
+  int GetTarget() const { return target_ - 1; }
+
+ private:
+  int source_ = 1, target_;
+};
+
+/// Which page of another file is placed on this one.
+class PlacePageDialog : public CDialog {
+ public:
+  PlacePageDialog(const QString& file, int pageCount, QWidget* parent);
+  int GetPage() const { return page_ - 1; }
+
+ private:
+  int page_ = 1;
+};
+
+class GoToPageDialog : public CDialog {
+ public:
+  GoToPageDialog(int pageCount, int currentPage, QWidget* parent);
+  int GetPage() const { return page_ - 1; }
+
+ private:
+  int page_;
+};

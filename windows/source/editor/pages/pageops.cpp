@@ -1,0 +1,219 @@
+#include "editor/pages/pageops.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkguides.h"
+#include "dkd/document/dkpageresize.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+
+namespace {
+
+struct Run {
+  int first, last;
+};
+
+// Ascending pages as runs of neighbours, which the engine takes at once.
+std::vector<Run> runsOf(const std::vector<int>& pages) {
+  std::vector<Run> runs;
+  for (const int page : pages) {
+    if (!runs.empty() && runs.back().last + 1 == page)
+      runs.back().last = page;
+    else
+      runs.push_back({page, page});
+  }
+  return runs;
+}
+
+template <class Change>
+int changePages(DKDoc* doc, const std::vector<int>& pages, Change change) {
+  for (const int index : pages) {
+    DKPage* page = dkDocGetPage(doc, index);
+    if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
+    if (const int error = change(page)) return error;
+  }
+  dkDocSetModified(doc);
+  return 0;
+}
+
+}  // namespace
+
+int InsertNewPages(DKDoc* doc, int index, int count, QSizeF size, int model) {
+  for (int i = 0; i < count; ++i) {
+    // The pages before the model's place move it.
+    const DKPage* like = size.isEmpty() ? dkDocGetPage(doc, model < index ? model : model + i) : nullptr;
+    if (!(like ? dkDocInsertPageLike(doc, index, like) : dkDocInsertBlankPage(doc, index, size.width(), size.height())))
+      return vnkErrorOr(VNK_NO_SUCH_OBJECT);
+  }
+  dkDocSetModified(doc);
+  return 0;
+}
+
+int InsertPagesFromFile(DKDoc* doc, int index, DKDoc* source, const std::vector<int>& pages, VNKProgress* progress) {
+  for (const Run& run : runsOf(pages)) {
+    if (const int error = dkDocInsertPages(doc, index, source, run.first, run.last, progress)) return error;
+    index += run.last - run.first + 1;
+  }
+  dkDocSetModified(doc);
+  return 0;
+}
+
+int DeletePages(DKDoc* doc, const std::vector<int>& pages) {
+  const std::vector<Run> runs = runsOf(pages);
+  for (auto run = runs.rbegin(); run != runs.rend(); ++run) {
+    if (const int error = dkDocDeletePages(doc, run->first, run->last)) return error;
+  }
+  dkDocSetModified(doc);
+  return 0;
+}
+
+// One after the other: those from before the target leave a gap, which moves the ones behind them.
+int MovePages(DKDoc* doc, const std::vector<int>& pages, int target) {
+  const int begin = target;
+  int gap = 0;
+  for (const int page : pages) {
+    const bool down = page < begin;
+    const int from = down ? page - gap : page;
+    if (from != target && from + 1 != target) {
+      if (const int error = dkDocMovePages(doc, from, from, target)) return error;
+    }
+    down ? ++gap : ++target;
+  }
+  dkDocSetModified(doc);
+  return 0;
+}
+
+int RotatePages(DKDoc* doc, const std::vector<int>& pages, int quadrants) {
+  return changePages(doc, pages, [=](DKPage* page) {
+    dkPageSetRotation(page, page->rotation + quadrants);
+    return 0;
+  });
+}
+
+int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size, bool contents, VNKProgress* progress) {
+  return dkDocResizePages(doc, pages, size.width(), size.height(), contents ? DKResize::Contents : DKResize::Centred,
+                          progress);
+}
+
+namespace {
+
+// The sides of a page as they lie in its own space, from the sides as they are shown, and back.
+QMarginsF turned(const QMarginsF& m, int quadrants) {
+  switch (quadrants & 3) {
+    case 1:
+      return {m.bottom(), m.left(), m.top(), m.right()};
+    case 2:
+      return {m.right(), m.bottom(), m.left(), m.top()};
+    case 3:
+      return {m.top(), m.right(), m.bottom(), m.left()};
+    default:
+      return m;
+  }
+}
+
+// From the sides of one box to those of a box inside it, as the page is shown.
+QMarginsF insets(const DKPage* page, const Rect& outer, const Rect& inner) {
+  return turned(
+      QMarginsF(inner.left - outer.left, outer.top - inner.top, outer.right - inner.right, inner.bottom - outer.bottom),
+      page->rotation);
+}
+
+// False when next to nothing would be left of the box.
+bool inset(const DKPage* page, const QMarginsF& shown, Rect& box) {
+  const QMarginsF own = turned(shown, 4 - page->rotation);
+  box = {box.top - own.top(), box.left + own.left(), box.bottom + own.bottom(), box.right - own.right()};
+  return box.right - box.left >= 1 && box.top - box.bottom >= 1;
+}
+
+// Gives pages a box within another one. Where that is impossible for one page, all stay as they are.
+int setInside(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& sides, Rect DKPage::*outer,
+              void (*set)(DKPage* page, const Rect& box)) {
+  int error = 0;
+  for (const bool checked : {false, true}) {
+    if (error) break;
+    error = changePages(doc, pages, [&](DKPage* page) {
+      Rect box = page->*outer;
+      if (!inset(page, sides, box)) return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing would be left of the page");
+      if (checked) set(page, box);
+      return 0;
+    });
+  }
+  return error;
+}
+
+}  // namespace
+
+QMarginsF GetCropInsets(const DKPage* page) {
+  return insets(page, page->mediaBox, page->cropBox);
+}
+
+int CropPages(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& cut) {
+  return setInside(doc, pages, cut, &DKPage::mediaBox, dkPageSetCropBox);
+}
+
+QMarginsF GetMargins(const DKPage* page) {
+  return insets(page, page->cropBox, dkPageGetMarginRect(page));
+}
+
+int SetMargins(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& margins) {
+  return setInside(doc, pages, margins, &DKPage::cropBox, dkPageSetMarginRect);
+}
+
+int AutoCrop(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress) {
+  return changePages(doc, pages, [&](DKPage* page) {
+    const Rect box = dkPageVisibleBounds(page);
+    if (box.right - box.left >= 1 && box.top - box.bottom >= 1) dkPageSetCropBox(page, box);
+    return progress && progress->Add(100.0 / static_cast<double>(pages.size())) ? VNK_CANCEL : 0;
+  });
+}
+
+int RemoveCrop(DKDoc* doc, const std::vector<int>& pages) {
+  return changePages(doc, pages, [](DKPage* page) {
+    dkPageSetCropBox(page, page->mediaBox);
+    return 0;
+  });
+}
+
+int ExtractPages(DKDoc* doc, const std::string& path, const std::vector<int>& pages, VNKProgress* progress) {
+  const std::vector<Run> runs = runsOf(pages);
+  if (runs.size() == 1) return dkDocExtractPages(doc, path, runs[0].first, runs[0].last, progress);
+  std::vector<DKPage*> records;
+  for (const int index : pages) records.push_back(dkDocGetPage(doc, index));
+  return dkPagesWriteFile(records, path, progress);
+}
+
+std::string GetPageNumberSuffix(int page) {
+  const std::string number = std::to_string(page + 1);
+  return '-' + std::string(number.size() < 3 ? 3 - number.size() : 0, '0') + number;
+}
+
+std::vector<PagesFile> GetSinglePages(const std::vector<int>& pages, const std::string& stem) {
+  std::vector<PagesFile> files;
+  for (const int page : pages) files.push_back({stem + GetPageNumberSuffix(page) + ".pdf", {page}});
+  return files;
+}
+
+std::vector<PagesFile> GetSplitPages(int count, int size, const std::string& stem) {
+  std::vector<PagesFile> files;
+  size = std::clamp(size, 1, std::max(count, 1));
+  for (int first = 0; first < count; first += size) {
+    std::vector<int> pages(static_cast<std::size_t>(std::min(size, count - first)));
+    std::iota(pages.begin(), pages.end(), first);
+    files.push_back({stem + GetPageNumberSuffix(first) + GetPageNumberSuffix(pages.back()) + ".pdf", pages});
+  }
+  return files;
+}
+
+int WritePagesFiles(DKDoc* doc, const std::string& folder, const std::vector<PagesFile>& files, VNKProgress* progress) {
+  VNKProgress each;  // a single file may be stopped, but does not tell how far all of them are
+  each.SetCallbacks({{}, {}, [progress] { return progress && progress->CheckCancel(); }});
+  for (const PagesFile& file : files) {
+    if (const int error = ExtractPages(doc, vnkPathJoin(folder, file.name), file.pages, &each)) return error;
+    if (progress && progress->Add(100.0 / static_cast<double>(files.size()))) return VNK_CANCEL;
+  }
+  return 0;
+}

@@ -1,0 +1,386 @@
+#include "editor/pages/thumbnailpane.h"
+
+#include <QDrag>
+#include <QKeyEvent>
+#include <QListView>
+#include <QMimeData>
+#include <QPainter>
+#include <QScrollBar>
+#include <QStyledItemDelegate>
+#include <QUrl>
+#include <algorithm>
+#include <numeric>
+
+#include "dkd/document/dkdoccollection.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dkpagelabels.h"
+#include "dkd/security/dkprotection.h"
+#include "sevo/document/passworddlg.h"
+#include "global/vnkerror.h"
+#include "platform/busy.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/shell/mainframe.h"
+#include "editor/pages/pageops.h"
+#include "sevo/view/view.h"
+#include "utils/calmdrag.h"
+#include "utils/msgbox.h"
+#include "utils/progress.h"
+
+namespace {
+
+constexpr int kPicture = 120;           // the longer side of a picture
+constexpr int kDragged = 64;            // the same of a page that is dragged
+constexpr int kCell = 150;              // a cell's side; its label stands below the picture
+constexpr int kDrawDelay = 60;          // milliseconds after an input or a scroll
+constexpr qsizetype kBytes = 48 << 20;  // that the pictures may take
+constexpr char kPagesFormat[] = "application/x-dovra-pages";
+
+QSize pictureSize(const DKPage* page) {
+  return QSizeF(dkPageGetShownWidth(page), dkPageGetShownHeight(page))
+      .scaled(kPicture, kPicture, Qt::KeepAspectRatio)
+      .toSize()
+      .expandedTo({1, 1});
+}
+
+}  // namespace
+
+// The pages as rows, which can be dragged to another place.
+class ThumbnailPane::Model : public QAbstractListModel {
+ public:
+  void Reset() {
+    beginResetModel();
+    const DKDoc* doc = GetActiveDKDoc();
+    count_ = doc ? dkDocGetPageCount(doc) : 0;
+    endResetModel();
+  }
+  int rowCount(const QModelIndex& parent) const override { return parent.isValid() ? 0 : count_; }
+  QVariant data(const QModelIndex& index, int role) const override {
+    DKDoc* doc = GetActiveDKDoc();
+    if (role != Qt::DisplayRole || !doc) return {};
+    return QString::fromStdU16String(dkPageLabelAddPageNumber(dkDocGetPageLabel(doc, index.row()), index.row() + 1));
+  }
+  Qt::ItemFlags flags(const QModelIndex& index) const override {
+    if (!index.isValid()) return Qt::ItemIsDropEnabled;
+    return Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsDragEnabled | Qt::ItemIsDropEnabled;
+  }
+  Qt::DropActions supportedDropActions() const override { return Qt::MoveAction | Qt::CopyAction; }
+  QStringList mimeTypes() const override { return {kPagesFormat, "text/uri-list"}; }
+  QMimeData* mimeData(const QModelIndexList&) const override {
+    auto* data = new QMimeData;
+    data->setData(kPagesFormat, QByteArray::number(QCoreApplication::applicationPid()));
+    return data;
+  }
+
+ private:
+  int count_ = 0;
+};
+
+namespace {
+
+QRect pictureIn(const QRect& cell, const DKPage* page) {
+  const QSize size = pictureSize(page);
+  return {QPoint(cell.left() + (cell.width() - size.width()) / 2, cell.top() + 6 + (kPicture - size.height()) / 2),
+          size};
+}
+
+// Carries a small picture beside the pointer, so that the place where it would be dropped stays in sight.
+class PageList : public QListView {
+ protected:
+  void startDrag(Qt::DropActions actions) override {
+    const QModelIndexList pages = selectedIndexes();
+    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), currentIndex().row());
+    if (pages.isEmpty() || !page) return;
+    const int side = qRound(kDragged * devicePixelRatioF());
+    QPixmap picture = viewport()->grab(pictureIn(visualRect(currentIndex()), page));
+    picture = picture.scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    {
+      QPainter painter(&picture);
+      const QRectF whole(QPointF(), picture.deviceIndependentSize());
+      painter.drawRect(whole.adjusted(0, 0, -1, -1));
+      if (pages.size() > 1) {
+        painter.fillRect(whole.adjusted(1, 1, -2, -2), QColor(255, 255, 255, 160));
+        painter.drawText(whole, Qt::AlignCenter, QString::number(pages.size()));
+      }
+    }
+    auto* drag = new QDrag(this);
+    drag->setMimeData(model()->mimeData(pages));
+    drag->setPixmap(picture);
+    drag->setHotSpot({-12, -12});
+    drag->exec(actions, defaultDropAction());
+  }
+};
+
+}  // namespace
+
+// Pages and files are dropped between two pages, where a line shows it.
+class ThumbnailPane::List : public CalmDrag<PageList> {
+ public:
+  explicit List(ThumbnailPane& pane) : pane_(pane) { setDropIndicatorShown(false); }
+
+ protected:
+  void dragMoveEvent(QDragMoveEvent* event) override {
+    PageList::dragMoveEvent(event);
+    event->accept();
+    target_ = targetAt(event->position().toPoint());
+    viewport()->update();
+  }
+  void dragLeaveEvent(QDragLeaveEvent* event) override {
+    QListView::dragLeaveEvent(event);
+    endDrag();
+  }
+  void dropEvent(QDropEvent* event) override {
+    const int target = targetAt(event->position().toPoint());
+    endDrag();
+    event->setDropAction(Qt::CopyAction);  // whoever dragged must not remove anything
+    event->accept();
+    if (event->source() == this) return pane_.movePages(target);
+    QStringList files;
+    for (const QUrl& url : event->mimeData()->urls()) files << url.toLocalFile();
+    // The other program waits until the drop is done: ask for passwords only afterwards.
+    QMetaObject::invokeMethod(
+        this, [=, this] { pane_.insertFiles(files, target); }, Qt::QueuedConnection);
+  }
+  void paintEvent(QPaintEvent* event) override {
+    QListView::paintEvent(event);
+    if (target_ < 0) return;
+    const bool end = target_ == model()->rowCount();
+    const QRect cell = visualRect(model()->index(end ? target_ - 1 : target_, 0));
+    QPainter painter(viewport());
+    painter.fillRect(QRect(8, std::max(0, end ? cell.bottom() - 1 : cell.top() - 1), viewport()->width() - 16, 3),
+                     palette().highlight());
+  }
+
+ private:
+  int targetAt(QPoint place) const {
+    const QModelIndex index = indexAt(place);
+    if (!index.isValid()) return model()->rowCount();
+    return index.row() + (place.y() > visualRect(index).center().y() ? 1 : 0);
+  }
+  void endDrag() {
+    stopAutoScroll();
+    setState(NoState);
+    target_ = -1;
+    viewport()->update();
+  }
+
+  ThumbnailPane& pane_;
+  int target_ = -1;
+};
+
+class ThumbnailPane::Delegate : public QStyledItemDelegate {
+ public:
+  explicit Delegate(ThumbnailPane& pane) : pane_(pane) {}
+
+  QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex&) const override {
+    return {kCell, kPicture + 16 + option.fontMetrics.height()};
+  }
+  void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override {
+    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index.row());
+    if (!page) return;
+    const QRect cell = option.rect, place = pictureIn(cell, page);
+    const bool selected = option.state & QStyle::State_Selected;
+    if (selected) {
+      painter->setPen(Qt::NoPen);
+      painter->setBrush(option.palette.highlight());
+      painter->drawRoundedRect(cell.center().x() - kCell / 2, cell.top() + 1, kCell, cell.height() - 2, 4, 4);
+    }
+    painter->fillRect(place.translated(2, 2), QColor(0, 0, 0, 80));
+    painter->fillRect(place, Qt::white);
+    const double ratio = painter->device()->devicePixelRatioF();
+    painter->save();
+    painter->setClipRect(place);
+    pane_.pictures_.Paint(*painter, index.row(), place, pane_.wishFor(index.row()).scale, ratio);
+    painter->restore();
+    painter->setPen(option.palette.color(selected ? QPalette::HighlightedText : QPalette::Text));
+    painter->drawText(cell.adjusted(4, kPicture + 10, -4, -2), Qt::AlignCenter,
+                      option.fontMetrics.elidedText(index.data().toString(), Qt::ElideMiddle, cell.width() - 12));
+  }
+
+ private:
+  ThumbnailPane& pane_;
+};
+
+ThumbnailPane::ThumbnailPane(CMainFrame& frame)
+    : CDockablePane("Thumbnails", translated("Thumbnails"), &frame),
+      frame_(frame),
+      model_(new Model),
+      list_(new List(*this)) {
+  list_->setModel(model_);
+  list_->setItemDelegate(new Delegate(*this));
+  list_->setUniformItemSizes(true);
+  list_->setSelectionMode(QAbstractItemView::ExtendedSelection);
+  list_->setDragDropMode(QAbstractItemView::DragDrop);
+  list_->setDefaultDropAction(Qt::MoveAction);
+  list_->setVerticalScrollMode(QAbstractItemView::ScrollPerPixel);
+  list_->setFrameShape(QFrame::NoFrame);
+  list_->setContextMenuPolicy(Qt::CustomContextMenu);
+  list_->setMinimumWidth(kCell + 30);
+  list_->installEventFilter(this);
+  setWidget(list_);
+  connect(list_->selectionModel(), &QItemSelectionModel::currentChanged, this, [this](const QModelIndex& index) {
+    if (!following_ && index.isValid()) frame_.GoToPage(index.row());
+  });
+  connect(list_, &QWidget::customContextMenuRequested, this,
+          [this](QPoint place) { frame_.PopupMenu("thumbnails")->popup(list_->viewport()->mapToGlobal(place)); });
+  drawTimer_.setSingleShot(true);
+  connect(&drawTimer_, &QTimer::timeout, this, [this] { drawNext(); });
+  connect(list_->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] { drawTimer_.start(kDrawDelay); });
+  connect(this, &QDockWidget::visibilityChanged, this, [this](bool visible) {
+    if (!visible) return;
+    Refresh();
+    SelectPage(frame_.GetSevoView().GetCurrentPage());
+  });
+}
+
+ThumbnailPane::~ThumbnailPane() {
+  delete list_;  // before the model and the pictures that it looks at
+  delete model_;
+}
+
+void ThumbnailPane::Refresh() {
+  pictures_.Clear();
+  following_ = true;
+  model_->Reset();
+  following_ = false;
+  drawTimer_.start(kDrawDelay);
+}
+
+void ThumbnailPane::RefreshPage(int page) {
+  pictures_.Drop(page);
+  drawTimer_.start(kDrawDelay);
+}
+
+int ThumbnailPane::GetPageCount() const {
+  return model_->rowCount({});
+}
+
+void ThumbnailPane::RefreshPictures() {
+  pictures_.DropAll();
+  list_->viewport()->update();
+  drawTimer_.start(kDrawDelay);
+}
+
+void ThumbnailPane::SelectPage(int page) {
+  const QModelIndex index = model_->index(page, 0);
+  if (!isVisible() || !index.isValid() || list_->selectionModel()->isSelected(index)) return;
+  following_ = true;
+  list_->setCurrentIndex(index);
+  following_ = false;
+  list_->scrollTo(index);
+  drawTimer_.start(kDrawDelay);
+}
+
+std::vector<int> ThumbnailPane::selectedPages() const {
+  std::vector<int> pages;
+  for (const QModelIndex& index : list_->selectionModel()->selectedIndexes()) pages.push_back(index.row());
+  std::sort(pages.begin(), pages.end());
+  return pages;
+}
+
+std::pair<int, int> ThumbnailPane::GetSelectedRange() const {
+  const std::vector<int> pages = isVisible() ? selectedPages() : std::vector<int>();
+  if (pages.empty()) return {-1, -1};
+  return {pages.front(), pages.back()};
+}
+
+// ---- Drawing
+
+PagePictures::Wish ThumbnailPane::wishFor(int page) const {
+  const DKPage* record = dkDocGetPage(GetActiveDKDoc(), page);
+  if (!record) return {page, 0, {}};
+  const QSize size = pictureSize(record) * devicePixelRatioF();
+  return {page, size.height() / dkPageGetShownHeight(record), QRect({}, size)};
+}
+
+bool ThumbnailPane::nextWish(PagePictures::Wish& wish) const {
+  const QRect window = list_->viewport()->rect();
+  const QModelIndex first = list_->indexAt({window.center().x(), window.top() + 8});
+  for (int row = std::max(first.row(), 0); row < model_->rowCount({}); ++row) {
+    if (list_->visualRect(model_->index(row, 0)).top() > window.bottom()) return false;
+    wish = wishFor(row);
+    if (wish.scale > 0 && !pictures_.Has(wish)) return true;
+  }
+  return false;
+}
+
+void ThumbnailPane::drawNext() {
+  PagePictures::Wish wish;
+  if (!isVisible() || !GetActiveDKDoc()) return;
+  if (CBusyScope::busy()) return drawTimer_.start(kDrawDelay);
+  if (!nextWish(wish)) return;
+  bool interrupted = false;
+  {
+    CInputWatch input;
+    pictures_.Draw(GetActiveDKDoc(), wish, [&](bool) { return interrupted = input.Poll(); });
+  }
+  frame_.GetSevoView().ReleasePage(wish.page);
+  pictures_.Limit(wish.page, kBytes);
+  list_->update(model_->index(wish.page, 0));
+  drawTimer_.start(interrupted ? kDrawDelay : 0);
+}
+
+// ---- Pages are deleted, moved, inserted
+
+bool ThumbnailPane::eventFilter(QObject* watched, QEvent* event) {
+  if (watched == list_ && event->type() == QEvent::KeyPress) {
+    const int key = static_cast<QKeyEvent*>(event)->key();
+    if (key == Qt::Key_Delete || key == Qt::Key_Backspace) {
+      deleteSelected();
+      return true;
+    }
+  }
+  return CDockablePane::eventFilter(watched, event);
+}
+
+void ThumbnailPane::deleteSelected() {
+  const std::vector<int> pages = selectedPages();
+  if (pages.empty() || !CommandRouter::get().IsEnabled(3145)) return;
+  if (static_cast<int>(pages.size()) == model_->rowCount({})) {
+    showMessage(translated("You cannot delete all pages in the document."));
+    return;
+  }
+  if (!showMessage(translated("Are you sure that you want to delete the selected page/s?"), true)) return;
+  BeginPageEdit("Delete Pages");
+  const int error = DeletePages(GetActiveDKDoc(), pages);
+  frame_.PagesChanged(std::min(pages.front(), dkDocGetPageCount(GetActiveDKDoc()) - 1));
+  if (error) showErrorMessage(translated("Unable To Delete Page/s"));
+}
+
+void ThumbnailPane::movePages(int target) {
+  const std::vector<int> pages = selectedPages();
+  if (pages.empty() || !CommandRouter::get().IsEnabled(3168)) return;
+  BeginPageEdit("Re-order Pages");
+  const int error = MovePages(GetActiveDKDoc(), pages, target);
+  const auto before = std::count_if(pages.begin(), pages.end(), [&](int page) { return page < target; });
+  // The drag still goes on in the list: its rows change when it is done.
+  const int shown = target - static_cast<int>(before);
+  QMetaObject::invokeMethod(
+      this, [=, this] { frame_.PagesChanged(shown); }, Qt::QueuedConnection);
+  if (error) showErrorMessage(translated("Unable To Reorder Pages/s"));
+}
+
+// All files are opened first: one that cannot be leaves the document as it is.
+void ThumbnailPane::insertFiles(const QStringList& files, int target) {
+  if (files.isEmpty() || !CommandRouter::get().IsEnabled(3144)) return;
+  std::vector<std::unique_ptr<DKDoc>> sources(static_cast<std::size_t>(files.size()));
+  for (std::size_t i = 0; i < sources.size(); ++i) {
+    const QString& file = files[static_cast<int>(i)];
+    if (openWithPassword(file, &frame_, sources[i]) || dkDocJoinCollection(sources[i]))
+      return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file));
+  }
+  BeginPageEdit("Insert Document");
+  int error = 0, index = target;
+  {
+    CProgressDialog progress(translated("Insert Document"), &frame_);
+    for (const auto& source : sources) {
+      std::vector<int> pages(static_cast<std::size_t>(dkDocGetPageCount(source.get())));
+      std::iota(pages.begin(), pages.end(), 0);
+      error = InsertPagesFromFile(GetActiveDKDoc(), index, source.get(), pages, &progress.progress());
+      if (error) break;
+      index += static_cast<int>(pages.size());
+    }
+  }
+  frame_.PagesChanged(target);
+  if (error) showErrorMessage(translated("Unable To Insert Page/s into Document"));
+}

@@ -1,0 +1,52 @@
+// Small pictures of all pages: to see where one is, to go there, and to put pages into another order by dragging.
+//
+// Pictures are drawn when nothing else happens, first those that can be seen.
+#pragma once
+
+#include <QTimer>
+#include <utility>
+
+#include "platform/frame.h"
+#include "sevo/view/pagepictures.h"
+
+class CMainFrame;
+class QListView;
+
+class ThumbnailPane : public CDockablePane {
+ public:
+  explicit ThumbnailPane(CMainFrame& frame);
+  ~ThumbnailPane() override;
+
+  /// The document is another one, or its pages have changed.
+  void Refresh();
+  /// What is on a page has changed.
+  void RefreshPage(int page);
+  void RefreshPictures();    ///< the same of all pages
+  int GetPageCount() const;  ///< that it shows
+  void SelectPage(int page);
+  /// First and last selected page; -1 and -1 while none is selected or the pane is hidden.
+  std::pair<int, int> GetSelectedRange() const;
+
+ protected:
+  bool eventFilter(QObject* watched, QEvent* event) override;
+
+ private:
+  class Model;
+  class List;
+  class Delegate;
+
+  std::vector<int> selectedPages() const;
+  void drawNext();
+  bool nextWish(PagePictures::Wish& wish) const;
+  PagePictures::Wish wishFor(int page) const;
+  void deleteSelected();
+  void movePages(int target);
+  void insertFiles(const QStringList& files, int target);
+
+  CMainFrame& frame_;
+  PagePictures pictures_;
+  Model* model_;
+  QListView* list_;
+  QTimer drawTimer_;
+  bool following_ = false;  ///< the selection follows the view, not the user
+};

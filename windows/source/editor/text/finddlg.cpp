@@ -1,0 +1,262 @@
+#include "editor/text/finddlg.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPainter>
+#include <QPushButton>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/vnkerror.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/msgbox.h"
+#include "utils/progress.h"
+
+namespace {
+constexpr int kHistory = 20;
+constexpr char kPlaceKey[] = "Places/Find";
+constexpr char kHistoryKey[] = "Find Replace/Find", kReplacementKey[] = "Find Replace/Replace";
+}  // namespace
+
+CFindDialog::CFindDialog(CMainFrame& frame) : CDialog("Find", &frame), frame_(frame) {
+  const struct { const char *control, *key; } lists[] = {{"text", kHistoryKey}, {"replacement", kReplacementKey}};
+  for (const auto& list : lists) {
+    auto* box = Item<QComboBox>(list.control);
+    box->setInsertPolicy(QComboBox::NoInsert);
+    box->setCompleter(nullptr);  // it would write another word's case
+    box->addItems(profile().value(list.key).toStringList());
+  }
+  Item<QComboBox>("replacement")->setEditText({});
+  auto* next = Item<QPushButton>("next");
+  next->setAutoDefault(true);
+  next->setDefault(true);
+  connect(next, &QPushButton::clicked, this, [this] { FindNext(); });
+  connect(Item<QPushButton>("previous"), &QPushButton::clicked, this, [this] { FindNext(false); });
+  connect(Item<QPushButton>("replace"), &QPushButton::clicked, this, [this] { replace(); });
+  connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
+  showReplacing(false);
+  frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
+}
+
+// In the small form the button asks for the large one.
+void CFindDialog::showReplacing(bool on) {
+  replacing_ = on;
+  for (const char* control : {"replaceLabel", "replacement", "replaceAll"}) item(control)->setVisible(on);
+  Item<QPushButton>("replace")->setText(translated("&Replace") + (on ? QString() : QStringLiteral(" >>")));
+  setWindowTitle(translated(on ? "Find & Replace Text" : "Find"));
+  adjustSize();
+}
+
+void CFindDialog::Open(bool replace) {
+  showReplacing(replace);
+  if (!isVisible()) Item<QLabel>("status")->clear();
+  Enable({"replace"}, CommandRouter::get().IsEnabled(3071));
+  if (!isVisible()) {
+    // Beside the text: in the upper right corner, until the user puts it elsewhere.
+    adjustSize();
+    const CTalvekSevoView& view = frame_.GetSevoView();
+    move(view.mapToGlobal(QPoint(view.width() - width() - 24, 8)));
+    restoreGeometry(profile().value(kPlaceKey).toByteArray());
+  }
+  QDialog::show();
+  activateWindow();
+  auto* text = Item<QComboBox>("text");
+  text->setFocus();
+  text->lineEdit()->selectAll();
+}
+
+void CFindDialog::OnCancel() {
+  profile().setValue(kPlaceKey, saveGeometry());
+  hide();
+  Forget();
+}
+
+void CFindDialog::Forget() {
+  page_ = -1;
+  matches_.clear();
+  frame_.GetSevoView().viewport()->update();
+}
+
+void CFindDialog::remember(const char* control, const char* key) {
+  auto* list = Item<QComboBox>(control);
+  const QString text = list->currentText();
+  QStringList history{text};
+  for (int i = 0; i < list->count(); ++i) {
+    if (list->itemText(i) != text && history.size() < kHistory) history << list->itemText(i);
+  }
+  list->clear();
+  list->addItems(history);
+  profile().setValue(key, history);
+}
+
+DKTextSearch CFindDialog::getSearch() const {
+  return {Item<QComboBox>("text")->currentText().toStdU16String(), Item<QCheckBox>("matchCase")->isChecked(),
+          Item<QCheckBox>("wholeWords")->isChecked()};
+}
+
+bool CFindDialog::searchPage(int index) {
+  matches_.clear();
+  page_ = index;
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  if (!page) return false;
+  const DKPageText text = dkPageGetText(page);
+  const DKMatrix shown = dkPageGetMatrix(page);
+  for (const DKTextRange& range : dkPageTextFind(text, search_)) {
+    std::vector<Rect> boxes = dkPageTextGetBoxes(text, range);
+    for (Rect& box : boxes) box = dkRectTransform(box, shown);
+    if (!boxes.empty()) matches_.push_back(std::move(boxes));
+  }
+  if (matches_.empty()) frame_.GetSevoView().ReleasePage(index);
+  return !matches_.empty();
+}
+
+// From the match that is shown, or from the page that is, once round the document.
+void CFindDialog::FindNext(bool forward) {
+  DKDoc* doc = GetActiveDKDoc();
+  const QString typed = Item<QComboBox>("text")->currentText();
+  if (!doc || typed.isEmpty()) return Open(replacing_ && isVisible());
+  const DKTextSearch search = getSearch();
+  const bool same = search == search_;
+  search_ = search;
+  if (!same) remember("text", kHistoryKey);
+  const int current = frame_.GetSevoView().GetCurrentPage();
+  const bool goesOn = same && page_ == current && !matches_.empty();
+  if (goesOn && (forward ? current_ + 1 < matches_.size() : current_ > 0))
+    return show(page_, forward ? current_ + 1 : current_ - 1);
+  searchFrom(goesOn ? current + (forward ? 1 : -1) : current, forward);
+}
+
+// Once round the document.
+void CFindDialog::searchFrom(int start, bool forward) {
+  const int count = dkDocGetPageCount(GetActiveDKDoc());
+  auto* status = Item<QLabel>("status");
+  {
+    CProgressDialog progress(translated("Find"), this);
+    for (int i = 0; i < count; ++i) {
+      const int page = ((start + (forward ? i : -i)) % count + count) % count;
+      if (searchPage(page)) return show(page, forward ? 0 : matches_.size() - 1);
+      if (progress.progress().Add(100.0 / count)) {
+        vnkErrorClear();
+        Forget();
+        return status->clear();  // stopped: it may well be on the pages that were not searched
+      }
+    }
+  }
+  Forget();
+  status->setText(translated("'%1' was not found.").arg(QString::fromStdU16String(search_.text)));
+}
+
+void CFindDialog::show(int page, std::size_t match) {
+  current_ = match;
+  const Rect& box = matches_[match].front();
+  CTalvekSevoView& view = frame_.GetSevoView();
+  if (page != view.GetCurrentPage()) frame_.GoToPage(page);
+  view.EnsureRectVisible(page, QRectF(box.left, box.bottom, box.right - box.left, box.top - box.bottom));
+  view.viewport()->update();
+  Item<QLabel>("status")->setText(translated("Page %1: %2 of %3").arg(page + 1).arg(match + 1).arg(matches_.size()));
+}
+
+// ---- Replace
+
+// The match that is shown, and then on to the next one; without one it only finds.
+void CFindDialog::replace() {
+  if (!replacing_) return Open(true);
+  if (!frame_.GetSevoView().LeaveEditingState()) return;  // what was typed on the page may change its matches
+  const bool shown = page_ >= 0 && !matches_.empty() && getSearch() == search_;
+  if (!shown) return FindNext();
+  if (!frame_.MayEditPage(page_)) return;
+  const int index = page_;
+  const std::size_t current = current_;
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  const DKPageText text = dkPageGetText(page);
+  const std::vector<DKTextRange> found = dkPageTextFind(text, search_);
+  if (current >= found.size()) return FindNext();
+  remember("replacement", kReplacementKey);
+  const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();
+  BeginPageEdit("Replace");
+  if (dkPageTextReplace(page, text, found[current], replacement)) {
+    ForgetUndoStep();
+    if (vnkErrorCode() != VNK_NOT_IN_SCOPE) return showErrorMessage(translated("The text could not be changed."));
+    vnkErrorClear();
+    FindNext();
+    return Item<QLabel>("status")->setText(translated("Left unchanged, for it runs over several texts: %1").arg(1));
+  }
+  frame_.PageEdited(index);
+  // What was written may hold the searched text again: go on behind it.
+  const std::size_t again = dkPageTextFind({replacement, {}, {}}, search_).size();
+  if (searchPage(index) && current + again < matches_.size()) return show(index, current + again);
+  searchFrom(index + 1, true);
+}
+
+// From the end, so that the places before it stay what they are.
+int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, int& left) {
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  if (!page) return 0;
+  const DKPageText text = dkPageGetText(page);
+  std::vector<DKTextRange> found = dkPageTextFind(text, search_);
+  if (!dkPageGetContent(page)->complete) {  // it would lose the rest when it is written anew
+    left += static_cast<int>(found.size());
+    found.clear();
+  }
+  const int before = replaced;
+  int error = 0;
+  for (auto range = found.rbegin(); range != found.rend() && !error; ++range) {
+    if (!dkPageTextReplace(page, text, *range, replacement))
+      ++replaced;
+    else if (vnkErrorCode() == VNK_NOT_IN_SCOPE)
+      ++left;
+    else
+      error = vnkErrorCode();
+  }
+  if (replaced > before)
+    frame_.PageEdited(index);
+  else
+    frame_.GetSevoView().ReleasePage(index);
+  return error;
+}
+
+void CFindDialog::replaceAll() {
+  DKDoc* doc = GetActiveDKDoc();
+  search_ = getSearch();
+  if (search_.text.empty() || !frame_.GetActiveDocument().MayEdit(DK_PERM_MODIFY)) return;
+  remember("text", kHistoryKey);
+  remember("replacement", kReplacementKey);
+  const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();
+  const int count = dkDocGetPageCount(doc);
+  int replaced = 0, left = 0, error = 0;
+  BeginPageEdit("Replace All");
+  {
+    CProgressDialog progress(translated("Replace All"), this);
+    for (int page = 0; page < count && !error; ++page) {
+      error = replaceOnPage(page, replacement, replaced, left);
+      if (!error && progress.progress().Add(100.0 / count)) error = VNK_CANCEL;
+    }
+  }
+  if (replaced == 0) ForgetUndoStep();
+  Forget();
+  QString result = translated("%1 changes").arg(replaced);
+  if (left) result += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(left);
+  Item<QLabel>("status")->setText(result);
+  if (error && error != VNK_CANCEL) return showErrorMessage(translated("The text could not be changed."));
+  vnkErrorClear();
+}
+
+void CFindDialog::paint(QPainter& painter, int page) const {
+  if (page != page_) return;
+  painter.setCompositionMode(QPainter::CompositionMode_Multiply);
+  for (std::size_t i = 0; i < matches_.size(); ++i) {
+    for (const Rect& box : matches_[i]) {
+      const QRectF place(box.left, box.bottom, box.right - box.left, box.top - box.bottom);
+      painter.fillRect(frame_.GetSevoView().PageRectToClient(page, place),
+                       i == current_ ? QColor(255, 170, 60) : QColor(255, 240, 120));
+    }
+  }
+  painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
+}

@@ -1,0 +1,173 @@
+#include "editor/text/textselection.h"
+
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+
+#include "platform/busy.h"
+#include "utils/appservices.h"
+#include "sevo/view/view.h"
+
+namespace {
+
+Point middleOf(const Rect& box) {
+  return {(box.left + box.right) / 2, (box.top + box.bottom) / 2};
+}
+
+bool isGap(const Rect& box) {
+  return !(box.top > box.bottom);
+}
+
+// Boxes are as high as the font, which is more than any letter is wide: their longer side is across the line.
+bool runsAcross(const Rect& box) {
+  return box.height() >= box.width();
+}
+
+bool isOtherLine(const Rect& a, const Rect& b) {
+  const Point from = middleOf(a), to = middleOf(b);
+  return runsAcross(a) ? std::abs(to.y - from.y) > a.height() / 2 : std::abs(to.x - from.x) > a.width() / 2;
+}
+
+// Whether the line of a character also runs above or below another character: both are in the same column then.
+bool linePasses(const DKPageText& text, std::size_t at, const Rect& other) {
+  const auto passes = [&](const Rect& box) {
+    return runsAcross(box) ? box.left < other.right && box.right > other.left
+                           : box.bottom < other.top && box.top > other.bottom;
+  };
+  const auto goesOn = [&](std::size_t i) {
+    return i < text.boxes.size() && (isGap(text.boxes[i]) || !isOtherLine(text.boxes[at], text.boxes[i]));
+  };
+  for (std::size_t i = at; goesOn(i); ++i) {
+    if (!isGap(text.boxes[i]) && passes(text.boxes[i])) return true;
+  }
+  for (std::size_t i = at; goesOn(i); --i) {
+    if (!isGap(text.boxes[i]) && passes(text.boxes[i])) return true;
+  }
+  return false;
+}
+
+// The character that a point belongs to: the nearest one, or beside the end of a line that line's last one. The end of
+// the text when there is none.
+std::size_t nearestTo(const DKPageText& text, Point point) {
+  std::size_t nearest = text.boxes.size(), beside = nearest;
+  double least = HUGE_VAL, leastBeside = HUGE_VAL;
+  for (std::size_t i = 0; i < text.boxes.size(); ++i) {
+    const Rect& box = text.boxes[i];
+    if (isGap(box)) continue;
+    double along = std::max({box.left - point.x, point.x - box.right, 0.0});
+    double across = std::max({box.bottom - point.y, point.y - box.top, 0.0});
+    if (!runsAcross(box)) std::swap(along, across);
+    const double distance = std::hypot(along, across);
+    if (distance < least) least = distance, nearest = i;
+    const Point middle = middleOf(box);
+    const double off = runsAcross(box) ? (point.y - middle.y) / box.height() : (point.x - middle.x) / box.width();
+    if (std::abs(off) < 0.5 && along + std::abs(off) < leastBeside) leastBeside = along + std::abs(off), beside = i;
+  }
+  if (beside == text.boxes.size()) return nearest;
+  return linePasses(text, nearest, text.boxes[beside]) ? beside : nearest;
+}
+
+}  // namespace
+
+const DKPageText& TextSelection::textOf(int page) {
+  const auto known = texts_.find(page);
+  if (known != texts_.end()) return known->second;
+  DKPageText text = dkPageGetText(dkDocGetPage(GetActiveDKDoc(), page));
+  if (!CBusyScope::busy()) view_.ReleasePage(page);  // else it may be the one that is being drawn
+  return texts_[page] = std::move(text);
+}
+
+// Between the nearest character and the next one, or the one before: whichever lies on this side of it.
+TextSelection::Place TextSelection::placeAt(QPoint client) {
+  const int page = view_.column().At(view_.ClientToDoc(client).y());
+  DKPage* record = dkDocGetPage(GetActiveDKDoc(), page);
+  DKMatrix toPage;
+  if (!record || !calcInverseMatrix(toPage, dkPageGetMatrix(record))) return {};
+  const QPointF shown = view_.column().ToPage(page, view_.ClientToDoc(client));
+  const Point point = dkPointTransform({shown.x(), shown.y()}, toPage);
+  const DKPageText& text = textOf(page);
+  const std::size_t nearest = nearestTo(text, point);
+  if (nearest == text.boxes.size()) return {page, 0};
+
+  const auto step = [&](std::size_t from, std::size_t to) -> Point {
+    if (to >= text.boxes.size() || isGap(text.boxes[to]) || isOtherLine(text.boxes[from], text.boxes[to])) return {};
+    const Point a = middleOf(text.boxes[from]), b = middleOf(text.boxes[to]);
+    return {b.x - a.x, b.y - a.y};
+  };
+  Point along = step(nearest, nearest + 1);
+  if (along.x == 0 && along.y == 0 && nearest > 0) {
+    const Point back = step(nearest, nearest - 1);
+    along = {-back.x, -back.y};
+  }
+  if (along.x == 0 && along.y == 0) along = {1, 0};
+  const Point middle = middleOf(text.boxes[nearest]);
+  const bool behind = (point.x - middle.x) * along.x + (point.y - middle.y) * along.y > 0;
+  return {page, nearest + (behind ? 1 : 0)};
+}
+
+void TextSelection::Begin(QPoint client) {
+  Clear();
+  from_ = to_ = placeAt(client);
+}
+
+void TextSelection::ExtendTo(QPoint client) {
+  if (from_.page < 0) return;
+  const Place place = placeAt(client);
+  if (place.page < 0) return;
+  to_ = place;
+  for (int page = std::min(from_.page, to_.page); page <= std::max(from_.page, to_.page); ++page) textOf(page);
+  view_.viewport()->update();
+}
+
+void TextSelection::SelectPage(int page) {
+  Clear();
+  from_ = {page, 0};
+  to_ = {page, textOf(page).text.size()};
+  view_.viewport()->update();
+}
+
+void TextSelection::Clear() {
+  from_ = to_ = {};
+  texts_.clear();
+  view_.viewport()->update();
+}
+
+DKTextRange TextSelection::rangeOn(int page) const {
+  const auto [first, last] = std::minmax(from_, to_);
+  const auto text = texts_.find(page);
+  if (text == texts_.end() || page < first.page || page > last.page) return {0, 0};
+  const std::size_t begin = page == first.page ? first.at : 0;
+  const std::size_t end = page == last.page ? last.at : text->second.text.size();
+  return {begin, end - begin};
+}
+
+istr TextSelection::GetText() const {
+  istr all;
+  for (const auto& [page, text] : texts_) {
+    const DKTextRange range = rangeOn(page);
+    if (!range.length) continue;
+    if (!all.empty()) all += u'\n';
+    for (std::size_t i = range.first; i < range.first + range.length; ++i) {
+      const bool between = i > range.first && i + 1 < range.first + range.length;
+      const bool lineEnd = between && text.text[i] == u' ' && !isGap(text.boxes[i - 1]) && !isGap(text.boxes[i + 1]) &&
+                           isOtherLine(text.boxes[i - 1], text.boxes[i + 1]);
+      all += lineEnd ? u'\n' : text.text[i];
+    }
+  }
+  return all;
+}
+
+void TextSelection::Paint(QPainter& painter, int page) const {
+  const DKTextRange range = rangeOn(page);
+  const DKPage* record = range.length ? dkDocGetPage(GetActiveDKDoc(), page) : nullptr;
+  if (!record) return;
+  const DKMatrix shown = dkPageGetMatrix(record);
+  QColor colour = view_.palette().highlight().color();
+  colour.setAlpha(90);
+  QRegion marked;  // the boxes of lines overlap
+  for (const Rect& box : dkPageTextGetBoxes(texts_.at(page), range)) {
+    const Rect place = dkRectTransform(box, shown);
+    marked += view_.PageRectToClient(page, QRectF(place.left, place.bottom, place.width(), place.height()));
+  }
+  for (const QRect& part : marked) painter.fillRect(part, colour);
+}

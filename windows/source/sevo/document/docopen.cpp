@@ -1,0 +1,220 @@
+// Opening, creating and closing documents.
+#include <QFileInfo>
+#include <QSettings>
+#include <cmath>
+
+#include "dkd/document/dkautosave.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dkrespages.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/security/dksecurity.h"
+#include "sevo/document/passworddlg.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/document/document.h"
+#include "utils/prefs.h"
+#include "sevo/document/restrictions.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+#include "utils/openfile.h"
+
+CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window) {
+  lastAutoSave_.start();
+}
+
+CTalvekSevoDoc::~CTalvekSevoDoc() = default;
+
+QString CTalvekSevoDoc::GetTitle() const {
+  return path_.isEmpty() ? translated("Untitled") : QFileInfo(path_).fileName();
+}
+
+bool CTalvekSevoDoc::IsModified() const {
+  return doc_ && doc_->modified;
+}
+
+// What cannot be done in a work mode, whatever the document allows.
+static int deniedIn(WorkMode mode) {
+  switch (mode) {
+    case WorkMode::Viewing:
+      return DK_PERM_MODIFY | DK_PERM_ANNOTATE | DK_PERM_FILL_FORMS | DK_PERM_ASSEMBLE;
+    case WorkMode::Commenting:
+      return DK_PERM_MODIFY | DK_PERM_ASSEMBLE;
+    case WorkMode::Editing:
+      break;
+  }
+  return 0;
+}
+
+bool CTalvekSevoDoc::CheckPermission(int permission) const {
+  return doc_ && !(deniedIn(GetRestrictions().GetWorkMode()) & permission) && dkDocIsAllowed(doc_.get(), permission);
+}
+
+bool CTalvekSevoDoc::MayEdit(int permission) const {
+  if (!doc_ || CheckPermission(permission)) return doc_ != nullptr;
+  const bool mode = deniedIn(GetRestrictions().GetWorkMode()) & permission;
+  showMessage(translated(mode ? "This operation is not available in the current Work Mode.\nPlease change modes using "
+                                "Edit->Work Mode->Editing"
+                              : "The permissions set for this document do not allow editing.\nChoose "
+                                "Document->Security... to modify the permissions."));
+  return false;
+}
+
+bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
+  QString path = name;
+  while (!path.isEmpty() && path.back() <= u' ') path.chop(1);
+  path = QFileInfo(path).absoluteFilePath();
+  if (path.endsWith(QStringLiteral(".ini"))) return openHandOff(path);
+  bool opened = false;
+  if (recoverAutosave(path, opened)) return opened;
+
+  SetStatusText(translated("Loading..."));
+  std::unique_ptr<DKDoc> doc;
+  const int error = loadPDF(path, doc);
+  SetStatusText({});
+  if (error) {
+    showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
+    return false;
+  }
+  // What is made from a template or a picture is a new document.
+  const bool created = dkDocIsTemplate(doc.get()) || IsImageFile(path);
+  takeContent(std::move(doc), created ? QString() : path, Load::Opened);
+  if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing)
+    ShowNotice(translated("You will be unable to edit this document unless you know the password."), 3150);
+  if (dkDocHasXFA(doc_.get()))
+    ShowNotice(
+        translated("This document contains a form generated using XML data stored inside the PDF. This software does "
+                   "not interpret this XML data but just shows the PDF as it is."));
+  else if (dkDocHasFormFields(doc_.get()) && dkDocHasJavaScript(doc_.get()))
+    ShowNotice(translated("This form has JavaScript actions. They are not run here."));
+  return true;
+}
+
+// Another program hands over a PDF with a settings file that names it: [PDF] File0=... It becomes a new document.
+bool CTalvekSevoDoc::openHandOff(const QString& path) {
+  const QString file = QSettings(path, QSettings::IniFormat).value("PDF/File0").toString();
+  std::unique_ptr<DKDoc> doc;
+  if (file.isEmpty() || loadPDF(file, doc)) {
+    showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file.isEmpty() ? path : file));
+    return false;
+  }
+  doc->modified = true;
+  takeContent(std::move(doc), {}, Load::Created);
+  // Only the file that goes with the settings file by its name was left for this purpose.
+  const QString own = path.chopped(4) + QStringLiteral(".pdf");
+  if (QFileInfo(file) == QFileInfo(own)) handOff_ = {path, own};
+  return true;
+}
+
+// What was handed over is stored elsewhere now.
+void CTalvekSevoDoc::dropHandOff() {
+  for (const QString& file : std::as_const(handOff_)) {
+    if (QFileInfo(file) != QFileInfo(path_)) vnkUnlink(file.toStdString());
+  }
+  handOff_.clear();
+}
+
+int CTalvekSevoDoc::loadPDF(const QString& path, std::unique_ptr<DKDoc>& doc) {
+  const int error = openWithPassword(path, window_, doc);
+  return error ? error : checkDocumentAllowed(doc.get());
+}
+
+// An edition can be made for its own documents only; those carry restrictions or are templates.
+int CTalvekSevoDoc::checkDocumentAllowed(DKDoc* doc) const {
+  if (!GetRestrictions().IsSet("NeedRestrictions") || dkDocIsTemplate(doc) || dkDocHasUserRestrictions(doc)) return 0;
+  return vnkErrorSet(VNK_OPEN_FAILED, "%s", GetRestrictions().GetText("NoUserRestrictionsMsg").toUtf8().constData());
+}
+
+// Offers the copy that a session wrote before it broke off. True when the user took it; `opened` then says whether the
+// stored copy could be opened.
+bool CTalvekSevoDoc::recoverAutosave(const QString& path, bool& opened) {
+  std::string copy;
+  if (!dkDocHasNewerAutosave(path.toStdString(), copy)) return false;
+  if (!showMessage(translated("An 'autosave' backup of this file exists from a\nprevious editing session.\n\n"
+                              "Would to like to open the backup instead?"),
+                   true))
+    return false;
+  const QString proposed =
+      QFileInfo(path).absolutePath() + u'/' + QFileInfo(path).completeBaseName() + QStringLiteral(" (recovered)");
+  const QString target =
+      askSaveFile(window_, translated("Choose a folder in which to save the recovered file"), proposed, kPdfFilter);
+  if (target.isEmpty()) return false;
+  if (vnkCopyFile(copy, target.toStdString())) {
+    showErrorMessage(translated("Failed to open backup. Opening original instead"));
+    return false;
+  }
+  opened = OnOpenDocument(target);
+  if (opened) vnkUnlink(copy);
+  return true;
+}
+
+bool CTalvekSevoDoc::OnNewDocument(double width, double height, int pages) {
+  auto doc = dkDocCreate(width, height);
+  for (int i = 1; i < pages; ++i) dkDocInsertBlankPage(doc.get(), i, width, height);
+  const QString& title = GetApplicationTitle();
+  const bool own = title == QLatin1String(kProductName);
+  dkDocSetInfo(doc.get(), "Creator", own ? u"Dovra PDF Editor" : title.toStdU16String());
+  dkDocSetInfo(doc.get(), "Author", getUserName().toStdU16String());
+  doc->modified = false;
+  takeContent(std::move(doc), {}, Load::Created);
+  return true;
+}
+
+// The old engine document goes only now, when there is a new one.
+void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path, Load how) {
+  Q_EMIT ContentGoing();
+  dkDocSetHyphenation(doc.get(), GetTalvekPreferences().hyphenation);
+  if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
+  doc_ = std::move(doc);
+  path_ = path;
+  autoSavedEdits_ = -1;
+  dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_.get(), "NoSystemFonts");
+  if (how != Load::Again) {
+    undo_.clear();
+    handOff_.clear();
+    history_ = {};
+    remembered_ = {};
+    lastAutoSave_.restart();
+  }
+  Q_EMIT ContentLoaded(how);
+}
+
+void CTalvekSevoDoc::RememberViewPosition(const VNKHistoryPos& place) {
+  constexpr double kSameZoom = 0.02;
+  if (place.page == remembered_.page && place.mode == remembered_.mode &&
+      std::abs(place.zoom - remembered_.zoom) <= kSameZoom * place.zoom)
+    return;
+  remembered_ = place;
+  history_.AddPos(place);
+}
+
+const VNKHistoryPos* CTalvekSevoDoc::HistoryStep(bool back) {
+  const VNKHistoryPos* place = back ? history_.Back() : history_.Forward();
+  if (place) remembered_ = *place;
+  return place;
+}
+
+void CTalvekSevoDoc::OnCloseDocument() {
+  if (!doc_) return;
+  Q_EMIT ContentGoing();
+  doc_.reset();
+  path_.clear();
+  undo_.clear();
+  history_ = {};
+  Q_EMIT ContentClosed();
+}
+
+bool CTalvekSevoDoc::Revert() {
+  if (!doc_ || path_.isEmpty() || (leaveEditingState && !leaveEditingState())) return false;
+  std::unique_ptr<DKDoc> doc;
+  if (loadPDF(path_, doc)) {
+    showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path_));
+    return false;
+  }
+  undo_.clear();
+  takeContent(std::move(doc), path_, Load::Again);
+  return true;
+}

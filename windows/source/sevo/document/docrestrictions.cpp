@@ -1,0 +1,25 @@
+#include "sevo/document/docrestrictions.h"
+
+#include "dkd/document/dkrespages.h"
+#include "utils/appservices.h"
+#include "sevo/document/restrictions.h"
+
+bool GetDocUserRestriction(const char* name) {
+  DKDoc* doc = GetActiveDKDoc();
+  return doc && dkDocGetUserRestriction(doc, name);
+}
+
+bool IsApprovalLocked(DKDoc* doc) {
+  const bool needed = GetRestrictions().IsSet("ApprovalRequired") || dkDocGetUserRestriction(doc, "ApprovalRequired");
+  return needed && GetRestrictions().IsWithheld("OnUpdateUserConfig");
+}
+
+DKMatrix KeepLockedEdges(const DKMatrix& movement, const Quad& frame) {
+  const bool both = GetDocUserRestriction("LockTopLeft");
+  if (!both && !GetDocUserRestriction("LockLeft")) return movement;
+  const Rect before = rectFromQuad(frame), after = rectFromQuad(dkQuadTransform(frame, movement));
+  DKMatrix kept = movement;
+  kept.e += before.left - after.left;
+  if (both) kept.f += before.top - after.top;
+  return kept;
+}

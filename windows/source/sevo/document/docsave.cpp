@@ -1,0 +1,241 @@
+// Saving: the questions before it, the backup, the new file, and its reading back.
+#include <QFileInfo>
+#include <QMessageBox>
+#include <QScopedValueRollback>
+
+#include "dkd/document/dkautosave.h"
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkredact.h"
+#include "dkd/document/dkrespages.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/form/dkapproval.h"
+#include "dkd/security/dkprotection.h"
+#include "sevo/document/securitydlg.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/document/docrestrictions.h"
+#include "sevo/document/document.h"
+#include "utils/prefs.h"
+#include "sevo/document/restrictions.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+#include "utils/progress.h"
+
+namespace {
+
+constexpr int kBackupNumbers = 10;
+
+// Where the old file waits until the new one is written: the last backup stays until then.
+std::string waitingName(const std::string& path) {
+  std::string folder, name;
+  splitPath(path, folder, name);
+  return vnkPathJoin(folder, "." + name.substr(0, 200) + ".dovra-backup");
+}
+
+// Makes the file that waits "Report backup.pdf"; with a number when the old backup cannot be replaced.
+int placeBackup(const std::string& path) {
+  std::string folder, name, stem, extension;
+  splitPath(path, folder, name);
+  splitExtension(name, stem, extension);
+  int error = 0;
+  for (int number = 0; number <= kBackupNumbers; ++number) {
+    const std::string digits = number == 0 ? "" : number < 10 ? "0" + std::to_string(number) : std::to_string(number);
+    const std::string backup = vnkPathJoin(folder, stem + " backup" + digits + "." + extension);
+    error = vnkRename(backup, waitingName(path));
+    if (!error) break;
+  }
+  return error;
+}
+
+// The bytes that a file holds now, which stay readable when another file takes its place.
+std::shared_ptr<VNKSource> holdContent(const std::string& path) {
+  const VNKErrorGuard guard;
+  std::shared_ptr<VNKSource> source;
+  if (vnkFileExists(path)) VNKSource::Open(path, source);
+  return source;
+}
+
+void putBack(const std::string& path, VNKSource* previous) {
+  const VNKErrorGuard guard;
+  const unsigned char* bytes = previous ? previous->Data(0, previous->size()) : nullptr;
+  if (bytes) vnkWriteFile(path, {reinterpret_cast<const char*>(bytes), previous->size()});
+}
+
+}  // namespace
+
+bool CTalvekSevoDoc::SaveModified() {
+  if (leaveEditingState && !leaveEditingState()) return false;
+  if (!IsModified()) return true;
+  const auto answer = askMessage(translated("Save changes to %1?").arg(GetTitle()),
+                                 QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel, QMessageBox::Save);
+  return answer == QMessageBox::Discard || (answer == QMessageBox::Save && DoSave());
+}
+
+bool CTalvekSevoDoc::DoSave() {
+  return path_.isEmpty() ? DoSaveAs() : OnSaveDocument(path_);
+}
+
+bool CTalvekSevoDoc::DoSaveAs(const DKSaveOptions& options) {
+  if (!doc_) return false;
+  const QString path = askSaveName();
+  return !path.isEmpty() && OnSaveDocument(path, options);
+}
+
+QString CTalvekSevoDoc::askSaveName() {
+  const QString folder = path_.isEmpty() ? GetDialogStartFolder() : QFileInfo(path_).absolutePath();
+  QString name = path_.isEmpty() ? GetTitle() : QFileInfo(path_).completeBaseName();
+  const QString redacted = translated("Redacted");
+  if (dkDocHasRedactions(doc_.get()) && !name.contains(redacted)) name += QStringLiteral(" - ") + redacted;
+  return askSaveFile(window_, translated("Save As"), folder + u'/' + name, kPdfFilter);
+}
+
+// Such a password would lock its owner out of some readers. True when the user gave up the save.
+bool CTalvekSevoDoc::hasShortPassword() {
+  while (dkDocGetEncryptionVersion(doc_.get()) > 1 && dkDocGetSaveUserPassword(doc_.get()).size() == 3) {
+    QMessageBox box(QMessageBox::Warning, GetApplicationTitle(),
+                    translated("Cannot save a document encrypted with a 3-letter, 128-bit password."),
+                    QMessageBox::Ok | QMessageBox::Cancel, window_);
+    box.setInformativeText(
+        translated("Please choose a User Password longer than 3 characters\n"
+                   "or choose a different Security Level."));
+    if (box.exec() != QMessageBox::Ok) return true;
+    if (SecurityDlg(doc_.get(), window_).DoModal() != QDialog::Accepted) return true;
+  }
+  return false;
+}
+
+// The backup would keep what the user has redacted. False: do not save.
+bool CTalvekSevoDoc::confirmBackup() {
+  if (!GetTalvekPreferences().backupOnSave || !dkDocHasRedactions(doc_.get())) return true;
+  QMessageBox box(QMessageBox::Warning, GetApplicationTitle(),
+                  translated("Saving now will also save a backup copy of the document, which still holds what was "
+                             "redacted.\n\nWhat do you want to do?"),
+                  QMessageBox::Cancel, window_);
+  box.setInformativeText(translated("Note that there may already be backups of this file on your system."));
+  const QAbstractButton* without = box.addButton(translated("Save &without backups"), QMessageBox::AcceptRole);
+  const QAbstractButton* with = box.addButton(translated("Save with a &backup"), QMessageBox::AcceptRole);
+  box.exec();
+  if (box.clickedButton() == without) GetTalvekPreferences().backupOnSave = false;
+  return box.clickedButton() == without || box.clickedButton() == with;
+}
+
+// `kept` tells whether there is an old file that can become the backup. Returns 0 or an error code.
+int CTalvekSevoDoc::backupOnSave(bool& kept) const {
+  const std::string path = path_.toStdString();
+  if (!GetTalvekPreferences().backupOnSave || !vnkFileExists(path)) return 0;
+  SetStatusText(translated("Creating Backup..."));
+  const int error = vnkKeepFile(path, waitingName(path));
+  kept = error == 0;
+  return error;
+}
+
+int CTalvekSevoDoc::writeFile(const std::string& target, const DKSaveOptions& options) {
+  SetStatusText(translated("Saving..."));
+  CProgressDialog progress(translated("Saving document"), window_);
+  const DKSettingsScope settings;
+  dkSettings().userName = getUserName().toStdString();
+  dkSettings().savePDF14 = GetTalvekPreferences().savePDF14;
+  dkSettings().storeLayoutInfo = GetTalvekPreferences().addDovraInfo != 0;
+  // Whoever may approve changes does so by saving.
+  const int error = IsApprovalLocked(doc_.get()) ? markForApproval() : dkDocSetApprovalMark(doc_.get(), {});
+  return error ? error : dkDocSave(doc_.get(), target, &progress.progress(), options);
+}
+
+// Changes that somebody else has to approve go into files with a text across their pages.
+int CTalvekSevoDoc::markForApproval() const {
+  if (!IsApprovalLocked(doc_.get())) return 0;
+  const QString text = GetRestrictions().GetText("Watermark");
+  return dkDocSetApprovalMark(doc_.get(), (text.isEmpty() ? translated("Not approved") : text).toStdU16String());
+}
+
+bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& options) {
+  if (!doc_ || (leaveEditingState && !leaveEditingState()) || hasShortPassword()) return false;
+  const std::string target = path.toStdString();
+  if (IsApprovalLocked(doc_.get()))
+    showMessage(translated("This document requires approval and will be saved with a watermark"));
+  bool kept = false;
+  QString noBackup;  // why there is none
+  if (path == path_) {
+    if (!confirmBackup()) return false;
+    if (backupOnSave(kept)) noBackup = lastErrorText();
+  }
+  if (!savesTemplate_) dkDocClearTemplate(doc_.get());
+
+  const std::shared_ptr<VNKSource> previous = holdContent(target);
+  const int error = writeFile(target, options);
+  if (kept) {
+    const VNKErrorGuard guard;
+    if (!error && placeBackup(target)) noBackup = lastErrorText();
+    vnkUnlink(waitingName(target));  // after an error the document itself is what it was
+  }
+  SetStatusText({});
+  if (error) {
+    showErrorMessage(translated("Error saving document: %1\n\nThe file on the disk has not been changed.").arg(path));
+    return false;
+  }
+  std::unique_ptr<DKDoc> saved;
+  if (openAgain([&](istrview password) { return dkDocOpen(target, password, saved); })) {
+    putBack(target, previous.get());
+    doc_->modified = true;
+    showErrorMessage(
+        translated("Error during save '%1'.\nRestoring previously un-modified file.").arg(QFileInfo(path).fileName()));
+    return false;
+  }
+  for (UndoStep& step : undo_) step.modified = true;
+  dkDocSetHiddenObjects(saved.get(), dkDocGetHiddenObjects(doc_.get()));
+  takeContent(std::move(saved), path, Load::Again);
+  dropHandOff();
+  if (!noBackup.isEmpty())
+    showMessage(translated("The backup of this document could not be made. It is saved without one.") +
+                QStringLiteral("\n\n") + noBackup);
+  return true;
+}
+
+bool CTalvekSevoDoc::SaveAsTemplate(const QString& path) {
+  if (!doc_) return false;
+  const bool modified = IsModified(), wasTemplate = dkDocIsTemplate(doc_.get());
+  const QScopedValueRollback<bool> saving(savesTemplate_, true);
+  dkDocSetUserRestriction(doc_.get(), "Template", true);
+  if (OnSaveDocument(path)) return true;
+  if (!wasTemplate) dkDocClearTemplate(doc_.get());
+  doc_->modified = modified;
+  return false;
+}
+
+int CTalvekSevoDoc::SaveCopy(const QString& path) const {
+  if (const int error = markForApproval()) return error;
+  const DKModifyLock lock(doc_.get());
+  DKSaveOptions options;
+  options.touchInfo = false;
+  return dkDocSave(doc_.get(), path.toStdString(), nullptr, options);
+}
+
+// What was written is read back with the passwords that it was given, the owner's first: it keeps all rights.
+int CTalvekSevoDoc::openAgain(const std::function<int(istrview password)>& open) {
+  int error = VNK_MISMATCH;
+  for (const istr& password :
+       {dkDocGetSaveOwnerPassword(doc_.get()), doc_->password, dkDocGetSaveUserPassword(doc_.get()), istr()}) {
+    error = open(password);
+    if (error != VNK_MISMATCH) break;
+  }
+  return error;
+}
+
+void CTalvekSevoDoc::CheckAutoSave() {
+  const TalvekPreferences& preferences = GetTalvekPreferences();
+  if (!preferences.doAutoSave || !IsModified() || path_.isEmpty() || edits_ == autoSavedEdits_) {
+    lastAutoSave_.restart();
+    return;
+  }
+  if (lastAutoSave_.elapsed() < preferences.autoSaveInterval * 60'000LL) return;
+  lastAutoSave_.restart();
+  SetStatusText(translated("Auto-saving backup..."));
+  if (markForApproval() == 0 && dkDocAutosave(doc_.get(), path_.toStdString()) == 0)
+    autoSavedEdits_ = edits_;
+  else
+    ShowNotice(translated("The backup could not be saved: %1").arg(lastErrorText()));
+  SetStatusText({});
+  vnkErrorClear();
+}

@@ -1,0 +1,47 @@
+#include "sevo/document/passworddlg.h"
+
+#include <QApplication>
+#include <QFileInfo>
+#include <QLabel>
+#include <QLineEdit>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dksettings.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/resource.h"
+#include "utils/openfile.h"
+#include "utils/progress.h"
+
+PasswordDlg::PasswordDlg(int attempt, QWidget* parent) : CDialog("Password", parent) {
+  Bind("password", password);
+  item("again")->setVisible(attempt > 0);
+  item("password")->setFocus();
+}
+
+void PasswordDlg::SetTexts(const QString& caption, const QString& prompt) {
+  if (!caption.isEmpty()) setWindowTitle(caption);
+  if (!prompt.isEmpty()) Item<QLabel>("prompt")->setText(prompt);
+}
+
+static int openWith(const QString& path, istrview password, QWidget* window, std::unique_ptr<DKDoc>& doc) {
+  QApplication::setOverrideCursor(Qt::WaitCursor);
+  CProgressDialog progress(translated("Loading..."), window);
+  const DKSettingsScope settings;
+  dkSettings().openProgress = &progress.progress();
+  const int error = openPagesFile(path, password, doc);
+  QApplication::restoreOverrideCursor();
+  return error;
+}
+
+int openWithPassword(const QString& path, QWidget* window, std::unique_ptr<DKDoc>& doc, istrview password) {
+  if (!vnkFileExists(path.toStdString())) return vnkErrorSet(VNK_OPEN_FAILED, "File does not exist");
+  int error = openWith(path, password, window, doc);
+  for (int attempt = 0; error == VNK_MISMATCH; ++attempt) {
+    PasswordDlg dialog(attempt, window);
+    dialog.SetTexts(dialog.windowTitle() + QStringLiteral(" - ") + QFileInfo(path).fileName(), {});
+    if (dialog.DoModal() != QDialog::Accepted) return vnkErrorSet(VNK_CANCEL);
+    error = openWith(path, dialog.password.toStdU16String(), window, doc);
+  }
+  return error;
+}

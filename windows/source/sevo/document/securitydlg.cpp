@@ -1,0 +1,182 @@
+#include "sevo/document/securitydlg.h"
+
+#include <QComboBox>
+#include <QPushButton>
+#include <algorithm>
+#include <iterator>
+
+#include "dkd/document/dkchanges.h"
+#include "dkd/document/dkdoc.h"
+#include "dkd/security/dkprotection.h"
+#include "sevo/document/passworddlg.h"
+#include "platform/resource.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+enum Level { None, RC4Short, RC4Long, RC4Filter, AES128, AES256 };
+constexpr int kVersions[] = {0, 1, 2, 4, 4, 5};
+
+struct Choice {
+  const char* text;
+  DKChangesAllowed changes;
+};
+// What may be changed: revision 2 knows three kinds, later ones four.
+constexpr Choice kThreeChoices[] = {{"Content Only", DKChangesAllowed::Contents},
+                                    {"Comments & Form-Filling", DKChangesAllowed::Comments},
+                                    {"Everything", DKChangesAllowed::Any}};
+constexpr Choice kFourChoices[] = {{"Only Document Assembly", DKChangesAllowed::Assembly},
+                                   {"Only Form-Filling & Signing", DKChangesAllowed::Forms},
+                                   {"Commenting, Form-Filling & Signing", DKChangesAllowed::Comments},
+                                   {"Everything", DKChangesAllowed::Any}};
+
+}  // namespace
+
+SecurityDlg::SecurityDlg(DKDoc* doc, QWidget* parent) : CDialog("Security", parent), doc_(doc) {
+  Bind("level", level_);
+  Bind("quality", quality_);
+  Bind("open", open_);
+  Bind("change", change_);
+  Bind("editing", editing_);
+  Bind("printing", printing_);
+  Bind("copying", copying_);
+  Bind("accessibility", accessibility_);
+  Bind("metadata", metadata_);
+  Bind("unlocking", unlocking_);
+  Bind("user", user_);
+  Bind("master", master_);
+  for (const char* control : {"level", "open", "change", "editing", "printing"})
+    OnUser(control, [this] { enableControls(); });
+  connect(Item<QPushButton>("unlock"), &QPushButton::clicked, this, [this] { unlock(); });
+}
+
+void SecurityDlg::OnInitDialog() {
+  open_ = !dkDocHasEmptyUserPassword(doc_);
+  oldUser_ = user_ = QString::fromStdU16String(dkDocGetSaveUserPassword(doc_));
+  oldMaster_ = master_ = QString::fromStdU16String(dkDocGetSaveOwnerPassword(doc_));
+  change_ = !dkDocHasOwnerAccess(doc_) || !master_.isEmpty();
+  const int version = dkDocGetEncryptionVersion(doc_);
+  level_ = version == 0 ? None
+           : version == 4
+               ? (dkDocIsAES128(doc_) ? AES128 : RC4Filter)
+               : static_cast<int>(std::find(std::begin(kVersions), std::end(kVersions), version) - kVersions);
+  level_ = std::min<int>(level_, AES256);
+  showPermissions();
+}
+
+void SecurityDlg::showPermissions() {
+  fillChanges(level_ != RC4Short);
+  if (level_ != None) {
+    bool highQuality = true;
+    metadata_ = !dkDocGetEncryptMetadata(doc_);
+    accessibility_ = dkDocGetAccessibilityPermission(doc_);
+    copying_ = dkDocGetCopyPermission(doc_);
+    printing_ = dkDocGetPrintPermission(doc_, &highQuality);
+    quality_ = highQuality ? 0 : 1;
+    unlocking_ = dkDocLockingAllowed(doc_);
+    const DKChangesAllowed changes = dkDocGetChangesAllowed(doc_);
+    editing_ = changes != DKChangesAllowed::None;
+    auto* list = Item<QComboBox>("changes");
+    const int entry = list->findData(static_cast<int>(changes));
+    list->setCurrentIndex(entry >= 0 ? entry : list->count() - 1);
+  }
+  Show();
+  enableControls();
+  shown_ = choices();
+}
+
+QVariantList SecurityDlg::choices() const {
+  return {
+      level_,   quality_,       open_,     change_,    editing_, printing_, Item<QComboBox>("changes")->currentData(),
+      copying_, accessibility_, metadata_, unlocking_, user_,    master_};
+}
+
+void SecurityDlg::fillChanges(bool fourChoices) {
+  auto* list = Item<QComboBox>("changes");
+  const int count = fourChoices ? std::size(kFourChoices) : std::size(kThreeChoices);
+  if (list->count() == count) return;
+  list->clear();
+  for (int i = 0; i < count; ++i) {
+    const Choice& choice = fourChoices ? kFourChoices[i] : kThreeChoices[i];
+    list->addItem(translated(choice.text), static_cast<int>(choice.changes));
+  }
+  list->setCurrentIndex(count - 1);
+}
+
+void SecurityDlg::enableControls() {
+  Read();
+  const bool owner = dkDocHasOwnerAccess(doc_);
+  const bool on = owner && level_ != None;
+  fillChanges(level_ != RC4Short);
+  Enable({"unlock"}, !owner);
+  Enable({"level"}, owner);
+  Enable({"open", "change", "editing", "printing", "copying", "unlocking"}, on);
+  Enable({"user", "userLabel"}, on && open_);
+  Enable({"master", "masterLabel"}, on && change_);
+  Enable({"changes"}, on && editing_);
+  Enable({"quality"}, on && printing_ && level_ != RC4Short);
+  Enable({"accessibility"}, on && level_ != RC4Short);
+  Enable({"metadata"}, on && level_ >= RC4Filter);
+}
+
+void SecurityDlg::unlock() {
+  for (int attempt = 0; !dkDocHasOwnerAccess(doc_); ++attempt) {
+    PasswordDlg dialog(attempt, this);
+    dialog.SetTexts(translated("Master Password"), translated("Enter the password required to change security."));
+    if (dialog.DoModal() != Accepted) return;
+    if (dkDocCheckOwnerPassword(doc_, dialog.password.toStdU16String())) oldMaster_ = master_ = dialog.password;
+  }
+  Show();
+  enableControls();
+  shown_ = choices();
+}
+
+// A new password is typed a second time; false when the user gave up.
+bool SecurityDlg::verify(const QString& password, const QString& before, const QString& prompt) {
+  if (password.isEmpty() || password == before) return true;
+  for (int attempt = 0;; ++attempt) {
+    PasswordDlg dialog(attempt, this);
+    dialog.SetTexts(translated("Verify New Password"), prompt);
+    if (dialog.DoModal() != Accepted) return false;
+    if (dialog.password == password) return true;
+  }
+}
+
+// Everything is checked before anything is written.
+void SecurityDlg::OnOK() {
+  if (!dkDocHasOwnerAccess(doc_) || choices() == shown_) return End(Accepted);
+  const QString master = level_ != None && change_ ? master_ : QString();
+  const QString user = level_ != None && open_ ? user_ : QString();
+  if (!user.isEmpty() && user == master) {
+    showMessage(translated("Please ensure the two passwords are different to each other."));
+    return;
+  }
+  if (level_ >= RC4Long && user.size() == 3) {
+    showMessage(
+        translated("Please choose a User Password longer than 3 characters\n"
+                   "or choose a different Security Level."));
+    return;
+  }
+  if (!verify(master, oldMaster_, translated("Enter the password required to change security.")) ||
+      !verify(user, oldUser_, translated("Enter the password required to open the document.")))
+    return;
+  dkDocSetEncryptionVersion(doc_, kVersions[level_]);
+  if (level_ != None) {
+    if (kVersions[level_] == 4) dkDocSetAES128(doc_, level_ == AES128);
+    if (master != oldMaster_) dkDocSetSaveOwnerPassword(doc_, master.toStdU16String());
+    if (user != oldUser_) dkDocSetSaveUserPassword(doc_, user.toStdU16String());
+    applyPermissions();
+  }
+  dkDocSetModified(doc_);
+  End(Accepted);
+}
+
+void SecurityDlg::applyPermissions() {
+  dkDocSetAccessibilityPermission(doc_, accessibility_);
+  dkDocSetLockingAllowed(doc_, unlocking_);
+  dkDocSetCopyPermission(doc_, copying_);
+  dkDocSetPrintPermission(doc_, printing_, quality_ == 0);
+  const int changes = Item<QComboBox>("changes")->currentData().toInt();
+  dkDocSetChangesAllowed(doc_, editing_ ? static_cast<DKChangesAllowed>(changes) : DKChangesAllowed::None);
+  if (level_ >= RC4Filter) dkDocSetEncryptMetadata(doc_, !metadata_);
+}

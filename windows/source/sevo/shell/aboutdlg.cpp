@@ -1,0 +1,25 @@
+#include "sevo/shell/aboutdlg.h"
+
+#include <QLabel>
+
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/shell/oemdll.h"
+#include "sevo/document/restrictions.h"
+
+AboutDlg::AboutDlg(QWidget* parent) : CDialog("About", parent) {
+  setWindowTitle(windowTitle().replace(QLatin1String(kProductName), GetApplicationTitle()));
+  auto* name = Item<QLabel>("name");
+  QFont large = name->font();
+  large.setPointSizeF(large.pointSizeF() * 1.6);
+  name->setFont(large);
+  name->setText(GetApplicationTitle() == QLatin1String(kProductName) ? translated("Dovra PDF Editor")
+                                                                     : GetApplicationTitle());
+  QPixmap picture;
+  if (GetOEMDLL().GetAppBitmap(picture) == OEM_HANDLED) Item<QLabel>("picture")->setPixmap(picture);
+  name->setAlignment(Qt::AlignCenter);
+  const QString message = GetRestrictions().GetText("AboutMessage");
+  auto* version = Item<QLabel>("version");
+  version->setAlignment(Qt::AlignCenter);
+  version->setText(translated("Version %1").arg(kProductVersion) + (message.isEmpty() ? QString() : u'\n' + message));
+}

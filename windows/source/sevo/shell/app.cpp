@@ -1,0 +1,347 @@
+#include "sevo/shell/app.h"
+
+#include <QApplication>
+#include <QDesktopServices>
+#include <QFileInfo>
+#include <QProcess>
+#include <QProxyStyle>
+#include <QTemporaryDir>
+
+#include "dkd/document/dksettings.h"
+#include "dkd/font/dkinstalledfonts.h"
+#include "dkd/form/dkbookmark.h"
+#include "dkd/security/dksecurity.h"
+#include "sevo/shell/aboutdlg.h"
+#include "sevo/shell/customisedlg.h"
+#include "sevo/shell/newdocumentdlg.h"
+#include "sevo/shell/prefssheet.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/shell/commandline.h"
+#include "sevo/shell/gating.h"
+#include "sevo/shell/help.h"
+#include "sevo/shell/languages.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/shell/oemdll.h"
+#include "editor/pages/pagecommands.h"
+#include "utils/prefs.h"
+#include "sevo/shell/printing.h"
+#include "sevo/document/restrictions.h"
+#include "sevo/view/view.h"
+#include "sevo/shell/viewcommands.h"
+#include "utils/colourbutton.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+
+CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
+  SetProductName(product);
+  LoadOEMDLL(QString::fromStdString(GetProgramFolder()), product);
+  QString company = QString::fromLatin1(kProductName);
+  GetOEMDLL().GetCompanyName(company);
+  SetRegistryKey(company, product);
+  using App = CTalvekSevoApp;
+  Command(40110, "OnUpdateFileNew", &App::OnFileNew);
+  Command(57601, "OnFileOpen", &App::OnFileOpen);
+  Command(3182, "OnFileOpenInWindow", &App::OnOpenInNewWindow);
+  CommandRange(57616, 57619, "OnRecentFileList", &App::OnRecentFile, &App::OnUpdateRecentFile);
+  Command(57603, "OnFileSaveAs", &App::OnFileSave, &App::OnUpdateFileSave);
+  Command(57604, "OnFileSaveAs", &App::OnFileSaveAs, &App::OnUpdateOpen);
+  Command(40048, "OnFileSaveFinal", &App::OnSaveFinal, &App::OnUpdateOpen);
+  Command(3015, "OnSaveAsTemplate", &App::OnSaveAsTemplate, &App::OnUpdateOpen);
+  Command(4716, "OnUpdateAttachToEmail", &App::OnAttachToEmail, &App::OnUpdateOpen);
+  Command(3128, nullptr, &App::OnFileClose, &App::OnUpdateOpen);
+  Command(3212, "RevertToSaved", &App::OnRevert, &App::OnUpdateRevert);
+  Command(57607, nullptr, &App::OnFilePrint, &App::OnUpdateFilePrint);
+  Command(57643, nullptr, &App::OnEditUndo, &App::OnUpdateEditUndo);
+  Command(57665, nullptr, &App::OnAppExit);
+  Command(3185, nullptr, &App::OnPreferences);
+  Command(3199, nullptr, &App::OnQuickStart);
+  Command(4682, nullptr, &App::OnUserManual);
+  for (const int page : {3310, 3129, 3276, 3120})
+    CommandRange(page, page, nullptr, &App::OnServicePage, &App::OnUpdateServicePage);
+  Command(57664, nullptr, &App::OnAppAbout, &App::OnUpdateAppAbout);
+}
+
+CTalvekSevoApp::~CTalvekSevoApp() = default;
+
+// ---- Start and end
+
+bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
+  vnkLogSetPath(GetUserDataFolder(), static_cast<unsigned>(QCoreApplication::applicationPid()));
+  if (GetOEMDLL().IsMissing()) {
+    showMessage(translated("Cannot run! required component is missing or invalid"));
+    return false;
+  }
+  if (!LoadGUILanguage()) return false;
+  QStyle* style = nullptr;
+  auto* own = qobject_cast<QProxyStyle*>(QApplication::style());
+  if (GetOEMDLL().GetVisualManager(style) == OEM_HANDLED && own) own->setBaseStyle(style);
+  if (initTalvekPreferences()) {
+    showErrorMessage(translated("Cannot initialise Talvek"));
+    return false;
+  }
+  if (const std::string names = vnkPathJoin(GetProgramFolder(), "fontnames.txt"); vnkFileExists(names))
+    dkLoadFontNameMap(names);
+  QString productFile = QStringLiteral("product.xml");
+  GetOEMDLL().GetProductFile(productFile);
+  const std::string product = vnkPathJoin(GetProgramFolder(), productFile.toStdString());
+  if (vnkFileExists(product) && GetRestrictions().LoadRestrictions(product)) {
+    showErrorMessage(
+        translated("Unable to initialise.\n\nPlease contact support with the details of the\n"
+                   "error message shown below."));
+    return false;
+  }
+  QString title = GetRestrictions().GetText("ApplicationTitle");
+  if (title.isEmpty()) title = GetProductName();
+  GetOEMDLL().SetAppName(title);
+  SetApplicationTitle(title);
+  GetRestrictions().SetWorkMode(
+      static_cast<WorkMode>(profile().value("DovraPrefs/WorkMode", static_cast<int>(WorkMode::Editing)).toInt()));
+  DKSettings& settings = dkSettings();
+  settings.appName = GetProductName().toStdString();
+  settings.appVersion = kProductVersion;
+  settings.appPlatform = "Linux";
+  settings.showInvisibles = GetTalvekPreferences().showInvisibles;
+  settings.includeCroppedText = GetTalvekPreferences().includeCroppedText;
+  settings.savePDF14 = GetTalvekPreferences().savePDF14;
+  settings.assignObjectIds = false;
+  settings.translate = [](const char* english) { return translated(english).toStdString(); };
+  settings.userStampFolder = GetUserStampsFolder();
+  settings.cmapFolder = vnkPathJoin(GetProgramFolder(), "cmaps");
+
+  CommandRouter& router = CommandRouter::get();
+  if (router.Ids().isEmpty()) router.Load(":/commands.txt");
+  CDialog::SetHelp(ShowHelpTopic);
+  CColourButton::Register();
+  CustomiseDialog::Register();
+  router.SetGate(GetCommandGate, GetWorkModeMark);
+  frame_ = std::make_unique<CMainFrame>();
+  static PageCommands pages;
+  static ViewCommands view;
+  for (CCmdTarget* target : std::initializer_list<CCmdTarget*>{&view, &pages, this}) frame_->AddCommandTarget(target);
+  router.UpdateAll();
+  if (commandLine.windowLeft >= 0) frame_->move(commandLine.windowLeft + 50, commandLine.windowTop + 50);
+  frame_->show();
+  openFirstDocument(commandLine);
+  return GetOEMDLL().GetMainFrameOD().OnStarted(*frame_);
+}
+
+namespace {
+
+// What an edition shows its users at their first start; as a rule there is none.
+QString welcomeDocument() {
+  const QString path = QStringLiteral("%1/welcome-%2.pdf")
+                           .arg(QString::fromStdString(GetProgramFolder()), QLatin1String(GetUILanguage().code));
+  if (profile().value("FirstBoot/Welcomed").toBool() || !QFileInfo::exists(path)) return {};
+  profile().setValue("FirstBoot/Welcomed", true);
+  return path;
+}
+
+void showBookmark(CMainFrame& frame, const QString& title) {
+  for (const DKBookmark& bookmark : dkDocGetBookmarks(GetActiveDKDoc())) {
+    if (title == QString::fromStdU16String(bookmark.title))
+      return frame.GetSevoView().FollowLink(dkBookmarkGetLink(GetActiveDKDoc(), bookmark.item));
+  }
+  showMessage(translated("Help topic '%1' not found").arg(title));
+}
+
+}  // namespace
+
+void CTalvekSevoApp::openFirstDocument(const CSevoCommandLineInfo& commandLine) {
+  CTalvekSevoDoc& document = frame_->GetActiveDocument();
+  if (commandLine.newDocument) {
+    document.OnNewDocument(commandLine.width, commandLine.height, commandLine.newPages);
+    return;
+  }
+  if (commandLine.files.size() > 1) return frame_->DropFiles(commandLine.files);
+  const QString file = commandLine.files.isEmpty() ? welcomeDocument() : commandLine.files[0];
+  if (file.isEmpty() || !document.OnOpenDocument(file)) return;
+  if (!commandLine.topic.isEmpty()) showBookmark(*frame_, commandLine.topic);
+  if (commandLine.page > 0) frame_->GetSevoView().GoToPageIndex(commandLine.page - 1);
+  CommandRouter::get().UpdateAll();
+  for (const int command : {commandLine.view, commandLine.command}) {
+    if (command > 0) CommandRouter::get().Run(command);
+  }
+}
+
+void CTalvekSevoApp::ExitInstance() {
+  if (saveTalvekPreferences()) showErrorMessage(translated("Your preferences could not be saved."));
+  frame_.reset();
+  CommandRouter::get().SetGate({});
+  vnkLogClose();
+}
+
+// ---- The File menu
+
+void CTalvekSevoApp::OnUpdateOpen(CCmdUI& ui) {
+  ui.Enable(frame_->IsDocumentOpen());
+}
+
+void CTalvekSevoApp::OnFileNew() {
+  NewDocumentDialog dialog(frame_.get());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  if (dialog.newWindow)
+    LaunchNewWindow(dialog.width, dialog.height, dialog.pages);
+  else if (frame_->GetActiveDocument().SaveModified())
+    frame_->GetActiveDocument().OnNewDocument(dialog.width, dialog.height, dialog.pages);
+}
+
+void CTalvekSevoApp::OnFileOpen() {
+  const QString path = askOpenFile(frame_.get(), translated("Select PDF file to edit"));
+  if (!path.isEmpty()) frame_->OpenFile(path);
+}
+
+void CTalvekSevoApp::OnRecentFile(int id) {
+  const QString path = frame_->GetRecentFiles().value(id - 57616);
+  if (!frame_->OpenFile(path) && !QFileInfo::exists(path)) frame_->ForgetRecentFile(path);
+}
+
+void CTalvekSevoApp::OnUpdateRecentFile(CCmdUI& ui) {
+  const int index = ui.m_nID - 57616;
+  const QString path = frame_->GetRecentFiles().value(index);
+  ui.SetVisible(!path.isEmpty() || index == 0);
+  ui.Enable(!path.isEmpty());
+  ui.SetText(path.isEmpty()
+                 ? translated("Recent File")
+                 : QStringLiteral("&%1 %2").arg(index + 1).arg(QString(path).replace(u'&', QStringLiteral("&&"))));
+}
+
+void CTalvekSevoApp::OnFileSave() {
+  frame_->GetActiveDocument().DoSave();
+}
+
+void CTalvekSevoApp::OnUpdateFileSave(CCmdUI& ui) {
+  const CTalvekSevoDoc& document = frame_->GetActiveDocument();
+  ui.Enable(document.IsModified() || (frame_->IsDocumentOpen() && document.GetPathName().isEmpty()));
+}
+
+void CTalvekSevoApp::OnFileSaveAs() {
+  frame_->GetActiveDocument().DoSaveAs();
+}
+
+void CTalvekSevoApp::OnSaveFinal() {
+  DKSaveOptions options;
+  options.finalSave = true;
+  frame_->GetActiveDocument().DoSaveAs(options);
+}
+
+void CTalvekSevoApp::OnOpenInNewWindow() {
+  const QString path = askOpenFile(frame_.get(), translated("Select PDF file to edit"));
+  if (!path.isEmpty()) LaunchNewWindow(path);
+}
+
+void CTalvekSevoApp::OnSaveAsTemplate() {
+  CTalvekSevoDoc& document = frame_->GetActiveDocument();
+  const DovraRestrictions& restrictions = GetRestrictions();
+  QString extension = restrictions.GetText("TemplateExtension");
+  if (extension.isEmpty()) extension = QStringLiteral("pdf");
+  const QString folder =
+      document.GetPathName().isEmpty() ? GetDialogStartFolder() : QFileInfo(document.GetPathName()).absolutePath();
+  const QString name = QFileInfo(document.GetTitle()).completeBaseName() + restrictions.GetText("TemplateSuffix");
+  const QString path = askSaveFile(frame_.get(), translated("Save as template"), folder + u'/' + name,
+                                   translated("PDF Template") + QStringLiteral(" (*.%1)").arg(extension), extension);
+  if (!path.isEmpty()) document.SaveAsTemplate(path);
+}
+
+// The mail program takes the file when it likes, so it stays until this program ends.
+void CTalvekSevoApp::OnAttachToEmail() {
+  static const QTemporaryDir folder;
+  const CTalvekSevoDoc& document = frame_->GetActiveDocument();
+  const QString path = folder.filePath(QFileInfo(document.GetTitle()).completeBaseName() + QStringLiteral(".pdf"));
+  if (!frame_->GetSevoView().LeaveEditingState()) return;
+  if (document.SaveCopy(path))
+    showErrorMessage(translated("The document could not be written for sending."));
+  else if (!QProcess::startDetached("xdg-email", {"--attach", path}))
+    showMessage(translated("There is no mail program that could send the document."));
+}
+
+void CTalvekSevoApp::OnFileClose() {
+  if (frame_->GetActiveDocument().SaveModified()) frame_->GetActiveDocument().OnCloseDocument();
+}
+
+void CTalvekSevoApp::OnRevert() {
+  if (showMessage(translated("Revert to last saved version (all changes will be lost)?"), true))
+    frame_->GetActiveDocument().Revert();
+}
+
+void CTalvekSevoApp::OnUpdateRevert(CCmdUI& ui) {
+  const CTalvekSevoDoc& document = frame_->GetActiveDocument();
+  ui.Enable(document.IsModified() && !document.GetPathName().isEmpty());
+}
+
+void CTalvekSevoApp::OnEditUndo() {
+  frame_->GetActiveDocument().Undo();
+}
+
+void CTalvekSevoApp::OnUpdateEditUndo(CCmdUI& ui) {
+  ui.Enable(frame_->GetActiveDocument().CanUndo());
+  ui.SetText(QString(translated("&Undo") + u' ' + frame_->GetActiveDocument().GetUndoName()).trimmed());
+}
+
+void CTalvekSevoApp::OnFilePrint() {
+  PrintDocument(frame_->GetActiveDocument(), frame_->GetSevoView().GetCurrentPage(), frame_.get());
+}
+
+void CTalvekSevoApp::OnUpdateFilePrint(CCmdUI& ui) {
+  ui.Enable(frame_->GetActiveDocument().CheckPermission(DK_PERM_PRINT));
+}
+
+void CTalvekSevoApp::OnAppExit() {
+  frame_->close();
+}
+
+void CTalvekSevoApp::OnPreferences() {
+  ShowPreferences(*frame_);
+}
+
+void CTalvekSevoApp::OnQuickStart() {
+  ShowHelpTopic(QStringLiteral("BasicTextEditing"));
+}
+
+void CTalvekSevoApp::OnUserManual() {
+  ShowHelpTopic(QStringLiteral("Introduction"));
+}
+
+// Each edition has its own addresses; without one the command is grey.
+void CTalvekSevoApp::OnUpdateServicePage(CCmdUI& ui) {
+  ui.Enable(!GetServicePage(ui.m_nID).isEmpty());
+}
+
+void CTalvekSevoApp::OnServicePage(int id) {
+  const QUrl address = GetServicePage(id);
+  if (!QDesktopServices::openUrl(address))
+    showMessage(translated("The help page could not be opened: %1").arg(address.toDisplayString()));
+}
+
+void CTalvekSevoApp::OnUpdateAppAbout(CCmdUI& ui) {
+  ui.SetText(translated("&About %1...").arg(GetApplicationTitle()));
+}
+
+void CTalvekSevoApp::OnAppAbout() {
+  AboutDlg(frame_.get()).DoModal();
+}
+
+// ---- Further windows
+
+namespace {
+
+void launch(QStringList arguments) {
+  if (const CMainFrame* frame = GetMainFrame())
+    arguments << QStringLiteral("/wleft=%1").arg(frame->x()) << QStringLiteral("/wtop=%1").arg(frame->y());
+  if (!QProcess::startDetached(QCoreApplication::applicationFilePath(), arguments))
+    showMessage(translated("A new window could not be opened."));
+}
+
+}  // namespace
+
+void LaunchNewWindow(const QString& path) {
+  launch({path});
+}
+
+void LaunchNewWindow(double width, double height, int pages) {
+  launch({QStringLiteral("/newDoc=1"), QStringLiteral("/width=%1").arg(width), QStringLiteral("/height=%1").arg(height),
+          QStringLiteral("/numNewPages=%1").arg(pages)});
+}

@@ -1,0 +1,80 @@
+#include "sevo/shell/commandline.h"
+
+#include <QFileInfo>
+
+namespace {
+
+struct Name {
+  const char* text;
+  int command;
+};
+constexpr Name kActions[] = {{"insert picture", 3056},
+                             {"add link", 3160},
+                             {"crop", 3157},
+                             {"insert page", 3180},
+                             {"delete page", 3145},
+                             {"clockwise rotate", 856},
+                             {"counterclockwise rotation", 855}};
+constexpr Name kCommands[] = {{"findreplace", 3071}, {"findredact", 4700}};
+constexpr Name kViews[] = {{"Actual", 3394},  {"Fit", 3395},        {"Width", 3396},
+                           {"Visible", 3020}, {"CompareHoz", 4807}, {"CompareVert", 4808}};
+
+// Switches that other versions pass along; they say nothing to this one.
+constexpr const char* kIgnored[] = {"action", "encrypt", "target",   "left", "right", "top",
+                                    "bottom", "linkid",  "nofpages", "mode", "look",  "fapp"};
+
+template <std::size_t size>
+int find(const Name (&names)[size], const QString& text) {
+  for (const Name& name : names) {
+    if (text.compare(QLatin1String(name.text), Qt::CaseInsensitive) == 0) return name.command;
+  }
+  return -1;
+}
+
+// False when the name is none of the switches.
+bool setSwitch(CSevoCommandLineInfo& info, const QString& name, const QString& value) {
+  if (name == u"page")
+    info.page = value.toInt();
+  else if (name == u"topic")
+    info.topic = value;
+  else if (name == u"command")
+    info.command = find(kCommands, value);
+  else if (name == u"view")
+    info.view = find(kViews, value);
+  else if (name == u"wleft")
+    info.windowLeft = value.toInt();
+  else if (name == u"wtop")
+    info.windowTop = value.toInt();
+  else if (name == u"newdoc")
+    info.newDocument = value.toInt() != 0;
+  else if (name == u"width")
+    info.width = value.toDouble();
+  else if (name == u"height")
+    info.height = value.toDouble();
+  else if (name == u"numnewpages")
+    info.newPages = std::max(1, value.toInt());
+  else
+    return std::any_of(std::begin(kIgnored), std::end(kIgnored), [&](const char* each) { return name == each; });
+  return true;
+}
+
+}  // namespace
+
+void CSevoCommandLineInfo::ParseCommandLine(const QStringList& arguments) {
+  for (const QString& argument : arguments) {
+    const qsizetype equals = argument.indexOf(u'=');
+    if (QFileInfo::exists(argument)) {
+      files << argument;
+    } else if (argument.startsWith(u'/') && equals > 1 &&
+               setSwitch(*this, argument.mid(1, equals - 1).toLower(), argument.mid(equals + 1))) {
+      continue;
+    } else if (const qsizetype star = argument.indexOf(QStringLiteral("*page=")); star > 0) {
+      const QStringList rest = argument.mid(star + 6).split(u'*');
+      files << argument.left(star);
+      page = rest[0].toInt();
+      command = find(kActions, rest.value(1));
+    } else {
+      files << argument;  // a file that is not there: the user is told
+    }
+  }
+}

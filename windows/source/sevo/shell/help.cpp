@@ -1,0 +1,49 @@
+#include "sevo/shell/help.h"
+
+#include <QDesktopServices>
+#include <QFileInfo>
+#include <QUrl>
+
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/document/restrictions.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+// Pages of the program under its own name have a folder for each version; other firms arrange theirs as they like.
+QUrl onlineAddress(const QString& topic) {
+  QString address = GetRestrictions().GetText("URL");
+  if (address.isEmpty()) return {};
+  if (GetProductName() == QLatin1String(kProductName)) {
+    const QString major = QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
+    return QStringLiteral("%1/help/%2/%3/en/%4.html").arg(address, GetProductName(), major, topic);
+  }
+  const bool page = address.contains(QStringLiteral(".htm"), Qt::CaseInsensitive);
+  return page ? address + u'?' + topic : address + u'/' + topic + QStringLiteral(".html");
+}
+
+}  // namespace
+
+QUrl GetServicePage(int command) {
+  constexpr struct {
+    int command;
+    const char* element;
+  } kPages[] = {{3310, "TutorialsURL"}, {3129, "FAQURL"}, {3276, "UpdatesURL"}, {3120, "SuggestionsURL"}};
+  for (const auto& page : kPages) {
+    if (page.command != command) continue;
+    const QUrl address(GetRestrictions().GetText(page.element), QUrl::StrictMode);
+    const QStringList schemes{"http", "https", "mailto"};
+    return schemes.contains(address.scheme()) ? address : QUrl();
+  }
+  return {};
+}
+
+void ShowHelpTopic(const QString& topic) {
+  if (topic.isEmpty()) return;
+  const QFileInfo page(QString::fromStdString(GetProgramFolder()) + QStringLiteral("/help/en/%1.html").arg(topic));
+  const QUrl address = page.exists() ? QUrl::fromLocalFile(page.absoluteFilePath()) : onlineAddress(topic);
+  if (address.isEmpty() || !QDesktopServices::openUrl(address))
+    showMessage(translated("The help page could not be opened: %1")
+                    .arg(address.isEmpty() ? topic : address.toDisplayString(QUrl::PreferLocalFile)));
+}

@@ -1,0 +1,23 @@
+#include <QApplication>
+
+#include "platform/icons.h"
+#include "sevo/shell/app.h"
+#include "utils/appservices.h"
+#include "sevo/shell/commandline.h"
+
+int main(int argc, char** argv) {
+  QApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
+  QApplication application(argc, argv);
+  QApplication::setApplicationName(kProductName);
+  QApplication::setDesktopFileName("dovra");
+  CTalvekSevoApp app(DOVRA_EDITION);
+  applyLooks(GetChosenLooks());
+  QApplication::setWindowIcon(themedIcon("dovra"));
+
+  CSevoCommandLineInfo commandLine;
+  commandLine.ParseCommandLine(application.arguments().mid(1));
+  if (!app.InitInstance(commandLine)) return 1;
+  const int result = QApplication::exec();
+  app.ExitInstance();
+  return result;
+}

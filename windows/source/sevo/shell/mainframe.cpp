@@ -1,0 +1,706 @@
+#include "sevo/shell/mainframe.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QComboBox>
+#include <QDesktopServices>
+#include <QDir>
+#include <QFileInfo>
+#include <QFontComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMimeData>
+#include <QScreen>
+#include <QStackedWidget>
+#include <QToolBar>
+#include <QUrl>
+
+#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dkpagelabels.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvispaint.h"
+#include "editor/pages/bookmarkspane.h"
+#include "editor/comments/commentspane.h"
+#include "sevo/shell/dropfiledlg.h"
+#include "editor/text/finddlg.h"
+#include "editor/pages/joinfilesdlg.h"
+#include "editor/objects/layerspane.h"
+#include "editor/export/snapshotdlg.h"
+#include "editor/pages/thumbnailpane.h"
+#include "global/vnkerror.h"
+#include "platform/busy.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "sevo/shell/app.h"
+#include "utils/appservices.h"
+#include "editor/objects/drawtool.h"
+#include "sevo/shell/gating.h"
+#include "editor/objects/imagecommands.h"
+#include "sevo/shell/languages.h"
+#include "sevo/shell/noticebar.h"
+#include "editor/objects/objectclipboard.h"
+#include "editor/objects/objectcommands.h"
+#include "editor/objects/objecttool.h"
+#include "sevo/shell/oemdll.h"
+#include "editor/pages/pagecommands.h"
+#include "utils/prefs.h"
+#include "sevo/document/restrictions.h"
+#include "sevo/shell/startpage.h"
+#include "sevo/shell/statusbar.h"
+#include "editor/text/texttool.h"
+#include "sevo/view/view.h"
+#include "sevo/view/viewswitches.h"
+#include "utils/msgbox.h"
+#include "utils/openfile.h"
+
+namespace {
+
+constexpr int kRecentFiles = 4;
+// Each major version begins with its own bars.
+const QString kLayout = QStringLiteral("Settings") + QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
+constexpr char kRecentKey[] = "Recent File List/Files";
+constexpr const char* kZooms[] = {"1600%", "800%", "400%", "200%", "150%", "125%", "100%", "75%", "50%", "25%", "12%"};
+
+CMainFrame* theFrame = nullptr;
+
+// Much higher than wide, all pages together.
+bool isLong(const PageColumn& pages) {
+  double height = 0;
+  for (int i = 0; i < pages.count(); ++i) height += pages.points(i).height();
+  return pages.count() > 0 && height >= 10 * pages.points(0).width();
+}
+
+// The tool that the user begins with, unless the configuration keeps it away.
+int defaultTool() {
+  constexpr int kTools[] = {CTalvekSevoView::TextTool, CTalvekSevoView::HandTool, CTalvekSevoView::ObjectTool,
+                            CTalvekSevoView::TextPlusTool};
+  const int choice = std::clamp(GetTalvekPreferences().defaultTool, 0, static_cast<int>(std::size(kTools)) - 1);
+  const bool allowed = GetCommandGate(CommandForViewTool(kTools[choice]), nullptr) == CommandGate::Open;
+  return allowed && GetMainFrame()->GetSevoView().HasTool(kTools[choice]) ? kTools[choice] : CTalvekSevoView::HandTool;
+}
+
+QStringList droppedFiles(const QMimeData* data) {
+  QStringList files;
+  for (const QUrl& url : data->urls()) {
+    if (!url.isLocalFile()) continue;
+    const QString file = url.toLocalFile();
+    if (file.endsWith(QStringLiteral(".pdf"), Qt::CaseInsensitive) || IsImageFile(file)) files << file;
+  }
+  return files;
+}
+
+}  // namespace
+
+CMainFrame* GetMainFrame() {
+  return theFrame;
+}
+
+DKDoc* GetActiveDKDoc() {
+  return theFrame ? theFrame->GetActiveDocument().GetDKDoc() : nullptr;
+}
+
+void RememberForUndo(const char* name) {
+  if (theFrame) theFrame->GetActiveDocument().RememberForUndo(translated(name));
+}
+
+void BeginPageEdit(const char* name) {
+  if (theFrame) theFrame->GetSevoView().SetToolMode(theFrame->GetSevoView().GetToolMode());
+  RememberForUndo(name);
+}
+
+void ForgetUndoStep() {
+  if (theFrame) theFrame->GetActiveDocument().ForgetUndoStep();
+}
+
+bool SetStatusText(const QString& text) {
+  return theFrame && theFrame->SetStatusText(text);
+}
+
+void ShowNotice(const QString& text, int command) {
+  if (theFrame) theFrame->GetNotices().Add(text, command);
+}
+
+CMainFrame::CMainFrame()
+    : view_(new CTalvekSevoView(document_, this)), start_(new StartPage(*this)), centre_(new QStackedWidget) {
+  theFrame = this;
+  setAcceptDrops(true);
+  status_ = new MainStatusBar;
+  setStatusBar(status_);
+  makeBars();
+  centre_->addWidget(start_);
+  centre_->addWidget(view_);
+  notices_ = new NoticeBar;
+  auto* middle = new QWidget;
+  auto* column = new QVBoxLayout(middle);
+  column->setContentsMargins({});
+  column->setSpacing(0);
+  column->addWidget(notices_);
+  column->addWidget(centre_, 1);
+  setCentralWidget(middle);
+  thumbnails_ = new ThumbnailPane(*this);
+  bookmarks_ = new BookmarksPane(*this);
+  comments_ = new CommentsPane(*this);
+  layers_ = new LayersPane(*this);
+  for (CDockablePane* pane : std::initializer_list<CDockablePane*>{thumbnails_, bookmarks_, comments_, layers_}) {
+    addDockWidget(Qt::LeftDockWidgetArea, pane);
+    pane->hide();
+  }
+  tabifyDockWidget(thumbnails_, bookmarks_);
+  tabifyDockWidget(bookmarks_, comments_);
+  tabifyDockWidget(comments_, layers_);
+  find_ = new CFindDialog(*this);
+  objectTool_ = std::make_unique<ObjectTool>(*this);
+  view_->AddTool(CTalvekSevoView::ObjectTool, objectTool_.get());
+  textTool_ = std::make_unique<TextTool>(*this);
+  view_->AddTool(CTalvekSevoView::TextTool, textTool_.get());
+  view_->AddTool(CTalvekSevoView::RotateTool, objectTool_.get());
+  drawTool_ = std::make_unique<DrawTool>(*this);
+  for (int shape = DrawTool::Pencil; shape <= DrawTool::Pen; ++shape) view_->AddTool(shape, drawTool_.get());
+  pipette_ = std::make_unique<PipetteTool>(*this, *objectTool_);
+  view_->AddTool(CTalvekSevoView::PipetteTool, pipette_.get());
+  objectCommands_ = std::make_unique<ObjectCommands>(*this, *objectTool_);
+  AddCommandTarget(objectCommands_.get());
+  imageCommands_ = std::make_unique<ImageCommands>(*this, *objectTool_);
+  AddCommandTarget(imageCommands_.get());
+  objectClipboard_ = std::make_unique<ObjectClipboard>(*this, *objectTool_);
+  AddCommandTarget(objectClipboard_.get());
+  switches_ = std::make_unique<ViewSwitches>(*this);
+  AddCommandTarget(switches_.get());
+  // Their bars work without the focus too.
+  AddCommandTarget(bookmarks_);
+  AddCommandTarget(comments_);
+  resize(QSize(1180, 860).boundedTo(screen()->availableSize() * 0.94));
+  LoadBarState(kLayout);
+  connectDocument();
+  CommandRouter::get().SetRoute([this] {
+    std::vector<CCmdTarget*> route;
+    if (FieldCommands::GetField()) route.push_back(&field_);
+    for (QWidget* widget = QApplication::focusWidget(); widget; widget = widget->parentWidget()) {
+      if (auto* pane = dynamic_cast<CDockablePane*>(widget)) route.push_back(pane);
+    }
+    if (CCmdTarget* tool = view_->GetToolCommands()) route.push_back(tool);
+    route.push_back(view_);
+    route.push_back(this);
+    route.insert(route.end(), targets_.begin(), targets_.end());
+    return route;
+  });
+  UpdateDocumentIndicators();
+}
+
+void CMainFrame::makeBars() {
+  const bool replaced = GetOEMDLL().CreateToolbars(*this, true) == OEM_HANDLED;
+  LoadMenus(":/menus.txt");
+  customise();
+  if (replaced) DockBars({});
+  GetOEMDLL().CreateToolbars(*this, false);
+  // They hold fields, which have no room at the sides.
+  for (const char* bar : {"TextFormatBar", "NavBar"})
+    Bar(bar)->setAllowedAreas(Qt::TopToolBarArea | Qt::BottomToolBarArea);
+}
+
+// What the product configuration and the customisation library make of the menus and bars.
+void CMainFrame::customise() {
+  const BarLists standard = GetBarLists();
+  BarLists bars = standard;
+  const struct {
+    const char* element;
+    QString& list;
+  } lists[] = {{"TopBars", bars.top}, {"BottomBars", bars.bottom}, {"HideBars", bars.hidden}};
+  for (const auto& each : lists) {
+    if (const QString text = GetRestrictions().GetText(each.element); !text.isEmpty()) each.list = text;
+  }
+  GetOEMDLL().AdjustToolbarDocks(bars);
+  if (GetRestrictions().IsDisabled("TranslateMenu")) showLocalTranslation();
+  if (bars.top != standard.top || bars.bottom != standard.bottom || bars.hidden != standard.hidden) DockBars(bars);
+
+  CommandRange(OEM_FIRST_COMMAND, OEM_LAST_COMMAND, nullptr, &CMainFrame::OnOEMCommand);
+  CommandRange(OEM_FIRST_HOOK, OEM_LAST_HOOK, nullptr, &CMainFrame::OnOEMHook, &CMainFrame::OnUpdateOEMHook);
+  GetOEMDLL().InsertMenu(*menuBar());
+  connectOEMActions(*menuBar());
+}
+
+// Without the online service the Translate menu offers the local commands themselves.
+void CMainFrame::showLocalTranslation() {
+  const QAction* online = CommandRouter::get().Action(40358);
+  for (const QAction* top : menuBar()->actions()) {
+    QMenu* menu = top->menu();
+    if (!menu || menu->actions().value(0) != online) continue;
+    const QMenu* local = menu->actions().constLast()->menu();
+    for (QAction* action : menu->actions()) menu->removeAction(action);
+    if (local) menu->addActions(local->actions());
+  }
+}
+
+// Actions of the library run through the router, as all others do.
+void CMainFrame::connectOEMActions(const QWidget& menu) {
+  for (QAction* action : menu.actions()) {
+    if (action->menu()) connectOEMActions(*action->menu());
+    const int id = action->data().toInt();
+    if (id >= OEM_FIRST_COMMAND && !CommandRouter::get().Action(id))
+      connect(action, &QAction::triggered, this, &CMainFrame::runOEMAction, Qt::UniqueConnection);
+  }
+}
+
+void CMainFrame::runOEMAction() {
+  const int id = qobject_cast<QAction*>(sender())->data().toInt();
+  CInputWatch::RunBetween([id] { CommandRouter::get().Run(id); });
+}
+
+void CMainFrame::OnOEMCommand(int id) {
+  GetOEMDLL().ProcessMenuItem(*this, id, GetUILanguage().shortCode);
+}
+
+void CMainFrame::OnOEMHook(int id) {
+  GetOEMDLL().GetMainFrameOD().OnCommand(*this, id);
+}
+
+void CMainFrame::OnUpdateOEMHook(CCmdUI& ui) {
+  ui.Enable(GetOEMDLL().GetMainFrameOD().IsCommandEnabled(ui.m_nID));
+}
+
+// Of the bars and panes, for a click with the right button on any of them.
+QMenu* CMainFrame::createPopupMenu() {
+  QMenu* menu = CFrameWndEx::createPopupMenu();
+  if (!menu) return nullptr;
+  menu->addSeparator();
+  menu->addAction(CommandRouter::get().Action(3325));
+  return menu;
+}
+
+// Tells the library what has changed since the last time.
+void CMainFrame::reportState() {
+  if (!GetOEMDLL().IsLoaded()) return;
+  OEMMainFrameOD& hooks = GetOEMDLL().GetMainFrameOD();
+  const double zoom = IsDocumentOpen() ? view_->GetZoomScale() : 0;
+  if (std::exchange(reportedZoom_, zoom) != zoom && zoom > 0) hooks.OnZoomChanged(*this, zoom);
+  const std::vector<DKVisual*>& objects = objectTool_->selected();
+  const bool texts = std::any_of(objects.begin(), objects.end(),
+                                 [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
+  const OEMSelection selection = !document_.CheckPermission(DK_PERM_MODIFY) ? OEM_NO_SELECTION
+                                 : textTool_->GetEdited()                   ? OEM_TYPING
+                                 : texts                                    ? OEM_TEXTS
+                                 : !objects.empty()                         ? OEM_OBJECTS
+                                                                            : OEM_NO_SELECTION;
+  if (std::exchange(reportedSelection_, selection) != selection) hooks.OnSelectionChanged(*this, selection);
+}
+
+void CMainFrame::OnShowPopupMenu(QMenu& menu) {
+  if (!GetOEMDLL().IsLoaded()) return;
+  GetOEMDLL().GetMainFrameOD().OnShowPopupMenu(menu);
+  connectOEMActions(menu);
+}
+
+CMainFrame::~CMainFrame() {
+  CommandRouter::get().SetRoute({});
+  theFrame = nullptr;
+  delete thumbnails_;
+  delete find_;
+  delete centre_;  // the view looks at the document, which goes before the widgets do
+}
+
+void CMainFrame::connectDocument() {
+  connect(&document_, &CTalvekSevoDoc::ContentGoing, this, [this] {
+    place_.page = view_->GetCurrentPage();
+    place_.tool = view_->GetToolMode();
+    place_.scroll = view_->GetScrollPosition();
+    view_->GetZoom(&place_.zoom, &place_.mode);
+    view_->FreePageState();
+    find_->Forget();
+    layers_->RememberStates();
+  });
+  connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::contentLoaded);
+  connect(&document_, &CTalvekSevoDoc::ContentClosed, this, [this] {
+    view_->RecalcLayout();
+    thumbnails_->Refresh();
+    bookmarks_->Refresh();
+    comments_->Refresh();
+    layers_->Refresh();
+    start_->Refresh();
+    notices_->Clear();
+    centre_->setCurrentWidget(start_);
+    UpdateDocumentIndicators();
+    GetOEMDLL().GetMainFrameOD().OnDocumentClosed();
+  });
+  connect(view_, &CTalvekSevoView::PositionChanged, this, &CMainFrame::showPosition);
+  view_->setContextMenuPolicy(Qt::CustomContextMenu);
+  connect(view_, &QWidget::customContextMenuRequested, this, [this](QPoint place) {
+    const int tool = view_->GetToolMode();
+    if (tool == CTalvekSevoView::ObjectTool) objectTool_->Select(place, false);
+    const char* menu = tool == CTalvekSevoView::HandTool     ? "page"
+                       : tool == CTalvekSevoView::TextTool   ? "text"
+                       : tool == CTalvekSevoView::ObjectTool ? "object"
+                                                             : nullptr;
+    if (menu) PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place));
+  });
+  connect(view_, &CTalvekSevoView::AreaMarked, this, &CMainFrame::takeMarkedArea);
+  connect(view_, &CTalvekSevoView::LinkActivated, this, &CMainFrame::followLink);
+  document_.leaveEditingState = [this] { return view_->LeaveEditingState(); };
+}
+
+// ---- The document comes and goes
+
+bool CMainFrame::OpenFile(const QString& path) {
+  return document_.SaveModified() && document_.OnOpenDocument(path);
+}
+
+void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
+  centre_->setCurrentWidget(view_);
+  layers_->Refresh(how == CTalvekSevoDoc::Load::Again);  // before anything is drawn
+  if (how != CTalvekSevoDoc::Load::Again) notices_->Clear();
+  if (how == CTalvekSevoDoc::Load::Again) {
+    view_->SetUpDocument(place_.page, place_.tool);
+    view_->SetZoom(place_.zoom, place_.mode);
+    view_->SetScrollPosition(place_.scroll);
+  } else {
+    view_->SetUpDocument(-1, document_.CheckPermission(DK_PERM_MODIFY) ? defaultTool() : CTalvekSevoView::HandTool);
+    showInitialView();
+  }
+  if (how != CTalvekSevoDoc::Load::Again) bookmarks_->Forget();
+  // After a save or Undo the lists stay as the user left them.
+  if (how == CTalvekSevoDoc::Load::Again && thumbnails_->GetPageCount() == dkDocGetPageCount(document_.GetDKDoc()))
+    thumbnails_->RefreshPictures();
+  else
+    thumbnails_->Refresh();
+  bookmarks_->Refresh();
+  comments_->Refresh();
+  if (!document_.GetPathName().isEmpty()) addRecentFile(document_.GetPathName());
+  view_->setFocus();
+  UpdateDocumentIndicators();
+  if (how != CTalvekSevoDoc::Load::Again) GetOEMDLL().GetMainFrameOD().OnDocumentOpened(document_.GetPathName());
+}
+
+// The document's own wish comes first, unless the user wants always the same.
+void CMainFrame::showInitialView() {
+  const TalvekPreferences& preferences = GetTalvekPreferences();
+  const DKOpenAction action = dkDocGetOpenAction(document_.GetDKDoc());
+  int mode = preferences.defaultZoom;
+  // Whoever opens a long document wants to read it rather than to see a page as a whole.
+  if (mode == CTalvekSevoView::FitPage && isLong(view_->column())) mode = CTalvekSevoView::FitWidth;
+  double zoom = 1;
+  if (!preferences.overrideOpenAction) {
+    switch (action.fit) {
+      case DKOpenAction::Page:
+        mode = CTalvekSevoView::FitPage;
+        break;
+      case DKOpenAction::Width:
+        mode = CTalvekSevoView::FitWidth;
+        break;
+      case DKOpenAction::VisibleWidth:
+        mode = CTalvekSevoView::FitVisible;
+        break;
+      case DKOpenAction::Zoom:
+        if (action.zoom > 0) mode = CTalvekSevoView::Custom;
+        zoom = action.zoom * view_->logicalDpiX() / 72;
+        break;
+      case DKOpenAction::Rectangle:
+      case DKOpenAction::Default:
+        break;
+    }
+  }
+  view_->SetZoom(zoom, mode);
+  view_->GoToPageIndex(action.page);
+  const DKPageMode panes = dkDocGetPageMode(document_.GetDKDoc());
+  QDockWidget* pane = panes == DKPageMode::Outlines                        ? GetPane(3201)
+                      : panes == DKPageMode::Thumbnails                    ? GetPane(40334)
+                      : panes == DKPageMode::Layers && !layers_->IsEmpty() ? GetPane(3257)
+                                                                           : nullptr;
+  if (pane) {
+    pane->show();
+    pane->raise();
+  }
+}
+
+void CMainFrame::GoToPage(int page) {
+  view_->JumpToPage(page);
+}
+
+// PDF files open here, everything else in the program that the desktop has for it. Programs are never started.
+void CMainFrame::followLink(const QString& target, bool file) {
+  const QUrl address(target);
+  const bool local = file || address.isLocalFile() || address.isRelative();
+  const QFileInfo info(QFileInfo(document_.GetPathName()).dir(),
+                       address.isLocalFile() ? address.toLocalFile() : target);
+  if (local && info.suffix().compare("pdf", Qt::CaseInsensitive) == 0) {
+    if (info.exists()) OpenFile(info.absoluteFilePath());
+    return;
+  }
+  SetStatusText(translated("Opening Link...") + ' ' + target);
+  static const QStringList kSchemes{"http", "https", "ftp", "mailto"};
+  const bool harmless = local ? info.isFile() && !info.isExecutable() && info.suffix() != u"desktop"
+                              : kSchemes.contains(address.scheme().toLower());
+  if (!harmless || !QDesktopServices::openUrl(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address))
+    showMessage(translated("Unable to open link '%1'. \nPlease check the link by double-clicking on it with the "
+                           "chain-link tool.")
+                    .arg(target));
+}
+
+CDockablePane* CMainFrame::GetPane(int command) const {
+  if (command == 40334) return thumbnails_;
+  if (command == 3257) return layers_;
+  if (command == 4479) return comments_;
+  return command == 3201 ? bookmarks_ : nullptr;
+}
+
+void CMainFrame::takeMarkedArea(int tool, int page, const QRectF& area) {
+  if (tool == CTalvekSevoView::CropTool) return CropToArea(page, area);
+  if (!document_.CheckPermission(DK_PERM_COPY)) {
+    showMessage(
+        translated("This document does not allow export of its content.\nIf you know the master password for this "
+                   "document, you can remove this restriction."));
+    return;
+  }
+  SnapshotDlg dialog(dkDocGetPage(document_.GetDKDoc(), page), area, this);
+  if (dialog.DoModal() == QDialog::Accepted && dialog.obscures()) obscure(page, area);
+}
+
+// Covers a part of a page, given as it is shown.
+void CMainFrame::obscure(int index, const QRectF& area) {
+  objectTool_->EditPage(index, "Obscure Area", [&](DKPage* page) {
+    DKMatrix toPage;
+    calcInverseMatrix(toPage, dkPageGetMatrix(page));
+    static constexpr double kWhite = 1;
+    const DKColour white{dkColourDevice(DKColourSpace::Family::Gray), &kWhite, {}};
+    const Rect covered = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
+    return dkPageDrawRect(page, covered, {&white}) ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
+  });
+}
+
+// A page that could not be read to its end would lose the rest when it is written anew.
+bool CMainFrame::MayEditPage(int index) {
+  DKPage* page = dkDocGetPage(document_.GetDKDoc(), index);
+  if (!page || !document_.MayEdit(DK_PERM_MODIFY)) return false;
+  if (dkPageGetContent(page)->complete) return true;
+  showMessage(translated("This page is damaged. It can be shown, but its objects cannot be changed."));
+  return false;
+}
+
+void CMainFrame::SelectObject(int page, DKVisual* object) {
+  view_->SetToolMode(CTalvekSevoView::ObjectTool);
+  objectTool_->SetSelected({object}, page);
+}
+
+void CMainFrame::EditTextAt(QPoint client) {
+  view_->SetToolMode(CTalvekSevoView::TextTool);
+  textTool_->Edit(client);
+}
+
+void CMainFrame::SelectTool(int tool) {
+  const int page = textTool_->GetKeptPage();
+  DKText* typed = textTool_->GetEdited();
+  view_->SetToolMode(tool);
+  const bool taken = view_->GetToolMode() == CTalvekSevoView::ObjectTool;
+  if (taken && typed && typed->pieceCount > 0) objectTool_->SetSelected({typed}, page);
+}
+
+void CMainFrame::PageEdited(int page) {
+  view_->RedrawPage(page);
+  thumbnails_->RefreshPage(page);
+  find_->Forget();
+  UpdateDocumentIndicators();
+}
+
+bool CMainFrame::HasLayers() const {
+  return !layers_->IsEmpty();
+}
+
+DKDict* CMainFrame::GetSelectedLayer() const {
+  return layers_->GetSelectedLayer();
+}
+
+void CMainFrame::LayersSwitched() {
+  view_->Redraw();
+  thumbnails_->RefreshPictures();
+  find_->Forget();
+}
+
+void CMainFrame::PagesChanged(int page) {
+  thumbnails_->Refresh();
+  bookmarks_->Refresh();
+  comments_->Refresh();
+  find_->Forget();
+  view_->RecalcLayout();
+  view_->GoToPageIndex(page);
+  UpdateDocumentIndicators();
+}
+
+QStringList CMainFrame::GetRecentFiles() const {
+  return profile().value(kRecentKey).toStringList();
+}
+
+void CMainFrame::addRecentFile(const QString& path) {
+  profile().sync();  // other windows have added theirs
+  QStringList files = GetRecentFiles();
+  files.removeAll(path);
+  files.prepend(path);
+  profile().setValue(kRecentKey, QStringList(files.mid(0, kRecentFiles)));
+}
+
+void CMainFrame::ForgetRecentFile(const QString& path) {
+  profile().sync();
+  QStringList files = GetRecentFiles();
+  files.removeAll(path);
+  profile().setValue(kRecentKey, files);
+}
+
+void CMainFrame::closeEvent(QCloseEvent* event) {
+  if (!document_.SaveModified()) {
+    event->ignore();
+    return;
+  }
+  SaveBarState(kLayout);
+  document_.OnCloseDocument();
+  event->accept();
+}
+
+void CMainFrame::dragEnterEvent(QDragEnterEvent* event) {
+  if (!droppedFiles(event->mimeData()).isEmpty()) event->acceptProposedAction();
+}
+
+void CMainFrame::dropEvent(QDropEvent* event) {
+  const QStringList files = droppedFiles(event->mimeData());
+  event->acceptProposedAction();
+  activateWindow();
+  // The other program waits until the drop is done: ask and open only afterwards.
+  const auto take = [this, files] { DropFiles(files); };
+  QMetaObject::invokeMethod(this, take, Qt::QueuedConnection);
+}
+
+void CMainFrame::DropFiles(const QStringList& files) {
+  if (files.size() > 1) {
+    CJoinFilesDialog dialog(this);
+    dialog.AddFiles(files);
+    if (dialog.DoModal() == QDialog::Accepted) OpenFile(dialog.result);
+    return;
+  }
+  if (!IsDocumentOpen()) {
+    OpenFile(files.value(0));
+    return;
+  }
+  DropFileDialog dialog(CommandRouter::get().IsEnabled(3144), this);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  if (dialog.GetAction() == DropFileDialog::Open) OpenFile(files[0]);
+  if (dialog.GetAction() == DropFileDialog::NewWindow) LaunchNewWindow(files[0]);
+  if (dialog.GetAction() == DropFileDialog::Insert) InsertDocument(files[0]);
+}
+
+// ---- Bars
+
+QWidget* CMainFrame::OnCreateBarWidget(const QString& name) {
+  if (name == u"page") return createPageBox();
+  if (name == u"zoom") return createZoomBox();
+  // Fonts are chosen for text that is being edited.
+  auto* box = name == u"fontName" ? new QFontComboBox : new QComboBox;
+  if (name == u"fontSize") box->addItem("12");
+  box->setFixedWidth(name == u"fontName" ? 170 : 64);
+  box->setToolTip(translated(name == u"fontName" ? "Font browser" : "Font size"));
+  box->setFocusPolicy(Qt::NoFocus);
+  box->setEnabled(false);
+  return box;
+}
+
+QWidget* CMainFrame::createPageBox() {
+  auto* box = new QWidget;
+  auto* row = new QHBoxLayout(box);
+  row->setContentsMargins(4, 0, 4, 0);
+  pageBox_ = new QLineEdit;
+  pageBox_->setAlignment(Qt::AlignRight);
+  pageBox_->setFixedWidth(64);
+  box->setToolTip(translated("Go to page"));
+  pageCount_ = new QLabel;
+  box->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
+  row->addWidget(pageBox_);
+  row->addWidget(pageCount_);
+  connect(pageBox_, &QLineEdit::returnPressed, this, &CMainFrame::pageTyped);
+  return box;
+}
+
+QWidget* CMainFrame::createZoomBox() {
+  zoomBox_ = new QComboBox;
+  zoomBox_->setEditable(true);
+  zoomBox_->setInsertPolicy(QComboBox::NoInsert);
+  zoomBox_->setCompleter(nullptr);
+  zoomBox_->setFixedWidth(92);
+  zoomBox_->setToolTip(translated("Select magnification"));
+  for (const char* zoom : kZooms) zoomBox_->addItem(zoom);
+  connect(zoomBox_->lineEdit(), &QLineEdit::returnPressed, this, &CMainFrame::zoomTyped);
+  connect(zoomBox_, &QComboBox::activated, this, &CMainFrame::zoomTyped);
+  return zoomBox_;
+}
+
+// A page is found by its label first, as the document shows it, and else by its number.
+void CMainFrame::pageTyped() {
+  const QString typed = pageBox_->text().trimmed();
+  DKDoc* doc = document_.GetDKDoc();
+  if (!doc) return;
+  int page = typed.toInt() - 1;
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    if (QString::fromStdU16String(dkDocGetPageLabel(doc, i)) == typed) {
+      page = i;
+      break;
+    }
+  }
+  if (page >= 0 && page < dkDocGetPageCount(doc)) GoToPage(page);
+  showPosition();
+  view_->setFocus();
+}
+
+void CMainFrame::zoomTyped() {
+  const QString typed = zoomBox_->currentText().remove(u'%').trimmed();
+  bool written = false;  // as in the user's language
+  double percent = QLocale().toDouble(typed, &written);
+  if (!written) percent = typed.toDouble();
+  if (percent > 0) view_->SetZoom(percent / 100 * view_->logicalDpiX() / 72, CTalvekSevoView::Custom);
+  showPosition();
+  view_->setFocus();
+}
+
+// ---- Status bar and title
+
+bool CMainFrame::SetStatusText(const QString& text) {
+  return status_->SetStatusText(text);
+}
+
+void CMainFrame::UpdateDocumentIndicators() {
+  DKDoc* doc = document_.GetDKDoc();
+  const QString& program = GetApplicationTitle();
+  QString title = doc ? document_.GetTitle() + QStringLiteral("[*] - ") + program : program;
+  GetOEMDLL().GetMainFrameOD().OnUpdateFrameTitle(*this, title);
+  setWindowTitle(title);
+  setWindowModified(document_.IsModified());
+  status_->ShowDocument(doc);
+  showPosition();
+}
+
+void CMainFrame::showPosition() {
+  const DKPage* page = view_->GetCurrentDKPage();
+  thumbnails_->SelectPage(view_->GetCurrentPage());
+  pageBox_->setEnabled(page);
+  zoomBox_->setEnabled(page);
+  status_->ShowPage(view_->GetCurrentPage(), page);
+  if (!page) {
+    pageCount_->clear();
+    pageBox_->clear();
+    zoomBox_->setEditText({});
+    return;
+  }
+  const int index = view_->GetCurrentPage(), count = dkDocGetPageCount(page->doc);
+  const QString label = QString::fromStdU16String(dkDocGetPageLabel(page->doc, index));
+  if (!pageBox_->hasFocus()) pageBox_->setText(label);
+  pageCount_->setText(label == QString::number(index + 1) ? translated("of %1").arg(count)
+                                                          : translated("(%1 of %2)").arg(index + 1).arg(count));
+  if (!zoomBox_->lineEdit()->hasFocus())
+    zoomBox_->setEditText(QString::number(qRound(view_->GetZoomScale() * 100)) + '%');
+}
+
+void CMainFrame::OnIdle() {
+  if (isWindowModified() != document_.IsModified()) UpdateDocumentIndicators();
+  document_.CheckAutoSave();
+  status_->Refresh();
+  objectTool_->ForgetUnseen();
+  const std::vector<DKVisual*>& selected = objectTool_->selected();
+  layers_->SelectLayer(selected.empty() ? nullptr : selected.front()->layer);
+  status_->ShowObjectSize(selected.empty() ? QSizeF() : objectTool_->GetBounds().size());
+  reportState();
+}

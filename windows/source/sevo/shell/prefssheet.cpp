@@ -1,0 +1,190 @@
+#include "sevo/shell/prefssheet.h"
+
+#include <QCheckBox>
+#include <cmath>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dksettings.h"
+#include "utils/pagecontrols.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/shell/languages.h"
+#include "sevo/shell/mainframe.h"
+#include "utils/prefs.h"
+#include "sevo/view/view.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+class AppearancePage : public CPropertyPage {
+ public:
+  AppearancePage() : CPropertyPage("PrefsAppearance"), looks_(static_cast<int>(GetChosenLooks())) {
+    Bind("looks", looks_);
+    Bind("language", language_);
+    const auto languages = GetAvailableLanguages();
+    for (const UILanguage* language : languages) {
+      if (language == &GetNextUILanguage()) language_ = Item<QComboBox>("language")->count();
+      Item<QComboBox>("language")->addItem(QString::fromUtf8(language->nativeName), language->code);
+    }
+    for (const char* control : {"language", "languageLabel"}) item(control)->setVisible(languages.size() > 1);
+  }
+  bool OnOK() override {
+    SetChosenLooks(static_cast<Looks>(looks_));
+    const QString code = Item<QComboBox>("language")->itemData(language_).toString();
+    if (code == QLatin1String(GetNextUILanguage().code)) return true;
+    SetLanguageCode(code);
+    if (&GetNextUILanguage() == &GetUILanguage()) return true;
+    return showMessage(translated("The user interface language will change next time you start the application."));
+  }
+
+ private:
+  int looks_, language_ = 0;
+};
+
+class EditingPage : public CPropertyPage {
+ public:
+  EditingPage() : CPropertyPage("PrefsEditing"), units_(GetTalvekPreferences().GetUnitIndex()) {
+    Bind("units", units_);
+    TalvekPreferences& preferences = GetTalvekPreferences();
+    Bind("tool", preferences.defaultTool);
+    Bind("showChanges", preferences.showChanges);
+    Bind("changeColour", preferences.changeColour);
+    Bind("smartQuotes", preferences.smartQuotes);
+    Bind("croppedText", preferences.includeCroppedText);
+    Bind("stamps", stamps_);
+    OnUser("showChanges", [this] { enableColour(); });
+    OnUser("browse", [this] { chooseStamps(); });
+  }
+  void OnInitDialog() override { enableColour(); }
+  bool OnOK() override {
+    GetTalvekPreferences().rulerUnits = kUnitNames[units_].name;
+    dkSettings().includeCroppedText = GetTalvekPreferences().includeCroppedText;
+    if (stamps_.toStdString() == GetUserStampsFolder()) return true;
+    GetTalvekPreferences().stampsFolder = stamps_.toStdString();
+    dkSettings().userStampFolder = GetUserStampsFolder();
+    return true;
+  }
+
+ private:
+  void enableColour() { Enable({"changeColour"}, Item<QCheckBox>("showChanges")->isChecked()); }
+
+  void chooseStamps() {
+    const QString folder =
+        askFolder(this, translated("Please select a folder containing user-defined stamp annotations:"), {});
+    if (folder.isEmpty()) return;
+    Read();
+    stamps_ = folder;
+    Show();
+  }
+
+  int units_;
+  QString stamps_ = QString::fromStdString(GetUserStampsFolder());
+};
+
+class SavingPage : public CPropertyPage {
+ public:
+  SavingPage() : CPropertyPage("PrefsSaving"), name_(getUserName()) {
+    TalvekPreferences& preferences = GetTalvekPreferences();
+    Bind("userName", name_);
+    Bind("backup", preferences.backupOnSave);
+    Bind("autoSave", preferences.doAutoSave);
+    Bind("minutes", preferences.autoSaveInterval);
+    Bind("pdf14", preferences.savePDF14);
+  }
+  bool OnOK() override {
+    setUserName(name_);
+    dkSettings().savePDF14 = GetTalvekPreferences().savePDF14;
+    return true;
+  }
+
+ private:
+  QString name_;
+};
+
+// The zooms that a document can open with, in the order of the form's list.
+struct InitialZoom {
+  DKOpenAction::Fit fit;
+  double zoom;
+};
+constexpr InitialZoom kInitialZooms[] = {
+    {DKOpenAction::Default, 0},      {DKOpenAction::Zoom, 1},    {DKOpenAction::Page, 0},   {DKOpenAction::Width, 0},
+    {DKOpenAction::VisibleWidth, 0}, {DKOpenAction::Zoom, .25},  {DKOpenAction::Zoom, .5},  {DKOpenAction::Zoom, .75},
+    {DKOpenAction::Zoom, 1},         {DKOpenAction::Zoom, 1.25}, {DKOpenAction::Zoom, 1.5}, {DKOpenAction::Zoom, 2},
+    {DKOpenAction::Zoom, 4},         {DKOpenAction::Zoom, 8},    {DKOpenAction::Zoom, 16},  {DKOpenAction::Zoom, 24},
+    {DKOpenAction::Zoom, 32},        {DKOpenAction::Zoom, 64}};
+constexpr int kDefaultZooms[] = {0, 1, 2, 4};  // values of the preference
+
+int nearestZoom(const DKOpenAction& action) {
+  int best = 0;
+  double distance = HUGE_VAL;
+  for (int i = 0; i < static_cast<int>(std::size(kInitialZooms)); ++i) {
+    if (kInitialZooms[i].fit != action.fit) continue;
+    if (action.fit != DKOpenAction::Zoom) return i;
+    if (action.zoom <= 0) return 0;
+    const double away = std::abs(std::log(kInitialZooms[i].zoom / action.zoom));
+    if (away < distance) {
+      distance = away;
+      best = i;
+    }
+  }
+  return best;
+}
+
+class LoadingPage : public CPropertyPage {
+ public:
+  explicit LoadingPage(DKDoc* doc) : CPropertyPage("PrefsLoading"), doc_(doc) {
+    const TalvekPreferences& preferences = GetTalvekPreferences();
+    zoom_ = preferences.defaultZoom == 4                                   ? 3
+            : preferences.defaultZoom == 0 || preferences.defaultZoom == 2 ? preferences.defaultZoom
+                                                                           : 1;
+    override_ = preferences.overrideOpenAction;
+    Bind("zoom", zoom_);
+    Bind("override", override_);
+    Bind("view", view_);
+    Bind("initialZoom", initialZoom_);
+    Bind("page", page_);
+    Enable({"view", "initialZoom", "page"}, doc);
+    item("count")->setVisible(doc);
+    if (!doc) return;
+    const DKOpenAction action = dkDocGetOpenAction(doc);
+    view_ = static_cast<int>(dkDocGetPageMode(doc));
+    shownZoom_ = initialZoom_ = nearestZoom(action);
+    shownPage_ = page_ = action.page + 1;
+    shownView_ = view_;
+    limitPageNumber(*this, "page", "count", dkDocGetPageCount(doc));
+  }
+  bool OnOK() override {
+    GetTalvekPreferences().defaultZoom = kDefaultZooms[zoom_];
+    GetTalvekPreferences().overrideOpenAction = override_;
+    const bool changed = view_ != shownView_ || initialZoom_ != shownZoom_ || page_ != shownPage_;
+    if (!doc_ || !changed) return true;
+    RememberForUndo("Initial View");
+    const InitialZoom& chosen = kInitialZooms[initialZoom_];
+    if (dkDocSetOpenAction(doc_, {page_ - 1, chosen.fit, chosen.zoom}, static_cast<DKPageMode>(view_)))
+      dkDocSetModified(doc_);
+    return true;
+  }
+
+ private:
+  DKDoc* doc_;
+  int zoom_ = 1, view_ = 0, initialZoom_ = 0, page_ = 1;
+  int shownView_ = 0, shownZoom_ = 0, shownPage_ = 1;
+  bool override_ = false;
+};
+
+}  // namespace
+
+void ShowPreferences(CMainFrame& frame) {
+  CPropertySheet sheet(translated("Preferences"), "DovraPrefs", &frame);
+  sheet.AddPage(new AppearancePage);
+  sheet.AddPage(new EditingPage);
+  sheet.AddPage(new SavingPage);
+  sheet.AddPage(new LoadingPage(GetActiveDKDoc()));
+  if (sheet.DoModal() != QDialog::Accepted) return;
+  frame.UpdateDocumentIndicators();
+  frame.GetSevoView().Redraw();
+  // Windows that are opened now begin with them.
+  if (saveTalvekPreferences()) showErrorMessage(translated("Your preferences could not be saved."));
+}

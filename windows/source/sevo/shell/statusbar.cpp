@@ -1,0 +1,108 @@
+#include "sevo/shell/statusbar.h"
+
+#include <QEvent>
+#include <QLabel>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/security/dkprotection.h"
+#include "platform/command.h"
+#include "platform/icons.h"
+#include "platform/lockkeys.h"
+#include "platform/resource.h"
+#include "utils/prefs.h"
+
+namespace {
+
+constexpr int kShortestTime = 250;  // milliseconds that a text stands at least
+constexpr char kCommand[] = "command";
+
+QString sizeText(QSizeF points) {
+  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
+  return translated(unit.sizeFormat)
+      .arg(points.width() / unit.points, 0, 'f', unit.decimals)
+      .arg(points.height() / unit.points, 0, 'f', unit.decimals);
+}
+
+}  // namespace
+
+MainStatusBar::MainStatusBar() : security_(new QLabel), message_(new QLabel(translated("Ready"))) {
+  security_->setProperty(kCommand, 3150);
+  security_->installEventFilter(this);
+  addWidget(security_);
+  addWidget(message_, 1);
+  // A long text is cut off instead of widening the window.
+  message_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+  objectSize_ = addField(0, "Object Size");
+  pageLabel_ = addField(100, "Double-click to edit page labels", 4623);
+  pageSize_ = addField(110, "Page Size");
+  outlines_ = addField(70, "Double-click to show Outlines/Preview", 3433);
+  const char* keys[] = {"Caps Lock", "Num Lock", "Scroll Lock"};
+  const char* names[] = {"CAP", "NUM", "SCRL"};
+  for (int i = 0; i < 3; ++i) {
+    locks_[i] = addField(0, keys[i]);
+    locks_[i]->setText(translated(names[i]));
+  }
+  Refresh();
+}
+
+QLabel* MainStatusBar::addField(int width, const char* tip, int command) {
+  auto* field = new QLabel;
+  field->setMinimumWidth(width);
+  field->setContentsMargins(6, 0, 6, 0);
+  field->setToolTip(translated(tip));
+  field->setProperty(kCommand, command);
+  field->installEventFilter(this);
+  addPermanentWidget(field);
+  return field;
+}
+
+bool MainStatusBar::eventFilter(QObject* watched, QEvent* event) {
+  const int command = watched->property(kCommand).toInt();
+  if (event->type() != QEvent::MouseButtonDblClick || !command) return false;
+  CommandRouter::get().Run(command);
+  Refresh();
+  return true;
+}
+
+bool MainStatusBar::SetStatusText(const QString& text) {
+  if (text == text_) return false;
+  if (text.isEmpty()) {
+    message_->setText(translated("Ready"));
+    text_.clear();
+    return false;
+  }
+  if (shown_.isValid() && shown_.elapsed() < kShortestTime) return false;
+  shown_.start();
+  text_ = text;
+  message_->setText(text);
+  message_->repaint();  // what follows may take long
+  return true;
+}
+
+void MainStatusBar::ShowDocument(DKDoc* doc) {
+  security_->setVisible(doc != nullptr);
+  outlines_->setVisible(doc != nullptr);
+  if (!doc) return;
+  const bool secured = dkDocGetEncryptionVersion(doc) > 0;
+  security_->setPixmap(themedIcon(secured ? "lock" : "unlock").pixmap(16));
+  security_->setToolTip(translated(secured ? "Secured document. Double-click to view security settings"
+                                           : "Unsecured document. Double-click to modify security settings"));
+}
+
+void MainStatusBar::ShowPage(int index, const DKPage* page) {
+  pageLabel_->setText(page ? translated("Page %1 of %2").arg(index + 1).arg(dkDocGetPageCount(page->doc)) : QString());
+  pageSize_->setText(page ? sizeText({dkPageGetShownWidth(page), dkPageGetShownHeight(page)}) : QString());
+}
+
+void MainStatusBar::ShowObjectSize(QSizeF size) {
+  objectSize_->setVisible(size.isValid());
+  if (size.isValid()) objectSize_->setText(sizeText(size));
+}
+
+void MainStatusBar::Refresh() {
+  outlines_->setText(translated(dkSettings().outlineView ? "Outlines" : "Preview"));
+  const LockKeys keys = readLockKeys().value_or(LockKeys());
+  const bool on[] = {keys.caps, keys.num, keys.scroll};
+  for (int i = 0; i < 3; ++i) locks_[i]->setVisible(on[i]);
+}

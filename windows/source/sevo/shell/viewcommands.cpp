@@ -1,0 +1,245 @@
+#include "sevo/shell/viewcommands.h"
+
+#include <algorithm>
+
+#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannots.h"
+#include "dkd/form/dkfieldlook.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "sevo/shell/customisedlg.h"
+#include "editor/text/finddlg.h"
+#include "editor/pages/pagedialogs.h"
+#include "platform/profile.h"
+#include "utils/appservices.h"
+#include "editor/objects/drawtool.h"
+#include "sevo/shell/gating.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/document/restrictions.h"
+#include "sevo/view/view.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+CMainFrame& frame() {
+  return *GetMainFrame();
+}
+CTalvekSevoView& view() {
+  return frame().GetSevoView();
+}
+
+}  // namespace
+
+ViewCommands::ViewCommands() {
+  using Me = ViewCommands;
+  Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateOpen);
+  Command(3071, "OnUpdateReplace", &Me::OnEditReplace, &Me::OnUpdateReplace);
+  Command(57640, "OnUpdateFind", &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
+  Command(3195, nullptr, &Me::OnGoToPage, &Me::OnUpdateOpen);
+  Command(3298, "OnUpdateGoToField", &Me::OnNextField, &Me::OnUpdateNextField);
+  CommandRange(3397, 3400, nullptr, &Me::OnPage, &Me::OnUpdatePage);
+  CommandRange(3401, 3402, nullptr, &Me::OnHistory, &Me::OnUpdateHistory);
+  Command(1679, nullptr, &Me::OnZoomIn, &Me::OnUpdateOpen);
+  Command(1677, nullptr, &Me::OnZoomOut, &Me::OnUpdateOpen);
+  CommandRange(3394, 3396, nullptr, &Me::OnFitMode, &Me::OnUpdateFitMode);
+  CommandRange(3020, 3020, nullptr, &Me::OnFitMode, &Me::OnUpdateFitMode);
+  for (const int tool : GetToolCommands()) CommandRange(tool, tool, nullptr, &Me::OnTool, &Me::OnUpdateTool);
+  Command(4758, "OnShowWidgets", &Me::OnShowWidgets, &Me::OnUpdateShowWidgets);
+  CommandRange(3315, 3315, "OnStartOCRCorrection", &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
+  CommandRange(3316, 3316, "OnEndOCRCorrection", &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
+  CommandRange(4745, 4747, "OnWorkMode", &Me::OnWorkMode, &Me::OnUpdateWorkMode);
+  for (const int pane : {40334, 3201, 4479, 3257}) CommandRange(pane, pane, nullptr, &Me::OnPane, &Me::OnUpdatePane);
+  Command(3325, nullptr, &Me::OnCustomise);
+}
+
+void ViewCommands::OnUpdateOpen(CCmdUI& ui) {
+  ui.Enable(frame().IsDocumentOpen());
+}
+
+// ---- Find
+
+void ViewCommands::OnEditFind() {
+  frame().GetFindDialog().Open();
+}
+
+void ViewCommands::OnEditReplace() {
+  frame().GetFindDialog().Open(true);
+}
+
+void ViewCommands::OnUpdateReplace(CCmdUI& ui) {
+  ui.Enable(frame().GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void ViewCommands::OnEditFindAgain() {
+  frame().GetFindDialog().FindNext();
+}
+
+void ViewCommands::OnUpdateFindAgain(CCmdUI& ui) {
+  ui.Enable(frame().IsDocumentOpen() && frame().GetFindDialog().CanFindAgain());
+}
+
+// ---- Pages
+
+void ViewCommands::OnGoToPage() {
+  GoToPageDialog dialog(dkDocGetPageCount(GetActiveDKDoc()), view().GetCurrentPage(), &frame());
+  if (dialog.DoModal() == QDialog::Accepted) frame().GoToPage(dialog.GetPage());
+}
+
+static bool isTextField(const DKDict* annot) {
+  return annot && dkDictGetName(annot, DKN.Subtype) == DKN.Widget && dkFieldGetType(annot) == DKN.Tx &&
+         !(dkDictGetInt(annot, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW));
+}
+
+void ViewCommands::OnUpdateNextField(CCmdUI& ui) {
+  ui.Enable(frame().IsDocumentOpen() && dkDocHasFormFields(GetActiveDKDoc()));
+}
+
+// From the last one, as long as its page is the current one, and once round the document.
+void ViewCommands::OnNextField() {
+  const int count = dkDocGetPageCount(GetActiveDKDoc()), current = view().GetCurrentPage();
+  const QString& file = frame().GetActiveDocument().GetPathName();
+  int index = std::exchange(fieldFile_, file) == file && current == fieldPage_ ? field_ + 1 : 0;
+  for (int i = 0; i <= count; ++i, index = 0) {
+    const int number = (current + i) % count;
+    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
+    for (; page && index < dkPageGetAnnotCount(page); ++index) {
+      const DKDict* annot = dkPageGetAnnot(page, index);
+      Rect rect;
+      if (!isTextField(annot) || !dkAnnotGetRect(annot, rect)) continue;
+      if (number != current) frame().GoToPage(number);
+      rect = dkRectTransform(rect, dkPageGetMatrix(page));
+      view().EnsureRectVisible(number, QRectF(rect.left, rect.bottom, rect.width(), rect.height()));
+      SetStatusText(QString::fromStdU16String(dkAnnotGetTitle(annot)));
+      fieldPage_ = view().GetCurrentPage() == number ? number : -1;
+      field_ = index;
+      return;
+    }
+  }
+}
+
+void ViewCommands::OnPage(int id) {
+  const int current = view().GetCurrentPage(), last = dkDocGetPageCount(GetActiveDKDoc()) - 1;
+  const int pages[] = {0, current - 1, current + 1, last};
+  frame().GoToPage(std::clamp(pages[id - 3397], 0, last));
+  view().setFocus();
+}
+
+void ViewCommands::OnUpdatePage(CCmdUI& ui) {
+  const int current = view().GetCurrentPage();
+  const bool forward = ui.m_nID >= 3399;
+  ui.Enable(frame().IsDocumentOpen() && (forward ? current + 1 < dkDocGetPageCount(GetActiveDKDoc()) : current > 0));
+}
+
+void ViewCommands::OnHistory(int id) {
+  const bool back = id == 3401;
+  if (back) view().RememberPlace();  // to come forward to it again
+  if (const VNKHistoryPos* place = frame().GetActiveDocument().HistoryStep(back)) view().ShowPlace(*place);
+  view().setFocus();
+}
+
+void ViewCommands::OnUpdateHistory(CCmdUI& ui) {
+  const VNKHistory& history = frame().GetActiveDocument().GetHistory();
+  ui.Enable(frame().IsDocumentOpen() && (ui.m_nID == 3401 ? history.CanGoBack() : history.CanGoForward()));
+}
+
+// ---- Zoom
+
+void ViewCommands::OnZoomIn() {
+  view().ZoomIn();
+}
+
+void ViewCommands::OnZoomOut() {
+  view().ZoomOut();
+}
+
+static int fitModeOf(int id) {
+  return id == 3020 ? CTalvekSevoView::FitVisible : id - 3394;
+}
+
+void ViewCommands::OnFitMode(int id) {
+  view().SetZoom(1, fitModeOf(id));
+}
+
+void ViewCommands::OnUpdateFitMode(CCmdUI& ui) {
+  int mode = -1;
+  view().GetZoom(nullptr, &mode);
+  ui.Enable(frame().IsDocumentOpen());
+  ui.SetCheck(frame().IsDocumentOpen() && mode == fitModeOf(ui.m_nID));
+}
+
+// ---- Tools, switches, modes
+
+void ViewCommands::OnTool(int id) {
+  frame().SelectTool(ViewToolForCommand(id));
+}
+
+// Tools that do nothing but change the document are of no use when that is forbidden.
+static bool mayUse(int tool) {
+  const bool draws = tool >= DrawTool::Pencil && tool <= DrawTool::Pen;
+  if (tool == CTalvekSevoView::CropTool) return CommandRouter::get().IsEnabled(3184);
+  return frame().GetActiveDocument().CheckPermission(DK_PERM_MODIFY) || !(draws || tool == CTalvekSevoView::RotateTool);
+}
+
+void ViewCommands::OnUpdateTool(CCmdUI& ui) {
+  const int tool = ViewToolForCommand(ui.m_nID);
+  ui.Enable(frame().IsDocumentOpen() && view().HasTool(tool) && mayUse(tool));
+  ui.SetCheck(frame().IsDocumentOpen() && view().GetToolMode() == tool);
+}
+
+void ViewCommands::OnShowWidgets() {
+  dkSettings().showFields = !dkSettings().showFields;
+  view().Redraw();
+}
+
+void ViewCommands::OnUpdateShowWidgets(CCmdUI& ui) {
+  ui.Enable(frame().IsDocumentOpen());
+  ui.SetCheck(dkSettings().showFields);
+}
+
+void ViewCommands::OnOCRCorrection(int id) {
+  const bool start = id == 3315;
+  if (start &&
+      !showMessage(
+          translated("Make corrections to hidden text in scanned PDFs produced by OCR applications.\n\nIn this "
+                     "mode images are locked and made semi-transparent while hidden (OCR) text is made visible "
+                     "to make editing easier. Only use this mode for documents made from scanned images."),
+          true))
+    return;
+  dkDocSetOCRCorrectionMode(GetActiveDKDoc(), start);
+  view().Redraw();
+}
+
+void ViewCommands::OnUpdateOCRCorrection(CCmdUI& ui) {
+  ui.Enable(frame().GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
+            dkDocGetOCRCorrectionMode(GetActiveDKDoc()) == (ui.m_nID == 3316));
+}
+
+void ViewCommands::OnWorkMode(int id) {
+  GetRestrictions().SetWorkMode(static_cast<WorkMode>(id - 4745));
+  profile().setValue("DovraPrefs/WorkMode", id - 4745);
+  if (GetRestrictions().GetWorkMode() != WorkMode::Editing) view().SetToolMode(0);
+}
+
+void ViewCommands::OnUpdateWorkMode(CCmdUI& ui) {
+  ui.SetCheck(static_cast<int>(GetRestrictions().GetWorkMode()) == ui.m_nID - 4745);
+}
+
+void ViewCommands::OnPane(int id) {
+  CDockablePane* pane = frame().GetPane(id);
+  const bool show = pane->isHidden() || pane->visibleRegion().isEmpty();  // it can lie behind another one
+  pane->setVisible(show);
+  if (show) pane->raise();
+}
+
+void ViewCommands::OnUpdatePane(CCmdUI& ui) {
+  if (ui.m_nID == 3257) ui.Enable(frame().HasLayers());
+  ui.SetCheck(!frame().GetPane(ui.m_nID)->isHidden());
+}
+
+void ViewCommands::OnCustomise() {
+  CustomiseDialog(frame()).DoModal();
+}

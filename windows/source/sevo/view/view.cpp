@@ -1,0 +1,436 @@
+#include "sevo/view/view.h"
+
+#include <QPainter>
+#include <QScrollBar>
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/range.h"
+#include "platform/busy.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/document/document.h"
+
+namespace {
+
+constexpr qsizetype kPictureBytes = qsizetype(192) << 20;
+constexpr int kPauseAfterInput = 40;  // milliseconds until an interrupted drawing is taken up again
+constexpr int kShadow = 4;
+constexpr int kSeenAgain = 40;  // pixels that stay when the window is turned on: a line may have been cut there
+
+}  // namespace
+
+CTalvekSevoView::CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent)
+    : QAbstractScrollArea(parent), document_(document) {
+  setFrameShape(NoFrame);
+  setFocusPolicy(Qt::StrongFocus);
+  viewport()->setBackgroundRole(QPalette::Mid);
+  viewport()->setMouseTracking(true);
+  horizontalScrollBar()->setSingleStep(40);
+  verticalScrollBar()->setSingleStep(40);
+  drawTimer_.setSingleShot(true);
+  connect(&drawTimer_, &QTimer::timeout, this, &CTalvekSevoView::drawNext);
+  connect(&edgeTimer_, &QTimer::timeout, this, &CTalvekSevoView::scrollAtEdge);
+}
+
+// ---- The document comes and goes
+
+void CTalvekSevoView::SetUpDocument(int page, int tool) {
+  current_ = std::max(page, 0);
+  SetToolMode(tool);
+  layOut();
+  // After a save or Undo the pages look as before until they are drawn anew.
+  if (page < 0 || column_.sizes() != sizesBefore_) pictures_.Clear();
+  GoToPageIndex(current_);
+}
+
+void CTalvekSevoView::FreePageState() {
+  if (ViewTool* tool = currentTool()) tool->Leave();
+  stopDrawing_ = true;
+  drawTimer_.stop();
+  pressedAnnot_ = nullptr;
+  pictures_.DropAll();
+  sizesBefore_ = column_.sizes();
+  flawed_.clear();
+  column_ = {};
+  current_ = -1;
+  arrange(zoom_);
+}
+
+void CTalvekSevoView::RecalcLayout() {
+  pictures_.Clear();
+  layOut();
+}
+
+void CTalvekSevoView::layOut() {
+  DKDoc* doc = document_.GetDKDoc();
+  std::vector<QSizeF> sizes;
+  for (int i = 0; doc && i < dkDocGetPageCount(doc); ++i) {
+    const DKPage* page = dkDocGetPage(doc, i);
+    sizes.emplace_back(dkPageGetShownWidth(page), dkPageGetShownHeight(page));
+  }
+  current_ = std::min(current_, static_cast<int>(sizes.size()) - 1);
+  column_.SetSizes(std::move(sizes));
+  arrange(mode_ == Custom ? zoom_ : fitZoom(mode_));
+}
+
+void CTalvekSevoView::Redraw() {
+  pictures_.DropAll();
+  viewport()->update();
+  drawSoon();
+}
+
+void CTalvekSevoView::RedrawPage(int page) {
+  pictures_.Drop(page);
+  viewport()->update();
+  drawSoon();
+}
+
+bool CTalvekSevoView::LeaveEditingState() {
+  ViewTool* tool = currentTool();
+  if (tool && !tool->EndPendingEdit()) return false;
+  if (tool) tool->Leave();
+  return true;
+}
+
+// ---- Layout and zoom
+
+void CTalvekSevoView::arrange(double zoom) {
+  arranging_ = true;  // the scroll bars' new ranges are no scrolling
+  zoom_ = std::min(zoom, column_.highestZoom());
+  const QSize window = viewport()->size();
+  column_.Arrange(zoom_, window);
+  horizontalScrollBar()->setRange(0, std::max(0, column_.size().width() - window.width()));
+  horizontalScrollBar()->setPageStep(window.width());
+  verticalScrollBar()->setRange(0, std::max(0, column_.size().height() - window.height()));
+  verticalScrollBar()->setPageStep(std::max(window.height() - kSeenAgain, 1));
+  arranging_ = false;
+  viewport()->update();
+  drawSoon();
+}
+
+double CTalvekSevoView::fitZoom(int mode) const {
+  if (mode == ActualSize || current_ < 0) return logicalDpiX() / 72.0;
+  double width = 0;
+  if (mode == FitVisible && GetCurrentDKPage()) {
+    const Rect seen = dkPageVisibleBounds(GetCurrentDKPage());
+    width = GetCurrentDKPage()->rotation % 2 ? seen.height() : seen.width();
+  }
+  return column_.FitZoom(mode == FitPage, current_, viewport()->size(), width);
+}
+
+// A wider page elsewhere makes the column wider than the window: the current page has to be in sight, as far as the
+// window can show it.
+void CTalvekSevoView::alignSideways() {
+  DKPage* page = GetCurrentDKPage();
+  if (!page) return;
+  const QRect place = column_.page(current_);
+  const int left = horizontalScrollBar()->value(), right = left + viewport()->width();
+  const bool fits = place.width() <= viewport()->width();
+  const bool inSight = fits
+                           ? place.left() >= left && place.right() < right
+                           : place.left() - PageColumn::kMargin <= left && place.right() + PageColumn::kMargin >= right;
+  if (!isFitted() && inSight) return;
+  double centre = place.center().x();
+  if (mode_ == FitVisible) {
+    const Rect seen = dkRectTransform(dkPageVisibleBounds(page), dkPageGetMatrix(page));
+    centre = column_.FromPage(current_, {(seen.left + seen.right) / 2, 0}).x();
+  }
+  horizontalScrollBar()->setValue(static_cast<int>(std::lround(centre)) - viewport()->width() / 2);
+}
+
+void CTalvekSevoView::GetZoom(double* zoom, int* mode) const {
+  if (zoom) *zoom = zoom_;
+  if (mode) *mode = mode_;
+}
+
+double CTalvekSevoView::GetZoomScale() const {
+  return std::round(zoom_ * 72 / logicalDpiX() * 100) / 100;
+}
+
+void CTalvekSevoView::SetZoom(double zoom, int mode) {
+  mode_ = mode;
+  const double wanted = mode == Custom ? std::max(zoom, kLowestZoom) : fitZoom(mode);
+  if (mode == FitPage && current_ >= 0) {  // the whole page is to be seen, not what was in the middle
+    arrange(wanted);
+    verticalScrollBar()->setValue(column_.page(current_).top() - PageColumn::kMargin);
+    alignSideways();
+    Q_EMIT PositionChanged();
+    return;
+  }
+  zoomTo(middle(), wanted);
+  if (isFitted()) alignSideways();
+}
+
+void CTalvekSevoView::zoomAbout(QPoint client, double factor) {
+  mode_ = Custom;
+  // A sheet that was fitted may be smaller than the lowest zoom makes it.
+  zoomTo(client, std::max(zoom_ * factor, std::min(kLowestZoom, zoom_)));
+}
+
+// The point of the page under this place of the window stays there.
+void CTalvekSevoView::zoomTo(QPoint client, double zoom) {
+  const int page = column_.At(ClientToDoc(client).y());
+  if (page < 0) {
+    arrange(zoom);
+    return;
+  }
+  const QPointF point = column_.ToPage(page, ClientToDoc(client));
+  arrange(zoom);
+  SetScrollPosition((column_.FromPage(page, point) - client).toPoint());
+  updateCurrent();
+  Q_EMIT PositionChanged();
+}
+
+void CTalvekSevoView::ZoomToRect(const QRect& document) {
+  if (document.width() < 3 || document.height() < 3) return;
+  const double factor = std::min(static_cast<double>(viewport()->width()) / document.width(),
+                                 static_cast<double>(viewport()->height()) / document.height());
+  RememberPlace();
+  const QPoint centre = DocToClient(document.center());
+  zoomAbout(centre, factor);
+  SetScrollPosition(GetScrollPosition() + centre - middle());
+}
+
+// ---- Scrolling and pages
+
+QPoint CTalvekSevoView::GetScrollPosition() const {
+  return {horizontalScrollBar()->value(), verticalScrollBar()->value()};
+}
+
+void CTalvekSevoView::SetScrollPosition(QPoint position) {
+  horizontalScrollBar()->setValue(position.x());
+  verticalScrollBar()->setValue(position.y());
+}
+
+void CTalvekSevoView::scrollContentsBy(int, int) {
+  if (arranging_) return;
+  updateCurrent();
+  viewport()->update();
+  drawSoon();
+}
+
+void CTalvekSevoView::updateCurrent() {
+  const int top = verticalScrollBar()->value();
+  const int page = column_.Main(top, top + viewport()->height());
+  if (page == current_) return;
+  current_ = page;
+  Q_EMIT PositionChanged();
+}
+
+std::pair<int, int> CTalvekSevoView::GetVisiblePages() const {
+  const int top = verticalScrollBar()->value();
+  return column_.Between(top, top + viewport()->height() - 1);
+}
+
+DKPage* CTalvekSevoView::GetCurrentDKPage() const {
+  return document_.GetDKDoc() ? dkDocGetPage(document_.GetDKDoc(), current_) : nullptr;
+}
+
+void CTalvekSevoView::GoToPageIndex(int page) {
+  if (column_.count() == 0) return;
+  page = std::clamp(page, 0, column_.count() - 1);
+  const bool sameSize = current_ >= 0 && column_.points(page) == column_.points(current_);
+  current_ = page;
+  if (!sameSize && isFitted()) arrange(fitZoom(mode_));
+  verticalScrollBar()->setValue(column_.page(page).top() - PageColumn::kMargin);
+  current_ = page;                                        // also when the window shows more of another page
+  if (!sameSize || mode_ != FitVisible) alignSideways();  // what is visible takes long to know
+  current_ = page;
+  Q_EMIT PositionChanged();
+}
+
+void CTalvekSevoView::JumpToPage(int page) {
+  RememberPlace();
+  GoToPageIndex(page);
+  RememberPlace();
+}
+
+// Where pages are fitted as a whole, the next one; else what follows in the window.
+void CTalvekSevoView::turnWindow(int direction) {
+  if (mode_ == FitPage) return GoToPageIndex(current_ + direction);
+  verticalScrollBar()->triggerAction(direction > 0 ? QScrollBar::SliderPageStepAdd : QScrollBar::SliderPageStepSub);
+}
+
+int CTalvekSevoView::PointToPage(QPoint client, QPointF& point) const {
+  const QPoint document = ClientToDoc(client);
+  const int page = column_.At(document.y());
+  if (page < 0 || !column_.page(page).contains(document)) return -1;
+  point = column_.ToPage(page, document);
+  return page;
+}
+
+int CTalvekSevoView::PointToPageSpace(QPoint client, Point& point) const {
+  QPointF shown;
+  DKMatrix toPage;
+  const int index = PointToPage(client, shown);
+  const DKPage* page = index < 0 ? nullptr : dkDocGetPage(document_.GetDKDoc(), index);
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return -1;
+  point = dkPointTransform({shown.x(), shown.y()}, toPage);
+  return index;
+}
+
+QRect CTalvekSevoView::PageRectToClient(int page, const QRectF& rect) const {
+  const QPointF a = column_.FromPage(page, rect.topLeft()), b = column_.FromPage(page, rect.bottomRight());
+  return QRectF(a, b).normalized().toAlignedRect().translated(-GetScrollPosition());
+}
+
+void CTalvekSevoView::EnsureRectVisible(int page, const QRectF& rect) {
+  const QRect place = PageRectToClient(page, rect.normalized().adjusted(-10, -10, 10, 10));
+  if (viewport()->rect().contains(place)) return;
+  SetScrollPosition(GetScrollPosition() + place.center() - middle());
+}
+
+// ---- Places that Back and Forward return to
+
+void CTalvekSevoView::RememberPlace() {
+  if (current_ < 0) return;
+  const QPointF corner = column_.ToPage(current_, GetScrollPosition());
+  const QPointF end = column_.ToPage(current_, ClientToDoc(viewport()->rect().bottomRight()));
+  VNKHistoryPos place;
+  place.page = current_;
+  place.mode = mode_;
+  place.zoom = isFitted() ? 0 : zoom_;  // it then follows from the window
+  place.view = {corner.y(), corner.x(), end.y(), end.x()};
+  document_.RememberViewPosition(place);
+}
+
+void CTalvekSevoView::ShowPlace(const VNKHistoryPos& place) {
+  if (place.page < 0 || place.page >= column_.count()) return;
+  current_ = place.page;
+  mode_ = place.mode;
+  arrange(mode_ == Custom ? place.zoom : fitZoom(mode_));
+  SetScrollPosition(column_.FromPage(place.page, {place.view.left, place.view.top}).toPoint());
+  Q_EMIT PositionChanged();
+}
+
+// ---- Drawing
+
+// `window` is the part of the document to be seen.
+PagePictures::Wish CTalvekSevoView::wishFor(int page, const QRect& window) const {
+  const double ratio = devicePixelRatioF();
+  const QRect place = column_.page(page);
+  const QRect seen = (window & place).translated(-place.topLeft());
+  return {page,
+          zoom_ * ratio,
+          QRectF(seen.topLeft() * ratio, QSizeF(seen.size()) * ratio).toAlignedRect(),
+          {zoom_ * 72 / logicalDpiX(), pressedAnnot_}};
+}
+
+// What is missing on the screen comes first, then what scrolling brings next of the pages beside it.
+bool CTalvekSevoView::nextWish(PagePictures::Wish& wish) const {
+  const QRect window = viewport()->rect().translated(GetScrollPosition());
+  const auto [first, last] = GetVisiblePages();
+  for (int page = first; page <= last; ++page) {
+    wish = wishFor(page, window);
+    if (!pictures_.Has(wish)) return true;
+  }
+  for (const int page : {last + 1, first - 1}) {
+    if (page < 0 || page >= column_.count() || first > last) continue;
+    QRect then = window;
+    page > last ? then.moveTop(column_.page(page).top()) : then.moveBottom(column_.page(page).bottom());
+    wish = wishFor(page, then);
+    if (!pictures_.Has(wish)) return true;
+  }
+  return false;
+}
+
+void CTalvekSevoView::drawSoon(int delay) {
+  if (column_.count() && !drawing_ && isVisible()) drawTimer_.start(delay);
+}
+
+void CTalvekSevoView::drawNext() {
+  PagePictures::Wish wish;
+  if (drawing_ || !document_.GetDKDoc() || !nextWish(wish)) return;
+  if (CBusyScope::busy()) return drawSoon(kPauseAfterInput);
+  drawing_ = true;
+  stopDrawing_ = false;
+  bool interrupted = false;
+  {
+    CInputWatch input;
+    pictures_.Draw(document_.GetDKDoc(), wish, [&](bool fresh) {
+      if (fresh) viewport()->update();
+      interrupted |= input.Poll();
+      const auto [first, last] = GetVisiblePages();
+      const bool wanted = wish.page >= first - 1 && wish.page <= last + 1 && wish.scale == zoom_ * devicePixelRatioF();
+      return interrupted || stopDrawing_ || !wanted;
+    });
+    drawing_ = false;
+  }
+  if (pictures_.TakeFlaw(wish.page) && flawed_.insert(wish.page).second)
+    SetStatusText(translated("An error occured when parsing the page, the page may not display correctly"));
+  pictures_.Limit(current_, kPictureBytes);
+  releaseHidden();
+  viewport()->update();
+  drawSoon(interrupted ? kPauseAfterInput : 0);
+}
+
+bool CTalvekSevoView::needsPage(int page) const {
+  const auto [first, last] = GetVisiblePages();
+  const ViewTool* tool = currentTool();
+  return (page >= first - 2 && page <= last + 2) || page == current_ || (tool && tool->GetKeptPage() == page);
+}
+
+void CTalvekSevoView::ReleasePage(int page) {
+  if (document_.GetDKDoc() && !needsPage(page)) dkPageRelease(document_.GetDKDoc(), page);
+}
+
+// Only pages near the window keep their objects in memory.
+void CTalvekSevoView::releaseHidden() {
+  DKDoc* doc = document_.GetDKDoc();
+  for (std::size_t i = 0; doc && i < doc->pages.size(); ++i) {
+    if (doc->pages[i].page && doc->pages[i].page->content) ReleasePage(static_cast<int>(i));
+  }
+}
+
+ViewTool* CTalvekSevoView::currentTool() const {
+  const auto found = tools_.find(tool_);
+  return found == tools_.end() ? nullptr : found->second;
+}
+
+CCmdTarget* CTalvekSevoView::GetToolCommands() const {
+  ViewTool* tool = currentTool();
+  return tool ? tool->GetCommands() : nullptr;
+}
+
+void CTalvekSevoView::PaintPicture(QPainter& painter, int page) const {
+  const double ratio = devicePixelRatioF();
+  pictures_.Paint(painter, page, column_.page(page).translated(-GetScrollPosition()), zoom_ * ratio, ratio);
+}
+
+void CTalvekSevoView::paintEvent(QPaintEvent* event) {
+  QPainter painter(viewport());
+  const QRect area = event->rect().translated(GetScrollPosition());
+  const auto [first, last] = column_.Between(area.top() - kShadow, area.bottom());
+  for (int i = first; i <= last; ++i) {
+    const QRect place = column_.page(i).translated(-GetScrollPosition());
+    painter.fillRect(place.translated(kShadow, kShadow), Qt::black);
+    painter.fillRect(place, Qt::white);
+    painter.save();
+    painter.setClipRect(place);
+    PaintPicture(painter, i);
+    for (const Layer& layer : layers_) layer(painter, i);
+    painter.restore();
+  }
+  // Frames and handles reach beyond their page.
+  ViewTool* tool = currentTool();
+  for (int i = first; tool && i <= last; ++i) {
+    painter.save();
+    tool->Paint(painter, i);
+    painter.restore();
+  }
+}
+
+void CTalvekSevoView::resizeEvent(QResizeEvent*) {
+  if (column_.count() == 0) return;
+  const int page = current_;
+  const QPointF corner = column_.ToPage(page, GetScrollPosition());
+  // The bounds of what is visible on a page cannot change with the window.
+  arrange(mode_ == Custom || mode_ == ActualSize ? zoom_ : drawing_ && mode_ == FitVisible ? zoom_ : fitZoom(mode_));
+  verticalScrollBar()->setValue(static_cast<int>(std::lround(column_.FromPage(page, corner).y())));
+  current_ = page;
+  if (isFitted() && (!drawing_ || mode_ != FitVisible)) alignSideways();
+  Q_EMIT PositionChanged();
+}

@@ -1,0 +1,180 @@
+// The pages of the document in one column, and what the mouse and the keys do there.
+//
+// Pages are drawn when no input waits, the visible ones first, and painting uses finished pictures only. Whatever else
+// belongs on a page (selections, carets, frames) is painted over its picture by layers, from their own state.
+#pragma once
+
+#include <QAbstractScrollArea>
+#include <QPointer>
+#include <QTimer>
+#include <functional>
+#include <map>
+#include <set>
+
+#include "platform/command.h"
+#include "sevo/view/pagecolumn.h"
+#include "sevo/view/pagepictures.h"
+#include "sevo/view/viewtool.h"
+
+class CTalvekSevoDoc;
+class QRubberBand;
+struct DKPage;
+struct Point;
+
+class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
+  Q_OBJECT
+ public:
+  enum FitMode { ActualSize = 0, FitPage = 1, FitWidth = 2, Custom = 3, FitVisible = 4 };
+  enum Tool {
+    HandTool = 0,
+    ZoomTool = 1,
+    SnapshotTool = 7,
+    CropTool = 8,
+    TextTool = 10,
+    TextPlusTool = 11,
+    ObjectTool = 12,
+    RotateTool = 13,
+    PipetteTool = 23
+  };
+
+  CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent);
+
+  // ---- The document comes and goes
+  void SetUpDocument(int page, int tool);  ///< after each open and save; page -1: the first
+  void FreePageState();                    ///< lets go of the engine's document
+  void RecalcLayout();                     ///< pages were added, removed, turned or resized
+  void Redraw();                           ///< draws all pages anew
+  void RedrawPage(int page);
+  bool LeaveEditingState();  ///< false when an edit can't be finished
+
+  // ---- Pages, counted from 0; -1: none
+  int GetCurrentPage() const { return current_; }
+  DKPage* GetCurrentDKPage() const;
+  void GoToPageIndex(int page);
+  void JumpToPage(int page);  ///< the same; Back returns from there
+  void ShowDest(const struct DKDest& dest);
+  void FollowLink(const struct DKLink& link);
+
+  std::pair<int, int> GetVisiblePages() const;  ///< first and last; first > last when there are none
+
+  // ---- Zoom, in pixels of the screen a point; 1.0 of GetZoomScale is 100 %
+  void GetZoom(double* zoom, int* mode) const;
+  void SetZoom(double zoom, int mode);  ///< the zoom counts in mode Custom only; the middle stays in place
+  double GetZoomScale() const;
+  void ZoomIn() { zoomAbout(middle(), kZoomStep); }
+  void ZoomOut() { zoomAbout(middle(), 1 / kZoomStep); }
+  void ZoomToRect(const QRect& document);
+
+  // ---- Places: the window's pixels, the document's, and points of a page as it is shown
+  QPoint GetScrollPosition() const;
+  void SetScrollPosition(QPoint position);
+  QPoint ClientToDoc(QPoint client) const { return client + GetScrollPosition(); }
+  QPoint DocToClient(QPoint document) const { return document - GetScrollPosition(); }
+  const PageColumn& column() const { return column_; }
+  /// The page under a point of the window, and the point on it; -1 beside the pages.
+  int PointToPage(QPoint client, QPointF& point) const;
+  /// The same in the page's own space, where its objects lie.
+  int PointToPageSpace(QPoint client, Point& point) const;
+  QRect PageRectToClient(int page, const QRectF& rect) const;
+  void EnsureRectVisible(int page, const QRectF& rect);
+
+  // ---- Places that Back and Forward return to
+  void RememberPlace();
+  void ShowPlace(const struct VNKHistoryPos& place);
+
+  int GetToolMode() const { return tool_; }
+  void SetToolMode(int tool);
+  /// Whether it can be used at all.
+  bool HasTool(int tool) const { return tool == HandTool || marksArea(tool) || tools_.count(tool); }
+  /// Lets somebody else do the work of a tool; it must live as long as the view.
+  void AddTool(int number, ViewTool* tool) { tools_[number] = tool; }
+  CCmdTarget* GetToolCommands() const;
+  /// Lets a page's objects go from memory, unless they are seen or held.
+  void ReleasePage(int page);
+
+  /// Paints what there is of a page where it lies in the window.
+  void PaintPicture(QPainter& painter, int page) const;
+
+  /// Paints over the pages' pictures, in the window's pixels.
+  using Layer = std::function<void(QPainter& painter, int page)>;
+  void AddLayer(Layer layer) { layers_.push_back(std::move(layer)); }
+  /// Leaves room above and beside the pages.
+  void SetRulerSpace(int pixels) { setViewportMargins(pixels, pixels, 0, 0); }
+
+ Q_SIGNALS:
+  void PositionChanged();  ///< another page or zoom
+  /// A rectangle was drawn on a page with a tool that takes one; in points of the page as it is shown.
+  void AreaMarked(int tool, int page, const QRectF& area);
+  /// A link leads out of the document: to a file, as its name stands there, or to an address.
+  void LinkActivated(const QString& target, bool file);
+
+ protected:
+  bool viewportEvent(QEvent* event) override;
+  void paintEvent(QPaintEvent* event) override;
+  void resizeEvent(QResizeEvent* event) override;
+  void scrollContentsBy(int dx, int dy) override;
+  void mousePressEvent(QMouseEvent* event) override;
+  void mouseMoveEvent(QMouseEvent* event) override;
+  void mouseReleaseEvent(QMouseEvent* event) override;
+  void wheelEvent(QWheelEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
+
+ private:
+  static constexpr double kZoomStep = 1.5;
+
+  static bool marksArea(int tool) { return tool == ZoomTool || tool == SnapshotTool || tool == CropTool; }
+  bool toolTakes(QMouseEvent& event);
+  void watchEdges(const QMouseEvent& event);
+  void scrollAtEdge();
+  void areaMarked(const QRect& client);
+  double fitZoom(int mode) const;
+  void arrange(double zoom);
+  bool isFitted() const { return mode_ != Custom && mode_ != ActualSize; }
+  void alignSideways();
+  void zoomAbout(QPoint client, double factor);
+  void zoomTo(QPoint client, double zoom);
+  QPoint middle() const { return viewport()->rect().center(); }
+  void updateCurrent();
+  void turnWindow(int direction);
+  void layOut();
+
+  ViewTool* currentTool() const;
+  /// Objects can only be taken out of a clip that is seen.
+  static bool showsClips(int tool) { return tool == ObjectTool || tool == RotateTool; }
+  /// What is selected stays between these.
+  static bool usesSelection(int tool) { return showsClips(tool) || tool == PipetteTool; }
+  bool needsPage(int page) const;
+  void releaseHidden();
+
+  void drawSoon(int delay = 0);
+  void drawNext();
+  bool nextWish(PagePictures::Wish& wish) const;
+  PagePictures::Wish wishFor(int page, const QRect& window) const;
+
+  bool followLink(QPoint client);
+  struct DKDict* annotAt(QPoint client, int& page) const;
+  void press(QPoint client);
+  void release();
+  bool showTip(QPoint client);
+  void updateCursor(QPoint client);
+
+  CTalvekSevoDoc& document_;
+  PageColumn column_;
+  PagePictures pictures_;
+  std::vector<QSizeF> sizesBefore_;  ///< of the pages of the document that went last
+  std::set<int> flawed_;             ///< pages of which the user knows that something is missing
+  std::vector<Layer> layers_;
+  std::map<int, ViewTool*> tools_;
+  QTimer drawTimer_;
+  bool drawing_ = false, stopDrawing_ = false;
+  int current_ = -1, mode_ = FitPage, tool_ = HandTool;
+  double zoom_ = 1;
+  bool arranging_ = false;
+
+  QPoint pressed_, pressedScroll_;  ///< where the mouse went down, and what was shown there
+  QTimer edgeTimer_;                ///< runs while something is dragged outside the window
+  bool panning_ = false, moved_ = false;
+  const struct DKDict* pressedAnnot_ = nullptr;  ///< that looks pressed
+  int pressedPage_ = -1;
+  QRubberBand* band_ = nullptr;
+};

@@ -1,0 +1,395 @@
+#include "sevo/view/viewswitches.h"
+
+#include <QDoubleSpinBox>
+#include <QPainter>
+#include <cmath>
+
+#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dkguides.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannots.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisquery.h"
+#include "global/ichartype.h"
+#include "platform/dialog.h"
+#include "platform/resource.h"
+#include "utils/appservices.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/pagerulers.h"
+#include "utils/prefs.h"
+#include "sevo/view/view.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+constexpr QColor kGuideColour(149, 200, 188), kMajorLine(230, 230, 230), kMinorLine(242, 242, 242),
+    kFieldShade(220, 220, 255), kBoundary(110, 150, 220), kMarks(60, 130, 230);
+constexpr double kGrasp = 3;         // pixels beside a guide that still take hold of it
+constexpr double kWordGap = 0.15;    // of the height of a line; smaller gaps are between letters
+constexpr double kClosestLines = 4;  // pixels; closer ones would only darken the page
+
+class CGridSpacing : public CDialog {
+ public:
+  CGridSpacing(const DKDocOptions& options, const UnitName& unit, QWidget* parent)
+      : CDialog("GridSpacing", parent),
+        spacing(options.gridSpacing / unit.points),
+        divisions(options.gridDivisions),
+        unit_(unit) {
+    Bind("spacing", spacing);
+    Bind("divisions", divisions);
+    Item<QDoubleSpinBox>("spacing")->setSuffix(QStringLiteral(" ") + unit.abbreviation);
+  }
+  double spacing;
+  int divisions;
+
+ protected:
+  void OnInitDialog() override {
+    Item<QDoubleSpinBox>("spacing")->setFocus();
+    Item<QDoubleSpinBox>("spacing")->selectAll();
+  }
+  void OnOK() override {
+    const double points = spacing * unit_.points;
+    if (points >= 0.1 && points <= 14400 && divisions > 0) return End(Accepted);
+    showMessage(translated("Please enter valid values for spacing and divisions"));
+  }
+
+ private:
+  const UnitName& unit_;
+};
+
+// Draws in page space on the place of a page in the window.
+class PagePainter {
+ public:
+  PagePainter(QPainter& painter, const CTalvekSevoView& view, int index, const DKPage* page)
+      : painter_(painter), view_(view), index_(index), matrix_(dkPageGetMatrix(page)), box_(page->cropBox) {}
+
+  QPointF ToClient(Point point) const {
+    const Point shown = dkPointTransform(point, matrix_);
+    return view_.column().FromPage(index_, {shown.x, shown.y}) - QPointF(view_.GetScrollPosition());
+  }
+  QPolygonF ToClient(const Quad& quad) const {
+    QPolygonF polygon;
+    for (const Point& p : quad.p) polygon << ToClient(p);
+    return polygon;
+  }
+  QRectF ToClient(const Rect& rect) const {
+    return QRectF(ToClient(Point{rect.left, rect.top}), ToClient(Point{rect.right, rect.bottom})).normalized();
+  }
+  void LineAtX(double x) const {
+    if (x > box_.left && x < box_.right) line({x, box_.bottom}, {x, box_.top});
+  }
+  void LineAtY(double y) const {
+    if (y > box_.bottom && y < box_.top) line({box_.left, y}, {box_.right, y});
+  }
+  // Lines at all multiples of a distance, but for those that `skip` divides.
+  void Lines(double step, int skip) const {
+    if (step * view_.column().zoom() < kClosestLines) return;
+    const auto each = [&](double from, double to, auto draw) {
+      const auto last = static_cast<std::int64_t>(std::floor(to / step));
+      for (auto i = static_cast<std::int64_t>(std::ceil(from / step)); i <= last; ++i) {
+        if (!skip || i % skip) draw(static_cast<double>(i) * step);
+      }
+    };
+    each(box_.left, box_.right, [this](double x) { LineAtX(x); });
+    each(box_.bottom, box_.top, [this](double y) { LineAtY(y); });
+  }
+
+ private:
+  // On whole pixels, so that all lines look the same.
+  void line(Point from, Point to) const { painter_.drawLine(ToClient(from).toPoint(), ToClient(to).toPoint()); }
+
+  QPainter& painter_;
+  const CTalvekSevoView& view_;
+  int index_;
+  DKMatrix matrix_;
+  Rect box_;
+};
+
+void paintFields(QPainter& painter, const PagePainter& place, const DKPage* page) {
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+    const DKDict* annot = dkPageGetAnnot(page, i);
+    Rect rect;
+    if (!annot || dkDictGetName(annot, DKN.Subtype) != DKN.Widget || !dkAnnotGetRect(annot, rect)) continue;
+    if (dkDictGetInt(annot, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW)) continue;
+    painter.fillRect(place.ToClient(rect), kFieldShade);
+  }
+}
+
+// The texts that the text tool opens. A page that is still being read has none yet.
+void paintBoundaries(QPainter& painter, const PagePainter& place, const DKPage* page) {
+  if (!page->content) return;
+  const QRectF seen = painter.clipBoundingRect();
+  const DKGroup* root = page->content->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind == DKVisualKind::Text && place.ToClient(each->bbox).intersects(seen))
+      painter.drawPolygon(place.ToClient(dkVisGetQuad(each)));
+  }
+}
+
+bool isBlank(istrview characters) {
+  return std::all_of(characters.begin(), characters.end(),
+                     [](ichar unit) { return vnkIsSpace(static_cast<char32_t>(unit)); });
+}
+
+// Whether a text stands behind another one on the same line.
+bool goesOn(const DKText* before, const DKText* text) {
+  DKMatrix back;
+  if (!calcInverseMatrix(back, before->matrix)) return true;
+  const Point begin = dkPointTransform({text->matrix.e, text->matrix.f}, back);
+  return begin.x > 0 && std::abs(begin.y) < std::abs(before->size) / 2;
+}
+
+// A hooked arrow behind the last character of a line.
+void paintLineEnd(QPainter& painter, const QPolygonF& cell) {
+  const QPointF up = cell[2] - cell[3], along(-up.y(), up.x()), corner = cell[3] + 0.15 * along;
+  const auto at = [&](double x, double y) { return corner + x * along + y * up; };
+  painter.drawPolyline(QPolygonF{at(0.4, 0.65), at(0.4, 0.35), at(0, 0.35)});
+  painter.drawPolyline(QPolygonF{at(0.15, 0.5), at(0, 0.35), at(0.15, 0.2)});
+}
+
+// Dots in the blanks, also where a file has gaps instead, and arrows where lines end.
+void paintInvisibles(QPainter& painter, const PagePainter& place, const DKPage* page) {
+  if (!page->content) return;
+  const QRectF seen = painter.clipBoundingRect();
+  const DKGroup* root = page->content->root;
+  const DKText* before = nullptr;
+  QPolygonF last;  // the cell of the last character, when it can be seen
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const auto* text = static_cast<const DKText*>(each);
+    if (text->mode == 3) continue;  // invisible itself: it lies over a scanned picture
+    if (!last.isEmpty() && !goesOn(before, text)) paintLineEnd(painter, last);
+    before = text;
+    last.clear();
+    if (!place.ToClient(each->bbox).intersects(seen)) continue;
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const QPolygonF cell = place.ToClient(dkTextCell(text, c));
+      const QPointF gap = last.isEmpty() ? QPointF() : cell[0] - last[3], up = cell[1] - cell[0];
+      if (isBlank(text->font->Unicode(c.code, c.length)))
+        painter.drawPoint((cell[0] + cell[2]) / 2);
+      else if (gap.manhattanLength() > kWordGap * up.manhattanLength())
+        painter.drawPoint((cell[0] + last[2]) / 2);
+      last = cell;
+    });
+  }
+  if (!last.isEmpty()) paintLineEnd(painter, last);
+}
+
+void paintGuides(QPainter& painter, const PagePainter& place, const DKPage* page) {
+  painter.setPen(kGuideColour);
+  const DKGuides guides = dkPageGetGuides(page);
+  for (const double x : guides.x) place.LineAtX(x);
+  for (const double y : guides.y) place.LineAtY(y);
+  painter.drawRect(place.ToClient(dkPageGetMarginRect(page)).toRect().adjusted(0, 0, -1, -1));
+}
+
+}  // namespace
+
+ViewSwitches::ViewSwitches(CMainFrame& frame)
+    : frame_(frame), rulers_(std::make_unique<PageRulers>(frame.GetSevoView(), *this)) {
+  using Me = ViewSwitches;
+  Command(4144, "OnShowGrid", &Me::OnShowGrid, &Me::OnUpdateGrid);
+  Command(4143, "OnShowGrid", &Me::OnSnapToGrid, &Me::OnUpdateGrid);
+  Command(4485, "OnShowGrid", &Me::OnGridSpacing, &Me::OnUpdateGrid);
+  Command(4151, "OnShowGuides", &Me::OnShowGuides, &Me::OnUpdateGuides);
+  Command(3308, "OnToggleOutlines", &Me::OnOutlines, &Me::OnUpdateSwitch);
+  Command(3433, "OnToggleOutlines", &Me::OnOutlines, &Me::OnUpdateSwitch);
+  for (const int id : {3005, 3272}) Command(id, "OnToggleLockedObjects", &Me::OnFadeLocked, &Me::OnUpdateSwitch);
+  Command(3279, "OnToggleTextFields", &Me::OnFieldShading, &Me::OnUpdateSwitch);
+  Command(3309, "OnToggleTextFrames", &Me::OnBoundaries, &Me::OnUpdateSwitch);
+  Command(3393, "OnToggleShowInvisibles", &Me::OnInvisibles, &Me::OnUpdateSwitch);
+  Command(40413, "ShowChanges", &Me::OnChanges, &Me::OnUpdateSwitch);
+  Command(3019, "OnUpdateRulers", &Me::OnRulers, &Me::OnUpdateSwitch);
+  dkSettings().outlineView = GetTalvekPreferences().showOutlines;
+  rulers_->SetVisible(GetTalvekPreferences().rulerVisible);
+  frame_.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
+}
+
+ViewSwitches::~ViewSwitches() = default;
+
+void ViewSwitches::repaint() {
+  frame_.GetSevoView().viewport()->update();
+}
+
+// Under what the page shows, as far as that can be had over its picture: light colours darken the paper only.
+void ViewSwitches::paint(QPainter& painter, int index) const {
+  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  if (!page) return;
+  const PagePainter place(painter, frame_.GetSevoView(), index, page);
+  const DKDocOptions options = dkDocReadOptions(page->doc);
+  painter.save();
+  painter.setCompositionMode(QPainter::CompositionMode_Multiply);
+  if (GetTalvekPreferences().showFields && dkSettings().showFields) paintFields(painter, place, page);
+  if (options.showGrid) {
+    painter.setPen(kMinorLine);
+    place.Lines(options.gridSpacing / options.gridDivisions, options.gridDivisions);
+    painter.setPen(kMajorLine);
+    place.Lines(options.gridSpacing, 0);
+  }
+  painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
+  if (options.showGuides) paintGuides(painter, place, page);
+  painter.setPen(kBoundary);
+  if (GetTalvekPreferences().showTextBoxes) paintBoundaries(painter, place, page);
+  if (dkSettings().showInvisibles) {
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(
+        QPen(kMarks, std::max(1.0, 1.5 * frame_.GetSevoView().column().zoom()), Qt::SolidLine, Qt::RoundCap));
+    paintInvisibles(painter, place, page);
+    painter.setRenderHint(QPainter::Antialiasing, false);
+  }
+  painter.setPen(QPen(kGuideColour, 1, Qt::DashLine));
+  const QRect window = frame_.GetSevoView().viewport()->rect();
+  if (dragged_ == Dragged::Vertical) painter.drawLine(place_.x(), window.top(), place_.x(), window.bottom());
+  if (dragged_ == Dragged::Horizontal) painter.drawLine(window.left(), place_.y(), window.right(), place_.y());
+  painter.restore();
+}
+
+// ---- Grid and guides, which the document remembers
+
+void ViewSwitches::change(bool DKDocOptions::*option) {
+  DKDocOptions options = dkDocReadOptions(GetActiveDKDoc());
+  options.*option = !(options.*option);
+  dkDocWriteOptions(GetActiveDKDoc(), options);
+  repaint();
+}
+
+void ViewSwitches::OnShowGrid() {
+  change(&DKDocOptions::showGrid);
+}
+
+void ViewSwitches::OnSnapToGrid() {
+  change(&DKDocOptions::snapToGrid);
+}
+
+void ViewSwitches::OnShowGuides() {
+  change(&DKDocOptions::showGuides);
+}
+
+void ViewSwitches::OnGridSpacing() {
+  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
+  DKDocOptions options = dkDocReadOptions(GetActiveDKDoc());
+  CGridSpacing dialog(options, unit, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  options.gridSpacing = dialog.spacing * unit.points;
+  options.gridDivisions = dialog.divisions;
+  options.displayUnits = unit.name;
+  options.showGrid = true;
+  dkDocWriteOptions(GetActiveDKDoc(), options);
+  repaint();
+}
+
+void ViewSwitches::OnUpdateGrid(CCmdUI& ui) {
+  DKDoc* doc = GetActiveDKDoc();
+  const DKDocOptions options = doc ? dkDocReadOptions(doc) : DKDocOptions();
+  ui.Enable(doc);
+  if (ui.m_nID == 4143) ui.SetCheck(options.snapToGrid);
+  if (ui.m_nID == 4144) ui.SetText(translated(options.showGrid ? "Hide &Grid" : "Show &Grid"));
+}
+
+void ViewSwitches::OnUpdateGuides(CCmdUI& ui) {
+  DKDoc* doc = GetActiveDKDoc();
+  ui.Enable(doc);
+  ui.SetText(translated(doc && dkDocReadOptions(doc).showGuides ? "Hide Guides" : "Show Guides"));
+}
+
+ViewSwitches::Guide ViewSwitches::GuideAt(QPoint client) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  DKDoc* doc = GetActiveDKDoc();
+  Point point;
+  if (!doc || !dkDocReadOptions(doc).showGuides) return {};
+  const int index = view.PointToPageSpace(client, point);
+  const DKPage* page = dkDocGetPage(doc, index);
+  if (!page) return {};
+  const DKGuides guides = dkPageGetGuides(page);
+  const bool upright = page->rotation % 2 == 0;
+  const auto near = [&](double a, double b) { return std::abs(a - b) * view.column().zoom() <= kGrasp; };
+  for (const double x : guides.x) {
+    if (near(x, point.x)) return {index, upright, x};
+  }
+  for (const double y : guides.y) {
+    if (near(y, point.y)) return {index, !upright, y};
+  }
+  return {};
+}
+
+void ViewSwitches::ShowGuide(const Guide& guide, QPoint client) {
+  if (!GetActiveDKDoc() || !dkDocReadOptions(GetActiveDKDoc()).showGuides) return;
+  dragged_ = guide.vertical ? Dragged::Vertical : Dragged::Horizontal;
+  place_ = client;
+  repaint();
+}
+
+bool ViewSwitches::DropGuide() {
+  repaint();
+  return std::exchange(dragged_, Dragged::None) != Dragged::None;
+}
+
+bool ViewSwitches::PlaceGuide(const Guide& guide, QPoint client) {
+  if (!DropGuide()) return false;
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  DKDoc* doc = GetActiveDKDoc();
+  QPointF point;
+  const int index = doc && view.viewport()->rect().contains(client) ? view.PointToPage(client, point) : -1;
+  if (index < 0 && guide.page < 0) return true;
+  if (!frame_.GetActiveDocument().MayEdit(DK_PERM_MODIFY)) return true;
+  RememberForUndo(guide.page < 0 ? "Add Guide" : index < 0 ? "Remove Guide" : "Move Guide");
+  if (DKPage* old = dkDocGetPage(doc, guide.page))
+    dkPageRemoveGuide(old, guide.place, guide.vertical == (old->rotation % 2 == 0));
+  if (index >= 0) dkPageAddGuide(dkDocGetPage(doc, index), {point.x(), point.y()}, guide.vertical);
+  frame_.UpdateDocumentIndicators();
+  return true;
+}
+
+// ---- What the program remembers
+
+void ViewSwitches::OnOutlines() {
+  bool& on = GetTalvekPreferences().showOutlines;
+  dkSettings().outlineView = on = !on;
+  frame_.GetSevoView().Redraw();
+}
+
+void ViewSwitches::OnFadeLocked() {
+  dkSettings().fadeLocked = !dkSettings().fadeLocked;
+  frame_.GetSevoView().Redraw();
+}
+
+void ViewSwitches::OnChanges() {
+  GetTalvekPreferences().showChanges = !GetTalvekPreferences().showChanges;
+  frame_.GetSevoView().Redraw();
+}
+
+void ViewSwitches::OnFieldShading() {
+  GetTalvekPreferences().showFields = !GetTalvekPreferences().showFields;
+  repaint();
+}
+
+void ViewSwitches::OnBoundaries() {
+  GetTalvekPreferences().showTextBoxes = !GetTalvekPreferences().showTextBoxes;
+  repaint();
+}
+
+void ViewSwitches::OnInvisibles() {
+  bool& on = GetTalvekPreferences().showInvisibles;
+  dkSettings().showInvisibles = on = !on;
+  repaint();
+}
+
+void ViewSwitches::OnRulers() {
+  bool& on = GetTalvekPreferences().rulerVisible;
+  rulers_->SetVisible(on = !on);
+}
+
+void ViewSwitches::OnUpdateSwitch(CCmdUI& ui) {
+  const TalvekPreferences& preferences = GetTalvekPreferences();
+  ui.Enable(GetActiveDKDoc());
+  ui.SetCheck(ui.m_nID == 3279                       ? preferences.showFields
+              : ui.m_nID == 3309                     ? preferences.showTextBoxes
+              : ui.m_nID == 40413                    ? preferences.showChanges
+              : ui.m_nID == 3019                     ? preferences.rulerVisible
+              : ui.m_nID == 3393                     ? preferences.showInvisibles
+              : ui.m_nID == 3005 || ui.m_nID == 3272 ? dkSettings().fadeLocked
+                                                     : preferences.showOutlines);
+}

@@ -1,0 +1,147 @@
+#include "utils/pagecontrols.h"
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QDoubleSpinBox>
+#include <QLabel>
+#include <QLocale>
+#include <utility>
+
+#include "platform/resource.h"
+#include "utils/prefs.h"
+#include "utils/msgbox.h"
+
+void limitPageNumber(Form& form, const char* number, const char* count, int pageCount) {
+  auto* box = form.Item<QDoubleSpinBox>(number);
+  box->setMaximum(pageCount);
+  box->setKeyboardTracking(false);  // "12" is not the page 1 on its way
+  if (count) form.Item<QLabel>(count)->setText(translated("of %1").arg(pageCount));
+}
+
+// ---- Which pages
+
+PageRangeControls::PageRangeControls(CDialog& dialog, int pageCount, const PageSelection& selection)
+    : dialog_(dialog),
+      pageCount_(pageCount),
+      currentPage_(selection.current),
+      choice_(selection.first == selection.last ? Current : Range),
+      from_(selection.first + 1),
+      to_(selection.last + 1) {
+  dialog.Bind("range", choice_);
+  dialog.Bind("from", from_);
+  dialog.Bind("to", to_);
+  dialog.Bind("restriction", restriction_);
+  limitPageNumber(dialog, "from", nullptr, pageCount);
+  limitPageNumber(dialog, "to", "count", pageCount);
+  const auto react = [this](bool range) {
+    dialog_.Read();
+    if (range) choice_ = Range;
+    to_ = std::max(from_, to_);
+    dialog_.Show();
+    dialog_.Enable({"restriction", "restrictLabel"}, choice_ != Current && pageCount_ > 1);
+  };
+  dialog.OnUser("range", [=] { react(false); });
+  dialog.OnUser("from", [=] { react(true); });
+  dialog.OnUser("to", [=] { react(true); });
+  dialog.Enable({"restriction", "restrictLabel"}, choice_ != Current);
+  dialog.Enable({"range.pages", "range.all", "from", "to"}, pageCount > 1);
+}
+
+void PageRangeControls::ChooseAll() {
+  if (pageCount_ == 1) return;
+  choice_ = All;
+  dialog_.Enable({"restriction", "restrictLabel"}, true);
+}
+
+std::vector<int> PageRangeControls::GetPages() const {
+  const int first = choice_ == Current ? currentPage_ + 1 : choice_ == All ? 1 : from_;
+  const int last = choice_ == Current ? currentPage_ + 1 : choice_ == All ? pageCount_ : to_;
+  std::vector<int> pages;
+  for (int number = first; number <= last; ++number) {
+    const bool even = number % 2 == 0;
+    if (choice_ == Current || restriction_ == 0 || even == (restriction_ == 1)) pages.push_back(number - 1);
+  }
+  if (pages.empty()) showMessage(translated("Please enter a valid page range"));
+  return pages;
+}
+
+// ---- How large
+
+const PageSizeEntry kPageSizes[7] = {{"A3", 842, 1191},
+                                     {"A4", 595, 842},
+                                     {"A5", 420, 595},
+                                     {"Envelope #10", 296.64, 684.07},
+                                     {"Envelope DL", 624.24, 311.76},
+                                     {"Legal", 612, 1008},
+                                     {"US Letter", 612, 792}};
+
+PageSizeControls::PageSizeControls(CDialog& dialog) : dialog_(dialog), choice_(Standard) {
+  const QLocale locale = QLocale::system();
+  const bool letter = locale.territory() == QLocale::UnitedStates || locale.territory() == QLocale::Canada;
+  standard_ = letter ? 6 : 1;
+  shownUnits_ = units_ = locale.measurementSystem() == QLocale::MetricSystem ? 1 : 0;
+  width_ = kPageSizes[standard_].width / kUnitNames[units_].points;
+  height_ = kPageSizes[standard_].height / kUnitNames[units_].points;
+  dialog.Bind("size", choice_, "choice");
+  dialog.Bind("standard", standard_, "size");
+  dialog.Bind("orientation", orientation_, "orientation");
+  dialog.Bind("units", units_, "units");
+  dialog.Bind("width", width_, "width");
+  dialog.Bind("height", height_, "height");
+  for (const char* control : {"standard", "orientation"}) dialog.OnUser(control, [this] { chooseStandard(); });
+  dialog.OnUser("units", [this] { changeUnit(); });
+  for (const char* control : {"width", "height"}) {
+    dialog.OnUser(control, [this] { dialog_.Item<QAbstractButton>("size.custom")->setChecked(true); });
+  }
+  // The unit that the profile remembers is the one that the remembered numbers are in.
+  dialog.Load();
+  shownUnits_ = units_;
+}
+
+void PageSizeControls::HideCurrent() {
+  dialog_.item("size.current")->hide();
+  if (choice_ == CurrentSize) choice_ = Standard;
+}
+
+// Shows the numbers of the chosen size too.
+void PageSizeControls::chooseStandard() {
+  dialog_.Read();
+  choice_ = Standard;
+  const QSizeF size = GetSize();
+  width_ = size.width() / kUnitNames[units_].points;
+  height_ = size.height() / kUnitNames[units_].points;
+  dialog_.Show();
+}
+
+void PageSizeControls::changeUnit() {
+  dialog_.Read();
+  const double factor = kUnitNames[shownUnits_].points / kUnitNames[units_].points;
+  shownUnits_ = units_;
+  width_ *= factor;
+  height_ *= factor;
+  dialog_.Show();
+}
+
+QSizeF PageSizeControls::GetSize() const {
+  if (choice_ == CurrentSize) return {};
+  if (choice_ == Custom) return QSizeF(width_, height_) * kUnitNames[units_].points;
+  const PageSizeEntry& entry = kPageSizes[standard_];
+  const QSizeF size(entry.width, entry.height);
+  return orientation_ == 0 ? size : size.transposed();
+}
+
+// ---- Where to
+
+PagePlaceControls::PagePlaceControls(CDialog& dialog, int pageCount, int currentPage)
+    : pageCount_(pageCount), page_(currentPage + 1) {
+  dialog.Bind("placement", placement_);
+  dialog.Bind("position", position_);
+  dialog.Bind("page", page_);
+  limitPageNumber(dialog, "page", "pageOf", pageCount);
+  dialog.OnUser("page", [&dialog] { dialog.Item<QAbstractButton>("position.page")->setChecked(true); });
+}
+
+int PagePlaceControls::GetIndex() const {
+  const int page = position_ == 0 ? 0 : position_ == 1 ? pageCount_ - 1 : page_ - 1;
+  return page + (placement_ == 0 ? 1 : 0);
+}

@@ -1,0 +1,281 @@
+#include "utils/prefs.h"
+
+#include <algorithm>
+#include <charconv>
+#include <iterator>
+#include <variant>
+
+#include "dkd/document/dksettings.h"
+#include "dkd/font/dkfontremap.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "utils/appservices.h"
+
+namespace {
+
+constexpr char kOwner[] = "DOVRA";
+constexpr int kVersion = 100;
+constexpr char kSection[] = "PREFS";
+
+// In the order of the list in the preferences.
+constexpr ChangeColour kChangeColours[] = {{255, 0, 0},     {0, 255, 0},     {0, 0, 255},
+                                           {255, 200, 200}, {200, 255, 200}, {200, 200, 255},
+                                           {255, 255, 0},   {255, 128, 0},   {128, 0, 255}};
+
+using P = TalvekPreferences;
+enum class How {
+  Plain,
+  Number,     // as C reads numbers: with a sign, hexadecimal behind 0x
+  WriteOnly,  // what the file says does not count
+};
+struct Key {
+  const char* name;
+  std::variant<bool P::*, int P::*, std::string P::*, istr P::*> field;
+  How how = How::Plain;
+};
+
+const Key kKeys[] = {
+    {"Language", &P::language},
+    {"Ruler Units", &P::rulerUnits},
+    {"Para Units", &P::paraUnits},
+    {"Hyphenation", &P::hyphenation},
+    {"Ignore numbers", &P::ignoreNumbers},
+    {"Ignore Uppercase", &P::ignoreUppercase},
+    {"Ignore non latin", &P::ignoreNonLatin},
+    {"Smart Quotes", &P::smartQuotes},
+    {"Show Invisibles", &P::showInvisibles},
+    {"Show Changes", &P::showChanges},
+    {"Change Colour", &P::changeColour, How::Number},
+    {"Show Text Popups", &P::showTextPopups},
+    {"Default Tool", &P::defaultTool, How::Number},
+    {"Show Outlines", &P::showOutlines, How::WriteOnly},
+    {"Show Fields", &P::showFields},
+    {"Show Text Boxes", &P::showTextBoxes},
+    {"Word-wrap Single-Line Paras", &P::wrapSingleLines},
+    {"Remove Redundant Clips", &P::removeRedundantClips},
+    {"Subset Fonts", &P::subsetFonts, How::WriteOnly},
+    {"Ruler Visible", &P::rulerVisible},
+    {"Paste With Formatting", &P::pasteWithFormatting},
+    {"Paste in Original Pos", &P::pasteInOriginalPos},
+    {"Smooth Lines", &P::smoothLines},
+    {"Font Name", &P::fontName},
+    {"Font Size", &P::fontSize},
+    {"Text Plus Font Name", &P::textPlusFontName},
+    {"Text Plus Font Size", &P::textPlusFontSize},
+    {"Include Cropped Text", &P::includeCroppedText},
+    {"Detect Tabs", &P::detectTabs},
+    {"Detect Bold", &P::detectBold},
+    {"Detect Underlines", &P::detectUnderlines},
+    {"Detect Lists", &P::detectLists, How::WriteOnly},
+    {"Search Bold Italic", &P::searchBoldItalic},
+    {"Charset File", &P::charsetFile},
+    {"User Defined Stamps Dir", &P::stampsFolder},
+    {"Redact Colour", &P::redactColour, How::Number},
+    {"Redact Label", &P::redactLabel},
+    {"Backup On Save", &P::backupOnSave},
+    {"Do Auto Save", &P::doAutoSave},
+    {"Auto Save Interval", &P::autoSaveInterval},
+    {"Add Dovra Info", &P::addDovraInfo, How::Number},
+    {"Save as PDF 1.4", &P::savePDF14},
+    {"Check for Overset", &P::checkForOverset},
+    {"Overset Ask", &P::oversetAsk},
+    {"Overset Remedy", &P::oversetRemedy},
+    {"Default Zoom", &P::defaultZoom, How::Number},
+    {"Override Open Action", &P::overrideOpenAction},
+    {"Num Batch Pages", &P::batchPages},
+    {"Update Check", &P::updateCheck, How::Number},
+    {"Trans XML Config", &P::transXMLConfig},
+    {"Trans Text Config", &P::transTextConfig},
+    {"JPEG Quality", &P::jpegQuality, How::Number},
+    {"Output Text", &P::outputText, How::Number},
+    {"Output Format", &P::outputFormat, How::Number},
+    {"Right2Left Reading", &P::rightToLeft},
+    {"Output Images", &P::outputImages, How::Number},
+    {"Image Format", &P::imageFormat, How::Number},
+    {"RenderPage", &P::renderPage},
+    {"ImageSubfolder", &P::imageSubfolder},
+    {"Subfolder", &P::subfolder},
+    {"Include Captions", &P::includeCaptions, How::Number},
+    {"Retain Layout", &P::retainLayout, How::Number},
+    {"Ignore Text", &P::ignoreText, How::Number},
+    {"Interpret as a book", &P::interpretAsBook, How::Number},
+    {"Preserve Line Breaks", &P::preserveLineBreaks, How::Number},
+    {"Dehyphenation", &P::dehyphenation, How::Number},
+    {"File Per Page", &P::filePerPage, How::Number},
+    {"Hyperlinks", &P::hyperlinks, How::Number},
+    {"Bookmarks", &P::bookmarks, How::Number},
+    {"Page Breaks", &P::pageBreaks, How::Number},
+    {"PageBreakText", &P::pageBreakText},
+    {"Character Encoding", &P::characterEncoding, How::Number},
+    {"Complex", &P::complexLayout, How::Number},
+    {"Font Size Limit", &P::fontSizeLimit, How::Number},
+    {"Use Threads if Found", &P::useThreads, How::Number},
+    {"Illustrations", &P::illustrations, How::Number},
+    {"OPI Names", &P::opiNames},
+    {"Render Rez", &P::renderResolution, How::Number},
+    {"Scale Mode", &P::scaleMode},
+    {"XScale", &P::scaleX, How::Number},
+    {"YScale", &P::scaleY, How::Number},
+    {"Render Depth", &P::renderDepth},
+    {"HTML 4.0 Tab.", &P::html4Tables},
+    {"Page Header", &P::pageHeader, How::Number},
+    {"Page Footer", &P::pageFooter, How::Number},
+    {"Page Header File", &P::pageHeaderFile},
+    {"Page Footer File", &P::pageFooterFile},
+    {"Add Page links", &P::pageLinks, How::Number},
+    {"Link text for previous", &P::linkPrevious},
+    {"Link text for first", &P::linkFirst},
+    {"Link text for next", &P::linkNext},
+    {"Image borders in HTML", &P::imageBorders, How::Number},
+    {"Background color in HTML", &P::backgroundColour},
+    {"Background image in HTML", &P::backgroundImage},
+    {"Use Frames", &P::useFrames, How::Number},
+};
+
+template <class... T>
+struct Cases : T... {
+  using T::operator()...;
+};
+
+void readKey(P& record, const Prefs& file, const Key& key) {
+  if (key.how == How::WriteOnly || !prefsGetValue(file, kSection, key.name)) return;
+  std::visit(Cases{[&](bool P::*field) { record.*field = prefsGetInt(file, kSection, key.name) != 0; },
+                   [&](int P::*field) {
+                     record.*field = key.how == How::Number ? prefsGetNumber(file, kSection, key.name)
+                                                            : prefsGetInt(file, kSection, key.name);
+                   },
+                   [&](std::string P::*field) { record.*field = prefsGetStr(file, kSection, key.name); },
+                   [&](istr P::*field) { record.*field = prefsGetIStr(file, kSection, key.name); }},
+             key.field);
+}
+
+void writeKey(const P& record, Prefs& file, const Key& key) {
+  std::visit(Cases{[&](bool P::*field) { prefsSetBool(file, kSection, key.name, record.*field); },
+                   [&](int P::*field) { prefsSetIntValue(file, kSection, key.name, record.*field); },
+                   [&](std::string P::*field) { prefsSetUTF8(file, kSection, key.name, record.*field); },
+                   [&](istr P::*field) { prefsSetIStr(file, kSection, key.name, record.*field); }},
+             key.field);
+}
+
+std::string settingsPath() {
+  return vnkPathJoin(GetUserDataFolder(), GetProductName().toStdString() + ".cfg");
+}
+
+}  // namespace
+
+int TalvekPreferences::GetUnitIndex(bool paragraphs) {
+  std::string& name = paragraphs ? paraUnits : rulerUnits;
+  const auto* unit = std::find_if(std::begin(kUnitNames), std::end(kUnitNames),
+                                  [&](const UnitName& each) { return name == each.name; });
+  if (unit == std::end(kUnitNames)) {
+    unit = &kUnitNames[paragraphs ? 2 : 1];
+    name = unit->name;
+  }
+  return static_cast<int>(unit - kUnitNames);
+}
+
+int AppPrefsLoad(TalvekPreferences& record, std::unique_ptr<Prefs> file) {
+  if (file->owner != kOwner || file->version > kVersion)
+    return vnkErrorSet(VNK_BAD_FILENAME, "Talvek Prefs File Invalid");
+  record = {};
+  for (const Key& key : kKeys) readKey(record, *file, key);
+  if (record.batchPages <= 0) record.batchPages = 150;
+  if (record.autoSaveInterval <= 0) record.autoSaveInterval = 9;
+  for (std::string P::*field : {&P::backgroundColour, &P::backgroundImage}) {
+    if (record.*field == "(null)") (record.*field).clear();
+  }
+  if (record.transXMLConfig.empty()) record.transXMLConfig = "transXML.cfg";
+  if (record.transTextConfig.empty()) record.transTextConfig = "transText.cfg";
+  record.file = std::move(file);
+  return 0;
+}
+
+void AppPrefsSave(TalvekPreferences& record) {
+  if (!record.file) record.file = std::make_unique<Prefs>(kOwner, kVersion);
+  record.file->version = kVersion;
+  if (record.fontSizeLimit == 0) record.fontSizeLimit = 40;
+  for (const Key& key : kKeys) writeKey(record, *record.file, key);
+}
+
+const ChangeColour& TalvekPreferences::GetChangeColour() const {
+  const bool known = changeColour >= 0 && changeColour < static_cast<int>(std::size(kChangeColours));
+  return kChangeColours[known ? changeColour : 0];
+}
+
+namespace {
+
+TalvekPreferences atStart;  // what was stored when this window began, or when it last stored something
+
+// The user's settings, else those that come with the program; a damaged file counts as none.
+std::unique_ptr<Prefs> readSettings() {
+  const VNKErrorGuard guard;
+  const std::string path = settingsPath(), shipped = vnkPathJoin(GetProgramFolder(), "Dovra.cfg");
+  for (const bool again : {false, true}) {
+    auto file = std::make_unique<Prefs>(kOwner, kVersion);
+    if (vnkFileExists(path) && prefsReadFile(*file, path) == 0) return file;
+    if (again || !vnkFileExists(shipped) || vnkCopyFile(shipped, path)) break;
+  }
+  return std::make_unique<Prefs>(kOwner, kVersion);
+}
+
+// A code as it stands before its text: 'A', d65, x41 or, in octal digits, 101. False for other keys of the section.
+bool readCode(const std::string& key, std::uint32_t& code) {
+  if (key.size() > 1 && key[0] == '\'') return code = static_cast<unsigned char>(key[1]), true;
+  const int base = key[0] == 'x' ? 16 : key[0] == 'd' ? 10 : 8;
+  const char* digits = key.data() + (base == 8 ? 0 : 1);
+  const auto [end, failed] = std::from_chars(digits, key.data() + key.size(), code, base);
+  return failed == std::errc() && end == key.data() + key.size();
+}
+
+// What the user says that codes of fonts stand for: "[FONT MAP:Name]", and in it "d65 =B;".
+std::shared_ptr<const DKFontEncodingMap> readFontMap(const Prefs& file) {
+  constexpr std::string_view kFontMap = "FONT MAP:";
+  auto map = std::make_shared<DKFontEncodingMap>();
+  for (const PrefsSection& section : file.sections) {
+    if (!section.name().starts_with(kFontMap)) continue;
+    std::string font = section.name().substr(kFontMap.size());
+    font.erase(0, font.find_first_not_of(' '));
+    for (const PrefsEntry& entry : section.entries()) {
+      std::uint32_t code = 0;
+      if (readCode(entry.key, code)) map->Set(font, code, entry.value);
+    }
+  }
+  return map;
+}
+
+}  // namespace
+
+int initTalvekPreferences() {
+  if (const int error = AppPrefsLoad(atStart, readSettings())) return error;
+  if (const int error = AppPrefsLoad(GetTalvekPreferences(), readSettings())) return error;
+  dkSettings().fontEncodingMap = readFontMap(*GetTalvekPreferences().file);
+  return 0;
+}
+
+// Other windows of the program may have stored something since: only what was changed here goes over that.
+int saveTalvekPreferences() {
+  const P& mine = GetTalvekPreferences();
+  P stored;
+  if (const int error = AppPrefsLoad(stored, readSettings())) return error;
+  for (const Key& key : kKeys) {
+    std::visit(
+        [&](auto field) {
+          if (mine.*field != atStart.*field) stored.*field = mine.*field;
+        },
+        key.field);
+  }
+  AppPrefsSave(stored);
+  if (const int error = prefsWrite(*stored.file, settingsPath())) return error;
+  for (const Key& key : kKeys) std::visit([&](auto field) { atStart.*field = mine.*field; }, key.field);
+  return 0;
+}
+
+TalvekPreferences& GetTalvekPreferences() {
+  static TalvekPreferences preferences;
+  return preferences;
+}
+
+std::string GetUserStampsFolder() {
+  const std::string& chosen = GetTalvekPreferences().stampsFolder;
+  return chosen.empty() ? vnkPathJoin(GetUserDataFolder(), "stamps") : chosen;
+}
