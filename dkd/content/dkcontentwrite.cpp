@@ -13,7 +13,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/vnknumbers.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "dkd/document/dkautosave.h"
 
 #include "dkd/document/dkdoc.h"
-#include "dkd/file/dksave.h"
+#include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkhold.h"

@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "dkd/document/dkdocpages.h"
-#include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
+#include "dkd/save/dksave.h"
 #include "global/icharcase.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"

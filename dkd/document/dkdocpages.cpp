@@ -5,10 +5,10 @@
 #include <unordered_set>
 
 #include "dkd/document/dkcopy.h"
-#include "dkd/document/dkdocstate.h"
-#include "dkd/file/dksave.h"
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"

@@ -7,9 +7,9 @@
 #include "dkd/content/dkpagestream.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
-#include "dkd/document/dkredact.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkredact.h"
 #include "dkd/security/dksecurity.h"
 
 struct DKDocStates::Origin {

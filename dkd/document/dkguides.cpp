@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/object/dknames.h"
 
 const DKName kGuideResources = dkNameCreate("VelnoGuides");

@@ -14,7 +14,7 @@
 #include <unordered_map>
 
 #include "dkd/document/dkdoc.h"
-#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontencoding.h"

@@ -12,7 +12,7 @@
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/vnkprogress.h"
 #include "global/vnkutils.h"
 

@@ -10,7 +10,7 @@
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
-#include "dkd/form/dkannots.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"

@@ -7,8 +7,8 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
-#include "dkd/visual/dkvisuals.h"
 #include "global/vnkerror.h"
 
 namespace {

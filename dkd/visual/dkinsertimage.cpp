@@ -6,7 +6,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkgstate.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
 
 namespace {

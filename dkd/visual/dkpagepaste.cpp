@@ -8,9 +8,9 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetidy.h"
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
-#include "dkd/visual/dkvisuals.h"
 #include "global/vnkerror.h"
 
 namespace {

@@ -10,7 +10,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktextchars.h"
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dktreeedit.h"
 
 namespace {
 

@@ -10,9 +10,9 @@
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkstatecopies.h"
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
-#include "dkd/visual/dkvisuals.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dktreeedit.h"
 
 namespace {
 

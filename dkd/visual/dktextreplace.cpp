@@ -9,7 +9,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/icharorder.h"
 #include "global/vnkerror.h"
 

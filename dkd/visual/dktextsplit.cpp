@@ -7,7 +7,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/ichartype.h"
 
 namespace {

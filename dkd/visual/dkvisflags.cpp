@@ -7,8 +7,8 @@
 #include "dkd/form/dklayer.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextsplit.h"
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
-#include "dkd/visual/dkvisuals.h"
 
 namespace {
 

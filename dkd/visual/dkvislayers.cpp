@@ -7,7 +7,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dktreeedit.h"
 
 namespace {
 

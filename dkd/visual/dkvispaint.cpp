@@ -10,8 +10,8 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkstatecopies.h"
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
-#include "dkd/visual/dkvisuals.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "dkd/visual/dkpatterns.h"
 #include "dkd/visual/dksigngroup.h"
 #include "dkd/visual/dkstatecopies.h"
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
 
 namespace {

@@ -4,9 +4,9 @@
 #include <cstdlib>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/file/dkappend.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkappend.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"

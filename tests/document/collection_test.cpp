@@ -4,8 +4,8 @@
 #include "dkd/document/dkdoccollection.h"
 
 #include "dkd/document/dkdocpages.h"
-#include "dkd/file/dksave.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"

@@ -5,9 +5,9 @@
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/file/dkfilters.h"
-#include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"

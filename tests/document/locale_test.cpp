@@ -5,8 +5,8 @@
 #include <cstdlib>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/file/dksave.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "global/prefs.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"

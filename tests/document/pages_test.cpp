@@ -2,16 +2,16 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkcopy.h"
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
-#include "dkd/document/dkdocstate.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dkpageresize.h"
 #include "dkd/document/dkrespages.h"
-#include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/form/dklayer.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"

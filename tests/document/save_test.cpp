@@ -8,12 +8,12 @@
 #include <thread>
 
 #include "dkd/document/dkdocpages.h"
-#include "dkd/document/dkpdfa.h"
-#include "dkd/document/dkredact.h"
 #include "dkd/document/dksettings.h"
-#include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkpdfa.h"
+#include "dkd/save/dkredact.h"
+#include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"

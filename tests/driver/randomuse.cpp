@@ -16,7 +16,7 @@
 #include <random>
 
 #include "dkd/document/dkdoc.h"
-#include "dkd/file/dksave.h"
+#include "dkd/save/dksave.h"
 #include "platform/busy.h"
 #include "tests/support/drawnpage.h"
 #include "tests/windows/editorwindow.h"

@@ -5,7 +5,6 @@
 #include <filesystem>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontembed.h"
@@ -13,6 +12,7 @@
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "global/icharorder.h"
 #include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"

@@ -5,11 +5,11 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
-#include "dkd/file/dksave.h"
 #include "dkd/font/dkfontaliases.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkfile.h"
 #include "global/vnkutils.h"

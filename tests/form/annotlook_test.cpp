@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dksettings.h"
-#include "dkd/form/dkannots.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkstamp.h"
 #include "rip/rip.h"
 #include "tests/support/drawnpage.h"

@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkdocpages.h"
-#include "dkd/file/dksave.h"
-#include "dkd/form/dkannots.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "tests/support/tempfolder.h"
 

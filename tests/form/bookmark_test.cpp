@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkdocpages.h"
-#include "dkd/file/dksave.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/tempfolder.h"
 

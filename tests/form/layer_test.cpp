@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkdoc.h"
-#include "dkd/file/dksave.h"
 #include "dkd/form/dklayer.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"
 

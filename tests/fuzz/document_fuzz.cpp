@@ -6,12 +6,12 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
-#include "dkd/document/dkdocstate.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/document/dktag.h"
-#include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 

@@ -9,8 +9,8 @@
 #include <algorithm>
 
 #include "dkd/document/dkdocpages.h"
-#include "dkd/file/dksave.h"
 #include "dkd/form/dkannot.h"
+#include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkfile.h"
 #include "rip/rip.h"

@@ -4,10 +4,10 @@
 //   scripts/build fuzz
 //   build/fuzz/bin/font-fuzz -max_len=60000 -timeout=20 -rss_limit_mb=3000 CASES [SEEDS]
 #include "dkd/document/dkpage.h"
-#include "dkd/file/dksave.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlist.h"
+#include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagetext.h"
 #include "global/vnkfile.h"
 #include "rip/rip.h"

@@ -4,9 +4,9 @@
 #include <cstdlib>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/file/dksave.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"

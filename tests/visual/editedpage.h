@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/file/dksave.h"
+#include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkfile.h"
 #include "tests/support/drawnpage.h"

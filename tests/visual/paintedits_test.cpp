@@ -6,10 +6,10 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkresample.h"
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
-#include "dkd/visual/dkvisuals.h"
 #include "tests/visual/editedpage.h"
 
 namespace {

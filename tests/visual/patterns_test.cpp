@@ -1,8 +1,8 @@
 // Patterns stay with their objects, wherever these go.
 #include "dkd/visual/dkpatterns.h"
 
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
-#include "dkd/visual/dkvisuals.h"
 #include "tests/visual/editedpage.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkchanges.h"
-#include "dkd/file/dksave.h"
+#include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
 #include "dkd/visual/dktextchars.h"

@@ -1,5 +1,5 @@
 // Edits of the tree of page objects last: the saved page has the same objects and looks as it did after the edit.
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dktreeedit.h"
 
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dksigngroup.h"

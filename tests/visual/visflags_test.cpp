@@ -2,8 +2,8 @@
 #include "dkd/visual/dkvisflags.h"
 
 #include "dkd/visual/dktextsplit.h"
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
-#include "dkd/visual/dkvisuals.h"
 #include "tests/visual/editedpage.h"
 
 namespace {

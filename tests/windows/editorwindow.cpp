@@ -7,13 +7,13 @@
 #include <QTimer>
 
 #include "dkd/document/dkdocpages.h"
-#include "dkd/file/dksave.h"
+#include "dkd/save/dksave.h"
 #include "platform/busy.h"
 #include "platform/style.h"
-#include "utils/appservices.h"
 #include "sevo/shell/commandline.h"
-#include "utils/prefs.h"
 #include "tests/support/qtapplication.h"
+#include "utils/appservices.h"
+#include "utils/prefs.h"
 
 TempFolder& EditorWindow::folder() {
   static TempFolder folder;

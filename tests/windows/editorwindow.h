@@ -10,10 +10,10 @@
 #include <vector>
 
 #include "sevo/shell/app.h"
-#include "utils/appservices.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "tests/support/tempfolder.h"
+#include "utils/appservices.h"
 
 class EditorWindow : public testing::Test {
  protected:

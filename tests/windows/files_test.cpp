@@ -11,19 +11,19 @@
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
-#include "dkd/document/dkredact.h"
 #include "dkd/form/dkbookmark.h"
+#include "dkd/save/dkredact.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "editor/pages/joinfilesdlg.h"
+#include "editor/pages/pagecommands.h"
 #include "global/vnkfile.h"
 #include "global/vnkimagein.h"
 #include "global/vnkutils.h"
 #include "sevo/shell/noticebar.h"
-#include "editor/pages/pagecommands.h"
-#include "utils/prefs.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
+#include "utils/prefs.h"
 
 namespace {
 

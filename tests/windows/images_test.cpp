@@ -11,12 +11,12 @@
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/file/dkstream.h"
+#include "editor/export/pageexport.h"
 #include "editor/pages/joinfilesdlg.h"
 #include "global/vnkfile.h"
 #include "global/vnkimagein.h"
 #include "global/vnkprogress.h"
 #include "rip/rip.h"
-#include "editor/export/pageexport.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 

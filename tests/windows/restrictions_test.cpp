@@ -3,7 +3,7 @@
 
 #include "dkd/document/dkrespages.h"
 #include "dkd/font/dkfontlookup.h"
-#include "dkd/form/dkannots.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "sevo/document/restrictions.h"
 #include "tests/support/drawnpage.h"

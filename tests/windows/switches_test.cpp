@@ -2,13 +2,13 @@
 #include <QDoubleSpinBox>
 #include <QTest>
 
-#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkguides.h"
-#include "dkd/file/dksave.h"
+#include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "utils/prefs.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
+#include "utils/prefs.h"
 
 class Switches : public EditorWindow {
  protected:

@@ -4,11 +4,11 @@
 #include <QDir>
 #include <QPainter>
 
-#include "sevo/shell/customisedlg.h"
 #include "platform/dialog.h"
 #include "platform/icons.h"
 #include "platform/resource.h"
 #include "platform/style.h"
+#include "sevo/shell/customisedlg.h"
 #include "utils/colourbutton.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "platform/resource.h"
-#include "utils/prefs.h"
 #include "utils/msgbox.h"
+#include "utils/prefs.h"
 
 void limitPageNumber(Form& form, const char* number, const char* count, int pageCount) {
   auto* box = form.Item<QDoubleSpinBox>(number);

@@ -9,13 +9,13 @@
 #include <algorithm>
 #include <set>
 
-#include "dkd/form/dkannots.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // Asks as what, and how finely, pages are exported.
 #pragma once
 
-#include "editor/pages/pagedialogs.h"
 #include "editor/export/pageexport.h"
+#include "editor/pages/pagedialogs.h"
 
 /// The resolutions that the forms for pictures of pages offer, in their order.
 constexpr int kResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};

@@ -7,9 +7,9 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "rip/ripfile.h"
-#include "utils/appservices.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 
 namespace {
 

@@ -11,11 +11,11 @@
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
-#include "platform/resource.h"
-#include "utils/appservices.h"
-#include "sevo/shell/mainframe.h"
 #include "editor/objects/objecttool.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
 
 namespace {

@@ -7,8 +7,8 @@
 #include "dkd/form/dklayer.h"
 #include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/shell/mainframe.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
 
 namespace {

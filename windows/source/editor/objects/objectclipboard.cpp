@@ -11,16 +11,16 @@
 #include "dkd/visual/dkpagepaste.h"
 #include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dktextreplace.h"
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dktreeedit.h"
+#include "editor/objects/objecttool.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/shell/mainframe.h"
-#include "editor/objects/objecttool.h"
-#include "utils/prefs.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/prefs.h"
 
 namespace {
 

@@ -11,10 +11,10 @@
 #include "dkd/form/dkbookmark.h"
 #include "dkd/security/dkprotection.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
-#include "sevo/shell/mainframe.h"
 #include "sevo/document/restrictions.h"
+#include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/calmdrag.h"
 #include "utils/msgbox.h"
 

@@ -7,17 +7,17 @@
 #include <QTreeWidget>
 
 #include "dkd/document/dkchanges.h"
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
-#include "dkd/document/dkdocstate.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dkprotection.h"
-#include "utils/pagecontrols.h"
 #include "global/vnkutils.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/document/document.h"
+#include "utils/appservices.h"
+#include "utils/pagecontrols.h"
 
 namespace {
 

@@ -11,9 +11,9 @@
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/progress.h"
 
 CDocumentFonts::CDocumentFonts(DKDoc* doc, QWidget* parent) : CDialog("DocumentFonts", parent) {

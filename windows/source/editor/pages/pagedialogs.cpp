@@ -8,8 +8,8 @@
 
 #include "dkd/document/dkpage.h"
 #include "platform/resource.h"
-#include "utils/prefs.h"
 #include "utils/msgbox.h"
+#include "utils/prefs.h"
 
 PageRangeDialog::PageRangeDialog(const QString& form, int pageCount, const PageSelection& selection, QWidget* parent)
     : CDialog(form, parent), range_(*this, pageCount, selection) {}

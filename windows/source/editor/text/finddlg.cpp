@@ -13,9 +13,9 @@
 #include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
 

@@ -5,8 +5,8 @@
 #include <cmath>
 
 #include "platform/busy.h"
-#include "utils/appservices.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 
 namespace {
 

@@ -22,11 +22,11 @@
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvisquery.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/shell/mainframe.h"
-#include "utils/prefs.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/prefs.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <QPointer>
 #include <QRectF>
 
-#include "platform/command.h"
 #include "editor/text/textselection.h"
+#include "platform/command.h"
 #include "sevo/view/viewtool.h"
 
 class CMainFrame;

@@ -4,23 +4,23 @@
 #include <cmath>
 
 #include "dkd/document/dkautosave.h"
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
-#include "dkd/document/dkdocstate.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dksecurity.h"
-#include "sevo/document/passworddlg.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/document/document.h"
-#include "utils/prefs.h"
+#include "sevo/document/passworddlg.h"
 #include "sevo/document/restrictions.h"
+#include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/openfile.h"
+#include "utils/prefs.h"
 
 CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window) {
   lastAutoSave_.start();

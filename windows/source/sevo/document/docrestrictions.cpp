@@ -1,8 +1,8 @@
 #include "sevo/document/docrestrictions.h"
 
 #include "dkd/document/dkrespages.h"
-#include "utils/appservices.h"
 #include "sevo/document/restrictions.h"
+#include "utils/appservices.h"
 
 bool GetDocUserRestriction(const char* name) {
   DKDoc* doc = GetActiveDKDoc();

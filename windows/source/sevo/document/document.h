@@ -12,7 +12,7 @@
 #include <memory>
 #include <string>
 
-#include "dkd/file/dksave.h"
+#include "dkd/save/dksave.h"
 #include "dkd/visual/dkvisflags.h"
 #include "global/ichar.h"
 #include "global/range.h"

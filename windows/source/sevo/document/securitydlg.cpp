@@ -8,8 +8,8 @@
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/security/dkprotection.h"
-#include "sevo/document/passworddlg.h"
 #include "platform/resource.h"
+#include "sevo/document/passworddlg.h"
 #include "utils/msgbox.h"
 
 namespace {

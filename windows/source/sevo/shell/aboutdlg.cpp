@@ -3,9 +3,9 @@
 #include <QLabel>
 
 #include "platform/resource.h"
-#include "utils/appservices.h"
-#include "sevo/shell/oemdll.h"
 #include "sevo/document/restrictions.h"
+#include "sevo/shell/oemdll.h"
+#include "utils/appservices.h"
 
 AboutDlg::AboutDlg(QWidget* parent) : CDialog("About", parent) {
   setWindowTitle(windowTitle().replace(QLatin1String(kProductName), GetApplicationTitle()));

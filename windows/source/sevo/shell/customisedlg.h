@@ -6,8 +6,8 @@
 #include <QKeySequence>
 #include <memory>
 
-#include "sevo/shell/barbuttons.h"
 #include "platform/dialog.h"
+#include "sevo/shell/barbuttons.h"
 
 class CMainFrame;
 class QListWidget;

@@ -5,8 +5,8 @@
 #include <QUrl>
 
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/document/restrictions.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
 
 namespace {

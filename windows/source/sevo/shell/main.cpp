@@ -2,8 +2,8 @@
 
 #include "platform/icons.h"
 #include "sevo/shell/app.h"
-#include "utils/appservices.h"
 #include "sevo/shell/commandline.h"
+#include "utils/appservices.h"
 
 int main(int argc, char** argv) {
   QApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);

@@ -3,18 +3,18 @@
 #include <QCheckBox>
 #include <cmath>
 
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
-#include "dkd/document/dkdocstate.h"
 #include "dkd/document/dksettings.h"
-#include "utils/pagecontrols.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/shell/languages.h"
 #include "sevo/shell/mainframe.h"
-#include "utils/prefs.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/pagecontrols.h"
+#include "utils/prefs.h"
 
 namespace {
 

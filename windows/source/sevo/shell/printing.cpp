@@ -12,10 +12,10 @@
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "rip/rip.h"
-#include "utils/appservices.h"
 #include "sevo/document/document.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
 

@@ -9,8 +9,8 @@
 
 #include "platform/icons.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/shell/mainframe.h"
+#include "utils/appservices.h"
 
 StartPage::StartPage(CMainFrame& frame) : frame_(frame), files_(new QVBoxLayout) {
   auto* column = new QVBoxLayout;

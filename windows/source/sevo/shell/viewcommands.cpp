@@ -2,25 +2,25 @@
 
 #include <algorithm>
 
-#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/form/dkannot.h"
-#include "dkd/form/dkannots.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
-#include "sevo/shell/customisedlg.h"
-#include "editor/text/finddlg.h"
-#include "editor/pages/pagedialogs.h"
-#include "platform/profile.h"
-#include "utils/appservices.h"
 #include "editor/objects/drawtool.h"
+#include "editor/pages/pagedialogs.h"
+#include "editor/text/finddlg.h"
+#include "platform/profile.h"
+#include "sevo/document/restrictions.h"
+#include "sevo/shell/customisedlg.h"
 #include "sevo/shell/gating.h"
 #include "sevo/shell/mainframe.h"
-#include "sevo/document/restrictions.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
 
 namespace {

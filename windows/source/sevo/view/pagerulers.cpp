@@ -6,9 +6,9 @@
 #include <QScrollBar>
 #include <cmath>
 
-#include "utils/prefs.h"
 #include "sevo/view/view.h"
 #include "sevo/view/viewswitches.h"
+#include "utils/prefs.h"
 
 namespace {
 

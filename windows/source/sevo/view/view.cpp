@@ -10,8 +10,8 @@
 #include "global/range.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/document/document.h"
+#include "utils/appservices.h"
 
 namespace {
 

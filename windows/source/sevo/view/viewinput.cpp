@@ -12,7 +12,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "dkd/form/dkannots.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/form/dklink.h"
 #include "dkd/object/dknames.h"
 #include "sevo/document/document.h"

@@ -4,11 +4,11 @@
 #include <QPainter>
 #include <cmath>
 
-#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/form/dkannot.h"
-#include "dkd/form/dkannots.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dktextchars.h"
@@ -16,12 +16,12 @@
 #include "global/ichartype.h"
 #include "platform/dialog.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/pagerulers.h"
-#include "utils/prefs.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/prefs.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "dkd/document/dkredact.h"
+#include "dkd/save/dkredact.h"
 
 #include <algorithm>
 #include <vector>

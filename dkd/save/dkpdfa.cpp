@@ -1,4 +1,4 @@
-#include "dkd/document/dkpdfa.h"
+#include "dkd/save/dkpdfa.h"
 
 #include <algorithm>
 #include <string>

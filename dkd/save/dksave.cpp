@@ -1,4 +1,4 @@
-#include "dkd/file/dksave.h"
+#include "dkd/save/dksave.h"
 
 #include <algorithm>
 #include <memory>
@@ -11,14 +11,14 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
-#include "dkd/document/dkpdfa.h"
-#include "dkd/document/dkredact.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkpdfa.h"
+#include "dkd/save/dkredact.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"

@@ -1,4 +1,4 @@
-#include "dkd/visual/dkvisuals.h"
+#include "dkd/visual/dktreeedit.h"
 
 #include <algorithm>
 #include <cmath>

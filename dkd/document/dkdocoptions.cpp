@@ -1,4 +1,4 @@
-#include "dkd/document/dkdocstate.h"
+#include "dkd/document/dkdocoptions.h"
 
 #include <algorithm>
 #include <cmath>

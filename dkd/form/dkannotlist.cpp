@@ -1,4 +1,4 @@
-#include "dkd/form/dkannots.h"
+#include "dkd/form/dkannotlist.h"
 
 #include <algorithm>
 #include <array>

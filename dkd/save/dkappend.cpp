@@ -1,4 +1,4 @@
-#include "dkd/file/dkappend.h"
+#include "dkd/save/dkappend.h"
 
 #include <algorithm>
 #include <map>
