@@ -144,34 +144,3 @@ int dkTLCreateFromTexts(std::span<const DKTLSourceGalley> galleys, DKTLStory& st
 
 /// Whether its pages are still those that it was made from.
 bool dkTLStoryIsCurrent(const DKTLStory& story);
-
-// ---- Places
-
-struct DKTLPlace {
-  std::uint32_t at = 0;
-  bool atLineEnd = false;  ///< behind the last character of a line, not before the first one of the next
-};
-/// The story and the place nearest to a point of a page, in page space; no story where none is within `reach`.
-DKTLStory* dkTLFindNearest(std::span<DKTLStory* const> stories, const DKPage* page, Point point, double reach,
-                           DKTLPlace& place);
-DKTLPlace dkTLCharNearest(const DKTLStory& story, const DKPage* page, Point point);
-
-std::uint32_t dkTLLineOf(const DKTLStory& story, DKTLPlace place);
-std::uint32_t dkTLParaOf(const DKTLStory& story, std::uint32_t at);
-
-/// The caret as a line on its page, from the descent to the ascent; turned with the text. `page` is nullptr for a place
-/// in text without room.
-struct DKTLCaret {
-  DKPage* page = nullptr;
-  Point foot, head;  ///< in page space
-};
-DKTLCaret dkTLGetCaret(const DKTLStory& story, DKTLPlace place);
-
-/// The corners of a character on its page, as high as its line.
-Quad dkTLCharGetQuad(const DKTLStory& story, std::uint32_t at);
-
-std::uint32_t dkTLWordLeft(const DKTLStory& story, std::uint32_t at);
-std::uint32_t dkTLWordRight(const DKTLStory& story, std::uint32_t at);
-
-/// What people read in a range: soft hyphens are left out, gaps are blanks, paragraphs end with "\n".
-istr dkTLGetStr(const DKTLStory& story, std::uint32_t first, std::uint32_t last);
