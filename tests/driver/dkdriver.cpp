@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "corvan2/vnkpage.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpageresize.h"
@@ -45,6 +46,7 @@ int usage() {
   rotate IN OUT QUARTERS
   text FILE [PAGE]
   read FILE PAGE
+  paragraphs FILE [PAGE]
   fonts FILE
   boxes FILE [FIRST LAST]
   render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp|.raw [DEVICE [FONT TO SHOW]]
@@ -173,6 +175,32 @@ int read(const Options& options, const Words& words) {
   DKPage* page = dkDocGetPage(doc.get(), std::atoi(words[1].c_str()) - 1);
   if (!page) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
   std::puts(istrtoUTF8(dkPageGetText(page).text).c_str());
+  return 0;
+}
+
+// Each paragraph in a line: page, box in the frame's upright space (left, bottom, right, top), alignment, frame, its
+// number in it, text.
+int paragraphs(const Options& options, const Words& words) {
+  constexpr const char* kAligns[] = {"left", "centre", "right", "justify"};
+  if (words.empty() || words.size() > 2) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  const int only = words.size() == 2 ? std::atoi(words[1].c_str()) : 0;
+  if (words.size() == 2 && !dkDocGetPage(doc.get(), only - 1)) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
+  for (int i = only ? only - 1 : 0; i < (only ? only : dkDocGetPageCount(doc.get())); ++i) {
+    const VNKPage page = vnkPageAnalyse(dkDocGetPage(doc.get(), i));
+    for (std::size_t frame = 0; frame < page.galleys.size(); ++frame) {
+      const VNKGalley& galley = page.galleys[frame];
+      for (std::size_t number = 0; number < galley.paras.size(); ++number) {
+        const Rect box = vnkParaBox(page, galley, galley.paras[number]);
+        std::printf("%d\t%s %s %s %s\t%s\t%zu\t%zu\t%s\n", i + 1, vnkFtoa(box.left, 1).c_str(),
+                    vnkFtoa(box.bottom, 1).c_str(), vnkFtoa(box.right, 1).c_str(), vnkFtoa(box.top, 1).c_str(),
+                    kAligns[static_cast<int>(galley.paras[number].props.align)], frame + 1, number + 1,
+                    istrtoUTF8(vnkParaText(page, galley, galley.paras[number])).c_str());
+      }
+    }
+    dkPageRelease(doc.get(), i);
+  }
   return 0;
 }
 
@@ -391,6 +419,7 @@ int run(Words words) {
   if (command == "rotate") return rotate(options, words);
   if (command == "text") return text(options, words);
   if (command == "read") return read(options, words);
+  if (command == "paragraphs") return paragraphs(options, words);
   if (command == "fonts") return fonts(options, words);
   if (command == "boxes") return boxes(options, words);
   if (command == "render") return render(options, words);
