@@ -4,9 +4,10 @@
 // of them (a title over columns, seen from below) or shares one with a line at its side (the columns below that title),
 // another frame begins.
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
-#include "corvan2/vnkpage.h"
+#include "corvan2/vnkdoc.h"
 
 namespace {
 
@@ -25,9 +26,10 @@ double overlap(double left, double right, const Frame& frame) {
 
 class GalleyFinder {
  public:
-  explicit GalleyFinder(VNKPage& page) : page_(page) {}
+  GalleyFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
 
   void Run() {
+    findRunningLines();
     order_.resize(page_.lines.size());
     std::iota(order_.begin(), order_.end(), 0U);
     std::stable_sort(order_.begin(), order_.end(), [&](std::uint32_t i, std::uint32_t j) {
@@ -41,10 +43,22 @@ class GalleyFinder {
  private:
   const VNKLine& line(std::size_t at) const { return page_.lines[order_[at]]; }
 
+  void findRunningLines() {
+    for (VNKLine& line : page_.lines) {
+      const auto same = [&](double base) { return std::abs(base - line.base) < 1; };
+      line.running =
+          page_.turns[line.turn].a > 0.999 && std::any_of(around_.running.begin(), around_.running.end(), same);
+    }
+  }
+
   void place(std::size_t at) {
     const VNKLine& next = line(at);
     if (at == 0 || line(at - 1).turn != next.turn) frames_.clear();
     std::erase_if(frames_, [&](const Frame& f) { return f.base - next.base > 2 * kFarthest * next.size; });
+    if (next.running) {
+      page_.galleys.push_back({{order_[at]}, {}, {}, 0, next.turn, true});
+      return;
+    }
     Frame* above = findAbove(next);
     if (above && (above->base - next.base > kFarthest * next.size || hasNeighbour(at, *above))) above = nullptr;
     if (!above) {
@@ -109,6 +123,7 @@ class GalleyFinder {
   }
 
   VNKPage& page_;
+  const VNKSurroundings& around_;
   std::vector<std::uint32_t> order_;
   std::vector<Frame> frames_;
 };
@@ -161,7 +176,7 @@ class ReadingOrder {
 
 }  // namespace
 
-void vnkPageFindGalleys(VNKPage& page) {
-  GalleyFinder(page).Run();
+void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around) {
+  GalleyFinder(page, around).Run();
   ReadingOrder(page).Sort();
 }

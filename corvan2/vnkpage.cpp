@@ -2,13 +2,16 @@
 
 #include <algorithm>
 
+#include "corvan2/vnkdoc.h"
+
 VNKPage vnkPageAnalyse(DKPage* page) {
   VNKPage result;
   result.page = page;
   vnkPageFindWords(result);
   vnkPageFindLines(result);
-  vnkPageFindGalleys(result);
-  vnkPageFindParas(result);
+  const VNKSurroundings around = vnkPageLookAround(result);
+  vnkPageFindGalleys(result, around);
+  vnkPageFindParas(result, around);
   return result;
 }
 

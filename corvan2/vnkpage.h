@@ -18,6 +18,7 @@
 #include "global/ichar.h"
 
 struct DKPage;
+struct VNKSurroundings;
 
 /// Codes of one text object that stand side by side, and the blank codes behind them.
 struct VNKWord {
@@ -45,6 +46,7 @@ struct VNKLine {
   bool bold = false, fixed = false;  ///< all of its letters
   bool hyphen = false;               ///< ends with a hyphen behind a letter
   bool rightToLeft = false, vertical = false;
+  bool running = false;  ///< the header or footer of the page
 };
 
 /// Lines that flow on into each other.
@@ -59,7 +61,7 @@ struct VNKGalley {
   Rect box;           ///< `right` is the edge at which lines break
   double lowest = 0;  ///< how far down it may grow
   std::uint16_t turn = 0;
-  bool continues = false;  ///< its first paragraph began in the frame before it
+  bool running = false;  ///< the header or footer of the page
 };
 
 struct VNKPage {
@@ -88,5 +90,5 @@ Rect vnkParaBox(const VNKPage& page, const VNKGalley& galley, const VNKPara& par
 
 void vnkPageFindWords(VNKPage& page);
 void vnkPageFindLines(VNKPage& page);
-void vnkPageFindGalleys(VNKPage& page);
-void vnkPageFindParas(VNKPage& page);
+void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around);
+void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around);

@@ -5,23 +5,24 @@
 // item.
 #include <algorithm>
 #include <cmath>
-#include <map>
 
-#include "corvan2/vnkpage.h"
+#include "corvan2/vnkdoc.h"
 
 namespace {
 
 constexpr double kAligned = 0.15;    // ems between edges that are meant to be the same
+constexpr double kSameEdge = 0.5;    // points
+constexpr double kMostBeyond = 1;    // times its width that the edge of a frame can lie beyond its text
 constexpr double kMoreSpace = 1.18;  // times the usual leading
 
 class ParaFinder {
  public:
-  explicit ParaFinder(VNKPage& page) : page_(page) {}
+  ParaFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
 
   void Run() {
-    for (const VNKGalley& galley : page_.galleys) countLeading(galley);
     for (VNKGalley& galley : page_.galleys) {
       galley_ = &galley;
+      edge_ = findEdge();
       split();
       for (VNKPara& para : galley.paras) describe(para);
     }
@@ -31,24 +32,30 @@ class ParaFinder {
   const VNKLine& line(std::size_t i) const { return page_.lines[galley_->lines[i]]; }
   std::size_t count() const { return galley_->lines.size(); }
 
-  // ---- The usual leading of each size: the smallest that is frequent, for space between paragraphs only adds to it
+  // ---- The edge at which lines break
 
-  static int sizeKey(double size) { return static_cast<int>(std::lround(size * 4)); }
-  void countLeading(const VNKGalley& galley) {
-    for (std::size_t i = 1; i < galley.lines.size(); ++i) {
-      const VNKLine &above = page_.lines[galley.lines[i - 1]], &below = page_.lines[galley.lines[i]];
-      if (sizeKey(above.size) == sizeKey(below.size))
-        ++leadings_[sizeKey(above.size)][static_cast<int>(std::lround((above.base - below.base) * 10))];
+  // Justified lines show it. A line can run over it where nothing could be parted.
+  double findEdge() const {
+    std::vector<double> ends;
+    for (const std::uint32_t i : galley_->lines) ends.push_back(page_.lines[i].right);
+    std::sort(ends.begin(), ends.end(), std::greater());
+    if (const double own = sharedEdge(ends); own > 0) return own;
+    std::vector<double> others;
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      const double left = static_cast<double>(extent.left), right = static_cast<double>(extent.right);
+      if (left > galley_->box.left - 1 && left < galley_->box.right && right > ends[0] - kSameEdge)
+        others.push_back(right);
     }
+    std::sort(others.begin(), others.end());
+    const double shared = sharedEdge(others);
+    return shared > 0 && shared < ends[0] + kMostBeyond * galley_->box.width() ? shared : ends[0];
   }
-  double usualLeading(double size) const {
-    const auto found = leadings_.find(sizeKey(size));
-    if (found == leadings_.end()) return 1.2 * size;
-    int most = 0;
-    for (const auto& [distance, times] : found->second) most = std::max(most, times);
-    for (const auto& [distance, times] : found->second)
-      if (times * 4 > most && distance > 8 * size) return std::min(distance / 10.0, 2.2 * size);
-    return 1.2 * size;
+  // The first of the sorted ends that many lines share; 0 when there is none.
+  static double sharedEdge(const std::vector<double>& ends) {
+    const std::size_t enough = std::max<std::size_t>(3, ends.size() / 6);
+    for (std::size_t i = 0; i + enough <= ends.size(); ++i)
+      if (std::abs(ends[i + enough - 1] - ends[i]) < kSameEdge) return std::max(ends[i], ends[i + enough - 1]);
+    return 0;
   }
 
   // ---- Where paragraphs begin
@@ -68,7 +75,7 @@ class ParaFinder {
     const VNKLine &above = line(at - 1), &next = line(at);
     const double size = std::max(above.size, next.size), aligned = kAligned * size;
     if (std::abs(above.size - next.size) > 0.08 * size) return true;
-    if (above.base - next.base > kMoreSpace * usualLeading(size)) return true;
+    if (above.base - next.base > kMoreSpace * around_.Leading(size)) return true;
     if (above.fixed && next.fixed) return false;
     if (above.bold != next.bold && !above.hyphen) return true;
     if (endsEarly(above, next)) return true;
@@ -86,7 +93,7 @@ class ParaFinder {
   bool endsEarly(const VNKLine& above, const VNKLine& next) const {
     if (above.hyphen) return false;
     const double room =
-        isCentred(above, next) ? galley_->box.width() - (above.right - above.left) : galley_->box.right - above.right;
+        isCentred(above, next) ? edge_ - galley_->box.left - (above.right - above.left) : edge_ - above.right;
     return room > above.blank + next.firstWord + 0.1 * above.size;
   }
   bool isCentred(const VNKLine& a, const VNKLine& b) const {
@@ -117,7 +124,7 @@ class ParaFinder {
     const bool evenLeft = most - least<aligned, evenRight = lines> 1 && right - shortest < aligned;
     if (lines > 1 && !evenLeft)
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
-    else if (evenRight && (lines > 2 || galley_->box.right - right < aligned))
+    else if (evenRight && (lines > 2 || edge_ - right < aligned))
       props.align = DKTLAlign::Justify;
     else if (lines == 1 && standsInMiddle(head))
       props.align = DKTLAlign::Centre;
@@ -125,23 +132,24 @@ class ParaFinder {
     props.first = head.left - galley_->box.left;
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) props.start = props.first = 0;
     props.leading =
-        lines > 1 ? (head.base - line(para.end - 1).base) / static_cast<double>(lines - 1) : usualLeading(head.size);
+        lines > 1 ? (head.base - line(para.end - 1).base) / static_cast<double>(lines - 1) : around_.Leading(head.size);
     if (para.end < count())
       props.spaceAfter =
-          std::max(0.0, line(para.end - 1).base - line(para.end).base - usualLeading(line(para.end).size));
+          std::max(0.0, line(para.end - 1).base - line(para.end).base - around_.Leading(line(para.end).size));
   }
   bool standsInMiddle(const VNKLine& each) const {
-    const double left = each.left - galley_->box.left, right = galley_->box.right - each.right;
+    const double left = each.left - galley_->box.left, right = edge_ - each.right;
     return left > 2 * each.size && std::abs(left - right) < 0.5 * each.size;
   }
 
   VNKPage& page_;
+  const VNKSurroundings& around_;
   VNKGalley* galley_ = nullptr;
-  std::map<int, std::map<int, int>> leadings_;  ///< by size: how often each distance comes, in tenths of points
+  double edge_ = 0;
 };
 
 }  // namespace
 
-void vnkPageFindParas(VNKPage& page) {
-  ParaFinder(page).Run();
+void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around) {
+  ParaFinder(page, around).Run();
 }
