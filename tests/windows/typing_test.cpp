@@ -166,12 +166,19 @@ TEST_F(Typing, TextGoesThroughTheClipboard) {
 
 TEST_F(Typing, InputMethodsFindTheCaret) {
   open(kText);
-  EXPECT_FALSE(view().inputMethodQuery(Qt::ImEnabled).toBool()) << "letters are commands while there is no caret";
+  const auto asked = [this](Qt::InputMethodQuery query) {
+    QInputMethodQueryEvent question(query);
+    QApplication::sendEvent(&view(), &question);
+    return question.value(query);
+  };
+  EXPECT_FALSE(asked(Qt::ImEnabled).toBool()) << "letters are commands while there is no caret";
   click("two", 1);
-  EXPECT_TRUE(view().inputMethodQuery(Qt::ImEnabled).toBool());
-  EXPECT_TRUE(
-      view().inputMethodQuery(Qt::ImCursorRectangle).toRect().adjusted(-3, -3, 3, 3).contains(placeOf("two", 1)));
-  EXPECT_EQ(view().inputMethodQuery(Qt::ImCursorPosition).toInt(), 5);
+  EXPECT_TRUE(asked(Qt::ImEnabled).toBool());
+  EXPECT_TRUE(asked(Qt::ImCursorRectangle)
+                  .toRect()
+                  .adjusted(-3, -3, 3, 3)
+                  .contains(placeOf("two", 1) + view().viewport()->pos()));
+  EXPECT_EQ(asked(Qt::ImCursorPosition).toInt(), 5);
   QInputMethodEvent composing("^", {});
   QApplication::sendEvent(&view(), &composing);
   EXPECT_FALSE(document().IsModified());

@@ -16,16 +16,12 @@ class TextTool : public ViewTool, public CCmdTarget {
 
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;
-  bool TakesKey(const QKeyEvent& event) const override { return editor_.TakesKey(event); }
-  bool OnInputMethod(QInputMethodEvent& event) override { return editor_.OnInputMethod(event); }
-  QVariant GetInputState(Qt::InputMethodQuery query) const override { return editor_.GetInputState(query); }
   Qt::CursorShape GetCursor() const override { return Qt::IBeamCursor; }
   CCmdTarget* GetCommands() override { return editor_.IsOpen() ? static_cast<CCmdTarget*>(&editor_) : this; }
   void Paint(QPainter& painter, int page) override;
   bool EndPendingEdit() override;
   void Leave() override;
   int GetKeptPage() const override { return editor_.IsOpen() ? editor_.GetPage() : field_.GetPage(); }
-  bool KeepsPage(int page) const override { return page == field_.GetPage() || editor_.KeepsPage(page); }
 
   /// Begins to edit the text at a point of the window.
   void Edit(QPoint client);

@@ -26,7 +26,6 @@ CTalvekSevoView::CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent)
     : QAbstractScrollArea(parent), document_(document) {
   setFrameShape(NoFrame);
   setFocusPolicy(Qt::StrongFocus);
-  setAttribute(Qt::WA_InputMethodEnabled);
   viewport()->setBackgroundRole(QPalette::Mid);
   viewport()->setMouseTracking(true);
   horizontalScrollBar()->setSingleStep(40);
@@ -377,7 +376,7 @@ void CTalvekSevoView::drawNext() {
 bool CTalvekSevoView::needsPage(int page) const {
   const auto [first, last] = GetVisiblePages();
   const ViewTool* tool = currentTool();
-  return (page >= first - 2 && page <= last + 2) || page == current_ || (tool && tool->KeepsPage(page));
+  return (page >= first - 2 && page <= last + 2) || page == current_ || (tool && tool->GetKeptPage() == page);
 }
 
 void CTalvekSevoView::ReleasePage(int page) {

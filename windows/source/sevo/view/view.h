@@ -120,9 +120,6 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void mouseReleaseEvent(QMouseEvent* event) override;
   void wheelEvent(QWheelEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
-  bool event(QEvent* event) override;
-  void inputMethodEvent(QInputMethodEvent* event) override;
-  QVariant inputMethodQuery(Qt::InputMethodQuery query) const override;
 
  private:
   static constexpr double kZoomStep = 1.5;
