@@ -445,6 +445,9 @@ class Show {
 }  // namespace
 
 int dkTLShow(DKTLStory& story) {
+  for (const DKTLPageSeen& seen : story.pages) {
+    if (seen.life.expired()) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
+  }
   if (const int error = dkTLCheckEditable(story)) return error;
   return Show(story).Run();
 }
