@@ -12,6 +12,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -129,7 +130,7 @@ class StoryMaker {
     for (const DKTLPageSeen& seen : story_.pages) {
       if (seen.page == page) return;
     }
-    story_.pages.push_back({page, page->changeCount});
+    story_.pages.push_back({page, page->changeCount, dkPageGetContent(page)->life});
   }
 
   const std::vector<Code>& codes(const DKText* text) {
@@ -456,8 +457,9 @@ bool dkTLMayEndBehind(char32_t c) {
 }
 
 bool dkTLStoryIsCurrent(const DKTLStory& story) {
-  return std::all_of(story.pages.begin(), story.pages.end(),
-                     [](const DKTLPageSeen& seen) { return seen.page->changeCount == seen.changeCount; });
+  return std::all_of(story.pages.begin(), story.pages.end(), [](const DKTLPageSeen& seen) {
+    return !seen.life.expired() && seen.page->changeCount == seen.changeCount;
+  });
 }
 
 double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c) {
