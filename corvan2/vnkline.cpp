@@ -11,6 +11,7 @@
 #include "corvan2/vnkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
+#include "global/icharcase.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -213,6 +214,7 @@ class LineFinder {
     measure(line);
     readGaps(line);
     readLetters(line);
+    findTabs(line);
   }
   void measure(VNKLine& line) const {
     std::map<std::pair<double, double>, std::size_t> styles;  // size and baseline, by their letters
@@ -261,25 +263,31 @@ class LineFinder {
     }
     std::erase_if(gaps, [](double gap) { return !(gap > 0); });
     std::nth_element(gaps.begin(), gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2), gaps.end());
-    line.blank = gaps.empty() ? line.size / 4 : gaps[gaps.size() / 2];
+    line.blank = std::min(gaps.empty() ? line.size : gaps[gaps.size() / 2], line.size / 3);
+  }
+  void findTabs(VNKLine& line) const {
+    const double widest = std::max(kSureGap * line.size, 3 * line.blank);
+    double end = line.left;
+    line.textLeft = line.left;
+    bool white = false;
+    for (const std::uint32_t i : line.words) {
+      VNKWord& each = page_.words[i];
+      if (each.blank) continue;
+      each.tab = each.left - end > widest;
+      if ((each.tab || (line.label && (white || each.gap))) && line.textLeft == line.left) line.textLeft = each.left;
+      line.tab |= each.tab;
+      white = each.blankBehind;
+      end = std::max(end, each.right);
+    }
   }
   void readLetters(VNKLine& line) const {
     const istr text = vnkLineText(page_, line);
     line.rightToLeft = std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsRtl(char32_t{c}); });
     line.hyphen = text.size() > 1 && vnkIsHyphen(char32_t{text.back()}) && vnkIsAlpha(char32_t{text[text.size() - 2]});
-    line.textLeft = line.left;
+    line.sentenceEnd = istrEndsSentence(text);
+    line.lower = !istrStartsNotLower(text);
     const std::size_t blank = text.find(u' ');
     line.label = blank != istr::npos && isItemLabel(istrview(text).substr(0, blank));
-    if (!line.label) return;
-    bool white = false;
-    for (const std::uint32_t i : line.words) {
-      const VNKWord& each = word(i);
-      if (white || each.gap) {
-        line.textLeft = each.left;
-        break;
-      }
-      white = each.blankBehind;
-    }
   }
 
   VNKPage& page_;

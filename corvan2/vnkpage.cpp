@@ -20,7 +20,7 @@ istr vnkLineText(const VNKPage& page, const VNKLine& line) {
   bool white = false;
   for (const std::uint32_t i : line.words) {
     const VNKWord& word = page.words[i];
-    if ((white || word.gap) && !word.blank && !text.empty()) text += u' ';
+    if ((white || word.gap) && !word.blank && !text.empty()) text += word.tab ? u'\t' : u' ';
     white = word.blankBehind || (white && word.blank);
     text += vnkWordText(page, word);
   }

@@ -13,6 +13,7 @@ namespace {
 constexpr double kAligned = 0.15;    // ems between edges that are meant to be the same
 constexpr double kSameEdge = 0.5;    // points
 constexpr double kMostBeyond = 1;    // times its width that the edge of a frame can lie beyond its text
+constexpr double kMostLeft = 0.15;   // of its width that a line leaves free in the middle of a sentence
 constexpr double kMoreSpace = 1.18;  // times the usual leading
 
 class ParaFinder {
@@ -80,21 +81,24 @@ class ParaFinder {
     if (above.bold != next.bold && !above.hyphen) return true;
     if (endsEarly(above, next)) return true;
     const VNKLine& head = line(first);
-    if (next.label && (head.label ? next.left < head.textLeft - aligned : next.left > above.left + aligned))
-      return true;
+    const bool hangs = head.textLeft > head.left;
+    if (next.label && (hangs ? next.left < head.textLeft - aligned : next.left > above.left + aligned)) return true;
+    if (above.tab && !(hangs && at - 1 == first && std::abs(next.left - head.textLeft) < aligned)) return true;
     if (isCentred(above, next)) return false;
     if (std::abs(next.left - above.left) < aligned) return false;
     if (at - 1 > first) return true;
     // The first line of a paragraph: the others may begin farther left, or farther right behind a label.
-    if (next.left < above.left) return head.label;
-    if (head.label && std::abs(next.left - head.textLeft) < aligned) return false;
+    if (next.left < above.left) return hangs;
+    if (hangs && std::abs(next.left - head.textLeft) < aligned) return false;
     return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
   }
   bool endsEarly(const VNKLine& above, const VNKLine& next) const {
     if (above.hyphen) return false;
     const double room =
         isCentred(above, next) ? edge_ - galley_->box.left - (above.right - above.left) : edge_ - above.right;
-    return room > above.blank + next.firstWord + 0.1 * above.size;
+    // Long words that can't be parted leave more room than it seems: a rule may be one of their letters.
+    const bool goesOn = next.lower && !above.sentenceEnd;
+    return room > above.blank + next.firstWord + (goesOn ? kMostLeft * (edge_ - above.left) : 0.1 * above.size);
   }
   bool isCentred(const VNKLine& a, const VNKLine& b) const {
     const double left = b.left - a.left, right = a.right - b.right, aligned = kAligned * a.size;
