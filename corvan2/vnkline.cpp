@@ -23,6 +23,7 @@ constexpr double kLowest = -0.5, kHighest = 0.75;  // how far they are from the 
 constexpr double kOverlap = 0.5;                   // words may reach back that far
 constexpr double kSureGap = 0.9;                   // not wider than between words of a line
 constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
+constexpr double kTab = 1.1;                       // wider than between sentences
 constexpr double kGapBefore = 0.14;                // is read as a blank
 
 // A bullet, a number or a letter with a bracket or a full stop: "•", "12.", "b)", "(iv)", "2.3.1".
@@ -231,9 +232,13 @@ class LineFinder {
       line.vertical |= each.text->font->vertical();
     }
     const auto more = [](const auto& a, const auto& b) { return a.second < b.second; };
-    const auto style = std::max_element(styles.begin(), styles.end(), more)->first;
-    line.size = style.first;
-    line.base = style.second;
+    std::size_t letters = 0;
+    for (const auto& [style, count] : styles) letters += count;
+    for (const auto& [style, count] : styles) {  // small capitals can be more than what they belong to
+      if (count * 6 < letters) continue;
+      line.size = style.first;
+      line.base = style.second;
+    }
     line.font = std::max_element(fonts.begin(), fonts.end(), more)->first;
     line.top = line.bottom = line.base;
     for (const std::uint32_t i : line.words) {
@@ -263,10 +268,10 @@ class LineFinder {
     }
     std::erase_if(gaps, [](double gap) { return !(gap > 0); });
     std::nth_element(gaps.begin(), gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2), gaps.end());
-    line.blank = std::min(gaps.empty() ? line.size : gaps[gaps.size() / 2], line.size / 3);
+    line.blank = gaps.size() < 2 ? line.size / 3 : gaps[gaps.size() / 2];
   }
   void findTabs(VNKLine& line) const {
-    const double widest = std::max(kSureGap * line.size, 3 * line.blank);
+    const double widest = std::max(kTab * line.size, 2.5 * line.blank);
     double end = line.left;
     line.textLeft = line.left;
     bool white = false;
@@ -285,7 +290,8 @@ class LineFinder {
     line.rightToLeft = std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsRtl(char32_t{c}); });
     line.hyphen = text.size() > 1 && vnkIsHyphen(char32_t{text.back()}) && vnkIsAlpha(char32_t{text[text.size() - 2]});
     line.sentenceEnd = istrEndsSentence(text);
-    line.lower = !istrStartsNotLower(text);
+    const auto letter = std::find_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
+    line.lower = letter != text.end() && vnkIsLower(char32_t{*letter});
     const std::size_t blank = text.find(u' ');
     line.label = blank != istr::npos && isItemLabel(istrview(text).substr(0, blank));
   }
