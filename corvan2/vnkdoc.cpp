@@ -15,7 +15,7 @@ constexpr std::size_t kMarginRows = 2;  // at the top and at the bottom, that ma
 constexpr double kSamePlace = 1;        // points
 
 struct Row {
-  double base;
+  double base, bottom;
   istr letters;  ///< without digits
 };
 struct Facts {
@@ -54,7 +54,7 @@ Facts factsOf(const VNKPage& page) {
     if (!rows.empty() && rows.back().base - line->base < kSamePlace)
       rows.back().letters += letters;
     else
-      rows.push_back({line->base, letters});
+      rows.push_back({line->base, line->bottom, letters});
     const bool below =
         above && sizeKey(above->size) == sizeKey(line->size) && above->left < line->right && line->left < above->right;
     if (below) ++facts.leadings[sizeKey(line->size)][static_cast<int>(std::lround((above->base - line->base) * 10))];
@@ -116,6 +116,13 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page) {
         });
       });
       if (again) around.running.push_back(row.base);
+    }
+  }
+  for (const Facts* each : facts) {
+    for (const Row& row : each->margins) {
+      const auto same = [&](double base) { return std::abs(base - row.base) < kSamePlace; };
+      if (std::none_of(around.running.begin(), around.running.end(), same))
+        around.lowest = std::min(around.lowest, row.bottom);
     }
   }
   return around;

@@ -19,6 +19,7 @@ struct VNKSurroundings {
   };
   std::vector<Extent> extents;
   VNKLeadings leadings;
+  double lowest = 1e9;  ///< where text ends at the foot of a page
 
   /// From one baseline to the next within a paragraph, for text of a size.
   double Leading(double size) const;
