@@ -26,6 +26,7 @@ CTalvekSevoView::CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent)
     : QAbstractScrollArea(parent), document_(document) {
   setFrameShape(NoFrame);
   setFocusPolicy(Qt::StrongFocus);
+  setAttribute(Qt::WA_InputMethodEnabled);
   viewport()->setBackgroundRole(QPalette::Mid);
   viewport()->setMouseTracking(true);
   horizontalScrollBar()->setSingleStep(40);
@@ -86,6 +87,12 @@ void CTalvekSevoView::RedrawPage(int page) {
   pictures_.Drop(page);
   viewport()->update();
   drawSoon();
+}
+
+void CTalvekSevoView::RedrawArea(int page, const QRectF& area) {
+  if (drawing_ || !pictures_.Patch(document_.GetDKDoc(), page, area, {zoom_ * 72 / logicalDpiX(), pressedAnnot_}))
+    return RedrawPage(page);
+  viewport()->update(PageRectToClient(page, area).adjusted(-2, -2, 2, 2));
 }
 
 bool CTalvekSevoView::LeaveEditingState() {
@@ -370,7 +377,7 @@ void CTalvekSevoView::drawNext() {
 bool CTalvekSevoView::needsPage(int page) const {
   const auto [first, last] = GetVisiblePages();
   const ViewTool* tool = currentTool();
-  return (page >= first - 2 && page <= last + 2) || page == current_ || (tool && tool->GetKeptPage() == page);
+  return (page >= first - 2 && page <= last + 2) || page == current_ || (tool && tool->KeepsPage(page));
 }
 
 void CTalvekSevoView::ReleasePage(int page) {

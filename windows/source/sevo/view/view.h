@@ -45,6 +45,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void RecalcLayout();                     ///< pages were added, removed, turned or resized
   void Redraw();                           ///< draws all pages anew
   void RedrawPage(int page);
+  /// Draws a part of a page anew, at once where its picture is finished; in points of the page as it is shown.
+  void RedrawArea(int page, const QRectF& area);
   bool LeaveEditingState();  ///< false when an edit can't be finished
 
   // ---- Pages, counted from 0; -1: none
@@ -118,6 +120,9 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void mouseReleaseEvent(QMouseEvent* event) override;
   void wheelEvent(QWheelEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
+  bool event(QEvent* event) override;
+  void inputMethodEvent(QInputMethodEvent* event) override;
+  QVariant inputMethodQuery(Qt::InputMethodQuery query) const override;
 
  private:
   static constexpr double kZoomStep = 1.5;

@@ -193,6 +193,28 @@ void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
   }
 }
 
+// A letter is typed where there is a caret, though it may be the key of a command too.
+bool CTalvekSevoView::event(QEvent* event) {
+  const ViewTool* tool = event->type() == QEvent::ShortcutOverride ? currentTool() : nullptr;
+  if (tool && tool->TakesKey(*static_cast<QKeyEvent*>(event))) {
+    event->accept();
+    return true;
+  }
+  return QAbstractScrollArea::event(event);
+}
+
+void CTalvekSevoView::inputMethodEvent(QInputMethodEvent* event) {
+  ViewTool* tool = currentTool();
+  if (!tool || !tool->OnInputMethod(*event)) QAbstractScrollArea::inputMethodEvent(event);
+}
+
+QVariant CTalvekSevoView::inputMethodQuery(Qt::InputMethodQuery query) const {
+  const ViewTool* tool = currentTool();
+  const QVariant answer = tool ? tool->GetInputState(query) : QVariant();
+  if (answer.isValid()) return answer;
+  return query == Qt::ImEnabled ? QVariant(false) : QAbstractScrollArea::inputMethodQuery(query);
+}
+
 // ---- Notes and other annotations
 
 DKDict* CTalvekSevoView::annotAt(QPoint client, int& page) const {

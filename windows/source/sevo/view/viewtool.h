@@ -1,9 +1,10 @@
 // What the mouse and the keys do in the page view while a tool is chosen that the view itself does not know.
 #pragma once
 
-#include <Qt>
+#include <QVariant>
 
 class CCmdTarget;
+class QInputMethodEvent;
 class QKeyEvent;
 class QMouseEvent;
 class QPainter;
@@ -15,6 +16,12 @@ class ViewTool {
   /// The mouse was pressed (twice), moved or released; true: the view does nothing else.
   virtual bool OnMouse(QMouseEvent& event) = 0;
   virtual bool OnKey(QKeyEvent&) { return false; }
+  /// Whether a key is typed here, though it may be the key of a command too.
+  virtual bool TakesKey(const QKeyEvent&) const { return false; }
+  /// An input method composes text, or has done so.
+  virtual bool OnInputMethod(QInputMethodEvent&) { return false; }
+  /// What input methods ask about the place of typing; without an answer nothing can be typed.
+  virtual QVariant GetInputState(Qt::InputMethodQuery) const { return {}; }
   /// Whose commands hold while the tool is chosen; nullptr for none.
   virtual CCmdTarget* GetCommands() { return nullptr; }
   virtual Qt::CursorShape GetCursor() const { return Qt::ArrowCursor; }
@@ -26,4 +33,5 @@ class ViewTool {
   virtual void Leave() {}
   /// A page whose objects the tool holds, so that they stay in memory; -1 for none.
   virtual int GetKeptPage() const { return -1; }
+  virtual bool KeepsPage(int page) const { return page == GetKeptPage(); }
 };
