@@ -49,7 +49,7 @@ Facts factsOf(const VNKPage& page) {
   std::vector<Row> rows;
   const VNKLine* above = nullptr;
   for (const VNKLine* line : lines) {
-    facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right)});
+    facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right), 0});
     const istr letters = withoutNumbers(vnkLineText(page, *line));
     if (!rows.empty() && rows.back().base - line->base < kSamePlace)
       rows.back().letters += letters;
@@ -57,7 +57,10 @@ Facts factsOf(const VNKPage& page) {
       rows.push_back({line->base, line->bottom, letters});
     const bool below =
         above && sizeKey(above->size) == sizeKey(line->size) && above->left < line->right && line->left < above->right;
-    if (below) ++facts.leadings[sizeKey(line->size)][static_cast<int>(std::lround((above->base - line->base) * 10))];
+    if (below) {
+      facts.extents[facts.extents.size() - 2].next = static_cast<float>(above->right + above->blank + line->firstWord);
+      ++facts.leadings[sizeKey(line->size)][static_cast<int>(std::lround((above->base - line->base) * 10))];
+    }
     above = line;
   }
   for (std::size_t i = 0; i < rows.size(); ++i)

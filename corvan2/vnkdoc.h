@@ -16,6 +16,7 @@ struct VNKSurroundings {
   /// Where lines that run along x begin and end.
   struct Extent {
     float left, right;
+    float next;  ///< where it would end with the first word of the line below; 0 when there is none
   };
   std::vector<Extent> extents;
   VNKLeadings leadings;

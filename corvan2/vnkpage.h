@@ -86,10 +86,6 @@ inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
 /// The letters of a line with single blanks and tabs, as they stand from left to right.
 istr vnkLineText(const VNKPage& page, const VNKLine& line);
 
-/// Words that were parted at a line end are whole again.
-istr vnkParaText(const VNKPage& page, const VNKGalley& galley, const VNKPara& para);
-Rect vnkParaBox(const VNKPage& page, const VNKGalley& galley, const VNKPara& para);
-
 // ---- The steps, each of which reads what those before it made
 
 void vnkPageFindWords(VNKPage& page);

@@ -12,6 +12,7 @@ namespace {
 
 constexpr double kAligned = 0.15;    // ems between edges that are meant to be the same
 constexpr double kSameEdge = 0.5;    // points
+constexpr double kLongestWord = 6;   // ems; more room tells nothing of the edge
 constexpr double kSameWord = 0.1;    // points
 constexpr double kMostLeft = 0.15;   // of its width that a line leaves free in the middle of a sentence
 constexpr double kMoreSpace = 1.18;  // times the usual leading
@@ -26,6 +27,7 @@ class ParaFinder {
       edge_ = findEdge();
       split();
       for (VNKPara& para : galley.paras) describe(para);
+      galley.box.right = std::max(edge_, galley.box.left);
     }
   }
 
@@ -49,7 +51,23 @@ class ParaFinder {
       const auto beyond = own.end() - std::upper_bound(own.begin(), own.end(), edge + kSameEdge);
       if (edge > 0 && static_cast<std::size_t>(beyond) * 4 <= own.size()) return edge;
     }
-    return own.back();
+    return raggedEdge(own.back());
+  }
+  // Beyond the longest line, before the place to which the next word would have reached. Where a line was ended by hand
+  // that word is nearer, and tells nothing.
+  double raggedEdge(double longest) const {
+    double next = 1e9;
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1)
+        longest = std::max(longest, static_cast<double>(extent.right));
+    }
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      const double reached = static_cast<double>(extent.next);
+      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1 && reached > longest)
+        next = std::min(next, reached);
+    }
+    const double size = page_.lines[galley_->lines.front()].size;
+    return next < longest + kLongestWord * size ? (longest + next) / 2 : longest;
   }
   // Where most of the sorted ends are; 0 when they do not agree.
   static double sharedEdge(const std::vector<double>& ends) {
