@@ -28,7 +28,10 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (!isVisible(each)) continue;
     if (++count > kMost) return {};
-    const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(each->bbox), upright));
+    // The box of a path has room for the corners of thick lines.
+    const bool path = each->kind == DKVisualKind::Path;
+    const Rect own = path ? dkPathGetBounds(static_cast<const DKPathObject*>(each)->path) : each->bbox;
+    const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(own), upright));
     if (box.height() < kThin && box.width() > kShortestAcross)
       found.across.push_back(box);
     else if (box.width() < kThin && box.height() > kShortestUpright)

@@ -19,6 +19,7 @@ namespace {
 // In ems.
 constexpr double kSameBase = 0.1;
 constexpr double kTouching = 0.25;                 // raised and lowered words stand no farther from their neighbour
+constexpr double kNoteGap = 1.2;                   // between the number of a footnote and its text
 constexpr double kLowest = -0.5, kHighest = 0.75;  // how far they are from the line
 constexpr double kOverlap = 0.5;                   // words may reach back that far
 constexpr double kSureGap = 0.9;                   // not wider than between words of a line
@@ -120,7 +121,7 @@ class LineFinder {
         if (line.words.empty() || line.turn != script.turn || script.size > line.size * 0.85) return;
         const double up = script.base - line.base, near = kTouching * line.size;
         if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
-        if (script.right < line.left - near || script.left > line.right + near) return;
+        if (script.right < line.left - kNoteGap * line.size || script.left > line.right + near) return;
         if (script.right - script.left > 3 * line.size) return;
         if (!best || std::abs(up) < std::abs(script.base - best->base)) best = &line;
       };
@@ -293,7 +294,16 @@ class LineFinder {
     const auto letter = std::find_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
     line.lower = letter != text.end() && vnkIsLower(char32_t{*letter});
     const std::size_t blank = text.find(u' ');
-    line.label = blank != istr::npos && isItemLabel(istrview(text).substr(0, blank));
+    line.label = (blank != istr::npos && isItemLabel(istrview(text).substr(0, blank))) || beginsWithNote(line);
+  }
+
+  // The raised number of a footnote.
+  bool beginsWithNote(const VNKLine& line) const {
+    const VNKWord& first = word(line.words.front());
+    const istrview letters = vnkWordText(page_, first);
+    return line.words.size() > 1 && first.size < 0.85 * line.size && first.base > line.base + 0.1 * line.size &&
+           std::all_of(letters.begin(), letters.end(),
+                       [](ichar c) { return vnkIsDigit(c) || vnkIsPunct(char32_t{c}); });
   }
 
   VNKPage& page_;

@@ -14,7 +14,7 @@ constexpr double kAligned = 0.15;    // ems between edges that are meant to be t
 constexpr double kSameEdge = 0.5;    // points
 constexpr double kLongestWord = 6;   // ems; more room tells nothing of the edge
 constexpr double kSameWord = 0.1;    // points
-constexpr double kMostLeft = 0.15;   // of its width that a line leaves free in the middle of a sentence
+constexpr double kMostLeft = 0.5;    // of its width that a line leaves free in the middle of a sentence
 constexpr double kMoreSpace = 1.18;  // times the usual leading
 
 class ParaFinder {
@@ -124,10 +124,11 @@ class ParaFinder {
     if (endsAlike(next) || (at - 1 > first && endsAlike(line(at - 2)))) return false;  // an edge of their own
     const double room =
         isCentred(above, next) ? edge_ - galley_->box.left - (above.right - above.left) : edge_ - above.right;
-    // Long words that can't be parted leave more room than it seems: a rule may be one of their letters.
-    const bool goesOn = next.lower && !above.sentenceEnd;
-    return room > std::min(above.blank, above.size / 3) + next.firstWord +
-                      (goesOn ? kMostLeft * (edge_ - above.left) : 0.1 * above.size);
+    // In the middle of a sentence only a much shorter line ends: text may have been broken for narrower lines, and long
+    // words leave more room than it seems, for a rule may be one of their letters.
+    if (next.lower && !above.sentenceEnd && above.fixed == next.fixed && room < kMostLeft * (edge_ - above.left))
+      return false;
+    return room > std::min(above.blank, above.size / 3) + next.firstWord + 0.1 * above.size;
   }
   // What stands behind a term and a gap that happens to be narrow.
   bool isBelowWord(const VNKLine& above, double left) const {
