@@ -275,7 +275,7 @@ std::unique_ptr<DKDoc> DKDocStates::Take() {
   for (const DKRef ref : changedPages) {
     if (DKPage* page = dkDocGetPage(doc.get(), dkDocFindPage(doc.get(), ref))) dkPageCountChange(page);
   }
-  doc->modified = false;
+  dkDocSetUnmodified(doc.get());
   return doc;
 }
 

@@ -33,7 +33,7 @@ QString CTalvekSevoDoc::GetTitle() const {
 }
 
 bool CTalvekSevoDoc::IsModified() const {
-  return doc_ && doc_->modified;
+  return doc_ && dkDocIsModified(doc_.get());
 }
 
 // What cannot be done in a work mode, whatever the document allows.
@@ -101,7 +101,7 @@ bool CTalvekSevoDoc::openHandOff(const QString& path) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file.isEmpty() ? path : file));
     return false;
   }
-  doc->modified = true;
+  dkDocSetModified(doc.get());
   takeContent(std::move(doc), {}, Load::Created);
   // Only the file that goes with the settings file by its name was left for this purpose.
   const QString own = path.chopped(4) + QStringLiteral(".pdf");
@@ -158,7 +158,7 @@ bool CTalvekSevoDoc::OnNewDocument(double width, double height, int pages) {
   const bool own = title == QLatin1String(kProductName);
   dkDocSetInfo(doc.get(), "Creator", own ? u"Dovra PDF Editor" : title.toStdU16String());
   dkDocSetInfo(doc.get(), "Author", getUserName().toStdU16String());
-  doc->modified = false;
+  dkDocSetUnmodified(doc.get());
   takeContent(std::move(doc), {}, Load::Created);
   return true;
 }

@@ -178,7 +178,7 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
   std::unique_ptr<DKDoc> saved;
   if (openAgain([&](istrview password) { return dkDocOpen(target, password, saved); })) {
     putBack(target, previous.get());
-    doc_->modified = true;
+    dkDocSetModified(doc_.get());
     showErrorMessage(
         translated("Error during save '%1'.\nRestoring previously un-modified file.").arg(QFileInfo(path).fileName()));
     return false;
@@ -200,7 +200,7 @@ bool CTalvekSevoDoc::SaveAsTemplate(const QString& path) {
   dkDocSetUserRestriction(doc_.get(), "Template", true);
   if (OnSaveDocument(path)) return true;
   if (!wasTemplate) dkDocClearTemplate(doc_.get());
-  doc_->modified = modified;
+  modified ? dkDocSetModified(doc_.get()) : dkDocSetUnmodified(doc_.get());
   return false;
 }
 

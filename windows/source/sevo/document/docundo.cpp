@@ -52,7 +52,7 @@ void CTalvekSevoDoc::Undo() {
   std::unique_ptr<DKDoc> before = step.states->Take();
   if (!before) return showErrorMessage(translated("The last change could not be undone."));
   before->path = doc_->path;
-  before->modified = step.modified;
+  if (step.modified) dkDocSetModified(before.get());
   dkDocSetHiddenObjects(before.get(), step.hidden);
   dkDocPassAutosave(doc_.get(), before.get());
   takeContent(std::move(before), path_, Load::Again);
