@@ -50,7 +50,10 @@ static int deniedIn(WorkMode mode) {
 }
 
 bool CTalvekSevoDoc::CheckPermission(int permission) const {
-  return doc_ && !(deniedIn(GetRestrictions().GetWorkMode()) & permission) && dkDocIsAllowed(doc_.get(), permission);
+  if (!doc_ || deniedIn(GetRestrictions().GetWorkMode()) & permission) return false;
+  // Whoever may change the pages may also arrange them.
+  return dkDocIsAllowed(doc_.get(), permission) ||
+         (permission == DK_PERM_ASSEMBLE && dkDocIsAllowed(doc_.get(), DK_PERM_MODIFY));
 }
 
 bool CTalvekSevoDoc::MayEdit(int permission) const {
@@ -165,21 +168,24 @@ bool CTalvekSevoDoc::OnNewDocument(double width, double height, int pages) {
 
 // The old engine document goes only now, when there is a new one.
 void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path, Load how) {
+  const DocSelection selected = doc_ && how == Load::Again && getSelection ? getSelection() : DocSelection();
   Q_EMIT ContentGoing();
   dkDocSetHyphenation(doc.get(), GetTalvekPreferences().hyphenation);
   if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
   doc_ = std::move(doc);
   path_ = path;
-  autoSavedEdits_ = -1;
+  autoSavedChanges_ = -1;
   dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_.get(), "NoSystemFonts");
   if (how != Load::Again) {
     undo_.clear();
+    redo_.clear();
     handOff_.clear();
     history_ = {};
     remembered_ = {};
     lastAutoSave_.restart();
   }
   Q_EMIT ContentLoaded(how);
+  if (how == Load::Again && setSelection) setSelection(selected);
 }
 
 void CTalvekSevoDoc::RememberViewPosition(const VNKHistoryPos& place) {
@@ -203,6 +209,7 @@ void CTalvekSevoDoc::OnCloseDocument() {
   doc_.reset();
   path_.clear();
   undo_.clear();
+  redo_.clear();
   history_ = {};
   Q_EMIT ContentClosed();
 }
@@ -215,6 +222,7 @@ bool CTalvekSevoDoc::Revert() {
     return false;
   }
   undo_.clear();
+  redo_.clear();
   takeContent(std::move(doc), path_, Load::Again);
   return true;
 }
