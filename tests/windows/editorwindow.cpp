@@ -111,3 +111,17 @@ std::vector<int> EditorWindow::pageWidths() {
     widths.push_back(static_cast<int>(dkPageGetShownWidth(dkDocGetPage(doc, i)) / 100));
   return widths;
 }
+
+std::function<void(QDialog&)> fill(std::vector<FormEntry> entries) {
+  return [entries](QDialog& dialog) {
+    for (const FormEntry& entry : entries) {
+      if (auto* number = dialog.findChild<QDoubleSpinBox*>(entry.control))
+        number->setValue(entry.value);
+      else if (auto* list = dialog.findChild<QComboBox*>(entry.control))
+        list->setCurrentIndex(static_cast<int>(entry.value));
+      else
+        dialog.findChild<QAbstractButton*>(entry.control)->click();
+    }
+    dialog.accept();
+  };
+}
