@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "corvan2/beginedit.h"
-#include "corvan2/vnkpage.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpageresize.h"
