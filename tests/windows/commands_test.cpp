@@ -272,14 +272,20 @@ TEST_F(Commands, AMarkedAreaIsCopiedOrKept) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (Above) Tj 0 -50 Td (Below) Tj ET", fonts);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("area.pdf", pdf.File()))));
-  const QRectF upperHalf(0, 50, 200, 50);
+  const auto mark = [&](int tool) {
+    view().SetToolMode(tool);
+    const QRect upperHalf = view().PageRectToClient(0, {0, 50, 200, 50});
+    QTest::mousePress(view().viewport(), Qt::LeftButton, {}, upperHalf.topLeft());
+    QTest::mouseMove(view().viewport(), upperHalf.center());
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, upperHalf.bottomRight());
+  };
   const auto copy = [](QDialog& dialog) { dialog.findChild<QAbstractButton*>("copy")->click(); };
-  answering({copy}, [&] { Q_EMIT view().AreaMarked(CTalvekSevoView::SnapshotTool, 0, upperHalf); });
+  answering({copy}, [&] { mark(CTalvekSevoView::SnapshotTool); });
   EXPECT_EQ(QApplication::clipboard()->text(), "Above");
-  EXPECT_EQ(QApplication::clipboard()->image().height(), 105) << "50 points at 150 dpi";
+  EXPECT_NEAR(QApplication::clipboard()->image().height(), 105, 2) << "50 points at 150 dpi";
 
   CommandRouter::get().UpdateAll();
-  answering({fill({})}, [&] { Q_EMIT view().AreaMarked(CTalvekSevoView::CropTool, 0, upperHalf); });
+  answering({fill({})}, [&] { mark(CTalvekSevoView::CropTool); });
   const DKPage* page = view().GetCurrentDKPage();
   EXPECT_NEAR(page->cropBox.bottom, 50, 0.5);
   EXPECT_NEAR(page->cropBox.top, 100, 0.5);
