@@ -497,32 +497,39 @@ static void tellWhyNot() {
                                          : translated("The text could not be changed."));
 }
 
-// All of it stands in the document when this returns. Only the band that changed is drawn, at once.
+// All of it stands in the document when this returns. On one page only the band that changed is drawn, at once.
 bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
   if (!renew()) return false;
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   if (refused_ && !document.CheckPermission(DK_PERM_MODIFY)) return false;
-  if (!frame_.MayEditPage(mark_.page)) return refused_ = true, false;
+  if (!document.MayEditPage(mark_.page)) return refused_ = true, false;
   const bool joins = run_ && typed_.isValid() && typed_.elapsed() < kPause;
-  if (!joins) RememberForUndo(name);
   DKTLSelection after = selection_;
-  int error = edit(after);
-  if (!error) error = dkTLShow(*after.story);
+  DKTLStory& story = *selection_.story;
+  DocChange what{DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true};
+  int error = 0;
+  document.Edit(joins ? nullptr : name, DK_PERM_MODIFY, what, [&] {
+    error = edit(after);
+    if (!error) error = dkTLShow(story);
+    for (const DKTLDamage& damage : dkTLTakeDamage(story)) {
+      const int page = dkDocFindPage(GetActiveDKDoc(), damage.page->ref);
+      const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
+      if (page == mark_.page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
+      what.first = std::min(what.first, page);
+      what.last = std::max(what.last, page);
+    }
+    what.atOnce = what.first == what.last;
+    return 0;
+  });
   if (error) {
     // The page is as it was; the story may not be, and is made anew.
-    ++after.story->pages.front().changeCount;
-    if (!joins) ForgetUndoStep();
+    ++story.pages.front().changeCount;
     tellWhyNot();
     return false;
   }
   run_ = true;
   typed_.start();
   column_.reset();
-  for (const DKTLDamage& damage : dkTLTakeDamage(*after.story)) {
-    const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
-    frame_.GetSevoView().RedrawArea(dkDocFindPage(GetActiveDKDoc(), damage.page->ref),
-                                    QRectF(area.left, area.bottom, area.width(), area.height()));
-  }
   selection_ = after;
   select(after.first, after.caret());
   showCaret();
