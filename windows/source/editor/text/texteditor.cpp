@@ -65,9 +65,13 @@ bool showsPage(const DKTLStory& story, const DKPage* page) {
                      [page](const DKTLGalley& galley) { return galley.page == page; });
 }
 
+// Other programs know one kind of line end.
+QString shownText(const istr& text) {
+  return QString::fromStdU16String(text).replace(QChar::LineSeparator, u'\n');
+}
+
 bool mayCopy() {
-  const CMainFrame* frame = GetMainFrame();
-  return frame && const_cast<CMainFrame*>(frame)->GetActiveDocument().CheckPermission(DK_PERM_COPY);
+  return GetActiveDocument().CheckPermission(DK_PERM_COPY);
 }
 
 }  // namespace
@@ -76,8 +80,8 @@ TextEditor::TextEditor(CMainFrame& frame) : frame_(frame) {
   using Me = TextEditor;
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateCopy);
   Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCopy);
-  Command(57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
-  Command(4723, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
+  CommandRange(57637, 57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
+  CommandRange(4723, 4723, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
   Command(3123, nullptr, &Me::OnDelete, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateEdit);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
@@ -157,7 +161,7 @@ DKText* TextEditor::GetObject() {
 
 QString TextEditor::GetSelectedText() {
   if (!HasSelection() || !renew()) return {};
-  return QString::fromStdU16String(dkTLSelectionGetText(selection_)).replace(QChar::LineSeparator, u'\n');
+  return shownText(dkTLSelectionGetText(selection_));
 }
 
 void TextEditor::Close() {
@@ -633,6 +637,7 @@ void TextEditor::OnCopy() {
   data->setText(GetSelectedText());
   data->setHtml(QString::fromStdU16String(dkTLSelectionGetRichText(selection_)));
   QApplication::clipboard()->setMimeData(data);
+  copied_ = dkTLCopy(selection_);
 }
 
 void TextEditor::OnCut() {
@@ -646,15 +651,17 @@ void TextEditor::OnDelete() {
   EndRun();
 }
 
-// Other systems end lines with two signs, and blanks at the end of the text are no paragraph.
-void TextEditor::OnPaste() {
-  QString text = QApplication::clipboard()->text();
-  text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n').remove(QChar(u'\0'));
-  text.replace(QChar::ParagraphSeparator, u'\n');
+// Text of this window keeps its looks; from elsewhere it comes plain. Other systems end lines with two signs.
+void TextEditor::OnPaste(int id) {
+  const QClipboard& clipboard = *QApplication::clipboard();
+  const bool own = id == 57637 && GetTalvekPreferences().pasteWithFormatting && clipboard.ownsClipboard() &&
+                   !copied_.text.empty() && clipboard.text() == shownText(copied_.text);
+  QString text = clipboard.text().remove(QChar(u'\0'));
+  text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
   if (text.isEmpty()) return;
   EndRun();
   const istr pasted = text.toStdU16String();
-  change("Paste", [&](DKTLSelection& at) { return dkTLInsertText(at, pasted); });
+  change("Paste", [&](DKTLSelection& at) { return own ? dkTLPaste(at, copied_) : dkTLInsertText(at, pasted); });
   EndRun();
 }
 

@@ -14,7 +14,7 @@
 #include <optional>
 #include <vector>
 
-#include "dkd/edit/dksel.h"
+#include "dkd/edit/dkselcopy.h"
 #include "platform/command.h"
 
 class CMainFrame;
@@ -102,7 +102,7 @@ class TextEditor : public QObject, public CCmdTarget {
 
   void OnCopy();
   void OnCut();
-  void OnPaste();
+  void OnPaste(int id);
   void OnDelete();
   void OnSelectAll();
   void OnSelectNone();
@@ -123,5 +123,6 @@ class TextEditor : public QObject, public CCmdTarget {
   QElapsedTimer typed_;
   QTimer blinkTimer_;
   bool lit_ = true;
+  DKTLCopy copied_;   ///< what this program put onto the clipboard last, with its looks
   QString composed_;  ///< by an input method, and not typed yet
 };
