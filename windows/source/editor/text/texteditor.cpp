@@ -152,6 +152,11 @@ void TextEditor::takeShape() {
   shape_.head = caret.head;
 }
 
+bool TextEditor::KeepsPage(int page) const {
+  return std::any_of(shape_.frames.begin(), shape_.frames.end(),
+                     [page](const auto& each) { return each.page == page; });
+}
+
 DKText* TextEditor::GetObject() {
   if (!renew()) return nullptr;
   const DKTLStory& story = *selection_.story;

@@ -54,6 +54,8 @@ class TextEditor : public QObject, public CCmdTarget {
   /// The object that shows the letter at the caret; nullptr when there is none.
   struct DKText* GetObject();
   int GetPage() const { return mark_.page; }
+  /// Whether its text flows over a page.
+  bool KeepsPage(int page) const;
 
   /// Where the caret is, whatever becomes of the objects.
   struct Mark {
