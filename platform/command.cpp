@@ -2,6 +2,8 @@
 
 #include <QApplication>
 #include <QKeyEvent>
+#include <algorithm>
+#include <set>
 
 #include "platform/busy.h"
 #include "platform/icons.h"
@@ -16,7 +18,20 @@ const CCmdTarget::Binding* CCmdTarget::FindCommand(int id) const {
   return nullptr;
 }
 
+// The numbers that have ever been bound, from and to.
+static std::set<std::pair<int, int>>& builtCommands() {
+  static std::set<std::pair<int, int>> built;
+  return built;
+}
+
+bool CommandRouter::IsBuilt(int id) {
+  const auto& built = builtCommands();
+  return get().Action(id) && std::any_of(built.begin(), built.end(),
+                                         [id](const auto& range) { return id >= range.first && id <= range.second; });
+}
+
 void CCmdTarget::bind(Binding binding) {
+  builtCommands().emplace(binding.first, binding.last);
   if (FindCommand(binding.first) && binding.first == binding.last) return;
   if (binding.first == binding.last)
     single_.insert(binding.first, std::move(binding));
@@ -127,7 +142,7 @@ void CommandRouter::update(QAction& action, const Route& route) {
   ui.Enable(binding && gate == CommandGate::Open);
   if (ui.enabled() && binding->update) binding->update(ui);
   action.setEnabled(ui.enabled());
-  action.setVisible(ui.visible() && gate != CommandGate::Hidden);
+  action.setVisible(ui.visible() && gate != CommandGate::Hidden && IsBuilt(id));
 }
 
 void CommandRouter::markCaption(QAction& action, int id, bool greyed) {

@@ -3,9 +3,7 @@
 #include <QPainter>
 #include <QShortcut>
 #include <QStyledItemDelegate>
-#include <QToolBar>
 #include <QTreeWidget>
-#include <QVBoxLayout>
 #include <algorithm>
 #include <set>
 
@@ -71,16 +69,7 @@ class InOneLine : public QStyledItemDelegate {
 CommentsPane::CommentsPane(CMainFrame& frame)
     : CDockablePane("Comments", translated("Comments"), &frame), frame_(frame), tree_(new QTreeWidget) {
   Command(kDelete, nullptr, &CommentsPane::OnDelete, &CommentsPane::OnUpdateDelete);
-  auto* inside = new QWidget;
-  auto* column = new QVBoxLayout(inside);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
-  auto* bar = new QToolBar;
-  bar->setIconSize({18, 18});
-  bar->addAction(CommandRouter::get().Action(kDelete));
-  column->addWidget(bar);
-  column->addWidget(tree_);
-  setWidget(inside);
+  SetContent({kDelete}, tree_);
   tree_->setMinimumWidth(200);
   tree_->setHeaderHidden(true);
   tree_->setUniformRowHeights(true);
@@ -99,6 +88,12 @@ CommentsPane::CommentsPane(CMainFrame& frame)
   connect(this, &QDockWidget::visibilityChanged, this, [this](bool visible) {
     if (visible && !filled_) fill();
     frame_.GetSevoView().viewport()->update();
+  });
+  CTalvekSevoDoc& document = frame.GetActiveDocument();
+  connect(&document, &CTalvekSevoDoc::ContentLoaded, this, &CommentsPane::Refresh);
+  connect(&document, &CTalvekSevoDoc::ContentClosed, this, &CommentsPane::Refresh);
+  connect(&document, &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
+    if (what.Has(DocChange::PageList | DocChange::Annots)) Refresh();
   });
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
 }
@@ -235,4 +230,8 @@ void CommentsPane::OnDelete() {
   Refresh();
   for (const int page : pages) frame_.PageEdited(page);
   if (error) showErrorMessage(translated("The comments could not be deleted."));
+}
+
+void AddComments(CMainFrame& frame) {
+  frame.AddPane(new CommentsPane(frame), 4479);
 }

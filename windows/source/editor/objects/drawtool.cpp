@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "dkd/document/dkguides.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
@@ -70,6 +71,10 @@ QPointF DrawTool::place(const QMouseEvent& event) const {
 bool DrawTool::closesPen(QPointF place) const {
   return points_.size() > 3 &&
          (place - points_.front()).manhattanLength() * frame_.GetSevoView().column().zoom() < kNear;
+}
+
+int DrawTool::GetPermission(int) const {
+  return DK_PERM_MODIFY;
 }
 
 bool DrawTool::OnMouse(QMouseEvent& event) {
@@ -210,7 +215,7 @@ void DrawTool::finish() {
     ForgetUndoStep();
     return showErrorMessage(translated("The objects could not be changed."));
   }
-  if (!stays) frame_.SelectObject(index, object);
+  if (!stays) Q_EMIT frame_.SelectObject(index, object);
   frame_.PageEdited(index);
 }
 
@@ -270,14 +275,13 @@ bool PipetteTool::OnMouse(QMouseEvent& event) {
   const DKVisual* hit =
       index < 0 ? nullptr : dkPageFindObjectAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
   if (!hit || !hit->gstate) return true;
-  DrawingStyle& style = frame_.GetDrawTool().style;
-  style = GetStyleOf(hit);
+  style_ = GetStyleOf(hit);
   SetStatusText(translated("Fill: %1, line: %2")
-                    .arg(style.fill.HasColour() ? shown(style.fill).name() : translated("None"),
-                         style.line.HasColour() ? shown(style.line).name() : translated("None")));
+                    .arg(style_.fill.HasColour() ? shown(style_.fill).name() : translated("None"),
+                         style_.line.HasColour() ? shown(style_.line).name() : translated("None")));
   const std::vector<DKVisual*>& selected = objects_.selected();
-  const bool any = style.fill.HasColour() || style.line.HasColour();  // pictures have no colour of their own
+  const bool any = style_.fill.HasColour() || style_.line.HasColour();  // pictures have no colour of their own
   if (any && std::find(selected.begin(), selected.end(), hit) == selected.end())
-    objects_.Edit("Colour", [&](DKPage* page, DKVisual* each) { return paintLike(page, each, style), 0; });
+    objects_.Edit("Colour", [&](DKPage* page, DKVisual* each) { return paintLike(page, each, style_), 0; });
   return true;
 }

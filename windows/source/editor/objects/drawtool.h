@@ -31,6 +31,7 @@ class DrawTool : public ViewTool {
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;
   Qt::CursorShape GetCursor() const override { return Qt::CrossCursor; }
+  int GetPermission(int) const override;
   void Paint(QPainter& painter, int page) override;
   bool EndPendingEdit() override;
   void Leave() override;
@@ -52,7 +53,9 @@ class DrawTool : public ViewTool {
 /// Takes the colours of the object that is clicked for what is drawn next, and gives them to the selected objects.
 class PipetteTool : public ViewTool {
  public:
-  PipetteTool(CMainFrame& frame, ObjectTool& objects) : frame_(frame), objects_(objects) {}
+  /// `style` is that of the drawing tools.
+  PipetteTool(CMainFrame& frame, ObjectTool& objects, DrawingStyle& style)
+      : frame_(frame), objects_(objects), style_(style) {}
   bool OnMouse(QMouseEvent& event) override;
   Qt::CursorShape GetCursor() const override { return Qt::CrossCursor; }
   void Paint(QPainter& painter, int page) override;
@@ -62,6 +65,7 @@ class PipetteTool : public ViewTool {
  private:
   CMainFrame& frame_;
   ObjectTool& objects_;
+  DrawingStyle& style_;
 };
 
 DrawingStyle GetStyleOf(const struct DKVisual* visual);

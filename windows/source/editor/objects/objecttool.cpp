@@ -72,6 +72,15 @@ ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
   hoverTimer_.setSingleShot(true);
   hoverTimer_.setInterval(kHoverDelay);
   QObject::connect(&hoverTimer_, &QTimer::timeout, &hoverTimer_, [this] { hover(); });
+  QObject::connect(&frame, &CMainFrame::SelectObject, &hoverTimer_, [this](int page, DKVisual* object) {
+    frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
+    SetSelected({object}, page);
+  });
+  QObject::connect(&frame, &CMainFrame::AskSelection, &hoverTimer_, [this](OEMSelection& selection) {
+    const bool texts = std::any_of(selected_.begin(), selected_.end(),
+                                   [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
+    if (!selected_.empty()) selection = texts ? OEM_TEXTS : OEM_OBJECTS;
+  });
 }
 
 // ---- The selection
@@ -304,7 +313,7 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
     drag_ = Drag::None;
   } else if (event.type() == QEvent::MouseButtonDblClick && selected_.size() == 1 &&
              selected_[0]->kind == DKVisualKind::Text) {
-    frame_.EditTextAt(now_);
+    Q_EMIT frame_.EditTextAt(now_);
   } else if (event.type() != QEvent::MouseMove) {
     return false;
   } else if (drag_ == Drag::Guide && moved) {
@@ -312,6 +321,17 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
   }
   view.viewport()->update();
   return true;
+}
+
+// Selecting and copying is always possible, turning is not.
+int ObjectTool::GetPermission(int tool) const {
+  return tool == CTalvekSevoView::RotateTool ? DK_PERM_MODIFY : 0;
+}
+
+const char* ObjectTool::GetContextMenu(int tool, QPoint client) {
+  if (tool != CTalvekSevoView::ObjectTool) return nullptr;
+  Select(client, false);
+  return "object";
 }
 
 Qt::CursorShape ObjectTool::GetCursor() const {

@@ -27,6 +27,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void Leave() override;
   int GetKeptPage() const override { return page_; }
   CCmdTarget* GetCommands() override { return this; }
+  int GetPermission(int tool) const override;
+  const char* GetContextMenu(int tool, QPoint client) override;
 
   const std::vector<DKVisual*>& selected() const { return selected_; }
   /// The same, or none when the document may not be changed.

@@ -8,10 +8,11 @@
 #include "dkd/document/dkrespages.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
-#include "editor/export/exportdlg.h"
+#include "editor/pages/bookmarkspane.h"
 #include "editor/pages/docdialogs.h"
 #include "editor/pages/docreports.h"
 #include "editor/pages/joinfilesdlg.h"
+#include "editor/pages/pagedialogs.h"
 #include "editor/pages/pageops.h"
 #include "editor/pages/thumbnailpane.h"
 #include "global/vnkerror.h"
@@ -28,6 +29,8 @@
 
 namespace {
 
+constexpr int kCrop = 3184;
+
 CMainFrame& frame() {
   return *GetMainFrame();
 }
@@ -39,9 +42,7 @@ int pageCount() {
 }
 
 PageSelection selection() {
-  const auto [first, last] = frame().GetThumbnailPane().GetSelectedRange();
-  if (first < 0) return {currentPage(), currentPage(), currentPage()};
-  return {currentPage(), first, last};
+  return frame().GetPageSelection();
 }
 
 // Shows the pages as they are now, or why the command failed; what it did until then stays.
@@ -60,6 +61,42 @@ std::unique_ptr<DKDoc> openSource(const QString& path) {
   return source;
 }
 
+// Asks which pages of a file go where in the open document.
+void insertDocument(const QString& path) {
+  const auto source = openSource(path);
+  if (!source) return;
+  InsertPagesDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  BeginPageEdit("Insert Document");
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Insert Document"), &frame());
+    error = InsertPagesFromFile(GetActiveDKDoc(), dialog.GetIndex(), source.get(), dialog.pages, &progress.progress());
+  }
+  finish(error, "Unable To Insert Page/s into Document", dialog.GetIndex());
+}
+
+void crop(const QMarginsF& cut) {
+  PageSidesDialog dialog("CropPages", pageCount(), selection(), cut, &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  BeginPageEdit("Crop Pages");
+  finish(CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetSides()), "Unable To Crop Page/s", currentPage());
+}
+
+// Asks whether and which pages to crop to a rectangle that was drawn on one, in points of the page as it is shown.
+void cropToArea(int index, const QRectF& area) {
+  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  if (!CommandRouter::get().IsEnabled(kCrop)) return;
+  const double right = dkPageGetShownWidth(page) - area.right(), top = dkPageGetShownHeight(page) - area.bottom();
+  crop(GetCropInsets(page) + QMarginsF(area.left(), top, right, area.top()));
+}
+
+void askToJoin(const QStringList& files) {
+  CJoinFilesDialog dialog(&frame());
+  dialog.AddFiles(files);
+  if (dialog.DoModal() == QDialog::Accepted) frame().OpenFile(dialog.result);
+}
+
 }  // namespace
 
 PageCommands::PageCommands() {
@@ -73,12 +110,11 @@ PageCommands::PageCommands() {
   CommandRange(855, 856, "OnRotatePages", &Me::OnRotatePages, &Me::OnUpdateAssemble);
   Command(3148, "OnResizePages", &Me::OnResizePages, &Me::OnUpdateAssemble);
   Command(3168, "OnReorderPages", &Me::OnReorderPages, &Me::OnUpdateSeveralPages);
-  Command(3184, "OnMouseCrop", &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
+  Command(kCrop, "OnMouseCrop", &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
   Command(40410, "CropExact", &Me::OnCropExact, &Me::OnUpdateAssemble);
   Command(4150, "OnMargins", &Me::OnMargins, &Me::OnUpdateAssemble);
   Command(40021, "OnAutoCrop", &Me::OnAutoCrop, &Me::OnUpdateAssemble);
   Command(40145, "OnSplitDocument", &Me::OnSplitDocument, &Me::OnUpdateSplit);
-  Command(4469, "OnExportAs", &Me::OnExportAs, &Me::OnUpdateExtract);
   Command(4480, "OnJoinPDFs", &Me::OnJoinFiles);
   Command(4623, "OnPageLabels", &Me::OnPageLabels, &Me::OnUpdateAssemble);
   Command(3149, "OnDocProperties", &Me::OnDocProperties, &Me::OnUpdateOpen);
@@ -129,21 +165,7 @@ void PageCommands::OnInsertNewPage() {
 
 void PageCommands::OnInsertPages() {
   const QString path = askOpenFile(&frame(), translated("Select PDF file to insert into document"));
-  if (!path.isEmpty()) InsertDocument(path);
-}
-
-void InsertDocument(const QString& path) {
-  const auto source = openSource(path);
-  if (!source) return;
-  InsertPagesDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
-  if (dialog.DoModal() != QDialog::Accepted) return;
-  BeginPageEdit("Insert Document");
-  int error = 0;
-  {
-    CProgressDialog progress(translated("Insert Document"), &frame());
-    error = InsertPagesFromFile(GetActiveDKDoc(), dialog.GetIndex(), source.get(), dialog.pages, &progress.progress());
-  }
-  finish(error, "Unable To Insert Page/s into Document", dialog.GetIndex());
+  if (!path.isEmpty()) insertDocument(path);
 }
 
 void PageCommands::OnReplacePages() {
@@ -197,26 +219,8 @@ void PageCommands::OnReorderPages() {
          target > dialog.GetFirst() ? target - moved : target);
 }
 
-namespace {
-
-void crop(const QMarginsF& cut) {
-  PageSidesDialog dialog("CropPages", pageCount(), selection(), cut, &frame());
-  if (dialog.DoModal() != QDialog::Accepted) return;
-  BeginPageEdit("Crop Pages");
-  finish(CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetSides()), "Unable To Crop Page/s", currentPage());
-}
-
-}  // namespace
-
 void PageCommands::OnCropExact() {
   if (const DKPage* page = frame().GetSevoView().GetCurrentDKPage()) crop(GetCropInsets(page));
-}
-
-void CropToArea(int index, const QRectF& area) {
-  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  if (!CommandRouter::get().IsEnabled(3184)) return;
-  const double right = dkPageGetShownWidth(page) - area.right(), top = dkPageGetShownHeight(page) - area.bottom();
-  crop(GetCropInsets(page) + QMarginsF(area.left(), top, right, area.top()));
 }
 
 // They are shown with the guides.
@@ -310,37 +314,8 @@ void PageCommands::OnSplitDocument() {
   writeIntoFolder(GetSplitPages(pageCount(), dialog.pages, stem()));
 }
 
-void PageCommands::OnExportAs() {
-  ExportDialog dialog(pageCount(), selection(), &frame());
-  if (dialog.DoModal() != QDialog::Accepted) return;
-  const ExportSettings settings = dialog.GetSettings();
-  const bool several = !settings.OneFile() && dialog.pages.size() > 1;
-  const auto nameOf = [&, base = stem()](int page) {
-    return QString::fromStdString(base + GetPageNumberSuffix(page) + '.' + settings.GetSuffix());
-  };
-  QStringList names;
-  for (const int page : dialog.pages) names << nameOf(page);
-  const QString target =
-      several ? askFolder(&frame(), translated("Select folder into which content will be extracted."), names)
-              : askSaveFile(&frame(), translated("Choose a filename for the output"),
-                            GetDialogStartFolder() + u'/' + QString::fromStdString(stem()), settings.GetFilter(),
-                            settings.GetSuffix());
-  if (target.isEmpty()) return;
-  const auto pathOf = [&](int page) { return (several ? target + u'/' + nameOf(page) : target).toStdString(); };
-  int error = 0;
-  {
-    CProgressDialog progress(translated("Exporting Document"), &frame());
-    error = ExportPages(GetActiveDKDoc(), dialog.pages, settings, pathOf, progress.progress());
-  }
-  if (error)
-    showErrorMessage(translated("The pages could not be exported."));
-  else
-    SetStatusText(translated("Extracted %1 pages").arg(dialog.pages.size()));
-}
-
 void PageCommands::OnJoinFiles() {
-  CJoinFilesDialog dialog(&frame());
-  if (dialog.DoModal() == QDialog::Accepted) frame().OpenFile(dialog.result);
+  askToJoin({});
 }
 
 void PageCommands::OnPageLabels() {
@@ -400,4 +375,16 @@ void PageCommands::OnExtractResourcePage() {
 void PageCommands::OnRemoveResourcePage() {
   BeginPageEdit("Remove Resource Document");
   dkDocRemoveResourcePage(GetActiveDKDoc());
+}
+
+void AddPages(CMainFrame& frame) {
+  frame.AddPane(new ThumbnailPane(frame), 40334);
+  frame.AddPane(new BookmarksPane(frame), 3201);
+  frame.AddCommands(std::make_unique<PageCommands>());
+  QObject::connect(&frame, &CMainFrame::InsertFile, &frame, insertDocument);
+  QObject::connect(&frame, &CMainFrame::JoinFiles, &frame, askToJoin);
+  QObject::connect(&frame.GetSevoView(), &CTalvekSevoView::AreaMarked, &frame,
+                   [](int tool, int page, const QRectF& area) {
+                     if (tool == CTalvekSevoView::CropTool) cropToArea(page, area);
+                   });
 }

@@ -227,10 +227,14 @@ ThumbnailPane::ThumbnailPane(CMainFrame& frame)
   connect(&drawTimer_, &QTimer::timeout, this, [this] { drawNext(); });
   connect(list_->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] { drawTimer_.start(kDrawDelay); });
   connect(this, &QDockWidget::visibilityChanged, this, [this](bool visible) {
-    if (!visible) return;
-    Refresh();
-    SelectPage(frame_.GetSevoView().GetCurrentPage());
+    if (visible) refresh();
   });
+  CTalvekSevoDoc& document = frame.GetActiveDocument();
+  connect(&document, &CTalvekSevoDoc::ContentLoaded, this, &ThumbnailPane::showDocument);
+  connect(&document, &CTalvekSevoDoc::ContentClosed, this, &ThumbnailPane::refresh);
+  connect(&document, &CTalvekSevoDoc::Edited, this, &ThumbnailPane::showEdit);
+  connect(&frame.GetSevoView(), &CTalvekSevoView::PositionChanged, this, &ThumbnailPane::selectCurrent);
+  frame.getSelectedPages = [this] { return getSelectedRange(); };
 }
 
 ThumbnailPane::~ThumbnailPane() {
@@ -238,31 +242,37 @@ ThumbnailPane::~ThumbnailPane() {
   delete model_;
 }
 
-void ThumbnailPane::Refresh() {
+void ThumbnailPane::refresh() {
   pictures_.Clear();
   following_ = true;
   model_->Reset();
   following_ = false;
   drawTimer_.start(kDrawDelay);
+  selectCurrent();
 }
 
-void ThumbnailPane::RefreshPage(int page) {
-  pictures_.Drop(page);
+// After a save or Undo the list stays as the user left it.
+void ThumbnailPane::showDocument(CTalvekSevoDoc::Load how) {
+  const bool same = how == CTalvekSevoDoc::Load::Again && model_->rowCount({}) == dkDocGetPageCount(GetActiveDKDoc());
+  same ? refreshPictures() : refresh();
+}
+
+void ThumbnailPane::showEdit(const DocChange& what) {
+  if (what.Has(DocChange::PageList)) return refresh();
+  if (!what.Has(DocChange::Look | DocChange::Layers)) return;
+  if (what.first != what.last || what.first < 0) return refreshPictures();
+  pictures_.Drop(what.first);
   drawTimer_.start(kDrawDelay);
 }
 
-int ThumbnailPane::GetPageCount() const {
-  return model_->rowCount({});
-}
-
-void ThumbnailPane::RefreshPictures() {
+void ThumbnailPane::refreshPictures() {
   pictures_.DropAll();
   list_->viewport()->update();
   drawTimer_.start(kDrawDelay);
 }
 
-void ThumbnailPane::SelectPage(int page) {
-  const QModelIndex index = model_->index(page, 0);
+void ThumbnailPane::selectCurrent() {
+  const QModelIndex index = model_->index(frame_.GetSevoView().GetCurrentPage(), 0);
   if (!isVisible() || !index.isValid() || list_->selectionModel()->isSelected(index)) return;
   following_ = true;
   list_->setCurrentIndex(index);
@@ -278,7 +288,7 @@ std::vector<int> ThumbnailPane::selectedPages() const {
   return pages;
 }
 
-std::pair<int, int> ThumbnailPane::GetSelectedRange() const {
+std::pair<int, int> ThumbnailPane::getSelectedRange() const {
   const std::vector<int> pages = isVisible() ? selectedPages() : std::vector<int>();
   if (pages.empty()) return {-1, -1};
   return {pages.front(), pages.back()};

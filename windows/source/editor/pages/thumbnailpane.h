@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/frame.h"
+#include "sevo/document/document.h"
 #include "sevo/view/pagepictures.h"
 
 class CMainFrame;
@@ -17,16 +18,6 @@ class ThumbnailPane : public CDockablePane {
   explicit ThumbnailPane(CMainFrame& frame);
   ~ThumbnailPane() override;
 
-  /// The document is another one, or its pages have changed.
-  void Refresh();
-  /// What is on a page has changed.
-  void RefreshPage(int page);
-  void RefreshPictures();    ///< the same of all pages
-  int GetPageCount() const;  ///< that it shows
-  void SelectPage(int page);
-  /// First and last selected page; -1 and -1 while none is selected or the pane is hidden.
-  std::pair<int, int> GetSelectedRange() const;
-
  protected:
   bool eventFilter(QObject* watched, QEvent* event) override;
 
@@ -35,7 +26,13 @@ class ThumbnailPane : public CDockablePane {
   class List;
   class Delegate;
 
+  void refresh();
+  void refreshPictures();
+  void showDocument(CTalvekSevoDoc::Load how);
+  void showEdit(const DocChange& what);
+  void selectCurrent();
   std::vector<int> selectedPages() const;
+  std::pair<int, int> getSelectedRange() const;
   void drawNext();
   bool nextWish(PagePictures::Wish& wish) const;
   PagePictures::Wish wishFor(int page) const;

@@ -21,7 +21,9 @@
 #include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvisquery.h"
+#include "editor/text/finddlg.h"
 #include "platform/resource.h"
+#include "sevo/shell/gating.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -87,6 +89,14 @@ TextTool::TextTool(CMainFrame& frame) : frame_(frame), selection_(frame.GetSevoV
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateOpen);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  Command(CommandForViewTool(CTalvekSevoView::ObjectTool), nullptr, &Me::OnObjectTool, &Me::OnUpdateObjectTool);
+  QObject::connect(&frame, &CMainFrame::EditTextAt, &frame, [this](QPoint client) {
+    frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);
+    edit(client);
+  });
+  QObject::connect(&frame, &CMainFrame::AskSelection, &frame, [this](OEMSelection& selection) {
+    if (editor_) selection = OEM_TYPING;
+  });
 }
 
 void TextTool::Leave() {
@@ -117,7 +127,7 @@ bool TextTool::OnMouse(QMouseEvent& event) {
     case QEvent::MouseButtonRelease:
       if (!std::exchange(marking_, false)) break;
       if (selection_.IsEmpty())
-        Edit(place);
+        edit(place);
       else if (QApplication::clipboard()->supportsSelection() && mayCopy(frame_))
         QApplication::clipboard()->setText(QString::fromStdU16String(selection_.GetText()), QClipboard::Selection);
       break;
@@ -153,9 +163,24 @@ void TextTool::OnSelectNone() {
   selection_.Clear();
 }
 
+void TextTool::OnUpdateObjectTool(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen());
+  ui.SetCheck(false);
+}
+
+// A text that was being typed stays selected.
+void TextTool::OnObjectTool() {
+  const int page = page_;
+  DKText* typed = editor_ ? text_ : nullptr;
+  CTalvekSevoView& view = frame_.GetSevoView();
+  view.SetToolMode(CTalvekSevoView::ObjectTool);
+  const bool taken = view.GetToolMode() == CTalvekSevoView::ObjectTool;
+  if (taken && typed && typed->pieceCount > 0) Q_EMIT frame_.SelectObject(page, typed);
+}
+
 // ---- Typing
 
-void TextTool::Edit(QPoint client) {
+void TextTool::edit(QPoint client) {
   const CTalvekSevoView& view = frame_.GetSevoView();
   Point point;
   const int index = view.PointToPageSpace(client, point);
@@ -234,4 +259,9 @@ bool TextTool::close(bool keep) {
   page_ = -1;
   frame_.GetSevoView().setFocus();
   return true;
+}
+
+void AddText(CMainFrame& frame) {
+  frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
+  frame.AddCommands(std::make_unique<CFindDialog>(frame));
 }

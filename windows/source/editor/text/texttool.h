@@ -21,17 +21,14 @@ class TextTool : public ViewTool, public CCmdTarget {
   bool OnKey(QKeyEvent& event) override;
   Qt::CursorShape GetCursor() const override { return Qt::IBeamCursor; }
   CCmdTarget* GetCommands() override { return this; }
+  const char* GetContextMenu(int, QPoint) override { return "text"; }
   void Paint(QPainter& painter, int page) override { selection_.Paint(painter, page); }
   bool EndPendingEdit() override { return close(true); }
   void Leave() override;
   int GetKeptPage() const override { return page_; }
 
-  /// Opens the text at a point of the window.
-  void Edit(QPoint client);
-  /// What is being typed into; nullptr when nothing is.
-  DKText* GetEdited() const { return editor_ ? text_ : nullptr; }
-
  private:
+  void edit(QPoint client);
   void open(int page, DKText* text, QPoint client);
   void placeEditor();
   /// False when the text cannot be shown there; then it stays open.
@@ -40,6 +37,8 @@ class TextTool : public ViewTool, public CCmdTarget {
   void OnCopy();
   void OnSelectAll();
   void OnSelectNone();
+  void OnObjectTool();
+  void OnUpdateObjectTool(CCmdUI& ui);
   void OnUpdateOpen(CCmdUI& ui);
   void OnUpdateSelected(CCmdUI& ui);
 

@@ -16,6 +16,7 @@
 #include "dkd/visual/dkvisflags.h"
 #include "global/ichar.h"
 #include "global/range.h"
+#include "sevo/document/docedit.h"
 
 class DKDocStates;
 struct DKDoc;
@@ -86,6 +87,7 @@ class CTalvekSevoDoc : public QObject {
   void RememberViewPosition(const VNKHistoryPos& place);
 
  Q_SIGNALS:
+  void Edited(const DocChange& what);
   /// The engine's document is about to go: let go of everything in it.
   void ContentGoing();
   void ContentLoaded(CTalvekSevoDoc::Load how);

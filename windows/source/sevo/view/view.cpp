@@ -385,8 +385,8 @@ void CTalvekSevoView::releaseHidden() {
   }
 }
 
-ViewTool* CTalvekSevoView::currentTool() const {
-  const auto found = tools_.find(tool_);
+ViewTool* CTalvekSevoView::GetTool(int number) const {
+  const auto found = tools_.find(number);
   return found == tools_.end() ? nullptr : found->second;
 }
 

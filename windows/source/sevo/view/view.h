@@ -88,6 +88,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   bool HasTool(int tool) const { return tool == HandTool || marksArea(tool) || tools_.count(tool); }
   /// Lets somebody else do the work of a tool; it must live as long as the view.
   void AddTool(int number, ViewTool* tool) { tools_[number] = tool; }
+  ViewTool* GetTool(int number) const;  ///< nullptr when there is none
   CCmdTarget* GetToolCommands() const;
   /// Lets a page's objects go from memory, unless they are seen or held.
   void ReleasePage(int page);
@@ -138,7 +139,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void turnWindow(int direction);
   void layOut();
 
-  ViewTool* currentTool() const;
+  ViewTool* currentTool() const { return GetTool(tool_); }
   /// Objects can only be taken out of a clip that is seen.
   static bool showsClips(int tool) { return tool == ObjectTool || tool == RotateTool; }
   /// What is selected stays between these.
