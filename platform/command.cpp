@@ -2,8 +2,7 @@
 
 #include <QApplication>
 #include <QKeyEvent>
-#include <algorithm>
-#include <set>
+#include <QSet>
 
 #include "platform/busy.h"
 #include "platform/icons.h"
@@ -18,20 +17,18 @@ const CCmdTarget::Binding* CCmdTarget::FindCommand(int id) const {
   return nullptr;
 }
 
-// The numbers that have ever been bound, from and to.
-static std::set<std::pair<int, int>>& builtCommands() {
-  static std::set<std::pair<int, int>> built;
+// All numbers that have ever been bound.
+static QSet<int>& builtCommands() {
+  static QSet<int> built;
   return built;
 }
 
 bool CommandRouter::IsBuilt(int id) {
-  const auto& built = builtCommands();
-  return get().Action(id) && std::any_of(built.begin(), built.end(),
-                                         [id](const auto& range) { return id >= range.first && id <= range.second; });
+  return builtCommands().contains(id);
 }
 
 void CCmdTarget::bind(Binding binding) {
-  builtCommands().emplace(binding.first, binding.last);
+  for (int id = binding.first; id <= binding.last; ++id) builtCommands() << id;
   if (FindCommand(binding.first) && binding.first == binding.last) return;
   if (binding.first == binding.last)
     single_.insert(binding.first, std::move(binding));
@@ -142,7 +139,7 @@ void CommandRouter::update(QAction& action, const Route& route) {
   ui.Enable(binding && gate == CommandGate::Open);
   if (ui.enabled() && binding->update) binding->update(ui);
   action.setEnabled(ui.enabled());
-  action.setVisible(ui.visible() && gate != CommandGate::Hidden && IsBuilt(id));
+  action.setVisible(ui.visible() && gate != CommandGate::Hidden && (binding || IsBuilt(id)));
 }
 
 void CommandRouter::markCaption(QAction& action, int id, bool greyed) {

@@ -504,13 +504,11 @@ void AddObjects(CMainFrame& frame) {
   frame.AddPane(layers, 3257);
   using View = CTalvekSevoView;
   ObjectTool& tool = frame.AddTool({View::ObjectTool, View::RotateTool}, std::make_unique<ObjectTool>(frame));
-  DrawingStyle& style =
-      frame
-          .AddTool({DrawTool::Pencil, DrawTool::Rectangle, DrawTool::Line, DrawTool::Ellipse, DrawTool::Pen},
-                   std::make_unique<DrawTool>(frame))
-          .style;
-  frame.AddTool({View::PipetteTool}, std::make_unique<PipetteTool>(frame, tool, style));
-  frame.AddCommands(std::make_unique<ObjectCommands>(frame, tool, style, *layers));
+  DrawTool& drawing =
+      frame.AddTool({DrawTool::Pencil, DrawTool::Rectangle, DrawTool::Line, DrawTool::Ellipse, DrawTool::Pen},
+                    std::make_unique<DrawTool>(frame));
+  frame.AddTool({View::PipetteTool}, std::make_unique<PipetteTool>(frame, tool, drawing.style));
+  frame.AddCommands(std::make_unique<ObjectCommands>(frame, tool, drawing.style, *layers));
   frame.AddCommands(std::make_unique<ImageCommands>(frame, tool));
   frame.AddCommands(std::make_unique<ObjectClipboard>(frame, tool));
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&frame, &tool, layers] {
