@@ -44,15 +44,15 @@ TEST_F(Objects, ObjectsAreSelectedMovedAndDeleted) {
   }
   EXPECT_EQ(boxes(), (std::vector{63, 120}));
   EXPECT_TRUE(run(57643));
-  EXPECT_EQ(boxes(), (std::vector{60, 120})) << "a key held down is one step";
+  EXPECT_EQ(boxes(), (std::vector{50, 120})) << "keys that follow each other are one step";
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(80, 40));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(140, 40));
   QTest::keyClick(&view(), Qt::Key_Delete);
-  EXPECT_EQ(boxes(), (std::vector{60}));
+  EXPECT_EQ(boxes(), (std::vector{50}));
   ASSERT_TRUE(document().DoSave());
-  EXPECT_EQ(boxes(), (std::vector{60}));
+  EXPECT_EQ(boxes(), (std::vector{50}));
   EXPECT_TRUE(run(57643));
-  EXPECT_EQ(boxes(), (std::vector{60, 120}));
+  EXPECT_EQ(boxes(), (std::vector{50, 120}));
 }
 
 TEST_F(Objects, ObjectCommandsChangeTheSelection) {
@@ -237,7 +237,7 @@ TEST_F(Objects, ObjectsAreCopiedCutAndPasted) {
   ASSERT_TRUE(run(57637));
   EXPECT_EQ(lefts().size(), 2u);
   ASSERT_TRUE(document().DoSave());
-  EXPECT_EQ(lefts(), (std::vector{32, 112}));
+  EXPECT_EQ(lefts(), (std::vector{20, 100})) << "nothing lies in their place there";
   ASSERT_TRUE(run(57643));
   EXPECT_TRUE(lefts().empty());
 }

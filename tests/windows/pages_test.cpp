@@ -73,8 +73,8 @@ TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   EXPECT_EQ(list->currentIndex().row(), 2);
   list->selectionModel()->select(list->model()->index(4, 0), QItemSelectionModel::Select);
   answering({fill({})}, [&] { EXPECT_TRUE(run(3145)); });
-  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 6}));
-  EXPECT_EQ(list->model()->rowCount(), 3);
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 4, 6})) << "those in between were not selected";
+  EXPECT_EQ(list->model()->rowCount(), 4);
 
   ASSERT_TRUE(run(3201));
   ASSERT_TRUE(run(3424));

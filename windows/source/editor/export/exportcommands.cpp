@@ -69,17 +69,17 @@ void ExportCommands::takeSnapshot(int page, const QRectF& area) {
 
 // Covers a part of a page, given as it is shown.
 void ExportCommands::obscure(int index, const QRectF& area) {
-  if (!frame_.MayEditPage(index)) return;
-  RememberForUndo("Obscure Area");
-  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  DKMatrix toPage;
-  calcInverseMatrix(toPage, dkPageGetMatrix(page));
-  static constexpr double kWhite = 1;
-  const DKColour white{dkColourDevice(DKColourSpace::Family::Gray), &kWhite, {}};
-  const Rect covered = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
-  const bool done = dkPageDrawRect(page, covered, {&white});
-  frame_.PageEdited(index);
-  if (!done) showErrorMessage(translated("The objects could not be changed."));
+  const auto cover = [&] {
+    DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+    DKMatrix toPage;
+    calcInverseMatrix(toPage, dkPageGetMatrix(page));
+    static constexpr double kWhite = 1;
+    const DKColour white{dkColourDevice(DKColourSpace::Family::Gray), &kWhite, {}};
+    const Rect covered = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
+    return dkPageDrawRect(page, covered, {&white}) ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
+  };
+  frame_.GetActiveDocument().Edit("Obscure Area", DK_PERM_MODIFY, {DocChange::Look, index, index, area}, cover,
+                                  "The objects could not be changed.");
 }
 
 void AddExport(CMainFrame& frame) {

@@ -8,6 +8,7 @@
 #include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
 
@@ -121,6 +122,7 @@ void LayersPane::itemChanged(QTreeWidgetItem* row) {
   } else if (row->checkState(0) != stateOf(row)) {
     switchAll(row, row->checkState(0) == Qt::Checked);
     showStates();
+    frame_.GetSevoView().Redraw();
     Q_EMIT frame_.GetActiveDocument().Edited({DocChange::Layers});
   }
   filling_ = false;
@@ -130,8 +132,10 @@ void LayersPane::rename(QTreeWidgetItem* row) {
   const QString name = row->text(0).simplified();
   const bool allowed = frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY);
   if (allowed && !name.isEmpty()) {
-    RememberForUndo("Rename Layer");
-    dkLayerSetName(GetActiveDKDoc(), layerOf(row), name.toStdU16String());
+    frame_.GetActiveDocument().Edit("Rename Layer", DK_PERM_MODIFY, {DocChange::Layers}, [&] {
+      dkLayerSetName(GetActiveDKDoc(), layerOf(row), name.toStdU16String());
+      return 0;
+    });
     row->setData(0, kName, name);
     row->setToolTip(0, Qt::convertFromPlainText(name));
   }

@@ -1,7 +1,12 @@
 // The commands of the Document and Pages menus: they ask, act on the document, and show the result.
 #pragma once
 
+#include <vector>
+
 #include "platform/command.h"
+
+/// Puts pages before the page that now is `target`.
+void MovePagesTo(const std::vector<int>& pages, int target);
 
 class PageCommands : public CCmdTarget {
  public:

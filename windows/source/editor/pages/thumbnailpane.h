@@ -4,7 +4,8 @@
 #pragma once
 
 #include <QTimer>
-#include <utility>
+#include <functional>
+#include <vector>
 
 #include "platform/frame.h"
 #include "sevo/document/document.h"
@@ -32,10 +33,10 @@ class ThumbnailPane : public CDockablePane {
   void showEdit(const DocChange& what);
   void selectCurrent();
   std::vector<int> selectedPages() const;
-  std::pair<int, int> getSelectedRange() const;
   void drawNext();
   bool nextWish(PagePictures::Wish& wish) const;
   PagePictures::Wish wishFor(int page) const;
+  void edit(const char* name, int shown, const char* failure, const std::function<int()>& change);
   void deleteSelected();
   void movePages(int target);
   void insertFiles(const QStringList& files, int target);

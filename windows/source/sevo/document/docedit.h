@@ -1,7 +1,11 @@
-// What an edit changes, for those who show the document.
+// What an edit changes, for those who show the document; see CTalvekSevoDoc::Edit.
 #pragma once
 
 #include <QRectF>
+#include <algorithm>
+#include <vector>
+
+#include "dkd/visual/dkvisplaces.h"
 
 struct DocChange {
   enum What {
@@ -16,7 +20,21 @@ struct DocChange {
   int what = 0;
   int first = -1, last = -1;  ///< pages; -1 for a change of the document as a whole
   QRectF area = {};           ///< of one page, in points as it is shown, when no more of it was touched
+  bool typed = false;         ///< by whoever is typing or drawing, who goes on with it
 
   bool Has(int kinds) const { return (what & kinds) != 0; }
-  bool Touches(int page) const { return page >= first && page <= last; }
+  /// What both have changed, one after the other.
+  void Join(const DocChange& other) {
+    const bool samePage = other.first == first && other.last == last;
+    area = samePage && !area.isNull() && !other.area.isNull() ? area | other.area : QRectF();
+    what |= other.what;
+    first = std::min(first, other.first);
+    last = std::max(last, other.last);
+  }
+};
+
+/// Objects that are selected, so that they can be found in another state of the document.
+struct DocSelection {
+  int page = -1;
+  std::vector<DKVisPlace> places = {};
 };

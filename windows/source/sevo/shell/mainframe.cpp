@@ -89,17 +89,8 @@ DKDoc* GetActiveDKDoc() {
   return theFrame ? theFrame->GetActiveDocument().GetDKDoc() : nullptr;
 }
 
-void RememberForUndo(const char* name) {
-  if (theFrame) theFrame->GetActiveDocument().RememberForUndo(translated(name));
-}
-
-void BeginPageEdit(const char* name) {
-  if (theFrame) theFrame->GetSevoView().SetToolMode(theFrame->GetSevoView().GetToolMode());
-  RememberForUndo(name);
-}
-
-void ForgetUndoStep() {
-  if (theFrame) theFrame->GetActiveDocument().ForgetUndoStep();
+CTalvekSevoDoc& GetActiveDocument() {
+  return theFrame->GetActiveDocument();
 }
 
 bool SetStatusText(const QString& text) {
@@ -198,9 +189,7 @@ void CMainFrame::OnUpdatePane(CCmdUI& ui) {
 }
 
 PageSelection CMainFrame::GetPageSelection() const {
-  const int current = view_->GetCurrentPage();
-  const auto [first, last] = getSelectedPages ? getSelectedPages() : std::pair(-1, -1);
-  return first < 0 ? PageSelection{current, current, current} : PageSelection{current, first, last};
+  return {view_->GetCurrentPage(), getSelectedPages ? getSelectedPages() : std::vector<int>()};
 }
 
 // ---- Menus and bars
@@ -320,7 +309,6 @@ void CMainFrame::connectDocument() {
     view_->FreePageState();
   });
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::contentLoaded);
-  connect(&document_, &CTalvekSevoDoc::Edited, this, &CMainFrame::showEdit);
   connect(&document_, &CTalvekSevoDoc::ContentClosed, this, [this] {
     view_->RecalcLayout();
     start_->Refresh();
@@ -338,7 +326,8 @@ void CMainFrame::connectDocument() {
     if (menu) PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place));
   });
   connect(view_, &CTalvekSevoView::LinkActivated, this, &CMainFrame::followLink);
-  document_.leaveEditingState = [this] { return view_->LeaveEditingState(); };
+  connect(&document_, &CTalvekSevoDoc::Edited, this, &CMainFrame::UpdateDocumentIndicators);
+  document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
 }
 
 // ---- The document comes and goes
@@ -427,35 +416,6 @@ void CMainFrame::followLink(const QString& target, bool file) {
     showMessage(translated("Unable to open link '%1'. \nPlease check the link by double-clicking on it with the "
                            "chain-link tool.")
                     .arg(target));
-}
-
-// A page that could not be read to its end would lose the rest when it is written anew.
-bool CMainFrame::MayEditPage(int index) {
-  DKPage* page = dkDocGetPage(document_.GetDKDoc(), index);
-  if (!page || !document_.MayEdit(DK_PERM_MODIFY)) return false;
-  if (dkPageGetContent(page)->complete) return true;
-  showMessage(translated("This page is damaged. It can be shown, but its objects cannot be changed."));
-  return false;
-}
-
-void CMainFrame::PageEdited(int page) {
-  Q_EMIT document_.Edited({DocChange::Look | DocChange::Text, page, page});
-}
-
-void CMainFrame::PagesChanged(int page) {
-  Q_EMIT document_.Edited({DocChange::PageList, page, page});
-}
-
-void CMainFrame::showEdit(const DocChange& what) {
-  if (what.Has(DocChange::PageList)) {
-    view_->RecalcLayout();
-    view_->GoToPageIndex(what.first);
-  } else if (what.Has(DocChange::Look) && what.first == what.last && what.first >= 0) {
-    view_->RedrawPage(what.first);
-  } else if (what.Has(DocChange::Look | DocChange::Layers)) {
-    view_->Redraw();
-  }
-  UpdateDocumentIndicators();
 }
 
 QStringList CMainFrame::GetRecentFiles() const {

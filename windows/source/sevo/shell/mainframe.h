@@ -55,8 +55,8 @@ class CMainFrame : public CFrameWndEx {
 
   /// The current page, and those that are selected in a list of pages.
   PageSelection GetPageSelection() const;
-  /// First and last page selected there, -1 and -1 for none.
-  std::function<std::pair<int, int>()> getSelectedPages;
+  /// Those of the list, ascending; set by whoever has it.
+  std::function<std::vector<int>()> getSelectedPages;
 
   /// Opens a file in place of the open document, which may be saved first.
   bool OpenFile(const QString& path);
@@ -73,12 +73,6 @@ class CMainFrame : public CFrameWndEx {
   /// Shows a page, and remembers the way back.
   void GoToPage(int page);
 
-  /// Whether the objects of a page may be changed; the user is told why not.
-  bool MayEditPage(int page);
-  /// The objects of a page have changed.
-  void PageEdited(int page);
-  /// After page commands: the pages are laid out anew, and this one is shown.
-  void PagesChanged(int page);
 
  Q_SIGNALS:
   /// Soon after an input and once a second, when nothing else happens.
@@ -131,7 +125,6 @@ class CMainFrame : public CFrameWndEx {
   QWidget* createPageBox();
   QWidget* createZoomBox();
   void connectDocument();
-  void showEdit(const DocChange& what);
   void contentLoaded(CTalvekSevoDoc::Load how);
   void showInitialView();
   void addRecentFile(const QString& path);
