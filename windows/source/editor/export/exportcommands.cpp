@@ -18,10 +18,9 @@
 
 ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
   Command(4469, "OnExportAs", &ExportCommands::OnExportAs, &ExportCommands::OnUpdateExtract);
-  QObject::connect(&frame.GetSevoView(), &CTalvekSevoView::AreaMarked, &frame,
-                   [this](int tool, int page, const QRectF& area) {
-                     if (tool == CTalvekSevoView::SnapshotTool) takeSnapshot(page, area);
-                   });
+  frame.AddTool({CTalvekSevoView::SnapshotTool},
+                std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around a part of a page to copy or export it", 0,
+                                           [this](int page, const QRectF& area) { takeSnapshot(page, area); }));
 }
 
 void ExportCommands::OnUpdateExtract(CCmdUI& ui) {

@@ -376,11 +376,10 @@ void PageCommands::OnRemoveResourcePage() {
 void AddPages(CMainFrame& frame) {
   frame.AddPane(new ThumbnailPane(frame), 40334);
   frame.AddPane(new BookmarksPane(frame), 3201);
+  frame.AddTool({CTalvekSevoView::CropTool},
+                std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around what is to stay of the page",
+                                           DK_PERM_ASSEMBLE, cropToArea));
   frame.AddCommands(std::make_unique<PageCommands>());
   QObject::connect(&frame, &CMainFrame::InsertFile, &frame, insertDocument);
   QObject::connect(&frame, &CMainFrame::JoinFiles, &frame, askToJoin);
-  QObject::connect(&frame.GetSevoView(), &CTalvekSevoView::AreaMarked, &frame,
-                   [](int tool, int page, const QRectF& area) {
-                     if (tool == CTalvekSevoView::CropTool) cropToArea(page, area);
-                   });
 }

@@ -11,6 +11,7 @@
 #include <cmath>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dkpagelabels.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontface.h"
@@ -117,6 +118,8 @@ bool TextTool::OnMouse(QMouseEvent& event) {
   switch (event.type()) {
     case QEvent::MouseButtonPress:
       if (!close(true)) break;
+      following_ = event.modifiers() & Qt::ControlModifier && linkAt(place).kind != DKLink::None;
+      if (following_) break;
       marking_ = true;
       pressed_ = document;
       if (event.modifiers() & Qt::ShiftModifier && !selection_.IsEmpty())
@@ -125,6 +128,10 @@ bool TextTool::OnMouse(QMouseEvent& event) {
         selection_.Begin(place);
       break;
     case QEvent::MouseButtonRelease:
+      if (std::exchange(following_, false)) {
+        frame_.GetSevoView().FollowLink(linkAt(place));
+        break;
+      }
       if (!std::exchange(marking_, false)) break;
       if (selection_.IsEmpty())
         edit(place);
@@ -135,6 +142,28 @@ bool TextTool::OnMouse(QMouseEvent& event) {
       return false;
   }
   return true;
+}
+
+const char* TextTool::GetHint(int) const {
+  return "Click a text to type in it, drag to mark text, Ctrl+click a link to follow it";
+}
+
+DKLink TextTool::linkAt(QPoint client) const {
+  return frame_.GetSevoView().GetItems().GetLink(client);
+}
+
+QCursor TextTool::GetCursor(QPoint client, Qt::KeyboardModifiers keys) const {
+  const bool follows = keys & Qt::ControlModifier && linkAt(client).kind != DKLink::None;
+  return follows ? Qt::PointingHandCursor : Qt::IBeamCursor;
+}
+
+QString TextTool::GetTip(QPoint client) const {
+  const DKLink link = linkAt(client);
+  if (link.kind == DKLink::None) return {};
+  if (link.kind != DKLink::Place)
+    return translated("Ctrl+click: %1").arg(QString::fromStdString(link.target).toHtmlEscaped());
+  const istr label = dkPageLabelAddPageNumber(dkDocGetPageLabel(GetActiveDKDoc(), link.dest.page), link.dest.page + 1);
+  return translated("Ctrl+click: page %1").arg(QString::fromStdU16String(label).toHtmlEscaped());
 }
 
 bool TextTool::OnKey(QKeyEvent& event) {

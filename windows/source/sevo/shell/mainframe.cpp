@@ -318,12 +318,16 @@ void CMainFrame::connectDocument() {
     GetOEMDLL().GetMainFrameOD().OnDocumentClosed();
   });
   connect(view_, &CTalvekSevoView::PositionChanged, this, &CMainFrame::showPosition);
+  connect(view_, &CTalvekSevoView::ToolChanged, this, [this] {
+    const ViewTool* tool = view_->GetTool(view_->GetToolMode());
+    status_->SetHint(tool && IsDocumentOpen() ? translated(tool->GetHint(view_->GetToolMode())) : QString());
+  });
   view_->setContextMenuPolicy(Qt::CustomContextMenu);
   connect(view_, &QWidget::customContextMenuRequested, this, [this](QPoint place) {
     const int mode = view_->GetToolMode();
     ViewTool* tool = view_->GetTool(mode);
-    const char* menu = tool ? tool->GetContextMenu(mode, place) : mode == CTalvekSevoView::HandTool ? "page" : nullptr;
-    if (menu) PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place));
+    if (const char* menu = tool ? tool->GetContextMenu(mode, place) : nullptr)
+      PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place));
   });
   connect(view_, &CTalvekSevoView::LinkActivated, this, &CMainFrame::followLink);
   connect(&document_, &CTalvekSevoDoc::Edited, this, &CMainFrame::UpdateDocumentIndicators);

@@ -73,7 +73,6 @@ class CMainFrame : public CFrameWndEx {
   /// Shows a page, and remembers the way back.
   void GoToPage(int page);
 
-
  Q_SIGNALS:
   /// Soon after an input and once a second, when nothing else happens.
   void Idle();

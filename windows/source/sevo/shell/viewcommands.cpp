@@ -151,16 +151,11 @@ void ViewCommands::OnTool(int id) {
   view().SetToolMode(ViewToolForCommand(id));
 }
 
-// Tools that do nothing but change the document are of no use when that is forbidden.
-static bool mayUse(int tool) {
-  const ViewTool* known = view().GetTool(tool);
-  if (tool == CTalvekSevoView::CropTool) return CommandRouter::get().IsEnabled(3184);
-  return !known || frame().GetActiveDocument().CheckPermission(known->GetPermission(tool));
-}
-
 void ViewCommands::OnUpdateTool(CCmdUI& ui) {
   const int tool = ViewToolForCommand(ui.m_nID);
-  ui.Enable(frame().IsDocumentOpen() && view().HasTool(tool) && mayUse(tool));
+  const ViewTool* known = view().GetTool(tool);
+  ui.Enable(frame().IsDocumentOpen() && known &&
+            frame().GetActiveDocument().CheckPermission(known->GetPermission(tool)));
   ui.SetCheck(frame().IsDocumentOpen() && view().GetToolMode() == tool);
 }
 
