@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "dkd/content/dkmarks.h"
 #include "dkd/content/dkpagestream.h"
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkchanges.h"

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "dkd/content/dkmarks.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "dkd/content/dkmarks.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
