@@ -117,8 +117,8 @@ struct DKGroup : DKVisual {
   bool damaged = false;               ///< not all of its content could be read: it is never written anew
 
   // Select: objects that the user grouped
-  DKObj properties;                              ///< of the mark in the file
-  const DKMatrix* signatureTransform = nullptr;  ///< see dkGroupTakeSignatureTransform
+  DKObj properties;                  ///< of the mark in the file
+  const DKMatrix* turned = nullptr;  ///< see dkGroupTakeTransform
 };
 
 /// Calls `visit` with the object as what it is: a DKText, DKPathObject, ...
