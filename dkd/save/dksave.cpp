@@ -524,9 +524,11 @@ int writeChangedPages(DKDoc* doc, VNKProgress* progress) {
 }
 
 void markSaved(DKDoc* doc, bool withMembers) {
-  for (const DKPageSlot& slot : doc->pages) {
-    if (!slot.page) continue;
-    slot.page->savedChangeCount = slot.page->changeCount;
+  for (DKPageSlot& slot : doc->pages) {
+    if (slot.page)
+      slot.page->savedChangeCount = slot.page->changeCount;
+    else
+      slot.savedChangeCount = slot.changeCount;
   }
   doc->modified = false;
   for (const DKCollectionFile& member : dkDocGetCollectionFiles(doc)) {

@@ -1,4 +1,6 @@
 // A command line over the engine, for comparisons with other programs. Not installed.
+#include <malloc.h>
+
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -8,6 +10,7 @@
 
 #include "dkd/content/dkimage.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkpageresize.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontface.h"
@@ -51,6 +54,7 @@ int usage() {
          where DEVICE is bitmap, dithered, grey, rgb, cmyk or rgba
   time FILE FIRST LAST DPI
   retype IN OUT WORDS
+  replace IN OUT TEXT REPLACEMENT
   images FILE FOLDER
   streams FILE
 )",
@@ -365,6 +369,32 @@ int retype(const Options& options, const Words& words) {
   return dkDocSave(doc.get(), words[1]);
 }
 
+// Replaces a text once on each page. Prints the pages that had it, the seconds for that and for noting a state of the
+// document afterwards, and the megabytes that it then holds.
+int replace(const Options& options, const Words& words) {
+  if (words.size() != 4) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  DKDocStates states(doc.get());
+  if (const int error = states.Add(doc.get())) return error;
+  const auto start = std::chrono::steady_clock::now();
+  int changed = 0;
+  for (int i = 0; i < dkDocGetPageCount(doc.get()); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    const DKPageText text = dkPageGetText(page);
+    const std::vector<DKTextRange> found = dkPageTextFind(text, {utf8toistr(words[2])});
+    changed += !found.empty() && dkPageTextReplace(page, text, found[0], utf8toistr(words[3])) == 0;
+    dkPageRelease(doc.get(), i);
+  }
+  const auto replaced = std::chrono::steady_clock::now();
+  malloc_trim(0);
+  const double held = static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd) / 1e6;
+  if (const int error = states.Add(doc.get())) return error;
+  const std::chrono::duration<double> edits = replaced - start, state = std::chrono::steady_clock::now() - replaced;
+  std::printf("%d pages, %.2f s, %.3f s, %.1f MB\n", changed, edits.count(), state.count(), held);
+  return dkDocSave(doc.get(), words[1]);
+}
+
 int run(Words words) {
   Options options;
   std::string command;
@@ -396,6 +426,7 @@ int run(Words words) {
   if (command == "render") return render(options, words);
   if (command == "time") return time(options, words);
   if (command == "retype") return retype(options, words);
+  if (command == "replace") return replace(options, words);
   if (command == "images") return images(options, words);
   if (command == "streams") return streams(options, words);
   return usage();
