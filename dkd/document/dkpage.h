@@ -72,7 +72,7 @@ void dkPageSetAllBoxes(DKPage* page, const Rect& box);
 inline void dkPageCountChange(DKPage* page) {
   if (page->doc->modifyLocked) return;
   ++page->changeCount;
-  page->doc->modified = true;
+  dkDocSetModified(page->doc);
 }
 /// The page's objects were changed.
 inline void dkPageSetChanged(DKPage* page) {

@@ -530,7 +530,7 @@ void markSaved(DKDoc* doc, bool withMembers) {
     else
       slot.savedChangeCount = slot.changeCount;
   }
-  doc->modified = false;
+  dkDocSetUnmodified(doc);
   for (const DKCollectionFile& member : dkDocGetCollectionFiles(doc)) {
     if (member.doc && withMembers) markSaved(member.doc.get(), true);
   }
@@ -544,8 +544,8 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
   }
   if (const int error = writeChangedPages(doc, progress)) return error;
   if (options.touchInfo) {
-    if (doc->modified) dkDocDropPDFAIntent(doc);
-    if (doc->modified && !options.finalSave) dkDocAddChangeInfo(doc);
+    if (dkDocIsModified(doc)) dkDocDropPDFAIntent(doc);
+    if (dkDocIsModified(doc) && !options.finalSave) dkDocAddChangeInfo(doc);
     touchInfo(doc);
   }
   const HiddenEntries hidden(doc, options.finalSave);

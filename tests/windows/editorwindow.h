@@ -52,3 +52,9 @@ class EditorWindow : public testing::Test {
 std::function<void(QDialog&)> chooseFile(const QString& path);
 /// Presses a button of a message box.
 std::function<void(QDialog&)> press(QMessageBox::StandardButton button);
+/// Fills in a dialog and closes it with OK.
+struct FormEntry {
+  const char* control;
+  double value;  // of a number; a radio button or box is clicked
+};
+std::function<void(QDialog&)> fill(std::vector<FormEntry> entries);

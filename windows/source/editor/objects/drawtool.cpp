@@ -87,7 +87,7 @@ bool DrawTool::OnMouse(QMouseEvent& event) {
   } else if (event.type() == QEvent::MouseButtonPress && points_.empty()) {
     QPointF shown;
     page_ = view.PointToPage(event.position().toPoint(), shown);
-    if (page_ >= 0 && !frame_.MayEditPage(page_)) page_ = -1;
+    if (page_ >= 0 && !frame_.GetActiveDocument().MayEditPage(page_)) page_ = -1;
     if (page_ < 0) return true;
     points_.assign(shape() == Pencil ? 1 : 2, place(event));
   } else if (event.type() == QEvent::MouseButtonPress && shape() == Pen) {
@@ -197,21 +197,21 @@ void DrawTool::finish() {
   const DKPath shapeOnPage{ops.data(), points.data(), static_cast<std::uint32_t>(ops.size()),
                            static_cast<std::uint32_t>(points.size())};
 
-  RememberForUndo("Drawing");
-  const DKColour fill = toDKColour(page, style.fill), line = toDKColour(page, style.line);
-  DKDrawStyle look;
-  if (area && style.fill.HasColour()) look.fill = &fill;
-  if (style.line.HasColour() || !look.fill) look.stroke = &line;
-  look.lineWidth = style.width;
-  DKPathObject* object = dkPageDrawPath(page, shapeOnPage, look);
+  DKPathObject* object = nullptr;
+  const DocChange what{DocChange::Look, index, index, bounds, true};
+  const auto draw = [&] {
+    const DKColour fill = toDKColour(page, style.fill), line = toDKColour(page, style.line);
+    DKDrawStyle look;
+    if (area && style.fill.HasColour()) look.fill = &fill;
+    if (style.line.HasColour() || !look.fill) look.stroke = &line;
+    look.lineWidth = style.width;
+    object = dkPageDrawPath(page, shapeOnPage, look);
+    return object ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
+  };
   const bool stays = shape() == Pencil;
+  frame_.GetActiveDocument().Edit("Drawing", DK_PERM_MODIFY, what, draw, "The objects could not be changed.");
   Leave();
-  if (!object) {
-    ForgetUndoStep();
-    return showErrorMessage(translated("The objects could not be changed."));
-  }
-  if (!stays) frame_.SelectObject(index, object);
-  frame_.PageEdited(index);
+  if (object && !stays) frame_.SelectObject(index, object);
 }
 
 // ---- Colours of what is there

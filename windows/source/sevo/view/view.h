@@ -45,7 +45,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void RecalcLayout();                     ///< pages were added, removed, turned or resized
   void Redraw();                           ///< draws all pages anew
   void RedrawPage(int page);
-  bool LeaveEditingState();  ///< false when an edit can't be finished
+  bool EndPendingEdit();     ///< finishes what is being typed or drawn; false when that can't be
+  bool LeaveEditingState();  ///< the same, and lets go of what is selected
 
   // ---- Pages, counted from 0; -1: none
   int GetCurrentPage() const { return current_; }
@@ -76,6 +77,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   /// The same in the page's own space, where its objects lie.
   int PointToPageSpace(QPoint client, Point& point) const;
   QRect PageRectToClient(int page, const QRectF& rect) const;
+  /// What the window shows of a page, in points of the page as it is shown; all of it when that is nothing.
+  QRectF GetSeenPart(int page) const;
   void EnsureRectVisible(int page, const QRectF& rect);
 
   // ---- Places that Back and Forward return to
@@ -137,6 +140,9 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void updateCurrent();
   void turnWindow(int direction);
   void layOut();
+
+  void showChange(const struct DocChange& what);
+  void goToChange(const DocChange& what);
 
   ViewTool* currentTool() const;
   /// Objects can only be taken out of a clip that is seen.
