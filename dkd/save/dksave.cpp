@@ -555,9 +555,11 @@ int dkDocSave(DKDoc* doc, const std::string& path, VNKProgress* progress, const 
   vnkRemoveLeftovers(path);
   VNKFileReplacement file;
   if (const int error = file.Open(path)) return error;
-  if (const int error = dkDocWrite(doc, file, progress, options)) return error;
+  const int error = dkDocWrite(doc, file, progress, options);
   // Objects that could not be read would be missing from the new file.
-  if (doc->source->failed()) return vnkErrorSet(VNK_READ_FAILED, "The document's file has changed or is damaged");
+  if (doc->source->failed())
+    return vnkErrorSet(VNK_READ_FAILED, "Another program has changed the file that this document was opened from");
+  if (error) return error;
   if (const int error = file.Commit()) return error;
   // A portfolio still has to get the changes of its member. What is written under a lock is a copy.
   if (!portfolio && !doc->modifyLocked) markSaved(doc, !options.alone);
