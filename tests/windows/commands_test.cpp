@@ -266,6 +266,9 @@ TEST(WordCount, WordsHoldLettersOrDigits) {
   const WordCount count = countWords(u"It's 3.5 m - not \u4e2d\u6587!");
   EXPECT_EQ(count.words, 5);
   EXPECT_EQ(count.characters, 11);
+  EXPECT_EQ(countWords(u"and/or").words, 2);
+  EXPECT_EQ(countWords(u"\u4eca\u5929\u5929\u6c14\u5f88\u597d\u3002").words, 4)
+      << "scripts without blanks have words too";
 }
 
 TEST_F(Commands, AMarkedAreaIsCopiedOrKept) {
@@ -388,6 +391,15 @@ TEST_F(Commands, ObjectsInOnePlaceAreDistributedToo) {
       lefts.push_back(qRound(each->bbox.left));
     EXPECT_EQ(lefts, (std::vector{0, 90, 30, 60})) << "doing it again changes nothing";
   }
+}
+
+TEST_F(Commands, DistributedObjectsGetEqualGaps) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 10 10 10 re f 20 10 60 10 re f 150 10 30 10 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("gaps.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(4786));
+  EXPECT_NEAR(dkPageGetContent(view().GetCurrentDKPage())->root->first->next->bbox.left, 50, 0.1);
 }
 
 TEST_F(Commands, LinesGetArrowHeadsAndDashes) {
