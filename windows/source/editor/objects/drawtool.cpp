@@ -144,7 +144,7 @@ void DrawTool::draw() {
 
   DKPathObject* object = nullptr;
   const DocChange what{DocChange::Look, index, index, drawn.boundingRect(), true};
-  const auto draw = [&] {
+  const auto change = [&] {
     const DKColour fill = toDKColour(page, style.fill), line = toDKColour(page, style.line);
     DKDrawStyle look;
     if (area && style.fill.HasColour()) look.fill = &fill;
@@ -153,7 +153,7 @@ void DrawTool::draw() {
     object = dkPageDrawPath(page, shapeOnPage, look);
     return object ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
   };
-  frame_.GetActiveDocument().Edit("Drawing", DK_PERM_MODIFY, what, draw, "The objects could not be changed.");
+  frame_.GetActiveDocument().Edit("Drawing", DK_PERM_MODIFY, what, change, "The objects could not be changed.");
   if (object && !stays) Q_EMIT frame_.SelectObject(index, object);
 }
 

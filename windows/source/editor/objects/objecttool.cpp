@@ -50,7 +50,8 @@ ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
   document.setSelection = [this](const DocSelection& selection) { selectAgain(selection); };
   QObject::connect(&frame, &CMainFrame::SelectObject, &hoverTimer_, [this](int page, DKVisual* object) {
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
-    SetSelected({object}, page);
+    const bool emptied = object->kind == DKVisualKind::Text && !static_cast<const DKText*>(object)->pieceCount;
+    if (!emptied) SetSelected({object}, page);
   });
   QObject::connect(&frame, &CMainFrame::AskSelection, &hoverTimer_, [this](OEMSelection& selection) {
     const bool texts = std::any_of(selected_.begin(), selected_.end(),

@@ -33,6 +33,7 @@ namespace {
 constexpr int kNarrowest = 90, kWidest = 300;  // pictures; between these they are as wide as the pane
 constexpr int kBeside = 14, kAbove = 8;        // pixels around them
 constexpr int kDragged = 64;                   // the same of a page that is dragged
+constexpr int kTypingPause = 500;              // until the page that somebody types into is drawn here too
 constexpr int kDrawDelay = 60;                 // milliseconds after an input or a scroll
 constexpr qsizetype kBytes = 48 << 20;         // that the pictures may take
 constexpr char kPagesFormat[] = "application/x-dovra-pages";
@@ -286,7 +287,7 @@ void ThumbnailPane::showEdit(const DocChange& what) {
   if (what.Has(DocChange::Layers)) return refreshPictures();
   if (!what.Has(DocChange::Look | DocChange::Text | DocChange::Annots)) return;
   for (int page = what.first; page <= what.last; ++page) pictures_.Drop(page);
-  drawTimer_.start(kDrawDelay);
+  drawTimer_.start(what.atOnce ? kTypingPause : kDrawDelay);
 }
 
 void ThumbnailPane::refreshPictures() {

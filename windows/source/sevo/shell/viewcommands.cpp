@@ -147,8 +147,13 @@ void ViewCommands::OnUpdateFitMode(CCmdUI& ui) {
 
 // ---- Tools, switches, modes
 
+// What was being edited stays selected.
 void ViewCommands::OnTool(int id) {
+  ViewTool* before = view().GetTool(view().GetToolMode());
+  const int page = before ? before->GetKeptPage() : -1;
+  DKVisual* edited = before ? before->GetEdited() : nullptr;
   view().SetToolMode(ViewToolForCommand(id));
+  if (edited && view().GetToolMode() == CTalvekSevoView::ObjectTool) Q_EMIT frame().SelectObject(page, edited);
 }
 
 void ViewCommands::OnUpdateTool(CCmdUI& ui) {

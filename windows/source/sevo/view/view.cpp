@@ -115,6 +115,9 @@ void CTalvekSevoView::showChange(const DocChange& what) {
   if (what.Has(DocChange::PageList)) {
     RecalcLayout();
     GoToPageIndex(what.first);
+  } else if (what.atOnce && !drawing_ &&
+             pictures_.Patch(document_.GetDKDoc(), what.first, what.area, wishFor(what.first, {}).annots)) {
+    viewport()->update(PageRectToClient(what.first, what.area).adjusted(-2, -2, 2, 2));
   } else if (what.Has(DocChange::Look | DocChange::Text | DocChange::Annots)) {
     for (int page = what.first; page <= what.last; ++page) pictures_.Drop(page);
     viewport()->update();
