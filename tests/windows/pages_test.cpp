@@ -8,7 +8,6 @@
 #include "editor/pages/docreports.h"
 #include "editor/pages/joinfilesdlg.h"
 #include "editor/pages/pageops.h"
-#include "editor/pages/thumbnailpane.h"
 #include "global/vnkprogress.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -69,7 +68,7 @@ TEST_F(Pages, PagesKeepTheirOrderWhenTheyAreMovedTogether) {
 TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("panes.pdf", 6))));
   ASSERT_TRUE(run(40334));
-  auto* list = frame().GetThumbnailPane().findChild<QListView*>();
+  auto* list = frame().GetPane(40334)->findChild<QListView*>();
   view().GoToPageIndex(2);
   EXPECT_EQ(list->currentIndex().row(), 2);
   list->selectionModel()->select(list->model()->index(4, 0), QItemSelectionModel::Select);
@@ -94,6 +93,9 @@ TEST(WordCount, WordsHoldLettersOrDigits) {
   const WordCount count = countWords(u"It's 3.5 m - not \u4e2d\u6587!");
   EXPECT_EQ(count.words, 5);
   EXPECT_EQ(count.characters, 11);
+  EXPECT_EQ(countWords(u"and/or").words, 2);
+  EXPECT_EQ(countWords(u"\u4eca\u5929\u5929\u6c14\u5f88\u597d\u3002").words, 4)
+      << "scripts without blanks have words too";
 }
 
 TEST_F(Pages, AMarkedAreaIsCopiedOrKept) {

@@ -15,10 +15,14 @@
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "editor/objects/drawtool.h"
+#include "editor/objects/imagecommands.h"
+#include "editor/objects/layerspane.h"
+#include "editor/objects/objectclipboard.h"
 #include "editor/objects/objectdialogs.h"
 #include "editor/objects/objecttool.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/statusbar.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
@@ -33,10 +37,11 @@ DKMatrix translation(double x, double y) {
 
 }  // namespace
 
-ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
+ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next, const LayersPane& layers)
+    : frame_(frame), tool_(tool), next_(next), layers_(layers) {
   using Me = ObjectCommands;
   CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSeveral);
-  CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateSeveral);
+  CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateDistribute);
   for (const int id : {3052, 3053, 4655, 4657})
     CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateSelected);
   Command(3021, "OnRotateObject", &Me::OnRotate, &Me::OnUpdateSelected);
@@ -77,6 +82,10 @@ void ObjectCommands::OnUpdateSeveral(CCmdUI& ui) {
   ui.Enable(tool_.GetChangeable().size() > 1);
 }
 
+void ObjectCommands::OnUpdateDistribute(CCmdUI& ui) {
+  ui.Enable(tool_.GetChangeable().size() > 2);
+}
+
 void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
   ui.Enable(tool_.GetChangeable().size() == 1 && tool_.GetChangeable()[0]->kind == DKVisualKind::Group);
 }
@@ -105,23 +114,33 @@ void ObjectCommands::OnAlign(int id) {
   });
 }
 
-// The outer objects stay; the centres of the others get equal distances. Of objects in one place the lower one on the
-// page comes first.
+// The outer objects stay, and the gaps between all become equal; negative ones where there is too little room. Of
+// objects in one place the lower one on the page comes first.
 void ObjectCommands::OnDistribute(int id) {
   const bool across = id == 4786;
-  std::vector<std::pair<double, const DKVisual*>> objects;
+  struct Span {
+    double begin, size;
+    const DKVisual* object;
+  };
+  std::vector<Span> spans;
+  double room = 0;
   for (const DKVisual* each : tool_.GetSelectedInOrder()) {
-    const QPointF centre = tool_.GetBox(each).center();
-    objects.emplace_back(across ? centre.x() : centre.y(), each);
+    const QRectF box = tool_.GetBox(each);
+    spans.push_back(across ? Span{box.left(), box.width(), each} : Span{box.top(), box.height(), each});
+    room -= spans.back().size;
   }
-  const auto place = [](const auto& object) { return std::llround(object.first * 1000); };  // what a file tells apart
-  std::stable_sort(objects.begin(), objects.end(), [&](const auto& a, const auto& b) { return place(a) < place(b); });
-  const double first = objects.front().first;
-  const double step = (objects.back().first - first) / static_cast<double>(objects.size() - 1);
+  const auto place = [](const Span& span) {  // what a file tells apart
+    return std::llround((span.begin + span.size / 2) * 1000);
+  };
+  std::stable_sort(spans.begin(), spans.end(), [&](const Span& a, const Span& b) { return place(a) < place(b); });
+  room += spans.back().begin + spans.back().size - spans.front().begin;
+  const double gap = room / static_cast<double>(spans.size() - 1);
   std::unordered_map<const DKVisual*, DKMatrix> moves;
-  for (std::size_t i = 0; i < objects.size(); ++i) {
-    const double move = first + step * static_cast<double>(i) - objects[i].first;
-    moves[objects[i].second] = across ? translation(move, 0) : translation(0, move);
+  double begin = spans.front().begin;
+  for (const Span& each : spans) {
+    const double move = begin - each.begin;
+    moves[each.object] = across ? translation(move, 0) : translation(0, move);
+    begin += each.size + gap;
   }
   tool_.TransformEach("Distribute Objects", [&](const DKVisual* each) { return moves[each]; });
 }
@@ -201,11 +220,11 @@ void ObjectCommands::OnUngroup() {
 // ---- Layers, locked and hidden objects
 
 void ObjectCommands::OnUpdateLayer(CCmdUI& ui) {
-  ui.Enable(!tool_.GetChangeable().empty() && frame_.HasLayers());
+  ui.Enable(!tool_.GetChangeable().empty() && layers_.HasContent());
 }
 
 void ObjectCommands::OnSendToLayer() {
-  DKDict* layer = frame_.GetSelectedLayer();
+  DKDict* layer = layers_.GetSelectedLayer();
   if (!layer) {
     showMessage(
         translated("Want to send an object to a different layer?\n\nPlease choose a destination layer in the "
@@ -360,12 +379,11 @@ static bool keepsColour(const ColourValue& own, const ColourValue& shown, const 
 
 // Of the selected objects; without any, of what is drawn next.
 void ObjectCommands::OnColour() {
-  DrawingStyle& next = frame_.GetDrawTool().style;
-  const DrawingStyle now = tool_.selected().empty() ? next : GetStyleOf(tool_.selected()[0]);
+  const DrawingStyle now = tool_.selected().empty() ? next_ : GetStyleOf(tool_.selected()[0]);
   ObjectColourDialog dialog(now.fill, now.line, now.width, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   if (tool_.selected().empty()) {
-    next = {dialog.GetFill(), dialog.GetLine(), dialog.width};
+    next_ = {dialog.GetFill(), dialog.GetLine(), dialog.width};
     return;
   }
   const ColourValue fill = dialog.GetFill(), line = dialog.GetLine();
@@ -510,5 +528,25 @@ void ObjectCommands::OnOpacity() {
   tool_.Edit("Opacity", [&](DKPage* page, DKVisual* each) {
     dkVisSetOpacity(page, each, dialog.opacity / 100.0);
     return 0;
+  });
+}
+
+void AddObjects(CMainFrame& frame) {
+  auto* layers = new LayersPane(frame);
+  frame.AddPane(layers, 3257);
+  using View = CTalvekSevoView;
+  ObjectTool& tool = frame.AddTool({View::ObjectTool, View::RotateTool}, std::make_unique<ObjectTool>(frame));
+  DrawTool& drawing =
+      frame.AddTool({DrawTool::Pencil, DrawTool::Rectangle, DrawTool::Line, DrawTool::Ellipse, DrawTool::Pen},
+                    std::make_unique<DrawTool>(frame));
+  frame.AddTool({View::PipetteTool}, std::make_unique<PipetteTool>(frame, tool, drawing.style));
+  frame.AddCommands(std::make_unique<ObjectCommands>(frame, tool, drawing.style, *layers));
+  frame.AddCommands(std::make_unique<ImageCommands>(frame, tool));
+  frame.AddCommands(std::make_unique<ObjectClipboard>(frame, tool));
+  QObject::connect(&frame, &CMainFrame::Idle, layers, [&frame, &tool, layers] {
+    tool.ForgetUnseen();
+    const std::vector<DKVisual*>& selected = tool.selected();
+    layers->SelectLayer(selected.empty() ? nullptr : selected.front()->layer);
+    frame.GetStatusBar().ShowObjectSize(selected.empty() ? QSizeF() : tool.GetBounds().size());
   });
 }
