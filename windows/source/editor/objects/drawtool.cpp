@@ -8,10 +8,12 @@
 #include <cmath>
 
 #include "dkd/document/dkguides.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "editor/objects/objecttool.h"
+#include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
