@@ -20,7 +20,8 @@ struct DKSecuritySettings;
 struct DKPageSlot {
   DKRef ref = 0;
   DKRef parent = 0;              ///< the node of the page tree that lists it; it inherits from there
-  std::unique_ptr<DKPage> page;  ///< made when it is first asked for
+  std::unique_ptr<DKPage> page;  ///< made when it is first asked for, and again after dkPageRelease
+  std::uint32_t changeCount = 0, savedChangeCount = 0;  ///< while there is no record; else that one counts
   DKPageSlot();
   DKPageSlot(DKPageSlot&&) noexcept;
   DKPageSlot& operator=(DKPageSlot&&) noexcept;

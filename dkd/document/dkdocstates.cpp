@@ -213,7 +213,7 @@ bool DKDocStates::AreOf(const DKDoc* doc) const {
 int DKDocStates::Add(DKDoc* doc) {
   std::vector<DKRef> changedPages;
   for (const DKPageSlot& slot : doc->pages) {
-    if (slot.page && dkPageIsChanged(slot.page.get())) changedPages.push_back(slot.ref);
+    if (dkPageSlotIsChanged(slot)) changedPages.push_back(slot.ref);
     if (!slot.page || !slot.page->changed) continue;
     if (const int error = dkPageStreamModify(slot.page.get())) return error;
   }
@@ -288,7 +288,8 @@ std::unique_ptr<DKDoc> DKDocStates::Take() {
   Drop();
   if (dkDocLoadPages(doc.get())) return nullptr;
   for (const DKRef ref : changedPages) {
-    if (DKPage* page = dkDocGetPage(doc.get(), dkDocFindPage(doc.get(), ref))) dkPageCountChange(page);
+    if (const int page = dkDocFindPage(doc.get(), ref); page >= 0)
+      ++doc->pages[static_cast<std::size_t>(page)].changeCount;
   }
   dkDocSetUnmodified(doc.get());
   return doc;

@@ -104,6 +104,10 @@ TEST(DocumentState, TheOpenActionIsReadAndWritten) {
     EXPECT_EQ(dkDocGetOpenAction(doc.get()).fit, fit);
   }
   EXPECT_EQ(dkDocGetPageMode(doc.get()), DKPageMode::Layers);
+  dkDocInsertBlankPage(doc.get(), 1, 100, 100);
+  EXPECT_TRUE(dkDocSetOpenAction(doc.get(), {1, DKOpenAction::Default, 1}, DKPageMode::Layers));
+  EXPECT_EQ(dkDocGetOpenAction(doc.get()).page, 1) << "a page can be chosen without a zoom";
+  EXPECT_EQ(dkDocGetOpenAction(doc.get()).fit, DKOpenAction::Default);
 }
 
 TEST(DocumentState, OptionsAreKeptAndNonsenseIsNot) {

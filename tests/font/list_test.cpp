@@ -56,7 +56,9 @@ TEST(FontList, DifferentFontsHaveDifferentNames) {
   EXPECT_EQ(dkDocGetMatchingFontsArray(doc.get(), "Arial", DKFontStyle::Bold).size(), 0u);
 
   const TempFolder folder;
-  ASSERT_EQ(dkDocSave(doc.get(), folder.file("out.pdf")), 0);
+  DKSaveOptions options;
+  options.form = DKSaveOptions::Form::Table;  // whose objects can be read
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("out.pdf"), nullptr, options), 0);
   std::string saved;
   ASSERT_EQ(vnkReadFile(folder.file("out.pdf"), saved), 0);
   ASSERT_NE(saved.find("+Arial"), std::string::npos);

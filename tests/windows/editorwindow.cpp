@@ -96,6 +96,11 @@ std::function<void(QDialog&)> press(QMessageBox::StandardButton button) {
   return [=](QDialog& dialog) { dynamic_cast<QMessageBox&>(dialog).button(button)->click(); };
 }
 
+void EditorWindow::mark(int tool, const QRectF& part) {
+  view().SetZoom(2, CTalvekSevoView::Custom);
+  view().GetTool(tool)->OnArea(view().PageRectToClient(0, part).translated(view().GetScrollPosition()));
+}
+
 std::string EditorWindow::pagesFile(const char* name, int count) {
   const auto doc = dkDocCreate(100, 500);
   for (int i = 1; i < count; ++i) dkDocInsertBlankPage(doc.get(), i, 100 * (i + 1), 500);

@@ -360,8 +360,7 @@ TEST_F(Files, ASnapshotIsSavedAndItsPlaceCovered) {
     dialog.accept();
   };
   const std::string path = folder().file("red.tif");
-  answering({greyTIFF, choose(path)},
-            [&] { Q_EMIT view().AreaMarked(CTalvekSevoView::SnapshotTool, 0, QRectF(0, 50, 100, 50)); });
+  answering({greyTIFF, choose(path)}, [&] { mark(CTalvekSevoView::SnapshotTool, {0, 50, 100, 50}); });
   VNKImage picture;
   ASSERT_EQ(vnkImageRead(path, picture), 0);
   EXPECT_EQ(picture.channels, 1);

@@ -123,6 +123,15 @@ TEST_F(Objects, ObjectsInOnePlaceAreDistributedToo) {
   }
 }
 
+TEST_F(Objects, DistributedObjectsGetEqualGaps) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 10 10 10 re f 20 10 60 10 re f 150 10 30 10 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("gaps.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(4786));
+  EXPECT_NEAR(dkPageGetContent(view().GetCurrentDKPage())->root->first->next->bbox.left, 50, 0.1);
+}
+
 TEST_F(Objects, LinesGetArrowHeadsAndDashes) {
   const PdfBuilder pdf = PdfBuilder::Page("4 w 20 50 m 120 50 l S");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("lines.pdf", pdf.File()))));

@@ -36,7 +36,7 @@ DKMatrix translation(double x, double y) {
 ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
   using Me = ObjectCommands;
   CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSeveral);
-  CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateSeveral);
+  CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateDistribute);
   for (const int id : {3052, 3053, 4655, 4657})
     CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateSelected);
   Command(3021, "OnRotateObject", &Me::OnRotate, &Me::OnUpdateSelected);
@@ -77,6 +77,10 @@ void ObjectCommands::OnUpdateSeveral(CCmdUI& ui) {
   ui.Enable(tool_.GetChangeable().size() > 1);
 }
 
+void ObjectCommands::OnUpdateDistribute(CCmdUI& ui) {
+  ui.Enable(tool_.GetChangeable().size() > 2);
+}
+
 void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
   ui.Enable(tool_.GetChangeable().size() == 1 && tool_.GetChangeable()[0]->kind == DKVisualKind::Group);
 }
@@ -105,23 +109,33 @@ void ObjectCommands::OnAlign(int id) {
   });
 }
 
-// The outer objects stay; the centres of the others get equal distances. Of objects in one place the lower one on the
-// page comes first.
+// The outer objects stay, and the gaps between all become equal; negative ones where there is too little room. Of
+// objects in one place the lower one on the page comes first.
 void ObjectCommands::OnDistribute(int id) {
   const bool across = id == 4786;
-  std::vector<std::pair<double, const DKVisual*>> objects;
+  struct Span {
+    double begin, size;
+    const DKVisual* object;
+  };
+  std::vector<Span> spans;
+  double room = 0;
   for (const DKVisual* each : tool_.GetSelectedInOrder()) {
-    const QPointF centre = tool_.GetBox(each).center();
-    objects.emplace_back(across ? centre.x() : centre.y(), each);
+    const QRectF box = tool_.GetBox(each);
+    spans.push_back(across ? Span{box.left(), box.width(), each} : Span{box.top(), box.height(), each});
+    room -= spans.back().size;
   }
-  const auto place = [](const auto& object) { return std::llround(object.first * 1000); };  // what a file tells apart
-  std::stable_sort(objects.begin(), objects.end(), [&](const auto& a, const auto& b) { return place(a) < place(b); });
-  const double first = objects.front().first;
-  const double step = (objects.back().first - first) / static_cast<double>(objects.size() - 1);
+  const auto place = [](const Span& span) {  // what a file tells apart
+    return std::llround((span.begin + span.size / 2) * 1000);
+  };
+  std::stable_sort(spans.begin(), spans.end(), [&](const Span& a, const Span& b) { return place(a) < place(b); });
+  room += spans.back().begin + spans.back().size - spans.front().begin;
+  const double gap = room / static_cast<double>(spans.size() - 1);
   std::unordered_map<const DKVisual*, DKMatrix> moves;
-  for (std::size_t i = 0; i < objects.size(); ++i) {
-    const double move = first + step * static_cast<double>(i) - objects[i].first;
-    moves[objects[i].second] = across ? translation(move, 0) : translation(0, move);
+  double begin = spans.front().begin;
+  for (const Span& each : spans) {
+    const double move = begin - each.begin;
+    moves[each.object] = across ? translation(move, 0) : translation(0, move);
+    begin += each.size + gap;
   }
   tool_.TransformEach("Distribute Objects", [&](const DKVisual* each) { return moves[each]; });
 }

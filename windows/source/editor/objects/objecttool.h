@@ -11,6 +11,7 @@
 
 #include "global/quad.h"
 #include "platform/command.h"
+#include "sevo/view/selectrect.h"
 #include "sevo/view/viewswitches.h"
 #include "sevo/view/viewtool.h"
 
@@ -24,11 +25,16 @@ class ObjectTool : public ViewTool, public CCmdTarget {
 
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;
-  Qt::CursorShape GetCursor() const override;
+  QCursor GetCursor(QPoint client, Qt::KeyboardModifiers keys) const override;
   void Paint(QPainter& painter, int page) override;
   void Leave() override;
   int GetKeptPage() const override { return page_; }
   CCmdTarget* GetCommands() override { return this; }
+  const char* GetHint(int tool) const override;
+  int GetPermission(int tool) const override;
+  const char* GetContextMenu(int tool, QPoint client) override;
+  bool ShowsClips() const override { return true; }
+  bool KeepsSelection() const override { return true; }
 
   const std::vector<DKVisual*>& selected() const { return selected_; }
   /// The same, or none when the document may not be changed.
@@ -67,8 +73,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// Around the selected objects, in points of the page as it is shown; one around all when they are very many.
   std::vector<Quad> frames() const;
   bool rotates() const;
-  Quad handles() const;
-  int cornerAt(QPoint client) const;
+  CSevoSelectRect around() const;
   bool isOverSelected(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
   void paintMoving(QPainter& painter, const DKMatrix& drag) const;
@@ -89,7 +94,9 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   int page_ = -1;
   std::vector<DKVisual*> selected_;
   Drag drag_ = Drag::None;
-  int corner_ = -1;
+  CSevoSelectRect dragged_;  ///< as it lay when the drag began
+  CSevoSelectRect::Grip grip_;
+  bool twice_ = false;  ///< the second of two quick presses
   ViewSwitches::Guide guide_;
   QPoint pressed_;  ///< in the document, which may scroll meanwhile
   QPoint now_;
@@ -99,3 +106,6 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   int hoverPage_ = -1;
   Quad hoverFrame_;  ///< of the object that a click would select, in points of the page as it is shown
 };
+
+/// Whether an object is a line, which may have arrow heads.
+bool IsLine(DKVisual* visual);

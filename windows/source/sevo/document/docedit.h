@@ -3,9 +3,11 @@
 
 #include <QRectF>
 #include <algorithm>
+#include <cstdint>
 #include <vector>
 
 #include "dkd/visual/dkvisplaces.h"
+#include "global/quad.h"
 
 struct DocChange {
   enum What {
@@ -21,6 +23,7 @@ struct DocChange {
   int first = -1, last = -1;  ///< pages; -1 for a change of the document as a whole
   QRectF area = {};           ///< of one page, in points as it is shown, when no more of it was touched
   bool typed = false;         ///< by whoever is typing or drawing, who goes on with it
+  bool atOnce = false;        ///< nothing outside the area looks different, and the next key waits for it
 
   bool Has(int kinds) const { return (what & kinds) != 0; }
   /// What both have changed, one after the other.
@@ -33,8 +36,12 @@ struct DocChange {
   }
 };
 
-/// Objects that are selected, so that they can be found in another state of the document.
+/// Objects that are selected, or the caret of whoever types, so that they can be found in another state of the
+/// document.
 struct DocSelection {
   int page = -1;
   std::vector<DKVisPlace> places = {};
+  bool typing = false;
+  Point caret = {};         ///< in page space
+  std::int64_t marked = 0;  ///< characters before the caret that are selected; negative: behind it
 };

@@ -151,6 +151,12 @@ CMainFrame::CMainFrame()
   for (int shape = DrawTool::Pencil; shape <= DrawTool::Pen; ++shape) view_->AddTool(shape, drawTool_.get());
   pipette_ = std::make_unique<PipetteTool>(*this, *objectTool_);
   view_->AddTool(CTalvekSevoView::PipetteTool, pipette_.get());
+  snapshotTool_ = std::make_unique<AreaTool>(*view_, "Drag around a part of a page to copy or export it", 0,
+                                             [this](int page, const QRectF& area) { takeSnapshot(page, area); });
+  view_->AddTool(CTalvekSevoView::SnapshotTool, snapshotTool_.get());
+  cropTool_ =
+      std::make_unique<AreaTool>(*view_, "Drag around what is to stay of the page", DK_PERM_ASSEMBLE, CropToArea);
+  view_->AddTool(CTalvekSevoView::CropTool, cropTool_.get());
   objectCommands_ = std::make_unique<ObjectCommands>(*this, *objectTool_);
   AddCommandTarget(objectCommands_.get());
   imageCommands_ = std::make_unique<ImageCommands>(*this, *objectTool_);
@@ -315,17 +321,17 @@ void CMainFrame::connectDocument() {
     GetOEMDLL().GetMainFrameOD().OnDocumentClosed();
   });
   connect(view_, &CTalvekSevoView::PositionChanged, this, &CMainFrame::showPosition);
+  connect(view_, &CTalvekSevoView::ToolChanged, this, [this] {
+    const ViewTool* tool = view_->GetTool(view_->GetToolMode());
+    status_->SetHint(tool && IsDocumentOpen() ? translated(tool->GetHint(view_->GetToolMode())) : QString());
+  });
   view_->setContextMenuPolicy(Qt::CustomContextMenu);
   connect(view_, &QWidget::customContextMenuRequested, this, [this](QPoint place) {
-    const int tool = view_->GetToolMode();
-    if (tool == CTalvekSevoView::ObjectTool) objectTool_->Select(place, false);
-    const char* menu = tool == CTalvekSevoView::HandTool     ? "page"
-                       : tool == CTalvekSevoView::TextTool   ? "text"
-                       : tool == CTalvekSevoView::ObjectTool ? "object"
-                                                             : nullptr;
-    if (menu) PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place));
+    const int mode = view_->GetToolMode();
+    ViewTool* tool = view_->GetTool(mode);
+    if (const char* menu = tool ? tool->GetContextMenu(mode, place) : nullptr)
+      PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place));
   });
-  connect(view_, &CTalvekSevoView::AreaMarked, this, &CMainFrame::takeMarkedArea);
   connect(view_, &CTalvekSevoView::LinkActivated, this, &CMainFrame::followLink);
   connect(&document_, &CTalvekSevoDoc::Edited, this, &CMainFrame::UpdateDocumentIndicators);
   document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
@@ -435,8 +441,7 @@ CDockablePane* CMainFrame::GetPane(int command) const {
   return command == 3201 ? bookmarks_ : nullptr;
 }
 
-void CMainFrame::takeMarkedArea(int tool, int page, const QRectF& area) {
-  if (tool == CTalvekSevoView::CropTool) return CropToArea(page, area);
+void CMainFrame::takeSnapshot(int page, const QRectF& area) {
   if (!document_.CheckPermission(DK_PERM_COPY)) {
     showMessage(
         translated("This document does not allow export of its content.\nIf you know the master password for this "

@@ -9,6 +9,7 @@
 #include "sevo/document/document.h"
 
 class CTalvekSevoView;
+class AreaTool;
 class BookmarksPane;
 class CommentsPane;
 class LayersPane;
@@ -104,7 +105,7 @@ class CMainFrame : public CFrameWndEx {
   void OnOEMHook(int id);
   void OnUpdateOEMHook(CCmdUI& ui);
 
-  void takeMarkedArea(int tool, int page, const QRectF& area);
+  void takeSnapshot(int page, const QRectF& area);
   void obscure(int page, const QRectF& area);
   QWidget* createPageBox();
   QWidget* createZoomBox();
@@ -136,6 +137,7 @@ class CMainFrame : public CFrameWndEx {
   std::unique_ptr<TextTool> textTool_;
   std::unique_ptr<DrawTool> drawTool_;
   std::unique_ptr<PipetteTool> pipette_;
+  std::unique_ptr<AreaTool> snapshotTool_, cropTool_;
   std::unique_ptr<ViewSwitches> switches_;
   FieldCommands field_;
   std::vector<CCmdTarget*> targets_;
