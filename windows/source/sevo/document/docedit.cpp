@@ -9,6 +9,7 @@
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
@@ -51,15 +52,19 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
   if (what.Has(DocChange::PageList)) Q_EMIT PagesGoing();
 
   const std::uint64_t before = doc_->changes;
-  const bool noted = name && noteState(undo_, translated(name), what);
+  if (name) lastName_ = translated(name);
+  const bool noted = (name || joinable_ != doc_->serial) && noteState(undo_, lastName_, what);
   const int error = change();
   // What is hidden is no change of the file.
   const bool changed = doc_->changes != before || (noted && dkDocGetHiddenObjects(doc_.get()) != undo_.back().hidden);
   if (changed) {
+    const VNKErrorGuard guard;
     redo_.clear();
+    joinable_ = doc_->serial;
     if (!undo_.empty()) noted ? void(undo_.back().what = what) : undo_.back().what.Join(what);
     Q_EMIT Edited(what);
   } else if (noted) {
+    joinable_ = 0;
     undo_.back().states->Drop();
     undo_.pop_back();
   }
