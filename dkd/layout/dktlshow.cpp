@@ -213,6 +213,9 @@ class Show {
       std::erase(shown_.loose, text);
     }
     std::copy(original->chars.begin(), original->chars.end(), story_.chars.begin() + line.first);
+    // The middle of a frame is only known from its lines.
+    const DKTLAlign align = story_.paras[dkTLParaOf(story_, line.first)].props.align;
+    if (align == DKTLAlign::Centre || align == DKTLAlign::Right) line.x = original->left;
     line.width = original->width;
     line.texts = original->texts;
     line.flags &= static_cast<std::uint16_t>(~DKTL_LINE_CHANGED);
