@@ -5,13 +5,16 @@
 // another frame begins.
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numeric>
 
+#include "corvan2/rules.h"
 #include "corvan2/vnkdoc.h"
 
 namespace {
 
 constexpr double kFarthest = 4.5;         // ems to the next baseline; beyond them is another text
+constexpr double kUnderline = 0.35;       // ems below its baseline
 constexpr double kSeen = 0.5;             // ems that must be in sight
 constexpr std::size_t kMostSorted = 400;  // frames; more of them are labels on a map
 
@@ -36,8 +39,15 @@ class GalleyFinder {
       const VNKLine &a = page_.lines[i], &b = page_.lines[j];
       return a.turn != b.turn ? a.turn < b.turn : a.base > b.base;
     });
-    for (std::size_t at = 0; at < order_.size(); ++at) place(at);
+    for (std::size_t at = 0; at < order_.size(); ++at) {
+      if (at == 0 || line(at - 1).turn != line(at).turn) {
+        frames_.clear();
+        obstacles_[line(at).turn] = vnkPageFindObstacles(page_, line(at).turn);
+      }
+      place(at);
+    }
     for (VNKGalley& galley : page_.galleys) measure(galley);
+    for (VNKGalley& galley : page_.galleys) galley.lowest = findLowest(galley);
   }
 
  private:
@@ -53,14 +63,15 @@ class GalleyFinder {
 
   void place(std::size_t at) {
     const VNKLine& next = line(at);
-    if (at == 0 || line(at - 1).turn != next.turn) frames_.clear();
     std::erase_if(frames_, [&](const Frame& f) { return f.base - next.base > 2 * kFarthest * next.size; });
     if (next.running) {
       page_.galleys.push_back({{order_[at]}, {}, {}, 0, next.turn, true});
       return;
     }
     Frame* above = findAbove(next);
-    if (above && (above->base - next.base > kFarthest * next.size || hasNeighbour(at, *above))) above = nullptr;
+    const bool apart = above && (above->base - next.base > kFarthest * next.size || hasNeighbour(at, *above) ||
+                                 isRuledOff(*above, next));
+    if (apart) above = nullptr;
     if (!above) {
       page_.galleys.emplace_back().turn = next.turn;
       frames_.push_back({next.left, next.right, next.base, static_cast<std::uint32_t>(page_.galleys.size() - 1)});
@@ -111,6 +122,31 @@ class GalleyFinder {
     return false;
   }
 
+  // A rule between two lines parts them, unless it underlines the upper one.
+  bool isRuledOff(const Frame& above, const VNKLine& next) const {
+    const std::vector<Rect>& rules = obstacles_.at(next.turn).across;
+    return std::any_of(rules.begin(), rules.end(), [&](const Rect& rule) {
+      return rule.top < above.base - kUnderline * next.size && rule.bottom > next.base + next.size / 2 &&
+             overlap(rule.left, rule.right, above) > 0 && rule.left < next.right && rule.right > next.left;
+    });
+  }
+
+  // How far down a frame may grow: to the next text, picture or rule, else to where text ends on the pages around.
+  double findLowest(const VNKGalley& galley) const {
+    const Rect& box = galley.box;
+    double lowest = page_.turns[galley.turn].a > 0.999 ? std::min(around_.lowest, box.bottom) : box.bottom;
+    const auto look = [&](const Rect& other) {
+      if (other.left < box.right && other.right > box.left && other.top <= box.bottom + 1)
+        lowest = std::max(lowest, std::min(other.top, box.bottom));
+    };
+    for (const VNKGalley& other : page_.galleys)
+      if (&other != &galley && other.turn == galley.turn) look(other.box);
+    const VNKObstacles& obstacles = obstacles_.at(galley.turn);
+    for (const Rect& rule : obstacles.across) look(rule);
+    for (const Rect& picture : obstacles.pictures) look(picture);
+    return lowest;
+  }
+
   void measure(VNKGalley& galley) const {
     const VNKLine& first = page_.lines[galley.lines.front()];
     galley.box = {first.top, first.left, first.bottom, first.right};
@@ -126,6 +162,7 @@ class GalleyFinder {
   const VNKSurroundings& around_;
   std::vector<std::uint32_t> order_;
   std::vector<Frame> frames_;
+  std::map<std::uint16_t, VNKObstacles> obstacles_;  ///< by turn
 };
 
 // A frame comes before those below it, and before those at its right unless something above reaches over both.

@@ -15,7 +15,7 @@ constexpr std::size_t kMarginRows = 2;  // at the top and at the bottom, that ma
 constexpr double kSamePlace = 1;        // points
 
 struct Row {
-  double base;
+  double base, bottom;
   istr letters;  ///< without digits
 };
 struct Facts {
@@ -49,15 +49,18 @@ Facts factsOf(const VNKPage& page) {
   std::vector<Row> rows;
   const VNKLine* above = nullptr;
   for (const VNKLine* line : lines) {
-    facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right)});
+    facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right), 0});
     const istr letters = withoutNumbers(vnkLineText(page, *line));
     if (!rows.empty() && rows.back().base - line->base < kSamePlace)
       rows.back().letters += letters;
     else
-      rows.push_back({line->base, letters});
+      rows.push_back({line->base, line->bottom, letters});
     const bool below =
         above && sizeKey(above->size) == sizeKey(line->size) && above->left < line->right && line->left < above->right;
-    if (below) ++facts.leadings[sizeKey(line->size)][static_cast<int>(std::lround((above->base - line->base) * 10))];
+    if (below) {
+      facts.extents[facts.extents.size() - 2].next = static_cast<float>(above->right + above->blank + line->firstWord);
+      ++facts.leadings[sizeKey(line->size)][static_cast<int>(std::lround((above->base - line->base) * 10))];
+    }
     above = line;
   }
   for (std::size_t i = 0; i < rows.size(); ++i)
@@ -116,6 +119,13 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page) {
         });
       });
       if (again) around.running.push_back(row.base);
+    }
+  }
+  for (const Facts* each : facts) {
+    for (const Row& row : each->margins) {
+      const auto same = [&](double base) { return std::abs(base - row.base) < kSamePlace; };
+      if (std::none_of(around.running.begin(), around.running.end(), same))
+        around.lowest = std::min(around.lowest, row.bottom);
     }
   }
   return around;

@@ -16,9 +16,11 @@ struct VNKSurroundings {
   /// Where lines that run along x begin and end.
   struct Extent {
     float left, right;
+    float next;  ///< where it would end with the first word of the line below; 0 when there is none
   };
   std::vector<Extent> extents;
   VNKLeadings leadings;
+  double lowest = 1e9;  ///< where text ends at the foot of a page
 
   /// From one baseline to the next within a paragraph, for text of a size.
   double Leading(double size) const;

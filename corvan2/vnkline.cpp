@@ -11,6 +11,7 @@
 #include "corvan2/vnkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
+#include "global/icharcase.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -18,10 +19,12 @@ namespace {
 // In ems.
 constexpr double kSameBase = 0.1;
 constexpr double kTouching = 0.25;                 // raised and lowered words stand no farther from their neighbour
+constexpr double kNoteGap = 1.2;                   // between the number of a footnote and its text
 constexpr double kLowest = -0.5, kHighest = 0.75;  // how far they are from the line
 constexpr double kOverlap = 0.5;                   // words may reach back that far
 constexpr double kSureGap = 0.9;                   // not wider than between words of a line
 constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
+constexpr double kTab = 1.1;                       // wider than between sentences
 constexpr double kGapBefore = 0.14;                // is read as a blank
 
 // A bullet, a number or a letter with a bracket or a full stop: "•", "12.", "b)", "(iv)", "2.3.1".
@@ -118,7 +121,7 @@ class LineFinder {
         if (line.words.empty() || line.turn != script.turn || script.size > line.size * 0.85) return;
         const double up = script.base - line.base, near = kTouching * line.size;
         if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
-        if (script.right < line.left - near || script.left > line.right + near) return;
+        if (script.right < line.left - kNoteGap * line.size || script.left > line.right + near) return;
         if (script.right - script.left > 3 * line.size) return;
         if (!best || std::abs(up) < std::abs(script.base - best->base)) best = &line;
       };
@@ -213,6 +216,7 @@ class LineFinder {
     measure(line);
     readGaps(line);
     readLetters(line);
+    findTabs(line);
   }
   void measure(VNKLine& line) const {
     std::map<std::pair<double, double>, std::size_t> styles;  // size and baseline, by their letters
@@ -229,9 +233,13 @@ class LineFinder {
       line.vertical |= each.text->font->vertical();
     }
     const auto more = [](const auto& a, const auto& b) { return a.second < b.second; };
-    const auto style = std::max_element(styles.begin(), styles.end(), more)->first;
-    line.size = style.first;
-    line.base = style.second;
+    std::size_t letters = 0;
+    for (const auto& [style, count] : styles) letters += count;
+    for (const auto& [style, count] : styles) {  // small capitals can be more than what they belong to
+      if (count * 6 < letters) continue;
+      line.size = style.first;
+      line.base = style.second;
+    }
     line.font = std::max_element(fonts.begin(), fonts.end(), more)->first;
     line.top = line.bottom = line.base;
     for (const std::uint32_t i : line.words) {
@@ -261,25 +269,41 @@ class LineFinder {
     }
     std::erase_if(gaps, [](double gap) { return !(gap > 0); });
     std::nth_element(gaps.begin(), gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2), gaps.end());
-    line.blank = gaps.empty() ? line.size / 4 : gaps[gaps.size() / 2];
+    line.blank = gaps.size() < 2 ? line.size / 3 : gaps[gaps.size() / 2];
+  }
+  void findTabs(VNKLine& line) const {
+    const double widest = std::max(kTab * line.size, 2.5 * line.blank);
+    double end = line.left;
+    line.textLeft = line.left;
+    bool white = false;
+    for (const std::uint32_t i : line.words) {
+      VNKWord& each = page_.words[i];
+      if (each.blank) continue;
+      each.tab = each.left - end > widest;
+      if ((each.tab || (line.label && (white || each.gap))) && line.textLeft == line.left) line.textLeft = each.left;
+      line.tab |= each.tab;
+      white = each.blankBehind;
+      end = std::max(end, each.right);
+    }
   }
   void readLetters(VNKLine& line) const {
     const istr text = vnkLineText(page_, line);
     line.rightToLeft = std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsRtl(char32_t{c}); });
     line.hyphen = text.size() > 1 && vnkIsHyphen(char32_t{text.back()}) && vnkIsAlpha(char32_t{text[text.size() - 2]});
-    line.textLeft = line.left;
+    line.sentenceEnd = istrEndsSentence(text);
+    const auto letter = std::find_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
+    line.lower = letter != text.end() && vnkIsLower(char32_t{*letter});
     const std::size_t blank = text.find(u' ');
-    line.label = blank != istr::npos && isItemLabel(istrview(text).substr(0, blank));
-    if (!line.label) return;
-    bool white = false;
-    for (const std::uint32_t i : line.words) {
-      const VNKWord& each = word(i);
-      if (white || each.gap) {
-        line.textLeft = each.left;
-        break;
-      }
-      white = each.blankBehind;
-    }
+    line.label = (blank != istr::npos && isItemLabel(istrview(text).substr(0, blank))) || beginsWithNote(line);
+  }
+
+  // The raised number of a footnote.
+  bool beginsWithNote(const VNKLine& line) const {
+    const VNKWord& first = word(line.words.front());
+    const istrview letters = vnkWordText(page_, first);
+    return line.words.size() > 1 && first.size < 0.85 * line.size && first.base > line.base + 0.1 * line.size &&
+           std::all_of(letters.begin(), letters.end(),
+                       [](ichar c) { return vnkIsDigit(c) || vnkIsPunct(char32_t{c}); });
   }
 
   VNKPage& page_;

@@ -31,6 +31,7 @@ struct VNKWord {
   bool blank = false;             ///< nothing but blanks
   bool blankBehind = false;       ///< a blank code ends it
   bool gap = false;               ///< in its line: white space before it that no code shows
+  bool tab = false;               ///< in its line: more white space before it than between words
 };
 
 struct VNKLine {
@@ -43,8 +44,11 @@ struct VNKLine {
   const DKFont* font = nullptr;  ///< of most of its letters
   std::uint16_t turn = 0;
   bool label = false;                ///< begins with the label of a list item
+  bool tab = false;                  ///< has one
   bool bold = false, fixed = false;  ///< all of its letters
   bool hyphen = false;               ///< ends with a hyphen behind a letter
+  bool sentenceEnd = false;          ///< ends one
+  bool lower = false;                ///< begins with a small letter
   bool rightToLeft = false, vertical = false;
   bool running = false;  ///< the header or footer of the page
 };
@@ -79,12 +83,8 @@ VNKPage vnkPageAnalyse(DKPage* page);
 inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
   return istrview(page.letters).substr(word.letters, word.length);
 }
-/// The letters of a line with single blanks, as they stand from left to right.
+/// The letters of a line with single blanks and tabs, as they stand from left to right.
 istr vnkLineText(const VNKPage& page, const VNKLine& line);
-
-/// Words that were parted at a line end are whole again.
-istr vnkParaText(const VNKPage& page, const VNKGalley& galley, const VNKPara& para);
-Rect vnkParaBox(const VNKPage& page, const VNKGalley& galley, const VNKPara& para);
 
 // ---- The steps, each of which reads what those before it made
 

@@ -12,7 +12,9 @@ namespace {
 
 constexpr double kAligned = 0.15;    // ems between edges that are meant to be the same
 constexpr double kSameEdge = 0.5;    // points
-constexpr double kMostBeyond = 1;    // times its width that the edge of a frame can lie beyond its text
+constexpr double kLongestWord = 6;   // ems; more room tells nothing of the edge
+constexpr double kSameWord = 0.1;    // points
+constexpr double kMostLeft = 0.5;    // of its width that a line leaves free in the middle of a sentence
 constexpr double kMoreSpace = 1.18;  // times the usual leading
 
 class ParaFinder {
@@ -25,6 +27,7 @@ class ParaFinder {
       edge_ = findEdge();
       split();
       for (VNKPara& para : galley.paras) describe(para);
+      galley.box.right = std::max(edge_, galley.box.left);
     }
   }
 
@@ -34,28 +37,49 @@ class ParaFinder {
 
   // ---- The edge at which lines break
 
-  // Justified lines show it. A line can run over it where nothing could be parted.
+  // Justified lines show it, here or on the pages around. A line can run over it where nothing could be parted.
   double findEdge() const {
-    std::vector<double> ends;
-    for (const std::uint32_t i : galley_->lines) ends.push_back(page_.lines[i].right);
-    std::sort(ends.begin(), ends.end(), std::greater());
-    if (const double own = sharedEdge(ends); own > 0) return own;
-    std::vector<double> others;
+    std::vector<double> own, around;
+    for (const std::uint32_t i : galley_->lines) own.push_back(page_.lines[i].right);
     for (const VNKSurroundings::Extent& extent : around_.extents) {
-      const double left = static_cast<double>(extent.left), right = static_cast<double>(extent.right);
-      if (left > galley_->box.left - 1 && left < galley_->box.right && right > ends[0] - kSameEdge)
-        others.push_back(right);
+      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1)
+        around.push_back(static_cast<double>(extent.right));
     }
-    std::sort(others.begin(), others.end());
-    const double shared = sharedEdge(others);
-    return shared > 0 && shared < ends[0] + kMostBeyond * galley_->box.width() ? shared : ends[0];
+    std::sort(own.begin(), own.end());
+    std::sort(around.begin(), around.end());
+    for (const double edge : {sharedEdge(around), sharedEdge(own)}) {
+      const auto beyond = own.end() - std::upper_bound(own.begin(), own.end(), edge + kSameEdge);
+      if (edge > 0 && static_cast<std::size_t>(beyond) * 4 <= own.size()) return edge;
+    }
+    return raggedEdge(own.back());
   }
-  // The first of the sorted ends that many lines share; 0 when there is none.
+  // Beyond the longest line, before the place to which the next word would have reached. Where a line was ended by hand
+  // that word is nearer, and tells nothing.
+  double raggedEdge(double longest) const {
+    double next = 1e9;
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1)
+        longest = std::max(longest, static_cast<double>(extent.right));
+    }
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      const double reached = static_cast<double>(extent.next);
+      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1 && reached > longest)
+        next = std::min(next, reached);
+    }
+    const double size = page_.lines[galley_->lines.front()].size;
+    return next < longest + kLongestWord * size ? (longest + next) / 2 : longest;
+  }
+  // Where most of the sorted ends are; 0 when they do not agree.
   static double sharedEdge(const std::vector<double>& ends) {
-    const std::size_t enough = std::max<std::size_t>(3, ends.size() / 6);
-    for (std::size_t i = 0; i + enough <= ends.size(); ++i)
-      if (std::abs(ends[i + enough - 1] - ends[i]) < kSameEdge) return std::max(ends[i], ends[i + enough - 1]);
-    return 0;
+    std::size_t most = std::max<std::size_t>(2, ends.size() / 6);
+    double edge = 0;
+    for (std::size_t i = 0, end = 0; i < ends.size(); ++i) {
+      while (end < ends.size() && std::abs(ends[end] - ends[i]) < kSameEdge) ++end;
+      if (end - i <= most) continue;
+      most = end - i;
+      edge = std::max(ends[i], ends[end - 1]);
+    }
+    return edge;
   }
 
   // ---- Where paragraphs begin
@@ -72,29 +96,45 @@ class ParaFinder {
   }
 
   bool beginsAt(std::size_t first, std::size_t at) const {
-    const VNKLine &above = line(at - 1), &next = line(at);
+    const VNKLine &above = line(at - 1), &next = line(at), &head = line(first);
     const double size = std::max(above.size, next.size), aligned = kAligned * size;
+    const bool full = std::abs(above.right - edge_) < size;
     if (std::abs(above.size - next.size) > 0.08 * size) return true;
     if (above.base - next.base > kMoreSpace * around_.Leading(size)) return true;
     if (above.fixed && next.fixed) return false;
-    if (above.bold != next.bold && !above.hyphen) return true;
-    if (endsEarly(above, next)) return true;
-    const VNKLine& head = line(first);
+    if (above.bold != next.bold && !above.hyphen && !full) return true;
+    if (endsEarly(first, at)) return true;
+    const bool hangs =
+        at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
     if (next.label && (head.label ? next.left < head.textLeft - aligned : next.left > above.left + aligned))
       return true;
-    if (isCentred(above, next)) return false;
-    if (std::abs(next.left - above.left) < aligned) return false;
+    // What is set against the right edge, such as the number of a page or an equation, ends its line.
+    if (above.tab && !hangs && (next.tab || !next.lower || next.left > above.left + aligned)) return true;
+    if (hangs || isCentred(above, next) || std::abs(next.left - above.left) < aligned) return false;
     if (at - 1 > first) return true;
-    // The first line of a paragraph: the others may begin farther left, or farther right behind a label.
-    if (next.left < above.left) return head.label;
-    if (head.label && std::abs(next.left - head.textLeft) < aligned) return false;
+    // Lines behind the first one may begin farther left; farther right they do so together.
+    if (next.left < above.left) return head.label && !next.lower;
     return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
   }
-  bool endsEarly(const VNKLine& above, const VNKLine& next) const {
+  // Whether the next line's first word would have fitted.
+  bool endsEarly(std::size_t first, std::size_t at) const {
+    const VNKLine &above = line(at - 1), &next = line(at);
     if (above.hyphen) return false;
+    const auto endsAlike = [&](const VNKLine& other) { return std::abs(other.right - above.right) < kSameEdge; };
+    if (endsAlike(next) || (at - 1 > first && endsAlike(line(at - 2)))) return false;  // an edge of their own
     const double room =
         isCentred(above, next) ? edge_ - galley_->box.left - (above.right - above.left) : edge_ - above.right;
-    return room > above.blank + next.firstWord + 0.1 * above.size;
+    // In the middle of a sentence only a much shorter line ends: text may have been broken for narrower lines, and long
+    // words leave more room than it seems, for a rule may be one of their letters.
+    if (next.lower && !above.sentenceEnd && above.fixed == next.fixed && room < kMostLeft * (edge_ - above.left))
+      return false;
+    return room > std::min(above.blank, above.size / 3) + next.firstWord + 0.1 * above.size;
+  }
+  // What stands behind a term and a gap that happens to be narrow.
+  bool isBelowWord(const VNKLine& above, double left) const {
+    return std::any_of(above.words.begin() + 1, above.words.end(), [&](std::uint32_t i) {
+      return !page_.words[i].blank && std::abs(page_.words[i].left - left) < kSameWord;
+    });
   }
   bool isCentred(const VNKLine& a, const VNKLine& b) const {
     const double left = b.left - a.left, right = a.right - b.right, aligned = kAligned * a.size;

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "corvan2/beginedit.h"
-#include "corvan2/vnkpage.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpageresize.h"
@@ -186,8 +185,24 @@ int read(const Options& options, const Words& words) {
   return 0;
 }
 
-// Each paragraph in a line: page, box in the frame's upright space (left, bottom, right, top), alignment, frame, its
-// number in it, text.
+// Where a paragraph begins, and what its first frame shows of it.
+bool startsOn(const DKTLStory& story, std::uint32_t first, const DKPage* page, Rect& box, std::uint32_t& frame) {
+  std::uint32_t at = dkTLLineOf(story, {first, false});
+  frame = story.lines[at].galley;
+  if (story.galleys[frame].page != page) return false;
+  const std::uint32_t end = story.paras[dkTLParaOf(story, first)].end;
+  const DKTLLine& head = story.lines[at];
+  box = {head.y + static_cast<double>(head.ascent), head.x, head.y, head.x};
+  for (; at < story.lines.size() && story.lines[at].first < end && story.lines[at].galley == frame; ++at) {
+    const DKTLLine& line = story.lines[at];
+    box = {box.top, std::min(box.left, line.x), line.y + static_cast<double>(line.descent),
+           std::max(box.right, line.x + line.width)};
+  }
+  return true;
+}
+
+// Each paragraph in a line: page, box in its frame's upright space (left, bottom, right, top), alignment, story and
+// frame, number in the story, text.
 int paragraphs(const Options& options, const Words& words) {
   constexpr const char* kAligns[] = {"left", "centre", "right", "justify"};
   if (words.empty() || words.size() > 2) return usage();
@@ -196,18 +211,23 @@ int paragraphs(const Options& options, const Words& words) {
   const int only = words.size() == 2 ? std::atoi(words[1].c_str()) : 0;
   if (words.size() == 2 && !dkDocGetPage(doc.get(), only - 1)) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
   for (int i = only ? only - 1 : 0; i < (only ? only : dkDocGetPageCount(doc.get())); ++i) {
-    const VNKPage page = vnkPageAnalyse(dkDocGetPage(doc.get(), i));
-    for (std::size_t frame = 0; frame < page.galleys.size(); ++frame) {
-      const VNKGalley& galley = page.galleys[frame];
-      for (std::size_t number = 0; number < galley.paras.size(); ++number) {
-        const Rect box = vnkParaBox(page, galley, galley.paras[number]);
-        std::printf("%d\t%s %s %s %s\t%s\t%zu\t%zu\t%s\n", i + 1, vnkFtoa(box.left, 1).c_str(),
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    std::vector<DKTLStory*> stories;
+    if (const int error = vnkPageBeginEdit(page, stories)) return error;
+    for (std::size_t number = 0; number < stories.size(); ++number) {
+      const DKTLStory& story = *stories[number];
+      std::uint32_t first = 0;
+      for (std::size_t para = 0; para < story.paras.size(); first = story.paras[para++].end) {
+        Rect box;
+        std::uint32_t frame;
+        if (!startsOn(story, first, page, box, frame)) continue;
+        std::printf("%d\t%s %s %s %s\t%s\t%zu.%u\t%zu\t%s\n", i + 1, vnkFtoa(box.left, 1).c_str(),
                     vnkFtoa(box.bottom, 1).c_str(), vnkFtoa(box.right, 1).c_str(), vnkFtoa(box.top, 1).c_str(),
-                    kAligns[static_cast<int>(galley.paras[number].props.align)], frame + 1, number + 1,
-                    istrtoUTF8(vnkParaText(page, galley, galley.paras[number])).c_str());
+                    kAligns[static_cast<int>(story.paras[para].props.align)], number + 1, frame + 1, para + 1,
+                    istrtoUTF8(dkTLGetStr(story, first, story.paras[para].end - 1)).c_str());
       }
     }
-    dkPageRelease(doc.get(), i);
+    dkPageRelease(doc.get(), i - 10);
   }
   return 0;
 }
