@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <string>
 #include <unordered_set>
 
@@ -185,6 +186,42 @@ class Show {
       return;
     }
     story_.damage.push_back({page, box});
+  }
+
+  // Text that has flowed to another page stands there with its neighbours.
+  std::uint32_t homeOn(const DKPage* page, std::uint32_t home, const DKTLLine& line) const {
+    if (story_.homePages[home] == page) return home;
+    for (std::size_t i = line.end; i < story_.chars.size(); ++i) {
+      if (story_.homePages[story_.chars[i].home] == page) return story_.chars[i].home;
+    }
+    for (std::size_t i = line.first; i-- > 0;) {
+      if (story_.homePages[story_.chars[i].home] == page) return story_.chars[i].home;
+    }
+    const auto any = std::find(story_.homePages.begin(), story_.homePages.end(), page);
+    return any == story_.homePages.end() ? home : static_cast<std::uint32_t>(any - story_.homePages.begin());
+  }
+
+  // A graphics state lies in the memory of its page.
+  const DKGState* stateOn(DKPage* page, const DKGState* state, std::uint32_t home) {
+    if (story_.homePages[home] == page) return state;
+    const auto [place, fresh] = states_.try_emplace({page, state});
+    if (fresh) {
+      VNKChain& pool = dkPageGetContent(page)->pool;
+      auto* copy = pool.New<DKGState>(*state);
+      for (DKColour* colour : {&copy->fill, &copy->stroke}) {
+        if (!colour->values || !colour->space) continue;
+        const std::size_t count = std::max(1, colour->space->components);
+        auto* values = pool.NewArray<double>(count);
+        std::copy_n(colour->values, count, values);
+        colour->values = values;
+      }
+      auto* dash = pool.NewArray<double>(state->dash.count);
+      std::copy_n(state->dash.lengths, state->dash.count, dash);
+      copy->dash.lengths = dash;
+      if (state->ext) copy->ext = dkDictCopy(page->doc, pool, state->ext);
+      place->second = copy;
+    }
+    return place->second;
   }
 
   DKPage* pageWith(const DKVisual* visual) const {
@@ -377,10 +414,11 @@ class Show {
     DKPage* page = pageOf(line);
     VNKChain& pool = dkPageGetContent(page)->pool;
     const DKTLStyle& style = story_.styles[segment.style];
-    DKText* home = story_.homes[segment.home];
+    const std::uint32_t number = homeOn(page, segment.home, line);
+    DKText* home = story_.homes[number];
     auto* text = pool.New<DKText>();
     text->kind = DKVisualKind::Text;
-    text->gstate = style.gstate;
+    text->gstate = stateOn(page, style.gstate, segment.home);
     text->layer = home->layer;
     text->hidden = home->hidden;
     text->font = style.font;
@@ -410,7 +448,7 @@ class Show {
     pieces[text->pieceCount - 1].adjust = 0;  // it has moved the next one
     dkVisUpdateBounds(text);
 
-    link(home, segment.home, text);
+    link(home, number, text);
     leaveClips(page, text);
     shown_.made.insert(text);
     line.texts.push_back(text);
@@ -435,7 +473,8 @@ class Show {
     const Rect base{std::max(begin.y, end.y), std::min(begin.x, end.x), std::min(begin.y, end.y),
                     std::max(begin.x, end.x)};
     for (DKGroup* clip = text->parent; clip && clip->type == DKGroup::Type::Clip; clip = text->parent) {
-      if (dkVisIsFormBox(clip) || rectInsideTol(base, clip->bbox, 0.5)) return;
+      if (rectInsideTol(base, clip->bbox, 0.5)) return;
+      if (dkVisIsFormBox(clip)) clip = clip->parent;  // out of the form
       if (dkVisMoveChainAfter(page, clip->parent, clip, text, text)) return vnkErrorClear();
     }
   }
@@ -443,6 +482,7 @@ class Show {
   DKTLStory& story_;
   DKTLShown& shown_;
   std::unordered_map<std::uint32_t, DKText*> last_;  ///< made for a home, this time
+  std::map<std::pair<DKPage*, const DKGState*>, const DKGState*> states_;
 };
 
 }  // namespace

@@ -141,7 +141,10 @@ class StoryMaker {
 
   std::uint32_t homeOf(DKText* text) {
     const auto [place, fresh] = homes_.try_emplace(text, static_cast<std::uint32_t>(story_.homes.size()));
-    if (fresh) story_.homes.push_back(text);
+    if (fresh) {
+      story_.homes.push_back(text);
+      story_.homePages.push_back(story_.galleys.back().page);
+    }
     return place->second;
   }
 
