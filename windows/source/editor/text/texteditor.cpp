@@ -87,6 +87,12 @@ TextEditor::TextEditor(CMainFrame& frame) : frame_(frame) {
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   frame.GetSevoView().installEventFilter(this);
+  // Somebody else may have changed the text around the caret.
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this] {
+    if (changing_ || !IsOpen()) return;
+    selection_ = {};
+    renew() ? frame_.GetSevoView().viewport()->update() : Close();
+  });
 }
 
 // ---- The mark and the story
@@ -517,6 +523,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   DKTLStory& story = *selection_.story;
   DocChange what{DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true};
   int error = 0;
+  changing_ = true;
   document.Edit(joins ? nullptr : name, DK_PERM_MODIFY, what, [&] {
     error = edit(after);
     if (!error) error = dkTLShow(story);
@@ -530,6 +537,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     what.atOnce = what.first == what.last;
     return 0;
   });
+  changing_ = false;
   if (error) {
     // The page is as it was; the story may not be, and is made anew.
     ++story.pages.front().changeCount;

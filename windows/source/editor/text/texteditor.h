@@ -121,6 +121,7 @@ class TextEditor : public QObject, public CCmdTarget {
   DKTLSelection clicked_;         ///< what the mouse went down on
   std::optional<double> column_;  ///< that Up and Down keep
   bool run_ = false;              ///< keys join the last step for Undo
+  bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
   QElapsedTimer typed_;
   QTimer blinkTimer_;
