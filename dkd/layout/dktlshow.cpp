@@ -66,6 +66,7 @@ bool sameChar(const DKTLChar& a, const DKTLChar& b) {
 
 struct DKTLShown {
   DKTLShownParts parts;
+  std::unordered_set<const DKText*> shared;               ///< by several lines, as the cells of a row
   std::unordered_map<const DKText*, Original> originals;  ///< by their first object
   std::vector<OriginalPara> paras;
   std::unordered_map<DKText*, Emptied> emptied;
@@ -75,9 +76,15 @@ struct DKTLShown {
   bool checked = false;
 };
 
-std::shared_ptr<DKTLShown> dkTLShownCreate(DKTLShownParts parts) {
+std::shared_ptr<DKTLShown> dkTLShownCreate(const DKTLStory& story, DKTLShownParts parts) {
   auto shown = std::make_shared<DKTLShown>();
   shown->parts = std::move(parts);
+  std::unordered_set<const DKText*> seen;
+  for (const DKTLLine& line : story.lines) {
+    for (const DKText* text : line.texts) {
+      if (!seen.insert(text).second) shown->shared.insert(text);
+    }
+  }
   return shown;
 }
 
@@ -86,11 +93,14 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   line.flags |= DKTL_LINE_CHANGED;
   if (line.texts.empty()) return;
   DKTLShown& shown = *story.shown;
-  if (!shown.made.contains(line.texts.front())) {
-    const auto [original, fresh] = shown.originals.try_emplace(line.texts.front());
+  const std::vector<DKText*> texts = std::exchange(line.texts, {});
+  const bool shared =
+      std::any_of(texts.begin(), texts.end(), [&](const DKText* text) { return shown.shared.contains(text); });
+  if (!shown.made.contains(texts.front()) && !shared) {
+    const auto [original, fresh] = shown.originals.try_emplace(texts.front());
     if (fresh)
       original->second = {{story.chars.begin() + line.first, story.chars.begin() + line.end},
-                          line.texts,
+                          texts,
                           line.shown,
                           line.shown.x,
                           story.galleys[line.galley].box.right,
@@ -98,8 +108,12 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
                           line.galley};
     original->second.place = line.shown;
   }
-  shown.loose.insert(shown.loose.end(), line.texts.begin(), line.texts.end());
-  line.texts.clear();
+  shown.loose.insert(shown.loose.end(), texts.begin(), texts.end());
+  if (!shared) return;
+  for (DKTLLine& other : story.lines) {
+    if (std::find_first_of(other.texts.begin(), other.texts.end(), texts.begin(), texts.end()) != other.texts.end())
+      dkTLLineTouch(story, other);
+  }
 }
 
 static double edgeOf(const DKTLStory& story, std::uint32_t at) {
@@ -210,7 +224,8 @@ class Show {
       auto* copy = pool.New<DKGState>(*state);
       for (DKColour* colour : {&copy->fill, &copy->stroke}) {
         if (!colour->values || !colour->space) continue;
-        const std::size_t count = std::max(1, colour->space->components);
+        const DKColourSpace* space = colour->isPattern() ? colour->space->base() : colour->space;
+        const std::size_t count = space ? space->components : 0;
         auto* values = pool.NewArray<double>(count);
         std::copy_n(colour->values, count, values);
         colour->values = values;

@@ -104,6 +104,7 @@ struct DKTLGalley {
   DKMatrix turn;                        ///< from its upright space to page space
   Rect box;                             ///< in its upright space; `right` is the edge at which lines break
   double lowest = 0;                    ///< how far down it may grow before it meets something
+  double top = 0;                       ///< the baseline of its first line
   double filled = 0;                    ///< how far down its text went at first: so far text comes back into it
   std::int64_t previous = 0, next = 0;  ///< linked frames, by `id`
   bool overset = false;                 ///< text has no room in it
