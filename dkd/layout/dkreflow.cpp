@@ -91,6 +91,7 @@ class Reflow {
       const bool blank = c.flags & kBlank;
       if (blankSeen && !blank && !(c.flags & kEnd)) finish(i);
       kept |= (c.flags & DKTL_KEPT_END) != 0;
+      word.changed |= (c.flags & (DKTL_TYPED | DKTL_BESIDE)) != 0;
       if (c.flags & kEnd) {
         word.mustEnd = true;
         finish(i + 1);

@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr double kSamePlace = 1e-6, kSameWidth = 0.01;
+constexpr double kSamePlace = 1e-6, kSameWidth = 0.01, kNear = 0.05;
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 // A line as the file has it.
@@ -350,6 +350,13 @@ class Show {
   }
 
   int moveTexts(DKTLLine& line) {
+    // Back where it began a line stands to the last digit.
+    const auto began = line.texts.empty() ? shown_.starts.end() : shown_.starts.find(line.texts.front());
+    const bool back = began != shown_.starts.end() && pointsNear(began->second.place, {line.x, line.y}, kNear);
+    if (back) {
+      line.x = began->second.place.x;
+      line.y = began->second.place.y;
+    }
     const double dx = line.x - line.shown.x, dy = line.y - line.shown.y;
     const DKMatrix& turn = story_.galleys[line.galley].turn;
     const DKMatrix step = dkMatrixTranslation(turn.a * dx + turn.c * dy, turn.b * dx + turn.d * dy);
@@ -368,11 +375,7 @@ class Show {
         leaveClips(page, text);
         dkVisSetChanged(page, text);
       }
-      // Back where it began it stands to the last digit.
-      const auto start = shown_.starts.find(text);
-      if (start != shown_.starts.end() && std::fabs(start->second.place.x - line.x) < kSamePlace &&
-          std::fabs(start->second.place.y - line.y) < kSamePlace)
-        text->matrix = start->second.matrix;
+      if (back) text->matrix = shown_.starts.at(text).matrix;
       damage(page, text);
     }
     return 0;
