@@ -151,13 +151,9 @@ DKTLPlace dkTLCharNearest(const DKTLStory& story, const DKPage* page, Point poin
 
 double dkTLCharGetWidth(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
   const DKTLChar& c = story.chars[at];
-  double width = c.advance;
-  if (c.adjust != 0 && c.style < story.styles.size()) {
-    const DKTLStyle& style = story.styles[c.style];
-    width -= c.adjust / 1000 * style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
-  }
-  if (isBlank(c) && at + 1 < line.end) width += line.gap;
-  return width;
+  const bool inside = at + 1 < line.end;
+  if (c.flags & DKTL_SOFT_HYPHEN && inside) return 0;  // its word stands whole
+  return dkTLCharWidth(story, c) + (isBlank(c) && inside ? line.gap : 0);
 }
 
 Quad dkTLLineGetQuad(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end) {

@@ -1,14 +1,19 @@
 // A command line over the engine, for comparisons with other programs. Not installed.
+#include <malloc.h>
+
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <numeric>
+#include <span>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "corvan2/beginedit.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkpageresize.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/file/dkstream.h"
@@ -44,6 +49,7 @@ int usage() {
   std::fputs(R"(usage: dkdriver [--password TEXT] COMMAND
   info FILE
   save [--rewrite|--rewrite-forms] IN OUT
+  lost IN OUT
   extract IN OUT [FIRST LAST]
   join IN IN OUT
   resize IN OUT WIDTH HEIGHT
@@ -57,6 +63,7 @@ int usage() {
          where DEVICE is bitmap, dithered, grey, rgb, cmyk or rgba
   time FILE FIRST LAST DPI
   retype IN OUT WORDS
+  replace IN OUT TEXT REPLACEMENT
   type [--at WORD] IN OUT PAGE TEXT
          behind the first WORD of the page, or in the middle of its longest paragraph; \n is Return, \b Backspace
   typing-times FILE
@@ -94,6 +101,74 @@ int save(const Options& options, const Words& words) {
       each->changed = true;
   }
   return dkDocSave(doc.get(), words[1]);
+}
+
+// Follows what both documents have in common and tells where the second one leads to nothing.
+class Comparison {
+ public:
+  void Add(const std::string& path, DKDoc* first, const DKObj& one, DKDoc* second, const DKObj& other) {
+    const DKObj a = dkDocResolve(first, one), b = dkDocResolve(second, other);
+    if (a.isNull()) return;
+    if (b.isNull()) {
+      std::printf("%s\n", path.c_str());
+      ++lost_;
+      return;
+    }
+    const void* place = a.asDict() ? static_cast<const void*>(a.asDict()) : a.asArray();
+    if (!place || !seen_.insert(place).second) return;
+    const DKDict* dict = b.asDict();
+    for (const DKDictEntry& entry :
+         a.asDict() ? std::span(a.asDict()->entries, a.asDict()->count) : std::span<const DKDictEntry>()) {
+      if (entry.key == DKN.Parent || entry.key == DKN.Length) continue;  // those of pages and streams are made anew
+      const DKObj* same = dkDictFind(dict, entry.key);
+      if (same || entry.value.type == DKType::Ref)
+        open_.push_back({path + "/" + entry.key->text, entry.value, same ? *same : DKObj()});
+    }
+    const std::uint32_t count = std::min(dkArrayGetCount(a.asArray()), dkArrayGetCount(b.asArray()));
+    for (std::uint32_t i = 0; i < count; ++i)
+      open_.push_back({path + "[" + std::to_string(i) + "]", a.array->items[i], b.array->items[i]});
+  }
+  int Run(DKDoc* first, DKDoc* second) {
+    while (!open_.empty()) {
+      const Pair next = std::move(open_.back());
+      open_.pop_back();
+      Add(next.path, first, next.a, second, next.b);
+    }
+    return lost_;
+  }
+
+ private:
+  struct Pair {
+    std::string path;
+    DKObj a, b;
+  };
+  std::vector<Pair> open_;
+  std::unordered_set<const void*> seen_;
+  int lost_ = 0;
+};
+
+// Saves a file and tells what it had and the new one only names.
+int lost(const Options& options, const Words& words) {
+  if (words.size() != 2) return usage();
+  if (const int error = save(options, words)) return error;
+  std::unique_ptr<DKDoc> before, after;
+  if (const int error = dkDocOpen(words[0], options.password, before)) return error;
+  if (const int error = dkDocOpen(words[1], options.password, after)) return error;
+  Comparison comparison;
+  const auto add = [&](const std::string& path, const DKObj& a, const DKObj& b) {
+    comparison.Add(path, before.get(), a, after.get(), b);
+  };
+  for (int i = 0; i < std::min(dkDocGetPageCount(before.get()), dkDocGetPageCount(after.get())); ++i)
+    add("page " + std::to_string(i + 1), DKObj(dkDocGetPage(before.get(), i)->dict),
+        DKObj(dkDocGetPage(after.get(), i)->dict));
+  for (const DKDictEntry& entry : *before->catalog) {
+    const DKObj* same = dkDictFind(after->catalog, entry.key);
+    if (same && entry.key != DKN.Pages) add(entry.key->text, entry.value, *same);
+  }
+  for (const DKName key : {DKN.Info, DKN.Encrypt})
+    add(key->text, dkDictGet(before->xref.trailer, key), dkDictGet(after->xref.trailer, key));
+  const int count = comparison.Run(before.get(), after.get());
+  return count ? vnkErrorSet(VNK_NO_SUCH_OBJECT, "%d references lead to nothing", count) : 0;
 }
 
 // Pages as a new file.
@@ -421,6 +496,32 @@ int retype(const Options& options, const Words& words) {
   return dkDocSave(doc.get(), words[1]);
 }
 
+// Replaces a text once on each page. Prints the pages that had it, the seconds for that and for noting a state of the
+// document afterwards, and the megabytes that it then holds.
+int replace(const Options& options, const Words& words) {
+  if (words.size() != 4) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  DKDocStates states(doc.get());
+  if (const int error = states.Add(doc.get())) return error;
+  const auto start = std::chrono::steady_clock::now();
+  int changed = 0;
+  for (int i = 0; i < dkDocGetPageCount(doc.get()); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    const DKPageText text = dkPageGetText(page);
+    const std::vector<DKTextRange> found = dkPageTextFind(text, {utf8toistr(words[2])});
+    changed += !found.empty() && dkPageTextReplace(page, text, found[0], utf8toistr(words[3])) == 0;
+    dkPageRelease(doc.get(), i);
+  }
+  const auto replaced = std::chrono::steady_clock::now();
+  malloc_trim(0);
+  const double held = static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd) / 1e6;
+  if (const int error = states.Add(doc.get())) return error;
+  const std::chrono::duration<double> edits = replaced - start, state = std::chrono::steady_clock::now() - replaced;
+  std::printf("%d pages, %.2f s, %.3f s, %.1f MB\n", changed, edits.count(), state.count(), held);
+  return dkDocSave(doc.get(), words[1]);
+}
+
 // ---- Typing into text that flows
 
 // Behind a word, or in the middle of the longest paragraph between two words.
@@ -560,6 +661,7 @@ int run(Words words) {
   }
   if (command == "info") return info(options, words);
   if (command == "save") return save(options, words);
+  if (command == "lost") return lost(options, words);
   if (command == "extract") return extract(options, words);
   if (command == "join") return join(options, words);
   if (command == "resize") return resize(options, words);
@@ -572,6 +674,7 @@ int run(Words words) {
   if (command == "render") return render(options, words);
   if (command == "time") return time(options, words);
   if (command == "retype") return retype(options, words);
+  if (command == "replace") return replace(options, words);
   if (command == "type") return type(options, words);
   if (command == "typing-times") return typingTimes(options, words);
   if (command == "images") return images(options, words);

@@ -45,7 +45,7 @@ void EditorWindow::startEdition(const QString& product) {
 
 void EditorWindow::stop() {
   if (!app_) return;
-  if (document().GetDKDoc()) document().GetDKDoc()->modified = false;
+  if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
   frame().close();
   app_->ExitInstance();
   app_.reset();
@@ -94,6 +94,11 @@ std::function<void(QDialog&)> chooseFile(const QString& path) {
 
 std::function<void(QDialog&)> press(QMessageBox::StandardButton button) {
   return [=](QDialog& dialog) { dynamic_cast<QMessageBox&>(dialog).button(button)->click(); };
+}
+
+void EditorWindow::mark(int tool, const QRectF& part) {
+  view().SetZoom(2, CTalvekSevoView::Custom);
+  view().GetTool(tool)->OnArea(view().PageRectToClient(0, part).translated(view().GetScrollPosition()));
 }
 
 std::string EditorWindow::pagesFile(const char* name, int count) {

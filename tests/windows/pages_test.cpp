@@ -74,8 +74,8 @@ TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   EXPECT_EQ(list->currentIndex().row(), 2);
   list->selectionModel()->select(list->model()->index(4, 0), QItemSelectionModel::Select);
   answering({fill({})}, [&] { EXPECT_TRUE(run(3145)); });
-  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 6}));
-  EXPECT_EQ(list->model()->rowCount(), 3);
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 4, 6})) << "those in between were not selected";
+  EXPECT_EQ(list->model()->rowCount(), 4);
 
   ASSERT_TRUE(run(3201));
   ASSERT_TRUE(run(3424));
@@ -94,6 +94,9 @@ TEST(WordCount, WordsHoldLettersOrDigits) {
   const WordCount count = countWords(u"It's 3.5 m - not \u4e2d\u6587!");
   EXPECT_EQ(count.words, 5);
   EXPECT_EQ(count.characters, 11);
+  EXPECT_EQ(countWords(u"and/or").words, 2);
+  EXPECT_EQ(countWords(u"\u4eca\u5929\u5929\u6c14\u5f88\u597d\u3002").words, 4)
+      << "scripts without blanks have words too";
 }
 
 TEST_F(Pages, AMarkedAreaIsCopiedOrKept) {
@@ -102,12 +105,12 @@ TEST_F(Pages, AMarkedAreaIsCopiedOrKept) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("area.pdf", pdf.File()))));
   const QRectF upperHalf(0, 50, 200, 50);
   const auto copy = [](QDialog& dialog) { dialog.findChild<QAbstractButton*>("copy")->click(); };
-  answering({copy}, [&] { Q_EMIT view().AreaMarked(CTalvekSevoView::SnapshotTool, 0, upperHalf); });
+  answering({copy}, [&] { mark(CTalvekSevoView::SnapshotTool, upperHalf); });
   EXPECT_EQ(QApplication::clipboard()->text(), "Above");
   EXPECT_EQ(QApplication::clipboard()->image().height(), 105) << "50 points at 150 dpi";
 
   CommandRouter::get().UpdateAll();
-  answering({fill({})}, [&] { Q_EMIT view().AreaMarked(CTalvekSevoView::CropTool, 0, upperHalf); });
+  answering({fill({})}, [&] { mark(CTalvekSevoView::CropTool, upperHalf); });
   const DKPage* page = view().GetCurrentDKPage();
   EXPECT_NEAR(page->cropBox.bottom, 50, 0.5);
   EXPECT_NEAR(page->cropBox.top, 100, 0.5);

@@ -13,6 +13,7 @@
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontfind.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
@@ -80,7 +81,7 @@ void LineField::Open(QPoint client) {
   const int index = view.PointToPageSpace(client, point);
   if (index < 0) return;
   DKText* text = dkPageTextAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
-  if (text && frame_.MayEditPage(index)) open(index, text, client);
+  if (text && frame_.GetActiveDocument().MayEditPage(index)) open(index, text, client);
 }
 
 // The editor lies over the text, with letters as large. It grows with what is typed, as far as the window reaches.
@@ -139,13 +140,10 @@ bool LineField::Close(bool keep) {
   if (!editor_) return true;
   const istr typed = editor_->text().toStdU16String();
   if (keep && typed != dkTextGetString(text_)) {
-    RememberForUndo("Typing");
-    if (dkTextSetStringInLine(dkDocGetPage(GetActiveDKDoc(), page_), text_, typed)) {
-      ForgetUndoStep();
-      showErrorMessage(translated("The text could not be changed."));
+    const DocChange what{DocChange::Look | DocChange::Text, page_, page_, place_, true};
+    const auto type = [&] { return dkTextSetStringInLine(dkDocGetPage(GetActiveDKDoc(), page_), text_, typed); };
+    if (!frame_.GetActiveDocument().Edit("Typing", DK_PERM_MODIFY, what, type, "The text could not be changed."))
       return false;
-    }
-    frame_.PageEdited(page_);
   }
   editor_->hide();
   editor_->deleteLater();

@@ -18,6 +18,7 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
+#include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -35,6 +36,11 @@ constexpr double kFrameGap = 3;       // points between text and its outline
 QPointF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, Point point) {
   const Point place = dkPointTransform(point, shown);
   return view.column().FromPage(page, {place.x, place.y}) - view.GetScrollPosition();
+}
+
+QRect toClient(const CTalvekSevoView& view, int page, Point a, Point b) {
+  const DKMatrix shown = dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), page));
+  return QRectF(toClient(view, page, shown, a), toClient(view, page, shown, b)).normalized().toAlignedRect();
 }
 
 QPolygonF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, const Quad& quad) {
@@ -59,9 +65,13 @@ bool showsPage(const DKTLStory& story, const DKPage* page) {
                      [page](const DKTLGalley& galley) { return galley.page == page; });
 }
 
+// Other programs know one kind of line end.
+QString shownText(const istr& text) {
+  return QString::fromStdU16String(text).replace(QChar::LineSeparator, u'\n');
+}
+
 bool mayCopy() {
-  const CMainFrame* frame = GetMainFrame();
-  return frame && const_cast<CMainFrame*>(frame)->GetActiveDocument().CheckPermission(DK_PERM_COPY);
+  return GetActiveDocument().CheckPermission(DK_PERM_COPY);
 }
 
 }  // namespace
@@ -70,12 +80,13 @@ TextEditor::TextEditor(CMainFrame& frame) : frame_(frame) {
   using Me = TextEditor;
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateCopy);
   Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCopy);
-  Command(57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
-  Command(4723, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
+  CommandRange(57637, 57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
+  CommandRange(4723, 4723, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
   Command(3123, nullptr, &Me::OnDelete, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateEdit);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
+  frame.GetSevoView().installEventFilter(this);
 }
 
 // ---- The mark and the story
@@ -92,21 +103,22 @@ void TextEditor::SetMark(const Mark& mark) {
     Close();
 }
 
-// Finds the story of the mark again when the one that was known is gone.
+// Finds the story of the mark again when the one that was known is gone. Asking is cheap while the page stays as it is.
 bool TextEditor::renew() {
-  if (selection_.story) return true;
   DKPage* page = mark_.page < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), mark_.page);
   std::vector<DKTLStory*> stories;
   if (!page) return false;
   if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), false;
+  if (std::find(stories.begin(), stories.end(), selection_.story) != stories.end()) return true;
   DKTLPlace place;
   selection_.story = dkTLFindNearest(stories, page, mark_.at, kReach, place);
   if (!selection_.story) return false;
   const std::int64_t first = static_cast<std::int64_t>(place.at) - mark_.length;
-  selection_.first = static_cast<std::uint32_t>(
-      std::clamp<std::int64_t>(first, 0, static_cast<std::int64_t>(dkTLStoryEnd(*selection_.story))));
+  const auto last = static_cast<std::int64_t>(dkTLStoryEnd(*selection_.story));
+  selection_.first = static_cast<std::uint32_t>(std::clamp<std::int64_t>(first, 0, last));
   selection_.last = place.at;
   selection_.atLineEnd = place.atLineEnd;
+  takeShape();
   return true;
 }
 
@@ -116,19 +128,28 @@ void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   selection_.atLineEnd = last.atLineEnd;
   mark_.length = static_cast<std::int64_t>(last.at) - static_cast<std::int64_t>(first);
   // A place in text without room has no point on a page: then the last one stays.
-  const DKTLCaret caret = dkTLGetCaret(*selection_.story, last);
-  if (!caret.page) return;
-  mark_.page = dkDocFindPage(GetActiveDKDoc(), caret.page->ref);
-  mark_.at = {(caret.foot.x + caret.head.x) / 2, (caret.foot.y + caret.head.y) / 2};
+  takeShape();
+  if (shape_.page < 0) return;
+  mark_.page = shape_.page;
+  mark_.at = {(shape_.foot.x + shape_.head.x) / 2, (shape_.foot.y + shape_.head.y) / 2};
 }
 
-bool TextEditor::KeepsPage(int page) const {
-  if (page == mark_.page) return true;
-  const DKDoc* doc = GetActiveDKDoc();
-  return selection_.story && doc && page >= 0 && page < dkDocGetPageCount(doc) &&
-         std::any_of(selection_.story->pages.begin(), selection_.story->pages.end(), [&](const DKTLPageSeen& seen) {
-           return seen.page == doc->pages[static_cast<std::size_t>(page)].page.get();
-         });
+void TextEditor::takeShape() {
+  const DKTLStory& story = *selection_.story;
+  const auto indexOf = [doc = GetActiveDKDoc()](const DKPage* page) { return dkDocFindPage(doc, page->ref); };
+  shape_ = {};
+  for (const DKTLGalley& galley : story.galleys) {
+    Rect box = galley.box;
+    rectGrow(box, kFrameGap, kFrameGap);
+    shape_.frames.push_back({indexOf(galley.page), dkQuadTransform(quadFromRect(box), galley.turn), galley.overset});
+  }
+  for (const DKTLPageQuad& each : dkTLSelectionGetBBoxes(selection_))
+    shape_.marked.push_back({indexOf(each.page), each.quad});
+  const DKTLCaret caret = dkTLGetCaret(story, selection_.caret());
+  if (!caret.page) return;
+  shape_.page = indexOf(caret.page);
+  shape_.foot = caret.foot;
+  shape_.head = caret.head;
 }
 
 DKText* TextEditor::GetObject() {
@@ -140,18 +161,19 @@ DKText* TextEditor::GetObject() {
 
 QString TextEditor::GetSelectedText() {
   if (!HasSelection() || !renew()) return {};
-  return QString::fromStdU16String(dkTLSelectionGetText(selection_)).replace(QChar::LineSeparator, u'\n');
+  return shownText(dkTLSelectionGetText(selection_));
 }
 
 void TextEditor::Close() {
   frame_.GetSevoView().viewport()->update();
   mark_ = {};
   selection_ = {};
+  shape_ = {};
   composed_.clear();
   EndRun();
   blinkTimer_.stop();
   QGuiApplication::inputMethod()->reset();
-  QGuiApplication::inputMethod()->update(Qt::ImQueryAll);
+  frame_.GetSevoView().setAttribute(Qt::WA_InputMethodEnabled, false);
 }
 
 // ---- The mouse
@@ -223,14 +245,7 @@ bool TextEditor::DragTo(QPoint client) {
 // ---- Caret and selection on the page
 
 QRect TextEditor::caretRect() const {
-  const DKPage* page = selection_.story ? dkDocGetPage(GetActiveDKDoc(), mark_.page) : nullptr;
-  const DKTLCaret caret = page ? dkTLGetCaret(*selection_.story, selection_.caret()) : DKTLCaret();
-  if (!caret.page) return {};
-  const CTalvekSevoView& view = frame_.GetSevoView();
-  const DKMatrix shown = dkPageGetMatrix(page);
-  return QRectF(toClient(view, mark_.page, shown, caret.foot), toClient(view, mark_.page, shown, caret.head))
-      .normalized()
-      .toAlignedRect();
+  return shape_.page < 0 ? QRect() : toClient(frame_.GetSevoView(), shape_.page, shape_.foot, shape_.head);
 }
 
 // It is lit while it moves, and blinks when it rests. The page goes along as little as it must.
@@ -251,6 +266,7 @@ void TextEditor::showCaret() {
     if (!step.isNull()) view.SetScrollPosition(view.GetScrollPosition() + step);
   }
   view.viewport()->update();
+  view.setAttribute(Qt::WA_InputMethodEnabled);
   QGuiApplication::inputMethod()->update(Qt::ImQueryAll);
 }
 
@@ -260,47 +276,41 @@ void TextEditor::blink() {
   if (!place.isNull()) frame_.GetSevoView().viewport()->update(place.adjusted(-2, -2, 2, 2));
 }
 
-void TextEditor::Paint(QPainter& painter, int index) {
-  if (!IsOpen() || !renew()) return;
+void TextEditor::Paint(QPainter& painter, int index) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
-  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  const DKTLStory& story = *selection_.story;
-  if (!page || !showsPage(story, page)) return;
+  const DKPage* page = IsOpen() ? dkDocGetPage(GetActiveDKDoc(), index) : nullptr;
+  if (!page) return;
   const DKMatrix shown = dkPageGetMatrix(page);
   painter.setRenderHint(QPainter::Antialiasing);
   QColor colour = view.palette().highlight().color();
 
   colour.setAlpha(140);
-  painter.setPen(QPen(colour, 1, Qt::DashLine));
-  for (const DKTLGalley& galley : story.galleys) {
-    if (galley.page != page) continue;
-    Rect box = galley.box;
-    rectGrow(box, kFrameGap, kFrameGap);
-    const QPolygonF frame = toClient(view, index, shown, dkQuadTransform(quadFromRect(box), galley.turn));
+  for (const Shape::Area& each : shape_.frames) {
+    if (each.page != index) continue;
+    const QPolygonF frame = toClient(view, index, shown, each.quad);
+    painter.setPen(QPen(colour, 1, Qt::DashLine));
+    painter.setBrush(Qt::NoBrush);
     painter.drawPolygon(frame);
-    if (!galley.overset) continue;
+    if (!each.overset) continue;
     // Text without room: a red corner where it would go on.
-    const QPointF corner = frame[3], across = (frame[0] - corner) / std::max(1.0, QLineF(frame[0], corner).length()),
-                  up = (frame[2] - corner) / std::max(1.0, QLineF(frame[2], corner).length());
+    const QLineF across(frame[3], frame[0]), up(frame[3], frame[2]);
     constexpr double kCorner = 10;
-    painter.save();
     painter.setPen(Qt::NoPen);
     painter.setBrush(Qt::red);
-    painter.drawPolygon(QPolygonF({corner, corner + across * kCorner, corner + up * kCorner}));
-    painter.restore();
+    painter.drawPolygon(QPolygonF({frame[3], across.pointAt(kCorner / std::max(across.length(), kCorner)),
+                                   up.pointAt(kCorner / std::max(up.length(), kCorner))}));
   }
 
   QPainterPath marked;
   marked.setFillRule(Qt::WindingFill);
-  for (const DKTLPageQuad& each : dkTLSelectionGetBBoxes(selection_)) {
-    if (each.page == page) marked.addPolygon(toClient(view, index, shown, each.quad));
+  for (const Shape::Area& each : shape_.marked) {
+    if (each.page == index) marked.addPolygon(toClient(view, index, shown, each.quad));
   }
   colour.setAlpha(90);
   painter.fillPath(marked, colour);
 
-  const DKTLCaret caret = dkTLGetCaret(story, selection_.caret());
-  if (caret.page != page) return;
-  QPointF foot = toClient(view, index, shown, caret.foot), head = toClient(view, index, shown, caret.head);
+  if (shape_.page != index) return;
+  const QPointF foot = toClient(view, index, shown, shape_.foot), head = toClient(view, index, shown, shape_.head);
   if (!composed_.isEmpty()) {  // what an input method has not finished covers the page at the caret
     QFont font = view.font();
     font.setPixelSize(std::clamp(qRound(QLineF(foot, head).length() * 0.8), 9, 200));
@@ -414,12 +424,12 @@ bool isEditKey(int key) {
 
 }  // namespace
 
-bool TextEditor::TakesKey(const QKeyEvent& event) const {
+bool TextEditor::takesKey(const QKeyEvent& event) const {
   return IsOpen() && (isTyped(event) || (isEditKey(event.key()) && !(event.modifiers() & Qt::AltModifier)));
 }
 
 bool TextEditor::OnKey(QKeyEvent& event) {
-  if (!TakesKey(event) || !renew()) return false;
+  if (!takesKey(event) || !renew()) return false;
   const bool whole = event.modifiers() & Qt::ControlModifier;
   switch (event.key()) {
     case Qt::Key_Escape:
@@ -481,36 +491,49 @@ QString TextEditor::curled(const QString& text) {
   return has ? QString(QChar(curly)) : text;
 }
 
-// All of it stands in the document when this returns. Only the band that changed is drawn, at once.
+// Without a message box, which would stop who types.
+static void tellWhyNot() {
+  const int error = vnkErrorCode();
+  vnkErrorClear();
+  ShowNotice(error == VNK_NOT_AVAILABLE  ? translated("No font has the character that was typed.")
+             : error == VNK_PERMISSION   ? translated("This text is locked.")
+             : error == VNK_NOT_IN_SCOPE ? translated("Text that runs from right to left can't be typed here yet.")
+                                         : translated("The text could not be changed."));
+}
+
+// All of it stands in the document when this returns. On one page only the band that changed is drawn, at once.
 bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
   if (!renew()) return false;
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   if (refused_ && !document.CheckPermission(DK_PERM_MODIFY)) return false;
-  if (!frame_.MayEditPage(mark_.page)) return refused_ = true, false;
+  if (!document.MayEditPage(mark_.page)) return refused_ = true, false;
   const bool joins = run_ && typed_.isValid() && typed_.elapsed() < kPause;
-  if (!joins) RememberForUndo(name);
   DKTLSelection after = selection_;
-  int error = edit(after);
-  if (!error) error = dkTLShow(*after.story);
+  DKTLStory& story = *selection_.story;
+  DocChange what{DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true};
+  int error = 0;
+  document.Edit(joins ? nullptr : name, DK_PERM_MODIFY, what, [&] {
+    error = edit(after);
+    if (!error) error = dkTLShow(story);
+    for (const DKTLDamage& damage : dkTLTakeDamage(story)) {
+      const int page = dkDocFindPage(GetActiveDKDoc(), damage.page->ref);
+      const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
+      if (page == mark_.page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
+      what.first = std::min(what.first, page);
+      what.last = std::max(what.last, page);
+    }
+    what.atOnce = what.first == what.last;
+    return 0;
+  });
   if (error) {
-    // The page is as it was; the story is not, and is made anew.
-    selection_ = {};
-    if (!joins) ForgetUndoStep();
-    if (vnkErrorCode() == VNK_NOT_AVAILABLE)
-      ShowNotice(translated("No font has the character that was typed."));
-    else
-      showErrorMessage(translated("The text could not be changed."));
-    vnkErrorClear();
+    // The page is as it was; the story may not be, and is made anew.
+    ++story.pages.front().changeCount;
+    tellWhyNot();
     return false;
   }
   run_ = true;
   typed_.start();
   column_.reset();
-  for (const DKTLDamage& damage : dkTLTakeDamage(*after.story)) {
-    const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
-    frame_.GetSevoView().RedrawArea(dkDocFindPage(GetActiveDKDoc(), damage.page->ref),
-                                    QRectF(area.left, area.bottom, area.width(), area.height()));
-  }
   selection_ = after;
   select(after.first, after.caret());
   showCaret();
@@ -519,8 +542,8 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
 
 // ---- Input methods
 
-bool TextEditor::OnInputMethod(QInputMethodEvent& event) {
-  if (!IsOpen() || !renew()) return false;
+void TextEditor::compose(const QInputMethodEvent& event) {
+  if (!renew()) return;
   composed_ = event.preeditString();
   if (event.replacementLength() > 0) {
     const auto begin = static_cast<std::int64_t>(selection_.last) + event.replacementStart();
@@ -531,12 +554,9 @@ bool TextEditor::OnInputMethod(QInputMethodEvent& event) {
   }
   if (!event.commitString().isEmpty()) Type(event.commitString());
   frame_.GetSevoView().viewport()->update();
-  return true;
 }
 
-QVariant TextEditor::GetInputState(Qt::InputMethodQuery query) const {
-  if (query == Qt::ImEnabled) return IsOpen();
-  if (!selection_.story) return {};
+QVariant TextEditor::inputState(Qt::InputMethodQuery query) const {
   const DKTLStory& story = *selection_.story;
   const std::uint32_t para = dkTLParaOf(story, selection_.last);
   const std::uint32_t first = para ? story.paras[para - 1].end : 0;
@@ -544,11 +564,13 @@ QVariant TextEditor::GetInputState(Qt::InputMethodQuery query) const {
     return QString::fromStdU16String(dkTLGetStr(story, from, to));
   };
   switch (query) {
+    case Qt::ImEnabled:
+      return true;
     case Qt::ImCursorRectangle:
     case Qt::ImAnchorRectangle:
-      return caretRect();
+      return caretRect().translated(frame_.GetSevoView().viewport()->pos());
     case Qt::ImSurroundingText:
-      return textOf(first, story.paras.empty() ? first : story.paras[para].end - 1);
+      return textOf(first, story.paras[para].end - 1);
     case Qt::ImCursorPosition:
       return textOf(first, selection_.last).size();
     case Qt::ImAnchorPosition:
@@ -557,6 +579,35 @@ QVariant TextEditor::GetInputState(Qt::InputMethodQuery query) const {
       return textOf(selection_.begin(), selection_.end());
     default:
       return {};
+  }
+}
+
+bool TextEditor::eventFilter(QObject*, QEvent* event) {
+  if (!IsOpen() || CBusyScope::busy()) return false;
+  switch (event->type()) {
+    case QEvent::ShortcutOverride:
+      if (!takesKey(*static_cast<QKeyEvent*>(event))) return false;
+      event->accept();
+      return true;
+    case QEvent::InputMethod:
+      compose(*static_cast<QInputMethodEvent*>(event));
+      return true;
+    case QEvent::InputMethodQuery: {
+      auto* question = static_cast<QInputMethodQueryEvent*>(event);
+      if (!renew()) return false;
+      for (unsigned bit = 1; bit && bit <= question->queries(); bit <<= 1) {
+        const auto query = static_cast<Qt::InputMethodQuery>(bit);
+        if (question->queries() & query) question->setValue(query, inputState(query));
+      }
+      question->accept();
+      return true;
+    }
+    case QEvent::FocusIn:
+    case QEvent::FocusOut:
+      frame_.GetSevoView().viewport()->update();
+      return false;
+    default:
+      return false;
   }
 }
 
@@ -586,6 +637,7 @@ void TextEditor::OnCopy() {
   data->setText(GetSelectedText());
   data->setHtml(QString::fromStdU16String(dkTLSelectionGetRichText(selection_)));
   QApplication::clipboard()->setMimeData(data);
+  copied_ = dkTLCopy(selection_);
 }
 
 void TextEditor::OnCut() {
@@ -599,15 +651,17 @@ void TextEditor::OnDelete() {
   EndRun();
 }
 
-// Other systems end lines with two signs, and blanks at the end of the text are no paragraph.
-void TextEditor::OnPaste() {
-  QString text = QApplication::clipboard()->text();
-  text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n').remove(QChar(u'\0'));
-  text.replace(QChar::ParagraphSeparator, u'\n');
+// Text of this window keeps its looks; from elsewhere it comes plain. Other systems end lines with two signs.
+void TextEditor::OnPaste(int id) {
+  const QClipboard& clipboard = *QApplication::clipboard();
+  const bool own = id == 57637 && GetTalvekPreferences().pasteWithFormatting && clipboard.ownsClipboard() &&
+                   !copied_.text.empty() && clipboard.text() == shownText(copied_.text);
+  QString text = clipboard.text().remove(QChar(u'\0'));
+  text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
   if (text.isEmpty()) return;
   EndRun();
   const istr pasted = text.toStdU16String();
-  change("Paste", [&](DKTLSelection& at) { return dkTLInsertText(at, pasted); });
+  change("Paste", [&](DKTLSelection& at) { return own ? dkTLPaste(at, copied_) : dkTLInsertText(at, pasted); });
   EndRun();
 }
 

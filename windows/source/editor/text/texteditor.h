@@ -2,7 +2,8 @@
 // processor; a click alone changes nothing.
 //
 // Stories are made of a page's objects and made anew when these change otherwise. What lasts is a mark: page, point and
-// length. From it the caret is found again after Undo, a save, or an edit by somebody else.
+// length. From it the caret is found again after Undo, a save, or an edit by somebody else. Painting uses what was
+// known last, and never asks the engine.
 #pragma once
 
 #include <QElapsedTimer>
@@ -11,15 +12,15 @@
 #include <QTimer>
 #include <functional>
 #include <optional>
+#include <vector>
 
-#include "dkd/edit/dksel.h"
+#include "dkd/edit/dkselcopy.h"
 #include "platform/command.h"
 
 class CMainFrame;
 class QInputMethodEvent;
 class QKeyEvent;
 class QPainter;
-class QVariant;
 
 class TextEditor : public QObject, public CCmdTarget {
  public:
@@ -42,10 +43,6 @@ class TextEditor : public QObject, public CCmdTarget {
   // ---- The keys
 
   bool OnKey(QKeyEvent& event);
-  /// Whether a key is typed here, though it may be a command's too.
-  bool TakesKey(const QKeyEvent& event) const;
-  bool OnInputMethod(QInputMethodEvent& event);
-  QVariant GetInputState(Qt::InputMethodQuery query) const;
   void Type(const QString& text);
 
   /// The next key begins a new step for Undo.
@@ -53,9 +50,7 @@ class TextEditor : public QObject, public CCmdTarget {
 
   bool HasSelection() const { return mark_.length != 0; }
   QString GetSelectedText();
-  void Paint(QPainter& painter, int page);
-  /// Its stories show objects of this page.
-  bool KeepsPage(int page) const;
+  void Paint(QPainter& painter, int page) const;
   /// The object that shows the letter at the caret; nullptr when there is none.
   struct DKText* GetObject();
   int GetPage() const { return mark_.page; }
@@ -68,28 +63,46 @@ class TextEditor : public QObject, public CCmdTarget {
   };
   const Mark& GetMark() const { return mark_; }
   void SetMark(const Mark& mark);
-  /// The objects of pages have changed, or go.
-  void Forget() { selection_ = {}; }
+
+ protected:
+  /// Of the view: letters are typed, though commands may have their keys, and input methods are answered.
+  bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
+  /// What is painted, in page space.
+  struct Shape {
+    struct Area {
+      int page;
+      Quad quad;
+      bool overset = false;
+    };
+    std::vector<Area> frames, marked;
+    int page = -1;  ///< of the caret; -1 where it is not seen
+    Point foot, head;
+  };
+
   bool renew();
   DKTLPlace placeAt(QPoint client, bool& other);
   void select(std::uint32_t first, DKTLPlace last);
+  void takeShape();
   void showCaret();
   void blink();
   QRect caretRect() const;
 
   void moveTo(DKTLPlace place, bool extend);
+  bool takesKey(const QKeyEvent& event) const;
   bool moveByKey(const QKeyEvent& event);
   DKTLPlace lineAway(int direction);
   DKTLPlace windowAway(int direction);
   bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);
   void remove(bool before, bool word);
   QString curled(const QString& text);
+  void compose(const QInputMethodEvent& event);
+  QVariant inputState(Qt::InputMethodQuery query) const;
 
   void OnCopy();
   void OnCut();
-  void OnPaste();
+  void OnPaste(int id);
   void OnDelete();
   void OnSelectAll();
   void OnSelectNone();
@@ -101,6 +114,7 @@ class TextEditor : public QObject, public CCmdTarget {
   CMainFrame& frame_;
   Mark mark_;
   DKTLSelection selection_;  ///< of the mark; without a story until it is needed
+  Shape shape_;
   Unit unit_ = Character;
   DKTLSelection clicked_;         ///< what the mouse went down on
   std::optional<double> column_;  ///< that Up and Down keep
@@ -109,5 +123,6 @@ class TextEditor : public QObject, public CCmdTarget {
   QElapsedTimer typed_;
   QTimer blinkTimer_;
   bool lit_ = true;
+  DKTLCopy copied_;   ///< what this program put onto the clipboard last, with its looks
   QString composed_;  ///< by an input method, and not typed yet
 };

@@ -5,9 +5,13 @@
 #include <QKeyEvent>
 #include <QMouseEvent>
 
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
+#include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 
 namespace {
 
@@ -22,6 +26,19 @@ TextTool::TextTool(CMainFrame& frame) : frame_(frame), editor_(frame), field_(fr
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateOpen);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  // A save and Undo leave the caret where it is; whoever selects objects is asked where nothing is typed.
+  CTalvekSevoDoc& document = frame.GetActiveDocument();
+  document.getSelection = [this, others = document.getSelection] {
+    const TextEditor::Mark& mark = editor_.GetMark();
+    if (editor_.IsOpen()) return DocSelection{mark.page, {}, true, mark.at, mark.length};
+    return others ? others() : DocSelection();
+  };
+  document.setSelection = [this, others = document.setSelection](const DocSelection& selection) {
+    const CTalvekSevoView& view = frame_.GetSevoView();
+    if (!selection.typing && others) others(selection);
+    if (selection.typing && view.GetTool(view.GetToolMode()) == this)
+      editor_.SetMark({selection.page, selection.caret, selection.marked});
+  };
 }
 
 void TextTool::Leave() {
@@ -53,9 +70,11 @@ bool TextTool::OnMouse(QMouseEvent& event) {
   }
   if (event.button() != Qt::LeftButton) return false;
   if (event.type() == QEvent::MouseButtonRelease) {
+    if (std::exchange(following_, false)) frame_.GetSevoView().FollowLink(linkAt(place));
     if (std::exchange(marking_, false)) release(place);
   } else if (field_.Close(true)) {
-    press(event);
+    following_ = event.modifiers() & Qt::ControlModifier && linkAt(place).kind != DKLink::None;
+    if (!following_) press(event);
   }
   return true;
 }
@@ -106,6 +125,30 @@ void TextTool::release(QPoint client) {
 
 void TextTool::Edit(QPoint client) {
   if (!editor_.Click(client, TextEditor::Character, false)) field_.Open(client);
+}
+
+// ---- Links
+
+const char* TextTool::GetHint(int) const {
+  return "Click a text to type in it, drag to mark text, Ctrl+click a link to follow it";
+}
+
+DKLink TextTool::linkAt(QPoint client) const {
+  return frame_.GetSevoView().GetItems().GetLink(client);
+}
+
+QCursor TextTool::GetCursor(QPoint client, Qt::KeyboardModifiers keys) const {
+  const bool follows = keys & Qt::ControlModifier && linkAt(client).kind != DKLink::None;
+  return follows ? Qt::PointingHandCursor : Qt::IBeamCursor;
+}
+
+QString TextTool::GetTip(QPoint client) const {
+  const DKLink link = linkAt(client);
+  if (link.kind == DKLink::None) return {};
+  if (link.kind != DKLink::Place)
+    return translated("Ctrl+click: %1").arg(QString::fromStdString(link.target).toHtmlEscaped());
+  const istr label = dkPageLabelAddPageNumber(dkDocGetPageLabel(GetActiveDKDoc(), link.dest.page), link.dest.page + 1);
+  return translated("Ctrl+click: page %1").arg(QString::fromStdU16String(label).toHtmlEscaped());
 }
 
 // ---- Keys and commands

@@ -1,9 +1,10 @@
 // The text tool: a click puts the caret into text, dragging marks it. What is marked over several frames or pages can
-// be copied.
+// be copied. Ctrl+click follows links.
 #pragma once
 
 #include <QElapsedTimer>
 
+#include "dkd/form/dklink.h"
 #include "editor/text/linefield.h"
 #include "editor/text/texteditor.h"
 #include "editor/text/textselection.h"
@@ -16,16 +17,15 @@ class TextTool : public ViewTool, public CCmdTarget {
 
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;
-  bool TakesKey(const QKeyEvent& event) const override { return editor_.TakesKey(event); }
-  bool OnInputMethod(QInputMethodEvent& event) override { return editor_.OnInputMethod(event); }
-  QVariant GetInputState(Qt::InputMethodQuery query) const override { return editor_.GetInputState(query); }
-  Qt::CursorShape GetCursor() const override { return Qt::IBeamCursor; }
+  QCursor GetCursor(QPoint client, Qt::KeyboardModifiers keys) const override;
+  QString GetTip(QPoint client) const override;
+  const char* GetHint(int) const override;
+  const char* GetContextMenu(int, QPoint) override { return "text"; }
   CCmdTarget* GetCommands() override { return editor_.IsOpen() ? static_cast<CCmdTarget*>(&editor_) : this; }
   void Paint(QPainter& painter, int page) override;
   bool EndPendingEdit() override;
   void Leave() override;
   int GetKeptPage() const override { return editor_.IsOpen() ? editor_.GetPage() : field_.GetPage(); }
-  bool KeepsPage(int page) const override { return page == field_.GetPage() || editor_.KeepsPage(page); }
 
   /// Begins to edit the text at a point of the window.
   void Edit(QPoint client);
@@ -36,6 +36,7 @@ class TextTool : public ViewTool, public CCmdTarget {
   void press(const QMouseEvent& event);
   void dragTo(QPoint client);
   void release(QPoint client);
+  DKLink linkAt(QPoint client) const;
 
   void OnCopy();
   void OnSelectAll();
@@ -45,9 +46,9 @@ class TextTool : public ViewTool, public CCmdTarget {
 
   CMainFrame& frame_;
   TextEditor editor_;
-  LineField field_;          ///< for text that does not flow
-  TextSelection selection_;  ///< over several frames, or where nothing can be typed
-  QPoint pressed_;           ///< in the document
-  bool marking_ = false, dragged_ = false;
-  QElapsedTimer doubled_;  ///< since a double click, which a third one follows
+  LineField field_;                                             ///< for text that does not flow
+  TextSelection selection_;                                     ///< over several frames, or where nothing can be typed
+  QPoint pressed_;                                              ///< in the document
+  bool marking_ = false, dragged_ = false, following_ = false;  ///< what the pressed button does
+  QElapsedTimer doubled_;                                       ///< since a double click, which a third one follows
 };

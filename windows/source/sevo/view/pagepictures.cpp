@@ -174,6 +174,12 @@ void PagePictures::Limit(int current, qsizetype bytes) {
   }
 }
 
+void PaintPaper(QPainter& painter, const QRect& place) {
+  constexpr QRgb kOutline = 0xff707070;
+  painter.fillRect(place.adjusted(-1, -1, 1, 1), QColor::fromRgb(kOutline));
+  painter.fillRect(place, Qt::white);
+}
+
 void PagePictures::Paint(QPainter& painter, int page, const QRect& place, double scale, double ratio) const {
   // An unfinished picture is white where nothing was drawn yet, so it never hides an older one.
   const auto older = older_.find(page), newer = pictures_.find(page);

@@ -14,6 +14,9 @@
 
 class QPainter;
 
+/// The sheet that a picture lies on, with a thin outline: white pages end where others begin, on any ground.
+void PaintPaper(QPainter& painter, const QRect& place);
+
 class PagePictures {
  public:
   struct Wish {
@@ -40,8 +43,8 @@ class PagePictures {
   /// Whether something of the page could not be shown; tells it once for each drawing.
   bool TakeFlaw(int page);
 
-  /// Whether the paths show that clip others; pictures that were drawn before stay as they are.
-  void ShowClips(bool on) { clips_ = on; }
+  /// Whether the paths show that clip others. True when that is new: pictures that were drawn before stay as they are.
+  bool ShowClips(bool on) { return std::exchange(clips_, on) != on; }
 
   /// The page has changed: its picture stays only until there is a new one.
   void Drop(int page);
