@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr double kSamePlace = 1e-6, kSameWidth = 0.01;
+constexpr double kSamePlace = 1e-6, kSameWidth = 0.01, kNear = 0.05;
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 // A line as the file has it.
@@ -66,6 +66,7 @@ bool sameChar(const DKTLChar& a, const DKTLChar& b) {
 
 struct DKTLShown {
   DKTLShownParts parts;
+  std::unordered_set<const DKText*> shared;               ///< by several lines, as the cells of a row
   std::unordered_map<const DKText*, Original> originals;  ///< by their first object
   std::vector<OriginalPara> paras;
   std::unordered_map<DKText*, Emptied> emptied;
@@ -75,9 +76,15 @@ struct DKTLShown {
   bool checked = false;
 };
 
-std::shared_ptr<DKTLShown> dkTLShownCreate(DKTLShownParts parts) {
+std::shared_ptr<DKTLShown> dkTLShownCreate(const DKTLStory& story, DKTLShownParts parts) {
   auto shown = std::make_shared<DKTLShown>();
   shown->parts = std::move(parts);
+  std::unordered_set<const DKText*> seen;
+  for (const DKTLLine& line : story.lines) {
+    for (const DKText* text : line.texts) {
+      if (!seen.insert(text).second) shown->shared.insert(text);
+    }
+  }
   return shown;
 }
 
@@ -86,11 +93,14 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   line.flags |= DKTL_LINE_CHANGED;
   if (line.texts.empty()) return;
   DKTLShown& shown = *story.shown;
-  if (!shown.made.contains(line.texts.front())) {
-    const auto [original, fresh] = shown.originals.try_emplace(line.texts.front());
+  const std::vector<DKText*> texts = std::exchange(line.texts, {});
+  const bool shared =
+      std::any_of(texts.begin(), texts.end(), [&](const DKText* text) { return shown.shared.contains(text); });
+  if (!shown.made.contains(texts.front()) && !shared) {
+    const auto [original, fresh] = shown.originals.try_emplace(texts.front());
     if (fresh)
       original->second = {{story.chars.begin() + line.first, story.chars.begin() + line.end},
-                          line.texts,
+                          texts,
                           line.shown,
                           line.shown.x,
                           story.galleys[line.galley].box.right,
@@ -98,8 +108,12 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
                           line.galley};
     original->second.place = line.shown;
   }
-  shown.loose.insert(shown.loose.end(), line.texts.begin(), line.texts.end());
-  line.texts.clear();
+  shown.loose.insert(shown.loose.end(), texts.begin(), texts.end());
+  if (!shared) return;
+  for (DKTLLine& other : story.lines) {
+    if (std::find_first_of(other.texts.begin(), other.texts.end(), texts.begin(), texts.end()) != other.texts.end())
+      dkTLLineTouch(story, other);
+  }
 }
 
 static double edgeOf(const DKTLStory& story, std::uint32_t at) {
@@ -210,7 +224,8 @@ class Show {
       auto* copy = pool.New<DKGState>(*state);
       for (DKColour* colour : {&copy->fill, &copy->stroke}) {
         if (!colour->values || !colour->space) continue;
-        const std::size_t count = std::max(1, colour->space->components);
+        const DKColourSpace* space = colour->isPattern() ? colour->space->base() : colour->space;
+        const std::size_t count = space ? space->components : 0;
         auto* values = pool.NewArray<double>(count);
         std::copy_n(colour->values, count, values);
         colour->values = values;
@@ -335,6 +350,13 @@ class Show {
   }
 
   int moveTexts(DKTLLine& line) {
+    // Back where it began a line stands to the last digit.
+    const auto began = line.texts.empty() ? shown_.starts.end() : shown_.starts.find(line.texts.front());
+    const bool back = began != shown_.starts.end() && pointsNear(began->second.place, {line.x, line.y}, kNear);
+    if (back) {
+      line.x = began->second.place.x;
+      line.y = began->second.place.y;
+    }
     const double dx = line.x - line.shown.x, dy = line.y - line.shown.y;
     const DKMatrix& turn = story_.galleys[line.galley].turn;
     const DKMatrix step = dkMatrixTranslation(turn.a * dx + turn.c * dy, turn.b * dx + turn.d * dy);
@@ -353,11 +375,7 @@ class Show {
         leaveClips(page, text);
         dkVisSetChanged(page, text);
       }
-      // Back where it began it stands to the last digit.
-      const auto start = shown_.starts.find(text);
-      if (start != shown_.starts.end() && std::fabs(start->second.place.x - line.x) < kSamePlace &&
-          std::fabs(start->second.place.y - line.y) < kSamePlace)
-        text->matrix = start->second.matrix;
+      if (back) text->matrix = shown_.starts.at(text).matrix;
       damage(page, text);
     }
     return 0;
