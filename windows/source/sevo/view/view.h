@@ -102,7 +102,6 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   ViewTool* GetTool(int number) const;  ///< nullptr when there is none
   /// It must live as long as the view.
   void AddTool(int number, ViewTool* tool) { tools_[number] = tool; }
-  ViewTool* GetTool(int number) const;  ///< nullptr when there is none
   CCmdTarget* GetToolCommands() const;
   PageItems& GetItems() { return items_; }
   /// What there is to be read at a point of the window; false when that is nothing.
