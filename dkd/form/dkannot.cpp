@@ -3,6 +3,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlook.h"
+#include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 
@@ -50,9 +51,19 @@ DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& p
   return dkMatrixConcat(fit, keepLook(page, annot, place, zoom));
 }
 
+// Programs that fill in a form may leave it to the reader to draw the texts: their appearances are empty or show old
+// values then.
+static bool isLeftToReader(const DKPage* page, const DKDict* annot) {
+  static const DKName kNeedAppearances = dkNameCreate("NeedAppearances");
+  if (!dkDictGet(annot, DKN.Subtype).isName(DKN.Widget)) return false;
+  if (!dkDictGet(dkDictGetDict(page->doc->catalog, DKN.AcroForm), kNeedAppearances).asBool()) return false;
+  const DKName type = dkFieldGetType(annot);
+  return type && (type->view() == "Tx" || type->view() == "Ch");
+}
+
 // The stored appearance. Only an annotation without any gets one of ours: an empty state is meant to show nothing.
 static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot, bool pressed) {
-  if (!dkDictGetDict(annot, DKN.AP)) return dkAnnotBuildLook(page, annot, pressed);
+  if (!dkDictGetDict(annot, DKN.AP) || isLeftToReader(page, annot)) return dkAnnotBuildLook(page, annot, pressed);
   DKAnnotLook look{dkAnnotGetAppearance(annot, pressed), {}};
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), look.place)) look.form = nullptr;
   return look;

@@ -45,7 +45,7 @@ void EditorWindow::startEdition(const QString& product) {
 
 void EditorWindow::stop() {
   if (!app_) return;
-  if (document().GetDKDoc()) document().GetDKDoc()->modified = false;
+  if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
   frame().close();
   app_->ExitInstance();
   app_.reset();

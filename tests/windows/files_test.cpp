@@ -166,7 +166,7 @@ TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
   dkDocDeletePages(document().GetDKDoc(), 0, 0);
   dkDocSetModified(document().GetDKDoc());
-  frame().PagesChanged(0);
+  view().RecalcLayout();
   const std::string backup = folder().write("kept backup.pdf", "older");
   QString message;
   {
@@ -194,7 +194,7 @@ TEST_F(Files, ABackupIsKeptAndUnsavedChangesAreAskedAbout) {
   const auto change = [&] {
     dkDocDeletePages(document().GetDKDoc(), 0, 0);
     dkDocSetModified(document().GetDKDoc());
-    frame().PagesChanged(0);
+    view().RecalcLayout();
   };
   change();
   answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(frame().close()); });

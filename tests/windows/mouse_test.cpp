@@ -1,9 +1,11 @@
 // The mouse on pages as the desktop sends it: through the main window, with times, so that two quick presses are a
 // double click.
+#include <QClipboard>
 #include <QLineEdit>
 #include <QTest>
 
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagetext.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
@@ -48,17 +50,16 @@ TEST_F(Mouse, ADoubleClickOpensATextAndTakesAWord) {
   view().SetToolMode(CTalvekSevoView::ObjectTool);
   click(at(80, 55));
   click(at(80, 55));
-  auto* editor = view().viewport()->findChild<QLineEdit*>();
-  ASSERT_TRUE(editor);
-  EXPECT_EQ(editor->text(), "Two words");
+  ASSERT_EQ(view().GetToolMode(), CTalvekSevoView::TextTool);
+  QTest::keyClicks(&view(), "x");
+  EXPECT_TRUE(istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text).starts_with("Two wxords"));
 
   open("BT /F 20 Tf 20 50 Td (Two words) Tj ET");
   view().SetToolMode(CTalvekSevoView::TextTool);
   click(at(80, 55));
   click(at(80, 55));
-  editor = view().viewport()->findChild<QLineEdit*>();
-  ASSERT_TRUE(editor);
-  EXPECT_EQ(editor->selectedText(), "words");
+  ASSERT_TRUE(run(57634));
+  EXPECT_EQ(QApplication::clipboard()->text(), "words");
 }
 
 TEST_F(Mouse, QuickClicksZoomLikeSlowOnes) {

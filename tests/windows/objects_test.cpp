@@ -44,15 +44,15 @@ TEST_F(Objects, ObjectsAreSelectedMovedAndDeleted) {
   }
   EXPECT_EQ(boxes(), (std::vector{63, 120}));
   EXPECT_TRUE(run(57643));
-  EXPECT_EQ(boxes(), (std::vector{60, 120})) << "a key held down is one step";
+  EXPECT_EQ(boxes(), (std::vector{50, 120})) << "keys that follow each other are one step";
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(80, 40));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(140, 40));
   QTest::keyClick(&view(), Qt::Key_Delete);
-  EXPECT_EQ(boxes(), (std::vector{60}));
+  EXPECT_EQ(boxes(), (std::vector{50}));
   ASSERT_TRUE(document().DoSave());
-  EXPECT_EQ(boxes(), (std::vector{60}));
+  EXPECT_EQ(boxes(), (std::vector{50}));
   EXPECT_TRUE(run(57643));
-  EXPECT_EQ(boxes(), (std::vector{60, 120}));
+  EXPECT_EQ(boxes(), (std::vector{50, 120}));
 }
 
 TEST_F(Objects, ObjectCommandsChangeTheSelection) {
@@ -121,6 +121,15 @@ TEST_F(Objects, ObjectsInOnePlaceAreDistributedToo) {
       lefts.push_back(qRound(each->bbox.left));
     EXPECT_EQ(lefts, (std::vector{0, 90, 30, 60})) << "doing it again changes nothing";
   }
+}
+
+TEST_F(Objects, DistributedObjectsGetEqualGaps) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 10 10 10 re f 20 10 60 10 re f 150 10 30 10 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("gaps.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(4786));
+  EXPECT_NEAR(dkPageGetContent(view().GetCurrentDKPage())->root->first->next->bbox.left, 50, 0.1);
 }
 
 TEST_F(Objects, LinesGetArrowHeadsAndDashes) {
@@ -237,7 +246,7 @@ TEST_F(Objects, ObjectsAreCopiedCutAndPasted) {
   ASSERT_TRUE(run(57637));
   EXPECT_EQ(lefts().size(), 2u);
   ASSERT_TRUE(document().DoSave());
-  EXPECT_EQ(lefts(), (std::vector{32, 112}));
+  EXPECT_EQ(lefts(), (std::vector{20, 100})) << "nothing lies in their place there";
   ASSERT_TRUE(run(57643));
   EXPECT_TRUE(lefts().empty());
 }

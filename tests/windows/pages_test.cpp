@@ -74,8 +74,8 @@ TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   EXPECT_EQ(list->currentIndex().row(), 2);
   list->selectionModel()->select(list->model()->index(4, 0), QItemSelectionModel::Select);
   answering({fill({})}, [&] { EXPECT_TRUE(run(3145)); });
-  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 6}));
-  EXPECT_EQ(list->model()->rowCount(), 3);
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 4, 6})) << "those in between were not selected";
+  EXPECT_EQ(list->model()->rowCount(), 4);
 
   ASSERT_TRUE(run(3201));
   ASSERT_TRUE(run(3424));
@@ -94,6 +94,9 @@ TEST(WordCount, WordsHoldLettersOrDigits) {
   const WordCount count = countWords(u"It's 3.5 m - not \u4e2d\u6587!");
   EXPECT_EQ(count.words, 5);
   EXPECT_EQ(count.characters, 11);
+  EXPECT_EQ(countWords(u"and/or").words, 2);
+  EXPECT_EQ(countWords(u"\u4eca\u5929\u5929\u6c14\u5f88\u597d\u3002").words, 4)
+      << "scripts without blanks have words too";
 }
 
 TEST_F(Pages, AMarkedAreaIsCopiedOrKept) {

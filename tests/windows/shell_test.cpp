@@ -333,7 +333,7 @@ TEST_F(Shell, EveryCommandThatIsNotGreyCanBeCancelled) {
   for (const int state : {Plain, Selected, Closed}) {
     for (const int id : router.Ids()) {
       if (others.contains(id)) continue;
-      if (document().GetDKDoc()) document().GetDKDoc()->modified = false;
+      if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
       ASSERT_TRUE(frame().OpenFile(path));
       if (state == Selected) {
         view().SetToolMode(CTalvekSevoView::ObjectTool);

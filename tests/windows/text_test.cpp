@@ -69,9 +69,8 @@ TEST_F(Text, TextIsReplaced) {
 
   click("replace");
   frame().EditTextAt(view().DocToClient(view().column().FromPage(0, {15, 73}).toPoint()));
-  auto* typed = view().viewport()->findChild<QLineEdit*>();
-  ASSERT_TRUE(typed);
-  typed->setText("this is old");
+  ASSERT_TRUE(run(3203));
+  QTest::keyClicks(&view(), "this is old");
   click("replace");
   EXPECT_EQ(text(0), "this is old older") << "what was typed meanwhile comes first";
   click("replace");
@@ -79,7 +78,7 @@ TEST_F(Text, TextIsReplaced) {
   dialog.reject();
 }
 
-TEST_F(Text, TextIsTypedInItsPlace) {
+TEST_F(Text, WhatWasTypedStaysSelectedAndIsSaved) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (Old words) Tj ET", fonts);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("typing.pdf", pdf.File()))));
@@ -88,41 +87,32 @@ TEST_F(Text, TextIsTypedInItsPlace) {
   const auto click = [&] {
     const QPoint place = view().DocToClient(view().column().FromPage(0, {20, 53}).toPoint());
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
-    return view().viewport()->findChild<QLineEdit*>();
   };
   const auto text = [&] { return istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text); };
-  QLineEdit* editor = click();
-  ASSERT_TRUE(editor);
-  EXPECT_EQ(editor->text(), "Old words");
-  const int width = editor->width();
-  QTest::keyClicks(editor, " and many new ones");
-  EXPECT_GT(editor->width(), width) << "all that is typed can be seen";
-  editor->setText("New words here");
-  QTest::keyClick(editor, Qt::Key_Return);
-  EXPECT_EQ(text(), "New words here");
-  QTest::qWait(20);
-  editor = click();
-  ASSERT_TRUE(run(3203)) << "the menu acts on the field";
-  ASSERT_TRUE(run(57634));
-  EXPECT_EQ(QApplication::clipboard()->text(), "New words here");
+  click();
   ASSERT_TRUE(run(3163));
   ASSERT_TRUE(run(3123)) << "the text is selected as an object now";
   EXPECT_EQ(text(), "");
   ASSERT_TRUE(run(57643));
   ASSERT_TRUE(run(3166));
   QTest::qWait(20);
-  editor = click();
-  ASSERT_TRUE(editor);
-  editor->setText("Saved too");
-  ASSERT_TRUE(document().DoSave()) << "what is being typed belongs to the document";
-  EXPECT_EQ(text(), "Saved too");
+  click();
+  QTest::keyClick(&view(), Qt::Key_End);
+  QTest::keyClicks(&view(), " here");
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(text(), "Old words here");
+  QTest::keyClicks(&view(), " too");
+  EXPECT_EQ(text(), "Old words here too") << "a save leaves the caret where it is";
   EXPECT_TRUE(run(57643));
-  EXPECT_EQ(text(), "New words here");
+  EXPECT_EQ(text(), "Old words here");
 }
 
-TEST_F(Text, TypingGoesOnWhereThePageIsScrolled) {
-  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
-  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 90 50 Td (Old) Tj ET", fonts);
+// What does not flow yet is typed into a field.
+TEST_F(Text, LinesFromRightToLeftAreTypedInAField) {
+  const std::string fonts =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
+      "/Encoding<</Differences[65/afii57664/afii57665/afii57666]>>>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 90 50 Td (ABC) Tj ET", fonts);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("scrolled.pdf", pdf.File()))));
   ASSERT_TRUE(run(3166));
   view().SetZoom(12, CTalvekSevoView::Custom);
@@ -131,23 +121,22 @@ TEST_F(Text, TypingGoesOnWhereThePageIsScrolled) {
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
   auto* editor = view().viewport()->findChild<QLineEdit*>();
   ASSERT_TRUE(editor);
-  editor->setText("New");
-  const QPoint before = editor->pos(), scroll = view().GetScrollPosition();
+  const QString before = editor->text();
+  EXPECT_EQ(before.size(), 3);
+  editor->setText(before.left(2));
+  const QPoint corner = editor->pos(), scroll = view().GetScrollPosition();
   view().SetScrollPosition(scroll - QPoint(0, 30));
-  EXPECT_EQ(view().GetScrollPosition(), scroll - QPoint(0, 30));
-  EXPECT_EQ(editor->pos(), before + QPoint(0, 30));
+  EXPECT_EQ(editor->pos(), corner + QPoint(0, 30)) << "it goes along with the page";
   EXPECT_FALSE(document().IsModified()) << "the page may just be drawn";
   QTest::keyClick(editor, Qt::Key_Return);
-  EXPECT_EQ(istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text), "New");
+  EXPECT_EQ(dkPageGetText(view().GetCurrentDKPage()).text.size(), 2u);
 }
 
-// The box around a watermark is as high as the page, its letters are not.
-TEST_F(Text, TurnedTextIsTypedLevelInItsOwnSize) {
+TEST_F(Text, TurnedTextIsTypedWhereItStands) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const char* const turns[] = {"1 0 0 1 40 40", ".707 .707 -.707 .707 60 10", "0 1 -1 0 100 10", "-1 0 0 -1 160 50"};
-  QSize level;
   for (const char* turn : turns) {
-    const PdfBuilder pdf = PdfBuilder::Page("BT /F 20 Tf " + std::string(turn) + " Tm (Draft copy) Tj ET", fonts);
+    const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf " + std::string(turn) + " Tm (Draft copy) Tj ET", fonts);
     ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("turned.pdf", pdf.File()))));
     ASSERT_TRUE(run(3166));
     view().SetZoom(4, CTalvekSevoView::Custom);
@@ -157,15 +146,8 @@ TEST_F(Text, TurnedTextIsTypedLevelInItsOwnSize) {
     QTest::qWait(50);
     const QPoint place = view().DocToClient(view().column().FromPage(0, middle).toPoint());
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
-    auto* editor = view().viewport()->findChild<QLineEdit*>();
-    ASSERT_TRUE(editor) << turn;
-    if (level.isEmpty()) level = editor->size();
-    EXPECT_LE(std::abs(editor->width() - level.width()), 2) << turn;
-    EXPECT_LE(std::abs(editor->height() - level.height()), 2) << turn;
-    EXPECT_TRUE(editor->geometry().contains(place)) << turn;
-    EXPECT_NEAR(editor->cursorPosition(), 5, 1) << "the caret stands where the text was clicked: " << turn;
-    QTest::keyClick(editor, Qt::Key_Escape);
-    QTest::qWait(1);
+    QTest::keyClicks(&view(), "X");
+    EXPECT_EQ(istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text), "DraftX copy") << turn;
   }
 }
 

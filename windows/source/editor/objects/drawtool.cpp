@@ -67,7 +67,7 @@ bool DrawTool::OnMouse(QMouseEvent& event) {
   if (event.type() == QEvent::MouseButtonPress && event.button() == Qt::LeftButton && !tracker_.IsRunning()) {
     QPointF shown;
     const int page = view.PointToPage(event.position().toPoint(), shown);
-    if (page < 0 || !frame_.MayEditPage(page)) return true;
+    if (page < 0 || !frame_.GetActiveDocument().MayEditPage(page)) return true;
     tracker_.SetShape(shapeOf(view.GetToolMode()));
   }
   const RectTracker::Answer answer = tracker_.OnMouse(event);
@@ -141,19 +141,19 @@ void DrawTool::draw() {
   const DKPath shapeOnPage{ops.data(), points.data(), static_cast<std::uint32_t>(ops.size()),
                            static_cast<std::uint32_t>(points.size())};
 
-  RememberForUndo("Drawing");
-  const DKColour fill = toDKColour(page, style.fill), line = toDKColour(page, style.line);
-  DKDrawStyle look;
-  if (area && style.fill.HasColour()) look.fill = &fill;
-  if (style.line.HasColour() || !look.fill) look.stroke = &line;
-  look.lineWidth = style.width;
-  DKPathObject* object = dkPageDrawPath(page, shapeOnPage, look);
-  if (!object) {
-    ForgetUndoStep();
-    return showErrorMessage(translated("The objects could not be changed."));
-  }
-  if (!stays) frame_.SelectObject(index, object);
-  frame_.PageEdited(index);
+  DKPathObject* object = nullptr;
+  const DocChange what{DocChange::Look, index, index, drawn.boundingRect(), true};
+  const auto change = [&] {
+    const DKColour fill = toDKColour(page, style.fill), line = toDKColour(page, style.line);
+    DKDrawStyle look;
+    if (area && style.fill.HasColour()) look.fill = &fill;
+    if (style.line.HasColour() || !look.fill) look.stroke = &line;
+    look.lineWidth = style.width;
+    object = dkPageDrawPath(page, shapeOnPage, look);
+    return object ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
+  };
+  frame_.GetActiveDocument().Edit("Drawing", DK_PERM_MODIFY, what, change, "The objects could not be changed.");
+  if (object && !stays) frame_.SelectObject(index, object);
 }
 
 // ---- Colours of what is there

@@ -15,6 +15,7 @@
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisplaces.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
@@ -42,6 +43,11 @@ ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
   hoverTimer_.setSingleShot(true);
   hoverTimer_.setInterval(kHoverDelay);
   QObject::connect(&hoverTimer_, &QTimer::timeout, &hoverTimer_, [this] { hover(); });
+  CTalvekSevoDoc& document = frame.GetActiveDocument();
+  document.getSelection = [this] {
+    return selected_.empty() ? DocSelection() : DocSelection{page_, dkPageGetPlaces(page(), selected_)};
+  };
+  document.setSelection = [this](const DocSelection& selection) { selectAgain(selection); };
 }
 
 // ---- The selection
@@ -75,6 +81,7 @@ void ObjectTool::Select(QPoint client, bool add) {
   const int index = view.PointToPageSpace(client, point);
   DKVisual* hit = nullptr;
   if (index >= 0) hit = dkPageFindObjectAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
+  nudged_.invalidate();
   const auto known = std::find(selected_.begin(), selected_.end(), hit);
   if (!add && hit && known != selected_.end()) return;  // the others are to be dragged along
   if (!add || index != page_) selected_.clear();
@@ -85,6 +92,14 @@ void ObjectTool::Select(QPoint client, bool add) {
     selected_.erase(known);
   if (selected_.empty()) page_ = -1;
   frame_.GetSevoView().viewport()->update();
+}
+
+void ObjectTool::selectAgain(const DocSelection& selection) {
+  DKPage* page = selection.places.empty() ? nullptr : dkDocGetPage(GetActiveDKDoc(), selection.page);
+  if (!page || frame_.GetSevoView().GetToolCommands() != this) return Leave();
+  std::vector<DKVisual*> objects = dkPageFindAtPlaces(page, selection.places);
+  std::erase_if(objects, [page](const DKVisual* each) { return !dkPageObjectIsPickable(page, each); });
+  SetSelected(std::move(objects), selection.page);
 }
 
 // ---- What a click would select
@@ -165,6 +180,7 @@ std::vector<DKVisual*> ObjectTool::GetSelectedInOrder() const {
 }
 
 void ObjectTool::SetSelected(std::vector<DKVisual*> objects, int page) {
+  nudged_.invalidate();
   selected_ = std::move(objects);
   if (page >= 0) page_ = page;
   if (selected_.empty()) page_ = -1;
@@ -307,9 +323,7 @@ bool ObjectTool::OnKey(QKeyEvent& event) {
   if (selected_.empty()) return false;
   const double step = event.modifiers() & Qt::ShiftModifier ? 10 : 1;
   const auto move = [&](double x, double y) {
-    // While a key is held down, all is one step for Undo.
-    TransformEach(event.isAutoRepeat() ? nullptr : "Move Objects",
-                  [=](const DKVisual*) { return DKMatrix{1, 0, 0, 1, x * step, y * step}; });
+    nudge(x * step, y * step);
     return true;
   };
   switch (event.key()) {
@@ -332,6 +346,16 @@ bool ObjectTool::OnKey(QKeyEvent& event) {
     default:
       return false;
   }
+}
+
+// Steps that follow each other within a second are one for Undo, as while a key is held down.
+void ObjectTool::nudge(double x, double y) {
+  constexpr int kPause = 1000;  // milliseconds
+  const auto state = [] { return std::pair(GetActiveDKDoc()->serial, GetActiveDKDoc()->changes); };
+  const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause && nudgedState_ == state();
+  TransformEach(goesOn ? nullptr : "Move Objects", [=](const DKVisual*) { return DKMatrix{1, 0, 0, 1, x, y}; });
+  nudgedState_ = state();
+  nudged_.start();
 }
 
 // The objects as they look on the page, there where they would be put down. Paper is left out.
@@ -395,12 +419,9 @@ bool ObjectTool::Edit(const char* name, const std::function<int(DKPage* page, DK
 
 bool ObjectTool::EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change) {
   endHover();
-  if (!frame_.MayEditPage(index)) return false;
-  if (name) RememberForUndo(name);
-  const int error = change(dkDocGetPage(GetActiveDKDoc(), index));
-  frame_.PageEdited(index);
-  if (error) showErrorMessage(translated("The objects could not be changed."));
-  return !error;
+  return frame_.GetActiveDocument().Edit(
+      name, DK_PERM_MODIFY, {DocChange::Look | DocChange::Text, index, index},
+      [&] { return change(dkDocGetPage(GetActiveDKDoc(), index)); }, "The objects could not be changed.");
 }
 
 void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor,

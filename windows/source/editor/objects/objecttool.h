@@ -2,9 +2,11 @@
 // corners.
 #pragma once
 
+#include <QElapsedTimer>
 #include <QRectF>
 #include <QTimer>
 #include <functional>
+#include <utility>
 #include <vector>
 
 #include "global/quad.h"
@@ -75,6 +77,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   bool isOverSelected(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
   void paintMoving(QPainter& painter, const DKMatrix& drag) const;
+  void nudge(double x, double y);
+  void selectAgain(const struct DocSelection& selection);
   bool goesWithGroup(const DKVisual* visual) const;
   void selectMarked();
   void hover();
@@ -96,6 +100,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   ViewSwitches::Guide guide_;
   QPoint pressed_;  ///< in the document, which may scroll meanwhile
   QPoint now_;
+  QElapsedTimer nudged_;                                 ///< since the last step of an arrow key
+  std::pair<std::uint64_t, std::uint64_t> nudgedState_;  ///< the document and its changes then
   QTimer hoverTimer_;
   int hoverPage_ = -1;
   Quad hoverFrame_;  ///< of the object that a click would select, in points of the page as it is shown

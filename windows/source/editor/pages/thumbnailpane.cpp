@@ -14,7 +14,8 @@
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
-#include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
+#include "editor/pages/pagecommands.h"
 #include "editor/pages/pageops.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
@@ -32,6 +33,7 @@ namespace {
 constexpr int kNarrowest = 90, kWidest = 300;  // pictures; between these they are as wide as the pane
 constexpr int kBeside = 14, kAbove = 8;        // pixels around them
 constexpr int kDragged = 64;                   // the same of a page that is dragged
+constexpr int kTypingPause = 500;              // until the page that somebody types into is drawn here too
 constexpr int kDrawDelay = 60;                 // milliseconds after an input or a scroll
 constexpr qsizetype kBytes = 48 << 20;         // that the pictures may take
 constexpr char kPagesFormat[] = "application/x-dovra-pages";
@@ -140,7 +142,12 @@ class ThumbnailPane::List : public CalmDrag<PageList> {
     endDrag();
     event->setDropAction(Qt::CopyAction);  // whoever dragged must not remove anything
     event->accept();
-    if (event->source() == this) return pane_.movePages(target);
+    // The drag still goes on in the list: its rows change when it is done.
+    if (event->source() == this) {
+      QMetaObject::invokeMethod(
+          this, [=, this] { pane_.movePages(target); }, Qt::QueuedConnection);
+      return;
+    }
     QStringList files;
     for (const QUrl& url : event->mimeData()->urls()) files << url.toLocalFile();
     // The other program waits until the drop is done: ask for passwords only afterwards.
@@ -249,6 +256,12 @@ ThumbnailPane::ThumbnailPane(CMainFrame& frame)
     Refresh();
     SelectPage(frame_.GetSevoView().GetCurrentPage());
   });
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
+    if (what.Has(DocChange::PageList)) return Refresh();
+    if (!what.Has(DocChange::Look | DocChange::Text | DocChange::Annots)) return;
+    for (int page = what.first; page <= what.last; ++page) RefreshPage(page);
+    if (what.atOnce) drawTimer_.start(kTypingPause);
+  });
 }
 
 ThumbnailPane::~ThumbnailPane() {
@@ -289,17 +302,12 @@ void ThumbnailPane::SelectPage(int page) {
   drawTimer_.start(kDrawDelay);
 }
 
-std::vector<int> ThumbnailPane::selectedPages() const {
+std::vector<int> ThumbnailPane::GetSelectedPages() const {
   std::vector<int> pages;
+  if (!isVisible()) return pages;
   for (const QModelIndex& index : list_->selectionModel()->selectedIndexes()) pages.push_back(index.row());
   std::sort(pages.begin(), pages.end());
   return pages;
-}
-
-std::pair<int, int> ThumbnailPane::GetSelectedRange() const {
-  const std::vector<int> pages = isVisible() ? selectedPages() : std::vector<int>();
-  if (pages.empty()) return {-1, -1};
-  return {pages.front(), pages.back()};
 }
 
 // ---- Drawing
@@ -351,31 +359,24 @@ bool ThumbnailPane::eventFilter(QObject* watched, QEvent* event) {
   return CDockablePane::eventFilter(watched, event);
 }
 
+void ThumbnailPane::edit(const char* name, int shown, const char* failure, const std::function<int()>& change) {
+  frame_.GetActiveDocument().Edit(name, DK_PERM_ASSEMBLE, {DocChange::PageList, shown, shown}, change, failure);
+}
+
 void ThumbnailPane::deleteSelected() {
-  const std::vector<int> pages = selectedPages();
+  const std::vector<int> pages = GetSelectedPages();
   if (pages.empty() || !CommandRouter::get().IsEnabled(3145)) return;
   if (static_cast<int>(pages.size()) == model_->rowCount({})) {
     showMessage(translated("You cannot delete all pages in the document."));
     return;
   }
   if (!showMessage(translated("Are you sure that you want to delete the selected page/s?"), true)) return;
-  BeginPageEdit("Delete Pages");
-  const int error = DeletePages(GetActiveDKDoc(), pages);
-  frame_.PagesChanged(std::min(pages.front(), dkDocGetPageCount(GetActiveDKDoc()) - 1));
-  if (error) showErrorMessage(translated("Unable To Delete Page/s"));
+  edit("Delete Pages", pages.front(), "Unable To Delete Page/s", [&] { return DeletePages(GetActiveDKDoc(), pages); });
 }
 
 void ThumbnailPane::movePages(int target) {
-  const std::vector<int> pages = selectedPages();
-  if (pages.empty() || !CommandRouter::get().IsEnabled(3168)) return;
-  BeginPageEdit("Re-order Pages");
-  const int error = MovePages(GetActiveDKDoc(), pages, target);
-  const auto before = std::count_if(pages.begin(), pages.end(), [&](int page) { return page < target; });
-  // The drag still goes on in the list: its rows change when it is done.
-  const int shown = target - static_cast<int>(before);
-  QMetaObject::invokeMethod(
-      this, [=, this] { frame_.PagesChanged(shown); }, Qt::QueuedConnection);
-  if (error) showErrorMessage(translated("Unable To Reorder Pages/s"));
+  const std::vector<int> pages = GetSelectedPages();
+  if (!pages.empty() && CommandRouter::get().IsEnabled(3168)) MovePagesTo(pages, target);
 }
 
 // All files are opened first: one that cannot be leaves the document as it is.
@@ -387,18 +388,16 @@ void ThumbnailPane::insertFiles(const QStringList& files, int target) {
     if (openWithPassword(file, &frame_, sources[i]) || dkDocJoinCollection(sources[i]))
       return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file));
   }
-  BeginPageEdit("Insert Document");
-  int error = 0, index = target;
-  {
+  edit("Insert Document", target, "Unable To Insert Page/s into Document", [&] {
     CProgressDialog progress(translated("Insert Document"), &frame_);
+    int index = target;
     for (const auto& source : sources) {
       std::vector<int> pages(static_cast<std::size_t>(dkDocGetPageCount(source.get())));
       std::iota(pages.begin(), pages.end(), 0);
-      error = InsertPagesFromFile(GetActiveDKDoc(), index, source.get(), pages, &progress.progress());
-      if (error) break;
+      if (const int error = InsertPagesFromFile(GetActiveDKDoc(), index, source.get(), pages, &progress.progress()))
+        return error;
       index += static_cast<int>(pages.size());
     }
-  }
-  frame_.PagesChanged(target);
-  if (error) showErrorMessage(translated("Unable To Insert Page/s into Document"));
+    return 0;
+  });
 }

@@ -101,17 +101,8 @@ DKDoc* GetActiveDKDoc() {
   return theFrame ? theFrame->GetActiveDocument().GetDKDoc() : nullptr;
 }
 
-void RememberForUndo(const char* name) {
-  if (theFrame) theFrame->GetActiveDocument().RememberForUndo(translated(name));
-}
-
-void BeginPageEdit(const char* name) {
-  if (theFrame) theFrame->GetSevoView().SetToolMode(theFrame->GetSevoView().GetToolMode());
-  RememberForUndo(name);
-}
-
-void ForgetUndoStep() {
-  if (theFrame) theFrame->GetActiveDocument().ForgetUndoStep();
+CTalvekSevoDoc& GetActiveDocument() {
+  return theFrame->GetActiveDocument();
 }
 
 bool SetStatusText(const QString& text) {
@@ -342,7 +333,8 @@ void CMainFrame::connectDocument() {
       PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place));
   });
   connect(view_, &CTalvekSevoView::LinkActivated, this, &CMainFrame::followLink);
-  document_.leaveEditingState = [this] { return view_->LeaveEditingState(); };
+  connect(&document_, &CTalvekSevoDoc::Edited, this, &CMainFrame::UpdateDocumentIndicators);
+  document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
 }
 
 // ---- The document comes and goes
@@ -472,15 +464,6 @@ void CMainFrame::obscure(int index, const QRectF& area) {
   });
 }
 
-// A page that could not be read to its end would lose the rest when it is written anew.
-bool CMainFrame::MayEditPage(int index) {
-  DKPage* page = dkDocGetPage(document_.GetDKDoc(), index);
-  if (!page || !document_.MayEdit(DK_PERM_MODIFY)) return false;
-  if (dkPageGetContent(page)->complete) return true;
-  showMessage(translated("This page is damaged. It can be shown, but its objects cannot be changed."));
-  return false;
-}
-
 void CMainFrame::SelectObject(int page, DKVisual* object) {
   view_->SetToolMode(CTalvekSevoView::ObjectTool);
   objectTool_->SetSelected({object}, page);
@@ -499,13 +482,6 @@ void CMainFrame::SelectTool(int tool) {
   if (taken && typed && typed->pieceCount > 0) objectTool_->SetSelected({typed}, page);
 }
 
-void CMainFrame::PageEdited(int page) {
-  view_->RedrawPage(page);
-  thumbnails_->RefreshPage(page);
-  find_->Forget();
-  UpdateDocumentIndicators();
-}
-
 bool CMainFrame::HasLayers() const {
   return !layers_->IsEmpty();
 }
@@ -518,16 +494,6 @@ void CMainFrame::LayersSwitched() {
   view_->Redraw();
   thumbnails_->RefreshPictures();
   find_->Forget();
-}
-
-void CMainFrame::PagesChanged(int page) {
-  thumbnails_->Refresh();
-  bookmarks_->Refresh();
-  comments_->Refresh();
-  find_->Forget();
-  view_->RecalcLayout();
-  view_->GoToPageIndex(page);
-  UpdateDocumentIndicators();
 }
 
 QStringList CMainFrame::GetRecentFiles() const {

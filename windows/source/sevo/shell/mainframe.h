@@ -67,8 +67,6 @@ class CMainFrame : public CFrameWndEx {
   /// Shows a page, and remembers the way back.
   void GoToPage(int page);
 
-  /// Whether the objects of a page may be changed; the user is told why not.
-  bool MayEditPage(int page);
   /// Opens the text at a point of the window for typing.
   void EditTextAt(QPoint client);
   /// Takes a tool of the view. A text that was being typed stays selected when the object tool comes.
@@ -76,14 +74,10 @@ class CMainFrame : public CFrameWndEx {
   /// Takes the object tool and selects an object with it.
   void SelectObject(int page, struct DKVisual* object);
   DrawTool& GetDrawTool() { return *drawTool_; }
-  /// The objects of a page have changed.
-  void PageEdited(int page);
   bool HasLayers() const;
   DKDict* GetSelectedLayer() const;  ///< in the pane of layers; nullptr when none is
   /// Other objects are visible now.
   void LayersSwitched();
-  /// After page commands: the pages are laid out anew, and this one is shown.
-  void PagesChanged(int page);
 
  protected:
   QWidget* OnCreateBarWidget(const QString& name) override;

@@ -42,6 +42,9 @@ CTalvekSevoView::CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent)
   connect(this, &CTalvekSevoView::PositionChanged, this, &CTalvekSevoView::tellPlace);
   connect(&drawTimer_, &QTimer::timeout, this, &CTalvekSevoView::drawNext);
   connect(&edgeTimer_, &QTimer::timeout, this, &CTalvekSevoView::scrollAtEdge);
+  connect(&document, &CTalvekSevoDoc::PagesGoing, this, [this] { SetToolMode(tool_); });
+  connect(&document, &CTalvekSevoDoc::Edited, this, &CTalvekSevoView::showChange);
+  connect(&document, &CTalvekSevoDoc::WentBack, this, &CTalvekSevoView::goToChange);
 }
 
 // ---- The document comes and goes
@@ -97,11 +100,39 @@ void CTalvekSevoView::RedrawPage(int page) {
   drawSoon();
 }
 
-bool CTalvekSevoView::LeaveEditingState() {
+bool CTalvekSevoView::EndPendingEdit() {
   ViewTool* tool = currentTool();
-  if (tool && !tool->EndPendingEdit()) return false;
-  if (tool) tool->Leave();
+  return !tool || tool->EndPendingEdit();
+}
+
+bool CTalvekSevoView::LeaveEditingState() {
+  if (!EndPendingEdit()) return false;
+  if (ViewTool* tool = currentTool()) tool->Leave();
   return true;
+}
+
+void CTalvekSevoView::showChange(const DocChange& what) {
+  if (what.Has(DocChange::PageList)) {
+    RecalcLayout();
+    GoToPageIndex(what.first);
+  } else if (what.atOnce && !drawing_ &&
+             pictures_.Patch(document_.GetDKDoc(), what.first, what.area, wishFor(what.first, {}).annots)) {
+    viewport()->update(PageRectToClient(what.first, what.area).adjusted(-2, -2, 2, 2));
+  } else if (what.Has(DocChange::Look | DocChange::Text | DocChange::Annots)) {
+    for (int page = what.first; page <= what.last; ++page) pictures_.Drop(page);
+    viewport()->update();
+    drawSoon();
+  }
+}
+
+// What is seen already stays where it is.
+void CTalvekSevoView::goToChange(const DocChange& what) {
+  if (what.first < 0 || what.first >= column_.count()) return;
+  const auto [first, last] = GetVisiblePages();
+  if (what.last < first || what.first > last) GoToPageIndex(what.first);
+  if (what.area.isNull()) return;
+  if (!viewport()->rect().contains(PageRectToClient(what.first, what.area).center()))
+    EnsureRectVisible(what.first, what.area);
 }
 
 void CTalvekSevoView::tellPlace() {
@@ -291,6 +322,14 @@ int CTalvekSevoView::PointToPageSpace(QPoint client, Point& point) const {
 QRect CTalvekSevoView::PageRectToClient(int page, const QRectF& rect) const {
   const QPointF a = column_.FromPage(page, rect.topLeft()), b = column_.FromPage(page, rect.bottomRight());
   return QRectF(a, b).normalized().toAlignedRect().translated(-GetScrollPosition());
+}
+
+QRectF CTalvekSevoView::GetSeenPart(int page) const {
+  const QRectF whole(QPointF(), column_.points(page));
+  const QRect window = viewport()->rect().translated(GetScrollPosition());
+  const QRectF seen = QRectF(column_.ToPage(page, window.topLeft()), column_.ToPage(page, window.bottomRight()));
+  const QRectF part = whole & seen.normalized();
+  return part.isEmpty() ? whole : part;
 }
 
 int CTalvekSevoView::RectToPage(const QRect& document, QRectF& part) const {

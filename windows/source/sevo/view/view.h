@@ -50,7 +50,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void RecalcLayout();                     ///< pages were added, removed, turned or resized
   void Redraw();                           ///< draws all pages anew
   void RedrawPage(int page);
-  bool LeaveEditingState();  ///< false when an edit can't be finished
+  bool EndPendingEdit();     ///< finishes what is being typed or drawn; false when that can't be
+  bool LeaveEditingState();  ///< the same, and lets go of what is selected
 
   // ---- Pages, counted from 0; -1: none
   int GetCurrentPage() const { return current_; }
@@ -83,6 +84,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   /// The same in the page's own space, where its objects lie.
   int PointToPageSpace(QPoint client, Point& point) const;
   QRect PageRectToClient(int page, const QRectF& rect) const;
+  /// What the window shows of a page, in points of the page as it is shown; all of it when that is nothing.
+  QRectF GetSeenPart(int page) const;
   /// The page that a rectangle of the document lies on for the most part, and what it covers there; -1 when that is
   /// next to nothing.
   int RectToPage(const QRect& document, QRectF& part) const;
@@ -147,6 +150,9 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void updateCurrent();
   void turnWindow(int direction);
   void layOut();
+
+  void showChange(const struct DocChange& what);
+  void goToChange(const DocChange& what);
 
   ViewTool* currentTool() const { return GetTool(tool_); }
   bool needsPage(int page) const;

@@ -1,0 +1,10 @@
+// From a page to the stories that can be edited on it.
+#pragma once
+
+#include <vector>
+
+#include "dkd/layout/dktlstory.h"
+
+/// The stories that have text on a page, as they are now, in reading order. They belong to the document and stay until
+/// one of their pages changes otherwise or leaves memory. Changes no object. Returns 0 or an error code.
+int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories);

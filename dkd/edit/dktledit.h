@@ -1,0 +1,13 @@
+// Typing and deleting in a story. The lines are broken anew (dkTLReflow); dkTLShow brings them to the page.
+#pragma once
+
+#include "dkd/edit/dksel.h"
+
+/// Puts a text in the place of the selection, in the style of the letter before it; `at` is then behind it. "\n" makes
+/// a paragraph, U+2028 a line, "\t" a tab. Letters that the font lacks come from another one; where none has them the
+/// error is VNK_NOT_AVAILABLE and nothing has changed.
+int dkTLInsertText(DKTLSelection& at, istrview text);
+int dkTLInsertChar(DKTLSelection& at, char32_t character);
+/// Deletes what is selected, or the character before or behind the caret.
+int dkTLSelectionDelete(DKTLSelection& range);
+int dkTLDeleteChar(DKTLSelection& at, bool before);

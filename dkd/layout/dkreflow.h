@@ -1,0 +1,10 @@
+// Reflow: lines break anew from a place on until one begins as before, what lies below moves, and text without room
+// flows on into the next linked frame. Changes lines and frames only; dkTLShow brings them to the page.
+#pragma once
+
+#include "dkd/layout/dktlstory.h"
+
+int dkTLReflow(DKTLStory& story, std::uint32_t from);
+
+/// What has to be drawn anew since the last call, as dkTLShow has noted it.
+std::vector<DKTLDamage> dkTLTakeDamage(DKTLStory& story);
