@@ -14,6 +14,7 @@
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "platform/dialog.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/commandline.h"
 #include "sevo/shell/languages.h"

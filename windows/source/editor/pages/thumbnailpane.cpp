@@ -288,7 +288,7 @@ int ThumbnailPane::GetPageCount() const {
 
 void ThumbnailPane::RefreshPictures() {
   pictures_.DropAll();
-  list_->viewport()->update();
+  list_->doItemsLayout();  // pages may have been turned or resized
   drawTimer_.start(kDrawDelay);
 }
 
