@@ -112,7 +112,7 @@ struct DKTLGalley {
 
 struct DKTLPageSeen {
   DKPage* page = nullptr;
-  std::uint32_t changeCount = 0;  ///< of the page when the story was made or last shown
+  std::uint32_t changeCount = 0;   ///< of the page when the story was made or last shown
   std::weak_ptr<const void> life;  ///< of its objects; the page may be gone without them
 };
 

@@ -8,6 +8,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/text/finddlg.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -39,6 +40,13 @@ TextTool::TextTool(CMainFrame& frame) : frame_(frame), editor_(frame), field_(fr
     if (selection.typing && view.GetTool(view.GetToolMode()) == this)
       editor_.SetMark({selection.page, selection.caret, selection.marked});
   };
+  QObject::connect(&frame, &CMainFrame::EditTextAt, &frame, [this](QPoint client) {
+    frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);
+    edit(client);
+  });
+  QObject::connect(&frame, &CMainFrame::AskSelection, &frame, [this](OEMSelection& selection) {
+    if (GetEdited()) selection = OEM_TYPING;
+  });
 }
 
 void TextTool::Leave() {
@@ -123,7 +131,7 @@ void TextTool::release(QPoint client) {
   QApplication::clipboard()->setText(text, QClipboard::Selection);
 }
 
-void TextTool::Edit(QPoint client) {
+void TextTool::edit(QPoint client) {
   if (!editor_.Click(client, TextEditor::Character, false)) field_.Open(client);
 }
 
@@ -178,4 +186,9 @@ void TextTool::OnSelectAll() {
 
 void TextTool::OnSelectNone() {
   selection_.Clear();
+}
+
+void AddText(CMainFrame& frame) {
+  frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
+  frame.AddCommands(std::make_unique<CFindDialog>(frame));
 }
