@@ -65,8 +65,6 @@ double dkPageGetShownHeight(const DKPage* page);
 void dkPageSetMediaBox(DKPage* page, const Rect& box);
 void dkPageSetCropBox(DKPage* page, const Rect& box);
 void dkPageSetRotation(DKPage* page, int quadrants);
-/// All four boxes at once.
-void dkPageSetAllBoxes(DKPage* page, const Rect& box);
 
 /// Counts a change of the page that leaves its content stream as it is in the file.
 inline void dkPageCountChange(DKPage* page) {
