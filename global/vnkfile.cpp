@@ -11,6 +11,9 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <mutex>
+#include <set>
+#include <shared_mutex>
 
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -26,6 +29,14 @@ constexpr std::uint64_t kReadAtOnce = 16 * kPiece;  // smaller files are read wh
 int systemError(int code, const char* what, const std::string& path) {
   return vnkErrorSet(code, "%s '%s': %s", what, path.c_str(), std::strerror(errno));
 }
+
+std::int64_t timeOfChange(const struct stat& status) {
+  return static_cast<std::int64_t>(status.st_mtim.tv_sec) * 1'000'000'000 + status.st_mtim.tv_nsec;
+}
+
+// Sources that still read from their files, and the lock under which they do.
+std::shared_mutex readingLock;
+std::set<VNKSource*> readers;
 
 bool readFully(int descriptor, unsigned char* to, std::uint64_t offset, std::uint64_t length) {
   while (length > 0) {
@@ -52,6 +63,7 @@ int VNKSource::Open(const std::string& path, std::shared_ptr<VNKSource>& source)
   if (fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode))
     return vnkErrorSet(VNK_OPEN_FAILED, "'%s' is not a file", path.c_str());
   made->size_ = static_cast<std::uint64_t>(status.st_size);
+  made->changed_ = timeOfChange(status);
   if (made->size_ == 0) {
     made->base_ = reinterpret_cast<const unsigned char*>("");
     source = std::move(made);
@@ -66,6 +78,9 @@ int VNKSource::Open(const std::string& path, std::shared_ptr<VNKSource>& source)
   if (made->size_ <= kReadAtOnce) {
     if (!made->load(0, made->size_)) return systemError(VNK_READ_FAILED, "Cannot read", path);
     made->loaded_.clear();
+  } else {
+    const std::unique_lock lock(readingLock);
+    readers.insert(made.get());
   }
   source = std::move(made);
   return 0;
@@ -80,22 +95,43 @@ std::shared_ptr<VNKSource> VNKSource::FromMemory(std::string bytes) {
 }
 
 VNKSource::~VNKSource() {
+  if (!loaded_.empty()) {
+    const std::unique_lock lock(readingLock);
+    readers.erase(this);
+  }
   if (mapped_) munmap(const_cast<unsigned char*>(base_), mapped_);
   if (descriptor_ >= 0) close(descriptor_);
 }
 
+// Another program can write into the file while it is open. What it had before is gone then, and what is read now does
+// not fit to the rest.
 bool VNKSource::load(std::uint64_t offset, std::uint64_t length) {
   if (length == 0) return true;
+  const std::shared_lock lock(readingLock);
   for (std::uint64_t piece = offset / kPiece; piece <= (offset + length - 1) / kPiece; ++piece) {
     if (loaded_[piece]) continue;
     const std::uint64_t start = piece * kPiece;
-    if (!readFully(descriptor_, const_cast<unsigned char*>(base_) + start, start, std::min(kPiece, size_ - start))) {
+    struct stat status;
+    if (!readFully(descriptor_, const_cast<unsigned char*>(base_) + start, start, std::min(kPiece, size_ - start)) ||
+        fstat(descriptor_, &status) != 0 || static_cast<std::uint64_t>(status.st_size) != size_ ||
+        timeOfChange(status) != changed_) {
       failed_ = true;
       return false;
     }
     loaded_[piece] = true;
   }
   return true;
+}
+
+void VNKSource::moveReaders(int from, int copy) {
+  struct stat file, other;
+  if (fstat(from, &file) != 0) return;
+  const std::unique_lock lock(readingLock);
+  for (const VNKSource* each : readers) {
+    const bool same =
+        fstat(each->descriptor_, &other) == 0 && other.st_ino == file.st_ino && other.st_dev == file.st_dev;
+    if (same) dup3(copy, each->descriptor_, O_CLOEXEC);
+  }
 }
 
 int vnkReadFile(const std::string& path, std::string& content) {
@@ -134,6 +170,77 @@ int VNKMemoryOutput::writeOut(const void* bytes, std::size_t size) {
 // The new file's name begins like this behind a dot and the target's name; vnkRemoveLeftovers looks for it.
 static constexpr char kPartSuffix[] = ".dovra-part-";
 
+static void removeAbandoned(const std::string& folder, const std::string& start) {
+  std::error_code ignored;
+  for (const auto& entry : fs::directory_iterator(folder, ignored)) {
+    const std::string leaf = entry.path().filename().string();
+    if (leaf.size() != start.size() + 6 || !leaf.starts_with(start)) continue;
+    const int descriptor = open(entry.path().c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
+    if (descriptor < 0) continue;
+    // The writer holds a lock as long as it lives.
+    if (flock(descriptor, LOCK_EX | LOCK_NB) == 0) unlink(entry.path().c_str());
+    close(descriptor);
+  }
+}
+
+// Where a folder takes no new files, the new content waits in a folder of this user under one of these names, the
+// second one when it is finished. It is then copied over the target, which begins with a mark until it has all of it:
+// should the process be killed meanwhile, the mark leads the next one to the finished content.
+static constexpr char kWaitingFolder[] = "saves", kWaiting[] = "part-", kFinished[] = "done-";
+static constexpr std::string_view kMark = "%Unfinished copy of ";
+static constexpr std::size_t kMarkSize = kMark.size() + 12;  // with the name of the finished file and a line end
+
+static bool writeFully(int descriptor, const char* bytes, std::uint64_t offset, std::uint64_t length) {
+  while (length > 0) {
+    const ssize_t written = pwrite(descriptor, bytes, length, static_cast<off_t>(offset));
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) return false;
+    bytes += written;
+    offset += static_cast<std::uint64_t>(written);
+    length -= static_cast<std::uint64_t>(written);
+  }
+  return true;
+}
+
+static bool copyRange(int from, int to, std::uint64_t start, std::uint64_t end) {
+  std::string piece(kPiece, '\0');
+  for (std::uint64_t at = start; at < end; at += kPiece) {
+    const std::uint64_t length = std::min(kPiece, end - at);
+    if (!readFully(from, reinterpret_cast<unsigned char*>(piece.data()), at, length) ||
+        !writeFully(to, piece.data(), at, length))
+      return false;
+  }
+  return true;
+}
+
+// Gives a file the content of another one. The mark stands at its beginning until all the rest is on the disk.
+static bool copyContent(int from, int to, const std::string& mark) {
+  struct stat status;
+  if (fstat(from, &status) != 0) return false;
+  const auto size = static_cast<std::uint64_t>(status.st_size), head = std::min<std::uint64_t>(size, kMarkSize);
+  return writeFully(to, mark.data(), 0, mark.size()) && fsync(to) == 0 && copyRange(from, to, head, size) &&
+         ftruncate(to, status.st_size) == 0 && fsync(to) == 0 && copyRange(from, to, 0, head) && fsync(to) == 0;
+}
+
+static void finishCopy(const std::string& path) {
+  std::string mark(kMarkSize, '\0');
+  const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (file < 0) return;
+  const bool marked = readFully(file, reinterpret_cast<unsigned char*>(mark.data()), 0, kMarkSize);
+  close(file);
+  if (!marked || !mark.starts_with(kMark)) return;
+  const std::string name = mark.substr(kMark.size(), kMarkSize - kMark.size() - 1);
+  if (!name.starts_with(kFinished) || name.find('/') != std::string::npos) return;
+  const std::string finished = vnkPathJoin(vnkStateFolder(kWaitingFolder), name);
+  const int from = open(finished.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC),
+            target = open(path.c_str(), O_WRONLY | O_CLOEXEC);
+  // A living process holds a lock on it.
+  if (from >= 0 && target >= 0 && flock(from, LOCK_EX | LOCK_NB) == 0 && copyContent(from, target, mark))
+    unlink(finished.c_str());
+  if (from >= 0) close(from);
+  if (target >= 0) close(target);
+}
+
 // The folder itself and those around it that do not exist, the innermost first.
 static std::vector<std::string> missingFolders(fs::path folder) {
   std::vector<std::string> missing;
@@ -142,13 +249,24 @@ static std::vector<std::string> missingFolders(fs::path folder) {
   return missing;
 }
 
+// In folders that everybody may write to, as /tmp, files are replaced by their owners only.
+static bool keepsFiles(const std::string& folder, const struct stat& file) {
+  struct stat status;
+  const uid_t user = geteuid();
+  return stat(folder.c_str(), &status) == 0 && (status.st_mode & S_ISVTX) && user != 0 && user != status.st_uid &&
+         user != file.st_uid;
+}
+
 int VNKFileReplacement::Open(const std::string& path) {
   target_ = vnkAbsolutePath(path);  // a link is kept: what it points to gets replaced
+  struct stat old;
+  const bool exists = stat(target_.c_str(), &old) == 0;
   // Renaming would also replace a file that its owner has protected from writing.
-  if (access(target_.c_str(), F_OK) == 0 && access(target_.c_str(), W_OK) != 0)
+  if (exists && access(target_.c_str(), W_OK) != 0)
     return error_ = systemError(VNK_PERMISSION, "Cannot write", target_);
   std::string folder, name;
   splitPath(target_, folder, name);
+  if (exists && keepsFiles(folder, old)) return openElsewhere();
   // The longest file name has 255 bytes; the target's own name is cut where the suffix would not fit.
   const std::string pattern =
       vnkPathJoin(folder.empty() ? "." : folder, "." + name.substr(0, 200) + kPartSuffix + "XXXXXX");
@@ -163,12 +281,68 @@ int VNKFileReplacement::Open(const std::string& path) {
     temporary_ = pattern;
     descriptor_ = mkostemp(temporary_.data(), O_CLOEXEC);
   }
+  if (descriptor_ < 0 && exists && (errno == EACCES || errno == EPERM || errno == EROFS)) return openElsewhere();
   if (descriptor_ < 0) {
     temporary_.clear();
     return error_ = systemError(VNK_CREATE_FAILED, "Cannot create file", target_);
   }
   flock(descriptor_, LOCK_EX | LOCK_NB);  // tells vnkRemoveLeftovers that somebody is at work on it
   return 0;
+}
+
+int VNKFileReplacement::openElsewhere() {
+  elsewhere_ = true;
+  const std::string folder = vnkStateFolder(kWaitingFolder);
+  removeAbandoned(folder, kWaiting);
+  temporary_ = vnkPathJoin(folder, std::string(kWaiting) + "XXXXXX");
+  descriptor_ = folder.empty() ? -1 : mkostemp(temporary_.data(), O_CLOEXEC);
+  if (descriptor_ < 0) {
+    temporary_.clear();
+    return error_ = systemError(VNK_CREATE_FAILED, "Cannot create file", target_);
+  }
+  flock(descriptor_, LOCK_EX | LOCK_NB);
+  return 0;
+}
+
+// The old content is kept until the new one is complete, and as long as anybody here reads from it.
+int VNKFileReplacement::copyOver() {
+  const auto failed = [this] { return error_ = systemError(VNK_WRITE_FAILED, "Cannot write", target_); };
+  std::string folder, name;
+  splitPath(temporary_, folder, name);
+  std::string keptName = vnkPathJoin(folder, std::string(kWaiting) + "XXXXXX");
+  const int target = open(target_.c_str(), O_RDWR | O_CLOEXEC), kept = mkostemp(keptName.data(), O_CLOEXEC);
+  if (kept >= 0) unlink(keptName.c_str());
+  struct stat old, made;
+  bool done = target >= 0 && kept >= 0 && fstat(target, &old) == 0 && fstat(descriptor_, &made) == 0 &&
+              copyRange(target, kept, 0, static_cast<std::uint64_t>(old.st_size)) && fsync(descriptor_) == 0;
+  if (done) {
+    const std::string finished = vnkPathJoin(folder, kFinished + name.substr(sizeof kWaiting - 1));
+    const timespec times[] = {old.st_atim, old.st_mtim};
+    done = futimens(kept, times) == 0 && vnkRename(finished, temporary_) == 0;
+    if (done) temporary_ = finished;
+  }
+  // Room for all of it is taken first, so that a full disk is known before anything has changed.
+  if (done && made.st_size > old.st_size) {
+    errno = posix_fallocate(target, 0, made.st_size);
+    done = errno == 0;
+    if (!done && ftruncate(target, old.st_size) != 0) errno = ENOSPC;
+  }
+  if (done) {
+    VNKSource::moveReaders(target, kept);
+    splitPath(temporary_, folder, name);
+    const std::string mark = std::string(kMark) + name + "\n";
+    done = copyContent(descriptor_, target, mark);
+    if (!done) {
+      const int reason = errno;
+      // When not even the old content can be put back, the finished file stays for the next attempt.
+      if (!copyContent(kept, target, mark)) temporary_.clear();
+      errno = reason;
+    }
+  }
+  const int result = done ? 0 : failed();
+  if (target >= 0) close(target);
+  if (kept >= 0) close(kept);
+  return result;
 }
 
 int VNKFileReplacement::writeOut(const void* bytes, std::size_t size) {
@@ -186,6 +360,7 @@ int VNKFileReplacement::writeOut(const void* bytes, std::size_t size) {
 int VNKFileReplacement::Commit() {
   flush();
   if (error_) return error_;
+  if (elsewhere_) return copyOver();
   struct stat old;
   if (stat(target_.c_str(), &old) == 0) {
     // The owner can only be kept by root; the mode goes first, since a change of owner clears special bits.
@@ -228,19 +403,11 @@ int vnkWriteFile(const std::string& path, std::string_view content) {
 }
 
 void vnkRemoveLeftovers(const std::string& path) {
+  const std::string target = vnkAbsolutePath(path);
   std::string folder, name;
-  splitPath(vnkAbsolutePath(path), folder, name);
-  const std::string start = "." + name.substr(0, 200) + kPartSuffix;
-  std::error_code ignored;
-  for (const auto& entry : fs::directory_iterator(folder.empty() ? "." : folder, ignored)) {
-    const std::string leaf = entry.path().filename().string();
-    if (leaf.size() != start.size() + 6 || !leaf.starts_with(start)) continue;
-    const int descriptor = open(entry.path().c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
-    if (descriptor < 0) continue;
-    // The writer holds a lock as long as it lives.
-    if (flock(descriptor, LOCK_EX | LOCK_NB) == 0) unlink(entry.path().c_str());
-    close(descriptor);
-  }
+  splitPath(target, folder, name);
+  removeAbandoned(folder.empty() ? "." : folder, "." + name.substr(0, 200) + kPartSuffix);
+  finishCopy(target);
 }
 
 // ---- Files and folders

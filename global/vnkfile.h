@@ -1,7 +1,9 @@
 // The only door to the file system. Names are UTF-8 with "/" between folders.
 //
 // New content never goes into an existing file: it is written beside it, synced, and renamed over it, so that the old
-// file stays whole on a full disk, a cancel or a crash. Temporary files are made exclusively, in a private folder.
+// file stays whole on a full disk, a cancel or a crash. Only where a folder takes no new files is the finished content
+// copied over the old one, in a way that can be completed after a crash. Temporary files are made exclusively, in a
+// private folder.
 #pragma once
 
 #include <cstdint>
@@ -27,7 +29,8 @@ class VNKSource {
   VNKSource& operator=(const VNKSource&) = delete;
 
   std::uint64_t size() const { return size_; }
-  /// Bytes that the file had when it was opened could not be read later: what was made of the rest is incomplete.
+  /// Bytes that the file had when it was opened could not be read later, because the file can't be read or has been
+  /// changed: what was made of the rest is incomplete.
   bool failed() const { return failed_; }
 
   /// `length` bytes at `offset`, or nullptr when the file does not have them or cannot be read.
@@ -38,11 +41,16 @@ class VNKSource {
   }
 
  private:
+  friend class VNKFileReplacement;
+
   VNKSource() = default;
   bool load(std::uint64_t offset, std::uint64_t length);
+  /// Lets all sources on the file `from` go on with a copy of it.
+  static void moveReaders(int from, int copy);
 
   const unsigned char* base_ = nullptr;
   std::uint64_t size_ = 0;
+  std::int64_t changed_ = 0;  ///< when the file's content was changed last, in nanoseconds
   int descriptor_ = -1;
   std::uint64_t mapped_ = 0;
   bool failed_ = false;
@@ -114,7 +122,11 @@ class VNKFileReplacement : public VNKOutput {
   int writeOut(const void* bytes, std::size_t size) override;
 
  private:
+  int openElsewhere();
+  int copyOver();
+
   std::string target_, temporary_;
+  bool elsewhere_ = false;               ///< the target's folder takes no new files
   std::vector<std::string> newFolders_;  ///< that were made for the target, the innermost first
   int descriptor_ = -1;
 };
@@ -122,7 +134,8 @@ class VNKFileReplacement : public VNKOutput {
 /// Replaces or makes a file with this content. Returns 0 or an error code.
 int vnkWriteFile(const std::string& path, std::string_view content);
 
-/// Removes what a killed process left of a VNKFileReplacement for this path.
+/// Removes what a killed process left of a VNKFileReplacement for this path. A file that it was copying over is
+/// completed.
 void vnkRemoveLeftovers(const std::string& path);
 
 // ---- Files and folders

@@ -16,6 +16,7 @@
 
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkjpegstrips.h"
 
 namespace {
 
@@ -178,8 +179,25 @@ class TIFFReader {
     if (tiff_) TIFFClose(tiff_);
   }
 
-  int Read(VNKImage& image) {
+  // Small versions of pages, and masks, have places of their own in the file.
+  std::vector<tdir_t> GetPages() const {
+    std::vector<tdir_t> pages;
+    if (!tiff_) return pages;
+    tdir_t place = 0;
+    do {
+      std::uint32_t kind = 0;
+      TIFFGetField(tiff_, TIFFTAG_SUBFILETYPE, &kind);
+      if (!(kind & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK))) pages.push_back(place);
+    } while (++place < kMostPages && TIFFReadDirectory(tiff_));
+    return pages;
+  }
+
+  int Read(VNKImage& image, int page, bool packed) {
     std::uint32_t width = 0, height = 0;
+    const std::vector<tdir_t> pages = GetPages();
+    const auto place = static_cast<std::size_t>(page);
+    if (place >= std::max<std::size_t>(pages.size(), 1)) return damaged("TIFF");
+    if (tiff_ && !TIFFSetDirectory(tiff_, pages.empty() ? 0 : pages[place])) return damaged("TIFF");
     if (!tiff_ || !TIFFGetField(tiff_, TIFFTAG_IMAGEWIDTH, &width) ||
         !TIFFGetField(tiff_, TIFFTAG_IMAGELENGTH, &height) || width == 0 || height == 0 || width > kLongestSide ||
         height > kLongestSide)
@@ -194,6 +212,10 @@ class TIFFReader {
     photometric_ = field(TIFFTAG_PHOTOMETRIC);
     if (image.bits > 8 || samples_ == 0 || samples_ > 16 || field(TIFFTAG_SAMPLEFORMAT) > SAMPLEFORMAT_INT)
       return unsupported();
+    if (packed && takePacked(image)) {
+      readProfile(image);
+      return 0;
+    }
     if (photometric_ == PHOTOMETRIC_YCBCR && field(TIFFTAG_COMPRESSION) == COMPRESSION_JPEG) {
       TIFFSetField(tiff_, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
       photometric_ = PHOTOMETRIC_RGB;
@@ -219,6 +241,7 @@ class TIFFReader {
 
  private:
   static constexpr std::uint32_t kLongestSide = 1 << 24;
+  static constexpr tdir_t kMostPages = 10'000;
 
   int field(std::uint32_t tag) const {
     std::uint16_t value = 0;
@@ -254,6 +277,51 @@ class TIFFReader {
     void* bytes = nullptr;
     if (TIFFGetField(tiff_, TIFFTAG_ICCPROFILE, &size, &bytes) && bytes)
       image.profile.assign(static_cast<const char*>(bytes), size);
+  }
+
+  std::string rawStrip(std::uint32_t strip) const {
+    const std::uint64_t size = TIFFGetStrileByteCount(tiff_, strip);
+    if (size == 0 || size > kMostBytes) return {};
+    const std::unique_ptr<char[]> bytes(new char[size]);
+    const tmsize_t got = TIFFReadRawStrip(tiff_, strip, bytes.get(), static_cast<tmsize_t>(size));
+    return got > 0 ? std::string(bytes.get(), static_cast<std::size_t>(got)) : std::string();
+  }
+
+  // Takes the data as they are, where they are one stream or can be joined to one.
+  bool takePacked(VNKImage& image) const {
+    const int compression = field(TIFFTAG_COMPRESSION);
+    const std::uint32_t strips = TIFFNumberOfStrips(tiff_);
+    if (TIFFIsTiled(tiff_) || strips == 0 || strips > height_) return false;
+    if (compression == COMPRESSION_CCITTFAX4 && strips == 1 && image.bits == 1 && samples_ == 1 &&
+        photometric_ <= PHOTOMETRIC_MINISBLACK) {
+      image.rows = rawStrip(0);
+      if (field(TIFFTAG_FILLORDER) == FILLORDER_LSB2MSB)
+        TIFFReverseBits(reinterpret_cast<std::uint8_t*>(image.rows.data()), static_cast<tmsize_t>(image.rows.size()));
+      image.packing = VNKImagePacking::Group4;
+      image.blackIsOne = photometric_ == PHOTOMETRIC_MINISBLACK;
+      image.channels = 1;
+    } else if (compression == COMPRESSION_JPEG && image.bits == 8 && takesJPEG()) {
+      VNKJPEGStrips picture{{}, {}, image.width, image.height, image.height};
+      std::uint32_t size = 0, height = 0;
+      const char* tables = nullptr;
+      if (TIFFGetField(tiff_, TIFFTAG_JPEGTABLES, &size, &tables) && tables) picture.tables = {tables, size};
+      TIFFGetFieldDefaulted(tiff_, TIFFTAG_ROWSPERSTRIP, &height);
+      picture.stripHeight = static_cast<int>(std::min(height, height_));
+      for (std::uint32_t i = 0; i < strips; ++i) picture.strips.push_back(rawStrip(i));
+      image.rows = vnkJoinJPEGStrips(picture);
+      image.packing = VNKImagePacking::JPEG;
+      image.plainColours = photometric_ != PHOTOMETRIC_YCBCR;
+      image.channels = samples_;
+    }
+    if (!image.rows.empty()) return true;
+    image.packing = VNKImagePacking::None;
+    return false;
+  }
+  bool takesJPEG() const {
+    const bool together = samples_ == 1 || field(TIFFTAG_PLANARCONFIG) == PLANARCONFIG_CONTIG;
+    return together && ((photometric_ == PHOTOMETRIC_MINISBLACK && samples_ == 1) ||
+                        ((photometric_ == PHOTOMETRIC_RGB || photometric_ == PHOTOMETRIC_YCBCR) && samples_ == 3) ||
+                        (photometric_ == PHOTOMETRIC_SEPARATED && samples_ == 4));
   }
 
   // Strips are blocks as wide as the image. Each sample may have blocks of its own.
@@ -402,28 +470,43 @@ int readBMP(std::string_view file, VNKImage& image) {
   return 0;
 }
 
+bool isTIFF(std::string_view file) {
+  return file.starts_with("II") || file.starts_with("MM");
+}
+
 }  // namespace
 
-int vnkImageRead(const std::string& path, VNKImage& image) {
+int vnkImageRead(const std::string& path, VNKImage& image, int page, bool packed) {
   std::string bytes;
   if (const int error = vnkReadFile(path, bytes)) return error;
   const std::string_view file = bytes;
   image = {};
   if (file.starts_with("\xFF\xD8")) {
     image.format = VNKImageFormat::JPEG;
-    return readJPEG(file, image);
+    if (const int error = readJPEG(file, image)) return error;
+    if (packed) {
+      image.packing = VNKImagePacking::JPEG;
+      image.rows = std::move(bytes);
+    }
+    return 0;
   }
   if (file.starts_with("\x89PNG\r\n\x1A\n")) {
     image.format = VNKImageFormat::PNG;
     return PNGReader(file).Read(image);
   }
-  if (file.starts_with("II") || file.starts_with("MM")) {
+  if (isTIFF(file)) {
     image.format = VNKImageFormat::TIFF;
-    return TIFFReader(path).Read(image);
+    return TIFFReader(path).Read(image, page, packed);
   }
   if (file.starts_with("BM")) {
     image.format = VNKImageFormat::BMP;
     return readBMP(file, image);
   }
   return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "This is not an image file");
+}
+
+int vnkImageGetPageCount(const std::string& path) {
+  std::string bytes;
+  if (vnkReadFile(path, bytes) != 0 || !isTIFF(bytes)) return 1;
+  return std::max(1, static_cast<int>(TIFFReader(path).GetPages().size()));
 }

@@ -1,5 +1,5 @@
-// Image files are read for their samples: PNG, TIFF and BMP. A JPEG file is only looked at, because documents take it
-// as it is.
+// Image files are read for their samples: PNG, TIFF and BMP. What JPEG files hold stays compressed, because documents
+// take it as it is.
 #pragma once
 
 #include <cstdint>
@@ -8,8 +8,12 @@
 
 #include "global/vnkimageout.h"
 
+/// What compressed data are, which documents can take as they are.
+enum class VNKImagePacking : std::uint8_t { None, JPEG, Group4 };
+
 struct VNKImage {
   VNKImageFormat format = VNKImageFormat::PNG;
+  VNKImagePacking packing = VNKImagePacking::None;  ///< of `rows`, only where that was asked for
   int width = 0, height = 0;
   int channels = 0;                           ///< 1 grey, 3 RGB, 4 CMYK; opacity stands apart
   int bits = 8;                               ///< of a sample: 1, 2, 4 or 8
@@ -17,8 +21,14 @@ struct VNKImage {
   std::string rows;  ///< from the top down, each filled to whole bytes, larger values lighter (more ink for CMYK)
   std::vector<std::uint8_t> alpha;  ///< a byte for each pixel, or empty
   std::string profile;              ///< the ICC profile of a TIFF file
+  bool blackIsOne = false;          ///< Group 4: a set bit is black
+  bool plainColours = false;        ///< JPEG: the samples are colours themselves, not brightness and two differences
 };
 
 /// Returns 0 or an error code: `VNK_UNSUPPORTED_IMAGE` for an image of a kind that cannot be read,
 /// `VNK_UNEXPECTED_FORMAT` for other files, `VNK_INVALID_IMAGE` for damaged and truncated ones.
-int vnkImageRead(const std::string& path, VNKImage& image);
+/// TIFF files may have several pages. With `packed` the data stay compressed where a document can take them so.
+int vnkImageRead(const std::string& path, VNKImage& image, int page = 0, bool packed = false);
+
+/// The pages of a TIFF file, without small versions of them; 1 for other files.
+int vnkImageGetPageCount(const std::string& path);

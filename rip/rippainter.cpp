@@ -77,8 +77,7 @@ void RipPainter::children(const DKGroup* group, RipSteps* steps) {
   }
 }
 
-// Letters reach beyond their cells, by a part of their size; glyphs that are little pages may do so without limit.
-static Rect reachOf(const DKVisual* v) {
+Rect ripReachOf(const DKVisual* v) {
   Rect reach = v->bbox;
   if (v->kind != DKVisualKind::Text) return reach;
   const bool drawn = static_cast<const DKText*>(v)->font->kind() == DKFont::Kind::Type3;
@@ -89,7 +88,7 @@ static Rect reachOf(const DKVisual* v) {
 
 RipBox RipPainter::areaOf(const DKVisual* v) const {
   if (v->kind == DKVisualKind::Shading) return clip_.box;
-  return ripBoxAround(ripDeviceRect(reachOf(v), matrix_), clip_.box);
+  return ripBoxAround(ripDeviceRect(ripReachOf(v), matrix_), clip_.box);
 }
 
 void RipPainter::visual(const DKVisual* v) {
@@ -211,7 +210,7 @@ void RipPainter::paint(const DKText* object) {
 void RipPainter::glyphs(const DKText* object) {
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
-  const RipBox area = ripBoxAround(ripDeviceRect(reachOf(object), matrix_), clip.box);
+  const RipBox area = ripBoxAround(ripDeviceRect(ripReachOf(object), matrix_), clip.box);
   const int mode = object->mode == 3 && shared_.hiddenText ? 0 : object->mode;
   const bool fills = mode == 0 || mode == 2, strokes = mode == 1 || mode == 2;
   // A pattern is drawn to make its paint, so only what the mode asks for is made.

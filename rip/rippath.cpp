@@ -87,16 +87,42 @@ Rasteriser& rasteriser(const RipBox& box) {
   return shared;
 }
 
+agg::trans_affine affine(const DKMatrix& m) {
+  return {m.a, m.b, m.c, m.d, m.e, m.f};
+}
+
+// A pen is round in a space of its own, and an ellipse on the device.
+struct Pen {
+  DKMatrix toDevice;
+  double width;
+};
+
+// Where the ellipse is thinner than a line may be, it is widened: only there, for stretched coordinates can make it
+// long the other way.
+Pen widened(const DKMatrix& m, double width, double thinnest) {
+  const double xx = m.a * m.a + m.c * m.c, yy = m.b * m.b + m.d * m.d, xy = m.a * m.b + m.c * m.d;
+  const double middle = (xx + yy) / 2, spread = std::hypot((xx - yy) / 2, xy);
+  const double length = std::sqrt(middle + spread) * width, height = std::sqrt(std::max(0.0, middle - spread)) * width;
+  if (height >= thinnest) return {m, width};
+  const double angle = std::atan2(2 * xy, xx - yy) / 2, c = std::cos(angle), s = std::sin(angle);
+  const double p = std::max(length, thinnest), q = thinnest, slant = (p - q) * s * c;
+  return {{p * c * c + q * s * s, slant, slant, p * s * s + q * c * c, 0, 0}, 1};
+}
+
 template <class Source>
-void stroke(Source& source, const RipStroke& s, double width, double scale, const DKMatrix& toDevice, Rasteriser& out) {
-  agg::conv_stroke<Source> line(source);
-  line.width(width);
+void stroke(Source& source, const RipStroke& s, const DKMatrix& sourceToDevice, Rasteriser& out) {
+  const Pen pen = widened(sourceToDevice, s.width, s.thinnest);
+  DKMatrix fromDevice;
+  if (!calcInverseMatrix(fromDevice, pen.toDevice)) return;
+  agg::trans_affine toPen = affine(dkMatrixConcat(sourceToDevice, fromDevice)), matrix = affine(pen.toDevice);
+  agg::conv_transform<Source> path(source, toPen);
+  agg::conv_stroke<agg::conv_transform<Source>> line(path);
+  line.width(pen.width);
   line.line_cap(s.cap == 1 ? agg::round_cap : s.cap == 2 ? agg::square_cap : agg::butt_cap);
   line.line_join(s.join == 1 ? agg::round_join : s.join == 2 ? agg::bevel_join : agg::miter_join_revert);
   line.miter_limit(s.miterLimit);
-  line.approximation_scale(scale);
-  agg::trans_affine matrix(toDevice.a, toDevice.b, toDevice.c, toDevice.d, toDevice.e, toDevice.f);
-  agg::conv_transform<agg::conv_stroke<Source>> shown(line, matrix);
+  line.approximation_scale(std::sqrt(std::fabs(pen.toDevice.a * pen.toDevice.d - pen.toDevice.b * pen.toDevice.c)));
+  agg::conv_transform<agg::conv_stroke<agg::conv_transform<Source>>> shown(line, matrix);
   out.add_path(shown);
 }
 
@@ -124,7 +150,7 @@ void ripFillPath(const DKPath& path, const DKMatrix& matrix, bool evenOdd, const
 void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& s, const RipBox& box,
                    const RipSpanFunction& span) {
   if (box.empty() || path.opCount == 0) return;
-  // The line is made in the space of its width, where the pen is round, and then goes to device space.
+  // Dashes are measured in the space of the line's width.
   DKMatrix toPen, pen = s.pen;
   pen.e = pen.f = 0;
   DKMatrix toDevice = dkMatrixConcat(pen, matrix);
@@ -134,7 +160,6 @@ void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& 
   }
   const double scale = std::sqrt(std::fabs(toDevice.a * toDevice.d - toDevice.b * toDevice.c));
   if (!(scale > 1e-9) || !(scale < 1e9)) return;
-  const double width = std::max(s.width, s.thinnest / scale);
   // Points far outside would only cost time; they are pulled in after the way to device space is known.
   agg::path_storage storage;
   addPath(storage, path, toPen, kFarthest / scale);
@@ -145,14 +170,14 @@ void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& 
   double period = 0;
   for (std::uint32_t i = 0; i < s.dash.count; ++i) period += s.dash.lengths[i];
   if (s.dash.count == 0 || period * scale < 0.1 || length(path, toPen) / period * s.dash.count > kMostDashes) {
-    stroke(curves, s, width, scale, toDevice, out);
+    stroke(curves, s, toDevice, out);
   } else {
     agg::conv_dash<agg::conv_curve<agg::path_storage>> dashes(curves);
     for (std::uint32_t i = 0; i < s.dash.count * (s.dash.count & 1 ? 2 : 1); i += 2)
       dashes.add_dash(std::max(s.dash.lengths[i % s.dash.count], kDot / scale), s.dash.lengths[(i + 1) % s.dash.count]);
     const double phase = std::fmod(s.dash.phase, period * 2);
     dashes.dash_start(phase < 0 ? phase + period * 2 : phase);
-    stroke(dashes, s, width, scale, toDevice, out);
+    stroke(dashes, s, toDevice, out);
   }
   sweep(out, span);
 }

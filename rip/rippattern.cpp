@@ -43,8 +43,23 @@ class TilingSource : public RipSource {
   double stepX_, stepY_, scaleX_, scaleY_;
 };
 
-constexpr double kFewTiles = 64;      // so many are drawn one by one, exactly
-constexpr double kLargestCell = 4e6;  // pixels
+constexpr double kFewTiles = 64;       // so many are drawn one by one, exactly
+constexpr double kMostOverlaps = 100;  // of a row or column of boxes at one point
+constexpr double kLargestCell = 4e6;   // pixels
+
+// The part of a pattern's box that something is drawn in: boxes are often far larger.
+Rect usedOf(const DKGroup* root, const Rect& box) {
+  Rect used = {box.bottom, box.right, box.top, box.left};
+  for (const DKVisual* each = root->first; each; each = each->next) {
+    if (each->kind == DKVisualKind::Mark) continue;
+    if (each->kind == DKVisualKind::Shading) return box;
+    const Rect reach = ripReachOf(each);
+    used = {std::max(used.top, std::min(reach.top, box.top)), std::min(used.left, std::max(reach.left, box.left)),
+            std::min(used.bottom, std::max(reach.bottom, box.bottom)),
+            std::max(used.right, std::min(reach.right, box.right))};
+  }
+  return used;
+}
 
 }  // namespace
 
@@ -143,14 +158,18 @@ RipShared::Pattern RipPainter::makeTiling(DKStream* pattern, const DKMatrix& toD
     }
     made = {area, std::make_shared<RipSurfaceSource>(std::move(surface)), bytesOf(area, surface_.pixel())};
   } else {
-    // A cell holds one step; what reaches over its edges comes in from the neighbours.
+    // A cell holds one step, from the corner of the box on; what reaches over its edges comes in from the neighbours.
     const double scaleX = cellWidth / stepX, scaleY = cellHeight / stepY;
     const RipBox size{0, 0, static_cast<int>(cellWidth), static_cast<int>(cellHeight)};
     auto cell = std::make_shared<RipSurface>(size, surface_);
-    const int reachX = static_cast<int>(std::min(3.0, std::ceil(box.width() / stepX))),
-              reachY = static_cast<int>(std::min(3.0, std::ceil(box.height() / stepY)));
-    for (int y = -reachY + 1; y < reachY; ++y) {
-      for (int x = -reachX + 1; x < reachX; ++x)
+    const Rect used = usedOf(content->root, box);
+    const auto first = [](double from, double to, double step) { return std::floor((from - to) / step) + 1; };
+    const auto last = [](double from, double to, double step) { return std::ceil((from - to) / step); };
+    const double toX = last(box.left, used.left, stepX), toY = last(box.bottom, used.bottom, stepY);
+    const double fromX = std::max(first(box.left, used.right, stepX), toX - kMostOverlaps),
+                 fromY = std::max(first(box.bottom, used.top, stepY), toY - kMostOverlaps);
+    for (double y = fromY; y <= toY && !stop(); ++y) {
+      for (double x = fromX; x <= toX && !stop(); ++x)
         draw(*cell, {scaleX, 0, 0, scaleY, (x * stepX - box.left) * scaleX, (y * stepY - box.bottom) * scaleY});
     }
     const DKMatrix toCell = dkMatrixConcat(toPattern, dkMatrixTranslation(-box.left, -box.bottom));

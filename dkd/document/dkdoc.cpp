@@ -61,7 +61,7 @@ int load(DKDoc* doc) {
   if (doc->pages.empty()) {
     if (const int error = dkDocLoadPages(doc)) return error;
   }
-  doc->modified = false;
+  dkDocSetUnmodified(doc);
   doc->loaded = true;
   return 0;
 }
@@ -79,14 +79,34 @@ DKDoc::~DKDoc() {
   pages.clear();
 }
 
+// A copy of a value with the objects that it names in their places. `left` limits how much that can become.
+static DKObj inlined(DKDoc* doc, const DKObj& value, int depth, int& left) {
+  const DKObj found = dkDocResolve(doc, value);
+  if (--left < 0 || depth > 8 || found.type == DKType::Stream) return {};
+  if (found.type == DKType::Array) {
+    DKArray* copy = dkArrayCreate(doc, doc->pool, found.array->count);
+    for (const DKObj& item : *found.array) dkArrayAppend(copy, inlined(doc, item, depth + 1, left));
+    return DKObj(copy);
+  }
+  if (found.type != DKType::Dict) return found;
+  DKDict* copy = dkDictCreate(doc, doc->pool);
+  for (const DKDictEntry& entry : *found.dict) dkDictPut(copy, entry.key, inlined(doc, entry.value, depth + 1, left));
+  return DKObj(copy);
+}
+
 int dkDocLoadSecurity(DKDoc* doc) {
   const DKArray* id = dkDictGetArray(doc->xref.trailer, DKN.ID);
   for (std::size_t i = 0; i < 2; ++i) doc->id[i] = dkArrayGet(id, i).asString();
   const DKObj* entry = dkDictFind(doc->xref.trailer, DKN.Encrypt);
   if (!entry) return 0;
   if (entry->type == DKType::Ref) doc->encryptRef = entry->ref;
-  const DKDict* encrypt = dkDocResolve(doc, *entry).asDict();
+  DKDict* encrypt = dkDocResolve(doc, *entry).asDict();
   if (!encrypt) return 0;
+  // It has to be complete by itself: a save writes it apart from all other objects, and what it names would be
+  // decrypted when it is read again.
+  int left = 10000;
+  for (std::uint32_t i = 0; i < encrypt->count; ++i)
+    encrypt->entries[i].value = inlined(doc, encrypt->entries[i].value, 1, left);
   if (const int error = dkSecurityLoad(encrypt, doc->id[0], doc->password, doc->security)) return error;
   // What was read before the key was known has to be read again.
   for (DKXRefEntry& each : doc->xref.entries) {
@@ -131,7 +151,7 @@ std::unique_ptr<DKDoc> dkDocCreate(double width, double height) {
   dkDocSetInfo(doc.get(), "Producer", u"Dovra");
   dkDocSetInfo(doc.get(), "CreationDate", utf8toistr(pdDateNow()));
   dkDocInsertBlankPage(doc.get(), 0, width, height);
-  doc->modified = false;
+  dkDocSetUnmodified(doc.get());
   return doc;
 }
 

@@ -30,15 +30,16 @@ bool sameAction(const DKOpenAction& a, const DKOpenAction& b) {
 
 void putOpenAction(DKDoc* doc, const DKOpenAction& action) {
   const DKPage* page = dkDocGetPage(doc, action.page);
-  if (action.fit == DKOpenAction::Default || !page) {
+  const bool plain = action.fit == DKOpenAction::Default;
+  if (!page || (plain && action.page == 0)) {
     dkDictRemove(doc->catalog, DKN.OpenAction);
     return;
   }
   DKDest dest;
   dest.page = action.page;
-  dest.fit = static_cast<DKDest::Fit>(action.fit - 1);
+  dest.fit = static_cast<DKDest::Fit>((plain ? DKOpenAction::Zoom : action.fit) - 1);
   dest.view = page->cropBox;
-  dest.zoom = action.zoom;
+  dest.zoom = plain ? 0 : action.zoom;
   DKDict* dict = dkDictCreate(doc, doc->pool);
   dkDictPut(dict, DKN.S, DKObj(kGoTo));
   dkDictPut(dict, DKN.D, DKObj(dkDestToArray(doc, dest)));
@@ -58,6 +59,7 @@ DKOpenAction dkDocGetOpenAction(DKDoc* doc) {
   if (!dkDocReadDest(doc, value, dest)) return action;
   action.page = dest.page;
   action.fit = static_cast<DKOpenAction::Fit>(dest.fit + 1);
+  if (action.fit == DKOpenAction::Zoom && !(dest.zoom > 0)) action.fit = DKOpenAction::Default;
   if (action.fit == DKOpenAction::Zoom) action.zoom = dest.zoom;
   return action;
 }

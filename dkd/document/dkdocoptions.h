@@ -17,7 +17,7 @@ struct DKOpenAction {
   enum Fit { Default = 0, Page = 1, Zoom = 2, Rectangle = 3, VisibleWidth = 4, Width = 5 };
   int page = 0;
   Fit fit = Default;
-  double zoom = 1;  ///< for Zoom; 0 keeps the window's
+  double zoom = 1;  ///< for Zoom
 };
 
 DKOpenAction dkDocGetOpenAction(DKDoc* doc);

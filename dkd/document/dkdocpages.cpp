@@ -7,9 +7,11 @@
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/form/dkbookmark.h"
+#include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
+#include "global/gstr.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 
@@ -96,6 +98,7 @@ int dkDocDeletePages(DKDoc* doc, int first, int last) {
   if (last - first + 1 == dkDocGetPageCount(doc))
     return vnkErrorSet(VNK_OUT_OF_RANGE, "A document keeps at least one page");
   removeFieldsOfPages(doc, first, last);
+  dkDocDeleteBeadsOnPages(doc, first, last);
   // A save knows a page without a place in the tree by its type, and leaves it out.
   for (int i = first; i <= last; ++i) dkDictPut(dkDocGetPage(doc, i)->dict, DKN.Type, DKObj(DKN.Page));
   doc->pages.erase(doc->pages.begin() + first, doc->pages.begin() + last + 1);
@@ -133,7 +136,7 @@ int dkDocInsertPages(DKDoc* doc, int index, DKDoc* source, int first, int last, 
   insertPages(doc, index, copies);
   std::string folder, name;
   splitPath(source->path, folder, name);
-  dkDocCopyBookmarks(doc, source, pages, u"Bookmarks from " + utf8toistr(name));
+  dkDocCopyBookmarks(doc, source, pages, utf8toistr(dkGStrLookup("Bookmarks from")) + u" " + utf8toistr(name));
   pagesMoved(doc);
   return 0;
 }

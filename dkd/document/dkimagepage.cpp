@@ -1,5 +1,5 @@
-// A JPEG file becomes the data of the image as it is. Others are read for their samples, which are deflated; opacity is
-// an image of its own.
+// JPEG data, and faxes of Group 4, become the data of the image as they are. Others are read for their samples, which
+// are deflated; opacity is an image of its own.
 #include "dkd/document/dkimagepage.h"
 
 #include <algorithm>
@@ -9,7 +9,6 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
-#include "global/vnkfile.h"
 #include "global/vnkimagein.h"
 #include "global/vnknumbers.h"
 
@@ -48,6 +47,24 @@ void invertInks(DKDoc* doc, DKDict* dict) {
   dkDictPut(dict, DKN.Decode, DKObj(decode));
 }
 
+void tellPacking(DKDoc* doc, const VNKImage& image, DKDict* dict) {
+  if (image.packing == VNKImagePacking::None) return;
+  const bool jpeg = image.packing == VNKImagePacking::JPEG;
+  dkDictPut(dict, DKN.Filter, DKObj(jpeg ? DKN.DCTDecode : DKN.CCITTFaxDecode));
+  if (jpeg && (!image.plainColours || image.channels == 1)) return;
+  DKDict* parameters = dkDictCreate(doc, doc->pool);
+  const auto put = [&](const char* key, const DKObj& value) { dkDictPut(parameters, dkNameCreate(key), value); };
+  if (jpeg) {
+    put("ColorTransform", DKObj(0));
+  } else {
+    put("K", DKObj(-1));
+    put("Columns", DKObj(std::int64_t{image.width}));
+    put("Rows", DKObj(std::int64_t{image.height}));
+    if (image.blackIsOne) put("BlackIs1", DKObj(true));
+  }
+  dkDictPut(dict, DKN.DecodeParms, DKObj(parameters));
+}
+
 // In the middle of the page.
 std::string placeImage(const DKImageXObject& image) {
   const double scale = std::min({1.0, kPageWidth / image.width, kPageHeight / image.height});
@@ -62,31 +79,27 @@ std::string placeImage(const DKImageXObject& image) {
 
 }  // namespace
 
-int dkImageBuildXObject(DKDoc* doc, const std::string& path, DKImageXObject& object) {
+int dkImageBuildXObject(DKDoc* doc, const std::string& path, DKImageXObject& object, int page) {
   VNKImage image;
-  if (const int error = vnkImageRead(path, image)) return error;
-  const bool jpeg = image.format == VNKImageFormat::JPEG;
-  if (jpeg) {
-    if (const int error = vnkReadFile(path, image.rows)) return error;
-  }
+  if (const int error = vnkImageRead(path, image, page, true)) return error;
   DKDict* dict = imageDict(doc, image, image.bits, coloursOf(doc, image));
-  if (jpeg && image.channels == 4) invertInks(doc, dict);
+  if (image.format == VNKImageFormat::JPEG && image.channels == 4) invertInks(doc, dict);
   if (!image.alpha.empty()) {
     DKDict* mask = imageDict(doc, image, 8, DKObj(DKN.DeviceGray));
     const std::string_view opacity(reinterpret_cast<const char*>(image.alpha.data()), image.alpha.size());
     dkDictPut(dict, DKN.SMask, DKObj::Ref(dkDocAddObj(doc, DKObj(dkStreamCreate(doc, doc->pool, mask, opacity)))));
   }
-  object.stream = dkStreamCreate(doc, doc->pool, dict, image.rows, !jpeg);
-  if (jpeg) dkDictPut(dict, DKN.Filter, DKObj(DKN.DCTDecode));
+  object.stream = dkStreamCreate(doc, doc->pool, dict, image.rows, image.packing == VNKImagePacking::None);
+  tellPacking(doc, image, dict);
   object.ref = dkDocAddObj(doc, DKObj(object.stream));
   object.width = image.width;
   object.height = image.height;
   return 0;
 }
 
-int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage) {
+static int addPage(DKDoc* doc, const std::string& path, int filePage, bool useFirstPage) {
   DKImageXObject image;
-  if (const int error = dkImageBuildXObject(doc, path, image)) return error;
+  if (const int error = dkImageBuildXObject(doc, path, image, filePage)) return error;
   const int index = useFirstPage ? 0 : dkDocGetPageCount(doc);
   DKPage* page = dkDocInsertBlankPage(doc, index, kPageWidth, kPageHeight);
   if (!page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
@@ -99,5 +112,13 @@ int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage) {
   const DKObj content(dkStreamCreate(doc, doc->pool, nullptr, placeImage(image)));
   dkDictPut(page->dict, DKN.Contents, DKObj::Ref(dkDocAddObj(doc, content)));
   dkDocSetModified(doc);
+  return 0;
+}
+
+int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage) {
+  const int pages = vnkImageGetPageCount(path);
+  for (int page = 0; page < pages; ++page) {
+    if (const int error = addPage(doc, path, page, useFirstPage && page == 0)) return error;
+  }
   return 0;
 }

@@ -70,7 +70,7 @@ void dkPageSetRotation(DKPage* page, int quadrants);
 inline void dkPageCountChange(DKPage* page) {
   if (page->doc->modifyLocked) return;
   ++page->changeCount;
-  page->doc->modified = true;
+  dkDocSetModified(page->doc);
 }
 /// The page's objects were changed.
 inline void dkPageSetChanged(DKPage* page) {

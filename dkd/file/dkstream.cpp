@@ -56,6 +56,9 @@ std::vector<DKFilterStep> dkStreamFilters(const DKDict* dict) {
 
 int dkStreamGetRaw(const DKStream* stream, std::string& bytes, VNKProgress* progress) {
   if (!stream) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Not a stream");
+  const DKSecurity* security = stream->cryptRef ? stream->doc->security.get() : nullptr;
+  if (security && !dkSecurityHasKey(*security, stream->dict))
+    return vnkErrorSet(VNK_PERMISSION, "The password of the attached files is needed");
   bytes.clear();
   bytes.reserve(stream->length);
   for (std::uint64_t at = 0; at < stream->length; at += kPiece) {
@@ -67,8 +70,7 @@ int dkStreamGetRaw(const DKStream* stream, std::string& bytes, VNKProgress* prog
     bytes.append(data, size);
     if (progress && progress->PollStep()) return VNK_CANCEL;
   }
-  if (stream->cryptRef && stream->doc->security)
-    dkSecurityDecryptStream(*stream->doc->security, stream->cryptRef, stream->dict, bytes);
+  if (security) dkSecurityDecryptStream(*security, stream->cryptRef, stream->dict, bytes);
   return 0;
 }
 

@@ -89,7 +89,7 @@ void DKFont::Reload() {
 }
 
 void DKFont::SetFace(std::shared_ptr<DKFontFace> face) {
-  face_ = std::move(face);
+  oldFace_ = std::exchange(face_, std::move(face));
   otherFace_ = true;
   glyphs_.clear();
   codes_.reset();

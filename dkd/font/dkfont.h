@@ -114,6 +114,7 @@ class DKFont {
   DKFontWish wish_;
 
   std::shared_ptr<DKFontFace> face_;
+  std::shared_ptr<DKFontFace> oldFace_;  ///< glyphs that were given out may still be of it
   DKCMap toUnicode_;
   std::unordered_map<std::uint64_t, DKFontGlyph> glyphs_;
   std::unique_ptr<DKFontCodes> codes_;

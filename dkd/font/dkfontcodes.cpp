@@ -38,6 +38,7 @@ DKFontCodes& codesOf(DKFont* font) {
   const DKFontEncodingMap* map = dkSettings().fontEncodingMap.get();
   const std::uint64_t version = map ? map->version() : 0;
   if (font->codes() && font->codes()->remapVersion == version) return *font->codes();
+  const bool grows = dkFontIsFromFile(font);  // finding that out may give the font other codes
   font->codes() = std::make_unique<DKFontCodes>();
   font->codes()->remapVersion = version;
   auto& entries = font->codes()->byCharacter;
@@ -46,7 +47,7 @@ DKFontCodes& codesOf(DKFont* font) {
       entries.push_back({character, code});
   };
   // Of fonts that grow while text is typed the map has all codes, which are few among those they could have.
-  if (dkFontIsFromFile(font))
+  if (grows)
     font->toUnicode().ForEachText(kMostTexts, [&](std::uint32_t code, const istr&) { add({code, 2}); });
   else
     dkFontForEachCode(font, add);

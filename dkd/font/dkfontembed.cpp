@@ -1,6 +1,8 @@
 // The new font is composite, and its codes are the numbers that its glyphs have in the installed file. What is embedded
 // is a subset in which they keep these numbers, so it can be made again with more glyphs while text is typed, and
 // never holds more than the document shows. Drawing takes the glyphs from the installed file itself.
+//
+// A mark in the font's dictionary tells that it was made so: after an Undo or in a later session it goes on growing.
 
 #include "dkd/font/dkfontembed.h"
 
@@ -15,6 +17,7 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontencoding.h"
@@ -28,6 +31,8 @@
 namespace {
 
 constexpr double kEm = 1000;
+constexpr std::uint32_t kMostCodes = 0x10000;  // of two bytes
+const DKName kGrows = dkNameCreate("DovraGrows");
 
 template <auto Destroy>
 struct Release {
@@ -53,10 +58,8 @@ struct FileFonts {
   std::unordered_map<const DKFont*, FileFont*> byFont;
 };
 
-FileFont* findFileFont(const DKFont* font) {
-  const auto& fonts = dkDocCache<FileFonts>(font->doc()).byFont;
-  const auto found = fonts.find(font);
-  return found == fonts.end() ? nullptr : found->second;
+DKDict* descriptorOf(const DKFont* font) {
+  return dkDictGetDict(dkFontGetDescendant(font->dict()), DKN.FontDescriptor);
 }
 
 // The program with only the font's embedded glyphs; of a font with CFF outlines, the CFF table. Empty when the font
@@ -93,6 +96,10 @@ std::string subsetTag() {
   return tag + '+';
 }
 
+DKName programKey(const DKFontFace& face) {
+  return face.isTrueType() ? DKN.FontFile2 : DKN.FontFile3;
+}
+
 // Puts the subset for the font's characters in the place of the old one.
 int writeProgram(DKDoc* doc, FileFont& font) {
   const std::string subset = makeSubset(font);
@@ -101,10 +108,13 @@ int writeProgram(DKDoc* doc, FileFont& font) {
   DKDict* keys = dkDictCreate(doc, *pool);
   if (!font.face->isTrueType()) dkDictPut(keys, DKN.Subtype, DKObj(DKN.CIDFontType0C));
   const DKObj stream(dkStreamCreate(doc, *pool, keys, subset));
-  if (font.program)
+  if (font.program) {
     dkDocSetObj(doc, font.program, stream);
-  else
+  } else {
     font.program = dkDocAddObj(doc, stream);
+    // Other fonts may share the program that it had in the file.
+    if (font.font) dkDictPut(descriptorOf(font.font), programKey(*font.face), DKObj::Ref(font.program));
+  }
   font.pool = std::move(pool);
   return 0;
 }
@@ -127,7 +137,7 @@ DKDict* makeDescriptor(DKDoc* doc, const DKInstalledFont& font, const DKFontFace
   for (const double edge : {metrics.box.left, metrics.box.bottom, metrics.box.right, metrics.box.top})
     dkArrayAppend(box, DKObj(static_cast<std::int64_t>(std::lround(edge * kEm))));
   dkDictPut(descriptor, DKN.FontBBox, DKObj(box));
-  dkDictPut(descriptor, face.isTrueType() ? DKN.FontFile2 : DKN.FontFile3, DKObj::Ref(program));
+  dkDictPut(descriptor, programKey(face), DKObj::Ref(program));
   return descriptor;
 }
 
@@ -155,7 +165,88 @@ DKDict* makeDictionary(DKDoc* doc, const DKInstalledFont& font, const DKFontFace
   dkDictPut(dict, DKN.BaseFont, DKObj(name));
   dkDictPut(dict, DKN.Encoding, DKObj(dkNameCreate(vertical ? "Identity-V" : "Identity-H")));
   dkDictPut(dict, DKN.DescendantFonts, DKObj(descendants));
+  dkDictPut(dict, kGrows, DKObj(true));
   return dict;
+}
+
+// ---- Fonts that were made earlier
+
+// Each glyph that was embedded has got a width.
+std::set<std::uint32_t> codesWithWidths(const DKFont* font) {
+  std::set<std::uint32_t> codes;
+  const DKArray* widths = dkDictGetArray(dkFontGetDescendant(font->dict()), DKN.W);
+  for (std::uint32_t i = 0; i + 1 < dkArrayGetCount(widths);) {
+    const DKObj next = dkArrayGet(widths, i + 1);
+    const std::int64_t first = dkArrayGet(widths, i).asInt(-1),
+                       last = next.asArray() ? first + next.array->count - 1 : next.asInt(-1);
+    for (std::int64_t code = first; first >= 0 && code <= std::min<std::int64_t>(last, kMostCodes - 1); ++code)
+      codes.insert(static_cast<std::uint32_t>(code));
+    i += next.asArray() ? 2 : 3;
+  }
+  return codes;
+}
+
+// Whether the installed font has the glyphs that are embedded, under their numbers: it may be another version, and
+// another program may have changed what is in the file.
+bool readGlyphs(DKFont* font, FileFont& file) {
+  DKFontFace *embedded = font->face(), *installed = file.face.get();
+  if (!font->embedded() || !embedded || embedded->isTrueType() != installed->isTrueType()) return false;
+  for (const std::uint32_t code : codesWithWidths(font)) {
+    const unsigned glyph = installed->GlyphByCid(code);
+    const DKGlyphOutline &one = embedded->Outline(embedded->GlyphByCid(code)), &other = installed->Outline(glyph);
+    if (one.ops != other.ops) return false;
+    file.glyphs.insert(glyph);
+  }
+  font->toUnicode().ForEachText(kMostCodes, [&](std::uint32_t code, const istr& text) {
+    std::size_t at = 0;
+    const char32_t character = text.empty() ? 0 : istrNext(text, at);
+    const unsigned glyph = character && at == text.size() ? installed->GlyphByUnicode(character) : 0;
+    if (glyph && file.glyphs.contains(glyph) && installed->CidOfGlyph(glyph) == code)
+      file.characters.emplace(character, code);
+  });
+  return true;
+}
+
+FileFont* keep(FileFonts& fonts, const DKInstalledFont& installed, FileFont made) {
+  const std::tuple key(installed.path, installed.index, made.font->vertical());
+  const auto [place, fresh] = fonts.byFile.emplace(key, std::move(made));
+  if (!fresh) return nullptr;  // there is another one, which grows
+  place->second.font->SetFace(place->second.face);
+  return fonts.byFont[place->second.font] = &place->second;
+}
+
+FileFont* readFileFont(FileFonts& fonts, DKFont* font, const DKInstalledFont& installed) {
+  FileFont file;
+  file.font = font;
+  file.face = DKFontFace::FromFile(installed.path, installed.index);
+  return file.face && readGlyphs(font, file) ? keep(fonts, installed, std::move(file)) : nullptr;
+}
+
+bool isMadeFrom(const DKDict* font, const DKInstalledFont& installed) {
+  const DKName name = dkDictGetName(font, DKN.BaseFont);
+  return name && dkDictFind(font, kGrows) && name->view().substr(name->view().find('+') + 1) == installed.name;
+}
+
+FileFont* findFileFont(const DKFont* font) {
+  FileFonts& fonts = dkDocCache<FileFonts>(font->doc());
+  const auto [place, fresh] = fonts.byFont.try_emplace(font, nullptr);
+  if (!fresh || !dkDictFind(font->dict(), kGrows) || dkSettings().noSystemFonts) return place->second;
+  for (const DKInstalledFont* installed : dkInstalledFontsByName(dkFontNameKey(font->baseFont()->view()))) {
+    if (!isMadeFrom(font->dict(), *installed)) continue;
+    if (FileFont* found = readFileFont(fonts, dkDocGetFont(font->doc(), DKObj(font->dict())), *installed)) return found;
+  }
+  return nullptr;
+}
+
+FileFont* findMadeEarlier(DKDoc* doc, const DKInstalledFont& installed, bool vertical) {
+  FileFonts& fonts = dkDocCache<FileFonts>(doc);
+  for (const DKFontListEntry& entry : dkDocGetFontList(doc)) {
+    if (!isMadeFrom(entry.dict, installed)) continue;
+    DKFont* font = dkDocGetFont(doc, DKObj(entry.dict));
+    if (font->vertical() != vertical) continue;
+    if (FileFont* found = readFileFont(fonts, font, installed)) return found;
+  }
+  return nullptr;
 }
 
 // Glyphs on their way into a font. They count as embedded only when the program with them was written.
@@ -199,9 +290,10 @@ class Growth {
 }  // namespace
 
 DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& installed, bool vertical) {
-  auto& [byFile, byFont] = dkDocCache<FileFonts>(doc);
-  const std::tuple key(installed.path, installed.index, vertical);
-  if (const auto found = byFile.find(key); found != byFile.end()) return found->second.font;
+  FileFonts& fonts = dkDocCache<FileFonts>(doc);
+  const auto known = fonts.byFile.find({installed.path, installed.index, vertical});
+  if (known != fonts.byFile.end()) return known->second.font;
+  if (const FileFont* found = findMadeEarlier(doc, installed, vertical)) return found->font;
   FileFont font;
   font.face = DKFontFace::FromFile(installed.path, installed.index);
   if (!font.face || writeProgram(doc, font) != 0) {
@@ -210,12 +302,9 @@ DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& installed, bool ve
   }
   const DKRef ref = dkDocAddObj(doc, DKObj(makeDictionary(doc, installed, *font.face, font.program, vertical)));
   font.font = dkDocGetFont(doc, DKObj::Ref(ref));
-  font.font->SetFace(font.face);
   dkDocAddToFontList(doc, font.font->dict());
   dkDocAddRecentlyAddedFontName(doc, utf8toistr(installed.name));
-  FileFont& kept = byFile.emplace(key, std::move(font)).first->second;
-  byFont.emplace(kept.font, &kept);
-  return kept.font;
+  return keep(fonts, installed, std::move(font))->font;
 }
 
 bool dkFontIsFromFile(const DKFont* font) {

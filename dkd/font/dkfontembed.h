@@ -14,12 +14,12 @@ struct DKShapedGlyph {
   istr text;
 };
 
-/// The document's font for an installed one, made when it is first asked for. It is embedded with no glyphs at first:
-/// dkFontAddCharacters gives it those of a text. `vertical` makes one whose lines go down. nullptr, with an error, when
-/// the file cannot be used.
+/// The document's font for an installed one, made when the document has none yet. It is embedded with no glyphs at
+/// first: dkFontAddCharacters gives it those of a text. `vertical` makes one whose lines go down. nullptr, with an
+/// error, when the file cannot be used.
 DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& font, bool vertical = false);
 
-/// Was the font made from an installed one since the document was opened?
+/// Was the font made from an installed one, now or in an earlier session, so that it can get any of its glyphs?
 bool dkFontIsFromFile(const DKFont* font);
 
 /// The code of a character that such a font was given. Characters that share a glyph share its code.

@@ -3,6 +3,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlook.h"
+#include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 
@@ -50,9 +51,19 @@ DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& p
   return dkMatrixConcat(fit, keepLook(page, annot, place, zoom));
 }
 
+// Programs that fill in a form may leave it to the reader to draw the texts: their appearances are empty or show old
+// values then.
+static bool isLeftToReader(const DKPage* page, const DKDict* annot) {
+  static const DKName kNeedAppearances = dkNameCreate("NeedAppearances");
+  if (!dkDictGet(annot, DKN.Subtype).isName(DKN.Widget)) return false;
+  if (!dkDictGet(dkDictGetDict(page->doc->catalog, DKN.AcroForm), kNeedAppearances).asBool()) return false;
+  const DKName type = dkFieldGetType(annot);
+  return type && (type->view() == "Tx" || type->view() == "Ch");
+}
+
 // The stored appearance. Only an annotation without any gets one of ours: an empty state is meant to show nothing.
 static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot, bool pressed) {
-  if (!dkDictGetDict(annot, DKN.AP)) return dkAnnotBuildLook(page, annot, pressed);
+  if (!dkDictGetDict(annot, DKN.AP) || isLeftToReader(page, annot)) return dkAnnotBuildLook(page, annot, pressed);
   DKAnnotLook look{dkAnnotGetAppearance(annot, pressed), {}};
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), look.place)) look.form = nullptr;
   return look;
@@ -91,16 +102,8 @@ std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, c
   return appearances;
 }
 
-DKDict* dkPageFindAnnotAt(const DKPage* page, Point point, double zoom) {
-  const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
-  for (std::uint32_t i = dkArrayGetCount(annots); i-- > 0;) {
-    DKDict* annot = dkArrayGet(annots, i).asDict();
-    if (!isShown(annot)) continue;
-    const DKAnnotLook look = lookOf(page, annot, false);
-    if (!look.form) continue;
-    const Rect shown = dkRectTransform(look.place, keepLook(page, annot, look.place, zoom));
-    if (point.x >= shown.left && point.x <= shown.right && point.y >= shown.bottom && point.y <= shown.top)
-      return annot;
-  }
-  return nullptr;
+bool dkAnnotIsAt(const DKPage* page, const DKDict* annot, Point point, double zoom) {
+  if (!isShown(annot)) return false;
+  const DKAnnotLook look = lookOf(page, annot, false);
+  return look.form && rectHasPoint(dkRectTransform(look.place, keepLook(page, annot, look.place, zoom)), point);
 }

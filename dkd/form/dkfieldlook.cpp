@@ -18,6 +18,7 @@ namespace {
 constexpr int kDeepest = 32;
 constexpr std::size_t kLongest = 20'000;  // characters of a value
 constexpr double kLinePitch = 1.15;       // sizes from line to line
+const DKName kT = dkNameCreate("T");
 
 enum FieldFlag : std::int64_t {
   Multiline = 0x1000,
@@ -219,9 +220,22 @@ void addCircle(std::string& content, Point c, double r) {
   add(content, {c.x + k, c.y - r, c.x + r, c.y - k, c.x + r, c.y}, "c h");
 }
 
+// The buttons that a radio button belongs to: those of its field, or the other fields of its name.
+std::vector<const DKDict*> buttonsAround(DKDoc* doc, const DKDict* widget) {
+  std::vector<const DKDict*> buttons;
+  const DKArray* kids = dkDictGetArray(dkDictGetDict(widget, DKN.Parent), DKN.Kids);
+  const DKArray* fields = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields);
+  const std::string_view name = dkDictGet(widget, kT).asString();
+  for (std::uint32_t i = 0; i < dkArrayGetCount(kids ? kids : fields); ++i) {
+    const DKDict* each = dkArrayGet(kids ? kids : fields, i).asDict();
+    if (each && (kids || dkDictGet(each, kT).asString() == name)) buttons.push_back(each);
+  }
+  return buttons;
+}
+
 // The button's own state counts. Without one the field's value names the state of the button that is on: by the name
-// that its appearances have for it, or by the button's place among the field's.
-bool isOn(const DKDict* widget) {
+// that its appearances have for it, or by the button's place among the others.
+bool isOn(DKDoc* doc, const DKDict* widget) {
   static const DKName kOff = dkNameCreate("Off");
   if (const DKName state = dkDictGetName(widget, DKN.AS)) return state != kOff;
   const DKName value = inherited(widget, DKN.V).asName();
@@ -230,16 +244,12 @@ bool isOn(const DKDict* widget) {
   for (std::uint32_t i = 0; states && i < states->count; ++i) {
     if (states->entries[i].key != kOff) return states->entries[i].key == value;
   }
-  const DKArray* buttons = dkDictGetArray(dkDictGetDict(widget, DKN.Parent), DKN.Kids);
-  if (dkArrayGetCount(buttons) < 2) return true;
-  for (std::uint32_t i = 0; i < buttons->count; ++i) {
-    if (dkArrayGet(buttons, i).asDict() == widget) return value->view() == std::to_string(i);
-  }
-  return false;
+  const std::vector<const DKDict*> buttons = buttonsAround(doc, widget);
+  const auto place = std::find(buttons.begin(), buttons.end(), widget);
+  return buttons.size() < 2 || (place != buttons.end() && value->view() == std::to_string(place - buttons.begin()));
 }
 
-void addBox(const DKDict* widget, bool radio, Point size, std::string& content) {
-  const bool on = isOn(widget);
+void addBox(bool on, bool radio, Point size, std::string& content) {
   const Point middle{size.x / 2, size.y / 2};
   if (radio) {
     const double r = std::min(size.x, size.y) * 0.45;
@@ -272,7 +282,7 @@ DKFieldLook dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, dou
   const std::string_view kind = type ? type->view() : "";
   if (kind == "Btn") {
     const std::int64_t flags = inherited(widget, DKN.Ff).asInt();
-    if (!(flags & PushButton)) addBox(widget, flags & Radio, {width, height}, look.content);
+    if (!(flags & PushButton)) addBox(isOn(doc, widget), flags & Radio, {width, height}, look.content);
     return look;
   }
   if (kind != "Tx" && kind != "Ch") return look;

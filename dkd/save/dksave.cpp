@@ -215,9 +215,9 @@ class FileWriter {
 
   // A stream has one byte for a generation.
   void ChooseForm() {
-    const auto& entries = doc_->xref.entries;
-    const bool highGeneration =
-        std::any_of(entries.begin(), entries.end(), [](const DKXRefEntry& e) { return e.generation > 255; });
+    bool highGeneration = false;
+    for (std::uint32_t number = 1; number < reachable_.end(); ++number)
+      highGeneration |= reachable_.Has(number) && dkRefGeneration(NewRef(number)) > 255;
     const bool wanted = options_.form == DKSaveOptions::Form::Usual ? doc_->source->size() > 0
                                                                     : options_.form == DKSaveOptions::Form::Stream;
     useStream_ = wanted && !highGeneration && !dkSettings().savePDF14;
@@ -287,6 +287,8 @@ class FileWriter {
       if (!data && length) return vnkErrorSet(VNK_READ_FAILED, "Cannot read object %u", dkRefNumber(writer_.ref));
     } else {
       if (const int error = dkStreamGetRaw(stream, bytes)) return error;
+      if (security_ && !dkSecurityHasKey(*security_, dict))
+        return vnkErrorSet(VNK_PERMISSION, "The password of the attached files is needed");
       if (security_ != doc_->security.get()) dict = Crypted(dict, scratch);
       if (security_) dkSecurityEncryptStream(*security_, writer_.ref, dict, bytes);
       data = bytes.data();
@@ -530,7 +532,7 @@ void markSaved(DKDoc* doc, bool withMembers) {
     else
       slot.savedChangeCount = slot.changeCount;
   }
-  doc->modified = false;
+  dkDocSetUnmodified(doc);
   for (const DKCollectionFile& member : dkDocGetCollectionFiles(doc)) {
     if (member.doc && withMembers) markSaved(member.doc.get(), true);
   }
@@ -544,8 +546,8 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
   }
   if (const int error = writeChangedPages(doc, progress)) return error;
   if (options.touchInfo) {
-    if (doc->modified) dkDocDropPDFAIntent(doc);
-    if (doc->modified && !options.finalSave) dkDocAddChangeInfo(doc);
+    if (dkDocIsModified(doc)) dkDocDropPDFAIntent(doc);
+    if (dkDocIsModified(doc) && !options.finalSave) dkDocAddChangeInfo(doc);
     touchInfo(doc);
   }
   const HiddenEntries hidden(doc, options.finalSave);
@@ -558,9 +560,11 @@ int dkDocSave(DKDoc* doc, const std::string& path, VNKProgress* progress, const 
   vnkRemoveLeftovers(path);
   VNKFileReplacement file;
   if (const int error = file.Open(path)) return error;
-  if (const int error = dkDocWrite(doc, file, progress, options)) return error;
+  const int error = dkDocWrite(doc, file, progress, options);
   // Objects that could not be read would be missing from the new file.
-  if (doc->source->failed()) return vnkErrorSet(VNK_READ_FAILED, "The document's file has changed or is damaged");
+  if (doc->source->failed())
+    return vnkErrorSet(VNK_READ_FAILED, "Another program has changed the file that this document was opened from");
+  if (error) return error;
   if (const int error = file.Commit()) return error;
   // A portfolio still has to get the changes of its member. What is written under a lock is a copy.
   if (!portfolio && !doc->modifyLocked) markSaved(doc, !options.alone);

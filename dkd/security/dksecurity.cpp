@@ -409,6 +409,11 @@ int dkSecurityLoad(const DKDict* encrypt, std::string_view id, istrview password
 }
 
 bool dkSecurityUnlock(DKSecurity& s, std::string_view id, istrview password) {
+  if (s.key.empty()) {  // only attached files are encrypted, and the document was opened without a password
+    const bool open = s.revision >= 5 ? openNewRevision(s, password) : openOldRevision(s, 16, password, id);
+    if (open && s.revision >= 5) takeSealedPermissions(s);
+    return s.ownerAccess;
+  }
   const std::vector<std::string> forms = paddedPasswords(password);
   const bool right = s.revision >= 5 ? findOwnerBytes(s, password).has_value()
                                      : std::any_of(forms.begin(), forms.end(), [&](const std::string& bytes) {
@@ -428,6 +433,9 @@ void dkSecurityDecryptString(const DKSecurity& s, DKRef ref, std::string& bytes)
 }
 void dkSecurityEncryptString(const DKSecurity& s, DKRef ref, std::string& bytes) {
   apply(s, s.strings, ref, bytes, true);
+}
+bool dkSecurityHasKey(const DKSecurity& s, const DKDict* dict) {
+  return !s.key.empty() || streamMethod(s, dict) == DKCryptMethod::None;
 }
 void dkSecurityDecryptStream(const DKSecurity& s, DKRef ref, const DKDict* dict, std::string& bytes) {
   apply(s, streamMethod(s, dict), ref, bytes, false);

@@ -55,13 +55,16 @@ struct DKSecurity {
 /// (VNK_MISMATCH) for a wrong password, or another error code for a handler that is not supported.
 int dkSecurityLoad(const DKDict* encrypt, std::string_view id, istrview password, std::unique_ptr<DKSecurity>& out);
 
+/// Whether a stream with this dictionary can be decrypted and encrypted. In a document of which only the attached files
+/// are encrypted, these cannot before a password was given.
+bool dkSecurityHasKey(const DKSecurity& security, const DKDict* dict);
 void dkSecurityDecryptString(const DKSecurity& security, DKRef ref, std::string& bytes);
 void dkSecurityDecryptStream(const DKSecurity& security, DKRef ref, const DKDict* dict, std::string& bytes);
 /// The same for writing.
 void dkSecurityEncryptString(const DKSecurity& security, DKRef ref, std::string& bytes);
 void dkSecurityEncryptStream(const DKSecurity& security, DKRef ref, const DKDict* dict, std::string& bytes);
 
-/// Tries a password as the owner's. Once it was right, the state has the owner's access.
+/// Tries a password as the owner's. Once it was right, the state has the owner's access and its key.
 bool dkSecurityUnlock(DKSecurity& security, std::string_view id, istrview password);
 
 /// What a user chooses for a file.

@@ -8,6 +8,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
+#include "dkd/visual/dkvisflags.h"
 #include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -112,27 +113,97 @@ std::size_t placeBehind(istrview text, std::size_t count) {
 
 }  // namespace
 
+static void collect(const DKPage* page, const DKGroup* group, Collector& collector) {
+  const bool all = dkSettings().includeCroppedText;
+  for (DKVisual* each = group->first; each; each = each->next) {
+    if (dkVisIsHidden(page, each)) continue;
+    if (each->kind == DKVisualKind::Group) collect(page, static_cast<const DKGroup*>(each), collector);
+    if (each->kind != DKVisualKind::Text) continue;
+    if (all || rectOverlap(each->bbox, page->cropBox)) collector.Add(static_cast<DKText*>(each));
+  }
+}
+
 DKPageText dkPageGetText(DKPage* page) {
   Collector collector;
-  const DKGroup* root = dkPageGetContent(page)->root;
-  const bool all = dkSettings().includeCroppedText;
-  for (DKVisual* visual = root->first; visual; visual = dkVisGetNextInTree(visual, root)) {
-    if (visual->kind != DKVisualKind::Text) continue;
-    if (all || rectOverlap(visual->bbox, page->cropBox)) collector.Add(static_cast<DKText*>(visual));
-  }
+  collect(page, dkPageGetContent(page)->root, collector);
   return collector.Take();
 }
+
+bool dkTextBoxesAreOnOtherLines(const Rect& a, const Rect& b) {
+  const double across =
+      dkTextBoxIsUpright(a) ? b.top + b.bottom - a.top - a.bottom : b.left + b.right - a.left - a.right;
+  return std::abs(across) > (dkTextBoxIsUpright(a) ? a.height() : a.width());
+}
+
+// Whether the blank at a place is there because a line ends.
+static bool isLineEnd(const DKPageText& page, std::size_t at) {
+  const auto stands = [&](std::size_t i) { return page.boxes[i].top > page.boxes[i].bottom; };
+  return at > 0 && at + 1 < page.text.size() && isBlank(page.text[at]) && stands(at - 1) && stands(at + 1) &&
+         dkTextBoxesAreOnOtherLines(page.boxes[at - 1], page.boxes[at + 1]);
+}
+
+istr dkPageTextGetLines(const DKPageText& page, const DKTextRange& range) {
+  istr lines = page.text.substr(range.first, range.length);
+  for (std::size_t i = 1; i + 1 < lines.size(); ++i) {
+    if (isLineEnd(page, range.first + i)) lines[i] = u'\n';
+  }
+  return lines;
+}
+
+namespace {
+
+void findIn(istrview text, const DKTextSearch& search, const istr& wanted, std::vector<DKTextRange>& found) {
+  for (std::size_t at = 0;; at += wanted.size()) {
+    at = search.matchCase ? text.find(wanted, at) : istristr(text, wanted, at);
+    if (at == istr::npos) return;
+    const bool whole = isWordEnd(text, at) && isWordEnd(text, at + wanted.size());
+    if (!search.wholeWords || whole) found.push_back({at, wanted.size()});
+  }
+}
+
+// A hyphen at the end of a line parts a word, or belongs to it. So the page is also searched with the lines joined,
+// once without and once with their hyphens.
+void findAcrossLines(const DKPageText& page, const DKTextSearch& search, const istr& wanted, bool withHyphens,
+                     std::vector<DKTextRange>& found) {
+  istr joined;
+  std::vector<std::size_t> places;
+  bool parted = false;
+  for (std::size_t i = 0; i < page.text.size(); ++i) {
+    const auto isLetter = [&](std::size_t at) { return vnkIsAlnum(static_cast<char32_t>(page.text[at])); };
+    if (i > 0 && i + 2 < page.text.size() && vnkIsHyphen(static_cast<char32_t>(page.text[i])) && isLetter(i - 1) &&
+        isLetter(i + 2) && isLineEnd(page, i + 1)) {
+      parted = true;
+      if (withHyphens) joined += page.text[i], places.push_back(i);
+      ++i;
+      continue;
+    }
+    joined += page.text[i];
+    places.push_back(i);
+  }
+  if (!parted) return;
+  std::vector<DKTextRange> matches;
+  findIn(joined, search, wanted, matches);
+  for (const DKTextRange& match : matches) {
+    const std::size_t first = places[match.first], last = places[match.first + match.length - 1];
+    if (last - first >= match.length) found.push_back({first, last - first + 1});
+  }
+}
+
+}  // namespace
 
 std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search) {
   const istr wanted = withSingleBlanks(search.text);
   std::vector<DKTextRange> found;
   if (wanted.empty()) return found;
-  for (std::size_t at = 0;; at += wanted.size()) {
-    at = search.matchCase ? page.text.find(wanted, at) : istristr(page.text, wanted, at);
-    if (at == istr::npos) return found;
-    const bool whole = isWordEnd(page.text, at) && isWordEnd(page.text, at + wanted.size());
-    if (!search.wholeWords || whole) found.push_back({at, wanted.size()});
-  }
+  findIn(page.text, search, wanted, found);
+  const std::size_t direct = found.size();
+  for (const bool withHyphens : {false, true}) findAcrossLines(page, search, wanted, withHyphens, found);
+  if (found.size() == direct) return found;
+  // Of places that overlap, the first one counts.
+  std::stable_sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+  const auto overlaps = [](const auto& a, const auto& b) { return b.first < a.first + a.length; };
+  found.erase(std::unique(found.begin(), found.end(), overlaps), found.end());
+  return found;
 }
 
 int dkPageTextReplace(DKPage* page, const DKPageText& text, const DKTextRange& range, istrview replacement) {

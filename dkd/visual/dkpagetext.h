@@ -1,5 +1,5 @@
-// The text of a page as people read it: the characters of all texts in drawing order, with the blanks and line ends
-// that their places make, and where each of them stands.
+// The text of a page as people read it: the characters of all texts that can be seen, in drawing order, with the blanks
+// and line ends that their places make, and where each of them stands.
 #pragma once
 
 #include <vector>
@@ -18,12 +18,26 @@ DKPageText dkPageGetText(DKPage* page);
 struct DKTextRange {
   std::size_t first, length;
 };
+
+/// A part of the text with its lines, as people copy it: a line feed stands where a blank only parts two lines.
+istr dkPageTextGetLines(const DKPageText& page, const DKTextRange& range);
+inline istr dkPageTextGetLines(const DKPageText& page) {
+  return dkPageTextGetLines(page, {0, page.text.size()});
+}
+
+/// Of two characters' boxes: whether the characters stand on different lines.
+bool dkTextBoxesAreOnOtherLines(const Rect& a, const Rect& b);
+/// Boxes are as high as the font, which is more than any letter is wide: their longer side is across the line.
+inline bool dkTextBoxIsUpright(const Rect& box) {
+  return box.height() >= box.width();
+}
+
 struct DKTextSearch {
   istr text;
   bool matchCase = false, wholeWords = false;
   bool operator==(const DKTextSearch&) const = default;
 };
-/// All places of a text, in their order. White space matches any other.
+/// All places of a text, in their order. White space matches any other, and words may be parted at the end of a line.
 std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search);
 
 /// Puts another text in the place of a range. What stands behind it on the same line moves along.

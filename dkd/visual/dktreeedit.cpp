@@ -427,10 +427,10 @@ static int liftInto(DKPage* page, const DKGroup* group, std::vector<DKVisual*>& 
 int dkVisListGather(DKPage* page, std::vector<DKVisual*>& objects) {
   if (objects.empty()) return 0;
   if (const int error = liftInto(page, groupAround(objects), objects)) return error;
-  for (std::size_t i = 1; i < objects.size(); ++i) {
-    DKVisual* last = objects[i - 1];
-    if (last->next == objects[i]) continue;
-    if (const int error = dkVisMoveChainAfter(page, last->parent, last, objects[i], objects[i])) return error;
+  for (std::size_t i = objects.size() - 1; i > 0; --i) {
+    DKVisual *above = objects[i], *each = objects[i - 1];
+    if (above->prev == each) continue;
+    if (const int error = dkVisMoveChainAfter(page, above->parent, above->prev, each, each)) return error;
   }
   return 0;
 }

@@ -29,6 +29,7 @@ std::string writeNumbers() {
   VNKMemoryOutput out;
   DKSaveOptions options;
   options.touchInfo = false;
+  options.form = DKSaveOptions::Form::Table;  // whose objects can be read here
   EXPECT_EQ(dkDocWrite(doc.get(), out, nullptr, options), 0);
   std::string bytes = out.Take();
   const std::size_t id = bytes.find("/ID[");

@@ -79,7 +79,7 @@ TEST(Pages, AreInsertedWithLinksFieldsLayersAndBookmarks) {
     dkDocInsertBlankPage(doc.get(), 1, 200, 100);
     Doc from = open(path);
     ASSERT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 2), 0) << vnkErrorMessage();
-    EXPECT_FALSE(from->modified);
+    EXPECT_FALSE(dkDocIsModified(from.get()));
     from.reset();  // the copy needs nothing of it
     ASSERT_EQ(dkDocSave(doc.get(), out), 0) << vnkErrorMessage();
   }
@@ -138,9 +138,9 @@ TEST(Pages, ACancelledImportLeavesNothingHalfDone) {
   progress.Cancel();
   EXPECT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 2, &progress), VNK_CANCEL);
   EXPECT_EQ(dkDocGetPageCount(doc.get()), 1);
-  EXPECT_FALSE(doc->modified);
+  EXPECT_FALSE(dkDocIsModified(doc.get()));
   ASSERT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 2), 0);
-  EXPECT_TRUE(doc->modified);
+  EXPECT_TRUE(dkDocIsModified(doc.get()));
   EXPECT_TRUE(fontOf(doc, 1));
   EXPECT_TRUE(dkDictGet(pageDict(doc, 1), DKN.Contents).asStream());
 }
@@ -411,4 +411,33 @@ TEST(Pages, TakeTheValuesOfTheirFieldsWithThemWhenTheyAreDeleted) {
   const std::string saved = readWholeFile(folder.file("b.pdf"));
   EXPECT_NE(saved.find("(stays)"), std::string::npos);
   EXPECT_EQ(saved.find("(goes)"), std::string::npos);
+}
+
+TEST(Pages, LeaveNoHolesInArticlesWhenTheyAreDeleted) {
+  const TempFolder folder;
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R/Threads[6 0 R 7 0 R]>>");
+  pdf.Add("<</Type/Pages/Count 3/Kids[3 0 R 4 0 R 5 0 R]/MediaBox[0 0 70 90]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/B[8 0 R]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/B[9 0 R]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/B[10 0 R]>>");
+  pdf.Add("<</F 8 0 R/I<</Title(Long)>>>>");
+  pdf.Add("<</F 11 0 R/I<</Title(Short)>>>>");
+  pdf.Add("<</T 6 0 R/P 3 0 R/N 9 0 R/V 10 0 R/R[0 0 1 1]>>");
+  pdf.Add("<</P 4 0 R/N 10 0 R/V 8 0 R/R[0 0 2 2]>>");
+  pdf.Add("<</P 5 0 R/N 8 0 R/V 9 0 R/R[0 0 3 3]>>");
+  pdf.Add("<</T 7 0 R/P 3 0 R/N 11 0 R/V 11 0 R/R[0 0 4 4]>>");
+  Doc doc = open(folder.write("a.pdf", pdf.File()));
+  ASSERT_EQ(dkDocDeletePages(doc.get(), 0, 0), 0);
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf")), 0);
+  doc = open(folder.file("b.pdf"));
+  const DKArray* threads = dkDictGetArray(doc->catalog, dkNameCreate("Threads"));
+  ASSERT_EQ(dkArrayGetCount(threads), 1u) << "an article without a page goes";
+  const DKDict* thread = dkArrayGet(threads, 0).asDict();
+  const DKDict *first = dkDictGetDict(thread, DKN.F), *second = dkDictGetDict(first, DKN.N);
+  EXPECT_EQ(dkDictGetDict(first, DKN.P), dkDocGetPage(doc.get(), 0)->dict);
+  EXPECT_EQ(dkDictGetDict(first, dkNameCreate("T")), thread);
+  EXPECT_EQ(dkDictGetDict(second, DKN.P), dkDocGetPage(doc.get(), 1)->dict);
+  EXPECT_EQ(dkDictGetDict(second, DKN.N), first);
+  EXPECT_EQ(dkDictGetDict(first, DKN.V), second);
 }

@@ -33,6 +33,13 @@ std::string largeFile() {
   return PdfBuilder::Page(noise).File();
 }
 
+// With a table all objects are plain text.
+int saveReadable(DKDoc* doc, const std::string& path) {
+  DKSaveOptions options;
+  options.form = DKSaveOptions::Form::Table;
+  return dkDocSave(doc, path, nullptr, options);
+}
+
 bool isWhole(const std::string& path) {
   std::unique_ptr<DKDoc> doc;
   return dkDocOpen(path, {}, doc) == 0 && !doc->xref.repaired && dkDocGetPageCount(doc.get()) == 1;
@@ -124,7 +131,7 @@ TEST(Save, ADeletedPageGoesWithItsContentThoughABookmarkNamesIt) {
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
   ASSERT_EQ(dkDocDeletePages(doc.get(), 1, 1), 0);
-  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  ASSERT_EQ(saveReadable(doc.get(), path), 0);
   const std::string saved = readWholeFile(path);
   EXPECT_EQ(saved.find("secret"), std::string::npos);
   EXPECT_EQ(saved.find("goes"), std::string::npos);
@@ -160,7 +167,7 @@ TEST(Save, RedactedWordsAreNowhereInTheStrings) {
   options.wholeWords = true;
   dkDocAddRedaction(doc.get(), u"Smith", options);
   const std::string path = folder.file("out.pdf");
-  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  ASSERT_EQ(saveReadable(doc.get(), path), 0);
   const std::string saved = readWholeFile(path);
   for (const char* text : {"(About Smithers and XXXX)", "Author<58585858>", "CharSet(/smith)", "Contents(Smith)",
                            "Name(XXXX)", "<t>XXXX \xC3\xA9<"})
@@ -252,9 +259,9 @@ TEST(Save, ACopyLeavesTheDocumentToBeSaved) {
     const DKModifyLock lock(doc.get());
     ASSERT_EQ(dkDocSave(doc.get(), folder.file("copy.pdf")), 0);
   }
-  EXPECT_TRUE(doc->modified);
+  EXPECT_TRUE(dkDocIsModified(doc.get()));
   ASSERT_EQ(dkDocSave(doc.get(), folder.file("a.pdf")), 0);
-  EXPECT_FALSE(doc->modified);
+  EXPECT_FALSE(dkDocIsModified(doc.get()));
 }
 
 TEST(Save, NamesTheProgramOnceAndLeavesOutLostAnnotations) {
@@ -281,4 +288,17 @@ TEST(Save, NamesTheProgramOnceAndLeavesOutLostAnnotations) {
   dkXRefDeleteObj(doc.get(), dkArrayGet(annots, 0).asDict()->ref);
   saveAndOpen();
   EXPECT_FALSE(dkDictFind(dkDocGetPage(doc.get(), 0)->dict, DKN.Annots));
+}
+
+TEST(Save, ObjectsArePackedUnlessOldReadersAreToReadThem) {
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(folder.write("a.pdf", PdfBuilder::Page("").File()), {}, doc), 0);  // with a table
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf")), 0);
+  EXPECT_NE(readWholeFile(folder.file("b.pdf")).find("/ObjStm"), std::string::npos);
+  const DKSettingsScope settings;
+  dkSettings().savePDF14 = true;
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("c.pdf")), 0);
+  EXPECT_TRUE(readWholeFile(folder.file("c.pdf")).starts_with("%PDF-1.4"));
+  EXPECT_NE(readWholeFile(folder.file("c.pdf")).find("\nxref\n"), std::string::npos);
 }

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
@@ -104,7 +105,7 @@ TEST(FontList, HasEachFontOfADocumentOnce) {
     found += entry.name + ", " + dkFontListGetTypeText(entry) + (dkFontListEntryIsEmbedded(entry) ? ", embedded" : "") +
              (dkFontListEntryHasToUnicode(entry) ? ", Unicode\n" : "\n");
   EXPECT_EQ(found, "ABCDEF+alpha, Type 1 (CID), Unicode\ntype3Font0, Type 3, embedded\nZeta, Truetype\n");
-  EXPECT_FALSE(doc->modified) << "looking changes nothing";
+  EXPECT_FALSE(dkDocIsModified(doc.get())) << "looking changes nothing";
 }
 
 TEST(InstalledFonts, GoByTheNamesThatDocumentsKnow) {
@@ -220,5 +221,59 @@ TEST(InstalledFonts, AreEmbeddedWithWhatTextNeeds) {
     const std::string theirs = capture("pdftotext -enc UTF-8 '" + path + "' - 2>&1");
     if (theirs.find("not found") != std::string::npos) continue;
     EXPECT_EQ(theirs.substr(0, theirs.find('\n')), istrtoUTF8(istrSpellOut(text)));
+  }
+}
+
+// Else each Undo and each session would leave one more copy of the font in the file.
+TEST(InstalledFonts, GrowFurtherAfterUndoAndInLaterSessions) {
+  for (const char* name : {"DejaVuSans", "NimbusRoman-Bold", "NotoSansCJKjp-Regular"}) {
+    SCOPED_TRACE(name);
+    const DKInstalledFont* installed = find(name);
+    if (!installed) continue;
+    const TempFolder folder;
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("").File()), {}, doc), 0);
+    DKDocStates states(doc.get());
+    istr text;
+    const auto type = [&](istrview more) {
+      DKFont* font = dkLoadFontFileFont(doc.get(), *installed);
+      ASSERT_TRUE(font);
+      EXPECT_TRUE(dkFontIsFromFile(font));
+      text += more;
+      EXPECT_EQ(dkFontAddCharacters(font, text), u"");
+      showBytes(doc.get(), font, dkFontTextToString(font, text));
+    };
+    type(u"ab ");
+    ASSERT_EQ(states.Add(doc.get()), 0);
+    type(u"c");
+    text.pop_back();
+    doc = states.Take();
+    ASSERT_TRUE(doc);
+    type(u"de");
+    ASSERT_EQ(dkDocSave(doc.get(), folder.file("a.pdf")), 0);
+    ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, doc), 0);
+    DKFont* font = dkDocGetFont(doc.get(), DKObj(dkDocGetFontList(doc.get())[0].dict));
+    EXPECT_EQ(dkFontAddCharacters(font, u"fg"), u"") << "in its own text too";
+    type(u"fgh");
+    ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf")), 0);
+    ASSERT_EQ(dkDocOpen(folder.file("b.pdf"), {}, doc), 0);
+    EXPECT_EQ(dkDocGetFontList(doc.get()).size(), 1u);
+    int programs = 0;
+    for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
+      const DKDict* object = dkDocGetObj(doc.get(), dkRefMake(number, 0)).asDict();
+      programs += dkDictFind(object, DKN.FontFile2) || dkDictFind(object, DKN.FontFile3);
+    }
+    EXPECT_EQ(programs, 1);
+    const std::string read = capture("pdftotext -enc UTF-8 '" + folder.file("b.pdf") + "' - 2>&1");
+    if (read.find("not found") == std::string::npos) {
+      EXPECT_EQ(read.substr(0, read.find('\n')), "ab defgh");
+    }
+    font = dkDocGetFont(doc.get(), DKObj(dkDocGetFontList(doc.get())[0].dict));
+    for (const char32_t letter : std::u32string(U"abdefgh")) {
+      const auto code = dkFontGetGlyphIndex(font, letter);
+      ASSERT_TRUE(code);
+      const DKFontGlyph glyph = font->Glyph(code->code, code->length);
+      EXPECT_TRUE(glyph.face->HasInk(glyph.glyph)) << static_cast<char>(letter);
+    }
   }
 }

@@ -100,11 +100,11 @@ TEST(AnnotLooks, NotesKeepTheirSizeAndDarkenWhenPressed) {
   EXPECT_EQ(redAt(39, 63), 255);
   EXPECT_LT(redAt(23, 81), 200);
   params.annotView.zoom = 1;
-  EXPECT_TRUE(dkPageFindAnnotAt(page, {39, 62}, 1));
-  EXPECT_FALSE(dkPageFindAnnotAt(page, {39, 62}, 3));
-  EXPECT_TRUE(dkPageFindAnnotAt(page, {22, 82}, 3)) << "the upper left corner stays";
-
   const DKDict* note = dkPageGetAnnot(page, 0);
+  EXPECT_TRUE(dkAnnotIsAt(page, note, {39, 62}, 1));
+  EXPECT_FALSE(dkAnnotIsAt(page, note, {39, 62}, 3));
+  EXPECT_TRUE(dkAnnotIsAt(page, note, {22, 82}, 3)) << "the upper left corner stays";
+
   ASSERT_TRUE(dkAnnotHasPressedLook(note));
   const auto green = [&] {
     EXPECT_EQ(ripRender(params, surface), 0);
@@ -162,6 +162,35 @@ TEST(AnnotLooks, OnlyOneOfSeveralRadioButtonsIsOn) {
   pdf.Add("<</FT/Btn/Ff 32768/V/1/Kids[5 0 R 6 0 R]>>");
   pdf.Add("<</Subtype/Widget/Parent 4 0 R/Rect[0 0 100 100]>>");
   pdf.Add("<</Subtype/Widget/Parent 4 0 R/Rect[100 0 200 100]>>");
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(50, 50), "FFFFFF");
+  EXPECT_EQ(page.At(150, 50), "000000");
+}
+
+// The program that filled in the form has left the texts to the reader; the boxes it has drawn itself.
+TEST(AnnotLooks, OldAppearancesOfTextsDoNotCountWhereTheFormSaysSo) {
+  for (const bool asks : {false, true}) {
+    PdfBuilder pdf;
+    pdf.Add(std::string("<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R]/NeedAppearances ") +
+            (asks ? "true>>>>" : "false>>>>"));
+    pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
+    pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R]>>");
+    pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 100 100]", "1 0 0 rg 0 0 100 100 re f");
+    pdf.Add("<</Subtype/Widget/FT/Tx/T(a)/V(new)/MK<</BG[0 0 1]>>/AP<</N 4 0 R>>/Rect[0 0 100 100]>>");
+    pdf.Add("<</Subtype/Widget/FT/Btn/T(b)/AP<</N 4 0 R>>/Rect[100 0 200 100]>>");
+    const DrawnPage page(pdf);
+    EXPECT_EQ(page.At(5, 5), asks ? "0000FF" : "FF0000");
+    EXPECT_EQ(page.At(150, 50), "FF0000");
+  }
+}
+
+TEST(AnnotLooks, OnlyOneOfTheRadioButtonsOfANameIsChosen) {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R]>>>>");
+  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Annots[4 0 R 5 0 R]>>");
+  pdf.Add("<</Subtype/Widget/FT/Btn/Ff 32768/T(r)/V/1/Rect[0 0 100 100]>>");
+  pdf.Add("<</Subtype/Widget/FT/Btn/Ff 32768/T(r)/V/1/Rect[100 0 200 100]>>");
   const DrawnPage page(pdf);
   EXPECT_EQ(page.At(50, 50), "FFFFFF");
   EXPECT_EQ(page.At(150, 50), "000000");

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <functional>
 
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -78,19 +79,91 @@ TEST(Files, WhatAKilledWriterLeftIsRemovedAndALivingOneIsNot) {
   EXPECT_EQ(living.Commit(), 0);
 }
 
-TEST(Files, LargeFilesAreReadPieceByPiece) {
+// What is read late would not fit to what was read before.
+TEST(Files, LargeFilesAreReadPieceByPieceUntilSomebodyChangesThem) {
   const TempFolder folder;
   std::string content(40 << 20, '.');
   content.replace(35 << 20, 4, "here");
   const std::string path = folder.write("large", content);
   std::shared_ptr<VNKSource> source;
   ASSERT_EQ(VNKSource::Open(path, source), 0);
-  ASSERT_EQ(truncate(path.c_str(), 36 << 20), 0) << "another program cuts the file";
-  const unsigned char* place = source->Data(35 << 20, 4);
-  ASSERT_TRUE(place);
-  EXPECT_EQ(std::string(reinterpret_cast<const char*>(place), 4), "here");
-  EXPECT_EQ(source->Data(39 << 20, 4), nullptr);
+  const auto text = [&](std::uint64_t offset) {
+    const unsigned char* place = source->Data(offset, 4);
+    return place ? std::string(reinterpret_cast<const char*>(place), 4) : "none";
+  };
+  EXPECT_EQ(text(35 << 20), "here");
   EXPECT_EQ(source->Data(content.size() - 1, 2), nullptr);
+  EXPECT_FALSE(source->failed());
+  usleep(20'000);  // a file system's clock can be that slow
+  folder.write("large", std::string(40 << 20, '!'));
+  EXPECT_EQ(text(10 << 20), "none");
+  EXPECT_TRUE(source->failed());
+  EXPECT_EQ(text(35 << 20), "here") << "what was read stays";
+}
+
+// Does something as a user for whom a folder takes no new files, in a process of its own.
+static void runInClosedFolder(const TempFolder& folder, const std::function<bool()>& act) {
+  const std::string state = folder.file("state"), closed = folder.file("closed");
+  constexpr uid_t kNobody = 65534;
+  if (geteuid() == 0) {
+    fs::permissions(folder.path(), fs::perms(0755));
+    for (const std::string& path : {state, closed + "/a"}) ASSERT_EQ(chown(path.c_str(), kNobody, kNobody), 0);
+  }
+  fs::permissions(closed, fs::perms(0555));
+  const pid_t child = fork();
+  if (child == 0) {
+    setenv("XDG_STATE_HOME", state.c_str(), 1);
+    const bool user = geteuid() != 0 || setresuid(kNobody, kNobody, kNobody) == 0;
+    _exit(user && act() ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  fs::permissions(closed, fs::perms(0755));
+  EXPECT_EQ(status, 0);
+}
+
+TEST(Files, AFileInAFolderThatTakesNoNewOnesIsReplacedToo) {
+  const TempFolder folder;
+  fs::create_directories(folder.file("state"));
+  fs::create_directories(folder.file("closed"));
+  const std::string path = folder.write("closed/a", std::string(20 << 20, 'o')), longer(22 << 20, 'n');
+  runInClosedFolder(folder, [&] {
+    std::shared_ptr<VNKSource> before;
+    if (VNKSource::Open(path, before) != 0 || vnkWriteFile(path, longer) != 0) return false;
+    const unsigned char* old = before->Data(0, before->size());
+    return old && std::string_view(reinterpret_cast<const char*>(old), before->size()).find('n') == std::string::npos;
+  });
+  EXPECT_TRUE(readWholeFile(path) == longer);
+  runInClosedFolder(folder, [&] { return vnkWriteFile(path, "short") == 0; });
+  EXPECT_EQ(readWholeFile(path), "short");
+  EXPECT_TRUE(fs::is_empty(folder.file("state/dovra/saves")));
+}
+
+// Wherever a process is killed, the file has its old or its new content when it is opened the next time.
+TEST(Files, ACopyThatWasStoppedIsCompleted) {
+  const TempFolder folder;
+  fs::create_directories(folder.file("state"));
+  fs::create_directories(folder.file("closed"));
+  const std::string old(3 << 20, 'o'), fresh(4 << 20, 'n');
+  int completed = 0;
+  for (int wait = 0; wait < 8; ++wait) {
+    const std::string path = folder.write("closed/a", old);
+    runInClosedFolder(folder, [&] {
+      const pid_t writer = fork();
+      if (writer == 0) _exit(vnkWriteFile(path, fresh));
+      usleep(static_cast<useconds_t>(wait) * 2'000);
+      kill(writer, SIGKILL);
+      waitpid(writer, nullptr, 0);
+      std::string found;
+      vnkReadFile(path, found);
+      const bool torn = found != old && found != fresh;
+      vnkRemoveLeftovers(path);
+      vnkReadFile(path, found);
+      return (found == old || found == fresh) && (!torn || found == fresh);
+    });
+    completed += readWholeFile(path) == fresh;
+  }
+  RecordProperty("completed", completed);
 }
 
 TEST(Progress, ReportsWholePercentsAndACancelStays) {

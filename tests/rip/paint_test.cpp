@@ -52,6 +52,10 @@ const Case kCases[] = {
      "0.00001 0 0 0.00001 0 0 cm 1000000 w 1000000 5000000 m 19000000 5000000 l S",
      "",
      {{100, 50, "000000"}, {180, 50, "000000"}, {195, 50, "FFFFFF"}}},
+    {"thin lines in stretched coordinates are thin both ways",
+     "10 0 0 0.1 0 0 cm 0 w 2 505 m 17.95 505 l 17.95 905 l S",
+     "",
+     {{100, 50.5, "999999"}, {179.5, 70, "999999"}, {177, 70, "FFFFFF"}, {100, 52, "FFFFFF"}}},
     {"caps and joins", "20 w 2 J 50 50 m 100 50 l S", "", {{43, 50, "000000"}, {37, 50, "FFFFFF"}}},
     {"opacity and blend modes",
      "1 1 0 rg 0 0 200 100 re f /M gs 0 1 1 rg 0 0 100 100 re f /A gs 0 g 100 0 100 100 re f",
@@ -118,6 +122,17 @@ TEST(Painting, TilesPatterns) {
   EXPECT_EQ(page.At(25, 25), "00FF00");
   EXPECT_EQ(page.At(35, 25), "FFFFFF");
   EXPECT_EQ(page.At(45, 45), "00FF00");
+}
+
+// Boxes may be many steps wide, with something to see in their last part only.
+TEST(Painting, TilesThatReachOverManyOthersLoseNothing) {
+  PdfBuilder pdf = PdfBuilder::Page("/Pattern cs /P scn 0 0 200 100 re f", "/Pattern<</P 5 0 R>>");
+  pdf.AddStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 60]/XStep 10/YStep 10/Resources<<>>",
+                "1 0 0 rg 92 0 5 10 re f 0 0 1 rg 0 55 10 3 re f");
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(154.5, 52), "FF0000");
+  EXPECT_EQ(page.At(158.5, 52), "FFFFFF");
+  EXPECT_EQ(page.At(158.5, 56.5), "0000FF");
 }
 
 // A form that sets no colour takes that of the page, whose pattern does not move with the form.

@@ -43,12 +43,26 @@ class Protection : public testing::Test {
     EXPECT_EQ(data.bytes, kContent);
   }
 
-  std::string Encrypted(const std::string& kind) const {
+  std::string Encrypted(const std::string& kind) const { return Encrypted(plain_, kind); }
+  std::string Encrypted(const std::string& plain, const std::string& kind) const {
     const std::string path = folder_.file("encrypted.pdf");
     const std::string command =
-        "qpdf --allow-weak-crypto --encrypt user owner " + kind + " -- '" + plain_ + "' '" + path + "' 2>/dev/null";
+        "qpdf --allow-weak-crypto --encrypt user owner " + kind + " -- '" + plain + "' '" + path + "' 2>/dev/null";
     EXPECT_EQ(std::system(command.c_str()), 0);
     return path;
+  }
+
+  // The only stream of the file has to be an attached one.
+  std::string AttachmentsOnly(const std::string& plain, const std::string& kind) const {
+    std::string file = readWholeFile(Encrypted(plain, kind));
+    const auto replace = [&file](std::string_view old, std::string_view text) {
+      const std::size_t at = file.find(old);
+      ASSERT_NE(at, std::string::npos) << old;
+      file.replace(at, old.size(), text);
+    };
+    replace("/AuthEvent /DocOpen ", "");  // the length stays
+    replace("/StmF /StdCF /StrF /StdCF", "/StmF /Identity /StrF /Identity /EFF /StdCF  ");
+    return folder_.write("attachments.pdf", file);
   }
 
   const TempFolder folder_;
@@ -260,5 +274,72 @@ TEST_F(Protection, MetadataStayReadableWhereTheyAreToBe) {
     for (const char* program :
          {"qpdf --password=user --show-object=5 --filtered-stream-data", "pdfinfo -upw user -meta"})
       EXPECT_NE(metadata(saved, program).find("<x>metadata</x>"), std::string::npos) << program << encrypt;
+  }
+}
+
+// Some writers give the crypt filters objects of their own.
+TEST_F(Protection, WhatTheEncryptDictionaryLeadsToIsSavedWithIt) {
+  for (const char* kind : {"128 --use-aes=n --force-V4", "128 --use-aes=y", "256"}) {
+    std::string file = readWholeFile(Encrypted(kind));
+    const std::size_t filters = file.find("<< /StdCF <<"), end = file.find(">> >>", filters) + 5,
+                      table = file.find("xref\n"), trailer = file.find("trailer <<"), last = file.find("startxref");
+    ASSERT_TRUE(filters < end && end < table && table < trailer && trailer < last) << kind;
+    const std::string inner = file.substr(filters + 10, end - filters - 13), old = std::to_string(table);
+    std::string keys = file.substr(trailer + 10, file.rfind(">>") - trailer - 10);
+    file.replace(filters, end - filters, "50 0 R" + std::string(end - filters - 6, ' '));
+    const std::size_t first = file.size();
+    file += "50 0 obj<</StdCF 51 0 R>>endobj\n";
+    const std::size_t second = file.size();
+    file += "51 0 obj" + inner + "endobj\n";
+    const std::size_t start = file.size();
+    char rows[64];
+    std::snprintf(rows, sizeof rows, "%010zu 00000 n \n%010zu 00000 n \n", first, second);
+    keys.replace(keys.find("/Size"), 7, "/Size 52");
+    file += std::string("xref\n50 2\n") + rows + "trailer<<" + keys + "/Prev " + old + ">>\nstartxref\n" +
+            std::to_string(start) + "\n%%EOF\n";
+    const std::unique_ptr<DKDoc> doc = Open(folder_.write("apart.pdf", file), u"user");
+    ASSERT_TRUE(doc) << kind;
+    EXPECT_FALSE(doc->xref.repaired);
+    ASSERT_EQ(dkDocSave(doc.get(), out_), 0);
+    Describe("user");
+    ExpectContent(u"owner");
+  }
+}
+
+TEST_F(Protection, AttachedFilesAreUnlockedWithTheirPasswordOnly) {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles<</Names[(a)<</Type/Filespec/F(a)/EF<</F 4 0 R>>>>]>>>>>>");
+  pdf.Add("<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 9 9]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  pdf.AddStream("/Type/EmbeddedFile", "the attached text");
+  const std::string plain = folder_.write("plain.pdf", pdf.File());
+  const auto attached = [](DKDoc* doc, std::string& text) {
+    const DKDict* names = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles"));
+    const DKDict* file = dkArrayGet(dkDictGetArray(names, DKN.Names), 1).asDict();
+    DKStreamData data;
+    const int error = dkStreamDecode(dkDictGet(dkDictGetDict(file, dkNameCreate("EF")), DKN.F).asStream(), data);
+    text = data.bytes;
+    return error;
+  };
+  for (const char* kind : {"128 --use-aes=y", "256"}) {
+    const std::string encrypted = AttachmentsOnly(plain, kind);
+    std::unique_ptr<DKDoc> doc = Open(encrypted, {});
+    ASSERT_TRUE(doc);
+    std::string text;
+    EXPECT_FALSE(dkDocHasOwnerAccess(doc.get()));
+    EXPECT_FALSE(dkDocCheckOwnerPassword(doc.get(), u"any word"));
+    EXPECT_NE(attached(doc.get(), text), 0);
+    ASSERT_EQ(dkDocSave(doc.get(), out_), 0) << "as it is, it can stay";
+    dkDocSetEncryptionVersion(doc.get(), 0);
+    EXPECT_EQ(dkDocSave(doc.get(), folder_.file("open.pdf")), VNK_PERMISSION);
+    doc = Open(out_, {});
+    EXPECT_TRUE(dkDocCheckOwnerPassword(doc.get(), u"owner"));
+    EXPECT_EQ(attached(doc.get(), text), 0);
+    EXPECT_EQ(text, "the attached text");
+    dkDocSetEncryptionVersion(doc.get(), 0);
+    ASSERT_EQ(dkDocSave(doc.get(), folder_.file("open.pdf")), 0);
+    doc = Open(folder_.file("open.pdf"), {});
+    EXPECT_EQ(attached(doc.get(), text), 0);
+    EXPECT_EQ(text, "the attached text");
   }
 }

@@ -11,16 +11,16 @@
 DrawnPage::DrawnPage(const PdfBuilder& pdf, double scale) : scale_(scale) {
   std::unique_ptr<DKDoc> doc;
   EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
-  if (doc) draw(doc.get());
+  if (doc) draw(doc.get(), 0);
 }
 
-DrawnPage::DrawnPage(DKDoc* doc, double scale) : scale_(scale) {
-  draw(doc);
+DrawnPage::DrawnPage(DKDoc* doc, double scale, int page) : scale_(scale) {
+  draw(doc, page);
 }
 
-void DrawnPage::draw(DKDoc* doc) {
+void DrawnPage::draw(DKDoc* doc, int page) {
   RipParams params;
-  params.page = dkDocGetPage(doc, 0);
+  params.page = dkDocGetPage(doc, page);
   params.scaleX = params.scaleY = scale_;
   EXPECT_EQ(ripRender(params, surface_), 0);
 }

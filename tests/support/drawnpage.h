@@ -12,7 +12,7 @@ struct DKDoc;
 class DrawnPage {
  public:
   explicit DrawnPage(const PdfBuilder& pdf, double scale = 1);
-  DrawnPage(DKDoc* doc, double scale);
+  DrawnPage(DKDoc* doc, double scale, int page = 0);
 
   /// The colour at a point of the page, as "RRGGBB".
   std::string At(double x, double y) const;
@@ -21,7 +21,7 @@ class DrawnPage {
   bool ok() const { return surface_ != nullptr; }
 
  private:
-  void draw(DKDoc* doc);
+  void draw(DKDoc* doc, int page);
   double scale_;
   std::unique_ptr<RipSurface> surface_;
 };

@@ -91,3 +91,35 @@ TEST(PageText, HebrewIsReadAndGrowsFromTheRight) {
   EXPECT_NEAR(after.boxes[after.text.find(u"אבגד")].right, 133, 0.1);
   EXPECT_NEAR(after.boxes[after.text.find(u"דד")].right, 106, 0.1) << "what is read behind it moves along";
 }
+
+TEST(PageText, KeepsItsLinesAndLeavesOutHiddenLayers) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td (seen) Tj /OC /Off BDC ( hidden) Tj EMC 0 -12 Td (below it) Tj ET /OC /Off BDC /X Do EMC",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>/Properties<</Off 5 0 R>>/XObject<</X 6 0 R>>");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>>>");
+  pdf.Add("<</Type/OCG/Name(Off)>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]", "BT /F 10 Tf 10 20 Td (form) Tj ET");
+  const EditedPage edited(pdf);
+  const DKPageText text = dkPageGetText(edited.page());
+  EXPECT_EQ(istrtoUTF8(dkPageTextGetLines(text)), "seen\nbelow it");
+  EXPECT_EQ(istrtoUTF8(dkPageTextGetLines(text, {2, 8})), "en\nbelow");
+}
+
+TEST(PageText, WordsThatALineEndPartsAreFound) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (he con-) Tj 0 -12 Td (ducted a well-) Tj 0 -12 Td (known choir) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  const DKPageText text = dkPageGetText(edited.page());
+  const auto found = [&](istrview wanted, bool words = true) {
+    std::string places;
+    for (const DKTextRange& range : dkPageTextFind(text, {istr(wanted), false, words}))
+      places += istrtoUTF8(text.text.substr(range.first, range.length)) + ";";
+    return places;
+  };
+  EXPECT_EQ(found(u"conducted"), "con- ducted;");
+  EXPECT_EQ(found(u"he conducted a"), "he con- ducted a;");
+  EXPECT_EQ(found(u"well-known"), "well- known;");
+  EXPECT_EQ(found(u"con-"), "con-;");
+  EXPECT_EQ(found(u"c", false), "c;c;c;") << "each place once";
+  EXPECT_EQ(found(u"conductor"), "");
+}

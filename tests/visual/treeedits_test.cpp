@@ -119,7 +119,7 @@ TEST(TreeEdits, CroppedObjectsAreGrouped) {
       {"q 0 0 20 20 re W n 1 0 0 rg 0 0 40 40 re f Q 0 0 0 rg 90 0 9 9 re f "
        "q 50 0 20 20 re W n 0 0 1 rg 50 0 40 40 re f Q",
        {1, 4},
-       "group(clip(P)clip(P))P"},
+       "Pgroup(clip(P)clip(P))"},
       {"q 0 0 50 20 re W n 1 0 0 rg 0 0 20 40 re f 30 0 10 40 re f Q 0 0 1 rg 50 0 40 40 re f",  // the whole clip
        {1, 2, 3},
        "group(clip(PP)P)"},
@@ -139,6 +139,17 @@ TEST(TreeEdits, CroppedObjectsAreGrouped) {
     edited.SaveAndReopen();
     EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
   }
+}
+
+TEST(TreeEdits, AGroupStandsWhereItsTopmostObjectStood) {
+  EditedPage edited(PdfBuilder::Page(kSquares));
+  std::vector<DKVisual*> objects{edited.At(0), edited.At(2)};
+  ASSERT_EQ(dkVisListGather(edited.page(), objects), 0);
+  DKGroup* group;
+  ASSERT_EQ(dkGroupCreate(edited.page(), objects.front(), objects.back(), group), 0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "Pgroup(PP)");
+  EXPECT_EQ(edited.Colour(70, 70), kBlue) << "it does not vanish under what it covered";
 }
 
 // What programs leave around texts and pictures does not keep people from moving these.

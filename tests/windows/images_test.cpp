@@ -113,7 +113,9 @@ TEST_F(Images, PagesAreExportedAsPicturesAndText) {
   EXPECT_EQ(image.width, 200);
 
   answering({pick(0), choose("words")}, [&] { EXPECT_TRUE(run(4469)); });
-  EXPECT_EQ(readWholeFile(folder().file("words.txt")), "Words\n\f\n");
+  EXPECT_EQ(readWholeFile(folder().file("words.txt")),
+            "--------------------------------------\nWords\nPAGE END\n"
+            "--------------------------------------\n\nPAGE END\n");
 }
 
 TEST_F(Images, SelectedImagesAreExtractedAndNamed) {

@@ -61,9 +61,10 @@ QMessageBox::StandardButton askMessage(const QString& text, QMessageBox::Standar
 QString lastErrorText() {
   static const QRegularExpression currentFolder(" \\[CWD:.*\\]$");
   const int code = vnkErrorCode();
-  const QString kind = translated(QString::fromUtf8(vnkErrorText(code)));
+  const QString name = QString::fromUtf8(vnkErrorText(code)), kind = translated(name);
   const QString message = QString::fromStdString(vnkErrorMessage()).remove(currentFolder);
-  const QString text = message.isEmpty() ? kind : kind + QStringLiteral(": ") + message;
+  const bool alone = name == QLatin1String("(Unknown)");  // the code has no text, but the message has
+  const QString text = message.isEmpty() ? kind : alone ? message : kind + QStringLiteral(": ") + message;
   return explanation(code) ? translated(explanation(code)) + QStringLiteral("\n(%1)").arg(text) : text;
 }
 

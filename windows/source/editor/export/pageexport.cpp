@@ -59,14 +59,13 @@ int exportImages(DKDoc* doc, const std::vector<int>& pages, const ExportSettings
   return 0;
 }
 
-// Pages are parted by the sign that makes a printer take the next sheet.
 int exportText(DKDoc* doc, const std::vector<int>& pages, const std::string& path, VNKProgress& progress) {
   QString text;
   for (const int index : pages) {
     DKPage* page = dkDocGetPage(doc, index);
     if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
-    if (index != pages.front()) text += u'\f';
-    text += QString::fromStdU16String(dkPageGetText(page).text) + u'\n';
+    text += QString(38, u'-') + u'\n' + QString::fromStdU16String(dkPageTextGetLines(dkPageGetText(page))) + u'\n' +
+            translated("PAGE END") + u'\n';
     GetMainFrame()->GetSevoView().ReleasePage(index);
     if (progress.Add(progress.total() / static_cast<double>(pages.size()))) return VNK_CANCEL;
   }

@@ -36,7 +36,7 @@ DKMatrix translation(double x, double y) {
 ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
   using Me = ObjectCommands;
   CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSeveral);
-  CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateSeveral);
+  CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateDistribute);
   for (const int id : {3052, 3053, 4655, 4657})
     CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateSelected);
   Command(3021, "OnRotateObject", &Me::OnRotate, &Me::OnUpdateSelected);
@@ -77,6 +77,10 @@ void ObjectCommands::OnUpdateSeveral(CCmdUI& ui) {
   ui.Enable(tool_.GetChangeable().size() > 1);
 }
 
+void ObjectCommands::OnUpdateDistribute(CCmdUI& ui) {
+  ui.Enable(tool_.GetChangeable().size() > 2);
+}
+
 void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
   ui.Enable(tool_.GetChangeable().size() == 1 && tool_.GetChangeable()[0]->kind == DKVisualKind::Group);
 }
@@ -105,23 +109,33 @@ void ObjectCommands::OnAlign(int id) {
   });
 }
 
-// The outer objects stay; the centres of the others get equal distances. Of objects in one place the lower one on the
-// page comes first.
+// The outer objects stay, and the gaps between all become equal; negative ones where there is too little room. Of
+// objects in one place the lower one on the page comes first.
 void ObjectCommands::OnDistribute(int id) {
   const bool across = id == 4786;
-  std::vector<std::pair<double, const DKVisual*>> objects;
+  struct Span {
+    double begin, size;
+    const DKVisual* object;
+  };
+  std::vector<Span> spans;
+  double room = 0;
   for (const DKVisual* each : tool_.GetSelectedInOrder()) {
-    const QPointF centre = tool_.GetBox(each).center();
-    objects.emplace_back(across ? centre.x() : centre.y(), each);
+    const QRectF box = tool_.GetBox(each);
+    spans.push_back(across ? Span{box.left(), box.width(), each} : Span{box.top(), box.height(), each});
+    room -= spans.back().size;
   }
-  const auto place = [](const auto& object) { return std::llround(object.first * 1000); };  // what a file tells apart
-  std::stable_sort(objects.begin(), objects.end(), [&](const auto& a, const auto& b) { return place(a) < place(b); });
-  const double first = objects.front().first;
-  const double step = (objects.back().first - first) / static_cast<double>(objects.size() - 1);
+  const auto place = [](const Span& span) {  // what a file tells apart
+    return std::llround((span.begin + span.size / 2) * 1000);
+  };
+  std::stable_sort(spans.begin(), spans.end(), [&](const Span& a, const Span& b) { return place(a) < place(b); });
+  room += spans.back().begin + spans.back().size - spans.front().begin;
+  const double gap = room / static_cast<double>(spans.size() - 1);
   std::unordered_map<const DKVisual*, DKMatrix> moves;
-  for (std::size_t i = 0; i < objects.size(); ++i) {
-    const double move = first + step * static_cast<double>(i) - objects[i].first;
-    moves[objects[i].second] = across ? translation(move, 0) : translation(0, move);
+  double begin = spans.front().begin;
+  for (const Span& each : spans) {
+    const double move = begin - each.begin;
+    moves[each.object] = across ? translation(move, 0) : translation(0, move);
+    begin += each.size + gap;
   }
   tool_.TransformEach("Distribute Objects", [&](const DKVisual* each) { return moves[each]; });
 }
@@ -254,10 +268,11 @@ void ObjectCommands::OnUpdateHide(CCmdUI& ui) {
 
 void ObjectCommands::OnHide() {
   const int index = tool_.GetKeptPage();
-  RememberForUndo("Hide");
-  for (DKVisual* each : tool_.selected()) dkVisSetHidden(tool_.page(), each, true);
+  frame_.GetActiveDocument().Edit("Hide", 0, {DocChange::Look, index, index}, [this] {
+    for (DKVisual* each : tool_.selected()) dkVisSetHidden(tool_.page(), each, true);
+    return 0;
+  });
   tool_.Leave();
-  frame_.PageEdited(index);
 }
 
 void ObjectCommands::OnUpdateShowAll(CCmdUI& ui) {
@@ -266,9 +281,11 @@ void ObjectCommands::OnUpdateShowAll(CCmdUI& ui) {
 }
 
 void ObjectCommands::OnShowAll() {
-  RememberForUndo("Show All");
-  dkPageShowAll(frame_.GetSevoView().GetCurrentDKPage());
-  frame_.PageEdited(frame_.GetSevoView().GetCurrentPage());
+  const int index = frame_.GetSevoView().GetCurrentPage();
+  frame_.GetActiveDocument().Edit("Show All", 0, {DocChange::Look, index, index}, [this] {
+    dkPageShowAll(frame_.GetSevoView().GetCurrentDKPage());
+    return 0;
+  });
 }
 
 // ---- Clips
@@ -391,6 +408,23 @@ void ObjectCommands::OnNoLine() {
   });
 }
 
+// Of shapes only: letters would become blots, and pictures have no line of their own.
+static void setBorder(DKPage* page, DKVisual* visual, double width) {
+  const std::vector<DKPathObject*> lines = dkVisGetLines(visual);
+  const bool withHeads = lines.size() == 1 && dkPathGetArrowGroup(lines[0]) == visual;
+  if (visual->kind == DKVisualKind::Group && !withHeads) {
+    DKVisual* next = nullptr;  // a line can get another group around it
+    for (DKVisual* each = static_cast<DKGroup*>(visual)->first; each; each = next) {
+      next = each->next;
+      setBorder(page, each, width);
+    }
+  } else if (withHeads || visual->kind == DKVisualKind::Path) {
+    if (!dkVisIsStroked(visual))
+      dkVisSetStrokeColour(page, visual, toDKColour(page, ColourValue(ColourModel::Grey, {100, 0, 0, 0})));
+    dkVisSetLineWidth(page, visual, width);
+  }
+}
+
 // 1, 2 or 3 points, another width, or none.
 void ObjectCommands::OnBorder(int id) {
   if (id == 4642) return OnNoLine();
@@ -401,9 +435,7 @@ void ObjectCommands::OnBorder(int id) {
     width = dialog.width;
   }
   tool_.Edit("Border", [=](DKPage* page, DKVisual* each) {
-    if (!dkVisIsStroked(each))
-      dkVisSetStrokeColour(page, each, toDKColour(page, ColourValue(ColourModel::Grey, {100, 0, 0, 0})));
-    dkVisSetLineWidth(page, each, width);
+    setBorder(page, each, width);
     return 0;
   });
 }

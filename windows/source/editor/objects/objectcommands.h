@@ -50,6 +50,7 @@ class ObjectCommands : public CCmdTarget {
   void OnUpdateSelected(CCmdUI& ui);
   void OnUpdateScale(CCmdUI& ui);
   void OnUpdateSeveral(CCmdUI& ui);
+  void OnUpdateDistribute(CCmdUI& ui);
   void OnUpdateUngroup(CCmdUI& ui);
 
   CMainFrame& frame_;

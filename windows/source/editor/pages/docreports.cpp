@@ -9,6 +9,7 @@
 #include "dkd/font/dkfontlist.h"
 #include "dkd/visual/dkpagetext.h"
 #include "global/ichartype.h"
+#include "global/icharwords.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -37,14 +38,8 @@ CDocumentFonts::CDocumentFonts(DKDoc* doc, QWidget* parent) : CDialog("DocumentF
 
 WordCount countWords(const std::u16string& text) {
   WordCount count;
-  bool inWord = false;
-  for (std::size_t at = 0; at < text.size();) {
-    const char32_t c = istrNext(text, at);
-    const bool alnum = vnkIsAlnum(c);
-    count.characters += alnum;
-    count.words += alnum && !inWord;
-    inWord = alnum || (inWord && !vnkIsSpace(c));
-  }
+  count.words = static_cast<int>(istrCountWords(text));
+  for (std::size_t at = 0; at < text.size();) count.characters += vnkIsAlnum(istrNext(text, at));
   return count;
 }
 

@@ -18,24 +18,15 @@ bool isGap(const Rect& box) {
   return !(box.top > box.bottom);
 }
 
-// Boxes are as high as the font, which is more than any letter is wide: their longer side is across the line.
-bool runsAcross(const Rect& box) {
-  return box.height() >= box.width();
-}
-
-bool isOtherLine(const Rect& a, const Rect& b) {
-  const Point from = middleOf(a), to = middleOf(b);
-  return runsAcross(a) ? std::abs(to.y - from.y) > a.height() / 2 : std::abs(to.x - from.x) > a.width() / 2;
-}
-
 // Whether the line of a character also runs above or below another character: both are in the same column then.
 bool linePasses(const DKPageText& text, std::size_t at, const Rect& other) {
   const auto passes = [&](const Rect& box) {
-    return runsAcross(box) ? box.left < other.right && box.right > other.left
-                           : box.bottom < other.top && box.top > other.bottom;
+    return dkTextBoxIsUpright(box) ? box.left < other.right && box.right > other.left
+                                   : box.bottom < other.top && box.top > other.bottom;
   };
   const auto goesOn = [&](std::size_t i) {
-    return i < text.boxes.size() && (isGap(text.boxes[i]) || !isOtherLine(text.boxes[at], text.boxes[i]));
+    return i < text.boxes.size() &&
+           (isGap(text.boxes[i]) || !dkTextBoxesAreOnOtherLines(text.boxes[at], text.boxes[i]));
   };
   for (std::size_t i = at; goesOn(i); ++i) {
     if (!isGap(text.boxes[i]) && passes(text.boxes[i])) return true;
@@ -56,11 +47,12 @@ std::size_t nearestTo(const DKPageText& text, Point point) {
     if (isGap(box)) continue;
     double along = std::max({box.left - point.x, point.x - box.right, 0.0});
     double across = std::max({box.bottom - point.y, point.y - box.top, 0.0});
-    if (!runsAcross(box)) std::swap(along, across);
+    if (!dkTextBoxIsUpright(box)) std::swap(along, across);
     const double distance = std::hypot(along, across);
     if (distance < least) least = distance, nearest = i;
     const Point middle = middleOf(box);
-    const double off = runsAcross(box) ? (point.y - middle.y) / box.height() : (point.x - middle.x) / box.width();
+    const double off =
+        dkTextBoxIsUpright(box) ? (point.y - middle.y) / box.height() : (point.x - middle.x) / box.width();
     if (std::abs(off) < 0.5 && along + std::abs(off) < leastBeside) leastBeside = along + std::abs(off), beside = i;
   }
   if (beside == text.boxes.size()) return nearest;
@@ -90,7 +82,9 @@ TextSelection::Place TextSelection::placeAt(QPoint client) {
   if (nearest == text.boxes.size()) return {page, 0};
 
   const auto step = [&](std::size_t from, std::size_t to) -> Point {
-    if (to >= text.boxes.size() || isGap(text.boxes[to]) || isOtherLine(text.boxes[from], text.boxes[to])) return {};
+    if (to >= text.boxes.size() || isGap(text.boxes[to]) ||
+        dkTextBoxesAreOnOtherLines(text.boxes[from], text.boxes[to]))
+      return {};
     const Point a = middleOf(text.boxes[from]), b = middleOf(text.boxes[to]);
     return {b.x - a.x, b.y - a.y};
   };
@@ -147,12 +141,7 @@ istr TextSelection::GetText() const {
     const DKTextRange range = rangeOn(page);
     if (!range.length) continue;
     if (!all.empty()) all += u'\n';
-    for (std::size_t i = range.first; i < range.first + range.length; ++i) {
-      const bool between = i > range.first && i + 1 < range.first + range.length;
-      const bool lineEnd = between && text.text[i] == u' ' && !isGap(text.boxes[i - 1]) && !isGap(text.boxes[i + 1]) &&
-                           isOtherLine(text.boxes[i - 1], text.boxes[i + 1]);
-      all += lineEnd ? u'\n' : text.text[i];
-    }
+    all += dkPageTextGetLines(text, range);
   }
   return all;
 }
