@@ -82,7 +82,11 @@ inline void dkPageSetChanged(DKPage* page) {
 inline bool dkPageIsChanged(const DKPage* page) {
   return page->changeCount != page->savedChangeCount;
 }
-/// The same for a page that may have no record.
+
+// The same for pages that may have no record.
 inline bool dkPageSlotIsChanged(const DKPageSlot& slot) {
   return slot.page ? dkPageIsChanged(slot.page.get()) : slot.changeCount != slot.savedChangeCount;
+}
+inline std::uint32_t dkPageSlotGetChangeCount(const DKPageSlot& slot) {
+  return slot.page ? slot.page->changeCount : slot.changeCount;
 }
