@@ -253,7 +253,7 @@ int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, i
     else
       error = vnkErrorCode();
   }
-  if (replaced == before) frame_.GetSevoView().ReleasePage(index);
+  frame_.GetSevoView().ReleasePage(index);
   return error;
 }
 
