@@ -9,6 +9,7 @@
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
