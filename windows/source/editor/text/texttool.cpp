@@ -27,6 +27,7 @@ TextTool::TextTool(CMainFrame& frame) : frame_(frame), editor_(frame), field_(fr
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateOpen);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  editor_.selectPage = [this] { OnSelectAll(); };
   // A save and Undo leave the caret where it is; whoever selects objects is asked where nothing is typed.
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   document.getSelection = [this, others = document.getSelection] {
@@ -123,7 +124,11 @@ void TextTool::dragTo(QPoint client) {
 
 void TextTool::release(QPoint client) {
   if (!selection_.IsEmpty()) editor_.Close();
-  if (selection_.IsEmpty() && !editor_.IsOpen() && !dragged_) return field_.Open(client);
+  if (selection_.IsEmpty() && !editor_.IsOpen() && !dragged_) {
+    field_.Open(client);
+    if (!field_.GetEdited()) editor_.Begin(client);
+    return;
+  }
   const bool marked = !selection_.IsEmpty() || editor_.HasSelection();
   if (!marked || !QApplication::clipboard()->supportsSelection() || !mayCopy(frame_)) return;
   const QString text =
@@ -181,6 +186,7 @@ void TextTool::OnCopy() {
 }
 
 void TextTool::OnSelectAll() {
+  editor_.Close();
   if (field_.Close(true)) selection_.SelectPage(frame_.GetSevoView().GetCurrentPage());
 }
 

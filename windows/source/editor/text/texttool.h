@@ -26,6 +26,7 @@ class TextTool : public ViewTool, public CCmdTarget {
   bool EndPendingEdit() override;
   void Leave() override;
   int GetKeptPage() const override { return editor_.IsOpen() ? editor_.GetPage() : field_.GetPage(); }
+  bool KeepsPage(int page) const override { return page == GetKeptPage() || editor_.KeepsPage(page); }
 
   DKVisual* GetEdited() override { return editor_.IsOpen() ? editor_.GetObject() : field_.GetEdited(); }
 

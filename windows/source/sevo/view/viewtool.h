@@ -52,4 +52,6 @@ class ViewTool {
   virtual void Leave() {}
   /// A page whose objects the tool holds, so that they stay in memory; -1 for none.
   virtual int GetKeptPage() const { return -1; }
+  /// The same for several pages.
+  virtual bool KeepsPage(int page) const { return page == GetKeptPage(); }
 };
