@@ -1,5 +1,6 @@
 #include "platform/resource.h"
 
+#include <QDir>
 #include <QFile>
 #include <QSet>
 
@@ -69,12 +70,9 @@ QSet<QChar> placeholders(const QString& text) {
   return numbers;
 }
 
-QVector<ResLine> readLines(const QString& path, bool translate, bool mustExist) {
+QVector<ResLine> readLines(const QString& path, bool translate) {
   QFile file(path);
-  if (!file.open(QIODevice::ReadOnly)) {
-    if (mustExist) qFatal("The resource %s is missing", qPrintable(path));
-    return {};
-  }
+  if (!file.open(QIODevice::ReadOnly)) qFatal("The resource %s is missing", qPrintable(path));
   QVector<ResLine> lines;
   int number = 0;
   for (const QString& text : QString::fromUtf8(file.readAll()).split(u'\n')) {
@@ -87,17 +85,19 @@ QVector<ResLine> readLines(const QString& path, bool translate, bool mustExist) 
 }  // namespace
 
 QVector<ResLine> readResource(const QString& path) {
-  return readLines(path, true, true);
+  return readLines(path, true);
 }
 
-void setResourceLanguage(const QString& path) {
+void setResourceLanguage(const QString& folder) {
   languageTable().clear();
-  if (path.isEmpty()) return;
+  if (folder.isEmpty()) return;
   QHash<QString, QString> table;
-  for (const ResLine& line : readLines(path, false, false)) {
-    if (line.tokens.size() != 2 || !line.tokens[0].quoted || !line.tokens[1].quoted) continue;
-    const QString &english = line.tokens[0].text, &text = line.tokens[1].text;
-    if (placeholders(english) == placeholders(text)) table.insert(english, text);
+  for (const QFileInfo& file : QDir(folder).entryInfoList({"*.txt"}, QDir::Files | QDir::Readable)) {
+    for (const ResLine& line : readLines(file.filePath(), false)) {
+      if (line.tokens.size() != 2 || !line.tokens[0].quoted || !line.tokens[1].quoted) continue;
+      const QString &english = line.tokens[0].text, &text = line.tokens[1].text;
+      if (placeholders(english) == placeholders(text)) table.insert(english, text);
+    }
   }
   languageTable() = table;
 }

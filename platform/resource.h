@@ -25,9 +25,9 @@ struct ResLine {
 /// resource is a fault of the program and ends it with a message.
 QVector<ResLine> readResource(const QString& path);
 
-/// Takes the table of the interface language: lines of the English text and the translated one, both quoted. A text
-/// that it lacks, or whose placeholders differ, stays English. An empty path gives English.
-void setResourceLanguage(const QString& path);
+/// Takes the tables of the interface language, all text files of a folder: lines of the English text and the translated
+/// one, both quoted. A text that they lack, or whose placeholders differ, stays English. An empty path gives English.
+void setResourceLanguage(const QString& folder);
 
 /// The text in the interface language.
 QString translated(const QString& english);

@@ -5,12 +5,9 @@
 
 #include "dkd/content/dkimage.h"
 #include "dkd/document/dkdoc.h"
-#include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/form/dklayer.h"
-#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dkpatterns.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/vnkprogress.h"
 #include "rip/ripimage.h"
@@ -24,7 +21,6 @@ namespace {
 constexpr int kDeepest = 12;
 constexpr double kMostNested = 4e9;   // pixels of what is drawn within glyphs, patterns and masks ...
 constexpr double kLeastNested = 8e4;  // ... and what the smallest of it counts
-constexpr std::size_t kMostMasks = std::size_t{256} << 20;  // bytes of clips in each other, and of soft masks kept
 constexpr RipColour kOutline{179, 179, 242, 255};
 constexpr std::uint8_t kFaded = 51;  // of 255
 constexpr double kTextAmongFaded = 0.2;
@@ -34,22 +30,6 @@ constexpr std::uint8_t kCrossedOps[] = {DKPath::Move, DKPath::Line, DKPath::Line
                                         DKPath::Line, DKPath::Line, DKPath::Move, DKPath::Line};
 constexpr Point kCrossedPoints[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}, {1, 1}, {0, 1}, {1, 0}};
 constexpr DKPath kCrossedBox{kCrossedOps, kCrossedPoints, 8, 8};
-
-std::size_t bytesOf(const RipBox& box, RipPixel pixel) {
-  return static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height()) *
-         static_cast<std::size_t>(pixel);
-}
-
-// Device space counts rows downward, so a Rect there has its smaller y at the top.
-Rect deviceRect(const Rect& box, const DKMatrix& matrix) {
-  const Rect r = dkRectTransform(box, matrix);
-  return {r.bottom, r.left, r.top, r.right};
-}
-
-const DKDict* resourcesOf(const DKStream* content, const DKDict* around) {
-  const DKDict* own = dkDictGetDict(content->dict, DKN.Resources);
-  return own ? own : around;
-}
 
 }  // namespace
 
@@ -97,8 +77,7 @@ void RipPainter::children(const DKGroup* group, RipSteps* steps) {
   }
 }
 
-// Letters reach beyond their cells, by a part of their size; glyphs that are little pages may do so without limit.
-static Rect reachOf(const DKVisual* v) {
+Rect ripReachOf(const DKVisual* v) {
   Rect reach = v->bbox;
   if (v->kind != DKVisualKind::Text) return reach;
   const bool drawn = static_cast<const DKText*>(v)->font->kind() == DKFont::Kind::Type3;
@@ -109,7 +88,7 @@ static Rect reachOf(const DKVisual* v) {
 
 RipBox RipPainter::areaOf(const DKVisual* v) const {
   if (v->kind == DKVisualKind::Shading) return clip_.box;
-  return ripBoxAround(deviceRect(reachOf(v), matrix_), clip_.box);
+  return ripBoxAround(ripDeviceRect(ripReachOf(v), matrix_), clip_.box);
 }
 
 void RipPainter::visual(const DKVisual* v) {
@@ -197,7 +176,7 @@ void RipPainter::paint(const DKPathObject* object) {
   if (shared_.outlines) return outline(object->path, matrix_);
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
-  const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
+  const RipBox area = ripBoxAround(ripDeviceRect(object->bbox, matrix_), clip.box);
   if (object->fill) {
     Paint paint = paintOf(object, false, area, strength());
     Rect rect;
@@ -231,7 +210,7 @@ void RipPainter::paint(const DKText* object) {
 void RipPainter::glyphs(const DKText* object) {
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
-  const RipBox area = ripBoxAround(deviceRect(reachOf(object), matrix_), clip.box);
+  const RipBox area = ripBoxAround(ripDeviceRect(ripReachOf(object), matrix_), clip.box);
   const int mode = object->mode == 3 && shared_.hiddenText ? 0 : object->mode;
   const bool fills = mode == 0 || mode == 2, strokes = mode == 1 || mode == 2;
   // A pattern is drawn to make its paint, so only what the mode asks for is made.
@@ -329,7 +308,7 @@ void RipPainter::paint(const DKImage* object) {
   }
   const DKGState& state = *object->gstate;
   const RipClip clip = clipFor(state);
-  const RipBox area = ripBoxAround(deviceRect(object->bbox, matrix_), clip.box);
+  const RipBox area = ripBoxAround(ripDeviceRect(object->bbox, matrix_), clip.box);
   const bool smooth =
       dkDictGet(object->stream->dict, DKN.Interpolate).asBool() || width < 4.0 * columns || height < 4.0 * rows;
   RipImage source(pixels, toDevice, clip.box, smooth, inherited_.has_value(), shared_.progress);
@@ -380,7 +359,7 @@ void RipPainter::addClipPath(const DKPath& path, bool evenOdd) {
   // Clips in clips, thousands deep, would use up the memory: the innermost ones hold by their boxes only.
   std::size_t held = 0;
   for (const auto& outer : clip_.masks) held += outer->data.size();
-  if (held > kMostMasks) return;
+  if (held > kMostMaskBytes) return;
   mask->data.resize(static_cast<std::size_t>(mask->box.width()) * static_cast<std::size_t>(mask->box.height()));
   ripFillPath(path, matrix_, evenOdd, mask->box, [&](int x, int y, int count, const std::uint8_t* covers) {
     std::copy_n(covers, count, mask->row(y) + (x - mask->box.left));
@@ -392,7 +371,7 @@ void RipPainter::addClipTexts(const DKVisual* texts) {
   auto mask = std::make_shared<RipMask>();
   Rect bounds = texts->bbox;
   for (const DKVisual* each = texts; each; each = each->next) bounds = rectUnion(bounds, each->bbox);
-  mask->box = clip_.box = ripBoxAround(deviceRect(bounds, matrix_), clip_.box);
+  mask->box = clip_.box = ripBoxAround(ripDeviceRect(bounds, matrix_), clip_.box);
   mask->data.resize(static_cast<std::size_t>(mask->box.width()) * static_cast<std::size_t>(mask->box.height()));
   for (const DKVisual* each = texts; each; each = each->next) {
     const auto* text = static_cast<const DKText*>(each);
@@ -475,12 +454,12 @@ void RipPainter::knockOut(const DKGroup* group, const std::shared_ptr<RipSurface
 void RipPainter::formGroup(const DKGroup* group) {
   const DKGState& state = *group->gstate;
   const DKDict* outerResources = resources_;
-  resources_ = resourcesOf(group->form, resources_);
+  resources_ = ripResourcesOf(group->form, resources_);
 
   const bool transparent = group->transparency && !shared_.outlines && !shape_;
   const bool plain = state.fillAlpha == 1 && state.blend == DKBlend::Normal && !state.softMask;
   const auto content = [&](RipPainter& painter) {
-    const RipBox box = ripBoxAround(deviceRect(group->bbox, matrix_), painter.clip_.box);
+    const RipBox box = ripBoxAround(ripDeviceRect(group->bbox, matrix_), painter.clip_.box);
     if (transparent && group->knockout && shared_.inside(group).clear && !box.empty())
       painter.knockOut(group, painter.surface_.Copy(box));
     else
@@ -490,7 +469,7 @@ void RipPainter::formGroup(const DKGroup* group) {
     content(*this);
   } else {
     const RipClip clip = clipFor(state);
-    const RipBox box = ripBoxAround(deviceRect(group->bbox, matrix_), clip.box);
+    const RipBox box = ripBoxAround(ripDeviceRect(group->bbox, matrix_), clip.box);
     if (!box.empty()) {
       // What blends with the objects below the group needs them.
       const bool onBackdrop = !group->isolated && state.blend == DKBlend::Normal && shared_.inside(group).blends;
@@ -504,236 +483,4 @@ void RipPainter::formGroup(const DKGroup* group) {
     }
   }
   resources_ = outerResources;
-}
-
-// ---- Soft masks
-
-void RipPainter::addSoftMask(const DKGState& state, RipClip& clip) {
-  if (const auto mask = softMask(state)) clip.masks.push_back(mask);
-}
-
-std::shared_ptr<const RipMask> RipPainter::softMask(const DKGState& state) {
-  const DKMatrix m = dkMatrixConcat(state.softMaskMatrix, matrix_);
-  const RipShared::MaskKey key{state.softMask, {m.a, m.b, m.c, m.d, m.e, m.f}};
-  if (const auto found = shared_.softMasks.find(key); found != shared_.softMasks.end()) {
-    const RipBox &made = found->second.made, needed = ripBoxIntersect(made, clip_.box);
-    if (needed.width() == clip_.box.width() && needed.height() == clip_.box.height()) return found->second.mask;
-  }
-  DKStream* form = dkDictGet(state.softMask, DKN.G).asStream();
-  const RipNesting nesting(shared_, form, 0, clip_.box);
-  if (!form || !nesting) return nullptr;
-  const auto transfer = DKFunction::Load(dkDictGet(state.softMask, DKN.TR));
-  std::uint8_t table[256];
-  for (int i = 0; i < 256; ++i) {
-    double in = i / 255.0, out[kMostFunctionOutputs] = {in};
-    if (transfer) transfer->Evaluate({&in, 1}, out);
-    table[i] = ripByte(out[0]);
-  }
-  const bool luminosity = dkDictGet(state.softMask, DKN.S).isName(DKN.Luminosity);
-  const auto value = [&](const std::uint8_t* pixel) {
-    return table[luminosity ? (77 * pixel[0] + 151 * pixel[1] + 28 * pixel[2]) >> 8 : pixel[3]];
-  };
-  RipColour back{0, 0, 0, 255};
-  if (luminosity) {
-    double values[kMostComponents] = {};
-    const DKColourSpace* space =
-        dkColourLoadSpace(shared_.doc, dkDictGet(dkDictGetDict(form->dict, DKN.Group), DKN.CS), nullptr);
-    if (space &&
-        dkArrayGetReals(dkDictGetArray(state.softMask, DKN.BC), values, space->components) == space->components)
-      back = ripPrepareColour(RipPixel::RGB, space, values);
-  }
-  const auto content = dkContentFromForm(shared_.doc, form, resources_, state.softMaskMatrix, {});
-  // The mask may serve other objects too, so it is made for the whole surface; but where the form does not reach and
-  // nothing shows through, no mask is needed.
-  const std::uint8_t empty[4] = {back.r, back.g, back.b, 0};
-  RipBox box = surface_.box();
-  if (value(empty) == 0 && content->root->first)
-    box = ripBoxAround(deviceRect(content->root->first->bbox, matrix_), box);
-  RipSurface surface(box, false, RipPixel::RGB, shared_.progress);
-  if (luminosity) surface.Box(box, {box, {}}, back, DKBlend::Normal);
-  RipPainter inner(shared_, surface, {box, {}});
-  inner.Draw(content->root, matrix_, resourcesOf(form, resources_));
-  shared_.insides.clear();  // the mask's groups go with its content, and others may then stand at their addresses
-  auto mask = std::make_shared<RipMask>();
-  mask->box = box;
-  mask->data.resize(static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height()));
-  for (int y = box.top; y < box.bottom && !stop(true); ++y) {
-    const std::uint8_t* pixel = surface.at(box.left, y);
-    std::uint8_t* row = mask->row(y);
-    for (int x = 0; x < box.width(); ++x, pixel += 4) row[x] = value(pixel);
-  }
-  // Masks in use stay; the others can be made again.
-  if (shared_.softMaskBytes > kMostMasks) {
-    shared_.softMasks.clear();
-    shared_.softMaskBytes = 0;
-  }
-  shared_.softMaskBytes += mask->data.size();
-  shared_.softMasks[key] = {surface_.box(), mask};
-  return mask;
-}
-
-// ---- Patterns
-
-std::shared_ptr<RipSource> RipPainter::patternSource(const DKVisual* object, bool stroke, const RipBox& area,
-                                                     bool& nothing) {
-  nothing = area.empty();
-  if (nothing) return nullptr;
-  DKMatrix space;
-  const DKColour& colour = dkVisFindPattern(object, stroke, space);
-  const DKObj pattern = dkDocResolve(shared_.doc, colour.pattern);
-  const DKDict* dict = pattern.asDict();
-  const bool shading = dkDictGetInt(dict, DKN.PatternType) == 2;
-  if (!shading && !pattern.asStream()) return nullptr;
-  RipColour ink{};
-  if (!shading && dkDictGetInt(dict, DKN.PaintType) == 2 && colour.space->base())
-    ink = only_ ? *only_ : ripPrepareColour(surface_.pixel(), colour.space->base(), colour.values);
-  const DKMatrix m = dkMatrixConcat(dkMatrixConcat(dkDictGetMatrix(dict, DKN.Matrix), space), matrix_);
-  const RipShared::PatternKey key{dict, resources_, {m.a, m.b, m.c, m.d, m.e, m.f}, surface_.pixel(), ink};
-  const auto found = shared_.patterns.find(key);
-  if (found != shared_.patterns.end()) {
-    const auto& made = found->second.made;
-    if (!made || ripBoxIntersect(*made, area) == area) return found->second.source;
-  }
-  RipShared::Pattern fresh;
-  if (shading) {
-    // A mesh that is asked for again is made for all that may still come.
-    fresh = makeShading(dkDictGet(dict, DKN.Shading), m, found == shared_.patterns.end() ? area : surface_.box());
-  } else {
-    fresh = makeTiling(pattern.stream, m, ink, area);
-    nothing = !fresh.source;
-  }
-  if (!fresh.source) return nullptr;
-  if (shared_.patternBytes > kMostMasks) {
-    shared_.patterns.clear();
-    shared_.patternBytes = 0;
-  }
-  shared_.patternBytes += fresh.bytes;
-  return (shared_.patterns[key] = std::move(fresh)).source;
-}
-
-RipShared::Pattern RipPainter::makeShading(const DKObj& shading, const DKMatrix& matrix, const RipBox& area) {
-  RipShared::Pattern made;
-  if (ripShadingIsMesh(shading)) {
-    made.made = area;
-    made.bytes = bytesOf(area, surface_.pixel());
-  }
-  made.source = ripMakeShading(shared_.doc, shading, resources_, matrix, true, area, surface_.pixel(),
-                               [this] { return stop(true); });
-  return made;
-}
-
-namespace {
-
-// One cell of a pattern, repeated over the plane.
-class TilingSource : public RipSource {
- public:
-  TilingSource(std::shared_ptr<RipSurface> cell, const DKMatrix& toCell, double stepX, double stepY, double scaleX,
-               double scaleY)
-      : cell_(std::move(cell)), toCell_(toCell), stepX_(stepX), stepY_(stepY), scaleX_(scaleX), scaleY_(scaleY) {}
-  void Fill(int x, int y, int count, std::uint8_t* pixels) override {
-    const RipBox& box = cell_->box();
-    const auto size = static_cast<std::size_t>(cell_->pixel());
-    for (int i = 0; i < count; ++i, pixels += size) {
-      Point p = dkPointTransform({x + i + 0.5, y + 0.5}, toCell_);
-      p.x -= std::floor(p.x / stepX_) * stepX_;
-      p.y -= std::floor(p.y / stepY_) * stepY_;
-      const int cx = std::min(static_cast<int>(p.x * scaleX_), box.right - 1),
-                cy = std::min(static_cast<int>(p.y * scaleY_), box.bottom - 1);
-      const std::uint8_t* pixel = cell_->at(std::max(cx, 0), std::max(cy, 0));
-      std::copy_n(pixel, size, pixels);
-    }
-  }
-
- private:
-  std::shared_ptr<RipSurface> cell_;
-  DKMatrix toCell_;
-  double stepX_, stepY_, scaleX_, scaleY_;
-};
-
-constexpr double kFewTiles = 64;       // so many are drawn one by one, exactly
-constexpr double kMostOverlaps = 100;  // of a row or column of boxes at one point
-constexpr double kLargestCell = 4e6;   // pixels
-
-// The part of a pattern's box that something is drawn in: boxes are often far larger.
-Rect usedOf(const DKGroup* root, const Rect& box) {
-  Rect used = {box.bottom, box.right, box.top, box.left};
-  for (const DKVisual* each = root->first; each; each = each->next) {
-    if (each->kind == DKVisualKind::Mark) continue;
-    if (each->kind == DKVisualKind::Shading) return box;
-    const Rect reach = reachOf(each);
-    used = {std::max(used.top, std::min(reach.top, box.top)), std::min(used.left, std::max(reach.left, box.left)),
-            std::min(used.bottom, std::max(reach.bottom, box.bottom)),
-            std::max(used.right, std::min(reach.right, box.right))};
-  }
-  return used;
-}
-
-}  // namespace
-
-RipShared::Pattern RipPainter::makeTiling(DKStream* pattern, const DKMatrix& toDevice, const RipColour& ink,
-                                          const RipBox& area) {
-  const DKDict* dict = pattern->dict;
-  double b[4];
-  if (dkArrayGetReals(dkDictGetArray(dict, DKN.BBox), b, 4) != 4) return {};
-  Rect box{b[3], b[0], b[1], b[2]};
-  rectNormalise(box);
-  double stepX = std::fabs(dkDictGetReal(dict, DKN.XStep)), stepY = std::fabs(dkDictGetReal(dict, DKN.YStep));
-  if (!(stepX > 1e-6)) stepX = box.width();
-  if (!(stepY > 1e-6)) stepY = box.height();
-  DKMatrix toPattern;
-  if (rectIsEmpty(box) || !(stepX > 1e-6) || !(stepY > 1e-6) || !calcInverseMatrix(toPattern, toDevice)) return {};
-
-  const Rect seen = dkRectTransform({static_cast<double>(area.bottom), static_cast<double>(area.left),
-                                     static_cast<double>(area.top), static_cast<double>(area.right)},
-                                    toPattern);
-  const double firstX = std::floor((seen.left - box.right) / stepX), lastX = std::ceil((seen.right - box.left) / stepX);
-  const double firstY = std::floor((seen.bottom - box.top) / stepY), lastY = std::ceil((seen.top - box.bottom) / stepY);
-  const double tiles = (lastX - firstX + 1) * (lastY - firstY + 1);
-
-  const RipNesting nesting(shared_, pattern, 0, area);
-  if (!nesting) return {};
-  std::unique_ptr<DKPageContent>& content = shared_.patternContents[{pattern, resources_}];
-  if (!content) content = dkContentFromStream(shared_.doc, pattern, resources_, {});
-  const bool uncoloured = dkDictGetInt(dict, DKN.PaintType) == 2;
-  const auto draw = [&](RipSurface& surface, const DKMatrix& matrix) {
-    RipPainter inner(shared_, surface, {surface.box(), {}});
-    if (uncoloured) inner.SetOnlyColour(ink);
-    const Point corners[] = {
-        {box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}};
-    constexpr std::uint8_t kOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
-    inner.matrix_ = matrix;
-    inner.addClipPath({kOps, corners, 5, 4}, false);
-    inner.Draw(content->root, matrix, resourcesOf(pattern, resources_));
-  };
-  RipShared::Pattern made;
-  double sx, sy;
-  dkMatrixGetScale(toDevice, sx, sy);
-  const double cellWidth = std::max(1.0, std::round(stepX * sx)), cellHeight = std::max(1.0, std::round(stepY * sy));
-  if (tiles <= kFewTiles || cellWidth * cellHeight > kLargestCell) {
-    auto surface = std::make_shared<RipSurface>(area, surface_);
-    for (double y = firstY; y <= lastY && tiles < 1e6 && !stop(); ++y) {
-      for (double x = firstX; x <= lastX && !stop(); ++x)
-        draw(*surface, dkMatrixConcat(dkMatrixTranslation(x * stepX, y * stepY), toDevice));
-    }
-    made = {area, std::make_shared<RipSurfaceSource>(std::move(surface)), bytesOf(area, surface_.pixel())};
-  } else {
-    // A cell holds one step, from the corner of the box on; what reaches over its edges comes in from the neighbours.
-    const double scaleX = cellWidth / stepX, scaleY = cellHeight / stepY;
-    const RipBox size{0, 0, static_cast<int>(cellWidth), static_cast<int>(cellHeight)};
-    auto cell = std::make_shared<RipSurface>(size, surface_);
-    const Rect used = usedOf(content->root, box);
-    const auto first = [](double from, double to, double step) { return std::floor((from - to) / step) + 1; };
-    const auto last = [](double from, double to, double step) { return std::ceil((from - to) / step); };
-    const double toX = last(box.left, used.left, stepX), toY = last(box.bottom, used.bottom, stepY);
-    const double fromX = std::max(first(box.left, used.right, stepX), toX - kMostOverlaps),
-                 fromY = std::max(first(box.bottom, used.top, stepY), toY - kMostOverlaps);
-    for (double y = fromY; y <= toY && !stop(); ++y) {
-      for (double x = fromX; x <= toX && !stop(); ++x)
-        draw(*cell, {scaleX, 0, 0, scaleY, (x * stepX - box.left) * scaleX, (y * stepY - box.bottom) * scaleY});
-    }
-    const DKMatrix toCell = dkMatrixConcat(toPattern, dkMatrixTranslation(-box.left, -box.bottom));
-    made.bytes = bytesOf(size, surface_.pixel());
-    made.source = std::make_shared<TilingSource>(std::move(cell), toCell, stepX, stepY, scaleX, scaleY);
-  }
-  return made;
 }

@@ -1,10 +1,12 @@
-// Walks the tree of page objects and paints it.
+// Walks the tree of page objects and paints it. Soft masks and patterns have sources of their own.
 #pragma once
 
 #include <map>
 #include <optional>
 #include <set>
 
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "rip/ripcolour.h"
 #include "rip/ripglyphs.h"
@@ -15,6 +17,24 @@ struct DKPlacedChar;
 class RipSteps;
 class RipUpdates;
 class VNKProgress;
+
+constexpr std::size_t kMostMaskBytes = std::size_t{256} << 20;  ///< of clips in each other, and of masks kept
+
+/// What an object may paint on, in page space. Letters reach beyond their cells, by a part of their size; glyphs that are
+/// little pages may do so without limit.
+Rect ripReachOf(const DKVisual* v);
+
+/// Device space counts rows downward, so a Rect there has its smaller y at the top.
+inline Rect ripDeviceRect(const Rect& box, const DKMatrix& matrix) {
+  const Rect r = dkRectTransform(box, matrix);
+  return {r.bottom, r.left, r.top, r.right};
+}
+
+/// The resources of a form, pattern or mask: its own, else those of the content around it.
+inline const DKDict* ripResourcesOf(const DKStream* content, const DKDict* around) {
+  const DKDict* own = dkDictGetDict(content->dict, DKN.Resources);
+  return own ? own : around;
+}
 
 /// What all painters of one rendering share: what was worked out once serves again.
 struct RipShared {

@@ -290,19 +290,20 @@ void DKContentWriter::WriteForm(const DKGroup* form, const DKMatrix& toForm) {
 }
 
 void DKContentWriter::children(const DKGroup* group) {
-  bool locked = false;
-  const auto lock = [&](bool on) {
-    if (locked == on) return;
+  const bool outer = std::exchange(said_.locked, false);
+  const auto mark = [&](const DKVisual* next) {
+    const std::string marks = dkMarkObject(said_, next);
+    if (marks.empty()) return;
     endText();
-    if (on) name(kLockTag);
-    word((locked = on) ? "BMC" : "EMC");
+    out_ += marks;
   };
   for (const DKVisual* each = group->first; each; each = each->next) {
     if (each->excluded) continue;
-    lock(each->locked && each->kind != DKVisualKind::Mark);
+    mark(each);
     dkVisVisit(each, [this](const auto* object) { write(object); });
   }
-  lock(false);
+  mark(nullptr);
+  said_.locked = outer;
 }
 
 void DKContentWriter::write(const DKGroup* group) {
@@ -364,16 +365,6 @@ void DKContentWriter::write(const DKPathObject* object) {
   if (withPen) restore();
 }
 
-void DKContentWriter::change(const DKTextPiece& piece) {
-  if (piece.change == change_) return;
-  change_ = piece.change;
-  name(kChangeTag);
-  out_ += "<<";
-  name(kChangeKey);
-  out_ += std::to_string(change_) + ">> ";
-  word("DP");
-}
-
 void DKContentWriter::write(const DKText* object) {
   // The glyphs of a Type 3 font are little pages that begin with the whole state; line widths count in their space.
   const bool pages = object->font->kind() == DKFont::Kind::Type3;
@@ -396,15 +387,11 @@ void DKContentWriter::write(const DKText* object) {
   syncText(*object);
   matrix(withPen ? dkMatrixConcat(object->matrix, toPen) : object->matrix);
   word("Tm");
-  if (object->pieceCount) change(object->pieces[0]);
+  if (object->pieceCount) out_ += dkMarkTextPiece(said_, object->pieces[0]);
   out_ += '[';
   for (std::uint32_t i = 0; i < object->pieceCount; ++i) {
     const DKTextPiece& piece = object->pieces[i];
-    if (piece.change != change_) {
-      word("]TJ");
-      change(piece);
-      out_ += '[';
-    }
+    if (const std::string marks = dkMarkTextPiece(said_, piece); !marks.empty()) out_ += "]TJ\n" + marks + '[';
     if (piece.length) dkAppendString(out_, {piece.bytes, piece.length}, false);
     if (piece.adjust != 0) number(piece.adjust, 4);
   }
@@ -486,10 +473,7 @@ void DKContentWriter::markProperties(DKName tag, const DKObj& properties) {
 void DKContentWriter::selectGroup(const DKGroup* group) {
   endText();
   name(kGroupTag);
-  if (group->properties.isNull())
-    out_ += "<</VelnoGroup/Group>> ";
-  else
-    markProperties(kGroupTag, group->properties);
+  markProperties(kGroupTag, group->properties);
   word("BDC");
   const int outer = std::exchange(openMarks_, 0);
   Write(group);

@@ -9,7 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "dkd/visual/dkvisual.h"
+#include "dkd/content/dkmarks.h"
 
 class DKContentWriter {
  public:
@@ -41,7 +41,6 @@ class DKContentWriter {
   void children(const DKGroup* group);
   void write(const DKPathObject* object);
   void write(const DKText* object);
-  void change(const DKTextPiece& piece);  ///< says that what follows was edited with it
   void write(const DKImage* object);
   void inlineImage(const DKImage* object);
   void write(const DKShadingObject* object);
@@ -88,7 +87,7 @@ class DKContentWriter {
   std::vector<State> saved_;
   bool inText_ = false, inForm_ = false;
   int openMarks_ = 0;
-  std::uint16_t change_ = 0;  ///< that was said last
+  DKMarked said_;
 
   struct Known {
     DKName name = nullptr;

@@ -1,6 +1,7 @@
 #include "dkd/content/dkimage.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -45,21 +46,10 @@ class ImageReader {
   bool ReadStencil(std::vector<std::uint8_t>& cover, int& width, int& height) {
     if (!ReadSamples()) return false;
     const bool inverted = Decode(0) > 0.5;  // usually a 0 is painted
-    if (ManyBits()) {
-      if (!ShareOfOnes(cover, width, height)) return false;
-      for (std::uint8_t& each : cover) each = inverted ? each : static_cast<std::uint8_t>(255 - each);
-      return true;
-    }
-    std::vector<std::uint8_t> row(static_cast<std::size_t>(samples_.width));
-    Reduced out(samples_.width, samples_.height, 1, factor_);
-    for (int y = 0; y < samples_.height; ++y) {
-      if (Stopped()) return false;
-      Unpack(y, row.data(), 1);
-      for (std::uint8_t& each : row) each = (each != 0) == inverted ? 255 : 0;
-      out.Add(row.data());
-    }
-    out.Take(cover, width, height);
-    return true;
+    std::array<std::uint8_t, 256> values;
+    values.fill(inverted ? 255 : 0);
+    values[0] = inverted ? 0 : 255;
+    return ReadMapped(values, cover, width, height);
   }
 
   // Luminosity, for soft masks.
@@ -68,27 +58,13 @@ class ImageReader {
     if (samples_.components == 1 && space_->components == 1) {
       MakeDecodeTables();
       const std::vector<std::uint8_t> table = ColourTable(3);
-      if (ManyBits()) {
-        if (!ShareOfOnes(grey, width, height)) return false;
-        for (std::uint8_t& each : grey)
-          each = static_cast<std::uint8_t>((table[1] * (255 - each) + table[4] * each + 127) / 255);
-        return true;
-      }
-      std::vector<std::uint8_t> row(static_cast<std::size_t>(samples_.width));
-      Reduced out(samples_.width, samples_.height, 1, factor_);
-      for (int y = 0; y < samples_.height; ++y) {
-        if (Stopped()) return false;
-        Unpack(y, row.data(), 1);
-        for (std::uint8_t& each : row) each = table[3 * std::size_t{each} + 1];
-        out.Add(row.data());
-      }
-      out.Take(grey, width, height);
-      return true;
+      std::array<std::uint8_t, 256> values;
+      for (std::size_t i = 0; i < values.size(); ++i) values[i] = table[3 * i + 1];
+      return ReadMapped(values, grey, width, height);
     }
     DKPixels pixels;
     if (!convert(pixels)) return false;
     width = pixels.width;
-
     height = pixels.height;
     grey.resize(pixels.rgb.size() / 3);
     for (std::size_t i = 0; i < grey.size(); ++i) grey[i] = pixels.rgb[3 * i + 1];
@@ -102,6 +78,27 @@ class ImageReader {
   bool ReadColours(DKPixels& pixels) { return ReadSamples() && ChooseSpace() && convert(pixels); }
 
  private:
+  // One byte for each pixel, which `values` has for each sample.
+  bool ReadMapped(const std::array<std::uint8_t, 256>& values, std::vector<std::uint8_t>& out, int& width,
+                  int& height) {
+    if (ManyBits()) {
+      if (!ShareOfOnes(out, width, height)) return false;
+      for (std::uint8_t& each : out)
+        each = static_cast<std::uint8_t>((values[0] * (255 - each) + values[1] * each + 127) / 255);
+      return true;
+    }
+    std::vector<std::uint8_t> row(static_cast<std::size_t>(samples_.width));
+    Reduced reduced(samples_.width, samples_.height, 1, factor_);
+    for (int y = 0; y < samples_.height; ++y) {
+      if (Stopped()) return false;
+      Unpack(y, row.data(), 1);
+      for (std::uint8_t& each : row) each = values[each];
+      reduced.Add(row.data());
+    }
+    reduced.Take(out, width, height);
+    return true;
+  }
+
   bool Stopped() { return progress_ && progress_->PollStep(); }
 
   /// Fills the samples with what `decode` makes, which owns all that it uses.

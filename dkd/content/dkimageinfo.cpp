@@ -18,7 +18,7 @@ const DKName kImageName = dkNameCreate("VelnoName"), kScale = dkNameCreate("Veln
 int setEntry(DKPage* page, DKImage* image, DKName key, const DKObj& value) {
   if (!image->ref) return vnkErrorSet(VNK_INVALID_IMAGE, "Invalid image data");
   value.isNull() ? void(dkDictRemove(image->stream->dict, key)) : dkDictPut(image->stream->dict, key, value);
-  if (!page->doc->modifyLocked) page->doc->modified = true;  // the page's content stays as it is
+  dkDocSetModified(page->doc);  // the page's content stays as it is
   return 0;
 }
 

@@ -191,7 +191,8 @@ void DKInterpreter::append(DKVisual* visual, const Rect& bbox) {
   if (budget_ > 0) --budget_;
   visual->gstate = snapshot();
   visual->layer = layer_;
-  visual->locked = locked_;
+  visual->locked = marked_.locked;
+  content_.locks |= marked_.locked;
   visual->bbox = bbox;
   dkGroupAppend(group_, visual);
 }
@@ -316,22 +317,29 @@ void DKInterpreter::applyExtGState(const DKDict* dict) {
 // ---- Marked content
 
 void DKInterpreter::mark(DKMark::Type type) {
+  const bool withProperties = type == DKMark::PointWithProperties || type == DKMark::BeginWithProperties;
+  const bool begins = type == DKMark::Begin || type == DKMark::BeginWithProperties;
+  const DKName tag = operand(withProperties ? 1 : 0).asName();
+  DKObj properties = withProperties ? operand(0) : DKObj();
+  if (const DKName name = properties.asName()) properties = resourceRef(DKN.Properties, name);
+
+  OpenMark open{layer_, nullptr, 0, marked_.locked};
+  open.meaning = dkMarkRead(marked_, type, tag, properties);
+  if (open.meaning == DKMarkMeaning::Group) {
+    if (group_->depth < kDeepestGroup) return openSelectGroup(properties);
+    open.meaning = DKMarkMeaning::Object;
+  }
+  if (begins) marks_.push_back(open);
+  if (open.meaning != DKMarkMeaning::Object) return;
+  if (begins && tag == DKN.OC && !properties.isNull()) {
+    const DKObj layer = dkDocResolve(doc_, properties);
+    if (layer.type == DKType::Dict) layer_ = pool_.New<DKLayerLink>(layer, layer_);
+  }
   auto* object = pool_.New<DKMark>();
   object->kind = DKVisualKind::Mark;
   object->type = type;
-  const bool properties = type == DKMark::PointWithProperties || type == DKMark::BeginWithProperties;
-  object->tag = operand(properties ? 1 : 0).asName();
-  if (properties) {
-    object->properties = operand(0);
-    if (const DKName name = object->properties.asName()) object->properties = resourceRef(DKN.Properties, name);
-  }
-  if (type == DKMark::Begin || type == DKMark::BeginWithProperties) {
-    marks_.push_back({layer_, nullptr, 0, locked_, false});
-    if (object->tag == DKN.OC && object->properties.type != DKType::Null) {
-      const DKObj layer = dkDocResolve(doc_, object->properties);
-      if (layer.type == DKType::Dict) layer_ = pool_.New<DKLayerLink>(layer, layer_);
-    }
-  }
+  object->tag = tag;
+  object->properties = properties;
   append(object, {});
 }
 
@@ -339,34 +347,24 @@ void DKInterpreter::opMarkPoint() {
   mark(DKMark::Point);
 }
 void DKInterpreter::opMarkPointProperties() {
-  if (operand(1).asName() == kChangeTag) {
-    change_ = static_cast<std::uint16_t>(dkDictGetInt(operand(0).asDict(), kChangeKey));
-    return;
-  }
   mark(DKMark::PointWithProperties);
 }
 void DKInterpreter::opBeginMark() {
-  if (operand(0).asName() != kLockTag) return mark(DKMark::Begin);
-  marks_.push_back({layer_, nullptr, 0, locked_, true});
-  locked_ = content_.locks = true;
+  mark(DKMark::Begin);
 }
 void DKInterpreter::opBeginMarkProperties() {
-  if (operand(1).asName() == kGroupTag && group_->depth < kDeepestGroup)
-    openSelectGroup();
-  else
-    mark(DKMark::BeginWithProperties);
+  mark(DKMark::BeginWithProperties);
 }
 
-void DKInterpreter::openSelectGroup() {
+void DKInterpreter::openSelectGroup(const DKObj& properties) {
   auto* group = pool_.New<DKGroup>();
   group->kind = DKVisualKind::Group;
   group->type = DKGroup::Type::Select;
   group->depth = group_->depth + 1;
-  group->properties = operand(0);
-  if (const DKName name = group->properties.asName()) group->properties = resourceRef(DKN.Properties, name);
+  group->properties = properties;
   append(group, {1e6, -1e6, -1e6, 1e6});  // until its end is met
-  marks_.push_back({layer_, group, saved_.size(), locked_, false});
-  locked_ = false;  // the group's own mark holds for what is in it
+  marks_.push_back({layer_, group, saved_.size(), marked_.locked, DKMarkMeaning::Group});
+  marked_.locked = false;  // the group's own mark holds for what is in it
   group_ = group;
 }
 
@@ -377,11 +375,10 @@ void DKInterpreter::opEndMark() {
   const OpenMark open = marks_.back();
   marks_.pop_back();
   layer_ = open.layer;
-  locked_ = open.locked;
-  if (open.locks) return;
-  if (!open.group) {
+  marked_.locked = open.locked;
+  if (open.meaning == DKMarkMeaning::Object) {
     mark(DKMark::End);
-  } else if (group_ == open.group && saved_.size() == open.depth) {
+  } else if (open.group && group_ == open.group && saved_.size() == open.depth) {
     dkVisUpdateBounds(open.group);
     group_ = open.group->parent;
   }

@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "dkd/content/dkmarks.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/visual/dkpagecontent.h"
 
@@ -142,7 +143,7 @@ class DKInterpreter {
   void opBeginMarkProperties();
   void opEndMark();
   void mark(DKMark::Type type);
-  void openSelectGroup();
+  void openSelectGroup(const DKObj& properties);
 
   void opNothing() {}
   void opGlyphWidth();
@@ -179,11 +180,10 @@ class DKInterpreter {
     DKGroup* group = nullptr;  ///< of the user, which the mark opened
     std::size_t depth = 0;     ///< of the saved states there
     bool locked = false;       ///< that held before
-    bool locks = false;        ///< has no object of its own
+    DKMarkMeaning meaning = DKMarkMeaning::Object;
   };
   std::vector<OpenMark> marks_;
-  std::uint16_t change_ = 0;  ///< of the texts that are met now
-  bool locked_ = false;       ///< what is met now stands between the marks of locked objects
+  DKMarked marked_;  ///< what is met now
   std::vector<const DKStream*> running_;
   VNKProgress* progress_ = nullptr;
   std::size_t budget_;                                 ///< objects that the content may still have

@@ -152,8 +152,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   DKGroup* const outerGroup = group_;
   const DKLayerLink* const outerLayer = layer_;
   const auto outerMarks = std::exchange(marks_, {});
-  const bool outerLocked = std::exchange(locked_, false);
-  const std::uint16_t outerChange = std::exchange(change_, std::uint16_t{0});
+  const DKMarked outerMarked = std::exchange(marked_, {});
   const auto outerTexts = std::exchange(clipTexts_, {});
   const DKMatrix outerText = textMatrix_, outerLine = lineMatrix_;
   const auto outerOps = std::exchange(ops_, {});
@@ -195,8 +194,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   lineMatrix_ = outerLine;
   clipTexts_ = outerTexts;
   marks_ = outerMarks;
-  locked_ = outerLocked;
-  change_ = outerChange;
+  marked_ = outerMarked;
   layer_ = outerLayer;
   const Saved& s = saved_[depth];
   matrix_ = s.matrix;

@@ -139,7 +139,7 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
   text->pen = matrix_;
   DKTextPiece* copy = pool_.NewArray<DKTextPiece>(pieces.size());
   std::copy(pieces.begin(), pieces.end(), copy);
-  for (std::size_t i = 0; i < pieces.size(); ++i) copy[i].change = change_;
+  for (std::size_t i = 0; i < pieces.size(); ++i) copy[i].change = marked_.change;
   text->pieces = copy;
   text->pieceCount = static_cast<std::uint32_t>(pieces.size());
 

@@ -6,7 +6,6 @@
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dklayoutinfo.h"
-#include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -106,22 +105,4 @@ int dkPageStreamModify(DKPage* page) {
   page->changed = false;
   dkPageSetValidStructure(page, false);
   return 0;
-}
-
-bool dkContentDropChanges(std::string& content) {
-  const std::string tag = '/' + std::string(kChangeTag->view());
-  std::string kept;
-  std::size_t from = 0;
-  for (std::size_t at = content.find(tag); at != std::string::npos; at = content.find(tag, at + tag.size())) {
-    VNKChain scratch;
-    DKScanner scanner(std::string_view(content).substr(at + tag.size()));
-    scanner.SetTarget(nullptr, scratch);
-    DKObj properties;
-    if (!scanner.Value(properties, false) || properties.type != DKType::Dict || !scanner.Accept("DP")) continue;
-    kept.append(content, from, at - from);
-    from = at + tag.size() + scanner.position();
-  }
-  if (from == 0) return false;
-  content.replace(0, from, kept);
-  return true;
 }

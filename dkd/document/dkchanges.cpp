@@ -104,7 +104,7 @@ void dkDocAddChangeInfo(DKDoc* doc) {
   const std::vector<int> earlier = dkChangePagesRead(dkDictGet(entry, DKN.Pages).asString());
   std::set<int> pages(earlier.begin(), earlier.end());
   for (std::size_t i = 0; i < doc->pages.size(); ++i) {
-    if (const DKPage* page = doc->pages[i].page.get(); page && dkPageIsChanged(page)) pages.insert(static_cast<int>(i));
+    if (dkPageSlotIsChanged(doc->pages[i])) pages.insert(static_cast<int>(i));
   }
   if (!pages.empty())
     dkDictPut(entry, DKN.Pages, DKObj(dkStringCreate(doc->pool, dkChangePagesWrite({pages.begin(), pages.end()}))));

@@ -61,7 +61,7 @@ int load(DKDoc* doc) {
   if (doc->pages.empty()) {
     if (const int error = dkDocLoadPages(doc)) return error;
   }
-  doc->modified = false;
+  dkDocSetUnmodified(doc);
   doc->loaded = true;
   return 0;
 }
@@ -151,7 +151,7 @@ std::unique_ptr<DKDoc> dkDocCreate(double width, double height) {
   dkDocSetInfo(doc.get(), "Producer", u"Dovra");
   dkDocSetInfo(doc.get(), "CreationDate", utf8toistr(pdDateNow()));
   dkDocInsertBlankPage(doc.get(), 0, width, height);
-  doc->modified = false;
+  dkDocSetUnmodified(doc.get());
   return doc;
 }
 

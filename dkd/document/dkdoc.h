@@ -20,7 +20,8 @@ struct DKSecuritySettings;
 struct DKPageSlot {
   DKRef ref = 0;
   DKRef parent = 0;              ///< the node of the page tree that lists it; it inherits from there
-  std::unique_ptr<DKPage> page;  ///< made when it is first asked for
+  std::unique_ptr<DKPage> page;  ///< made when it is first asked for, and again after dkPageRelease
+  std::uint32_t changeCount = 0, savedChangeCount = 0;  ///< while there is no record; else that one counts
   DKPageSlot();
   DKPageSlot(DKPageSlot&&) noexcept;
   DKPageSlot& operator=(DKPageSlot&&) noexcept;
@@ -51,8 +52,9 @@ struct DKDoc {
   mutable std::unordered_map<std::uint32_t, int> pageNumbers;  ///< by object number; made when a page is looked up
   bool pagesChanged = false;                                   ///< the page tree has to be rebuilt
   bool loaded = false;  ///< the trailer and the catalogue stay what they are, even when the table is repaired
-  bool modified = false;
-  bool modifyLocked = false;   ///< what happens now does not count as a change by the user
+  std::uint64_t changes = 0;       ///< by the user; a cache that names them knows whether it still holds
+  std::uint64_t savedChanges = 0;  ///< those that the file has
+  bool modifyLocked = false;       ///< what happens now does not count as a change by the user
   const std::uint64_t serial;  ///< no other document of this process has it
 
   std::unordered_map<std::type_index, std::shared_ptr<void>> caches;
@@ -88,12 +90,20 @@ DKArray* dkDocFindDest(DKDoc* doc, const DKObj& dest);
 /// The permission bits of the file (DKPermission); all are set for the owner and for open files.
 bool dkDocIsAllowed(const DKDoc* doc, std::int32_t permission);
 
-/// The document differs from its file.
+/// Whether the document differs from its file.
+inline bool dkDocIsModified(const DKDoc* doc) {
+  return doc->changes != doc->savedChanges;
+}
+/// Counts a change.
 inline void dkDocSetModified(DKDoc* doc) {
-  if (!doc->modifyLocked) doc->modified = true;
+  if (!doc->modifyLocked) ++doc->changes;
+}
+/// From here on the document counts as what its file is.
+inline void dkDocSetUnmodified(DKDoc* doc) {
+  doc->savedChanges = doc->changes;
 }
 
-/// Within its block the document's modified mark stays as it is.
+/// Within its block nothing counts as a change of the document.
 class DKModifyLock {
  public:
   explicit DKModifyLock(DKDoc* doc) : doc_(doc), before_(doc->modifyLocked) { doc->modifyLocked = true; }

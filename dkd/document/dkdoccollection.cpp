@@ -137,7 +137,7 @@ Collection& collectionOf(DKDoc* doc) {
 
 // A member can be a portfolio itself.
 bool isChanged(const DKCollectionFile& file) {
-  return file.doc && (file.doc->modified || std::ranges::any_of(dkDocGetCollectionFiles(file.doc.get()), isChanged));
+  return file.doc && (dkDocIsModified(file.doc.get()) || std::ranges::any_of(dkDocGetCollectionFiles(file.doc.get()), isChanged));
 }
 
 // The new bytes become an object of their own: the old one may serve elsewhere.
@@ -232,7 +232,7 @@ int dkDocJoinCollection(std::unique_ptr<DKDoc>& doc) {
     if (const int error = dkDocInsertPages(made.get(), dkDocGetPageCount(made.get()), member, 0, last)) return error;
   }
   if (const int error = dkDocDeletePages(made.get(), 0, 0)) return error;
-  made->modified = false;
+  dkDocSetUnmodified(made.get());
   made->path = portfolio->path;
   made->password = portfolio->password;
   doc = std::move(made);

@@ -3,6 +3,7 @@
 #include "dkd/document/dkdocstates.h"
 
 #include <cstring>
+#include <unordered_map>
 
 #include "dkd/content/dkpagestream.h"
 #include "dkd/document/dkpage.h"
@@ -20,6 +21,27 @@ struct DKDocStates::Origin {
   DKRef encryptRef;
   std::unique_ptr<DKSecurity> security;
   DKXRef xref;  // without the values
+};
+
+// Several lists of states share them. Those that streams of the document lie in are held for as long as it lives.
+struct DKDocStates::Copies {
+  std::vector<Data> held;
+  std::unordered_map<const char*, std::weak_ptr<const std::string>> byPlace;  ///< of the document's own bytes
+
+  void Hold(const Data& data) {
+    held.push_back(data);
+    byPlace[data->data()] = data;
+  }
+  /// `bytes` grows by what had to be copied. A place can hold other bytes by now: programs of fonts are replaced.
+  Data Get(const DKStream& stream, std::size_t& bytes) {
+    std::weak_ptr<const std::string>& place = byPlace[stream.bytes];
+    const std::string_view now(stream.bytes, stream.length);
+    if (Data known = place.lock(); known && (known->data() == stream.bytes || *known == now)) return known;
+    auto copy = std::make_shared<const std::string>(now);
+    place = copy;
+    bytes += now.size();
+    return copy;
+  }
 };
 
 // ---- Objects as bytes
@@ -128,7 +150,7 @@ class DKDocStates::Decoder {
         const auto length = Get<std::uint64_t>();
         const auto cryptRef = Get<DKRef>();
         const auto offset = Get<std::uint64_t>();
-        const char* bytes = object_.data ? object_.data->bytes.data() : nullptr;
+        const char* bytes = object_.data ? object_.data->data() : nullptr;
         return DKObj(doc_->pool.New<DKStream>(dict, doc_, bytes, bytes ? 0 : offset, length, cryptRef));
       }
       case DKType::Bool:
@@ -191,7 +213,7 @@ bool DKDocStates::AreOf(const DKDoc* doc) const {
 int DKDocStates::Add(DKDoc* doc) {
   std::vector<DKRef> changedPages;
   for (const DKPageSlot& slot : doc->pages) {
-    if (slot.page && dkPageIsChanged(slot.page.get())) changedPages.push_back(slot.ref);
+    if (dkPageSlotIsChanged(slot)) changedPages.push_back(slot.ref);
     if (!slot.page || !slot.page->changed) continue;
     if (const int error = dkPageStreamModify(slot.page.get())) return error;
   }
@@ -203,19 +225,13 @@ int DKDocStates::Add(DKDoc* doc) {
   State state{{}, 0, doc->version, nullptr, dkDocCopyRedactions(doc), std::move(changedPages)};
   if (doc->saveSecurity) state.saveSecurity = std::make_shared<DKSecuritySettings>(*doc->saveSecurity);
   Encoder now;
+  Copies& copies = dkDocCache<Copies>(doc);
   const auto compare = [&](std::uint32_t number) {
     ObjectPtr& known = objects_[number];
-    const Data* data = known ? known->data.get() : nullptr;
-    const char* bytes = now.stream ? now.stream->bytes : nullptr;
-    const bool sameData = data ? bytes == data->bytes.data() || (data->age == age_ && bytes == data->original) : !bytes;
-    if (known && sameData && known->code == now.code) return;
-    auto changed = std::make_shared<Object>();
-    changed->code = now.code;
-    if (sameData && known)
-      changed->data = known->data;
-    else if (bytes)
-      changed->data = std::make_shared<const Data>(Data{std::string(bytes, now.stream->length), bytes, age_});
-    state.bytes += sizeof(Change) + now.code.size() + (sameData || !bytes ? 0 : now.stream->length);
+    Data data = now.stream ? copies.Get(*now.stream, state.bytes) : nullptr;
+    if (known && known->data == data && known->code == now.code) return;
+    state.bytes += sizeof(Change) + now.code.size();
+    auto changed = std::make_shared<const Object>(Object{now.code, std::move(data)});
     state.changes.push_back({number, std::exchange(known, std::move(changed))});
   };
   const std::vector<DKXRefEntry>& entries = doc->xref.entries;
@@ -255,7 +271,7 @@ std::unique_ptr<DKDoc> DKDocStates::Take() {
 
   doc->xref = origin_->xref;
   doc->xref.entries.resize(std::max(objects_.size(), origin_->xref.entries.size()));
-  auto& held = dkDocCache<std::vector<std::shared_ptr<const Data>>>(doc.get());
+  Copies& copies = dkDocCache<Copies>(doc.get());
   for (std::uint32_t number = 1; number < objects_.size(); ++number) {
     if (!objects_[number]) continue;
     DKXRefEntry& entry = doc->xref.entries[number];
@@ -263,19 +279,19 @@ std::unique_ptr<DKDoc> DKDocStates::Take() {
     const DKRef ref = dkRefMake(number, entry.generation);
     if (DKDict* dict = entry.value.asDict()) dict->ref = ref;
     if (entry.value.type == DKType::Array) entry.value.array->ref = ref;
-    if (objects_[number]->data) held.push_back(objects_[number]->data);
+    if (objects_[number]->data) copies.Hold(objects_[number]->data);
   }
   doc->xref.trailer = Decoder(doc.get(), *objects_[0]).Value().asDict();
   doc->catalog = dkDictGet(doc->xref.trailer, DKN.Root).asDict();
   doc->loaded = true;
   const std::vector<DKRef> changedPages = std::move(states_.back().changedPages);
   Drop();
-  ++age_;
   if (dkDocLoadPages(doc.get())) return nullptr;
   for (const DKRef ref : changedPages) {
-    if (DKPage* page = dkDocGetPage(doc.get(), dkDocFindPage(doc.get(), ref))) dkPageCountChange(page);
+    if (const int page = dkDocFindPage(doc.get(), ref); page >= 0)
+      ++doc->pages[static_cast<std::size_t>(page)].changeCount;
   }
-  doc->modified = false;
+  dkDocSetUnmodified(doc.get());
   return doc;
 }
 

@@ -37,14 +37,10 @@ class DKDocStates {
 
  private:
   // The bytes of a stream that is not the file's. The document's own copy goes with it; this one stays.
-  struct Data {
-    std::string bytes;
-    const char* original;  ///< where they lay in the document of this age
-    unsigned age;
-  };
+  using Data = std::shared_ptr<const std::string>;
   struct Object {
     std::string code;
-    std::shared_ptr<const Data> data;
+    Data data;
   };
   using ObjectPtr = std::shared_ptr<const Object>;  // nullptr: as in the file
   struct Change {
@@ -60,11 +56,11 @@ class DKDocStates {
     std::vector<DKRef> changedPages;  ///< since the last save, which is to note them
   };
   struct Origin;  // what all documents of the file have in common
+  struct Copies;  // of a document's streams
   class Encoder;
   class Decoder;
 
   std::unique_ptr<Origin> origin_;
   std::vector<ObjectPtr> objects_;  ///< in the newest state, by number; the trailer is number 0
   std::deque<State> states_;
-  unsigned age_ = 0;  ///< counts the documents that came back
 };

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/content/dkpagestream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -57,15 +59,23 @@ std::unique_ptr<DKPage> dkPageLoad(DKDoc* doc, DKRef ref, DKRef parent) {
 DKPage* dkDocGetPage(DKDoc* doc, int index) {
   if (!doc || index < 0 || index >= dkDocGetPageCount(doc)) return nullptr;
   DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
-  if (!slot.page) slot.page = dkPageLoad(doc, slot.ref, slot.parent);
+  if (!slot.page) {
+    slot.page = dkPageLoad(doc, slot.ref, slot.parent);
+    slot.page->changeCount = slot.changeCount;
+    slot.page->savedChangeCount = slot.savedChangeCount;
+  }
   return slot.page.get();
 }
 
 void dkPageRelease(DKDoc* doc, int index) {
   if (index < 0 || index >= dkDocGetPageCount(doc)) return;
   DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
-  const DKPage* page = slot.page.get();
-  if (page && !dkPageIsChanged(page) && !(page->content && page->content->kept)) slot.page.reset();
+  DKPage* page = slot.page.get();
+  if (!page || (page->content && page->content->kept)) return;
+  if (page->changed && dkPageStreamModify(page)) return vnkErrorClear();
+  slot.changeCount = page->changeCount;
+  slot.savedChangeCount = page->savedChangeCount;
+  slot.page.reset();
 }
 
 int dkDocFindPage(const DKDoc* doc, DKRef ref) {

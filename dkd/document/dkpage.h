@@ -1,4 +1,4 @@
-// Page records: made when a page is first asked for, kept until the document closes or the page is dropped.
+// Page records: made when a page is first asked for, kept until somebody lets go of them or the document closes.
 #pragma once
 
 #include <memory>
@@ -40,7 +40,8 @@ DKPage* dkDocGetPage(DKDoc* doc, int index);
 /// The record of a page by its reference; `parent` is the node that it inherits from, or 0.
 std::unique_ptr<DKPage> dkPageLoad(DKDoc* doc, DKRef ref, DKRef parent);
 
-/// Forgets the record of a page that was not changed, with all its objects.
+/// Lets go of a page's record with all its objects. Those that were changed are written into the document first. A page
+/// stays when it can't be written, or has hidden objects, which nothing else remembers.
 void dkPageRelease(DKDoc* doc, int index);
 
 /// The page's index, -1 when it is none of the document's.
@@ -71,7 +72,7 @@ void dkPageSetAllBoxes(DKPage* page, const Rect& box);
 inline void dkPageCountChange(DKPage* page) {
   if (page->doc->modifyLocked) return;
   ++page->changeCount;
-  page->doc->modified = true;
+  dkDocSetModified(page->doc);
 }
 /// The page's objects were changed.
 inline void dkPageSetChanged(DKPage* page) {
@@ -82,4 +83,8 @@ inline void dkPageSetChanged(DKPage* page) {
 /// Since it was opened or saved.
 inline bool dkPageIsChanged(const DKPage* page) {
   return page->changeCount != page->savedChangeCount;
+}
+/// The same for a page that may have no record.
+inline bool dkPageSlotIsChanged(const DKPageSlot& slot) {
+  return slot.page ? dkPageIsChanged(slot.page.get()) : slot.changeCount != slot.savedChangeCount;
 }

@@ -1,7 +1,7 @@
 // Selected text of a story.
 #pragma once
 
-#include "dkd/layout/dktlstory.h"
+#include "dkd/layout/dktlplace.h"
 
 /// From `first` to `last`, the place of the caret, which may stand before it.
 struct DKTLSelection {
@@ -12,9 +12,11 @@ struct DKTLSelection {
   bool empty() const { return first == last; }
   std::uint32_t begin() const { return first < last ? first : last; }
   std::uint32_t end() const { return first < last ? last : first; }
+  DKTLPlace caret() const { return {last, atLineEnd}; }
 };
 
-/// Each widens a selection to the whole words, paragraphs or story that it touches.
+/// Each widens a selection to the whole words, paragraphs or story that it touches. A paragraph includes the sign that
+/// ends it, but for the last one. An empty selection takes what lies at the caret; between a word and a sign, the word.
 void dkTLSelectWord(DKTLSelection& selection);
 void dkTLSelectParagraph(DKTLSelection& selection);
 void dkTLSelectStory(DKTLSelection& selection);
@@ -23,6 +25,10 @@ struct DKTLPageQuad {
   DKPage* page;
   Quad quad;
 };
-/// One for each line, in page space.
+/// One for each line, in page space; those of a frame don't overlap. A selected paragraph end has some width, so that
+/// empty paragraphs are seen.
 std::vector<DKTLPageQuad> dkTLSelectionGetBBoxes(const DKTLSelection& selection);
+
 istr dkTLSelectionGetText(const DKTLSelection& selection);
+/// The same as a piece of HTML, with fonts, sizes and colours. Escaped: it holds no markup but ours.
+istr dkTLSelectionGetRichText(const DKTLSelection& selection);

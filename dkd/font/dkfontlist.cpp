@@ -24,6 +24,9 @@ struct FontList {
   std::vector<DKFontListEntry> entries;
   std::unordered_map<const DKDict*, std::string> names;  ///< of fonts that are not called by the file's names
   bool complete = false;
+  std::vector<DKRef> pages;    ///< whose fonts they are, with the resource pages
+  std::uint64_t changes = 0;   ///< of the document, when that was last looked at
+  std::vector<DKDict*> added;  ///< fonts that came by themselves, and may be on no page yet
 };
 
 const DKDict* descriptorOf(const DKDict* font) {
@@ -160,13 +163,29 @@ bool recordFonts(DKDoc* doc, std::vector<DKFontListEntry>& entries, VNKProgress*
   return true;
 }
 
+// New fonts in old pages are reported by whoever brings them, so only other pages make another list.
+bool holds(DKDoc* doc, FontList& list) {
+  if (list.complete && list.changes == doc->changes) return true;
+  std::vector<DKRef> pages = dkDocGetResourcePages(doc);
+  for (const DKPageSlot& slot : doc->pages) pages.push_back(slot.ref);
+  list.changes = doc->changes;
+  const bool same = pages == list.pages;
+  list.pages = std::move(pages);
+  return list.complete && same;
+}
+
 }  // namespace
 
 const std::vector<DKFontListEntry>& dkDocGetFontList(DKDoc* doc, VNKProgress* progress) {
   FontList& list = dkDocCache<FontList>(doc);
-  if (list.complete) return list.entries;
+  if (holds(doc, list)) return list.entries;
   list.entries.clear();
+  list.names.clear();
   list.complete = recordFonts(doc, list.entries, progress);
+  for (DKDict* font : list.added) {
+    const auto isFont = [&](const DKFontListEntry& entry) { return entry.dict == font; };
+    if (std::none_of(list.entries.begin(), list.entries.end(), isFont)) Recorder(list.entries).AddFont(font, -1);
+  }
   sortByName(list.entries);
   makeNamesUnique(list);
   return list.entries;
@@ -175,7 +194,9 @@ const std::vector<DKFontListEntry>& dkDocGetFontList(DKDoc* doc, VNKProgress* pr
 void dkDocAddToFontList(DKDoc* doc, DKDict* font) {
   FontList& list = dkDocCache<FontList>(doc);
   const auto isFont = [&](const DKFontListEntry& entry) { return entry.dict == font; };
-  if (!list.complete || std::any_of(list.entries.begin(), list.entries.end(), isFont)) return;
+  if (std::any_of(list.entries.begin(), list.entries.end(), isFont)) return;
+  if (std::find(list.added.begin(), list.added.end(), font) == list.added.end()) list.added.push_back(font);
+  if (!list.complete) return;
   Recorder(list.entries).AddFont(font, -1);
   sortByName(list.entries);
   makeNamesUnique(list);

@@ -19,8 +19,8 @@ struct DKFontListEntry {
   std::vector<DKFontCharUse> charUses;  ///< by the objects that were recorded, each code once
 };
 
-/// The fonts of all pages with what is drawn on them, by name. Made once for the document. Stops behind the page with
-/// the 250th font, and on a cancel, after which the next call begins anew.
+/// The fonts of all pages with what is drawn on them, by name. Made anew when pages came or went. Stops behind the page
+/// with the 250th font, and on a cancel, after which the next call begins anew.
 const std::vector<DKFontListEntry>& dkDocGetFontList(DKDoc* doc, VNKProgress* progress = nullptr);
 /// A font that came into the document since.
 void dkDocAddToFontList(DKDoc* doc, DKDict* font);

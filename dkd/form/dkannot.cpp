@@ -102,16 +102,8 @@ std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, c
   return appearances;
 }
 
-DKDict* dkPageFindAnnotAt(const DKPage* page, Point point, double zoom) {
-  const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
-  for (std::uint32_t i = dkArrayGetCount(annots); i-- > 0;) {
-    DKDict* annot = dkArrayGet(annots, i).asDict();
-    if (!isShown(annot)) continue;
-    const DKAnnotLook look = lookOf(page, annot, false);
-    if (!look.form) continue;
-    const Rect shown = dkRectTransform(look.place, keepLook(page, annot, look.place, zoom));
-    if (point.x >= shown.left && point.x <= shown.right && point.y >= shown.bottom && point.y <= shown.top)
-      return annot;
-  }
-  return nullptr;
+bool dkAnnotIsAt(const DKPage* page, const DKDict* annot, Point point, double zoom) {
+  if (!isShown(annot)) return false;
+  const DKAnnotLook look = lookOf(page, annot, false);
+  return look.form && rectHasPoint(dkRectTransform(look.place, keepLook(page, annot, look.place, zoom)), point);
 }

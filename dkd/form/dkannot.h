@@ -38,5 +38,5 @@ DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& p
 /// are made, see dkannotlook.h.
 std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, const DKAnnotView& view = {});
 
-/// The topmost annotation at a point of the page, as it is shown there; nullptr when there is none.
-DKDict* dkPageFindAnnotAt(const DKPage* page, Point point, double zoom = 1);
+/// Whether an annotation can be seen on its page, and lies at this point there.
+bool dkAnnotIsAt(const DKPage* page, const DKDict* annot, Point point, double zoom = 1);

@@ -93,17 +93,20 @@ DKLink dkDictReadLink(DKDoc* doc, const DKDict* annot) {
   return link;
 }
 
+DKLink dkAnnotGetLinkAt(DKDoc* doc, const DKDict* annot, Point point) {
+  Rect box;
+  if (!annot || !dkDictGet(annot, DKN.Subtype).isName(DKN.Link) || dkDictGetInt(annot, DKN.F) & DK_ANNOT_HIDDEN ||
+      !dkArrayToRect(dkDictGetArray(annot, DKN.Rect), box) || !rectHasPoint(box, point))
+    return {};
+  DKLink link = dkDictReadLink(doc, annot);
+  link.box = box;
+  return link;
+}
+
 DKLink dkPageFindLink(DKPage* page, Point point) {
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   for (std::uint32_t i = dkArrayGetCount(annots); i-- > 0;) {
-    const DKDict* annot = dkArrayGet(annots, i).asDict();
-    Rect box;
-    if (!annot || !dkDictGet(annot, DKN.Subtype).isName(DKN.Link) || dkDictGetInt(annot, DKN.F) & DK_ANNOT_HIDDEN)
-      continue;
-    if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), box)) continue;
-    if (point.x < box.left || point.x > box.right || point.y < box.bottom || point.y > box.top) continue;
-    DKLink link = dkDictReadLink(page->doc, annot);
-    link.box = box;
+    DKLink link = dkAnnotGetLinkAt(page->doc, dkArrayGet(annots, i).asDict(), point);
     if (link.kind != DKLink::None) return link;
   }
   return {};

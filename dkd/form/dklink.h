@@ -32,5 +32,8 @@ DKArray* dkDestToArray(DKDoc* doc, const DKDest& dest);
 /// What the Dest or action of an annotation or a bookmark leads to. Its box stays empty.
 DKLink dkDictReadLink(DKDoc* doc, const DKDict* dict);
 
-/// The topmost link under a point of the page's space; its kind is None when there is none.
+/// The link that an annotation is, when it lies under a point of the page's space; else its kind is None.
+DKLink dkAnnotGetLinkAt(DKDoc* doc, const DKDict* annot, Point point);
+
+/// The topmost link under a point.
 DKLink dkPageFindLink(DKPage* page, Point point);

@@ -6,9 +6,5 @@
 
 int dkTLReflow(DKTLStory& story, std::uint32_t from);
 
-/// What has to be drawn anew since the last call: areas in page space.
-struct DKTLDamage {
-  DKPage* page;
-  Rect area;
-};
+/// What has to be drawn anew since the last call, as dkTLShow has noted it.
 std::vector<DKTLDamage> dkTLTakeDamage(DKTLStory& story);

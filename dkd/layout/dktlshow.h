@@ -1,8 +1,32 @@
 // From the lines of a story to the objects of its pages.
 #pragma once
 
+#include <unordered_map>
+
 #include "dkd/layout/dktlstory.h"
 
 /// Lines that changed become objects, those that only moved get another matrix. All or nothing: after an error the
 /// pages and the story's objects are as they were.
 int dkTLShow(DKTLStory& story);
+
+/// Whether the story's objects can be changed at all. Returns 0 or an error code; asked before each edit, so that
+/// dkTLShow has nothing to refuse.
+int dkTLCheckEditable(DKTLStory& story);
+
+// ---- For those who change lines
+
+/// Notes how a line looks before its characters, its width or its frame change. Its objects are gone from it then.
+void dkTLLineTouch(DKTLStory& story, DKTLLine& line);
+
+/// Notes a paragraph as it is before an edit.
+void dkTLParaTouch(DKTLStory& story, std::uint32_t para);
+/// Where the lines of a paragraph end that has the characters again which it had before: counted from its start. Empty
+/// for any other one.
+std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para);
+
+struct DKTLCodes {
+  std::uint32_t first, end;  ///< as the font counts them
+};
+/// Which codes of each text object the story's lines show.
+using DKTLShownParts = std::unordered_map<const DKText*, std::vector<DKTLCodes>>;
+std::shared_ptr<DKTLShown> dkTLShownCreate(DKTLShownParts parts);

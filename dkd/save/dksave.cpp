@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "dkd/content/dkmarks.h"
 #include "dkd/content/dkpagestream.h"
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkchanges.h"
@@ -525,11 +526,13 @@ int writeChangedPages(DKDoc* doc, VNKProgress* progress) {
 }
 
 void markSaved(DKDoc* doc, bool withMembers) {
-  for (const DKPageSlot& slot : doc->pages) {
-    if (!slot.page) continue;
-    slot.page->savedChangeCount = slot.page->changeCount;
+  for (DKPageSlot& slot : doc->pages) {
+    if (slot.page)
+      slot.page->savedChangeCount = slot.page->changeCount;
+    else
+      slot.savedChangeCount = slot.changeCount;
   }
-  doc->modified = false;
+  dkDocSetUnmodified(doc);
   for (const DKCollectionFile& member : dkDocGetCollectionFiles(doc)) {
     if (member.doc && withMembers) markSaved(member.doc.get(), true);
   }
@@ -543,8 +546,8 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
   }
   if (const int error = writeChangedPages(doc, progress)) return error;
   if (options.touchInfo) {
-    if (doc->modified) dkDocDropPDFAIntent(doc);
-    if (doc->modified && !options.finalSave) dkDocAddChangeInfo(doc);
+    if (dkDocIsModified(doc)) dkDocDropPDFAIntent(doc);
+    if (dkDocIsModified(doc) && !options.finalSave) dkDocAddChangeInfo(doc);
     touchInfo(doc);
   }
   const HiddenEntries hidden(doc, options.finalSave);

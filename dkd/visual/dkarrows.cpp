@@ -157,7 +157,12 @@ void changeHeads(DKPage* page, DKPathObject* line, bool add) {
   dkVisUpdateBounds(line);
 }
 
-void removeHeads(DKPage* page, DKPathObject* line) {
+DKPathObject* lineOf(const DKGroup* group) {
+  return static_cast<DKPathObject*>(group->first);
+}
+
+void takeHeadsOff(DKPage* page, DKGroup* group) {
+  DKPathObject* line = lineOf(group);
   for (DKVisual* each = line->next; each;) {
     DKVisual* head = each;
     each = each->next;
@@ -166,17 +171,22 @@ void removeHeads(DKPage* page, DKPathObject* line) {
   changeHeads(page, line, false);
 }
 
-DKPathObject* lineOf(const DKGroup* group) {
-  return static_cast<DKPathObject*>(group->first);
+void putHeadsOn(DKPage* page, DKGroup* group) {
+  changeHeads(page, lineOf(group), true);
+  dkVisUpdateBounds(group);
+}
+
+DKVisual* getLine(const DKGroup* group) {
+  return group->first && group->first->kind == DKVisualKind::Path ? group->first : nullptr;
 }
 
 }  // namespace
 
+const DKAttachedKind kArrowHeads{kArrow, getLine, takeHeadsOff, putHeadsOn};
+
 DKGroup* dkPathGetArrowGroup(const DKVisual* path) {
   DKGroup* group = path->parent;
-  const bool arrow = path->kind == DKVisualKind::Path && group && group->type == DKGroup::Type::Select &&
-                     dkDictGet(group->properties.asDict(), DKN.Type).isName(kArrow) &&
-                     group->first->kind == DKVisualKind::Path;
+  const bool arrow = path->kind == DKVisualKind::Path && group && dkGroupGetMarkType(group) == kArrow && getLine(group);
   return arrow ? group : nullptr;
 }
 
@@ -205,9 +215,8 @@ std::vector<DKPathObject*> dkVisGetLines(DKVisual* visual) {
 DKArrowStyles dkPathGetArrowStyles(const DKVisual* line) {
   const DKGroup* group = dkPathGetArrowGroup(line);
   const auto style = [&](DKName key) {
-    return group ? static_cast<int>(
-                       std::clamp<std::int64_t>(dkDictGetInt(group->properties.asDict(), key), 0, kLastArrowStyle))
-                 : 0;
+    const std::int64_t number = group ? dkDictGetInt(dkGroupGetProperties(group), key) : 0;
+    return static_cast<int>(std::clamp<std::int64_t>(number, 0, kLastArrowStyle));
   };
   return {style(kStart), style(kEnd)};
 }
@@ -221,39 +230,15 @@ int dkPathSetArrows(DKPage* page, DKPathObject* line, int start, int end) {
   const DKArrowStyles wanted{start < 0 ? old.start : start, end < 0 ? old.end : end};
   if (wanted.start == old.start && wanted.end == old.end) return 0;
   if (group) {
-    removeHeads(page, line);
+    takeHeadsOff(page, group);
     if (wanted.start == 0 && wanted.end == 0) return dkGroupDissolve(page, group);
   } else if (const int error = dkGroupCreate(page, line, line, group)) {
     return error;
   }
-  DKDict* properties = dkDictCreate(page->doc, dkPageGetContent(page)->pool);
-  dkDictPut(properties, kGroupTag, DKObj(DKN.Group));
-  dkDictPut(properties, DKN.Type, DKObj(kArrow));
+  DKDict* properties = dkGroupSetMarkType(page, group, kArrow);
   dkDictPut(properties, kStart, DKObj(wanted.start));
   dkDictPut(properties, kEnd, DKObj(wanted.end));
-  group->properties = DKObj(properties);
-  changeHeads(page, line, true);
-  dkVisUpdateBounds(group);
+  putHeadsOn(page, group);
   dkVisSetChanged(page, group);
   return 0;
-}
-
-DKArrowsOff::DKArrowsOff(DKPage* page, DKVisual* changing) : page_(page) {
-  const auto look = [&](DKVisual* each) {
-    if (const DKGroup* group = dkPathGetArrowGroup(each); group && group->first == each)
-      lines_.push_back(lineOf(group));
-  };
-  look(changing);
-  if (changing->kind == DKVisualKind::Group) {
-    const auto* group = static_cast<DKGroup*>(changing);
-    for (DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) look(each);
-  }
-  for (DKPathObject* line : lines_) removeHeads(page_, line);
-}
-
-DKArrowsOff::~DKArrowsOff() {
-  for (DKPathObject* line : lines_) {
-    changeHeads(page_, line, true);
-    dkVisUpdateBounds(line->parent);
-  }
 }

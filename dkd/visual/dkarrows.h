@@ -7,9 +7,7 @@
 
 #include <vector>
 
-#include "dkd/visual/dkvisual.h"
-
-struct DKPage;
+#include "dkd/visual/dkattached.h"
 
 /// 0 is none, 1 a bar, 2 and 3 squares, 4 and 5 circles, 6 to 8 filled arrows, 9 and 10 open ones.
 struct DKArrowStyles {
@@ -28,16 +26,5 @@ std::vector<DKPathObject*> dkVisGetLines(DKVisual* visual);
 DKGroup* dkPathGetArrowGroup(const DKVisual* path);
 bool dkPathIsArrowHead(const DKVisual* path);
 
-/// Takes the heads off all lines in an object while it changes, for they depend on the width, colour and direction of
-/// their line.
-class DKArrowsOff {
- public:
-  DKArrowsOff(DKPage* page, DKVisual* changing);
-  ~DKArrowsOff();
-  DKArrowsOff(const DKArrowsOff&) = delete;
-  DKArrowsOff& operator=(const DKArrowsOff&) = delete;
-
- private:
-  DKPage* page_;
-  std::vector<DKPathObject*> lines_;
-};
+/// Heads depend on the width, colour and direction of their line.
+extern const DKAttachedKind kArrowHeads;

@@ -23,6 +23,8 @@ struct DKPageContent {
   bool kept = false;      ///< it has hidden objects, which nothing else remembers
   bool locks = false;     ///< it may have locked objects
   std::vector<std::unique_ptr<DKPageContent>> joined;  ///< whose objects came to this page
+  /// What points at these objects from elsewhere keeps a std::weak_ptr of it, and sees when they are gone.
+  std::shared_ptr<const void> life = std::make_shared<char>();
 };
 
 /// All operators of a page: its content streams are one program. False when some could not be read.

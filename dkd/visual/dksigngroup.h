@@ -14,12 +14,6 @@ void dkGroupMakeSignature(DKPage* page, DKGroup* group, std::string_view id);
 bool dkGroupIsSignature(const DKVisual* visual);
 std::string_view dkGroupGetSignatureID(const DKVisual* visual);  ///< empty for all others
 
-/// How a signature was turned and scaled since this was last asked, so that the next one with its ID can be placed
-/// alike. Where it was moved to does not count.
-DKMatrix dkGroupTakeSignatureTransform(DKGroup* group);
-/// Notes a transform of the group; others are passed over.
-void dkGroupNoteSignatureTransform(DKPage* page, DKGroup* group, const DKMatrix& matrix);
-
 /// The first signature with this ID, or with any for an empty one, in an object or among those in it; forms are not
 /// searched. nullptr when there is none.
 DKGroup* dkGroupFindSignature(DKVisual* visual, std::string_view id);

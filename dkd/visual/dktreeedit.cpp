@@ -6,6 +6,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "dkd/content/dkmarks.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
@@ -479,6 +480,7 @@ DKVisual* dkVisCopy(DKPage* page, const DKVisual* visual) {
 
 int dkGroupCreate(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group) {
   group = newGroup(page, GroupType::Select, first);
+  group->properties = dkMarkNewGroup(page->doc, dkPageGetContent(page)->pool);
   return wrap(page, first, last, group, group);
 }
 

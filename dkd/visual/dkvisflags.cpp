@@ -6,8 +6,8 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dklayer.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisplaces.h"
 #include "dkd/visual/dkvisquery.h"
 
 namespace {
@@ -47,25 +47,6 @@ void change(DKVisual* visual, Flag flag, bool on) {
   set(visual, flag, on);
 }
 
-// Calls `visit(object, place)` for what can be hidden. The places are the same in a page that was written and read
-// anew: marks and clips do not count, nor does what paints nothing and is not written. Reading may cut and join texts,
-// so these count by their characters.
-template <class Visit>
-void forEachPlace(DKPage* page, const Visit& visit) {
-  std::uint32_t place = 0;
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    const DKGroup* group = asGroup(each);
-    const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
-    if (each->kind == DKVisualKind::Mark || (group && group->type == DKGroup::Type::Clip)) continue;
-    if (path && !path->fill && !path->stroke) continue;
-    const bool text = each->kind == DKVisualKind::Text;
-    const std::size_t size = text ? dkTextGetCodeCount(static_cast<const DKText*>(each)) : 1;
-    if (size > 0) visit(each, place);
-    place += static_cast<std::uint32_t>(size);
-  }
-}
-
 /// What is to be hidden in pages that were not read yet.
 struct HiddenAgain {
   std::unordered_map<DKRef, std::vector<std::uint32_t>> places;
@@ -98,8 +79,8 @@ std::vector<DKHiddenObjects> dkDocGetHiddenObjects(DKDoc* doc) {
     DKHiddenObjects found{i, {}};
     if (const auto waiting = again.places.find(slot.ref); waiting != again.places.end()) found.places = waiting->second;
     if (slot.page && slot.page->content && slot.page->content->kept) {
-      forEachPlace(slot.page.get(), [&](const DKVisual* visual, std::uint32_t place) {
-        if (visual->hidden) found.places.push_back(place);
+      dkPageForEachPlace(slot.page.get(), [&](const DKVisual* visual, const DKVisPlace& place) {
+        if (visual->hidden) found.places.push_back(place.first);
       });
     }
     if (!found.places.empty()) hidden.push_back(std::move(found));
@@ -120,8 +101,8 @@ void dkPageRestoreHidden(DKPage* page) {
   if (found == waiting.end()) return;
   const std::vector<std::uint32_t> places = std::move(found->second);
   waiting.erase(found);
-  forEachPlace(page, [&](DKVisual* visual, std::uint32_t place) {
-    if (std::binary_search(places.begin(), places.end(), place)) visual->hidden = true;
+  dkPageForEachPlace(page, [&](DKVisual* visual, const DKVisPlace& place) {
+    if (std::binary_search(places.begin(), places.end(), place.first)) visual->hidden = true;
   });
   page->content->kept = true;
 }

@@ -17,10 +17,11 @@ void dkVisSetHidden(DKPage* page, DKVisual* visual, bool hidden);
 /// Shows all hidden objects of a page.
 void dkPageShowAll(DKPage* page);
 
-/// The hidden objects of a page by their place in drawing order.
+/// The hidden objects of a page by their place in drawing order, see dkvisplaces.h.
 struct DKHiddenObjects {
   int page;
   std::vector<std::uint32_t> places;
+  bool operator==(const DKHiddenObjects&) const = default;
 };
 /// For a document that is read anew, as after a save: what was hidden in the old one can be hidden again.
 std::vector<DKHiddenObjects> dkDocGetHiddenObjects(DKDoc* doc);

@@ -5,7 +5,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dkarrows.h"
+#include "dkd/visual/dkattached.h"
 #include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
@@ -136,7 +136,7 @@ void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour, 
 }
 
 void dkVisSetStrokeColour(DKPage* page, DKVisual* visual, const DKColour& colour, bool convert) {
-  const DKArrowsOff arrows(page, visual);
+  const DKAttachedOff attached(page, visual);
   const DKColour copy = dkPageCopyColour(page, colour);
   DKStateCopies states(page, [&](DKGState& state) {
     return state.stroke = convert ? dkColourConvertLike(page, state.stroke, copy, state.fill) : copy, true;
@@ -163,7 +163,7 @@ static double penScale(DKVisual* visual) {
 }
 
 void dkVisSetLineWidth(DKPage* page, DKVisual* visual, double width) {
-  const DKArrowsOff arrows(page, visual);
+  const DKAttachedOff attached(page, visual);
   VNKChain& pool = dkPageGetContent(page)->pool;
   editAll(page, visual, [&](DKVisual* object) {
     if (!dkVisIsStroked(object)) return false;
@@ -176,7 +176,7 @@ void dkVisSetLineWidth(DKPage* page, DKVisual* visual, double width) {
 }
 
 void dkVisSetLineDash(DKPage* page, DKVisual* visual, const std::vector<double>& lengths) {
-  const DKArrowsOff arrows(page, visual);
+  const DKAttachedOff attached(page, visual);
   VNKChain& pool = dkPageGetContent(page)->pool;
   // Where no gap has a length, none is seen.
   bool solid = true;

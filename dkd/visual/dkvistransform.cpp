@@ -2,14 +2,14 @@
 
 #include <cmath>
 #include <unordered_map>
+#include <utility>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dkarrows.h"
+#include "dkd/visual/dkattached.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpatterns.h"
-#include "dkd/visual/dksigngroup.h"
 #include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
@@ -30,7 +30,7 @@ DKMatrix penTurn(const DKMatrix& matrix, double lineScale) {
 
 class Transform {
  public:
-  Transform(DKPage* page, const DKMatrix& matrix) : page_(page), pool_(dkPageGetContent(page)->pool), matrix_(matrix) {}
+  Transform(DKPage* page, const DKMatrix& matrix) : pool_(dkPageGetContent(page)->pool), matrix_(matrix) {}
 
   void Apply(DKVisual* visual, const DKMatrix& pens) {
     switch (visual->kind) {
@@ -67,14 +67,18 @@ class Transform {
   void group(DKGroup* group, const DKMatrix& pens) {
     const bool form = group->type == DKGroup::Type::Form;
     if (form) apply(group->matrix);
-    dkGroupNoteSignatureTransform(page_, group, matrix_);
+    if (group->type == DKGroup::Type::Select) noteTurn(group);
     if (group->path.opCount) group->path = dkPathTransform(pool_, group->path, matrix_);
     const DKMatrix inner = form ? DKMatrix{matrix_.a, matrix_.b, matrix_.c, matrix_.d, 0, 0} : pens;
     for (DKVisual* each = group->clipTexts; each; each = each->next) Apply(each, inner);
     for (DKVisual* each = group->first; each; each = each->next) Apply(each, inner);
   }
 
-  DKPage* page_;
+  void noteTurn(DKGroup* group) {
+    const DKMatrix linear{matrix_.a, matrix_.b, matrix_.c, matrix_.d, 0, 0};
+    group->turned = pool_.New<DKMatrix>(group->turned ? dkMatrixConcat(*group->turned, linear) : linear);
+  }
+
   VNKChain& pool_;
   const DKMatrix matrix_;
 };
@@ -103,7 +107,7 @@ int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, do
   if (!calcInverseMatrix(back, matrix)) return vnkErrorSet(VNK_OUT_OF_RANGE, "non-invertible matrix");
   if (dkVisIsFormBox(visual)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "The box of a form moves only with the form");
   visual = dkVisWithOwnClip(visual);
-  const DKArrowsOff arrows(page, visual);
+  const DKAttachedOff attached(page, visual);
   dkVisListMovePatterns(page, {visual}, matrix, dkVisGetPatternSpace(visual));
   moveMasks(page, visual, matrix);
   Transform(page, matrix).Apply(visual, penTurn(matrix, std::fabs(lineScale)));
@@ -111,10 +115,15 @@ int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, do
   return 0;
 }
 
+DKMatrix dkGroupTakeTransform(DKGroup* group) {
+  const DKMatrix* turned = std::exchange(group->turned, nullptr);
+  return turned ? *turned : DKMatrix();
+}
+
 bool dkPathSetLineEnds(DKPage* page, DKPathObject* path, Point from, Point to) {
   Point oldFrom, oldTo;
   if (!dkPathGetLine(path->path, oldFrom, oldTo)) return false;
-  const DKArrowsOff arrows(page, path);
+  const DKAttachedOff attached(page, path);
   Point* points = dkPageGetContent(page)->pool.NewArray<Point>(2);
   points[0] = from;
   points[1] = to;

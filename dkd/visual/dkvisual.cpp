@@ -4,10 +4,6 @@
 
 #include "dkd/visual/dktextchars.h"
 
-const DKName kGroupTag = dkNameCreate("VelnoGroup");
-const DKName kLockTag = dkNameCreate("VelnoLock");
-const DKName kChangeTag = dkNameCreate("VelnoCID"), kChangeKey = dkNameCreate("CI");
-
 DKVisual* dkVisGetNextInTree(const DKVisual* visual, const DKGroup* root) {
   if (visual->kind == DKVisualKind::Group) {
     if (DKVisual* first = static_cast<const DKGroup*>(visual)->first) return first;

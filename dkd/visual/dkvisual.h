@@ -97,13 +97,6 @@ struct DKMark : DKVisual {
 /// Groups within groups; the tree is walked by recursion, also in threads with small stacks. Real pages have some 50.
 constexpr int kDeepestGroup = 1000;
 
-/// The tag of the marks around the objects that a user grouped.
-extern const DKName kGroupTag;
-/// The tag of the marks around locked objects.
-extern const DKName kLockTag;
-/// The tag of the points that tell the change-log entry of the texts behind them, and its key.
-extern const DKName kChangeTag, kChangeKey;
-
 struct DKGroup : DKVisual {
   enum class Type : std::uint8_t { Page, Clip, Form, Select } type = Type::Page;
   DKVisual* first = nullptr;
@@ -124,8 +117,8 @@ struct DKGroup : DKVisual {
   bool damaged = false;               ///< not all of its content could be read: it is never written anew
 
   // Select: objects that the user grouped
-  DKObj properties;                              ///< of the mark; null for a new group
-  const DKMatrix* signatureTransform = nullptr;  ///< see dkGroupTakeSignatureTransform
+  DKObj properties;                  ///< of the mark in the file
+  const DKMatrix* turned = nullptr;  ///< see dkGroupTakeTransform
 };
 
 /// Calls `visit` with the object as what it is: a DKText, DKPathObject, ...

@@ -171,7 +171,7 @@ TEST(Images, TellTheirResolutionAndTakeNames) {
   EXPECT_EQ(dkImageGetFit(images[0]).alignV, 'M');
   EXPECT_EQ(dkImageSetFit(page, images[0], {2, 'T', 'L'}), 0);
   EXPECT_EQ(dkImageGetFit(images[0]).scale, 2);
-  EXPECT_TRUE(doc->modified);
+  EXPECT_TRUE(dkDocIsModified(doc.get()));
 }
 
 // Short keys are for inline images, but some files have them in others.

@@ -131,7 +131,7 @@ TEST(Document, LostPagesAreBlankAndTheOthersKeepTheirNumbers) {
     ASSERT_EQ(dkDocGetPageCount(doc.get()), count) << "a list with gaps that it does not count is sound";
     EXPECT_TRUE(dkDictFind(dkDocGetPage(doc.get(), count == 3 ? 1 : 0)->dict, DKN.Contents));
     EXPECT_EQ(dkDocGetPage(doc.get(), 0)->mediaBox.width(), 70);
-    EXPECT_FALSE(doc->modified);
+    EXPECT_FALSE(dkDocIsModified(doc.get()));
   }
 }
 
@@ -368,7 +368,7 @@ TEST(Document, FilesOfOlderEditionsAreRead) {
 
 TEST(Document, ANewDocumentSaysWhenAndByWhatItWasMade) {
   const std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
-  EXPECT_FALSE(doc->modified);
+  EXPECT_FALSE(dkDocIsModified(doc.get()));
   EXPECT_EQ(dkDocGetInfo(doc.get(), "Producer"), u"Dovra");
   EXPECT_TRUE(dkDocGetInfo(doc.get(), "CreationDate").starts_with(u"D:2"));
 }

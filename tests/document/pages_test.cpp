@@ -79,7 +79,7 @@ TEST(Pages, AreInsertedWithLinksFieldsLayersAndBookmarks) {
     dkDocInsertBlankPage(doc.get(), 1, 200, 100);
     Doc from = open(path);
     ASSERT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 2), 0) << vnkErrorMessage();
-    EXPECT_FALSE(from->modified);
+    EXPECT_FALSE(dkDocIsModified(from.get()));
     from.reset();  // the copy needs nothing of it
     ASSERT_EQ(dkDocSave(doc.get(), out), 0) << vnkErrorMessage();
   }
@@ -138,9 +138,9 @@ TEST(Pages, ACancelledImportLeavesNothingHalfDone) {
   progress.Cancel();
   EXPECT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 2, &progress), VNK_CANCEL);
   EXPECT_EQ(dkDocGetPageCount(doc.get()), 1);
-  EXPECT_FALSE(doc->modified);
+  EXPECT_FALSE(dkDocIsModified(doc.get()));
   ASSERT_EQ(dkDocInsertPages(doc.get(), 1, from.get(), 0, 2), 0);
-  EXPECT_TRUE(doc->modified);
+  EXPECT_TRUE(dkDocIsModified(doc.get()));
   EXPECT_TRUE(fontOf(doc, 1));
   EXPECT_TRUE(dkDictGet(pageDict(doc, 1), DKN.Contents).asStream());
 }

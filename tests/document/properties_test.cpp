@@ -118,7 +118,7 @@ TEST(DocumentState, OptionsAreKeptAndNonsenseIsNot) {
   options.gridSpacing = 14.17;
   options.displayUnits = "mm";
   dkDocWriteOptions(doc.get(), options);
-  EXPECT_FALSE(doc->modified);
+  EXPECT_FALSE(dkDocIsModified(doc.get()));
   EXPECT_TRUE(dkDocReadOptions(doc.get()).showGrid);
   EXPECT_EQ(dkDocReadOptions(doc.get()).displayUnits, "mm");
   const DKDocOptions bad = dkDocReadOptions(openWith("/Dovra<</GridSpacing 0/GridDivisions -7>>").get());
@@ -131,7 +131,7 @@ TEST(DocumentState, ATemplateIsNotRestricted) {
   EXPECT_TRUE(dkDocIsTemplate(doc.get()));
   EXPECT_FALSE(dkDocHasUserRestrictions(doc.get()));
   dkDocSetUserRestriction(doc.get(), "NoPrint", false);
-  EXPECT_FALSE(doc->modified);
+  EXPECT_FALSE(dkDocIsModified(doc.get()));
   dkDocSetUserRestriction(doc.get(), "NoPrint", true);
   dkDocClearTemplate(doc.get());
   EXPECT_FALSE(dkDocIsTemplate(doc.get()));
@@ -151,7 +151,7 @@ TEST(Autosave, IsFoundAfterACrashAndGoesWithItsDocument) {
   EXPECT_FALSE(dkDocHasNewerAutosave(path, found));
   dkDocSetInfo(doc.get(), "Title", u"new");
   ASSERT_EQ(dkDocAutosave(doc.get(), path), 0);
-  EXPECT_TRUE(doc->modified) << "the document itself is still to be saved";
+  EXPECT_TRUE(dkDocIsModified(doc.get())) << "the document itself is still to be saved";
   EXPECT_EQ(readWholeFile(path), before);
   const std::string copy = dkDocAutosavePath(path);
   const auto titleOfCopy = [&] {

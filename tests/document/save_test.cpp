@@ -259,9 +259,9 @@ TEST(Save, ACopyLeavesTheDocumentToBeSaved) {
     const DKModifyLock lock(doc.get());
     ASSERT_EQ(dkDocSave(doc.get(), folder.file("copy.pdf")), 0);
   }
-  EXPECT_TRUE(doc->modified);
+  EXPECT_TRUE(dkDocIsModified(doc.get()));
   ASSERT_EQ(dkDocSave(doc.get(), folder.file("a.pdf")), 0);
-  EXPECT_FALSE(doc->modified);
+  EXPECT_FALSE(dkDocIsModified(doc.get()));
 }
 
 TEST(Save, NamesTheProgramOnceAndLeavesOutLostAnnotations) {

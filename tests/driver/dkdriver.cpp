@@ -1,4 +1,6 @@
 // A command line over the engine, for comparisons with other programs. Not installed.
+#include <malloc.h>
+
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -8,13 +10,19 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/beginedit.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkpageresize.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/form/dkannot.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkfontpreview.h"
@@ -48,12 +56,17 @@ int usage() {
   rotate IN OUT QUARTERS
   text FILE [PAGE]
   read FILE PAGE
+  paragraphs FILE [PAGE]
   fonts FILE
   boxes FILE [FIRST LAST]
   render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp|.raw [DEVICE [FONT TO SHOW]]
          where DEVICE is bitmap, dithered, grey, rgb, cmyk or rgba
   time FILE FIRST LAST DPI
   retype IN OUT WORDS
+  replace IN OUT TEXT REPLACEMENT
+  type [--at WORD] IN OUT PAGE TEXT
+         behind the first WORD of the page, or in the middle of its longest paragraph; \n is Return, \b Backspace
+  typing-times FILE
   images FILE FOLDER
   streams FILE
 )",
@@ -247,6 +260,53 @@ int read(const Options& options, const Words& words) {
   return 0;
 }
 
+// Where a paragraph begins, and what its first frame shows of it.
+bool startsOn(const DKTLStory& story, std::uint32_t first, const DKPage* page, Rect& box, std::uint32_t& frame) {
+  std::uint32_t at = dkTLLineOf(story, {first, false});
+  frame = story.lines[at].galley;
+  if (story.galleys[frame].page != page) return false;
+  const std::uint32_t end = story.paras[dkTLParaOf(story, first)].end;
+  const DKTLLine& head = story.lines[at];
+  box = {head.y + static_cast<double>(head.ascent), head.x, head.y, head.x};
+  for (; at < story.lines.size() && story.lines[at].first < end && story.lines[at].galley == frame; ++at) {
+    const DKTLLine& line = story.lines[at];
+    box = {box.top, std::min(box.left, line.x), line.y + static_cast<double>(line.descent),
+           std::max(box.right, line.x + line.width)};
+  }
+  return true;
+}
+
+// Each paragraph in a line: page, box in its frame's upright space (left, bottom, right, top), alignment, story and
+// frame, number in the story, text.
+int paragraphs(const Options& options, const Words& words) {
+  constexpr const char* kAligns[] = {"left", "centre", "right", "justify"};
+  if (words.empty() || words.size() > 2) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  const int only = words.size() == 2 ? std::atoi(words[1].c_str()) : 0;
+  if (words.size() == 2 && !dkDocGetPage(doc.get(), only - 1)) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
+  for (int i = only ? only - 1 : 0; i < (only ? only : dkDocGetPageCount(doc.get())); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    std::vector<DKTLStory*> stories;
+    if (const int error = vnkPageBeginEdit(page, stories)) return error;
+    for (std::size_t number = 0; number < stories.size(); ++number) {
+      const DKTLStory& story = *stories[number];
+      std::uint32_t first = 0;
+      for (std::size_t para = 0; para < story.paras.size(); first = story.paras[para++].end) {
+        Rect box;
+        std::uint32_t frame;
+        if (!startsOn(story, first, page, box, frame)) continue;
+        std::printf("%d\t%s %s %s %s\t%s\t%zu.%u\t%zu\t%s\n", i + 1, vnkFtoa(box.left, 1).c_str(),
+                    vnkFtoa(box.bottom, 1).c_str(), vnkFtoa(box.right, 1).c_str(), vnkFtoa(box.top, 1).c_str(),
+                    kAligns[static_cast<int>(story.paras[para].props.align)], number + 1, frame + 1, para + 1,
+                    istrtoUTF8(dkTLGetStr(story, first, story.paras[para].end - 1)).c_str());
+      }
+    }
+    dkPageRelease(doc.get(), i - 10);
+  }
+  return 0;
+}
+
 // The fonts and what draws them: their own program, one that stands in, or none.
 int fonts(const Options& options, const Words& words) {
   if (words.size() != 1) return usage();
@@ -436,6 +496,151 @@ int retype(const Options& options, const Words& words) {
   return dkDocSave(doc.get(), words[1]);
 }
 
+// Replaces a text once on each page. Prints the pages that had it, the seconds for that and for noting a state of the
+// document afterwards, and the megabytes that it then holds.
+int replace(const Options& options, const Words& words) {
+  if (words.size() != 4) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  DKDocStates states(doc.get());
+  if (const int error = states.Add(doc.get())) return error;
+  const auto start = std::chrono::steady_clock::now();
+  int changed = 0;
+  for (int i = 0; i < dkDocGetPageCount(doc.get()); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    const DKPageText text = dkPageGetText(page);
+    const std::vector<DKTextRange> found = dkPageTextFind(text, {utf8toistr(words[2])});
+    changed += !found.empty() && dkPageTextReplace(page, text, found[0], utf8toistr(words[3])) == 0;
+    dkPageRelease(doc.get(), i);
+  }
+  const auto replaced = std::chrono::steady_clock::now();
+  malloc_trim(0);
+  const double held = static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd) / 1e6;
+  if (const int error = states.Add(doc.get())) return error;
+  const std::chrono::duration<double> edits = replaced - start, state = std::chrono::steady_clock::now() - replaced;
+  std::printf("%d pages, %.2f s, %.3f s, %.1f MB\n", changed, edits.count(), state.count(), held);
+  return dkDocSave(doc.get(), words[1]);
+}
+
+// ---- Typing into text that flows
+
+// Behind a word, or in the middle of the longest paragraph between two words.
+DKTLSelection findPlace(const std::vector<DKTLStory*>& stories, istrview word) {
+  DKTLSelection place;
+  std::uint32_t longest = 0;
+  for (DKTLStory* story : stories) {
+    std::uint32_t first = 0;
+    istr text;
+    std::vector<std::uint32_t> ends;  // of the characters that show each unit of the text
+    for (std::uint32_t i = 0; i < story->chars.size() && !word.empty(); ++i) {
+      text += dkTLCharGetStr(*story, i);
+      ends.resize(text.size(), i + 1);
+    }
+    const std::size_t found = word.empty() ? istr::npos : text.find(word);
+    if (found != istr::npos) {
+      const std::uint32_t at = ends[found + word.size() - 1];
+      return {story, at, at, false};
+    }
+    for (const DKTLPara& para : story->paras) {
+      if (word.empty() && para.end - first > longest) {
+        longest = para.end - first;
+        const std::uint32_t at = dkTLWordLeft(*story, first + longest / 2);
+        place = {story, at, at, false};
+      }
+      first = para.end;
+    }
+  }
+  return place;
+}
+
+int typeKey(DKTLSelection& caret, ichar key) {
+  const int error = key == u'\b' ? dkTLDeleteChar(caret, true) : dkTLInsertText(caret, istrview(&key, 1));
+  return error ? error : dkTLShow(*caret.story);
+}
+
+int type(const Options& options, const Words& words) {
+  Words rest = words;
+  istr word;
+  if (rest.size() == 6 && rest[0] == "--at") {
+    word = utf8toistr(rest[1]);
+    rest.erase(rest.begin(), rest.begin() + 2);
+  }
+  if (rest.size() != 4) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(rest[0], options.password, doc)) return error;
+  DKPage* page = dkDocGetPage(doc.get(), std::atoi(rest[2].c_str()) - 1);
+  if (!page) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
+  std::vector<DKTLStory*> stories;
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  DKTLSelection caret = findPlace(stories, word);
+  if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
+  istr text = utf8toistr(rest[3]);
+  for (std::size_t at = 0; (at = text.find(u'\\', at)) != istr::npos && at + 1 < text.size(); ++at) {
+    if (text[at + 1] == u'n') text.replace(at, 2, u"\n");
+    if (text[at + 1] == u'b') text.replace(at, 2, u"\b");
+  }
+  for (const ichar key : text) {
+    if (const int error = typeKey(caret, key)) return error;
+  }
+  return dkDocSave(doc.get(), rest[1]);
+}
+
+double milliseconds(std::chrono::steady_clock::time_point since) {
+  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - since).count();
+}
+
+// From a key to the changed part of the page as pixels, as a window of 150 % shows it.
+int typingTimes(const Options& options, const Words& words) {
+  constexpr double kScale = 1.5;
+  if (words.size() != 1) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  std::vector<double> layout, all;
+  for (int i = 0; i < dkDocGetPageCount(doc.get()); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    std::vector<DKTLStory*> stories;
+    if (!dkPageIsEditable(page) || vnkPageBeginEdit(page, stories)) continue;
+    std::unique_ptr<RipSurface> surface;
+    RipParams params;
+    params.page = page;
+    params.scaleX = params.scaleY = kScale;
+    ripRender(params, surface);  // fonts and pictures are read by now, as in the window
+    for (DKTLStory* story : stories) {
+      std::uint32_t first = 0;
+      for (std::size_t para = 0; para < story->paras.size(); first = story->paras[para++].end) {
+        const std::uint32_t at = dkTLStepRight(*story, dkTLWordLeft(*story, (first + story->paras[para].end) / 2));
+        DKTLSelection caret{story, at, at, false};
+        for (const ichar key : {u'n', u'\b'}) {
+          const auto start = std::chrono::steady_clock::now();
+          if (typeKey(caret, key)) break;
+          layout.push_back(milliseconds(start));
+          for (const DKTLDamage& damage : dkTLTakeDamage(*story)) {
+            const double height = dkPageGetShownHeight(page);
+            const Rect box = dkRectTransform(damage.area, dkPageGetMatrix(page));
+            params.area = ripBoxAround(
+                {(height - box.bottom) * kScale, box.left * kScale, (height - box.top) * kScale, box.right * kScale},
+                ripPageBox(page, kScale, kScale));
+            if (!params.area.empty()) ripRender(params, surface);
+          }
+          all.push_back(milliseconds(start));
+        }
+      }
+    }
+    params.area = {};
+    dkPageRelease(doc.get(), i);
+  }
+  if (all.empty()) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The file has no text that flows");
+  const auto print = [](const char* name, std::vector<double>& times) {
+    std::sort(times.begin(), times.end());
+    std::printf("%s median %.2f, p99 %.2f, worst %.2f ms\n", name, times[times.size() / 2],
+                times[times.size() * 99 / 100], times.back());
+  };
+  std::printf("%zu keys\n", all.size());
+  print("objects", layout);
+  print("picture", all);
+  return 0;
+}
+
 int run(Words words) {
   Options options;
   std::string command;
@@ -463,11 +668,15 @@ int run(Words words) {
   if (command == "rotate") return rotate(options, words);
   if (command == "text") return text(options, words);
   if (command == "read") return read(options, words);
+  if (command == "paragraphs") return paragraphs(options, words);
   if (command == "fonts") return fonts(options, words);
   if (command == "boxes") return boxes(options, words);
   if (command == "render") return render(options, words);
   if (command == "time") return time(options, words);
   if (command == "retype") return retype(options, words);
+  if (command == "replace") return replace(options, words);
+  if (command == "type") return type(options, words);
+  if (command == "typing-times") return typingTimes(options, words);
   if (command == "images") return images(options, words);
   if (command == "streams") return streams(options, words);
   return usage();

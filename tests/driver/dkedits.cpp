@@ -3,8 +3,9 @@
 //
 //   dkedits [--objects N] [--pictures FOLDER] FILE [FIRST LAST]
 //
-// After each edit the page has to look the same when it was written, when the saved file is opened again, and as at
-// first once the edit was undone. Grouping and dissolving change no looks at all.
+// After each edit the page has to look the same when it was written, when its objects were let go and read anew, when
+// the saved file is opened again, and as at first once the edit was undone. Grouping and dissolving change no looks at
+// all.
 #include <unistd.h>
 
 #include <algorithm>
@@ -269,6 +270,8 @@ class Check {
     if (const int error = states.Add(doc.get())) return error;
     compare("written", *edited, *draw(doc.get(), page));
     states.Drop();
+    dkPageRelease(doc.get(), page);
+    compare("released", *edited, *draw(doc.get(), page));
 
     const int before = faults;
     const std::string path = "/tmp/dkedits-" + std::to_string(getpid()) + ".pdf";

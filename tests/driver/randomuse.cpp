@@ -66,7 +66,7 @@ class Player : public EditorWindow {
 
   // Copies, as the editor may save them.
   void openNext() {
-    if (document().GetDKDoc()) document().GetDKDoc()->modified = false;
+    if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
     const QString file = pick(files_);
     const std::string copy = folder().file("file" + std::to_string(opened_++) + ".pdf");
     std::filesystem::copy_file(file.toStdString(), copy, std::filesystem::copy_options::overwrite_existing);

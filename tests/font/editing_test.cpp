@@ -257,9 +257,9 @@ TEST(FontEncodingMap, CorrectsTheTextAndThenTheFile) {
     map->Set("Helvetica", 'B', u"ffi");
     EXPECT_EQ(read(font, "ABC"), u"ЖffiC");
     EXPECT_EQ(dkFontTextToString(font, u"AЖ"), "A") << "the code for Ж now, and none for A";
-    EXPECT_FALSE(doc->modified);
+    EXPECT_FALSE(dkDocIsModified(doc.get()));
     EXPECT_EQ(dkFontUpdateEncoding(font), 0);
-    EXPECT_TRUE(doc->modified);
+    EXPECT_TRUE(dkDocIsModified(doc.get()));
   }
   const auto again = saveAndOpen(doc.get(), folder);
   for (DKDoc* each : {doc.get(), again.get()}) {

@@ -105,7 +105,7 @@ TEST(FontList, HasEachFontOfADocumentOnce) {
     found += entry.name + ", " + dkFontListGetTypeText(entry) + (dkFontListEntryIsEmbedded(entry) ? ", embedded" : "") +
              (dkFontListEntryHasToUnicode(entry) ? ", Unicode\n" : "\n");
   EXPECT_EQ(found, "ABCDEF+alpha, Type 1 (CID), Unicode\ntype3Font0, Type 3, embedded\nZeta, Truetype\n");
-  EXPECT_FALSE(doc->modified) << "looking changes nothing";
+  EXPECT_FALSE(dkDocIsModified(doc.get())) << "looking changes nothing";
 }
 
 TEST(InstalledFonts, GoByTheNamesThatDocumentsKnow) {

@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontaliases.h"
@@ -105,6 +106,25 @@ TEST(FontAliases, AFileAddsToTheList) {
     EXPECT_EQ(dkECNameLookup("宋体"), "SimSun");
   }
   EXPECT_EQ(dkECNameLookup("我的字体"), "");
+}
+
+TEST(FontList, KnowsTheFontsOfPagesThatComeLater) {
+  const auto pageIn = [](const char* name) {
+    PdfBuilder pdf = PdfBuilder::Page("BT /A 9 Tf (x) Tj ET", "/Font<</A 5 0 R>>");
+    pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/" + std::string(name) + "/Encoding/WinAnsiEncoding>>");
+    return open(pdf);
+  };
+  const auto doc = pageIn("Alpha"), other = pageIn("Zeta");
+  const auto names = [&] {
+    std::string all;
+    for (const DKFontListEntry& entry : dkDocGetFontList(doc.get())) all += entry.name + " ";
+    return all;
+  };
+  EXPECT_EQ(names(), "Alpha ");
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 1, other.get(), 0, 0), 0);
+  EXPECT_EQ(names(), "Alpha Zeta ");
+  ASSERT_EQ(dkDocDeletePages(doc.get(), 0, 0), 0);
+  EXPECT_EQ(names(), "Zeta ");
 }
 
 TEST(FontList, ObjectsTellWhichCharactersTheyShow) {

@@ -100,11 +100,11 @@ TEST(AnnotLooks, NotesKeepTheirSizeAndDarkenWhenPressed) {
   EXPECT_EQ(redAt(39, 63), 255);
   EXPECT_LT(redAt(23, 81), 200);
   params.annotView.zoom = 1;
-  EXPECT_TRUE(dkPageFindAnnotAt(page, {39, 62}, 1));
-  EXPECT_FALSE(dkPageFindAnnotAt(page, {39, 62}, 3));
-  EXPECT_TRUE(dkPageFindAnnotAt(page, {22, 82}, 3)) << "the upper left corner stays";
-
   const DKDict* note = dkPageGetAnnot(page, 0);
+  EXPECT_TRUE(dkAnnotIsAt(page, note, {39, 62}, 1));
+  EXPECT_FALSE(dkAnnotIsAt(page, note, {39, 62}, 3));
+  EXPECT_TRUE(dkAnnotIsAt(page, note, {22, 82}, 3)) << "the upper left corner stays";
+
   ASSERT_TRUE(dkAnnotHasPressedLook(note));
   const auto green = [&] {
     EXPECT_EQ(ripRender(params, surface), 0);

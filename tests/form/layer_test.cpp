@@ -125,7 +125,7 @@ TEST(Layers, SwitchingStaysOutOfTheFile) {
   dkLayerSetState(doc.get(), object(doc.get(), 5), false);
   dkLayerSetState(doc.get(), object(doc.get(), 6), true);
   EXPECT_EQ(onOnes(doc.get()), "BC");
-  EXPECT_FALSE(doc->modified);
+  EXPECT_FALSE(dkDocIsModified(doc.get()));
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(written()), {}, saved), 0);
   EXPECT_EQ(onOnes(saved.get()), "AC");
   EXPECT_EQ(object(saved.get(), 5)->count, 2u) << "nothing but its type and name";
@@ -138,7 +138,7 @@ TEST(Layers, SwitchingStaysOutOfTheFile) {
 
   dkLayerSetName(doc.get(), object(doc.get(), 5), u"Höhe");
   dkLayerSetName(doc.get(), object(doc.get(), 6), u"");
-  EXPECT_TRUE(doc->modified);
+  EXPECT_TRUE(dkDocIsModified(doc.get()));
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(written()), {}, saved), 0);
   EXPECT_EQ(shape(saved.get()), "Höhe B");
 }

@@ -105,10 +105,16 @@ TEST(Prefs, IncludedFilesComeFirstAndMayNotGoInCircles) {
   EXPECT_EQ(prefsReadFile(prefs, folder.write("a.cfg", std::string(kHead) + "#include none.cfg\n")), VNK_OPEN_FAILED);
 }
 
+// Files of earlier versions have to be read, so their bytes stand here.
 TEST(Prefs, ScrambledFilesAreRead) {
+  constexpr std::uint8_t kBytes[] = {
+      0xC8, 0x79, 0x96, 0x36, 0x58, 0x95, 0x03, 0xA3, 0xCA, 0x68, 0x9F, 0x60, 0x47, 0xF0, 0x0B, 0xA6, 0xD3, 0x25, 0xEA,
+      0x19, 0xA9, 0xCC, 0x3C, 0x83, 0x36, 0x43, 0xFC, 0x07, 0xA3, 0xC4, 0x12, 0xF5, 0x6F, 0x09, 0xFA, 0x6C, 0x83, 0x76,
+      0x7B, 0x85, 0x95, 0x5C, 0xA8, 0x3B, 0x94, 0x40, 0x21, 0x8A, 0x0D, 0xA8, 0xC1, 0x03, 0xEC, 0x72, 0xA0, 0x96};
+  const std::string plain = std::string(kHead) + "[S]\na=\u00e9;\n[-- END --]\n",
+                    scrambled = "<:VELNO ENCRYPTED:>" + std::string(std::begin(kBytes), std::end(kBytes));
+  EXPECT_EQ(vnkScrambleText(plain), scrambled);
   const TempFolder folder;
-  const std::string plain = std::string(kHead) + "[S]\na=\u00e9;\n[-- END --]\n", scrambled = vnkScrambleText(plain);
-  EXPECT_EQ(scrambled.find("END"), std::string::npos);
   const std::string path = folder.write("a.cfg", scrambled), copy = folder.file("b.cfg");
   Prefs prefs;
   ASSERT_EQ(prefsReadFile(prefs, path), 0) << vnkErrorMessage();

@@ -77,7 +77,7 @@ TEST(PageQuery, SomeObjectsBecomeAFileAndThePageStays) {
   EXPECT_EQ(drawn.At(30, 30), "0000FF");
   EXPECT_EQ(drawn.At(5, 5), "FFFFFF");
   EXPECT_EQ(drawn.At(70, 70), "FFFFFF") << "clipped as before";
-  EXPECT_FALSE(edited.page()->changed || edited.doc()->modified);
+  EXPECT_FALSE(edited.page()->changed || dkDocIsModified(edited.doc()));
   EXPECT_EQ(edited.Colour(5, 5), "00FF00");
   dkPageRelease(edited.doc(), 0);
   EXPECT_EQ(edited.Tree(), "Pclip(PP)") << "also when it is read anew";

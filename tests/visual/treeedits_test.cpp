@@ -354,9 +354,9 @@ TEST(TreeEdits, SignaturesAreFoundAgain) {
   group = dkGroupFindSignature(edited.root(), "Ann");
   for (const DKMatrix& each : {DKMatrix{0, 1, -1, 0, 30, 40}, DKMatrix{2, 0, 0, 2, 0, 0}})
     ASSERT_EQ(dkVisualTransform(edited.page(), group, each), 0);
-  const DKMatrix both = dkGroupTakeSignatureTransform(group);
+  const DKMatrix both = dkGroupTakeTransform(group);
   EXPECT_TRUE(pointsEqual(dkPointTransform({1, 0}, both), {0, 2}));
-  EXPECT_TRUE(dkMatrixIsIdentity(dkGroupTakeSignatureTransform(group)));
+  EXPECT_TRUE(dkMatrixIsIdentity(dkGroupTakeTransform(group)));
   sign(2, "Ann");
   EXPECT_FALSE(dkPageHasSignature(edited.page(), "Ann")) << "which one?";
 }

@@ -26,7 +26,7 @@ TEST(VisFlags, HiddenObjectsAreSavedButNotSeen) {
   DKPage* page = edited.page();
   DKVisual* blue = edited.At(2);
   dkVisSetHidden(page, blue, true);
-  EXPECT_FALSE(edited.doc()->modified);
+  EXPECT_FALSE(dkDocIsModified(edited.doc()));
   EXPECT_EQ(edited.Colour(50, 50), kGreen);
   EXPECT_EQ(dkPageFindObjectAt(page, {50, 50}, 1), edited.At(1));
   EXPECT_FALSE(dkPageObjectIsPickable(page, blue));

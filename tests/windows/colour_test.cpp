@@ -1,14 +1,19 @@
 // Colours in the models that people choose them in.
-#include <gtest/gtest.h>
+#include <QComboBox>
+#include <QDoubleSpinBox>
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/visual/dkgstate.h"
+#include "tests/windows/editorwindow.h"
+#include "utils/colourpicker.h"
 #include "utils/colourvalue.h"
 
 namespace {
 constexpr auto Grey = ColourModel::Grey, HSL = ColourModel::HSL, RGB = ColourModel::RGB, CMYK = ColourModel::CMYK,
                Lab = ColourModel::Lab;
-}
+
+class ColourPicker : public EditorWindow {};
+}  // namespace
 
 TEST(ColourValue, ModelsAreConvertedIntoEachOther) {
   const struct {
@@ -52,4 +57,21 @@ TEST(ColourValue, ItGoesToTheEngineAndComesBack) {
   EXPECT_EQ(value.model(), RGB);
   value.Set(HSL, ColourValue::State::Colour, {240, 0, 50});
   EXPECT_EQ(value.savedHue(), 240);
+}
+
+TEST_F(ColourPicker, AChosenColourStaysInTheInksOfTheOldOne) {
+  CColourPicker ink({ColourModel::CMYK, {0, 0, 0, 100}}, nullptr), light({ColourModel::Grey, {0, 0, 0, 0}}, nullptr);
+  for (CColourPicker* picker : {&ink, &light}) {
+    auto* model = picker->findChild<QComboBox*>("model");
+    model->setCurrentIndex(2);
+    Q_EMIT model->activated(2);
+    const double rgb[] = {255, 0, 0};
+    const char* numbers[] = {"number1", "number2", "number3"};
+    for (int i = 0; i < 3; ++i) picker->findChild<QDoubleSpinBox*>(numbers[i])->setValue(rgb[i]);
+    picker->accept();
+  }
+  EXPECT_EQ(ink.value.model(), ColourModel::CMYK);
+  EXPECT_GT(ink.value.Get(ColourModel::CMYK)[1], 80) << "red is printed with magenta";
+  EXPECT_EQ(light.value.model(), ColourModel::RGB);
+  EXPECT_EQ(light.value.Get(ColourModel::RGB)[0], 255);
 }

@@ -45,7 +45,7 @@ void EditorWindow::startEdition(const QString& product) {
 
 void EditorWindow::stop() {
   if (!app_) return;
-  if (document().GetDKDoc()) document().GetDKDoc()->modified = false;
+  if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
   frame().close();
   app_->ExitInstance();
   app_.reset();
@@ -96,6 +96,11 @@ std::function<void(QDialog&)> press(QMessageBox::StandardButton button) {
   return [=](QDialog& dialog) { dynamic_cast<QMessageBox&>(dialog).button(button)->click(); };
 }
 
+void EditorWindow::mark(int tool, const QRectF& part) {
+  view().SetZoom(2, CTalvekSevoView::Custom);
+  view().GetTool(tool)->OnArea(view().PageRectToClient(0, part).translated(view().GetScrollPosition()));
+}
+
 std::string EditorWindow::pagesFile(const char* name, int count) {
   const auto doc = dkDocCreate(100, 500);
   for (int i = 1; i < count; ++i) dkDocInsertBlankPage(doc.get(), i, 100 * (i + 1), 500);
@@ -110,4 +115,18 @@ std::vector<int> EditorWindow::pageWidths() {
   for (int i = 0; i < dkDocGetPageCount(doc); ++i)
     widths.push_back(static_cast<int>(dkPageGetShownWidth(dkDocGetPage(doc, i)) / 100));
   return widths;
+}
+
+std::function<void(QDialog&)> fill(std::vector<FormEntry> entries) {
+  return [entries](QDialog& dialog) {
+    for (const FormEntry& entry : entries) {
+      if (auto* number = dialog.findChild<QDoubleSpinBox*>(entry.control))
+        number->setValue(entry.value);
+      else if (auto* list = dialog.findChild<QComboBox*>(entry.control))
+        list->setCurrentIndex(static_cast<int>(entry.value));
+      else
+        dialog.findChild<QAbstractButton*>(entry.control)->click();
+    }
+    dialog.accept();
+  };
 }

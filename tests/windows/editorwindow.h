@@ -37,6 +37,9 @@ class EditorWindow : public testing::Test {
   /// Runs an action during which one message is shown, and gives its texts.
   QString messageOf(const std::function<void()>& action);
 
+  /// Marks a part of the first page with a tool that takes one.
+  void mark(int tool, const QRectF& part);
+
   /// A file of blank pages that are 100, 200, 300, ... points wide, so that they can be told apart.
   std::string pagesFile(const char* name, int count);
   /// The widths of the open document's pages, in hundreds.
@@ -52,3 +55,9 @@ class EditorWindow : public testing::Test {
 std::function<void(QDialog&)> chooseFile(const QString& path);
 /// Presses a button of a message box.
 std::function<void(QDialog&)> press(QMessageBox::StandardButton button);
+/// Fills in a dialog and closes it with OK.
+struct FormEntry {
+  const char* control;
+  double value;  // of a number; a radio button or box is clicked
+};
+std::function<void(QDialog&)> fill(std::vector<FormEntry> entries);

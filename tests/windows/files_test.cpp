@@ -166,7 +166,7 @@ TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
   dkDocDeletePages(document().GetDKDoc(), 0, 0);
   dkDocSetModified(document().GetDKDoc());
-  frame().PagesChanged(0);
+  view().RecalcLayout();
   const std::string backup = folder().write("kept backup.pdf", "older");
   QString message;
   {
@@ -194,7 +194,7 @@ TEST_F(Files, ABackupIsKeptAndUnsavedChangesAreAskedAbout) {
   const auto change = [&] {
     dkDocDeletePages(document().GetDKDoc(), 0, 0);
     dkDocSetModified(document().GetDKDoc());
-    frame().PagesChanged(0);
+    view().RecalcLayout();
   };
   change();
   answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(frame().close()); });
@@ -360,8 +360,7 @@ TEST_F(Files, ASnapshotIsSavedAndItsPlaceCovered) {
     dialog.accept();
   };
   const std::string path = folder().file("red.tif");
-  answering({greyTIFF, choose(path)},
-            [&] { Q_EMIT view().AreaMarked(CTalvekSevoView::SnapshotTool, 0, QRectF(0, 50, 100, 50)); });
+  answering({greyTIFF, choose(path)}, [&] { mark(CTalvekSevoView::SnapshotTool, {0, 50, 100, 50}); });
   VNKImage picture;
   ASSERT_EQ(vnkImageRead(path, picture), 0);
   EXPECT_EQ(picture.channels, 1);

@@ -67,27 +67,31 @@ TEST_F(Languages, TheNearestOneServesTheDesktop) {
 
 TEST_F(Languages, ATextWhosePlaceholdersDifferStaysEnglish) {
   const TempFolder folder;
-  setResourceLanguage(QString::fromStdString(
-      folder.write("own.txt", "\"%1 of %2\" \"%2: %L1\"\n\"Page %1\" \"Seite\"\n\"Broken\" \"line\" \"here\"\n")));
+  folder.write("own.txt", "\"%1 of %2\" \"%2: %L1\"\n\"Page %1\" \"Seite\"\n\"Broken\" \"line\" \"here\"\n");
+  setResourceLanguage(QString::fromStdString(folder.path()));
   EXPECT_EQ(translated("%1 of %2").arg(1).arg(2), "2: 1");
   EXPECT_EQ(translated("Page %1"), "Page %1");
   EXPECT_EQ(translated("Broken"), "Broken");
 }
 
-// A line that the program would skip is a mistake of whoever wrote it.
+// A line that the program would skip is a mistake of whoever wrote it. Two features may have the same text.
 TEST_F(Languages, EveryLineOfTheTablesCounts) {
-  for (const QString& name : QDir(":/languages").entryList({"*.txt"})) {
-    setResourceLanguage({});
-    const QVector<ResLine> lines = readResource(":/languages/" + name);
-    setResourceLanguage(":/languages/" + name);
-    QSet<QString> seen;
-    for (const ResLine& line : lines) {
-      ASSERT_EQ(line.tokens.size(), 2) << name.toStdString() << ", line " << line.number;
-      const QString& english = line.tokens[0].text;
-      EXPECT_EQ(translated(english), line.tokens[1].text) << name.toStdString() << ", line " << line.number;
-      EXPECT_FALSE(seen.contains(english)) << name.toStdString() << ", line " << line.number;
-      seen << english;
+  for (const QString& language : QDir(":/languages").entryList()) {
+    const QDir folder(":/languages/" + language);
+    EXPECT_FALSE(folder.isEmpty());
+    for (const QString& name : folder.entryList()) {
+      SCOPED_TRACE((language + "/" + name).toStdString());
+      setResourceLanguage({});
+      const QVector<ResLine> lines = readResource(folder.filePath(name));
+      setResourceLanguage(folder.path());
+      QSet<QString> seen;
+      for (const ResLine& line : lines) {
+        ASSERT_EQ(line.tokens.size(), 2) << line.number;
+        const QString& english = line.tokens[0].text;
+        EXPECT_EQ(translated(english), line.tokens[1].text) << line.number;
+        EXPECT_FALSE(seen.contains(english)) << line.number;
+        seen << english;
+      }
     }
-    EXPECT_GT(seen.size(), 0);
   }
 }

@@ -91,7 +91,7 @@ TEST_F(Switches, GuidesComeOutOfTheRulersAndStayInTheFile) {
   dkPageSetChanged(page());
   const std::string path = folder().file("guides.pdf");
   ASSERT_EQ(dkDocSave(document().GetDKDoc(), path), 0);
-  document().GetDKDoc()->modified = false;
+  dkDocSetUnmodified(document().GetDKDoc());
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
   const DKGuides guides = dkPageGetGuides(page());
   ASSERT_TRUE(guides.x.size() == 1 && guides.y.size() == 1);

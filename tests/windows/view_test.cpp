@@ -7,6 +7,7 @@
 
 #include "platform/busy.h"
 #include "sevo/document/document.h"
+#include "sevo/view/selectrect.h"
 #include "sevo/view/view.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/qtapplication.h"
@@ -218,6 +219,81 @@ TEST_F(ViewTest, TheZoomToolShowsWhatIsMarked) {
   EXPECT_NEAR(zoom, 2 * view.viewport()->width() / 101.0, 0.1);
   EXPECT_EQ(view.PointToPage(view.viewport()->rect().center(), shown), 0);
   EXPECT_LE((shown - marked).manhattanLength(), 1);
+}
+
+TEST_F(ViewTest, FramesGrowByTheirHandles) {
+  using Grip = CSevoSelectRect::Grip;
+  view.SetZoom(2, CTalvekSevoView::Custom);
+  view.GoToPageIndex(0);
+  const Quad upright = quadFromRect({40, 20, 20, 60});
+  const Quad turned{{{60, 20}, {20, 20}, {20, 40}, {60, 40}}};  // by a quarter: its bottom is on the right
+  const Quad flat = quadFromRect({20, 20, 20, 60});
+  const struct {
+    const char* what;
+    Quad quad;
+    Grip grip;
+    QPointF by;
+    Qt::KeyboardModifiers keys;
+    Rect after;
+  } cases[] = {
+      {"corner", upright, {Grip::Corner, 2}, {20, 10}, {}, {50, 20, 20, 80}},
+      {"corner in proportion", upright, {Grip::Corner, 2}, {20, 10}, Qt::ShiftModifier, {50, 20, 20, 80}},
+      {"proportion counts", upright, {Grip::Corner, 0}, {-40, 0}, Qt::ShiftModifier, {40, -12, 4, 60}},
+      {"right side", upright, {Grip::Side, 2}, {10, 7}, {}, {40, 20, 20, 70}},
+      {"top", upright, {Grip::Side, 1}, {10, 7}, {}, {47, 20, 20, 60}},
+      {"never turned over", upright, {Grip::Side, 2}, {-90, 0}, {}, {40, 20, 20, 20.8}},
+      {"turned", turned, {Grip::Side, 1}, {-10, 5}, {}, {40, 10, 20, 60}},
+      {"without height", flat, {Grip::Corner, 2}, {20, 10}, {}, {20, 20, 20, 80}},
+      {"moved", upright, {Grip::Inside}, {15, 5}, {}, {45, 35, 25, 75}},
+      {"moved straight", upright, {Grip::Inside}, {15, 5}, Qt::ShiftModifier, {40, 35, 20, 75}},
+  };
+  for (const auto& each : cases) {
+    CSevoSelectRect rect;
+    rect.SetUp(0, each.quad, CSevoSelectRect::All);
+    const QPoint from = view.column().FromPage(0, {40, 30}).toPoint();
+    rect.Begin(each.grip, from);
+    const QPoint to = view.DocToClient(from + QPoint(qRound(each.by.x() * 2), qRound(-each.by.y() * 2)));
+    const Rect after = rectFromQuad(dkQuadTransform(each.quad, rect.Follow(view, to, each.keys)));
+    EXPECT_NEAR(after.left, each.after.left, 0.5) << each.what;
+    EXPECT_NEAR(after.right, each.after.right, 0.5) << each.what;
+    EXPECT_NEAR(after.bottom, each.after.bottom, 0.5) << each.what;
+    EXPECT_NEAR(after.top, each.after.top, 0.5) << each.what;
+  }
+}
+
+// The topmost is asked first, and what it leaves alone is for those beneath.
+TEST_F(ViewTest, WhatLiesOnPagesAnswersTheHand) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Replace(3,
+              "<</Type/Page/Parent 2 0 R/Annots[<</Type/Annot/Subtype/Link/Rect[10 10 90 40]/Dest[5 0 R/Fit]>>"
+              "<</Type/Annot/Subtype/Square/C[1 0 0]/Rect[50 10 90 40]/Contents(Why <here>?)/T(Ada)>>]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  ASSERT_TRUE(document.OnOpenDocument(QString::fromStdString(folder.write("items.pdf", pdf.File()))));
+  view.SetZoom(2, CTalvekSevoView::Custom);
+  QTest::qWait(50);
+  const auto at = [&](double x, double y) { return view.DocToClient(view.column().FromPage(0, {x, y}).toPoint()); };
+  PageItems& items = view.GetItems();
+  EXPECT_TRUE(items.GetTip(at(30, 20)).isEmpty());
+  EXPECT_TRUE(items.GetTip(at(70, 20)).contains("Why &lt;here&gt;?"));
+  EXPECT_TRUE(items.GetTip(at(70, 20)).contains("Ada"));
+  EXPECT_FALSE(items.GetTip(at(120, 20)).contains("Ada"));
+  EXPECT_EQ(items.GetCursor(at(30, 20)), Qt::PointingHandCursor);
+  EXPECT_FALSE(items.GetCursor(at(120, 20)));
+
+  struct Squares : PageItemKind {
+    explicit Squares(int& counter) : clicks(counter) {}
+    bool Hit(const PageItem& item) const override { return item.index == 0 && item.point.x > 50 && item.point.x < 90; }
+    bool Click(const PageItem&) override { return ++clicks == 1; }
+    int& clicks;
+  };
+  int clicks = 0;
+  items.Add(std::make_unique<Squares>(clicks));
+  QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, at(70, 20));
+  EXPECT_EQ(clicks, 1);
+  EXPECT_EQ(view.GetCurrentPage(), 0);
+  view.GetItems().Click(at(70, 20));
+  EXPECT_EQ(view.GetCurrentPage(), 1) << "the link lies beneath";
 }
 
 // A picture that never counts as complete would be drawn for ever.

@@ -74,7 +74,7 @@ int main(int argc, char** argv) {
   CustomiseDialog::Register();
   applyLooks(looks == "dark" ? Looks::Dark : Looks::Light);
   const QString language = argc > 4 ? argv[4] : "";
-  if (!language.isEmpty()) setResourceLanguage(QString(":/languages/%1.txt").arg(language));
+  if (!language.isEmpty()) setResourceLanguage(QString(":/languages/%1").arg(language));
   const QString name = looks + '-' + scale + language;
   iconSheet(scale.toDouble()).save(QString("%1/icons-%2.png").arg(folder, name));
   QList<QPixmap> pictures;

@@ -8,6 +8,7 @@
 
 struct DKDoc;
 class CMainFrame;
+class CTalvekSevoDoc;
 
 /// The folder of the program, with the files that come with it.
 std::string GetProgramFolder();
@@ -34,20 +35,14 @@ void SetChosenLooks(Looks looks);
 
 /// The main window; nullptr before it is made and after it is gone.
 CMainFrame* GetMainFrame();
-/// The document that is open in it, or nullptr.
+/// Its document, which changes through `Edit` only.
+CTalvekSevoDoc& GetActiveDocument();
+/// What is open in it, or nullptr.
 DKDoc* GetActiveDKDoc();
 
 /// The folder of the file that was last chosen in a dialog.
 QString GetDialogStartFolder();
 void SetDialogStartFolder(const QString& file);
-
-/// To be called before each edit of the open document: Undo returns to what it is now.
-void RememberForUndo(const char* name);
-/// The edit that was announced last did nothing: it is no step for Undo.
-void ForgetUndoStep();
-/// The same as RememberForUndo before pages are changed as a whole: what a tool holds of them is finished and let go
-/// first.
-void BeginPageEdit(const char* name);
 
 /// Shows a text in the status bar; an empty one says that all is ready. At most four texts a second are shown: what
 /// must be read belongs into a notice or a message. Returns whether it was shown.

@@ -14,7 +14,7 @@ int openPagesFile(const QString& path, istrview password, std::unique_ptr<DKDoc>
   if (!IsImageFile(path)) return dkDocOpen(path.toStdString(), password, doc);
   auto created = dkDocCreate(1, 1);
   if (const int error = dkDocAddFileAsPage(created.get(), path.toStdString(), true)) return error;
-  created->modified = false;
+  dkDocSetUnmodified(created.get());
   doc = std::move(created);
   return 0;
 }

@@ -5,6 +5,7 @@
 #include <QDoubleSpinBox>
 #include <QLabel>
 #include <QLocale>
+#include <numeric>
 #include <utility>
 
 #include "platform/resource.h"
@@ -20,13 +21,26 @@ void limitPageNumber(Form& form, const char* number, const char* count, int page
 
 // ---- Which pages
 
+QString PageSelection::GetText() const {
+  constexpr std::size_t kMost = 10;
+  QStringList numbers;
+  for (std::size_t i = 0; i < std::min(pages.size(), kMost); ++i) numbers << QString::number(pages[i] + 1);
+  if (pages.size() > kMost) numbers << QStringLiteral("…");
+  return translated("Selected Pages: %1").arg(numbers.join(QStringLiteral(", ")));
+}
+
 PageRangeControls::PageRangeControls(CDialog& dialog, int pageCount, const PageSelection& selection)
     : dialog_(dialog),
       pageCount_(pageCount),
-      currentPage_(selection.current),
-      choice_(selection.first == selection.last ? Current : Range),
-      from_(selection.first + 1),
-      to_(selection.last + 1) {
+      selection_(selection),
+      choice_(selection.IsParted()                          ? Selected
+              : selection.GetFirst() == selection.GetLast() ? Current
+                                                            : Range),
+      from_(selection.GetFirst() + 1),
+      to_(selection.GetLast() + 1) {
+  auto* selected = dialog.Item<QAbstractButton>("range.selected");
+  selected->setVisible(selection.IsParted());
+  selected->setText(selection.GetText());
   dialog.Bind("range", choice_);
   dialog.Bind("from", from_);
   dialog.Bind("to", to_);
@@ -54,13 +68,16 @@ void PageRangeControls::ChooseAll() {
 }
 
 std::vector<int> PageRangeControls::GetPages() const {
-  const int first = choice_ == Current ? currentPage_ + 1 : choice_ == All ? 1 : from_;
-  const int last = choice_ == Current ? currentPage_ + 1 : choice_ == All ? pageCount_ : to_;
-  std::vector<int> pages;
-  for (int number = first; number <= last; ++number) {
-    const bool even = number % 2 == 0;
-    if (choice_ == Current || restriction_ == 0 || even == (restriction_ == 1)) pages.push_back(number - 1);
+  std::vector<int> pages = selection_.pages;
+  if (choice_ != Selected) {
+    const int first = choice_ == Current ? selection_.current : choice_ == All ? 0 : from_ - 1;
+    const int last = choice_ == Current ? selection_.current : choice_ == All ? pageCount_ - 1 : to_ - 1;
+    pages.resize(static_cast<std::size_t>(std::max(last - first + 1, 0)));
+    std::iota(pages.begin(), pages.end(), first);
   }
+  const bool evenOnly = restriction_ == 1;
+  if (choice_ != Current && restriction_ != 0)
+    std::erase_if(pages, [=](int page) { return (page % 2 == 1) != evenOnly; });
   if (pages.empty()) showMessage(translated("Please enter a valid page range"));
   return pages;
 }

@@ -4,18 +4,27 @@
 #pragma once
 
 #include <QSizeF>
+#include <algorithm>
 #include <vector>
 
 #include "platform/dialog.h"
 
 /// Where a dialog begins: the current page, and those that are selected as thumbnails.
 struct PageSelection {
-  int current, first, last;
+  int current;
+  std::vector<int> pages = {};  ///< ascending
+
+  int GetFirst() const { return pages.empty() ? current : pages.front(); }
+  int GetLast() const { return pages.empty() ? current : pages.back(); }
+  /// Whether there are other pages between them.
+  bool IsParted() const { return GetLast() - GetFirst() >= static_cast<int>(std::max(pages.size(), std::size_t{1})); }
+  /// "Selected Pages: 2, 5"
+  QString GetText() const;
 };
 
 class PageRangeControls {
  public:
-  enum Choice { Current, All, Range };
+  enum Choice { Current, All, Range, Selected };
 
   PageRangeControls(CDialog& dialog, int pageCount, const PageSelection& selection);
 
@@ -27,7 +36,8 @@ class PageRangeControls {
 
  private:
   CDialog& dialog_;
-  int pageCount_, currentPage_;
+  int pageCount_;
+  PageSelection selection_;
   int choice_ = Current, from_, to_, restriction_ = 0;
 };
 

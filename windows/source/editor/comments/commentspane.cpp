@@ -7,7 +7,6 @@
 #include <QTreeWidget>
 #include <QVBoxLayout>
 #include <algorithm>
-#include <set>
 
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
@@ -99,6 +98,9 @@ CommentsPane::CommentsPane(CMainFrame& frame)
   connect(this, &QDockWidget::visibilityChanged, this, [this](bool visible) {
     if (visible && !filled_) fill();
     frame_.GetSevoView().viewport()->update();
+  });
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
+    if (!filling_ && what.Has(DocChange::Annots | DocChange::PageList)) Refresh();
   });
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
 }
@@ -192,11 +194,14 @@ void CommentsPane::changeText(const QTreeWidgetItem* row) {
   DKDict* annot = annotOf(row);
   if (!annot) return;
   if (frame_.GetActiveDocument().CheckPermission(DK_PERM_ANNOTATE)) {
-    RememberForUndo("Edit Comment");
-    dkDictSetText(annot, DKN.Contents, row->text(0).toStdU16String());
-    dkDictRemove(annot, DKN.RC);  // other programs would still show the old text from there
-    dkDocSetModified(GetActiveDKDoc());
-    frame_.UpdateDocumentIndicators();
+    const int page = row->data(0, kPage).toInt();
+    filling_ = true;  // the list stays while one of its rows changes
+    frame_.GetActiveDocument().Edit("Edit Comment", DK_PERM_ANNOTATE, {DocChange::Annots, page, page}, [&] {
+      dkDictSetText(annot, DKN.Contents, row->text(0).toStdU16String());
+      dkDictRemove(annot, DKN.RC);  // other programs would still show the old text from there
+      dkDocSetModified(GetActiveDKDoc());
+      return 0;
+    });
   } else {  // the reason is told when the row is done with its change
     const auto tellWhy = [this] { frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE); };
     QMetaObject::invokeMethod(this, tellWhy, Qt::QueuedConnection);
@@ -222,17 +227,17 @@ void CommentsPane::OnDelete() {
     for (int i = 0; i < item->childCount(); ++i) self(self, item->child(i));
   };
   collect(collect, row);
-  RememberForUndo("Delete Comment");
-  std::set<int> pages;
-  int error = 0;
-  for (const auto& [number, annot] : comments) {
-    DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
-    pages.insert(number);
-    dkAnnotItemDeletePopup(page, annot);
-    if (const int index = dkPageFindAnnot(page, annot); index >= 0) error = dkPageDeleteAnnot(page, index);
-    if (error) break;
-  }
-  Refresh();
-  for (const int page : pages) frame_.PageEdited(page);
-  if (error) showErrorMessage(translated("The comments could not be deleted."));
+  if (comments.empty()) return;
+  const auto [first, last] = std::minmax_element(comments.begin(), comments.end());
+  const auto remove = [&] {
+    for (const auto& [number, annot] : comments) {
+      DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
+      dkAnnotItemDeletePopup(page, annot);
+      const int index = dkPageFindAnnot(page, annot);
+      if (const int error = index < 0 ? 0 : dkPageDeleteAnnot(page, index)) return error;
+    }
+    return 0;
+  };
+  frame_.GetActiveDocument().Edit("Delete Comment", DK_PERM_ANNOTATE, {DocChange::Annots, first->first, last->first},
+                                  remove, "The comments could not be deleted.");
 }

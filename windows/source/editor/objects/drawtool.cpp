@@ -5,10 +5,8 @@
 #include <QPainter>
 #include <QPainterPath>
 #include <algorithm>
-#include <cmath>
 
-#include "dkd/document/dkguides.h"
-#include "dkd/visual/dkarrows.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "editor/objects/objecttool.h"
@@ -20,99 +18,70 @@
 
 namespace {
 
-constexpr double kNear = 6;          // pixels from the pen's first corner that close the path
-constexpr double kPencilStep = 2.5;  // pixels; closer points only copy the trembling of the hand
-
 QColor shown(const ColourValue& value) {
   const ColourChannels rgb = value.Get(ColourModel::RGB);
   return QColor(qRound(rgb[0]), qRound(rgb[1]), qRound(rgb[2]));
 }
 
-// Goes on from `from` in the nearest of the directions that a drawing mostly needs.
-QPointF straightened(QPointF from, QPointF to, bool square) {
-  const QPointF d = to - from;
-  if (square) {
-    const double side = std::max(std::abs(d.x()), std::abs(d.y()));
-    return from + QPointF(std::copysign(side, d.x()), std::copysign(side, d.y()));
-  }
-  const double step = M_PI / 4, angle = std::round(std::atan2(d.y(), d.x()) / step) * step;
-  const double length = std::hypot(d.x(), d.y());
-  return from + QPointF(std::cos(angle), std::sin(angle)) * length;
-}
-
-// Runs through the middles of the lines between the points, so that it has no corners.
-QPainterPath smooth(const std::vector<QPointF>& points) {
-  QPainterPath path(points.front());
-  for (std::size_t i = 1; i + 1 < points.size(); ++i)
-    path.quadTo(points[i], i + 2 < points.size() ? (points[i] + points[i + 1]) / 2 : points[i + 1]);
-  if (points.size() == 2) path.lineTo(points[1]);
-  return path;
-}
-
 }  // namespace
 
-DrawTool::Shape DrawTool::shape() const {
-  return static_cast<Shape>(frame_.GetSevoView().GetToolMode());
+// The numbers of the tools and what they draw.
+static ShapeTracker::Shape shapeOf(int tool) {
+  switch (tool) {
+    case DrawTool::Pencil:
+      return ShapeTracker::Scribble;
+    case DrawTool::Line:
+      return ShapeTracker::Line;
+    case DrawTool::Ellipse:
+      return ShapeTracker::Ellipse;
+    case DrawTool::Pen:
+      return ShapeTracker::Polygon;
+    default:
+      return ShapeTracker::Rectangle;
+  }
 }
 
-// On the page where the drawing began, snapped to its guides and grid.
-QPointF DrawTool::place(const QMouseEvent& event) const {
-  const CTalvekSevoView& view = frame_.GetSevoView();
-  const QPointF at = view.column().ToPage(page_, view.ClientToDoc(event.position().toPoint()));
-  if (shape() == Pencil) return at;
-  if ((event.modifiers() & Qt::ShiftModifier) && points_.size() > 1)
-    return straightened(points_[points_.size() - 2], at, shape() == Rectangle || shape() == Ellipse);
-  Point snapped{at.x(), at.y()};
-  dkPageSnapPoint(dkDocGetPage(GetActiveDKDoc(), page_), snapped, kNear / view.column().zoom());
-  return {snapped.x, snapped.y};
+DrawTool::DrawTool(CMainFrame& frame) : frame_(frame), tracker_(frame.GetSevoView()) {}
+
+const char* DrawTool::GetHint(int tool) const {
+  switch (tool) {
+    case Pencil:
+      return "Drag to draw";
+    case Line:
+      return "Drag to draw a line; Shift keeps it straight";
+    case Ellipse:
+      return "Drag to draw an ellipse; Shift makes it a circle";
+    case Pen:
+      return "Click for each corner; a double click or Return ends the path";
+    default:
+      return "Drag to draw a rectangle; Shift makes it a square";
+  }
 }
 
-bool DrawTool::closesPen(QPointF place) const {
-  return points_.size() > 3 &&
-         (place - points_.front()).manhattanLength() * frame_.GetSevoView().column().zoom() < kNear;
+int DrawTool::GetPermission(int) const {
+  return DK_PERM_MODIFY;
 }
 
 bool DrawTool::OnMouse(QMouseEvent& event) {
   CTalvekSevoView& view = frame_.GetSevoView();
-  const bool left = event.button() == Qt::LeftButton;
-  if (event.type() == QEvent::MouseMove) {
-    if (points_.empty()) return false;
-    const QPointF at = place(event);
-    if (shape() != Pencil)
-      points_.back() = at;
-    else if ((at - points_.back()).manhattanLength() * view.column().zoom() >= kPencilStep)
-      points_.push_back(at);
-  } else if (!left) {
-    return false;
-  } else if (event.type() == QEvent::MouseButtonPress && points_.empty()) {
+  if (event.type() == QEvent::MouseButtonPress && event.button() == Qt::LeftButton && !tracker_.IsRunning()) {
     QPointF shown;
-    page_ = view.PointToPage(event.position().toPoint(), shown);
-    if (page_ >= 0 && !frame_.MayEditPage(page_)) page_ = -1;
-    if (page_ < 0) return true;
-    points_.assign(shape() == Pencil ? 1 : 2, place(event));
-  } else if (event.type() == QEvent::MouseButtonPress && shape() == Pen) {
-    points_.back() = place(event);
-    closed_ = closesPen(points_.back());
-    if (closed_) points_.pop_back();
-    closed_ ? finish() : points_.push_back(points_.back());
-  } else if (event.type() == QEvent::MouseButtonDblClick && shape() == Pen && points_.size() > 2) {
-    points_.pop_back();  // the first click of the two has set the corner
-    finish();
-  } else if (event.type() == QEvent::MouseButtonRelease && shape() != Pen && !points_.empty()) {
-    if (shape() != Pencil) points_.back() = place(event);
-    finish();
+    const int page = view.PointToPage(event.position().toPoint(), shown);
+    if (page < 0 || !frame_.GetActiveDocument().MayEditPage(page)) return true;
+    tracker_.SetShape(shapeOf(view.GetToolMode()));
   }
-  view.viewport()->update();
-  return true;
+  const RectTracker::Answer answer = tracker_.OnMouse(event);
+  if (answer == RectTracker::Finished) draw();
+  if (answer != RectTracker::Ignored) view.viewport()->update();
+  return answer != RectTracker::Ignored;
 }
 
 bool DrawTool::OnKey(QKeyEvent& event) {
-  if (points_.empty()) return false;
+  if (!tracker_.IsRunning()) return false;
   if (event.key() == Qt::Key_Escape) {
     Leave();
   } else if (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) {
-    points_.pop_back();  // it only follows the mouse
-    finish();
+    EndPendingEdit();
   } else {
     return false;
   }
@@ -120,40 +89,17 @@ bool DrawTool::OnKey(QKeyEvent& event) {
 }
 
 bool DrawTool::EndPendingEdit() {
-  if (shape() == Pen && !points_.empty()) points_.pop_back();
-  finish();
+  if (tracker_.End()) draw();
   return true;
 }
 
 void DrawTool::Leave() {
-  points_.clear();
-  closed_ = false;
-  page_ = -1;
+  tracker_.Cancel();
   frame_.GetSevoView().viewport()->update();
 }
 
-QPainterPath DrawTool::path() const {
-  QPainterPath path;
-  switch (shape()) {
-    case Rectangle:
-      path.addRect(QRectF(points_.front(), points_.back()).normalized());
-      break;
-    case Ellipse:
-      path.addEllipse(QRectF(points_.front(), points_.back()).normalized());
-      break;
-    case Pencil:
-      return smooth(points_);
-    case Line:
-    case Pen:
-      path.moveTo(points_.front());
-      for (std::size_t i = 1; i < points_.size(); ++i) path.lineTo(points_[i]);
-      if (closed_) path.closeSubpath();
-  }
-  return path;
-}
-
 void DrawTool::Paint(QPainter& painter, int page) {
-  if (page != page_ || points_.size() < 2) return;
+  if (page != tracker_.page()) return;
   const CTalvekSevoView& view = frame_.GetSevoView();
   const double zoom = view.column().zoom();
   const QPointF origin = view.column().FromPage(page, {0, 0}) - QPointF(view.GetScrollPosition());
@@ -162,24 +108,23 @@ void DrawTool::Paint(QPainter& painter, int page) {
   painter.setTransform(QTransform(zoom, 0, 0, -zoom, origin.x(), origin.y()), true);
   const QColor line = style.line.HasColour() ? shown(style.line) : view.palette().highlight().color();
   painter.setPen(QPen(line, std::max(style.line.HasColour() ? style.width : 0, 1 / zoom)));
-  const bool area = shape() == Rectangle || shape() == Ellipse || closed_;
-  painter.setBrush(area && style.fill.HasColour() ? QBrush(shown(style.fill)) : Qt::NoBrush);
-  painter.drawPath(path());
+  painter.setBrush(tracker_.IsClosed() && style.fill.HasColour() ? QBrush(shown(style.fill)) : Qt::NoBrush);
+  painter.drawPath(tracker_.GetPath());
   painter.restore();
 }
 
 // The new object is selected, to be moved at once; the pencil stays in the hand.
-void DrawTool::finish() {
-  const QRectF bounds = points_.size() < 2 ? QRectF() : path().boundingRect();
-  if (std::max(bounds.width(), bounds.height()) * frame_.GetSevoView().column().zoom() < 2) return Leave();
-  const int index = page_;
+void DrawTool::draw() {
+  const int index = tracker_.page();
+  const QPainterPath drawn = tracker_.GetPath();
+  const bool area = tracker_.IsClosed(), stays = tracker_.shape() == ShapeTracker::Scribble;
+  Leave();
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   DKMatrix toPage;
-  if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return Leave();
+  if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
 
   std::vector<std::uint8_t> ops;
   std::vector<Point> points;
-  const QPainterPath drawn = path();
   for (int i = 0; i < drawn.elementCount(); ++i) {
     const QPainterPath::Element element = drawn.elementAt(i);
     points.push_back(dkPointTransform({element.x, element.y}, toPage));
@@ -188,7 +133,6 @@ void DrawTool::finish() {
                   : element.type == QPainterPath::CurveToElement ? DKPath::Curve
                                                                  : DKPath::Line);
   }
-  const bool area = shape() == Rectangle || shape() == Ellipse || closed_;
   if (area && ops.back() == DKPath::Line) {  // back to the start, where closing leads too
     ops.pop_back();
     points.pop_back();
@@ -197,21 +141,19 @@ void DrawTool::finish() {
   const DKPath shapeOnPage{ops.data(), points.data(), static_cast<std::uint32_t>(ops.size()),
                            static_cast<std::uint32_t>(points.size())};
 
-  RememberForUndo("Drawing");
-  const DKColour fill = toDKColour(page, style.fill), line = toDKColour(page, style.line);
-  DKDrawStyle look;
-  if (area && style.fill.HasColour()) look.fill = &fill;
-  if (style.line.HasColour() || !look.fill) look.stroke = &line;
-  look.lineWidth = style.width;
-  DKPathObject* object = dkPageDrawPath(page, shapeOnPage, look);
-  const bool stays = shape() == Pencil;
-  Leave();
-  if (!object) {
-    ForgetUndoStep();
-    return showErrorMessage(translated("The objects could not be changed."));
-  }
-  if (!stays) frame_.SelectObject(index, object);
-  frame_.PageEdited(index);
+  DKPathObject* object = nullptr;
+  const DocChange what{DocChange::Look, index, index, drawn.boundingRect(), true};
+  const auto change = [&] {
+    const DKColour fill = toDKColour(page, style.fill), line = toDKColour(page, style.line);
+    DKDrawStyle look;
+    if (area && style.fill.HasColour()) look.fill = &fill;
+    if (style.line.HasColour() || !look.fill) look.stroke = &line;
+    look.lineWidth = style.width;
+    object = dkPageDrawPath(page, shapeOnPage, look);
+    return object ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
+  };
+  frame_.GetActiveDocument().Edit("Drawing", DK_PERM_MODIFY, what, change, "The objects could not be changed.");
+  if (object && !stays) frame_.SelectObject(index, object);
 }
 
 // ---- Colours of what is there
@@ -224,17 +166,11 @@ DrawingStyle GetStyleOf(const DKVisual* visual) {
           std::max(dkVisGetLineWidth(visual), 0.0)};
 }
 
-// Whether it is a line, which may have arrow heads.
-static bool isLine(DKVisual* visual) {
-  const std::vector<DKPathObject*> lines = dkVisGetLines(visual);
-  return lines.size() == 1 && (visual == lines[0] || visual == dkPathGetArrowGroup(lines[0]));
-}
-
 // Texts and lines get the one colour that stands out: there is nothing else of them to be seen.
 static void paintLike(DKPage* page, DKVisual* visual, const DrawingStyle& style) {
   const ColourValue& colour = style.fill.HasColour() ? style.fill : style.line;
   if (visual->kind == DKVisualKind::Text) return dkVisSetFillColour(page, visual, toDKColour(page, colour));
-  if (isLine(visual)) return dkVisSetStrokeColour(page, visual, toDKColour(page, colour));
+  if (IsLine(visual)) return dkVisSetStrokeColour(page, visual, toDKColour(page, colour));
   if (visual->kind == DKVisualKind::Group) {
     DKVisual* next = nullptr;  // a line can get another group around it
     for (DKVisual* each = static_cast<DKGroup*>(visual)->first; each; each = next) {
@@ -252,6 +188,10 @@ static void paintLike(DKPage* page, DKVisual* visual, const DrawingStyle& style)
 
 void PipetteTool::Paint(QPainter& painter, int page) {
   objects_.Paint(painter, page);
+}
+
+const char* PipetteTool::GetHint(int) const {
+  return "Click an object to take its colours for the selected objects and for what is drawn next";
 }
 
 void PipetteTool::Leave() {

@@ -1,18 +1,13 @@
-// The drawing tools: rectangle, ellipse, line, pencil and pen add paths on top of a page.
-//
-// Shift makes squares, circles and lines at steps of 45 degrees. The pen sets a corner with each click; a double click,
-// Return, or a click on the first corner ends it. Escape gives up what is being drawn.
+// The drawing tools: rectangle, ellipse, line, pencil and pen add paths on top of a page. Return ends what is being
+// drawn, Escape gives it up; trackers.h tells what the mouse does.
 #pragma once
 
-#include <QPointF>
-#include <vector>
-
+#include "sevo/view/trackers.h"
 #include "sevo/view/viewtool.h"
 #include "utils/colourvalue.h"
 
 class CMainFrame;
 class ObjectTool;
-class QPainterPath;
 
 /// What new objects are painted with.
 struct DrawingStyle {
@@ -24,29 +19,25 @@ class DrawTool : public ViewTool {
  public:
   enum Shape { Pencil = 16, Rectangle = 17, Line = 18, Ellipse = 19, Pen = 20 };  // by the numbers of their tools
 
-  explicit DrawTool(CMainFrame& frame) : frame_(frame) {}
+  explicit DrawTool(CMainFrame& frame);
 
   DrawingStyle style;
 
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;
-  Qt::CursorShape GetCursor() const override { return Qt::CrossCursor; }
+  QCursor GetCursor(QPoint, Qt::KeyboardModifiers) const override { return Qt::CrossCursor; }
+  const char* GetHint(int tool) const override;
+  int GetPermission(int) const override;
   void Paint(QPainter& painter, int page) override;
   bool EndPendingEdit() override;
   void Leave() override;
-  int GetKeptPage() const override { return page_; }
+  int GetKeptPage() const override { return tracker_.page(); }
 
  private:
-  Shape shape() const;
-  QPointF place(const QMouseEvent& event) const;
-  bool closesPen(QPointF place) const;
-  QPainterPath path() const;
-  void finish();
+  void draw();
 
   CMainFrame& frame_;
-  int page_ = -1;
-  std::vector<QPointF> points_;  ///< of the page as it is shown; the last one follows the mouse
-  bool closed_ = false;
+  ShapeTracker tracker_;
 };
 
 /// Takes the colours of the object that is clicked for what is drawn next, and gives them to the selected objects.
@@ -54,7 +45,9 @@ class PipetteTool : public ViewTool {
  public:
   PipetteTool(CMainFrame& frame, ObjectTool& objects) : frame_(frame), objects_(objects) {}
   bool OnMouse(QMouseEvent& event) override;
-  Qt::CursorShape GetCursor() const override { return Qt::CrossCursor; }
+  QCursor GetCursor(QPoint, Qt::KeyboardModifiers) const override { return Qt::CrossCursor; }
+  const char* GetHint(int) const override;
+  bool KeepsSelection() const override { return true; }
   void Paint(QPainter& painter, int page) override;
   void Leave() override;
   int GetKeptPage() const override;

@@ -181,7 +181,8 @@ void ImageCommands::insert(const char* name, int index, DKVisual* target) {
   request.target = target;
   DKImage* image = nullptr;
   const bool done = tool_.EditPage(index, name, [&](DKPage* page) {
-    request.area = {dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};
+    const QRectF seen = frame_.GetSevoView().GetSeenPart(index);
+    request.area = {seen.bottom(), seen.left(), seen.top(), seen.right()};
     return dkInsertImageApply(page, request, image);
   });
   const std::vector<DKVisual*>& selected = tool_.selected();
@@ -191,14 +192,15 @@ void ImageCommands::insert(const char* name, int index, DKVisual* target) {
   tool_.SetSelected({image}, index);
 }
 
-// Brings what another page shows into the middle of this one, upright as both are seen, and smaller when it has to be.
-static DKMatrix fitInto(const DKPage* page, DKPage* source) {
+// Brings what another page shows into the middle of a part of this one, upright as both are seen, and smaller when it
+// has to be.
+static DKMatrix fitInto(const DKPage* page, const QRectF& part, DKPage* source) {
   const DKMatrix shown = dkPageGetMatrix(source);
   const Rect box = dkRectTransform(dkPageVisibleBounds(source), shown);
-  const double width = dkPageGetShownWidth(page), height = dkPageGetShownHeight(page);
-  const double scale = std::min({1.0, width / std::max(box.width(), 1.0), height / std::max(box.height(), 1.0)});
+  const double scale =
+      std::min({1.0, part.width() / std::max(box.width(), 1.0), part.height() / std::max(box.height(), 1.0)});
   const Point middle = rectCentre(box);
-  const DKMatrix fit{scale, 0, 0, scale, width / 2 - scale * middle.x, height / 2 - scale * middle.y};
+  const DKMatrix fit{scale, 0, 0, scale, part.center().x() - scale * middle.x, part.center().y() - scale * middle.y};
   DKMatrix back;
   calcInverseMatrix(back, dkPageGetMatrix(page));
   return dkMatrixConcat(dkMatrixConcat(shown, fit), back);
@@ -219,8 +221,10 @@ void ImageCommands::OnPlacePage() {
   DKPage* from = dkDocGetPage(source.get(), number);
   const int index = frame_.GetSevoView().GetCurrentPage();
   std::vector<DKVisual*> placed;
-  const bool done = tool_.EditPage(
-      index, "Place PDF", [&](DKPage* page) { return dkPagePasteObjects(page, from, fitInto(page, from), placed); });
+  const QRectF seen = frame_.GetSevoView().GetSeenPart(index);
+  const bool done = tool_.EditPage(index, "Place PDF", [&](DKPage* page) {
+    return dkPagePasteObjects(page, from, fitInto(page, seen, from), placed);
+  });
   if (!done) return;
   frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
   tool_.SetSelected(placed, index);
@@ -255,7 +259,7 @@ int ImageCommands::resamplePages(DKDoc* doc, const std::vector<int>& pages, DKIm
 void ImageCommands::resample(bool selected) {
   DKDoc* doc = GetActiveDKDoc();
   const int current = frame_.GetSevoView().GetCurrentPage();
-  DownsampleImgDlg dialog(dkDocGetPageCount(doc), {current, current, current}, selected, &frame_);
+  DownsampleImgDlg dialog(dkDocGetPageCount(doc), {current}, selected, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   DKImageResampler resampler(dialog.GetSettings());
   const std::vector<DKImage*> chosen = images();
@@ -267,10 +271,11 @@ void ImageCommands::resample(bool selected) {
     });
     if (!done) return;
   } else {
-    BeginPageEdit("Resample Images");
-    const int error = resamplePages(doc, dialog.pages, resampler);
-    frame_.PagesChanged(current);
-    if (error && error != VNK_CANCEL) return showErrorMessage(translated("Unable to resample images"));
+    int error = 0;
+    const auto change = [&] { return error = resamplePages(doc, dialog.pages, resampler); };
+    frame_.GetActiveDocument().Edit("Resample Images", DK_PERM_MODIFY, {DocChange::PageList, current, current}, change,
+                                    "Unable to resample images");
+    if (error && error != VNK_CANCEL) return;
   }
   const std::size_t kept = resampler.kept.size();
   showMessage(translated("Resampled %1 images").arg(resampler.resampled) +

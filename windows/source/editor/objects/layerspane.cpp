@@ -125,8 +125,10 @@ void LayersPane::rename(QTreeWidgetItem* row) {
   const QString name = row->text(0).simplified();
   const bool allowed = frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY);
   if (allowed && !name.isEmpty()) {
-    RememberForUndo("Rename Layer");
-    dkLayerSetName(GetActiveDKDoc(), layerOf(row), name.toStdU16String());
+    frame_.GetActiveDocument().Edit("Rename Layer", DK_PERM_MODIFY, {DocChange::Layers}, [&] {
+      dkLayerSetName(GetActiveDKDoc(), layerOf(row), name.toStdU16String());
+      return 0;
+    });
     row->setData(0, kName, name);
     row->setToolTip(0, Qt::convertFromPlainText(name));
   }

@@ -52,6 +52,10 @@ ObjectClipboard::ObjectClipboard(CMainFrame& frame, ObjectTool& tool) : frame_(f
   Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCopy);
   CommandRange(57637, 57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
   CommandRange(40073, 40073, "OnUpdatePasteOriginalPos", &Me::OnPaste, &Me::OnUpdatePaste);
+  QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, &connection_,
+                   [this](CTalvekSevoDoc::Load how) {
+                     if (how != CTalvekSevoDoc::Load::Again) times_.clear();
+                   });
 }
 
 ObjectClipboard::~ObjectClipboard() = default;
@@ -111,24 +115,32 @@ bool ObjectClipboard::openCopied() {
   return false;
 }
 
-// In their old place, beside what lies there already unless the user wants them on top of it, and always on the page.
+// In their old place, beside what lies there already. When that is out of sight, in the middle of what is seen; the
+// user can also want them in their old place whatever lies there, but always on the page.
 int ObjectClipboard::paste(DKPage* page, int index, bool inPlace, std::vector<DKVisual*>& pasted) {
   DKPage* source = dkDocGetPage(doc_.get(), 0);
   const Rect box = dkPageVisibleBounds(source);
   const int times = inPlace ? 0 : times_[index]++;
   Point move{kStep * times, -kStep * times};
-  if (Rect seen; !rectIntersect(seen, box, page->cropBox)) {
-    const Point from = rectCentre(box), to = rectCentre(page->cropBox);
-    move = {to.x - from.x, to.y - from.y};
+  const Point from = rectCentre(box), to{from.x + move.x, from.y + move.y};
+  Rect seen = page->cropBox, common;
+  DKMatrix toPage;
+  if (!inPlace && calcInverseMatrix(toPage, dkPageGetMatrix(page))) {
+    const QRectF part = frame_.GetSevoView().GetSeenPart(index);
+    seen = dkRectTransform({part.bottom(), part.left(), part.top(), part.right()}, toPage);
   }
+  const bool inSight = inPlace ? rectIntersect(common, box, seen)
+                               : to.x >= seen.left && to.x <= seen.right && to.y >= seen.bottom && to.y <= seen.top;
+  if (!inSight) move = {rectCentre(seen).x - from.x, rectCentre(seen).y - from.y};
   return dkPagePasteObjects(page, source, dkMatrixTranslation(move.x, move.y), pasted);
 }
 
-// Pictures that other programs copied, in the middle of the page.
-int ObjectClipboard::pastePicture(DKPage* page, std::vector<DKVisual*>& pasted) {
+// Pictures that other programs copied, in the middle of what is seen.
+int ObjectClipboard::pastePicture(DKPage* page, int index, std::vector<DKVisual*>& pasted) {
   DKInsertImage request;
   if (const int error = vnkTmpName(request.path, "png")) return error;
-  request.area = {dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};
+  const QRectF seen = frame_.GetSevoView().GetSeenPart(index);
+  request.area = {seen.bottom(), seen.left(), seen.top(), seen.right()};
   DKImage* image = nullptr;
   const bool written = QApplication::clipboard()->image().save(QString::fromStdString(request.path), "PNG");
   const int error = written ? dkInsertImageApply(page, request, image) : vnkErrorSet(VNK_WRITE_FAILED);
@@ -144,7 +156,7 @@ void ObjectClipboard::OnPaste(int id) {
   if (objects && !openCopied()) return showErrorMessage(translated("The copied objects cannot be read."));
   std::vector<DKVisual*> pasted;
   const bool done = tool_.EditPage(index, "Paste", [&](DKPage* page) {
-    return objects ? paste(page, index, inPlace, pasted) : pastePicture(page, pasted);
+    return objects ? paste(page, index, inPlace, pasted) : pastePicture(page, index, pasted);
   });
   if (!done) return;
   frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <QObject>
 #include <map>
 #include <memory>
 
@@ -29,8 +30,9 @@ class ObjectClipboard : public CCmdTarget {
   bool copy();
   bool openCopied();
   int paste(DKPage* page, int index, bool inPlace, std::vector<DKVisual*>& pasted);
-  int pastePicture(DKPage* page, std::vector<DKVisual*>& pasted);
+  int pastePicture(DKPage* page, int index, std::vector<DKVisual*>& pasted);
 
+  QObject connection_;  ///< to the document
   CMainFrame& frame_;
   ObjectTool& tool_;
   QByteArray bytes_;            ///< of the copied page

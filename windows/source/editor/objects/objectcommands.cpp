@@ -268,10 +268,11 @@ void ObjectCommands::OnUpdateHide(CCmdUI& ui) {
 
 void ObjectCommands::OnHide() {
   const int index = tool_.GetKeptPage();
-  RememberForUndo("Hide");
-  for (DKVisual* each : tool_.selected()) dkVisSetHidden(tool_.page(), each, true);
+  frame_.GetActiveDocument().Edit("Hide", 0, {DocChange::Look, index, index}, [this] {
+    for (DKVisual* each : tool_.selected()) dkVisSetHidden(tool_.page(), each, true);
+    return 0;
+  });
   tool_.Leave();
-  frame_.PageEdited(index);
 }
 
 void ObjectCommands::OnUpdateShowAll(CCmdUI& ui) {
@@ -280,9 +281,11 @@ void ObjectCommands::OnUpdateShowAll(CCmdUI& ui) {
 }
 
 void ObjectCommands::OnShowAll() {
-  RememberForUndo("Show All");
-  dkPageShowAll(frame_.GetSevoView().GetCurrentDKPage());
-  frame_.PageEdited(frame_.GetSevoView().GetCurrentPage());
+  const int index = frame_.GetSevoView().GetCurrentPage();
+  frame_.GetActiveDocument().Edit("Show All", 0, {DocChange::Look, index, index}, [this] {
+    dkPageShowAll(frame_.GetSevoView().GetCurrentDKPage());
+    return 0;
+  });
 }
 
 // ---- Clips
@@ -405,6 +408,23 @@ void ObjectCommands::OnNoLine() {
   });
 }
 
+// Of shapes only: letters would become blots, and pictures have no line of their own.
+static void setBorder(DKPage* page, DKVisual* visual, double width) {
+  const std::vector<DKPathObject*> lines = dkVisGetLines(visual);
+  const bool withHeads = lines.size() == 1 && dkPathGetArrowGroup(lines[0]) == visual;
+  if (visual->kind == DKVisualKind::Group && !withHeads) {
+    DKVisual* next = nullptr;  // a line can get another group around it
+    for (DKVisual* each = static_cast<DKGroup*>(visual)->first; each; each = next) {
+      next = each->next;
+      setBorder(page, each, width);
+    }
+  } else if (withHeads || visual->kind == DKVisualKind::Path) {
+    if (!dkVisIsStroked(visual))
+      dkVisSetStrokeColour(page, visual, toDKColour(page, ColourValue(ColourModel::Grey, {100, 0, 0, 0})));
+    dkVisSetLineWidth(page, visual, width);
+  }
+}
+
 // 1, 2 or 3 points, another width, or none.
 void ObjectCommands::OnBorder(int id) {
   if (id == 4642) return OnNoLine();
@@ -415,9 +435,7 @@ void ObjectCommands::OnBorder(int id) {
     width = dialog.width;
   }
   tool_.Edit("Border", [=](DKPage* page, DKVisual* each) {
-    if (!dkVisIsStroked(each))
-      dkVisSetStrokeColour(page, each, toDKColour(page, ColourValue(ColourModel::Grey, {100, 0, 0, 0})));
-    dkVisSetLineWidth(page, each, width);
+    setBorder(page, each, width);
     return 0;
   });
 }

@@ -9,12 +9,13 @@
 #include <cmath>
 #include <unordered_set>
 
-#include "dkd/document/dkguides.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisplaces.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
@@ -28,39 +29,9 @@
 
 namespace {
 
-constexpr int kHandle = 8;   // pixels
-constexpr double kSnap = 8;  // pixels from which guides and grid attract
-constexpr double kSmallestScale = 0.02;
 constexpr double kTurn = M_PI / 12;  // between the angles that Shift allows
 constexpr std::size_t kMostFrames = 500;
 constexpr int kHoverDelay = 60;  // milliseconds that the mouse has to rest
-
-QPolygonF polygonOf(const CTalvekSevoView& view, int index, const Quad& quad) {
-  QPolygonF polygon;
-  for (const Point& p : quad.p)
-    polygon << view.column().FromPage(index, {p.x, p.y}) - QPointF(view.GetScrollPosition());
-  return polygon;
-}
-
-QPointF cornerOf(const Quad& quad, int index) {
-  return {quad.p[index % 4].x, quad.p[index % 4].y};
-}
-
-// Arrows that halve the angle of a corner.
-Qt::CursorShape sizingCursor(const Quad& quad, int index) {
-  static constexpr Qt::CursorShape kByEighths[] = {Qt::SizeHorCursor, Qt::SizeBDiagCursor, Qt::SizeVerCursor,
-                                                   Qt::SizeFDiagCursor};
-  QPointF inward;
-  for (const int next : {1, 3}) {
-    const QPointF side = cornerOf(quad, index + next) - cornerOf(quad, index);
-    inward += side / std::max(std::hypot(side.x(), side.y()), 1e-6);
-  }
-  return kByEighths[(std::lround(std::atan2(inward.y(), inward.x()) / (M_PI / 4)) + 4) % 4];
-}
-
-double snapDistance(const CTalvekSevoView& view) {
-  return kSnap / view.column().zoom();
-}
 
 }  // namespace
 
@@ -72,6 +43,11 @@ ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
   hoverTimer_.setSingleShot(true);
   hoverTimer_.setInterval(kHoverDelay);
   QObject::connect(&hoverTimer_, &QTimer::timeout, &hoverTimer_, [this] { hover(); });
+  CTalvekSevoDoc& document = frame.GetActiveDocument();
+  document.getSelection = [this] {
+    return selected_.empty() ? DocSelection() : DocSelection{page_, dkPageGetPlaces(page(), selected_)};
+  };
+  document.setSelection = [this](const DocSelection& selection) { selectAgain(selection); };
 }
 
 // ---- The selection
@@ -105,6 +81,7 @@ void ObjectTool::Select(QPoint client, bool add) {
   const int index = view.PointToPageSpace(client, point);
   DKVisual* hit = nullptr;
   if (index >= 0) hit = dkPageFindObjectAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
+  nudged_.invalidate();
   const auto known = std::find(selected_.begin(), selected_.end(), hit);
   if (!add && hit && known != selected_.end()) return;  // the others are to be dragged along
   if (!add || index != page_) selected_.clear();
@@ -115,6 +92,14 @@ void ObjectTool::Select(QPoint client, bool add) {
     selected_.erase(known);
   if (selected_.empty()) page_ = -1;
   frame_.GetSevoView().viewport()->update();
+}
+
+void ObjectTool::selectAgain(const DocSelection& selection) {
+  DKPage* page = selection.places.empty() ? nullptr : dkDocGetPage(GetActiveDKDoc(), selection.page);
+  if (!page || frame_.GetSevoView().GetToolCommands() != this) return Leave();
+  std::vector<DKVisual*> objects = dkPageFindAtPlaces(page, selection.places);
+  std::erase_if(objects, [page](const DKVisual* each) { return !dkPageObjectIsPickable(page, each); });
+  SetSelected(std::move(objects), selection.page);
 }
 
 // ---- What a click would select
@@ -195,6 +180,7 @@ std::vector<DKVisual*> ObjectTool::GetSelectedInOrder() const {
 }
 
 void ObjectTool::SetSelected(std::vector<DKVisual*> objects, int page) {
+  nudged_.invalidate();
   selected_ = std::move(objects);
   if (page >= 0) page_ = page;
   if (selected_.empty()) page_ = -1;
@@ -202,6 +188,11 @@ void ObjectTool::SetSelected(std::vector<DKVisual*> objects, int page) {
 }
 
 // ---- Dragging
+
+bool IsLine(DKVisual* visual) {
+  const std::vector<DKPathObject*> lines = dkVisGetLines(visual);
+  return lines.size() == 1 && (visual == lines[0] || visual == dkPathGetArrowGroup(lines[0]));
+}
 
 static bool hasText(const DKVisual* visual) {
   if (visual->kind != DKVisualKind::Group) return visual->kind == DKVisualKind::Text;
@@ -216,22 +207,15 @@ bool ObjectTool::MayScale() const {
   return !GetDocUserRestriction("NoTextResize") || std::none_of(selected_.begin(), selected_.end(), hasText);
 }
 
-// A single object has them at its own corners, however it is turned.
-Quad ObjectTool::handles() const {
-  if (selected_.size() == 1) return frames()[0];
+// A single object has handles at its own corners, however it is turned.
+CSevoSelectRect ObjectTool::around() const {
+  CSevoSelectRect rect;
+  if (selected_.empty()) return rect;
   const QRectF all = GetBounds();
-  return quadFromRect({all.bottom(), all.left(), all.top(), all.right()});
-}
-
-int ObjectTool::cornerAt(QPoint client) const {
-  if (selected_.empty() || !(rotates() || MayScale())) return -1;
-  const CTalvekSevoView& view = frame_.GetSevoView();
-  const Quad corners = handles();
-  for (int i = 0; i < 4; ++i) {
-    const QPointF place = view.column().FromPage(page_, cornerOf(corners, i)) - QPointF(view.GetScrollPosition());
-    if ((place - client).manhattanLength() <= kHandle) return i;
-  }
-  return -1;
+  const bool single = selected_.size() == 1;
+  rect.SetUp(page_, single ? frames()[0] : quadFromRect({all.bottom(), all.left(), all.top(), all.right()}),
+             rotates() || MayScale() ? CSevoSelectRect::Corners : CSevoSelectRect::None);
+  return rect;
 }
 
 bool ObjectTool::isOverSelected(QPoint client) const {
@@ -247,31 +231,18 @@ bool ObjectTool::rotates() const {
   return frame_.GetSevoView().GetToolMode() == CTalvekSevoView::RotateTool;
 }
 
-// In points of the page as it is shown: a movement, a turn about the middle, or a scale about the opposite corner that
-// keeps the proportions.
+// In points of the page as it is shown. The rotate tool turns objects about their middle.
 DKMatrix ObjectTool::dragMatrix(QPoint client) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
-  const QPointF from = view.column().ToPage(page_, pressed_);
-  const QPointF to = view.column().ToPage(page_, view.ClientToDoc(client));
-  const QRectF box = GetBounds();
-  if (drag_ == Drag::Move) {
-    const QRectF there = box.translated(to - from);
-    const Point snap =
-        dkPageSnapRect(page(), {there.bottom(), there.left(), there.top(), there.right()}, snapDistance(view));
-    return {1, 0, 0, 1, to.x() - from.x() + snap.x, to.y() - from.y() + snap.y};
-  }
-  if (drag_ == Drag::Rotate) {
-    const QPointF c = box.center(), before = from - c, after = to - c;
-    double angle = std::atan2(after.y(), after.x()) - std::atan2(before.y(), before.x());
-    if (QApplication::keyboardModifiers() & Qt::ShiftModifier) angle = std::round(angle / kTurn) * kTurn;
-    const double cos = std::cos(angle), sin = std::sin(angle);
-    return {cos, sin, -sin, cos, c.x() - cos * c.x() + sin * c.y(), c.y() - sin * c.x() - cos * c.y()};
-  }
-  const QPointF fixed = cornerOf(handles(), corner_ + 2), moved = cornerOf(handles(), corner_);
-  const QPointF before = moved - fixed, after = before + to - from;
-  const double length = QPointF::dotProduct(before, before);
-  const double scale = length > 0 ? std::max(QPointF::dotProduct(before, after) / length, kSmallestScale) : 1;
-  return {scale, 0, 0, scale, fixed.x() * (1 - scale), fixed.y() * (1 - scale)};
+  const Qt::KeyboardModifiers keys = QApplication::keyboardModifiers();
+  if (drag_ != Drag::Rotate) return dragged_.Follow(view, client, keys);
+  const QPointF c = GetBounds().center();
+  const QPointF before = view.column().ToPage(page_, pressed_) - c;
+  const QPointF after = view.column().ToPage(page_, view.ClientToDoc(client)) - c;
+  double angle = std::atan2(after.y(), after.x()) - std::atan2(before.y(), before.x());
+  if (keys & Qt::ShiftModifier) angle = std::round(angle / kTurn) * kTurn;
+  const double cos = std::cos(angle), sin = std::sin(angle);
+  return {cos, sin, -sin, cos, c.x() - cos * c.x() + sin * c.y(), c.y() - sin * c.x() - cos * c.y()};
 }
 
 bool ObjectTool::OnMouse(QMouseEvent& event) {
@@ -282,16 +253,22 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
     hoverTimer_.start();
   else
     endHover();
-  if (event.type() == QEvent::MouseButtonPress && event.button() == Qt::LeftButton) {
+  const bool left = event.button() == Qt::LeftButton;
+  if (left && (event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick)) {
+    twice_ = event.type() == QEvent::MouseButtonDblClick;
     pressed_ = view.ClientToDoc(now_);
-    corner_ = cornerAt(now_);
-    guide_ = corner_ < 0 ? frame_.GetSwitches().GuideAt(now_) : ViewSwitches::Guide();
-    if (corner_ < 0 && guide_.page < 0) Select(now_, event.modifiers() & Qt::ShiftModifier);
+    grip_ = around().HitTest(view, now_);
+    const bool handle = CSevoSelectRect::IsHandle(grip_);
+    guide_ = handle ? ViewSwitches::Guide() : frame_.GetSwitches().GuideAt(now_);
+    if (!handle && guide_.page < 0) Select(now_, event.modifiers() & Qt::ShiftModifier);
     drag_ = guide_.page >= 0    ? Drag::Guide
-            : corner_ >= 0      ? (rotates() ? Drag::Rotate : Drag::Scale)
+            : handle            ? (rotates() ? Drag::Rotate : Drag::Scale)
             : selected_.empty() ? Drag::Mark
                                 : Drag::Move;
-  } else if (event.type() == QEvent::MouseButtonRelease && event.button() == Qt::LeftButton) {
+    if (drag_ == Drag::Move) grip_ = {CSevoSelectRect::Grip::Inside};
+    dragged_ = around();
+    dragged_.Begin(grip_, pressed_);
+  } else if (event.type() == QEvent::MouseButtonRelease && left) {
     const Drag drag = drag_;
     if (moved && drag == Drag::Mark) selectMarked();
     if (drag == Drag::Guide && !frame_.GetSwitches().PlaceGuide(guide_, now_))
@@ -302,9 +279,9 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
                                           : "Rotate Objects",
                     [=, m = dragMatrix(now_)](const DKVisual*) { return m; });
     drag_ = Drag::None;
-  } else if (event.type() == QEvent::MouseButtonDblClick && selected_.size() == 1 &&
-             selected_[0]->kind == DKVisualKind::Text) {
-    frame_.EditTextAt(now_);
+    // Only now, for the second press can as well begin a drag.
+    const bool text = selected_.size() == 1 && selected_[0]->kind == DKVisualKind::Text;
+    if (std::exchange(twice_, false) && !moved && drag == Drag::Move && text) frame_.EditTextAt(now_);
   } else if (event.type() != QEvent::MouseMove) {
     return false;
   } else if (drag_ == Drag::Guide && moved) {
@@ -314,23 +291,39 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
   return true;
 }
 
-Qt::CursorShape ObjectTool::GetCursor() const {
-  const int at = cornerAt(now_);
-  const ViewSwitches::Guide guide = drag_ == Drag::Guide ? guide_ : frame_.GetSwitches().GuideAt(now_);
-  if (at < 0 && drag_ != Drag::Move && guide.page >= 0) return guide.vertical ? Qt::SplitHCursor : Qt::SplitVCursor;
+const char* ObjectTool::GetHint(int tool) const {
+  return tool == CTalvekSevoView::RotateTool
+             ? "Drag a corner to turn the selected objects; Shift keeps to steps of 15 degrees"
+             : "Click an object to select it, Shift+click for more; drag it to move it, or a corner to resize it";
+}
+
+// Selecting and copying is always possible, turning is not.
+int ObjectTool::GetPermission(int tool) const {
+  return tool == CTalvekSevoView::RotateTool ? DK_PERM_MODIFY : 0;
+}
+
+const char* ObjectTool::GetContextMenu(int tool, QPoint client) {
+  if (tool != CTalvekSevoView::ObjectTool) return nullptr;
+  Select(client, false);
+  return "object";
+}
+
+QCursor ObjectTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
   if (drag_ == Drag::Rotate) return Qt::ClosedHandCursor;
-  if (at < 0) return drag_ == Drag::Move || isOverSelected(now_) ? Qt::SizeAllCursor : Qt::ArrowCursor;
-  if (rotates()) return Qt::OpenHandCursor;
-  return sizingCursor(handles(), at);
+  if (drag_ == Drag::Move || drag_ == Drag::Scale) return dragged_.GetCursor(grip_);
+  const CSevoSelectRect rect = around();
+  const CSevoSelectRect::Grip grip = rect.HitTest(frame_.GetSevoView(), client);
+  if (CSevoSelectRect::IsHandle(grip)) return rotates() ? Qt::OpenHandCursor : rect.GetCursor(grip);
+  const ViewSwitches::Guide guide = drag_ == Drag::Guide ? guide_ : frame_.GetSwitches().GuideAt(client);
+  if (guide.page >= 0) return guide.vertical ? Qt::SplitHCursor : Qt::SplitVCursor;
+  return isOverSelected(client) ? Qt::SizeAllCursor : Qt::ArrowCursor;
 }
 
 bool ObjectTool::OnKey(QKeyEvent& event) {
   if (selected_.empty()) return false;
   const double step = event.modifiers() & Qt::ShiftModifier ? 10 : 1;
   const auto move = [&](double x, double y) {
-    // While a key is held down, all is one step for Undo.
-    TransformEach(event.isAutoRepeat() ? nullptr : "Move Objects",
-                  [=](const DKVisual*) { return DKMatrix{1, 0, 0, 1, x * step, y * step}; });
+    nudge(x * step, y * step);
     return true;
   };
   switch (event.key()) {
@@ -355,6 +348,16 @@ bool ObjectTool::OnKey(QKeyEvent& event) {
   }
 }
 
+// Steps that follow each other within a second are one for Undo, as while a key is held down.
+void ObjectTool::nudge(double x, double y) {
+  constexpr int kPause = 1000;  // milliseconds
+  const auto state = [] { return std::pair(GetActiveDKDoc()->serial, GetActiveDKDoc()->changes); };
+  const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause && nudgedState_ == state();
+  TransformEach(goesOn ? nullptr : "Move Objects", [=](const DKVisual*) { return DKMatrix{1, 0, 0, 1, x, y}; });
+  nudgedState_ = state();
+  nudged_.start();
+}
+
 // The objects as they look on the page, there where they would be put down. Paper is left out.
 void ObjectTool::paintMoving(QPainter& painter, const DKMatrix& drag) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
@@ -367,7 +370,7 @@ void ObjectTool::paintMoving(QPainter& painter, const DKMatrix& drag) const {
   painter.setTransform(QTransform(drag.a, -drag.b, -drag.c, drag.d, drag.e * zoom, -drag.f * zoom), true);
   painter.translate(-from);
   QPainterPath objects;
-  for (const Quad& frame : frames()) objects.addPolygon(polygonOf(view, page_, frame));
+  for (const Quad& frame : frames()) objects.addPolygon(CSevoSelectRect::ToClient(view, page_, frame));
   objects.setFillRule(Qt::WindingFill);
   painter.setClipPath(objects, Qt::IntersectClip);
   view.PaintPicture(painter, page_);
@@ -384,26 +387,23 @@ void ObjectTool::Paint(QPainter& painter, int index) {
     QColor faint = view.palette().highlight().color();
     faint.setAlpha(130);
     painter.setPen(faint);
-    painter.drawPolygon(polygonOf(view, index, hoverFrame_));
+    painter.drawPolygon(CSevoSelectRect::ToClient(view, index, hoverFrame_));
   }
   if (index != page_ || selected_.empty()) return;
   const bool dragging = drag_ == Drag::Move || drag_ == Drag::Scale || drag_ == Drag::Rotate;
   const QRectF box = GetBounds();
-  const Quad around = quadFromRect({box.bottom(), box.left(), box.top(), box.right()});
-  const DKMatrix drag = dragging ? KeepLockedEdges(dragMatrix(now_), around) : DKMatrix();
+  const Quad all = quadFromRect({box.bottom(), box.left(), box.top(), box.right()});
+  const DKMatrix drag = dragging ? KeepLockedEdges(dragMatrix(now_), all) : DKMatrix();
   if (dragging) paintMoving(painter, drag);
-  painter.setRenderHint(QPainter::Antialiasing);
-  painter.setPen(QPen(view.palette().highlight().color(), 1.5));
-  for (const Quad& frame : frames()) painter.drawPolygon(polygonOf(view, index, dkQuadTransform(frame, drag)));
-  painter.setBrush(Qt::white);
   const bool chosen = view.GetToolCommands() == this;  // the pipette only shows what is selected
-  const bool corners = chosen && !dragging && (rotates() || MayScale());
-  const Quad places = handles();
-  for (int i = 0; i < 4 && corners; ++i) {
-    const QPointF at = view.column().FromPage(index, cornerOf(places, i)) - QPointF(view.GetScrollPosition());
-    painter.drawRect(QRectF(at.x() - kHandle / 2.0, at.y() - kHandle / 2.0, kHandle, kHandle));
+  // The colour and width of a line could not be seen under a frame.
+  const bool line = chosen && selected_.size() == 1 && IsLine(selected_[0]);
+  CSevoSelectRect rect;
+  for (const Quad& frame : line ? std::vector<Quad>() : frames()) {
+    rect.SetUp(page_, frame, CSevoSelectRect::None);
+    rect.Paint(view, painter, drag);
   }
-  painter.setBrush(Qt::NoBrush);
+  if (chosen && !dragging) around().PaintHandles(view, painter);
 }
 
 // ---- Edits
@@ -419,12 +419,9 @@ bool ObjectTool::Edit(const char* name, const std::function<int(DKPage* page, DK
 
 bool ObjectTool::EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change) {
   endHover();
-  if (!frame_.MayEditPage(index)) return false;
-  if (name) RememberForUndo(name);
-  const int error = change(dkDocGetPage(GetActiveDKDoc(), index));
-  frame_.PageEdited(index);
-  if (error) showErrorMessage(translated("The objects could not be changed."));
-  return !error;
+  return frame_.GetActiveDocument().Edit(
+      name, DK_PERM_MODIFY, {DocChange::Look | DocChange::Text, index, index},
+      [&] { return change(dkDocGetPage(GetActiveDKDoc(), index)); }, "The objects could not be changed.");
 }
 
 void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor,

@@ -2,13 +2,16 @@
 // corners.
 #pragma once
 
+#include <QElapsedTimer>
 #include <QRectF>
 #include <QTimer>
 #include <functional>
+#include <utility>
 #include <vector>
 
 #include "global/quad.h"
 #include "platform/command.h"
+#include "sevo/view/selectrect.h"
 #include "sevo/view/viewswitches.h"
 #include "sevo/view/viewtool.h"
 
@@ -22,11 +25,16 @@ class ObjectTool : public ViewTool, public CCmdTarget {
 
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;
-  Qt::CursorShape GetCursor() const override;
+  QCursor GetCursor(QPoint client, Qt::KeyboardModifiers keys) const override;
   void Paint(QPainter& painter, int page) override;
   void Leave() override;
   int GetKeptPage() const override { return page_; }
   CCmdTarget* GetCommands() override { return this; }
+  const char* GetHint(int tool) const override;
+  int GetPermission(int tool) const override;
+  const char* GetContextMenu(int tool, QPoint client) override;
+  bool ShowsClips() const override { return true; }
+  bool KeepsSelection() const override { return true; }
 
   const std::vector<DKVisual*>& selected() const { return selected_; }
   /// The same, or none when the document may not be changed.
@@ -65,11 +73,12 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// Around the selected objects, in points of the page as it is shown; one around all when they are very many.
   std::vector<Quad> frames() const;
   bool rotates() const;
-  Quad handles() const;
-  int cornerAt(QPoint client) const;
+  CSevoSelectRect around() const;
   bool isOverSelected(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
   void paintMoving(QPainter& painter, const DKMatrix& drag) const;
+  void nudge(double x, double y);
+  void selectAgain(const struct DocSelection& selection);
   bool goesWithGroup(const DKVisual* visual) const;
   void selectMarked();
   void hover();
@@ -85,11 +94,18 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   int page_ = -1;
   std::vector<DKVisual*> selected_;
   Drag drag_ = Drag::None;
-  int corner_ = -1;
+  CSevoSelectRect dragged_;  ///< as it lay when the drag began
+  CSevoSelectRect::Grip grip_;
+  bool twice_ = false;  ///< the second of two quick presses
   ViewSwitches::Guide guide_;
   QPoint pressed_;  ///< in the document, which may scroll meanwhile
   QPoint now_;
+  QElapsedTimer nudged_;                                 ///< since the last step of an arrow key
+  std::pair<std::uint64_t, std::uint64_t> nudgedState_;  ///< the document and its changes then
   QTimer hoverTimer_;
   int hoverPage_ = -1;
   Quad hoverFrame_;  ///< of the object that a click would select, in points of the page as it is shown
 };
+
+/// Whether an object is a line, which may have arrow heads.
+bool IsLine(DKVisual* visual);

@@ -3,15 +3,15 @@
 #include <QDropEvent>
 #include <QKeyEvent>
 #include <QMimeData>
+#include <QScopedValueRollback>
 #include <QTextDocument>
 #include <QToolBar>
 #include <QTreeWidget>
 #include <QVBoxLayout>
 
 #include "dkd/form/dkbookmark.h"
-#include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
-#include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -42,9 +42,7 @@ DKDest placeOf(const CTalvekSevoView& view) {
 }
 
 bool mayEdit() {
-  const DKDoc* doc = GetActiveDKDoc();
-  return doc && GetRestrictions().GetWorkMode() == WorkMode::Editing &&
-         (dkDocHasOwnerAccess(doc) || dkDocCanAssemblePages(doc));
+  return GetActiveDocument().CheckPermission(DK_PERM_ASSEMBLE);
 }
 
 }  // namespace
@@ -82,20 +80,9 @@ class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
     for (const QTreeWidgetItem* up = row; up; up = up->parent()) {
       if (up->isSelected()) return;  // nothing can go below itself
     }
-    RememberForUndo("Move Bookmark");
-    DKDict* target = itemOf(row);
-    int error = 0;
-    for (DKDict* item : moved) {
-      error = error ? error : dkBookmarkMove(GetActiveDKDoc(), item, target, place);
-      if (place == DKBookmarkPlace::Behind) target = item;  // they keep their order
-    }
+    // The rows change when the drag is done with them.
     QMetaObject::invokeMethod(
-        this,
-        [this, first = moved.front(), error] {
-          pane_.Refresh(first);
-          if (error) showErrorMessage(translated("Unable to move bookmark"));
-        },
-        Qt::QueuedConnection);
+        this, [this, moved, target = itemOf(row), place] { pane_.move(moved, target, place); }, Qt::QueuedConnection);
   }
   void keyPressEvent(QKeyEvent* event) override {
     if (event->key() == Qt::Key_Delete)
@@ -140,9 +127,32 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
           this, [this] { Refresh(nullptr); }, Qt::QueuedConnection);
       return;
     }
-    RememberForUndo("Rename Bookmark");
-    dkBookmarkSetTitle(GetActiveDKDoc(), itemOf(row), row->text(0).toStdU16String());
+    const QScopedValueRollback<bool> stays(filling_, true);  // while one of its rows changes
+    edit("Rename Bookmark", [row] {
+      dkBookmarkSetTitle(GetActiveDKDoc(), itemOf(row), row->text(0).toStdU16String());
+      return 0;
+    });
   });
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
+    if (!filling_ && what.Has(DocChange::Bookmarks | DocChange::PageList)) Refresh();
+  });
+}
+
+bool BookmarksPane::edit(const char* name, const std::function<int()>& change, const char* failure) {
+  return frame_.GetActiveDocument().Edit(name, DK_PERM_ASSEMBLE, {DocChange::Bookmarks}, change, failure);
+}
+
+void BookmarksPane::move(const std::vector<DKDict*>& items, DKDict* target, DKBookmarkPlace place) {
+  const auto change = [&] {
+    int error = 0;
+    for (DKDict* item : items) {
+      error = error ? error : dkBookmarkMove(GetActiveDKDoc(), item, target, place);
+      if (place == DKBookmarkPlace::Behind) target = item;  // they keep their order
+    }
+    return error;
+  };
+  edit("Move Bookmark", change, "Unable to move bookmark");
+  Refresh(items.front());
 }
 
 void BookmarksPane::Refresh(const DKDict* selected) {
@@ -191,9 +201,12 @@ void BookmarksPane::OnUpdateDelete(CCmdUI& ui) {
 
 // The bookmark leads to what the window shows now, and its name can be typed at once.
 void BookmarksPane::OnNewBookmark() {
-  RememberForUndo("New Bookmark");
-  DKDict* item = dkBookmarkAdd(GetActiveDKDoc(), itemOf(tree_->currentItem()),
-                               translated("New Bookmark").toStdU16String(), placeOf(frame_.GetSevoView()));
+  DKDict* item = nullptr;
+  edit("New Bookmark", [&] {
+    item = dkBookmarkAdd(GetActiveDKDoc(), itemOf(tree_->currentItem()), translated("New Bookmark").toStdU16String(),
+                         placeOf(frame_.GetSevoView()));
+    return 0;
+  });
   if (!item) return;
   show();
   Refresh(item);
@@ -203,7 +216,8 @@ void BookmarksPane::OnNewBookmark() {
 
 void BookmarksPane::OnDeleteBookmarks() {
   if (!showMessage(translated("Are you sure you want to delete the bookmark(s) from the document?"), true)) return;
-  RememberForUndo("Delete Bookmark");
-  for (DKDict* item : selected()) dkBookmarkDelete(GetActiveDKDoc(), item);
-  Refresh();
+  edit("Delete Bookmark", [this] {
+    for (DKDict* item : selected()) dkBookmarkDelete(GetActiveDKDoc(), item);
+    return 0;
+  });
 }

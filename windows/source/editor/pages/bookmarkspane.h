@@ -1,6 +1,7 @@
 // The document's bookmarks as a tree: to go to their places, and to add, rename, move and delete them.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -9,6 +10,7 @@
 
 class CMainFrame;
 struct DKDict;
+enum class DKBookmarkPlace;
 class QTreeWidget;
 class QTreeWidgetItem;
 
@@ -25,6 +27,8 @@ class BookmarksPane : public CDockablePane {
   class Tree;
 
   void goTo(QTreeWidgetItem* item);
+  bool edit(const char* name, const std::function<int()>& change, const char* failure = "");
+  void move(const std::vector<DKDict*>& items, DKDict* target, DKBookmarkPlace place);
   std::vector<DKDict*> selected() const;
   void OnNewBookmark();
   void OnDeleteBookmarks();

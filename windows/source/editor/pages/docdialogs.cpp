@@ -13,6 +13,7 @@
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
 #include "global/vnkutils.h"
 #include "platform/resource.h"
 #include "sevo/document/document.h"
@@ -92,7 +93,8 @@ DocPropsDialog::DocPropsDialog(const CTalvekSevoDoc& document, QWidget* parent)
   show("linearised", yesNo(dkDocIsLinearized(doc_)));
   show("tagged", yesNo(dkDocIsMarked(doc_)));
   show("form", yesNo(dkDocHasFormFields(doc_)));
-  Enable({"title", "subject", "author", "keywords"}, dkDocHasOwnerAccess(doc_));
+  Enable({"title", "subject", "author", "keywords"},
+         dkDocHasOwnerAccess(doc_) && document.CheckPermission(DK_PERM_MODIFY));
 }
 
 void DocPropsDialog::OnOK() {
@@ -101,13 +103,15 @@ void DocPropsDialog::OnOK() {
     const QString& text;
   } texts[] = {{"Title", title_}, {"Subject", subject_}, {"Author", author_}, {"Keywords", keywords_}};
   const auto changed = [this](const auto& each) { return each.text != info(doc_, each.key); };
-  if (std::any_of(std::begin(texts), std::end(texts), changed)) RememberForUndo("Document Properties");
-  for (const auto& [key, text] : texts) {
-    if (text == info(doc_, key)) continue;
-    dkDocSetInfo(doc_, key, text.toStdU16String());
-    dkDocSetModified(doc_);
-  }
-  End(Accepted);
+  const auto change = [&] {
+    for (const auto& each : texts) {
+      if (changed(each)) dkDocSetInfo(doc_, each.key, each.text.toStdU16String());
+    }
+    return 0;
+  };
+  const bool any = std::any_of(std::begin(texts), std::end(texts), changed);
+  if (!any || GetActiveDocument().Edit("Document Properties", DK_PERM_MODIFY, {DocChange::Facts}, change))
+    End(Accepted);
 }
 
 // ---- Page labels
@@ -153,18 +157,22 @@ void CPageLabels::selectRow() {
   }
 }
 
+void CPageLabels::edit(const std::function<void()>& change) {
+  GetActiveDocument().Edit("Page Labels", DK_PERM_ASSEMBLE, {DocChange::Facts}, [&] {
+    change();
+    dkDocSetModified(doc_);
+    return 0;
+  });
+}
+
 void CPageLabels::add() {
   Read();
-  RememberForUndo("Page Labels");
-  dkDocSetPageLabel(doc_, {page_ - 1, kLabelStyles[style_], start_, prefix_.toStdU16String()});
-  dkDocSetModified(doc_);
+  edit([this] { dkDocSetPageLabel(doc_, {page_ - 1, kLabelStyles[style_], start_, prefix_.toStdU16String()}); });
   fillList(page_ - 1);
 }
 
 void CPageLabels::remove() {
-  RememberForUndo("Page Labels");
-  dkDocRemovePageLabel(doc_, list_->currentItem()->data(0, Qt::UserRole).toInt());
-  dkDocSetModified(doc_);
+  edit([this] { dkDocRemovePageLabel(doc_, list_->currentItem()->data(0, Qt::UserRole).toInt()); });
   fillList(-1);
 }
 
@@ -201,9 +209,10 @@ void UserConfigDialog::OnOK() {
     return Item<QCheckBox>(name)->isChecked() != dkDocGetUserRestriction(doc_, name);
   };
   if (std::none_of(std::begin(kRestrictions), std::end(kRestrictions), isChanged)) return CDialog::OnOK();
-  RememberForUndo("User Restrictions");
-  for (const char* name : kRestrictions) dkDocSetUserRestriction(doc_, name, Item<QCheckBox>(name)->isChecked());
-  dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_, "NoSystemFonts");
-  dkDocSetModified(doc_);
-  CDialog::OnOK();
+  const auto change = [this] {
+    for (const char* name : kRestrictions) dkDocSetUserRestriction(doc_, name, Item<QCheckBox>(name)->isChecked());
+    dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_, "NoSystemFonts");
+    return 0;
+  };
+  if (GetActiveDocument().Edit("User Restrictions", DK_PERM_MODIFY, {DocChange::Facts}, change)) CDialog::OnOK();
 }

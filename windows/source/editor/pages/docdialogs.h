@@ -1,6 +1,8 @@
 // Dialogs about the document as a whole: its properties, its page labels, who changed it.
 #pragma once
 
+#include <functional>
+
 #include "platform/dialog.h"
 
 class CTalvekSevoDoc;
@@ -27,6 +29,7 @@ class CPageLabels : public CDialog {
  private:
   void fillList(int selectedStart);
   void selectRow();
+  void edit(const std::function<void()>& change);
   void add();
   void remove();
 

@@ -6,7 +6,6 @@
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkrespages.h"
-#include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/export/exportdlg.h"
 #include "editor/pages/docdialogs.h"
@@ -39,15 +38,21 @@ int pageCount() {
 }
 
 PageSelection selection() {
-  const auto [first, last] = frame().GetThumbnailPane().GetSelectedRange();
-  if (first < 0) return {currentPage(), currentPage(), currentPage()};
-  return {currentPage(), first, last};
+  return {currentPage(), frame().GetThumbnailPane().GetSelectedPages()};
 }
 
-// Shows the pages as they are now, or why the command failed; what it did until then stays.
-void finish(int error, const char* failure, int page) {
-  frame().PagesChanged(std::min(page, pageCount() - 1));
-  if (error) showErrorMessage(translated(failure));
+// `shown` is the page that is to be seen then. What a command did until it failed stays.
+void editPages(const char* name, int shown, const char* failure, const std::function<int()>& change) {
+  frame().GetActiveDocument().Edit(name, DK_PERM_ASSEMBLE, {DocChange::PageList, shown, shown}, change, failure);
+}
+
+// The same for what takes time.
+void editPagesSlowly(const char* name, int shown, const char* failure,
+                     const std::function<int(VNKProgress* progress)>& change) {
+  editPages(name, shown, failure, [&] {
+    CProgressDialog progress(translated(name), &frame());
+    return change(&progress.progress());
+  });
 }
 
 // Another PDF file whose pages are wanted; nullptr after a message when it cannot be opened.
@@ -99,8 +104,7 @@ void PageCommands::OnUpdateOpen(CCmdUI& ui) {
 }
 
 void PageCommands::OnUpdateAssemble(CCmdUI& ui) {
-  const DKDoc* doc = GetActiveDKDoc();
-  ui.Enable(doc && (dkDocHasOwnerAccess(doc) || dkDocCanAssemblePages(doc)));
+  ui.Enable(frame().GetActiveDocument().CheckPermission(DK_PERM_ASSEMBLE));
 }
 
 void PageCommands::OnUpdateSeveralPages(CCmdUI& ui) {
@@ -122,9 +126,9 @@ void PageCommands::OnUpdateResourcePage(CCmdUI& ui) {
 void PageCommands::OnInsertNewPage() {
   InsertNewPageDialog dialog(pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  BeginPageEdit("Insert New Page");
-  finish(InsertNewPages(GetActiveDKDoc(), dialog.GetIndex(), dialog.pages, dialog.GetSize(), currentPage()),
-         "Unable To Insert Page/s into Document", dialog.GetIndex());
+  editPages("Insert New Page", dialog.GetIndex(), "Unable To Insert Page/s into Document", [&] {
+    return InsertNewPages(GetActiveDKDoc(), dialog.GetIndex(), dialog.pages, dialog.GetSize(), currentPage());
+  });
 }
 
 void PageCommands::OnInsertPages() {
@@ -137,13 +141,10 @@ void InsertDocument(const QString& path) {
   if (!source) return;
   InsertPagesDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  BeginPageEdit("Insert Document");
-  int error = 0;
-  {
-    CProgressDialog progress(translated("Insert Document"), &frame());
-    error = InsertPagesFromFile(GetActiveDKDoc(), dialog.GetIndex(), source.get(), dialog.pages, &progress.progress());
-  }
-  finish(error, "Unable To Insert Page/s into Document", dialog.GetIndex());
+  editPagesSlowly(
+      "Insert Document", dialog.GetIndex(), "Unable To Insert Page/s into Document", [&](VNKProgress* progress) {
+        return InsertPagesFromFile(GetActiveDKDoc(), dialog.GetIndex(), source.get(), dialog.pages, progress);
+      });
 }
 
 void PageCommands::OnReplacePages() {
@@ -152,19 +153,19 @@ void PageCommands::OnReplacePages() {
   if (!source) return;
   ReplacePageDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  BeginPageEdit("Replace Page");
-  // The old page goes only when the new one is there.
   const int target = dialog.GetTarget();
-  int error = InsertPagesFromFile(GetActiveDKDoc(), target + 1, source.get(), {dialog.GetSource()}, nullptr);
-  if (!error) error = DeletePages(GetActiveDKDoc(), {target});
-  finish(error, "Unable To Insert Page/s into Document", target);
+  editPages("Replace Page", target, "Unable To Insert Page/s into Document", [&] {
+    // The old page goes only when the new one is there.
+    const int error = InsertPagesFromFile(GetActiveDKDoc(), target + 1, source.get(), {dialog.GetSource()}, nullptr);
+    return error ? error : DeletePages(GetActiveDKDoc(), {target});
+  });
 }
 
 void PageCommands::OnDeletePages() {
   DeletePageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  BeginPageEdit("Delete Pages");
-  finish(DeletePages(GetActiveDKDoc(), dialog.pages), "Unable To Delete Page/s", dialog.pages.front());
+  editPages("Delete Pages", dialog.pages.front(), "Unable To Delete Page/s",
+            [&] { return DeletePages(GetActiveDKDoc(), dialog.pages); });
 }
 
 void PageCommands::OnRotatePages(int id) {
@@ -172,29 +173,28 @@ void PageCommands::OnRotatePages(int id) {
   RotatePageDialog dialog(GetActiveDKDoc(), selection(), page ? page->rotation : 0,
                           id == 855 ? RotatePageDialog::AntiClockwise : RotatePageDialog::Clockwise, &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  BeginPageEdit("Rotate Pages");
-  finish(RotatePages(GetActiveDKDoc(), dialog.pages, dialog.GetQuadrants()), "Unable To Rotate Page/s", currentPage());
+  editPages("Rotate Pages", currentPage(), "Unable To Rotate Page/s",
+            [&] { return RotatePages(GetActiveDKDoc(), dialog.pages, dialog.GetQuadrants()); });
 }
 
 void PageCommands::OnResizePages() {
   ResizePageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  BeginPageEdit("Resize Pages");
-  int error = 0;
-  {
-    CProgressDialog progress(translated("Resize Pages"), &frame());
-    error = ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize(), dialog.contents, &progress.progress());
-  }
-  finish(error, "Unable To Resize Page/s", currentPage());
+  editPagesSlowly("Resize Pages", currentPage(), "Unable To Resize Page/s", [&](VNKProgress* progress) {
+    return ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize(), dialog.contents, progress);
+  });
 }
 
 void PageCommands::OnReorderPages() {
   ReorderPageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  const int moved = dialog.GetLast() - dialog.GetFirst() + 1, target = dialog.GetTarget();
-  BeginPageEdit("Re-order Pages");
-  finish(dkDocMovePages(GetActiveDKDoc(), dialog.GetFirst(), dialog.GetLast(), target), "Unable To Reorder Pages/s",
-         target > dialog.GetFirst() ? target - moved : target);
+  MovePagesTo(dialog.pages, dialog.GetTarget());
+}
+
+void MovePagesTo(const std::vector<int>& pages, int target) {
+  const auto before = std::lower_bound(pages.begin(), pages.end(), target) - pages.begin();
+  editPages("Re-order Pages", target - static_cast<int>(before), "Unable To Reorder Pages/s",
+            [&] { return MovePages(GetActiveDKDoc(), pages, target); });
 }
 
 namespace {
@@ -202,8 +202,8 @@ namespace {
 void crop(const QMarginsF& cut) {
   PageSidesDialog dialog("CropPages", pageCount(), selection(), cut, &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  BeginPageEdit("Crop Pages");
-  finish(CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetSides()), "Unable To Crop Page/s", currentPage());
+  editPages("Crop Pages", currentPage(), "Unable To Crop Page/s",
+            [&] { return CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetSides()); });
 }
 
 }  // namespace
@@ -225,31 +225,27 @@ void PageCommands::OnMargins() {
   PageSidesDialog dialog("PageMargins", pageCount(), selection(), GetMargins(dkDocGetPage(doc, currentPage())),
                          &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  BeginPageEdit("Page Margins");
-  const int error = SetMargins(doc, dialog.pages, dialog.GetSides());
-  DKDocOptions options = dkDocReadOptions(doc);
-  options.showGuides = true;
-  if (!error) dkDocWriteOptions(doc, options);
-  finish(error, "Unable To Set Page Margins", currentPage());
+  editPages("Page Margins", currentPage(), "Unable To Set Page Margins", [&] {
+    if (const int error = SetMargins(doc, dialog.pages, dialog.GetSides())) return error;
+    DKDocOptions options = dkDocReadOptions(doc);
+    options.showGuides = true;
+    dkDocWriteOptions(doc, options);
+    return 0;
+  });
 }
 
 void PageCommands::OnAutoCrop() {
   AutoCropDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  BeginPageEdit("Auto Crop");
-  int error = 0;
-  {
-    CProgressDialog progress(translated("Auto Crop"), &frame());
-    error = AutoCrop(GetActiveDKDoc(), dialog.pages, &progress.progress());
-  }
-  finish(error, "Unable To Crop Page/s", currentPage());
+  editPagesSlowly("Auto Crop", currentPage(), "Unable To Crop Page/s",
+                  [&](VNKProgress* progress) { return AutoCrop(GetActiveDKDoc(), dialog.pages, progress); });
 }
 
 void PageCommands::OnRemoveCrop() {
   RemoveCropDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  BeginPageEdit("Remove Crop");
-  finish(RemoveCrop(GetActiveDKDoc(), dialog.pages), "Unable To Crop Page/s", currentPage());
+  editPages("Remove Crop", currentPage(), "Unable To Crop Page/s",
+            [&] { return RemoveCrop(GetActiveDKDoc(), dialog.pages); });
 }
 
 namespace {
@@ -345,19 +341,16 @@ void PageCommands::OnJoinFiles() {
 
 void PageCommands::OnPageLabels() {
   CPageLabels(GetActiveDKDoc(), currentPage(), &frame()).DoModal();
-  frame().UpdateDocumentIndicators();
 }
 
 // ---- The document
 
 void PageCommands::OnDocProperties() {
   DocPropsDialog(frame().GetActiveDocument(), &frame()).DoModal();
-  frame().UpdateDocumentIndicators();
 }
 
 void PageCommands::OnSecurity() {
-  SecurityDlg(GetActiveDKDoc(), &frame()).DoModal();
-  frame().UpdateDocumentIndicators();
+  SecurityDlg(frame().GetActiveDocument(), &frame()).DoModal();
 }
 
 void PageCommands::OnUpdateUserConfig(CCmdUI& ui) {
@@ -366,7 +359,6 @@ void PageCommands::OnUpdateUserConfig(CCmdUI& ui) {
 
 void PageCommands::OnUserConfig() {
   UserConfigDialog(GetActiveDKDoc(), &frame()).DoModal();
-  frame().UpdateDocumentIndicators();
 }
 
 void PageCommands::OnDocFonts() {
@@ -385,9 +377,9 @@ void PageCommands::OnAddResourcePage() {
   const QString path =
       askOpenFile(&frame(), translated("Select PDF file to use as a resource page in the document"), kPdfFilter);
   if (path.isEmpty()) return;
-  BeginPageEdit("Add Resource Document");
-  if (dkDocAddResourcePage(GetActiveDKDoc(), path.toStdString()))
-    showErrorMessage(translated("Unable to add resource page"));
+  frame().GetActiveDocument().Edit(
+      "Add Resource Document", DK_PERM_ASSEMBLE, {DocChange::Facts},
+      [&] { return dkDocAddResourcePage(GetActiveDKDoc(), path.toStdString()); }, "Unable to add resource page");
 }
 
 void PageCommands::OnExtractResourcePage() {
@@ -398,6 +390,8 @@ void PageCommands::OnExtractResourcePage() {
 }
 
 void PageCommands::OnRemoveResourcePage() {
-  BeginPageEdit("Remove Resource Document");
-  dkDocRemoveResourcePage(GetActiveDKDoc());
+  frame().GetActiveDocument().Edit("Remove Resource Document", DK_PERM_ASSEMBLE, {DocChange::Facts}, [] {
+    dkDocRemoveResourcePage(GetActiveDKDoc());
+    return 0;
+  });
 }

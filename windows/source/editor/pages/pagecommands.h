@@ -9,6 +9,8 @@ void InsertDocument(const QString& path);
 
 /// Asks whether and which pages to crop to a rectangle that was drawn on one, in points of the page as it is shown.
 void CropToArea(int page, const QRectF& area);
+/// Puts pages before the page that now is `target`.
+void MovePagesTo(const std::vector<int>& pages, int target);
 
 class PageCommands : public CCmdTarget {
  public:

@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QLabel>
 #include <QPushButton>
+#include <numeric>
 
 #include "dkd/document/dkpage.h"
 #include "platform/resource.h"
@@ -88,28 +89,39 @@ ResizePageDialog::ResizePageDialog(int pageCount, const PageSelection& selection
 
 ReorderPageDialog::ReorderPageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
     : CDialog("ReorderPages", parent),
-      from_(selection.first + 1),
-      to_(selection.last + 1),
+      selection_(selection),
+      from_(selection.GetFirst() + 1),
+      to_(selection.GetLast() + 1),
       place_(*this, pageCount, selection.current) {
   Bind("from", from_);
   Bind("to", to_);
   limitPageNumber(*this, "from", nullptr, pageCount);
   limitPageNumber(*this, "to", "count", pageCount);
   OnUser("from", [this] { Item<QDoubleSpinBox>("to")->setMinimum(Item<QDoubleSpinBox>("from")->value()); });
+  // Pages that are parted are moved as they were selected.
+  for (const char* control : {"fromLabel", "from", "toLabel", "to", "count"})
+    item(control)->setVisible(!selection.IsParted());
+  item("selected")->setVisible(selection.IsParted());
+  Item<QLabel>("selected")->setText(selection.GetText());
 }
 
 // Pages cannot go in between themselves; before or behind themselves they stay where they are.
 void ReorderPageDialog::OnOK() {
-  if (GetTarget() > GetFirst() && GetTarget() <= GetLast()) {
-    showMessage(translated("Unable To reorder Page/s\nLocation is in the page ranges"));
-    return;
+  pages = selection_.pages;
+  if (!selection_.IsParted()) {
+    if (GetTarget() >= from_ && GetTarget() < to_) {
+      showMessage(translated("Unable To reorder Page/s\nLocation is in the page ranges"));
+      return;
+    }
+    pages.resize(static_cast<std::size_t>(to_ - from_ + 1));
+    std::iota(pages.begin(), pages.end(), from_ - 1);
   }
   End(Accepted);
 }
 
 InsertPagesDialog::InsertPagesDialog(const QString& file, int sourceCount, int pageCount, int currentPage,
                                      QWidget* parent)
-    : PageRangeDialog("InsertPages", sourceCount, {0, 0, 0}, parent), place_(*this, pageCount, currentPage) {
+    : PageRangeDialog("InsertPages", sourceCount, {0}, parent), place_(*this, pageCount, currentPage) {
   Item<QLabel>("file")->setText(QFileInfo(file).fileName());
   range_.ChooseAll();
 }

@@ -95,14 +95,14 @@ class ResizePageDialog : public PageRangeDialog {
 class ReorderPageDialog : public CDialog {
  public:
   ReorderPageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
-  int GetFirst() const { return from_ - 1; }
-  int GetLast() const { return to_ - 1; }
+  std::vector<int> pages;  ///< ascending; never empty after OK
   int GetTarget() const { return place_.GetIndex(); }
 
  protected:
   void OnOK() override;
 
  private:
+  PageSelection selection_;
   int from_, to_;
   PagePlaceControls place_;
 };

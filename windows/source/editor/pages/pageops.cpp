@@ -83,7 +83,6 @@ int MovePages(DKDoc* doc, const std::vector<int>& pages, int target) {
     }
     down ? ++gap : ++target;
   }
-  dkDocSetModified(doc);
   return 0;
 }
 

@@ -14,7 +14,8 @@
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
-#include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
+#include "editor/pages/pagecommands.h"
 #include "editor/pages/pageops.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
@@ -29,16 +30,24 @@
 
 namespace {
 
-constexpr int kPicture = 120;           // the longer side of a picture
-constexpr int kDragged = 64;            // the same of a page that is dragged
-constexpr int kCell = 150;              // a cell's side; its label stands below the picture
-constexpr int kDrawDelay = 60;          // milliseconds after an input or a scroll
-constexpr qsizetype kBytes = 48 << 20;  // that the pictures may take
+constexpr int kNarrowest = 90, kWidest = 300;  // pictures; between these they are as wide as the pane
+constexpr int kBeside = 14, kAbove = 8;        // pixels around them
+constexpr int kDragged = 64;                   // the same of a page that is dragged
+constexpr int kTypingPause = 500;              // until the page that somebody types into is drawn here too
+constexpr int kDrawDelay = 60;                 // milliseconds after an input or a scroll
+constexpr qsizetype kBytes = 48 << 20;         // that the pictures may take
 constexpr char kPagesFormat[] = "application/x-dovra-pages";
 
-QSize pictureSize(const DKPage* page) {
+// The same with and without a scroll bar, for its coming and going must not change the pictures.
+int pictureWidth(const QWidget* list) {
+  const int bar = list->style()->pixelMetric(QStyle::PM_ScrollBarExtent, nullptr, list);
+  return std::clamp(list->width() - bar - 2 * kBeside, kNarrowest, kWidest);
+}
+
+QSize pictureSize(const DKPage* page, int width) {
+  constexpr double kHighest = 1.5;  // times as high as wide
   return QSizeF(dkPageGetShownWidth(page), dkPageGetShownHeight(page))
-      .scaled(kPicture, kPicture, Qt::KeepAspectRatio)
+      .scaled(width, width * kHighest, Qt::KeepAspectRatio)
       .toSize()
       .expandedTo({1, 1});
 }
@@ -78,10 +87,9 @@ class ThumbnailPane::Model : public QAbstractListModel {
 
 namespace {
 
-QRect pictureIn(const QRect& cell, const DKPage* page) {
-  const QSize size = pictureSize(page);
-  return {QPoint(cell.left() + (cell.width() - size.width()) / 2, cell.top() + 6 + (kPicture - size.height()) / 2),
-          size};
+QRect pictureIn(const QRect& cell, const DKPage* page, int width) {
+  const QSize size = pictureSize(page, width);
+  return {QPoint(cell.left() + (cell.width() - size.width()) / 2, cell.top() + kAbove), size};
 }
 
 // Carries a small picture beside the pointer, so that the place where it would be dropped stays in sight.
@@ -92,7 +100,7 @@ class PageList : public QListView {
     const DKPage* page = dkDocGetPage(GetActiveDKDoc(), currentIndex().row());
     if (pages.isEmpty() || !page) return;
     const int side = qRound(kDragged * devicePixelRatioF());
-    QPixmap picture = viewport()->grab(pictureIn(visualRect(currentIndex()), page));
+    QPixmap picture = viewport()->grab(pictureIn(visualRect(currentIndex()), page, pictureWidth(this)));
     picture = picture.scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     {
       QPainter painter(&picture);
@@ -134,12 +142,26 @@ class ThumbnailPane::List : public CalmDrag<PageList> {
     endDrag();
     event->setDropAction(Qt::CopyAction);  // whoever dragged must not remove anything
     event->accept();
-    if (event->source() == this) return pane_.movePages(target);
+    // The drag still goes on in the list: its rows change when it is done.
+    if (event->source() == this) {
+      QMetaObject::invokeMethod(
+          this, [=, this] { pane_.movePages(target); }, Qt::QueuedConnection);
+      return;
+    }
     QStringList files;
     for (const QUrl& url : event->mimeData()->urls()) files << url.toLocalFile();
     // The other program waits until the drop is done: ask for passwords only afterwards.
     QMetaObject::invokeMethod(
         this, [=, this] { pane_.insertFiles(files, target); }, Qt::QueuedConnection);
+  }
+  // What was on top stays there.
+  void resizeEvent(QResizeEvent* event) override {
+    const QPersistentModelIndex top = indexAt({viewport()->width() / 2, kAbove});
+    PageList::resizeEvent(event);
+    if (event->size().width() == event->oldSize().width()) return;
+    doItemsLayout();
+    if (top.isValid()) scrollTo(top, PositionAtTop);
+    pane_.drawTimer_.start(kDrawDelay);
   }
   void paintEvent(QPaintEvent* event) override {
     QListView::paintEvent(event);
@@ -172,28 +194,31 @@ class ThumbnailPane::Delegate : public QStyledItemDelegate {
  public:
   explicit Delegate(ThumbnailPane& pane) : pane_(pane) {}
 
-  QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex&) const override {
-    return {kCell, kPicture + 16 + option.fontMetrics.height()};
+  QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override {
+    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index.row());
+    const int height = page ? pictureSize(page, pictureWidth(pane_.list_)).height() : 0;
+    return {kNarrowest, height + 2 * kAbove + option.fontMetrics.height()};
   }
   void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override {
     const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index.row());
     if (!page) return;
-    const QRect cell = option.rect, place = pictureIn(cell, page);
+    const int width = pictureWidth(pane_.list_);
+    const QRect cell = option.rect, place = pictureIn(cell, page, width);
     const bool selected = option.state & QStyle::State_Selected;
     if (selected) {
       painter->setPen(Qt::NoPen);
       painter->setBrush(option.palette.highlight());
-      painter->drawRoundedRect(cell.center().x() - kCell / 2, cell.top() + 1, kCell, cell.height() - 2, 4, 4);
+      const int around = width + kBeside;
+      painter->drawRoundedRect(cell.center().x() - around / 2, cell.top() + 1, around, cell.height() - 2, 4, 4);
     }
-    painter->fillRect(place.translated(2, 2), QColor(0, 0, 0, 80));
-    painter->fillRect(place, Qt::white);
+    PaintPaper(*painter, place);
     const double ratio = painter->device()->devicePixelRatioF();
     painter->save();
     painter->setClipRect(place);
     pane_.pictures_.Paint(*painter, index.row(), place, pane_.wishFor(index.row()).scale, ratio);
     painter->restore();
     painter->setPen(option.palette.color(selected ? QPalette::HighlightedText : QPalette::Text));
-    painter->drawText(cell.adjusted(4, kPicture + 10, -4, -2), Qt::AlignCenter,
+    painter->drawText(QRect(QPoint(cell.left(), place.bottom() + 1), cell.bottomRight()), Qt::AlignCenter,
                       option.fontMetrics.elidedText(index.data().toString(), Qt::ElideMiddle, cell.width() - 12));
   }
 
@@ -208,14 +233,14 @@ ThumbnailPane::ThumbnailPane(CMainFrame& frame)
       list_(new List(*this)) {
   list_->setModel(model_);
   list_->setItemDelegate(new Delegate(*this));
-  list_->setUniformItemSizes(true);
+  list_->viewport()->setBackgroundRole(QPalette::Mid);  // as in the page view
   list_->setSelectionMode(QAbstractItemView::ExtendedSelection);
   list_->setDragDropMode(QAbstractItemView::DragDrop);
   list_->setDefaultDropAction(Qt::MoveAction);
   list_->setVerticalScrollMode(QAbstractItemView::ScrollPerPixel);
   list_->setFrameShape(QFrame::NoFrame);
   list_->setContextMenuPolicy(Qt::CustomContextMenu);
-  list_->setMinimumWidth(kCell + 30);
+  list_->setMinimumWidth(kNarrowest + 60);
   list_->installEventFilter(this);
   setWidget(list_);
   connect(list_->selectionModel(), &QItemSelectionModel::currentChanged, this, [this](const QModelIndex& index) {
@@ -230,6 +255,12 @@ ThumbnailPane::ThumbnailPane(CMainFrame& frame)
     if (!visible) return;
     Refresh();
     SelectPage(frame_.GetSevoView().GetCurrentPage());
+  });
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
+    if (what.Has(DocChange::PageList)) return Refresh();
+    if (!what.Has(DocChange::Look | DocChange::Text | DocChange::Annots)) return;
+    for (int page = what.first; page <= what.last; ++page) RefreshPage(page);
+    if (what.atOnce) drawTimer_.start(kTypingPause);
   });
 }
 
@@ -271,17 +302,12 @@ void ThumbnailPane::SelectPage(int page) {
   drawTimer_.start(kDrawDelay);
 }
 
-std::vector<int> ThumbnailPane::selectedPages() const {
+std::vector<int> ThumbnailPane::GetSelectedPages() const {
   std::vector<int> pages;
+  if (!isVisible()) return pages;
   for (const QModelIndex& index : list_->selectionModel()->selectedIndexes()) pages.push_back(index.row());
   std::sort(pages.begin(), pages.end());
   return pages;
-}
-
-std::pair<int, int> ThumbnailPane::GetSelectedRange() const {
-  const std::vector<int> pages = isVisible() ? selectedPages() : std::vector<int>();
-  if (pages.empty()) return {-1, -1};
-  return {pages.front(), pages.back()};
 }
 
 // ---- Drawing
@@ -289,7 +315,7 @@ std::pair<int, int> ThumbnailPane::GetSelectedRange() const {
 PagePictures::Wish ThumbnailPane::wishFor(int page) const {
   const DKPage* record = dkDocGetPage(GetActiveDKDoc(), page);
   if (!record) return {page, 0, {}};
-  const QSize size = pictureSize(record) * devicePixelRatioF();
+  const QSize size = pictureSize(record, pictureWidth(list_)) * devicePixelRatioF();
   return {page, size.height() / dkPageGetShownHeight(record), QRect({}, size)};
 }
 
@@ -333,31 +359,24 @@ bool ThumbnailPane::eventFilter(QObject* watched, QEvent* event) {
   return CDockablePane::eventFilter(watched, event);
 }
 
+void ThumbnailPane::edit(const char* name, int shown, const char* failure, const std::function<int()>& change) {
+  frame_.GetActiveDocument().Edit(name, DK_PERM_ASSEMBLE, {DocChange::PageList, shown, shown}, change, failure);
+}
+
 void ThumbnailPane::deleteSelected() {
-  const std::vector<int> pages = selectedPages();
+  const std::vector<int> pages = GetSelectedPages();
   if (pages.empty() || !CommandRouter::get().IsEnabled(3145)) return;
   if (static_cast<int>(pages.size()) == model_->rowCount({})) {
     showMessage(translated("You cannot delete all pages in the document."));
     return;
   }
   if (!showMessage(translated("Are you sure that you want to delete the selected page/s?"), true)) return;
-  BeginPageEdit("Delete Pages");
-  const int error = DeletePages(GetActiveDKDoc(), pages);
-  frame_.PagesChanged(std::min(pages.front(), dkDocGetPageCount(GetActiveDKDoc()) - 1));
-  if (error) showErrorMessage(translated("Unable To Delete Page/s"));
+  edit("Delete Pages", pages.front(), "Unable To Delete Page/s", [&] { return DeletePages(GetActiveDKDoc(), pages); });
 }
 
 void ThumbnailPane::movePages(int target) {
-  const std::vector<int> pages = selectedPages();
-  if (pages.empty() || !CommandRouter::get().IsEnabled(3168)) return;
-  BeginPageEdit("Re-order Pages");
-  const int error = MovePages(GetActiveDKDoc(), pages, target);
-  const auto before = std::count_if(pages.begin(), pages.end(), [&](int page) { return page < target; });
-  // The drag still goes on in the list: its rows change when it is done.
-  const int shown = target - static_cast<int>(before);
-  QMetaObject::invokeMethod(
-      this, [=, this] { frame_.PagesChanged(shown); }, Qt::QueuedConnection);
-  if (error) showErrorMessage(translated("Unable To Reorder Pages/s"));
+  const std::vector<int> pages = GetSelectedPages();
+  if (!pages.empty() && CommandRouter::get().IsEnabled(3168)) MovePagesTo(pages, target);
 }
 
 // All files are opened first: one that cannot be leaves the document as it is.
@@ -369,18 +388,16 @@ void ThumbnailPane::insertFiles(const QStringList& files, int target) {
     if (openWithPassword(file, &frame_, sources[i]) || dkDocJoinCollection(sources[i]))
       return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file));
   }
-  BeginPageEdit("Insert Document");
-  int error = 0, index = target;
-  {
+  edit("Insert Document", target, "Unable To Insert Page/s into Document", [&] {
     CProgressDialog progress(translated("Insert Document"), &frame_);
+    int index = target;
     for (const auto& source : sources) {
       std::vector<int> pages(static_cast<std::size_t>(dkDocGetPageCount(source.get())));
       std::iota(pages.begin(), pages.end(), 0);
-      error = InsertPagesFromFile(GetActiveDKDoc(), index, source.get(), pages, &progress.progress());
-      if (error) break;
+      if (const int error = InsertPagesFromFile(GetActiveDKDoc(), index, source.get(), pages, &progress.progress()))
+        return error;
       index += static_cast<int>(pages.size());
     }
-  }
-  frame_.PagesChanged(target);
-  if (error) showErrorMessage(translated("Unable To Insert Page/s into Document"));
+    return 0;
+  });
 }

@@ -4,7 +4,8 @@
 #pragma once
 
 #include <QTimer>
-#include <utility>
+#include <functional>
+#include <vector>
 
 #include "platform/frame.h"
 #include "sevo/view/pagepictures.h"
@@ -24,8 +25,8 @@ class ThumbnailPane : public CDockablePane {
   void RefreshPictures();    ///< the same of all pages
   int GetPageCount() const;  ///< that it shows
   void SelectPage(int page);
-  /// First and last selected page; -1 and -1 while none is selected or the pane is hidden.
-  std::pair<int, int> GetSelectedRange() const;
+  /// Ascending; none while the pane is hidden.
+  std::vector<int> GetSelectedPages() const;
 
  protected:
   bool eventFilter(QObject* watched, QEvent* event) override;
@@ -35,10 +36,10 @@ class ThumbnailPane : public CDockablePane {
   class List;
   class Delegate;
 
-  std::vector<int> selectedPages() const;
   void drawNext();
   bool nextWish(PagePictures::Wish& wish) const;
   PagePictures::Wish wishFor(int page) const;
+  void edit(const char* name, int shown, const char* failure, const std::function<int()>& change);
   void deleteSelected();
   void movePages(int target);
   void insertFiles(const QStringList& files, int target);

@@ -42,6 +42,7 @@ CFindDialog::CFindDialog(CMainFrame& frame) : CDialog("Find", &frame), frame_(fr
   connect(Item<QPushButton>("replace"), &QPushButton::clicked, this, [this] { replace(); });
   connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
   showReplacing(false);
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, &CFindDialog::Forget);
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
 }
 
@@ -171,7 +172,7 @@ void CFindDialog::replace() {
   if (!frame_.GetSevoView().LeaveEditingState()) return;  // what was typed on the page may change its matches
   const bool shown = page_ >= 0 && !matches_.empty() && getSearch() == search_;
   if (!shown) return FindNext();
-  if (!frame_.MayEditPage(page_)) return;
+  if (!frame_.GetActiveDocument().MayEditPage(page_)) return;
   const int index = page_;
   const std::size_t current = current_;
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
@@ -180,15 +181,22 @@ void CFindDialog::replace() {
   if (current >= found.size()) return FindNext();
   remember("replacement", kReplacementKey);
   const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();
-  BeginPageEdit("Replace");
-  if (dkPageTextReplace(page, text, found[current], replacement)) {
-    ForgetUndoStep();
-    if (vnkErrorCode() != VNK_NOT_IN_SCOPE) return showErrorMessage(translated("The text could not be changed."));
-    vnkErrorClear();
+  const Rect& box = matches_[current].front();
+  const DocChange what{DocChange::Look | DocChange::Text, index, index,
+                       QRectF(box.left, box.bottom, box.width(), box.height())};
+  bool left = false;
+  const auto change = [&] {
+    const int error = dkPageTextReplace(page, text, found[current], replacement);
+    left = error && vnkErrorCode() == VNK_NOT_IN_SCOPE;
+    if (left) vnkErrorClear();
+    return left ? 0 : error;
+  };
+  if (!frame_.GetActiveDocument().Edit("Replace", DK_PERM_MODIFY, what, change, "The text could not be changed."))
+    return;
+  if (left) {
     FindNext();
     return Item<QLabel>("status")->setText(translated("Left unchanged, for it runs over several texts: %1").arg(1));
   }
-  frame_.PageEdited(index);
   // What was written may hold the searched text again: go on behind it.
   const std::size_t again = dkPageTextFind({replacement, {}, {}}, search_).size();
   if (searchPage(index) && current + again < matches_.size()) return show(index, current + again);
@@ -215,37 +223,37 @@ int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, i
     else
       error = vnkErrorCode();
   }
-  if (replaced > before)
-    frame_.PageEdited(index);
-  else
-    frame_.GetSevoView().ReleasePage(index);
+  if (replaced == before) frame_.GetSevoView().ReleasePage(index);
   return error;
 }
 
 void CFindDialog::replaceAll() {
   DKDoc* doc = GetActiveDKDoc();
   search_ = getSearch();
-  if (search_.text.empty() || !frame_.GetActiveDocument().MayEdit(DK_PERM_MODIFY)) return;
+  if (search_.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
   remember("text", kHistoryKey);
   remember("replacement", kReplacementKey);
   const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();
   const int count = dkDocGetPageCount(doc);
-  int replaced = 0, left = 0, error = 0;
-  BeginPageEdit("Replace All");
-  {
+  int replaced = 0, left = 0;
+  DocChange what{DocChange::Look | DocChange::Text};
+  const auto change = [&] {
+    int error = 0;
     CProgressDialog progress(translated("Replace All"), this);
     for (int page = 0; page < count && !error; ++page) {
+      const int before = replaced;
       error = replaceOnPage(page, replacement, replaced, left);
-      if (!error && progress.progress().Add(100.0 / count)) error = VNK_CANCEL;
+      if (replaced > before) what.last = page;
+      if (replaced > before && what.first < 0) what.first = page;
+      if (!error && progress.progress().Add(100.0 / count)) error = vnkErrorSet(VNK_CANCEL);
     }
-  }
-  if (replaced == 0) ForgetUndoStep();
+    QString result = translated("%1 changes").arg(replaced);
+    if (left) result += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(left);
+    Item<QLabel>("status")->setText(result);
+    return error;
+  };
+  frame_.GetActiveDocument().Edit("Replace All", DK_PERM_MODIFY, what, change, "The text could not be changed.");
   Forget();
-  QString result = translated("%1 changes").arg(replaced);
-  if (left) result += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(left);
-  Item<QLabel>("status")->setText(result);
-  if (error && error != VNK_CANCEL) return showErrorMessage(translated("The text could not be changed."));
-  vnkErrorClear();
 }
 
 void CFindDialog::paint(QPainter& painter, int page) const {

@@ -3,30 +3,15 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QKeyEvent>
-#include <QLineEdit>
 #include <QMouseEvent>
-#include <QScrollBar>
-#include <QShortcut>
-#include <algorithm>
-#include <cmath>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/font/dkfont.h"
-#include "dkd/font/dkfontcodes.h"
-#include "dkd/font/dkfontface.h"
-#include "dkd/font/dkfontfind.h"
-#include "dkd/font/dkfontnames.h"
+#include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
-#include "dkd/visual/dkpagequery.h"
-#include "dkd/visual/dktextline.h"
-#include "dkd/visual/dktextreplace.h"
-#include "dkd/visual/dkvisquery.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
-#include "utils/msgbox.h"
-#include "utils/prefs.h"
 
 namespace {
 
@@ -34,100 +19,142 @@ bool mayCopy(CMainFrame& frame) {
   return frame.GetActiveDocument().CheckPermission(DK_PERM_COPY);
 }
 
-// The box of a text in points of the page as it is shown. Slanting and vertical ones are laid level about the letter
-// that was clicked, and moved into the window.
-QRectF placeFor(const CTalvekSevoView& view, int page, const DKText& text, QPoint client) {
-  constexpr double kLevel = 1;  // degrees
-  const PageColumn& column = view.column();
-  Quad quad = dkQuadTransform(dkVisGetQuad(&text), dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), page)));
-  if (text.font->vertical()) quad = {{quad.p[1], quad.p[2], quad.p[3], quad.p[0]}};  // it begins at the top
-  const double angle = quadGetAngle(quad);
-  const QPointF clicked = column.ToPage(page, view.ClientToDoc(client));
-  if (std::abs(angle) > kLevel) dkQuadRotateAbout(quad, -angle, {clicked.x(), clicked.y()});
-  const Rect box = rectFromQuad(quad);
-  QRectF place(box.left, box.bottom, box.width(), box.height());
-  if (std::abs(angle) <= kLevel) return place;
-
-  const QRect window = view.viewport()->rect().translated(view.GetScrollPosition());
-  const QRectF seen =
-      QRectF(column.ToPage(page, window.topLeft()), column.ToPage(page, window.bottomRight())).normalized();
-  place.moveLeft(std::max(std::min(place.left(), seen.right() - place.width()), seen.left()));
-  place.moveTop(std::max(std::min(place.top(), seen.bottom() - place.height()), seen.top()));
-  return place;
-}
-
-// Installed letters that look like those of the text.
-QFont lettersLike(const DKFont& font) {
-  const DKFontStyle style = dkFontGetStyleCode(&font);
-  QFont letters;
-  if (const auto face = dkFontFindInstalled(font.wish())) letters.setFamily(QString::fromStdString(face->family()));
-  letters.setBold(dkFontStyleIsBold(style));
-  letters.setItalic(dkFontStyleIsItalic(style));
-  return letters;
-}
-
-// Makes a quotation mark or apostrophe that was just typed a curly one, if the font of the text has it. What stands
-// before it tells whether it opens or closes.
-void curlQuote(QLineEdit& editor, DKFont* font) {
-  const int place = editor.cursorPosition() - 1;
-  QString text = editor.text();
-  if (place < 0 || (text[place] != u'"' && text[place] != u'\'')) return;
-  const QChar before = place ? text[place - 1] : QChar(u' ');
-  const bool opens = before.isSpace() || QStringView(u"([{\u2018\u201C").contains(before);
-  const char16_t curly = text[place] == u'"' ? (opens ? u'\u201C' : u'\u201D') : (opens ? u'\u2018' : u'\u2019');
-  if (!dkFontCheckChar(font, curly)) return;
-  editor.setSelection(place, 1);
-  editor.insert(QChar(curly));
-}
-
 }  // namespace
 
-TextTool::TextTool(CMainFrame& frame) : frame_(frame), selection_(frame.GetSevoView()) {
+TextTool::TextTool(CMainFrame& frame) : frame_(frame), editor_(frame), field_(frame), selection_(frame.GetSevoView()) {
   using Me = TextTool;
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateOpen);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  // A save and Undo leave the caret where it is; whoever selects objects is asked where nothing is typed.
+  CTalvekSevoDoc& document = frame.GetActiveDocument();
+  document.getSelection = [this, others = document.getSelection] {
+    const TextEditor::Mark& mark = editor_.GetMark();
+    if (editor_.IsOpen()) return DocSelection{mark.page, {}, true, mark.at, mark.length};
+    return others ? others() : DocSelection();
+  };
+  document.setSelection = [this, others = document.setSelection](const DocSelection& selection) {
+    const CTalvekSevoView& view = frame_.GetSevoView();
+    if (!selection.typing && others) others(selection);
+    if (selection.typing && view.GetTool(view.GetToolMode()) == this)
+      editor_.SetMark({selection.page, selection.caret, selection.marked});
+  };
 }
 
 void TextTool::Leave() {
-  if (!close(true)) close(false);
+  if (!field_.Close(true)) field_.Close(false);
+  editor_.Close();
   selection_.Clear();
   marking_ = false;
 }
 
+bool TextTool::EndPendingEdit() {
+  editor_.EndRun();
+  return field_.Close(true);
+}
+
+void TextTool::Paint(QPainter& painter, int page) {
+  if (selection_.IsEmpty())
+    editor_.Paint(painter, page);
+  else
+    selection_.Paint(painter, page);
+}
+
+// ---- The mouse
+
 bool TextTool::OnMouse(QMouseEvent& event) {
   const QPoint place = event.position().toPoint();
-  const QPoint document = frame_.GetSevoView().ClientToDoc(place);
   if (event.type() == QEvent::MouseMove) {
-    if (marking_ && (document - pressed_).manhattanLength() >= QApplication::startDragDistance())
-      selection_.ExtendTo(place);
+    if (marking_) dragTo(place);
     return marking_;
   }
   if (event.button() != Qt::LeftButton) return false;
-  switch (event.type()) {
-    case QEvent::MouseButtonPress:
-      if (!close(true)) break;
-      marking_ = true;
-      pressed_ = document;
-      if (event.modifiers() & Qt::ShiftModifier && !selection_.IsEmpty())
-        selection_.ExtendTo(place);
-      else
-        selection_.Begin(place);
-      break;
-    case QEvent::MouseButtonRelease:
-      if (!std::exchange(marking_, false)) break;
-      if (selection_.IsEmpty())
-        Edit(place);
-      else if (QApplication::clipboard()->supportsSelection() && mayCopy(frame_))
-        QApplication::clipboard()->setText(QString::fromStdU16String(selection_.GetText()), QClipboard::Selection);
-      break;
-    default:
-      return false;
+  if (event.type() == QEvent::MouseButtonRelease) {
+    if (std::exchange(following_, false)) frame_.GetSevoView().FollowLink(linkAt(place));
+    if (std::exchange(marking_, false)) release(place);
+  } else if (field_.Close(true)) {
+    following_ = event.modifiers() & Qt::ControlModifier && linkAt(place).kind != DKLink::None;
+    if (!following_) press(event);
   }
   return true;
 }
 
+void TextTool::press(const QMouseEvent& event) {
+  const QPoint place = event.position().toPoint(), document = frame_.GetSevoView().ClientToDoc(place);
+  const bool near = (document - pressed_).manhattanLength() < QApplication::startDragDistance();
+  const bool third = near && doubled_.isValid() && doubled_.elapsed() < QApplication::doubleClickInterval();
+  doubled_.invalidate();
+  TextEditor::Unit unit = third ? TextEditor::Paragraph : TextEditor::Character;
+  if (event.type() == QEvent::MouseButtonDblClick) {
+    unit = TextEditor::Word;
+    doubled_.start();
+  }
+  const bool extend = event.modifiers() & Qt::ShiftModifier;
+  marking_ = true;
+  dragged_ = false;
+  if (extend && !selection_.IsEmpty()) return selection_.ExtendTo(place);
+  pressed_ = document;
+  selection_.Clear();
+  if (editor_.Click(place, unit, extend)) return;
+  editor_.Close();
+  selection_.Begin(place);
+}
+
+// What is marked beyond the text that flows on from the click is marked for copying.
+void TextTool::dragTo(QPoint client) {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  dragged_ |= (view.ClientToDoc(client) - pressed_).manhattanLength() >= QApplication::startDragDistance();
+  if (!dragged_) return;
+  if (editor_.IsOpen() && editor_.DragTo(client)) {
+    if (!selection_.IsEmpty()) selection_.Clear();
+    return;
+  }
+  if (selection_.IsEmpty()) selection_.Begin(view.DocToClient(pressed_));
+  selection_.ExtendTo(client);
+}
+
+void TextTool::release(QPoint client) {
+  if (!selection_.IsEmpty()) editor_.Close();
+  if (selection_.IsEmpty() && !editor_.IsOpen() && !dragged_) return field_.Open(client);
+  const bool marked = !selection_.IsEmpty() || editor_.HasSelection();
+  if (!marked || !QApplication::clipboard()->supportsSelection() || !mayCopy(frame_)) return;
+  const QString text =
+      selection_.IsEmpty() ? editor_.GetSelectedText() : QString::fromStdU16String(selection_.GetText());
+  QApplication::clipboard()->setText(text, QClipboard::Selection);
+}
+
+void TextTool::Edit(QPoint client) {
+  if (!editor_.Click(client, TextEditor::Character, false)) field_.Open(client);
+}
+
+// ---- Links
+
+const char* TextTool::GetHint(int) const {
+  return "Click a text to type in it, drag to mark text, Ctrl+click a link to follow it";
+}
+
+DKLink TextTool::linkAt(QPoint client) const {
+  return frame_.GetSevoView().GetItems().GetLink(client);
+}
+
+QCursor TextTool::GetCursor(QPoint client, Qt::KeyboardModifiers keys) const {
+  const bool follows = keys & Qt::ControlModifier && linkAt(client).kind != DKLink::None;
+  return follows ? Qt::PointingHandCursor : Qt::IBeamCursor;
+}
+
+QString TextTool::GetTip(QPoint client) const {
+  const DKLink link = linkAt(client);
+  if (link.kind == DKLink::None) return {};
+  if (link.kind != DKLink::Place)
+    return translated("Ctrl+click: %1").arg(QString::fromStdString(link.target).toHtmlEscaped());
+  const istr label = dkPageLabelAddPageNumber(dkDocGetPageLabel(GetActiveDKDoc(), link.dest.page), link.dest.page + 1);
+  return translated("Ctrl+click: page %1").arg(QString::fromStdU16String(label).toHtmlEscaped());
+}
+
+// ---- Keys and commands
+
 bool TextTool::OnKey(QKeyEvent& event) {
+  if (editor_.OnKey(event)) return true;
   if (event.key() != Qt::Key_Escape || selection_.IsEmpty()) return false;
   selection_.Clear();
   return true;
@@ -146,92 +173,9 @@ void TextTool::OnCopy() {
 }
 
 void TextTool::OnSelectAll() {
-  if (close(true)) selection_.SelectPage(frame_.GetSevoView().GetCurrentPage());
+  if (field_.Close(true)) selection_.SelectPage(frame_.GetSevoView().GetCurrentPage());
 }
 
 void TextTool::OnSelectNone() {
   selection_.Clear();
-}
-
-// ---- Typing
-
-void TextTool::Edit(QPoint client) {
-  const CTalvekSevoView& view = frame_.GetSevoView();
-  Point point;
-  const int index = view.PointToPageSpace(client, point);
-  if (index < 0) return;
-  DKText* text = dkPageTextAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
-  if (text && frame_.MayEditPage(index)) open(index, text, client);
-}
-
-// The editor lies over the text, with letters as large. It grows with what is typed, as far as the window reaches.
-void TextTool::placeEditor() {
-  if (!editor_) return;
-  const QRect place = frame_.GetSevoView().PageRectToClient(page_, place_);
-  QFont font = editor_->font();
-  const double reach = std::max(text_->font->ascent() - text_->font->descent(), 1e-3);
-  const double height = place_.height() * frame_.GetSevoView().column().zoom();
-  font.setPixelSize(std::clamp(qRound(height * text_->font->em() / reach), 9, 200));
-  editor_->setFont(font);
-  constexpr int kAround = 4, kRoom = 60, kLeast = 160;
-  const int typed = QFontMetrics(font).horizontalAdvance(editor_->text());
-  const int window = editor_->parentWidget()->width() - place.left() - kAround;
-  QRect field(QPoint(), QSize(std::max({place.width() + kRoom, std::min(typed + kRoom, window), kLeast}),
-                              editor_->sizeHint().height()));
-  field.moveCenter(place.center());
-  field.moveLeft(place.left() - kAround);
-  editor_->setGeometry(field);
-}
-
-void TextTool::open(int index, DKText* text, QPoint client) {
-  CTalvekSevoView& view = frame_.GetSevoView();
-  page_ = index;
-  text_ = text;
-  place_ = placeFor(view, index, *text, client);
-  editor_ = new QLineEdit(QString::fromStdU16String(dkTextGetString(text)), view.viewport());
-  editor_->setFont(lettersLike(*text->font));
-  placeEditor();
-  QObject::connect(editor_, &QLineEdit::returnPressed, editor_, [this] { close(true); });
-  QObject::connect(editor_, &QLineEdit::textEdited, editor_, [this, length = editor_->text().size()]() mutable {
-    const qsizetype before = std::exchange(length, editor_->text().size());
-    if (GetTalvekPreferences().smartQuotes && length == before + 1) curlQuote(*editor_, text_->font);
-    placeEditor();
-  });
-  auto* escape = new QShortcut(Qt::Key_Escape, editor_);
-  escape->setContext(Qt::WidgetShortcut);
-  QObject::connect(escape, &QShortcut::activated, editor_, [this] { close(false); });
-  // It goes along with the page. That can move while it is being drawn, which is no time to change its text.
-  for (QScrollBar* bar : {view.verticalScrollBar(), view.horizontalScrollBar()})
-    QObject::connect(bar, &QScrollBar::valueChanged, editor_, [this] { placeEditor(); });
-  QObject::connect(&view, &CTalvekSevoView::PositionChanged, editor_, [this] { placeEditor(); });
-  editor_->show();
-  editor_->setFocus();
-  // The caret stands where the text was clicked, as far along as there.
-  const QRect place = view.PageRectToClient(page_, place_);
-  const QFontMetricsF letters(editor_->font());
-  const double along =
-      letters.horizontalAdvance(editor_->text()) * (client.x() - place.left()) / std::max(place.width(), 1);
-  int at = 0;
-  while (at < editor_->text().size() && letters.horizontalAdvance(editor_->text().left(at + 1)) < along) ++at;
-  editor_->setCursorPosition(at);
-}
-
-bool TextTool::close(bool keep) {
-  if (!editor_) return true;
-  const istr typed = editor_->text().toStdU16String();
-  if (keep && typed != dkTextGetString(text_)) {
-    RememberForUndo("Typing");
-    if (dkTextSetStringInLine(dkDocGetPage(GetActiveDKDoc(), page_), text_, typed)) {
-      ForgetUndoStep();
-      showErrorMessage(translated("The text could not be changed."));
-      return false;
-    }
-    frame_.PageEdited(page_);
-  }
-  editor_->hide();
-  editor_->deleteLater();
-  editor_ = nullptr;
-  page_ = -1;
-  frame_.GetSevoView().setFocus();
-  return true;
 }

@@ -1,17 +1,15 @@
-// The text tool: dragging marks text to be copied, and a click on a line opens it for typing, in its place. Return or a
-// click elsewhere takes the new text over, Escape leaves the old one.
+// The text tool: a click puts the caret into text, dragging marks it. What is marked over several frames or pages can
+// be copied. Ctrl+click follows links.
 #pragma once
 
-#include <QPointer>
-#include <QRectF>
+#include <QElapsedTimer>
 
+#include "dkd/form/dklink.h"
+#include "editor/text/linefield.h"
+#include "editor/text/texteditor.h"
 #include "editor/text/textselection.h"
 #include "platform/command.h"
 #include "sevo/view/viewtool.h"
-
-class CMainFrame;
-class QLineEdit;
-struct DKText;
 
 class TextTool : public ViewTool, public CCmdTarget {
  public:
@@ -19,23 +17,26 @@ class TextTool : public ViewTool, public CCmdTarget {
 
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;
-  Qt::CursorShape GetCursor() const override { return Qt::IBeamCursor; }
-  CCmdTarget* GetCommands() override { return this; }
-  void Paint(QPainter& painter, int page) override { selection_.Paint(painter, page); }
-  bool EndPendingEdit() override { return close(true); }
+  QCursor GetCursor(QPoint client, Qt::KeyboardModifiers keys) const override;
+  QString GetTip(QPoint client) const override;
+  const char* GetHint(int) const override;
+  const char* GetContextMenu(int, QPoint) override { return "text"; }
+  CCmdTarget* GetCommands() override { return editor_.IsOpen() ? static_cast<CCmdTarget*>(&editor_) : this; }
+  void Paint(QPainter& painter, int page) override;
+  bool EndPendingEdit() override;
   void Leave() override;
-  int GetKeptPage() const override { return page_; }
+  int GetKeptPage() const override { return editor_.IsOpen() ? editor_.GetPage() : field_.GetPage(); }
 
-  /// Opens the text at a point of the window.
+  /// Begins to edit the text at a point of the window.
   void Edit(QPoint client);
-  /// What is being typed into; nullptr when nothing is.
-  DKText* GetEdited() const { return editor_ ? text_ : nullptr; }
+  /// The object that the caret is in; nullptr when nothing is edited.
+  DKText* GetEdited() { return editor_.IsOpen() ? editor_.GetObject() : field_.GetEdited(); }
 
  private:
-  void open(int page, DKText* text, QPoint client);
-  void placeEditor();
-  /// False when the text cannot be shown there; then it stays open.
-  bool close(bool keep);
+  void press(const QMouseEvent& event);
+  void dragTo(QPoint client);
+  void release(QPoint client);
+  DKLink linkAt(QPoint client) const;
 
   void OnCopy();
   void OnSelectAll();
@@ -44,11 +45,10 @@ class TextTool : public ViewTool, public CCmdTarget {
   void OnUpdateSelected(CCmdUI& ui);
 
   CMainFrame& frame_;
-  TextSelection selection_;
-  QPoint pressed_;  ///< in the document
-  bool marking_ = false;
-  QPointer<QLineEdit> editor_;
-  int page_ = -1;
-  DKText* text_ = nullptr;
-  QRectF place_;  ///< where the text is edited, in points of the page as it is shown
+  TextEditor editor_;
+  LineField field_;                                             ///< for text that does not flow
+  TextSelection selection_;                                     ///< over several frames, or where nothing can be typed
+  QPoint pressed_;                                              ///< in the document
+  bool marking_ = false, dragged_ = false, following_ = false;  ///< what the pressed button does
+  QElapsedTimer doubled_;                                       ///< since a double click, which a third one follows
 };

@@ -33,7 +33,7 @@ QString CTalvekSevoDoc::GetTitle() const {
 }
 
 bool CTalvekSevoDoc::IsModified() const {
-  return doc_ && doc_->modified;
+  return doc_ && dkDocIsModified(doc_.get());
 }
 
 // What cannot be done in a work mode, whatever the document allows.
@@ -50,7 +50,10 @@ static int deniedIn(WorkMode mode) {
 }
 
 bool CTalvekSevoDoc::CheckPermission(int permission) const {
-  return doc_ && !(deniedIn(GetRestrictions().GetWorkMode()) & permission) && dkDocIsAllowed(doc_.get(), permission);
+  if (!doc_ || deniedIn(GetRestrictions().GetWorkMode()) & permission) return false;
+  // Whoever may change the pages may also arrange them.
+  return dkDocIsAllowed(doc_.get(), permission) ||
+         (permission == DK_PERM_ASSEMBLE && dkDocIsAllowed(doc_.get(), DK_PERM_MODIFY));
 }
 
 bool CTalvekSevoDoc::MayEdit(int permission) const {
@@ -101,7 +104,7 @@ bool CTalvekSevoDoc::openHandOff(const QString& path) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file.isEmpty() ? path : file));
     return false;
   }
-  doc->modified = true;
+  dkDocSetModified(doc.get());
   takeContent(std::move(doc), {}, Load::Created);
   // Only the file that goes with the settings file by its name was left for this purpose.
   const QString own = path.chopped(4) + QStringLiteral(".pdf");
@@ -158,28 +161,31 @@ bool CTalvekSevoDoc::OnNewDocument(double width, double height, int pages) {
   const bool own = title == QLatin1String(kProductName);
   dkDocSetInfo(doc.get(), "Creator", own ? u"Dovra PDF Editor" : title.toStdU16String());
   dkDocSetInfo(doc.get(), "Author", getUserName().toStdU16String());
-  doc->modified = false;
+  dkDocSetUnmodified(doc.get());
   takeContent(std::move(doc), {}, Load::Created);
   return true;
 }
 
 // The old engine document goes only now, when there is a new one.
 void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path, Load how) {
+  const DocSelection selected = doc_ && how == Load::Again && getSelection ? getSelection() : DocSelection();
   Q_EMIT ContentGoing();
   dkDocSetHyphenation(doc.get(), GetTalvekPreferences().hyphenation);
   if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
   doc_ = std::move(doc);
   path_ = path;
-  autoSavedEdits_ = -1;
+  autoSavedChanges_ = -1;
   dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_.get(), "NoSystemFonts");
   if (how != Load::Again) {
     undo_.clear();
+    redo_.clear();
     handOff_.clear();
     history_ = {};
     remembered_ = {};
     lastAutoSave_.restart();
   }
   Q_EMIT ContentLoaded(how);
+  if (how == Load::Again && setSelection) setSelection(selected);
 }
 
 void CTalvekSevoDoc::RememberViewPosition(const VNKHistoryPos& place) {
@@ -203,6 +209,7 @@ void CTalvekSevoDoc::OnCloseDocument() {
   doc_.reset();
   path_.clear();
   undo_.clear();
+  redo_.clear();
   history_ = {};
   Q_EMIT ContentClosed();
 }
@@ -215,6 +222,7 @@ bool CTalvekSevoDoc::Revert() {
     return false;
   }
   undo_.clear();
+  redo_.clear();
   takeContent(std::move(doc), path_, Load::Again);
   return true;
 }

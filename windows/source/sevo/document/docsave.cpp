@@ -101,7 +101,7 @@ bool CTalvekSevoDoc::hasShortPassword() {
         translated("Please choose a User Password longer than 3 characters\n"
                    "or choose a different Security Level."));
     if (box.exec() != QMessageBox::Ok) return true;
-    if (SecurityDlg(doc_.get(), window_).DoModal() != QDialog::Accepted) return true;
+    if (SecurityDlg(*this, window_).DoModal() != QDialog::Accepted) return true;
   }
   return false;
 }
@@ -178,12 +178,14 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
   std::unique_ptr<DKDoc> saved;
   if (openAgain([&](istrview password) { return dkDocOpen(target, password, saved); })) {
     putBack(target, previous.get());
-    doc_->modified = true;
+    dkDocSetModified(doc_.get());
     showErrorMessage(
         translated("Error during save '%1'.\nRestoring previously un-modified file.").arg(QFileInfo(path).fileName()));
     return false;
   }
-  for (UndoStep& step : undo_) step.modified = true;
+  for (std::deque<UndoStep>* steps : {&undo_, &redo_}) {
+    for (UndoStep& step : *steps) step.modified = true;
+  }
   dkDocSetHiddenObjects(saved.get(), dkDocGetHiddenObjects(doc_.get()));
   takeContent(std::move(saved), path, Load::Again);
   dropHandOff();
@@ -200,7 +202,7 @@ bool CTalvekSevoDoc::SaveAsTemplate(const QString& path) {
   dkDocSetUserRestriction(doc_.get(), "Template", true);
   if (OnSaveDocument(path)) return true;
   if (!wasTemplate) dkDocClearTemplate(doc_.get());
-  doc_->modified = modified;
+  modified ? dkDocSetModified(doc_.get()) : dkDocSetUnmodified(doc_.get());
   return false;
 }
 
@@ -225,7 +227,8 @@ int CTalvekSevoDoc::openAgain(const std::function<int(istrview password)>& open)
 
 void CTalvekSevoDoc::CheckAutoSave() {
   const TalvekPreferences& preferences = GetTalvekPreferences();
-  if (!preferences.doAutoSave || !IsModified() || path_.isEmpty() || edits_ == autoSavedEdits_) {
+  if (!preferences.doAutoSave || !IsModified() || path_.isEmpty() ||
+      static_cast<std::int64_t>(doc_->changes) == autoSavedChanges_) {
     lastAutoSave_.restart();
     return;
   }
@@ -233,7 +236,7 @@ void CTalvekSevoDoc::CheckAutoSave() {
   lastAutoSave_.restart();
   SetStatusText(translated("Auto-saving backup..."));
   if (markForApproval() == 0 && dkDocAutosave(doc_.get(), path_.toStdString()) == 0)
-    autoSavedEdits_ = edits_;
+    autoSavedChanges_ = static_cast<std::int64_t>(doc_->changes);
   else
     ShowNotice(translated("The backup could not be saved: %1").arg(lastErrorText()));
   SetStatusText({});

@@ -16,6 +16,7 @@
 #include "dkd/visual/dkvisflags.h"
 #include "global/ichar.h"
 #include "global/range.h"
+#include "sevo/document/docedit.h"
 
 class DKDocStates;
 struct DKDoc;
@@ -46,6 +47,8 @@ class CTalvekSevoDoc : public QObject {
   bool CheckPermission(int permission) const;
   /// The same for what the user just tries to do: a message says why it cannot be.
   bool MayEdit(int permission) const;
+  /// The same for the objects of a page, which have to be read as a whole.
+  bool MayEditPage(int page) const;
 
   // Each of these returns false when nothing was done: the user has seen why, or wanted it so.
 
@@ -65,19 +68,31 @@ class CTalvekSevoDoc : public QObject {
   /// Closes without questions.
   void OnCloseDocument();
 
-  /// To be called before each edit, by the name that the user reads: Undo returns to the document as it is now.
-  void RememberForUndo(const QString& name);
-  /// The edit did nothing: there is nothing to undo.
-  void ForgetUndoStep();
+  /// The one way to change the document. Asks work mode and permission (0 for what changes nothing in the file), ends
+  /// what is being typed, notes the state for Undo by the name that the user reads, and runs `change`, which returns 0
+  /// or an error code. The step goes when nothing changed, and stays with what a cancelled or failed edit did; a
+  /// failure is told once. Then all who show the document hear of it. `what` may still be completed by `change`.
+  ///
+  /// Without a name the edit joins the step before, as for a key that is held down. That costs next to nothing.
+  /// Returns whether it was done: what is refused, cancelled or failed was not.
+  bool Edit(const char* name, int permission, const DocChange& what, const std::function<int()>& change,
+            const char* failure = "The document could not be changed.");
+
   bool CanUndo() const { return !undo_.empty(); }
+  bool CanRedo() const { return !redo_.empty(); }
   QString GetUndoName() const { return undo_.empty() ? QString() : undo_.back().name; }
+  QString GetRedoName() const { return redo_.empty() ? QString() : redo_.back().name; }
   void Undo();
+  void Redo();
 
   /// Writes a copy for recovery when it is time; called when the window is idle.
   void CheckAutoSave();
 
   /// Ends what is being typed or dragged, so that the document is complete; false when that cannot be.
   std::function<bool()> leaveEditingState;
+  /// Whoever selects objects tells which these are, and selects them again after a save or Undo.
+  std::function<DocSelection()> getSelection;
+  std::function<void(const DocSelection&)> setSelection;
 
   const VNKHistory& GetHistory() const { return history_; }
   /// The place before or behind the present one, which it becomes; nullptr when there is none.
@@ -86,6 +101,12 @@ class CTalvekSevoDoc : public QObject {
   void RememberViewPosition(const VNKHistoryPos& place);
 
  Q_SIGNALS:
+  /// After each edit, each Undo and each Redo.
+  void Edited(const DocChange& what);
+  /// Undo and Redo go to where they changed something.
+  void WentBack(const DocChange& what);
+  /// Pages are about to change as a whole: let go of what is on them.
+  void PagesGoing();
   /// The engine's document is about to go: let go of everything in it.
   void ContentGoing();
   void ContentLoaded(CTalvekSevoDoc::Load how);
@@ -111,17 +132,20 @@ class CTalvekSevoDoc : public QObject {
     std::shared_ptr<DKDocStates> states;  ///< the newest of them is the document before this step
     bool modified;                        ///< the document differed from its file then
     std::vector<DKHiddenObjects> hidden;
+    DocChange what;         ///< that the step does
+    DocSelection selected;  ///< before it
   };
+  bool noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what);
+  void goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to);
 
   QWidget* window_;
   QStringList handOff_;  ///< files that another program left for this document
   std::unique_ptr<DKDoc> doc_;
   QString path_;
-  std::deque<UndoStep> undo_;
+  std::deque<UndoStep> undo_, redo_;
   VNKHistory history_;
   VNKHistoryPos remembered_;  ///< where the view was last known to be
   bool savesTemplate_ = false;
   QElapsedTimer lastAutoSave_;
-  int edits_ = 0,
-      autoSavedEdits_ = -1;  ///< since the program began, and how many of them the last copy had; -1: no copy
+  std::int64_t autoSavedChanges_ = -1;  ///< that the last copy had; -1: there is none
 };

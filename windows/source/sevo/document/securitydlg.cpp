@@ -8,7 +8,9 @@
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
+#include "sevo/document/document.h"
 #include "sevo/document/passworddlg.h"
 #include "utils/msgbox.h"
 
@@ -32,7 +34,8 @@ constexpr Choice kFourChoices[] = {{"Only Document Assembly", DKChangesAllowed::
 
 }  // namespace
 
-SecurityDlg::SecurityDlg(DKDoc* doc, QWidget* parent) : CDialog("Security", parent), doc_(doc) {
+SecurityDlg::SecurityDlg(CTalvekSevoDoc& document, QWidget* parent)
+    : CDialog("Security", parent), document_(document), doc_(document.GetDKDoc()) {
   Bind("level", level_);
   Bind("quality", quality_);
   Bind("open", open_);
@@ -105,10 +108,10 @@ void SecurityDlg::fillChanges(bool fourChoices) {
 
 void SecurityDlg::enableControls() {
   Read();
-  const bool owner = dkDocHasOwnerAccess(doc_);
+  const bool owner = dkDocHasOwnerAccess(doc_) && document_.CheckPermission(DK_PERM_MODIFY);
   const bool on = owner && level_ != None;
   fillChanges(level_ != RC4Short);
-  Enable({"unlock"}, !owner);
+  Enable({"unlock"}, !dkDocHasOwnerAccess(doc_));
   Enable({"level"}, owner);
   Enable({"open", "change", "editing", "printing", "copying", "unlocking"}, on);
   Enable({"user", "userLabel"}, on && open_);
@@ -160,15 +163,18 @@ void SecurityDlg::OnOK() {
   if (!verify(master, oldMaster_, translated("Enter the password required to change security.")) ||
       !verify(user, oldUser_, translated("Enter the password required to open the document.")))
     return;
-  dkDocSetEncryptionVersion(doc_, kVersions[level_]);
-  if (level_ != None) {
-    if (kVersions[level_] == 4) dkDocSetAES128(doc_, level_ == AES128);
-    if (master != oldMaster_) dkDocSetSaveOwnerPassword(doc_, master.toStdU16String());
-    if (user != oldUser_) dkDocSetSaveUserPassword(doc_, user.toStdU16String());
-    applyPermissions();
-  }
-  dkDocSetModified(doc_);
-  End(Accepted);
+  const auto change = [&] {
+    dkDocSetEncryptionVersion(doc_, kVersions[level_]);
+    if (level_ != None) {
+      if (kVersions[level_] == 4) dkDocSetAES128(doc_, level_ == AES128);
+      if (master != oldMaster_) dkDocSetSaveOwnerPassword(doc_, master.toStdU16String());
+      if (user != oldUser_) dkDocSetSaveUserPassword(doc_, user.toStdU16String());
+      applyPermissions();
+    }
+    dkDocSetModified(doc_);
+    return 0;
+  };
+  if (document_.Edit("Security", DK_PERM_MODIFY, {DocChange::Facts}, change)) End(Accepted);
 }
 
 void SecurityDlg::applyPermissions() {

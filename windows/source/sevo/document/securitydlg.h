@@ -7,11 +7,12 @@
 
 #include "platform/dialog.h"
 
+class CTalvekSevoDoc;
 struct DKDoc;
 
 class SecurityDlg : public CDialog {
  public:
-  SecurityDlg(DKDoc* doc, QWidget* parent);
+  SecurityDlg(CTalvekSevoDoc& document, QWidget* parent);
 
  protected:
   void OnInitDialog() override;
@@ -26,6 +27,7 @@ class SecurityDlg : public CDialog {
   void applyPermissions();
   QVariantList choices() const;
 
+  CTalvekSevoDoc& document_;
   DKDoc* doc_;
   QVariantList shown_;  ///< the choices before the user made any
   int level_ = 0, quality_ = 0;

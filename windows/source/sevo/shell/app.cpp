@@ -56,6 +56,7 @@ CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
   Command(3212, "RevertToSaved", &App::OnRevert, &App::OnUpdateRevert);
   Command(57607, nullptr, &App::OnFilePrint, &App::OnUpdateFilePrint);
   Command(57643, nullptr, &App::OnEditUndo, &App::OnUpdateEditUndo);
+  Command(57644, nullptr, &App::OnEditRedo, &App::OnUpdateEditRedo);
   Command(57665, nullptr, &App::OnAppExit);
   Command(3185, nullptr, &App::OnPreferences);
   Command(3199, nullptr, &App::OnQuickStart);
@@ -279,6 +280,15 @@ void CTalvekSevoApp::OnEditUndo() {
 void CTalvekSevoApp::OnUpdateEditUndo(CCmdUI& ui) {
   ui.Enable(frame_->GetActiveDocument().CanUndo());
   ui.SetText(QString(translated("&Undo") + u' ' + frame_->GetActiveDocument().GetUndoName()).trimmed());
+}
+
+void CTalvekSevoApp::OnEditRedo() {
+  frame_->GetActiveDocument().Redo();
+}
+
+void CTalvekSevoApp::OnUpdateEditRedo(CCmdUI& ui) {
+  ui.Enable(frame_->GetActiveDocument().CanRedo());
+  ui.SetText(QString(translated("&Redo") + u' ' + frame_->GetActiveDocument().GetRedoName()).trimmed());
 }
 
 void CTalvekSevoApp::OnFilePrint() {

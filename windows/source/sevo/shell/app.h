@@ -49,6 +49,8 @@ class CTalvekSevoApp : public CCmdTarget {
   void OnUpdateAppAbout(CCmdUI& ui);
   void OnEditUndo();
   void OnUpdateEditUndo(CCmdUI& ui);
+  void OnEditRedo();
+  void OnUpdateEditRedo(CCmdUI& ui);
   void OnUpdateOpen(CCmdUI& ui);
 
   std::unique_ptr<CMainFrame> frame_;

@@ -44,9 +44,9 @@ constexpr UILanguage kLanguages[] = {
 
 const UILanguage *loaded = &kLanguages[0], *next = loaded;
 
-// The texts of a language: built into the program, or a file beside it.
-QString tablePath(const char* code) {
-  const QString name = QStringLiteral("languages/%1.txt").arg(code);
+// The texts of a language: built into the program, or in a folder beside it.
+QString tablesPath(const char* code) {
+  const QString name = QStringLiteral("languages/%1").arg(code);
   const QString beside = QString::fromStdString(vnkPathJoin(GetProgramFolder(), name.toStdString()));
   return QFile::exists(beside) ? beside : QStringLiteral(":/") + name;
 }
@@ -74,7 +74,7 @@ void translateQt() {
 std::vector<const UILanguage*> GetAvailableLanguages() {
   std::vector<const UILanguage*> available{&kLanguages[0]};
   for (const UILanguage& language : kLanguages) {
-    if (&language != available[0] && QFile::exists(tablePath(language.code))) available.push_back(&language);
+    if (&language != available[0] && QFile::exists(tablesPath(language.code))) available.push_back(&language);
   }
   return available;
 }
@@ -106,7 +106,7 @@ bool LoadGUILanguage() {
     SetLanguageCode(chosen->code);
   }
   loaded = next = chosen;
-  setResourceLanguage(chosen == available[0] ? QString() : tablePath(chosen->code));
+  setResourceLanguage(chosen == available[0] ? QString() : tablesPath(chosen->code));
   translateQt();
   // Dates and numbers are written as in the language, or as the desktop has them for it.
   const QLocale own(chosen == available[0] ? "en-GB" : chosen->shortCode), system = QLocale::system();

@@ -1,5 +1,6 @@
-// The languages of the interface. Each but English has a table of texts, named by its code: in resources/languages, or
-// in the folder "languages" beside the program, where one can be added or corrected without building.
+// The languages of the interface. Each but English has a folder with tables of texts, named by its code: in
+// resources/languages, or in the folder "languages" beside the program, where one can be added or corrected without
+// building.
 #pragma once
 
 #include <QStringList>

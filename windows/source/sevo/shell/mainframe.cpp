@@ -101,17 +101,8 @@ DKDoc* GetActiveDKDoc() {
   return theFrame ? theFrame->GetActiveDocument().GetDKDoc() : nullptr;
 }
 
-void RememberForUndo(const char* name) {
-  if (theFrame) theFrame->GetActiveDocument().RememberForUndo(translated(name));
-}
-
-void BeginPageEdit(const char* name) {
-  if (theFrame) theFrame->GetSevoView().SetToolMode(theFrame->GetSevoView().GetToolMode());
-  RememberForUndo(name);
-}
-
-void ForgetUndoStep() {
-  if (theFrame) theFrame->GetActiveDocument().ForgetUndoStep();
+CTalvekSevoDoc& GetActiveDocument() {
+  return theFrame->GetActiveDocument();
 }
 
 bool SetStatusText(const QString& text) {
@@ -160,6 +151,12 @@ CMainFrame::CMainFrame()
   for (int shape = DrawTool::Pencil; shape <= DrawTool::Pen; ++shape) view_->AddTool(shape, drawTool_.get());
   pipette_ = std::make_unique<PipetteTool>(*this, *objectTool_);
   view_->AddTool(CTalvekSevoView::PipetteTool, pipette_.get());
+  snapshotTool_ = std::make_unique<AreaTool>(*view_, "Drag around a part of a page to copy or export it", 0,
+                                             [this](int page, const QRectF& area) { takeSnapshot(page, area); });
+  view_->AddTool(CTalvekSevoView::SnapshotTool, snapshotTool_.get());
+  cropTool_ =
+      std::make_unique<AreaTool>(*view_, "Drag around what is to stay of the page", DK_PERM_ASSEMBLE, CropToArea);
+  view_->AddTool(CTalvekSevoView::CropTool, cropTool_.get());
   objectCommands_ = std::make_unique<ObjectCommands>(*this, *objectTool_);
   AddCommandTarget(objectCommands_.get());
   imageCommands_ = std::make_unique<ImageCommands>(*this, *objectTool_);
@@ -324,19 +321,20 @@ void CMainFrame::connectDocument() {
     GetOEMDLL().GetMainFrameOD().OnDocumentClosed();
   });
   connect(view_, &CTalvekSevoView::PositionChanged, this, &CMainFrame::showPosition);
+  connect(view_, &CTalvekSevoView::ToolChanged, this, [this] {
+    const ViewTool* tool = view_->GetTool(view_->GetToolMode());
+    status_->SetHint(tool && IsDocumentOpen() ? translated(tool->GetHint(view_->GetToolMode())) : QString());
+  });
   view_->setContextMenuPolicy(Qt::CustomContextMenu);
   connect(view_, &QWidget::customContextMenuRequested, this, [this](QPoint place) {
-    const int tool = view_->GetToolMode();
-    if (tool == CTalvekSevoView::ObjectTool) objectTool_->Select(place, false);
-    const char* menu = tool == CTalvekSevoView::HandTool     ? "page"
-                       : tool == CTalvekSevoView::TextTool   ? "text"
-                       : tool == CTalvekSevoView::ObjectTool ? "object"
-                                                             : nullptr;
-    if (menu) PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place));
+    const int mode = view_->GetToolMode();
+    ViewTool* tool = view_->GetTool(mode);
+    if (const char* menu = tool ? tool->GetContextMenu(mode, place) : nullptr)
+      PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place));
   });
-  connect(view_, &CTalvekSevoView::AreaMarked, this, &CMainFrame::takeMarkedArea);
   connect(view_, &CTalvekSevoView::LinkActivated, this, &CMainFrame::followLink);
-  document_.leaveEditingState = [this] { return view_->LeaveEditingState(); };
+  connect(&document_, &CTalvekSevoDoc::Edited, this, &CMainFrame::UpdateDocumentIndicators);
+  document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
 }
 
 // ---- The document comes and goes
@@ -443,8 +441,7 @@ CDockablePane* CMainFrame::GetPane(int command) const {
   return command == 3201 ? bookmarks_ : nullptr;
 }
 
-void CMainFrame::takeMarkedArea(int tool, int page, const QRectF& area) {
-  if (tool == CTalvekSevoView::CropTool) return CropToArea(page, area);
+void CMainFrame::takeSnapshot(int page, const QRectF& area) {
   if (!document_.CheckPermission(DK_PERM_COPY)) {
     showMessage(
         translated("This document does not allow export of its content.\nIf you know the master password for this "
@@ -467,15 +464,6 @@ void CMainFrame::obscure(int index, const QRectF& area) {
   });
 }
 
-// A page that could not be read to its end would lose the rest when it is written anew.
-bool CMainFrame::MayEditPage(int index) {
-  DKPage* page = dkDocGetPage(document_.GetDKDoc(), index);
-  if (!page || !document_.MayEdit(DK_PERM_MODIFY)) return false;
-  if (dkPageGetContent(page)->complete) return true;
-  showMessage(translated("This page is damaged. It can be shown, but its objects cannot be changed."));
-  return false;
-}
-
 void CMainFrame::SelectObject(int page, DKVisual* object) {
   view_->SetToolMode(CTalvekSevoView::ObjectTool);
   objectTool_->SetSelected({object}, page);
@@ -494,13 +482,6 @@ void CMainFrame::SelectTool(int tool) {
   if (taken && typed && typed->pieceCount > 0) objectTool_->SetSelected({typed}, page);
 }
 
-void CMainFrame::PageEdited(int page) {
-  view_->RedrawPage(page);
-  thumbnails_->RefreshPage(page);
-  find_->Forget();
-  UpdateDocumentIndicators();
-}
-
 bool CMainFrame::HasLayers() const {
   return !layers_->IsEmpty();
 }
@@ -513,16 +494,6 @@ void CMainFrame::LayersSwitched() {
   view_->Redraw();
   thumbnails_->RefreshPictures();
   find_->Forget();
-}
-
-void CMainFrame::PagesChanged(int page) {
-  thumbnails_->Refresh();
-  bookmarks_->Refresh();
-  comments_->Refresh();
-  find_->Forget();
-  view_->RecalcLayout();
-  view_->GoToPageIndex(page);
-  UpdateDocumentIndicators();
 }
 
 QStringList CMainFrame::GetRecentFiles() const {

@@ -9,6 +9,7 @@
 #include "sevo/document/document.h"
 
 class CTalvekSevoView;
+class AreaTool;
 class BookmarksPane;
 class CommentsPane;
 class LayersPane;
@@ -66,8 +67,6 @@ class CMainFrame : public CFrameWndEx {
   /// Shows a page, and remembers the way back.
   void GoToPage(int page);
 
-  /// Whether the objects of a page may be changed; the user is told why not.
-  bool MayEditPage(int page);
   /// Opens the text at a point of the window for typing.
   void EditTextAt(QPoint client);
   /// Takes a tool of the view. A text that was being typed stays selected when the object tool comes.
@@ -75,14 +74,10 @@ class CMainFrame : public CFrameWndEx {
   /// Takes the object tool and selects an object with it.
   void SelectObject(int page, struct DKVisual* object);
   DrawTool& GetDrawTool() { return *drawTool_; }
-  /// The objects of a page have changed.
-  void PageEdited(int page);
   bool HasLayers() const;
   DKDict* GetSelectedLayer() const;  ///< in the pane of layers; nullptr when none is
   /// Other objects are visible now.
   void LayersSwitched();
-  /// After page commands: the pages are laid out anew, and this one is shown.
-  void PagesChanged(int page);
 
  protected:
   QWidget* OnCreateBarWidget(const QString& name) override;
@@ -110,7 +105,7 @@ class CMainFrame : public CFrameWndEx {
   void OnOEMHook(int id);
   void OnUpdateOEMHook(CCmdUI& ui);
 
-  void takeMarkedArea(int tool, int page, const QRectF& area);
+  void takeSnapshot(int page, const QRectF& area);
   void obscure(int page, const QRectF& area);
   QWidget* createPageBox();
   QWidget* createZoomBox();
@@ -142,6 +137,7 @@ class CMainFrame : public CFrameWndEx {
   std::unique_ptr<TextTool> textTool_;
   std::unique_ptr<DrawTool> drawTool_;
   std::unique_ptr<PipetteTool> pipette_;
+  std::unique_ptr<AreaTool> snapshotTool_, cropTool_;
   std::unique_ptr<ViewSwitches> switches_;
   FieldCommands field_;
   std::vector<CCmdTarget*> targets_;

@@ -160,11 +160,11 @@ class LoadingPage : public CPropertyPage {
     GetTalvekPreferences().overrideOpenAction = override_;
     const bool changed = view_ != shownView_ || initialZoom_ != shownZoom_ || page_ != shownPage_;
     if (!doc_ || !changed) return true;
-    RememberForUndo("Initial View");
-    const InitialZoom& chosen = kInitialZooms[initialZoom_];
-    if (dkDocSetOpenAction(doc_, {page_ - 1, chosen.fit, chosen.zoom}, static_cast<DKPageMode>(view_)))
-      dkDocSetModified(doc_);
-    return true;
+    return GetActiveDocument().Edit("Initial View", DK_PERM_MODIFY, {DocChange::Facts}, [this] {
+      const InitialZoom& chosen = kInitialZooms[initialZoom_];
+      dkDocSetOpenAction(doc_, {page_ - 1, chosen.fit, chosen.zoom}, static_cast<DKPageMode>(view_));
+      return 0;
+    });
   }
 
  private:

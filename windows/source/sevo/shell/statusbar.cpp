@@ -65,11 +65,19 @@ bool MainStatusBar::eventFilter(QObject* watched, QEvent* event) {
   return true;
 }
 
+void MainStatusBar::SetHint(const QString& hint) {
+  if (std::exchange(hint_, hint) != hint) rest();
+}
+
+void MainStatusBar::rest() {
+  text_.clear();
+  message_->setText(hint_.isEmpty() ? translated("Ready") : hint_);
+}
+
 bool MainStatusBar::SetStatusText(const QString& text) {
   if (text == text_) return false;
   if (text.isEmpty()) {
-    message_->setText(translated("Ready"));
-    text_.clear();
+    rest();
     return false;
   }
   if (shown_.isValid() && shown_.elapsed() < kShortestTime) return false;
@@ -83,7 +91,7 @@ bool MainStatusBar::SetStatusText(const QString& text) {
 void MainStatusBar::ShowDocument(DKDoc* doc) {
   security_->setVisible(doc != nullptr);
   outlines_->setVisible(doc != nullptr);
-  if (!doc) return;
+  if (!doc) return SetHint({});
   const bool secured = dkDocGetEncryptionVersion(doc) > 0;
   security_->setPixmap(themedIcon(secured ? "lock" : "unlock").pixmap(16));
   security_->setToolTip(translated(secured ? "Secured document. Double-click to view security settings"

@@ -16,6 +16,9 @@ class MainStatusBar : public QStatusBar {
   /// See the global function of this name.
   bool SetStatusText(const QString& text);
 
+  /// What is to be read while there is nothing to tell; "Ready" when empty.
+  void SetHint(const QString& hint);
+
   void ShowDocument(DKDoc* doc);
   /// The current page; nullptr when there is none.
   void ShowPage(int index, const DKPage* page);
@@ -28,9 +31,10 @@ class MainStatusBar : public QStatusBar {
   bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
+  void rest();
   QLabel* addField(int width, const char* tip, int command = 0);
 
   QLabel *security_, *message_, *objectSize_, *pageLabel_, *pageSize_, *outlines_, *locks_[3];
-  QString text_;
+  QString text_, hint_;
   QElapsedTimer shown_;
 };

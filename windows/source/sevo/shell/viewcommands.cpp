@@ -11,7 +11,6 @@
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
-#include "editor/objects/drawtool.h"
 #include "editor/pages/pagedialogs.h"
 #include "editor/text/finddlg.h"
 #include "platform/profile.h"
@@ -177,16 +176,11 @@ void ViewCommands::OnTool(int id) {
   frame().SelectTool(ViewToolForCommand(id));
 }
 
-// Tools that do nothing but change the document are of no use when that is forbidden.
-static bool mayUse(int tool) {
-  const bool draws = tool >= DrawTool::Pencil && tool <= DrawTool::Pen;
-  if (tool == CTalvekSevoView::CropTool) return CommandRouter::get().IsEnabled(3184);
-  return frame().GetActiveDocument().CheckPermission(DK_PERM_MODIFY) || !(draws || tool == CTalvekSevoView::RotateTool);
-}
-
 void ViewCommands::OnUpdateTool(CCmdUI& ui) {
   const int tool = ViewToolForCommand(ui.m_nID);
-  ui.Enable(frame().IsDocumentOpen() && view().HasTool(tool) && mayUse(tool));
+  const ViewTool* known = view().GetTool(tool);
+  ui.Enable(frame().IsDocumentOpen() && known &&
+            frame().GetActiveDocument().CheckPermission(known->GetPermission(tool)));
   ui.SetCheck(frame().IsDocumentOpen() && view().GetToolMode() == tool);
 }
 

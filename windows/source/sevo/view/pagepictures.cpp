@@ -2,6 +2,7 @@
 
 #include <QPainter>
 #include <cmath>
+#include <cstring>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
@@ -45,6 +46,45 @@ bool PagePictures::Has(const Wish& wish) const {
   return picture.failed || (picture.finished && picture.part.contains(wish.seen & picture.page));
 }
 
+RipParams PagePictures::paramsFor(DKPage* page, double scale, const QRect& part, const DKAnnotView& annots) const {
+  RipParams params;
+  params.page = page;
+  params.scaleX = params.scaleY = scale;
+  params.area = {part.left(), part.top(), part.right() + 1, part.bottom() + 1};
+  params.outlines = dkSettings().outlineView;
+  params.annotView = annots;
+  params.fadeLocked = dkSettings().fadeLocked;
+  params.showClips = clips_;
+  if (const TalvekPreferences& preferences = GetTalvekPreferences(); preferences.showChanges) {
+    const ChangeColour& colour = preferences.GetChangeColour();
+    params.changes = {colour.red, colour.green, colour.blue};
+  }
+  return params;
+}
+
+bool PagePictures::Patch(DKDoc* doc, int index, const QRectF& area, const DKAnnotView& annots) {
+  const auto found = pictures_.find(index);
+  if (found == pictures_.end() || !found->second.finished || older_.count(index)) return false;
+  Picture& picture = found->second;
+  DKPage* page = dkDocGetPage(doc, index);
+  const double height = dkPageGetShownHeight(page), scale = picture.scale;
+  const QRectF place(area.left() * scale, (height - area.bottom()) * scale, area.width() * scale,
+                     area.height() * scale);
+  const QRect part = place.toAlignedRect().adjusted(-1, -1, 1, 1) & picture.part;
+  if (part.isEmpty()) return true;
+  std::unique_ptr<RipSurface> surface;
+  const int error = ripRender(paramsFor(page, scale, part, annots), surface);
+  vnkErrorClear();
+  if (error || !surface) return false;
+  const QImage patch = imageOn(*surface);
+  const QPoint corner = part.topLeft() - picture.part.topLeft();
+  for (int y = 0; y < patch.height(); ++y) {
+    std::memcpy(picture.image.scanLine(corner.y() + y) + std::ptrdiff_t{4} * corner.x(), patch.constScanLine(y),
+                std::size_t{4} * static_cast<std::size_t>(patch.width()));
+  }
+  return true;
+}
+
 bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(bool)>& progress) {
   DKPage* page = dkDocGetPage(doc, wish.page);
   const RipBox box = ripPageBox(page, wish.scale, wish.scale);
@@ -66,19 +106,8 @@ bool PagePictures::Draw(DKDoc* doc, const Wish& wish, const std::function<bool(b
   callbacks.cancel = [&] { return progress(std::exchange(fresh, false)) || !picture(); };
   asked.SetCallbacks(callbacks);
 
-  RipParams params;
-  params.page = page;
-  params.scaleX = params.scaleY = wish.scale;
-  params.area = {part.left(), part.top(), part.right() + 1, part.bottom() + 1};
+  RipParams params = paramsFor(page, wish.scale, part, wish.annots);
   params.progress = &asked;
-  params.outlines = dkSettings().outlineView;
-  params.annotView = wish.annots;
-  params.fadeLocked = dkSettings().fadeLocked;
-  params.showClips = clips_;
-  if (const TalvekPreferences& preferences = GetTalvekPreferences(); preferences.showChanges) {
-    const ChangeColour& colour = preferences.GetChangeColour();
-    params.changes = {colour.red, colour.green, colour.blue};
-  }
   std::unique_ptr<RipSurface> surface;
   int updates = 0;
   params.update = [&](RipSurface& unfinished, const RipBox&) {
@@ -143,6 +172,12 @@ void PagePictures::Limit(int current, qsizetype bytes) {
     pictures_.erase(farthest);
     older_.erase(farthest);
   }
+}
+
+void PaintPaper(QPainter& painter, const QRect& place) {
+  constexpr QRgb kOutline = 0xff707070;
+  painter.fillRect(place.adjusted(-1, -1, 1, 1), QColor::fromRgb(kOutline));
+  painter.fillRect(place, Qt::white);
 }
 
 void PagePictures::Paint(QPainter& painter, int page, const QRect& place, double scale, double ratio) const {

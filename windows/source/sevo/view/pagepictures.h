@@ -10,8 +10,12 @@
 #include <map>
 
 #include "dkd/form/dkannot.h"
+#include "rip/rip.h"
 
 class QPainter;
+
+/// The sheet that a picture lies on, with a thin outline: white pages end where others begin, on any ground.
+void PaintPaper(QPainter& painter, const QRect& place);
 
 class PagePictures {
  public:
@@ -32,11 +36,15 @@ class PagePictures {
   /// the picture was finished, and the page was not dropped meanwhile.
   bool Draw(DKDoc* doc, const Wish& wish, const std::function<bool(bool fresh)>& progress);
 
+  /// Draws a part of a page anew into its finished picture, at once; in points of the page as it is shown. False when
+  /// there is no such picture: then the page has to be drawn as a whole.
+  bool Patch(DKDoc* doc, int page, const QRectF& area, const DKAnnotView& annots);
+
   /// Whether something of the page could not be shown; tells it once for each drawing.
   bool TakeFlaw(int page);
 
-  /// Whether the paths show that clip others; pictures that were drawn before stay as they are.
-  void ShowClips(bool on) { clips_ = on; }
+  /// Whether the paths show that clip others. True when that is new: pictures that were drawn before stay as they are.
+  bool ShowClips(bool on) { return std::exchange(clips_, on) != on; }
 
   /// The page has changed: its picture stays only until there is a new one.
   void Drop(int page);
@@ -55,6 +63,7 @@ class PagePictures {
     bool failed = false;  ///< cannot be drawn; not tried again until it changes
     bool flawed = false;  ///< something is missing, and nobody was told
   };
+  RipParams paramsFor(DKPage* page, double scale, const QRect& part, const DKAnnotView& annots) const;
   void paint(QPainter& painter, const Picture& picture, const QRect& place, double scale, double ratio) const;
 
   bool clips_ = false;

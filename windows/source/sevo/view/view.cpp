@@ -1,5 +1,6 @@
 #include "sevo/view/view.h"
 
+#include <QAccessibleWidget>
 #include <QPainter>
 #include <QScrollBar>
 #include <algorithm>
@@ -17,10 +18,16 @@ namespace {
 
 constexpr qsizetype kPictureBytes = qsizetype(192) << 20;
 constexpr int kPauseAfterInput = 40;  // milliseconds until an interrupted drawing is taken up again
-constexpr int kShadow = 4;
+constexpr int kOutline = 1;
 constexpr int kSeenAgain = 40;  // pixels that stay when the window is turned on: a line may have been cut there
 
 }  // namespace
+
+// Screen readers call it a document, and not a part of the window that only fills it.
+static QAccessibleInterface* makeAccessible(const QString& name, QObject* object) {
+  if (name != QLatin1String(CTalvekSevoView::staticMetaObject.className())) return nullptr;
+  return new QAccessibleWidget(qobject_cast<QWidget*>(object), QAccessible::Document);
+}
 
 CTalvekSevoView::CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent)
     : QAbstractScrollArea(parent), document_(document) {
@@ -31,8 +38,13 @@ CTalvekSevoView::CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent)
   horizontalScrollBar()->setSingleStep(40);
   verticalScrollBar()->setSingleStep(40);
   drawTimer_.setSingleShot(true);
+  QAccessible::installFactory(makeAccessible);  // once is enough, which it knows
+  connect(this, &CTalvekSevoView::PositionChanged, this, &CTalvekSevoView::tellPlace);
   connect(&drawTimer_, &QTimer::timeout, this, &CTalvekSevoView::drawNext);
   connect(&edgeTimer_, &QTimer::timeout, this, &CTalvekSevoView::scrollAtEdge);
+  connect(&document, &CTalvekSevoDoc::PagesGoing, this, [this] { SetToolMode(tool_); });
+  connect(&document, &CTalvekSevoDoc::Edited, this, &CTalvekSevoView::showChange);
+  connect(&document, &CTalvekSevoDoc::WentBack, this, &CTalvekSevoView::goToChange);
 }
 
 // ---- The document comes and goes
@@ -50,7 +62,7 @@ void CTalvekSevoView::FreePageState() {
   if (ViewTool* tool = currentTool()) tool->Leave();
   stopDrawing_ = true;
   drawTimer_.stop();
-  pressedAnnot_ = nullptr;
+  items_.Forget();
   pictures_.DropAll();
   sizesBefore_ = column_.sizes();
   flawed_.clear();
@@ -88,11 +100,46 @@ void CTalvekSevoView::RedrawPage(int page) {
   drawSoon();
 }
 
-bool CTalvekSevoView::LeaveEditingState() {
+bool CTalvekSevoView::EndPendingEdit() {
   ViewTool* tool = currentTool();
-  if (tool && !tool->EndPendingEdit()) return false;
-  if (tool) tool->Leave();
+  return !tool || tool->EndPendingEdit();
+}
+
+bool CTalvekSevoView::LeaveEditingState() {
+  if (!EndPendingEdit()) return false;
+  if (ViewTool* tool = currentTool()) tool->Leave();
   return true;
+}
+
+void CTalvekSevoView::showChange(const DocChange& what) {
+  if (what.Has(DocChange::PageList)) {
+    RecalcLayout();
+    GoToPageIndex(what.first);
+  } else if (what.atOnce && !drawing_ &&
+             pictures_.Patch(document_.GetDKDoc(), what.first, what.area, wishFor(what.first, {}).annots)) {
+    viewport()->update(PageRectToClient(what.first, what.area).adjusted(-2, -2, 2, 2));
+  } else if (what.Has(DocChange::Look | DocChange::Text | DocChange::Annots)) {
+    for (int page = what.first; page <= what.last; ++page) pictures_.Drop(page);
+    viewport()->update();
+    drawSoon();
+  }
+}
+
+// What is seen already stays where it is.
+void CTalvekSevoView::goToChange(const DocChange& what) {
+  if (what.first < 0 || what.first >= column_.count()) return;
+  const auto [first, last] = GetVisiblePages();
+  if (what.last < first || what.first > last) GoToPageIndex(what.first);
+  if (what.area.isNull()) return;
+  if (!viewport()->rect().contains(PageRectToClient(what.first, what.area).center()))
+    EnsureRectVisible(what.first, what.area);
+}
+
+void CTalvekSevoView::tellPlace() {
+  const QString name =
+      current_ < 0 ? QString()
+                   : translated("%1, page %2 of %3").arg(document_.GetTitle()).arg(current_ + 1).arg(column_.count());
+  if (name != accessibleName()) setAccessibleName(name);
 }
 
 // ---- Layout and zoom
@@ -164,7 +211,7 @@ void CTalvekSevoView::SetZoom(double zoom, int mode) {
   if (isFitted()) alignSideways();
 }
 
-void CTalvekSevoView::zoomAbout(QPoint client, double factor) {
+void CTalvekSevoView::ZoomAbout(QPoint client, double factor) {
   mode_ = Custom;
   // A sheet that was fitted may be smaller than the lowest zoom makes it.
   zoomTo(client, std::max(zoom_ * factor, std::min(kLowestZoom, zoom_)));
@@ -190,7 +237,7 @@ void CTalvekSevoView::ZoomToRect(const QRect& document) {
                                  static_cast<double>(viewport()->height()) / document.height());
   RememberPlace();
   const QPoint centre = DocToClient(document.center());
-  zoomAbout(centre, factor);
+  ZoomAbout(centre, factor);
   SetScrollPosition(GetScrollPosition() + centre - middle());
 }
 
@@ -225,8 +272,8 @@ std::pair<int, int> CTalvekSevoView::GetVisiblePages() const {
   return column_.Between(top, top + viewport()->height() - 1);
 }
 
-DKPage* CTalvekSevoView::GetCurrentDKPage() const {
-  return document_.GetDKDoc() ? dkDocGetPage(document_.GetDKDoc(), current_) : nullptr;
+DKPage* CTalvekSevoView::GetDKPage(int page) const {
+  return document_.GetDKDoc() ? dkDocGetPage(document_.GetDKDoc(), page) : nullptr;
 }
 
 void CTalvekSevoView::GoToPageIndex(int page) {
@@ -277,6 +324,24 @@ QRect CTalvekSevoView::PageRectToClient(int page, const QRectF& rect) const {
   return QRectF(a, b).normalized().toAlignedRect().translated(-GetScrollPosition());
 }
 
+QRectF CTalvekSevoView::GetSeenPart(int page) const {
+  const QRectF whole(QPointF(), column_.points(page));
+  const QRect window = viewport()->rect().translated(GetScrollPosition());
+  const QRectF seen = QRectF(column_.ToPage(page, window.topLeft()), column_.ToPage(page, window.bottomRight()));
+  const QRectF part = whole & seen.normalized();
+  return part.isEmpty() ? whole : part;
+}
+
+int CTalvekSevoView::RectToPage(const QRect& document, QRectF& part) const {
+  constexpr int kLeast = 4;  // pixels
+  const int page = column_.At(document.center().y());
+  const QRect covered = page < 0 ? QRect() : document & column_.page(page);
+  if (covered.width() < kLeast || covered.height() < kLeast) return -1;
+  part = QRectF(column_.ToPage(page, covered.topLeft()), column_.ToPage(page, covered.bottomRight() + QPoint(1, 1)))
+             .normalized();
+  return page;
+}
+
 void CTalvekSevoView::EnsureRectVisible(int page, const QRectF& rect) {
   const QRect place = PageRectToClient(page, rect.normalized().adjusted(-10, -10, 10, 10));
   if (viewport()->rect().contains(place)) return;
@@ -316,7 +381,7 @@ PagePictures::Wish CTalvekSevoView::wishFor(int page, const QRect& window) const
   return {page,
           zoom_ * ratio,
           QRectF(seen.topLeft() * ratio, QSizeF(seen.size()) * ratio).toAlignedRect(),
-          {zoom_ * 72 / logicalDpiX(), pressedAnnot_}};
+          {zoom_ * 72 / logicalDpiX(), items_.GetPressed()}};
 }
 
 // What is missing on the screen comes first, then what scrolling brings next of the pages beside it.
@@ -385,8 +450,8 @@ void CTalvekSevoView::releaseHidden() {
   }
 }
 
-ViewTool* CTalvekSevoView::currentTool() const {
-  const auto found = tools_.find(tool_);
+ViewTool* CTalvekSevoView::GetTool(int number) const {
+  const auto found = tools_.find(number);
   return found == tools_.end() ? nullptr : found->second;
 }
 
@@ -403,11 +468,10 @@ void CTalvekSevoView::PaintPicture(QPainter& painter, int page) const {
 void CTalvekSevoView::paintEvent(QPaintEvent* event) {
   QPainter painter(viewport());
   const QRect area = event->rect().translated(GetScrollPosition());
-  const auto [first, last] = column_.Between(area.top() - kShadow, area.bottom());
+  const auto [first, last] = column_.Between(area.top() - kOutline, area.bottom() + kOutline);
   for (int i = first; i <= last; ++i) {
     const QRect place = column_.page(i).translated(-GetScrollPosition());
-    painter.fillRect(place.translated(kShadow, kShadow), Qt::black);
-    painter.fillRect(place, Qt::white);
+    PaintPaper(painter, place);
     painter.save();
     painter.setClipRect(place);
     PaintPicture(painter, i);

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <QAbstractScrollArea>
+#include <QApplication>
 #include <QPointer>
 #include <QTimer>
 #include <functional>
@@ -12,7 +13,9 @@
 #include <set>
 
 #include "platform/command.h"
+#include "sevo/view/basictools.h"
 #include "sevo/view/pagecolumn.h"
+#include "sevo/view/pageitems.h"
 #include "sevo/view/pagepictures.h"
 #include "sevo/view/viewtool.h"
 
@@ -24,6 +27,8 @@ struct Point;
 class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   Q_OBJECT
  public:
+  static constexpr double kZoomStep = 1.5;
+
   enum FitMode { ActualSize = 0, FitPage = 1, FitWidth = 2, Custom = 3, FitVisible = 4 };
   enum Tool {
     HandTool = 0,
@@ -45,11 +50,13 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void RecalcLayout();                     ///< pages were added, removed, turned or resized
   void Redraw();                           ///< draws all pages anew
   void RedrawPage(int page);
-  bool LeaveEditingState();  ///< false when an edit can't be finished
+  bool EndPendingEdit();     ///< finishes what is being typed or drawn; false when that can't be
+  bool LeaveEditingState();  ///< the same, and lets go of what is selected
 
   // ---- Pages, counted from 0; -1: none
   int GetCurrentPage() const { return current_; }
-  DKPage* GetCurrentDKPage() const;
+  DKPage* GetDKPage(int page) const;  ///< nullptr when there is none
+  DKPage* GetCurrentDKPage() const { return GetDKPage(current_); }
   void GoToPageIndex(int page);
   void JumpToPage(int page);  ///< the same; Back returns from there
   void ShowDest(const struct DKDest& dest);
@@ -61,8 +68,9 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void GetZoom(double* zoom, int* mode) const;
   void SetZoom(double zoom, int mode);  ///< the zoom counts in mode Custom only; the middle stays in place
   double GetZoomScale() const;
-  void ZoomIn() { zoomAbout(middle(), kZoomStep); }
-  void ZoomOut() { zoomAbout(middle(), 1 / kZoomStep); }
+  void ZoomIn() { ZoomAbout(middle(), kZoomStep); }
+  void ZoomOut() { ZoomAbout(middle(), 1 / kZoomStep); }
+  void ZoomAbout(QPoint client, double factor);  ///< the point stays in place
   void ZoomToRect(const QRect& document);
 
   // ---- Places: the window's pixels, the document's, and points of a page as it is shown
@@ -76,6 +84,11 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   /// The same in the page's own space, where its objects lie.
   int PointToPageSpace(QPoint client, Point& point) const;
   QRect PageRectToClient(int page, const QRectF& rect) const;
+  /// What the window shows of a page, in points of the page as it is shown; all of it when that is nothing.
+  QRectF GetSeenPart(int page) const;
+  /// The page that a rectangle of the document lies on for the most part, and what it covers there; -1 when that is
+  /// next to nothing.
+  int RectToPage(const QRect& document, QRectF& part) const;
   void EnsureRectVisible(int page, const QRectF& rect);
 
   // ---- Places that Back and Forward return to
@@ -85,10 +98,14 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   int GetToolMode() const { return tool_; }
   void SetToolMode(int tool);
   /// Whether it can be used at all.
-  bool HasTool(int tool) const { return tool == HandTool || marksArea(tool) || tools_.count(tool); }
-  /// Lets somebody else do the work of a tool; it must live as long as the view.
+  bool HasTool(int tool) const { return tools_.count(tool); }
+  ViewTool* GetTool(int number) const;  ///< nullptr when there is none
+  /// It must live as long as the view.
   void AddTool(int number, ViewTool* tool) { tools_[number] = tool; }
   CCmdTarget* GetToolCommands() const;
+  PageItems& GetItems() { return items_; }
+  /// What there is to be read at a point of the window; false when that is nothing.
+  bool ShowTip(QPoint client);
   /// Lets a page's objects go from memory, unless they are seen or held.
   void ReleasePage(int page);
 
@@ -103,8 +120,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
 
  Q_SIGNALS:
   void PositionChanged();  ///< another page or zoom
-  /// A rectangle was drawn on a page with a tool that takes one; in points of the page as it is shown.
-  void AreaMarked(int tool, int page, const QRectF& area);
+  void ToolChanged();
   /// A link leads out of the document: to a file, as its name stands there, or to an address.
   void LinkActivated(const QString& target, bool file);
 
@@ -114,35 +130,31 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void resizeEvent(QResizeEvent* event) override;
   void scrollContentsBy(int dx, int dy) override;
   void mousePressEvent(QMouseEvent* event) override;
+  void mouseDoubleClickEvent(QMouseEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
   void mouseReleaseEvent(QMouseEvent* event) override;
   void wheelEvent(QWheelEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
+  void keyReleaseEvent(QKeyEvent* event) override;
 
  private:
-  static constexpr double kZoomStep = 1.5;
-
-  static bool marksArea(int tool) { return tool == ZoomTool || tool == SnapshotTool || tool == CropTool; }
   bool toolTakes(QMouseEvent& event);
   void watchEdges(const QMouseEvent& event);
   void scrollAtEdge();
-  void areaMarked(const QRect& client);
   double fitZoom(int mode) const;
   void arrange(double zoom);
   bool isFitted() const { return mode_ != Custom && mode_ != ActualSize; }
   void alignSideways();
-  void zoomAbout(QPoint client, double factor);
   void zoomTo(QPoint client, double zoom);
   QPoint middle() const { return viewport()->rect().center(); }
   void updateCurrent();
   void turnWindow(int direction);
   void layOut();
 
-  ViewTool* currentTool() const;
-  /// Objects can only be taken out of a clip that is seen.
-  static bool showsClips(int tool) { return tool == ObjectTool || tool == RotateTool; }
-  /// What is selected stays between these.
-  static bool usesSelection(int tool) { return showsClips(tool) || tool == PipetteTool; }
+  void showChange(const struct DocChange& what);
+  void goToChange(const DocChange& what);
+
+  ViewTool* currentTool() const { return GetTool(tool_); }
   bool needsPage(int page) const;
   void releaseHidden();
 
@@ -151,12 +163,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   bool nextWish(PagePictures::Wish& wish) const;
   PagePictures::Wish wishFor(int page, const QRect& window) const;
 
-  bool followLink(QPoint client);
-  struct DKDict* annotAt(QPoint client, int& page) const;
-  void press(QPoint client);
-  void release();
-  bool showTip(QPoint client);
-  void updateCursor(QPoint client);
+  void updateCursor(QPoint client, Qt::KeyboardModifiers keys = QApplication::keyboardModifiers());
+  void tellPlace();
 
   CTalvekSevoDoc& document_;
   PageColumn column_;
@@ -164,7 +172,10 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   std::vector<QSizeF> sizesBefore_;  ///< of the pages of the document that went last
   std::set<int> flawed_;             ///< pages of which the user knows that something is missing
   std::vector<Layer> layers_;
-  std::map<int, ViewTool*> tools_;
+  PageItems items_{*this};
+  CHandTool hand_{*this};
+  CZoomTool lens_{*this};
+  std::map<int, ViewTool*> tools_{{HandTool, &hand_}, {ZoomTool, &lens_}};
   QTimer drawTimer_;
   bool drawing_ = false, stopDrawing_ = false;
   int current_ = -1, mode_ = FitPage, tool_ = HandTool;
@@ -174,7 +185,5 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   QPoint pressed_, pressedScroll_;  ///< where the mouse went down, and what was shown there
   QTimer edgeTimer_;                ///< runs while something is dragged outside the window
   bool panning_ = false, moved_ = false;
-  const struct DKDict* pressedAnnot_ = nullptr;  ///< that looks pressed
-  int pressedPage_ = -1;
   QRubberBand* band_ = nullptr;
 };

@@ -1,43 +1,32 @@
 // What the mouse and the keys do in the page view.
 #include <QApplication>
-#include <QDesktopServices>
-#include <QFile>
 #include <QMouseEvent>
-#include <QPainter>
 #include <QRubberBand>
 #include <QScrollBar>
-#include <QSvgRenderer>
 #include <QToolTip>
-#include <QUrl>
 #include <algorithm>
 #include <cmath>
 
-#include "dkd/form/dkannotlist.h"
 #include "dkd/form/dklink.h"
-#include "dkd/object/dknames.h"
 #include "sevo/document/document.h"
 #include "sevo/view/view.h"
 
 namespace {
 constexpr int kEdgeInterval = 50;  // milliseconds between steps of scrolling
-const DKName kTooltip = dkNameCreate("TU");
 }  // namespace
 
-static DKLink linkAt(const CTalvekSevoView& view, DKDoc* doc, QPoint client);
-
 void CTalvekSevoView::SetToolMode(int tool) {
-  const bool sameObjects = tool != tool_ && usesSelection(tool_) && usesSelection(tool);
-  if (ViewTool* before = currentTool(); before && !sameObjects) before->Leave();
-  const bool clipsBefore = showsClips(tool_);
+  ViewTool* before = currentTool();
+  ViewTool* after = GetTool(tool);
+  const bool keeps = tool != tool_ && before && before->KeepsSelection() && after && after->KeepsSelection();
+  if (before && !keeps) before->Leave();
   tool_ = tool;
-  if (showsClips(tool) != clipsBefore) {
-    pictures_.ShowClips(showsClips(tool));
-    Redraw();
-  }
+  if (pictures_.ShowClips(after && after->ShowsClips())) Redraw();
   delete band_;
   band_ = nullptr;
   panning_ = false;
   updateCursor(viewport()->mapFromGlobal(QCursor::pos()));
+  Q_EMIT ToolChanged();
 }
 
 void CTalvekSevoView::mousePressEvent(QMouseEvent* event) {
@@ -45,13 +34,23 @@ void CTalvekSevoView::mousePressEvent(QMouseEvent* event) {
   pressed_ = event->position().toPoint();
   pressedScroll_ = GetScrollPosition();
   moved_ = false;
-  panning_ = event->button() == Qt::MiddleButton || (event->button() == Qt::LeftButton && tool_ == HandTool);
-  if (event->button() == Qt::LeftButton && marksArea(tool_)) {
+  const bool left = event->button() == Qt::LeftButton;
+  const bool marks = left && currentTool() && currentTool()->TakesArea();
+  // What no tool wants moves the pages.
+  panning_ = event->button() == Qt::MiddleButton || (left && !marks);
+  if (marks) {
     band_ = new QRubberBand(QRubberBand::Rectangle, viewport());
     band_->setGeometry(QRect(pressed_, QSize()));
   }
-  if (event->button() == Qt::LeftButton && tool_ == HandTool) press(pressed_);
   updateCursor(pressed_);
+}
+
+// The second of two quick presses is one like any other, unless it means something to the tool.
+void CTalvekSevoView::mouseDoubleClickEvent(QMouseEvent* event) {
+  if (toolTakes(*event)) return;
+  QMouseEvent press(QEvent::MouseButtonPress, event->position(), event->scenePosition(), event->globalPosition(),
+                    event->button(), event->buttons(), event->modifiers(), event->pointingDevice());
+  mousePressEvent(&press);
 }
 
 void CTalvekSevoView::mouseMoveEvent(QMouseEvent* event) {
@@ -91,21 +90,15 @@ void CTalvekSevoView::scrollAtEdge() {
 
 void CTalvekSevoView::mouseReleaseEvent(QMouseEvent* event) {
   edgeTimer_.stop();
-  if (toolTakes(*event)) return;
-  const QPoint place = event->position().toPoint();
-  const bool click = !moved_ && event->button() == Qt::LeftButton;
-  panning_ = false;
-  release();
+  items_.Release();
+  const bool dragged = std::exchange(panning_, false) && moved_;
+  if (!dragged && toolTakes(*event)) return;
   if (band_) {
-    const QRect marked = band_->geometry();
+    const QRect marked = band_->geometry().translated(GetScrollPosition());
     delete std::exchange(band_, nullptr);
-    if (moved_)
-      areaMarked(marked);
-    else if (tool_ == ZoomTool)
-      zoomAbout(place, event->modifiers() & Qt::ControlModifier ? 1 / kZoomStep : kZoomStep);
+    if (moved_) currentTool()->OnArea(marked);
   }
-  updateCursor(place);
-  if (click && tool_ == HandTool && !followLink(place)) showTip(place);
+  updateCursor(event->position().toPoint());
 }
 
 bool CTalvekSevoView::toolTakes(QMouseEvent& event) {
@@ -115,21 +108,10 @@ bool CTalvekSevoView::toolTakes(QMouseEvent& event) {
   return true;
 }
 
-void CTalvekSevoView::areaMarked(const QRect& client) {
-  const QRect marked = client.translated(GetScrollPosition());
-  if (tool_ == ZoomTool) return ZoomToRect(marked);
-  const int page = column_.At(marked.center().y());
-  if (page < 0) return;
-  const QRect part = marked & column_.page(page);
-  if (part.width() < 4 || part.height() < 4) return;
-  const QRectF area(column_.ToPage(page, part.topLeft()), column_.ToPage(page, part.bottomRight() + QPoint(1, 1)));
-  Q_EMIT AreaMarked(tool_, page, area.normalized());
-}
-
 // A notch of the wheel is 120; touch pads send less at a time.
 void CTalvekSevoView::wheelEvent(QWheelEvent* event) {
   if (event->modifiers() & Qt::ControlModifier) {
-    zoomAbout(event->position().toPoint(), std::pow(1.2, event->angleDelta().y() / 120.0));
+    ZoomAbout(event->position().toPoint(), std::pow(1.2, event->angleDelta().y() / 120.0));
   } else if (event->modifiers() & Qt::ShiftModifier) {
     horizontalScrollBar()->setValue(horizontalScrollBar()->value() - event->angleDelta().y());
   } else {
@@ -141,20 +123,26 @@ void CTalvekSevoView::wheelEvent(QWheelEvent* event) {
 
 bool CTalvekSevoView::viewportEvent(QEvent* event) {
   if (event->type() == QEvent::ToolTip) {
-    if (!showTip(static_cast<QHelpEvent*>(event)->pos())) QToolTip::hideText();
+    if (!ShowTip(static_cast<QHelpEvent*>(event)->pos())) QToolTip::hideText();
     return true;
   }
   if (event->type() == QEvent::NativeGesture) {
     const auto* gesture = static_cast<QNativeGestureEvent*>(event);
     if (gesture->gestureType() == Qt::ZoomNativeGesture) {
-      zoomAbout(gesture->position().toPoint(), 1 + gesture->value());
+      ZoomAbout(gesture->position().toPoint(), 1 + gesture->value());
       return true;
     }
   }
   return QAbstractScrollArea::viewportEvent(event);
 }
 
+void CTalvekSevoView::keyReleaseEvent(QKeyEvent* event) {
+  updateCursor(viewport()->mapFromGlobal(QCursor::pos()), event->modifiers());
+  QAbstractScrollArea::keyReleaseEvent(event);
+}
+
 void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
+  updateCursor(viewport()->mapFromGlobal(QCursor::pos()), event->modifiers());  // Ctrl changes what some tools do
   if (ViewTool* tool = currentTool(); tool && tool->OnKey(*event)) return;
   QScrollBar* bar = verticalScrollBar();
   switch (event->key()) {
@@ -193,64 +181,16 @@ void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
   }
 }
 
-// ---- Notes and other annotations
-
-DKDict* CTalvekSevoView::annotAt(QPoint client, int& page) const {
-  Point point;
-  page = drawing_ ? -1 : PointToPageSpace(client, point);
-  if (page < 0) return nullptr;
-  return dkPageFindAnnotAt(dkDocGetPage(document_.GetDKDoc(), page), point, zoom_ * 72 / logicalDpiX());
-}
-
-void CTalvekSevoView::press(QPoint client) {
-  int page = -1;
-  const DKDict* annot = annotAt(client, page);
-  if (!annot || !dkAnnotHasPressedLook(annot)) return;
-  pressedAnnot_ = annot;
-  pressedPage_ = page;
-  RedrawPage(page);
-}
-
-void CTalvekSevoView::release() {
-  if (std::exchange(pressedAnnot_, nullptr)) RedrawPage(pressedPage_);
-}
-
-// What somebody wrote there, or where a link leads.
-bool CTalvekSevoView::showTip(QPoint client) {
-  static constexpr qsizetype kLongest = 2000;
-  int page = -1;
-  const DKDict* annot = annotAt(client, page);
-  if (page < 0) return false;
-  const bool field = annot && dkDictGetName(annot, DKN.Subtype) == DKN.Widget;
-  const QString author = annot && !field ? QString::fromStdU16String(dkAnnotGetTitle(annot)) : QString();
-  QString text = QString::fromStdU16String(field   ? dkString2ichar(dkDictGet(annot, kTooltip).asString())
-                                           : annot ? dkAnnotGetContents(annot)
-                                                   : istr());
-  const DKLink link = annot ? DKLink() : linkAt(*this, document_.GetDKDoc(), client);
-  if (link.kind != DKLink::Place) text += QString::fromStdString(link.target);
-  if (text.trimmed().isEmpty()) return false;
-  if (text.size() > kLongest) text = text.first(kLongest) + QChar(0x2026);
-  text = text.toHtmlEscaped().replace(u'\r', QStringLiteral("<br>")).replace(u'\n', QStringLiteral("<br>"));
-  if (!author.isEmpty()) text.prepend(QStringLiteral("<b>%1</b><br>").arg(author.toHtmlEscaped()));
-  // Notes are wrapped to a handy width, addresses are not.
-  text = QStringLiteral("<p style='white-space:%1'>%2</p>").arg(annot ? "normal" : "pre", text);
+bool CTalvekSevoView::ShowTip(QPoint client) {
+  const ViewTool* tool = currentTool();
+  QString text = tool ? tool->GetTip(client) : QString();
+  if (text.isEmpty()) text = items_.GetTip(client);
+  if (text.isEmpty()) return false;
   QToolTip::showText(viewport()->mapToGlobal(client), text, viewport());
   return true;
 }
 
 // ---- Links
-
-static DKLink linkAt(const CTalvekSevoView& view, DKDoc* doc, QPoint client) {
-  Point point;
-  const int index = view.PointToPageSpace(client, point);
-  return index < 0 ? DKLink() : dkPageFindLink(dkDocGetPage(doc, index), point);
-}
-
-bool CTalvekSevoView::followLink(QPoint client) {
-  const DKLink link = linkAt(*this, document_.GetDKDoc(), client);
-  FollowLink(link);
-  return link.kind != DKLink::None;
-}
 
 void CTalvekSevoView::FollowLink(const DKLink& link) {
   if (link.kind == DKLink::Place)
@@ -296,38 +236,8 @@ void CTalvekSevoView::ShowDest(const DKDest& dest) {
   Q_EMIT PositionChanged();
 }
 
-// A lens in black with a white edge, to be seen on every page.
-static QCursor lensCursor(const char* icon) {
-  constexpr int kSize = 28, kMiddle = 12;
-  QFile file(QStringLiteral(":/icons/%1.svg").arg(icon));
-  const QByteArray svg = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-  QPixmap picture(kSize, kSize);
-  picture.fill(Qt::transparent);
-  QPainter painter(&picture);
-  for (const auto& [colour, width] : {std::pair("white", "4"), std::pair("black", "1.6")}) {
-    QByteArray drawn = svg;
-    drawn.replace("currentColor", colour).replace("stroke-width=\"1.6\"", "stroke-width=\"" + QByteArray(width) + '"');
-    QSvgRenderer(drawn).render(&painter);
-  }
-  painter.end();
-  return QCursor(picture, kMiddle, kMiddle);
-}
-
-void CTalvekSevoView::updateCursor(QPoint client) {
-  if (tool_ == ZoomTool && !panning_) {
-    static const QCursor in = lensCursor("zoom-in"), out = lensCursor("zoom-out");
-    viewport()->setCursor(QApplication::keyboardModifiers() & Qt::ControlModifier ? out : in);
-    return;
-  }
-  Qt::CursorShape shape = Qt::ArrowCursor;
-  if (panning_)
-    shape = Qt::ClosedHandCursor;
-  else if (const ViewTool* tool = currentTool())
-    shape = tool->GetCursor();
-  else if (marksArea(tool_))
-    shape = Qt::CrossCursor;
-  else if (tool_ == HandTool && column_.count())
-    shape = !drawing_ && linkAt(*this, document_.GetDKDoc(), client).kind != DKLink::None ? Qt::PointingHandCursor
-                                                                                          : Qt::OpenHandCursor;
-  if (viewport()->cursor().shape() != shape) viewport()->setCursor(shape);
+void CTalvekSevoView::updateCursor(QPoint client, Qt::KeyboardModifiers keys) {
+  const ViewTool* tool = currentTool();
+  const QCursor cursor = panning_ ? Qt::ClosedHandCursor : tool ? tool->GetCursor(client, keys) : QCursor();
+  if (viewport()->cursor() != cursor) viewport()->setCursor(cursor);
 }

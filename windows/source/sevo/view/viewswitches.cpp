@@ -334,12 +334,14 @@ bool ViewSwitches::PlaceGuide(const Guide& guide, QPoint client) {
   QPointF point;
   const int index = doc && view.viewport()->rect().contains(client) ? view.PointToPage(client, point) : -1;
   if (index < 0 && guide.page < 0) return true;
-  if (!frame_.GetActiveDocument().MayEdit(DK_PERM_MODIFY)) return true;
-  RememberForUndo(guide.page < 0 ? "Add Guide" : index < 0 ? "Remove Guide" : "Move Guide");
-  if (DKPage* old = dkDocGetPage(doc, guide.page))
-    dkPageRemoveGuide(old, guide.place, guide.vertical == (old->rotation % 2 == 0));
-  if (index >= 0) dkPageAddGuide(dkDocGetPage(doc, index), {point.x(), point.y()}, guide.vertical);
-  frame_.UpdateDocumentIndicators();
+  const char* name = guide.page < 0 ? "Add Guide" : index < 0 ? "Remove Guide" : "Move Guide";
+  const int shown = index < 0 ? guide.page : index;
+  frame_.GetActiveDocument().Edit(name, DK_PERM_MODIFY, {DocChange::Facts, shown, shown}, [&] {
+    if (DKPage* old = dkDocGetPage(doc, guide.page))
+      dkPageRemoveGuide(old, guide.place, guide.vertical == (old->rotation % 2 == 0));
+    if (index >= 0) dkPageAddGuide(dkDocGetPage(doc, index), {point.x(), point.y()}, guide.vertical);
+    return 0;
+  });
   return true;
 }
 

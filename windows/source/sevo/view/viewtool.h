@@ -1,23 +1,46 @@
-// What the mouse and the keys do in the page view while a tool is chosen that the view itself does not know.
+// What the mouse and the keys do in the page view while a tool is chosen. The view knows no tool by its number: each
+// answers for itself. One can have several numbers, and is then told which is meant.
 #pragma once
 
-#include <Qt>
+#include <QCursor>
+#include <QString>
 
 class CCmdTarget;
 class QKeyEvent;
 class QMouseEvent;
 class QPainter;
+class QRect;
 
 class ViewTool {
  public:
   virtual ~ViewTool() = default;
 
-  /// The mouse was pressed (twice), moved or released; true: the view does nothing else.
-  virtual bool OnMouse(QMouseEvent& event) = 0;
+  /// The mouse was pressed, moved or released; true: the view does nothing else. The second of two quick presses comes
+  /// as a double click first, and as a press when that was not taken.
+  virtual bool OnMouse(QMouseEvent&) { return false; }
   virtual bool OnKey(QKeyEvent&) { return false; }
   /// Whose commands hold while the tool is chosen; nullptr for none.
   virtual CCmdTarget* GetCommands() { return nullptr; }
-  virtual Qt::CursorShape GetCursor() const { return Qt::ArrowCursor; }
+  /// The pointer at a point of the window, while these keys are down.
+  virtual QCursor GetCursor(QPoint, Qt::KeyboardModifiers) const { return Qt::ArrowCursor; }
+  /// What is to be read while the mouse rests there, with markup; when empty, what the page says.
+  virtual QString GetTip(QPoint) const { return {}; }
+
+  /// What it is for, in one sentence for the status bar.
+  virtual const char* GetHint(int tool) const = 0;
+  /// What the document has to allow (bits DK_PERM) for the tool to be of any use; 0 for nothing.
+  virtual int GetPermission(int) const { return 0; }
+  /// The menu for a click with the right button, by its name in menus.txt; nullptr for none. What lies at that point of
+  /// the window is selected before.
+  virtual const char* GetContextMenu(int, QPoint) { return nullptr; }
+  /// Dragging marks an area, which is given to OnArea, in pixels of the document.
+  virtual bool TakesArea() const { return false; }
+  virtual void OnArea(const QRect&) {}
+  /// The paths show that clip others: objects can only be taken out of a clip that is seen.
+  virtual bool ShowsClips() const { return false; }
+  /// What is selected stays when one such tool follows another.
+  virtual bool KeepsSelection() const { return false; }
+
   /// Paints over the picture of a page, in the window's pixels.
   virtual void Paint(QPainter&, int) {}
   /// Finishes what is being typed or dragged; false when that cannot be, and the user has seen why.

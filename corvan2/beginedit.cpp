@@ -1,0 +1,216 @@
+#include "corvan2/beginedit.h"
+
+#include <algorithm>
+#include <deque>
+#include <map>
+#include <memory>
+#include <unordered_map>
+
+#include "corvan2/galleychains.h"
+#include "corvan2/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+
+namespace {
+
+constexpr int kMostPages = 8;  // in each direction that the paragraphs of a story are followed
+
+// The stories of a document. One that runs over several pages belongs to each of them.
+struct Stories {
+  struct OfPage {
+    std::weak_ptr<const void> life;  ///< of the page's objects
+    std::uint32_t changeCount = 0;
+    std::vector<std::shared_ptr<DKTLStory>> stories;
+  };
+  std::map<DKRef, OfPage> pages;
+};
+
+// A frame on its page.
+struct Part {
+  std::shared_ptr<const VNKPage> page;
+  std::uint32_t galley;
+  bool continues = false;  ///< its first paragraph began in the part before
+  const VNKGalley& get() const { return page->galleys[galley]; }
+};
+using Chain = std::deque<Part>;
+
+DKTLSourceLine sourceLine(const VNKPage& page, const VNKLine& line) {
+  DKTLSourceLine source;
+  for (const std::uint32_t i : line.words) {
+    const VNKWord& word = page.words[i];
+    DKTLSpan* last = source.spans.empty() ? nullptr : &source.spans.back();
+    if (last && !word.gap && last->text == word.text && last->end == word.first)
+      last->end = word.end;
+    else
+      source.spans.push_back({word.text, word.first, word.end, word.gap});
+  }
+  return source;
+}
+
+// `goesOn`: its last paragraph ends in the frame behind it. `before`: the properties of the one that it begins with.
+DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const DKTLParaProps* before) {
+  const VNKPage& page = *part.page;
+  const VNKGalley& galley = part.get();
+  DKTLSourceGalley source;
+  source.galley.page = page.page;
+  source.galley.turn = page.turns[galley.turn];
+  source.galley.box = galley.box;
+  source.galley.lowest = galley.lowest;
+  for (const VNKPara& para : galley.paras) {
+    const bool open = goesOn && &para == &galley.paras.back();
+    for (std::uint32_t i = para.first; i < para.end; ++i) {
+      const VNKLine& line = page.lines[galley.lines[i]];
+      source.lines.push_back(sourceLine(page, line));
+      source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para
+                                : para.props.keepLines     ? DKTLLineEnd::Break
+                                : line.hyphen              ? DKTLLineEnd::Hyphen
+                                                           : DKTLLineEnd::Wrap;
+    }
+    if (!open) source.paras.push_back(before && &para == &galley.paras.front() ? *before : para.props);
+  }
+  return source;
+}
+
+// Text that goes down or from right to left is not laid out anew yet.
+bool canFlow(const Part& part) {
+  const std::vector<std::uint32_t>& lines = part.get().lines;
+  return std::none_of(lines.begin(), lines.end(),
+                      [&](std::uint32_t i) { return part.page->lines[i].vertical || part.page->lines[i].rightToLeft; });
+}
+
+class StoryFinder {
+ public:
+  explicit StoryFinder(DKPage* page) : page_(page), doc_(page->doc), known_(dkDocCache<Stories>(page->doc)) {}
+
+  int Run() {
+    noteKnown();
+    const std::shared_ptr<const VNKPage> here = analysed(page_);
+    std::vector<std::shared_ptr<DKTLStory>> stories;
+    for (const Chain& chain : chainsOf(here)) {
+      std::shared_ptr<DKTLStory> story = findKnown(chain);
+      if (!story) {
+        story = std::make_shared<DKTLStory>();
+        if (const int error = make(chain, *story)) return error;
+      }
+      if (std::find(stories.begin(), stories.end(), story) == stories.end()) stories.push_back(std::move(story));
+    }
+    known_.pages[page_->ref] = {dkPageGetContent(page_)->life, page_->changeCount, std::move(stories)};
+    return 0;
+  }
+
+ private:
+  std::shared_ptr<const VNKPage> analysed(DKPage* page) {
+    std::shared_ptr<const VNKPage>& result = analysed_[page];
+    if (!result) result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
+    return result;
+  }
+
+  std::vector<Chain> chainsOf(const std::shared_ptr<const VNKPage>& here) {
+    std::vector<Chain> chains;
+    for (std::uint32_t i = 0; i < here->galleys.size(); ++i) {
+      Part part{here, i};
+      if (!canFlow(part)) continue;
+      if (!chains.empty() && chains.back().back().galley + 1 == i) {
+        const VNKFlow flow = vnkGalleyFlow(*here, chains.back().back().get(), *here, part.get());
+        part.continues = flow.para;
+        if (flow.linked) {
+          chains.back().push_back(part);
+          continue;
+        }
+      }
+      chains.push_back({part});
+    }
+    for (Chain& chain : chains) follow(chain);
+    return chains;
+  }
+
+  // Paragraphs that began on a page before, or end on one behind.
+  void follow(Chain& chain) {
+    const int index = dkDocFindPage(doc_, page_->ref);
+    for (int i = index; i > 0 && i > index - kMostPages; --i) {
+      const Part& first = chain.front();
+      if (static_cast<int>(first.galley) != vnkPageMainGalley(*first.page, false)) break;
+      const auto before = analysed(dkDocGetPage(doc_, i - 1));
+      if (!addBefore(chain, before)) break;
+    }
+    for (int i = index; i + 1 < dkDocGetPageCount(doc_) && i < index + kMostPages; ++i) {
+      const Part& last = chain.back();
+      if (static_cast<int>(last.galley) != vnkPageMainGalley(*last.page, true)) break;
+      const auto next = analysed(dkDocGetPage(doc_, i + 1));
+      if (!addBehind(chain, next)) break;
+    }
+  }
+  bool addBefore(Chain& chain, const std::shared_ptr<const VNKPage>& before) {
+    const int galley = vnkPageMainGalley(*before, true);
+    if (galley < 0) return false;
+    const Part part{before, static_cast<std::uint32_t>(galley)};
+    if (!canFlow(part) || !vnkGalleyFlow(*before, part.get(), *chain.front().page, chain.front().get()).para)
+      return false;
+    chain.front().continues = true;
+    chain.push_front(part);
+    return true;
+  }
+  bool addBehind(Chain& chain, const std::shared_ptr<const VNKPage>& next) {
+    const int galley = vnkPageMainGalley(*next, false);
+    if (galley < 0) return false;
+    const Part part{next, static_cast<std::uint32_t>(galley), true};
+    if (!canFlow(part) || !vnkGalleyFlow(*chain.back().page, chain.back().get(), *next, part.get()).para) return false;
+    chain.push_back(part);
+    return true;
+  }
+
+  // A story that shows this text already: it was made for another of its pages, or somebody types in it right now.
+  std::shared_ptr<DKTLStory> findKnown(const Chain& chain) const {
+    const Part& first = chain.front();
+    const VNKLine& line = first.page->lines[first.get().lines.front()];
+    const auto found = shown_.find(first.page->words[line.words.front()].text);
+    return found == shown_.end() ? nullptr : found->second;
+  }
+  void noteKnown() {
+    std::erase_if(known_.pages, [](const auto& each) { return each.second.life.expired(); });
+    for (const auto& [ref, of] : known_.pages) {
+      for (const auto& story : of.stories) {
+        if (!dkTLStoryIsCurrent(*story)) continue;
+        for (const DKTLLine& line : story->lines)
+          for (const DKText* text : line.texts) shown_[text] = story;
+      }
+    }
+  }
+
+  static int make(const Chain& chain, DKTLStory& story) {
+    std::vector<DKTLSourceGalley> galleys;
+    const DKTLParaProps* before = nullptr;
+    for (std::size_t i = 0; i < chain.size(); ++i) {
+      const bool goesOn = i + 1 < chain.size() && chain[i + 1].continues;
+      galleys.push_back(sourceGalley(chain[i], goesOn, chain[i].continues ? before : nullptr));
+      // A paragraph may fill whole frames.
+      if (!chain[i].continues || chain[i].get().paras.size() > 1) before = &chain[i].get().paras.back().props;
+    }
+    return dkTLCreateFromTexts(galleys, story);
+  }
+
+  DKPage* page_;
+  DKDoc* doc_;
+  Stories& known_;
+  std::map<const DKPage*, std::shared_ptr<const VNKPage>> analysed_;
+  std::unordered_map<const DKText*, std::shared_ptr<DKTLStory>> shown_;
+};
+
+bool isCurrent(const DKPage* page, const Stories::OfPage& known) {
+  if (known.life.expired() || (known.stories.empty() && known.changeCount != page->changeCount)) return false;
+  return std::all_of(known.stories.begin(), known.stories.end(),
+                     [](const auto& story) { return dkTLStoryIsCurrent(*story); });
+}
+
+}  // namespace
+
+int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
+  stories.clear();
+  Stories& known = dkDocCache<Stories>(page->doc);
+  const auto found = known.pages.find(page->ref);
+  if (found == known.pages.end() || !isCurrent(page, found->second)) {
+    if (const int error = StoryFinder(page).Run()) return error;
+  }
+  for (const auto& story : known.pages[page->ref].stories) stories.push_back(story.get());
+  return 0;
+}

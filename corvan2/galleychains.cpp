@@ -1,0 +1,59 @@
+#include "corvan2/galleychains.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "dkd/document/dkpage.h"
+
+namespace {
+
+// The size of most of a page's letters.
+double mainSize(const VNKPage& page) {
+  std::map<int, double> widths;  // by size in quarters of points
+  for (const VNKLine& line : page.lines)
+    if (!line.running) widths[static_cast<int>(std::lround(line.size * 4))] += line.right - line.left;
+  const auto more = [](const auto& a, const auto& b) { return a.second < b.second; };
+  const auto most = std::max_element(widths.begin(), widths.end(), more);
+  return most == widths.end() ? 0 : most->first / 4.0;
+}
+
+bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
+  if (galley.running || page.turns[galley.turn].a < 0.999) return false;
+  double width = 0;
+  for (const std::uint32_t i : galley.lines)
+    if (std::abs(page.lines[i].size - size) < 0.06 * size) width += page.lines[i].right - page.lines[i].left;
+  return width > galley.box.width() * 0.9;
+}
+
+}  // namespace
+
+int vnkPageMainGalley(const VNKPage& page, bool last) {
+  const double size = mainSize(page);
+  int found = -1;
+  for (std::size_t i = 0; i < page.galleys.size(); ++i) {
+    if (!isMain(page, page.galleys[i], size)) continue;
+    found = static_cast<int>(i);
+    if (!last) break;
+  }
+  return found;
+}
+
+VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {
+  if (from.running || to.running || from.turn != to.turn) return {};
+  const VNKLine &above = page.lines[from.lines.back()], &below = next.lines[to.lines.front()];
+  const double size = above.size, width = from.box.width();
+  // A frame below the other one is no column: something stands between them.
+  const bool sameFrame = std::abs(to.box.width() - width) < 0.06 * width;
+  if (&page == &next && (to.box.left < from.box.right || to.box.top < from.box.bottom)) return {};
+  if (std::abs(below.size - size) > 0.06 * size || above.fixed != below.fixed || above.vertical != below.vertical)
+    return {sameFrame, false};
+  const VNKPara& last = from.paras.back();
+  const double start = from.box.left + last.props.start, room = from.box.right - above.right;
+  const bool full = above.hyphen || room < above.size / 3 + below.firstWord;
+  const bool aligned = std::abs((below.left - to.box.left) - (start - from.box.left)) < 0.3 * size;
+  // A sentence can end with a full line; then the next paragraph shows only by its indent.
+  const bool para = full && aligned && !below.label && above.bold == below.bold && !last.props.keepLines &&
+                    (below.lower || !above.sentenceEnd || last.end - last.first > 1);
+  return {para || sameFrame, para};
+}

@@ -1,0 +1,219 @@
+// Frames: lines below each other with nothing beside them that belongs to the same text.
+//
+// Lines are taken from top to bottom. A line goes on the one frame that it can see above itself; where it sees several
+// of them (a title over columns, seen from below) or shares one with a line at its side (the columns below that title),
+// another frame begins.
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numeric>
+
+#include "corvan2/rules.h"
+#include "corvan2/vnkdoc.h"
+
+namespace {
+
+constexpr double kFarthest = 4.5;         // ems to the next baseline; beyond them is another text
+constexpr double kUnderline = 0.35;       // ems below its baseline
+constexpr double kSeen = 0.5;             // ems that must be in sight
+constexpr std::size_t kMostSorted = 400;  // frames; more of them are labels on a map
+
+struct Frame {
+  double left, right, base;
+  std::uint32_t galley;
+};
+
+double overlap(double left, double right, const Frame& frame) {
+  return std::min(right, frame.right) - std::max(left, frame.left);
+}
+
+class GalleyFinder {
+ public:
+  GalleyFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
+
+  void Run() {
+    findRunningLines();
+    order_.resize(page_.lines.size());
+    std::iota(order_.begin(), order_.end(), 0U);
+    std::stable_sort(order_.begin(), order_.end(), [&](std::uint32_t i, std::uint32_t j) {
+      const VNKLine &a = page_.lines[i], &b = page_.lines[j];
+      return a.turn != b.turn ? a.turn < b.turn : a.base > b.base;
+    });
+    for (std::size_t at = 0; at < order_.size(); ++at) {
+      if (at == 0 || line(at - 1).turn != line(at).turn) {
+        frames_.clear();
+        obstacles_[line(at).turn] = vnkPageFindObstacles(page_, line(at).turn);
+      }
+      place(at);
+    }
+    for (VNKGalley& galley : page_.galleys) measure(galley);
+    for (VNKGalley& galley : page_.galleys) galley.lowest = findLowest(galley);
+  }
+
+ private:
+  const VNKLine& line(std::size_t at) const { return page_.lines[order_[at]]; }
+
+  void findRunningLines() {
+    for (VNKLine& line : page_.lines) {
+      const auto same = [&](double base) { return std::abs(base - line.base) < 1; };
+      line.running =
+          page_.turns[line.turn].a > 0.999 && std::any_of(around_.running.begin(), around_.running.end(), same);
+    }
+  }
+
+  void place(std::size_t at) {
+    const VNKLine& next = line(at);
+    std::erase_if(frames_, [&](const Frame& f) { return f.base - next.base > 2 * kFarthest * next.size; });
+    if (next.running) {
+      page_.galleys.push_back({{order_[at]}, {}, {}, 0, next.turn, true});
+      return;
+    }
+    Frame* above = findAbove(next);
+    const bool apart = above && (above->base - next.base > kFarthest * next.size || hasNeighbour(at, *above) ||
+                                 isRuledOff(*above, next));
+    if (apart) above = nullptr;
+    if (!above) {
+      page_.galleys.emplace_back().turn = next.turn;
+      frames_.push_back({next.left, next.right, next.base, static_cast<std::uint32_t>(page_.galleys.size() - 1)});
+      above = &frames_.back();
+    }
+    above->left = std::min(above->left, next.left);
+    above->right = std::max(above->right, next.right);
+    above->base = next.base;
+    page_.galleys[above->galley].lines.push_back(order_[at]);
+  }
+
+  // The one frame in sight above a line; nullptr where there are none or several.
+  Frame* findAbove(const VNKLine& next) {
+    std::vector<Frame*> over;
+    for (Frame& frame : frames_) {
+      if (overlap(next.left, next.right, frame) > 0 && frame.base - next.base > 0.4 * next.size) over.push_back(&frame);
+    }
+    std::stable_sort(over.begin(), over.end(), [](const Frame* a, const Frame* b) { return a->base < b->base; });
+    std::vector<std::pair<double, double>> open{{next.left, next.right}};  // not yet covered
+    Frame* found = nullptr;
+    for (Frame* frame : over) {
+      double seen = 0;
+      std::vector<std::pair<double, double>> rest;
+      for (const auto& [left, right] : open) {
+        seen += std::max(overlap(left, right, *frame), 0.0);
+        if (left < frame->left) rest.emplace_back(left, std::min(right, frame->left));
+        if (right > frame->right) rest.emplace_back(std::max(left, frame->right), right);
+      }
+      open = std::move(rest);
+      if (seen < std::min(kSeen * next.size, (next.right - next.left) / 2)) continue;
+      if (found) return nullptr;
+      found = frame;
+    }
+    return found;
+  }
+
+  // Whether another line beside this one lies below the same frame.
+  bool hasNeighbour(std::size_t at, const Frame& above) const {
+    const VNKLine& next = line(at);
+    const auto beside = [&](const VNKLine& other) {
+      return overlap(other.left, other.right, above) > 0 && (other.left >= next.right || other.right <= next.left);
+    };
+    const double near = 0.7 * next.size;
+    for (std::size_t i = at; i-- > 0 && line(i).turn == next.turn && line(i).base - next.base < near;)
+      if (beside(line(i))) return true;
+    for (std::size_t i = at + 1; i < order_.size() && line(i).turn == next.turn && next.base - line(i).base < near; ++i)
+      if (beside(line(i))) return true;
+    return false;
+  }
+
+  // A rule between two lines parts them, unless it underlines the upper one.
+  bool isRuledOff(const Frame& above, const VNKLine& next) const {
+    const std::vector<Rect>& rules = obstacles_.at(next.turn).across;
+    return std::any_of(rules.begin(), rules.end(), [&](const Rect& rule) {
+      return rule.top < above.base - kUnderline * next.size && rule.bottom > next.base + next.size / 2 &&
+             overlap(rule.left, rule.right, above) > 0 && rule.left < next.right && rule.right > next.left;
+    });
+  }
+
+  // How far down a frame may grow: to the next text, picture or rule, else to where text ends on the pages around.
+  double findLowest(const VNKGalley& galley) const {
+    const Rect& box = galley.box;
+    double lowest = page_.turns[galley.turn].a > 0.999 ? std::min(around_.lowest, box.bottom) : box.bottom;
+    const auto look = [&](const Rect& other) {
+      if (other.left < box.right && other.right > box.left && other.top <= box.bottom + 1)
+        lowest = std::max(lowest, std::min(other.top, box.bottom));
+    };
+    for (const VNKGalley& other : page_.galleys)
+      if (&other != &galley && other.turn == galley.turn) look(other.box);
+    const VNKObstacles& obstacles = obstacles_.at(galley.turn);
+    for (const Rect& rule : obstacles.across) look(rule);
+    for (const Rect& picture : obstacles.pictures) look(picture);
+    return lowest;
+  }
+
+  void measure(VNKGalley& galley) const {
+    const VNKLine& first = page_.lines[galley.lines.front()];
+    galley.box = {first.top, first.left, first.bottom, first.right};
+    for (const std::uint32_t i : galley.lines) {
+      const VNKLine& each = page_.lines[i];
+      galley.box = {std::max(galley.box.top, each.top), std::min(galley.box.left, each.left),
+                    std::min(galley.box.bottom, each.bottom), std::max(galley.box.right, each.right)};
+    }
+    galley.lowest = galley.box.bottom;
+  }
+
+  VNKPage& page_;
+  const VNKSurroundings& around_;
+  std::vector<std::uint32_t> order_;
+  std::vector<Frame> frames_;
+  std::map<std::uint16_t, VNKObstacles> obstacles_;  ///< by turn
+};
+
+// A frame comes before those below it, and before those at its right unless something above reaches over both.
+class ReadingOrder {
+ public:
+  explicit ReadingOrder(VNKPage& page) : page_(page) {
+    for (const VNKGalley& galley : page.galleys)
+      boxes_.push_back(rectFromQuad(dkQuadTransform(quadFromRect(galley.box), page.turns[galley.turn])));
+  }
+  void Sort() {
+    const std::size_t count = boxes_.size();
+    if (count < 2 || count > kMostSorted) return;
+    std::vector<std::uint32_t> fromTop(count);
+    std::iota(fromTop.begin(), fromTop.end(), 0U);
+    std::stable_sort(fromTop.begin(), fromTop.end(),
+                     [&](std::uint32_t i, std::uint32_t j) { return boxes_[i].top > boxes_[j].top; });
+    std::vector<VNKGalley> sorted;
+    done_.assign(count, 0);
+    for (const std::uint32_t i : fromTop) take(i, sorted);
+    page_.galleys = std::move(sorted);
+  }
+
+ private:
+  // Whatever comes before a frame is taken first.
+  void take(std::uint32_t i, std::vector<VNKGalley>& sorted) {
+    if (done_[i]) return;
+    done_[i] = 1;
+    for (std::uint32_t j = 0; j < boxes_.size(); ++j)
+      if (!done_[j] && isBefore(j, i)) take(j, sorted);
+    sorted.push_back(std::move(page_.galleys[i]));
+  }
+  bool isBefore(std::uint32_t i, std::uint32_t j) const {
+    const Rect &a = boxes_[i], &b = boxes_[j];
+    if (overlapsX(a, b)) return a.top > b.top;
+    if (a.left > b.left) return false;
+    return std::none_of(boxes_.begin(), boxes_.end(), [&](const Rect& c) {
+      return c.top < std::max(a.top, b.top) && c.top > std::min(a.top, b.top) && overlapsX(a, c) && overlapsX(b, c);
+    });
+  }
+  static bool overlapsX(const Rect& a, const Rect& b) {
+    return std::min(a.right, b.right) - std::max(a.left, b.left) > 0.5;
+  }
+
+  VNKPage& page_;
+  std::vector<Rect> boxes_;
+  std::vector<char> done_;
+};
+
+}  // namespace
+
+void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around) {
+  GalleyFinder(page, around).Run();
+  ReadingOrder(page).Sort();
+}

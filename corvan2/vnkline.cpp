@@ -1,0 +1,317 @@
+// Lines: words side by side on one baseline.
+//
+// Files draw most lines from left to right, so words are first joined in drawing order as far as they are close. What
+// is left in pieces is joined by its place. White space that is wider than between words either belongs to the line (a
+// tab, a line that was justified hard) or parts two columns; then it goes on above and below.
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numeric>
+
+#include "corvan2/vnkpage.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontnames.h"
+#include "global/icharcase.h"
+#include "global/ichartype.h"
+
+namespace {
+
+// In ems.
+constexpr double kSameBase = 0.1;
+constexpr double kTouching = 0.25;                 // raised and lowered words stand no farther from their neighbour
+constexpr double kNoteGap = 1.2;                   // between the number of a footnote and its text
+constexpr double kLowest = -0.5, kHighest = 0.75;  // how far they are from the line
+constexpr double kOverlap = 0.5;                   // words may reach back that far
+constexpr double kSureGap = 0.9;                   // not wider than between words of a line
+constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
+constexpr double kTab = 1.1;                       // wider than between sentences
+constexpr double kGapBefore = 0.14;                // is read as a blank
+
+// A bullet, a number or a letter with a bracket or a full stop: "•", "12.", "b)", "(iv)", "2.3.1".
+bool isItemLabel(istrview text) {
+  if (text.size() == 1) return vnkIsBullet(char32_t{text[0]}) || text[0] == u'*';
+  const bool bracket = text.starts_with(u'(') || text.starts_with(u'[');
+  if (bracket) text.remove_prefix(1);
+  const bool closed = text.ends_with(u')') || text.ends_with(u']') || text.ends_with(u'.');
+  if (closed) text.remove_suffix(1);
+  if (text.empty() || text.size() > 8 || (bracket && !closed)) return false;
+  const auto all = [&](auto is) { return std::all_of(text.begin(), text.end(), is); };
+  const auto digit = [](ichar c) { return c >= u'0' && c <= u'9'; };
+  if (all(digit)) return closed && text.size() < 4;
+  if (all([&](ichar c) { return digit(c) || c == u'.'; })) return digit(text[0]);
+  if (!closed) return false;
+  return (text.size() == 1 && vnkIsAlpha(char32_t{text[0]})) ||
+         all([](ichar c) { return istrview(u"ivxIVX").find(c) != istrview::npos; });
+}
+
+class LineFinder {
+ public:
+  explicit LineFinder(VNKPage& page) : page_(page) {}
+
+  void Run() {
+    inDrawingOrder();
+    attachScripts();
+    joinRows();
+    for (VNKLine& line : page_.lines) finish(line);
+    std::erase_if(page_.lines, [](const VNKLine& line) { return line.words.empty(); });
+  }
+
+ private:
+  const VNKWord& word(std::uint32_t i) const { return page_.words[i]; }
+
+  // ---- In drawing order
+
+  void inDrawingOrder() {
+    for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& next = word(i);
+      if (page_.lines.empty() || !goesOn(page_.lines.back(), next)) {
+        if (next.blank) continue;  // shows nothing and parts nothing
+        page_.lines.emplace_back().turn = next.turn;
+        page_.lines.back().size = 0;
+      }
+      add(page_.lines.back(), i);
+    }
+  }
+  bool goesOn(const VNKLine& line, const VNKWord& next) const {
+    if (line.turn != next.turn) return false;
+    const double size = std::max(line.size, next.size), gap = next.left - line.right;
+    if (gap < -kOverlap * size || gap > kSureGap * size || next.left < line.left - kTouching * size) return false;
+    const double up = next.base - line.base;
+    if (std::abs(up) <= kSameBase * size) return true;
+    return gap < kTouching * size && up > kLowest * size && up < kHighest * size;
+  }
+  // The largest letters tell where the line stands.
+  void add(VNKLine& line, std::uint32_t i) {
+    const VNKWord& next = word(i);
+    if (line.words.empty() || (next.size > line.size * 1.05 && !next.blank)) {
+      line.base = next.base;
+      line.size = next.size;
+    }
+    line.left = line.words.empty() ? next.left : std::min(line.left, next.left);
+    if (!next.blank) line.right = line.words.empty() ? next.right : std::max(line.right, next.right);
+    line.words.push_back(i);
+  }
+
+  // ---- By place
+
+  void merge(VNKLine& into, VNKLine& from) {
+    for (const std::uint32_t i : from.words) add(into, i);
+    from.words.clear();
+  }
+
+  // Indexes of the lines, those of one direction together, from top to bottom.
+  std::vector<std::uint32_t> fromTop() const {
+    std::vector<std::uint32_t> order(page_.lines.size());
+    std::iota(order.begin(), order.end(), 0U);
+    std::erase_if(order, [&](std::uint32_t i) { return page_.lines[i].words.empty(); });
+    std::stable_sort(order.begin(), order.end(), [&](std::uint32_t i, std::uint32_t j) {
+      const VNKLine &a = page_.lines[i], &b = page_.lines[j];
+      return a.turn != b.turn ? a.turn < b.turn : a.base > b.base;
+    });
+    return order;
+  }
+
+  // Small raised or lowered signs that were drawn by themselves, such as the numbers of footnotes.
+  void attachScripts() {
+    const std::vector<std::uint32_t> order = fromTop();
+    for (std::size_t at = 0; at < order.size(); ++at) {
+      VNKLine& script = page_.lines[order[at]];
+      VNKLine* best = nullptr;
+      const auto look = [&](VNKLine& line) {
+        if (line.words.empty() || line.turn != script.turn || script.size > line.size * 0.85) return;
+        const double up = script.base - line.base, near = kTouching * line.size;
+        if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
+        if (script.right < line.left - kNoteGap * line.size || script.left > line.right + near) return;
+        if (script.right - script.left > 3 * line.size) return;
+        if (!best || std::abs(up) < std::abs(script.base - best->base)) best = &line;
+      };
+      constexpr double kFar = 2;  // times its size
+      for (std::size_t i = at; i-- > 0;) {
+        VNKLine& line = page_.lines[order[i]];
+        if (line.turn != script.turn || line.base - script.base > kFar * script.size) break;
+        look(line);
+      }
+      for (std::size_t i = at + 1; i < order.size(); ++i) {
+        VNKLine& line = page_.lines[order[i]];
+        if (line.turn != script.turn || script.base - line.base > kFar * script.size) break;
+        look(line);
+      }
+      if (best) merge(*best, script);
+    }
+  }
+
+  void joinRows() {
+    order_ = fromTop();
+    for (std::size_t first = 0, end; first < order_.size(); first = end) {
+      const VNKLine& top = page_.lines[order_[first]];
+      for (end = first + 1; end < order_.size(); ++end) {
+        const VNKLine& line = page_.lines[order_[end]];
+        if (line.turn != top.turn || top.base - line.base > kSameBase * std::max(line.size, top.size)) break;
+      }
+      if (end - first > 1) joinRow(first, end);
+    }
+  }
+  void joinRow(std::size_t first, std::size_t end) {
+    std::vector<std::uint32_t> row(order_.begin() + static_cast<std::ptrdiff_t>(first),
+                                   order_.begin() + static_cast<std::ptrdiff_t>(end));
+    std::stable_sort(row.begin(), row.end(),
+                     [&](std::uint32_t i, std::uint32_t j) { return page_.lines[i].left < page_.lines[j].left; });
+    VNKLine* line = &page_.lines[row[0]];
+    for (std::size_t i = 1; i < row.size(); ++i) {
+      VNKLine& next = page_.lines[row[i]];
+      if (belongTogether(*line, next, first, end))
+        merge(*line, next);
+      else
+        line = &next;
+    }
+  }
+  bool belongTogether(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
+    const double size = std::min(left.size, right.size), gap = right.left - left.right;
+    if (gap < -kOverlap * size)
+      return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
+    if (gap < kTouching * size) return true;
+    if (gap < kWidestGap * size && isLabel(left)) return true;
+    if (gap > kWidestGap * size) return false;
+    const int columns = columnsAround(left, right, first, end);
+    return columns == 0 ? gap < 1.3 * size : columns < 0;
+  }
+
+  // Whether the white space between two pieces goes on above and below with text at both sides of it (positive), or
+  // lines run across it (negative).
+  int columnsAround(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
+    const double size = std::max(left.size, right.size), near = 2.2 * size;
+    const double from = left.right + 0.15 * size, to = right.left - 0.15 * size;
+    int columns = 0;
+    for (const bool up : {true, false}) {
+      bool atLeft = false, atRight = false, across = false;
+      for (std::size_t i = up ? first : end; up ? i > 0 : i < order_.size(); up ? --i : ++i) {
+        const VNKLine& line = page_.lines[order_[up ? i - 1 : i]];
+        if (line.turn != left.turn || std::abs(line.base - left.base) > near) break;
+        if (line.words.empty()) continue;
+        if (line.left < to && line.right > from)
+          across = true;
+        else if (line.right <= from && line.right > left.left)
+          atLeft = true;
+        else if (line.left >= to && line.left < right.right)
+          atRight = true;
+      }
+      columns += across ? -1 : atLeft && atRight ? 1 : 0;
+    }
+    return columns;
+  }
+
+  bool isLabel(const VNKLine& line) const {
+    istr text;
+    for (const std::uint32_t i : line.words) text += vnkWordText(page_, word(i));
+    return isItemLabel(text);
+  }
+
+  // ---- What is known of a whole line
+
+  void finish(VNKLine& line) const {
+    std::stable_sort(line.words.begin(), line.words.end(),
+                     [&](std::uint32_t i, std::uint32_t j) { return word(i).left < word(j).left; });
+    while (!line.words.empty() && word(line.words.front()).blank) line.words.erase(line.words.begin());
+    if (line.words.empty()) return;
+    measure(line);
+    readGaps(line);
+    readLetters(line);
+    findTabs(line);
+  }
+  void measure(VNKLine& line) const {
+    std::map<std::pair<double, double>, std::size_t> styles;  // size and baseline, by their letters
+    std::map<const DKFont*, std::size_t> fonts;
+    line.left = word(line.words.front()).left;
+    line.right = line.left;
+    line.bold = line.fixed = true;
+    for (const std::uint32_t i : line.words) {
+      const VNKWord& each = word(i);
+      if (each.blank) continue;
+      styles[{std::round(each.size * 20) / 20, std::round(each.base * 20) / 20}] += each.length;
+      fonts[each.text->font] += each.length;
+      line.right = std::max(line.right, each.right);
+      line.vertical |= each.text->font->vertical();
+    }
+    const auto more = [](const auto& a, const auto& b) { return a.second < b.second; };
+    std::size_t letters = 0;
+    for (const auto& [style, count] : styles) letters += count;
+    for (const auto& [style, count] : styles) {  // small capitals can be more than what they belong to
+      if (count * 6 < letters) continue;
+      line.size = style.first;
+      line.base = style.second;
+    }
+    line.font = std::max_element(fonts.begin(), fonts.end(), more)->first;
+    line.top = line.bottom = line.base;
+    for (const std::uint32_t i : line.words) {
+      const VNKWord& each = word(i);
+      if (std::abs(each.base - line.base) < 0.05 * line.size && std::abs(each.size - line.size) < 0.05 * line.size)
+        line.base = each.base;  // not rounded
+      line.top = std::max(line.top, each.base + static_cast<double>(each.ascent));
+      line.bottom = std::min(line.bottom, each.base + static_cast<double>(each.descent));
+    }
+    for (const auto& [font, letters] : fonts) {
+      line.bold &= dkFontStyleIsBold(dkFontGetStyleCode(font));
+      line.fixed &= std::find(page_.fixedFonts.begin(), page_.fixedFonts.end(), font) != page_.fixedFonts.end();
+    }
+  }
+  void readGaps(VNKLine& line) const {
+    std::vector<double> gaps;
+    bool white = false;
+    double end = line.left;
+    line.firstWord = 0;
+    for (const std::uint32_t i : line.words) {
+      VNKWord& each = page_.words[i];
+      each.gap = !white && !each.blank && each.left - end > kGapBefore * line.size;
+      if (white || each.gap) gaps.push_back(each.left - end);
+      if (gaps.empty()) line.firstWord = each.right - line.left;
+      white = each.blankBehind;
+      if (!each.blank) end = std::max(end, each.right);
+    }
+    std::erase_if(gaps, [](double gap) { return !(gap > 0); });
+    std::nth_element(gaps.begin(), gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2), gaps.end());
+    line.blank = gaps.size() < 2 ? line.size / 3 : gaps[gaps.size() / 2];
+  }
+  void findTabs(VNKLine& line) const {
+    const double widest = std::max(kTab * line.size, 2.5 * line.blank);
+    double end = line.left;
+    line.textLeft = line.left;
+    bool white = false;
+    for (const std::uint32_t i : line.words) {
+      VNKWord& each = page_.words[i];
+      if (each.blank) continue;
+      each.tab = each.left - end > widest;
+      if ((each.tab || (line.label && (white || each.gap))) && line.textLeft == line.left) line.textLeft = each.left;
+      line.tab |= each.tab;
+      white = each.blankBehind;
+      end = std::max(end, each.right);
+    }
+  }
+  void readLetters(VNKLine& line) const {
+    const istr text = vnkLineText(page_, line);
+    line.rightToLeft = std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsRtl(char32_t{c}); });
+    line.hyphen = text.size() > 1 && vnkIsHyphen(char32_t{text.back()}) && vnkIsAlpha(char32_t{text[text.size() - 2]});
+    line.sentenceEnd = istrEndsSentence(text);
+    const auto letter = std::find_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
+    line.lower = letter != text.end() && vnkIsLower(char32_t{*letter});
+    const std::size_t blank = text.find(u' ');
+    line.label = (blank != istr::npos && isItemLabel(istrview(text).substr(0, blank))) || beginsWithNote(line);
+  }
+
+  // The raised number of a footnote.
+  bool beginsWithNote(const VNKLine& line) const {
+    const VNKWord& first = word(line.words.front());
+    const istrview letters = vnkWordText(page_, first);
+    return line.words.size() > 1 && first.size < 0.85 * line.size && first.base > line.base + 0.1 * line.size &&
+           std::all_of(letters.begin(), letters.end(),
+                       [](ichar c) { return vnkIsDigit(c) || vnkIsPunct(char32_t{c}); });
+  }
+
+  VNKPage& page_;
+  std::vector<std::uint32_t> order_;
+};
+
+}  // namespace
+
+void vnkPageFindLines(VNKPage& page) {
+  LineFinder(page).Run();
+}

@@ -1,0 +1,26 @@
+#include "corvan2/vnkpage.h"
+
+#include "corvan2/vnkdoc.h"
+
+VNKPage vnkPageAnalyse(DKPage* page) {
+  VNKPage result;
+  result.page = page;
+  vnkPageFindWords(result);
+  vnkPageFindLines(result);
+  const VNKSurroundings around = vnkPageLookAround(result);
+  vnkPageFindGalleys(result, around);
+  vnkPageFindParas(result, around);
+  return result;
+}
+
+istr vnkLineText(const VNKPage& page, const VNKLine& line) {
+  istr text;
+  bool white = false;
+  for (const std::uint32_t i : line.words) {
+    const VNKWord& word = page.words[i];
+    if ((white || word.gap) && !word.blank && !text.empty()) text += word.tab ? u'\t' : u' ';
+    white = word.blankBehind || (white && word.blank);
+    text += vnkWordText(page, word);
+  }
+  return text;
+}

@@ -1,0 +1,94 @@
+// Page analysis: the words, lines, paragraphs and frames that people see on a page.
+//
+// Files only tell where each piece of text stands. Pieces that touch are words, words on a baseline are lines, lines
+// below each other are a frame, and what sets a line apart (space, indent, a line that ends early) begins a paragraph.
+//
+// All measures are upright: in points of a space in which the text runs along x, with y upward. Each direction of text
+// on the page has its own (VNKPage::turns).
+//
+// An analysis is a value without ties to the document but the text objects that it names: it is thrown away when
+// stories or a page's text were made from it.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "dkd/layout/dktlpara.h"
+#include "dkd/visual/dkvisual.h"
+#include "global/ichar.h"
+
+struct DKPage;
+struct VNKSurroundings;
+
+/// Codes of one text object that stand side by side, and the blank codes behind them.
+struct VNKWord {
+  DKText* text = nullptr;
+  std::uint32_t first = 0, end = 0;    ///< codes
+  std::uint32_t letters = 0;           ///< into VNKPage::letters
+  std::uint16_t length = 0, turn = 0;  ///< of its letters; into VNKPage::turns
+  double left = 0, right = 0, base = 0, size = 0;
+  float ascent = 0, descent = 0;  ///< from the baseline; the descent is negative
+  bool blank = false;             ///< nothing but blanks
+  bool blankBehind = false;       ///< a blank code ends it
+  bool gap = false;               ///< in its line: white space before it that no code shows
+  bool tab = false;               ///< in its line: more white space before it than between words
+};
+
+struct VNKLine {
+  std::vector<std::uint32_t> words;  ///< from left to right
+  double left = 0, right = 0, base = 0, size = 0;
+  double top = 0, bottom = 0;    ///< as high as its letters may reach
+  double textLeft = 0;           ///< behind the label of a list item; else `left`
+  double firstWord = 0;          ///< width of the first word, with all its pieces
+  double blank = 0;              ///< width of its usual white space
+  const DKFont* font = nullptr;  ///< of most of its letters
+  std::uint16_t turn = 0;
+  bool label = false;                ///< begins with the label of a list item
+  bool tab = false;                  ///< has one
+  bool bold = false, fixed = false;  ///< all of its letters
+  bool hyphen = false;               ///< ends with a hyphen behind a letter
+  bool sentenceEnd = false;          ///< ends one
+  bool lower = false;                ///< begins with a small letter
+  bool rightToLeft = false, vertical = false;
+  bool running = false;  ///< the header or footer of the page
+};
+
+/// Lines that flow on into each other.
+struct VNKPara {
+  std::uint32_t first = 0, end = 0;  ///< into the frame's lines
+  DKTLParaProps props;
+};
+
+struct VNKGalley {
+  std::vector<std::uint32_t> lines;  ///< from top to bottom
+  std::vector<VNKPara> paras;
+  Rect box;           ///< `right` is the edge at which lines break
+  double lowest = 0;  ///< how far down it may grow
+  std::uint16_t turn = 0;
+  bool running = false;  ///< the header or footer of the page
+};
+
+struct VNKPage {
+  DKPage* page = nullptr;
+  std::vector<DKMatrix> turns;  ///< from each upright space to page space
+  istr letters;
+  std::vector<const DKFont*> fixedFonts;  ///< whose letters are all as wide as each other
+  std::vector<VNKWord> words;             ///< in drawing order
+  std::vector<VNKLine> lines;
+  std::vector<VNKGalley> galleys;  ///< in reading order
+};
+
+VNKPage vnkPageAnalyse(DKPage* page);
+
+inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
+  return istrview(page.letters).substr(word.letters, word.length);
+}
+/// The letters of a line with single blanks and tabs, as they stand from left to right.
+istr vnkLineText(const VNKPage& page, const VNKLine& line);
+
+// ---- The steps, each of which reads what those before it made
+
+void vnkPageFindWords(VNKPage& page);
+void vnkPageFindLines(VNKPage& page);
+void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around);
+void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around);

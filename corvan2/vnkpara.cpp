@@ -1,0 +1,195 @@
+// Paragraphs: where the text of a frame begins anew, and how it was set.
+//
+// Whoever set a paragraph filled each line but the last one. So a line after which the next word would still have
+// fitted ends a paragraph; so does more space than usual, another size, an indented first line and the label of a list
+// item.
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/vnkdoc.h"
+
+namespace {
+
+constexpr double kAligned = 0.15;    // ems between edges that are meant to be the same
+constexpr double kSameEdge = 0.5;    // points
+constexpr double kLongestWord = 6;   // ems; more room tells nothing of the edge
+constexpr double kSameWord = 0.1;    // points
+constexpr double kMostLeft = 0.5;    // of its width that a line leaves free in the middle of a sentence
+constexpr double kMoreSpace = 1.18;  // times the usual leading
+
+class ParaFinder {
+ public:
+  ParaFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
+
+  void Run() {
+    for (VNKGalley& galley : page_.galleys) {
+      galley_ = &galley;
+      edge_ = findEdge();
+      split();
+      for (VNKPara& para : galley.paras) describe(para);
+      galley.box.right = std::max(edge_, galley.box.left);
+    }
+  }
+
+ private:
+  const VNKLine& line(std::size_t i) const { return page_.lines[galley_->lines[i]]; }
+  std::size_t count() const { return galley_->lines.size(); }
+
+  // ---- The edge at which lines break
+
+  // Justified lines show it, here or on the pages around. A line can run over it where nothing could be parted.
+  double findEdge() const {
+    std::vector<double> own, around;
+    for (const std::uint32_t i : galley_->lines) own.push_back(page_.lines[i].right);
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1)
+        around.push_back(static_cast<double>(extent.right));
+    }
+    std::sort(own.begin(), own.end());
+    std::sort(around.begin(), around.end());
+    for (const double edge : {sharedEdge(around), sharedEdge(own)}) {
+      const auto beyond = own.end() - std::upper_bound(own.begin(), own.end(), edge + kSameEdge);
+      if (edge > 0 && static_cast<std::size_t>(beyond) * 4 <= own.size()) return edge;
+    }
+    return raggedEdge(own.back());
+  }
+  // Beyond the longest line, before the place to which the next word would have reached. Where a line was ended by hand
+  // that word is nearer, and tells nothing.
+  double raggedEdge(double longest) const {
+    double next = 1e9;
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1)
+        longest = std::max(longest, static_cast<double>(extent.right));
+    }
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      const double reached = static_cast<double>(extent.next);
+      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1 && reached > longest)
+        next = std::min(next, reached);
+    }
+    const double size = page_.lines[galley_->lines.front()].size;
+    return next < longest + kLongestWord * size ? (longest + next) / 2 : longest;
+  }
+  // Where most of the sorted ends are; 0 when they do not agree.
+  static double sharedEdge(const std::vector<double>& ends) {
+    std::size_t most = std::max<std::size_t>(2, ends.size() / 6);
+    double edge = 0;
+    for (std::size_t i = 0, end = 0; i < ends.size(); ++i) {
+      while (end < ends.size() && std::abs(ends[end] - ends[i]) < kSameEdge) ++end;
+      if (end - i <= most) continue;
+      most = end - i;
+      edge = std::max(ends[i], ends[end - 1]);
+    }
+    return edge;
+  }
+
+  // ---- Where paragraphs begin
+
+  void split() {
+    galley_->paras.clear();
+    std::uint32_t first = 0;
+    for (std::uint32_t i = 1; i < count(); ++i) {
+      if (!beginsAt(first, i)) continue;
+      galley_->paras.push_back({first, i, {}});
+      first = i;
+    }
+    galley_->paras.push_back({first, static_cast<std::uint32_t>(count()), {}});
+  }
+
+  bool beginsAt(std::size_t first, std::size_t at) const {
+    const VNKLine &above = line(at - 1), &next = line(at), &head = line(first);
+    const double size = std::max(above.size, next.size), aligned = kAligned * size;
+    const bool full = std::abs(above.right - edge_) < size;
+    if (std::abs(above.size - next.size) > 0.08 * size) return true;
+    if (above.base - next.base > kMoreSpace * around_.Leading(size)) return true;
+    if (above.fixed && next.fixed) return false;
+    if (above.bold != next.bold && !above.hyphen && !full) return true;
+    if (endsEarly(first, at)) return true;
+    const bool hangs =
+        at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
+    if (next.label && (head.label ? next.left < head.textLeft - aligned : next.left > above.left + aligned))
+      return true;
+    // What is set against the right edge, such as the number of a page or an equation, ends its line.
+    if (above.tab && !hangs && (next.tab || !next.lower || next.left > above.left + aligned)) return true;
+    if (hangs || isCentred(above, next) || std::abs(next.left - above.left) < aligned) return false;
+    if (at - 1 > first) return true;
+    // Lines behind the first one may begin farther left; farther right they do so together.
+    if (next.left < above.left) return head.label && !next.lower;
+    return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
+  }
+  // Whether the next line's first word would have fitted.
+  bool endsEarly(std::size_t first, std::size_t at) const {
+    const VNKLine &above = line(at - 1), &next = line(at);
+    if (above.hyphen) return false;
+    const auto endsAlike = [&](const VNKLine& other) { return std::abs(other.right - above.right) < kSameEdge; };
+    if (endsAlike(next) || (at - 1 > first && endsAlike(line(at - 2)))) return false;  // an edge of their own
+    const double room =
+        isCentred(above, next) ? edge_ - galley_->box.left - (above.right - above.left) : edge_ - above.right;
+    // In the middle of a sentence only a much shorter line ends: text may have been broken for narrower lines, and long
+    // words leave more room than it seems, for a rule may be one of their letters.
+    if (next.lower && !above.sentenceEnd && above.fixed == next.fixed && room < kMostLeft * (edge_ - above.left))
+      return false;
+    return room > std::min(above.blank, above.size / 3) + next.firstWord + 0.1 * above.size;
+  }
+  // What stands behind a term and a gap that happens to be narrow.
+  bool isBelowWord(const VNKLine& above, double left) const {
+    return std::any_of(above.words.begin() + 1, above.words.end(), [&](std::uint32_t i) {
+      return !page_.words[i].blank && std::abs(page_.words[i].left - left) < kSameWord;
+    });
+  }
+  bool isCentred(const VNKLine& a, const VNKLine& b) const {
+    const double left = b.left - a.left, right = a.right - b.right, aligned = kAligned * a.size;
+    return std::abs(left) > aligned && std::abs(left - right) < 2 * aligned;
+  }
+
+  // ---- How a paragraph was set
+
+  void describe(VNKPara& para) const {
+    const VNKLine& head = line(para.first);
+    const std::size_t lines = para.end - para.first;
+    DKTLParaProps& props = para.props;
+    double left = lines > 1 ? line(para.first + 1).left : head.textLeft, right = head.right;
+    double least = head.left, most = head.left, shortest = head.right;
+    for (std::size_t i = para.first; i < para.end; ++i) {
+      const VNKLine& each = line(i);
+      props.keepLines |= each.fixed && lines > 1;
+      right = std::max(right, each.right);
+      if (i + 1 < para.end) shortest = std::min(shortest, each.right);
+      if (i > para.first) {
+        left = std::min(left, each.left);
+        least = i == para.first + 1 ? each.left : std::min(least, each.left);
+        most = i == para.first + 1 ? each.left : std::max(most, each.left);
+      }
+    }
+    const double aligned = kAligned * head.size;
+    const bool evenLeft = most - least<aligned, evenRight = lines> 1 && right - shortest < aligned;
+    if (lines > 1 && !evenLeft)
+      props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
+    else if (evenRight && (lines > 2 || edge_ - right < aligned))
+      props.align = DKTLAlign::Justify;
+    else if (lines == 1 && standsInMiddle(head))
+      props.align = DKTLAlign::Centre;
+    props.start = left - galley_->box.left;
+    props.first = head.left - galley_->box.left;
+    if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) props.start = props.first = 0;
+    props.leading =
+        lines > 1 ? (head.base - line(para.end - 1).base) / static_cast<double>(lines - 1) : around_.Leading(head.size);
+    if (para.end < count())
+      props.spaceAfter =
+          std::max(0.0, line(para.end - 1).base - line(para.end).base - around_.Leading(line(para.end).size));
+  }
+  bool standsInMiddle(const VNKLine& each) const {
+    const double left = each.left - galley_->box.left, right = edge_ - each.right;
+    return left > 2 * each.size && std::abs(left - right) < 0.5 * each.size;
+  }
+
+  VNKPage& page_;
+  const VNKSurroundings& around_;
+  VNKGalley* galley_ = nullptr;
+  double edge_ = 0;
+};
+
+}  // namespace
+
+void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around) {
+  ParaFinder(page, around).Run();
+}

@@ -1,0 +1,148 @@
+// Words: what the text objects of a page show between white space.
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "corvan2/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr double kWordGap = 0.14;     // ems; less is the same word
+constexpr double kSameWidth = 0.002;  // ems
+constexpr std::size_t kEnoughLetters = 5;
+constexpr double kSameDirection = 0.5;  // degrees
+
+class WordFinder {
+ public:
+  explicit WordFinder(VNKPage& page) : page_(page) {}
+
+  void Add(DKText* text) {
+    text_ = text;
+    code_ = 0;
+    open_ = false;
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      if (code_ == 0 && !begin(c)) return;
+      if (scale_ > 0) add(c);
+      ++code_;
+    });
+  }
+
+  // Many files do not say that the letters of a font are all as wide as each other.
+  void FindFixedFonts() const {
+    for (const auto& [font, seen] : fonts_) {
+      const bool alike = seen.letters.size() >= kEnoughLetters && seen.widest - seen.narrowest < kSameWidth;
+      if (alike || (font->wish().fixed && seen.letters.size() < kEnoughLetters)) page_.fixedFonts.push_back(font);
+    }
+  }
+
+ private:
+  // The direction of a text and its size: they are the same for all of its characters.
+  bool begin(const DKPlacedChar& c) {
+    const DKMatrix& m = c.matrix;
+    const bool vertical = text_->font->vertical();
+    const Point way = vertical ? Point{-m.c, -m.d} : Point{m.a, m.b};
+    const double length = std::hypot(way.x, way.y);
+    scale_ = std::hypot(m.c, m.d);
+    if (!(length > 0) || !(scale_ > 0) || !std::isfinite(length) || !std::isfinite(scale_)) return scale_ = 0, true;
+    along_ = {way.x / length, way.y / length};
+    size_ = scale_ * text_->font->em();
+    if (!(size_ > 0)) return scale_ = 0, true;
+    turn_ = findTurn();
+    const DKMatrix& turn = page_.turns[turn_];
+    along_ = {turn.a, turn.b};
+    ascent_ = vertical ? scale_ / 2 : text_->font->ascent() * scale_;
+    descent_ = vertical ? -scale_ / 2 : text_->font->descent() * scale_;
+    // Letters that stand apart all alike still are a word.
+    const double wide = vertical ? 1 : text_->scale * std::hypot(text_->matrix.a, text_->matrix.b);
+    spread_ = std::max(text_->charSpace * wide, 0.0);
+    return true;
+  }
+  std::uint16_t findTurn() {
+    static const double kSame = std::cos(degToRad(kSameDirection));
+    std::vector<DKMatrix>& turns = page_.turns;
+    const auto same = [&](const DKMatrix& m) { return m.a * along_.x + m.b * along_.y > kSame; };
+    const auto found = std::find_if(turns.begin(), turns.end(), same);
+    if (found != turns.end()) return static_cast<std::uint16_t>(found - turns.begin());
+    turns.push_back({along_.x, along_.y, -along_.y, along_.x, 0, 0});
+    return static_cast<std::uint16_t>(turns.size() - 1);
+  }
+  Point upright(Point p) const { return {p.x * along_.x + p.y * along_.y, p.y * along_.x - p.x * along_.y}; }
+
+  void add(const DKPlacedChar& c) {
+    const istr& letters = lettersOf(c);
+    const bool blank = std::all_of(letters.begin(), letters.end(), [](ichar l) { return vnkIsSpace(char32_t{l}); });
+    const Point from = upright(dkPointTransform(c.pen, c.matrix)), to = upright(dkPointTransform(c.next, c.matrix));
+    VNKWord* word = open_ ? &page_.words.back() : nullptr;
+    const bool apart = word && (from.x - end_ - spread_ > kWordGap * size_ || from.x - end_ < -size_ / 2);
+    end_ = to.x;
+    if (word && !apart && (blank || !(word->blankBehind || word->blank))) {
+      word->end = code_ + 1;
+      word->blankBehind |= blank;
+      if (!blank) word->right = std::max(word->right, to.x), append(*word, letters);
+      return;
+    }
+    VNKWord next;
+    next.text = text_;
+    next.first = code_;
+    next.end = code_ + 1;
+    next.letters = static_cast<std::uint32_t>(page_.letters.size());
+    next.turn = turn_;
+    next.left = std::min(from.x, to.x);
+    next.right = std::max(from.x, to.x);
+    next.base = from.y;
+    next.size = size_;
+    next.ascent = static_cast<float>(ascent_);
+    next.descent = static_cast<float>(descent_);
+    next.blank = next.blankBehind = blank;
+    if (!blank) append(next, letters);
+    page_.words.push_back(next);
+    open_ = true;
+  }
+  void append(VNKWord& word, const istr& letters) {
+    page_.letters += letters;
+    word.length = static_cast<std::uint16_t>(std::min<std::size_t>(word.length + letters.size(), 0xFFFF));
+  }
+  const istr& lettersOf(const DKPlacedChar& c) {
+    Seen& seen = fonts_[text_->font];
+    const auto [place, fresh] = seen.letters.try_emplace(std::uint64_t{c.code} << 8 | static_cast<unsigned>(c.length));
+    if (fresh) {
+      place->second = dkTextOfCode(text_->font, c.code, c.length);
+      const double width = c.next.x - c.pen.x;
+      seen.narrowest = std::min(seen.narrowest, width);
+      seen.widest = std::max(seen.widest, width);
+    }
+    return place->second;
+  }
+
+  struct Seen {
+    std::unordered_map<std::uint64_t, istr> letters;  ///< by code and its length
+    double narrowest = 1e9, widest = 0;
+  };
+  VNKPage& page_;
+  std::unordered_map<const DKFont*, Seen> fonts_;
+  DKText* text_ = nullptr;
+  std::uint32_t code_ = 0;
+  bool open_ = false;  ///< the last word may go on
+  std::uint16_t turn_ = 0;
+  Point along_;
+  double scale_ = 0, size_ = 0, ascent_ = 0, descent_ = 0, spread_ = 0;
+  double end_ = 0;  ///< of the last character
+};
+
+}  // namespace
+
+void vnkPageFindWords(VNKPage& page) {
+  WordFinder finder(page);
+  const DKGroup* root = dkPageGetContent(page.page)->root;
+  const bool all = dkSettings().includeCroppedText;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text || each->hidden) continue;
+    if (all || rectOverlap(each->bbox, page.page->cropBox)) finder.Add(static_cast<DKText*>(each));
+  }
+  finder.FindFixedFonts();
+}

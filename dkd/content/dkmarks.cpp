@@ -1,0 +1,65 @@
+#include "dkd/content/dkmarks.h"
+
+#include "dkd/file/dkscan.h"
+#include "dkd/object/dknames.h"
+
+const DKName kGroupTag = dkNameCreate("VelnoGroup");
+
+namespace {
+
+const DKName kLockTag = dkNameCreate("VelnoLock");
+const DKName kChangeTag = dkNameCreate("VelnoCID"), kChangeKey = dkNameCreate("CI");
+
+std::string operand(DKName name) {
+  return '/' + std::string(name->view());
+}
+
+}  // namespace
+
+DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const DKObj& properties) {
+  if (type == DKMark::BeginWithProperties && tag == kGroupTag) return DKMarkMeaning::Group;
+  if (type == DKMark::Begin && tag == kLockTag)
+    marked.locked = true;
+  else if (type == DKMark::PointWithProperties && tag == kChangeTag)
+    marked.change = static_cast<std::uint16_t>(dkDictGetInt(properties.asDict(), kChangeKey));
+  else
+    return DKMarkMeaning::Object;
+  return DKMarkMeaning::Field;
+}
+
+std::string dkMarkObject(DKMarked& said, const DKVisual* next) {
+  const bool locked = next && next->locked && next->kind != DKVisualKind::Mark;
+  if (locked == said.locked) return {};
+  said.locked = locked;
+  return locked ? operand(kLockTag) + " BMC\n" : "EMC\n";
+}
+
+std::string dkMarkTextPiece(DKMarked& said, const DKTextPiece& next) {
+  if (next.change == said.change) return {};
+  said.change = next.change;
+  return operand(kChangeTag) + " <<" + operand(kChangeKey) + ' ' + std::to_string(next.change) + ">> DP\n";
+}
+
+DKObj dkMarkNewGroup(DKDoc* doc, VNKChain& pool) {
+  DKDict* properties = dkDictCreate(doc, pool);
+  dkDictPut(properties, kGroupTag, DKObj(DKN.Group));
+  return DKObj(properties);
+}
+
+bool dkContentDropChanges(std::string& content) {
+  const std::string tag = operand(kChangeTag);
+  std::string kept;
+  std::size_t from = 0;
+  for (std::size_t at = content.find(tag); at != std::string::npos; at = content.find(tag, at + tag.size())) {
+    VNKChain scratch;
+    DKScanner scanner(std::string_view(content).substr(at + tag.size()));
+    scanner.SetTarget(nullptr, scratch);
+    DKObj properties;
+    if (!scanner.Value(properties, false) || properties.type != DKType::Dict || !scanner.Accept("DP")) continue;
+    kept.append(content, from, at - from);
+    from = at + tag.size() + scanner.position();
+  }
+  if (from == 0) return false;
+  content.replace(0, from, kept);
+  return true;
+}

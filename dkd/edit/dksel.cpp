@@ -1,0 +1,170 @@
+#include "dkd/edit/dksel.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontnames.h"
+
+namespace {
+
+void set(DKTLSelection& selection, std::uint32_t first, std::uint32_t last) {
+  selection.first = first;
+  selection.last = last;
+  selection.atLineEnd = false;
+}
+
+// Letters between tags, and values in quotes within them.
+void appendEscaped(istr& out, istrview text) {
+  for (const ichar c : text) {
+    switch (c) {
+      case u'&':
+        out += u"&amp;";
+        break;
+      case u'<':
+        out += u"&lt;";
+        break;
+      case u'>':
+        out += u"&gt;";
+        break;
+      case u'"':
+        out += u"&quot;";
+        break;
+      default:
+        out += c;
+    }
+  }
+}
+
+// The opening tag for letters of a style. Names of fonts come from the file: what could end the value is left out.
+std::string spanFor(const DKTLStyle& style) {
+  std::string family;
+  const DKName name = style.font->baseFont();
+  for (const char c : dkFontGetFamilyAndStyle(name ? name->view() : "").family) {
+    const auto byte = static_cast<unsigned char>(c);
+    if (byte >= 128 || std::isalnum(byte) || c == ' ' || c == '-' || c == '_') family += c;
+  }
+  const DKFontStyle looks = dkFontGetStyleCode(style.font);
+  const double size = style.size * std::hypot(style.shape.c, style.shape.d);
+  const bool strokeOnly = style.mode % 4 == 1;
+  const DKRGB colour = style.gstate ? (strokeOnly ? style.gstate->stroke : style.gstate->fill).rgb() : DKRGB();
+  char hex[8];
+  const auto byte = [](float value) { return static_cast<int>(std::lround(std::clamp(value, 0.0F, 1.0F) * 255)); };
+  std::snprintf(hex, sizeof hex, "#%.2X%.2X%.2X", byte(colour.r), byte(colour.g), byte(colour.b));
+
+  std::string span = "<span style = \"font-family: " + family;
+  if (dkFontStyleIsBold(looks)) span += ";font-weight: bold";
+  if (dkFontStyleIsItalic(looks)) span += ";font-style: italic";
+  return span + ";font-size: " + std::to_string(std::lround(std::clamp(size, 1.0, 9999.0))) + "px;color: " + hex +
+         ";\">";
+}
+
+}  // namespace
+
+void dkTLSelectWord(DKTLSelection& selection) {
+  const DKTLStory& story = *selection.story;
+  std::uint32_t begin = selection.begin(), end = selection.end();
+  const auto inWord = [&](std::uint32_t at) { return dkTLCharIsInWord(story, at); };
+  if (begin == end && !inWord(begin)) {
+    // Behind a word its last letter was meant. White space goes with what is before it, and a sign stands for itself.
+    constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK | DKTL_TAB | DKTL_LINE_BREAK | DKTL_PARA_END;
+    const std::uint32_t para = dkTLParaOf(story, begin), first = para ? story.paras[para - 1].end : 0;
+    if (begin > first && inWord(begin - 1))
+      --begin;
+    else
+      while (begin > first && story.chars[begin].flags & kWhite) --begin;
+    end = begin;
+    if (!inWord(begin)) {
+      set(selection, begin, std::min(begin + 1, dkTLStoryEnd(story)));
+      return;
+    }
+  }
+  while (begin > 0 && inWord(begin) && inWord(begin - 1)) --begin;
+  if (begin == end) ++end;
+  while (end > 0 && inWord(end - 1) && inWord(end)) ++end;
+  set(selection, begin, std::min(end, dkTLStoryEnd(story)));
+}
+
+void dkTLSelectParagraph(DKTLSelection& selection) {
+  const DKTLStory& story = *selection.story;
+  if (story.paras.empty()) return;
+  const std::uint32_t first = dkTLParaOf(story, selection.begin());
+  const std::uint32_t last = dkTLParaOf(story, selection.empty() ? selection.begin() : selection.end() - 1);
+  std::uint32_t begin = first ? story.paras[first - 1].end : 0;
+  while (begin < dkTLStoryEnd(story) && story.chars[begin].flags & DKTL_LABEL) ++begin;
+  set(selection, begin, std::min(story.paras[last].end, dkTLStoryEnd(story)));
+}
+
+void dkTLSelectStory(DKTLSelection& selection) {
+  set(selection, 0, dkTLStoryEnd(*selection.story));
+}
+
+std::vector<DKTLPageQuad> dkTLSelectionGetBBoxes(const DKTLSelection& selection) {
+  std::vector<DKTLPageQuad> quads;
+  if (!selection.story || selection.empty()) return quads;
+  const DKTLStory& story = *selection.story;
+  const std::uint32_t begin = selection.begin(), end = selection.end();
+  const DKTLLine* above = nullptr;
+  for (std::uint32_t i = dkTLLineOf(story, {begin, false}); i < story.lines.size(); ++i) {
+    DKTLLine line = story.lines[i];
+    if (line.first >= end) break;
+    if (line.flags & DKTL_LINE_OVERSET) continue;
+    const std::uint32_t from = std::max(line.first, begin), to = std::min(line.end, end);
+    if (from >= to) continue;
+    if (above && above->galley == line.galley && above->y > line.y)
+      line.ascent = std::max(0.0F, std::min(line.ascent, static_cast<float>(above->y + above->descent - line.y)));
+    above = &story.lines[i];
+    Quad quad = dkTLLineGetQuad(story, line, from, to);
+    if (story.chars[to - 1].flags & (DKTL_PARA_END | DKTL_LINE_BREAK)) {
+      constexpr double kEndWidth = 0.3;  // of the line's height
+      const Point wider =
+          dkVectorTransform({kEndWidth * (line.ascent - line.descent), 0}, story.galleys[line.galley].turn);
+      for (const int corner : {2, 3}) quad.p[corner].x += wider.x, quad.p[corner].y += wider.y;
+    }
+    quads.push_back({story.galleys[line.galley].page, quad});
+  }
+  return quads;
+}
+
+istr dkTLSelectionGetText(const DKTLSelection& selection) {
+  return selection.story ? dkTLGetStr(*selection.story, selection.begin(), selection.end()) : istr();
+}
+
+istr dkTLSelectionGetRichText(const DKTLSelection& selection) {
+  istr out;
+  if (!selection.story) return out;
+  const DKTLStory& story = *selection.story;
+  bool inPara = false;
+  std::string open;  // the tag that holds
+  const auto closeSpan = [&] {
+    if (!open.empty()) out += u"</span>";
+    open.clear();
+  };
+  std::uint32_t known = 0xFFFFFFFF;
+  std::string span;
+  for (std::uint32_t at = selection.begin(); at < selection.end(); ++at) {
+    const DKTLChar& c = story.chars[at];
+    if (!std::exchange(inPara, true)) out += u"<p>";
+    if (c.flags & DKTL_PARA_END) {
+      closeSpan();
+      out += u"</p>\n";
+      inPara = false;
+    } else if (c.flags & DKTL_LINE_BREAK) {
+      out += u"<br>";
+    } else {
+      if (c.style != known && c.style < story.styles.size() && story.styles[c.style].font) {
+        known = c.style;
+        span = spanFor(story.styles[known]);
+      }
+      if (span != open) {
+        closeSpan();
+        out += utf8toistr(span);
+        open = span;
+      }
+      appendEscaped(out, dkTLCharGetStr(story, at));
+    }
+  }
+  closeSpan();
+  if (inPara) out += u"</p>";
+  return out;
+}

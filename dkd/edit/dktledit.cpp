@@ -1,0 +1,312 @@
+// An edit changes characters, and moves the ends of lines and paragraphs by as much; dkTLReflow puts the lines right.
+//
+// A typed letter looks like the one before it. When its font lacks it, only this letter comes from another font.
+
+#include "dkd/edit/dktledit.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/document/dkchanges.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/font/dkfontextend.h"
+#include "dkd/font/dkfontlookup.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dktextchars.h"
+#include "global/icharorder.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
+constexpr char32_t kLineBreak = 0x2028, kParaBreak = 0x2029;
+constexpr double kUsualGap = 278;  // thousandths of an em
+constexpr int kTabBlanks = 4;      // as wide is a tab
+
+bool isLetter(const DKTLChar& c) {
+  return !(c.flags & (kBlank | kEnd | DKTL_TAB)) && c.code != kNoCode;
+}
+
+// Glyphs that are little pages may count downward; then the text around them does too.
+bool standsOnHead(const DKFont* font) {
+  return font->kind() == DKFont::Kind::Type3 && font->matrix().d < 0;
+}
+
+class Edit {
+ public:
+  explicit Edit(DKTLStory& story) : story_(story), doc_(story.pages.front().page->doc) {}
+
+  // ---- Characters
+
+  // The one that typed text looks like: before the place, else behind it, in the same paragraph if there is one.
+  DKTLChar modelAt(std::uint32_t at) const {
+    const auto& chars = story_.chars;
+    const DKTLChar* model = nullptr;
+    for (std::uint32_t i = at; i-- > 0 && !(chars[i].flags & DKTL_PARA_END);) {
+      if (chars[i].flags & DKTL_LABEL) break;
+      if (isLetter(chars[i]) || !model) model = &chars[i];
+      if (isLetter(chars[i])) return *model;
+    }
+    for (std::uint32_t i = at; i < chars.size() && !(chars[i].flags & DKTL_PARA_END); ++i) {
+      if (isLetter(chars[i])) return chars[i];
+    }
+    if (model) return *model;
+    for (std::uint32_t i = at; i-- > 0;) {
+      if (isLetter(chars[i])) return chars[i];
+    }
+    return chars[std::min<std::size_t>(at, chars.size() - 1)];
+  }
+
+  /// Returns 0, or an error code when no font has a character.
+  int Make(const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
+    for (std::size_t at = 0; at < text.size();) {
+      const char32_t character = istrNext(text, at);
+      if (character == U'\r') {
+        if (at < text.size() && text[at] == u'\n') continue;
+        made.push_back(sign(model, DKTL_PARA_END, u'\n'));
+      } else if (character == U'\n' || character == kParaBreak) {
+        made.push_back(sign(model, DKTL_PARA_END, u'\n'));
+      } else if (character == kLineBreak || character == U'\v') {
+        made.push_back(sign(model, DKTL_LINE_BREAK, static_cast<char16_t>(kLineBreak)));
+      } else if (character == U'\t') {
+        DKTLChar tab = sign(model, DKTL_TAB, u'\t');
+        tab.adjust = kTabBlanks * gapOf(model);
+        made.push_back(tab);
+      } else if (character >= U' ') {
+        if (const int error = addLetter(model, character, made)) return error;
+      }
+    }
+    return 0;
+  }
+
+  void Insert(std::uint32_t at, bool atLineEnd, const std::vector<DKTLChar>& made) {
+    const auto count = static_cast<std::uint32_t>(made.size());
+    const std::uint32_t para = dkTLParaOf(story_, at);
+    dkTLParaTouch(story_, para);
+    const std::uint32_t line = dkTLLineOf(story_, {at, atLineEnd});
+    dkTLLineTouch(story_, story_.lines[line]);
+    story_.lines[line].end += count;
+    for (std::size_t i = line + 1; i < story_.lines.size(); ++i) {
+      story_.lines[i].first += count;
+      story_.lines[i].end += count;
+    }
+    for (std::size_t i = para; i < story_.paras.size(); ++i) story_.paras[i].end += count;
+    std::vector<DKTLPara> more;
+    for (std::uint32_t i = 0; i < count; ++i) {
+      if (!(made[i].flags & DKTL_PARA_END)) continue;
+      more.push_back(story_.paras[para]);
+      more.back().end = at + i + 1;
+    }
+    story_.paras.insert(story_.paras.begin() + para, more.begin(), more.end());
+    story_.chars.insert(story_.chars.begin() + at, made.begin(), made.end());
+    keepKerning(at, at + count);
+  }
+
+  void Remove(std::uint32_t first, std::uint32_t end) {
+    const std::uint32_t count = end - first;
+    const std::uint32_t para = dkTLParaOf(story_, first), last = dkTLParaOf(story_, end);
+    for (std::uint32_t i = para; i <= last; ++i) dkTLParaTouch(story_, i);
+    for (DKTLLine& line : story_.lines) {
+      if (line.first < end && line.end > first) dkTLLineTouch(story_, line);
+      const auto moved = [&](std::uint32_t at) { return at <= first ? at : at >= end ? at - count : first; };
+      line.first = moved(line.first);
+      line.end = moved(line.end);
+    }
+    // What is joined to a paragraph becomes like it.
+    const std::uint32_t behind = story_.paras[last].end;
+    story_.paras.erase(story_.paras.begin() + para + 1, story_.paras.begin() + last + 1);
+    story_.paras[para].end = behind;
+    for (std::size_t i = para; i < story_.paras.size(); ++i) story_.paras[i].end -= count;
+    if (first > 0 && isLetter(story_.chars[first - 1])) {
+      const DKTLChar& removed = story_.chars[end - 1];
+      story_.chars[first - 1].adjust = isLetter(removed) && removed.flags & DKTL_TYPED ? removed.adjust : 0;
+    }
+    story_.chars.erase(story_.chars.begin() + first, story_.chars.begin() + end);
+  }
+
+  // A soft hyphen whose word was parted by the edit is none any more.
+  void DropLooseHyphens(std::uint32_t& at) {
+    const std::uint32_t from = at > 0 ? at - 1 : 0;
+    for (std::uint32_t i = std::min<std::uint32_t>(at + 1, end()); i-- > from;) {
+      if (!(story_.chars[i].flags & DKTL_SOFT_HYPHEN)) continue;
+      if (i > 0 && isLetter(story_.chars[i - 1]) && i < end() && isLetter(story_.chars[i + 1])) continue;
+      Remove(i, i + 1);
+      if (i < at) --at;
+    }
+  }
+
+  // The words that the edit reached count as changed in this session.
+  void MarkWords(std::uint32_t first, std::uint32_t end) {
+    const std::uint16_t number = dkDocGetChangeNumber(doc_);
+    while (first > 0 && isLetter(story_.chars[first - 1])) --first;
+    while (end < story_.chars.size() && isLetter(story_.chars[end])) ++end;
+    for (std::uint32_t i = first; i < end; ++i) story_.chars[i].change = number;
+    story_.edited = true;
+  }
+
+  std::uint32_t end() const { return static_cast<std::uint32_t>(story_.chars.size() - 1); }
+
+ private:
+  static DKTLChar sign(const DKTLChar& model, std::uint16_t flags, char16_t unit) {
+    DKTLChar c;
+    c.home = model.home;
+    c.style = model.style;
+    c.flags = flags | DKTL_TYPED;
+    c.unit = unit;
+    return c;
+  }
+
+  // As wide as the gaps between words that the text has already.
+  double gapOf(const DKTLChar& model) const {
+    const DKFont* font = story_.styles[model.style].font;
+    for (const DKTLChar& c : story_.chars) {
+      if (c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font)
+        return c.adjust;
+    }
+    return -kUsualGap * font->em();
+  }
+
+  int addLetter(const DKTLChar& model, char32_t character, std::vector<DKTLChar>& made) {
+    DKFont* font = story_.styles[model.style].font;
+    istr text;
+    istrAppend(text, character);
+    std::optional<DKFontCode> code = dkFontGetGlyphIndex(font, character);
+    if (!code && character == U' ') {
+      made.push_back(sign(model, DKTL_GAP, u' '));
+      made.back().adjust = gapOf(model);
+      return 0;
+    }
+    if (!code && dkFontAddCharacters(font, text).empty()) code = dkFontGetGlyphIndex(font, character);
+    std::uint16_t style = model.style;
+    if (!code) {
+      font = dkFontFindSubstitute(doc_, font, character);
+      if (font) code = dkFontGetGlyphIndex(font, character);
+      if (!code) return vnkErrorSet(VNK_NOT_AVAILABLE, "No font has the character '%s'", istrtoUTF8(text).c_str());
+      style = styleWith(model.style, font);
+    }
+    DKTLChar c = sign(model, 0, text[0]);
+    c.code = code->code;
+    c.length = static_cast<std::uint8_t>(code->length);
+    c.style = style;
+    c.advance = static_cast<float>(advanceOf(story_.styles[style], *code));
+    if (vnkIsSpace(character)) c.flags |= DKTL_BLANK;
+    if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
+    made.push_back(c);
+    return 0;
+  }
+
+  static double advanceOf(const DKTLStyle& style, const DKFontCode& code) {
+    std::string bytes;
+    dkFontAppendCode(bytes, code);
+    std::size_t at = 0;
+    const double width = style.font->Next(bytes, at).width * style.size + style.charSpace;
+    return width * style.scale * std::hypot(style.shape.a, style.shape.b);
+  }
+
+  std::uint16_t styleWith(std::uint16_t like, DKFont* font) {
+    DKTLStyle style = story_.styles[like];
+    const DKFont* before = style.font;
+    if (standsOnHead(before) != standsOnHead(font)) style.shape = dkMatrixConcat({1, 0, 0, -1, 0, 0}, style.shape);
+    style.size *= before->em() / font->em();
+    style.font = font;
+    style.fontObject = font->dict()->ref ? DKObj::Ref(font->dict()->ref) : DKObj(font->dict());
+    for (std::size_t i = 0; i < story_.styles.size(); ++i) {
+      const DKTLStyle& each = story_.styles[i];
+      if (each.font == font && each.size == style.size && each.gstate == style.gstate && each.mode == style.mode &&
+          each.shape.a == style.shape.a && each.shape.d == style.shape.d && each.shape.f == style.shape.f &&
+          each.charSpace == style.charSpace && each.scale == style.scale && each.rise == style.rise)
+        return static_cast<std::uint16_t>(i);
+    }
+    if (story_.styles.size() >= 0xFFFF) return like;
+    story_.styles.push_back(style);
+    return static_cast<std::uint16_t>(story_.styles.size() - 1);
+  }
+
+  // The distance between two letters was made for them. Letters that are set wide all have the same.
+  void keepKerning(std::uint32_t first, std::uint32_t end) {
+    if (first == 0 || !isLetter(story_.chars[first - 1]) || story_.chars[first - 1].adjust == 0) return;
+    DKTLChar& before = story_.chars[first - 1];
+    const bool wide =
+        first > 1 && isLetter(story_.chars[first - 2]) && std::fabs(story_.chars[first - 2].adjust - before.adjust) < 1;
+    for (std::uint32_t i = first; i < end; ++i) {
+      if (isLetter(story_.chars[i]) && (wide || i + 1 == end)) story_.chars[i].adjust = before.adjust;
+    }
+    if (!wide) before.adjust = 0;
+  }
+
+  DKTLStory& story_;
+  DKDoc* doc_;
+};
+
+int check(const DKTLSelection& at) {
+  if (!at.story || at.story->chars.empty() || at.end() >= at.story->chars.size())
+    return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no such place in the text");
+  return dkTLCheckEditable(*at.story);
+}
+
+// Vowel signs, joined letters and lines from right to left need shaping.
+int checkScript(const DKTLStory& story, std::uint32_t at, istrview text) {
+  const std::uint32_t para = dkTLParaOf(story, at), first = para ? story.paras[para - 1].end : 0;
+  const bool fromRight = std::any_of(story.chars.begin() + first, story.chars.begin() + story.paras[para].end,
+                                     [](const DKTLChar& c) { return c.level % 2 != 0; });
+  if (fromRight || istrIsRightToLeft(text))
+    return vnkErrorSet(VNK_NOT_IN_SCOPE, "Text that runs from right to left does not flow yet");
+  return 0;
+}
+
+int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
+  Edit edit(*at.story);
+  std::uint32_t first = at.begin();
+  if (!at.empty()) edit.Remove(first, at.end());
+  if (!made.empty()) edit.Insert(first, at.atLineEnd && at.empty(), made);
+  const std::uint32_t changed = first;
+  first += static_cast<std::uint32_t>(made.size());
+  edit.DropLooseHyphens(first);
+  edit.MarkWords(std::min(changed, first), first);
+  at.first = at.last = first;
+  at.atLineEnd = false;
+  if (const int error = dkTLReflow(*at.story, std::min(changed, first))) return error;
+  // The caret stays behind the letter that was typed, also where the line ends.
+  at.atLineEnd = !made.empty() && first > 0 && !(made.back().flags & (kEnd | kBlank));
+  return 0;
+}
+
+}  // namespace
+
+int dkTLInsertText(DKTLSelection& at, istrview text) {
+  if (const int error = check(at)) return error;
+  if (const int error = checkScript(*at.story, at.begin(), text)) return error;
+  Edit edit(*at.story);
+  std::vector<DKTLChar> made;
+  // A replaced text gives its looks to the new one.
+  const DKTLChar model = edit.modelAt(at.empty() ? at.first : at.begin() + 1);
+  if (const int error = edit.Make(model, text, made)) return error;
+  return made.empty() && at.empty() ? 0 : replace(at, made);
+}
+
+int dkTLInsertChar(DKTLSelection& at, char32_t character) {
+  istr text;
+  istrAppend(text, character);
+  return dkTLInsertText(at, text);
+}
+
+int dkTLSelectionDelete(DKTLSelection& range) {
+  if (range.empty()) return 0;
+  if (const int error = check(range)) return error;
+  if (const int error = checkScript(*range.story, range.begin(), {})) return error;
+  return replace(range, {});
+}
+
+int dkTLDeleteChar(DKTLSelection& at, bool before) {
+  if (!at.empty()) return dkTLSelectionDelete(at);
+  if (const int error = check(at)) return error;
+  DKTLSelection range = at;
+  range.first = before ? dkTLStepLeft(*at.story, at.last) : dkTLStepRight(*at.story, at.last);
+  if (range.empty()) return 0;
+  const int error = dkTLSelectionDelete(range);
+  if (!error) at = range;
+  return error;
+}

@@ -1,0 +1,460 @@
+// Lines keep their distances: a paragraph that grows by a line takes the distance that its lines have, and everything
+// below moves by as much. So what nobody touched keeps its place to the last digit.
+//
+// An edit leaves lines that hold characters of two paragraphs, or none; here they are put right. Lines that end up with
+// the characters that they had stay what they are, objects included.
+
+#include "dkd/layout/dkreflow.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <optional>
+
+#include "dkd/font/dkfont.h"
+#include "dkd/layout/dkjustify.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+
+namespace {
+
+constexpr double kSamePlace = 1e-6, kSameRoom = 0.05;
+constexpr double kSpare = 0.5;  // points that a line may lie too low
+constexpr int kMostPasses = 8;  // of a paragraph through frames of several widths
+constexpr double kNowhere = std::numeric_limits<double>::quiet_NaN();
+constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
+
+class Reflow {
+ public:
+  explicit Reflow(DKTLStory& story) : story_(story) {}
+
+  void Run(std::uint32_t from) {
+    std::size_t para = dkTLParaOf(story_, from);
+    layOut(para);
+    while (++para < story_.paras.size() && isTorn(para)) layOut(para);
+    for (int pass = 0; pass < kMostPasses; ++pass) {
+      const std::size_t first = settle();
+      if (first == story_.paras.size()) return;
+      layOut(first);
+    }
+    settle();
+  }
+
+ private:
+  std::vector<DKTLLine>& lines() { return story_.lines; }
+  std::uint32_t startOf(std::size_t para) const { return para ? story_.paras[para - 1].end : 0; }
+
+  // The first line that holds something of a place or lies behind it.
+  std::size_t lineAt(std::uint32_t start) const {
+    const auto line = std::find_if(story_.lines.begin(), story_.lines.end(),
+                                   [start](const DKTLLine& each) { return each.end > start || each.first >= start; });
+    return static_cast<std::size_t>(line - story_.lines.begin());
+  }
+
+  bool isTorn(std::size_t para) {
+    const std::size_t line = lineAt(startOf(para));
+    return line < lines().size() && std::isnan(lines()[line].y);
+  }
+
+  // ---- Words
+
+  struct Words {
+    std::vector<DKTLWord> words;
+    std::vector<std::uint32_t> ends;  ///< behind their last character
+  };
+
+  // Justified paragraphs keep the breaks that they have now; where others break is only compared with the file.
+  Words wordsOf(std::uint32_t start, std::uint32_t end, std::size_t firstLine, std::size_t endLine,
+                bool justified) const {
+    Words result;
+    DKTLWord word{};
+    bool blankSeen = false, kept = false;
+    const auto finish = [&](std::uint32_t at) {
+      word.mayEnd = true;
+      word.mustEnd |= kept;
+      const std::uint32_t behind = result.ends.empty() ? start : result.ends.back();
+      if (justified) {  // a line end among the blanks behind a word is one behind that word
+        while (firstLine < endLine && story_.lines[firstLine].end <= at)
+          word.endsNow |=
+              story_.lines[firstLine++].end > behind && (blankSeen || story_.lines[firstLine - 1].end == at);
+      } else {
+        for (std::uint32_t i = at; i-- > behind && !word.endsNow;)
+          word.endsNow = story_.chars[i].flags & DKTL_ENDED_LINE;
+      }
+      result.words.push_back(word);
+      result.ends.push_back(at);
+      word = {};
+      blankSeen = kept = false;
+    };
+    for (std::uint32_t i = start; i < end; ++i) {
+      const DKTLChar& c = story_.chars[i];
+      const bool blank = c.flags & kBlank;
+      if (blankSeen && !blank && !(c.flags & kEnd)) finish(i);
+      kept |= (c.flags & DKTL_KEPT_END) != 0;
+      if (c.flags & kEnd) {
+        word.mustEnd = true;
+        finish(i + 1);
+      } else if (c.flags & DKTL_SOFT_HYPHEN) {
+        word.hyphen = static_cast<float>(dkTLCharWidth(story_, c));
+        finish(i + 1);
+      } else if (blank && word.glyphs > 0) {
+        word.blank += static_cast<float>(dkTLCharWidth(story_, c));
+        blankSeen = true;
+      } else {  // blanks at the start stand there like letters
+        word.width += static_cast<float>(dkTLCharWidth(story_, c));
+        ++word.glyphs;
+        const bool goesOn = i + 1 < end && !(story_.chars[i + 1].flags & (kBlank | kEnd));
+        if (c.flags & (DKTL_MAY_END | DKTL_TAB) && goesOn) finish(i + 1);
+      }
+    }
+    if (result.ends.empty() || result.ends.back() < end) finish(end);
+    return result;
+  }
+
+  // ---- Paragraphs
+
+  double leadingOf(std::size_t para) const {
+    const DKTLParaProps& props = story_.paras[para].props;
+    if (props.leading > 0) return props.leading;
+    // As its lines stand, else as any others do.
+    double any = 0;
+    const DKTLLine* before = nullptr;
+    for (const DKTLLine& line : story_.lines) {
+      if (std::isnan(line.y)) continue;
+      const double drop = before && before->galley == line.galley ? before->y - line.y : 0;
+      before = &line;
+      if (line.flags & DKTL_LINE_FIRST || !(drop > 0)) continue;
+      if (line.first >= startOf(para) && line.first < story_.paras[para].end) return drop;
+      if (any == 0) any = drop;
+    }
+    if (any > 0) return any;
+    const DKTLLine& line = story_.lines[std::min(lineAt(startOf(para)), story_.lines.size() - 1)];
+    const double height = line.ascent - line.descent;
+    return height > 0 ? 1.2 * height : 12;
+  }
+
+  struct Room {
+    double x, width;
+    std::uint32_t galley;
+  };
+  // Where the line stands that will be the paragraph's `index`-th; as the one that is there now, where there is one.
+  Room roomOf(std::size_t para, std::size_t index, std::size_t first, std::size_t end) {
+    const DKTLParaProps& props = story_.paras[para].props;
+    const std::size_t like = std::min(first + index, end - 1);
+    const std::uint32_t number = lines()[like].galley;
+    const DKTLGalley& galley = story_.galleys[number];
+    const bool isFirst = index == 0;
+    double x = galley.box.left + (isFirst ? props.first : props.start);
+    const double right = galley.box.right - props.end;
+    if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right)
+      return {galley.box.left + props.start, right - galley.box.left - props.start, number};
+    const auto stands = [&](std::size_t i) {
+      return !std::isnan(lines()[i].y) && isFirst == ((lines()[i].flags & DKTL_LINE_FIRST) != 0) &&
+             lines()[i].galley == number;
+    };
+    if (first + index < end && stands(first + index)) {
+      x = lines()[first + index].x;
+    } else if (!isFirst) {
+      for (std::size_t i = end; i-- > first;) {
+        if (!stands(i)) continue;
+        x = lines()[i].x;
+        break;
+      }
+    }
+    return {x, right - x, number};
+  }
+
+  // Cuts a line that goes on into the next paragraph.
+  void cutLine(std::size_t line, std::uint32_t at) {
+    if (lines()[line].end <= at || lines()[line].first >= at) return;
+    dkTLLineTouch(story_, lines()[line]);
+    DKTLLine rest = lines()[line];
+    lines()[line].end = rest.first = at;
+    rest.flags |= DKTL_LINE_FIRST;
+    rest.y = kNowhere;
+    lines().insert(lines().begin() + static_cast<std::ptrdiff_t>(line) + 1, rest);
+  }
+
+  void layOut(std::size_t para) {
+    const std::uint32_t start = startOf(para), end = story_.paras[para].end;
+    const std::size_t first = lineAt(start);
+    std::size_t behind = first;
+    while (behind < lines().size() && lines()[behind].first < end) ++behind;
+    if (behind == first) return;
+    cutLine(behind - 1, end);
+    const double leading = leadingOf(para);
+
+    const bool justified = story_.paras[para].props.align == DKTLAlign::Justify;
+    const Words words = wordsOf(start, end, first, behind, justified);
+    std::vector<Room> rooms;
+    std::vector<double> widths;
+    for (std::size_t i = 0; i <= behind - first + 1; ++i) {
+      rooms.push_back(roomOf(para, i, first, behind));
+      widths.push_back(rooms.back().width);
+    }
+    std::vector<DKTLBreak> breaks = endsAsBefore(para, words);
+    if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props);
+
+    std::vector<DKTLLine> made;
+    std::uint32_t from = start;
+    for (std::size_t i = 0; i < breaks.size(); ++i) {
+      const std::uint32_t to = words.ends[breaks[i].end - 1];
+      made.push_back(lineFor(para, from, to, breaks[i], rooms[std::min(i, rooms.size() - 1)], first, behind));
+      if (i == 0)
+        made.back().flags |= DKTL_LINE_FIRST;
+      else
+        made.back().flags &= static_cast<std::uint16_t>(~DKTL_LINE_FIRST);
+      from = to;
+    }
+    place(para, made, first, behind, leading);
+    for (std::size_t i = first; i < behind; ++i) dkTLLineTouch(story_, lines()[i]);  // those that were taken are empty
+    const auto at = lines().erase(lines().begin() + static_cast<std::ptrdiff_t>(first),
+                                  lines().begin() + static_cast<std::ptrdiff_t>(behind));
+    lines().insert(at, std::make_move_iterator(made.begin()), std::make_move_iterator(made.end()));
+  }
+
+  // A paragraph that holds again what it held in the file has the same lines too.
+  std::vector<DKTLBreak> endsAsBefore(std::size_t para, const Words& words) const {
+    std::vector<DKTLBreak> breaks;
+    const std::uint32_t start = startOf(para);
+    const bool justified = story_.paras[para].props.align == DKTLAlign::Justify;
+    for (const std::uint32_t end : dkTLParaFindEnds(story_, static_cast<std::uint32_t>(para))) {
+      const auto word = std::find(words.ends.begin(), words.ends.end(), start + end);
+      if (word == words.ends.end()) return {};
+      const bool last = start + end == story_.paras[para].end;
+      breaks.push_back({static_cast<std::uint32_t>(word - words.ends.begin()) + 1, 0, justified && !last ? 1.0 : 0.0});
+    }
+    return breaks;
+  }
+
+  // The line that shows these characters already, or a new one. Its height is not decided yet.
+  DKTLLine lineFor(std::size_t para, std::uint32_t from, std::uint32_t to, const DKTLBreak& wanted, const Room& room,
+                   std::size_t first, std::size_t behind) {
+    const DKTLAlign align = story_.paras[para].props.align;
+    for (std::size_t i = first; i < behind; ++i) {
+      DKTLLine& old = lines()[i];
+      if (old.first != from || old.end != to || old.flags & DKTL_LINE_CHANGED || std::isnan(old.y)) continue;
+      if (old.galley != room.galley) continue;
+      const bool stretched = align == DKTLAlign::Justify && to < story_.paras[para].end;
+      const bool aligned = align == DKTLAlign::Centre || align == DKTLAlign::Right;
+      if (stretched && std::fabs(old.x - room.x) > kSamePlace) continue;
+      DKTLLine line = old;
+      old.texts.clear();
+      old.flags |= DKTL_LINE_CHANGED;  // nothing of it is left to be kept
+      if (!aligned) move(line, room.x, line.y, room.galley);
+      return line;
+    }
+    DKTLLine line;
+    line.first = from;
+    line.end = to;
+    line.galley = room.galley;
+    line.flags = DKTL_LINE_CHANGED;
+    measure(line, wanted.gap != 0 ? room.width : 0);
+    line.x = room.x;
+    if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
+    if (align == DKTLAlign::Right) line.x += room.width - line.width;
+    line.y = kNowhere;
+    return line;
+  }
+
+  // Its width and height; `room` is what a justified line has to fill, else 0.
+  void measure(DKTLLine& line, double room) const {
+    double width = 0, visible = 0;
+    int blanks = 0, between = 0;
+    for (std::uint32_t i = line.first; i < line.end; ++i) {
+      const DKTLChar& c = story_.chars[i];
+      if (c.flags & kEnd || (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end)) continue;
+      width += dkTLCharWidth(story_, c);
+      if (c.flags & kBlank) {
+        ++blanks;
+      } else {
+        visible = width;
+        between = blanks;
+      }
+      heighten(line, story_.styles[c.style]);
+    }
+    if (line.ascent == 0 && line.end > line.first && !story_.styles.empty())
+      heighten(line, story_.styles[story_.chars[line.first].style]);
+    line.gap = room > 0 && between > 0 ? static_cast<float>((room - visible) / between) : 0;
+    line.width = visible + static_cast<double>(line.gap) * between;
+  }
+  static void heighten(DKTLLine& line, const DKTLStyle& style) {
+    const double size = std::fabs(style.size) * std::hypot(style.shape.c, style.shape.d);
+    line.ascent = std::max(line.ascent, static_cast<float>(style.font->ascent() * size));
+    line.descent = std::min(line.descent, static_cast<float>(style.font->descent() * size));
+  }
+
+  static void move(DKTLLine& line, double x, double y, std::uint32_t galley) {
+    if (std::fabs(line.x - x) > kSamePlace || std::fabs(line.y - y) > kSamePlace || line.galley != galley) {
+      line.x = x;
+      line.y = y;
+      line.galley = galley;
+      line.flags |= DKTL_LINE_MOVED;
+    }
+  }
+
+  // ---- Heights
+
+  // Gives the new lines the heights of the old ones, one by one; the rest of the frame moves by the difference.
+  void place(std::size_t para, std::vector<DKTLLine>& made, std::size_t first, std::size_t behind, double leading) {
+    const DKTLLine* before = first > 0 ? &lines()[first - 1] : nullptr;
+    const auto old = [&](std::size_t i) { return first + i < behind ? &lines()[first + i] : nullptr; };
+    for (std::size_t i = 0; i < made.size(); ++i) {
+      const DKTLLine *was = old(i), *wasBefore = i > 0 ? old(i - 1) : nullptr;
+      const DKTLLine* above = i > 0 ? &made[i - 1] : before;
+      double y;
+      if (i > 0 && above->galley != made[i].galley) above = nullptr;
+      if (was && !std::isnan(was->y) && was->galley == made[i].galley && (i == 0 || !above)) {
+        y = was->y;
+      } else if (!above || above->galley != made[i].galley) {
+        y = story_.galleys[made[i].galley].box.top - std::max<double>(made[i].ascent, 0);
+      } else {
+        double drop = leading;
+        const bool sameParts = was && wasBefore && !std::isnan(was->y) && !std::isnan(wasBefore->y) &&
+                               was->galley == wasBefore->galley && !(was->flags & DKTL_LINE_FIRST);
+        if (i == 0) drop += para > 0 ? story_.paras[para - 1].props.spaceAfter : 0;
+        if (i > 0 && sameParts) drop = wasBefore->y - was->y;
+        y = sameParts && i > 0 && above->y == wasBefore->y ? was->y : above->y - drop;
+      }
+      const double x = made[i].x;
+      if (made[i].flags & DKTL_LINE_CHANGED)
+        made[i].y = y;
+      else
+        move(made[i], x, y, made[i].galley);
+    }
+    // The last one that stood there, of each frame; nothing but a line that was cut off stood where the one above is.
+    const DKTLLine* last = before;
+    for (std::size_t i = first; i < behind; ++i) {
+      if (!std::isnan(lines()[i].y)) last = &lines()[i];
+    }
+    if (!last || made.empty()) return;
+    if (last != before || !above_) above_ = {last->y, last->galley};
+    if (behind < lines().size() && std::isnan(lines()[behind].y)) return;  // what comes next will know
+    if (above_->galley == made.back().galley) shiftBelow(behind, made.back().y - above_->y, above_->galley);
+    above_.reset();
+  }
+
+  void shiftBelow(std::size_t from, double by, std::uint32_t galley) {
+    if (std::fabs(by) < kSamePlace) return;
+    for (std::size_t i = from; i < lines().size() && lines()[i].galley == galley; ++i)
+      move(lines()[i], lines()[i].x, lines()[i].y + by, galley);
+  }
+
+  // ---- Frames
+
+  double lowestLine(const DKTLGalley& galley, const DKTLLine& line) const {
+    return std::min(galley.filled, galley.lowest - line.descent) - kSpare;
+  }
+
+  // Hands text without room on to the next frame, and takes it back. Returns the first paragraph that has come into a
+  // frame of another width, else their number.
+  std::size_t settle() {
+    std::size_t torn = story_.paras.size();
+    for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
+      const bool last = i + 1 == story_.galleys.size();
+      if (!last) {
+        handOn(i, torn);
+        takeBack(i, torn);
+      }
+      DKTLGalley& galley = story_.galleys[i];
+      galley.overset = false;
+      double bottom = 0;
+      bool any = false;
+      for (DKTLLine& line : lines()) {
+        if (line.galley != i) continue;
+        const bool overset = last && line.y < lowestLine(galley, line);
+        if (overset != ((line.flags & DKTL_LINE_OVERSET) != 0)) {
+          dkTLLineTouch(story_, line);
+          line.flags ^= DKTL_LINE_OVERSET;
+        }
+        galley.overset |= overset && !isBlankLine(line);
+        if (overset) continue;
+        bottom = any ? std::min(bottom, line.y + line.descent) : line.y + line.descent;
+        any = true;
+      }
+      if (any) galley.box.bottom = std::min(galley.box.bottom, bottom);
+    }
+    return torn;
+  }
+
+  bool isBlankLine(const DKTLLine& line) const {
+    return std::all_of(story_.chars.begin() + line.first, story_.chars.begin() + line.end,
+                       [](const DKTLChar& c) { return (c.flags & (kBlank | kEnd)) != 0; });
+  }
+
+  struct Range {
+    std::size_t first, end;
+  };
+  Range linesOf(std::uint32_t galley) const {
+    const auto is = [galley](const DKTLLine& line) { return line.galley >= galley; };
+    const auto begin = std::find_if(story_.lines.begin(), story_.lines.end(), is);
+    const auto end = std::find_if(begin, story_.lines.end(), [galley](const DKTLLine& l) { return l.galley > galley; });
+    return {static_cast<std::size_t>(begin - story_.lines.begin()),
+            static_cast<std::size_t>(end - story_.lines.begin())};
+  }
+
+  // How far a line lies below the one before it, wherever that one is.
+  double dropOf(std::size_t line) const {
+    const std::size_t para = dkTLParaOf(story_, story_.lines[line].first);
+    const bool first = story_.lines[line].flags & DKTL_LINE_FIRST;
+    return leadingOf(para) + (first && para > 0 ? story_.paras[para - 1].props.spaceAfter : 0);
+  }
+
+  void moveTo(std::size_t line, std::uint32_t galley, double y, std::size_t& torn) {
+    DKTLLine& moved = lines()[line];
+    const Rect &from = story_.galleys[moved.galley].box, &to = story_.galleys[galley].box;
+    if (std::fabs(from.width() - to.width()) > kSameRoom)
+      torn = std::min<std::size_t>(torn, dkTLParaOf(story_, moved.first));
+    dkTLLineTouch(story_, moved);
+    moved.x += to.left - from.left;
+    moved.y = y;
+    moved.galley = galley;
+  }
+
+  void handOn(std::uint32_t number, std::size_t& torn) {
+    const DKTLGalley& galley = story_.galleys[number];
+    const Range own = linesOf(number), next = linesOf(number + 1);
+    std::size_t first = own.end;
+    while (first > own.first + 1 && lines()[first - 1].y < lowestLine(galley, lines()[first - 1])) --first;
+    if (first == own.end) return;
+    const DKTLGalley& to = story_.galleys[number + 1];
+    double y = next.first < next.end ? lines()[next.first].y : to.box.top - lines()[first].ascent;
+    for (std::size_t i = first; i < own.end; ++i) {
+      if (i > first) y -= dropOf(i);
+      moveTo(i, number + 1, y, torn);
+    }
+    if (next.first < next.end) shiftBelow(next.first, y - dropOf(next.first) - lines()[next.first].y, number + 1);
+  }
+
+  void takeBack(std::uint32_t number, std::size_t& torn) {
+    const DKTLGalley& galley = story_.galleys[number];
+    for (;;) {
+      const Range own = linesOf(number), next = linesOf(number + 1);
+      if (own.first == own.end || next.first == next.end) return;
+      const double y = lines()[own.end - 1].y - dropOf(next.first);
+      if (y < galley.filled - kSpare) return;
+      const double top = lines()[next.first].y;
+      moveTo(next.first, number, y, torn);
+      if (next.first + 1 < next.end) shiftBelow(next.first + 1, top - lines()[next.first + 1].y, number + 1);
+    }
+  }
+
+  struct Place {
+    double y;
+    std::uint32_t galley;
+  };
+
+  DKTLStory& story_;
+  std::optional<Place> above_;  ///< where the last line stood that was there before, while a paragraph is cut up
+};
+
+}  // namespace
+
+int dkTLReflow(DKTLStory& story, std::uint32_t from) {
+  if (!story.lines.empty() && !story.paras.empty()) Reflow(story).Run(from);
+  return 0;
+}
+
+std::vector<DKTLDamage> dkTLTakeDamage(DKTLStory& story) {
+  return std::exchange(story.damage, {});
+}

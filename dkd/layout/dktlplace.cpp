@@ -1,0 +1,286 @@
+// Lines run along x in the upright space of their frame, so a place is a sum of widths; the frame's matrix brings it to
+// the page. Few people have frames of more than some hundred lines: the nearest one is found by looking at each.
+
+#include "dkd/layout/dktlplace.h"
+
+#include <unicode/uchar.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "dkd/visual/dktextchars.h"
+
+namespace {
+
+constexpr std::uint16_t kEndSigns = DKTL_PARA_END | DKTL_LINE_BREAK;
+
+bool isApostrophe(char32_t c) {
+  return c == U'\'' || c == 0xB4 || c == 0x2019 || c == 0x2032;
+}
+
+// Blanks that part a line from the next one have no width and take no caret behind them.
+bool isBlank(const DKTLChar& c) {
+  return c.flags & (DKTL_GAP | DKTL_BLANK);
+}
+
+char32_t characterAt(const DKTLStory& story, std::uint32_t at) {
+  const DKTLChar& c = story.chars[at];
+  if (!isHighSurrogate(c.unit)) return c.unit;
+  const istr text = dkTLCharGetStr(story, at);
+  std::size_t from = 0;
+  return text.empty() ? 0 : istrNext(text, from);
+}
+
+bool isLetter(const DKTLStory& story, std::uint32_t at) {
+  const DKTLChar& c = story.chars[at];
+  return !(c.flags & (kEndSigns | DKTL_TAB | DKTL_GAP | DKTL_BLANK)) &&
+         u_isalnum(static_cast<UChar32>(characterAt(story, at)));
+}
+
+// Whether no caret stands before this character: it belongs to what is before it.
+bool isPassed(const DKTLStory& story, std::uint32_t at) {
+  const DKTLChar& c = story.chars[at];
+  if (c.flags & (DKTL_SOFT_HYPHEN | DKTL_LABEL)) return true;
+  if (c.code == kNoCode || c.unit < 0x300) return false;
+  return u_getCombiningClass(static_cast<UChar32>(characterAt(story, at))) != 0;
+}
+
+// Behind the last character of a line before which a caret can stand at its end.
+std::uint32_t visibleEnd(const DKTLStory& story, const DKTLLine& line) {
+  std::uint32_t end = line.end;
+  if (end == line.first) return end;
+  const std::uint16_t last = story.chars[end - 1].flags;
+  if (last & (kEndSigns | DKTL_SOFT_HYPHEN)) return end - 1;
+  if (line.end < story.chars.size() && isBlank(story.chars[end - 1])) return end - 1;
+  return end;
+}
+
+std::uint32_t behindLabel(const DKTLStory& story, const DKTLLine& line) {
+  std::uint32_t at = line.first;
+  while (at < line.end && story.chars[at].flags & DKTL_LABEL) ++at;
+  return at;
+}
+
+double placeOf(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
+  double x = line.x;
+  for (std::uint32_t i = line.first; i < at && i < line.end; ++i) x += dkTLCharGetWidth(story, line, i);
+  return x;
+}
+
+DKTLPlace nearestInLine(const DKTLStory& story, const DKTLLine& line, double x) {
+  const std::uint32_t end = visibleEnd(story, line);
+  std::uint32_t nearest = std::min(behindLabel(story, line), end);
+  double place = placeOf(story, line, nearest), least = std::abs(x - place);
+  for (std::uint32_t at = nearest; at < end; ++at) {
+    place += dkTLCharGetWidth(story, line, at);
+    if (at + 1 < end && isPassed(story, at + 1)) continue;
+    if (std::abs(x - place) < least) least = std::abs(x - place), nearest = at + 1;
+  }
+  return {nearest, nearest == line.end};
+}
+
+// How far a point lies from a line: first of all from the stripe that its frame gives it, then from its letters.
+struct Distance {
+  double toStripe = std::numeric_limits<double>::max(), toLetters = toStripe;
+  bool operator<(const Distance& other) const {
+    constexpr double kSame = 0.01;
+    return std::abs(toStripe - other.toStripe) > kSame ? toStripe < other.toStripe : toLetters < other.toLetters;
+  }
+};
+
+Distance distanceTo(const DKTLLine& line, const DKTLGalley& galley, Point point) {
+  const auto beyond = [](double value, double least, double most) {
+    return std::max({least - value, value - most, 0.0});
+  };
+  const double across = beyond(point.y, line.y + line.descent, line.y + line.ascent);
+  const double right = line.x + line.width;
+  const double along = beyond(point.x, line.x, right);
+  const double alongStripe = beyond(point.x, std::min(line.x, galley.box.left), std::max(right, galley.box.right));
+  return {std::hypot(across, alongStripe), std::hypot(across, along)};
+}
+
+struct Nearest {
+  Distance distance;
+  const DKTLLine* line = nullptr;
+  double x = 0;
+};
+
+void findNearest(const DKTLStory& story, const DKPage* page, Point point, Nearest& nearest) {
+  std::vector<Point> points(story.galleys.size());  // in the upright space of each frame
+  std::vector<double> scales(story.galleys.size());
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    const DKTLGalley& galley = story.galleys[i];
+    DKMatrix upright;
+    if (galley.page != page || !calcInverseMatrix(upright, galley.turn)) continue;
+    points[i] = dkPointTransform(point, upright);
+    scales[i] = std::hypot(galley.turn.c, galley.turn.d);
+  }
+  for (const DKTLLine& line : story.lines) {
+    const double scale = line.galley < scales.size() ? scales[line.galley] : 0;
+    if (scale == 0 || line.flags & DKTL_LINE_OVERSET) continue;
+    Distance distance = distanceTo(line, story.galleys[line.galley], points[line.galley]);
+    distance.toStripe *= scale, distance.toLetters *= scale;
+    if (distance < nearest.distance) nearest = {distance, &line, points[line.galley].x};
+  }
+}
+
+}  // namespace
+
+// ---- From the page to a place and back
+
+DKTLStory* dkTLFindNearest(std::span<DKTLStory* const> stories, const DKPage* page, Point point, double reach,
+                           DKTLPlace& place) {
+  DKTLStory* found = nullptr;
+  Nearest nearest;
+  for (DKTLStory* story : stories) {
+    const Nearest before = nearest;
+    findNearest(*story, page, point, nearest);
+    if (nearest.line != before.line) found = story;
+  }
+  if (!found || nearest.distance.toStripe > reach) return nullptr;
+  place = nearestInLine(*found, *nearest.line, nearest.x);
+  return found;
+}
+
+DKTLPlace dkTLCharNearest(const DKTLStory& story, const DKPage* page, Point point) {
+  Nearest nearest;
+  findNearest(story, page, point, nearest);
+  return nearest.line ? nearestInLine(story, *nearest.line, nearest.x) : DKTLPlace{};
+}
+
+double dkTLCharGetWidth(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
+  const DKTLChar& c = story.chars[at];
+  const bool inside = at + 1 < line.end;
+  if (c.flags & DKTL_SOFT_HYPHEN && inside) return 0;  // its word stands whole
+  return dkTLCharWidth(story, c) + (isBlank(c) && inside ? line.gap : 0);
+}
+
+Quad dkTLLineGetQuad(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end) {
+  const double left = placeOf(story, line, first);
+  double right = left;
+  for (std::uint32_t at = first; at < end; ++at) right += dkTLCharGetWidth(story, line, at);
+  const Quad upright = quadFromRect({line.y + line.ascent, left, line.y + line.descent, right});
+  return dkQuadTransform(upright, story.galleys[line.galley].turn);
+}
+
+Quad dkTLCharGetQuad(const DKTLStory& story, std::uint32_t at) {
+  const DKTLLine& line = story.lines[dkTLLineOf(story, {at, false})];
+  return dkTLLineGetQuad(story, line, at, at + 1);
+}
+
+DKTLCaret dkTLGetCaret(const DKTLStory& story, DKTLPlace place) {
+  if (story.lines.empty()) return {};
+  const DKTLLine& line = story.lines[dkTLLineOf(story, place)];
+  const DKTLGalley& galley = story.galleys[line.galley];
+  if (line.flags & DKTL_LINE_OVERSET) return {};
+  const double x = placeOf(story, line, place.at);
+  return {galley.page, dkPointTransform({x, line.y + line.descent}, galley.turn),
+          dkPointTransform({x, line.y + line.ascent}, galley.turn)};
+}
+
+// ---- Steps
+
+std::uint32_t dkTLLineOf(const DKTLStory& story, DKTLPlace place) {
+  const std::uint32_t at = place.atLineEnd && place.at > 0 ? place.at - 1 : place.at;
+  const auto line = std::upper_bound(story.lines.begin(), story.lines.end(), at,
+                                     [](std::uint32_t value, const DKTLLine& each) { return value < each.end; });
+  const auto index = static_cast<std::uint32_t>(line - story.lines.begin());
+  return line == story.lines.end() && index > 0 ? index - 1 : index;
+}
+
+std::uint32_t dkTLParaOf(const DKTLStory& story, std::uint32_t at) {
+  const auto para = std::upper_bound(story.paras.begin(), story.paras.end(), at,
+                                     [](std::uint32_t value, const DKTLPara& each) { return value < each.end; });
+  const auto index = static_cast<std::uint32_t>(para - story.paras.begin());
+  return para == story.paras.end() && index > 0 ? index - 1 : index;
+}
+
+std::uint32_t dkTLStoryEnd(const DKTLStory& story) {
+  return story.chars.empty() ? 0 : static_cast<std::uint32_t>(story.chars.size() - 1);
+}
+
+std::uint32_t dkTLStepRight(const DKTLStory& story, std::uint32_t at) {
+  const std::uint32_t end = dkTLStoryEnd(story);
+  const std::uint32_t from = at;
+  while (at < end && story.chars[at].flags & DKTL_SOFT_HYPHEN) ++at;
+  if (at < end) ++at;
+  while (at < end && isPassed(story, at) && !(story.chars[at].flags & DKTL_SOFT_HYPHEN)) ++at;
+  return at <= end ? at : from;
+}
+
+std::uint32_t dkTLStepLeft(const DKTLStory& story, std::uint32_t at) {
+  const std::uint32_t from = at;
+  while (at > 0 && story.chars[at - 1].flags & DKTL_SOFT_HYPHEN) --at;
+  if (at > 0) --at;
+  while (at > 0 && isPassed(story, at)) --at;
+  return isPassed(story, at) ? from : at;  // before the label of the first paragraph is no place
+}
+
+bool dkTLCharIsInWord(const DKTLStory& story, std::uint32_t at) {
+  if (at >= story.chars.size()) return false;
+  if (isLetter(story, at)) return true;
+  if (isPassed(story, at)) return !(story.chars[at].flags & DKTL_LABEL) && at > 0 && dkTLCharIsInWord(story, at - 1);
+  return isApostrophe(story.chars[at].unit) && at > 0 && at + 1 < story.chars.size() && isLetter(story, at - 1) &&
+         isLetter(story, at + 1);
+}
+
+std::uint32_t dkTLWordRight(const DKTLStory& story, std::uint32_t at) {
+  const std::uint32_t end = dkTLStoryEnd(story);
+  const auto endsPara = [&](std::uint32_t i) { return story.chars[i].flags & DKTL_PARA_END; };
+  if (at < end && endsPara(at)) return dkTLStepRight(story, at);
+  while (at < end && dkTLCharIsInWord(story, at)) ++at;
+  while (at < end && !endsPara(at) && !dkTLCharIsInWord(story, at)) ++at;
+  return std::min(at, end);
+}
+
+std::uint32_t dkTLWordLeft(const DKTLStory& story, std::uint32_t at) {
+  const std::uint32_t before = dkTLStepLeft(story, at);
+  if (before == at || story.chars[before].flags & DKTL_PARA_END) return before;
+  const std::uint32_t first = story.paras.empty() ? 0 : dkTLParaOf(story, before);
+  std::uint32_t start = first ? story.paras[first - 1].end : 0;
+  while (start < at && story.chars[start].flags & DKTL_LABEL) ++start;
+  while (at > start && !dkTLCharIsInWord(story, at - 1)) --at;
+  while (at > start && dkTLCharIsInWord(story, at - 1)) --at;
+  return at;
+}
+
+DKTLPlace dkTLLineStart(const DKTLStory& story, std::uint32_t line) {
+  return {behindLabel(story, story.lines[line]), false};
+}
+
+DKTLPlace dkTLLineEnd(const DKTLStory& story, std::uint32_t line) {
+  const std::uint32_t end = visibleEnd(story, story.lines[line]);
+  return {end, end == story.lines[line].end};
+}
+
+double dkTLGetColumn(const DKTLStory& story, DKTLPlace place) {
+  const DKTLLine& line = story.lines[dkTLLineOf(story, place)];
+  return placeOf(story, line, place.at) - story.galleys[line.galley].box.left;
+}
+
+DKTLPlace dkTLPlaceInColumn(const DKTLStory& story, std::uint32_t line, double column) {
+  return nearestInLine(story, story.lines[line], story.galleys[story.lines[line].galley].box.left + column);
+}
+
+// ---- Reading
+
+istr dkTLCharGetStr(const DKTLStory& story, std::uint32_t at) {
+  const DKTLChar& c = story.chars[at];
+  if (c.flags & DKTL_SOFT_HYPHEN) return {};
+  if (c.flags & DKTL_PARA_END) return u"\n";
+  if (c.flags & DKTL_LINE_BREAK) return u"\u2028";
+  if (c.flags & DKTL_TAB) return u"\t";
+  if (isBlank(c)) return u" ";
+  if (c.code == kNoCode || c.style >= story.styles.size() || !story.styles[c.style].font) return istr(1, c.unit);
+  istr text = dkTextOfCode(story.styles[c.style].font, c.code, c.length);
+  if (c.level % 2) std::reverse(text.begin(), text.end());
+  return text;
+}
+
+istr dkTLGetStr(const DKTLStory& story, std::uint32_t first, std::uint32_t last) {
+  istr text;
+  const auto end = std::min(last, static_cast<std::uint32_t>(story.chars.size()));
+  for (std::uint32_t at = first; at < end; ++at) text += dkTLCharGetStr(story, at);
+  return text;
+}

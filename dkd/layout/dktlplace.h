@@ -1,0 +1,71 @@
+// Places in a story: where the caret can stand, where it is on the page, and what people read there.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "dkd/layout/dktlstory.h"
+
+struct DKTLPlace {
+  std::uint32_t at = 0;
+  bool atLineEnd = false;  ///< behind the last character of a line, not before the first one of the next
+  bool operator==(const DKTLPlace&) const = default;
+};
+
+// ---- From the page to a place and back
+
+/// The story and the place nearest to a point of a page, in page space; no story where none is within `reach`. Right
+/// and left of a short line, as far as its frame is wide, counts as on it.
+DKTLStory* dkTLFindNearest(std::span<DKTLStory* const> stories, const DKPage* page, Point point, double reach,
+                           DKTLPlace& place);
+/// The story's start where it has no text on the page.
+DKTLPlace dkTLCharNearest(const DKTLStory& story, const DKPage* page, Point point);
+
+/// The caret as a line on its page, from the descent to the ascent; turned with the text. `page` is nullptr for a place
+/// in text without room.
+struct DKTLCaret {
+  DKPage* page = nullptr;
+  Point foot, head;  ///< in page space
+};
+DKTLCaret dkTLGetCaret(const DKTLStory& story, DKTLPlace place);
+
+/// The corners of a character on its page, as high as its line.
+Quad dkTLCharGetQuad(const DKTLStory& story, std::uint32_t at);
+/// The part of a line from one of its characters up to another one, which isn't in it.
+Quad dkTLLineGetQuad(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end);
+
+/// How far a character of a line moves the pen, in the frame's space.
+double dkTLCharGetWidth(const DKTLStory& story, const DKTLLine& line, std::uint32_t at);
+
+// ---- Steps
+
+std::uint32_t dkTLLineOf(const DKTLStory& story, DKTLPlace place);
+std::uint32_t dkTLParaOf(const DKTLStory& story, std::uint32_t at);
+
+/// The last place of a story: before the sign that ends it.
+std::uint32_t dkTLStoryEnd(const DKTLStory& story);
+
+/// One step along the text. Soft hyphens, labels of lists and accents that stand over a letter are passed.
+std::uint32_t dkTLStepLeft(const DKTLStory& story, std::uint32_t at);
+std::uint32_t dkTLStepRight(const DKTLStory& story, std::uint32_t at);
+
+/// The start of a word, or the end of a paragraph where there is none left.
+std::uint32_t dkTLWordLeft(const DKTLStory& story, std::uint32_t at);
+std::uint32_t dkTLWordRight(const DKTLStory& story, std::uint32_t at);
+/// Whether a character belongs to a word: letters, digits, and an apostrophe or a soft hyphen between them.
+bool dkTLCharIsInWord(const DKTLStory& story, std::uint32_t at);
+
+DKTLPlace dkTLLineStart(const DKTLStory& story, std::uint32_t line);
+/// Before a blank that only separates the line from the next one: there people go on typing.
+DKTLPlace dkTLLineEnd(const DKTLStory& story, std::uint32_t line);
+
+/// How far a place is from the left edge of its frame, and the place of a line that is as far from it.
+double dkTLGetColumn(const DKTLStory& story, DKTLPlace place);
+DKTLPlace dkTLPlaceInColumn(const DKTLStory& story, std::uint32_t line, double column);
+
+// ---- Reading
+
+/// What people read in a range: soft hyphens are left out, gaps are blanks, paragraphs end with "\n".
+istr dkTLGetStr(const DKTLStory& story, std::uint32_t first, std::uint32_t last);
+/// What one character reads as.
+istr dkTLCharGetStr(const DKTLStory& story, std::uint32_t at);

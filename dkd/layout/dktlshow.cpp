@@ -1,0 +1,456 @@
+// A line that changed is made of new objects; those that the file brought stay where they are in the page's tree,
+// empty, and mark the place for the new ones. When the line comes back to what it was, they get their characters back,
+// and the page is what it was to the last byte.
+
+#include "dkd/layout/dktlshow.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <unordered_set>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextsplit.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kSamePlace = 1e-6, kSameWidth = 0.01;
+constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
+
+// A line as the file has it.
+struct Original {
+  std::vector<DKTLChar> chars;
+  std::vector<DKText*> texts;
+  Point place;         ///< where they stand now
+  double left, right;  ///< the room that the line had
+  double width;
+  std::uint32_t galley;
+};
+
+// A paragraph as the file has it.
+struct OriginalPara {
+  std::vector<DKTLChar> chars;
+  std::vector<std::uint32_t> ends;  ///< of its lines, from its start
+  double right;                     ///< the edge of its frame
+};
+
+// Where an object stood at first.
+struct Start {
+  DKMatrix matrix;
+  Point place;  ///< of its line
+};
+
+// What an emptied object had.
+struct Emptied {
+  const DKTextPiece* pieces;
+  std::uint32_t pieceCount;
+  std::vector<DKText*> rest;  ///< characters of it that belong to others, as objects of their own
+};
+
+// Somebody may have typed again what was deleted.
+bool sameChar(const DKTLChar& a, const DKTLChar& b) {
+  constexpr std::uint16_t kKind = kEnd | DKTL_SOFT_HYPHEN | DKTL_TAB | DKTL_GAP;
+  return a.code == b.code && a.style == b.style && a.length == b.length && (a.flags & kKind) == (b.flags & kKind);
+}
+
+}  // namespace
+
+struct DKTLShown {
+  DKTLShownParts parts;
+  std::unordered_map<const DKText*, Original> originals;  ///< by their first object
+  std::vector<OriginalPara> paras;
+  std::unordered_map<DKText*, Emptied> emptied;
+  std::unordered_map<const DKText*, Start> starts;  ///< of the file's objects that were moved
+  std::unordered_set<DKText*> made;
+  std::vector<DKText*> loose;  ///< objects of lines that have changed since the last time
+  bool checked = false;
+};
+
+std::shared_ptr<DKTLShown> dkTLShownCreate(DKTLShownParts parts) {
+  auto shown = std::make_shared<DKTLShown>();
+  shown->parts = std::move(parts);
+  return shown;
+}
+
+void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
+  if (line.flags & DKTL_LINE_CHANGED) return;
+  line.flags |= DKTL_LINE_CHANGED;
+  if (line.texts.empty()) return;
+  DKTLShown& shown = *story.shown;
+  if (!shown.made.contains(line.texts.front())) {
+    const auto [original, fresh] = shown.originals.try_emplace(line.texts.front());
+    if (fresh)
+      original->second = {{story.chars.begin() + line.first, story.chars.begin() + line.end},
+                          line.texts,
+                          line.shown,
+                          line.shown.x,
+                          story.galleys[line.galley].box.right,
+                          line.width,
+                          line.galley};
+    original->second.place = line.shown;
+  }
+  shown.loose.insert(shown.loose.end(), line.texts.begin(), line.texts.end());
+  line.texts.clear();
+}
+
+static double edgeOf(const DKTLStory& story, std::uint32_t at) {
+  return story.galleys[story.lines[dkTLLineOf(story, {at, false})].galley].box.right;
+}
+
+void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  if (std::exchange(story.paras[para].edited, true)) return;
+  const auto begin = story.chars.begin();
+  OriginalPara original{{begin + first, begin + end}, {}, edgeOf(story, first)};
+  for (const DKTLLine& line : story.lines) {
+    if (line.end > first && line.end <= end) original.ends.push_back(line.end - first);
+  }
+  story.shown->paras.push_back(std::move(original));
+}
+
+std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para) {
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  for (const OriginalPara& original : story.shown->paras) {
+    if (original.chars.size() == end - first &&
+        std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, sameChar) &&
+        std::fabs(original.right - edgeOf(story, first)) < kSameWidth)
+      return original.ends;
+  }
+  return {};
+}
+
+int dkTLCheckEditable(DKTLStory& story) {
+  DKTLShown& shown = *story.shown;
+  if (shown.checked) return 0;
+  const DKGroup* checked = nullptr;
+  for (const DKText* home : story.homes) {
+    if (home->locked) return vnkErrorSet(VNK_PERMISSION, "This text is locked");
+    if (home->parent == checked) continue;
+    checked = home->parent;
+    DKPage* page = nullptr;
+    for (const DKTLPageSeen& seen : story.pages) {
+      if (dkVisHasAncestor(home, dkPageGetContent(seen.page)->root)) page = seen.page;
+    }
+    if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
+    if (const int error = dkPageCheckEditable(page, home)) return error;
+  }
+  shown.checked = true;
+  return 0;
+}
+
+namespace {
+
+class Show {
+ public:
+  explicit Show(DKTLStory& story) : story_(story), shown_(*story.shown) {}
+
+  int Run() {
+    for (DKTLLine& line : story_.lines) {
+      if (line.flags & DKTL_LINE_CHANGED) restore(line);
+    }
+    for (DKText* text : shown_.loose) free(text);
+    shown_.loose.clear();
+    for (std::size_t i = 0; i < story_.lines.size(); ++i) {
+      DKTLLine& line = story_.lines[i];
+      if (line.flags & DKTL_LINE_CHANGED) {
+        make(i);
+      } else if (line.flags & DKTL_LINE_MOVED) {
+        if (const int error = moveTexts(line)) return error;
+      }
+      line.flags &= static_cast<std::uint16_t>(~(DKTL_LINE_CHANGED | DKTL_LINE_MOVED));
+      line.shown = {line.x, line.y};
+    }
+    for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
+    return 0;
+  }
+
+ private:
+  DKPage* pageOf(const DKTLLine& line) const { return story_.galleys[line.galley].page; }
+
+  void damage(DKPage* page, const DKText* text) {
+    Rect box = text->bbox;
+    const double spare = std::max(1.0, 0.3 * std::min(std::fabs(box.height()), std::fabs(box.width())));
+    rectGrow(box, spare, spare);
+    for (DKTLDamage& each : story_.damage) {
+      if (each.page != page) continue;
+      each.area = rectUnion(each.area, box);
+      return;
+    }
+    story_.damage.push_back({page, box});
+  }
+
+  DKPage* pageWith(const DKVisual* visual) const {
+    if (story_.pages.size() == 1) return story_.pages[0].page;
+    for (const DKTLPageSeen& seen : story_.pages) {
+      if (dkVisHasAncestor(visual, dkPageGetContent(seen.page)->root)) return seen.page;
+    }
+    return story_.pages[0].page;
+  }
+
+  // ---- Objects that the file has
+
+  // Puts the objects back that showed the line before it was ever changed.
+  void restore(DKTLLine& line) {
+    if (line.flags & DKTL_LINE_OVERSET || line.first == line.end) return;
+    // The line's home may be that of the one before, when its first letter was typed again.
+    const std::uint32_t home = story_.chars[line.first].home;
+    const Original* original = nullptr;
+    for (std::uint32_t i = home; i < std::min<std::size_t>(home + 2, story_.homes.size()) && !original; ++i) {
+      const auto found = shown_.originals.find(story_.homes[i]);
+      if (found != shown_.originals.end() && isLike(found->second, line)) original = &found->second;
+    }
+    if (!original) return;
+    for (DKText* text : original->texts) {
+      fill(text);
+      std::erase(shown_.loose, text);
+    }
+    std::copy(original->chars.begin(), original->chars.end(), story_.chars.begin() + line.first);
+    // The middle of a frame is only known from its lines.
+    const DKTLAlign align = story_.paras[dkTLParaOf(story_, line.first)].props.align;
+    if (align == DKTLAlign::Centre || align == DKTLAlign::Right) line.x = original->left;
+    line.width = original->width;
+    line.texts = original->texts;
+    line.flags &= static_cast<std::uint16_t>(~DKTL_LINE_CHANGED);
+    line.flags |= DKTL_LINE_MOVED;
+    line.shown = original->place;
+  }
+
+  bool isLike(const Original& original, const DKTLLine& line) const {
+    if (original.galley != line.galley || original.chars.size() != line.end - line.first) return false;
+    // Justified lines fill the room that they have.
+    const bool sameRoom = std::fabs(original.left - line.x) < kSameWidth &&
+                          std::fabs(original.right - story_.galleys[line.galley].box.right) < kSameWidth;
+    if (line.gap != 0 && !sameRoom) return false;
+    return std::equal(original.chars.begin(), original.chars.end(), story_.chars.begin() + line.first, sameChar);
+  }
+
+  void fill(DKText* text) {
+    const auto emptied = shown_.emptied.find(text);
+    if (emptied == shown_.emptied.end()) return;
+    text->pieces = emptied->second.pieces;
+    text->pieceCount = emptied->second.pieceCount;
+    text->excluded = false;
+    for (DKText* rest : emptied->second.rest) dkVisRemove(rest);
+    shown_.emptied.erase(emptied);
+    dkVisUpdateBounds(text);
+    DKPage* page = pageWith(text);
+    damage(page, text);
+    dkVisSetChanged(page, text);
+  }
+
+  // Takes the characters out of an object that shows no line any more.
+  void free(DKText* text) {
+    if (shown_.emptied.contains(text)) return;
+    DKPage* page = pageWith(text);
+    damage(page, text);
+    dkVisSetChanged(page, text);
+    if (shown_.made.erase(text)) return dkVisRemove(text);
+    Emptied emptied{text->pieces, text->pieceCount, {}};
+    keepOthers(page, text, emptied.rest);
+    shown_.emptied[text] = std::move(emptied);
+    text->pieces = nullptr;
+    text->pieceCount = 0;
+    text->excluded = true;
+    text->bbox = {text->matrix.f, text->matrix.e, text->matrix.f, text->matrix.e};
+  }
+
+  // Letters of the same object that the story doesn't show, as those of the next column.
+  void keepOthers(DKPage* page, const DKText* text, std::vector<DKText*>& rest) {
+    const auto parts = shown_.parts.find(text);
+    if (parts == shown_.parts.end()) return;
+    std::vector<DKTLCodes> ranges = parts->second;
+    std::sort(ranges.begin(), ranges.end(), [](const DKTLCodes& a, const DKTLCodes& b) { return a.first < b.first; });
+    const auto count = static_cast<std::uint32_t>(dkTextGetCodeCount(text));
+    ranges.push_back({count, count});
+    std::uint32_t at = 0;
+    for (const DKTLCodes& range : ranges) {
+      if (range.first > at) keepPart(page, text, {at, range.first}, rest);
+      at = std::max(at, range.end);
+    }
+  }
+
+  void keepPart(DKPage* page, const DKText* text, DKTLCodes part, std::vector<DKText*>& rest) {
+    bool seen = false;
+    std::uint32_t index = 0;
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const istr read = dkTextOfCode(text->font, c.code, c.length);
+      if (index >= part.first && index < part.end) seen |= read.empty() || !vnkIsSpace(static_cast<char32_t>(read[0]));
+      ++index;
+    });
+    if (!seen) return;
+    VNKChain& pool = dkPageGetContent(page)->pool;
+    auto* copy = pool.New<DKText>(*text);
+    dkVisLinkAfter(text->parent, const_cast<DKText*>(text), copy);
+    if (DKText* behind = part.end < index ? dkTextSplitAt(page, copy, part.end) : nullptr) dkVisRemove(behind);
+    if (DKText* own = part.first > 0 ? dkTextSplitAt(page, copy, part.first) : nullptr) {
+      dkVisRemove(copy);
+      copy = own;
+    }
+    rest.push_back(copy);
+  }
+
+  int moveTexts(DKTLLine& line) {
+    const double dx = line.x - line.shown.x, dy = line.y - line.shown.y;
+    const DKMatrix& turn = story_.galleys[line.galley].turn;
+    const DKMatrix step = dkMatrixTranslation(turn.a * dx + turn.c * dy, turn.b * dx + turn.d * dy);
+    DKPage* page = pageOf(line);
+    if (std::fabs(dx) < kSamePlace && std::fabs(dy) < kSamePlace) return 0;
+    const bool made = !line.texts.empty() && shown_.made.contains(line.texts.front());
+    for (DKText* text : line.texts) {
+      damage(page, text);
+      if (!made) shown_.starts.try_emplace(text, Start{text->matrix, line.shown});
+      DKVisual* whole = dkVisWithOwnClip(text);
+      if (whole != text) {
+        if (const int error = dkVisualTransform(page, text, step)) return error;
+      } else {
+        text->matrix = dkMatrixConcat(text->matrix, step);
+        dkVisUpdateBounds(text);
+        leaveClips(page, text);
+        dkVisSetChanged(page, text);
+      }
+      // Back where it began it stands to the last digit.
+      const auto start = shown_.starts.find(text);
+      if (start != shown_.starts.end() && std::fabs(start->second.place.x - line.x) < kSamePlace &&
+          std::fabs(start->second.place.y - line.y) < kSamePlace)
+        text->matrix = start->second.matrix;
+      damage(page, text);
+    }
+    return 0;
+  }
+
+  // ---- New objects
+
+  struct Segment {
+    std::uint32_t home = 0;
+    std::uint16_t style = 0;
+    std::string bytes;
+    std::vector<DKTextPiece> pieces;  ///< without bytes yet: `length` counts them
+  };
+
+  void make(std::size_t index) {
+    DKTLLine& line = story_.lines[index];
+    double x = line.x;
+    Segment segment;
+    // The home of the line's start may have objects in the line above.
+    if (index > 0 && line.first > 0 && !story_.lines[index - 1].texts.empty())
+      last_[story_.chars[line.first - 1].home] = story_.lines[index - 1].texts.back();
+    std::uint32_t end = line.end;
+    const bool wrapped = !(story_.chars[end - 1].flags & kEnd);
+    const std::uint16_t left = wrapped && !story_.blanksAtEnds ? kEnd | kBlank : kEnd | DKTL_GAP;
+    while (end > line.first && story_.chars[end - 1].flags & left) --end;
+    for (std::uint32_t i = line.first; i < end; ++i) {
+      const DKTLChar& c = story_.chars[i];
+      if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
+      const DKTLStyle& style = story_.styles[c.style];
+      const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
+      const double gap = c.flags & kBlank && unit != 0 ? line.gap / unit : 0;
+      if (!segment.pieces.empty() && (segment.home != c.home || segment.style != c.style)) finish(line, segment, x);
+      if (c.length == 0) {
+        if (segment.pieces.empty())
+          x -= (c.adjust - gap) * unit;
+        else
+          segment.pieces.back().adjust += c.adjust - gap;
+        continue;
+      }
+      segment.home = c.home;
+      segment.style = c.style;
+      if (segment.pieces.empty() || segment.pieces.back().adjust != 0 || segment.pieces.back().change != c.change)
+        segment.pieces.push_back({nullptr, 0, 0, c.change});
+      dkFontAppendCode(segment.bytes, {c.code, c.length});
+      segment.pieces.back().length += c.length;
+      segment.pieces.back().adjust = c.adjust - gap;
+    }
+    finish(line, segment, x);
+  }
+
+  // Makes an object of what was collected; `x` is then where the next one begins.
+  void finish(DKTLLine& line, Segment& segment, double& x) {
+    if (segment.pieces.empty()) return;
+    DKPage* page = pageOf(line);
+    VNKChain& pool = dkPageGetContent(page)->pool;
+    const DKTLStyle& style = story_.styles[segment.style];
+    DKText* home = story_.homes[segment.home];
+    auto* text = pool.New<DKText>();
+    text->kind = DKVisualKind::Text;
+    text->gstate = style.gstate;
+    text->layer = home->layer;
+    text->hidden = home->hidden;
+    text->font = style.font;
+    text->fontObject = style.fontObject;
+    text->size = style.size;
+    text->charSpace = style.charSpace;
+    text->rise = style.rise;
+    text->scale = style.scale;
+    text->mode = line.flags & DKTL_LINE_OVERSET ? 3 : style.mode;
+    text->pen = style.pen;
+    DKMatrix place = style.shape;
+    place.e = x;
+    place.f += line.y;
+    text->matrix = dkMatrixConcat(place, story_.galleys[line.galley].turn);
+
+    const char* bytes = pool.Strdup(segment.bytes);
+    auto* pieces = pool.NewArray<DKTextPiece>(segment.pieces.size());
+    for (std::size_t i = 0; i < segment.pieces.size(); ++i) {
+      pieces[i] = segment.pieces[i];
+      pieces[i].bytes = bytes;
+      bytes += pieces[i].length;
+    }
+    text->pieces = pieces;
+    text->pieceCount = static_cast<std::uint32_t>(segment.pieces.size());
+    const Point end = dkTextForEachChar(text, [](const DKPlacedChar&) {});
+    x += end.x * std::hypot(style.shape.a, style.shape.b);
+    pieces[text->pieceCount - 1].adjust = 0;  // it has moved the next one
+    dkVisUpdateBounds(text);
+
+    link(home, segment.home, text);
+    leaveClips(page, text);
+    shown_.made.insert(text);
+    line.texts.push_back(text);
+    damage(page, text);
+    dkVisSetChanged(page, text);
+    segment = {};
+  }
+
+  // Behind the last object of the same home, so that the tree keeps the order in which people read.
+  void link(DKText* home, std::uint32_t number, DKText* text) {
+    DKVisual* after = home;
+    const auto last = last_.find(number);
+    if (last != last_.end() && last->second->parent == home->parent) after = last->second;
+    dkVisLinkAfter(home->parent, after, text);
+    last_[number] = text;
+  }
+
+  // Many programs clip each line to its own box. What grows or moves out of one goes into the next wider.
+  void leaveClips(DKPage* page, DKText* text) {
+    const Point begin{text->matrix.e, text->matrix.f};
+    const Point end = dkPointTransform(dkTextForEachChar(text, [](const DKPlacedChar&) {}), text->matrix);
+    const Rect base{std::max(begin.y, end.y), std::min(begin.x, end.x), std::min(begin.y, end.y),
+                    std::max(begin.x, end.x)};
+    for (DKGroup* clip = text->parent; clip && clip->type == DKGroup::Type::Clip; clip = text->parent) {
+      if (dkVisIsFormBox(clip) || rectInsideTol(base, clip->bbox, 0.5)) return;
+      if (dkVisMoveChainAfter(page, clip->parent, clip, text, text)) return vnkErrorClear();
+    }
+  }
+
+  DKTLStory& story_;
+  DKTLShown& shown_;
+  std::unordered_map<std::uint32_t, DKText*> last_;  ///< made for a home, this time
+};
+
+}  // namespace
+
+int dkTLShow(DKTLStory& story) {
+  for (const DKTLPageSeen& seen : story.pages) {
+    if (seen.life.expired()) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
+  }
+  if (const int error = dkTLCheckEditable(story)) return error;
+  return Show(story).Run();
+}

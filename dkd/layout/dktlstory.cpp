@@ -1,0 +1,469 @@
+// A story's characters keep the distances that the file gives them, so that a line that is set anew differs only where
+// somebody typed. Word spacing becomes an adjustment behind the blanks, for it mostly differs from line to line. In
+// justified lines the blanks get the width that they have by themselves; what is missing is the line's `gap`.
+
+#include "dkd/layout/dktlstory.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <unordered_map>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kUsualGap = 0.278;  // ems, where nothing in the story tells how wide a blank is
+constexpr double kRoomLeft = 0.02;  // of a line's room: when the next word leaves more, somebody wanted the line to end
+
+// What a text object shows, code by code.
+struct Code {
+  std::uint32_t code;
+  std::uint8_t length;
+  double width;   ///< with the spacing between letters, in text space
+  double adjust;  ///< with the spacing between words
+  double pen;     ///< before it, in text space
+  std::uint16_t change;
+};
+
+double adjustToLength(const DKText* text, double adjust) {
+  return -adjust / 1000 * text->size * text->scale;
+}
+double lengthToAdjust(const DKText* text, double length) {
+  const double unit = text->size * text->scale;
+  return unit == 0 ? 0 : -length / unit * 1000;
+}
+
+std::vector<Code> codesOf(const DKText* text) {
+  std::vector<Code> codes;
+  double pen = 0;
+  for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
+    const DKTextPiece& piece = text->pieces[i];
+    const std::string_view bytes(piece.bytes, piece.length);
+    for (std::size_t at = 0; at < bytes.size();) {
+      const DKFontChar c = text->font->Next(bytes, at);
+      const double width = (c.width * text->size + text->charSpace) * text->scale;
+      const double word = c.length == 1 && c.code == 32 ? text->wordSpace * text->scale : 0;
+      codes.push_back({c.code, static_cast<std::uint8_t>(c.length), width, word == 0 ? 0 : lengthToAdjust(text, word),
+                       pen, piece.change});
+      pen += width + word;
+    }
+    if (codes.empty()) {
+      pen += adjustToLength(text, piece.adjust);
+    } else {
+      codes.back().adjust += piece.adjust;
+      pen += adjustToLength(text, piece.adjust);
+    }
+  }
+  return codes;
+}
+
+// Characters between which a line may end though nothing parts them.
+bool isIdeograph(char32_t c) {
+  return (c >= 0x2E80 && c < 0xA4D0) || (c >= 0xF900 && c < 0xFB00) || (c >= 0xFF00 && c < 0xFFA0) || c >= 0x20000;
+}
+bool sameMatrix(const DKMatrix& a, const DKMatrix& b) {
+  constexpr double kSame = 1e-7, kSameHeight = 1e-4;
+  return std::fabs(a.a - b.a) < kSame && std::fabs(a.b - b.b) < kSame && std::fabs(a.c - b.c) < kSame &&
+         std::fabs(a.d - b.d) < kSame && std::fabs(a.f - b.f) < kSameHeight;
+}
+
+bool sameStyle(const DKTLStyle& a, const DKTLStyle& b) {
+  return a.font == b.font && a.size == b.size && a.charSpace == b.charSpace && a.rise == b.rise && a.scale == b.scale &&
+         a.mode == b.mode && a.gstate == b.gstate && a.layer == b.layer && sameMatrix(a.shape, b.shape) &&
+         sameMatrix(a.pen, b.pen) && a.pen.e == b.pen.e;
+}
+
+class StoryMaker {
+ public:
+  explicit StoryMaker(DKTLStory& story) : story_(story) {}
+
+  int Make(std::span<const DKTLSourceGalley> galleys) {
+    for (const DKTLSourceGalley& source : galleys) {
+      story_.galleys.push_back(source.galley);
+      notePage(source.galley.page);
+      if (!calcInverseMatrix(upright_, source.galley.turn))
+        return vnkErrorSet(VNK_INVALID_ARGUMENT, "A text frame has no area");
+      std::size_t para = 0;
+      for (const DKTLSourceLine& line : source.lines) {
+        if (const int error = addLine(line)) return error;
+        if (line.end != DKTLLineEnd::Para) continue;
+        endPara(para < source.paras.size() ? source.paras[para] : DKTLParaProps{});
+        ++para;
+      }
+    }
+    if (story_.chars.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "There is no text");
+    if (!(story_.chars.back().flags & DKTL_PARA_END)) {
+      addSign(DKTL_PARA_END);
+      story_.lines.back().end = charCount();
+      endPara({});
+    }
+    measureBlanks();
+    placeEmptyLines();
+    findKeptEnds();
+    int shown = 0;
+    for (const DKTLLine& line : story_.lines) {
+      const std::uint16_t flags = story_.chars[line.end - 1].flags;
+      shown += flags & DKTL_BLANK ? 1 : flags & DKTL_GAP ? -1 : 0;
+    }
+    story_.blanksAtEnds = shown > 0;
+    for (DKTLGalley& galley : story_.galleys) galley.filled = galley.box.top;
+    for (DKTLLine& line : story_.lines) {
+      line.shown = {line.x, line.y};
+      DKTLGalley& galley = story_.galleys[line.galley];
+      galley.filled = std::min(galley.filled, line.y);
+    }
+    story_.shown = dkTLShownCreate(std::move(parts_));
+    return 0;
+  }
+
+ private:
+  std::uint32_t charCount() const { return static_cast<std::uint32_t>(story_.chars.size()); }
+
+  void notePage(DKPage* page) {
+    for (const DKTLPageSeen& seen : story_.pages) {
+      if (seen.page == page) return;
+    }
+    story_.pages.push_back({page, page->changeCount, dkPageGetContent(page)->life});
+  }
+
+  const std::vector<Code>& codes(const DKText* text) {
+    const auto [place, fresh] = codes_.try_emplace(text);
+    if (fresh) place->second = codesOf(text);
+    return place->second;
+  }
+
+  std::uint32_t homeOf(DKText* text) {
+    const auto [place, fresh] = homes_.try_emplace(text, static_cast<std::uint32_t>(story_.homes.size()));
+    if (fresh) story_.homes.push_back(text);
+    return place->second;
+  }
+
+  // Returns 0xFFFF when there are too many.
+  std::uint16_t styleOf(const DKText* text, double baseline) {
+    DKTLStyle style;
+    style.font = text->font;
+    style.fontObject = text->fontObject;
+    style.size = text->size;
+    style.charSpace = text->charSpace;
+    style.rise = text->rise;
+    style.scale = text->scale;
+    style.mode = text->mode;
+    style.shape = dkMatrixConcat(text->matrix, upright_);
+    style.shape.e = 0;
+    style.shape.f -= baseline;
+    if (std::fabs(style.shape.f) < 1e-4) style.shape.f = 0;
+    style.pen = text->pen;
+    style.gstate = text->gstate;
+    style.layer = text->layer;
+    std::vector<std::uint16_t>& known = styles_[text->font];
+    for (const std::uint16_t i : known) {
+      if (sameStyle(story_.styles[i], style)) return i;
+    }
+    if (story_.styles.size() >= 0xFFFF) return 0xFFFF;
+    known.push_back(static_cast<std::uint16_t>(story_.styles.size()));
+    story_.styles.push_back(style);
+    return known.back();
+  }
+
+  void addSign(std::uint16_t flags) {
+    DKTLChar c;
+    if (!story_.chars.empty()) {
+      c.home = story_.chars.back().home;
+      c.style = story_.chars.back().style;
+    }
+    c.flags = flags;
+    c.unit = flags & DKTL_PARA_END ? u'\n' : flags & DKTL_LINE_BREAK ? u'\u2028' : u' ';
+    story_.chars.push_back(c);
+  }
+
+  // The text with most of the line's characters stands on its baseline.
+  static const DKText* mainText(const DKTLSourceLine& source) {
+    const DKTLSpan* most = nullptr;
+    for (const DKTLSpan& span : source.spans) {
+      if (!most || span.end - span.first > most->end - most->first) most = &span;
+    }
+    return most ? most->text : nullptr;
+  }
+
+  int addLine(const DKTLSourceLine& source) {
+    DKTLLine line;
+    line.first = charCount();
+    line.galley = static_cast<std::uint32_t>(story_.galleys.size() - 1);
+    if (story_.chars.empty() || story_.chars.back().flags & DKTL_PARA_END) line.flags |= DKTL_LINE_FIRST;
+    if (const DKText* main = mainText(source)) {
+      line.y = dkPointTransform({main->matrix.e, main->matrix.f}, upright_).y;
+      if (const int error = addSpans(source, line)) return error;
+    }
+    endLine(source.end);
+    line.end = charCount();
+    story_.lines.push_back(std::move(line));
+    return 0;
+  }
+
+  int addSpans(const DKTLSourceLine& source, DKTLLine& line) {
+    double end = 0;  // of the character before, in the frame's space
+    lastText_ = nullptr;
+    for (DKTLSpan span : source.spans) {
+      if (span.text->font->vertical()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "Text that runs down does not flow yet");
+      const std::vector<Code>& codes = this->codes(span.text);
+      const std::size_t last = std::min<std::size_t>(span.end, codes.size());
+      // Blanks between two words of one text belong to the line, whoever left them out.
+      if (span.text == lastText_ && span.first > lastCode_ && areBlank(span.text, codes, lastCode_, span.first)) {
+        span.first = lastCode_;
+        span.gap = false;
+      }
+      if (span.first >= last) continue;
+      const std::uint16_t style = styleOf(span.text, line.y);
+      if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
+      const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
+      const double scale = std::hypot(toFrame.a, toFrame.b);
+      const double begin = dkPointTransform({codes[span.first].pen, 0}, toFrame).x;
+      if (charCount() == line.first)
+        line.x = begin;
+      else
+        addDistance(begin - end, span.gap);
+      const std::uint32_t home = homeOf(span.text);
+      if (line.texts.empty() || line.texts.back() != span.text) {
+        if (std::find(line.texts.begin(), line.texts.end(), span.text) == line.texts.end())
+          line.texts.push_back(span.text);
+      }
+      parts_[span.text].push_back({span.first, static_cast<std::uint32_t>(last)});
+      for (std::size_t i = span.first; i < last; ++i) {
+        const Code& code = codes[i];
+        DKTLChar c;
+        c.code = code.code;
+        c.length = code.length;
+        c.home = home;
+        c.style = style;
+        c.change = code.change;
+        c.adjust = code.adjust;
+        c.advance = static_cast<float>(code.width * scale);
+        readChar(c, span.text->font);
+        story_.chars.push_back(c);
+      }
+      // Summed from exact numbers: many small errors would be seen.
+      const Code& behind = codes[last - 1];
+      end = dkPointTransform({behind.pen + behind.width, 0}, toFrame).x;
+      lastAdjust_ = behind.adjust;
+      lastText_ = span.text;
+      lastCode_ = static_cast<std::uint32_t>(last);
+      ascentOf(line, span.text, toFrame);
+    }
+    line.width = end - line.x;
+    return 0;
+  }
+
+  static bool areBlank(const DKText* text, const std::vector<Code>& codes, std::size_t first, std::size_t end) {
+    return std::all_of(codes.begin() + static_cast<std::ptrdiff_t>(first),
+                       codes.begin() + static_cast<std::ptrdiff_t>(end), [text](const Code& code) {
+                         const istr read = dkTextOfCode(text->font, code.code, code.length);
+                         return !read.empty() && vnkIsSpace(static_cast<char32_t>(read[0]));
+                       });
+  }
+
+  static void readChar(DKTLChar& c, const DKFont* font) {
+    const istr text = dkTextOfCode(font, c.code, c.length);
+    c.unit = text.empty() ? u'\0' : text[0];
+    std::size_t at = 0;
+    const char32_t character = text.empty() ? 0 : istrNext(text, at);
+    if (!text.empty() && vnkIsSpace(character)) c.flags |= DKTL_BLANK;
+    if (vnkIsRtl(character)) c.level = 1;
+    if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
+  }
+
+  // White space that no code shows becomes a character; any other distance belongs to the one before.
+  void addDistance(double distance, bool gap) {
+    DKTLChar& before = story_.chars.back();
+    const DKTLStyle& style = story_.styles[before.style];
+    const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+    double adjust = unit == 0 ? 0 : -distance / unit * 1000;
+    // Within one text the number stands in the file.
+    if (std::fabs(adjust - lastAdjust_) < 1e-6) adjust = lastAdjust_;
+    if (!gap) {
+      before.adjust = adjust;
+      return;
+    }
+    addSign(DKTL_GAP);
+    story_.chars.back().adjust = adjust;
+  }
+
+  static void ascentOf(DKTLLine& line, const DKText* text, const DKMatrix& toFrame) {
+    const double scale = std::fabs(text->size) * std::hypot(toFrame.c, toFrame.d);
+    line.ascent = std::max(line.ascent, static_cast<float>(text->font->ascent() * scale));
+    line.descent = std::min(line.descent, static_cast<float>(text->font->descent() * scale));
+  }
+
+  void endLine(DKTLLineEnd end) {
+    if (end == DKTLLineEnd::Para) return addSign(DKTL_PARA_END);
+    if (end == DKTLLineEnd::Break) return addSign(DKTL_LINE_BREAK);
+    if (story_.chars.empty()) return;
+    DKTLChar& last = story_.chars.back();
+    if (end == DKTLLineEnd::Hyphen) {
+      last.flags |= DKTL_SOFT_HYPHEN;
+      last.flags &= static_cast<std::uint16_t>(~DKTL_MAY_END);
+    } else if (!(last.flags & (DKTL_BLANK | DKTL_MAY_END))) {
+      addSign(DKTL_GAP);
+    }
+  }
+
+  void endPara(const DKTLParaProps& props) { story_.paras.push_back({charCount(), props, nullptr}); }
+
+  // ---- Blanks
+
+  bool isJustified(const DKTLLine& line) const {
+    const DKTLPara& para = story_.paras[dkTLParaOf(story_, line.first)];
+    return para.props.align == DKTLAlign::Justify && line.end < para.end &&
+           !(story_.chars[line.end - 1].flags & DKTL_LINE_BREAK);
+  }
+
+  double unitOf(const DKTLChar& c) const {
+    const DKTLStyle& style = story_.styles[c.style];
+    return style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
+  }
+
+  // How wide a blank is by itself: the one that the font has, or the gaps that files have in its place.
+  void measureBlanks() {
+    struct Blanks {
+      std::vector<double> natural, all;  ///< adjustments
+      const DKTLChar* coded = nullptr;
+    };
+    std::map<const DKFont*, Blanks> fonts;
+    for (const DKTLLine& line : story_.lines) {
+      const bool justified = isJustified(line);
+      for (std::uint32_t i = line.first; i + 1 < line.end; ++i) {
+        const DKTLChar& c = story_.chars[i];
+        if (story_.styles.empty()) return;
+        Blanks& blanks = fonts[story_.styles[c.style].font];
+        if (c.flags & DKTL_BLANK && !blanks.coded && c.unit == u' ') blanks.coded = &c;
+        if (!(c.flags & DKTL_GAP) || c.adjust == 0) continue;
+        blanks.all.push_back(c.adjust);
+        if (!justified) blanks.natural.push_back(c.adjust);
+      }
+    }
+    const auto middle = [](std::vector<double>& values) {
+      const auto at = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+      std::nth_element(values.begin(), at, values.end());
+      return *at;
+    };
+    std::map<const DKFont*, double> gaps;
+    for (auto& [font, blanks] : fonts) {
+      gaps[font] = !blanks.natural.empty() ? middle(blanks.natural)
+                   : !blanks.all.empty()   ? middle(blanks.all)
+                                           : -kUsualGap * 1000 * font->em();
+    }
+    for (DKTLLine& line : story_.lines) {
+      if (isJustified(line)) takeGap(line, gaps);
+      // At a line end a gap may have the font's blank, which it becomes when the line goes on.
+      DKTLChar& last = story_.chars[line.end - 1];
+      if (!(last.flags & DKTL_GAP)) continue;
+      const DKFont* font = story_.styles[last.style].font;
+      const DKTLChar* coded = fonts[font].coded;
+      if (!coded) {
+        last.adjust = gaps[font];
+        continue;
+      }
+      last.code = coded->code;
+      last.length = coded->length;
+      last.advance = coded->advance * static_cast<float>(unitOf(last) / std::max(unitOf(*coded), 1e-9));
+    }
+  }
+
+  // What justifying has added to the blanks of a line becomes its gap.
+  void takeGap(DKTLLine& line, const std::map<const DKFont*, double>& gaps) {
+    double added = 0;
+    int count = 0;
+    for (std::uint32_t i = line.first; i + 1 < line.end; ++i) {
+      DKTLChar& c = story_.chars[i];
+      if (!(c.flags & (DKTL_GAP | DKTL_BLANK))) continue;
+      const auto gap = gaps.find(story_.styles[c.style].font);
+      const double natural = c.flags & DKTL_GAP ? (gap == gaps.end() ? c.adjust : gap->second) : 0;
+      added += (natural - c.adjust) * unitOf(c);
+      c.adjust = natural;
+      ++count;
+      // Some programs move before the blank.
+      DKTLChar* before = i > line.first ? &story_.chars[i - 1] : nullptr;
+      if (!before || before->adjust == 0 || before->flags & (DKTL_GAP | DKTL_BLANK)) continue;
+      added -= before->adjust * unitOf(*before);
+      before->adjust = 0;
+    }
+    if (count) line.gap = static_cast<float>(added / count);
+  }
+
+  // ---- Lines
+
+  void placeEmptyLines() {
+    for (std::size_t i = 0; i < story_.lines.size(); ++i) {
+      DKTLLine& line = story_.lines[i];
+      if (!line.texts.empty()) continue;
+      const DKTLGalley& galley = story_.galleys[line.galley];
+      const DKTLParaProps& props = story_.paras[dkTLParaOf(story_, line.first)].props;
+      const DKTLLine* before = i > 0 && story_.lines[i - 1].galley == line.galley ? &story_.lines[i - 1] : nullptr;
+      const double leading = props.leading > 0 ? props.leading : before ? 1.2 * (before->ascent - before->descent) : 12;
+      line.y = before ? before->y - leading : galley.box.top - leading;
+      line.x = galley.box.left + props.first;
+      line.ascent = before ? before->ascent : static_cast<float>(leading * 0.8);
+      line.descent = before ? before->descent : static_cast<float>(leading * -0.2);
+    }
+  }
+
+  // Verse, addresses and program text: lines that end though the next word would have had room.
+  void findKeptEnds() {
+    for (std::size_t i = 0; i + 1 < story_.lines.size(); ++i) {
+      const DKTLLine &line = story_.lines[i], &next = story_.lines[i + 1];
+      const DKTLPara& para = story_.paras[dkTLParaOf(story_, line.first)];
+      DKTLChar& last = story_.chars[line.end - 1];
+      last.flags |= DKTL_ENDED_LINE;
+      if (line.end >= para.end || last.flags & (DKTL_LINE_BREAK | DKTL_SOFT_HYPHEN)) continue;
+      const double room = story_.galleys[line.galley].box.right - para.props.end - line.x;
+      double needed = line.width + dkTLCharWidth(story_, last);
+      for (std::uint32_t k = next.first; k < next.end; ++k) {
+        const DKTLChar& c = story_.chars[k];
+        if (c.flags & (DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK)) break;
+        needed += dkTLCharWidth(story_, c);
+        if (c.flags & DKTL_MAY_END) break;
+      }
+      const bool hasRoom = para.props.align != DKTLAlign::Justify && room - needed > kRoomLeft * room;
+      if (para.props.keepLines || hasRoom) last.flags |= DKTL_KEPT_END;
+    }
+  }
+
+  DKTLStory& story_;
+  DKMatrix upright_;
+  std::unordered_map<const DKText*, std::vector<Code>> codes_;
+  std::unordered_map<const DKText*, std::uint32_t> homes_;
+  std::unordered_map<const DKFont*, std::vector<std::uint16_t>> styles_;
+  DKTLShownParts parts_;
+  double lastAdjust_ = 0;
+  const DKText* lastText_ = nullptr;
+  std::uint32_t lastCode_ = 0;
+};
+
+}  // namespace
+
+int dkTLCreateFromTexts(std::span<const DKTLSourceGalley> galleys, DKTLStory& story) {
+  story = {};
+  return StoryMaker(story).Make(galleys);
+}
+
+bool dkTLMayEndBehind(char32_t c) {
+  return c == U'-' || (c >= 0x2010 && c <= 0x2014 && c != 0x2011) || isIdeograph(c);
+}
+
+bool dkTLStoryIsCurrent(const DKTLStory& story) {
+  return std::all_of(story.pages.begin(), story.pages.end(), [](const DKTLPageSeen& seen) {
+    return !seen.life.expired() && seen.page->changeCount == seen.changeCount;
+  });
+}
+
+double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c) {
+  if (c.adjust == 0) return c.advance;
+  const DKTLStyle& style = story.styles[c.style];
+  return c.advance - c.adjust / 1000 * style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+}

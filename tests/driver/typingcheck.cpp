@@ -1,0 +1,243 @@
+// Types into every paragraph of PDF files and looks what that does to their pages. One line for each check and file:
+//
+//   typed    a letter typed: pixels outside of its frame stay as they are
+//   deleted  and deleted again: the whole page looks as before
+//   undone   all edits undone: the page's content is the file's, byte for byte
+//   reread   words typed, saved and opened again: the same lines and paragraphs
+//
+// usage: typingcheck [--pages N] [--verbose] FILE ...
+#include <unistd.h>
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <map>
+#include <string>
+
+#include "corvan2/beginedit.h"
+#include "dkd/document/dkdocstates.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/save/dksave.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/vnkerror.h"
+#include "rip/rip.h"
+
+namespace {
+
+constexpr int kShade = 24;        // a pixel differs when a colour of it does by more
+constexpr double kNearFrame = 3;  // points around a frame that letters may reach
+
+struct Count {
+  int good = 0, all = 0;
+  void Add(bool right) {
+    good += right;
+    ++all;
+  }
+};
+
+bool verbose = false;
+
+std::unique_ptr<RipSurface> draw(DKPage* page) {
+  std::unique_ptr<RipSurface> surface;
+  RipParams params;
+  params.page = page;
+  params.annotations = false;
+  ripRender(params, surface);
+  return surface;
+}
+
+// How many pixels differ, but for those within a box.
+int differences(RipSurface* a, RipSurface* b, const RipBox& without) {
+  if (!a || !b || a->box().width() != b->box().width() || a->box().height() != b->box().height()) return a != b;
+  int count = 0;
+  for (int y = 0; y < a->box().height(); ++y) {
+    const std::uint8_t *left = a->at(0, y), *right = b->at(0, y);
+    for (int x = 0; x < a->box().width(); ++x, left += 4, right += 4) {
+      if (y >= without.top && y < without.bottom && x >= without.left && x < without.right) continue;
+      for (int i = 0; i < 3; ++i) {
+        if (std::abs(left[i] - right[i]) <= kShade) continue;
+        ++count;
+        break;
+      }
+    }
+  }
+  return count;
+}
+
+// The pixels of a story's frames.
+RipBox boxOf(const DKTLStory& story, const DKPage* page) {
+  Rect all;
+  bool any = false;
+  const auto add = [&](const DKTLGalley& galley, const Rect& rect) {
+    if (galley.page != page) return;
+    const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(rect), galley.turn));
+    all = any ? rectUnion(all, box) : box;
+    any = true;
+  };
+  for (const DKTLGalley& galley : story.galleys) add(galley, galley.box);
+  for (const DKTLLine& line : story.lines)
+    add(story.galleys[line.galley], {line.y + line.ascent, line.x, line.y + line.descent, line.x + line.width});
+  rectGrow(all, kNearFrame, kNearFrame);
+  const Rect shown = dkRectTransform(all, dkPageGetMatrix(page));
+  const double height = dkPageGetShownHeight(page);
+  return {static_cast<int>(std::floor(shown.left)), static_cast<int>(std::floor(height - shown.top)),
+          static_cast<int>(std::ceil(shown.right)), static_cast<int>(std::ceil(height - shown.bottom))};
+}
+
+RipBox unite(const RipBox& a, const RipBox& b) {
+  return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
+}
+
+// In the middle of a paragraph, behind a word's first letter if there is one.
+std::uint32_t middleOf(const DKTLStory& story, std::size_t para) {
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  return dkTLStepRight(story, dkTLWordLeft(story, first + (end - first) / 2));
+}
+
+std::vector<std::string> linesOf(DKPage* page) {
+  std::vector<std::string> lines;
+  std::vector<DKTLStory*> stories;
+  vnkPageBeginEdit(page, stories);
+  for (const DKTLStory* story : stories) {
+    for (const DKTLLine& line : story->lines) lines.push_back(istrtoUTF8(dkTLGetStr(*story, line.first, line.end)));
+  }
+  std::sort(lines.begin(), lines.end());
+  return lines;
+}
+
+class Checker {
+ public:
+  std::map<std::string, Count> counts;
+  int refused = 0;
+
+  void File(const std::string& path, int pages) {
+    std::unique_ptr<DKDoc> doc;
+    if (dkDocOpen(path, {}, doc)) return vnkErrorClear();
+    path_ = path;
+    for (int i = 0; i < std::min(pages, dkDocGetPageCount(doc.get())); ++i) {
+      page_ = i;
+      if (!undo(doc)) return;
+      letters(dkDocGetPage(doc.get(), i));
+      dkPageRelease(doc.get(), i);
+    }
+  }
+
+ private:
+  void tell(const char* what, const DKTLStory* story, std::size_t para, int pixels) const {
+    if (!verbose) return;
+    std::string text;
+    if (story) {
+      const std::uint32_t first = para ? story->paras[para - 1].end : 0;
+      text = istrtoUTF8(dkTLGetStr(*story, first, std::min(story->paras[para].end, first + 50)));
+      std::replace(text.begin(), text.end(), '\n', ' ');
+    }
+    std::printf("  %s: %s page %d: %d \"%s\"\n", path_.c_str(), what, page_ + 1, pixels, text.c_str());
+    std::fflush(stdout);
+  }
+
+  // A letter into each paragraph, and out again.
+  void letters(DKPage* page) {
+    std::vector<DKTLStory*> stories;
+    if (!dkPageIsEditable(page) || vnkPageBeginEdit(page, stories)) return vnkErrorClear();
+    const std::unique_ptr<RipSurface> before = draw(page);
+    for (std::size_t i = 0; i < stories.size(); ++i) {
+      for (std::size_t para = 0; para < stories[i]->paras.size(); ++para) {
+        DKTLStory& story = *stories[i];
+        const std::uint32_t at = middleOf(story, para);
+        DKTLSelection caret{&story, at, at, false};
+        const RipBox frame = boxOf(story, page);
+        if (dkTLInsertText(caret, u"n") || dkTLShow(story)) {
+          tell(vnkErrorMessage().c_str(), &story, para, 0);
+          vnkErrorClear();
+          ++refused;
+          continue;
+        }
+        const std::unique_ptr<RipSurface> typed = draw(page);
+        const int outside = differences(before.get(), typed.get(), unite(frame, boxOf(story, page)));
+        counts["typed"].Add(outside == 0);
+        if (outside) tell("typed", &story, para, outside);
+        const bool failed = dkTLDeleteChar(caret, true) || dkTLShow(story);
+        const int left = differences(before.get(), draw(page).get(), {});
+        counts["deleted"].Add(!failed && left == 0);
+        if (failed || left) tell("deleted", &story, para, left);
+        if (left) return;  // all that follows would differ too
+      }
+    }
+  }
+
+  // Words into the longest paragraph of each story, then Undo, or saved and read again.
+  bool undo(std::unique_ptr<DKDoc>& doc) {
+    DKPage* page = dkDocGetPage(doc.get(), page_);
+    std::string program, now;
+    dkPageGetProgram(page, program);
+    DKDocStates states(doc.get());
+    if (states.Add(doc.get())) return vnkErrorClear(), false;
+    std::vector<DKTLStory*> stories;
+    if (!dkPageIsEditable(page) || vnkPageBeginEdit(page, stories)) return vnkErrorClear(), true;
+    for (DKTLStory* story : stories) {
+      std::size_t longest = 0;
+      const auto length = [&](std::size_t i) { return story->paras[i].end - (i ? story->paras[i - 1].end : 0); };
+      for (std::size_t i = 1; i < story->paras.size(); ++i) longest = length(i) > length(longest) ? i : longest;
+      const std::uint32_t at = dkTLWordLeft(*story, middleOf(*story, longest));
+      DKTLSelection caret{story, at, at, false};
+      if (dkTLInsertText(caret, u"some typed words ") || dkTLShow(*story)) vnkErrorClear();
+    }
+    reread(doc.get(), page);
+    doc = states.Take();
+    if (!doc) return vnkErrorClear(), false;
+    dkPageGetProgram(dkDocGetPage(doc.get(), page_), now);
+    counts["undone"].Add(now == program);
+    if (now != program) tell("undone", nullptr, 0, 0);
+    return true;
+  }
+
+  void reread(DKDoc* doc, DKPage* page) {
+    // The stories as they are: analysis would make them anew.
+    std::vector<std::string> lines;
+    const std::string path = std::filesystem::temp_directory_path() / ("typingcheck-" + std::to_string(getpid()));
+    for (int pass = 0; pass < 2; ++pass) {
+      lines = linesOf(page);
+      if (pass == 0) page->content->life = std::make_shared<char>();  // the analysed page counts, not what was typed
+    }
+    std::unique_ptr<DKDoc> saved;
+    if (dkDocSave(doc, path) || dkDocOpen(path, {}, saved)) return vnkErrorClear();
+    const std::vector<std::string> now = linesOf(dkDocGetPage(saved.get(), page_));
+    counts["reread"].Add(lines == now);
+    if (lines != now) {
+      tell("reread", nullptr, 0, 0);
+      for (std::size_t i = 0; verbose && i < std::min(lines.size(), now.size()); ++i) {
+        if (lines[i] == now[i]) continue;
+        std::printf("    %s\n    %s\n", lines[i].c_str(), now[i].c_str());
+        break;
+      }
+    }
+    std::filesystem::remove(path);
+  }
+
+  std::string path_;
+  int page_ = 0;
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  int pages = 5;
+  Checker checker;
+  for (int i = 1; i < argc; ++i) {
+    if (!std::strcmp(argv[i], "--verbose"))
+      verbose = true;
+    else if (!std::strcmp(argv[i], "--pages") && i + 1 < argc)
+      pages = std::atoi(argv[++i]);
+    else
+      checker.File(argv[i], pages);
+  }
+  for (const auto& [name, count] : checker.counts)
+    std::printf("%-8s %d of %d, %.2f %%\n", name.c_str(), count.good, count.all, 100.0 * count.good / count.all);
+  std::printf("refused  %d\n", checker.refused);
+}

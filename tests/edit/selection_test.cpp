@@ -1,0 +1,177 @@
+// Where the caret can stand in text, how it steps, and what is selected; on stories made by hand, without a page.
+#include "dkd/edit/dksel.h"
+
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/font/dkfont.h"
+
+namespace {
+
+// Letters are 10 points wide and lines 15 apart, the first one at y = 100 from 0 on. In the text "|" ends a line and
+// "\n" a paragraph; "-|" is a hyphen that only parts a word, "^" a letter of a list's label.
+class HandStory {
+ public:
+  explicit HandStory(istrview text, DKMatrix turn = {}) {
+    DKTLGalley galley;
+    galley.page = &page_;
+    galley.turn = turn;
+    galley.box = {110, 0, 0, 200};
+    story.galleys.push_back(galley);
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      if (text[i] == u'|') {
+        endLine();
+        continue;
+      }
+      DKTLChar c;
+      c.code = text[i], c.unit = text[i], c.length = 1, c.advance = 10;
+      if (text[i] == u'\n') c.code = kNoCode, c.advance = 0, c.flags = DKTL_PARA_END;
+      if (text[i] == u' ') c.flags = DKTL_BLANK;
+      if (text[i] == u'^') c.flags = DKTL_LABEL;
+      if (text[i] == u'-' && i + 1 < text.size() && text[i + 1] == u'|') c.flags = DKTL_SOFT_HYPHEN;
+      story.chars.push_back(c);
+      if (text[i] != u'\n') continue;
+      endLine();
+      story.paras.push_back({count(), {}, nullptr});
+    }
+  }
+
+  const DKPage* page() const { return &page_; }
+  DKTLStory story;
+
+ private:
+  std::uint32_t count() const { return static_cast<std::uint32_t>(story.chars.size()); }
+  void endLine() {
+    DKTLLine line;
+    line.first = story.lines.empty() ? 0 : story.lines.back().end;
+    line.end = count();
+    line.y = 100 - 15.0 * static_cast<double>(story.lines.size());
+    line.ascent = 10, line.descent = -3;
+    for (std::uint32_t i = line.first; i < line.end; ++i) line.width += story.chars[i].advance;
+    story.lines.push_back(std::move(line));
+  }
+  DKPage page_;
+};
+
+// All places that steps from `from` reach, in one direction.
+std::vector<std::uint32_t> steps(const DKTLStory& story, std::uint32_t from,
+                                 std::uint32_t (*step)(const DKTLStory&, std::uint32_t)) {
+  std::vector<std::uint32_t> places{from};
+  for (std::uint32_t next; (next = step(story, places.back())) != places.back() && places.size() < 100;)
+    places.push_back(next);
+  return places;
+}
+
+using Places = std::vector<std::uint32_t>;
+
+std::string selected(HandStory& text, std::uint32_t first, std::uint32_t last, void (*widen)(DKTLSelection&)) {
+  DKTLSelection selection{&text.story, first, last};
+  widen(selection);
+  return istrtoUTF8(dkTLSelectionGetText(selection));
+}
+
+}  // namespace
+
+TEST(TextPlaces, ArrowsPassWhatOnlyPartsWordsAndLabels) {
+  //                    012 3456 789
+  const HandStory text(u"ac-|de \n^f\n");
+  EXPECT_EQ(steps(text.story, 0, dkTLStepRight), (Places{0, 1, 2, 4, 5, 6, 8, 9}));
+  EXPECT_EQ(steps(text.story, 9, dkTLStepLeft), (Places{9, 8, 6, 5, 4, 3, 1, 0}));
+}
+
+TEST(TextPlaces, WordsAreAsPeopleSeeThem) {
+  //                   0         1          2
+  //                   012345678901234567 8901234
+  const HandStory text(u"don't, stop con-|duct\nit 'now'\n");
+  EXPECT_EQ(steps(text.story, 0, dkTLWordRight), (Places{0, 7, 12, 20, 21, 25, 29}));
+  EXPECT_EQ(steps(text.story, 29, dkTLWordLeft), (Places{29, 25, 21, 20, 12, 7, 0}));
+}
+
+TEST(TextPlaces, APointLeadsToThePlaceBetweenTwoLetters) {
+  HandStory text(u"abc |def\n");
+  const auto at = [&](double x, double y) { return dkTLCharNearest(text.story, text.page(), {x, y}); };
+  EXPECT_EQ(at(-50, 100), (DKTLPlace{0, false}));
+  EXPECT_EQ(at(14, 100), (DKTLPlace{1, false}));
+  EXPECT_EQ(at(16, 100), (DKTLPlace{2, false}));
+  EXPECT_EQ(at(190, 104), (DKTLPlace{3, false})) << "before the blank, where people go on typing";
+  EXPECT_EQ(at(190, 87), (DKTLPlace{7, false}));
+
+  DKTLPlace place;
+  DKTLStory* stories[] = {&text.story};
+  EXPECT_EQ(dkTLFindNearest(stories, text.page(), {190, 100}, 2, place), &text.story) << "right of a short line";
+  EXPECT_EQ(dkTLFindNearest(stories, text.page(), {10, 115}, 2, place), nullptr);
+  const DKPage other;
+  EXPECT_EQ(dkTLFindNearest(stories, &other, {10, 100}, 2, place), nullptr);
+}
+
+TEST(TextPlaces, ALineThatPartsAWordHasAnEndOfItsOwn) {
+  const HandStory text(u"abc|def\n");
+  const DKTLPlace end = dkTLLineEnd(text.story, 0);
+  EXPECT_EQ(end, (DKTLPlace{3, true}));
+  EXPECT_EQ(dkTLLineOf(text.story, end), 0U);
+  EXPECT_EQ(dkTLLineOf(text.story, {3, false}), 1U);
+  EXPECT_DOUBLE_EQ(dkTLGetCaret(text.story, end).foot.x, 30);
+  EXPECT_DOUBLE_EQ(dkTLGetCaret(text.story, {3, false}).foot.x, 0);
+  EXPECT_EQ(dkTLPlaceInColumn(text.story, 0, 500), end);
+}
+
+TEST(TextPlaces, TheCaretIsTurnedWithTheText) {
+  const HandStory text(u"abc\n", {0, 1, -1, 0, 300, 0});  // runs upward
+  const DKTLCaret caret = dkTLGetCaret(text.story, {2, false});
+  EXPECT_EQ(caret.page, text.page());
+  EXPECT_TRUE(pointsNear(caret.foot, {203, 20}, 1e-6));
+  EXPECT_TRUE(pointsNear(caret.head, {190, 20}, 1e-6));
+  EXPECT_EQ(dkTLCharNearest(text.story, text.page(), {200, 21}).at, 2U);
+}
+
+TEST(TextPlaces, JustifiedBlanksAreAsWideAsTheyAreShown) {
+  HandStory text(u"a b |c\n");
+  text.story.lines[0].gap = 7;
+  text.story.styles.push_back({});
+  text.story.styles[0].size = 10;
+  text.story.chars[0].adjust = -200;  // 2 points
+  EXPECT_DOUBLE_EQ(dkTLGetCaret(text.story, {2, false}).foot.x, 10 + 2 + 10 + 7);
+}
+
+TEST(TextSelection, WidensToWordsParagraphsAndTheStory) {
+  //              0         1          2
+  //              0123456789012345678 9012
+  HandStory text(u"one, two con-|duct\nlast one\n");
+  EXPECT_EQ(selected(text, 1, 1, dkTLSelectWord), "one");
+  EXPECT_EQ(selected(text, 3, 3, dkTLSelectWord), "one") << "its last letter was meant";
+  EXPECT_EQ(selected(text, 4, 4, dkTLSelectWord), ",") << "a sign stands for itself";
+  EXPECT_EQ(selected(text, 14, 14, dkTLSelectWord), "conduct");
+  EXPECT_EQ(selected(text, 10, 6, dkTLSelectWord), "two conduct");
+  EXPECT_EQ(selected(text, 17, 17, dkTLSelectWord), "conduct") << "at the end of the paragraph";
+  EXPECT_EQ(selected(text, 2, 2, dkTLSelectParagraph), "one, two conduct\n");
+  EXPECT_EQ(selected(text, 0, 18, dkTLSelectParagraph), "one, two conduct\n") << "not the next one too";
+  EXPECT_EQ(selected(text, 20, 20, dkTLSelectParagraph), "last one");
+  EXPECT_EQ(selected(text, 20, 20, dkTLSelectStory), "one, two conduct\nlast one");
+}
+
+TEST(TextSelection, HasABoxForEachLineThatOverlapsNoOther) {
+  HandStory text(u"abc |def |\n");
+  text.story.lines[1].ascent = 30;  // large letters reach into the line above
+  const std::vector<DKTLPageQuad> boxes = dkTLSelectionGetBBoxes({&text.story, 9, 1});
+  ASSERT_EQ(boxes.size(), 3U);
+  EXPECT_EQ(rectPrint(rectFromQuad(boxes[0].quad)), rectPrint({110, 10, 97, 40}));
+  EXPECT_EQ(rectPrint(rectFromQuad(boxes[1].quad)), rectPrint({97, 0, 82, 40}));
+  EXPECT_GT(rectFromQuad(boxes[2].quad).width(), 1) << "an empty paragraph is seen";
+}
+
+TEST(TextSelection, RichTextHoldsNoMarkupOfTheText) {
+  const std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
+  DKDict* dict = dkDictCreate(doc.get(), doc->pool);
+  dkDictPut(dict, dkNameCreate("BaseFont"), DKObj(dkNameCreate("Evil\"><b>-Bold")));
+  DKFont font(doc.get(), dict);
+  HandStory text(u"<i>&\n");
+  DKTLStyle style;
+  style.font = &font;
+  style.size = 12;
+  text.story.styles.push_back(style);
+  DKTLSelection all{&text.story};
+  dkTLSelectStory(all);
+  EXPECT_EQ(istrtoUTF8(dkTLSelectionGetRichText(all)),
+            "<p><span style = \"font-family: Evilb;font-weight: bold;font-size: 12px;color: #000000;\">"
+            "&lt;i&gt;&amp;</span></p>");
+}

@@ -1,0 +1,145 @@
+// What holds for every edit: who may do it, what Undo and Redo bring back, and that they show it.
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QTest>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisquery.h"
+#include "editor/pages/pagecommands.h"
+#include "global/vnkerror.h"
+#include "sevo/document/restrictions.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+class Editing : public EditorWindow {
+ protected:
+  void open(const char* name, const PdfBuilder& pdf) {
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write(name, pdf.File()))));
+    ASSERT_TRUE(run(3163));
+    QTest::qWait(50);
+  }
+  // Left edges of a page's objects, in tens of points.
+  std::vector<int> lefts(int page = 0) {
+    std::vector<int> all;
+    const DKGroup* root = dkPageGetContent(dkDocGetPage(document().GetDKDoc(), page))->root;
+    for (const DKVisual* each = root->first; each; each = each->next) all.push_back(qRound(each->bbox.left / 10));
+    return all;
+  }
+  void click(double x, double y) {
+    const QPoint place = view().DocToClient(view().column().FromPage(0, {x, y}).toPoint());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+  }
+};
+
+}  // namespace
+
+TEST_F(Editing, AStepHoldsWhatWasChangedAndNothingElse) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("steps.pdf", 3))));
+  int heard = 0;
+  const auto connection =
+      QObject::connect(&document(), &CTalvekSevoDoc::Edited, &document(), [&](const DocChange&) { ++heard; });
+  const auto turn = [&](int error) {
+    return [this, error] {
+      dkPageSetRotation(dkDocGetPage(document().GetDKDoc(), 0), 1);
+      return error ? vnkErrorSet(error) : 0;
+    };
+  };
+  const DocChange what{DocChange::PageList, 0, 0};
+  EXPECT_TRUE(document().Edit("Nothing", DK_PERM_MODIFY, what, [] { return 0; }));
+  EXPECT_FALSE(document().Edit("Cancelled", DK_PERM_MODIFY, what, [] { return vnkErrorSet(VNK_CANCEL); }));
+  EXPECT_FALSE(document().CanUndo() || document().IsModified());
+  EXPECT_EQ(heard, 0);
+  EXPECT_NE(messageOf([&] { EXPECT_FALSE(document().Edit("Half", DK_PERM_MODIFY, what, turn(VNK_WRITE_FAILED))); }),
+            "");
+  EXPECT_EQ(document().GetUndoName(), "Half") << "what a failed edit did can be undone";
+  EXPECT_EQ(heard, 1);
+  QObject::disconnect(connection);
+  document().Undo();
+  EXPECT_EQ(dkDocGetPage(document().GetDKDoc(), 0)->rotation, 0);
+  EXPECT_FALSE(document().IsModified());
+
+  // The same place, and a picture: neither has anything to undo.
+  MovePagesTo({1}, 1);
+  MovePagesTo({1}, 2);
+  EXPECT_FALSE(document().CanUndo() || document().IsModified());
+  open("picture.pdf", PdfBuilder::Page("q 40 0 0 40 20 20 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q"));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(4638));
+  EXPECT_FALSE(document().CanUndo() || document().IsModified());
+}
+
+TEST_F(Editing, ViewModeHolds) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("viewed.pdf", 3))));
+  GetRestrictions().SetWorkMode(WorkMode::Viewing);
+  for (const int command : {3180, 3145, 3168, 3147, 3148, 40410, 4623, 3321, 3424})
+    EXPECT_FALSE(run(command)) << command;
+  const auto isOff = [](const char* control) {
+    return [control](QDialog& dialog) {
+      EXPECT_FALSE(dialog.findChild<QWidget*>(control)->isEnabled()) << control;
+      dialog.accept();
+    };
+  };
+  answering({isOff("title")}, [&] { EXPECT_TRUE(run(3149)); });
+  answering({isOff("level")}, [&] { EXPECT_TRUE(run(3150)); });
+  EXPECT_NE(messageOf([&] {
+              EXPECT_FALSE(document().Edit("Title", DK_PERM_MODIFY, {DocChange::Facts}, [this] {
+                dkDocSetInfo(document().GetDKDoc(), "Title", u"Other");
+                return 0;
+              }));
+            }),
+            "");
+  EXPECT_EQ(dkDocGetInfo(document().GetDKDoc(), "Title"), u"");
+  GetRestrictions().SetWorkMode(WorkMode::Editing);
+}
+
+TEST_F(Editing, UndoAndRedoGoToThePlaceAndSelectWhatIsThere) {
+  open("far.pdf", PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f"));
+  for (int times = 0; times < 6; ++times) {
+    answering({fill({{"pages", 1}, {"position.last", 0}})}, [&] { EXPECT_TRUE(run(3180)); });
+  }
+  view().GoToPageIndex(0);
+  click(40, 40);
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  ASSERT_EQ(lefts(), (std::vector{12}));
+  view().GoToPageIndex(6);
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(view().GetCurrentPage(), 0);
+  EXPECT_EQ(lefts(), (std::vector{2, 12}));
+  CommandRouter::get().UpdateAll();
+  EXPECT_EQ(CommandRouter::get().Action(57644)->text(), "&Redo Delete Objects");
+  QTest::keyClick(&view(), Qt::Key_Right, Qt::ShiftModifier);
+  EXPECT_EQ(lefts(), (std::vector{3, 12})) << "what came back is selected";
+  EXPECT_FALSE(run(57644)) << "a new edit leaves nothing to be done again";
+  ASSERT_TRUE(document().DoSave());
+  QTest::keyClick(&view(), Qt::Key_Right, Qt::ShiftModifier);
+  EXPECT_EQ(lefts(), (std::vector{4, 12})) << "a save keeps the selection";
+
+  for (int steps = 0; steps < 2; ++steps) ASSERT_TRUE(run(57643));
+  EXPECT_EQ(lefts(), (std::vector{2, 12}));
+  view().GoToPageIndex(6);
+  for (int steps = 0; steps < 2; ++steps) ASSERT_TRUE(run(57644));
+  EXPECT_EQ(view().GetCurrentPage(), 0);
+  EXPECT_EQ(lefts(), (std::vector{4, 12}));
+  EXPECT_FALSE(run(57644));
+  for (int steps = 0; steps < 8; ++steps) ASSERT_TRUE(run(57643)) << steps;
+  EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 1);
+  for (int steps = 0; steps < 8; ++steps) ASSERT_TRUE(run(57644)) << steps;
+  EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 7);
+  EXPECT_EQ(lefts(), (std::vector{4, 12}));
+}
+
+TEST_F(Editing, PastedObjectsLandWhereTheUserLooks) {
+  open("seen.pdf", PdfBuilder::Page("1 0 0 rg 4 4 8 8 re f"));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(57634));
+  view().SetZoom(40, CTalvekSevoView::Custom);
+  view().EnsureRectVisible(0, {150, 70, 4, 4});
+  ASSERT_TRUE(run(57637));
+  const DKVisual* pasted = dkPageGetContent(view().GetCurrentDKPage())->root->last;
+  EXPECT_TRUE(view().GetSeenPart(0).contains(rectCentre(pasted->bbox).x, rectCentre(pasted->bbox).y));
+}

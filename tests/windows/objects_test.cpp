@@ -1,0 +1,435 @@
+// Objects of a page: selecting, changing, drawing and copying them.
+#include <QClipboard>
+#include <QDoubleSpinBox>
+#include <QTest>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkarrows.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathshape.h"
+#include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisquery.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+class Objects : public EditorWindow {};
+
+}  // namespace
+
+TEST_F(Objects, ObjectsAreSelectedMovedAndDeleted) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("objects.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  const auto boxes = [&] {
+    std::vector<int> lefts;
+    const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (dkVisIsSelectable(each)) lefts.push_back(qRound(each->bbox.left));
+    }
+    return lefts;
+  };
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(40, 40));
+  QTest::mouseMove(view().viewport(), at(50, 45));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(70, 40));
+  EXPECT_EQ(boxes(), (std::vector{50, 120}));
+  QTest::keyClick(&view(), Qt::Key_Right, Qt::ShiftModifier);
+  EXPECT_EQ(boxes(), (std::vector{60, 120}));
+  for (const bool held : {false, true, true}) {
+    QKeyEvent key(QEvent::KeyPress, Qt::Key_Right, {}, {}, held);
+    QApplication::sendEvent(&view(), &key);
+  }
+  EXPECT_EQ(boxes(), (std::vector{63, 120}));
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(boxes(), (std::vector{50, 120})) << "keys that follow each other are one step";
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(80, 40));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(140, 40));
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_EQ(boxes(), (std::vector{50}));
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(boxes(), (std::vector{50}));
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(boxes(), (std::vector{50, 120}));
+}
+
+TEST_F(Objects, ObjectCommandsChangeTheSelection) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 10 20 20 re f 60 20 20 40 re f 150 50 20 20 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("commands.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto objects = [&] {
+    std::vector<const DKVisual*> all;
+    const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (dkVisIsSelectable(each) && each->kind == DKVisualKind::Path) all.push_back(each);
+    }
+    return all;
+  };
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(3221));  // top
+  for (const DKVisual* each : objects()) EXPECT_NEAR(each->bbox.top, 70, 1);
+  ASSERT_TRUE(run(4786));  // across
+  EXPECT_NEAR(objects()[1]->bbox.left, 85, 1);
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QDoubleSpinBox*>("angle")->setValue(90);
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3021)); });
+  EXPECT_NEAR(objects()[1]->bbox.width(), 40, 1);
+  answering({fill({{"opacity", 50}})}, [&] { EXPECT_TRUE(run(4136)); });
+  EXPECT_NEAR(dkVisGetOpacity(objects()[0]), 0.5, 0.01);
+  ASSERT_TRUE(run(3046));
+  EXPECT_FALSE(run(3046)) << "one object is no group";
+  dkPageGetContent(view().GetCurrentDKPage())->complete = false;
+  EXPECT_NE(messageOf([&] { run(3047); }), "");
+  dkPageGetContent(view().GetCurrentDKPage())->complete = true;
+  ASSERT_TRUE(run(3047)) << "what was refused stays selected as it was";
+  EXPECT_EQ(objects().size(), 3);
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_NEAR(objects()[1]->bbox.width(), 40, 1);
+  for (int steps = 0; steps < 6; ++steps) EXPECT_TRUE(run(57643));
+  EXPECT_NEAR(objects()[0]->bbox.top, 30, 1);
+}
+
+TEST_F(Objects, LinesAreScaledWithTheirObjectOrKeepTheirWidth) {
+  ASSERT_TRUE(frame().OpenFile(
+      QString::fromStdString(folder().write("lines.pdf", PdfBuilder::Page("4 w 40 20 m 80 20 l 80 60 l S").File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  const auto width = [&] { return dkVisGetLineWidth(dkPageGetContent(view().GetCurrentDKPage())->root->first); };
+  answering({fill({{"width", 200}})}, [&] { EXPECT_TRUE(run(3023)); });
+  EXPECT_NEAR(width(), 8, 0.01);
+  answering({fill({{"width", 50}, {"lineWidth", 0}})}, [&] { EXPECT_TRUE(run(3023)); });
+  EXPECT_NEAR(width(), 8, 0.01);
+  answering({fill({{"width", 50}, {"lineWidth", 1}})}, [&] { EXPECT_TRUE(run(3023)); });
+  EXPECT_NEAR(width(), 4, 0.01) << "the choice was remembered";
+}
+
+TEST_F(Objects, ObjectsInOnePlaceAreDistributedToo) {
+  const PdfBuilder pdf =
+      PdfBuilder::Page("1 0 0 rg 0 10 10 10 re f 90 10 10 10 re f 60 10 10 10 re f 60 30 10 10 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("distributed.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  for (int times = 0; times < 2; ++times) {
+    ASSERT_TRUE(run(4786));
+    std::vector<int> lefts;
+    for (const DKVisual* each = dkPageGetContent(view().GetCurrentDKPage())->root->first; each; each = each->next)
+      lefts.push_back(qRound(each->bbox.left));
+    EXPECT_EQ(lefts, (std::vector{0, 90, 30, 60})) << "doing it again changes nothing";
+  }
+}
+
+TEST_F(Objects, DistributedObjectsGetEqualGaps) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 10 10 10 re f 20 10 60 10 re f 150 10 30 10 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("gaps.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(4786));
+  EXPECT_NEAR(dkPageGetContent(view().GetCurrentDKPage())->root->first->next->bbox.left, 50, 0.1);
+}
+
+TEST_F(Objects, LinesGetArrowHeadsAndDashes) {
+  const PdfBuilder pdf = PdfBuilder::Page("4 w 20 50 m 120 50 l S");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("lines.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto first = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root->first; };
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(4307));  // a triangle at the start
+  ASSERT_TRUE(run(4202));  // a square at the end of what is still selected
+  ASSERT_EQ(first()->kind, DKVisualKind::Group);
+  const DKArrowStyles styles = dkPathGetArrowStyles(static_cast<DKGroup*>(first())->first);
+  EXPECT_EQ(styles.start, 8);
+  EXPECT_EQ(styles.end, 3);
+  ASSERT_TRUE(run(40366));
+  EXPECT_EQ(dkVisGetLineDash(first()), (std::vector<double>{2, 2}));
+  answering({fill({{"gap1", 3}, {"dash2", 1}})}, [&] { EXPECT_TRUE(run(40368)); });
+  EXPECT_EQ(dkVisGetLineDash(first()), (std::vector<double>{2, 3, 1}));
+  ASSERT_TRUE(run(4299));
+  ASSERT_TRUE(run(4199));
+  ASSERT_EQ(first()->kind, DKVisualKind::Path) << "a line without heads is no group";
+  EXPECT_NEAR(static_cast<DKPathObject*>(first())->path.points[1].x, 120, 0.01);
+}
+
+TEST_F(Objects, ObjectsAreHiddenAndLocked) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("flags.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto click = [&](double x) {
+    const QPoint place = view().DocToClient(view().column().FromPage(0, {x, 40}).toPoint());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+    CommandRouter::get().UpdateAll();
+    return run(3052);  // to the front: only with something selected
+  };
+  EXPECT_FALSE(run(3045)) << "nothing is hidden";
+  EXPECT_TRUE(click(40));
+  ASSERT_TRUE(run(3044));
+  EXPECT_FALSE(click(40));
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_FALSE(click(40)) << "a save changes nothing of what is seen";
+  EXPECT_TRUE(click(140));
+  ASSERT_TRUE(run(3028));
+  EXPECT_FALSE(click(140));
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_FALSE(click(140));
+  ASSERT_TRUE(run(3029));
+  EXPECT_TRUE(run(3052)) << "what was locked is selected";
+  ASSERT_TRUE(run(3045));
+  EXPECT_TRUE(click(40));
+  while (run(57643)) {
+  }
+  EXPECT_TRUE(click(40)) << "undone, hiding included";
+}
+
+TEST_F(Objects, SelectedObjectsKeepTheirOrder) {
+  const PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f 10 0 9 9 re f 20 0 9 9 re f /P BMC 30 0 9 9 re f EMC");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("order.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto order = [&] {
+    QString text;
+    const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+    for (const DKVisual* each = root->first; each; each = each->next) {
+      if (each->kind == DKVisualKind::Path) text += QChar('a' + qRound(each->bbox.left / 10));
+    }
+    return text;
+  };
+  const auto click = [&](double x, Qt::KeyboardModifiers keys) {
+    const QPoint place = view().DocToClient(view().column().FromPage(0, {x, 4}).toPoint());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, keys, place);
+  };
+  click(14, {});
+  click(4, Qt::ShiftModifier);
+  CommandRouter::get().UpdateAll();
+  const std::pair<int, const char*> steps[] = {{4655, "cabd"}, {4655, "cdab"}, {4655, "cdab"}, {4657, "cabd"},
+                                               {4657, "abcd"}, {4657, "abcd"}, {3052, "cdab"}, {3053, "abcd"}};
+  for (const auto& [command, expected] : steps) {
+    EXPECT_TRUE(run(command));
+    EXPECT_EQ(order(), expected) << command;
+  }
+}
+
+TEST_F(Objects, ObjectsAreCopiedCutAndPasted) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f BT /F 10 Tf 100 50 Td (Copied) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("paste.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto lefts = [&] {
+    std::vector<int> all;
+    const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+    for (const DKVisual* each = root->first; each; each = each->next) all.push_back(qRound(each->bbox.left));
+    return all;
+  };
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(57634));
+  EXPECT_EQ(QApplication::clipboard()->text(), "Copied");
+  ASSERT_TRUE(run(40073));
+  EXPECT_EQ(lefts(), (std::vector{20, 100, 20, 100}));
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57637));
+  EXPECT_EQ(lefts(), (std::vector{20, 100, 32, 112}));
+  dkPageGetContent(view().GetCurrentDKPage())->complete = false;
+  messageOf([&] { run(57635); });
+  dkPageGetContent(view().GetCurrentDKPage())->complete = true;
+  EXPECT_EQ(lefts(), (std::vector{20, 100, 32, 112})) << "a damaged page is not changed";
+  ASSERT_TRUE(run(57635)) << "what was pasted is selected, and stayed so when it was refused";
+  EXPECT_EQ(lefts(), (std::vector{20, 100}));
+  while (run(57643)) {
+  }
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("target.pdf", 1))));
+  ASSERT_TRUE(run(57637));
+  EXPECT_EQ(lefts().size(), 2u);
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(lefts(), (std::vector{20, 100})) << "nothing lies in their place there";
+  ASSERT_TRUE(run(57643));
+  EXPECT_TRUE(lefts().empty());
+}
+
+TEST_F(Objects, PathsClipOtherObjects) {
+  const PdfBuilder pdf =
+      PdfBuilder::Page("q 0 0 125 99 re W n 1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f 30 30 100 10 re f Q");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("clips.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto root = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root; };
+  const auto first = [&] { return static_cast<const DKGroup*>(root()->first)->first; };  // in the page's own clip
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(3054));
+  EXPECT_EQ(first()->kind, DKVisualKind::Group);
+  EXPECT_NEAR(first()->bbox.top, 40, 0.1);
+  EXPECT_FALSE(run(3088)) << "both are in the clip already";
+  ASSERT_TRUE(run(3173));
+  EXPECT_FALSE(run(3055)) << "nothing is clipped";
+  EXPECT_NEAR(root()->last->bbox.left, 120, 0.1) << "they keep their order";
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(3055));
+  ASSERT_EQ(root()->first->kind, DKVisualKind::Group) << "only the innermost clip goes";
+  EXPECT_EQ(first()->kind, DKVisualKind::Path);
+}
+
+TEST_F(Objects, CroppedObjectsAreGroupedAndStaySelected) {
+  const PdfBuilder pdf =
+      PdfBuilder::Page("q 0 0 40 40 re W n 1 0 0 rg 0 0 60 60 re f Q q 100 0 40 40 re W n 0 0 1 rg 100 0 60 60 re f Q");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("cropped.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(3046));
+  const auto* group = static_cast<const DKGroup*>(dkPageGetContent(view().GetCurrentDKPage())->root->first);
+  ASSERT_EQ(group->type, DKGroup::Type::Select);
+  EXPECT_FALSE(group->next);
+  EXPECT_NEAR(group->bbox.right, 140, 0.1);
+  ASSERT_TRUE(run(3047));
+  EXPECT_TRUE(run(3046)) << "both are selected again";
+}
+
+TEST_F(Objects, ShapesAreDrawnInTheChosenColours) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 1 RG 3 w 20 20 40 40 re B");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("shapes.pdf", pdf.File()))));
+  QTest::qWait(50);
+  QWidget* window = view().viewport();
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  const auto last = [&] {
+    return static_cast<const DKPathObject*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
+  };
+  ASSERT_TRUE(run(3165));  // the pipette
+  QTest::mouseClick(window, Qt::LeftButton, {}, at(40, 40));
+  for (const int tool : {3404, 3406, 3405, 3403}) {
+    ASSERT_TRUE(run(tool)) << tool;
+    QTest::mousePress(window, Qt::LeftButton, {}, at(100, 30));
+    QTest::mouseMove(window, at(120, 50));
+    QTest::mouseMove(window, at(160, 70));
+    QTest::mouseRelease(window, Qt::LeftButton, {}, at(160, 70));
+    const bool area = tool == 3404 || tool == 3406;
+    EXPECT_NEAR(dkPathComputeBBoxes(last()->path).at(0).width(), 60, 1) << tool;
+    EXPECT_EQ(last()->fill, area) << tool;
+    EXPECT_TRUE(last()->stroke) << tool;
+    EXPECT_EQ(last()->gstate->stroke.rgb().b, 1) << tool;
+    EXPECT_EQ(last()->gstate->lineWidth, 3) << tool;
+  }
+  ASSERT_TRUE(run(3407));  // the pen: a triangle, closed at its first corner
+  for (const QPoint corner : {at(20, 80), at(60, 80), at(40, 95), at(20, 80)})
+    QTest::mouseClick(window, Qt::LeftButton, {}, corner);
+  EXPECT_TRUE(last()->fill);
+  EXPECT_EQ(last()->path.pointCount, 3U);
+  ASSERT_TRUE(run(3123)) << "what was drawn is selected";
+  ASSERT_TRUE(run(3407));
+  QTest::mouseClick(window, Qt::LeftButton, {}, at(20, 80));
+  QTest::keyClick(&view(), Qt::Key_Escape);
+  EXPECT_FALSE(last()->fill) << "given up: the pencil's line is still the last";
+  QTest::mouseClick(window, Qt::LeftButton, {}, at(20, 80));
+  ASSERT_TRUE(run(3404)) << "so is what another tool finds";
+  QTest::mousePress(window, Qt::LeftButton, {}, at(100, 30));
+  QTest::mouseMove(window, at(110, 40));
+  QTest::mouseRelease(window, Qt::LeftButton, {}, at(120, 50));
+  EXPECT_NEAR(dkPathComputeBBoxes(last()->path).at(0).width(), 20, 1);
+}
+
+TEST_F(Objects, ColoursThatWereNotChosenAnewStay) {
+  const std::string inks =
+      "/ColorSpace<</S[/Separation/Gold/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 .8 0]>>]>>";
+  const PdfBuilder pdf = PdfBuilder::Page("/S cs 1 scn 0 0 1 RG 3 w 20 20 40 40 re B", inks);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("inks.pdf", pdf.File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  ASSERT_TRUE(run(3203));
+  answering({fill({{"width", 5}})}, [&] { EXPECT_TRUE(run(3206)); });
+  const auto* object = static_cast<const DKPathObject*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
+  EXPECT_EQ(object->gstate->lineWidth, 5);
+  EXPECT_EQ(object->gstate->fill.space->family, DKColourSpace::Family::Separation);
+  answering({fill({{"fill", 0}})}, [&] { EXPECT_TRUE(run(3206)); });
+  EXPECT_FALSE(object->fill);
+}
+
+TEST_F(Objects, TheRotateToolTurnsWhatTheObjectToolSelected) {
+  const PdfBuilder pdf = PdfBuilder::Page("60 40 80 20 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("turned.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(100, 50));
+  ASSERT_TRUE(run(3164));
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(140, 60));
+  QTest::mouseMove(view().viewport(), at(100, 90));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(90, 90));  // a quarter
+  const Rect box = dkPageGetContent(view().GetCurrentDKPage())->root->last->bbox;
+  EXPECT_NEAR(box.width(), 20, 1.5);
+  EXPECT_NEAR(box.height(), 80, 1.5);
+  EXPECT_NEAR((box.left + box.right) / 2, 100, 1);
+}
+
+// The first one has an object.
+static PdfBuilder twoPages() {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  return pdf;
+}
+
+// What the object tool holds of a page must not outlive the page.
+TEST_F(Objects, SelectedObjectsGoWithTheirPage) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("selected.pdf", twoPages().File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  ASSERT_TRUE(run(3203));
+  answering({fill({{"from", 1}, {"to", 1}})}, [&] { EXPECT_TRUE(run(3145)); });
+  EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 1);
+  EXPECT_FALSE(run(3123)) << "nothing is selected any more";
+}
+
+TEST_F(Objects, KeysLeaveAloneWhatIsOutOfSight) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("unseen.pdf", twoPages().File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  view().SetZoom(8, CTalvekSevoView::Custom);
+  view().GoToPageIndex(0);
+  ASSERT_TRUE(run(3203));
+  QTest::qWait(200);
+  CommandRouter::get().UpdateAll();
+  EXPECT_TRUE(CommandRouter::get().Action(3123)->isEnabled()) << "it can still be seen";
+  view().GoToPageIndex(1);
+  EXPECT_TRUE(QTest::qWaitFor([] { return !CommandRouter::get().Action(3123)->isEnabled(); }, 3000));
+}
+
+TEST_F(Objects, ThePipetteGivesColoursToTheSelectedObjects) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("pipette.pdf", pdf.File()))));
+  QTest::qWait(50);
+  const auto click = [&](int tool, double x) {
+    ASSERT_TRUE(run(tool));
+    const QPoint place = view().DocToClient(view().column().FromPage(0, {x, 40}).toPoint());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+  };
+  const auto red = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root->last->gstate->fill.rgb().r; };
+  click(3163, 140);
+  click(3165, 40);
+  EXPECT_EQ(red(), 1);
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(red(), 0);
+  ASSERT_TRUE(run(3155));
+  click(3165, 40);
+  EXPECT_EQ(red(), 0) << "nothing is selected any more";
+
+  const PdfBuilder group =
+      PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 g 4 w 120 40 m 160 40 l S BT /F 20 Tf 120 60 Td (MMM) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("group.pdf", group.File()))));
+  QTest::qWait(50);
+  click(3163, 140);
+  ASSERT_TRUE(run(4307));
+  const QPoint text = view().DocToClient(view().column().FromPage(0, {145, 67}).toPoint());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, Qt::ShiftModifier, text);
+  ASSERT_TRUE(run(3046));
+  click(3165, 40);
+  auto* both = static_cast<DKGroup*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
+  ASSERT_EQ(both->kind, DKVisualKind::Group);
+  const std::vector<DKPathObject*> lines = dkVisGetLines(both);
+  ASSERT_EQ(lines.size(), 1u) << "a line that is only filled could not be seen";
+  EXPECT_EQ(lines[0]->gstate->stroke.rgb().r, 1);
+  ASSERT_EQ(both->last->kind, DKVisualKind::Text);
+  EXPECT_TRUE(dkVisIsFilled(both->last) && !dkVisIsStroked(both->last));
+  EXPECT_EQ(both->last->gstate->fill.rgb().r, 1);
+}

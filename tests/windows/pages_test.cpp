@@ -1,0 +1,162 @@
+// Commands on pages: what they do to the document, and what its panes show of them.
+#include <QClipboard>
+#include <QListView>
+#include <QTreeWidget>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkbookmark.h"
+#include "editor/pages/docreports.h"
+#include "editor/pages/joinfilesdlg.h"
+#include "editor/pages/pageops.h"
+#include "editor/pages/thumbnailpane.h"
+#include "global/vnkprogress.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+class Pages : public EditorWindow {};
+
+}  // namespace
+
+TEST_F(Pages, PageCommandsChangeTheDocumentAsTheirDialogsSay) {
+  const QString path = QString::fromStdString(pagesFile("pages.pdf", 6));
+  const struct {
+    int command;
+    std::vector<FormEntry> entries;
+    std::vector<int> pages;
+    int current;
+  } cases[] = {
+      {3145, {{"from", 2}, {"to", 3}}, {1, 4, 5, 6}, 1},
+      {3145, {{"range.all", 0}, {"restriction", 1}}, {1, 3, 5}, 1},
+      {3168, {{"from", 2}, {"to", 3}, {"page", 5}}, {1, 4, 5, 2, 3, 6}, 3},
+      {3168, {{"from", 5}, {"to", 5}, {"placement", 1}, {"position.first", 0}}, {5, 1, 2, 3, 4, 6}, 0},
+      {3180, {{"pages", 2}, {"size.current", 0}, {"position.last", 0}}, {1, 2, 3, 4, 5, 6, 1, 1}, 6},
+  };
+  for (const auto& each : cases) {
+    ASSERT_TRUE(document().OnOpenDocument(path));
+    answering({fill(each.entries)}, [&] { EXPECT_TRUE(run(each.command)); });
+    EXPECT_EQ(pageWidths(), each.pages) << each.command;
+    EXPECT_EQ(view().GetCurrentPage(), each.current) << each.command;
+    EXPECT_TRUE(document().IsModified());
+  }
+  ASSERT_TRUE(document().OnOpenDocument(path));
+  answering({fill({{"direction.half", 0}, {"range.all", 0}, {"restriction", 2}})}, [&] { EXPECT_TRUE(run(3147)); });
+  EXPECT_EQ(dkDocGetPage(document().GetDKDoc(), 0)->rotation, 2);
+  EXPECT_EQ(dkDocGetPage(document().GetDKDoc(), 1)->rotation, 0);
+  answering({fill({{"size.standard", 0}, {"standard", 1}})}, [&] { EXPECT_TRUE(run(3148)); });
+  EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(document().GetDKDoc(), 0)), 595, 0.1);
+  EXPECT_NEAR(dkPageGetShownHeight(dkDocGetPage(document().GetDKDoc(), 0)), 842, 0.1);
+}
+
+TEST_F(Pages, PagesKeepTheirOrderWhenTheyAreMovedTogether) {
+  const QString path = QString::fromStdString(pagesFile("moved.pdf", 6));
+  const struct {
+    std::vector<int> moved;
+    int target;
+    std::vector<int> pages;
+  } cases[] = {{{0, 2}, 5, {2, 4, 5, 1, 3, 6}},
+               {{3, 5}, 0, {4, 6, 1, 2, 3, 5}},
+               {{0, 5}, 3, {2, 3, 1, 6, 4, 5}},
+               {{1, 2}, 2, {1, 2, 3, 4, 5, 6}}};
+  for (const auto& each : cases) {
+    ASSERT_TRUE(document().OnOpenDocument(path));
+    EXPECT_EQ(MovePages(document().GetDKDoc(), each.moved, each.target), 0);
+    EXPECT_EQ(pageWidths(), each.pages);
+  }
+}
+
+TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("panes.pdf", 6))));
+  ASSERT_TRUE(run(40334));
+  auto* list = frame().GetThumbnailPane().findChild<QListView*>();
+  view().GoToPageIndex(2);
+  EXPECT_EQ(list->currentIndex().row(), 2);
+  list->selectionModel()->select(list->model()->index(4, 0), QItemSelectionModel::Select);
+  answering({fill({})}, [&] { EXPECT_TRUE(run(3145)); });
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 4, 6})) << "those in between were not selected";
+  EXPECT_EQ(list->model()->rowCount(), 4);
+
+  ASSERT_TRUE(run(3201));
+  ASSERT_TRUE(run(3424));
+  auto* tree = frame().GetPane(3201)->findChild<QTreeWidget*>();
+  ASSERT_EQ(tree->topLevelItemCount(), 1);
+  tree->topLevelItem(0)->setText(0, "Here");
+  view().GoToPageIndex(0);
+  Q_EMIT tree->itemClicked(tree->topLevelItem(0), 0);
+  EXPECT_EQ(view().GetCurrentPage(), 2);
+  EXPECT_EQ(dkDocGetBookmarks(document().GetDKDoc()).at(0).title, u"Here");
+  answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(3425)); });
+  EXPECT_EQ(tree->topLevelItemCount(), 0);
+}
+
+TEST(WordCount, WordsHoldLettersOrDigits) {
+  const WordCount count = countWords(u"It's 3.5 m - not \u4e2d\u6587!");
+  EXPECT_EQ(count.words, 5);
+  EXPECT_EQ(count.characters, 11);
+  EXPECT_EQ(countWords(u"and/or").words, 2);
+  EXPECT_EQ(countWords(u"\u4eca\u5929\u5929\u6c14\u5f88\u597d\u3002").words, 4)
+      << "scripts without blanks have words too";
+}
+
+TEST_F(Pages, AMarkedAreaIsCopiedOrKept) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (Above) Tj 0 -50 Td (Below) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("area.pdf", pdf.File()))));
+  const QRectF upperHalf(0, 50, 200, 50);
+  const auto copy = [](QDialog& dialog) { dialog.findChild<QAbstractButton*>("copy")->click(); };
+  answering({copy}, [&] { mark(CTalvekSevoView::SnapshotTool, upperHalf); });
+  EXPECT_EQ(QApplication::clipboard()->text(), "Above");
+  EXPECT_EQ(QApplication::clipboard()->image().height(), 105) << "50 points at 150 dpi";
+
+  CommandRouter::get().UpdateAll();
+  answering({fill({})}, [&] { mark(CTalvekSevoView::CropTool, upperHalf); });
+  const DKPage* page = view().GetCurrentDKPage();
+  EXPECT_NEAR(page->cropBox.bottom, 50, 0.5);
+  EXPECT_NEAR(page->cropBox.top, 100, 0.5);
+}
+
+TEST_F(Pages, SidesAreCutOffAsThePageIsShown) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("crop.pdf", 2))));
+  DKPage* page = dkDocGetPage(document().GetDKDoc(), 1);  // 200 by 500 points
+  for (int quadrants = 0; quadrants < 4; ++quadrants) {
+    dkPageSetRotation(page, quadrants);
+    EXPECT_EQ(CropPages(document().GetDKDoc(), {1}, {10, 20, 30, 40}), 0);
+    EXPECT_EQ(GetCropInsets(page), QMarginsF(10, 20, 30, 40)) << quadrants;
+    const double width = quadrants % 2 ? 500 : 200;
+    EXPECT_NEAR(dkPageGetShownWidth(page), width - 40, 0.01);
+    EXPECT_EQ(SetMargins(document().GetDKDoc(), {1}, {5, 6, 7, 8}), 0);
+    EXPECT_EQ(GetMargins(page), QMarginsF(5, 6, 7, 8)) << quadrants;
+  }
+  EXPECT_EQ(RemoveCrop(document().GetDKDoc(), {1}), 0);
+  EXPECT_EQ(GetCropInsets(page), QMarginsF());
+  dkPageSetRotation(page, 0);
+  const QMarginsF margins = GetMargins(page);
+  EXPECT_NE(CropPages(document().GetDKDoc(), {1, 0}, {60, 0, 60, 0}), 0) << "the other page is narrower";
+  EXPECT_NE(SetMargins(document().GetDKDoc(), {1, 0}, {60, 0, 60, 0}), 0);
+  EXPECT_EQ(GetCropInsets(page), QMarginsF()) << "none is changed when one cannot be";
+  EXPECT_EQ(GetMargins(page), margins);
+}
+
+TEST_F(Pages, DocumentsAreSplitAndJoinedAgain) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("whole.pdf", 5))));
+  const std::vector<PagesFile> files = GetSplitPages(5, 2, "part");
+  EXPECT_EQ(files.size(), 3u);
+  ASSERT_EQ(WritePagesFiles(document().GetDKDoc(), folder().path(), files, nullptr), 0);
+  std::vector<JoinedFile> parts;
+  for (const char* name : {"part-005-005.pdf", "part-001-002.pdf", "part-003-004.pdf", "part-001-002.pdf"})
+    parts.push_back({QString::fromStdString(folder().file(name)), {}});
+  const QString joined = QString::fromStdString(folder().file("joined.pdf"));
+  VNKProgress progress;
+  ASSERT_EQ(joinFiles(parts, joined, progress), 0);
+  ASSERT_TRUE(frame().OpenFile(joined));
+  EXPECT_EQ(pageWidths(), (std::vector{5, 1, 2, 3, 4, 1, 2}));
+}
+
+TEST_F(Pages, ADocumentKeepsItsLastPage) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("few.pdf", 2))));
+  answering({fill({{"range.all", 0}}), press(QMessageBox::Ok), [](QDialog& dialog) { dialog.reject(); }},
+            [&] { EXPECT_TRUE(run(3145)); });
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2}));
+  EXPECT_FALSE(document().IsModified());
+}

@@ -1,0 +1,354 @@
+// What holds for all commands, and what the window has for all features: Undo, keys, bars, preferences.
+#include <QDir>
+#include <QKeySequenceEdit>
+#include <QLabel>
+#include <QListWidget>
+#include <QPrinter>
+#include <QTimer>
+#include <QTreeWidget>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/font/dkfontremap.h"
+#include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "sevo/document/restrictions.h"
+#include "sevo/shell/commandline.h"
+#include "sevo/shell/languages.h"
+#include "sevo/shell/printing.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+#include "utils/appservices.h"
+#include "utils/prefs.h"
+
+namespace {
+
+void eachAction(const QMenu& menu, const std::function<void(QAction&)>& visit) {
+  for (QAction* action : menu.actions()) {
+    if (action->menu())
+      eachAction(*action->menu(), visit);
+    else if (!action->isSeparator())
+      visit(*action);
+  }
+}
+
+class Shell : public EditorWindow {};
+
+}  // namespace
+
+TEST_F(Shell, BackReturnsToWhereOneWasAndForwardComesAgain) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("history.pdf", 6))));
+  frame().GoToPage(3);
+  frame().GoToPage(5);
+  view().GoToPageIndex(4);  // as by scrolling
+  std::vector<int> pages;
+  for (const int command : {3401, 3401, 3401, 3402, 3402}) {
+    EXPECT_TRUE(run(command));
+    pages.push_back(view().GetCurrentPage());
+  }
+  EXPECT_EQ(pages, (std::vector{5, 3, 0, 3, 5}));
+
+  const double zoom = view().GetZoomScale();
+  view().ZoomToRect(QRect(view().GetScrollPosition(), QSize(30, 30)));
+  EXPECT_GT(view().GetZoomScale(), 2 * zoom);
+  EXPECT_TRUE(run(3401));
+  EXPECT_EQ(view().GetZoomScale(), zoom);
+  EXPECT_EQ(view().GetCurrentPage(), 5);
+}
+
+TEST_F(Shell, EditsAreUndoneOneAfterTheOther) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("undo.pdf", 5))));
+  EXPECT_FALSE(run(57643));
+  answering({fill({{"from", 2}, {"to", 3}})}, [&] { EXPECT_TRUE(run(3145)); });
+  answering({fill({{"direction.half", 0}})}, [&] { EXPECT_TRUE(run(3147)); });
+  CommandRouter::get().UpdateAll();
+  EXPECT_EQ(CommandRouter::get().Action(57643)->text(), "&Undo Rotate Pages");
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(dkDocGetPage(document().GetDKDoc(), 1)->rotation, 0);
+  EXPECT_EQ(pageWidths(), (std::vector{1, 4, 5}));
+  EXPECT_TRUE(document().IsModified());
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3, 4, 5}));
+  EXPECT_FALSE(document().IsModified()) << "it is what the file holds";
+  EXPECT_FALSE(run(57643));
+
+  answering({fill({{"from", 2}, {"to", 3}})}, [&] { EXPECT_TRUE(run(3145)); });
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_TRUE(run(57643)) << "a save does not take the way back";
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3, 4, 5}));
+  EXPECT_TRUE(document().IsModified());
+}
+
+// A fault in a form ends the program.
+TEST_F(Shell, EveryFormCanBeLaidOut) {
+  const QStringList forms = QDir(":/forms").entryList({"*.txt"});
+  EXPECT_GT(forms.size(), 30);
+  for (const QString& form : forms) CDialog(form.section('.', 0, 0));
+}
+
+TEST_F(Shell, PagesArePrintedAsTheyAreChosen) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("print.pdf", 5))));
+  QPrinter printer;
+  printer.setOutputFormat(QPrinter::PdfFormat);
+  printer.setOutputFileName(QString::fromStdString(folder().file("printed.pdf")));
+  printer.setPrintRange(QPrinter::PageRange);
+  printer.setFromTo(2, 4);
+  ASSERT_EQ(printPages(document(), 0, printer, {}, &frame()), 0);
+  ASSERT_TRUE(document().OnOpenDocument(printer.outputFileName()));
+  EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 3);
+}
+
+TEST_F(Shell, EveryMenuEntryDoesSomethingOrIsGrey) {
+  int enabledWithout = 0, enabledWith = 0;
+  const auto count = [&](int& enabled) {
+    CommandRouter::get().UpdateAll();
+    for (QAction* top : frame().menuBar()->actions()) {
+      eachAction(*top->menu(), [&](QAction& action) {
+        EXPECT_FALSE(action.text().isEmpty());
+        enabled += action.isEnabled();
+      });
+    }
+  };
+  count(enabledWithout);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("menus.pdf", 3))));
+  count(enabledWith);
+  EXPECT_GT(enabledWith, enabledWithout + 20);
+  EXPECT_FALSE(CommandRouter::get().Action(4726)->isEnabled()) << "recognising text is not built";
+}
+
+TEST_F(Shell, AWorkModeGreysWhatItDoesNotAllow) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("modes.pdf", 3))));
+  ASSERT_EQ(GetRestrictions().LoadRestrictions(DOVRA_PRODUCT_FILE), 0);
+  QAction* rotate = CommandRouter::get().Action(3147);
+  ASSERT_TRUE(run(4745));
+  CommandRouter::get().UpdateAll();
+  EXPECT_FALSE(rotate->isEnabled());
+  EXPECT_EQ(rotate->text(), "(View Mode) &Rotate...");
+  EXPECT_FALSE(run(3147));
+  EXPECT_TRUE(CommandRouter::get().Action(57604)->isEnabled());
+  ASSERT_TRUE(run(4747));
+  CommandRouter::get().UpdateAll();
+  EXPECT_TRUE(rotate->isEnabled());
+  EXPECT_EQ(rotate->text(), "&Rotate...");
+}
+
+TEST_F(Shell, WhatAProtectedDocumentForbidsIsGrey) {
+  const PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f 60 0 50 50 re f 0 60 m 50 60 l S");
+  const QString path = QString::fromStdString(folder().write("protected.pdf", pdf.File()));
+  ASSERT_TRUE(frame().OpenFile(path));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  const int changes[] = {3021, 3046, 3052, 3123, 3145, 3157, 3180, 3206, 3404, 4150, 4307, 4638, 40366, 57635};
+  for (const int id : changes) EXPECT_TRUE(CommandRouter::get().IsEnabled(id) || id == 3145) << id;
+  DKDoc* doc = document().GetDKDoc();
+  dkDocSetEncryptionVersion(doc, 5);
+  dkDocSetSaveOwnerPassword(doc, u"owner");
+  dkDocSetChangesAllowed(doc, DKChangesAllowed::None);
+  ASSERT_TRUE(document().DoSave());
+  ASSERT_TRUE(frame().OpenFile(path));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203)) << "one can still look";
+  for (const int id : changes) EXPECT_FALSE(CommandRouter::get().IsEnabled(id)) << id;
+}
+
+TEST_F(Shell, TheConfigurationDisablesByWholeNames) {
+  folder().write("more.xml", "<Greyed>OnSecurity</Greyed>");
+  const std::string path = folder().write(
+      "product.xml", "<DovraSetup>\n<Disabled>OnResizePages, OnRotate</Disabled>\n#include more.xml\n</DovraSetup>");
+  DovraRestrictions restrictions;
+  EXPECT_EQ(restrictions.LoadRestrictions(folder().file("none.xml")), VNK_OPEN_FAILED);
+  EXPECT_EQ(restrictions.LoadRestrictions(folder().write("bad.xml", "<DovraSetup><Disabled>")), VNK_SYNTAX);
+  ASSERT_EQ(restrictions.LoadRestrictions(path), 0);
+  EXPECT_TRUE(restrictions.IsDisabled("OnResizePages"));
+  EXPECT_TRUE(restrictions.IsGreyed("OnResizePages"));
+  EXPECT_FALSE(restrictions.IsDisabled("OnRotatePages"));
+  EXPECT_TRUE(restrictions.IsGreyed("OnSecurity"));
+  EXPECT_FALSE(restrictions.IsDisabled("OnSecurity"));
+}
+
+TEST(CommandLine, PathsAndSwitchesBothBeginWithASlash) {
+  const TempFolder folder;
+  const QString odd = QString::fromStdString(folder.write("page=3", ""));
+  CSevoCommandLineInfo info;
+  info.ParseCommandLine({"/work/a file.pdf", odd, "/page=7", "/wleft=100", "/wtop=20", "/newDoc=0", "/view=Width"});
+  EXPECT_EQ(info.files, (QStringList{"/work/a file.pdf", odd}));
+  EXPECT_EQ(info.page, 7);
+  EXPECT_EQ(info.view, 3396);
+  EXPECT_EQ(info.windowLeft, 100);
+  CSevoCommandLineInfo place;
+  place.ParseCommandLine({"file.pdf*page=3*Crop"});
+  EXPECT_EQ(place.files, QStringList{"file.pdf"});
+  EXPECT_EQ(place.page, 3);
+  EXPECT_EQ(place.command, 3157);
+}
+
+TEST(Preferences, ValuesAreReadAsTheFileMeansThem) {
+  const auto load = [](const char* text, TalvekPreferences& preferences) {
+    auto file = std::make_unique<Prefs>("DOVRA", 100);
+    EXPECT_EQ(
+        prefsParse(*file, std::string("VELNO PREFS\nOWNER:DOVRA\nVERSION:100\n\n[PREFS]\n") + text + "\n[-- END --]\n"),
+        0);
+    return AppPrefsLoad(preferences, std::move(file));
+  };
+  TalvekPreferences preferences;
+  ASSERT_EQ(load("", preferences), 0);
+  EXPECT_EQ(preferences.GetUnitIndex(), 1);
+  EXPECT_EQ(preferences.GetUnitIndex(true), 2);
+  EXPECT_EQ(preferences.autoSaveInterval, 15);
+  ASSERT_EQ(load("Ruler Units =inches;\nNum Batch Pages =0;\nCharacter Encoding =0x21;\nHyphenation =yes;\n"
+                 "Show Outlines =true;\nSubset Fonts =false;\nBackground color in HTML =(null);\nStranger =kept;",
+                 preferences),
+            0);
+  EXPECT_EQ(preferences.GetUnitIndex(), 1);
+  EXPECT_EQ(preferences.rulerUnits, "Centimeters");
+  EXPECT_EQ(preferences.batchPages, 150);
+  EXPECT_EQ(preferences.characterEncoding, 33);
+  EXPECT_FALSE(preferences.hyphenation);
+  EXPECT_FALSE(preferences.showOutlines);
+  EXPECT_TRUE(preferences.subsetFonts);
+  EXPECT_EQ(preferences.backgroundColour, "");
+  AppPrefsSave(preferences);
+  EXPECT_EQ(prefsGetStr(*preferences.file, "PREFS", "Stranger"), "kept");
+  EXPECT_EQ(prefsGetStr(*preferences.file, "PREFS", "Ruler Units"), "Centimeters");
+  auto newer = std::make_unique<Prefs>("DOVRA", 101);
+  EXPECT_EQ(AppPrefsLoad(preferences, std::move(newer)), VNK_BAD_FILENAME);
+}
+
+TEST_F(Shell, WindowsKeepEachOthersPreferences) {
+  const std::string path = GetUserDataFolder() + "/Dovra.cfg";
+  TalvekPreferences& mine = GetTalvekPreferences();
+  Prefs other;
+  ASSERT_EQ(prefsReadFile(other, path), 0);
+  prefsSetUTF8(other, "PREFS", "Ruler Units", "Points");
+  for (const char* code : {"'A'", "d66", "x43", "104", "Symbol"}) prefsSetUTF8(other, "FONT MAP: Odd", code, "ß");
+  ASSERT_EQ(prefsWrite(other, path), 0);
+  mine.defaultZoom = 2;
+  ASSERT_EQ(saveTalvekPreferences(), 0);
+  ASSERT_EQ(initTalvekPreferences(), 0);
+  EXPECT_EQ(mine.rulerUnits, "Points");
+  EXPECT_EQ(mine.defaultZoom, 2);
+  const DKCodeTexts* texts = dkSettings().fontEncodingMap->Find("Odd");
+  ASSERT_TRUE(texts);
+  for (std::uint32_t code = 'A'; code <= 'D'; ++code) EXPECT_EQ(texts->at(code), u"ß") << code;
+
+  ASSERT_EQ(vnkWriteFile(path, "VELNO PREFS\nOWNER:DOVRA\nVERSION:100\n[PREFS]\nRuler Un"), 0);
+  start({});
+  EXPECT_EQ(mine.rulerUnits, "Centimeters") << "a damaged file does not keep the program from starting";
+  mine.defaultTool = 1;
+  EXPECT_EQ(saveTalvekPreferences(), 0);
+}
+
+TEST_F(Shell, UsersHaveTheirOwnKeys) {
+  CommandRouter& router = CommandRouter::get();
+  const QKeySequence save("Ctrl+S"), table = router.Action(3159)->shortcut();
+  ASSERT_FALSE(table.isEmpty());
+  const auto assign = [](QDialog& dialog, int command, const QKeySequence& key) {
+    auto* list = dialog.findChild<QTreeWidget*>("commands");
+    for (int i = 0; i < list->topLevelItemCount(); ++i) {
+      if (list->topLevelItem(i)->data(0, Qt::UserRole).toInt() == command) list->setCurrentItem(list->topLevelItem(i));
+    }
+    dialog.findChild<QKeySequenceEdit*>("key")->setKeySequence(key);
+    const QString owner = dialog.findChild<QLabel*>("owner")->text();
+    dialog.findChild<QAbstractButton*>("assign")->click();
+    return owner;
+  };
+  const auto choose = [&](QDialog& dialog) {
+    EXPECT_TRUE(assign(dialog, 57604, save).contains("Save"));
+    assign(dialog, 3149, table);
+    dialog.accept();
+  };
+  answering({choose}, [&] { EXPECT_TRUE(run(3325)); });
+  EXPECT_EQ(router.Action(57604)->shortcut(), save);
+  EXPECT_TRUE(router.Action(57603)->shortcut().isEmpty()) << "a key has one command";
+  EXPECT_EQ(router.Action(3149)->shortcut(), table);
+  EXPECT_TRUE(router.Action(3159)->shortcut().isEmpty()) << "also when the list does not show that command";
+  router.ResetKeys();
+  EXPECT_EQ(router.Action(57603)->shortcut(), save);
+  EXPECT_EQ(router.Action(57604)->shortcut(), QKeySequence("Ctrl+Shift+S"));
+}
+
+TEST_F(Shell, UsersChooseWhatStandsOnTheBars) {
+  const QStringList before = frame().GetBarItems("NavBar");
+  const auto edit = [](QDialog& dialog) {
+    auto* bars = dialog.findChild<QComboBox*>("bar");
+    bars->setCurrentIndex(bars->findData("NavBar"));
+    auto *items = dialog.findChild<QListWidget*>("items"), *available = dialog.findChild<QListWidget*>("available");
+    items->setCurrentRow(2);  // the page number
+    dialog.findChild<QAbstractButton*>("take")->click();
+    for (int i = 0; i < available->count(); ++i) {
+      if (available->item(i)->data(Qt::UserRole) == "57603") available->setCurrentRow(i);
+    }
+    items->setCurrentRow(0);
+    dialog.findChild<QAbstractButton*>("add")->click();
+    EXPECT_FALSE(dialog.findChild<QAbstractButton*>("add")->isEnabled()) << "it stands there already";
+    dialog.accept();
+  };
+  answering({edit}, [&] { EXPECT_TRUE(run(3325)); });
+  QStringList after = before;
+  after.removeAt(2);
+  after.insert(1, "57603");
+  EXPECT_EQ(frame().GetBarItems("NavBar"), after);
+  start({});
+  EXPECT_EQ(frame().GetBarItems("NavBar"), after) << "they are remembered";
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("bars.pdf", 2))));
+  frame().ResetBars();
+  EXPECT_EQ(frame().GetBarItems("NavBar"), before);
+  EXPECT_TRUE(frame().GetBarControl("NavBar", "widget:page")->isVisible());
+}
+
+TEST_F(Shell, AnotherLanguageCanBeTakenBackBeforeTheNextStart) {
+  const auto choose = [](const char* shown, const char* wanted) {
+    return [=](QDialog& dialog) {
+      dialog.findChild<QListWidget*>()->setCurrentRow(0);
+      auto* languages = dialog.findChild<QComboBox*>("language");
+      EXPECT_EQ(languages->currentText(), shown);
+      languages->setCurrentText(wanted);
+      dialog.accept();
+    };
+  };
+  answering({choose("English", "Deutsch"), press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(3185)); });
+  EXPECT_STREQ(GetNextUILanguage().code, "deu");
+  answering({choose("Deutsch", "English")}, [&] { EXPECT_TRUE(run(3185)); });
+  EXPECT_STREQ(GetNextUILanguage().code, "en");
+}
+
+// What is not grey can be called and left again: with and without selected objects, and when the document was closed.
+TEST_F(Shell, EveryCommandThatIsNotGreyCanBeCancelled) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 20 20 40 40 re f BT /F 10 Tf 10 70 Td (Above) Tj ET", fonts);
+  const QString path = QString::fromStdString(folder().write("all.pdf", pdf.File()));
+  // These start other programs or end this one.
+  const QSet<int> others{3120, 3129, 3199, 3276, 3310, 4682, 4716, 57665};
+  QTimer closer;
+  QObject::connect(&closer, &QTimer::timeout, [] {
+    if (auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget())) dialog->reject();
+  });
+  closer.start(2);
+  CommandRouter& router = CommandRouter::get();
+  int called = 0;
+  enum { Plain, Selected, Closed };
+  for (const int state : {Plain, Selected, Closed}) {
+    for (const int id : router.Ids()) {
+      if (others.contains(id)) continue;
+      if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
+      ASSERT_TRUE(frame().OpenFile(path));
+      if (state == Selected) {
+        view().SetToolMode(CTalvekSevoView::ObjectTool);
+        run(3203);
+      } else if (state == Closed) {
+        view().SetToolMode(CTalvekSevoView::TextTool);
+        document().OnCloseDocument();
+      }
+      router.Update(*router.Action(id));
+      if (!router.Action(id)->isEnabled()) continue;
+      SCOPED_TRACE(id);
+      EXPECT_TRUE(run(id)) << router.Action(id)->text().toStdString();
+      ++called;
+      run(4747);  // the other work modes forbid most of what follows
+    }
+  }
+  EXPECT_GT(called, 150);
+  router.ResetKeys();
+}

@@ -1,0 +1,184 @@
+// Text on pages: finding, replacing, typing, marking.
+#include <QClipboard>
+#include <QLabel>
+#include <QLineEdit>
+#include <QTest>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagetext.h"
+#include "editor/text/finddlg.h"
+#include "sevo/document/restrictions.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+class Text : public EditorWindow {};
+
+}  // namespace
+
+TEST_F(Text, TextIsFoundAndShown) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (One word and one more) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("words.pdf", pdf.File()))));
+  ASSERT_TRUE(run(57636));
+  auto& find = frame().GetFindDialog();
+  const auto search = [&](const char* text) {
+    find.findChild<QComboBox*>("text")->setEditText(text);
+    find.FindNext();
+    return find.findChild<QLabel*>("status")->text();
+  };
+  EXPECT_EQ(search("ONE"), "Page 1: 1 of 2");
+  EXPECT_TRUE(run(57640));
+  EXPECT_EQ(find.findChild<QLabel*>("status")->text(), "Page 1: 2 of 2");
+  EXPECT_EQ(search("two"), "'two' was not found.");
+}
+
+TEST_F(Text, TextIsReplaced) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (old and old) Tj 0 -20 Td (older) Tj ET", fonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + fonts + ">>>>");
+  pdf.AddStream("", "BT /F 10 Tf 10 70 Td (old) Tj ET");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("replace.pdf", pdf.File()))));
+  const auto text = [&](int page) { return istrtoUTF8(dkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text); };
+  ASSERT_TRUE(run(3071));
+  CFindDialog& dialog = frame().GetFindDialog();
+  dialog.findChild<QComboBox*>("replacement")->setEditText("old one");
+  const auto click = [&](const char* button) { dialog.findChild<QAbstractButton*>(button)->click(); };
+  dialog.findChild<QComboBox*>("text")->setEditText("");
+  click("next");
+  EXPECT_TRUE(dialog.findChild<QComboBox*>("replacement")->isVisible()) << "without a text it goes on asking for both";
+  dialog.findChild<QComboBox*>("text")->setEditText("old");
+  click("replace");  // finds the first one
+  click("replace");
+  EXPECT_EQ(text(0), "old one and old older");
+  click("replace");
+  EXPECT_EQ(text(0), "old one and old one older") << "what was just written is not found again";
+  dialog.findChild<QAbstractButton*>("wholeWords")->click();
+  dialog.findChild<QComboBox*>("replacement")->setEditText("new");
+  GetRestrictions().SetWorkMode(WorkMode::Viewing);
+  EXPECT_NE(messageOf([&] { click("replaceAll"); }), "") << "says why not";
+  GetRestrictions().SetWorkMode(WorkMode::Editing);
+  click("replaceAll");
+  EXPECT_EQ(text(0), "new one and new one older");
+  EXPECT_EQ(text(1), "new");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(0) + text(1), "old one and old one olderold") << "one step for Undo";
+
+  click("replace");
+  frame().EditTextAt(view().DocToClient(view().column().FromPage(0, {15, 73}).toPoint()));
+  ASSERT_TRUE(run(3203));
+  QTest::keyClicks(&view(), "this is old");
+  click("replace");
+  EXPECT_EQ(text(0), "this is old older") << "what was typed meanwhile comes first";
+  click("replace");
+  EXPECT_EQ(text(0), "this is new older");
+  dialog.reject();
+}
+
+TEST_F(Text, WhatWasTypedStaysSelectedAndIsSaved) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (Old words) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("typing.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3166));
+  QTest::qWait(50);
+  const auto click = [&] {
+    const QPoint place = view().DocToClient(view().column().FromPage(0, {20, 53}).toPoint());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+  };
+  const auto text = [&] { return istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text); };
+  click();
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3123)) << "the text is selected as an object now";
+  EXPECT_EQ(text(), "");
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(3166));
+  QTest::qWait(20);
+  click();
+  QTest::keyClick(&view(), Qt::Key_End);
+  QTest::keyClicks(&view(), " here");
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(text(), "Old words here");
+  QTest::keyClicks(&view(), " too");
+  EXPECT_EQ(text(), "Old words here too") << "a save leaves the caret where it is";
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(text(), "Old words here");
+}
+
+// What does not flow yet is typed into a field.
+TEST_F(Text, LinesFromRightToLeftAreTypedInAField) {
+  const std::string fonts =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
+      "/Encoding<</Differences[65/afii57664/afii57665/afii57666]>>>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 90 50 Td (ABC) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("scrolled.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3166));
+  view().SetZoom(12, CTalvekSevoView::Custom);
+  QTest::qWait(50);
+  const QPoint place = view().DocToClient(view().column().FromPage(0, {95, 53}).toPoint());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+  auto* editor = view().viewport()->findChild<QLineEdit*>();
+  ASSERT_TRUE(editor);
+  const QString before = editor->text();
+  EXPECT_EQ(before.size(), 3);
+  editor->setText(before.left(2));
+  const QPoint corner = editor->pos(), scroll = view().GetScrollPosition();
+  view().SetScrollPosition(scroll - QPoint(0, 30));
+  EXPECT_EQ(editor->pos(), corner + QPoint(0, 30)) << "it goes along with the page";
+  EXPECT_FALSE(document().IsModified()) << "the page may just be drawn";
+  QTest::keyClick(editor, Qt::Key_Return);
+  EXPECT_EQ(dkPageGetText(view().GetCurrentDKPage()).text.size(), 2u);
+}
+
+TEST_F(Text, TurnedTextIsTypedWhereItStands) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const char* const turns[] = {"1 0 0 1 40 40", ".707 .707 -.707 .707 60 10", "0 1 -1 0 100 10", "-1 0 0 -1 160 50"};
+  for (const char* turn : turns) {
+    const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf " + std::string(turn) + " Tm (Draft copy) Tj ET", fonts);
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("turned.pdf", pdf.File()))));
+    ASSERT_TRUE(run(3166));
+    view().SetZoom(4, CTalvekSevoView::Custom);
+    const Rect text = dkPageGetContent(view().GetCurrentDKPage())->root->last->bbox;
+    const QPointF middle((text.left + text.right) / 2, (text.bottom + text.top) / 2);
+    view().EnsureRectVisible(0, QRectF(middle, QSizeF(1, 1)));
+    QTest::qWait(50);
+    const QPoint place = view().DocToClient(view().column().FromPage(0, middle).toPoint());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+    QTest::keyClicks(&view(), "X");
+    EXPECT_EQ(istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text), "DraftX copy") << turn;
+  }
+}
+
+TEST_F(Text, TextIsMarkedAndCopiedOverPages) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (One two) Tj 0 -20 Td (three) Tj ET", fonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Rotate 90/Contents 6 0 R/Resources<<" + fonts + ">>>>");
+  pdf.AddStream("", "BT /F 10 Tf 10 70 Td (lying) Tj ET");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("marked.pdf", pdf.File()))));
+  view().SetZoom(1, CTalvekSevoView::Custom);
+  ASSERT_TRUE(run(3166));
+  QTest::qWait(50);
+  const auto at = [&](int page, double x, double y) {
+    return view().DocToClient(view().column().FromPage(page, {x, y}).toPoint());
+  };
+  const auto copied = [&](QPoint from, QPoint to) {
+    QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
+    QTest::mouseMove(view().viewport(), to);
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, to);
+    EXPECT_TRUE(run(57634));
+    return QApplication::clipboard()->text();
+  };
+  EXPECT_EQ(copied(at(0, 31, 73), at(0, 100, 53)), "two\nthree");
+  EXPECT_EQ(copied(at(0, 100, 53), at(0, 31, 73)), "two\nthree") << "backwards";
+  // As it is shown, the text of the last page runs down from its upper edge.
+  EXPECT_EQ(copied(at(0, 0, 53), at(1, 73, 160)), "three\nlying");
+  view().GoToPageIndex(0);
+  EXPECT_TRUE(run(3203));
+  EXPECT_TRUE(run(57634));
+  EXPECT_EQ(QApplication::clipboard()->text(), "One two\nthree");
+  EXPECT_TRUE(run(3059));
+  EXPECT_FALSE(run(57634));
+}

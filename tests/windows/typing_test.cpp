@@ -1,0 +1,217 @@
+// The text editor on the page, with real keys and a real mouse.
+#include <QClipboard>
+#include <QInputMethodEvent>
+#include <QMimeData>
+#include <QTest>
+
+#include "corvan2/beginedit.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlplace.h"
+#include "sevo/document/restrictions.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+
+// Three lines of one paragraph, and a second paragraph of one line.
+constexpr char kText[] =
+    "BT /F 10 Tf 12 TL 10 80 Td (One two three four five six seven) Tj T* (eight nine ten eleven twelve thirteen) Tj "
+    "T* (end.) Tj 0 -30 Td (Last words) Tj ET";
+
+class Typing : public EditorWindow {
+ protected:
+  void open(const char* content) {
+    ASSERT_TRUE(frame().OpenFile(
+        QString::fromStdString(folder().write("typing.pdf", PdfBuilder::Page(content, kFonts).File()))));
+    ASSERT_TRUE(run(3166));
+    view().SetZoom(3, CTalvekSevoView::Custom);
+    QTest::qWait(30);
+  }
+
+  // All text of the page, with "/" between stories.
+  std::string text() {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    std::string all;
+    for (const DKTLStory* story : stories) {
+      const istr read = dkTLGetStr(*story, 0, dkTLStoryEnd(*story));
+      all += (all.empty() ? "" : "/") + istrtoUTF8(read);
+    }
+    return all;
+  }
+
+  // Where a word stands in the window; `letters` of it lie left of the point.
+  QPoint placeOf(const char* word, std::uint32_t letters = 0) {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    for (const DKTLStory* story : stories) {
+      istr read;
+      for (std::uint32_t i = 0; i <= dkTLStoryEnd(*story); ++i) read += story->chars[i].unit;
+      const std::size_t at = read.find(utf8toistr(word));
+      if (at == istr::npos) continue;
+      const DKTLCaret caret = dkTLGetCaret(*story, {static_cast<std::uint32_t>(at) + letters});
+      const Point middle{(caret.foot.x + caret.head.x) / 2, (caret.foot.y + caret.head.y) / 2};
+      const Point shown = dkPointTransform(middle, dkPageGetMatrix(caret.page));
+      return view().DocToClient(view().column().FromPage(0, {shown.x, shown.y}).toPoint());
+    }
+    ADD_FAILURE() << word << " is not there";
+    return {};
+  }
+  void click(const char* word, std::uint32_t letters = 0, Qt::KeyboardModifiers held = {}) {
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, held, placeOf(word, letters));
+  }
+  void type(const QString& typed) { QTest::keyClicks(&view(), typed); }
+  void key(Qt::Key key, Qt::KeyboardModifiers held = {}) { QTest::keyClick(&view(), key, held); }
+  std::string copied() {
+    EXPECT_TRUE(run(57634));
+    return QApplication::clipboard()->text().toStdString();
+  }
+};
+
+}  // namespace
+
+TEST_F(Typing, AClickChangesNothingAndTypingFlowsOn) {
+  open(kText);
+  const std::string before = text();
+  click("three", 2);
+  EXPECT_FALSE(document().IsModified());
+  EXPECT_FALSE(document().CanUndo());
+  type("XYZ");
+  EXPECT_NE(text().find("One two thXYZree four five"), std::string::npos) << text();
+  key(Qt::Key_Backspace);
+  key(Qt::Key_Delete);
+  EXPECT_NE(text().find("One two thXYee four"), std::string::npos) << text();
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(), before) << "a run of typing is one step";
+  EXPECT_FALSE(document().CanUndo());
+  type("Q");
+  EXPECT_NE(text().find("thQree"), std::string::npos) << "Undo puts the caret back: " << text();
+}
+
+TEST_F(Typing, KeysMoveTheCaretAsEverywhere) {
+  using Keys = std::vector<std::pair<Qt::Key, Qt::KeyboardModifiers>>;
+  const Qt::KeyboardModifiers none, ctrl = Qt::ControlModifier, shift = Qt::ShiftModifier;
+  // The caret begins in "nine", behind "ni"; then "X" is typed.
+  const std::vector<std::pair<Keys, const char*>> cases = {
+      {{{Qt::Key_Left, none}}, "nXine"},
+      {{{Qt::Key_Right, none}}, "ninXe"},
+      {{{Qt::Key_Home, none}}, "Xeight"},
+      {{{Qt::Key_End, none}}, "thirteenX end."},
+      {{{Qt::Key_End, none}, {Qt::Key_Right, none}}, "thirteen Xend."},
+      {{{Qt::Key_Left, ctrl}}, "eight Xnine"},
+      {{{Qt::Key_Right, ctrl}}, "nine Xten"},
+      {{{Qt::Key_Home, ctrl}}, "XOne"},
+      {{{Qt::Key_Down, none}, {Qt::Key_Up, none}}, "niXne"},
+      {{{Qt::Key_Right, shift}, {Qt::Key_Right, shift}}, "eight niX ten"},
+      {{{Qt::Key_Right, shift | ctrl}}, "eight niXten"},
+      {{{Qt::Key_Right, shift}, {Qt::Key_Escape, none}}, "ninXe"},
+      {{{Qt::Key_Backspace, ctrl}}, "eight Xne ten"},
+      {{{Qt::Key_Delete, ctrl}}, "eight niXten"},
+      {{{Qt::Key_Return, none}}, "ni\nXne"},
+      {{{Qt::Key_Return, shift}}, "ni\xE2\x80\xA8Xne"},
+  };
+  for (const auto& [keys, expected] : cases) {
+    open(kText);
+    click("nine", 2);
+    for (const auto& [key, held] : keys) this->key(key, held);
+    type("X");
+    EXPECT_NE(text().find(expected), std::string::npos) << expected << " in " << text();
+  }
+}
+
+TEST_F(Typing, TheMouseSelectsWordsAndParagraphs) {
+  open(kText);
+  const QPoint three = placeOf("three", 2);
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, three);
+  EXPECT_EQ(copied(), "three");
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, three);
+  EXPECT_EQ(copied().substr(0, 13), "One two three") << "the third press takes the paragraph";
+  QTest::qWait(QApplication::doubleClickInterval() + 20);
+
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, three);
+  click("five", 2, Qt::ShiftModifier);
+  EXPECT_EQ(copied(), "three four fi");
+  QTest::qWait(QApplication::doubleClickInterval() + 20);
+
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, placeOf("five", 1));
+  QTest::mouseMove(view().viewport(), placeOf("four", 2));
+  QTest::mouseMove(view().viewport(), placeOf("two", 1));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, placeOf("two", 1));
+  EXPECT_EQ(copied(), "wo three four f");
+  type("-");
+  EXPECT_NE(text().find("One t-ive six"), std::string::npos) << text();
+}
+
+TEST_F(Typing, TextGoesThroughTheClipboard) {
+  open("BT /F 10 Tf 10 80 Td (One a<b two) Tj ET");
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, placeOf("One", 1));
+  ASSERT_TRUE(run(57635));
+  EXPECT_EQ(text(), " a<b two");
+  key(Qt::Key_End);
+  ASSERT_TRUE(run(57637));
+  EXPECT_EQ(text(), " a<b twoOne");
+  ASSERT_TRUE(run(3203));
+  EXPECT_EQ(copied(), " a<b twoOne");
+  const QString rich = QApplication::clipboard()->mimeData()->html();
+  EXPECT_TRUE(rich.contains("a&lt;b")) << rich.toStdString();
+  EXPECT_TRUE(rich.contains("font-family: Helvetica"));
+  QApplication::clipboard()->setText("x\r\ny");
+  ASSERT_TRUE(run(57637));
+  EXPECT_EQ(text(), "x\ny");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(), " a<b twoOne");
+}
+
+TEST_F(Typing, InputMethodsFindTheCaret) {
+  open(kText);
+  const auto asked = [this](Qt::InputMethodQuery query) {
+    QInputMethodQueryEvent question(query);
+    QApplication::sendEvent(&view(), &question);
+    return question.value(query);
+  };
+  EXPECT_FALSE(asked(Qt::ImEnabled).toBool()) << "letters are commands while there is no caret";
+  click("two", 1);
+  EXPECT_TRUE(asked(Qt::ImEnabled).toBool());
+  EXPECT_TRUE(asked(Qt::ImCursorRectangle)
+                  .toRect()
+                  .adjusted(-3, -3, 3, 3)
+                  .contains(placeOf("two", 1) + view().viewport()->pos()));
+  EXPECT_EQ(asked(Qt::ImCursorPosition).toInt(), 5);
+  QInputMethodEvent composing("^", {});
+  QApplication::sendEvent(&view(), &composing);
+  EXPECT_FALSE(document().IsModified());
+  QInputMethodEvent composed;
+  composed.setCommitString(QString::fromUtf8("\xC3\xAE"));
+  QApplication::sendEvent(&view(), &composed);
+  EXPECT_NE(text().find("t\xC3\xAEwo"), std::string::npos) << text();
+  QKeyEvent letter(QEvent::ShortcutOverride, Qt::Key_V, {}, "v");
+  letter.ignore();
+  QApplication::sendEvent(&view(), &letter);
+  EXPECT_TRUE(letter.isAccepted()) << "letters are typed, whatever command has them";
+}
+
+TEST_F(Typing, WhatMayNotBeChangedCanBeCopied) {
+  open(kText);
+  GetRestrictions().SetWorkMode(WorkMode::Viewing);
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, placeOf("two", 1));
+  EXPECT_EQ(copied(), "two");
+  EXPECT_NE(messageOf([&] { type("x"); }), "") << "says why not";
+  type("y");  // and only once: a second message would fail the test
+  EXPECT_NE(text().find("One two three"), std::string::npos);
+  GetRestrictions().SetWorkMode(WorkMode::Editing);
+}
+
+// The page is drawn anew in a band. It has to look as if all of it had been.
+TEST_F(Typing, TheChangedBandShowsWhatThePageShows) {
+  open(kText);
+  click("two", 1);
+  type("ping in the middle");
+  key(Qt::Key_Escape);
+  const QImage band = view().viewport()->grab().toImage();
+  view().Redraw();
+  QTest::qWait(200);
+  const QImage whole = view().viewport()->grab().toImage();
+  EXPECT_EQ(band, whole);
+}

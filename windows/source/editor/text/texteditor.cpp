@@ -1,0 +1,679 @@
+#include "editor/text/texteditor.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QInputMethodEvent>
+#include <QKeyEvent>
+#include <QMimeData>
+#include <QPainter>
+#include <QPainterPath>
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/beginedit.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "platform/busy.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/msgbox.h"
+#include "utils/prefs.h"
+
+namespace {
+
+constexpr int kReach = 8;             // pixels from which a click still means a line
+constexpr int kPause = 3000;          // milliseconds after which typing is another step for Undo
+constexpr int kRoomAroundCaret = 24;  // pixels
+constexpr double kFrameGap = 3;       // points between text and its outline
+
+QPointF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, Point point) {
+  const Point place = dkPointTransform(point, shown);
+  return view.column().FromPage(page, {place.x, place.y}) - view.GetScrollPosition();
+}
+
+QRect toClient(const CTalvekSevoView& view, int page, Point a, Point b) {
+  const DKMatrix shown = dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), page));
+  return QRectF(toClient(view, page, shown, a), toClient(view, page, shown, b)).normalized().toAlignedRect();
+}
+
+QPolygonF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, const Quad& quad) {
+  QPolygonF corners;
+  for (const Point& corner : quad.p) corners << toClient(view, page, shown, corner);
+  return corners;
+}
+
+// The page at a point of the window, or the nearest one, and the point in its own space.
+DKPage* nearestPage(const CTalvekSevoView& view, QPoint client, int& index, Point& point) {
+  index = view.column().At(view.ClientToDoc(client).y());
+  DKPage* page = index < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), index);
+  DKMatrix toPage;
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return nullptr;
+  const QPointF shown = view.column().ToPage(index, view.ClientToDoc(client));
+  point = dkPointTransform({shown.x(), shown.y()}, toPage);
+  return page;
+}
+
+bool showsPage(const DKTLStory& story, const DKPage* page) {
+  return std::any_of(story.galleys.begin(), story.galleys.end(),
+                     [page](const DKTLGalley& galley) { return galley.page == page; });
+}
+
+// Other programs know one kind of line end.
+QString shownText(const istr& text) {
+  return QString::fromStdU16String(text).replace(QChar::LineSeparator, u'\n');
+}
+
+bool mayCopy() {
+  return GetActiveDocument().CheckPermission(DK_PERM_COPY);
+}
+
+}  // namespace
+
+TextEditor::TextEditor(CMainFrame& frame) : frame_(frame) {
+  using Me = TextEditor;
+  Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateCopy);
+  Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCopy);
+  CommandRange(57637, 57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
+  CommandRange(4723, 4723, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
+  Command(3123, nullptr, &Me::OnDelete, &Me::OnUpdateSelected);
+  Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateEdit);
+  Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
+  frame.GetSevoView().installEventFilter(this);
+}
+
+// ---- The mark and the story
+
+void TextEditor::SetMark(const Mark& mark) {
+  mark_ = mark;
+  selection_ = {};
+  EndRun();
+  refused_ = false;
+  composed_.clear();
+  if (mark.page >= 0 && renew())
+    showCaret();
+  else
+    Close();
+}
+
+// Finds the story of the mark again when the one that was known is gone. Asking is cheap while the page stays as it is.
+bool TextEditor::renew() {
+  DKPage* page = mark_.page < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), mark_.page);
+  std::vector<DKTLStory*> stories;
+  if (!page) return false;
+  if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), false;
+  if (std::find(stories.begin(), stories.end(), selection_.story) != stories.end()) return true;
+  DKTLPlace place;
+  selection_.story = dkTLFindNearest(stories, page, mark_.at, kReach, place);
+  if (!selection_.story) return false;
+  const std::int64_t first = static_cast<std::int64_t>(place.at) - mark_.length;
+  const auto last = static_cast<std::int64_t>(dkTLStoryEnd(*selection_.story));
+  selection_.first = static_cast<std::uint32_t>(std::clamp<std::int64_t>(first, 0, last));
+  selection_.last = place.at;
+  selection_.atLineEnd = place.atLineEnd;
+  takeShape();
+  return true;
+}
+
+void TextEditor::select(std::uint32_t first, DKTLPlace last) {
+  selection_.first = first;
+  selection_.last = last.at;
+  selection_.atLineEnd = last.atLineEnd;
+  mark_.length = static_cast<std::int64_t>(last.at) - static_cast<std::int64_t>(first);
+  // A place in text without room has no point on a page: then the last one stays.
+  takeShape();
+  if (shape_.page < 0) return;
+  mark_.page = shape_.page;
+  mark_.at = {(shape_.foot.x + shape_.head.x) / 2, (shape_.foot.y + shape_.head.y) / 2};
+}
+
+void TextEditor::takeShape() {
+  const DKTLStory& story = *selection_.story;
+  const auto indexOf = [doc = GetActiveDKDoc()](const DKPage* page) { return dkDocFindPage(doc, page->ref); };
+  shape_ = {};
+  for (const DKTLGalley& galley : story.galleys) {
+    Rect box = galley.box;
+    rectGrow(box, kFrameGap, kFrameGap);
+    shape_.frames.push_back({indexOf(galley.page), dkQuadTransform(quadFromRect(box), galley.turn), galley.overset});
+  }
+  for (const DKTLPageQuad& each : dkTLSelectionGetBBoxes(selection_))
+    shape_.marked.push_back({indexOf(each.page), each.quad});
+  const DKTLCaret caret = dkTLGetCaret(story, selection_.caret());
+  if (!caret.page) return;
+  shape_.page = indexOf(caret.page);
+  shape_.foot = caret.foot;
+  shape_.head = caret.head;
+}
+
+DKText* TextEditor::GetObject() {
+  if (!renew()) return nullptr;
+  const DKTLStory& story = *selection_.story;
+  const DKTLLine& line = story.lines[dkTLLineOf(story, selection_.caret())];
+  return line.texts.empty() ? nullptr : line.texts.front();
+}
+
+QString TextEditor::GetSelectedText() {
+  if (!HasSelection() || !renew()) return {};
+  return shownText(dkTLSelectionGetText(selection_));
+}
+
+void TextEditor::Close() {
+  frame_.GetSevoView().viewport()->update();
+  mark_ = {};
+  selection_ = {};
+  shape_ = {};
+  composed_.clear();
+  EndRun();
+  blinkTimer_.stop();
+  QGuiApplication::inputMethod()->reset();
+  frame_.GetSevoView().setAttribute(Qt::WA_InputMethodEnabled, false);
+}
+
+// ---- The mouse
+
+bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  if (extend && IsOpen()) {
+    unit_ = Character;
+    if (renew()) clicked_ = {selection_.story, selection_.first, selection_.first};
+    return DragTo(client);
+  }
+  int index = -1;
+  Point point;
+  DKPage* page = nearestPage(view, client, index, point);
+  std::vector<DKTLStory*> stories;
+  if (!page) return false;
+  if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), false;
+  DKTLPlace place;
+  DKTLStory* story = dkTLFindNearest(stories, page, point, kReach / view.column().zoom(), place);
+  if (!story) return false;
+  selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd};
+  unit_ = unit;
+  if (unit == Word) dkTLSelectWord(clicked_);
+  if (unit == Paragraph) dkTLSelectParagraph(clicked_);
+  refused_ = false;
+  column_.reset();
+  EndRun();
+  select(clicked_.first, {clicked_.last, clicked_.atLineEnd});
+  showCaret();
+  return true;
+}
+
+// The place of the story that is nearest; `other`: the mouse is over text that belongs to another story.
+DKTLPlace TextEditor::placeAt(QPoint client, bool& other) {
+  const DKTLStory& story = *selection_.story;
+  int index = -1;
+  Point point;
+  DKPage* page = nearestPage(frame_.GetSevoView(), client, index, point);
+  if (!page) return selection_.caret();
+  DKTLPlace place;
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(page, stories)) vnkErrorClear();
+  const DKTLStory* under = dkTLFindNearest(stories, page, point, 0.5, place);
+  other = under && under != &story;
+  if (showsPage(story, page)) return dkTLCharNearest(story, page, point);
+  return index > mark_.page ? DKTLPlace{dkTLStoryEnd(story)} : DKTLPlace{};
+}
+
+bool TextEditor::DragTo(QPoint client) {
+  if (!renew()) return false;
+  if (clicked_.story != selection_.story) clicked_ = selection_;
+  bool other = false;
+  const DKTLPlace place = placeAt(client, other);
+  if (other) return false;
+  DKTLSelection here{selection_.story, place.at, place.at, place.atLineEnd};
+  if (unit_ == Word) dkTLSelectWord(here);
+  if (unit_ == Paragraph) dkTLSelectParagraph(here);
+  column_.reset();
+  EndRun();
+  if (here.begin() < clicked_.begin())
+    select(clicked_.end(), {here.begin()});
+  else
+    select(clicked_.begin(), here.end() > clicked_.end() ? DKTLPlace{here.end(), here.atLineEnd}
+                                                         : DKTLPlace{clicked_.end(), clicked_.atLineEnd});
+  frame_.GetSevoView().viewport()->update();
+  return true;
+}
+
+// ---- Caret and selection on the page
+
+QRect TextEditor::caretRect() const {
+  return shape_.page < 0 ? QRect() : toClient(frame_.GetSevoView(), shape_.page, shape_.foot, shape_.head);
+}
+
+// It is lit while it moves, and blinks when it rests. The page goes along as little as it must.
+void TextEditor::showCaret() {
+  CTalvekSevoView& view = frame_.GetSevoView();
+  const int flash = QApplication::cursorFlashTime();
+  lit_ = true;
+  flash > 0 ? blinkTimer_.start(flash / 2) : blinkTimer_.stop();
+  const QRect place = caretRect();
+  if (!place.isNull()) {
+    const QRect window =
+        view.viewport()->rect().adjusted(kRoomAroundCaret, kRoomAroundCaret, -kRoomAroundCaret, -kRoomAroundCaret);
+    const auto beyond = [](int low, int high, int least, int most) {
+      return low < least ? low - least : high > most ? std::min(high - most, low - least) : 0;
+    };
+    const QPoint step(beyond(place.left(), place.right(), window.left(), window.right()),
+                      beyond(place.top(), place.bottom(), window.top(), window.bottom()));
+    if (!step.isNull()) view.SetScrollPosition(view.GetScrollPosition() + step);
+  }
+  view.viewport()->update();
+  view.setAttribute(Qt::WA_InputMethodEnabled);
+  QGuiApplication::inputMethod()->update(Qt::ImQueryAll);
+}
+
+void TextEditor::blink() {
+  lit_ = !lit_;
+  const QRect place = caretRect();
+  if (!place.isNull()) frame_.GetSevoView().viewport()->update(place.adjusted(-2, -2, 2, 2));
+}
+
+void TextEditor::Paint(QPainter& painter, int index) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const DKPage* page = IsOpen() ? dkDocGetPage(GetActiveDKDoc(), index) : nullptr;
+  if (!page) return;
+  const DKMatrix shown = dkPageGetMatrix(page);
+  painter.setRenderHint(QPainter::Antialiasing);
+  QColor colour = view.palette().highlight().color();
+
+  colour.setAlpha(140);
+  for (const Shape::Area& each : shape_.frames) {
+    if (each.page != index) continue;
+    const QPolygonF frame = toClient(view, index, shown, each.quad);
+    painter.setPen(QPen(colour, 1, Qt::DashLine));
+    painter.setBrush(Qt::NoBrush);
+    painter.drawPolygon(frame);
+    if (!each.overset) continue;
+    // Text without room: a red corner where it would go on.
+    const QLineF across(frame[3], frame[0]), up(frame[3], frame[2]);
+    constexpr double kCorner = 10;
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(Qt::red);
+    painter.drawPolygon(QPolygonF({frame[3], across.pointAt(kCorner / std::max(across.length(), kCorner)),
+                                   up.pointAt(kCorner / std::max(up.length(), kCorner))}));
+  }
+
+  QPainterPath marked;
+  marked.setFillRule(Qt::WindingFill);
+  for (const Shape::Area& each : shape_.marked) {
+    if (each.page == index) marked.addPolygon(toClient(view, index, shown, each.quad));
+  }
+  colour.setAlpha(90);
+  painter.fillPath(marked, colour);
+
+  if (shape_.page != index) return;
+  const QPointF foot = toClient(view, index, shown, shape_.foot), head = toClient(view, index, shown, shape_.head);
+  if (!composed_.isEmpty()) {  // what an input method has not finished covers the page at the caret
+    QFont font = view.font();
+    font.setPixelSize(std::clamp(qRound(QLineF(foot, head).length() * 0.8), 9, 200));
+    font.setUnderline(true);
+    painter.setFont(font);
+    const QFontMetricsF letters(font);
+    const QRectF place(std::min(foot.x(), head.x()), std::min(foot.y(), head.y()), letters.horizontalAdvance(composed_),
+                       std::max(letters.height(), std::abs(foot.y() - head.y())));
+    painter.fillRect(place, view.palette().base());
+    painter.setPen(view.palette().text().color());
+    painter.drawText(place, Qt::AlignCenter | Qt::TextSingleLine, composed_);
+  } else if (lit_ && view.hasFocus()) {
+    const bool level = std::abs(foot.x() - head.x()) < 0.5 || std::abs(foot.y() - head.y()) < 0.5;
+    painter.setRenderHint(QPainter::Antialiasing, !level);
+    painter.setCompositionMode(QPainter::CompositionMode_Difference);  // seen on every ground
+    painter.setPen(QPen(Qt::white, std::max(1.0, std::round(QLineF(foot, head).length() / 24))));
+    painter.drawLine(QLineF(foot, head));
+  }
+}
+
+// ---- Moving by keys
+
+void TextEditor::moveTo(DKTLPlace place, bool extend) {
+  EndRun();
+  select(extend ? selection_.first : place.at, place);
+  showCaret();
+}
+
+// The line above or below, in the same column.
+DKTLPlace TextEditor::lineAway(int direction) {
+  const DKTLStory& story = *selection_.story;
+  const std::int64_t line = static_cast<std::int64_t>(dkTLLineOf(story, selection_.caret())) + direction;
+  if (line < 0 || line >= static_cast<std::int64_t>(story.lines.size())) return selection_.caret();
+  if (!column_) column_ = dkTLGetColumn(story, selection_.caret());
+  return dkTLPlaceInColumn(story, static_cast<std::uint32_t>(line), *column_);
+}
+
+// As many lines away as the window shows.
+DKTLPlace TextEditor::windowAway(int direction) {
+  const DKTLStory& story = *selection_.story;
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const double room = 0.9 * view.viewport()->height() / view.column().zoom();
+  if (!column_) column_ = dkTLGetColumn(story, selection_.caret());
+  std::int64_t line = dkTLLineOf(story, selection_.caret());
+  const auto count = static_cast<std::int64_t>(story.lines.size());
+  const auto at = [&](std::int64_t index) -> const DKTLLine& { return story.lines[static_cast<std::size_t>(index)]; };
+  double passed = 0;
+  while (line + direction >= 0 && line + direction < count && passed < room) {
+    const DKTLLine &from = at(line), &to = at(line + direction);
+    passed += from.galley == to.galley ? std::abs(from.y - to.y) : to.ascent - to.descent;
+    line += direction;
+  }
+  return dkTLPlaceInColumn(story, static_cast<std::uint32_t>(line), *column_);
+}
+
+bool TextEditor::moveByKey(const QKeyEvent& event) {
+  const DKTLStory& story = *selection_.story;
+  const bool extend = event.modifiers() & Qt::ShiftModifier, far = event.modifiers() & Qt::ControlModifier;
+  const std::uint32_t at = selection_.last, line = dkTLLineOf(story, selection_.caret());
+  const bool keepsColumn = event.key() == Qt::Key_Up || event.key() == Qt::Key_Down || event.key() == Qt::Key_PageUp ||
+                           event.key() == Qt::Key_PageDown;
+  if (!keepsColumn) column_.reset();
+  const bool collapses = !extend && !selection_.empty();
+  switch (event.key()) {
+    case Qt::Key_Left:
+      moveTo({far ? dkTLWordLeft(story, at) : collapses ? selection_.begin() : dkTLStepLeft(story, at)}, extend);
+      return true;
+    case Qt::Key_Right:
+      moveTo({far ? dkTLWordRight(story, at) : collapses ? selection_.end() : dkTLStepRight(story, at)}, extend);
+      return true;
+    case Qt::Key_Up:
+      moveTo(lineAway(-1), extend);
+      return true;
+    case Qt::Key_Down:
+      moveTo(lineAway(1), extend);
+      return true;
+    case Qt::Key_PageUp:
+      moveTo(windowAway(-1), extend);
+      return true;
+    case Qt::Key_PageDown:
+      moveTo(windowAway(1), extend);
+      return true;
+    case Qt::Key_Home:
+      moveTo(dkTLLineStart(story, far ? 0 : line), extend);
+      return true;
+    case Qt::Key_End:
+      moveTo(far ? DKTLPlace{dkTLStoryEnd(story)} : dkTLLineEnd(story, line), extend);
+      return true;
+    default:
+      return false;
+  }
+}
+
+// ---- Typing
+
+namespace {
+
+// Whether a key gives a letter. With AltGr some systems tell Ctrl and Alt.
+bool isTyped(const QKeyEvent& event) {
+  const Qt::KeyboardModifiers held = event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+  return !event.text().isEmpty() && event.text()[0].isPrint() &&
+         (!held || held == (Qt::ControlModifier | Qt::AltModifier));
+}
+
+bool isEditKey(int key) {
+  static constexpr int kKeys[] = {Qt::Key_Left,     Qt::Key_Right, Qt::Key_Up,        Qt::Key_Down,  Qt::Key_PageUp,
+                                  Qt::Key_PageDown, Qt::Key_Home,  Qt::Key_End,       Qt::Key_Enter, Qt::Key_Return,
+                                  Qt::Key_Delete,   Qt::Key_Tab,   Qt::Key_Backspace, Qt::Key_Escape};
+  return std::find(std::begin(kKeys), std::end(kKeys), key) != std::end(kKeys);
+}
+
+}  // namespace
+
+bool TextEditor::takesKey(const QKeyEvent& event) const {
+  return IsOpen() && (isTyped(event) || (isEditKey(event.key()) && !(event.modifiers() & Qt::AltModifier)));
+}
+
+bool TextEditor::OnKey(QKeyEvent& event) {
+  if (!takesKey(event) || !renew()) return false;
+  const bool whole = event.modifiers() & Qt::ControlModifier;
+  switch (event.key()) {
+    case Qt::Key_Escape:
+      selection_.empty() ? Close() : moveTo(selection_.caret(), false);
+      return true;
+    case Qt::Key_Backspace:
+    case Qt::Key_Delete:
+      remove(event.key() == Qt::Key_Backspace, whole);
+      return true;
+    case Qt::Key_Enter:
+    case Qt::Key_Return:
+      Type(event.modifiers() & Qt::ShiftModifier ? QString(QChar::LineSeparator) : QStringLiteral("\n"));
+      EndRun();
+      return true;
+    case Qt::Key_Tab:
+      if (whole) return false;
+      Type(QStringLiteral("\t"));
+      return true;
+    default:
+      if (moveByKey(event)) return true;
+      Type(curled(event.text()));
+      return true;
+  }
+}
+
+void TextEditor::Type(const QString& text) {
+  const istr typed = text.toStdU16String();
+  change("Typing", [&](DKTLSelection& at) {
+    // A paragraph that was taken as a whole is written anew, and the next one doesn't join it.
+    const bool endsPara = at.end() > at.begin() && at.story->chars[at.end() - 1].flags & DKTL_PARA_END;
+    if (endsPara && typed != u"\n") {
+      const std::uint32_t end = at.end() - 1;
+      at = {at.story, at.begin(), end};
+    }
+    return dkTLInsertText(at, typed);
+  });
+}
+
+void TextEditor::remove(bool before, bool word) {
+  change(run_ ? "Typing" : "Delete", [&](DKTLSelection& at) {
+    if (at.empty() && word) at.last = before ? dkTLWordLeft(*at.story, at.first) : dkTLWordRight(*at.story, at.first);
+    return at.empty() ? dkTLDeleteChar(at, before) : dkTLSelectionDelete(at);
+  });
+}
+
+// A quotation mark or apostrophe becomes a curly one, if the font of the text has it. What stands before it tells
+// whether it opens or closes.
+QString TextEditor::curled(const QString& text) {
+  if (!GetTalvekPreferences().smartQuotes || (text != u"\"" && text != u"'")) return text;
+  const DKTLStory& story = *selection_.story;
+  const std::uint32_t at = selection_.begin();
+  const DKTLChar* last = at > 0 ? &story.chars[at - 1] : nullptr;
+  const QString before = last ? QString::fromStdU16String(dkTLCharGetStr(story, at - 1)) : QString();
+  const QChar letter = before.isEmpty() ? QChar(u' ') : before.back();
+  const bool opens = letter.isSpace() || QStringView(u"([{\u2018\u201C").contains(letter);
+  const char16_t curly = text == u"\"" ? (opens ? u'\u201C' : u'\u201D') : (opens ? u'\u2018' : u'\u2019');
+  const std::uint16_t style = last ? last->style : story.chars[at].style;
+  const bool has = style < story.styles.size() && dkFontCheckChar(story.styles[style].font, curly);
+  return has ? QString(QChar(curly)) : text;
+}
+
+// Without a message box, which would stop who types.
+static void tellWhyNot() {
+  const int error = vnkErrorCode();
+  vnkErrorClear();
+  ShowNotice(error == VNK_NOT_AVAILABLE  ? translated("No font has the character that was typed.")
+             : error == VNK_PERMISSION   ? translated("This text is locked.")
+             : error == VNK_NOT_IN_SCOPE ? translated("Text that runs from right to left can't be typed here yet.")
+                                         : translated("The text could not be changed."));
+}
+
+// All of it stands in the document when this returns. On one page only the band that changed is drawn, at once.
+bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
+  if (!renew()) return false;
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  if (refused_ && !document.CheckPermission(DK_PERM_MODIFY)) return false;
+  if (!document.MayEditPage(mark_.page)) return refused_ = true, false;
+  const bool joins = run_ && typed_.isValid() && typed_.elapsed() < kPause;
+  DKTLSelection after = selection_;
+  DKTLStory& story = *selection_.story;
+  DocChange what{DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true};
+  int error = 0;
+  document.Edit(joins ? nullptr : name, DK_PERM_MODIFY, what, [&] {
+    error = edit(after);
+    if (!error) error = dkTLShow(story);
+    for (const DKTLDamage& damage : dkTLTakeDamage(story)) {
+      const int page = dkDocFindPage(GetActiveDKDoc(), damage.page->ref);
+      const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
+      if (page == mark_.page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
+      what.first = std::min(what.first, page);
+      what.last = std::max(what.last, page);
+    }
+    what.atOnce = what.first == what.last;
+    return 0;
+  });
+  if (error) {
+    // The page is as it was; the story may not be, and is made anew.
+    ++story.pages.front().changeCount;
+    tellWhyNot();
+    return false;
+  }
+  run_ = true;
+  typed_.start();
+  column_.reset();
+  selection_ = after;
+  select(after.first, after.caret());
+  showCaret();
+  return true;
+}
+
+// ---- Input methods
+
+void TextEditor::compose(const QInputMethodEvent& event) {
+  if (!renew()) return;
+  composed_ = event.preeditString();
+  if (event.replacementLength() > 0) {
+    const auto begin = static_cast<std::int64_t>(selection_.last) + event.replacementStart();
+    const auto last = static_cast<std::int64_t>(dkTLStoryEnd(*selection_.story));
+    const std::int64_t from = std::clamp<std::int64_t>(begin, 0, last);
+    const std::int64_t to = std::clamp<std::int64_t>(begin + event.replacementLength(), 0, last);
+    select(static_cast<std::uint32_t>(from), {static_cast<std::uint32_t>(to)});
+  }
+  if (!event.commitString().isEmpty()) Type(event.commitString());
+  frame_.GetSevoView().viewport()->update();
+}
+
+QVariant TextEditor::inputState(Qt::InputMethodQuery query) const {
+  const DKTLStory& story = *selection_.story;
+  const std::uint32_t para = dkTLParaOf(story, selection_.last);
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0;
+  const auto textOf = [&](std::uint32_t from, std::uint32_t to) {
+    return QString::fromStdU16String(dkTLGetStr(story, from, to));
+  };
+  switch (query) {
+    case Qt::ImEnabled:
+      return true;
+    case Qt::ImCursorRectangle:
+    case Qt::ImAnchorRectangle:
+      return caretRect().translated(frame_.GetSevoView().viewport()->pos());
+    case Qt::ImSurroundingText:
+      return textOf(first, story.paras[para].end - 1);
+    case Qt::ImCursorPosition:
+      return textOf(first, selection_.last).size();
+    case Qt::ImAnchorPosition:
+      return textOf(first, std::max(first, selection_.first)).size();
+    case Qt::ImCurrentSelection:
+      return textOf(selection_.begin(), selection_.end());
+    default:
+      return {};
+  }
+}
+
+bool TextEditor::eventFilter(QObject*, QEvent* event) {
+  if (!IsOpen() || CBusyScope::busy()) return false;
+  switch (event->type()) {
+    case QEvent::ShortcutOverride:
+      if (!takesKey(*static_cast<QKeyEvent*>(event))) return false;
+      event->accept();
+      return true;
+    case QEvent::InputMethod:
+      compose(*static_cast<QInputMethodEvent*>(event));
+      return true;
+    case QEvent::InputMethodQuery: {
+      auto* question = static_cast<QInputMethodQueryEvent*>(event);
+      if (!renew()) return false;
+      for (unsigned bit = 1; bit && bit <= question->queries(); bit <<= 1) {
+        const auto query = static_cast<Qt::InputMethodQuery>(bit);
+        if (question->queries() & query) question->setValue(query, inputState(query));
+      }
+      question->accept();
+      return true;
+    }
+    case QEvent::FocusIn:
+    case QEvent::FocusOut:
+      frame_.GetSevoView().viewport()->update();
+      return false;
+    default:
+      return false;
+  }
+}
+
+// ---- Commands
+
+void TextEditor::OnUpdateCopy(CCmdUI& ui) {
+  const bool cuts = ui.m_nID == 57635;
+  ui.Enable(HasSelection() && mayCopy() && (!cuts || frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)));
+}
+
+void TextEditor::OnUpdateEdit(CCmdUI& ui) {
+  ui.Enable(IsOpen());
+}
+
+void TextEditor::OnUpdatePaste(CCmdUI& ui) {
+  const QMimeData* data = QApplication::clipboard()->mimeData();
+  ui.Enable(IsOpen() && data && data->hasText() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void TextEditor::OnUpdateSelected(CCmdUI& ui) {
+  ui.Enable(HasSelection() && (ui.m_nID != 3123 || frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)));
+}
+
+void TextEditor::OnCopy() {
+  if (!renew() || selection_.empty()) return;
+  auto* data = new QMimeData;
+  data->setText(GetSelectedText());
+  data->setHtml(QString::fromStdU16String(dkTLSelectionGetRichText(selection_)));
+  QApplication::clipboard()->setMimeData(data);
+  copied_ = dkTLCopy(selection_);
+}
+
+void TextEditor::OnCut() {
+  OnCopy();
+  OnDelete();
+}
+
+void TextEditor::OnDelete() {
+  EndRun();
+  remove(false, false);
+  EndRun();
+}
+
+// Text of this window keeps its looks; from elsewhere it comes plain. Other systems end lines with two signs.
+void TextEditor::OnPaste(int id) {
+  const QClipboard& clipboard = *QApplication::clipboard();
+  const bool own = id == 57637 && GetTalvekPreferences().pasteWithFormatting && clipboard.ownsClipboard() &&
+                   !copied_.text.empty() && clipboard.text() == shownText(copied_.text);
+  QString text = clipboard.text().remove(QChar(u'\0'));
+  text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
+  if (text.isEmpty()) return;
+  EndRun();
+  const istr pasted = text.toStdU16String();
+  change("Paste", [&](DKTLSelection& at) { return own ? dkTLPaste(at, copied_) : dkTLInsertText(at, pasted); });
+  EndRun();
+}
+
+void TextEditor::OnSelectAll() {
+  if (!renew()) return;
+  DKTLSelection all = selection_;
+  dkTLSelectStory(all);
+  EndRun();
+  select(all.first, {all.last});
+  frame_.GetSevoView().viewport()->update();
+}
+
+void TextEditor::OnSelectNone() {
+  if (renew()) moveTo(selection_.caret(), false);
+}

@@ -1,0 +1,128 @@
+// Typing into the text of pages: caret and selection, the keys and the clipboard. The text flows on as in a word
+// processor; a click alone changes nothing.
+//
+// Stories are made of a page's objects and made anew when these change otherwise. What lasts is a mark: page, point and
+// length. From it the caret is found again after Undo, a save, or an edit by somebody else. Painting uses what was
+// known last, and never asks the engine.
+#pragma once
+
+#include <QElapsedTimer>
+#include <QPointF>
+#include <QString>
+#include <QTimer>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "dkd/edit/dkselcopy.h"
+#include "platform/command.h"
+
+class CMainFrame;
+class QInputMethodEvent;
+class QKeyEvent;
+class QPainter;
+
+class TextEditor : public QObject, public CCmdTarget {
+ public:
+  explicit TextEditor(CMainFrame& frame);
+
+  /// Whether there is a caret.
+  bool IsOpen() const { return mark_.page >= 0; }
+
+  // ---- The mouse
+
+  enum Unit { Character, Word, Paragraph };
+  /// Puts the caret to the text at a point of the window, or selects a word or paragraph there; false, with nothing
+  /// changed, where there is no text that can be typed into.
+  bool Click(QPoint client, Unit unit, bool extend);
+  /// Selects up to there, by the unit that was clicked. False over text that doesn't flow on from this.
+  bool DragTo(QPoint client);
+  /// No caret any longer. What was typed is on the page.
+  void Close();
+
+  // ---- The keys
+
+  bool OnKey(QKeyEvent& event);
+  void Type(const QString& text);
+
+  /// The next key begins a new step for Undo.
+  void EndRun() { run_ = false; }
+
+  bool HasSelection() const { return mark_.length != 0; }
+  QString GetSelectedText();
+  void Paint(QPainter& painter, int page) const;
+  /// The object that shows the letter at the caret; nullptr when there is none.
+  struct DKText* GetObject();
+  int GetPage() const { return mark_.page; }
+
+  /// Where the caret is, whatever becomes of the objects.
+  struct Mark {
+    int page = -1;
+    Point at;                 ///< in page space
+    std::int64_t length = 0;  ///< selected before it; negative: behind it
+  };
+  const Mark& GetMark() const { return mark_; }
+  void SetMark(const Mark& mark);
+
+ protected:
+  /// Of the view: letters are typed, though commands may have their keys, and input methods are answered.
+  bool eventFilter(QObject* watched, QEvent* event) override;
+
+ private:
+  /// What is painted, in page space.
+  struct Shape {
+    struct Area {
+      int page;
+      Quad quad;
+      bool overset = false;
+    };
+    std::vector<Area> frames, marked;
+    int page = -1;  ///< of the caret; -1 where it is not seen
+    Point foot, head;
+  };
+
+  bool renew();
+  DKTLPlace placeAt(QPoint client, bool& other);
+  void select(std::uint32_t first, DKTLPlace last);
+  void takeShape();
+  void showCaret();
+  void blink();
+  QRect caretRect() const;
+
+  void moveTo(DKTLPlace place, bool extend);
+  bool takesKey(const QKeyEvent& event) const;
+  bool moveByKey(const QKeyEvent& event);
+  DKTLPlace lineAway(int direction);
+  DKTLPlace windowAway(int direction);
+  bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);
+  void remove(bool before, bool word);
+  QString curled(const QString& text);
+  void compose(const QInputMethodEvent& event);
+  QVariant inputState(Qt::InputMethodQuery query) const;
+
+  void OnCopy();
+  void OnCut();
+  void OnPaste(int id);
+  void OnDelete();
+  void OnSelectAll();
+  void OnSelectNone();
+  void OnUpdateCopy(CCmdUI& ui);
+  void OnUpdateEdit(CCmdUI& ui);
+  void OnUpdatePaste(CCmdUI& ui);
+  void OnUpdateSelected(CCmdUI& ui);
+
+  CMainFrame& frame_;
+  Mark mark_;
+  DKTLSelection selection_;  ///< of the mark; without a story until it is needed
+  Shape shape_;
+  Unit unit_ = Character;
+  DKTLSelection clicked_;         ///< what the mouse went down on
+  std::optional<double> column_;  ///< that Up and Down keep
+  bool run_ = false;              ///< keys join the last step for Undo
+  bool refused_ = false;          ///< the user knows why nothing can be typed here
+  QElapsedTimer typed_;
+  QTimer blinkTimer_;
+  bool lit_ = true;
+  DKTLCopy copied_;   ///< what this program put onto the clipboard last, with its looks
+  QString composed_;  ///< by an input method, and not typed yet
+};

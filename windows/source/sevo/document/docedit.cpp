@@ -1,0 +1,125 @@
+// The open document changes only here, so no edit can forget what belongs to it.
+//
+// Before each edit the document notes what it is, and Undo puts that in its place. That holds for every kind of edit
+// and needs no opposite operations. Redo is the same the other way round.
+#include "sevo/document/docedit.h"
+
+#include <utility>
+
+#include "dkd/document/dkautosave.h"
+#include "dkd/document/dkdocstates.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisquery.h"
+#include "global/vnkerror.h"
+#include "platform/resource.h"
+#include "sevo/document/document.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+constexpr std::size_t kMostBytes = 256 << 20;  // of all steps together
+
+// What these objects cover of their page as it is shown.
+QRectF areaOf(DKDoc* doc, const DocSelection& selection) {
+  QRectF area;
+  DKPage* page = selection.places.empty() ? nullptr : dkDocGetPage(doc, selection.page);
+  for (const DKVisual* each : page ? dkPageFindAtPlaces(page, selection.places) : std::vector<DKVisual*>()) {
+    const Rect box = rectFromQuad(dkQuadTransform(dkVisGetQuad(each), dkPageGetMatrix(page)));
+    area |= QRectF(box.left, box.bottom, box.width(), box.height());
+  }
+  return area;
+}
+
+}  // namespace
+
+// A page that could not be read to its end would lose the rest when it is written anew.
+bool CTalvekSevoDoc::MayEditPage(int index) const {
+  DKPage* page = doc_ ? dkDocGetPage(doc_.get(), index) : nullptr;
+  if (!page || !MayEdit(DK_PERM_MODIFY)) return false;
+  if (dkPageGetContent(page)->complete) return true;
+  showMessage(translated("This page is damaged. It can be shown, but its objects cannot be changed."));
+  return false;
+}
+
+bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& what, const std::function<int()>& change,
+                          const char* failure) {
+  const bool onPage = what.first >= 0 && what.first == what.last;
+  const bool objects = onPage && permission && what.Has(DocChange::Look | DocChange::Text);
+  if (!doc_ || (objects ? !MayEditPage(what.first) : permission && !MayEdit(permission))) return false;
+  if (!what.typed && leaveEditingState && !leaveEditingState()) return false;
+  if (what.Has(DocChange::PageList)) Q_EMIT PagesGoing();
+
+  const std::uint64_t before = doc_->changes;
+  const bool noted = name && noteState(undo_, translated(name), what);
+  const int error = change();
+  // What is hidden is no change of the file.
+  const bool changed = doc_->changes != before || (noted && dkDocGetHiddenObjects(doc_.get()) != undo_.back().hidden);
+  if (changed) {
+    redo_.clear();
+    if (!undo_.empty()) noted ? void(undo_.back().what = what) : undo_.back().what.Join(what);
+    Q_EMIT Edited(what);
+  } else if (noted) {
+    undo_.back().states->Drop();
+    undo_.pop_back();
+  }
+  if (error) showErrorMessage(translated(failure));
+  return !error;
+}
+
+// Steps from before a save are of the file as it was then. False when the document cannot be noted.
+bool CTalvekSevoDoc::noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what) {
+  const VNKErrorGuard guard;
+  const DKModifyLock lock(doc_.get());
+  std::shared_ptr<DKDocStates> states = steps.empty() ? nullptr : steps.back().states;
+  if (!states || !states->AreOf(doc_.get())) states = std::make_shared<DKDocStates>(doc_.get());
+  // A step that is missing would make the one before it undo two edits.
+  if (states->Add(doc_.get())) return steps.clear(), false;
+  const DocSelection selected = getSelection ? getSelection() : DocSelection();
+  steps.push_back({name, std::move(states), IsModified(), dkDocGetHiddenObjects(doc_.get()), what, selected});
+  const auto bytes = [&] {
+    std::size_t sum = 0;
+    const DKDocStates* last = nullptr;
+    for (const UndoStep& step : steps) {
+      if (step.states.get() != last) sum += step.states->GetBytes();
+      last = step.states.get();
+    }
+    return sum;
+  };
+  while (steps.size() > 1 && bytes() > kMostBytes) {
+    steps.front().states->DropOldest();
+    steps.pop_front();
+  }
+  return true;
+}
+
+void CTalvekSevoDoc::Undo() {
+  goBack(undo_, redo_);
+}
+
+void CTalvekSevoDoc::Redo() {
+  goBack(redo_, undo_);
+}
+
+// The document as it is now becomes a step of the other list.
+void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to) {
+  if ((leaveEditingState && !leaveEditingState()) || from.empty()) return;
+  noteState(to, from.back().name, from.back().what);
+  const UndoStep step = std::move(from.back());
+  from.pop_back();
+  std::unique_ptr<DKDoc> before = step.states->Take();
+  if (!before) {
+    to.clear();
+    return showErrorMessage(translated("The last change could not be undone."));
+  }
+  before->path = doc_->path;
+  if (step.modified) dkDocSetModified(before.get());
+  dkDocSetHiddenObjects(before.get(), step.hidden);
+  dkDocPassAutosave(doc_.get(), before.get());
+  takeContent(std::move(before), path_, Load::Again);
+  DocChange what = step.what;
+  if (step.selected.page == what.first) what.area |= areaOf(doc_.get(), step.selected);
+  Q_EMIT Edited(what);
+  Q_EMIT WentBack(what);
+  if (setSelection) setSelection(step.selected);
+}

@@ -1,0 +1,133 @@
+#include "sevo/view/pageitems.h"
+
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dklink.h"
+#include "dkd/object/dknames.h"
+#include "platform/busy.h"
+#include "sevo/view/view.h"
+
+namespace {
+
+QString markup(QString text, const char* wrapping) {
+  static constexpr qsizetype kLongest = 2000;
+  if (text.trimmed().isEmpty()) return {};
+  if (text.size() > kLongest) text = text.first(kLongest) + QChar(0x2026);
+  text = text.toHtmlEscaped().replace(u'\r', QStringLiteral("<br>")).replace(u'\n', QStringLiteral("<br>"));
+  return QStringLiteral("<p style='white-space:%1'>%2</p>").arg(wrapping, text);
+}
+
+class Links : public PageItemKind {
+ public:
+  explicit Links(CTalvekSevoView& view) : view_(view) {}
+  bool Hit(const PageItem& item) const override { return linkOf(item).kind != DKLink::None; }
+  bool Click(const PageItem& item) override {
+    view_.FollowLink(linkOf(item));
+    return true;
+  }
+  std::optional<Qt::CursorShape> GetCursor(const PageItem&) const override { return Qt::PointingHandCursor; }
+  // Addresses are not wrapped.
+  QString GetTip(const PageItem& item) const override {
+    return markup(QString::fromStdString(linkOf(item).target), "pre");
+  }
+
+ private:
+  static DKLink linkOf(const PageItem& item) { return dkAnnotGetLinkAt(item.page->doc, item.annot, item.point); }
+
+  CTalvekSevoView& view_;
+};
+
+// Form fields; those that are buttons have a text that says what they do.
+class Fields : public PageItemKind {
+ public:
+  bool Hit(const PageItem& item) const override {
+    return dkDictGetName(item.annot, DKN.Subtype) == DKN.Widget &&
+           dkAnnotIsAt(item.page, item.annot, item.point, item.zoom);
+  }
+  QString GetTip(const PageItem& item) const override {
+    static const DKName kTooltip = dkNameCreate("TU");
+    return markup(QString::fromStdU16String(dkString2ichar(dkDictGet(item.annot, kTooltip).asString())), "normal");
+  }
+};
+
+// Whatever else somebody has put on a page, with what was written about it.
+class Notes : public PageItemKind {
+ public:
+  bool Hit(const PageItem& item) const override {
+    const DKName subtype = dkDictGetName(item.annot, DKN.Subtype);
+    return subtype != DKN.Widget && subtype != DKN.Link && dkAnnotIsAt(item.page, item.annot, item.point, item.zoom);
+  }
+  QString GetTip(const PageItem& item) const override {
+    const QString text = markup(QString::fromStdU16String(dkAnnotGetContents(item.annot)), "normal");
+    const QString author = QString::fromStdU16String(dkAnnotGetTitle(item.annot));
+    if (text.isEmpty() || author.isEmpty()) return text;
+    return QStringLiteral("<b>%1</b><br>").arg(author.toHtmlEscaped()) + text;
+  }
+};
+
+}  // namespace
+
+PageItems::PageItems(CTalvekSevoView& view) : view_(view) {
+  Add(std::make_unique<Notes>());
+  Add(std::make_unique<Fields>());
+  Add(std::make_unique<Links>(view));
+}
+
+void PageItems::ask(QPoint client, const std::function<bool(PageItemKind&, const PageItem&)>& answers) const {
+  Point point;
+  const int index = CBusyScope::busy() ? -1 : view_.PointToPageSpace(client, point);
+  DKPage* page = view_.GetDKPage(index);
+  if (!page) return;
+  for (int i = dkPageGetAnnotCount(page); i-- > 0;) {
+    const PageItem item{index, page, dkPageGetAnnot(page, i), point, view_.GetZoomScale()};
+    if (!item.annot) continue;
+    for (auto kind = kinds_.rbegin(); kind != kinds_.rend(); ++kind) {
+      if (answers(**kind, item)) return;
+    }
+  }
+}
+
+bool PageItems::Click(QPoint client) {
+  bool taken = false;
+  ask(client, [&](PageItemKind& kind, const PageItem& item) { return taken = kind.Hit(item) && kind.Click(item); });
+  return taken;
+}
+
+std::optional<Qt::CursorShape> PageItems::GetCursor(QPoint client) const {
+  std::optional<Qt::CursorShape> cursor;
+  ask(client, [&](const PageItemKind& kind, const PageItem& item) {
+    cursor = kind.GetCursor(item);
+    if (cursor && !kind.Hit(item)) cursor.reset();
+    return cursor.has_value();
+  });
+  return cursor;
+}
+
+QString PageItems::GetTip(QPoint client) const {
+  QString tip;
+  ask(client, [&](const PageItemKind& kind, const PageItem& item) {
+    if (kind.Hit(item)) tip = kind.GetTip(item);
+    return !tip.isEmpty();
+  });
+  return tip;
+}
+
+DKLink PageItems::GetLink(QPoint client) const {
+  Point point;
+  const int index = CBusyScope::busy() ? -1 : view_.PointToPageSpace(client, point);
+  return index < 0 ? DKLink() : dkPageFindLink(view_.GetDKPage(index), point);
+}
+
+void PageItems::Press(QPoint client) {
+  ask(client, [this](const PageItemKind& kind, const PageItem& item) {
+    if (!dkAnnotHasPressedLook(item.annot) || !kind.Hit(item)) return false;
+    pressed_ = item.annot;
+    pressedPage_ = item.index;
+    view_.RedrawPage(item.index);
+    return true;
+  });
+}
+
+void PageItems::Release() {
+  if (std::exchange(pressed_, nullptr)) view_.RedrawPage(pressedPage_);
+}

@@ -1,0 +1,69 @@
+// What lies on pages and answers the mouse while the hand is chosen: links, notes, buttons.
+//
+// All of these are annotations. Each kind says for itself what belongs to it and what it does. The topmost one under
+// the mouse is asked first; what it leaves alone is for those beneath it.
+#pragma once
+
+#include <QPoint>
+#include <QString>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "dkd/document/dkpage.h"
+
+class CTalvekSevoView;
+struct DKLink;
+
+/// An annotation, and where the mouse points at its page.
+struct PageItem {
+  int index;
+  DKPage* page;
+  DKDict* annot;
+  Point point;  ///< in the page's own space
+  double zoom;  ///< 1 for 100 %
+};
+
+class PageItemKind {
+ public:
+  virtual ~PageItemKind() = default;
+
+  /// Whether the annotation is of this kind, and lies under the mouse.
+  virtual bool Hit(const PageItem& item) const = 0;
+  /// Does what a click is for; false when there is nothing to do.
+  virtual bool Click(const PageItem&) { return false; }
+  /// The pointer over it, when it is a special one. This is asked before Hit, as each movement needs it.
+  virtual std::optional<Qt::CursorShape> GetCursor(const PageItem&) const { return {}; }
+  /// What is to be read there while the mouse rests, with markup.
+  virtual QString GetTip(const PageItem&) const { return {}; }
+};
+
+class PageItems {
+ public:
+  explicit PageItems(CTalvekSevoView& view);
+
+  /// The kind that was added last is asked first.
+  void Add(std::unique_ptr<PageItemKind> kind) { kinds_.push_back(std::move(kind)); }
+
+  /// These take points of the window. Nothing answers while a page is being drawn.
+  bool Click(QPoint client);
+  std::optional<Qt::CursorShape> GetCursor(QPoint client) const;
+  QString GetTip(QPoint client) const;
+  DKLink GetLink(QPoint client) const;  ///< its kind is None when there is none
+
+  /// Buttons look pressed from Press to Release.
+  void Press(QPoint client);
+  void Release();
+  const DKDict* GetPressed() const { return pressed_; }
+  void Forget() { pressed_ = nullptr; }  ///< the document goes
+
+ private:
+  /// Asks each kind about each annotation from the top, until one answers.
+  void ask(QPoint client, const std::function<bool(PageItemKind& kind, const PageItem& item)>& answers) const;
+
+  CTalvekSevoView& view_;
+  std::vector<std::unique_ptr<PageItemKind>> kinds_;
+  const DKDict* pressed_ = nullptr;
+  int pressedPage_ = -1;
+};

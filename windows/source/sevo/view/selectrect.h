@@ -1,0 +1,55 @@
+// A frame around something on a page, with handles: what the mouse takes hold of there, and the movement that follows
+// from dragging it. What is moved, and how, is up to the owner.
+#pragma once
+
+#include <QPointF>
+#include <QPolygonF>
+
+#include "global/quad.h"
+
+class CTalvekSevoView;
+class QPainter;
+
+class CSevoSelectRect {
+ public:
+  enum Handles { None, Corners, All };  ///< Corners: always in proportion
+  struct Grip {
+    enum On { Outside, Inside, Corner, Side } on = Outside;
+    int index = 0;  ///< corners as those of a Quad; a side lies between its corner and the next one
+  };
+
+  /// Around a quad in points of the page as it is shown. What is being dragged stays so.
+  void SetUp(int page, const Quad& shown, Handles handles);
+  int page() const { return page_; }
+  const Quad& quad() const { return quad_; }
+
+  /// At a point of the window.
+  Grip HitTest(const CTalvekSevoView& view, QPoint client) const;
+  static constexpr bool IsHandle(Grip grip) { return grip.on == Grip::Corner || grip.on == Grip::Side; }
+
+  /// A drag begins at a point of the document, which may scroll until it ends.
+  void Begin(Grip grip, QPoint document);
+  /// From what is in the frame to where the mouse has brought it, in points of the page as it is shown. Guides and grid
+  /// attract it; Shift keeps the direction of a movement, and the proportions.
+  DKMatrix Follow(const CTalvekSevoView& view, QPoint client, Qt::KeyboardModifiers keys) const;
+
+  Qt::CursorShape GetCursor(Grip grip) const;
+  /// The frame, moved by `drag`. The handles belong to a frame that rests.
+  void Paint(const CTalvekSevoView& view, QPainter& painter, const DKMatrix& drag) const;
+  void PaintHandles(const CTalvekSevoView& view, QPainter& painter) const;
+
+  /// A quad of a page where it lies in the window.
+  static QPolygonF ToClient(const CTalvekSevoView& view, int page, const Quad& quad);
+
+ private:
+  QPointF corner(int index) const { return {quad_.p[index % 4].x, quad_.p[index % 4].y}; }
+  QPointF place(Grip grip) const;
+  DKMatrix scaleEvenly(QPointF by) const;
+  DKMatrix scaleFreely(QPointF by) const;
+
+  int page_ = -1;
+  Quad quad_;
+  Handles handles_ = None;
+  Grip grip_;
+  QPoint pressed_;
+};
