@@ -138,7 +138,7 @@ bool dkTextBoxesAreOnOtherLines(const Rect& a, const Rect& b) {
 // Whether the blank at a place is there because a line ends.
 static bool isLineEnd(const DKPageText& page, std::size_t at) {
   const auto stands = [&](std::size_t i) { return page.boxes[i].top > page.boxes[i].bottom; };
-  return at > 0 && at + 1 < page.text.size() && isBlank(page.text[at]) && stands(at - 1) && stands(at + 1) &&
+  return at > 0 && at + 1 < page.boxes.size() && isBlank(page.text[at]) && stands(at - 1) && stands(at + 1) &&
          dkTextBoxesAreOnOtherLines(page.boxes[at - 1], page.boxes[at + 1]);
 }
 

@@ -122,4 +122,5 @@ TEST(PageText, WordsThatALineEndPartsAreFound) {
   EXPECT_EQ(found(u"con-"), "con-;");
   EXPECT_EQ(found(u"c", false), "c;c;c;") << "each place once";
   EXPECT_EQ(found(u"conductor"), "");
+  EXPECT_TRUE(dkPageTextFind({u"con- ducted", {}, {}}, {u"conducted"}).empty()) << "a text that stands nowhere";
 }
