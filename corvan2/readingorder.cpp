@@ -25,7 +25,13 @@ using Boxes = std::vector<Box>;
 
 Boxes boxesOf(const VNKPage& page) {
   Boxes boxes;
-  const Rect& crop = page.page->cropBox;
+  // In the direction in which most of the page is read.
+  std::vector<double> letters(page.turns.size());
+  for (const VNKWord& word : page.words) letters[word.turn] += word.length;
+  const auto most = std::max_element(letters.begin(), letters.end()) - letters.begin();
+  DKMatrix upright;
+  if (!page.turns.empty()) calcInverseMatrix(upright, page.turns[static_cast<std::size_t>(most)]);
+  const Rect crop = rectFromQuad(dkQuadTransform(quadFromRect(page.page->cropBox), upright));
   for (std::uint32_t i = 0; i < page.galleys.size(); ++i) {
     const VNKGalley& galley = page.galleys[i];
     // Lines are higher than their letters, and may overlap those above and below.
@@ -35,7 +41,7 @@ Boxes boxesOf(const VNKPage& page) {
     box.bottom = std::min(last.base, box.top);
     box.right = first.right;
     for (const std::uint32_t line : galley.lines) box.right = std::max(box.right, page.lines[line].right);
-    box = rectFromQuad(dkQuadTransform(quadFromRect(box), page.turns[galley.turn]));
+    box = rectFromQuad(dkQuadTransform(quadFromRect(box), dkMatrixConcat(page.turns[galley.turn], upright)));
     const int margin = !galley.running ? 0 : box.bottom > (crop.top + crop.bottom) / 2 ? -1 : 1;
     boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell, first.rightToLeft});
   }
