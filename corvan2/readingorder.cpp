@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <iterator>
 #include <limits>
+#include <utility>
 
 #include "corvan2/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -63,6 +64,19 @@ bool cutUpright(Boxes boxes, std::vector<Boxes>& columns) {
   return columns.size() > 1;
 }
 
+// Whether each column has something beside it: a title in the middle and a heading at the left are no columns.
+bool areBesideEachOther(const std::vector<Boxes>& columns) {
+  std::vector<std::pair<double, double>> heights;
+  for (const Boxes& column : columns) {
+    heights.emplace_back(column[0].bottom, column[0].top);
+    for (const Box& box : column)
+      heights.back() = {std::min(heights.back().first, box.bottom), std::max(heights.back().second, box.top)};
+  }
+  for (std::size_t i = 1; i < heights.size(); ++i)
+    if (heights[i].first >= heights[i - 1].second || heights[i].second <= heights[i - 1].first) return false;
+  return true;
+}
+
 std::vector<Boxes> cutAcross(Boxes boxes) {
   std::stable_sort(boxes.begin(), boxes.end(), [](const Box& a, const Box& b) { return a.top > b.top; });
   std::vector<Boxes> bands;
@@ -100,7 +114,7 @@ void appendTo(std::vector<std::uint32_t>& order, Boxes boxes, int depth) {
     while (i < bands.size() && !hasCell(group) && !hasCell(bands[i])) {
       Boxes more = group;
       more.insert(more.end(), bands[i].begin(), bands[i].end());
-      if (!cutUpright(more, columns)) break;
+      if (!cutUpright(more, columns) || !areBesideEachOther(columns)) break;
       group = std::move(more);
       ++i;
     }
