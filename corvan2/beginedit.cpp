@@ -13,7 +13,8 @@
 
 namespace {
 
-constexpr int kMostPages = 8;  // in each direction that the paragraphs of a story are followed
+constexpr double kNotes = 0.95;  // times the size of the text that they belong to
+constexpr int kMostPages = 8;    // in each direction that the paragraphs of a story are followed
 
 // The stories of a document. One that runs over several pages belongs to each of them.
 struct Stories {
@@ -109,19 +110,23 @@ class StoryFinder {
     std::vector<Chain> chains;
     for (std::uint32_t i = 0; i < here->galleys.size(); ++i) {
       Part part{here, i};
-      if (!canFlow(part)) continue;
-      if (!chains.empty() && chains.back().back().galley + 1 == i) {
-        const VNKFlow flow = vnkGalleyFlow(*here, chains.back().back().get(), *here, part.get());
-        part.continues = flow.para;
-        if (flow.linked) {
-          chains.back().push_back(part);
-          continue;
-        }
-      }
-      chains.push_back({part});
+      if (canFlow(part) && !addToChain(chains, part)) chains.push_back({part});
     }
     for (Chain& chain : chains) follow(chain);
     return chains;
+  }
+  // The column before may have notes or pictures with small text below it.
+  static bool addToChain(std::vector<Chain>& chains, Part& part) {
+    for (auto chain = chains.rbegin(); chain != chains.rend(); ++chain) {
+      const Part& last = chain->back();
+      const double size = last.page->lines[last.get().lines.back()].size;
+      if (size < kNotes * part.page->lines[part.get().lines.front()].size) continue;
+      const VNKFlow flow = vnkGalleyFlow(*last.page, last.get(), *part.page, part.get());
+      part.continues = flow.para;
+      if (flow.linked) chain->push_back(part);
+      return flow.linked;
+    }
+    return false;
   }
 
   // Paragraphs that began on a page before, or end on one behind.
