@@ -244,7 +244,6 @@ int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, i
     left += static_cast<int>(found.size());
     found.clear();
   }
-  const int before = replaced;
   int error = 0;
   for (auto range = found.rbegin(); range != found.rend() && !error; ++range) {
     if (!dkPageTextReplace(page, text, *range, replacement))
@@ -272,7 +271,6 @@ void CFindDialog::replaceAll() {
     int error = 0;
     CProgressDialog progress(translated("Replace All"), this);
     for (int page = 0; page < count && !error; ++page) {
-      const int before = replaced;
       error = replaceOnPage(page, replacement, replaced, left);
       if (replaced > before) what.last = page;
       if (replaced > before && what.first < 0) what.first = page;
