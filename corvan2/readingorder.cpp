@@ -19,7 +19,7 @@ struct Box {
   double left, right, top, bottom;
   std::uint32_t galley;
   int margin;  ///< -1 for the header of the page, 1 for its footer
-  bool cell;
+  bool cell, rightToLeft;
 };
 using Boxes = std::vector<Box>;
 
@@ -37,7 +37,7 @@ Boxes boxesOf(const VNKPage& page) {
     for (const std::uint32_t line : galley.lines) box.right = std::max(box.right, page.lines[line].right);
     box = rectFromQuad(dkQuadTransform(quadFromRect(box), page.turns[galley.turn]));
     const int margin = !galley.running ? 0 : box.bottom > (crop.top + crop.bottom) / 2 ? -1 : 1;
-    boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell});
+    boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell, first.rightToLeft});
   }
   return boxes;
 }
@@ -76,6 +76,9 @@ bool hasCell(const Boxes& boxes) {
 void appendColumns(std::vector<std::uint32_t>& order, const Boxes& boxes, int depth) {
   std::vector<Boxes> columns;
   if (depth <= kDeepest && cutUpright(boxes, columns)) {
+    // Columns run as their lines do.
+    if (std::all_of(boxes.begin(), boxes.end(), [](const Box& box) { return box.rightToLeft; }))
+      std::reverse(columns.begin(), columns.end());
     for (Boxes& column : columns) appendTo(order, std::move(column), depth + 1);
   } else {
     for (const Box& box : boxes) order.push_back(box.galley);  // they overlap: from top to bottom

@@ -79,7 +79,8 @@ struct VNKPage {
   std::vector<VNKGalley> galleys;  ///< in reading order
 };
 
-VNKPage vnkPageAnalyse(DKPage* page);
+/// `alone`: without looking at the pages around, which tell the headers, the leading and where lines break.
+VNKPage vnkPageAnalyse(DKPage* page, bool alone = false);
 
 inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
   return istrview(page.letters).substr(word.letters, word.length);

@@ -8,6 +8,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisflags.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -136,13 +137,18 @@ class WordFinder {
 
 }  // namespace
 
+static void findIn(const DKPage* page, const DKGroup* group, WordFinder& finder) {
+  const bool all = dkSettings().includeCroppedText;
+  for (DKVisual* each = group->first; each; each = each->next) {
+    if (dkVisIsHidden(page, each)) continue;
+    if (each->kind == DKVisualKind::Group) findIn(page, static_cast<const DKGroup*>(each), finder);
+    if (each->kind != DKVisualKind::Text) continue;
+    if (all || rectOverlap(each->bbox, page->cropBox)) finder.Add(static_cast<DKText*>(each));
+  }
+}
+
 void vnkPageFindWords(VNKPage& page) {
   WordFinder finder(page);
-  const DKGroup* root = dkPageGetContent(page.page)->root;
-  const bool all = dkSettings().includeCroppedText;
-  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind != DKVisualKind::Text || each->hidden) continue;
-    if (all || rectOverlap(each->bbox, page.page->cropBox)) finder.Add(static_cast<DKText*>(each));
-  }
+  findIn(page.page, dkPageGetContent(page.page)->root, finder);
   finder.FindFixedFonts();
 }

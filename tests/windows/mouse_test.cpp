@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QTest>
 
+#include "corvan2/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
 #include "tests/support/pdfbuilder.h"
@@ -52,7 +53,7 @@ TEST_F(Mouse, ADoubleClickOpensATextAndTakesAWord) {
   click(at(80, 55));
   ASSERT_EQ(view().GetToolMode(), CTalvekSevoView::TextTool);
   QTest::keyClicks(&view(), "x");
-  EXPECT_TRUE(istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text).starts_with("Two wxords"));
+  EXPECT_TRUE(istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text).starts_with("Two wxords"));
 
   open("BT /F 20 Tf 20 50 Td (Two words) Tj ET");
   view().SetToolMode(CTalvekSevoView::TextTool);

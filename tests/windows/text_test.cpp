@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QTest>
 
+#include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
@@ -42,7 +43,9 @@ TEST_F(Text, TextIsReplaced) {
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + fonts + ">>>>");
   pdf.AddStream("", "BT /F 10 Tf 10 70 Td (old) Tj ET");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("replace.pdf", pdf.File()))));
-  const auto text = [&](int page) { return istrtoUTF8(dkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text); };
+  const auto text = [&](int page) {
+    return istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text);
+  };
   ASSERT_TRUE(run(3071));
   CFindDialog& dialog = frame().GetFindDialog();
   dialog.findChild<QComboBox*>("replacement")->setEditText("old one");
@@ -88,7 +91,7 @@ TEST_F(Text, WhatWasTypedStaysSelectedAndIsSaved) {
     const QPoint place = view().DocToClient(view().column().FromPage(0, {20, 53}).toPoint());
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
   };
-  const auto text = [&] { return istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text); };
+  const auto text = [&] { return istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text); };
   click();
   ASSERT_TRUE(run(3163));
   ASSERT_TRUE(run(3123)) << "the text is selected as an object now";
@@ -129,7 +132,7 @@ TEST_F(Text, LinesFromRightToLeftAreTypedInAField) {
   EXPECT_EQ(editor->pos(), corner + QPoint(0, 30)) << "it goes along with the page";
   EXPECT_FALSE(document().IsModified()) << "the page may just be drawn";
   QTest::keyClick(editor, Qt::Key_Return);
-  EXPECT_EQ(dkPageGetText(view().GetCurrentDKPage()).text.size(), 2u);
+  EXPECT_EQ(vnkPageGetText(view().GetCurrentDKPage()).text.size(), 2u);
 }
 
 TEST_F(Text, TurnedTextIsTypedWhereItStands) {
@@ -147,7 +150,7 @@ TEST_F(Text, TurnedTextIsTypedWhereItStands) {
     const QPoint place = view().DocToClient(view().column().FromPage(0, middle).toPoint());
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
     QTest::keyClicks(&view(), "X");
-    EXPECT_EQ(istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text), "DraftX copy") << turn;
+    EXPECT_EQ(istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text), "DraftX copy") << turn;
   }
 }
 

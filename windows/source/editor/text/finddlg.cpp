@@ -7,6 +7,7 @@
 #include <QPainter>
 #include <QPushButton>
 
+#include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -107,7 +108,7 @@ bool CFindDialog::searchPage(int index) {
   page_ = index;
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   if (!page) return false;
-  const DKPageText text = dkPageGetText(page);
+  const DKPageText text = vnkPageGetText(page);
   const DKMatrix shown = dkPageGetMatrix(page);
   for (const DKTextRange& range : dkPageTextFind(text, search_)) {
     std::vector<Rect> boxes = dkPageTextGetBoxes(text, range);
@@ -176,7 +177,7 @@ void CFindDialog::replace() {
   const int index = page_;
   const std::size_t current = current_;
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  const DKPageText text = dkPageGetText(page);
+  const DKPageText text = vnkPageGetText(page);
   const std::vector<DKTextRange> found = dkPageTextFind(text, search_);
   if (current >= found.size()) return FindNext();
   remember("replacement", kReplacementKey);
@@ -207,7 +208,7 @@ void CFindDialog::replace() {
 int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, int& left) {
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   if (!page) return 0;
-  const DKPageText text = dkPageGetText(page);
+  const DKPageText text = vnkPageGetText(page);
   std::vector<DKTextRange> found = dkPageTextFind(text, search_);
   if (!dkPageGetContent(page)->complete) {  // it would lose the rest when it is written anew
     left += static_cast<int>(found.size());
