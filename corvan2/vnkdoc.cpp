@@ -71,8 +71,7 @@ Facts factsOf(const VNKPage& page) {
 const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
   const auto found = known.pages.find(slot.ref);
-  if (found != known.pages.end() && (!slot.page || slot.page->changeCount == found->second.changeCount))
-    return found->second;
+  if (found != known.pages.end() && found->second.changeCount == dkPageSlotGetChangeCount(slot)) return found->second;
   VNKPage page;
   std::unique_ptr<DKPage> own;
   if (!slot.page || !slot.page->content) own = dkPageLoad(doc, slot.ref, slot.parent);
@@ -81,7 +80,9 @@ const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
     vnkPageFindWords(page);
     vnkPageFindLines(page);
   }
-  return known.pages[slot.ref] = page.page ? factsOf(page) : Facts{};
+  Facts facts = page.page ? factsOf(page) : Facts{};
+  facts.changeCount = dkPageSlotGetChangeCount(slot);
+  return known.pages[slot.ref] = std::move(facts);
 }
 
 }  // namespace

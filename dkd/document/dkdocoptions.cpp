@@ -16,7 +16,7 @@ namespace {
 const DKName kGoTo = dkNameCreate("GoTo"), kShowGuides = dkNameCreate("ShowGuides"),
              kSnapToGrid = dkNameCreate("SnapToGrid"), kShowGrid = dkNameCreate("ShowGrid"),
              kGridSpacing = dkNameCreate("GridSpacing"), kGridDivisions = dkNameCreate("GridDivisions"),
-             kDisplayUnits = dkNameCreate("DisplayUnits"), kDocumentId = dkNameCreate("DocumentId");
+             kDisplayUnits = dkNameCreate("DisplayUnits");
 
 const DKName kPageModes[] = {nullptr, dkNameCreate("UseOutlines"), dkNameCreate("UseThumbs"),
                              dkNameCreate("UseAttachments"), dkNameCreate("UseOC")};
@@ -132,19 +132,6 @@ bool dkDocHasXFA(DKDoc* doc) {
 
 bool dkDocHasJavaScript(DKDoc* doc) {
   return dkDictFind(dkDictGetDict(doc->catalog, DKN.Names), DKN.JavaScript);
-}
-
-bool dkDocHasLayers(DKDoc* doc) {
-  return dkArrayGetCount(dkDictGetArray(dkDictGetDict(doc->catalog, DKN.OCProperties), DKN.OCGs)) > 0;
-}
-
-std::int64_t dkDocGetDocumentId(DKDoc* doc) {
-  DKDict* info = dkDocGetInfoDict(doc, true);
-  const DKObj id = dkDictGet(info, kDocumentId);
-  if (id.type == DKType::Int) return id.integer;
-  const std::int64_t now = std::time(nullptr);
-  dkDictPut(info, kDocumentId, DKObj(now));
-  return now;
 }
 
 void dkDocAddRecentlyAddedFontName(DKDoc* doc, istrview name) {

@@ -22,6 +22,7 @@
 
 namespace {
 constexpr int kHistory = 20;
+constexpr int kReplace = 3071;  // the command
 constexpr char kPlaceKey[] = "Places/Find";
 constexpr char kHistoryKey[] = "Find Replace/Find", kReplacementKey[] = "Find Replace/Replace";
 }  // namespace
@@ -43,8 +44,37 @@ CFindDialog::CFindDialog(CMainFrame& frame) : CDialog("Find", &frame), frame_(fr
   connect(Item<QPushButton>("replace"), &QPushButton::clicked, this, [this] { replace(); });
   connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
   showReplacing(false);
-  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, &CFindDialog::Forget);
+  using Me = CFindDialog;
+  Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateFind);
+  Command(kReplace, "OnUpdateReplace", &Me::OnEditReplace, &Me::OnUpdateReplace);
+  Command(57640, "OnUpdateFind", &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, &CFindDialog::forget);
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, &CFindDialog::forget);
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
+}
+
+void CFindDialog::OnEditFind() {
+  Open();
+}
+
+void CFindDialog::OnEditReplace() {
+  Open(true);
+}
+
+void CFindDialog::OnEditFindAgain() {
+  FindNext();
+}
+
+void CFindDialog::OnUpdateFind(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen());
+}
+
+void CFindDialog::OnUpdateReplace(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void CFindDialog::OnUpdateFindAgain(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen() && !search_.text.empty());
 }
 
 // In the small form the button asks for the large one.
@@ -59,7 +89,7 @@ void CFindDialog::showReplacing(bool on) {
 void CFindDialog::Open(bool replace) {
   showReplacing(replace);
   if (!isVisible()) Item<QLabel>("status")->clear();
-  Enable({"replace"}, CommandRouter::get().IsEnabled(3071));
+  Enable({"replace"}, CommandRouter::get().IsEnabled(kReplace));
   if (!isVisible()) {
     // Beside the text: in the upper right corner, until the user puts it elsewhere.
     adjustSize();
@@ -77,10 +107,10 @@ void CFindDialog::Open(bool replace) {
 void CFindDialog::OnCancel() {
   profile().setValue(kPlaceKey, saveGeometry());
   hide();
-  Forget();
+  forget();
 }
 
-void CFindDialog::Forget() {
+void CFindDialog::forget() {
   page_ = -1;
   matches_.clear();
   frame_.GetSevoView().viewport()->update();
@@ -146,12 +176,12 @@ void CFindDialog::searchFrom(int start, bool forward) {
       if (searchPage(page)) return show(page, forward ? 0 : matches_.size() - 1);
       if (progress.progress().Add(100.0 / count)) {
         vnkErrorClear();
-        Forget();
+        forget();
         return status->clear();  // stopped: it may well be on the pages that were not searched
       }
     }
   }
-  Forget();
+  forget();
   status->setText(translated("'%1' was not found.").arg(QString::fromStdU16String(search_.text)));
 }
 
@@ -214,7 +244,6 @@ int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, i
     left += static_cast<int>(found.size());
     found.clear();
   }
-  const int before = replaced;
   int error = 0;
   for (auto range = found.rbegin(); range != found.rend() && !error; ++range) {
     if (!dkPageTextReplace(page, text, *range, replacement))
@@ -224,7 +253,7 @@ int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, i
     else
       error = vnkErrorCode();
   }
-  if (replaced == before) frame_.GetSevoView().ReleasePage(index);
+  frame_.GetSevoView().ReleasePage(index);
   return error;
 }
 
@@ -254,7 +283,7 @@ void CFindDialog::replaceAll() {
     return error;
   };
   frame_.GetActiveDocument().Edit("Replace All", DK_PERM_MODIFY, what, change, "The text could not be changed.");
-  Forget();
+  forget();
 }
 
 void CFindDialog::paint(QPainter& painter, int page) const {
