@@ -30,6 +30,7 @@ struct VNKWord {
   float ascent = 0, descent = 0;  ///< from the baseline; the descent is negative
   bool blank = false;             ///< nothing but blanks
   bool blankBehind = false;       ///< a blank code ends it
+  bool follows = false;           ///< only a blank or two part it from the word before
   bool gap = false;               ///< in its line: white space before it that no code shows
   bool tab = false;               ///< in its line: more white space before it than between words
 };

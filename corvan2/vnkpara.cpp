@@ -29,6 +29,7 @@ class ParaFinder {
       split();
       for (VNKPara& para : galley.paras) describe(para);
       galley.box.right = std::max(edge_, galley.box.left);
+      widen();
     }
   }
 
@@ -53,6 +54,30 @@ class ParaFinder {
       if (edge > 0 && static_cast<std::size_t>(beyond) * 4 <= own.size()) return edge;
     }
     return raggedEdge(own.back());
+  }
+  // Titles, labels and cells are as wide as their text, but people go on typing: they get the room around them.
+  void widen() {
+    const auto isShort = [](const VNKPara& para) { return para.end - para.first == 1; };
+    if (!std::all_of(galley_->paras.begin(), galley_->paras.end(), isShort)) return;
+    Rect& box = galley_->box;
+    double left = box.left, right = box.right;
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      left = std::min(left, static_cast<double>(extent.left));
+      right = std::max(right, static_cast<double>(extent.right));
+    }
+    right = std::min(right, findNeighbour());
+    const auto isAligned = [&](DKTLAlign align) {
+      return std::any_of(galley_->paras.begin(), galley_->paras.end(),
+                         [&](const VNKPara& para) { return para.props.align == align; });
+    };
+    if (isAligned(DKTLAlign::Right)) return;
+    if (!isAligned(DKTLAlign::Centre)) {
+      box.right = std::max(box.right, right);
+    } else if (galley_->paras.size() == 1) {  // the middle stays where it is
+      const double more = std::max(0.0, std::min(right - box.right, box.left - left));
+      box.left -= more;
+      box.right += more;
+    }
   }
   // Where something else begins at the right.
   double findNeighbour() const {
