@@ -213,7 +213,6 @@ int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, i
     left += static_cast<int>(found.size());
     found.clear();
   }
-  const int before = replaced;
   int error = 0;
   for (auto range = found.rbegin(); range != found.rend() && !error; ++range) {
     if (!dkPageTextReplace(page, text, *range, replacement))
