@@ -13,10 +13,10 @@
 
 namespace {
 
-constexpr double kFarthest = 4.5;         // ems to the next baseline; beyond them is another text
-constexpr double kUnderline = 0.35;       // ems below its baseline
-constexpr double kSeen = 0.5;             // ems that must be in sight
-constexpr std::size_t kMostSorted = 400;  // frames; more of them are labels on a map
+constexpr double kFarthest = 4.5;               // ems to the next baseline; beyond them is another text
+constexpr double kNextLine = 1.7, kIndent = 3;  // ems
+constexpr double kUnderline = 0.35;             // ems below its baseline
+constexpr double kSeen = 0.2;                   // ems that must be in sight
 
 struct Frame {
   double left, right, base;
@@ -102,6 +102,10 @@ class GalleyFinder {
       }
       open = std::move(rest);
       if (seen < std::min(kSeen * next.size, (next.right - next.left) / 2)) continue;
+      // An indented line lets a little of what is above it be seen.
+      const bool indent = found && found->base - next.base < kNextLine * next.size && seen < kIndent * next.size &&
+                          seen < (next.right - next.left) / 4;
+      if (indent) continue;
       if (found) return nullptr;
       found = frame;
     }
@@ -165,55 +169,8 @@ class GalleyFinder {
   std::map<std::uint16_t, VNKObstacles> obstacles_;  ///< by turn
 };
 
-// A frame comes before those below it, and before those at its right unless something above reaches over both.
-class ReadingOrder {
- public:
-  explicit ReadingOrder(VNKPage& page) : page_(page) {
-    for (const VNKGalley& galley : page.galleys)
-      boxes_.push_back(rectFromQuad(dkQuadTransform(quadFromRect(galley.box), page.turns[galley.turn])));
-  }
-  void Sort() {
-    const std::size_t count = boxes_.size();
-    if (count < 2 || count > kMostSorted) return;
-    std::vector<std::uint32_t> fromTop(count);
-    std::iota(fromTop.begin(), fromTop.end(), 0U);
-    std::stable_sort(fromTop.begin(), fromTop.end(),
-                     [&](std::uint32_t i, std::uint32_t j) { return boxes_[i].top > boxes_[j].top; });
-    std::vector<VNKGalley> sorted;
-    done_.assign(count, 0);
-    for (const std::uint32_t i : fromTop) take(i, sorted);
-    page_.galleys = std::move(sorted);
-  }
-
- private:
-  // Whatever comes before a frame is taken first.
-  void take(std::uint32_t i, std::vector<VNKGalley>& sorted) {
-    if (done_[i]) return;
-    done_[i] = 1;
-    for (std::uint32_t j = 0; j < boxes_.size(); ++j)
-      if (!done_[j] && isBefore(j, i)) take(j, sorted);
-    sorted.push_back(std::move(page_.galleys[i]));
-  }
-  bool isBefore(std::uint32_t i, std::uint32_t j) const {
-    const Rect &a = boxes_[i], &b = boxes_[j];
-    if (overlapsX(a, b)) return a.top > b.top;
-    if (a.left > b.left) return false;
-    return std::none_of(boxes_.begin(), boxes_.end(), [&](const Rect& c) {
-      return c.top < std::max(a.top, b.top) && c.top > std::min(a.top, b.top) && overlapsX(a, c) && overlapsX(b, c);
-    });
-  }
-  static bool overlapsX(const Rect& a, const Rect& b) {
-    return std::min(a.right, b.right) - std::max(a.left, b.left) > 0.5;
-  }
-
-  VNKPage& page_;
-  std::vector<Rect> boxes_;
-  std::vector<char> done_;
-};
-
 }  // namespace
 
 void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around) {
   GalleyFinder(page, around).Run();
-  ReadingOrder(page).Sort();
 }

@@ -19,12 +19,15 @@ namespace {
 // In ems.
 constexpr double kSameBase = 0.1;
 constexpr double kTouching = 0.25;                 // raised and lowered words stand no farther from their neighbour
+constexpr double kLabelOff = 0.3;                  // up or down
+constexpr double kNarrowest = 0.8;                 // white space that parts columns
 constexpr double kNoteGap = 1.2;                   // between the number of a footnote and its text
 constexpr double kLowest = -0.5, kHighest = 0.75;  // how far they are from the line
 constexpr double kOverlap = 0.5;                   // words may reach back that far
 constexpr double kSureGap = 0.9;                   // not wider than between words of a line
 constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
 constexpr double kTab = 1.1;                       // wider than between sentences
+constexpr double kSureTab = 1.5;                   // wider than in any justified line
 constexpr double kGapBefore = 0.14;                // is read as a blank
 
 // A bullet, a number or a letter with a bracket or a full stop: "•", "12.", "b)", "(iv)", "2.3.1".
@@ -117,8 +120,11 @@ class LineFinder {
     for (std::size_t at = 0; at < order.size(); ++at) {
       VNKLine& script = page_.lines[order[at]];
       VNKLine* best = nullptr;
+      const bool label = isLabel(script);
       const auto look = [&](VNKLine& line) {
-        if (line.words.empty() || line.turn != script.turn || script.size > line.size * 0.85) return;
+        if (line.words.empty() || line.turn != script.turn) return;
+        if (label && isLabelOf(script, line)) best = &line;
+        if (script.size > line.size * 0.85) return;
         const double up = script.base - line.base, near = kTouching * line.size;
         if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
         if (script.right < line.left - kNoteGap * line.size || script.left > line.right + near) return;
@@ -138,6 +144,12 @@ class LineFinder {
       }
       if (best) merge(*best, script);
     }
+  }
+
+  // Bullets are often of another font, and stand a little higher or lower.
+  static bool isLabelOf(const VNKLine& label, const VNKLine& line) {
+    const double gap = line.left - label.right;
+    return gap > 0 && gap < kWidestGap * line.size && std::abs(label.base - line.base) < kLabelOff * line.size;
   }
 
   void joinRows() {
@@ -173,33 +185,42 @@ class LineFinder {
     if (gap < kWidestGap * size && isLabel(left)) return true;
     if (gap > kWidestGap * size) return false;
     const int columns = columnsAround(left, right, first, end);
-    return columns == 0 ? gap < 1.3 * size : columns < 0;
+    const bool program = isFixed(left) && isFixed(right);  // its blanks are wide, or many
+    return columns == 0 ? program || gap < kSureTab * size : columns < 0;
   }
 
   // Whether the white space between two pieces goes on above and below with text at both sides of it (positive), or
   // lines run across it (negative).
   int columnsAround(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
     const double size = std::max(left.size, right.size), near = 2.2 * size;
-    const double from = left.right + 0.15 * size, to = right.left - 0.15 * size;
     int columns = 0;
     for (const bool up : {true, false}) {
-      bool atLeft = false, atRight = false, across = false;
+      double from = left.right, to = right.left;  // what stays white
+      bool atLeft = false, atRight = false;
       for (std::size_t i = up ? first : end; up ? i > 0 : i < order_.size(); up ? --i : ++i) {
         const VNKLine& line = page_.lines[order_[up ? i - 1 : i]];
         if (line.turn != left.turn || std::abs(line.base - left.base) > near) break;
-        if (line.words.empty()) continue;
-        if (line.left < to && line.right > from)
-          across = true;
-        else if (line.right <= from && line.right > left.left)
+        if (line.words.empty() || line.right < left.left || line.left > right.right) continue;
+        if (line.right < right.left) {
+          from = std::max(from, line.right);
           atLeft = true;
-        else if (line.left >= to && line.left < right.right)
+        } else if (line.left > left.right) {
+          to = std::min(to, line.left);
           atRight = true;
+        } else {
+          to = from;
+        }
       }
+      const bool across = to - from < kNarrowest * size;
       columns += across ? -1 : atLeft && atRight ? 1 : 0;
     }
     return columns;
   }
 
+  bool isFixed(const VNKLine& line) const {
+    const std::vector<const DKFont*>& fixed = page_.fixedFonts;
+    return std::find(fixed.begin(), fixed.end(), word(line.words.front()).text->font) != fixed.end();
+  }
   bool isLabel(const VNKLine& line) const {
     istr text;
     for (const std::uint32_t i : line.words) text += vnkWordText(page_, word(i));

@@ -10,6 +10,8 @@ VNKPage vnkPageAnalyse(DKPage* page) {
   const VNKSurroundings around = vnkPageLookAround(result);
   vnkPageFindGalleys(result, around);
   vnkPageFindParas(result, around);
+  vnkPageFindCells(result);
+  vnkPageSortGalleys(result);
   return result;
 }
 

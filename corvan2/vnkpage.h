@@ -66,6 +66,7 @@ struct VNKGalley {
   double lowest = 0;  ///< how far down it may grow
   std::uint16_t turn = 0;
   bool running = false;  ///< the header or footer of the page
+  bool cell = false;     ///< of a table
 };
 
 struct VNKPage {
@@ -92,3 +93,5 @@ void vnkPageFindWords(VNKPage& page);
 void vnkPageFindLines(VNKPage& page);
 void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around);
+void vnkPageFindCells(VNKPage& page);
+void vnkPageSortGalleys(VNKPage& page);

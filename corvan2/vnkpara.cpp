@@ -22,9 +22,10 @@ class ParaFinder {
   ParaFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
 
   void Run() {
+    for (const VNKGalley& galley : page_.galleys) inks_.push_back({galley.box, galley.turn});
     for (VNKGalley& galley : page_.galleys) {
       galley_ = &galley;
-      edge_ = findEdge();
+      edge_ = std::min(findEdge(), findNeighbour());
       split();
       for (VNKPara& para : galley.paras) describe(para);
       galley.box.right = std::max(edge_, galley.box.left);
@@ -52,6 +53,16 @@ class ParaFinder {
       if (edge > 0 && static_cast<std::size_t>(beyond) * 4 <= own.size()) return edge;
     }
     return raggedEdge(own.back());
+  }
+  // Where something else begins at the right.
+  double findNeighbour() const {
+    const Rect& own = galley_->box;
+    double nearest = 1e9;
+    for (const Ink& ink : inks_) {
+      if (ink.turn == galley_->turn && ink.box.left > own.right && ink.box.top > own.bottom && ink.box.bottom < own.top)
+        nearest = std::min(nearest, ink.box.left);
+    }
+    return std::max(nearest - page_.lines[galley_->lines.front()].size / 2, own.right);
   }
   // Beyond the longest line, before the place to which the next word would have reached. Where a line was ended by hand
   // that word is nearer, and tells nothing.
@@ -184,6 +195,11 @@ class ParaFinder {
 
   VNKPage& page_;
   const VNKSurroundings& around_;
+  struct Ink {
+    Rect box;
+    std::uint16_t turn;
+  };
+  std::vector<Ink> inks_;  ///< what each frame covers
   VNKGalley* galley_ = nullptr;
   double edge_ = 0;
 };

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QKeyEvent>
+#include <QSet>
 
 #include "platform/busy.h"
 #include "platform/icons.h"
@@ -16,7 +17,18 @@ const CCmdTarget::Binding* CCmdTarget::FindCommand(int id) const {
   return nullptr;
 }
 
+// All numbers that have ever been bound.
+static QSet<int>& builtCommands() {
+  static QSet<int> built;
+  return built;
+}
+
+bool CommandRouter::IsBuilt(int id) {
+  return builtCommands().contains(id);
+}
+
 void CCmdTarget::bind(Binding binding) {
+  for (int id = binding.first; id <= binding.last; ++id) builtCommands() << id;
   if (FindCommand(binding.first) && binding.first == binding.last) return;
   if (binding.first == binding.last)
     single_.insert(binding.first, std::move(binding));
@@ -127,7 +139,7 @@ void CommandRouter::update(QAction& action, const Route& route) {
   ui.Enable(binding && gate == CommandGate::Open);
   if (ui.enabled() && binding->update) binding->update(ui);
   action.setEnabled(ui.enabled());
-  action.setVisible(ui.visible() && gate != CommandGate::Hidden);
+  action.setVisible(ui.visible() && gate != CommandGate::Hidden && (binding || IsBuilt(id)));
 }
 
 void CommandRouter::markCaption(QAction& action, int id, bool greyed) {

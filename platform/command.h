@@ -2,7 +2,8 @@
 //
 // resources/commands.txt gives number, icon, keys, caption and tip. Targets bind handlers to numbers. A command is
 // looked for in the route (focused pane, view, frame, application); the first binding wins. Its gate is the name under
-// which the product configuration disables it. A command that nobody binds is grey.
+// which the product configuration disables it. A command that nobody in the route binds is grey; one that nobody at all
+// has ever bound is not offered anywhere, neither in menus and on bars nor for keys.
 #pragma once
 
 #include <QAction>
@@ -90,6 +91,8 @@ class CommandRouter : public QObject {
 
   /// Runs a command as a click on it would; false when it is disabled or nobody has it.
   bool Run(int id);
+  /// Whether anybody can do it, though perhaps not now.
+  static bool IsBuilt(int id);
   /// Whether a command could run now.
   bool IsEnabled(int id);
   void Update(QAction& action);

@@ -7,6 +7,7 @@
 #include <QRegularExpression>
 #include <QToolBar>
 #include <QToolButton>
+#include <QVBoxLayout>
 #include <QWidgetAction>
 
 #include "platform/busy.h"
@@ -26,6 +27,19 @@ static QStringList names(QString list) {
 
 CDockablePane::CDockablePane(const QString& name, const QString& title, QWidget* parent) : QDockWidget(title, parent) {
   setObjectName(name);
+}
+
+void CDockablePane::SetContent(std::initializer_list<int> commands, QWidget* content) {
+  auto* inside = new QWidget;
+  auto* column = new QVBoxLayout(inside);
+  column->setContentsMargins({});
+  column->setSpacing(0);
+  auto* bar = new QToolBar;
+  bar->setIconSize({18, 18});
+  for (const int id : commands) bar->addAction(CommandRouter::get().Action(id));
+  column->addWidget(bar);
+  column->addWidget(content);
+  setWidget(inside);
 }
 
 CFrameWndEx::CFrameWndEx() {
@@ -68,7 +82,9 @@ bool CFrameWndEx::eventFilter(QObject*, QEvent* event) {
 
 void CFrameWndEx::showEvent(QShowEvent* event) {
   QMainWindow::showEvent(event);
-  if (!std::exchange(shown_, true)) QTimer::singleShot(0, this, [this] { raiseFloating(); });
+  if (std::exchange(shown_, true)) return;
+  hideEmptyMenus();
+  QTimer::singleShot(0, this, [this] { raiseFloating(); });
 }
 
 // Bars and panes that float from the last time come up before the frame does; window managers keep them above it only
@@ -171,8 +187,8 @@ void CFrameWndEx::addBarItem(QToolBar& bar, const QString& item) {
     bar.addAction(control);
   else if (item.startsWith(u"menu:"))
     control = addMenuButton(bar, item.section(u':', 1, 1), item.section(u':', 2));
-  else
-    control = bar.addWidget(OnCreateBarWidget(item.section(u':', 1)));
+  else if (QWidget* widget = OnCreateBarWidget(item.section(u':', 1)))
+    control = bar.addWidget(widget);
 }
 
 // Such a button is grey when its whole menu is.
@@ -195,6 +211,38 @@ static bool hasVisible(const QMenu& menu) {
 void CFrameWndEx::hideEmptyMenus() {
   for (QAction* action : menuBar()->actions()) {
     if (action->menu()) action->setVisible(hasVisible(*action->menu()));
+  }
+}
+
+static bool isBuilt(const QAction& action) {
+  if (!action.menu()) return CommandRouter::IsBuilt(action.data().toInt());
+  const QList<QAction*> entries = action.menu()->actions();
+  return std::any_of(entries.begin(), entries.end(), [](const QAction* each) { return isBuilt(*each); });
+}
+
+// Takes off the bars what nobody can do yet. A bar of which nothing is left goes: a hidden one would be remembered as
+// such, and stay so once there is something on it.
+void CFrameWndEx::keepWhatIsBuilt() {
+  for (const QString& name : bars_.keys()) {
+    QStringList kept;
+    for (const QString& item : std::as_const(standardItems_[name])) {
+      const QAction* control = controls_.value(name + u'/' + item);
+      const bool menu = item.startsWith(u"menu:");
+      if (item == u"-" ? !kept.isEmpty() && kept.last() != u"-"
+                       : CommandRouter::IsBuilt(item.toInt()) ||
+                             (control && (!menu || isBuilt(*PopupMenu(item.section(u':', 1, 1))->menuAction()))))
+        kept << item;
+    }
+    if (!kept.isEmpty() && kept.last() == u"-") kept.removeLast();
+    QToolBar* bar = bars_[name];
+    if (kept.isEmpty()) {
+      std::erase_if(menuButtons_, [bar](const auto& each) { return bar->isAncestorOf(each.first); });
+      controls_.removeIf([&](const auto& each) { return each.key().startsWith(name + u'/'); });
+      bars_.remove(name);
+      delete bar;
+    } else if (std::exchange(standardItems_[name], kept) != kept) {
+      fillBar(*bar, kept);
+    }
   }
 }
 
@@ -240,8 +288,7 @@ void CFrameWndEx::fillBar(QToolBar& bar, const QStringList& items) {
     if (action->isSeparator()) delete action;
   }
   for (const QString& item : items) {
-    const bool known =
-        item == u"-" || CommandRouter::get().Action(item.toInt()) || GetBarControl(bar.objectName(), item);
+    const bool known = item == u"-" || CommandRouter::IsBuilt(item.toInt()) || GetBarControl(bar.objectName(), item);
     if (known) addBarItem(bar, item);
   }
 }
@@ -277,6 +324,7 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
     button->setMenu(menu);
     button->setToolTip(menu->title());
   }
+  keepWhatIsBuilt();
   for (QToolBar* bar : std::as_const(bars_)) {
     const QString key = kButtons + bar->objectName();
     if (profile().contains(key)) fillBar(*bar, profile().value(key).toString().split(u' ', Qt::SkipEmptyParts));

@@ -17,6 +17,13 @@ class CDockablePane : public QDockWidget, public CCmdTarget {
  public:
   /// `name` is the key under which the frame remembers where the pane stands.
   CDockablePane(const QString& name, const QString& title, QWidget* parent);
+
+  /// Whether there is anything to be seen in it; while there is not, the command that shows it is grey.
+  virtual bool HasContent() const { return true; }
+
+ protected:
+  /// Puts buttons for these commands above what the pane shows.
+  void SetContent(std::initializer_list<int> commands, QWidget* content);
 };
 
 /// Which toolbars stand where: names separated by commas, a line for each row. Each bar stands to the left of the one
@@ -29,7 +36,8 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
  public:
   CFrameWndEx();
 
-  /// Makes the menu bar and the toolbars. A bar's line is: bar NAME "Title" [area=bottom] [hidden] [break]; below it
+  /// Makes the menu bar and the toolbars, once all commands are bound: a bar of which nothing is built is left out. A
+  /// bar's line is: bar NAME "Title" [area=bottom] [hidden] [break]; below it
   /// stand command numbers, "-", menu:POPUP:ICON for a button that opens a context menu, and widget:NAME for what
   /// OnCreateBarWidget makes.
   void LoadMenus(const QString& resource);
@@ -62,6 +70,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
  protected:
   /// Called before a menu is shown; its actions are brought up to date afterwards.
   virtual void OnShowPopupMenu(QMenu&) {}
+  /// A control of a bar; nullptr for one that is not built.
   virtual QWidget* OnCreateBarWidget(const QString& name);
   /// Called soon after an input and once a second, never during long work; the commands are up to date then.
   virtual void OnIdle() {}
@@ -79,6 +88,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   void fillBar(QToolBar& bar, const QStringList& items);
   void updateMenuButtons();
   void hideEmptyMenus();
+  void keepWhatIsBuilt();
 
   QHash<QString, QMenu*> popups_;
   QHash<QString, QToolBar*> bars_;

@@ -51,11 +51,11 @@ struct DKDoc {
   std::vector<DKPageSlot> pages;
   mutable std::unordered_map<std::uint32_t, int> pageNumbers;  ///< by object number; made when a page is looked up
   bool pagesChanged = false;                                   ///< the page tree has to be rebuilt
-  bool loaded = false;  ///< the trailer and the catalogue stay what they are, even when the table is repaired
-  std::uint64_t changes = 0;       ///< by the user; a cache that names them knows whether it still holds
+  bool loaded = false;        ///< the trailer and the catalogue stay what they are, even when the table is repaired
+  std::uint64_t changes = 0;  ///< by the user; a cache that names them knows whether it still holds
   std::uint64_t savedChanges = 0;  ///< those that the file has
   bool modifyLocked = false;       ///< what happens now does not count as a change by the user
-  const std::uint64_t serial;  ///< no other document of this process has it
+  const std::uint64_t serial;      ///< no other document of this process has it
 
   std::unordered_map<std::type_index, std::shared_ptr<void>> caches;
 };

@@ -125,6 +125,8 @@ class Edit {
       story_.chars[first - 1].adjust = isLetter(removed) && removed.flags & DKTL_TYPED ? removed.adjust : 0;
     }
     story_.chars.erase(story_.chars.begin() + first, story_.chars.begin() + end);
+    if (first > 0) story_.chars[first - 1].flags |= DKTL_BESIDE;
+    story_.chars[first].flags |= DKTL_BESIDE;
   }
 
   // A soft hyphen whose word was parted by the edit is none any more.

@@ -15,8 +15,9 @@
 namespace {
 
 constexpr double kLeastBlank = 0.95, kMostBlank = 1.5;  // of their own width, in justified lines
-constexpr double kMostLetters = 1.1;
-constexpr double kBlankCost = 25, kLetterCost = 50, kHyphenCost = 110, kWhiteCost = 110, kLineCost = 0.5;
+constexpr double kBlankCost = 25, kHyphenCost = 110, kLineCost = 0.5;
+constexpr double kLooseCost = 60;  // for each time that blanks would have to widen by the half of them once more
+constexpr double kMostCost = 2000;
 constexpr double kNewBreakCost = 60;
 constexpr double kOverfullCost = 5000;  // a word that is wider than the line
 constexpr double kTolerance = 0.1;      // points; widths in files are rounded
@@ -121,7 +122,7 @@ class Breaker {
 
   // ---- Justified
 
-  double cost(const Line& line, double hyphen, double room, std::size_t end) const {
+  double cost(const Line& line, double hyphen, double room, std::size_t end, bool isThere) const {
     const double letters = line.letters + hyphen, white = room - letters - line.blanks;
     double cost = kLineCost;
     if (!words_[end - 1].endsNow && !isLast(end)) {
@@ -129,25 +130,18 @@ class Breaker {
       if (hyphen > 0) cost += kHyphenCost;
     }
     if (isLast(end) && white >= -kTolerance) return cost;
+    // Whoever set the text has accepted its tight and its loose lines.
+    if (isThere) return cost + std::min(kBlankCost, std::fabs(white));
     if (white < 0) {
       if (line.blankCount == 0 || line.blanks <= 0) return cost + (white < -kTolerance ? kOverfullCost - white : 0);
       const double ratio = 1 + white / line.blanks;
       if (ratio < kLeastBlank - 0.001 && white < -kTolerance) return cost + kOverfullCost - white;
       return cost + kBlankCost * (1 - ratio) / (1 - kLeastBlank);
     }
-    // What the blanks can't take, letters would have to; what is left then is white.
-    double left = white;
-    if (line.blankCount > 0) {
-      const double taken = std::min(white, (kMostBlank - 1) * line.blanks);
-      cost += kBlankCost * taken / ((kMostBlank - 1) * line.blanks);
-      left -= taken;
-    }
-    if (left > 0 && line.glyphs > 1 && letters > 0) {
-      const double taken = std::min(left, (kMostLetters - 1) * letters);
-      cost += kLetterCost * taken / letters / (kMostLetters - 1 + 0.01);
-      left -= taken;
-    }
-    return cost + kWhiteCost * left / room;
+    const double most = (kMostBlank - 1) * std::max(line.blanks, room / 100);
+    const double wide = white / most;
+    const double loose = wide <= 1 ? kBlankCost * wide : std::min(kBlankCost + kLooseCost * (wide - 1), kMostCost);
+    return cost + loose;
   }
 
   struct Way {
@@ -164,14 +158,15 @@ class Breaker {
       const double room = this->room(number);
       Line line;
       double hyphen = 0;
-      bool any = false;
+      bool any = false, isThere = wasBreak(first);
       for (std::size_t word = first; word < words_.size(); ++word) {
         line = with(line, first, word, hyphen);
+        isThere &= !words_[word].changed && (word == first || !words_[word - 1].endsNow);
         const bool tooWide = line.letters + kLeastBlank * line.blanks > room + kTolerance;
-        if (tooWide && any) break;
+        if (tooWide && any && !isThere) break;
         if (!words_[word].mayEnd && !words_[word].mustEnd && word + 1 < words_.size()) continue;
         any = true;
-        const double total = ways[first].cost + cost(line, hyphen, room, word + 1);
+        const double total = ways[first].cost + cost(line, hyphen, room, word + 1, isThere && words_[word].endsNow);
         if (total < ways[word + 1].cost - 1e-9) ways[word + 1] = {total, static_cast<std::uint32_t>(first), number};
         if (words_[word].mustEnd) break;
       }

@@ -17,6 +17,7 @@ struct DKTLWord {
   std::uint16_t glyphs;  ///< that spacing between letters could widen
   bool mayEnd, mustEnd;  ///< the line behind it
   bool endsNow;          ///< where a line ends at present
+  bool changed = false;  ///< typed, or beside something that was deleted; the line with it is judged anew
   float hyphen = 0;      ///< added when the line ends here and the word goes on
 };
 

@@ -91,6 +91,7 @@ class Reflow {
       const bool blank = c.flags & kBlank;
       if (blankSeen && !blank && !(c.flags & kEnd)) finish(i);
       kept |= (c.flags & DKTL_KEPT_END) != 0;
+      word.changed |= (c.flags & (DKTL_TYPED | DKTL_BESIDE)) != 0;
       if (c.flags & kEnd) {
         word.mustEnd = true;
         finish(i + 1);
@@ -351,6 +352,9 @@ class Reflow {
   std::size_t settle() {
     std::size_t torn = story_.paras.size();
     for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
+      // What stood above may have gone to the frame before.
+      const Range own = linesOf(i);
+      if (own.first < own.end) shiftBelow(own.first, story_.galleys[i].top - lines()[own.first].y, i);
       const bool last = i + 1 == story_.galleys.size();
       if (!last) {
         handOn(i, torn);
@@ -418,7 +422,7 @@ class Reflow {
     while (first > own.first + 1 && lines()[first - 1].y < lowestLine(galley, lines()[first - 1])) --first;
     if (first == own.end) return;
     const DKTLGalley& to = story_.galleys[number + 1];
-    double y = next.first < next.end ? lines()[next.first].y : to.box.top - lines()[first].ascent;
+    double y = to.top;
     for (std::size_t i = first; i < own.end; ++i) {
       if (i > first) y -= dropOf(i);
       moveTo(i, number + 1, y, torn);
@@ -433,9 +437,9 @@ class Reflow {
       if (own.first == own.end || next.first == next.end) return;
       const double y = lines()[own.end - 1].y - dropOf(next.first);
       if (y < galley.filled - kSpare) return;
-      const double top = lines()[next.first].y;
       moveTo(next.first, number, y, torn);
-      if (next.first + 1 < next.end) shiftBelow(next.first + 1, top - lines()[next.first + 1].y, number + 1);
+      if (next.first + 1 < next.end)
+        shiftBelow(next.first + 1, story_.galleys[number + 1].top - lines()[next.first + 1].y, number + 1);
     }
   }
 

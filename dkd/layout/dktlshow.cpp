@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <string>
 #include <unordered_set>
 
@@ -22,7 +23,7 @@
 
 namespace {
 
-constexpr double kSamePlace = 1e-6, kSameWidth = 0.01;
+constexpr double kSamePlace = 1e-6, kSameWidth = 0.01, kNear = 0.05;
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 // A line as the file has it.
@@ -65,6 +66,7 @@ bool sameChar(const DKTLChar& a, const DKTLChar& b) {
 
 struct DKTLShown {
   DKTLShownParts parts;
+  std::unordered_set<const DKText*> shared;               ///< by several lines, as the cells of a row
   std::unordered_map<const DKText*, Original> originals;  ///< by their first object
   std::vector<OriginalPara> paras;
   std::unordered_map<DKText*, Emptied> emptied;
@@ -74,9 +76,15 @@ struct DKTLShown {
   bool checked = false;
 };
 
-std::shared_ptr<DKTLShown> dkTLShownCreate(DKTLShownParts parts) {
+std::shared_ptr<DKTLShown> dkTLShownCreate(const DKTLStory& story, DKTLShownParts parts) {
   auto shown = std::make_shared<DKTLShown>();
   shown->parts = std::move(parts);
+  std::unordered_set<const DKText*> seen;
+  for (const DKTLLine& line : story.lines) {
+    for (const DKText* text : line.texts) {
+      if (!seen.insert(text).second) shown->shared.insert(text);
+    }
+  }
   return shown;
 }
 
@@ -85,11 +93,14 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   line.flags |= DKTL_LINE_CHANGED;
   if (line.texts.empty()) return;
   DKTLShown& shown = *story.shown;
-  if (!shown.made.contains(line.texts.front())) {
-    const auto [original, fresh] = shown.originals.try_emplace(line.texts.front());
+  const std::vector<DKText*> texts = std::exchange(line.texts, {});
+  const bool shared =
+      std::any_of(texts.begin(), texts.end(), [&](const DKText* text) { return shown.shared.contains(text); });
+  if (!shown.made.contains(texts.front()) && !shared) {
+    const auto [original, fresh] = shown.originals.try_emplace(texts.front());
     if (fresh)
       original->second = {{story.chars.begin() + line.first, story.chars.begin() + line.end},
-                          line.texts,
+                          texts,
                           line.shown,
                           line.shown.x,
                           story.galleys[line.galley].box.right,
@@ -97,8 +108,12 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
                           line.galley};
     original->second.place = line.shown;
   }
-  shown.loose.insert(shown.loose.end(), line.texts.begin(), line.texts.end());
-  line.texts.clear();
+  shown.loose.insert(shown.loose.end(), texts.begin(), texts.end());
+  if (!shared) return;
+  for (DKTLLine& other : story.lines) {
+    if (std::find_first_of(other.texts.begin(), other.texts.end(), texts.begin(), texts.end()) != other.texts.end())
+      dkTLLineTouch(story, other);
+  }
 }
 
 static double edgeOf(const DKTLStory& story, std::uint32_t at) {
@@ -185,6 +200,43 @@ class Show {
       return;
     }
     story_.damage.push_back({page, box});
+  }
+
+  // Text that has flowed to another page stands there with its neighbours.
+  std::uint32_t homeOn(const DKPage* page, std::uint32_t home, const DKTLLine& line) const {
+    if (story_.homePages[home] == page) return home;
+    for (std::size_t i = line.end; i < story_.chars.size(); ++i) {
+      if (story_.homePages[story_.chars[i].home] == page) return story_.chars[i].home;
+    }
+    for (std::size_t i = line.first; i-- > 0;) {
+      if (story_.homePages[story_.chars[i].home] == page) return story_.chars[i].home;
+    }
+    const auto any = std::find(story_.homePages.begin(), story_.homePages.end(), page);
+    return any == story_.homePages.end() ? home : static_cast<std::uint32_t>(any - story_.homePages.begin());
+  }
+
+  // A graphics state lies in the memory of its page.
+  const DKGState* stateOn(DKPage* page, const DKGState* state, std::uint32_t home) {
+    if (story_.homePages[home] == page) return state;
+    const auto [place, fresh] = states_.try_emplace({page, state});
+    if (fresh) {
+      VNKChain& pool = dkPageGetContent(page)->pool;
+      auto* copy = pool.New<DKGState>(*state);
+      for (DKColour* colour : {&copy->fill, &copy->stroke}) {
+        if (!colour->values || !colour->space) continue;
+        const DKColourSpace* space = colour->isPattern() ? colour->space->base() : colour->space;
+        const std::size_t count = space ? space->components : 0;
+        auto* values = pool.NewArray<double>(count);
+        std::copy_n(colour->values, count, values);
+        colour->values = values;
+      }
+      auto* dash = pool.NewArray<double>(state->dash.count);
+      std::copy_n(state->dash.lengths, state->dash.count, dash);
+      copy->dash.lengths = dash;
+      if (state->ext) copy->ext = dkDictCopy(page->doc, pool, state->ext);
+      place->second = copy;
+    }
+    return place->second;
   }
 
   DKPage* pageWith(const DKVisual* visual) const {
@@ -298,6 +350,13 @@ class Show {
   }
 
   int moveTexts(DKTLLine& line) {
+    // Back where it began a line stands to the last digit.
+    const auto began = line.texts.empty() ? shown_.starts.end() : shown_.starts.find(line.texts.front());
+    const bool back = began != shown_.starts.end() && pointsNear(began->second.place, {line.x, line.y}, kNear);
+    if (back) {
+      line.x = began->second.place.x;
+      line.y = began->second.place.y;
+    }
     const double dx = line.x - line.shown.x, dy = line.y - line.shown.y;
     const DKMatrix& turn = story_.galleys[line.galley].turn;
     const DKMatrix step = dkMatrixTranslation(turn.a * dx + turn.c * dy, turn.b * dx + turn.d * dy);
@@ -316,11 +375,7 @@ class Show {
         leaveClips(page, text);
         dkVisSetChanged(page, text);
       }
-      // Back where it began it stands to the last digit.
-      const auto start = shown_.starts.find(text);
-      if (start != shown_.starts.end() && std::fabs(start->second.place.x - line.x) < kSamePlace &&
-          std::fabs(start->second.place.y - line.y) < kSamePlace)
-        text->matrix = start->second.matrix;
+      if (back) text->matrix = shown_.starts.at(text).matrix;
       damage(page, text);
     }
     return 0;
@@ -377,10 +432,11 @@ class Show {
     DKPage* page = pageOf(line);
     VNKChain& pool = dkPageGetContent(page)->pool;
     const DKTLStyle& style = story_.styles[segment.style];
-    DKText* home = story_.homes[segment.home];
+    const std::uint32_t number = homeOn(page, segment.home, line);
+    DKText* home = story_.homes[number];
     auto* text = pool.New<DKText>();
     text->kind = DKVisualKind::Text;
-    text->gstate = style.gstate;
+    text->gstate = stateOn(page, style.gstate, segment.home);
     text->layer = home->layer;
     text->hidden = home->hidden;
     text->font = style.font;
@@ -410,7 +466,7 @@ class Show {
     pieces[text->pieceCount - 1].adjust = 0;  // it has moved the next one
     dkVisUpdateBounds(text);
 
-    link(home, segment.home, text);
+    link(home, number, text);
     leaveClips(page, text);
     shown_.made.insert(text);
     line.texts.push_back(text);
@@ -435,7 +491,8 @@ class Show {
     const Rect base{std::max(begin.y, end.y), std::min(begin.x, end.x), std::min(begin.y, end.y),
                     std::max(begin.x, end.x)};
     for (DKGroup* clip = text->parent; clip && clip->type == DKGroup::Type::Clip; clip = text->parent) {
-      if (dkVisIsFormBox(clip) || rectInsideTol(base, clip->bbox, 0.5)) return;
+      if (rectInsideTol(base, clip->bbox, 0.5)) return;
+      if (dkVisIsFormBox(clip)) clip = clip->parent;  // out of the form
       if (dkVisMoveChainAfter(page, clip->parent, clip, text, text)) return vnkErrorClear();
     }
   }
@@ -443,6 +500,7 @@ class Show {
   DKTLStory& story_;
   DKTLShown& shown_;
   std::unordered_map<std::uint32_t, DKText*> last_;  ///< made for a home, this time
+  std::map<std::pair<DKPage*, const DKGState*>, const DKGState*> states_;
 };
 
 }  // namespace

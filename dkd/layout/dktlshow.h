@@ -29,4 +29,4 @@ struct DKTLCodes {
 };
 /// Which codes of each text object the story's lines show.
 using DKTLShownParts = std::unordered_map<const DKText*, std::vector<DKTLCodes>>;
-std::shared_ptr<DKTLShown> dkTLShownCreate(DKTLShownParts parts);
+std::shared_ptr<DKTLShown> dkTLShownCreate(const DKTLStory& story, DKTLShownParts parts);

@@ -113,13 +113,14 @@ class StoryMaker {
       shown += flags & DKTL_BLANK ? 1 : flags & DKTL_GAP ? -1 : 0;
     }
     story_.blanksAtEnds = shown > 0;
-    for (DKTLGalley& galley : story_.galleys) galley.filled = galley.box.top;
+    for (DKTLGalley& galley : story_.galleys) galley.top = galley.filled = std::nan("");
     for (DKTLLine& line : story_.lines) {
       line.shown = {line.x, line.y};
       DKTLGalley& galley = story_.galleys[line.galley];
-      galley.filled = std::min(galley.filled, line.y);
+      if (std::isnan(galley.top)) galley.top = line.y;
+      galley.filled = std::isnan(galley.filled) ? line.y : std::min(galley.filled, line.y);
     }
-    story_.shown = dkTLShownCreate(std::move(parts_));
+    story_.shown = dkTLShownCreate(story_, std::move(parts_));
     return 0;
   }
 
@@ -141,7 +142,10 @@ class StoryMaker {
 
   std::uint32_t homeOf(DKText* text) {
     const auto [place, fresh] = homes_.try_emplace(text, static_cast<std::uint32_t>(story_.homes.size()));
-    if (fresh) story_.homes.push_back(text);
+    if (fresh) {
+      story_.homes.push_back(text);
+      story_.homePages.push_back(story_.galleys.back().page);
+    }
     return place->second;
   }
 

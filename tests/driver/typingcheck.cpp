@@ -123,6 +123,9 @@ class Checker {
     for (int i = 0; i < std::min(pages, dkDocGetPageCount(doc.get())); ++i) {
       page_ = i;
       if (!undo(doc)) return;
+    }
+    for (int i = 0; i < std::min(pages, dkDocGetPageCount(doc.get())); ++i) {
+      page_ = i;
       letters(dkDocGetPage(doc.get(), i));
       dkPageRelease(doc.get(), i);
     }

@@ -3,6 +3,7 @@
 
 #include "corvan2/beginedit.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlshow.h"
 #include "tests/visual/editedpage.h"
 

@@ -16,7 +16,6 @@
 #include "dkd/security/dkprotection.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "editor/pages/joinfilesdlg.h"
-#include "editor/pages/pagecommands.h"
 #include "global/vnkfile.h"
 #include "global/vnkimagein.h"
 #include "global/vnkutils.h"
@@ -154,7 +153,7 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
   // Its pages go into other documents the same way.
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("open.pdf", 3))));
   answering({typePassword("reader"), [](QDialog& dialog) { dialog.accept(); }},
-            [&] { InsertDocument(QString::fromStdString(path)); });
+            [&] { Q_EMIT frame().InsertFile(QString::fromStdString(path)); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 1, 2, 2, 3}));
   CJoinFilesDialog join(&frame());
   answering({typePassword("wrong"), typePassword("reader")}, [&] { join.AddFiles({QString::fromStdString(path)}); });

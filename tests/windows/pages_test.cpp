@@ -8,7 +8,6 @@
 #include "editor/pages/docreports.h"
 #include "editor/pages/joinfilesdlg.h"
 #include "editor/pages/pageops.h"
-#include "editor/pages/thumbnailpane.h"
 #include "global/vnkprogress.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -69,7 +68,7 @@ TEST_F(Pages, PagesKeepTheirOrderWhenTheyAreMovedTogether) {
 TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("panes.pdf", 6))));
   ASSERT_TRUE(run(40334));
-  auto* list = frame().GetThumbnailPane().findChild<QListView*>();
+  auto* list = frame().GetPane(40334)->findChild<QListView*>();
   view().GoToPageIndex(2);
   EXPECT_EQ(list->currentIndex().row(), 2);
   list->selectionModel()->select(list->model()->index(4, 0), QItemSelectionModel::Select);

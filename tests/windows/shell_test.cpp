@@ -5,6 +5,7 @@
 #include <QListWidget>
 #include <QPrinter>
 #include <QTimer>
+#include <QToolBar>
 #include <QTreeWidget>
 
 #include "dkd/document/dkpage.h"
@@ -14,6 +15,7 @@
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "platform/dialog.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/commandline.h"
 #include "sevo/shell/languages.h"
@@ -115,7 +117,45 @@ TEST_F(Shell, EveryMenuEntryDoesSomethingOrIsGrey) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("menus.pdf", 3))));
   count(enabledWith);
   EXPECT_GT(enabledWith, enabledWithout + 20);
-  EXPECT_FALSE(CommandRouter::get().Action(4726)->isEnabled()) << "recognising text is not built";
+}
+
+// Of menus only those with something in them are seen, and nothing on a bar is there that nobody can do.
+TEST_F(Shell, WhatIsNotBuiltIsOfferedNowhere) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("built.pdf", 3))));
+  CommandRouter& router = CommandRouter::get();
+  router.UpdateAll();
+  int built = 0;
+  for (const int id : router.Ids()) {
+    built += CommandRouter::IsBuilt(id);
+    EXPECT_TRUE(CommandRouter::IsBuilt(id) || !router.Action(id)->isVisible()) << id;
+  }
+  EXPECT_GT(built, 150);
+  for (const QToolBar* bar : frame().Bars()) {
+    const QStringList items = frame().GetBarItems(bar->objectName());
+    EXPECT_FALSE(items.isEmpty() || items.first() == "-" || items.last() == "-") << bar->objectName().toStdString();
+    for (const QString& item : items)
+      EXPECT_TRUE(item.toInt() == 0 || CommandRouter::IsBuilt(item.toInt())) << item.toStdString();
+  }
+  const auto look = [&](QDialog& dialog) {
+    auto* list = dialog.findChild<QTreeWidget*>("commands");
+    EXPECT_GT(list->topLevelItemCount(), 100);
+    for (int i = 0; i < list->topLevelItemCount(); ++i)
+      EXPECT_TRUE(CommandRouter::IsBuilt(list->topLevelItem(i)->data(0, Qt::UserRole).toInt()));
+    dialog.reject();
+  };
+  answering({look}, [&] { EXPECT_TRUE(run(3325)); });
+
+  // It appears by itself once somebody can do it.
+  constexpr int kUnbuilt = 20000;
+  ASSERT_FALSE(CommandRouter::IsBuilt(kUnbuilt));
+  class Feature : public CCmdTarget {
+   public:
+    Feature() { Command(kUnbuilt, nullptr, &Feature::OnCommand); }
+    void OnCommand() {}
+  };
+  frame().AddCommands(std::make_unique<Feature>());
+  EXPECT_TRUE(router.IsEnabled(kUnbuilt));
+  EXPECT_TRUE(router.Action(kUnbuilt)->isVisible());
 }
 
 TEST_F(Shell, AWorkModeGreysWhatItDoesNotAllow) {

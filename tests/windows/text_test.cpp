@@ -14,7 +14,14 @@
 
 namespace {
 
-class Text : public EditorWindow {};
+class Text : public EditorWindow {
+ protected:
+  CFindDialog& findDialog() {
+    CFindDialog* find = nullptr;
+    for (QDialog* each : frame().findChildren<QDialog*>()) find = find ? find : dynamic_cast<CFindDialog*>(each);
+    return *find;
+  }
+};
 
 }  // namespace
 
@@ -23,7 +30,7 @@ TEST_F(Text, TextIsFoundAndShown) {
   const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (One word and one more) Tj ET", fonts);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("words.pdf", pdf.File()))));
   ASSERT_TRUE(run(57636));
-  auto& find = frame().GetFindDialog();
+  CFindDialog& find = findDialog();
   const auto search = [&](const char* text) {
     find.findChild<QComboBox*>("text")->setEditText(text);
     find.FindNext();
@@ -44,7 +51,7 @@ TEST_F(Text, TextIsReplaced) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("replace.pdf", pdf.File()))));
   const auto text = [&](int page) { return istrtoUTF8(dkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text); };
   ASSERT_TRUE(run(3071));
-  CFindDialog& dialog = frame().GetFindDialog();
+  CFindDialog& dialog = findDialog();
   dialog.findChild<QComboBox*>("replacement")->setEditText("old one");
   const auto click = [&](const char* button) { dialog.findChild<QAbstractButton*>(button)->click(); };
   dialog.findChild<QComboBox*>("text")->setEditText("");

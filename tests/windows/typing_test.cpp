@@ -192,6 +192,17 @@ TEST_F(Typing, InputMethodsFindTheCaret) {
   EXPECT_TRUE(letter.isAccepted()) << "letters are typed, whatever command has them";
 }
 
+TEST_F(Typing, TextBeginsOnAnEmptyPlace) {
+  open("");
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
+                    view().DocToClient(view().column().FromPage(0, {30, 50}).toPoint()));
+  EXPECT_FALSE(document().IsModified());
+  type("New text");
+  EXPECT_EQ(text(), "New text");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(), "") << "one step";
+}
+
 TEST_F(Typing, WhatMayNotBeChangedCanBeCopied) {
   open(kText);
   GetRestrictions().SetWorkMode(WorkMode::Viewing);

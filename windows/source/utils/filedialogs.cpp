@@ -67,3 +67,8 @@ QString askFolder(QWidget* parent, const QString& title, const QStringList& name
     if (mayReplace(folder, names)) return folder;
   }
 }
+
+std::string GetPageNumberSuffix(int page) {
+  const std::string number = std::to_string(page + 1);
+  return '-' + std::string(number.size() < 3 ? 3 - number.size() : 0, '0') + number;
+}

@@ -3,6 +3,7 @@
 
 #include <QString>
 #include <QStringList>
+#include <string>
 
 class QWidget;
 
@@ -18,6 +19,9 @@ QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& f
 /// whether to replace a file is about that name.
 QString askSaveFile(QWidget* parent, const QString& title, const QString& proposed, const QString& filter,
                     const QString& suffix = "pdf");
+
+/// What the names of files carry for a page: "-007".
+std::string GetPageNumberSuffix(int page);
 
 /// A folder to write files of these names to. When some of them are there already, the user is asked once whether to
 /// replace them, and may choose another folder.

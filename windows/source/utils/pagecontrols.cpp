@@ -82,6 +82,14 @@ std::vector<int> PageRangeControls::GetPages() const {
   return pages;
 }
 
+PageRangeDialog::PageRangeDialog(const QString& form, int pageCount, const PageSelection& selection, QWidget* parent)
+    : CDialog(form, parent), range_(*this, pageCount, selection) {}
+
+void PageRangeDialog::OnOK() {
+  pages = range_.GetPages();
+  if (!pages.empty()) End(Accepted);
+}
+
 // ---- How large
 
 const PageSizeEntry kPageSizes[7] = {{"A3", 842, 1191},

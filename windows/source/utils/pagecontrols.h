@@ -1,6 +1,7 @@
-// Groups of controls that dialogs about pages share: which pages, how large, and where to.
+// What dialogs about pages share: which pages, how large, and where to.
 //
-// Each is a member of its dialog, whose form includes the form of the same name, and binds the controls to itself.
+// Each group of controls is a member of its dialog, whose form includes the form of the same name, and binds the
+// controls to itself.
 #pragma once
 
 #include <QSizeF>
@@ -39,6 +40,18 @@ class PageRangeControls {
   int pageCount_;
   PageSelection selection_;
   int choice_ = Current, from_, to_, restriction_ = 0;
+};
+
+/// Asks for pages, and for more in the dialogs that are made of it.
+class PageRangeDialog : public CDialog {
+ public:
+  std::vector<int> pages;  ///< ascending; never empty after OK
+
+ protected:
+  PageRangeDialog(const QString& form, int pageCount, const PageSelection& selection, QWidget* parent);
+  void OnOK() override;
+
+  PageRangeControls range_;
 };
 
 struct PageSizeEntry {

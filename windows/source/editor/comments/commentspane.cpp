@@ -3,9 +3,7 @@
 #include <QPainter>
 #include <QShortcut>
 #include <QStyledItemDelegate>
-#include <QToolBar>
 #include <QTreeWidget>
-#include <QVBoxLayout>
 #include <algorithm>
 
 #include "dkd/form/dkannotlist.h"
@@ -70,16 +68,7 @@ class InOneLine : public QStyledItemDelegate {
 CommentsPane::CommentsPane(CMainFrame& frame)
     : CDockablePane("Comments", translated("Comments"), &frame), frame_(frame), tree_(new QTreeWidget) {
   Command(kDelete, nullptr, &CommentsPane::OnDelete, &CommentsPane::OnUpdateDelete);
-  auto* inside = new QWidget;
-  auto* column = new QVBoxLayout(inside);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
-  auto* bar = new QToolBar;
-  bar->setIconSize({18, 18});
-  bar->addAction(CommandRouter::get().Action(kDelete));
-  column->addWidget(bar);
-  column->addWidget(tree_);
-  setWidget(inside);
+  SetContent({kDelete}, tree_);
   tree_->setMinimumWidth(200);
   tree_->setHeaderHidden(true);
   tree_->setUniformRowHeights(true);
@@ -99,7 +88,10 @@ CommentsPane::CommentsPane(CMainFrame& frame)
     if (visible && !filled_) fill();
     frame_.GetSevoView().viewport()->update();
   });
-  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
+  CTalvekSevoDoc& document = frame.GetActiveDocument();
+  connect(&document, &CTalvekSevoDoc::ContentLoaded, this, &CommentsPane::Refresh);
+  connect(&document, &CTalvekSevoDoc::ContentClosed, this, &CommentsPane::Refresh);
+  connect(&document, &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
     if (!filling_ && what.Has(DocChange::Annots | DocChange::PageList)) Refresh();
   });
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
@@ -240,4 +232,8 @@ void CommentsPane::OnDelete() {
   };
   frame_.GetActiveDocument().Edit("Delete Comment", DK_PERM_ANNOTATE, {DocChange::Annots, first->first, last->first},
                                   remove, "The comments could not be deleted.");
+}
+
+void AddComments(CMainFrame& frame) {
+  frame.AddPane(new CommentsPane(frame), 4479);
 }

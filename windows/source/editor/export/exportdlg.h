@@ -2,7 +2,7 @@
 #pragma once
 
 #include "editor/export/pageexport.h"
-#include "editor/pages/pagedialogs.h"
+#include "utils/pagecontrols.h"
 
 /// The resolutions that the forms for pictures of pages offer, in their order.
 constexpr int kResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};

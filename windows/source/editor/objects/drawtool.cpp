@@ -154,7 +154,7 @@ void DrawTool::draw() {
     return object ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
   };
   frame_.GetActiveDocument().Edit("Drawing", DK_PERM_MODIFY, what, change, "The objects could not be changed.");
-  if (object && !stays) frame_.SelectObject(index, object);
+  if (object && !stays) Q_EMIT frame_.SelectObject(index, object);
 }
 
 // ---- Colours of what is there
@@ -211,14 +211,13 @@ bool PipetteTool::OnMouse(QMouseEvent& event) {
   const DKVisual* hit =
       index < 0 ? nullptr : dkPageFindObjectAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
   if (!hit || !hit->gstate) return true;
-  DrawingStyle& style = frame_.GetDrawTool().style;
-  style = GetStyleOf(hit);
+  style_ = GetStyleOf(hit);
   SetStatusText(translated("Fill: %1, line: %2")
-                    .arg(style.fill.HasColour() ? shown(style.fill).name() : translated("None"),
-                         style.line.HasColour() ? shown(style.line).name() : translated("None")));
+                    .arg(style_.fill.HasColour() ? shown(style_.fill).name() : translated("None"),
+                         style_.line.HasColour() ? shown(style_.line).name() : translated("None")));
   const std::vector<DKVisual*>& selected = objects_.selected();
-  const bool any = style.fill.HasColour() || style.line.HasColour();  // pictures have no colour of their own
+  const bool any = style_.fill.HasColour() || style_.line.HasColour();  // pictures have no colour of their own
   if (any && std::find(selected.begin(), selected.end(), hit) == selected.end())
-    objects_.Edit("Colour", [&](DKPage* page, DKVisual* each) { return paintLike(page, each, style), 0; });
+    objects_.Edit("Colour", [&](DKPage* page, DKVisual* each) { return paintLike(page, each, style_), 0; });
   return true;
 }

@@ -43,7 +43,9 @@ class DrawTool : public ViewTool {
 /// Takes the colours of the object that is clicked for what is drawn next, and gives them to the selected objects.
 class PipetteTool : public ViewTool {
  public:
-  PipetteTool(CMainFrame& frame, ObjectTool& objects) : frame_(frame), objects_(objects) {}
+  /// `style` is that of the drawing tools.
+  PipetteTool(CMainFrame& frame, ObjectTool& objects, DrawingStyle& style)
+      : frame_(frame), objects_(objects), style_(style) {}
   bool OnMouse(QMouseEvent& event) override;
   QCursor GetCursor(QPoint, Qt::KeyboardModifiers) const override { return Qt::CrossCursor; }
   const char* GetHint(int) const override;
@@ -55,6 +57,7 @@ class PipetteTool : public ViewTool {
  private:
   CMainFrame& frame_;
   ObjectTool& objects_;
+  DrawingStyle& style_;
 };
 
 DrawingStyle GetStyleOf(const struct DKVisual* visual);

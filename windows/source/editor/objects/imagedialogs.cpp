@@ -1,5 +1,7 @@
 #include "editor/objects/imagedialogs.h"
 
+#include <QFileInfo>
+#include <QLabel>
 #include <QLocale>
 #include <QPushButton>
 #include <QTreeWidget>
@@ -123,4 +125,10 @@ DKResampleSettings DownsampleImgDlg::GetSettings() const {
   DKResampleClass mono = mono_.Get();
   if (mono_.format > 0) mono.format = mono_.format == 1 ? DKResampleClass::Group3 : DKResampleClass::Group4;
   return {colour_.Get(), grey_.Get(), mono, toGrey_, cut_};
+}
+
+PlacePageDialog::PlacePageDialog(const QString& file, int pageCount, QWidget* parent) : CDialog("PlacePage", parent) {
+  Bind("page", page_);
+  limitPageNumber(*this, "page", "count", pageCount);
+  Item<QLabel>("file")->setText(QFileInfo(file).fileName());
 }

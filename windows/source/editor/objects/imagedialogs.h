@@ -1,9 +1,9 @@
-// Dialogs about one image.
+// Dialogs about images, and about pages that are placed like one.
 #pragma once
 
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/visual/dkresample.h"
-#include "editor/pages/pagedialogs.h"
+#include "utils/pagecontrols.h"
 
 /// Lists what is known about an image.
 class SevoPicProps : public CDialog {
@@ -42,4 +42,14 @@ class DownsampleImgDlg : public PageRangeDialog {
 
   Class colour_, grey_, mono_;
   bool toGrey_ = false, cut_ = false;
+};
+
+/// Which page of another file is placed on this one.
+class PlacePageDialog : public CDialog {
+ public:
+  PlacePageDialog(const QString& file, int pageCount, QWidget* parent);
+  int GetPage() const { return page_ - 1; }
+
+ private:
+  int page_ = 1;
 };

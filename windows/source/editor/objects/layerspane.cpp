@@ -8,6 +8,7 @@
 #include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
 
@@ -56,18 +57,23 @@ LayersPane::LayersPane(CMainFrame& frame)
   tree_->setMinimumWidth(200);
   setWidget(tree_);
   connect(tree_, &QTreeWidget::itemChanged, this, &LayersPane::itemChanged);
+  CTalvekSevoDoc& document = frame.GetActiveDocument();
+  connect(&document, &CTalvekSevoDoc::ContentGoing, this, &LayersPane::rememberStates);
+  connect(&document, &CTalvekSevoDoc::ContentLoaded, this,
+          [this](CTalvekSevoDoc::Load how) { refresh(how == CTalvekSevoDoc::Load::Again); });
+  connect(&document, &CTalvekSevoDoc::ContentClosed, this, [this] { refresh(false); });
 }
 
-bool LayersPane::IsEmpty() const {
-  return tree_->topLevelItemCount() == 0;
+bool LayersPane::HasContent() const {
+  return tree_->topLevelItemCount() > 0;
 }
 
-void LayersPane::RememberStates() {
+void LayersPane::rememberStates() {
   states_.clear();
   for (const QTreeWidgetItem* row : rowsOf(tree_)) states_.push_back(row->checkState(0) == Qt::Checked);
 }
 
-void LayersPane::Refresh(bool again) {
+void LayersPane::refresh(bool again) {
   filling_ = true;
   selected_ = nullptr;
   tree_->clear();
@@ -116,7 +122,8 @@ void LayersPane::itemChanged(QTreeWidgetItem* row) {
   } else if (row->checkState(0) != stateOf(row)) {
     switchAll(row, row->checkState(0) == Qt::Checked);
     showStates();
-    frame_.LayersSwitched();
+    frame_.GetSevoView().Redraw();
+    Q_EMIT frame_.GetActiveDocument().Edited({DocChange::Layers});
   }
   filling_ = false;
 }

@@ -13,11 +13,7 @@ class LayersPane : public CDockablePane {
  public:
   explicit LayersPane(CMainFrame& frame);
 
-  /// The document is about to be read anew, as after each save: what is hidden is to stay hidden.
-  void RememberStates();
-  /// The document is another one, or the same one `again`.
-  void Refresh(bool again = false);
-  bool IsEmpty() const;
+  bool HasContent() const override;
 
   /// The layer that the user has chosen in the list; nullptr when that is none.
   DKDict* GetSelectedLayer() const;
@@ -25,6 +21,10 @@ class LayersPane : public CDockablePane {
   void SelectLayer(const DKLayerLink* layer);
 
  private:
+  /// The document is about to be read anew, as after each save: what is hidden is to stay hidden.
+  void rememberStates();
+  /// The document is another one, or the same one `again`.
+  void refresh(bool again);
   void itemChanged(QTreeWidgetItem* row);
   void rename(QTreeWidgetItem* row);
   void showStates();

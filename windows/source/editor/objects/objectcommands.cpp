@@ -15,10 +15,14 @@
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "editor/objects/drawtool.h"
+#include "editor/objects/imagecommands.h"
+#include "editor/objects/layerspane.h"
+#include "editor/objects/objectclipboard.h"
 #include "editor/objects/objectdialogs.h"
 #include "editor/objects/objecttool.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/statusbar.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
@@ -33,7 +37,8 @@ DKMatrix translation(double x, double y) {
 
 }  // namespace
 
-ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
+ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next, const LayersPane& layers)
+    : frame_(frame), tool_(tool), next_(next), layers_(layers) {
   using Me = ObjectCommands;
   CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSeveral);
   CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateDistribute);
@@ -215,11 +220,11 @@ void ObjectCommands::OnUngroup() {
 // ---- Layers, locked and hidden objects
 
 void ObjectCommands::OnUpdateLayer(CCmdUI& ui) {
-  ui.Enable(!tool_.GetChangeable().empty() && frame_.HasLayers());
+  ui.Enable(!tool_.GetChangeable().empty() && layers_.HasContent());
 }
 
 void ObjectCommands::OnSendToLayer() {
-  DKDict* layer = frame_.GetSelectedLayer();
+  DKDict* layer = layers_.GetSelectedLayer();
   if (!layer) {
     showMessage(
         translated("Want to send an object to a different layer?\n\nPlease choose a destination layer in the "
@@ -374,12 +379,11 @@ static bool keepsColour(const ColourValue& own, const ColourValue& shown, const 
 
 // Of the selected objects; without any, of what is drawn next.
 void ObjectCommands::OnColour() {
-  DrawingStyle& next = frame_.GetDrawTool().style;
-  const DrawingStyle now = tool_.selected().empty() ? next : GetStyleOf(tool_.selected()[0]);
+  const DrawingStyle now = tool_.selected().empty() ? next_ : GetStyleOf(tool_.selected()[0]);
   ObjectColourDialog dialog(now.fill, now.line, now.width, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   if (tool_.selected().empty()) {
-    next = {dialog.GetFill(), dialog.GetLine(), dialog.width};
+    next_ = {dialog.GetFill(), dialog.GetLine(), dialog.width};
     return;
   }
   const ColourValue fill = dialog.GetFill(), line = dialog.GetLine();
@@ -524,5 +528,25 @@ void ObjectCommands::OnOpacity() {
   tool_.Edit("Opacity", [&](DKPage* page, DKVisual* each) {
     dkVisSetOpacity(page, each, dialog.opacity / 100.0);
     return 0;
+  });
+}
+
+void AddObjects(CMainFrame& frame) {
+  auto* layers = new LayersPane(frame);
+  frame.AddPane(layers, 3257);
+  using View = CTalvekSevoView;
+  ObjectTool& tool = frame.AddTool({View::ObjectTool, View::RotateTool}, std::make_unique<ObjectTool>(frame));
+  DrawTool& drawing =
+      frame.AddTool({DrawTool::Pencil, DrawTool::Rectangle, DrawTool::Line, DrawTool::Ellipse, DrawTool::Pen},
+                    std::make_unique<DrawTool>(frame));
+  frame.AddTool({View::PipetteTool}, std::make_unique<PipetteTool>(frame, tool, drawing.style));
+  frame.AddCommands(std::make_unique<ObjectCommands>(frame, tool, drawing.style, *layers));
+  frame.AddCommands(std::make_unique<ImageCommands>(frame, tool));
+  frame.AddCommands(std::make_unique<ObjectClipboard>(frame, tool));
+  QObject::connect(&frame, &CMainFrame::Idle, layers, [&frame, &tool, layers] {
+    tool.ForgetUnseen();
+    const std::vector<DKVisual*>& selected = tool.selected();
+    layers->SelectLayer(selected.empty() ? nullptr : selected.front()->layer);
+    frame.GetStatusBar().ShowObjectSize(selected.empty() ? QSizeF() : tool.GetBounds().size());
   });
 }

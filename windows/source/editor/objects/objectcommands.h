@@ -4,11 +4,14 @@
 #include "platform/command.h"
 
 class CMainFrame;
+class LayersPane;
 class ObjectTool;
+struct DrawingStyle;
 
 class ObjectCommands : public CCmdTarget {
  public:
-  ObjectCommands(CMainFrame& frame, ObjectTool& tool);
+  /// `next` is how objects are drawn that are still to come.
+  ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next, const LayersPane& layers);
 
  private:
   void OnAlign(int id);
@@ -55,4 +58,6 @@ class ObjectCommands : public CCmdTarget {
 
   CMainFrame& frame_;
   ObjectTool& tool_;
+  DrawingStyle& next_;
+  const LayersPane& layers_;
 };

@@ -48,6 +48,16 @@ ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
     return selected_.empty() ? DocSelection() : DocSelection{page_, dkPageGetPlaces(page(), selected_)};
   };
   document.setSelection = [this](const DocSelection& selection) { selectAgain(selection); };
+  QObject::connect(&frame, &CMainFrame::SelectObject, &hoverTimer_, [this](int page, DKVisual* object) {
+    frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
+    const bool emptied = object->kind == DKVisualKind::Text && !static_cast<const DKText*>(object)->pieceCount;
+    if (!emptied) SetSelected({object}, page);
+  });
+  QObject::connect(&frame, &CMainFrame::AskSelection, &hoverTimer_, [this](OEMSelection& selection) {
+    const bool texts = std::any_of(selected_.begin(), selected_.end(),
+                                   [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
+    if (!selected_.empty()) selection = texts ? OEM_TEXTS : OEM_OBJECTS;
+  });
 }
 
 // ---- The selection
@@ -281,7 +291,7 @@ bool ObjectTool::OnMouse(QMouseEvent& event) {
     drag_ = Drag::None;
     // Only now, for the second press can as well begin a drag.
     const bool text = selected_.size() == 1 && selected_[0]->kind == DKVisualKind::Text;
-    if (std::exchange(twice_, false) && !moved && drag == Drag::Move && text) frame_.EditTextAt(now_);
+    if (std::exchange(twice_, false) && !moved && drag == Drag::Move && text) Q_EMIT frame_.EditTextAt(now_);
   } else if (event.type() != QEvent::MouseMove) {
     return false;
   } else if (drag_ == Drag::Guide && moved) {

@@ -5,9 +5,7 @@
 #include <QMimeData>
 #include <QScopedValueRollback>
 #include <QTextDocument>
-#include <QToolBar>
 #include <QTreeWidget>
-#include <QVBoxLayout>
 
 #include "dkd/form/dkbookmark.h"
 #include "dkd/security/dksecurity.h"
@@ -101,17 +99,14 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
     : CDockablePane("Bookmarks", translated("Bookmarks"), &frame), frame_(frame), tree_(new Tree(*this)) {
   Command(3424, nullptr, &BookmarksPane::OnNewBookmark, &BookmarksPane::OnUpdateEdit);
   Command(3425, nullptr, &BookmarksPane::OnDeleteBookmarks, &BookmarksPane::OnUpdateDelete);
-  auto* inside = new QWidget;
-  auto* column = new QVBoxLayout(inside);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
-  auto* bar = new QToolBar;
-  bar->setIconSize({18, 18});
-  for (const int id : {3424, 3425}) bar->addAction(CommandRouter::get().Action(id));
-  column->addWidget(bar);
-  column->addWidget(tree_);
-  setWidget(inside);
+  SetContent({3424, 3425}, tree_);
   tree_->setMinimumWidth(200);
+  CTalvekSevoDoc& document = frame.GetActiveDocument();
+  connect(&document, &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
+    if (how != CTalvekSevoDoc::Load::Again) opened_.clear();
+    Refresh();
+  });
+  connect(&document, &CTalvekSevoDoc::ContentClosed, this, [this] { Refresh(); });
   const auto note = [this](bool open) {
     return [this, open](QTreeWidgetItem* row) {
       if (const DKDict* item = filling_ ? nullptr : itemOf(row)) opened_[item->ref] = open;
@@ -133,7 +128,7 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
       return 0;
     });
   });
-  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
+  connect(&document, &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
     if (!filling_ && what.Has(DocChange::Bookmarks | DocChange::PageList)) Refresh();
   });
 }

@@ -20,8 +20,6 @@ class BookmarksPane : public CDockablePane {
 
   /// The document is another one, or its bookmarks have changed. `selected` may be nullptr.
   void Refresh(const DKDict* selected = nullptr);
-  /// The document is another one: what was open in the tree means nothing any more.
-  void Forget() { opened_.clear(); }
 
  private:
   class Tree;

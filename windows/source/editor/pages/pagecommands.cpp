@@ -7,10 +7,11 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/security/dksecurity.h"
-#include "editor/export/exportdlg.h"
+#include "editor/pages/bookmarkspane.h"
 #include "editor/pages/docdialogs.h"
 #include "editor/pages/docreports.h"
 #include "editor/pages/joinfilesdlg.h"
+#include "editor/pages/pagedialogs.h"
 #include "editor/pages/pageops.h"
 #include "editor/pages/thumbnailpane.h"
 #include "global/vnkerror.h"
@@ -27,6 +28,8 @@
 
 namespace {
 
+constexpr int kCrop = 3184;
+
 CMainFrame& frame() {
   return *GetMainFrame();
 }
@@ -38,7 +41,7 @@ int pageCount() {
 }
 
 PageSelection selection() {
-  return {currentPage(), frame().GetThumbnailPane().GetSelectedPages()};
+  return frame().GetPageSelection();
 }
 
 // `shown` is the page that is to be seen then. What a command did until it failed stays.
@@ -65,6 +68,39 @@ std::unique_ptr<DKDoc> openSource(const QString& path) {
   return source;
 }
 
+// Asks which pages of a file go where in the open document.
+void insertDocument(const QString& path) {
+  const auto source = openSource(path);
+  if (!source) return;
+  InsertPagesDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  editPagesSlowly(
+      "Insert Document", dialog.GetIndex(), "Unable To Insert Page/s into Document", [&](VNKProgress* progress) {
+        return InsertPagesFromFile(GetActiveDKDoc(), dialog.GetIndex(), source.get(), dialog.pages, progress);
+      });
+}
+
+void crop(const QMarginsF& cut) {
+  PageSidesDialog dialog("CropPages", pageCount(), selection(), cut, &frame());
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  editPages("Crop Pages", currentPage(), "Unable To Crop Page/s",
+            [&] { return CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetSides()); });
+}
+
+// Asks whether and which pages to crop to a rectangle that was drawn on one, in points of the page as it is shown.
+void cropToArea(int index, const QRectF& area) {
+  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  if (!CommandRouter::get().IsEnabled(kCrop)) return;
+  const double right = dkPageGetShownWidth(page) - area.right(), top = dkPageGetShownHeight(page) - area.bottom();
+  crop(GetCropInsets(page) + QMarginsF(area.left(), top, right, area.top()));
+}
+
+void askToJoin(const QStringList& files) {
+  CJoinFilesDialog dialog(&frame());
+  dialog.AddFiles(files);
+  if (dialog.DoModal() == QDialog::Accepted) frame().OpenFile(dialog.result);
+}
+
 }  // namespace
 
 PageCommands::PageCommands() {
@@ -78,12 +114,11 @@ PageCommands::PageCommands() {
   CommandRange(855, 856, "OnRotatePages", &Me::OnRotatePages, &Me::OnUpdateAssemble);
   Command(3148, "OnResizePages", &Me::OnResizePages, &Me::OnUpdateAssemble);
   Command(3168, "OnReorderPages", &Me::OnReorderPages, &Me::OnUpdateSeveralPages);
-  Command(3184, "OnMouseCrop", &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
+  Command(kCrop, "OnMouseCrop", &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
   Command(40410, "CropExact", &Me::OnCropExact, &Me::OnUpdateAssemble);
   Command(4150, "OnMargins", &Me::OnMargins, &Me::OnUpdateAssemble);
   Command(40021, "OnAutoCrop", &Me::OnAutoCrop, &Me::OnUpdateAssemble);
   Command(40145, "OnSplitDocument", &Me::OnSplitDocument, &Me::OnUpdateSplit);
-  Command(4469, "OnExportAs", &Me::OnExportAs, &Me::OnUpdateExtract);
   Command(4480, "OnJoinPDFs", &Me::OnJoinFiles);
   Command(4623, "OnPageLabels", &Me::OnPageLabels, &Me::OnUpdateAssemble);
   Command(3149, "OnDocProperties", &Me::OnDocProperties, &Me::OnUpdateOpen);
@@ -133,18 +168,7 @@ void PageCommands::OnInsertNewPage() {
 
 void PageCommands::OnInsertPages() {
   const QString path = askOpenFile(&frame(), translated("Select PDF file to insert into document"));
-  if (!path.isEmpty()) InsertDocument(path);
-}
-
-void InsertDocument(const QString& path) {
-  const auto source = openSource(path);
-  if (!source) return;
-  InsertPagesDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
-  if (dialog.DoModal() != QDialog::Accepted) return;
-  editPagesSlowly(
-      "Insert Document", dialog.GetIndex(), "Unable To Insert Page/s into Document", [&](VNKProgress* progress) {
-        return InsertPagesFromFile(GetActiveDKDoc(), dialog.GetIndex(), source.get(), dialog.pages, progress);
-      });
+  if (!path.isEmpty()) insertDocument(path);
 }
 
 void PageCommands::OnReplacePages() {
@@ -197,26 +221,8 @@ void MovePagesTo(const std::vector<int>& pages, int target) {
             [&] { return MovePages(GetActiveDKDoc(), pages, target); });
 }
 
-namespace {
-
-void crop(const QMarginsF& cut) {
-  PageSidesDialog dialog("CropPages", pageCount(), selection(), cut, &frame());
-  if (dialog.DoModal() != QDialog::Accepted) return;
-  editPages("Crop Pages", currentPage(), "Unable To Crop Page/s",
-            [&] { return CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetSides()); });
-}
-
-}  // namespace
-
 void PageCommands::OnCropExact() {
   if (const DKPage* page = frame().GetSevoView().GetCurrentDKPage()) crop(GetCropInsets(page));
-}
-
-void CropToArea(int index, const QRectF& area) {
-  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  if (!CommandRouter::get().IsEnabled(3184)) return;
-  const double right = dkPageGetShownWidth(page) - area.right(), top = dkPageGetShownHeight(page) - area.bottom();
-  crop(GetCropInsets(page) + QMarginsF(area.left(), top, right, area.top()));
 }
 
 // They are shown with the guides.
@@ -306,37 +312,8 @@ void PageCommands::OnSplitDocument() {
   writeIntoFolder(GetSplitPages(pageCount(), dialog.pages, stem()));
 }
 
-void PageCommands::OnExportAs() {
-  ExportDialog dialog(pageCount(), selection(), &frame());
-  if (dialog.DoModal() != QDialog::Accepted) return;
-  const ExportSettings settings = dialog.GetSettings();
-  const bool several = !settings.OneFile() && dialog.pages.size() > 1;
-  const auto nameOf = [&, base = stem()](int page) {
-    return QString::fromStdString(base + GetPageNumberSuffix(page) + '.' + settings.GetSuffix());
-  };
-  QStringList names;
-  for (const int page : dialog.pages) names << nameOf(page);
-  const QString target =
-      several ? askFolder(&frame(), translated("Select folder into which content will be extracted."), names)
-              : askSaveFile(&frame(), translated("Choose a filename for the output"),
-                            GetDialogStartFolder() + u'/' + QString::fromStdString(stem()), settings.GetFilter(),
-                            settings.GetSuffix());
-  if (target.isEmpty()) return;
-  const auto pathOf = [&](int page) { return (several ? target + u'/' + nameOf(page) : target).toStdString(); };
-  int error = 0;
-  {
-    CProgressDialog progress(translated("Exporting Document"), &frame());
-    error = ExportPages(GetActiveDKDoc(), dialog.pages, settings, pathOf, progress.progress());
-  }
-  if (error)
-    showErrorMessage(translated("The pages could not be exported."));
-  else
-    SetStatusText(translated("Extracted %1 pages").arg(dialog.pages.size()));
-}
-
 void PageCommands::OnJoinFiles() {
-  CJoinFilesDialog dialog(&frame());
-  if (dialog.DoModal() == QDialog::Accepted) frame().OpenFile(dialog.result);
+  askToJoin({});
 }
 
 void PageCommands::OnPageLabels() {
@@ -394,4 +371,15 @@ void PageCommands::OnRemoveResourcePage() {
     dkDocRemoveResourcePage(GetActiveDKDoc());
     return 0;
   });
+}
+
+void AddPages(CMainFrame& frame) {
+  frame.AddPane(new ThumbnailPane(frame), 40334);
+  frame.AddPane(new BookmarksPane(frame), 3201);
+  frame.AddTool({CTalvekSevoView::CropTool},
+                std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around what is to stay of the page",
+                                           DK_PERM_ASSEMBLE, cropToArea));
+  frame.AddCommands(std::make_unique<PageCommands>());
+  QObject::connect(&frame, &CMainFrame::InsertFile, &frame, insertDocument);
+  QObject::connect(&frame, &CMainFrame::JoinFiles, &frame, askToJoin);
 }

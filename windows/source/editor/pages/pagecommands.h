@@ -1,14 +1,10 @@
 // The commands of the Document and Pages menus: they ask, act on the document, and show the result.
 #pragma once
 
-#include "editor/pages/pagedialogs.h"
+#include <vector>
+
 #include "platform/command.h"
 
-/// Asks which pages of a file go where in the open document.
-void InsertDocument(const QString& path);
-
-/// Asks whether and which pages to crop to a rectangle that was drawn on one, in points of the page as it is shown.
-void CropToArea(int page, const QRectF& area);
 /// Puts pages before the page that now is `target`.
 void MovePagesTo(const std::vector<int>& pages, int target);
 
@@ -30,7 +26,6 @@ class PageCommands : public CCmdTarget {
   void OnAutoCrop();
   void OnRemoveCrop();
   void OnSplitDocument();
-  void OnExportAs();
   void OnJoinFiles();
   void OnPageLabels();
   void OnDocProperties();

@@ -12,14 +12,6 @@
 #include "utils/msgbox.h"
 #include "utils/prefs.h"
 
-PageRangeDialog::PageRangeDialog(const QString& form, int pageCount, const PageSelection& selection, QWidget* parent)
-    : CDialog(form, parent), range_(*this, pageCount, selection) {}
-
-void PageRangeDialog::OnOK() {
-  pages = range_.GetPages();
-  if (!pages.empty()) End(Accepted);
-}
-
 // A document keeps at least one page.
 void DeletePageDialog::OnOK() {
   pages = range_.GetPages();
@@ -139,17 +131,4 @@ ReplacePageDialog::ReplacePageDialog(const QString& file, int sourceCount, int p
   limitPageNumber(*this, "source", "sourceCount", sourceCount);
   limitPageNumber(*this, "target", "targetCount", pageCount);
   Item<QLabel>("file")->setText(QFileInfo(file).fileName());
-}
-
-PlacePageDialog::PlacePageDialog(const QString& file, int pageCount, QWidget* parent) : CDialog("PlacePage", parent) {
-  Bind("page", page_);
-  limitPageNumber(*this, "page", "count", pageCount);
-  Item<QLabel>("file")->setText(QFileInfo(file).fileName());
-}
-
-GoToPageDialog::GoToPageDialog(int pageCount, int currentPage, QWidget* parent)
-    : CDialog("GoToPage", parent), page_(currentPage + 1) {
-  Bind("page", page_);
-  limitPageNumber(*this, "page", "count", pageCount);
-  Item<QDoubleSpinBox>("page")->selectAll();
 }

@@ -7,18 +7,6 @@
 
 struct DKDoc;
 
-/// Asks for pages, and for more in the dialogs that are made of it.
-class PageRangeDialog : public CDialog {
- public:
-  std::vector<int> pages;  ///< ascending; never empty after OK
-
- protected:
-  PageRangeDialog(const QString& form, int pageCount, const PageSelection& selection, QWidget* parent);
-  void OnOK() override;
-
-  PageRangeControls range_;
-};
-
 class DeletePageDialog : public PageRangeDialog {
  public:
   DeletePageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
@@ -138,23 +126,4 @@ class ReplacePageDialog : public CDialog {
 
  private:
   int source_ = 1, target_;
-};
-
-/// Which page of another file is placed on this one.
-class PlacePageDialog : public CDialog {
- public:
-  PlacePageDialog(const QString& file, int pageCount, QWidget* parent);
-  int GetPage() const { return page_ - 1; }
-
- private:
-  int page_ = 1;
-};
-
-class GoToPageDialog : public CDialog {
- public:
-  GoToPageDialog(int pageCount, int currentPage, QWidget* parent);
-  int GetPage() const { return page_ - 1; }
-
- private:
-  int page_;
 };

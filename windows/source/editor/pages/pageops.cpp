@@ -10,6 +10,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
+#include "utils/filedialogs.h"
 
 namespace {
 
@@ -183,11 +184,6 @@ int ExtractPages(DKDoc* doc, const std::string& path, const std::vector<int>& pa
   std::vector<DKPage*> records;
   for (const int index : pages) records.push_back(dkDocGetPage(doc, index));
   return dkPagesWriteFile(records, path, progress);
-}
-
-std::string GetPageNumberSuffix(int page) {
-  const std::string number = std::to_string(page + 1);
-  return '-' + std::string(number.size() < 3 ? 3 - number.size() : 0, '0') + number;
 }
 
 std::vector<PagesFile> GetSinglePages(const std::vector<int>& pages, const std::string& stem) {

@@ -36,9 +36,6 @@ int RemoveCrop(DKDoc* doc, const std::vector<int>& pages);
 /// Writes pages into one new file.
 int ExtractPages(DKDoc* doc, const std::string& path, const std::vector<int>& pages, VNKProgress* progress);
 
-/// What file names carry for a page: "-007".
-std::string GetPageNumberSuffix(int page);
-
 /// A file that some pages of a document go into.
 struct PagesFile {
   std::string name;

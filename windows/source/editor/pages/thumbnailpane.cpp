@@ -252,16 +252,14 @@ ThumbnailPane::ThumbnailPane(CMainFrame& frame)
   connect(&drawTimer_, &QTimer::timeout, this, [this] { drawNext(); });
   connect(list_->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] { drawTimer_.start(kDrawDelay); });
   connect(this, &QDockWidget::visibilityChanged, this, [this](bool visible) {
-    if (!visible) return;
-    Refresh();
-    SelectPage(frame_.GetSevoView().GetCurrentPage());
+    if (visible) refresh();
   });
-  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
-    if (what.Has(DocChange::PageList)) return Refresh();
-    if (!what.Has(DocChange::Look | DocChange::Text | DocChange::Annots)) return;
-    for (int page = what.first; page <= what.last; ++page) RefreshPage(page);
-    if (what.atOnce) drawTimer_.start(kTypingPause);
-  });
+  CTalvekSevoDoc& document = frame.GetActiveDocument();
+  connect(&document, &CTalvekSevoDoc::ContentLoaded, this, &ThumbnailPane::showDocument);
+  connect(&document, &CTalvekSevoDoc::ContentClosed, this, &ThumbnailPane::refresh);
+  connect(&document, &CTalvekSevoDoc::Edited, this, &ThumbnailPane::showEdit);
+  connect(&frame.GetSevoView(), &CTalvekSevoView::PositionChanged, this, &ThumbnailPane::selectCurrent);
+  frame.getSelectedPages = [this] { return selectedPages(); };
 }
 
 ThumbnailPane::~ThumbnailPane() {
@@ -269,31 +267,37 @@ ThumbnailPane::~ThumbnailPane() {
   delete model_;
 }
 
-void ThumbnailPane::Refresh() {
+void ThumbnailPane::refresh() {
   pictures_.Clear();
   following_ = true;
   model_->Reset();
   following_ = false;
   drawTimer_.start(kDrawDelay);
+  selectCurrent();
 }
 
-void ThumbnailPane::RefreshPage(int page) {
-  pictures_.Drop(page);
-  drawTimer_.start(kDrawDelay);
+// After a save or Undo the list stays as the user left it.
+void ThumbnailPane::showDocument(CTalvekSevoDoc::Load how) {
+  const bool same = how == CTalvekSevoDoc::Load::Again && model_->rowCount({}) == dkDocGetPageCount(GetActiveDKDoc());
+  same ? refreshPictures() : refresh();
 }
 
-int ThumbnailPane::GetPageCount() const {
-  return model_->rowCount({});
+void ThumbnailPane::showEdit(const DocChange& what) {
+  if (what.Has(DocChange::PageList)) return refresh();
+  if (what.Has(DocChange::Layers)) return refreshPictures();
+  if (!what.Has(DocChange::Look | DocChange::Text | DocChange::Annots)) return;
+  for (int page = what.first; page <= what.last; ++page) pictures_.Drop(page);
+  drawTimer_.start(what.atOnce ? kTypingPause : kDrawDelay);
 }
 
-void ThumbnailPane::RefreshPictures() {
+void ThumbnailPane::refreshPictures() {
   pictures_.DropAll();
-  list_->viewport()->update();
+  list_->doItemsLayout();  // pages may have been turned or resized
   drawTimer_.start(kDrawDelay);
 }
 
-void ThumbnailPane::SelectPage(int page) {
-  const QModelIndex index = model_->index(page, 0);
+void ThumbnailPane::selectCurrent() {
+  const QModelIndex index = model_->index(frame_.GetSevoView().GetCurrentPage(), 0);
   if (!isVisible() || !index.isValid() || list_->selectionModel()->isSelected(index)) return;
   following_ = true;
   list_->setCurrentIndex(index);
@@ -302,7 +306,7 @@ void ThumbnailPane::SelectPage(int page) {
   drawTimer_.start(kDrawDelay);
 }
 
-std::vector<int> ThumbnailPane::GetSelectedPages() const {
+std::vector<int> ThumbnailPane::selectedPages() const {
   std::vector<int> pages;
   if (!isVisible()) return pages;
   for (const QModelIndex& index : list_->selectionModel()->selectedIndexes()) pages.push_back(index.row());
@@ -364,7 +368,7 @@ void ThumbnailPane::edit(const char* name, int shown, const char* failure, const
 }
 
 void ThumbnailPane::deleteSelected() {
-  const std::vector<int> pages = GetSelectedPages();
+  const std::vector<int> pages = selectedPages();
   if (pages.empty() || !CommandRouter::get().IsEnabled(3145)) return;
   if (static_cast<int>(pages.size()) == model_->rowCount({})) {
     showMessage(translated("You cannot delete all pages in the document."));
@@ -375,7 +379,7 @@ void ThumbnailPane::deleteSelected() {
 }
 
 void ThumbnailPane::movePages(int target) {
-  const std::vector<int> pages = GetSelectedPages();
+  const std::vector<int> pages = selectedPages();
   if (!pages.empty() && CommandRouter::get().IsEnabled(3168)) MovePagesTo(pages, target);
 }
 

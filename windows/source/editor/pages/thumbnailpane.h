@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/frame.h"
+#include "sevo/document/document.h"
 #include "sevo/view/pagepictures.h"
 
 class CMainFrame;
@@ -18,16 +19,6 @@ class ThumbnailPane : public CDockablePane {
   explicit ThumbnailPane(CMainFrame& frame);
   ~ThumbnailPane() override;
 
-  /// The document is another one, or its pages have changed.
-  void Refresh();
-  /// What is on a page has changed.
-  void RefreshPage(int page);
-  void RefreshPictures();    ///< the same of all pages
-  int GetPageCount() const;  ///< that it shows
-  void SelectPage(int page);
-  /// Ascending; none while the pane is hidden.
-  std::vector<int> GetSelectedPages() const;
-
  protected:
   bool eventFilter(QObject* watched, QEvent* event) override;
 
@@ -36,6 +27,12 @@ class ThumbnailPane : public CDockablePane {
   class List;
   class Delegate;
 
+  void refresh();
+  void refreshPictures();
+  void showDocument(CTalvekSevoDoc::Load how);
+  void showEdit(const DocChange& what);
+  void selectCurrent();
+  std::vector<int> selectedPages() const;
   void drawNext();
   bool nextWish(PagePictures::Wish& wish) const;
   PagePictures::Wish wishFor(int page) const;

@@ -21,6 +21,7 @@
 
 namespace {
 constexpr int kHistory = 20;
+constexpr int kReplace = 3071;  // the command
 constexpr char kPlaceKey[] = "Places/Find";
 constexpr char kHistoryKey[] = "Find Replace/Find", kReplacementKey[] = "Find Replace/Replace";
 }  // namespace
@@ -42,8 +43,37 @@ CFindDialog::CFindDialog(CMainFrame& frame) : CDialog("Find", &frame), frame_(fr
   connect(Item<QPushButton>("replace"), &QPushButton::clicked, this, [this] { replace(); });
   connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
   showReplacing(false);
-  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, &CFindDialog::Forget);
+  using Me = CFindDialog;
+  Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateFind);
+  Command(kReplace, "OnUpdateReplace", &Me::OnEditReplace, &Me::OnUpdateReplace);
+  Command(57640, "OnUpdateFind", &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, &CFindDialog::forget);
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, &CFindDialog::forget);
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
+}
+
+void CFindDialog::OnEditFind() {
+  Open();
+}
+
+void CFindDialog::OnEditReplace() {
+  Open(true);
+}
+
+void CFindDialog::OnEditFindAgain() {
+  FindNext();
+}
+
+void CFindDialog::OnUpdateFind(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen());
+}
+
+void CFindDialog::OnUpdateReplace(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void CFindDialog::OnUpdateFindAgain(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen() && !search_.text.empty());
 }
 
 // In the small form the button asks for the large one.
@@ -58,7 +88,7 @@ void CFindDialog::showReplacing(bool on) {
 void CFindDialog::Open(bool replace) {
   showReplacing(replace);
   if (!isVisible()) Item<QLabel>("status")->clear();
-  Enable({"replace"}, CommandRouter::get().IsEnabled(3071));
+  Enable({"replace"}, CommandRouter::get().IsEnabled(kReplace));
   if (!isVisible()) {
     // Beside the text: in the upper right corner, until the user puts it elsewhere.
     adjustSize();
@@ -76,10 +106,10 @@ void CFindDialog::Open(bool replace) {
 void CFindDialog::OnCancel() {
   profile().setValue(kPlaceKey, saveGeometry());
   hide();
-  Forget();
+  forget();
 }
 
-void CFindDialog::Forget() {
+void CFindDialog::forget() {
   page_ = -1;
   matches_.clear();
   frame_.GetSevoView().viewport()->update();
@@ -145,12 +175,12 @@ void CFindDialog::searchFrom(int start, bool forward) {
       if (searchPage(page)) return show(page, forward ? 0 : matches_.size() - 1);
       if (progress.progress().Add(100.0 / count)) {
         vnkErrorClear();
-        Forget();
+        forget();
         return status->clear();  // stopped: it may well be on the pages that were not searched
       }
     }
   }
-  Forget();
+  forget();
   status->setText(translated("'%1' was not found.").arg(QString::fromStdU16String(search_.text)));
 }
 
@@ -252,7 +282,7 @@ void CFindDialog::replaceAll() {
     return error;
   };
   frame_.GetActiveDocument().Edit("Replace All", DK_PERM_MODIFY, what, change, "The text could not be changed.");
-  Forget();
+  forget();
 }
 
 void CFindDialog::paint(QPainter& painter, int page) const {

@@ -5,12 +5,13 @@
 #include <QPointer>
 
 #include "dkd/visual/dkpagetext.h"
+#include "platform/command.h"
 #include "platform/dialog.h"
 
 class CMainFrame;
 class QPainter;
 
-class CFindDialog : public CDialog {
+class CFindDialog : public CDialog, public CCmdTarget {
  public:
   explicit CFindDialog(CMainFrame& frame);
 
@@ -18,14 +19,19 @@ class CFindDialog : public CDialog {
   void Open(bool replace = false);
   /// Goes to the next place of the last text, or to the one before.
   void FindNext(bool forward = true);
-  bool CanFindAgain() const { return !search_.text.empty(); }
-  /// The document has changed or gone.
-  void Forget();
 
  protected:
   void OnCancel() override;
 
  private:
+  void OnEditFind();
+  void OnEditReplace();
+  void OnEditFindAgain();
+  void OnUpdateFind(CCmdUI& ui);
+  void OnUpdateReplace(CCmdUI& ui);
+  void OnUpdateFindAgain(CCmdUI& ui);
+
+  void forget();
   DKTextSearch getSearch() const;
   bool searchPage(int page);
   void searchFrom(int page, bool forward);

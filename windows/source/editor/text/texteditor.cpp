@@ -12,11 +12,14 @@
 
 #include "corvan2/beginedit.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dknewtext.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dktextchars.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
@@ -70,6 +73,11 @@ QString shownText(const istr& text) {
   return QString::fromStdU16String(text).replace(QChar::LineSeparator, u'\n');
 }
 
+double newTextSize() {
+  const double size = QString::fromStdString(GetTalvekPreferences().fontSize).toDouble();
+  return std::clamp(size, 1.0, 1000.0);
+}
+
 bool mayCopy() {
   return GetActiveDocument().CheckPermission(DK_PERM_COPY);
 }
@@ -87,12 +95,19 @@ TextEditor::TextEditor(CMainFrame& frame) : frame_(frame) {
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   frame.GetSevoView().installEventFilter(this);
+  // Somebody else may have changed the text around the caret.
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this] {
+    if (changing_ || !IsOpen() || fresh_) return;
+    selection_ = {};
+    renew() ? frame_.GetSevoView().viewport()->update() : Close();
+  });
 }
 
 // ---- The mark and the story
 
 void TextEditor::SetMark(const Mark& mark) {
   mark_ = mark;
+  fresh_ = false;
   selection_ = {};
   EndRun();
   refused_ = false;
@@ -107,7 +122,7 @@ void TextEditor::SetMark(const Mark& mark) {
 bool TextEditor::renew() {
   DKPage* page = mark_.page < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), mark_.page);
   std::vector<DKTLStory*> stories;
-  if (!page) return false;
+  if (!page || fresh_) return false;
   if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), false;
   if (std::find(stories.begin(), stories.end(), selection_.story) != stories.end()) return true;
   DKTLPlace place;
@@ -152,6 +167,11 @@ void TextEditor::takeShape() {
   shape_.head = caret.head;
 }
 
+bool TextEditor::KeepsPage(int page) const {
+  return std::any_of(shape_.frames.begin(), shape_.frames.end(),
+                     [page](const auto& each) { return each.page == page; });
+}
+
 DKText* TextEditor::GetObject() {
   if (!renew()) return nullptr;
   const DKTLStory& story = *selection_.story;
@@ -169,6 +189,7 @@ void TextEditor::Close() {
   mark_ = {};
   selection_ = {};
   shape_ = {};
+  fresh_ = false;
   composed_.clear();
   EndRun();
   blinkTimer_.stop();
@@ -180,7 +201,7 @@ void TextEditor::Close() {
 
 bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   const CTalvekSevoView& view = frame_.GetSevoView();
-  if (extend && IsOpen()) {
+  if (extend && IsOpen() && !fresh_) {
     unit_ = Character;
     if (renew()) clicked_ = {selection_.story, selection_.first, selection_.first};
     return DragTo(client);
@@ -198,12 +219,34 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   unit_ = unit;
   if (unit == Word) dkTLSelectWord(clicked_);
   if (unit == Paragraph) dkTLSelectParagraph(clicked_);
-  refused_ = false;
+  refused_ = fresh_ = false;
   column_.reset();
   EndRun();
   select(clicked_.first, {clicked_.last, clicked_.atLineEnd});
   showCaret();
   return true;
+}
+
+void TextEditor::Begin(QPoint client) {
+  int index = -1;
+  Point point;
+  DKPage* page = nearestPage(frame_.GetSevoView(), client, index, point);
+  DKMatrix level;
+  if (!page || !calcInverseMatrix(level, dkPageGetMatrix(page))) return;
+  if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) return;
+  Close();
+  const double size = newTextSize();
+  fresh_ = true;
+  refused_ = false;
+  mark_ = {index, point, 0};
+  const auto above = [&](double height) {
+    const Point up = dkVectorTransform({0, height * size}, level);
+    return Point{point.x + up.x, point.y + up.y};
+  };
+  shape_.page = index;
+  shape_.foot = above(-0.2);
+  shape_.head = above(0.8);
+  showCaret();
 }
 
 // The place of the story that is nearest; `other`: the mouse is over text that belongs to another story.
@@ -424,12 +467,28 @@ bool isEditKey(int key) {
 
 }  // namespace
 
+// Without a message box, which would stop who types.
+static void tellWhyNot() {
+  const int error = vnkErrorCode();
+  vnkErrorClear();
+  ShowNotice(error == VNK_NOT_AVAILABLE  ? translated("No font has the character that was typed.")
+             : error == VNK_PERMISSION   ? translated("This text is locked.")
+             : error == VNK_NOT_IN_SCOPE ? translated("Text that runs from right to left can't be typed here yet.")
+                                         : translated("The text could not be changed."));
+}
+
 bool TextEditor::takesKey(const QKeyEvent& event) const {
   return IsOpen() && (isTyped(event) || (isEditKey(event.key()) && !(event.modifiers() & Qt::AltModifier)));
 }
 
 bool TextEditor::OnKey(QKeyEvent& event) {
-  if (!takesKey(event) || !renew()) return false;
+  if (!takesKey(event)) return false;
+  if (fresh_) {
+    if (isTyped(event)) return Type(event.text()), true;
+    Close();
+    return event.key() == Qt::Key_Escape;
+  }
+  if (!renew()) return false;
   const bool whole = event.modifiers() & Qt::ControlModifier;
   switch (event.key()) {
     case Qt::Key_Escape:
@@ -457,6 +516,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
 
 void TextEditor::Type(const QString& text) {
   const istr typed = text.toStdU16String();
+  if (fresh_) return void(typeFirst(typed));
   change("Typing", [&](DKTLSelection& at) {
     // A paragraph that was taken as a whole is written anew, and the next one doesn't join it.
     const bool endsPara = at.end() > at.begin() && at.story->chars[at.end() - 1].flags & DKTL_PARA_END;
@@ -466,6 +526,35 @@ void TextEditor::Type(const QString& text) {
     }
     return dkTLInsertText(at, typed);
   });
+}
+
+// The first letter makes the text, and what follows is typed into it.
+bool TextEditor::typeFirst(const istr& text) {
+  std::size_t letter = text.find_first_not_of(u" \t\n\u2028");
+  if (letter == istr::npos) return false;
+  const std::size_t first = letter;
+  istrNext(text, letter);
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  if (refused_ && !document.CheckPermission(DK_PERM_MODIFY)) return false;
+  if (!document.MayEditPage(mark_.page)) return refused_ = true, false;
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark_.page);
+  DKText* made = nullptr;
+  int error = 0;
+  changing_ = true;
+  document.Edit("Typing", DK_PERM_MODIFY, {DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true}, [&] {
+    DKFont* font = dkDocGetFontByName(page->doc, GetTalvekPreferences().fontName);
+    if (!font) font = dkDocGetDefaultFont(page->doc);
+    error = dkPageInsertText(page, mark_.at, font, newTextSize(), istrview(text).substr(first, letter - first), made);
+    return 0;
+  });
+  changing_ = false;
+  if (error) return tellWhyNot(), false;
+  const Point end = dkTextForEachChar(made, [](const DKPlacedChar&) {});
+  SetMark({mark_.page, dkPointTransform({end.x, 0.3 * made->size}, made->matrix), 0});
+  run_ = true;
+  typed_.start();
+  if (letter < text.size()) Type(QString::fromStdU16String(text.substr(letter)));
+  return true;
 }
 
 void TextEditor::remove(bool before, bool word) {
@@ -491,16 +580,6 @@ QString TextEditor::curled(const QString& text) {
   return has ? QString(QChar(curly)) : text;
 }
 
-// Without a message box, which would stop who types.
-static void tellWhyNot() {
-  const int error = vnkErrorCode();
-  vnkErrorClear();
-  ShowNotice(error == VNK_NOT_AVAILABLE  ? translated("No font has the character that was typed.")
-             : error == VNK_PERMISSION   ? translated("This text is locked.")
-             : error == VNK_NOT_IN_SCOPE ? translated("Text that runs from right to left can't be typed here yet.")
-                                         : translated("The text could not be changed."));
-}
-
 // All of it stands in the document when this returns. On one page only the band that changed is drawn, at once.
 bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
   if (!renew()) return false;
@@ -512,6 +591,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   DKTLStory& story = *selection_.story;
   DocChange what{DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true};
   int error = 0;
+  changing_ = true;
   document.Edit(joins ? nullptr : name, DK_PERM_MODIFY, what, [&] {
     error = edit(after);
     if (!error) error = dkTLShow(story);
@@ -525,6 +605,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     what.atOnce = what.first == what.last;
     return 0;
   });
+  changing_ = false;
   if (error) {
     // The page is as it was; the story may not be, and is made anew.
     ++story.pages.front().changeCount;
@@ -543,9 +624,9 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
 // ---- Input methods
 
 void TextEditor::compose(const QInputMethodEvent& event) {
-  if (!renew()) return;
+  if (!fresh_ && !renew()) return;
   composed_ = event.preeditString();
-  if (event.replacementLength() > 0) {
+  if (event.replacementLength() > 0 && !fresh_) {
     const auto begin = static_cast<std::int64_t>(selection_.last) + event.replacementStart();
     const auto last = static_cast<std::int64_t>(dkTLStoryEnd(*selection_.story));
     const std::int64_t from = std::clamp<std::int64_t>(begin, 0, last);
@@ -557,6 +638,10 @@ void TextEditor::compose(const QInputMethodEvent& event) {
 }
 
 QVariant TextEditor::inputState(Qt::InputMethodQuery query) const {
+  if (query == Qt::ImEnabled) return true;
+  if (query == Qt::ImCursorRectangle || query == Qt::ImAnchorRectangle)
+    return caretRect().translated(frame_.GetSevoView().viewport()->pos());
+  if (fresh_) return {};
   const DKTLStory& story = *selection_.story;
   const std::uint32_t para = dkTLParaOf(story, selection_.last);
   const std::uint32_t first = para ? story.paras[para - 1].end : 0;
@@ -564,11 +649,6 @@ QVariant TextEditor::inputState(Qt::InputMethodQuery query) const {
     return QString::fromStdU16String(dkTLGetStr(story, from, to));
   };
   switch (query) {
-    case Qt::ImEnabled:
-      return true;
-    case Qt::ImCursorRectangle:
-    case Qt::ImAnchorRectangle:
-      return caretRect().translated(frame_.GetSevoView().viewport()->pos());
     case Qt::ImSurroundingText:
       return textOf(first, story.paras[para].end - 1);
     case Qt::ImCursorPosition:
@@ -594,7 +674,7 @@ bool TextEditor::eventFilter(QObject*, QEvent* event) {
       return true;
     case QEvent::InputMethodQuery: {
       auto* question = static_cast<QInputMethodQueryEvent*>(event);
-      if (!renew()) return false;
+      if (!fresh_ && !renew()) return false;
       for (unsigned bit = 1; bit && bit <= question->queries(); bit <<= 1) {
         const auto query = static_cast<Qt::InputMethodQuery>(bit);
         if (question->queries() & query) question->setValue(query, inputState(query));
@@ -659,6 +739,7 @@ void TextEditor::OnPaste(int id) {
   QString text = clipboard.text().remove(QChar(u'\0'));
   text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
   if (text.isEmpty()) return;
+  if (fresh_) return Type(text);
   EndRun();
   const istr pasted = text.toStdU16String();
   change("Paste", [&](DKTLSelection& at) { return own ? dkTLPaste(at, copied_) : dkTLInsertText(at, pasted); });
@@ -666,6 +747,7 @@ void TextEditor::OnPaste(int id) {
 }
 
 void TextEditor::OnSelectAll() {
+  if (fresh_) return selectPage();
   if (!renew()) return;
   DKTLSelection all = selection_;
   dkTLSelectStory(all);

@@ -35,6 +35,8 @@ class TextEditor : public QObject, public CCmdTarget {
   /// Puts the caret to the text at a point of the window, or selects a word or paragraph there; false, with nothing
   /// changed, where there is no text that can be typed into.
   bool Click(QPoint client, Unit unit, bool extend);
+  /// Puts the caret to an empty place of a page, where text begins when something is typed.
+  void Begin(QPoint client);
   /// Selects up to there, by the unit that was clicked. False over text that doesn't flow on from this.
   bool DragTo(QPoint client);
   /// No caret any longer. What was typed is on the page.
@@ -54,6 +56,11 @@ class TextEditor : public QObject, public CCmdTarget {
   /// The object that shows the letter at the caret; nullptr when there is none.
   struct DKText* GetObject();
   int GetPage() const { return mark_.page; }
+  /// Whether its text flows over a page.
+  bool KeepsPage(int page) const;
+
+  /// What "Select All" does where there is no text yet.
+  std::function<void()> selectPage;
 
   /// Where the caret is, whatever becomes of the objects.
   struct Mark {
@@ -94,6 +101,7 @@ class TextEditor : public QObject, public CCmdTarget {
   bool moveByKey(const QKeyEvent& event);
   DKTLPlace lineAway(int direction);
   DKTLPlace windowAway(int direction);
+  bool typeFirst(const istr& text);
   bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);
   void remove(bool before, bool word);
   QString curled(const QString& text);
@@ -118,7 +126,9 @@ class TextEditor : public QObject, public CCmdTarget {
   Unit unit_ = Character;
   DKTLSelection clicked_;         ///< what the mouse went down on
   std::optional<double> column_;  ///< that Up and Down keep
+  bool fresh_ = false;            ///< there is no text at the caret yet
   bool run_ = false;              ///< keys join the last step for Undo
+  bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
   QElapsedTimer typed_;
   QTimer blinkTimer_;

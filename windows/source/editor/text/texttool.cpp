@@ -8,6 +8,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/text/finddlg.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -26,6 +27,7 @@ TextTool::TextTool(CMainFrame& frame) : frame_(frame), editor_(frame), field_(fr
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateOpen);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  editor_.selectPage = [this] { OnSelectAll(); };
   // A save and Undo leave the caret where it is; whoever selects objects is asked where nothing is typed.
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   document.getSelection = [this, others = document.getSelection] {
@@ -39,6 +41,13 @@ TextTool::TextTool(CMainFrame& frame) : frame_(frame), editor_(frame), field_(fr
     if (selection.typing && view.GetTool(view.GetToolMode()) == this)
       editor_.SetMark({selection.page, selection.caret, selection.marked});
   };
+  QObject::connect(&frame, &CMainFrame::EditTextAt, &frame, [this](QPoint client) {
+    frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);
+    edit(client);
+  });
+  QObject::connect(&frame, &CMainFrame::AskSelection, &frame, [this](OEMSelection& selection) {
+    if (GetEdited()) selection = OEM_TYPING;
+  });
 }
 
 void TextTool::Leave() {
@@ -115,7 +124,11 @@ void TextTool::dragTo(QPoint client) {
 
 void TextTool::release(QPoint client) {
   if (!selection_.IsEmpty()) editor_.Close();
-  if (selection_.IsEmpty() && !editor_.IsOpen() && !dragged_) return field_.Open(client);
+  if (selection_.IsEmpty() && !editor_.IsOpen() && !dragged_) {
+    field_.Open(client);
+    if (!field_.GetEdited()) editor_.Begin(client);
+    return;
+  }
   const bool marked = !selection_.IsEmpty() || editor_.HasSelection();
   if (!marked || !QApplication::clipboard()->supportsSelection() || !mayCopy(frame_)) return;
   const QString text =
@@ -123,7 +136,7 @@ void TextTool::release(QPoint client) {
   QApplication::clipboard()->setText(text, QClipboard::Selection);
 }
 
-void TextTool::Edit(QPoint client) {
+void TextTool::edit(QPoint client) {
   if (!editor_.Click(client, TextEditor::Character, false)) field_.Open(client);
 }
 
@@ -173,9 +186,15 @@ void TextTool::OnCopy() {
 }
 
 void TextTool::OnSelectAll() {
+  editor_.Close();
   if (field_.Close(true)) selection_.SelectPage(frame_.GetSevoView().GetCurrentPage());
 }
 
 void TextTool::OnSelectNone() {
   selection_.Clear();
+}
+
+void AddText(CMainFrame& frame) {
+  frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
+  frame.AddCommands(std::make_unique<CFindDialog>(frame));
 }

@@ -26,13 +26,12 @@ class TextTool : public ViewTool, public CCmdTarget {
   bool EndPendingEdit() override;
   void Leave() override;
   int GetKeptPage() const override { return editor_.IsOpen() ? editor_.GetPage() : field_.GetPage(); }
+  bool KeepsPage(int page) const override { return page == GetKeptPage() || editor_.KeepsPage(page); }
 
-  /// Begins to edit the text at a point of the window.
-  void Edit(QPoint client);
-  /// The object that the caret is in; nullptr when nothing is edited.
-  DKText* GetEdited() { return editor_.IsOpen() ? editor_.GetObject() : field_.GetEdited(); }
+  DKVisual* GetEdited() override { return editor_.IsOpen() ? editor_.GetObject() : field_.GetEdited(); }
 
  private:
+  void edit(QPoint client);
   void press(const QMouseEvent& event);
   void dragTo(QPoint client);
   void release(QPoint client);

@@ -11,7 +11,6 @@
 #include "dkd/font/dkinstalledfonts.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/security/dksecurity.h"
-#include "editor/pages/pagecommands.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "platform/profile.h"
@@ -28,7 +27,6 @@
 #include "sevo/shell/oemdll.h"
 #include "sevo/shell/prefssheet.h"
 #include "sevo/shell/printing.h"
-#include "sevo/shell/viewcommands.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/colourbutton.h"
@@ -120,9 +118,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   CustomiseDialog::Register();
   router.SetGate(GetCommandGate, GetWorkModeMark);
   frame_ = std::make_unique<CMainFrame>();
-  static PageCommands pages;
-  static ViewCommands view;
-  for (CCmdTarget* target : std::initializer_list<CCmdTarget*>{&view, &pages, this}) frame_->AddCommandTarget(target);
+  frame_->AddCommandTarget(this);
   router.UpdateAll();
   if (commandLine.windowLeft >= 0) frame_->move(commandLine.windowLeft + 50, commandLine.windowTop + 50);
   frame_->show();

@@ -6,7 +6,6 @@
 #include <QDesktopServices>
 #include <QDir>
 #include <QFileInfo>
-#include <QFontComboBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMimeData>
@@ -20,44 +19,33 @@
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dkvispaint.h"
-#include "editor/comments/commentspane.h"
-#include "editor/export/snapshotdlg.h"
-#include "editor/objects/drawtool.h"
-#include "editor/objects/imagecommands.h"
-#include "editor/objects/layerspane.h"
-#include "editor/objects/objectclipboard.h"
-#include "editor/objects/objectcommands.h"
-#include "editor/objects/objecttool.h"
-#include "editor/pages/bookmarkspane.h"
-#include "editor/pages/joinfilesdlg.h"
-#include "editor/pages/pagecommands.h"
-#include "editor/pages/thumbnailpane.h"
-#include "editor/text/finddlg.h"
-#include "editor/text/texttool.h"
-#include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/app.h"
 #include "sevo/shell/dropfiledlg.h"
+#include "sevo/shell/features.h"
 #include "sevo/shell/gating.h"
 #include "sevo/shell/languages.h"
 #include "sevo/shell/noticebar.h"
 #include "sevo/shell/oemdll.h"
 #include "sevo/shell/startpage.h"
 #include "sevo/shell/statusbar.h"
+#include "sevo/shell/viewcommands.h"
 #include "sevo/view/view.h"
 #include "sevo/view/viewswitches.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
 #include "utils/openfile.h"
+#include "utils/pagecontrols.h"
 #include "utils/prefs.h"
 
 namespace {
 
 constexpr int kRecentFiles = 4;
+constexpr int kInsertPages = 3144, kCustomise = 3325;                  // commands
+constexpr int kThumbnails = 40334, kBookmarks = 3201, kLayers = 3257;  // and those of panes that documents ask for
 // Each major version begins with its own bars.
 const QString kLayout = QStringLiteral("Settings") + QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
 constexpr char kRecentKey[] = "Recent File List/Files";
@@ -119,7 +107,6 @@ CMainFrame::CMainFrame()
   setAcceptDrops(true);
   status_ = new MainStatusBar;
   setStatusBar(status_);
-  makeBars();
   centre_->addWidget(start_);
   centre_->addWidget(view_);
   notices_ = new NoticeBar;
@@ -130,44 +117,12 @@ CMainFrame::CMainFrame()
   column->addWidget(notices_);
   column->addWidget(centre_, 1);
   setCentralWidget(middle);
-  thumbnails_ = new ThumbnailPane(*this);
-  bookmarks_ = new BookmarksPane(*this);
-  comments_ = new CommentsPane(*this);
-  layers_ = new LayersPane(*this);
-  for (CDockablePane* pane : std::initializer_list<CDockablePane*>{thumbnails_, bookmarks_, comments_, layers_}) {
-    addDockWidget(Qt::LeftDockWidgetArea, pane);
-    pane->hide();
-  }
-  tabifyDockWidget(thumbnails_, bookmarks_);
-  tabifyDockWidget(bookmarks_, comments_);
-  tabifyDockWidget(comments_, layers_);
-  find_ = new CFindDialog(*this);
-  objectTool_ = std::make_unique<ObjectTool>(*this);
-  view_->AddTool(CTalvekSevoView::ObjectTool, objectTool_.get());
-  textTool_ = std::make_unique<TextTool>(*this);
-  view_->AddTool(CTalvekSevoView::TextTool, textTool_.get());
-  view_->AddTool(CTalvekSevoView::RotateTool, objectTool_.get());
-  drawTool_ = std::make_unique<DrawTool>(*this);
-  for (int shape = DrawTool::Pencil; shape <= DrawTool::Pen; ++shape) view_->AddTool(shape, drawTool_.get());
-  pipette_ = std::make_unique<PipetteTool>(*this, *objectTool_);
-  view_->AddTool(CTalvekSevoView::PipetteTool, pipette_.get());
-  snapshotTool_ = std::make_unique<AreaTool>(*view_, "Drag around a part of a page to copy or export it", 0,
-                                             [this](int page, const QRectF& area) { takeSnapshot(page, area); });
-  view_->AddTool(CTalvekSevoView::SnapshotTool, snapshotTool_.get());
-  cropTool_ =
-      std::make_unique<AreaTool>(*view_, "Drag around what is to stay of the page", DK_PERM_ASSEMBLE, CropToArea);
-  view_->AddTool(CTalvekSevoView::CropTool, cropTool_.get());
-  objectCommands_ = std::make_unique<ObjectCommands>(*this, *objectTool_);
-  AddCommandTarget(objectCommands_.get());
-  imageCommands_ = std::make_unique<ImageCommands>(*this, *objectTool_);
-  AddCommandTarget(imageCommands_.get());
-  objectClipboard_ = std::make_unique<ObjectClipboard>(*this, *objectTool_);
-  AddCommandTarget(objectClipboard_.get());
-  switches_ = std::make_unique<ViewSwitches>(*this);
+  switches_ = std::make_unique<ViewSwitches>(*view_, document_);
   AddCommandTarget(switches_.get());
-  // Their bars work without the focus too.
-  AddCommandTarget(bookmarks_);
-  AddCommandTarget(comments_);
+  AddFeatures(*this);
+  AddCommands(std::make_unique<ViewCommands>());
+  makeBars();
+  dockPanes();
   resize(QSize(1180, 860).boundedTo(screen()->availableSize() * 0.94));
   LoadBarState(kLayout);
   connectDocument();
@@ -186,6 +141,59 @@ CMainFrame::CMainFrame()
   UpdateDocumentIndicators();
 }
 
+// ---- What features bring
+
+void CMainFrame::AddPane(CDockablePane* pane, int command) {
+  panes_.emplace_back(command, pane);
+  AddCommandTarget(pane);  // its buttons work without the focus too
+  CommandRange(command, command, nullptr, &CMainFrame::OnPane, &CMainFrame::OnUpdatePane);
+}
+
+void CMainFrame::takeTool(std::initializer_list<int> numbers, std::unique_ptr<ViewTool> tool) {
+  for (const int number : numbers) view_->AddTool(number, tool.get());
+  tools_.push_back(std::move(tool));
+}
+
+void CMainFrame::AddCommands(std::unique_ptr<CCmdTarget> commands) {
+  AddCommandTarget(commands.get());
+  commands_.push_back(std::move(commands));
+}
+
+CDockablePane* CMainFrame::GetPane(int command) const {
+  const auto found =
+      std::find_if(panes_.begin(), panes_.end(), [command](const auto& each) { return each.first == command; });
+  return found == panes_.end() ? nullptr : found->second;
+}
+
+void CMainFrame::dockPanes() {
+  QDockWidget* last = nullptr;
+  for (const auto& [command, pane] : panes_) {
+    addDockWidget(Qt::LeftDockWidgetArea, pane);
+    pane->hide();
+    if (last) tabifyDockWidget(last, pane);
+    last = pane;
+  }
+}
+
+void CMainFrame::OnPane(int id) {
+  CDockablePane* pane = GetPane(id);
+  const bool show = pane->isHidden() || pane->visibleRegion().isEmpty();  // it can lie behind another one
+  pane->setVisible(show);
+  if (show) pane->raise();
+}
+
+void CMainFrame::OnUpdatePane(CCmdUI& ui) {
+  const CDockablePane* pane = GetPane(ui.m_nID);
+  ui.Enable(pane->HasContent());
+  ui.SetCheck(!pane->isHidden());
+}
+
+PageSelection CMainFrame::GetPageSelection() const {
+  return {view_->GetCurrentPage(), getSelectedPages ? getSelectedPages() : std::vector<int>()};
+}
+
+// ---- Menus and bars
+
 void CMainFrame::makeBars() {
   const bool replaced = GetOEMDLL().CreateToolbars(*this, true) == OEM_HANDLED;
   LoadMenus(":/menus.txt");
@@ -193,8 +201,9 @@ void CMainFrame::makeBars() {
   if (replaced) DockBars({});
   GetOEMDLL().CreateToolbars(*this, false);
   // They hold fields, which have no room at the sides.
-  for (const char* bar : {"TextFormatBar", "NavBar"})
-    Bar(bar)->setAllowedAreas(Qt::TopToolBarArea | Qt::BottomToolBarArea);
+  for (const char* name : {"TextFormatBar", "NavBar"}) {
+    if (QToolBar* bar = Bar(name)) bar->setAllowedAreas(Qt::TopToolBarArea | Qt::BottomToolBarArea);
+  }
 }
 
 // What the product configuration and the customisation library make of the menus and bars.
@@ -262,7 +271,7 @@ QMenu* CMainFrame::createPopupMenu() {
   QMenu* menu = CFrameWndEx::createPopupMenu();
   if (!menu) return nullptr;
   menu->addSeparator();
-  menu->addAction(CommandRouter::get().Action(3325));
+  menu->addAction(CommandRouter::get().Action(kCustomise));
   return menu;
 }
 
@@ -272,14 +281,8 @@ void CMainFrame::reportState() {
   OEMMainFrameOD& hooks = GetOEMDLL().GetMainFrameOD();
   const double zoom = IsDocumentOpen() ? view_->GetZoomScale() : 0;
   if (std::exchange(reportedZoom_, zoom) != zoom && zoom > 0) hooks.OnZoomChanged(*this, zoom);
-  const std::vector<DKVisual*>& objects = objectTool_->selected();
-  const bool texts = std::any_of(objects.begin(), objects.end(),
-                                 [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
-  const OEMSelection selection = !document_.CheckPermission(DK_PERM_MODIFY) ? OEM_NO_SELECTION
-                                 : textTool_->GetEdited()                   ? OEM_TYPING
-                                 : texts                                    ? OEM_TEXTS
-                                 : !objects.empty()                         ? OEM_OBJECTS
-                                                                            : OEM_NO_SELECTION;
+  OEMSelection selection = OEM_NO_SELECTION;
+  if (document_.CheckPermission(DK_PERM_MODIFY)) Q_EMIT AskSelection(selection);
   if (std::exchange(reportedSelection_, selection) != selection) hooks.OnSelectionChanged(*this, selection);
 }
 
@@ -292,8 +295,8 @@ void CMainFrame::OnShowPopupMenu(QMenu& menu) {
 CMainFrame::~CMainFrame() {
   CommandRouter::get().SetRoute({});
   theFrame = nullptr;
-  delete thumbnails_;
-  delete find_;
+  for (const auto& [command, pane] : panes_) delete pane;
+  commands_.clear();
   delete centre_;  // the view looks at the document, which goes before the widgets do
 }
 
@@ -304,16 +307,10 @@ void CMainFrame::connectDocument() {
     place_.scroll = view_->GetScrollPosition();
     view_->GetZoom(&place_.zoom, &place_.mode);
     view_->FreePageState();
-    find_->Forget();
-    layers_->RememberStates();
   });
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::contentLoaded);
   connect(&document_, &CTalvekSevoDoc::ContentClosed, this, [this] {
     view_->RecalcLayout();
-    thumbnails_->Refresh();
-    bookmarks_->Refresh();
-    comments_->Refresh();
-    layers_->Refresh();
     start_->Refresh();
     notices_->Clear();
     centre_->setCurrentWidget(start_);
@@ -345,7 +342,6 @@ bool CMainFrame::OpenFile(const QString& path) {
 
 void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
   centre_->setCurrentWidget(view_);
-  layers_->Refresh(how == CTalvekSevoDoc::Load::Again);  // before anything is drawn
   if (how != CTalvekSevoDoc::Load::Again) notices_->Clear();
   if (how == CTalvekSevoDoc::Load::Again) {
     view_->SetUpDocument(place_.page, place_.tool);
@@ -355,14 +351,6 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
     view_->SetUpDocument(-1, document_.CheckPermission(DK_PERM_MODIFY) ? defaultTool() : CTalvekSevoView::HandTool);
     showInitialView();
   }
-  if (how != CTalvekSevoDoc::Load::Again) bookmarks_->Forget();
-  // After a save or Undo the lists stay as the user left them.
-  if (how == CTalvekSevoDoc::Load::Again && thumbnails_->GetPageCount() == dkDocGetPageCount(document_.GetDKDoc()))
-    thumbnails_->RefreshPictures();
-  else
-    thumbnails_->Refresh();
-  bookmarks_->Refresh();
-  comments_->Refresh();
   if (!document_.GetPathName().isEmpty()) addRecentFile(document_.GetPathName());
   view_->setFocus();
   UpdateDocumentIndicators();
@@ -400,11 +388,11 @@ void CMainFrame::showInitialView() {
   view_->SetZoom(zoom, mode);
   view_->GoToPageIndex(action.page);
   const DKPageMode panes = dkDocGetPageMode(document_.GetDKDoc());
-  QDockWidget* pane = panes == DKPageMode::Outlines                        ? GetPane(3201)
-                      : panes == DKPageMode::Thumbnails                    ? GetPane(40334)
-                      : panes == DKPageMode::Layers && !layers_->IsEmpty() ? GetPane(3257)
-                                                                           : nullptr;
-  if (pane) {
+  CDockablePane* pane = GetPane(panes == DKPageMode::Outlines     ? kBookmarks
+                                : panes == DKPageMode::Thumbnails ? kThumbnails
+                                : panes == DKPageMode::Layers     ? kLayers
+                                                                  : 0);
+  if (pane && pane->HasContent()) {
     pane->show();
     pane->raise();
   }
@@ -432,68 +420,6 @@ void CMainFrame::followLink(const QString& target, bool file) {
     showMessage(translated("Unable to open link '%1'. \nPlease check the link by double-clicking on it with the "
                            "chain-link tool.")
                     .arg(target));
-}
-
-CDockablePane* CMainFrame::GetPane(int command) const {
-  if (command == 40334) return thumbnails_;
-  if (command == 3257) return layers_;
-  if (command == 4479) return comments_;
-  return command == 3201 ? bookmarks_ : nullptr;
-}
-
-void CMainFrame::takeSnapshot(int page, const QRectF& area) {
-  if (!document_.CheckPermission(DK_PERM_COPY)) {
-    showMessage(
-        translated("This document does not allow export of its content.\nIf you know the master password for this "
-                   "document, you can remove this restriction."));
-    return;
-  }
-  SnapshotDlg dialog(dkDocGetPage(document_.GetDKDoc(), page), area, this);
-  if (dialog.DoModal() == QDialog::Accepted && dialog.obscures()) obscure(page, area);
-}
-
-// Covers a part of a page, given as it is shown.
-void CMainFrame::obscure(int index, const QRectF& area) {
-  objectTool_->EditPage(index, "Obscure Area", [&](DKPage* page) {
-    DKMatrix toPage;
-    calcInverseMatrix(toPage, dkPageGetMatrix(page));
-    static constexpr double kWhite = 1;
-    const DKColour white{dkColourDevice(DKColourSpace::Family::Gray), &kWhite, {}};
-    const Rect covered = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
-    return dkPageDrawRect(page, covered, {&white}) ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
-  });
-}
-
-void CMainFrame::SelectObject(int page, DKVisual* object) {
-  view_->SetToolMode(CTalvekSevoView::ObjectTool);
-  objectTool_->SetSelected({object}, page);
-}
-
-void CMainFrame::EditTextAt(QPoint client) {
-  view_->SetToolMode(CTalvekSevoView::TextTool);
-  textTool_->Edit(client);
-}
-
-void CMainFrame::SelectTool(int tool) {
-  const int page = textTool_->GetKeptPage();
-  DKText* typed = textTool_->GetEdited();
-  view_->SetToolMode(tool);
-  const bool taken = view_->GetToolMode() == CTalvekSevoView::ObjectTool;
-  if (taken && typed && typed->pieceCount > 0) objectTool_->SetSelected({typed}, page);
-}
-
-bool CMainFrame::HasLayers() const {
-  return !layers_->IsEmpty();
-}
-
-DKDict* CMainFrame::GetSelectedLayer() const {
-  return layers_->GetSelectedLayer();
-}
-
-void CMainFrame::LayersSwitched() {
-  view_->Redraw();
-  thumbnails_->RefreshPictures();
-  find_->Forget();
 }
 
 QStringList CMainFrame::GetRecentFiles() const {
@@ -540,20 +466,18 @@ void CMainFrame::dropEvent(QDropEvent* event) {
 
 void CMainFrame::DropFiles(const QStringList& files) {
   if (files.size() > 1) {
-    CJoinFilesDialog dialog(this);
-    dialog.AddFiles(files);
-    if (dialog.DoModal() == QDialog::Accepted) OpenFile(dialog.result);
+    Q_EMIT JoinFiles(files);
     return;
   }
   if (!IsDocumentOpen()) {
     OpenFile(files.value(0));
     return;
   }
-  DropFileDialog dialog(CommandRouter::get().IsEnabled(3144), this);
+  DropFileDialog dialog(CommandRouter::get().IsEnabled(kInsertPages), this);
   if (dialog.DoModal() != QDialog::Accepted) return;
   if (dialog.GetAction() == DropFileDialog::Open) OpenFile(files[0]);
   if (dialog.GetAction() == DropFileDialog::NewWindow) LaunchNewWindow(files[0]);
-  if (dialog.GetAction() == DropFileDialog::Insert) InsertDocument(files[0]);
+  if (dialog.GetAction() == DropFileDialog::Insert) Q_EMIT InsertFile(files[0]);
 }
 
 // ---- Bars
@@ -561,14 +485,7 @@ void CMainFrame::DropFiles(const QStringList& files) {
 QWidget* CMainFrame::OnCreateBarWidget(const QString& name) {
   if (name == u"page") return createPageBox();
   if (name == u"zoom") return createZoomBox();
-  // Fonts are chosen for text that is being edited.
-  auto* box = name == u"fontName" ? new QFontComboBox : new QComboBox;
-  if (name == u"fontSize") box->addItem("12");
-  box->setFixedWidth(name == u"fontName" ? 170 : 64);
-  box->setToolTip(translated(name == u"fontName" ? "Font browser" : "Font size"));
-  box->setFocusPolicy(Qt::NoFocus);
-  box->setEnabled(false);
-  return box;
+  return nullptr;
 }
 
 QWidget* CMainFrame::createPageBox() {
@@ -646,7 +563,6 @@ void CMainFrame::UpdateDocumentIndicators() {
 
 void CMainFrame::showPosition() {
   const DKPage* page = view_->GetCurrentDKPage();
-  thumbnails_->SelectPage(view_->GetCurrentPage());
   pageBox_->setEnabled(page);
   zoomBox_->setEnabled(page);
   status_->ShowPage(view_->GetCurrentPage(), page);
@@ -669,9 +585,6 @@ void CMainFrame::OnIdle() {
   if (isWindowModified() != document_.IsModified()) UpdateDocumentIndicators();
   document_.CheckAutoSave();
   status_->Refresh();
-  objectTool_->ForgetUnseen();
-  const std::vector<DKVisual*>& selected = objectTool_->selected();
-  layers_->SelectLayer(selected.empty() ? nullptr : selected.front()->layer);
-  status_->ShowObjectSize(selected.empty() ? QSizeF() : objectTool_->GetBounds().size());
+  Q_EMIT Idle();
   reportState();
 }

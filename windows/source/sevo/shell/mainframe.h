@@ -1,36 +1,26 @@
 // The main window: menus and bars around the page view, the status bar, and the places of all of them.
 #pragma once
 
-#include <QPointer>
 #include <memory>
+#include <vector>
 
 #include "platform/fieldcommands.h"
 #include "platform/frame.h"
 #include "sevo/document/document.h"
+#include "sevo/shell/oemplugin.h"
+#include "sevo/view/viewtool.h"
 
 class CTalvekSevoView;
-class AreaTool;
-class BookmarksPane;
-class CommentsPane;
-class LayersPane;
-class CFindDialog;
-class DrawTool;
-class PipetteTool;
+class MainStatusBar;
+class NoticeBar;
 class QComboBox;
 class QLabel;
 class QLineEdit;
-class ImageCommands;
-class MainStatusBar;
-class NoticeBar;
-class ObjectClipboard;
-class ObjectCommands;
-class ObjectTool;
-class StartPage;
-struct DKDict;
-class TextTool;
-class ThumbnailPane;
-class ViewSwitches;
 class QStackedWidget;
+class StartPage;
+class ViewSwitches;
+struct DKVisual;
+struct PageSelection;
 
 class CMainFrame : public CFrameWndEx {
   Q_OBJECT
@@ -41,16 +31,32 @@ class CMainFrame : public CFrameWndEx {
   CTalvekSevoDoc& GetActiveDocument() { return document_; }
   CTalvekSevoView& GetSevoView() { return *view_; }
   bool IsDocumentOpen() const { return document_.GetDKDoc() != nullptr; }
+  ViewSwitches& GetSwitches() { return *switches_; }
+  NoticeBar& GetNotices() { return *notices_; }
+  MainStatusBar& GetStatusBar() { return *status_; }
 
-  /// Who is asked for a command behind the focused pane, the view and the frame.
+  // ---- What features bring, while the frame is being made (see features.cpp)
+
+  /// Docks a pane among the others. The command shows and hides it.
+  void AddPane(CDockablePane* pane, int command);
+  /// A tool of the view, by its numbers there.
+  template <class Tool>
+  Tool& AddTool(std::initializer_list<int> numbers, std::unique_ptr<Tool> tool) {
+    Tool& added = *tool;
+    takeTool(numbers, std::move(tool));
+    return added;
+  }
+  void AddCommands(std::unique_ptr<CCmdTarget> commands);
+  /// Who is asked for a command behind the focused pane, the view and the frame: the first one that was added first.
   void AddCommandTarget(CCmdTarget* target) { targets_.push_back(target); }
 
-  ThumbnailPane& GetThumbnailPane() { return *thumbnails_; }
-  ViewSwitches& GetSwitches() { return *switches_; }
-  CFindDialog& GetFindDialog() { return *find_; }
-  NoticeBar& GetNotices() { return *notices_; }
-  /// The panes by the numbers of the commands that show them; nullptr for those that are not built.
+  /// By the command that shows it; nullptr when there is none.
   CDockablePane* GetPane(int command) const;
+
+  /// The current page, and those that are selected in a list of pages.
+  PageSelection GetPageSelection() const;
+  /// Those of the list, ascending; set by whoever has it.
+  std::function<std::vector<int>()> getSelectedPages;
 
   /// Opens a file in place of the open document, which may be saved first.
   bool OpenFile(const QString& path);
@@ -67,17 +73,22 @@ class CMainFrame : public CFrameWndEx {
   /// Shows a page, and remembers the way back.
   void GoToPage(int page);
 
+ Q_SIGNALS:
+  /// Soon after an input and once a second, when nothing else happens.
+  void Idle();
+
+  // What one part of the editor wants of another. Nothing happens where nobody can do it.
+
   /// Opens the text at a point of the window for typing.
   void EditTextAt(QPoint client);
-  /// Takes a tool of the view. A text that was being typed stays selected when the object tool comes.
-  void SelectTool(int tool);
   /// Takes the object tool and selects an object with it.
-  void SelectObject(int page, struct DKVisual* object);
-  DrawTool& GetDrawTool() { return *drawTool_; }
-  bool HasLayers() const;
-  DKDict* GetSelectedLayer() const;  ///< in the pane of layers; nullptr when none is
-  /// Other objects are visible now.
-  void LayersSwitched();
+  void SelectObject(int page, DKVisual* object);
+  /// Asks in which order files become one document.
+  void JoinFiles(const QStringList& files);
+  /// Asks which pages of a file go where in the open document.
+  void InsertFile(const QString& path);
+  /// What the user can act on now: whoever has something of it says so.
+  void AskSelection(OEMSelection& selection);
 
  protected:
   QWidget* OnCreateBarWidget(const QString& name) override;
@@ -95,6 +106,11 @@ class CMainFrame : public CFrameWndEx {
     QPoint scroll;
   };
 
+  void takeTool(std::initializer_list<int> numbers, std::unique_ptr<ViewTool> tool);
+  void dockPanes();
+  void OnPane(int id);
+  void OnUpdatePane(CCmdUI& ui);
+
   void makeBars();
   void customise();
   void showLocalTranslation();
@@ -105,8 +121,6 @@ class CMainFrame : public CFrameWndEx {
   void OnOEMHook(int id);
   void OnUpdateOEMHook(CCmdUI& ui);
 
-  void takeSnapshot(int page, const QRectF& area);
-  void obscure(int page, const QRectF& area);
   QWidget* createPageBox();
   QWidget* createZoomBox();
   void connectDocument();
@@ -125,25 +139,15 @@ class CMainFrame : public CFrameWndEx {
   QStackedWidget* centre_;
   NoticeBar* notices_;
   MainStatusBar* status_;
-  ThumbnailPane* thumbnails_;
-  BookmarksPane* bookmarks_;
-  CommentsPane* comments_;
-  LayersPane* layers_;
-  CFindDialog* find_;
-  std::unique_ptr<ObjectTool> objectTool_;
-  std::unique_ptr<ObjectCommands> objectCommands_;
-  std::unique_ptr<ImageCommands> imageCommands_;
-  std::unique_ptr<ObjectClipboard> objectClipboard_;
-  std::unique_ptr<TextTool> textTool_;
-  std::unique_ptr<DrawTool> drawTool_;
-  std::unique_ptr<PipetteTool> pipette_;
-  std::unique_ptr<AreaTool> snapshotTool_, cropTool_;
+  std::vector<std::pair<int, CDockablePane*>> panes_;  ///< with their commands
+  std::vector<std::unique_ptr<ViewTool>> tools_;
+  std::vector<std::unique_ptr<CCmdTarget>> commands_;
   std::unique_ptr<ViewSwitches> switches_;
   FieldCommands field_;
   std::vector<CCmdTarget*> targets_;
   Place place_;  ///< where the view stood before a save
   double reportedZoom_ = 0;
-  int reportedSelection_ = 0;
+  OEMSelection reportedSelection_ = OEM_NO_SELECTION;
 
   QLineEdit* pageBox_ = nullptr;
   QLabel* pageCount_ = nullptr;

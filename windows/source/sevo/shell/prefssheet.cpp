@@ -6,6 +6,7 @@
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
 #include "sevo/shell/languages.h"
 #include "sevo/shell/mainframe.h"

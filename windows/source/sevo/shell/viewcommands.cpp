@@ -11,12 +11,11 @@
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
-#include "editor/pages/pagedialogs.h"
-#include "editor/text/finddlg.h"
 #include "platform/profile.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/customisedlg.h"
 #include "sevo/shell/gating.h"
+#include "sevo/shell/gotopagedlg.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -35,9 +34,6 @@ CTalvekSevoView& view() {
 
 ViewCommands::ViewCommands() {
   using Me = ViewCommands;
-  Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateOpen);
-  Command(3071, "OnUpdateReplace", &Me::OnEditReplace, &Me::OnUpdateReplace);
-  Command(57640, "OnUpdateFind", &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
   Command(3195, nullptr, &Me::OnGoToPage, &Me::OnUpdateOpen);
   Command(3298, "OnUpdateGoToField", &Me::OnNextField, &Me::OnUpdateNextField);
   CommandRange(3397, 3400, nullptr, &Me::OnPage, &Me::OnUpdatePage);
@@ -46,39 +42,18 @@ ViewCommands::ViewCommands() {
   Command(1677, nullptr, &Me::OnZoomOut, &Me::OnUpdateOpen);
   CommandRange(3394, 3396, nullptr, &Me::OnFitMode, &Me::OnUpdateFitMode);
   CommandRange(3020, 3020, nullptr, &Me::OnFitMode, &Me::OnUpdateFitMode);
-  for (const int tool : GetToolCommands()) CommandRange(tool, tool, nullptr, &Me::OnTool, &Me::OnUpdateTool);
+  for (const int tool : GetToolCommands()) {
+    if (view().HasTool(ViewToolForCommand(tool))) CommandRange(tool, tool, nullptr, &Me::OnTool, &Me::OnUpdateTool);
+  }
   Command(4758, "OnShowWidgets", &Me::OnShowWidgets, &Me::OnUpdateShowWidgets);
   CommandRange(3315, 3315, "OnStartOCRCorrection", &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
   CommandRange(3316, 3316, "OnEndOCRCorrection", &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
   CommandRange(4745, 4747, "OnWorkMode", &Me::OnWorkMode, &Me::OnUpdateWorkMode);
-  for (const int pane : {40334, 3201, 4479, 3257}) CommandRange(pane, pane, nullptr, &Me::OnPane, &Me::OnUpdatePane);
   Command(3325, nullptr, &Me::OnCustomise);
 }
 
 void ViewCommands::OnUpdateOpen(CCmdUI& ui) {
   ui.Enable(frame().IsDocumentOpen());
-}
-
-// ---- Find
-
-void ViewCommands::OnEditFind() {
-  frame().GetFindDialog().Open();
-}
-
-void ViewCommands::OnEditReplace() {
-  frame().GetFindDialog().Open(true);
-}
-
-void ViewCommands::OnUpdateReplace(CCmdUI& ui) {
-  ui.Enable(frame().GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
-}
-
-void ViewCommands::OnEditFindAgain() {
-  frame().GetFindDialog().FindNext();
-}
-
-void ViewCommands::OnUpdateFindAgain(CCmdUI& ui) {
-  ui.Enable(frame().IsDocumentOpen() && frame().GetFindDialog().CanFindAgain());
 }
 
 // ---- Pages
@@ -172,8 +147,13 @@ void ViewCommands::OnUpdateFitMode(CCmdUI& ui) {
 
 // ---- Tools, switches, modes
 
+// What was being edited stays selected.
 void ViewCommands::OnTool(int id) {
-  frame().SelectTool(ViewToolForCommand(id));
+  ViewTool* before = view().GetTool(view().GetToolMode());
+  const int page = before ? before->GetKeptPage() : -1;
+  DKVisual* edited = before ? before->GetEdited() : nullptr;
+  view().SetToolMode(ViewToolForCommand(id));
+  if (edited && view().GetToolMode() == CTalvekSevoView::ObjectTool) Q_EMIT frame().SelectObject(page, edited);
 }
 
 void ViewCommands::OnUpdateTool(CCmdUI& ui) {
@@ -220,18 +200,6 @@ void ViewCommands::OnWorkMode(int id) {
 
 void ViewCommands::OnUpdateWorkMode(CCmdUI& ui) {
   ui.SetCheck(static_cast<int>(GetRestrictions().GetWorkMode()) == ui.m_nID - 4745);
-}
-
-void ViewCommands::OnPane(int id) {
-  CDockablePane* pane = frame().GetPane(id);
-  const bool show = pane->isHidden() || pane->visibleRegion().isEmpty();  // it can lie behind another one
-  pane->setVisible(show);
-  if (show) pane->raise();
-}
-
-void ViewCommands::OnUpdatePane(CCmdUI& ui) {
-  if (ui.m_nID == 3257) ui.Enable(frame().HasLayers());
-  ui.SetCheck(!frame().GetPane(ui.m_nID)->isHidden());
 }
 
 void ViewCommands::OnCustomise() {

@@ -8,11 +8,6 @@ class ViewCommands : public CCmdTarget {
   ViewCommands();
 
  private:
-  void OnEditFind();
-  void OnEditReplace();
-  void OnUpdateReplace(CCmdUI& ui);
-  void OnEditFindAgain();
-  void OnUpdateFindAgain(CCmdUI& ui);
   void OnGoToPage();
   void OnNextField();
   void OnUpdateNextField(CCmdUI& ui);
@@ -32,8 +27,6 @@ class ViewCommands : public CCmdTarget {
   void OnUpdateOCRCorrection(CCmdUI& ui);
   void OnWorkMode(int id);
   void OnUpdateWorkMode(CCmdUI& ui);
-  void OnPane(int id);
-  void OnUpdatePane(CCmdUI& ui);
   void OnCustomise();
   void OnUpdateOpen(CCmdUI& ui);
 

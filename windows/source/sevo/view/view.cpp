@@ -435,7 +435,7 @@ void CTalvekSevoView::drawNext() {
 bool CTalvekSevoView::needsPage(int page) const {
   const auto [first, last] = GetVisiblePages();
   const ViewTool* tool = currentTool();
-  return (page >= first - 2 && page <= last + 2) || page == current_ || (tool && tool->GetKeptPage() == page);
+  return (page >= first - 2 && page <= last + 2) || page == current_ || (tool && tool->KeepsPage(page));
 }
 
 void CTalvekSevoView::ReleasePage(int page) {

@@ -16,7 +16,7 @@
 #include "global/ichartype.h"
 #include "platform/dialog.h"
 #include "platform/resource.h"
-#include "sevo/shell/mainframe.h"
+#include "sevo/document/document.h"
 #include "sevo/view/pagerulers.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -188,8 +188,8 @@ void paintGuides(QPainter& painter, const PagePainter& place, const DKPage* page
 
 }  // namespace
 
-ViewSwitches::ViewSwitches(CMainFrame& frame)
-    : frame_(frame), rulers_(std::make_unique<PageRulers>(frame.GetSevoView(), *this)) {
+ViewSwitches::ViewSwitches(CTalvekSevoView& view, CTalvekSevoDoc& document)
+    : view_(view), document_(document), rulers_(std::make_unique<PageRulers>(view, *this)) {
   using Me = ViewSwitches;
   Command(4144, "OnShowGrid", &Me::OnShowGrid, &Me::OnUpdateGrid);
   Command(4143, "OnShowGrid", &Me::OnSnapToGrid, &Me::OnUpdateGrid);
@@ -205,20 +205,20 @@ ViewSwitches::ViewSwitches(CMainFrame& frame)
   Command(3019, "OnUpdateRulers", &Me::OnRulers, &Me::OnUpdateSwitch);
   dkSettings().outlineView = GetTalvekPreferences().showOutlines;
   rulers_->SetVisible(GetTalvekPreferences().rulerVisible);
-  frame_.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
+  view_.AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
 }
 
 ViewSwitches::~ViewSwitches() = default;
 
 void ViewSwitches::repaint() {
-  frame_.GetSevoView().viewport()->update();
+  view_.viewport()->update();
 }
 
 // Under what the page shows, as far as that can be had over its picture: light colours darken the paper only.
 void ViewSwitches::paint(QPainter& painter, int index) const {
   const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   if (!page) return;
-  const PagePainter place(painter, frame_.GetSevoView(), index, page);
+  const PagePainter place(painter, view_, index, page);
   const DKDocOptions options = dkDocReadOptions(page->doc);
   painter.save();
   painter.setCompositionMode(QPainter::CompositionMode_Multiply);
@@ -235,13 +235,12 @@ void ViewSwitches::paint(QPainter& painter, int index) const {
   if (GetTalvekPreferences().showTextBoxes) paintBoundaries(painter, place, page);
   if (dkSettings().showInvisibles) {
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(
-        QPen(kMarks, std::max(1.0, 1.5 * frame_.GetSevoView().column().zoom()), Qt::SolidLine, Qt::RoundCap));
+    painter.setPen(QPen(kMarks, std::max(1.0, 1.5 * view_.column().zoom()), Qt::SolidLine, Qt::RoundCap));
     paintInvisibles(painter, place, page);
     painter.setRenderHint(QPainter::Antialiasing, false);
   }
   painter.setPen(QPen(kGuideColour, 1, Qt::DashLine));
-  const QRect window = frame_.GetSevoView().viewport()->rect();
+  const QRect window = view_.viewport()->rect();
   if (dragged_ == Dragged::Vertical) painter.drawLine(place_.x(), window.top(), place_.x(), window.bottom());
   if (dragged_ == Dragged::Horizontal) painter.drawLine(window.left(), place_.y(), window.right(), place_.y());
   painter.restore();
@@ -271,7 +270,7 @@ void ViewSwitches::OnShowGuides() {
 void ViewSwitches::OnGridSpacing() {
   const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
   DKDocOptions options = dkDocReadOptions(GetActiveDKDoc());
-  CGridSpacing dialog(options, unit, &frame_);
+  CGridSpacing dialog(options, unit, view_.window());
   if (dialog.DoModal() != QDialog::Accepted) return;
   options.gridSpacing = dialog.spacing * unit.points;
   options.gridDivisions = dialog.divisions;
@@ -296,16 +295,15 @@ void ViewSwitches::OnUpdateGuides(CCmdUI& ui) {
 }
 
 ViewSwitches::Guide ViewSwitches::GuideAt(QPoint client) const {
-  const CTalvekSevoView& view = frame_.GetSevoView();
   DKDoc* doc = GetActiveDKDoc();
   Point point;
   if (!doc || !dkDocReadOptions(doc).showGuides) return {};
-  const int index = view.PointToPageSpace(client, point);
+  const int index = view_.PointToPageSpace(client, point);
   const DKPage* page = dkDocGetPage(doc, index);
   if (!page) return {};
   const DKGuides guides = dkPageGetGuides(page);
   const bool upright = page->rotation % 2 == 0;
-  const auto near = [&](double a, double b) { return std::abs(a - b) * view.column().zoom() <= kGrasp; };
+  const auto near = [&](double a, double b) { return std::abs(a - b) * view_.column().zoom() <= kGrasp; };
   for (const double x : guides.x) {
     if (near(x, point.x)) return {index, upright, x};
   }
@@ -329,14 +327,13 @@ bool ViewSwitches::DropGuide() {
 
 bool ViewSwitches::PlaceGuide(const Guide& guide, QPoint client) {
   if (!DropGuide()) return false;
-  const CTalvekSevoView& view = frame_.GetSevoView();
   DKDoc* doc = GetActiveDKDoc();
   QPointF point;
-  const int index = doc && view.viewport()->rect().contains(client) ? view.PointToPage(client, point) : -1;
+  const int index = doc && view_.viewport()->rect().contains(client) ? view_.PointToPage(client, point) : -1;
   if (index < 0 && guide.page < 0) return true;
   const char* name = guide.page < 0 ? "Add Guide" : index < 0 ? "Remove Guide" : "Move Guide";
   const int shown = index < 0 ? guide.page : index;
-  frame_.GetActiveDocument().Edit(name, DK_PERM_MODIFY, {DocChange::Facts, shown, shown}, [&] {
+  document_.Edit(name, DK_PERM_MODIFY, {DocChange::Facts, shown, shown}, [&] {
     if (DKPage* old = dkDocGetPage(doc, guide.page))
       dkPageRemoveGuide(old, guide.place, guide.vertical == (old->rotation % 2 == 0));
     if (index >= 0) dkPageAddGuide(dkDocGetPage(doc, index), {point.x(), point.y()}, guide.vertical);
@@ -350,17 +347,17 @@ bool ViewSwitches::PlaceGuide(const Guide& guide, QPoint client) {
 void ViewSwitches::OnOutlines() {
   bool& on = GetTalvekPreferences().showOutlines;
   dkSettings().outlineView = on = !on;
-  frame_.GetSevoView().Redraw();
+  view_.Redraw();
 }
 
 void ViewSwitches::OnFadeLocked() {
   dkSettings().fadeLocked = !dkSettings().fadeLocked;
-  frame_.GetSevoView().Redraw();
+  view_.Redraw();
 }
 
 void ViewSwitches::OnChanges() {
   GetTalvekPreferences().showChanges = !GetTalvekPreferences().showChanges;
-  frame_.GetSevoView().Redraw();
+  view_.Redraw();
 }
 
 void ViewSwitches::OnFieldShading() {

@@ -7,14 +7,15 @@
 
 #include "platform/command.h"
 
-class CMainFrame;
+class CTalvekSevoDoc;
+class CTalvekSevoView;
 class PageRulers;
 class QPainter;
 struct DKDocOptions;
 
 class ViewSwitches : public CCmdTarget {
  public:
-  explicit ViewSwitches(CMainFrame& frame);
+  ViewSwitches(CTalvekSevoView& view, CTalvekSevoDoc& document);
   ~ViewSwitches() override;
 
   struct Guide {
@@ -51,7 +52,8 @@ class ViewSwitches : public CCmdTarget {
   void repaint();
   void paint(QPainter& painter, int page) const;
 
-  CMainFrame& frame_;
+  CTalvekSevoView& view_;
+  CTalvekSevoDoc& document_;
   std::unique_ptr<PageRulers> rulers_;
   enum class Dragged { None, Vertical, Horizontal } dragged_ = Dragged::None;
   QPoint place_;

@@ -10,6 +10,7 @@ class QKeyEvent;
 class QMouseEvent;
 class QPainter;
 class QRect;
+struct DKVisual;
 
 class ViewTool {
  public:
@@ -41,6 +42,8 @@ class ViewTool {
   /// What is selected stays when one such tool follows another.
   virtual bool KeepsSelection() const { return false; }
 
+  /// The object that is being edited, for the object tool to select when that comes next; nullptr for none.
+  virtual DKVisual* GetEdited() { return nullptr; }
   /// Paints over the picture of a page, in the window's pixels.
   virtual void Paint(QPainter&, int) {}
   /// Finishes what is being typed or dragged; false when that cannot be, and the user has seen why.
@@ -49,4 +52,6 @@ class ViewTool {
   virtual void Leave() {}
   /// A page whose objects the tool holds, so that they stay in memory; -1 for none.
   virtual int GetKeptPage() const { return -1; }
+  /// The same for several pages.
+  virtual bool KeepsPage(int page) const { return page == GetKeptPage(); }
 };

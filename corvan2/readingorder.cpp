@@ -1,0 +1,116 @@
+// Reading order: the frames of a page are cut into bands from top to bottom, and a band into columns from left to
+// right.
+//
+// Bands that can be cut at the same place belong to the same columns, which are read one after the other. The rows of a
+// table are bands that stay by themselves.
+#include <algorithm>
+#include <iterator>
+#include <limits>
+
+#include "corvan2/vnkpage.h"
+#include "dkd/document/dkpage.h"
+
+namespace {
+
+constexpr int kDeepest = 40;      // cuts within cuts
+constexpr double kNarrowest = 3;  // points between columns
+
+struct Box {
+  double left, right, top, bottom;
+  std::uint32_t galley;
+  int margin;  ///< -1 for the header of the page, 1 for its footer
+  bool cell;
+};
+using Boxes = std::vector<Box>;
+
+Boxes boxesOf(const VNKPage& page) {
+  Boxes boxes;
+  const Rect& crop = page.page->cropBox;
+  for (std::uint32_t i = 0; i < page.galleys.size(); ++i) {
+    const VNKGalley& galley = page.galleys[i];
+    // Lines are higher than their letters, and may overlap those above and below.
+    const VNKLine &first = page.lines[galley.lines.front()], &last = page.lines[galley.lines.back()];
+    Rect box = galley.box;
+    box.top = first.base + first.size / 2;
+    box.bottom = std::min(last.base, box.top);
+    box.right = first.right;
+    for (const std::uint32_t line : galley.lines) box.right = std::max(box.right, page.lines[line].right);
+    box = rectFromQuad(dkQuadTransform(quadFromRect(box), page.turns[galley.turn]));
+    const int margin = !galley.running ? 0 : box.bottom > (crop.top + crop.bottom) / 2 ? -1 : 1;
+    boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell});
+  }
+  return boxes;
+}
+
+void appendTo(std::vector<std::uint32_t>& order, Boxes boxes, int depth);
+
+// Whether white space parts the boxes into columns; they are put into `columns` then.
+bool cutUpright(Boxes boxes, std::vector<Boxes>& columns) {
+  std::stable_sort(boxes.begin(), boxes.end(), [](const Box& a, const Box& b) { return a.left < b.left; });
+  columns.clear();
+  double end = -std::numeric_limits<double>::infinity();
+  for (const Box& box : boxes) {
+    if (box.left > end + kNarrowest) columns.emplace_back();
+    columns.back().push_back(box);
+    end = std::max(end, box.right);
+  }
+  return columns.size() > 1;
+}
+
+std::vector<Boxes> cutAcross(Boxes boxes) {
+  std::stable_sort(boxes.begin(), boxes.end(), [](const Box& a, const Box& b) { return a.top > b.top; });
+  std::vector<Boxes> bands;
+  double end = std::numeric_limits<double>::infinity();
+  for (const Box& box : boxes) {
+    if (bands.empty() || box.top < end) bands.emplace_back();
+    bands.back().push_back(box);
+    end = bands.back().size() == 1 ? box.bottom : std::min(end, box.bottom);
+  }
+  return bands;
+}
+
+bool hasCell(const Boxes& boxes) {
+  return std::any_of(boxes.begin(), boxes.end(), [](const Box& box) { return box.cell; });
+}
+
+void appendColumns(std::vector<std::uint32_t>& order, const Boxes& boxes, int depth) {
+  std::vector<Boxes> columns;
+  if (depth <= kDeepest && cutUpright(boxes, columns)) {
+    for (Boxes& column : columns) appendTo(order, std::move(column), depth + 1);
+  } else {
+    for (const Box& box : boxes) order.push_back(box.galley);  // they overlap: from top to bottom
+  }
+}
+
+void appendTo(std::vector<std::uint32_t>& order, Boxes boxes, int depth) {
+  if (depth > kDeepest) return appendColumns(order, boxes, depth);
+  const std::vector<Boxes> bands = cutAcross(std::move(boxes));
+  std::vector<Boxes> columns;
+  for (std::size_t i = 0; i < bands.size();) {
+    Boxes group = bands[i++];
+    while (i < bands.size() && !hasCell(group) && !hasCell(bands[i])) {
+      Boxes more = group;
+      more.insert(more.end(), bands[i].begin(), bands[i].end());
+      if (!cutUpright(more, columns)) break;
+      group = std::move(more);
+      ++i;
+    }
+    appendColumns(order, group, depth);
+  }
+}
+
+}  // namespace
+
+void vnkPageSortGalleys(VNKPage& page) {
+  std::vector<std::uint32_t> order;
+  const Boxes boxes = boxesOf(page);
+  for (const int margin : {-1, 0, 1}) {
+    Boxes part;
+    std::copy_if(boxes.begin(), boxes.end(), std::back_inserter(part),
+                 [&](const Box& b) { return b.margin == margin; });
+    appendTo(order, std::move(part), 0);
+  }
+  std::vector<VNKGalley> sorted;
+  for (const std::uint32_t i : order) sorted.push_back(std::move(page.galleys[i]));
+  page.galleys = std::move(sorted);
+}

@@ -1,0 +1,108 @@
+// The order of the folders: a module may include those of its own folder and of folders below it. What turns this
+// around makes two folders into one.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <set>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+using Includes = std::map<std::string, std::vector<std::string>>;  // by file, as other files name it
+
+constexpr const char* kRoots[] = {"global", "dkd", "rip", "corvan2", "talvek3", "platform", "windows/source"};
+
+// Whom each folder may include besides itself.
+const std::map<std::string, std::set<std::string>>& order() {
+  static const auto order = [] {
+    std::map<std::string, std::set<std::string>> order;
+    std::set<std::string> below;
+    for (const char* folder : {"global", "dkd", "rip", "corvan2", "talvek3"}) {
+      order[folder] = below;
+      below.insert(folder);
+    }
+    order["platform"] = {"global"};
+    below.insert("platform");
+    for (const char* folder : {"utils", "sevo/document", "sevo/view", "sevo/shell"}) {
+      order[folder] = below;
+      below.insert(folder);
+    }
+    order["editor"] = below;
+    return order;
+  }();
+  return order;
+}
+
+// Features are folders of their own, and none is below another.
+std::string folderOf(const std::string& file) {
+  const std::size_t first = file.find('/');
+  const std::string top = file.substr(0, first);
+  return top == "sevo" || top == "editor" ? file.substr(0, file.find('/', first + 1)) : top;
+}
+
+Includes readIncludes() {
+  Includes all;
+  for (const char* root : kRoots) {
+    const fs::path base = fs::path(DOVRA_SOURCES) / (std::string(root) == "windows/source" ? root : "");
+    for (const auto& entry : fs::recursive_directory_iterator(fs::path(DOVRA_SOURCES) / root)) {
+      if (entry.path().extension() != ".h" && entry.path().extension() != ".cpp") continue;
+      std::vector<std::string>& includes = all[entry.path().lexically_relative(base).generic_string()];
+      std::ifstream file(entry.path());
+      const std::string begin = "#include \"";
+      for (std::string line; std::getline(file, line);) {
+        if (line.starts_with(begin)) includes.push_back(line.substr(begin.size(), line.rfind('"') - begin.size()));
+      }
+    }
+  }
+  return all;
+}
+
+// Gives the headers of a circle that a header stands in or leads to; `done` are those that lead to none.
+std::string findCircle(const Includes& all, const std::string& header, std::vector<std::string>& path,
+                       std::set<std::string>& done) {
+  if (const auto known = std::find(path.begin(), path.end(), header); known != path.end()) {
+    std::string circle = header;
+    for (auto each = known + 1; each != path.end(); ++each) circle += " > " + *each;
+    return circle;
+  }
+  const auto found = all.find(header);
+  if (found == all.end() || !done.insert(header).second) return {};
+  path.push_back(header);
+  for (const std::string& next : found->second) {
+    if (std::string circle = findCircle(all, next, path, done); !circle.empty()) return circle;
+  }
+  path.pop_back();
+  return {};
+}
+
+}  // namespace
+
+TEST(Folders, IncludeOnlyWhatLiesBelowThem) {
+  const Includes all = readIncludes();
+  EXPECT_GT(all.size(), 300u);
+  for (const auto& [file, includes] : all) {
+    const std::string own = folderOf(file);
+    const auto allowed = order().find(own.starts_with("editor/") ? "editor" : own);
+    ASSERT_NE(allowed, order().end()) << file << " stands in no known folder";
+    for (const std::string& include : includes) {
+      const std::string other = folderOf(include);
+      const bool generated = include.find('/') == std::string::npos;
+      EXPECT_TRUE(generated || other == own || allowed->second.count(other)) << file << " includes " << include;
+    }
+  }
+}
+
+TEST(Folders, HeadersDoNotIncludeEachOtherInACircle) {
+  const Includes all = readIncludes();
+  std::set<std::string> done;
+  for (const auto& [file, includes] : all) {
+    std::vector<std::string> path;
+    if (file.ends_with(".h")) {
+      EXPECT_EQ(findCircle(all, file, path, done), "");
+    }
+  }
+}

@@ -1,0 +1,86 @@
+#include "editor/export/exportcommands.h"
+
+#include <QFileInfo>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkvispaint.h"
+#include "editor/export/exportdlg.h"
+#include "editor/export/snapshotdlg.h"
+#include "global/vnkerror.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+#include "utils/progress.h"
+
+ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
+  Command(4469, "OnExportAs", &ExportCommands::OnExportAs, &ExportCommands::OnUpdateExtract);
+  frame.AddTool({CTalvekSevoView::SnapshotTool},
+                std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around a part of a page to copy or export it", 0,
+                                           [this](int page, const QRectF& area) { takeSnapshot(page, area); }));
+}
+
+void ExportCommands::OnUpdateExtract(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
+}
+
+void ExportCommands::OnExportAs() {
+  ExportDialog dialog(dkDocGetPageCount(GetActiveDKDoc()), frame_.GetPageSelection(), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const ExportSettings settings = dialog.GetSettings();
+  const bool several = !settings.OneFile() && dialog.pages.size() > 1;
+  const QString stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName();
+  const auto nameOf = [&](int page) {
+    return stem + QString::fromStdString(GetPageNumberSuffix(page) + '.' + settings.GetSuffix());
+  };
+  QStringList names;
+  for (const int page : dialog.pages) names << nameOf(page);
+  const QString target =
+      several ? askFolder(&frame_, translated("Select folder into which content will be extracted."), names)
+              : askSaveFile(&frame_, translated("Choose a filename for the output"),
+                            GetDialogStartFolder() + u'/' + stem, settings.GetFilter(), settings.GetSuffix());
+  if (target.isEmpty()) return;
+  const auto pathOf = [&](int page) { return (several ? target + u'/' + nameOf(page) : target).toStdString(); };
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Exporting Document"), &frame_);
+    error = ExportPages(GetActiveDKDoc(), dialog.pages, settings, pathOf, progress.progress());
+  }
+  if (error)
+    showErrorMessage(translated("The pages could not be exported."));
+  else
+    SetStatusText(translated("Extracted %1 pages").arg(dialog.pages.size()));
+}
+
+void ExportCommands::takeSnapshot(int page, const QRectF& area) {
+  if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY)) {
+    showMessage(
+        translated("This document does not allow export of its content.\nIf you know the master password for this "
+                   "document, you can remove this restriction."));
+    return;
+  }
+  SnapshotDlg dialog(dkDocGetPage(GetActiveDKDoc(), page), area, &frame_);
+  if (dialog.DoModal() == QDialog::Accepted && dialog.obscures()) obscure(page, area);
+}
+
+// Covers a part of a page, given as it is shown.
+void ExportCommands::obscure(int index, const QRectF& area) {
+  const auto cover = [&] {
+    DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+    DKMatrix toPage;
+    calcInverseMatrix(toPage, dkPageGetMatrix(page));
+    static constexpr double kWhite = 1;
+    const DKColour white{dkColourDevice(DKColourSpace::Family::Gray), &kWhite, {}};
+    const Rect covered = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
+    return dkPageDrawRect(page, covered, {&white}) ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
+  };
+  frame_.GetActiveDocument().Edit("Obscure Area", DK_PERM_MODIFY, {DocChange::Look, index, index, area}, cover,
+                                  "The objects could not be changed.");
+}
+
+void AddExport(CMainFrame& frame) {
+  frame.AddCommands(std::make_unique<ExportCommands>(frame));
+}

@@ -1,0 +1,14 @@
+#include "sevo/shell/features.h"
+
+#define FEATURE(Add)     \
+  void Add(CMainFrame&); \
+  Add(frame)
+
+// The only list. Whoever stands first is asked first for a command, and has the first tabs among the panes.
+void AddFeatures(CMainFrame& frame) {
+  FEATURE(AddPages);
+  FEATURE(AddComments);
+  FEATURE(AddObjects);
+  FEATURE(AddText);
+  FEATURE(AddExport);
+}
