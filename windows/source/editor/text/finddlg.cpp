@@ -271,6 +271,7 @@ void CFindDialog::replaceAll() {
     int error = 0;
     CProgressDialog progress(translated("Replace All"), this);
     for (int page = 0; page < count && !error; ++page) {
+      const int before = replaced;
       error = replaceOnPage(page, replacement, replaced, left);
       if (replaced > before) what.last = page;
       if (replaced > before && what.first < 0) what.first = page;
