@@ -243,6 +243,7 @@ TEST_F(Objects, ObjectsAreCopiedCutAndPasted) {
   while (run(57643)) {
   }
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("target.pdf", 1))));
+  view().SetZoom(1, CTalvekSevoView::FitPage);
   ASSERT_TRUE(run(57637));
   EXPECT_EQ(lefts().size(), 2u);
   ASSERT_TRUE(document().DoSave());
