@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "corvan2/vnkdoc.h"
+#include "dkd/document/dkpage.h"
 
 namespace {
 
@@ -65,6 +66,9 @@ class ParaFinder {
       left = std::min(left, static_cast<double>(extent.left));
       right = std::max(right, static_cast<double>(extent.right));
     }
+    // Where no text around shows a column the sheet does, with margins as wide as at the left.
+    const Rect sheet = findSheet();
+    if (right - left < sheet.width() / 2) right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
     right = std::min(right, findNeighbour());
     const auto isAligned = [&](DKTLAlign align) {
       return std::any_of(galley_->paras.begin(), galley_->paras.end(),
@@ -78,6 +82,12 @@ class ParaFinder {
       box.left -= more;
       box.right += more;
     }
+  }
+  // What is seen of the page, in the frame's upright space.
+  Rect findSheet() const {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, page_.turns[galley_->turn])) return galley_->box;
+    return dkRectTransform(page_.page->cropBox, upright);
   }
   // Where something else begins at the right.
   double findNeighbour() const {

@@ -14,6 +14,7 @@ class Mouse : public EditorWindow {
  protected:
   void open(const char* content) {
     const PdfBuilder pdf = PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+    document().OnCloseDocument();
     ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("mouse.pdf", pdf.File()))));
     view().SetZoom(2, CTalvekSevoView::Custom);
     QTest::qWait(50);

@@ -247,7 +247,7 @@ TEST_F(Objects, ObjectsAreCopiedCutAndPasted) {
   ASSERT_TRUE(run(57637));
   EXPECT_EQ(lefts().size(), 2u);
   ASSERT_TRUE(document().DoSave());
-  EXPECT_EQ(lefts(), (std::vector{20, 100})) << "nothing lies in their place there";
+  EXPECT_EQ(lefts(), (std::vector{32, 112})) << "in their old place, where nothing lies there";
   ASSERT_TRUE(run(57643));
   EXPECT_TRUE(lefts().empty());
 }
