@@ -208,7 +208,7 @@ class ParaFinder {
     }
     const double aligned = kAligned * head.size;
     const bool evenLeft = most - least<aligned, evenRight = lines> 1 && right - shortest < aligned;
-    if (lines > 1 && !evenLeft)
+    if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
     else if (evenRight && (lines > 2 || edge_ - right < aligned))
       props.align = DKTLAlign::Justify;
