@@ -46,6 +46,7 @@ class Player : public EditorWindow {
       if (step % kStepsOnAFile == 0 || !frame().IsDocumentOpen()) openNext();
       if (!frame().IsDocumentOpen()) continue;
       answers_ = 0;
+      view().LeaveEditingState();  // keys join the step before otherwise
       const DrawnPage before(document().GetDKDoc(), 1);
       const QString title = document().GetTitle();
       std::printf("%d ", step);
