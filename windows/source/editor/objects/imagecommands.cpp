@@ -210,7 +210,7 @@ void ImageCommands::OnPlacePage() {
   const QString path = askOpenFile(&frame_, translated("Select PDF file to place on the page"));
   std::unique_ptr<DKDoc> source;
   if (path.isEmpty()) return;
-  if (openWithPassword(path, &frame_, source))
+  if (openForPages(path, &frame_, source))
     return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
   int number = 0;
   if (dkDocGetPageCount(source.get()) > 1) {

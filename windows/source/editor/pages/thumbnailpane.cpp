@@ -389,7 +389,7 @@ void ThumbnailPane::insertFiles(const QStringList& files, int target) {
   std::vector<std::unique_ptr<DKDoc>> sources(static_cast<std::size_t>(files.size()));
   for (std::size_t i = 0; i < sources.size(); ++i) {
     const QString& file = files[static_cast<int>(i)];
-    if (openWithPassword(file, &frame_, sources[i]) || dkDocJoinCollection(sources[i]))
+    if (openForPages(file, &frame_, sources[i]) || dkDocJoinCollection(sources[i]))
       return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file));
   }
   edit("Insert Document", target, "Unable To Insert Page/s into Document", [&] {
