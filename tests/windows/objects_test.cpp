@@ -347,6 +347,21 @@ TEST_F(Objects, ColoursThatWereNotChosenAnewStay) {
   EXPECT_FALSE(object->fill);
 }
 
+TEST_F(Objects, ObjectsThatDifferKeepWhatNobodyChose) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 RG 3 w 80 20 40 40 re S");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("mixed.pdf", pdf.File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  ASSERT_TRUE(run(3203));
+  for (const int command : {3206, 4136}) answering({fill({})}, [&] { EXPECT_TRUE(run(command)); });
+  EXPECT_FALSE(document().IsModified()) << "OK without a choice";
+  const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+  const auto* filled = static_cast<const DKPathObject*>(root->first);
+  const auto* drawn = static_cast<const DKPathObject*>(root->last);
+  EXPECT_TRUE(run(3112)) << "no fill";
+  EXPECT_TRUE(filled->fill) << "it would be invisible, and gone after a save";
+  EXPECT_TRUE(drawn->stroke && !drawn->fill);
+}
+
 TEST_F(Objects, TheRotateToolTurnsWhatTheObjectToolSelected) {
   const PdfBuilder pdf = PdfBuilder::Page("60 40 80 20 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("turned.pdf", pdf.File()))));
