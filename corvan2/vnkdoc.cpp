@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr int kNear = 3;                // pages before and behind
 constexpr std::size_t kMarginRows = 2;  // at the top and at the bottom, that may be running heads
 constexpr double kSamePlace = 1;        // points
 
@@ -72,8 +71,7 @@ Facts factsOf(const VNKPage& page) {
 const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
   const auto found = known.pages.find(slot.ref);
-  if (found != known.pages.end() && (!slot.page || slot.page->changeCount == found->second.changeCount))
-    return found->second;
+  if (found != known.pages.end() && found->second.changeCount == dkPageSlotGetChangeCount(slot)) return found->second;
   VNKPage page;
   std::unique_ptr<DKPage> own;
   if (!slot.page || !slot.page->content) own = dkPageLoad(doc, slot.ref, slot.parent);
@@ -82,7 +80,9 @@ const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
     vnkPageFindWords(page);
     vnkPageFindLines(page);
   }
-  return known.pages[slot.ref] = page.page ? factsOf(page) : Facts{};
+  Facts facts = page.page ? factsOf(page) : Facts{};
+  facts.changeCount = dkPageSlotGetChangeCount(slot);
+  return known.pages[slot.ref] = std::move(facts);
 }
 
 }  // namespace
@@ -98,13 +98,13 @@ double VNKSurroundings::Leading(double size) const {
   return 1.2 * size;
 }
 
-VNKSurroundings vnkPageLookAround(const VNKPage& page) {
+VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
   known.pages[page.page->ref] = factsOf(page);
   const int index = dkDocFindPage(doc, page.page->ref);
   std::vector<const Facts*> facts;
-  for (int i = std::max(index - kNear, 0); i <= std::min(index + kNear, dkDocGetPageCount(doc) - 1); ++i)
+  for (int i = std::max(index - pagesAround, 0); i <= std::min(index + pagesAround, dkDocGetPageCount(doc) - 1); ++i)
     facts.push_back(&factsOf(known, doc, i));
   if (index < 0) facts = {&known.pages[page.page->ref]};
   VNKSurroundings around;

@@ -110,13 +110,6 @@ const std::string* ezxml_attr_nocase(const ezxml* element, std::string_view name
   return findAttribute(element, [name](const ezxml::Attribute& a) { return vnkStricmp(a.name, name) == 0; });
 }
 
-bool ezxml_same_attrs(const ezxml& a, const ezxml& b) {
-  return std::equal(a.attributes.begin(), a.attributes.end(), b.attributes.begin(), b.attributes.end(),
-                    [](const ezxml::Attribute& x, const ezxml::Attribute& y) {
-                      return vnkStricmp(x.name, y.name) == 0 && vnkStricmp(x.value, y.value) == 0;
-                    });
-}
-
 std::unique_ptr<ezxml_root> ezxml_new(std::string_view name) {
   auto root = std::make_unique<ezxml_root>();
   root->name = name;

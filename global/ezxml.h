@@ -55,8 +55,6 @@ const ezxml* ezxml_get(const ezxml* element, std::initializer_list<std::pair<std
 const std::string* ezxml_attr(const ezxml* element, std::string_view name);  ///< declared defaults included
 const std::string* ezxml_own_attr(const ezxml* element, std::string_view name);
 const std::string* ezxml_attr_nocase(const ezxml* element, std::string_view name);
-/// Whether both have the same attributes in the same order, without regard to the case of letters.
-bool ezxml_same_attrs(const ezxml& a, const ezxml& b);
 
 std::unique_ptr<ezxml_root> ezxml_new(std::string_view name);
 /// Adds a child at an offset of the parent's text, behind those that stand there already.

@@ -120,13 +120,6 @@ istr istrFromBytes(std::string_view bytes) {
   return out;
 }
 
-std::string istrtoLatin1(istrview text, char substitute) {
-  std::string out;
-  out.reserve(text.size());
-  for (const ichar c : text) out += c < 256 ? static_cast<char>(c) : substitute;
-  return out;
-}
-
 istr istrFromLatin1(std::string_view bytes) {
   istr out;
   out.reserve(bytes.size());

@@ -22,7 +22,6 @@ istr utf8toistr(std::string_view text);
 istr istrFromBytes(std::string_view bytes);
 
 /// One byte a code unit; units above 255 become `substitute`.
-std::string istrtoLatin1(istrview text, char substitute = '?');
 istr istrFromLatin1(std::string_view bytes);
 
 /// Printable ASCII, everything else as <04x>: for messages and dumps.

@@ -141,25 +141,6 @@ void htmlDecodeEntities(std::string& utf8) {
   utf8 = std::move(out);
 }
 
-std::string escapeHtmlSpaces(std::string_view text) {
-  std::string out;
-  for (const char c : text) c == ' ' ? out += "%20" : out += c;
-  return out;
-}
-
-istr istrDecodePercent20(istrview text) {
-  istr out;
-  for (std::size_t at = 0; at < text.size(); ++at) {
-    if (text[at] != u'%') {
-      out += text[at];
-    } else if (text.substr(at, 3) == u"%20") {
-      out += u' ';
-      at += 2;
-    }
-  }
-  return out;
-}
-
 bool getXMLKeyVal(istrview text, istrview key, istr& value) {
   const std::size_t found = text.find(key);
   if (found == istrview::npos) return false;
@@ -181,16 +162,6 @@ void istrCollapseSpaces(istr& text) {
   text.resize(kept);
 }
 
-std::size_t istrNewlinesToSpaces(istr& text) {
-  std::size_t count = 0;
-  for (ichar& c : text) {
-    if (c != u'\n' && c != u'\r') continue;
-    c = u' ';
-    ++count;
-  }
-  return count;
-}
-
 void istrNormaliseNewlines(istr& text) {
   std::size_t kept = 0;
   for (std::size_t at = 0; at < text.size(); ++at) {
@@ -198,26 +169,6 @@ void istrNormaliseNewlines(istr& text) {
     text[kept++] = text[at] == u'\n' ? u'\r' : text[at];
   }
   text.resize(kept);
-}
-
-void istrStripControls(istr& text) {
-  std::erase_if(text, [](ichar c) { return c < 0x20 && c != u'\t' && c != u'\r'; });
-  std::replace(text.begin(), text.end(), u'\u2011', u'-');
-}
-
-void strStripControls(std::string& text, bool dropLineFeeds) {
-  std::erase_if(text, [dropLineFeeds](char c) {
-    return static_cast<unsigned char>(c) < 0x20 && c != '\t' && (c != '\n' || dropLineFeeds);
-  });
-}
-
-std::int32_t istrHash(istrview text) {
-  std::int32_t hash = 12345;
-  for (const ichar c : text) {
-    const auto up = static_cast<std::int32_t>(static_cast<std::uint32_t>(hash) << 3);
-    hash = (up | (hash >> 1)) ^ c;
-  }
-  return hash;
 }
 
 bool vnkUTF8Valid(std::string_view text) {

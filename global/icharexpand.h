@@ -13,20 +13,11 @@ char32_t htmlEntityCode(std::string_view name);
 /// Replaces the references to those names in UTF-8 text; "&amp;", "&#233;" and unknown names stay.
 void htmlDecodeEntities(std::string& utf8);
 
-std::string escapeHtmlSpaces(std::string_view text);  ///< " " becomes "%20"
-istr istrDecodePercent20(istrview text);              ///< and back; any other "%" is dropped
-
 /// The text between an element's start tag and the next "<", with "&amp;" resolved; `key` is the tag without its ">",
 /// like "<Title". False when there is none.
 bool getXMLKeyVal(istrview text, istrview key, istr& value);
 
-void istrCollapseSpaces(istr& text);           ///< keeps the last of each run, and what comes first in the text
-std::size_t istrNewlinesToSpaces(istr& text);  ///< gives the number of changes
-void istrNormaliseNewlines(istr& text);        ///< each line ends with one CR
-void istrStripControls(istr& text);            ///< keeps tab and CR; a hyphen that must not break becomes "-"
-void strStripControls(std::string& text, bool dropLineFeeds);
-
-/// A hash that files of ours hold, so it never changes.
-std::int32_t istrHash(istrview text);
+void istrCollapseSpaces(istr& text);     ///< keeps the last of each run, and what comes first in the text
+void istrNormaliseNewlines(istr& text);  ///< each line ends with one CR
 
 bool vnkUTF8Valid(std::string_view text);

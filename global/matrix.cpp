@@ -18,19 +18,6 @@ DKMatrix dkMatrixTranslation(double x, double y) {
   return {1, 0, 0, 1, x, y};
 }
 
-DKMatrix dkMatrixQuadrant(int quadrant) {
-  switch (quadrant & 3) {
-    case 1:
-      return {0, 1, -1, 0, 0, 0};
-    case 2:
-      return {-1, 0, 0, -1, 0, 0};
-    case 3:
-      return {0, -1, 1, 0, 0, 0};
-    default:
-      return {};
-  }
-}
-
 static DKMatrix about(const DKMatrix& m, Point centre) {
   return dkMatrixConcat(dkMatrixConcat(dkMatrixTranslation(-centre.x, -centre.y), m),
                         dkMatrixTranslation(centre.x, centre.y));
@@ -41,16 +28,8 @@ DKMatrix dkMatrixRotateAbout(double angle, Point centre) {
   return about({c, s, -s, c, 0, 0}, centre);
 }
 
-DKMatrix dkMatrixSkewAbout(double angle, Point centre) {
-  return about({1, 0, std::tan(angle), 1, 0, 0}, centre);
-}
-
 bool dkMatrixIsIdentity(const DKMatrix& m) {
   return isZero(m.a - 1) && isZero(m.b) && isZero(m.c) && isZero(m.d - 1) && isZero(m.e) && isZero(m.f);
-}
-
-bool dkMatrixIsZero(const DKMatrix& m) {
-  return isZero(m.a) && isZero(m.b) && isZero(m.c) && isZero(m.d) && isZero(m.e) && isZero(m.f);
 }
 
 bool calcInverseMatrix(DKMatrix& out, const DKMatrix& m) {
@@ -72,16 +51,6 @@ void dkMatrixGetScale(const DKMatrix& m, double& sx, double& sy) {
 
 double dkMatrixGetAngle(const DKMatrix& m) {
   return std::atan2(m.b, m.a);
-}
-
-double dkMatrixGetSkewAngle(const DKMatrix& m) {
-  if ((isZero(m.b) && isZero(m.c)) || dkMatrixIsIdentity(m)) return 0;
-  const Point up = dkVectorTransform({0, 1}, dkMatrixConcat(m, dkMatrixRotateAbout(-dkMatrixGetAngle(m), {})));
-  return std::atan2(up.x, up.y);
-}
-
-bool dkMatrixIsSkewed(const DKMatrix& m) {
-  return dkMatrixGetSkewAngle(m) > 1.0;
 }
 
 Quad dkQuadTransform(const Quad& q, const DKMatrix& m) {

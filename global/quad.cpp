@@ -44,9 +44,6 @@ double pointAngleDeg(Point a, Point b) {
   return angle < -179 ? angle + 360 : angle;
 }
 
-double pointDistanceSq(Point a, Point b) {
-  return (b.x - a.x) * (b.x - a.x) + (b.y - a.y) * (b.y - a.y);
-}
 double pointsDistance(Point a, Point b) {
   return std::hypot(b.x - a.x, b.y - a.y);
 }
@@ -55,33 +52,6 @@ bool pointsEqual(Point a, Point b) {
 }
 bool pointsNear(Point a, Point b, double tolerance) {
   return near(a.x, b.x, tolerance) && near(a.y, b.y, tolerance);
-}
-
-bool ratiosEqual(double a, double b, double c, double d) {
-  return std::fabs((b == 0 ? a : a / b) - (d == 0 ? c : c / d)) < 0.05;
-}
-
-bool segmentsCrossAt(Point a1, Point a2, Point b1, Point b2, Point* at) {
-  const bool uprightA = near(a1.x, a2.x), uprightB = near(b1.x, b2.x);
-  if (uprightA && uprightB) return false;
-  const auto slope = [](Point p, Point q) { return near(p.y, q.y) ? 0 : (q.y - p.y) / (q.x - p.x); };
-  const auto onLine = [&](Point p, Point q, double x) { return p.y + slope(p, q) * (x - p.x); };
-  Point crossing;
-  if (uprightA) {
-    crossing = {a1.x, onLine(b1, b2, a1.x)};
-  } else if (uprightB) {
-    crossing = {b1.x, onLine(a1, a2, b1.x)};
-  } else {
-    const double sa = slope(a1, a2), sb = slope(b1, b2);
-    if (near(sa, sb)) return false;
-    crossing.x = (b1.y - sb * b1.x - a1.y + sa * a1.x) / (sa - sb);
-    crossing.y = onLine(a1, a2, crossing.x);
-  }
-  if (at) *at = crossing;
-  const auto bounds = [](Point p, Point q) {
-    return Rect{std::max(p.y, q.y), std::min(p.x, q.x), std::min(p.y, q.y), std::max(p.x, q.x)};
-  };
-  return rectHasPointTol(bounds(a1, a2), crossing, 0.1) && rectHasPointTol(bounds(b1, b2), crossing, 0.1);
 }
 
 bool rectIsEmpty(const Rect& r) {
@@ -102,11 +72,6 @@ Point rectCentre(const Rect& r) {
 
 bool rectEqual(const Rect& a, const Rect& b) {
   return near(a.top, b.top) && near(a.left, b.left) && near(a.bottom, b.bottom) && near(a.right, b.right);
-}
-
-bool rectRoughlyEqual(const Rect& a, const Rect& b) {
-  const auto within = [](double x, double y) { return std::fabs(x) - std::fabs(y) <= 5; };
-  return within(a.top, b.top) && within(a.left, b.left) && within(a.bottom, b.bottom) && within(a.right, b.right);
 }
 
 void rectGrow(Rect& r, double dx, double dy) {
@@ -145,9 +110,6 @@ bool rectOverlapX(const Rect& a, const Rect& b) {
 bool rectOverlapY(const Rect& a, const Rect& b) {
   return a.bottom <= b.top && b.bottom <= a.top;
 }
-bool rectOverlapXOrY(const Rect& a, const Rect& b) {
-  return (a.left < b.right && b.left < a.right) || (a.bottom < b.top && b.bottom < a.top);
-}
 
 bool rectIntersect(Rect& out, const Rect& a, const Rect& b) {
   if (!rectOverlap(a, b)) {
@@ -163,11 +125,6 @@ bool rectInsideTol(const Rect& a, const Rect& b, double tolerance) {
          a.top - b.top <= tolerance && b.bottom - a.bottom <= tolerance;
 }
 
-bool rectInsideY(const Rect& a, const Rect& b) {
-  const double above = b.top - a.top, below = a.bottom - b.bottom;
-  return (above <= 0 && below < 1) || (below <= 0 && above < 1);
-}
-
 bool rectVerticalOverlap(const Rect& a, const Rect& b, double& percent) {
   if (!rectOverlapY(a, b)) return false;
   const double lower = std::min(a.height(), b.height());
@@ -181,54 +138,6 @@ bool rectHasPoint(const Rect& r, Point p) {
 }
 bool rectHasPointTol(const Rect& r, Point p, double t) {
   return p.x >= r.left - t && p.x <= r.right + t && p.y >= r.bottom - t && p.y <= r.top + t;
-}
-
-double rectPointDistance(const Rect& r, Point p) {
-  if (p.y >= r.bottom && p.y <= r.top) return p.x < r.left ? r.left - p.x : p.x > r.right ? p.x - r.right : 0;
-  if (p.x >= r.left && p.x <= r.right) return p.y < r.bottom ? r.bottom - p.y : p.y - r.top;
-  return pointsDistance(rectCentre(r), p);
-}
-
-double rectDistance(const Rect& r, const Rect& s, int* direction) {
-  // s is mirrored to the lower left of r's centre, so that one case serves all four.
-  const Point centre = rectCentre(r), other = rectCentre(s);
-  const int horizontal = other.x > centre.x ? 2 : 1, vertical = other.y > centre.y ? 4 : 8;
-  Rect m = s;
-  if (horizontal == 2) {
-    m.left = 2 * centre.x - s.right;
-    m.right = 2 * centre.x - s.left;
-  }
-  if (vertical == 4) {
-    m.bottom = 2 * centre.y - s.top;
-    m.top = 2 * centre.y - s.bottom;
-  }
-  const bool meetX = rectOverlapX(r, m), meetY = rectOverlapY(r, m);
-  int code = horizontal | vertical;
-  double distance;
-  if (meetX && meetY) {
-    code |= 16;
-    distance = std::min(m.right - r.left, m.top - r.bottom);
-  } else if (meetY) {
-    code = horizontal;
-    distance = r.left - m.right;
-  } else if (meetX) {
-    code = vertical;
-    distance = r.bottom - m.top;
-  } else {
-    distance = std::hypot(r.bottom - m.top, r.left - m.right);
-  }
-  if (direction) *direction = code;
-  return distance;
-}
-
-double rectNearestDistance(const Rect& a, const Rect& b) {
-  double gap = 0;
-  if (rectOverlapY(a, b)) gap = std::min(std::fabs(a.left - b.right), std::fabs(b.left - a.right));
-  if (rectOverlapX(a, b)) gap = std::min(std::fabs(a.bottom - b.top), std::fabs(b.bottom - a.top));
-  const double corners =
-      std::min({std::hypot(a.right - b.left, a.top - b.bottom), std::hypot(a.right - b.left, a.bottom - b.top),
-                std::hypot(a.left - b.right, a.bottom - b.top), std::hypot(a.left - b.right, a.top - b.bottom)});
-  return gap == 0 ? corners : std::min(gap, corners);
 }
 
 void rectListSimplify(std::vector<Rect>& rects) {
@@ -273,10 +182,6 @@ bool quadIsEmpty(const Quad& q) {
   return std::all_of(std::begin(q.p), std::end(q.p), [](Point p) { return p.x == 0 && p.y == 0; });
 }
 
-void quadOffset(Quad& q, double dx, double dy) {
-  for (Point& p : q.p) p = {p.x + dx, p.y + dy};
-}
-
 double quadGetAngle(const Quad& q) {
   if (q.p[3].x != q.p[0].x || std::fabs(q.p[3].y - q.p[0].y) >= 0.01) return pointAngleDeg(q.p[0], q.p[3]);
   return radToDeg(pointAngle(q.p[1], q.p[0])) + 90;
@@ -288,59 +193,9 @@ void quadGetSize(const Quad& q, double& width, double& height) {
   height = std::fabs(u.quad.p[1].y - u.quad.p[0].y);
 }
 
-void quadEdgeLengths(const Quad& q, double& width, double& height) {
-  width = pointsDistance(q.p[1], q.p[2]);
-  height = pointsDistance(q.p[1], q.p[0]);
-}
-
 Point quadCentre(const Quad& q) {
   const Upright u(q);
   return u.back(rectCentre(rectFromQuad(u.quad)));
-}
-Point quadTopCentre(const Quad& q) {
-  const Upright u(q);
-  const Rect r = rectFromQuad(u.quad);
-  return u.back({rectCentre(r).x, r.top});
-}
-Point quadBottomCentre(const Quad& q) {
-  const Upright u(q);
-  const Rect r = rectFromQuad(u.quad);
-  return u.back({rectCentre(r).x, r.bottom});
-}
-Point quadLeftCentre(const Quad& q) {
-  const Upright u(q);
-  const Rect r = rectFromQuad(u.quad);
-  return u.back({r.left, rectCentre(r).y});
-}
-Point quadRightCentre(const Quad& q) {
-  const Upright u(q);
-  const Rect r = rectFromQuad(u.quad);
-  return u.back({r.right, rectCentre(r).y});
-}
-
-void quadGrow(Quad& q, double dx, double dy) {
-  Upright u(q);
-  Point* p = u.quad.p;
-  if (p[0].x > p[3].x) dx = -dx;
-  if (p[0].y > p[1].y) dy = -dy;
-  p[0] = {p[0].x - dx, p[0].y - dy};
-  p[1] = {p[1].x - dx, p[1].y + dy};
-  p[2] = {p[2].x + dx, p[2].y + dy};
-  p[3] = {p[3].x + dx, p[3].y - dy};
-  dkQuadRotateAbout(u.quad, u.angle, {});
-  q = u.quad;
-}
-
-void quadScale(Quad& q, double sx, double sy) {
-  Upright u(q);
-  Point* p = u.quad.p;
-  const double t = (p[2].x - p[1].x) * (sx - 1) / 2, v = (p[1].y - p[0].y) * (sy - 1) / 2;
-  p[0] = {p[0].x - t, p[0].y - v};
-  p[1] = {p[1].x - t, p[1].y + v};
-  p[2] = {p[2].x + t, p[2].y + v};
-  p[3] = {p[3].x + t, p[3].y - v};
-  dkQuadRotateAbout(u.quad, u.angle, {});
-  q = u.quad;
 }
 
 Quad quadFromLine(Point p, Point q, double width) {
@@ -384,57 +239,6 @@ bool quadContainsPoint(const Quad& q, Point p) {
   return quadHasPointTol(q, p, 0);
 }
 
-bool quadContainsQuad(const Quad& inner, const Quad& outer) {
-  return std::all_of(std::begin(inner.p), std::end(inner.p), [&](Point p) { return quadContainsPoint(outer, p); });
-}
-
-bool quadEdgesIntersect(const Quad& a, const Quad& b) {
-  for (int i = 0; i < 4; ++i) {
-    for (int j = 0; j < 4; ++j) {
-      if (segmentsCross(a.p[i], a.p[(i + 1) & 3], b.p[j], b.p[(j + 1) & 3])) return true;
-    }
-  }
-  return false;
-}
-
-double quadDistance(const Quad& a, const Quad& b) {
-  const Upright u(a);
-  Quad other = b;
-  dkQuadRotateAbout(other, -u.angle, {});
-  return rectDistance(rectFromQuad(u.quad), rectFromQuad(other));
-}
-
-double quadVerticalOverlap(const Quad& a, const Quad& b) {
-  const Upright u(a);
-  Quad other = b;
-  dkQuadRotateAbout(other, -u.angle, {});
-  double percent = 0;
-  rectVerticalOverlap(rectFromQuad(u.quad), rectFromQuad(other), percent);
-  return percent;
-}
-
-bool dkQuadEqual(const Quad& a, const Quad& b) {
-  return std::equal(std::begin(a.p), std::end(a.p), std::begin(b.p), pointsEqual);
-}
-
-bool dkQuadLineCrossing(const Quad& q, double angle, Point p, Point& first, Point& second) {
-  Quad turned = q;
-  dkQuadRotateAbout(turned, -angle, p);
-  Point found[4];
-  int count = 0;
-  for (int i = 0; i < 4; ++i) {
-    const Point a = turned.p[i], b = turned.p[(i + 1) & 3];
-    if (near(a.y, b.y) || p.y < std::min(a.y, b.y) || p.y > std::max(a.y, b.y)) continue;
-    found[count++] = {a.x + (b.x - a.x) * (p.y - a.y) / (b.y - a.y), p.y};
-  }
-  if (count < 2) return false;
-  first = found[0];
-  second = found[1];
-  dkPointRotateAbout(first, angle, p);
-  dkPointRotateAbout(second, angle, p);
-  return true;
-}
-
 QuadSpace quadSpaceMake(double boxWidth, double boxHeight, int quadrant) {
   quadrant &= 3;
   return quadrant & 1 ? QuadSpace{boxHeight, boxWidth, quadrant} : QuadSpace{boxWidth, boxHeight, quadrant};
@@ -471,45 +275,4 @@ void quadSpaceRotatePoint(const QuadSpace& s, Point& p) {
     default:
       break;
   }
-}
-
-void quadSpaceRotateVector(const QuadSpace& s, Point& v) {
-  switch (s.quadrant) {
-    case 1:
-      v = {-v.y, v.x};
-      break;
-    case 2:
-      v = {-v.x, -v.y};
-      break;
-    case 3:
-      v = {v.y, -v.x};
-      break;
-    default:
-      break;
-  }
-}
-
-template <class Map>
-static void mapRect(const QuadSpace& s, Rect& r, Map map) {
-  Point a{r.left, r.top}, b{r.right, r.bottom};
-  map(s, a);
-  map(s, b);
-  r = {std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)};
-}
-void quadSpaceUnrotateRect(const QuadSpace& s, Rect& r) {
-  mapRect(s, r, quadSpaceUnrotatePoint);
-}
-void quadSpaceRotateRect(const QuadSpace& s, Rect& r) {
-  mapRect(s, r, quadSpaceRotatePoint);
-}
-void quadSpaceUnrotateQuad(const QuadSpace& s, Quad& q) {
-  for (Point& p : q.p) quadSpaceUnrotatePoint(s, p);
-}
-void quadSpaceRotateQuad(const QuadSpace& s, Quad& q) {
-  for (Point& p : q.p) quadSpaceRotatePoint(s, p);
-}
-void quadSpaceMirrorRect(const QuadSpace& s, Rect& r) {
-  const double left = s.width - r.right;
-  r.right = s.width - r.left;
-  r.left = left;
 }

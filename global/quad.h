@@ -36,22 +36,13 @@ constexpr double kGeometryTolerance = 0.0005;
 double pointAngle(Point a, Point b);     ///< radians of the way from a to b
 double pointAngleDeg(Point a, Point b);  ///< degrees; offsets under 0.01 upward count as 0; below -179 raised by 360
 double pointsDistance(Point a, Point b);
-double pointDistanceSq(Point a, Point b);
 bool pointsEqual(Point a, Point b);
 bool pointsNear(Point a, Point b, double tolerance);
-bool ratiosEqual(double a, double b, double c, double d);  ///< a/b and c/d differ by less than 0.05
 constexpr double radToDeg(double angle) {
   return angle * 57.29577951308232;
 }
 constexpr double degToRad(double angle) {
   return angle * 0.017453292519943295;
-}
-
-/// Whether the segments cross, with 0.1 to spare at their ends; parallel ones never do. `at` gets the crossing of the
-/// two lines unless they are parallel.
-bool segmentsCrossAt(Point a1, Point a2, Point b1, Point b2, Point* at);
-inline bool segmentsCross(Point a1, Point a2, Point b1, Point b2) {
-  return segmentsCrossAt(a1, a2, b1, b2, nullptr);
 }
 
 // ---- Rectangles
@@ -61,7 +52,6 @@ void rectNormalise(Rect& r);
 double rectArea(const Rect& r);
 Point rectCentre(const Rect& r);
 bool rectEqual(const Rect& a, const Rect& b);
-bool rectRoughlyEqual(const Rect& a, const Rect& b);  ///< no edge of a lies more than 5 farther out than b's
 void rectGrow(Rect& r, double dx, double dy);
 void rectScale(Rect& r, double factor);  ///< about the centre
 void rectAddPoint(Rect& r, Point p);
@@ -71,20 +61,13 @@ bool rectIntersect(Rect& out, const Rect& a, const Rect& b);  ///< false and a c
 bool rectOverlap(const Rect& a, const Rect& b);               ///< a common area; touching edges do not count
 bool rectOverlapX(const Rect& a, const Rect& b);              ///< horizontal ranges meet; touching counts
 bool rectOverlapY(const Rect& a, const Rect& b);
-bool rectOverlapXOrY(const Rect& a, const Rect& b);
 bool rectInsideTol(const Rect& a, const Rect& b, double tolerance);  ///< a sticks out of b by at most the tolerance
 inline bool rectInside(const Rect& a, const Rect& b) {
   return rectInsideTol(a, b, 0.1);
 }
-bool rectInsideY(const Rect& a, const Rect& b);  ///< b's vertical range lies within a's; one end may stick out by 1
 bool rectVerticalOverlap(const Rect& a, const Rect& b, double& percent);  ///< of the lower one's height
 bool rectHasPoint(const Rect& r, Point p);                                ///< edges included
 bool rectHasPointTol(const Rect& r, Point p, double tolerance);
-double rectPointDistance(const Rect& r, Point p);
-/// How far s lies from r; negative or a depth where they overlap. `direction`: 1 left, 2 right, 4 above, 8 below,
-/// 16 overlapping.
-double rectDistance(const Rect& r, const Rect& s, int* direction = nullptr);
-double rectNearestDistance(const Rect& a, const Rect& b);
 /// Drops empty rectangles and those that lie inside an earlier one.
 void rectListSimplify(std::vector<Rect>& rects);
 std::string rectPrint(const Rect& r);
@@ -95,29 +78,14 @@ Quad quadFromRect(const Rect& r);
 Rect rectFromQuad(const Quad& q);
 void quadNormalise(Quad& q);
 bool quadIsEmpty(const Quad& q);
-void quadOffset(Quad& q, double dx, double dy);
 double quadGetAngle(const Quad& q);  ///< degrees of the bottom edge, or of the left edge where there is none
 void quadGetSize(const Quad& q, double& width, double& height);
-void quadEdgeLengths(const Quad& q, double& width, double& height);
 Point quadCentre(const Quad& q);
-Point quadTopCentre(const Quad& q);
-Point quadBottomCentre(const Quad& q);
-Point quadLeftCentre(const Quad& q);
-Point quadRightCentre(const Quad& q);
-void quadGrow(Quad& q, double dx, double dy);
-void quadScale(Quad& q, double sx, double sy);
 Quad quadFromLine(Point p, Point q, double width);  ///< the outline of a line with square ends
 /// One quad around both, turned like them when both are turned alike (true), else upright (false).
 bool quadUnion(Quad& out, const Quad& a, const Quad& b);
 bool quadContainsPoint(const Quad& q, Point p);
 bool quadHasPointTol(const Quad& q, Point p, double tolerance);
-bool quadContainsQuad(const Quad& inner, const Quad& outer);
-bool quadEdgesIntersect(const Quad& a, const Quad& b);
-double quadDistance(const Quad& a, const Quad& b);
-double quadVerticalOverlap(const Quad& a, const Quad& b);  ///< percent
-bool dkQuadEqual(const Quad& a, const Quad& b);
-/// The two points where a line through `p` at an angle (degrees) crosses the quad.
-bool dkQuadLineCrossing(const Quad& q, double angle, Point p, Point& first, Point& second);
 
 // ---- Turned pages
 
@@ -130,28 +98,17 @@ struct QuadSpace {
 QuadSpace quadSpaceMake(double boxWidth, double boxHeight, int quadrant);
 void quadSpaceUnrotatePoint(const QuadSpace& space, Point& p);  ///< page space to upright space
 void quadSpaceRotatePoint(const QuadSpace& space, Point& p);    ///< upright space to page space
-void quadSpaceRotateVector(const QuadSpace& space, Point& v);
-void quadSpaceUnrotateRect(const QuadSpace& space, Rect& r);
-void quadSpaceRotateRect(const QuadSpace& space, Rect& r);
-void quadSpaceUnrotateQuad(const QuadSpace& space, Quad& q);
-void quadSpaceRotateQuad(const QuadSpace& space, Quad& q);
-void quadSpaceMirrorRect(const QuadSpace& space, Rect& r);
 
 // ---- Matrices
 
 DKMatrix dkMatrixConcat(const DKMatrix& first, const DKMatrix& then);
 DKMatrix dkMatrixTranslation(double x, double y);
-DKMatrix dkMatrixQuadrant(int quadrant);  ///< turns by quadrant x 90 degrees, counter-clockwise
 DKMatrix dkMatrixRotateAbout(double radians, Point centre);
-DKMatrix dkMatrixSkewAbout(double radians, Point centre);
 bool dkMatrixIsIdentity(const DKMatrix& m);
-bool dkMatrixIsZero(const DKMatrix& m);
 /// False, with `out` untouched, for a matrix that flattens the plane.
 bool calcInverseMatrix(DKMatrix& out, const DKMatrix& m);
 void dkMatrixGetScale(const DKMatrix& m, double& sx, double& sy);  ///< lengths of the images of the unit vectors
 double dkMatrixGetAngle(const DKMatrix& m);                        ///< radians
-double dkMatrixGetSkewAngle(const DKMatrix& m);
-bool dkMatrixIsSkewed(const DKMatrix& m);
 
 inline Point dkPointTransform(Point p, const DKMatrix& m) {
   return {m.a * p.x + m.c * p.y + m.e, m.b * p.x + m.d * p.y + m.f};

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::size_t kMostWritten = 24, kMostParts = 49, kLongestPart = 98, kLongestText = 12;
+constexpr std::size_t kMostWritten = 24, kLongestPart = 98, kLongestText = 12;
 constexpr std::size_t kMostPlaces = 100;
 
 int tooComplex() {
@@ -75,35 +75,11 @@ int rangeToStr(std::string& text, const PageRange& range) {
   return 0;
 }
 
-int rangeAddPart(PageRange& range, int first, int last) {
-  if (range.parts.size() >= kMostParts) return vnkErrorSet(VNK_LIMIT, "Too many parts to range");
-  range.parts.push_back({first, last});
-  return 0;
-}
-
 bool rangeContains(const PageRange& range, int page, int pageCount) {
   return std::any_of(range.parts.begin(), range.parts.end(), [=](const PageRange::Part& part) {
     return page >= (part.first == kRangeEnd ? pageCount - 1 : part.first) &&
            page <= (part.last >= kRangeEnd ? pageCount : part.last);
   });
-}
-
-int rangePageCount(const PageRange& range) {
-  int count = 0;
-  for (const PageRange::Part& part : range.parts) count += part.last - part.first + 1;
-  return count;
-}
-
-int rangeLowest(const PageRange& range) {
-  int lowest = kRangeEnd;
-  for (const PageRange::Part& part : range.parts) lowest = std::min(lowest, part.first);
-  return lowest;
-}
-
-int rangeHighest(const PageRange& range) {
-  int highest = 0;
-  for (const PageRange::Part& part : range.parts) highest = std::max(highest, part.last);
-  return highest;
 }
 
 void VNKHistory::AddPos(const VNKHistoryPos& pos) {

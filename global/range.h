@@ -25,13 +25,7 @@ int rangeParse(PageRange& range, std::string_view text);
 /// The text of a range, which has at most 12 characters. Returns 0 or an error code.
 int rangeToStr(std::string& text, const PageRange& range);
 
-/// Returns 0, or an error code when the range has 49 parts already.
-int rangeAddPart(PageRange& range, int first, int last);
-
 bool rangeContains(const PageRange& range, int page, int pageCount);
-int rangePageCount(const PageRange& range);  ///< of all parts together; open ends are not resolved
-int rangeLowest(const PageRange& range);     ///< first page of all parts; kRangeEnd when there are none
-int rangeHighest(const PageRange& range);
 
 /// A place in a document that Back and Forward return to.
 struct VNKHistoryPos {

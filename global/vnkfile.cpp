@@ -431,21 +431,6 @@ int vnkMkdirs(const std::string& path) {
   return 0;
 }
 
-int vnkDeleteDirContents(const std::string& folder) {
-  std::error_code failed;
-  for (const auto& entry : fs::directory_iterator(folder, failed)) {
-    fs::remove_all(entry.path(), failed);
-    if (failed)
-      return vnkErrorSet(VNK_SYSTEM, "Cannot delete '%s': %s", entry.path().c_str(), failed.message().c_str());
-  }
-  return 0;
-}
-
-std::uint64_t vnkFileSize(const std::string& path) {
-  struct stat status;
-  return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) ? static_cast<std::uint64_t>(status.st_size) : 0;
-}
-
 bool vnkFileExists(const std::string& path) {
   return access(path.c_str(), F_OK) == 0;
 }
@@ -529,33 +514,6 @@ void splitExtension(std::string_view name, std::string& stem, std::string& exten
   const bool has = dot != std::string::npos && dot > 0;
   stem = has ? whole.substr(0, dot) : whole;
   extension = has ? whole.substr(dot + 1) : "";
-}
-
-std::string getBaseName(std::string_view path) {
-  std::string folder, name, stem, extension;
-  splitPath(path, folder, name);
-  splitExtension(name, stem, extension);
-  return stem;
-}
-
-std::string vnkNextNumberedName(std::string_view path) {
-  std::string folder, name, stem, extension;
-  splitPath(path, folder, name);
-  splitExtension(name, stem, extension);
-  unsigned long last = 0;
-  const std::size_t dash = stem.rfind('-');
-  if (dash != std::string::npos && dash + 1 < stem.size() && stem.size() - dash < 10 &&
-      stem.find_first_not_of("0123456789", dash + 1) == std::string::npos) {
-    last = std::strtoul(stem.c_str() + dash + 1, nullptr, 10);
-    stem.resize(dash);
-  }
-  const std::string number = std::to_string(last + 1);
-  return vnkPathJoin(folder, stem + (number.size() < 2 ? "-0" : "-") + number + ".pdf");
-}
-
-std::string vnkEnsurePdfExtension(std::string path) {
-  if (path.size() < 4 || vnkStricmp(std::string_view(path).substr(path.size() - 4), ".pdf") != 0) path += ".pdf";
-  return path;
 }
 
 // ---- Temporary files

@@ -143,8 +143,6 @@ void vnkRemoveLeftovers(const std::string& path);
 int vnkUnlink(const std::string& path);  ///< 0; VNK_DOES_NOT_EXIST when there is none; else an error code
 int vnkRename(const std::string& newPath, const std::string& oldPath);  ///< mind the order
 int vnkMkdirs(const std::string& path);
-int vnkDeleteDirContents(const std::string& folder);  ///< does not follow links
-std::uint64_t vnkFileSize(const std::string& path);   ///< 0 where there is none
 bool vnkFileExists(const std::string& path);
 bool vnkIsDirectory(const std::string& path);
 int vnkFileModTime(const std::string& path, std::int64_t& seconds);
@@ -162,9 +160,6 @@ std::string vnkAbsolutePath(const std::string& path);                     ///< w
 void splitPath(std::string_view path, std::string& folder, std::string& name);
 /// Splits at the last "." that is not the first character; the extension comes without it.
 void splitExtension(std::string_view name, std::string& stem, std::string& extension);
-std::string getBaseName(std::string_view path);
-std::string vnkNextNumberedName(std::string_view path);  ///< ".../report-07.pdf" to ".../report-08.pdf"
-std::string vnkEnsurePdfExtension(std::string path);
 
 /// This process's private folder for temporary files; removed at its normal end. Empty when none can be made.
 const std::string& vnkTmpDir();

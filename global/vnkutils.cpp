@@ -45,15 +45,6 @@ std::size_t stristr(std::string_view text, std::string_view part, std::size_t fr
   return std::string_view::npos;
 }
 
-bool vnkIsAscii(std::string_view text) {
-  return std::all_of(text.begin(), text.end(), [](char c) { return static_cast<unsigned char>(c) < 127; });
-}
-
-bool vnkIsInteger(std::string_view text) {
-  if (!text.empty() && (text[0] == '+' || text[0] == '-')) text.remove_prefix(1);
-  return !text.empty() && std::all_of(text.begin(), text.end(), vnkIsDigit);
-}
-
 bool vnkIsWebAddress(std::string_view text) {
   const std::string lower = vnkStrLower(text);
   return text.size() >= 10 && text.size() <= 511 && lower.starts_with("www") &&
@@ -64,15 +55,6 @@ bool vnkIsWebAddress(std::string_view text) {
 std::string vnkThousands(std::uint64_t number) {
   std::string text = std::to_string(number);
   for (std::size_t at = text.size(); at > 3;) text.insert(at -= 3, 1, ',');
-  return text;
-}
-
-std::string vnkBase62(std::uint64_t number) {
-  constexpr char digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
-  std::string text;
-  do {
-    text.insert(text.begin(), digits[number % 62]);
-  } while (number /= 62);
   return text;
 }
 
@@ -195,18 +177,6 @@ bool pdDateParse(std::string_view date, std::int64_t& seconds) {
   }
   seconds = timegm(&parts) - offset * 60;
   return true;
-}
-
-int pdDate2Str(std::string& out, const char* format, std::string_view date) {
-  std::int64_t seconds;
-  if (!pdDateParse(date, seconds)) return vnkErrorSet(VNK_BAD_DATE, "pdDate2Str");
-  const std::time_t time = seconds;
-  std::tm parts{};
-  localtime_r(&time, &parts);
-  char text[200];
-  const std::size_t length = std::strftime(text, sizeof text, format, &parts);
-  out.assign(text, length);
-  return 0;
 }
 
 // ---- Random values

@@ -23,12 +23,9 @@ std::string vnkStrLower(std::string_view text);
 int vnkStricmp(std::string_view a, std::string_view b);  ///< negative, 0 or positive
 bool strStartsNoCase(std::string_view text, std::string_view start);
 std::size_t stristr(std::string_view text, std::string_view part, std::size_t from = 0);  ///< npos when absent
-bool vnkIsAscii(std::string_view text);
-bool vnkIsInteger(std::string_view text);  ///< an optional sign and digits
 /// Whether a text is an address that was written without its "http://": "www.example.org/x".
 bool vnkIsWebAddress(std::string_view text);
 std::string vnkThousands(std::uint64_t number);
-std::string vnkBase62(std::uint64_t number);
 std::string vnkFtoa(double value, int decimals = 3);  ///< without trailing zeros
 
 /// The value of a hexadecimal digit, -1 for any other character.
@@ -60,8 +57,6 @@ int base64_decode(std::string_view text, std::string& bytes);
 std::string pdDateNow();
 /// Seconds since 1970, in UTC; missing parts count as their first value. False for a text that is no date.
 bool pdDateParse(std::string_view date, std::int64_t& seconds);
-/// The date formatted by strftime in local time. Returns 0 or an error code.
-int pdDate2Str(std::string& out, const char* format, std::string_view date);
 
 // ---- Random values from the system
 

@@ -28,10 +28,11 @@ void completeResources(DKPage* page, DKDict* resources, const DKDict* old) {
   keepDefaultSpaces(resources, old);
 }
 
-// More digits for pages that are measured in large units.
+// So many that no line gets onto another pixel, where points came out of a matrix. Others have fewer by themselves.
+// Pages that are measured in large units need more.
 int decimalsFor(const DKPage* page) {
   const double size = std::max(page->mediaBox.width(), page->mediaBox.height());
-  return size < 10 ? 5 : size < 100 ? 4 : 3;
+  return size < 10 ? 7 : size < 100 ? 6 : 5;
 }
 
 int incomplete() {

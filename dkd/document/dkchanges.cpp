@@ -43,26 +43,6 @@ DKDict* dkDocGetPrivateDict(DKDoc* doc, bool create) {
   return create ? dkDictMakeDict(doc->catalog, kDovra) : dkDictGetDict(doc->catalog, kDovra);
 }
 
-istr dkDocGetPrivateString(DKDoc* doc, std::string_view key) {
-  return dkString2ichar(dkDictGet(dkDocGetPrivateDict(doc, false), dkNameCreate(key)).asString());
-}
-
-void dkDocSetPrivateString(DKDoc* doc, std::string_view key, istrview text) {
-  DKDict* dict = dkDocGetPrivateDict(doc, !text.empty());
-  if (text.empty())
-    dkDictRemove(dict, dkNameCreate(key));
-  else
-    dkDictPut(dict, dkNameCreate(key), DKObj(dkStringCreateText(doc->pool, text)));
-  dkDocSetModified(doc);
-}
-
-int dkDocGetTargetLang(DKDoc* doc) {
-  const std::string text = istrtoLatin1(dkDocGetPrivateString(doc, "TargetLang"));
-  int language = 0;
-  std::from_chars(text.data(), text.data() + text.size(), language);
-  return language;
-}
-
 bool dkDocLockingAllowed(DKDoc* doc) {
   return !dkDictGet(dkDocGetPrivateDict(doc, false), kLimitLocking).asBool();
 }

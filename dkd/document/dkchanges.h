@@ -14,13 +14,6 @@ struct DKDoc;
 /// The dictionary /Dovra of the catalogue; nullptr when there is none and it is not to be made.
 DKDict* dkDocGetPrivateDict(DKDoc* doc, bool create);
 
-/// Texts of the private dictionary ("DocUid", "ServerUrl", ...). An empty text removes the entry.
-istr dkDocGetPrivateString(DKDoc* doc, std::string_view key);
-void dkDocSetPrivateString(DKDoc* doc, std::string_view key, istrview text);
-
-/// The language that a translated document is in, as the translation service numbers it; 0 when there is none.
-int dkDocGetTargetLang(DKDoc* doc);
-
 /// Whether page objects of this document may be locked without limits.
 bool dkDocLockingAllowed(DKDoc* doc);
 void dkDocSetLockingAllowed(DKDoc* doc, bool allowed);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <ctime>
 #include <iterator>
+#include <unordered_set>
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
@@ -16,7 +17,7 @@ namespace {
 const DKName kGoTo = dkNameCreate("GoTo"), kShowGuides = dkNameCreate("ShowGuides"),
              kSnapToGrid = dkNameCreate("SnapToGrid"), kShowGrid = dkNameCreate("ShowGrid"),
              kGridSpacing = dkNameCreate("GridSpacing"), kGridDivisions = dkNameCreate("GridDivisions"),
-             kDisplayUnits = dkNameCreate("DisplayUnits"), kDocumentId = dkNameCreate("DocumentId");
+             kDisplayUnits = dkNameCreate("DisplayUnits");
 
 const DKName kPageModes[] = {nullptr, dkNameCreate("UseOutlines"), dkNameCreate("UseThumbs"),
                              dkNameCreate("UseAttachments"), dkNameCreate("UseOC")};
@@ -130,21 +131,24 @@ bool dkDocHasXFA(DKDoc* doc) {
   return dkDictFind(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.XFA);
 }
 
+bool dkDocIsSigned(DKDoc* doc) {
+  std::vector<const DKDict*> open{dkDictGetDict(doc->catalog, DKN.AcroForm)};
+  std::unordered_set<const DKDict*> seen{nullptr};
+  while (!open.empty()) {
+    const DKDict* field = open.back();
+    open.pop_back();
+    if (!seen.insert(field).second) continue;
+    if (dkDictFind(dkDictGetDict(field, DKN.V), DKN.ByteRange)) return true;
+    for (const DKName children : {DKN.Fields, DKN.Kids}) {
+      const DKArray* list = dkDictGetArray(field, children);
+      for (std::uint32_t i = 0; i < dkArrayGetCount(list); ++i) open.push_back(dkArrayGet(list, i).asDict());
+    }
+  }
+  return false;
+}
+
 bool dkDocHasJavaScript(DKDoc* doc) {
   return dkDictFind(dkDictGetDict(doc->catalog, DKN.Names), DKN.JavaScript);
-}
-
-bool dkDocHasLayers(DKDoc* doc) {
-  return dkArrayGetCount(dkDictGetArray(dkDictGetDict(doc->catalog, DKN.OCProperties), DKN.OCGs)) > 0;
-}
-
-std::int64_t dkDocGetDocumentId(DKDoc* doc) {
-  DKDict* info = dkDocGetInfoDict(doc, true);
-  const DKObj id = dkDictGet(info, kDocumentId);
-  if (id.type == DKType::Int) return id.integer;
-  const std::int64_t now = std::time(nullptr);
-  dkDictPut(info, kDocumentId, DKObj(now));
-  return now;
 }
 
 void dkDocAddRecentlyAddedFontName(DKDoc* doc, istrview name) {

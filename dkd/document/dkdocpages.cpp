@@ -172,10 +172,3 @@ int dkDocExtractPages(DKDoc* doc, const std::string& path, int first, int last, 
   if (const int error = pageRange(doc, first, last, pages)) return error;
   return dkPagesWriteFile(pages, path, progress);
 }
-
-int dkDocRewriteFile(const std::string& path, const std::string& outPath) {
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(path, {}, doc)) return error;
-  for (int i = 0; i < dkDocGetPageCount(doc.get()); ++i) dkPageSetChanged(dkDocGetPage(doc.get(), i));
-  return dkDocSave(doc.get(), outPath);
-}

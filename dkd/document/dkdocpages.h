@@ -26,6 +26,3 @@ int dkDocInsertPages(DKDoc* doc, int index, DKDoc* source, int first, int last, 
 int dkDocExtractPages(DKDoc* doc, const std::string& path, int first, int last, VNKProgress* progress = nullptr);
 /// The same for any pages of one document, also such that its page tree does not have.
 int dkPagesWriteFile(const std::vector<DKPage*>& pages, const std::string& path, VNKProgress* progress = nullptr);
-
-/// Opens a file and writes it as another one with all page contents written anew.
-int dkDocRewriteFile(const std::string& path, const std::string& outPath);

@@ -160,7 +160,3 @@ void dkPageSetRotation(DKPage* page, int quadrants) {
   loadBoxes(page);
   dkDocSetModified(page->doc);
 }
-
-void dkPageSetAllBoxes(DKPage* page, const Rect& box) {
-  for (const DKName key : {DKN.MediaBox, DKN.CropBox, DKN.BleedBox, DKN.TrimBox}) setBox(page, key, box);
-}

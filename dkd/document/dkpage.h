@@ -65,8 +65,6 @@ double dkPageGetShownHeight(const DKPage* page);
 void dkPageSetMediaBox(DKPage* page, const Rect& box);
 void dkPageSetCropBox(DKPage* page, const Rect& box);
 void dkPageSetRotation(DKPage* page, int quadrants);
-/// All four boxes at once.
-void dkPageSetAllBoxes(DKPage* page, const Rect& box);
 
 /// Counts a change of the page that leaves its content stream as it is in the file.
 inline void dkPageCountChange(DKPage* page) {
@@ -84,7 +82,11 @@ inline void dkPageSetChanged(DKPage* page) {
 inline bool dkPageIsChanged(const DKPage* page) {
   return page->changeCount != page->savedChangeCount;
 }
-/// The same for a page that may have no record.
+
+// The same for pages that may have no record.
 inline bool dkPageSlotIsChanged(const DKPageSlot& slot) {
   return slot.page ? dkPageIsChanged(slot.page.get()) : slot.changeCount != slot.savedChangeCount;
+}
+inline std::uint32_t dkPageSlotGetChangeCount(const DKPageSlot& slot) {
+  return slot.page ? slot.page->changeCount : slot.changeCount;
 }

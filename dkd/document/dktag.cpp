@@ -123,11 +123,6 @@ const DKDict* dkDocFindTagElem(DKDoc* doc, int structParents, int mcid) {
   return (value.asArray() ? dkArrayGet(value.array, static_cast<std::size_t>(mcid)) : value).asDict();
 }
 
-int dkDictGetStructParents(const DKDict* pageOrForm) {
-  const std::int64_t number = dkDictGetInt(pageOrForm, DKN.StructParents, -1);
-  return number >= 0 && number < INT32_MAX ? static_cast<int>(number) : -1;
-}
-
 const DKDict* dkTagFindAncestor(DKDoc* doc, const DKDict* element, DKName tag) {
   for (int depth = 0; element && depth < kDeepest; ++depth) {
     if (dkTagIs(doc, element, tag)) return element;

@@ -33,7 +33,6 @@ int dkTagLeafGetMCID(const DKObj& kid);
 /// The element that a piece of marked content belongs to; nullptr when the tree does not say. `structParents` is the
 /// number of the innermost form that has one, else of the page.
 const DKDict* dkDocFindTagElem(DKDoc* doc, int structParents, int mcid);
-int dkDictGetStructParents(const DKDict* pageOrForm);  ///< -1 when it has none
 
 /// The first element with this tag, from the element itself up.
 const DKDict* dkTagFindAncestor(DKDoc* doc, const DKDict* element, DKName tag);

@@ -148,11 +148,3 @@ DKStream* dkStreamCreate(DKDoc* doc, VNKChain& pool, DKDict* dict, std::string_v
   dkStreamSetContent(stream, content, compress);
   return stream;
 }
-
-int dkStreamFromFile(DKDoc* doc, const std::string& path, DKStream*& stream) {
-  std::string content;
-  if (const int error = vnkReadFile(path, content)) return error;
-  stream = dkStreamCreate(doc, doc->pool, nullptr, content);
-  dkDocAddObj(doc, DKObj(stream));
-  return 0;
-}

@@ -22,9 +22,6 @@ struct DKStream {
 DKStream* dkStreamCreate(DKDoc* doc, VNKChain& pool, DKDict* dict, std::string_view content, bool compress = true);
 void dkStreamSetContent(DKStream* stream, std::string_view content, bool compress = true);
 
-/// The deflated content of a file as a new object of the document. Returns 0 or an error code.
-int dkStreamFromFile(DKDoc* doc, const std::string& path, DKStream*& stream);
-
 /// The bytes as they stand behind the encryption, still encoded. Returns 0 or an error code, `VNK_CANCEL` when the
 /// progress object stopped it.
 int dkStreamGetRaw(const DKStream* stream, std::string& bytes, VNKProgress* progress = nullptr);

@@ -143,11 +143,6 @@ std::string dkFontFamilyKey(std::string_view name) {
   return vnkStrLower(dkFontGetFamilyAndStyle(name).family);
 }
 
-const char* dkFontStyleName(DKFontStyle style) {
-  constexpr const char* kNames[] = {"Normal", "Bold", "Italic", "Bold Italic"};
-  return kNames[static_cast<int>(style)];
-}
-
 DKFontStyle dkFontGetStyleCode(std::string_view raw) {
   const std::string_view name = withoutTags(raw);
   const auto has = [&](std::string_view word) { return stristr(name, word) != std::string_view::npos; };

@@ -33,7 +33,6 @@ constexpr bool dkFontStyleIsBold(DKFontStyle style) {
 constexpr bool dkFontStyleIsItalic(DKFontStyle style) {
   return static_cast<int>(style) & 2;
 }
-const char* dkFontStyleName(DKFontStyle style);  ///< "Normal", "Bold", "Italic", "Bold Italic"
 
 /// By the name alone.
 DKFontStyle dkFontGetStyleCode(std::string_view name);

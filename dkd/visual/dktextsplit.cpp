@@ -108,14 +108,6 @@ bool mayHaveGaps(const DKText* text) {
                      [text](const DKTextPiece& piece) { return isWide(text, piece.adjust); });
 }
 
-// Before the first character behind a wide gap; 0 when there is none.
-std::size_t findGap(const DKText* text) {
-  if (!mayHaveGaps(text)) return 0;
-  const std::vector<Char> chars = charsOf(text);
-  const auto gap = std::find_if(chars.begin(), chars.end(), [text](const Char& c) { return isWide(text, c.adjust); });
-  return gap == chars.end() ? 0 : static_cast<std::size_t>(gap - chars.begin()) + 1;
-}
-
 // Cuts at all wide gaps. The parts share their pieces: a whole table can stand in one text.
 bool cutAtGaps(VNKChain& pool, DKText* text) {
   if (!mayHaveGaps(text)) return false;
@@ -230,10 +222,6 @@ DKText* dkTextSplitAt(DKPage* page, DKText* text, std::size_t index) {
   DKText* rest = cut(dkPageGetContent(page)->pool, text, index);
   if (rest) dkVisSetChanged(page, text);
   return rest;
-}
-
-DKText* dkTextSplitAtGap(DKPage* page, DKText* text) {
-  return dkTextSplitAt(page, text, findGap(text));
 }
 
 void dkTextSplitAtSpaces(DKPage* page, DKText* text) {

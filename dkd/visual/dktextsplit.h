@@ -13,8 +13,6 @@ std::size_t dkTextGetCodeCount(const DKText* text);
 /// Cuts before a character. Gives the new text with what stood behind the cut; nullptr where one of them would be
 /// empty.
 DKText* dkTextSplitAt(DKPage* page, DKText* text, std::size_t index);
-/// Cuts at the first gap that is as wide as between columns; nullptr when there is none.
-DKText* dkTextSplitAtGap(DKPage* page, DKText* text);
 /// Makes each word a text of its own, with the blank before it.
 void dkTextSplitAtSpaces(DKPage* page, DKText* text);
 /// Cuts the blanks off at the start; nullptr when there are none, or nothing else.

@@ -178,9 +178,11 @@ TEST(Autosave, IsFoundAfterACrashAndGoesWithItsDocument) {
   const pid_t child = fork();
   if (child == 0) {
     dkDocOpen(path, {}, doc);
-    _exit(dkDocAutosave(doc.get(), path));
+    const std::unique_ptr<DKDoc> unnamed = dkDocCreate(100, 100);
+    _exit(dkDocAutosave(doc.get(), path) + dkDocAutosave(unnamed.get(), {}));
   }
   waitpid(child, nullptr, 0);
+  EXPECT_TRUE(dkDocHasNewerAutosave({}, found)) << "new documents have copies too";
   EXPECT_TRUE(dkDocHasNewerAutosave(path, found));
   EXPECT_EQ(found, copy);
   unsetenv("XDG_STATE_HOME");

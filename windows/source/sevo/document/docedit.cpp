@@ -21,6 +21,11 @@ namespace {
 
 constexpr std::size_t kMostBytes = 256 << 20;  // of all steps together
 
+/// Whether the last step began in this state of the document, so that an edit can join it.
+struct Joinable {
+  bool last = false;
+};
+
 // What these objects cover of their page as it is shown.
 QRectF areaOf(DKDoc* doc, const DocSelection& selection) {
   QRectF area;
@@ -52,19 +57,21 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
   if (what.Has(DocChange::PageList)) Q_EMIT PagesGoing();
 
   const std::uint64_t before = doc_->changes;
-  if (name) lastName_ = translated(name);
-  const bool noted = (name || joinable_ != doc_->serial) && noteState(undo_, lastName_, what);
+  // Right after a save or Undo there is no step of this state that could be joined: another one of that name begins.
+  const QString step = name ? translated(name) : redo_.empty() ? GetUndoName() : GetRedoName();
+  bool& joinable = dkDocCache<Joinable>(doc_.get()).last;
+  const bool noted = (name || !joinable) && noteState(undo_, step, what);
   const int error = change();
   // What is hidden is no change of the file.
   const bool changed = doc_->changes != before || (noted && dkDocGetHiddenObjects(doc_.get()) != undo_.back().hidden);
   if (changed) {
     const VNKErrorGuard guard;
     redo_.clear();
-    joinable_ = doc_->serial;
+    joinable = true;
     if (!undo_.empty()) noted ? void(undo_.back().what = what) : undo_.back().what.Join(what);
     Q_EMIT Edited(what);
   } else if (noted) {
-    joinable_ = 0;
+    joinable = false;
     undo_.back().states->Drop();
     undo_.pop_back();
   }

@@ -54,6 +54,8 @@ class CTalvekSevoDoc : public QObject {
 
   bool OnOpenDocument(const QString& path);
   bool OnNewDocument(double width, double height, int pages);
+  /// Offers a new document that had no file yet when its session broke off; true when the user took it.
+  bool RecoverNewDocument();
   /// Asks whether to save changes, and saves them. False: whatever was to happen to the document must not.
   bool SaveModified();
   /// Saves under the document's own path, or asks for one.
@@ -73,8 +75,7 @@ class CTalvekSevoDoc : public QObject {
   /// or an error code. The step goes when nothing changed, and stays with what a cancelled or failed edit did; a
   /// failure is told once. Then all who show the document hear of it. `what` may still be completed by `change`.
   ///
-  /// Without a name the edit joins the step before, as for a key that is held down, which costs next to nothing. Right
-  /// after a save or Undo it begins another one of that name.
+  /// Without a name the edit joins the step before, as for a key that is held down. That costs next to nothing.
   /// Returns whether it was done: what is refused, cancelled or failed was not.
   bool Edit(const char* name, int permission, const DocChange& what, const std::function<int()>& change,
             const char* failure = "The document could not be changed.");
@@ -144,8 +145,6 @@ class CTalvekSevoDoc : public QObject {
   std::unique_ptr<DKDoc> doc_;
   QString path_;
   std::deque<UndoStep> undo_, redo_;
-  QString lastName_;            ///< of the last edit
-  std::uint64_t joinable_ = 0;  ///< the engine's document that it changed; 0: none can join it
   VNKHistory history_;
   VNKHistoryPos remembered_;  ///< where the view was last known to be
   bool savesTemplate_ = false;

@@ -1,0 +1,178 @@
+// Commands that open, change and save whole files.
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <numeric>
+#include <span>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "dkd/content/dkimage.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dkpageresize.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/vnkerror.h"
+#include "global/vnkutils.h"
+#include "tests/driver/commands.h"
+
+namespace {
+
+int info(const Options& options, const Words& words) {
+  if (words.size() != 1) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  std::printf("pages %d\n", dkDocGetPageCount(doc.get()));
+  for (int i = 0; i < dkDocGetPageCount(doc.get()); ++i) {
+    const DKPage* page = dkDocGetPage(doc.get(), i);
+    const Rect& box = page->cropBox;
+    std::printf("%d %s %s %s %s %d\n", i + 1, vnkFtoa(box.left, 2).c_str(), vnkFtoa(box.bottom, 2).c_str(),
+                vnkFtoa(box.right, 2).c_str(), vnkFtoa(box.top, 2).c_str(), page->rotation * 90);
+    dkPageRelease(doc.get(), i);
+  }
+  return 0;
+}
+
+int save(const Options& options, const Words& words) {
+  if (words.size() != 2) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  for (int i = 0; options.rewrite && i < dkDocGetPageCount(doc.get()); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    dkPageSetChanged(page);
+    const DKGroup* root = options.forms ? dkPageGetContent(page)->root : nullptr;
+    for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root))
+      each->changed = true;
+  }
+  return dkDocSave(doc.get(), words[1]);
+}
+
+// Follows what both documents have in common and tells where the second one leads to nothing.
+class Comparison {
+ public:
+  void Add(const std::string& path, DKDoc* first, const DKObj& one, DKDoc* second, const DKObj& other) {
+    const DKObj a = dkDocResolve(first, one), b = dkDocResolve(second, other);
+    if (a.isNull()) return;
+    if (b.isNull()) {
+      std::printf("%s\n", path.c_str());
+      ++lost_;
+      return;
+    }
+    const void* place = a.asDict() ? static_cast<const void*>(a.asDict()) : a.asArray();
+    if (!place || !seen_.insert(place).second) return;
+    const DKDict* dict = b.asDict();
+    for (const DKDictEntry& entry :
+         a.asDict() ? std::span(a.asDict()->entries, a.asDict()->count) : std::span<const DKDictEntry>()) {
+      if (entry.key == DKN.Parent || entry.key == DKN.Length) continue;  // those of pages and streams are made anew
+      const DKObj* same = dkDictFind(dict, entry.key);
+      if (same || entry.value.type == DKType::Ref)
+        open_.push_back({path + "/" + entry.key->text, entry.value, same ? *same : DKObj()});
+    }
+    const std::uint32_t count = std::min(dkArrayGetCount(a.asArray()), dkArrayGetCount(b.asArray()));
+    for (std::uint32_t i = 0; i < count; ++i)
+      open_.push_back({path + "[" + std::to_string(i) + "]", a.array->items[i], b.array->items[i]});
+  }
+  int Run(DKDoc* first, DKDoc* second) {
+    while (!open_.empty()) {
+      const Pair next = std::move(open_.back());
+      open_.pop_back();
+      Add(next.path, first, next.a, second, next.b);
+    }
+    return lost_;
+  }
+
+ private:
+  struct Pair {
+    std::string path;
+    DKObj a, b;
+  };
+  std::vector<Pair> open_;
+  std::unordered_set<const void*> seen_;
+  int lost_ = 0;
+};
+
+// Saves a file and tells what it had and the new one only names.
+int lost(const Options& options, const Words& words) {
+  if (words.size() != 2) return usage();
+  if (const int error = save(options, words)) return error;
+  std::unique_ptr<DKDoc> before, after;
+  if (const int error = dkDocOpen(words[0], options.password, before)) return error;
+  if (const int error = dkDocOpen(words[1], options.password, after)) return error;
+  Comparison comparison;
+  const auto add = [&](const std::string& path, const DKObj& a, const DKObj& b) {
+    comparison.Add(path, before.get(), a, after.get(), b);
+  };
+  for (int i = 0; i < std::min(dkDocGetPageCount(before.get()), dkDocGetPageCount(after.get())); ++i)
+    add("page " + std::to_string(i + 1), DKObj(dkDocGetPage(before.get(), i)->dict),
+        DKObj(dkDocGetPage(after.get(), i)->dict));
+  for (const DKDictEntry& entry : *before->catalog) {
+    const DKObj* same = dkDictFind(after->catalog, entry.key);
+    if (same && entry.key != DKN.Pages) add(entry.key->text, entry.value, *same);
+  }
+  for (const DKName key : {DKN.Info, DKN.Encrypt})
+    add(key->text, dkDictGet(before->xref.trailer, key), dkDictGet(after->xref.trailer, key));
+  const int count = comparison.Run(before.get(), after.get());
+  return count ? vnkErrorSet(VNK_NO_SUCH_OBJECT, "%d references lead to nothing", count) : 0;
+}
+
+// Pages as a new file.
+int extract(const Options& options, const Words& words) {
+  if (words.size() != 2 && words.size() != 4) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  const bool all = words.size() == 2;
+  return dkDocExtractPages(doc.get(), words[1], all ? 0 : std::atoi(words[2].c_str()) - 1,
+                           (all ? dkDocGetPageCount(doc.get()) : std::atoi(words[3].c_str())) - 1);
+}
+
+int join(const Options& options, const Words& words) {
+  if (words.size() != 3) return usage();
+  std::unique_ptr<DKDoc> doc, second;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  if (const int error = dkDocOpen(words[1], options.password, second)) return error;
+  const int end = dkDocGetPageCount(doc.get()), last = dkDocGetPageCount(second.get()) - 1;
+  if (const int error = dkDocInsertPages(doc.get(), end, second.get(), 0, last)) return error;
+  return dkDocSave(doc.get(), words[2]);
+}
+
+std::vector<int> allPages(DKDoc* doc) {
+  std::vector<int> pages(static_cast<std::size_t>(dkDocGetPageCount(doc)));
+  std::iota(pages.begin(), pages.end(), 0);
+  return pages;
+}
+
+// All pages with what lies on them.
+int resize(const Options& options, const Words& words) {
+  if (words.size() != 4) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  const double width = std::atof(words[2].c_str()), height = std::atof(words[3].c_str());
+  if (const int error = dkDocResizePages(doc.get(), allPages(doc.get()), width, height, DKResize::Contents))
+    return error;
+  return dkDocSave(doc.get(), words[1]);
+}
+
+int rotate(const Options& options, const Words& words) {
+  if (words.size() != 3) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  for (const int page : allPages(doc.get())) {
+    const int rotation = dkDocGetPage(doc.get(), page)->rotation;
+    dkPageSetRotation(dkDocGetPage(doc.get(), page), rotation + std::atoi(words[2].c_str()));
+  }
+  return dkDocSave(doc.get(), words[1]);
+}
+
+const DriverCommand kInfo("info FILE", info);
+const DriverCommand kSave("save [--rewrite|--rewrite-forms] IN OUT", save);
+const DriverCommand kLost("lost IN OUT", lost);
+const DriverCommand kExtract("extract IN OUT [FIRST LAST]", extract);
+const DriverCommand kJoin("join IN IN OUT", join);
+const DriverCommand kResize("resize IN OUT WIDTH HEIGHT", resize);
+const DriverCommand kRotate("rotate IN OUT QUARTERS", rotate);
+
+}  // namespace

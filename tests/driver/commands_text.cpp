@@ -1,0 +1,341 @@
+// Commands that read and change text.
+#include <malloc.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "corvan2/beginedit.h"
+#include "corvan2/vnkpagetext.h"
+#include "dkd/document/dkdocstates.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontlist.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/save/dksave.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagequery.h"
+#include "dkd/visual/dkpagetext.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextreplace.h"
+#include "global/vnkerror.h"
+#include "global/vnkutils.h"
+#include "rip/rip.h"
+#include "tests/driver/commands.h"
+
+namespace {
+
+void printText(const DKText* text) {
+  std::string line;
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) { line += istrtoUTF8(text->font->Unicode(c.code, c.length)); });
+  std::printf("%s\n", line.c_str());
+}
+
+void printTexts(const DKGroup* root) {
+  for (const DKVisual* visual = root->first; visual; visual = dkVisGetNextInTree(visual, root)) {
+    if (visual->kind == DKVisualKind::Text) printText(static_cast<const DKText*>(visual));
+    if (visual->kind != DKVisualKind::Group) continue;
+    for (const DKVisual* clip = static_cast<const DKGroup*>(visual)->clipTexts; clip; clip = clip->next)
+      printText(static_cast<const DKText*>(clip));
+  }
+}
+
+int text(const Options& options, const Words& words) {
+  if (words.empty() || words.size() > 2) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  const int only = words.size() == 2 ? std::atoi(words[1].c_str()) : 0;
+  if (words.size() == 2 && !dkDocGetPage(doc.get(), only - 1)) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
+  for (int i = only ? only - 1 : 0; i < (only ? only : dkDocGetPageCount(doc.get())); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    printTexts(dkPageGetContent(page)->root);
+    for (const auto& appearance : dkPageGetAppearances(page)) printTexts(appearance->root);
+    dkPageRelease(doc.get(), i);
+  }
+  return 0;
+}
+
+// The text of a page as people read and copy it.
+int read(const Options& options, const Words& words) {
+  if (words.size() != 2) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  DKPage* page = dkDocGetPage(doc.get(), std::atoi(words[1].c_str()) - 1);
+  if (!page) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
+  std::puts(istrtoUTF8(vnkPageGetText(page).text).c_str());
+  return 0;
+}
+
+// Where a paragraph begins, and what its first frame shows of it.
+bool startsOn(const DKTLStory& story, std::uint32_t first, const DKPage* page, Rect& box, std::uint32_t& frame) {
+  std::uint32_t at = dkTLLineOf(story, {first, false});
+  frame = story.lines[at].galley;
+  if (story.galleys[frame].page != page) return false;
+  const std::uint32_t end = story.paras[dkTLParaOf(story, first)].end;
+  const DKTLLine& head = story.lines[at];
+  box = {head.y + static_cast<double>(head.ascent), head.x, head.y, head.x};
+  for (; at < story.lines.size() && story.lines[at].first < end && story.lines[at].galley == frame; ++at) {
+    const DKTLLine& line = story.lines[at];
+    box = {box.top, std::min(box.left, line.x), line.y + static_cast<double>(line.descent),
+           std::max(box.right, line.x + line.width)};
+  }
+  return true;
+}
+
+// Each paragraph in a line: page, box in its frame's upright space (left, bottom, right, top), alignment, story and
+// frame, number in the story, text.
+int paragraphs(const Options& options, const Words& words) {
+  constexpr const char* kAligns[] = {"left", "centre", "right", "justify"};
+  if (words.empty() || words.size() > 2) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  const int only = words.size() == 2 ? std::atoi(words[1].c_str()) : 0;
+  if (words.size() == 2 && !dkDocGetPage(doc.get(), only - 1)) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
+  for (int i = only ? only - 1 : 0; i < (only ? only : dkDocGetPageCount(doc.get())); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    std::vector<DKTLStory*> stories;
+    if (const int error = vnkPageBeginEdit(page, stories)) return error;
+    for (std::size_t number = 0; number < stories.size(); ++number) {
+      const DKTLStory& story = *stories[number];
+      std::uint32_t first = 0;
+      for (std::size_t para = 0; para < story.paras.size(); first = story.paras[para++].end) {
+        Rect box;
+        std::uint32_t frame;
+        if (!startsOn(story, first, page, box, frame)) continue;
+        std::printf("%d\t%s %s %s %s\t%s\t%zu.%u\t%zu\t%s\n", i + 1, vnkFtoa(box.left, 1).c_str(),
+                    vnkFtoa(box.bottom, 1).c_str(), vnkFtoa(box.right, 1).c_str(), vnkFtoa(box.top, 1).c_str(),
+                    kAligns[static_cast<int>(story.paras[para].props.align)], number + 1, frame + 1, para + 1,
+                    istrtoUTF8(dkTLGetStr(story, first, story.paras[para].end - 1)).c_str());
+      }
+    }
+    dkPageRelease(doc.get(), i - 10);
+  }
+  return 0;
+}
+
+// The fonts and what draws them: their own program, one that stands in, or none.
+int fonts(const Options& options, const Words& words) {
+  if (words.size() != 1) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  for (const DKFontListEntry& entry : dkDocGetFontList(doc.get())) {
+    const DKFont* font = dkDocGetFont(doc.get(), DKObj(entry.dict));
+    const bool own = font->embedded() || font->kind() == DKFont::Kind::Type3;
+    const char* program = own                                ? "own"
+                          : dkFontListEntryIsEmbedded(entry) ? "damaged"
+                          : font->face()                     ? "stand-in"
+                                                             : "none";
+    std::printf("%-40s %-16s %-8s %s\n", entry.name.c_str(), dkFontListGetTypeText(entry), program,
+                !own && font->face() ? font->face()->name().c_str() : "");
+  }
+  return 0;
+}
+
+// The text with other words in place of the one in its middle.
+istr withOtherWord(const istr& text, istrview words) {
+  const std::size_t blank = text.rfind(u' ', text.size() / 2);
+  const std::size_t begin = blank == istr::npos ? 0 : blank + 1;
+  return istr(text.substr(0, begin)).append(words).append(text.substr(std::min(text.find(u' ', begin), text.size())));
+}
+
+// Types in a text as the window does. Prints the page and what the text covered before and after it, in points from the
+// upper left corner of the page as it is shown: left, top, right, bottom.
+void retypeAt(DKPage* page, int number, Point point, istrview words) {
+  DKText* text = dkPageTextAt(page, point, 1);
+  if (!text) return;
+  const DKVisual* const behind = text->next;
+  Rect covered = text->bbox;
+  const int error = dkTextSetString(page, text, withOtherWord(dkTextGetString(text), words));
+  for (const DKVisual* each = text; each != behind; each = each->next) covered = rectUnion(covered, each->bbox);
+  const Rect box = dkRectTransform(covered, dkPageGetMatrix(page));
+  const double height = dkPageGetShownHeight(page);
+  std::printf("%d %.1f %.1f %.1f %.1f%s\n", number, box.left, height - box.top, box.right, height - box.bottom,
+              error ? " refused" : "");
+}
+
+// Changes a word in three texts of each of the first pages.
+int retype(const Options& options, const Words& words) {
+  constexpr int kPages = 3;
+  if (words.size() != 3) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  for (int i = 0; i < std::min(kPages, dkDocGetPageCount(doc.get())); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    const DKGroup* root = dkPageGetContent(page)->root;
+    std::vector<Point> places;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind == DKVisualKind::Text && dkTextGetString(static_cast<const DKText*>(each)).size() > 3)
+        places.push_back(rectCentre(each->bbox));
+    }
+    for (std::size_t part = 1; part < 4 && !places.empty(); ++part)
+      retypeAt(page, i + 1, places[places.size() * part / 4], utf8toistr(words[2]));
+  }
+  return dkDocSave(doc.get(), words[1]);
+}
+
+// Replaces a text once on each page. Prints the pages that had it, the seconds for that and for noting a state of the
+// document afterwards, and the megabytes that it then holds.
+int replace(const Options& options, const Words& words) {
+  if (words.size() != 4) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  DKDocStates states(doc.get());
+  if (const int error = states.Add(doc.get())) return error;
+  const auto start = std::chrono::steady_clock::now();
+  int changed = 0;
+  for (int i = 0; i < dkDocGetPageCount(doc.get()); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    const DKPageText text = vnkPageGetText(page);
+    const std::vector<DKTextRange> found = dkPageTextFind(text, {utf8toistr(words[2])});
+    changed += !found.empty() && dkPageTextReplace(page, text, found[0], utf8toistr(words[3])) == 0;
+    dkPageRelease(doc.get(), i);
+  }
+  const auto replaced = std::chrono::steady_clock::now();
+  malloc_trim(0);
+  const double held = static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd) / 1e6;
+  if (const int error = states.Add(doc.get())) return error;
+  const std::chrono::duration<double> edits = replaced - start, state = std::chrono::steady_clock::now() - replaced;
+  std::printf("%d pages, %.2f s, %.3f s, %.1f MB\n", changed, edits.count(), state.count(), held);
+  return dkDocSave(doc.get(), words[1]);
+}
+
+// ---- Typing into text that flows
+
+// Behind a word, or in the middle of the longest paragraph between two words.
+DKTLSelection findPlace(const std::vector<DKTLStory*>& stories, istrview word) {
+  DKTLSelection place;
+  std::uint32_t longest = 0;
+  for (DKTLStory* story : stories) {
+    std::uint32_t first = 0;
+    istr text;
+    std::vector<std::uint32_t> ends;  // of the characters that show each unit of the text
+    for (std::uint32_t i = 0; i < story->chars.size() && !word.empty(); ++i) {
+      text += dkTLCharGetStr(*story, i);
+      ends.resize(text.size(), i + 1);
+    }
+    const std::size_t found = word.empty() ? istr::npos : text.find(word);
+    if (found != istr::npos) {
+      const std::uint32_t at = ends[found + word.size() - 1];
+      return {story, at, at, false};
+    }
+    for (const DKTLPara& para : story->paras) {
+      if (word.empty() && para.end - first > longest) {
+        longest = para.end - first;
+        const std::uint32_t at = dkTLWordLeft(*story, first + longest / 2);
+        place = {story, at, at, false};
+      }
+      first = para.end;
+    }
+  }
+  return place;
+}
+
+int typeKey(DKTLSelection& caret, ichar key) {
+  const int error = key == u'\b' ? dkTLDeleteChar(caret, true) : dkTLInsertText(caret, istrview(&key, 1));
+  return error ? error : dkTLShow(*caret.story);
+}
+
+int type(const Options& options, const Words& words) {
+  Words rest = words;
+  istr word;
+  if (rest.size() == 6 && rest[0] == "--at") {
+    word = utf8toistr(rest[1]);
+    rest.erase(rest.begin(), rest.begin() + 2);
+  }
+  if (rest.size() != 4) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(rest[0], options.password, doc)) return error;
+  DKPage* page = dkDocGetPage(doc.get(), std::atoi(rest[2].c_str()) - 1);
+  if (!page) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
+  std::vector<DKTLStory*> stories;
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  DKTLSelection caret = findPlace(stories, word);
+  if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
+  istr text = utf8toistr(rest[3]);
+  for (std::size_t at = 0; (at = text.find(u'\\', at)) != istr::npos && at + 1 < text.size(); ++at) {
+    if (text[at + 1] == u'n') text.replace(at, 2, u"\n");
+    if (text[at + 1] == u'b') text.replace(at, 2, u"\b");
+  }
+  for (const ichar key : text) {
+    if (const int error = typeKey(caret, key)) return error;
+  }
+  return dkDocSave(doc.get(), rest[1]);
+}
+
+double milliseconds(std::chrono::steady_clock::time_point since) {
+  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - since).count();
+}
+
+// From a key to the changed part of the page as pixels, as a window of 150 % shows it.
+int typingTimes(const Options& options, const Words& words) {
+  constexpr double kScale = 1.5;
+  if (words.size() != 1) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  std::vector<double> layout, all;
+  for (int i = 0; i < dkDocGetPageCount(doc.get()); ++i) {
+    DKPage* page = dkDocGetPage(doc.get(), i);
+    std::vector<DKTLStory*> stories;
+    if (!dkPageIsEditable(page) || vnkPageBeginEdit(page, stories)) continue;
+    std::unique_ptr<RipSurface> surface;
+    RipParams params;
+    params.page = page;
+    params.scaleX = params.scaleY = kScale;
+    ripRender(params, surface);  // fonts and pictures are read by now, as in the window
+    for (DKTLStory* story : stories) {
+      std::uint32_t first = 0;
+      for (std::size_t para = 0; para < story->paras.size(); first = story->paras[para++].end) {
+        const std::uint32_t at = dkTLStepRight(*story, dkTLWordLeft(*story, (first + story->paras[para].end) / 2));
+        DKTLSelection caret{story, at, at, false};
+        for (const ichar key : {u'n', u'\b'}) {
+          const auto start = std::chrono::steady_clock::now();
+          if (typeKey(caret, key)) break;
+          layout.push_back(milliseconds(start));
+          for (const DKTLDamage& damage : dkTLTakeDamage(*story)) {
+            const double height = dkPageGetShownHeight(page);
+            const Rect box = dkRectTransform(damage.area, dkPageGetMatrix(page));
+            params.area = ripBoxAround(
+                {(height - box.bottom) * kScale, box.left * kScale, (height - box.top) * kScale, box.right * kScale},
+                ripPageBox(page, kScale, kScale));
+            if (!params.area.empty()) ripRender(params, surface);
+          }
+          all.push_back(milliseconds(start));
+        }
+      }
+    }
+    params.area = {};
+    dkPageRelease(doc.get(), i);
+  }
+  if (all.empty()) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The file has no text that flows");
+  const auto print = [](const char* name, std::vector<double>& times) {
+    std::sort(times.begin(), times.end());
+    std::printf("%s median %.2f, p99 %.2f, worst %.2f ms\n", name, times[times.size() / 2],
+                times[times.size() * 99 / 100], times.back());
+  };
+  std::printf("%zu keys\n", all.size());
+  print("objects", layout);
+  print("picture", all);
+  return 0;
+}
+
+const DriverCommand kText("text FILE [PAGE]", text);
+const DriverCommand kRead("read FILE PAGE", read);
+const DriverCommand kParagraphs("paragraphs FILE [PAGE]", paragraphs);
+const DriverCommand kFonts("fonts FILE", fonts);
+const DriverCommand kRetype("retype IN OUT WORDS", retype);
+const DriverCommand kReplace("replace IN OUT TEXT REPLACEMENT", replace);
+const DriverCommand kType(
+    "type [--at WORD] IN OUT PAGE TEXT\n"
+    "         behind the first WORD of the page, or in the middle of its longest paragraph; \\n is Return, \\b "
+    "Backspace",
+    type);
+const DriverCommand kTypingTimes("typing-times FILE", typingTimes);
+
+}  // namespace
