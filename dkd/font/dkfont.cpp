@@ -517,6 +517,11 @@ bool DKFont::CanShow(std::uint32_t code, int length) const {
   for (int i = 0; i < length; ++i) bytes[i] = static_cast<char>(code >> 8 * (length - 1 - i));
   at = 0;
   const double width = Next({bytes, static_cast<std::size_t>(length)}, at).width;
+  if (isSpace(character) && kind_ != Kind::Type3 && embedded_ && face_) {
+    // Subsets often leave the blank out. What stands in for it then is mostly a box.
+    const unsigned blank = kind_ == Kind::Composite ? compositeGlyph(encoding_->Cid(code, length)) : simpleGlyph(code);
+    if (face_->HasInk(blank)) return false;
+  }
   if (isSpace(character)) return width != 0;
   if (kind_ == Kind::Type3) return CharProc(code) != nullptr;
   if (!face_) return false;

@@ -77,6 +77,20 @@ TEST(FontCodes, AToUnicodeMapIsReadBackwards) {
   EXPECT_FALSE(dkFontCheckChar(font, 'A')) << "its code shows another character";
 }
 
+// A map calls both glyph 0, which is a box, and glyph 3 a blank.
+TEST(FontCodes, ABlankThatShowsABoxIsNone) {
+  const std::string map = "2 beginbfchar <0000> <0020> <0003> <0020> endbfchar";
+  const auto doc =
+      open({"<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/DescendantFonts[6 0 R]/ToUnicode 8 0 R>>",
+            "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDToGIDMap/Identity/DW 600/FontDescriptor 7 0 R>>",
+            "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 9 0 R>>",
+            "<</Length " + std::to_string(map.size()) + ">>\nstream\n" + map + "\nendstream"},
+           kTrueType);
+  const auto code = dkFontGetGlyphIndex(fontOf(doc.get()), U' ');
+  ASSERT_TRUE(code);
+  EXPECT_EQ(code->code, 3U);
+}
+
 TEST(FontCodes, CollectionsOfEastAsianFontsHaveTheirCodes) {
   if (!std::filesystem::exists("/usr/share/poppler/cMap")) GTEST_SKIP() << "poppler-data is not installed";
   const auto doc =
