@@ -580,6 +580,10 @@ QString TextEditor::curled(const QString& text) {
   return has ? QString(QChar(curly)) : text;
 }
 
+static bool hasNoRoom(const DKTLStory& story) {
+  return std::any_of(story.galleys.begin(), story.galleys.end(), [](const DKTLGalley& each) { return each.overset; });
+}
+
 // All of it stands in the document when this returns. On one page only the band that changed is drawn, at once.
 bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
   if (!renew()) return false;
@@ -591,6 +595,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   DKTLStory& story = *selection_.story;
   DocChange what{DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true};
   int error = 0;
+  const bool hadRoom = !hasNoRoom(story);
   changing_ = true;
   document.Edit(joins ? nullptr : name, DK_PERM_MODIFY, what, [&] {
     error = edit(after);
@@ -612,6 +617,8 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     tellWhyNot();
     return false;
   }
+  if (hadRoom && hasNoRoom(story))
+    SetStatusText(translated("There is no room here for all of the text. The rest is kept, and comes back with room."));
   run_ = true;
   typed_.start();
   column_.reset();
