@@ -13,7 +13,9 @@
 
 namespace {
 
-constexpr int kMostPages = 8;  // in each direction that the paragraphs of a story are followed
+constexpr double kLineLeft = 1.5;  // ems at the foot of a page that is full
+constexpr double kNotes = 0.95;    // times the size of the text that they belong to
+constexpr int kMostPages = 8;      // in each direction that the paragraphs of a story are followed
 
 // The stories of a document. One that runs over several pages belongs to each of them.
 struct Stories {
@@ -109,22 +111,26 @@ class StoryFinder {
     std::vector<Chain> chains;
     for (std::uint32_t i = 0; i < here->galleys.size(); ++i) {
       Part part{here, i};
-      if (!canFlow(part)) continue;
-      if (!chains.empty() && chains.back().back().galley + 1 == i) {
-        const VNKFlow flow = vnkGalleyFlow(*here, chains.back().back().get(), *here, part.get());
-        part.continues = flow.para;
-        if (flow.linked) {
-          chains.back().push_back(part);
-          continue;
-        }
-      }
-      chains.push_back({part});
+      if (canFlow(part) && !addToChain(chains, part)) chains.push_back({part});
     }
     for (Chain& chain : chains) follow(chain);
     return chains;
   }
+  // The column before may have notes or pictures with small text below it.
+  static bool addToChain(std::vector<Chain>& chains, Part& part) {
+    for (auto chain = chains.rbegin(); chain != chains.rend(); ++chain) {
+      const Part& last = chain->back();
+      const double size = last.page->lines[last.get().lines.back()].size;
+      if (size < kNotes * part.page->lines[part.get().lines.front()].size) continue;
+      const VNKFlow flow = vnkGalleyFlow(*last.page, last.get(), *part.page, part.get());
+      part.continues = flow.para;
+      if (flow.linked) chain->push_back(part);
+      return flow.linked;
+    }
+    return false;
+  }
 
-  // Paragraphs that began on a page before, or end on one behind.
+  // Paragraphs that began on a page before, and text that goes on behind.
   void follow(Chain& chain) {
     const int index = dkDocFindPage(doc_, page_->ref);
     for (int i = index; i > 0 && i > index - kMostPages; --i) {
@@ -153,10 +159,18 @@ class StoryFinder {
   bool addBehind(Chain& chain, const std::shared_ptr<const VNKPage>& next) {
     const int galley = vnkPageMainGalley(*next, false);
     if (galley < 0) return false;
-    const Part part{next, static_cast<std::uint32_t>(galley), true};
-    if (!canFlow(part) || !vnkGalleyFlow(*chain.back().page, chain.back().get(), *next, part.get()).para) return false;
+    Part part{next, static_cast<std::uint32_t>(galley)};
+    const Part& last = chain.back();
+    const VNKFlow flow = vnkGalleyFlow(*last.page, last.get(), *next, part.get());
+    // A full page hands on what is typed on it, also where a paragraph ends with it.
+    if (!canFlow(part) || !(flow.para || (flow.linked && isFull(last)))) return false;
+    part.continues = flow.para;
     chain.push_back(part);
     return true;
+  }
+  static bool isFull(const Part& part) {
+    const VNKGalley& galley = part.get();
+    return galley.box.bottom - galley.lowest < kLineLeft * part.page->lines[galley.lines.back()].size;
   }
 
   // A story that shows this text already: it was made for another of its pages, or somebody types in it right now.

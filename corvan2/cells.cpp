@@ -1,7 +1,7 @@
 // Cells: in a table, lines below each other do not belong together, but those beside each other are a row.
 //
-// Columns of prose have long paragraphs, and their lines agree by chance only. Columns of a table have short ones that
-// begin on the same baselines.
+// Columns of prose have long paragraphs, and only now and then one begins beside another. In a table short ones do so
+// row after row.
 #include <algorithm>
 #include <cmath>
 
@@ -9,70 +9,74 @@
 
 namespace {
 
-constexpr double kShort = 0.6;      // of the paragraphs that have one line
-constexpr double kAgreeing = 0.6;   // of those that begin beside one of the neighbour
-constexpr double kSameRow = 0.15;   // ems
-constexpr std::size_t kMost = 400;  // frames; a map has more
+constexpr double kSameRow = 0.15;      // ems
+constexpr std::uint32_t kFewRows = 2;  // less can agree by chance
+constexpr std::size_t kMost = 400;     // frames; a map has more
 
 class CellFinder {
  public:
   explicit CellFinder(VNKPage& page) : page_(page) {}
 
   void Run() {
-    std::vector<VNKGalley>& galleys = page_.galleys;
-    if (galleys.size() > kMost) return;
-    std::vector<char> columns(galleys.size());
-    for (std::size_t i = 0; i < galleys.size(); ++i)
-      columns[i] =
-          hasShortParas(galleys[i]) && std::any_of(galleys.begin(), galleys.end(), [&](const VNKGalley& other) {
-            return &other != &galleys[i] && isBeside(galleys[i], other);
-          });
+    if (page_.galleys.size() > kMost) return;
     std::vector<VNKGalley> result;
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      if (columns[i])
-        splitInto(result, galleys[i]);
-      else
-        result.push_back(std::move(galleys[i]));
+    for (const VNKGalley& galley : page_.galleys) {
+      const std::vector<char> cells = findCells(galley);
+      for (std::uint32_t first = 0, end; first < cells.size(); first = end) {
+        end = first + 1;
+        while (!cells[first] && end < cells.size() && !cells[end]) ++end;
+        result.push_back(part(galley, first, end));
+        result.back().cell = cells[first];
+      }
     }
-    galleys = std::move(result);
+    page_.galleys = std::move(result);
   }
 
  private:
   const VNKLine& head(const VNKGalley& galley, const VNKPara& para) const {
     return page_.lines[galley.lines[para.first]];
   }
-  static bool hasShortParas(const VNKGalley& galley) {
-    const auto isShort = [](const VNKPara& para) { return para.end - para.first == 1; };
-    const auto count = std::count_if(galley.paras.begin(), galley.paras.end(), isShort);
-    return galley.paras.size() > 1 && static_cast<double>(count) >= kShort * static_cast<double>(galley.paras.size());
+
+  // Which of a frame's paragraphs are cells: several in a row that have a neighbour.
+  std::vector<char> findCells(const VNKGalley& galley) const {
+    std::vector<char> cells(galley.paras.size());
+    for (std::size_t i = 0; i < cells.size(); ++i) cells[i] = !galley.running && hasNeighbour(galley, galley.paras[i]);
+    for (std::size_t first = 0, end; first < cells.size(); first = end) {
+      for (end = first + 1; end < cells.size() && cells[end] == cells[first];) ++end;
+      if (cells[first] && end - first < kFewRows && cells.size() > 1)
+        std::fill(cells.begin() + static_cast<std::ptrdiff_t>(first), cells.begin() + static_cast<std::ptrdiff_t>(end),
+                  char{0});
+    }
+    return cells;
   }
-  bool isBeside(const VNKGalley& galley, const VNKGalley& other) const {
-    if (other.turn != galley.turn || other.running) return false;
-    if (other.box.left < galley.box.right && other.box.right > galley.box.left) return false;
-    const auto agrees = [&](const VNKPara& para) {
-      const VNKLine& line = head(galley, para);
+  static bool isShort(const VNKPara& para) { return para.end - para.first == 1; }
+  bool hasNeighbour(const VNKGalley& galley, const VNKPara& para) const {
+    const VNKLine& line = head(galley, para);
+    return std::any_of(page_.galleys.begin(), page_.galleys.end(), [&](const VNKGalley& other) {
+      if (&other == &galley || other.turn != galley.turn || other.running) return false;
       return std::any_of(other.paras.begin(), other.paras.end(), [&](const VNKPara& beside) {
-        return std::abs(head(other, beside).base - line.base) < kSameRow * line.size;
+        return (isShort(para) || isShort(beside)) &&
+               std::abs(head(other, beside).base - line.base) < kSameRow * line.size;
       });
-    };
-    const auto count = std::count_if(galley.paras.begin(), galley.paras.end(), agrees);
-    return count > 1 && static_cast<double>(count) >= kAgreeing * static_cast<double>(galley.paras.size());
+    });
   }
 
-  // Each paragraph becomes a frame as wide as the column.
-  void splitInto(std::vector<VNKGalley>& result, const VNKGalley& column) const {
-    for (const VNKPara& para : column.paras) {
-      VNKGalley cell = column;
-      cell.cell = true;
-      cell.lines.assign(column.lines.begin() + para.first, column.lines.begin() + para.end);
-      cell.paras = {{0, para.end - para.first, para.props}};
-      cell.paras[0].props.spaceAfter = 0;
-      cell.box.top = head(column, para).top;
-      cell.box.bottom = page_.lines[cell.lines.back()].bottom;
-      cell.lowest = para.end < column.lines.size() ? std::min(page_.lines[column.lines[para.end]].top, cell.box.bottom)
-                                                   : column.lowest;
-      result.push_back(std::move(cell));
+  // Some paragraphs of a frame as one of their own, as wide as it.
+  VNKGalley part(const VNKGalley& galley, std::uint32_t first, std::uint32_t end) const {
+    if (first == 0 && end == galley.paras.size()) return galley;
+    VNKGalley result = galley;
+    const std::uint32_t from = galley.paras[first].first, to = galley.paras[end - 1].end;
+    result.lines.assign(galley.lines.begin() + from, galley.lines.begin() + to);
+    result.paras.assign(galley.paras.begin() + first, galley.paras.begin() + end);
+    for (VNKPara& para : result.paras) {
+      para.first -= from;
+      para.end -= from;
     }
+    result.paras.back().props.spaceAfter = 0;
+    result.box.top = page_.lines[result.lines.front()].top;
+    result.box.bottom = page_.lines[result.lines.back()].bottom;
+    if (to < galley.lines.size()) result.lowest = std::min(page_.lines[galley.lines[to]].top, result.box.bottom);
+    return result;
   }
 
   VNKPage& page_;

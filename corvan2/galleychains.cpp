@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr double kNarrowest = 10;  // ems; text in less is a label
+
 // The size of most of a page's letters.
 double mainSize(const VNKPage& page) {
   std::map<int, double> widths;  // by size in quarters of points
@@ -40,20 +42,18 @@ int vnkPageMainGalley(const VNKPage& page, bool last) {
 }
 
 VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {
-  if (from.running || to.running || from.turn != to.turn) return {};
+  if (from.running || to.running || from.cell || to.cell || from.turn != to.turn) return {};
   const VNKLine &above = page.lines[from.lines.back()], &below = next.lines[to.lines.front()];
   const double size = above.size, width = from.box.width();
+  if (width < kNarrowest * size || std::abs(below.size - size) > 0.06 * size || above.fixed != below.fixed) return {};
+  const bool alike = std::abs(to.box.width() - width) < 0.06 * width;
   // A frame below the other one is no column: something stands between them.
-  const bool sameFrame = std::abs(to.box.width() - width) < 0.06 * width;
-  if (&page == &next && (to.box.left < from.box.right || to.box.top < from.box.bottom)) return {};
-  if (std::abs(below.size - size) > 0.06 * size || above.fixed != below.fixed || above.vertical != below.vertical)
-    return {sameFrame, false};
+  if (&page == &next && (!alike || to.box.left < from.box.right || to.box.top < from.box.bottom)) return {};
   const VNKPara& last = from.paras.back();
-  const double start = from.box.left + last.props.start, room = from.box.right - above.right;
-  const bool full = above.hyphen || room < above.size / 3 + below.firstWord;
-  const bool aligned = std::abs((below.left - to.box.left) - (start - from.box.left)) < 0.3 * size;
+  const bool full = above.hyphen || from.box.right - above.right < size / 3 + below.firstWord;
+  const bool aligned = std::abs(below.left - to.box.left - last.props.start) < 0.3 * size;
   // A sentence can end with a full line; then the next paragraph shows only by its indent.
   const bool para = full && aligned && !below.label && above.bold == below.bold && !last.props.keepLines &&
                     (below.lower || !above.sentenceEnd || last.end - last.first > 1);
-  return {para || sameFrame, para};
+  return {para || alike, para};
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <iterator>
 #include <limits>
+#include <utility>
 
 #include "corvan2/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -19,13 +20,19 @@ struct Box {
   double left, right, top, bottom;
   std::uint32_t galley;
   int margin;  ///< -1 for the header of the page, 1 for its footer
-  bool cell;
+  bool cell, rightToLeft;
 };
 using Boxes = std::vector<Box>;
 
 Boxes boxesOf(const VNKPage& page) {
   Boxes boxes;
-  const Rect& crop = page.page->cropBox;
+  // In the direction in which most of the page is read.
+  std::vector<double> letters(page.turns.size());
+  for (const VNKWord& word : page.words) letters[word.turn] += word.length;
+  const auto most = std::max_element(letters.begin(), letters.end()) - letters.begin();
+  DKMatrix upright;
+  if (!page.turns.empty()) calcInverseMatrix(upright, page.turns[static_cast<std::size_t>(most)]);
+  const Rect crop = rectFromQuad(dkQuadTransform(quadFromRect(page.page->cropBox), upright));
   for (std::uint32_t i = 0; i < page.galleys.size(); ++i) {
     const VNKGalley& galley = page.galleys[i];
     // Lines are higher than their letters, and may overlap those above and below.
@@ -35,9 +42,9 @@ Boxes boxesOf(const VNKPage& page) {
     box.bottom = std::min(last.base, box.top);
     box.right = first.right;
     for (const std::uint32_t line : galley.lines) box.right = std::max(box.right, page.lines[line].right);
-    box = rectFromQuad(dkQuadTransform(quadFromRect(box), page.turns[galley.turn]));
+    box = rectFromQuad(dkQuadTransform(quadFromRect(box), dkMatrixConcat(page.turns[galley.turn], upright)));
     const int margin = !galley.running ? 0 : box.bottom > (crop.top + crop.bottom) / 2 ? -1 : 1;
-    boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell});
+    boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell, first.rightToLeft});
   }
   return boxes;
 }
@@ -55,6 +62,19 @@ bool cutUpright(Boxes boxes, std::vector<Boxes>& columns) {
     end = std::max(end, box.right);
   }
   return columns.size() > 1;
+}
+
+// Whether each column has something beside it: a title in the middle and a heading at the left are no columns.
+bool areBesideEachOther(const std::vector<Boxes>& columns) {
+  std::vector<std::pair<double, double>> heights;
+  for (const Boxes& column : columns) {
+    heights.emplace_back(column[0].bottom, column[0].top);
+    for (const Box& box : column)
+      heights.back() = {std::min(heights.back().first, box.bottom), std::max(heights.back().second, box.top)};
+  }
+  for (std::size_t i = 1; i < heights.size(); ++i)
+    if (heights[i].first >= heights[i - 1].second || heights[i].second <= heights[i - 1].first) return false;
+  return true;
 }
 
 std::vector<Boxes> cutAcross(Boxes boxes) {
@@ -76,6 +96,9 @@ bool hasCell(const Boxes& boxes) {
 void appendColumns(std::vector<std::uint32_t>& order, const Boxes& boxes, int depth) {
   std::vector<Boxes> columns;
   if (depth <= kDeepest && cutUpright(boxes, columns)) {
+    // Columns run as their lines do.
+    if (std::all_of(boxes.begin(), boxes.end(), [](const Box& box) { return box.rightToLeft; }))
+      std::reverse(columns.begin(), columns.end());
     for (Boxes& column : columns) appendTo(order, std::move(column), depth + 1);
   } else {
     for (const Box& box : boxes) order.push_back(box.galley);  // they overlap: from top to bottom
@@ -91,7 +114,7 @@ void appendTo(std::vector<std::uint32_t>& order, Boxes boxes, int depth) {
     while (i < bands.size() && !hasCell(group) && !hasCell(bands[i])) {
       Boxes more = group;
       more.insert(more.end(), bands[i].begin(), bands[i].end());
-      if (!cutUpright(more, columns)) break;
+      if (!cutUpright(more, columns) || !areBesideEachOther(columns)) break;
       group = std::move(more);
       ++i;
     }

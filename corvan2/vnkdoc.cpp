@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr int kNear = 3;                // pages before and behind
 constexpr std::size_t kMarginRows = 2;  // at the top and at the bottom, that may be running heads
 constexpr double kSamePlace = 1;        // points
 
@@ -99,13 +98,13 @@ double VNKSurroundings::Leading(double size) const {
   return 1.2 * size;
 }
 
-VNKSurroundings vnkPageLookAround(const VNKPage& page) {
+VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
   known.pages[page.page->ref] = factsOf(page);
   const int index = dkDocFindPage(doc, page.page->ref);
   std::vector<const Facts*> facts;
-  for (int i = std::max(index - kNear, 0); i <= std::min(index + kNear, dkDocGetPageCount(doc) - 1); ++i)
+  for (int i = std::max(index - pagesAround, 0); i <= std::min(index + pagesAround, dkDocGetPageCount(doc) - 1); ++i)
     facts.push_back(&factsOf(known, doc, i));
   if (index < 0) facts = {&known.pages[page.page->ref]};
   VNKSurroundings around;

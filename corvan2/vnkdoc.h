@@ -26,5 +26,7 @@ struct VNKSurroundings {
   double Leading(double size) const;
 };
 
+constexpr int kPagesAround = 3;  // before and behind
+
 /// `page` has its lines already. The pages beside it are read where they were not, and let go again.
-VNKSurroundings vnkPageLookAround(const VNKPage& page);
+VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround);

@@ -67,7 +67,8 @@ class LineFinder {
   void inDrawingOrder() {
     for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& next = word(i);
-      if (page_.lines.empty() || !goesOn(page_.lines.back(), next)) {
+      const bool sameText = next.follows && !page_.lines.empty() && page_.lines.back().words.back() + 1 == i;
+      if (!sameText && (page_.lines.empty() || !goesOn(page_.lines.back(), next))) {
         if (next.blank) continue;  // shows nothing and parts nothing
         page_.lines.emplace_back().turn = next.turn;
         page_.lines.back().size = 0;
@@ -80,7 +81,8 @@ class LineFinder {
     const double size = std::max(line.size, next.size), gap = next.left - line.right;
     if (gap < -kOverlap * size || gap > kSureGap * size || next.left < line.left - kTouching * size) return false;
     const double up = next.base - line.base;
-    if (std::abs(up) <= kSameBase * size) return true;
+    const VNKWord& last = word(line.words.back());  // lines of scanned pages can lean a little
+    if (std::abs(up) <= kSameBase * size || std::abs(next.base - last.base) <= kSameBase / 2 * size) return true;
     return gap < kTouching * size && up > kLowest * size && up < kHighest * size;
   }
   // The largest letters tell where the line stands.

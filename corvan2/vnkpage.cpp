@@ -2,12 +2,12 @@
 
 #include "corvan2/vnkdoc.h"
 
-VNKPage vnkPageAnalyse(DKPage* page) {
+VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   VNKPage result;
   result.page = page;
   vnkPageFindWords(result);
   vnkPageFindLines(result);
-  const VNKSurroundings around = vnkPageLookAround(result);
+  const VNKSurroundings around = vnkPageLookAround(result, alone ? 0 : kPagesAround);
   vnkPageFindGalleys(result, around);
   vnkPageFindParas(result, around);
   vnkPageFindCells(result);

@@ -30,6 +30,7 @@ struct VNKWord {
   float ascent = 0, descent = 0;  ///< from the baseline; the descent is negative
   bool blank = false;             ///< nothing but blanks
   bool blankBehind = false;       ///< a blank code ends it
+  bool follows = false;           ///< only a blank or two part it from the word before
   bool gap = false;               ///< in its line: white space before it that no code shows
   bool tab = false;               ///< in its line: more white space before it than between words
 };
@@ -79,7 +80,8 @@ struct VNKPage {
   std::vector<VNKGalley> galleys;  ///< in reading order
 };
 
-VNKPage vnkPageAnalyse(DKPage* page);
+/// `alone`: without looking at the pages around, which tell the headers, the leading and where lines break.
+VNKPage vnkPageAnalyse(DKPage* page, bool alone = false);
 
 inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
   return istrview(page.letters).substr(word.letters, word.length);

@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "corvan2/vnkdoc.h"
+#include "dkd/document/dkpage.h"
 
 namespace {
 
@@ -29,6 +30,7 @@ class ParaFinder {
       split();
       for (VNKPara& para : galley.paras) describe(para);
       galley.box.right = std::max(edge_, galley.box.left);
+      widen();
     }
   }
 
@@ -53,6 +55,39 @@ class ParaFinder {
       if (edge > 0 && static_cast<std::size_t>(beyond) * 4 <= own.size()) return edge;
     }
     return raggedEdge(own.back());
+  }
+  // Titles, labels and cells are as wide as their text, but people go on typing: they get the room around them.
+  void widen() {
+    const auto isShort = [](const VNKPara& para) { return para.end - para.first == 1; };
+    if (!std::all_of(galley_->paras.begin(), galley_->paras.end(), isShort)) return;
+    Rect& box = galley_->box;
+    double left = box.left, right = box.right;
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      left = std::min(left, static_cast<double>(extent.left));
+      right = std::max(right, static_cast<double>(extent.right));
+    }
+    // Where no text around shows a column the sheet does, with margins as wide as at the left.
+    const Rect sheet = findSheet();
+    if (right - left < sheet.width() / 2) right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
+    right = std::min(right, findNeighbour());
+    const auto isAligned = [&](DKTLAlign align) {
+      return std::any_of(galley_->paras.begin(), galley_->paras.end(),
+                         [&](const VNKPara& para) { return para.props.align == align; });
+    };
+    if (isAligned(DKTLAlign::Right)) return;
+    if (!isAligned(DKTLAlign::Centre)) {
+      box.right = std::max(box.right, right);
+    } else if (galley_->paras.size() == 1) {  // the middle stays where it is
+      const double more = std::max(0.0, std::min(right - box.right, box.left - left));
+      box.left -= more;
+      box.right += more;
+    }
+  }
+  // What is seen of the page, in the frame's upright space.
+  Rect findSheet() const {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, page_.turns[galley_->turn])) return galley_->box;
+    return dkRectTransform(page_.page->cropBox, upright);
   }
   // Where something else begins at the right.
   double findNeighbour() const {
@@ -173,7 +208,7 @@ class ParaFinder {
     }
     const double aligned = kAligned * head.size;
     const bool evenLeft = most - least<aligned, evenRight = lines> 1 && right - shortest < aligned;
-    if (lines > 1 && !evenLeft)
+    if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
     else if (evenRight && (lines > 2 || edge_ - right < aligned))
       props.align = DKTLAlign::Justify;

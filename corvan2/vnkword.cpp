@@ -8,12 +8,14 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisflags.h"
 #include "global/ichartype.h"
 
 namespace {
 
 constexpr double kWordGap = 0.14;     // ems; less is the same word
 constexpr double kSameWidth = 0.002;  // ems
+constexpr int kManyBlanks = 3;        // may part columns
 constexpr std::size_t kEnoughLetters = 5;
 constexpr double kSameDirection = 0.5;  // degrees
 
@@ -58,8 +60,10 @@ class WordFinder {
     ascent_ = vertical ? scale_ / 2 : text_->font->ascent() * scale_;
     descent_ = vertical ? -scale_ / 2 : text_->font->descent() * scale_;
     // Letters that stand apart all alike still are a word.
-    const double wide = vertical ? 1 : text_->scale * std::hypot(text_->matrix.a, text_->matrix.b);
-    spread_ = std::max(text_->charSpace * wide, 0.0);
+    const double wide = vertical ? -std::hypot(text_->matrix.c, text_->matrix.d)
+                                 : text_->scale * std::hypot(text_->matrix.a, text_->matrix.b);
+    spread_ = text_->charSpace * wide;
+    wordSpread_ = text_->wordSpace * wide;
     return true;
   }
   std::uint16_t findTurn() {
@@ -76,10 +80,12 @@ class WordFinder {
   void add(const DKPlacedChar& c) {
     const istr& letters = lettersOf(c);
     const bool blank = std::all_of(letters.begin(), letters.end(), [](ichar l) { return vnkIsSpace(char32_t{l}); });
+    const int blanks = open_ ? blanks_ : kManyBlanks;
     const Point from = upright(dkPointTransform(c.pen, c.matrix)), to = upright(dkPointTransform(c.next, c.matrix));
     VNKWord* word = open_ ? &page_.words.back() : nullptr;
-    const bool apart = word && (from.x - end_ - spread_ > kWordGap * size_ || from.x - end_ < -size_ / 2);
-    end_ = to.x;
+    const bool apart = word && (from.x - end_ > kWordGap * size_ || from.x - end_ < -size_ / 2);
+    end_ = to.x + spread_ + (c.length == 1 && c.code == 32 ? wordSpread_ : 0);
+    blanks_ = blank ? blanks_ + 1 : 0;
     if (word && !apart && (blank || !(word->blankBehind || word->blank))) {
       word->end = code_ + 1;
       word->blankBehind |= blank;
@@ -99,6 +105,7 @@ class WordFinder {
     next.ascent = static_cast<float>(ascent_);
     next.descent = static_cast<float>(descent_);
     next.blank = next.blankBehind = blank;
+    next.follows = !apart && blanks < kManyBlanks;
     if (!blank) append(next, letters);
     page_.words.push_back(next);
     open_ = true;
@@ -130,19 +137,25 @@ class WordFinder {
   bool open_ = false;  ///< the last word may go on
   std::uint16_t turn_ = 0;
   Point along_;
-  double scale_ = 0, size_ = 0, ascent_ = 0, descent_ = 0, spread_ = 0;
+  double scale_ = 0, size_ = 0, ascent_ = 0, descent_ = 0, spread_ = 0, wordSpread_ = 0;
+  int blanks_ = 0;  ///< behind the last letter
   double end_ = 0;  ///< of the last character
 };
 
 }  // namespace
 
+static void findIn(const DKPage* page, const DKGroup* group, WordFinder& finder) {
+  const bool all = dkSettings().includeCroppedText;
+  for (DKVisual* each = group->first; each; each = each->next) {
+    if (dkVisIsHidden(page, each)) continue;
+    if (each->kind == DKVisualKind::Group) findIn(page, static_cast<const DKGroup*>(each), finder);
+    if (each->kind != DKVisualKind::Text) continue;
+    if (all || rectOverlap(each->bbox, page->cropBox)) finder.Add(static_cast<DKText*>(each));
+  }
+}
+
 void vnkPageFindWords(VNKPage& page) {
   WordFinder finder(page);
-  const DKGroup* root = dkPageGetContent(page.page)->root;
-  const bool all = dkSettings().includeCroppedText;
-  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind != DKVisualKind::Text || each->hidden) continue;
-    if (all || rectOverlap(each->bbox, page.page->cropBox)) finder.Add(static_cast<DKText*>(each));
-  }
+  findIn(page.page, dkPageGetContent(page.page)->root, finder);
   finder.FindFixedFonts();
 }

@@ -45,9 +45,6 @@ bool vnkIsDigit(char32_t c) {
 bool vnkIsAlnum(char32_t c) {
   return vnkIsAlpha(c) || vnkIsDigit(c);
 }
-bool vnkIsUpper(char32_t c) {
-  return vnkIsAlpha(c) && vnkToUpper(c) == c;
-}
 bool vnkIsLower(char32_t c) {
   return vnkIsAlpha(c) && vnkToLower(c) == c;
 }
@@ -64,17 +61,8 @@ bool vnkIsRtl(char32_t c) {
 bool vnkIsMirrored(char32_t c) {
   return u_charMirror(codePoint(c)) != codePoint(c);
 }
-bool vnkIsDiacritic(char32_t c) {
-  return u_hasBinaryProperty(codePoint(c), UCHAR_DIACRITIC);
-}
-bool vnkIsApostrophe(char32_t c) {
-  return c == 0x27 || c == 0xB4 || c == 0x2019 || c == 0x2032;
-}
 bool vnkIsHyphen(char32_t c) {
   return c == 0x2D || c == 0xAD || (c >= 0x2010 && c <= 0x2015);
-}
-bool vnkIsLatin(char32_t c) {
-  return (c >= 0x20 && c <= 0x24F) || (c >= 0x1E02 && c <= 0x1EF3);
 }
 bool vnkIsBullet(char32_t c) {
   return isIn(kBullets, c);

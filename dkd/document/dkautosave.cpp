@@ -49,6 +49,7 @@ std::string dkDocAutosavePath(const std::string& path, int window) {
   splitExtension(name, stem, extension);
   // The longest file name has 255 bytes.
   const std::string mark = window > 1 ? "(autosave " + std::to_string(window) + ").pdf" : "(autosave).pdf";
+  if (path.empty()) return vnkPathJoin(place, "new" + mark);
   return vnkPathJoin(place, stem.substr(0, 200) + "-" + pathHash(vnkAbsolutePath(path)) + mark);
 }
 
@@ -81,7 +82,7 @@ void dkDocPassAutosave(DKDoc* from, DKDoc* to) {
 bool dkDocHasNewerAutosave(const std::string& path, std::string& copy) {
   const VNKErrorGuard guard;
   std::int64_t ofDocument = 0, ofCopy = 0;
-  if (vnkFileModTime(path, ofDocument)) return false;
+  if (!path.empty() && vnkFileModTime(path, ofDocument)) return false;
   for (int window = 1; window <= kWindows; ++window) {
     copy = dkDocAutosavePath(path, window);
     if (vnkHoldFile(copy) && vnkFileModTime(copy, ofCopy) == 0 && ofDocument < ofCopy) return true;

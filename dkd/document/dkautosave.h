@@ -8,7 +8,8 @@
 struct DKDoc;
 class VNKProgress;
 
-/// Writes the document as it is now. Neither the document nor its file changes. `path` names the document.
+/// Writes the document as it is now. Neither the document nor its file changes. `path` names the document; it is empty
+/// for one that has no file yet, here and below.
 int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress = nullptr);
 
 /// Another state of the same document takes the place of this one: the copy stays, and goes with the other.

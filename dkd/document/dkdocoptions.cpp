@@ -4,6 +4,7 @@
 #include <cmath>
 #include <ctime>
 #include <iterator>
+#include <unordered_set>
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
@@ -128,6 +129,22 @@ bool dkDocHasFormFields(DKDoc* doc) {
 
 bool dkDocHasXFA(DKDoc* doc) {
   return dkDictFind(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.XFA);
+}
+
+bool dkDocIsSigned(DKDoc* doc) {
+  std::vector<const DKDict*> open{dkDictGetDict(doc->catalog, DKN.AcroForm)};
+  std::unordered_set<const DKDict*> seen{nullptr};
+  while (!open.empty()) {
+    const DKDict* field = open.back();
+    open.pop_back();
+    if (!seen.insert(field).second) continue;
+    if (dkDictFind(dkDictGetDict(field, DKN.V), DKN.ByteRange)) return true;
+    for (const DKName children : {DKN.Fields, DKN.Kids}) {
+      const DKArray* list = dkDictGetArray(field, children);
+      for (std::uint32_t i = 0; i < dkArrayGetCount(list); ++i) open.push_back(dkArrayGet(list, i).asDict());
+    }
+  }
+  return false;
 }
 
 bool dkDocHasJavaScript(DKDoc* doc) {

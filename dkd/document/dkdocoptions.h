@@ -44,6 +44,7 @@ bool dkDocIsLinearized(DKDoc* doc);
 bool dkDocHasFormFields(DKDoc* doc);
 bool dkDocHasXFA(DKDoc* doc);  ///< a form that other programs build from XML data
 bool dkDocHasJavaScript(DKDoc* doc);
+bool dkDocIsSigned(DKDoc* doc);  ///< a signature field was signed
 
 /// Names of fonts that were added since the document was opened, the latest first.
 void dkDocAddRecentlyAddedFontName(DKDoc* doc, istrview name);

@@ -102,6 +102,7 @@ class Edit {
     }
     story_.paras.insert(story_.paras.begin() + para, more.begin(), more.end());
     story_.chars.insert(story_.chars.begin() + at, made.begin(), made.end());
+    for (DKTLMark& mark : story_.marks) mark.at += mark.at >= at ? count : 0;
     keepKerning(at, at + count);
   }
 
@@ -125,6 +126,7 @@ class Edit {
       story_.chars[first - 1].adjust = isLetter(removed) && removed.flags & DKTL_TYPED ? removed.adjust : 0;
     }
     story_.chars.erase(story_.chars.begin() + first, story_.chars.begin() + end);
+    for (DKTLMark& mark : story_.marks) mark.at = mark.at >= end ? mark.at - count : std::min(mark.at, first);
     if (first > 0) story_.chars[first - 1].flags |= DKTL_BESIDE;
     story_.chars[first].flags |= DKTL_BESIDE;
   }

@@ -526,8 +526,11 @@ bool DKFont::CanShow(std::uint32_t code, int length) const {
   // stand as wide apart as ideographs.
   if (kind_ == Kind::Composite && !embedded_) {
     if (!cid || !character) return false;
-    const unsigned standIn = face_->GlyphByUnicode(character);
-    return given || vertical_ || !standIn || std::fabs(width - face_->Advance(standIn)) < kSameWidth;
+    if (given || vertical_) return true;
+    std::shared_ptr<DKFontFace> face = face_;
+    if (!face->GlyphByUnicode(character)) face = dkFontFindForCharacter(character, wish_);
+    const unsigned standIn = face ? face->GlyphByUnicode(character) : 0;
+    return !standIn || std::fabs(width - face->Advance(standIn)) < kSameWidth;
   }
   unsigned glyph = kind_ == Kind::Composite ? compositeGlyph(cid) : simpleGlyph(code);
   if (!glyph && !embedded_ && character) glyph = face_->GlyphByUnicode(character);

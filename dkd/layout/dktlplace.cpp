@@ -164,11 +164,6 @@ Quad dkTLLineGetQuad(const DKTLStory& story, const DKTLLine& line, std::uint32_t
   return dkQuadTransform(upright, story.galleys[line.galley].turn);
 }
 
-Quad dkTLCharGetQuad(const DKTLStory& story, std::uint32_t at) {
-  const DKTLLine& line = story.lines[dkTLLineOf(story, {at, false})];
-  return dkTLLineGetQuad(story, line, at, at + 1);
-}
-
 DKTLCaret dkTLGetCaret(const DKTLStory& story, DKTLPlace place) {
   if (story.lines.empty()) return {};
   const DKTLLine& line = story.lines[dkTLLineOf(story, place)];

@@ -29,9 +29,7 @@ struct DKTLCaret {
 };
 DKTLCaret dkTLGetCaret(const DKTLStory& story, DKTLPlace place);
 
-/// The corners of a character on its page, as high as its line.
-Quad dkTLCharGetQuad(const DKTLStory& story, std::uint32_t at);
-/// The part of a line from one of its characters up to another one, which isn't in it.
+/// The part of a line from one of its characters up to another one, which isn't in it, with its corners on the page.
 Quad dkTLLineGetQuad(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end);
 
 /// How far a character of a line moves the pen, in the frame's space.

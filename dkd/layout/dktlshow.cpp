@@ -142,6 +142,39 @@ std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_
   return {};
 }
 
+// Where a character stands in its frame, and in which line.
+static Point placeOf(const DKTLStory& story, std::uint32_t at, std::uint32_t& line) {
+  line = dkTLLineOf(story, {at, false});
+  double x = story.lines[line].x;
+  for (std::uint32_t i = story.lines[line].first; i < at; ++i) x += dkTLCharGetWidth(story, story.lines[line], i);
+  return {x, story.lines[line].y};
+}
+
+// Paths that lie within the letters of one line belong to them: underlines, strikes, colours behind words.
+static void findMarks(DKTLStory& story, DKPage* page) {
+  constexpr double kReach = 2;  // points beyond the letters
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Path || each->locked || each->hidden) continue;
+    for (const DKTLLine& line : story.lines) {
+      const DKTLGalley& galley = story.galleys[line.galley];
+      DKMatrix upright;
+      if (galley.page != page || line.texts.empty() || !calcInverseMatrix(upright, galley.turn)) continue;
+      const Rect box = dkRectTransform(each->bbox, upright);
+      if (box.left < line.x - kReach || box.right > line.x + line.width + kReach ||
+          box.top > line.y + line.ascent + kReach || box.bottom < line.y + line.descent - kReach ||
+          box.width() < box.height())
+        continue;
+      double x = line.x;
+      std::uint32_t at = line.first;
+      while (at + 1 < line.end && x + dkTLCharGetWidth(story, line, at) / 2 < box.left)
+        x += dkTLCharGetWidth(story, line, at++);
+      story.marks.push_back({each, at, line.galley, {x, line.y}});
+      break;
+    }
+  }
+}
+
 int dkTLCheckEditable(DKTLStory& story) {
   DKTLShown& shown = *story.shown;
   if (shown.checked) return 0;
@@ -158,6 +191,7 @@ int dkTLCheckEditable(DKTLStory& story) {
     if (const int error = dkPageCheckEditable(page, home)) return error;
   }
   shown.checked = true;
+  for (const DKTLPageSeen& seen : story.pages) findMarks(story, seen.page);
   return 0;
 }
 
@@ -183,6 +217,7 @@ class Show {
       line.flags &= static_cast<std::uint16_t>(~(DKTL_LINE_CHANGED | DKTL_LINE_MOVED));
       line.shown = {line.x, line.y};
     }
+    moveMarks();
     for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
     return 0;
   }
@@ -190,8 +225,8 @@ class Show {
  private:
   DKPage* pageOf(const DKTLLine& line) const { return story_.galleys[line.galley].page; }
 
-  void damage(DKPage* page, const DKText* text) {
-    Rect box = text->bbox;
+  void damage(DKPage* page, const DKVisual* visual) {
+    Rect box = visual->bbox;
     const double spare = std::max(1.0, 0.3 * std::min(std::fabs(box.height()), std::fabs(box.width())));
     rectGrow(box, spare, spare);
     for (DKTLDamage& each : story_.damage) {
@@ -379,6 +414,25 @@ class Show {
       damage(page, text);
     }
     return 0;
+  }
+
+  // Underlines follow their words, but not to another page.
+  void moveMarks() {
+    for (DKTLMark& mark : story_.marks) {
+      std::uint32_t line = 0;
+      const Point place = placeOf(story_, mark.at, line);
+      const DKTLGalley &from = story_.galleys[mark.galley], &to = story_.galleys[story_.lines[line].galley];
+      if (from.page != to.page || pointsNear(place, mark.place, kNear)) continue;
+      const Point begin = dkPointTransform(mark.place, from.turn), end = dkPointTransform(place, to.turn);
+      damage(to.page, mark.path);
+      if (dkVisualTransform(to.page, mark.path, dkMatrixTranslation(end.x - begin.x, end.y - begin.y))) {
+        vnkErrorClear();
+        continue;
+      }
+      damage(to.page, mark.path);
+      mark.place = place;
+      mark.galley = story_.lines[line].galley;
+    }
   }
 
   // ---- New objects

@@ -309,12 +309,22 @@ class StoryMaker {
     if (end == DKTLLineEnd::Break) return addSign(DKTL_LINE_BREAK);
     if (story_.chars.empty()) return;
     DKTLChar& last = story_.chars.back();
-    if (end == DKTLLineEnd::Hyphen) {
+    if (end == DKTLLineEnd::Hyphen && !hasOtherHyphen()) {
       last.flags |= DKTL_SOFT_HYPHEN;
       last.flags &= static_cast<std::uint16_t>(~DKTL_MAY_END);
     } else if (!(last.flags & (DKTL_BLANK | DKTL_MAY_END))) {
       addSign(DKTL_GAP);
     }
+  }
+
+  // Whether the word at the end would have its hyphen anywhere: addresses, and words that are joined by several.
+  bool hasOtherHyphen() const {
+    for (std::size_t i = story_.chars.size() - 1; i-- > 0;) {
+      const DKTLChar& c = story_.chars[i];
+      if (c.flags & (DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_SOFT_HYPHEN)) return false;
+      if (vnkIsHyphen(c.unit) || c.unit == u'/' || c.unit == u'@' || vnkIsDigit(c.unit)) return true;
+    }
+    return false;
   }
 
   void endPara(const DKTLParaProps& props) { story_.paras.push_back({charCount(), props, nullptr}); }

@@ -3,81 +3,17 @@
 #include <algorithm>
 #include <cmath>
 
-#include "dkd/document/dksettings.h"
-#include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
-#include "dkd/visual/dkvisflags.h"
-#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
 
-// In ems: less is the same word, or the same line.
-constexpr double kWordGap = 0.14, kLineGap = 0.5;
-
 bool isBlank(ichar c) {
   return vnkIsSpace(static_cast<char32_t>(c));
 }
-
-class Collector {
- public:
-  void Add(DKText* text) {
-    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-      separate(dkPointTransform(c.pen, c.matrix), c.matrix, *text->font);
-      const Rect box = rectFromQuad(dkTextCell(text, c));
-      for (const ichar unit : dkTextOfCode(text->font, c.code, c.length))
-        append(isBlank(unit) ? u' ' : unit, box, text);
-      end_ = dkPointTransform(c.next, c.matrix);
-    });
-  }
-  DKPageText Take() {
-    endLine();
-    return std::move(page_);
-  }
-
- private:
-  // The step from the last character to this one, along the line and across it, tells whether it goes on.
-  void separate(Point begin, const DKMatrix& matrix, const DKFont& font) {
-    if (page_.text.empty()) return;
-    const Point way = font.vertical() ? Point{-matrix.c, -matrix.d} : Point{matrix.a, matrix.b};
-    const double size = std::hypot(matrix.c, matrix.d) * font.em(), length = std::hypot(way.x, way.y);
-    if (!(size > 0) || !(length > 0)) return;
-    const double x = (begin.x - end_.x) / size, y = (begin.y - end_.y) / size;
-    const double along = (x * way.x + y * way.y) / length, across = (y * way.x - x * way.y) / length;
-    const bool newLine = std::abs(across) > kLineGap || along < -kLineGap;
-    if (newLine) endLine();
-    if (newLine || along > kWordGap) append(u' ', {}, nullptr);
-  }
-  // The characters of a line come from left to right; Hebrew and Arabic are read the other way.
-  void endLine() {
-    std::size_t first = std::exchange(line_, page_.text.size()), end = line_;
-    while (first < end && page_.text[first] == u' ') ++first;
-    while (first < end && page_.text[end - 1] == u' ') --end;
-    const IstrOrder order = istrToRead(istrview(page_.text).substr(first, end - first));
-    if (std::is_sorted(order.from.begin(), order.from.end())) return;
-    const auto rearrange = [&](auto& values) {
-      const std::vector shown(values.begin() + static_cast<std::ptrdiff_t>(first),
-                              values.begin() + static_cast<std::ptrdiff_t>(end));
-      for (std::size_t i = 0; i < shown.size(); ++i) values[first + i] = shown[order.from[i]];
-    };
-    rearrange(page_.boxes);
-    rearrange(page_.owners);
-    page_.text.replace(first, end - first, order.text);
-  }
-  void append(ichar unit, const Rect& box, DKText* owner) {
-    if (unit == u' ' && (page_.text.empty() || page_.text.back() == u' ')) return;
-    page_.text += unit;
-    page_.boxes.push_back(box);
-    page_.owners.push_back(owner);
-  }
-
-  DKPageText page_;
-  std::size_t line_ = 0;  ///< where the last line begins
-  Point end_;
-};
 
 istr withSingleBlanks(istrview text) {
   istr result;
@@ -112,22 +48,6 @@ std::size_t placeBehind(istrview text, std::size_t count) {
 }
 
 }  // namespace
-
-static void collect(const DKPage* page, const DKGroup* group, Collector& collector) {
-  const bool all = dkSettings().includeCroppedText;
-  for (DKVisual* each = group->first; each; each = each->next) {
-    if (dkVisIsHidden(page, each)) continue;
-    if (each->kind == DKVisualKind::Group) collect(page, static_cast<const DKGroup*>(each), collector);
-    if (each->kind != DKVisualKind::Text) continue;
-    if (all || rectOverlap(each->bbox, page->cropBox)) collector.Add(static_cast<DKText*>(each));
-  }
-}
-
-DKPageText dkPageGetText(DKPage* page) {
-  Collector collector;
-  collect(page, dkPageGetContent(page)->root, collector);
-  return collector.Take();
-}
 
 bool dkTextBoxesAreOnOtherLines(const Rect& a, const Rect& b) {
   const double across =

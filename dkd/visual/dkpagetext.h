@@ -1,5 +1,5 @@
-// The text of a page as people read it: the characters of all texts that can be seen, in drawing order, with the blanks
-// and line ends that their places make, and where each of them stands.
+// The text of a page with the place of each character, as vnkPageGetText (corvan2) reads it: what people search, copy
+// and replace.
 #pragma once
 
 #include <vector>
@@ -13,7 +13,6 @@ struct DKPageText {
   std::vector<Rect> boxes;      ///< of each code unit, in page space; empty for white space that is only a gap
   std::vector<DKText*> owners;  ///< the object that shows each code unit; nullptr for such white space
 };
-DKPageText dkPageGetText(DKPage* page);
 
 struct DKTextRange {
   std::size_t first, length;

@@ -1,6 +1,7 @@
 // Earlier states of a document come back whole, whatever was changed since.
 #include <gtest/gtest.h>
 
+#include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/file/dkstream.h"
@@ -30,7 +31,7 @@ DKVisual* firstText(DKPage* page) {
 }
 
 std::string textOf(DKDoc* doc, int page) {
-  return istrtoUTF8(dkPageGetText(dkDocGetPage(doc, page)).text);
+  return istrtoUTF8(vnkPageGetText(dkDocGetPage(doc, page)).text);
 }
 
 void type(DKDoc* doc, istrview text) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
@@ -68,7 +69,7 @@ int read(const Options& options, const Words& words) {
   if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
   DKPage* page = dkDocGetPage(doc.get(), std::atoi(words[1].c_str()) - 1);
   if (!page) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
-  std::puts(istrtoUTF8(dkPageGetText(page).text).c_str());
+  std::puts(istrtoUTF8(vnkPageGetText(page).text).c_str());
   return 0;
 }
 
@@ -191,7 +192,7 @@ int replace(const Options& options, const Words& words) {
   int changed = 0;
   for (int i = 0; i < dkDocGetPageCount(doc.get()); ++i) {
     DKPage* page = dkDocGetPage(doc.get(), i);
-    const DKPageText text = dkPageGetText(page);
+    const DKPageText text = vnkPageGetText(page);
     const std::vector<DKTextRange> found = dkPageTextFind(text, {utf8toistr(words[2])});
     changed += !found.empty() && dkPageTextReplace(page, text, found[0], utf8toistr(words[3])) == 0;
     dkPageRelease(doc.get(), i);

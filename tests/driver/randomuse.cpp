@@ -28,13 +28,22 @@ const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199, 3272,  3276,  3310,
                          3325, 4682, 4697, 4716, 4747, 4758, 40110, 40413, 57643, 57665};
 constexpr int kMostAnswers = 12;  // to dialogs of one step; then they are closed
 constexpr int kStepsOnAFile = 120;
-constexpr int kSeen = 160;  // of 255: edges differ by less when points are rounded
+constexpr int kMostSteps = 24;  // for Undo, of what is looked at
+constexpr int kSeen = 160;      // of 255: edges differ by less when points are rounded
 
 class Player : public EditorWindow {
  public:
-  Player(unsigned seed, QStringList files) : dice_(seed), files_(std::move(files)) {
+  Player(unsigned seed, const QStringList& files) : dice_(seed) {
     SetUpTestSuite();
     SetUp();
+    // Copies: the editor saves what it has opened.
+    for (const QString& file : files) {
+      const std::string copy = folder().file("given" + std::to_string(files_.size()) + ".pdf");
+      std::filesystem::copy_file(file.toStdString(), copy);
+      std::filesystem::permissions(copy, std::filesystem::perms::owner_write, std::filesystem::perm_options::add);
+      std::printf("%s is %s\n", copy.c_str(), qPrintable(file));
+      files_ << QString::fromStdString(copy);
+    }
     answerSoon();
   }
   ~Player() override { TearDown(); }
@@ -45,6 +54,7 @@ class Player : public EditorWindow {
       if (step % kStepsOnAFile == 0 || !frame().IsDocumentOpen()) openNext();
       if (!frame().IsDocumentOpen()) continue;
       answers_ = 0;
+      view().LeaveEditingState();  // keys join the step before otherwise
       const DrawnPage before(document().GetDKDoc(), 1);
       const QString title = document().GetTitle();
       std::printf("%d ", step);
@@ -79,7 +89,7 @@ class Player : public EditorWindow {
   bool act() {
     QWidget* port = view().viewport();
     const auto place = [&] { return QPoint(roll(port->width()), roll(port->height())); };
-    const int kind = roll(10);
+    const int kind = roll(13);
     if (kind == 0) {
       std::printf("undo\n");
       run(57643);
@@ -95,6 +105,8 @@ class Player : public EditorWindow {
       std::printf("select all\n");
       view().SetToolMode(CTalvekSevoView::ObjectTool);
       run(3203);
+    } else if (kind > 9) {
+      type(place());
     } else if (kind < 6) {
       const QPoint from = place(), to = roll(2) ? place() : from;
       std::printf("mouse %d,%d to %d,%d with tool %d\n", from.x(), from.y(), to.x(), to.y(), view().GetToolMode());
@@ -113,6 +125,23 @@ class Player : public EditorWindow {
     return true;
   }
 
+  // Into whatever text is there.
+  void type(QPoint place) {
+    static constexpr Qt::Key kKeys[] = {Qt::Key_Backspace, Qt::Key_Delete, Qt::Key_Return, Qt::Key_Left,
+                                        Qt::Key_Right,     Qt::Key_Up,     Qt::Key_Down,   Qt::Key_End};
+    view().SetToolMode(CTalvekSevoView::TextTool);
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+    const int count = 1 + roll(20);
+    std::printf("type %d keys at %d,%d\n", count, place.x(), place.y());
+    for (int i = 0; i < count; ++i) {
+      QWidget* focus = QApplication::focusWidget() ? QApplication::focusWidget() : view().viewport();
+      if (roll(3))
+        QTest::keyClicks(focus, QString(QChar(static_cast<char16_t>(roll(4) ? 'a' + roll(26) : ' '))));
+      else
+        QTest::keyClick(focus, kKeys[roll(std::size(kKeys))], roll(3) ? Qt::NoModifier : Qt::ShiftModifier);
+    }
+  }
+
   void check(const DrawnPage& before) {
     DKDoc* doc = document().GetDKDoc();
     const DrawnPage now(doc, 1);
@@ -126,9 +155,11 @@ class Player : public EditorWindow {
     }
     if (dkDocOpen(path, {}, saved) == 0 && now.Difference(DrawnPage(saved.get(), 1)) > kSeen)
       fault("the saved file looks different");
-    run(57643);
-    if (frame().IsDocumentOpen() && before.Difference(DrawnPage(document().GetDKDoc(), 1)) > kSeen)
-      fault("Undo does not bring back what was there");
+    // Keys that move the caret part typing into steps.
+    for (int steps = 0; steps < kMostSteps && run(57643) && frame().IsDocumentOpen(); ++steps) {
+      if (before.Difference(DrawnPage(document().GetDKDoc(), 1)) <= kSeen) return;
+    }
+    if (frame().IsDocumentOpen()) fault("Undo does not bring back what was there");
   }
 
   void fault(const char* what) {

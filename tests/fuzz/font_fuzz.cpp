@@ -3,6 +3,7 @@
 //
 //   scripts/build fuzz
 //   build/fuzz/bin/font-fuzz -max_len=60000 -timeout=20 -rss_limit_mb=3000 CASES [SEEDS]
+#include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontextend.h"
@@ -64,7 +65,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   if (dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc) != 0) return 0;
   DKPage* page = dkDocGetPage(doc.get(), 0);
   draw(page);
-  dkPageGetText(page);
+  vnkPageGetText(page);
   useFont(doc.get());
   VNKMemoryOutput out;
   dkDocWrite(doc.get(), out, nullptr, {});

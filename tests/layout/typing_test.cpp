@@ -57,3 +57,54 @@ TEST(Typing, HyphensThatOnlyPartedAWordVanish) {
   page.Delete(u" red", 4);
   EXPECT_EQ(page.Lines(), "88 The quick brown fox will now con-|76 duct the music of the lazy dog.|");
 }
+
+TEST(Typing, UnderlinesGoWithTheirWords) {
+  // Under "sleeps" in the second line, and a rule under the whole text that stays.
+  FlowingPage page(kText, {}, "", "0 0 1 rg 75 74 30 1 re f 1 0 0 rg 5 40 190 1 re f");
+  EXPECT_EQ(page.Colour(90, 74.5), "0000FF");
+  page.Type(u"lazy", u", lazy, lazy, lazy, lazy");
+  EXPECT_NE(page.Colour(90, 74.5), "0000FF");
+  page.Delete(u", lazy, lazy, lazy, lazy", 24);
+  EXPECT_EQ(page.Colour(90, 74.5), "0000FF");
+  EXPECT_EQ(page.Colour(90, 40.5), "FF0000");
+}
+
+TEST(Typing, TextLeavesAClipThatWasMadeForItsLine) {
+  FlowingPage page({"Short\n"}, {}, "q 18 84 40 14 re W n ", " Q");
+  page.Type(u"Short", u" but growing");
+  const DKText* text = nullptr;
+  for (int i = 0; DKVisual* each = page.At(i); ++i) {
+    if (each->kind == DKVisualKind::Text && !each->excluded) text = static_cast<DKText*>(each);
+  }
+  ASSERT_TRUE(text);
+  EXPECT_EQ(istrtoUTF8(dkTextGetString(text)), "Short but growing");
+  EXPECT_EQ(text->parent, page.root());
+}
+
+TEST(Typing, OnlyAMissingLetterChangesItsFont) {
+  FlowingPage page(kText);
+  page.Type(u"quick", u" \u0416a");
+  int other = 0;
+  for (int i = 0; DKVisual* each = page.At(i); ++i) {
+    if (each->kind != DKVisualKind::Text || each->excluded) continue;
+    const auto* text = static_cast<DKText*>(each);
+    if (text->font == page.story.styles[0].font) continue;
+    ++other;
+    EXPECT_EQ(dkTextGetString(text), u"\u0416");
+  }
+  EXPECT_EQ(other, 1);
+}
+
+TEST(Typing, WhatHasNoRoomIsHiddenAndComesBack) {
+  FlowingPage page(kText);
+  page.story.galleys[0].lowest = 60;
+  page.Type(u"quick", u" and very very very very very very much too small");
+  EXPECT_TRUE(page.story.galleys[0].overset);
+  EXPECT_EQ(page.story.lines.back().texts.front()->mode, 3);
+  const istr all = dkTLGetStr(page.story, 0, static_cast<std::uint32_t>(page.story.chars.size()));
+  EXPECT_NE(all.find(u"Another paragraph stands here."), istr::npos);
+  page.Delete(u"too small", 49);
+  EXPECT_FALSE(page.story.galleys[0].overset);
+  EXPECT_EQ(page.Lines(),
+            "88 The quick brown fox jumps over the|76 lazy dog and sleeps.|64 Another paragraph stands here.|");
+}

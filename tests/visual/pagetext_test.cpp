@@ -1,6 +1,7 @@
 // The text of a page: words and lines come from where the characters stand, and searches find across them.
 #include <gtest/gtest.h>
 
+#include "corvan2/vnkpagetext.h"
 #include "dkd/visual/dkpagetext.h"
 #include "global/vnkerror.h"
 #include "tests/visual/editedpage.h"
@@ -10,7 +11,7 @@ TEST(PageText, GapsAndNewLinesSeparateWords) {
       PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Sound) Tj [( p)10(ap)-15(er)-158(trail)] TJ 0 -12 Td (goes on) Tj ET "
                        "BT /F 10 Tf 10 50 Td (Paper) Tj ET",
                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
-  const DKPageText text = dkPageGetText(edited.page());
+  const DKPageText text = vnkPageGetText(edited.page());
   EXPECT_EQ(istrtoUTF8(text.text), "Sound paper trail goes on Paper");
   ASSERT_EQ(text.boxes.size(), text.text.size());
 
@@ -29,13 +30,13 @@ TEST(PageText, RangesAreReplacedFromTheLastOneOn) {
   const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td [(one)-400(two one)] TJ 0 -12 Td (one) Tj ET",
                                            "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
   DKPage* page = edited.page();
-  const DKPageText text = dkPageGetText(page);
+  const DKPageText text = vnkPageGetText(page);
   const std::vector<DKTextRange> found = dkPageTextFind(text, {u"one"});
   ASSERT_EQ(found.size(), 3u);
   for (auto range = found.rbegin(); range != found.rend(); ++range)
     EXPECT_EQ(dkPageTextReplace(page, text, *range, u"three"), 0);
-  EXPECT_EQ(istrtoUTF8(dkPageGetText(page).text), "three two three three");
-  const DKPageText changed = dkPageGetText(page);
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(page).text), "three two three three");
+  const DKPageText changed = vnkPageGetText(page);
   const std::vector<DKTextRange> across = dkPageTextFind(changed, {u"three three"});
   ASSERT_EQ(across.size(), 1u);
   EXPECT_EQ(dkPageTextReplace(page, changed, across[0], u"x"), VNK_NOT_IN_SCOPE) << "these are two lines";
@@ -48,11 +49,11 @@ TEST(PageText, TheRestOfALineMovesAlong) {
                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
   DKPage* page = edited.page();
   const auto leftOf = [&](istrview word) {
-    const DKPageText text = dkPageGetText(page);
+    const DKPageText text = vnkPageGetText(page);
     return text.boxes.at(text.text.find(word)).left;
   };
   const double two = leftOf(u"two"), three = leftOf(u"three"), column = leftOf(u"column"), below = leftOf(u"below");
-  const DKPageText text = dkPageGetText(page);
+  const DKPageText text = vnkPageGetText(page);
   ASSERT_EQ(dkPageTextReplace(page, text, dkPageTextFind(text, {u"one"}).at(0), u"eleven"), 0);
   EXPECT_NEAR(leftOf(u"two"), two + 18, 0.1) << "by three letters";
   EXPECT_NEAR(leftOf(u"three"), three + 18, 0.1);
@@ -65,12 +66,12 @@ TEST(PageText, LigaturesAreFoundByTheirLetters) {
                                            "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding"
                                            "<</Differences[1/ffi/fi]>>>>>>"));
   DKPage* page = edited.page();
-  EXPECT_EQ(istrtoUTF8(dkPageGetText(page).text), "efficient field");
-  const DKPageText text = dkPageGetText(page);
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(page).text), "efficient field");
+  const DKPageText text = vnkPageGetText(page);
   const std::vector<DKTextRange> found = dkPageTextFind(text, {u"field"});
   ASSERT_EQ(found.size(), 1u);
   EXPECT_EQ(dkPageTextReplace(page, text, found[0], u"ox"), 0);
-  EXPECT_EQ(istrtoUTF8(dkPageGetText(page).text), "efficient ox");
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(page).text), "efficient ox");
 }
 
 // Pages hold these from left to right too.
@@ -80,13 +81,13 @@ TEST(PageText, HebrewIsReadAndGrowsFromTheRight) {
                                            "/Widths[600 600 600 600]/Encoding"
                                            "<</Differences[65/uni05D0/uni05D1/uni05D2/uni05D3]>>>>>>"));
   DKPage* page = edited.page();
-  const DKPageText before = dkPageGetText(page);
+  const DKPageText before = vnkPageGetText(page);
   EXPECT_EQ(istrtoUTF8(before.text), "בא אבג דד");
   const std::vector<DKTextRange> found = dkPageTextFind(before, {u"אבג"});
   ASSERT_EQ(found.size(), 1u);
   EXPECT_NEAR(before.boxes[found[0].first].right, 133, 0.1);
   ASSERT_EQ(dkPageTextReplace(page, before, found[0], u"אבגד"), 0);
-  const DKPageText after = dkPageGetText(page);
+  const DKPageText after = vnkPageGetText(page);
   EXPECT_EQ(istrtoUTF8(after.text), "בא אבגד דד");
   EXPECT_NEAR(after.boxes[after.text.find(u"אבגד")].right, 133, 0.1);
   EXPECT_NEAR(after.boxes[after.text.find(u"דד")].right, 106, 0.1) << "what is read behind it moves along";
@@ -100,7 +101,7 @@ TEST(PageText, KeepsItsLinesAndLeavesOutHiddenLayers) {
   pdf.Add("<</Type/OCG/Name(Off)>>");
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]", "BT /F 10 Tf 10 20 Td (form) Tj ET");
   const EditedPage edited(pdf);
-  const DKPageText text = dkPageGetText(edited.page());
+  const DKPageText text = vnkPageGetText(edited.page());
   EXPECT_EQ(istrtoUTF8(dkPageTextGetLines(text)), "seen\nbelow it");
   EXPECT_EQ(istrtoUTF8(dkPageTextGetLines(text, {2, 8})), "en\nbelow");
 }
@@ -109,7 +110,7 @@ TEST(PageText, WordsThatALineEndPartsAreFound) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 10 80 Td (he con-) Tj 0 -12 Td (ducted a well-) Tj 0 -12 Td (known choir) Tj ET",
                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
-  const DKPageText text = dkPageGetText(edited.page());
+  const DKPageText text = vnkPageGetText(edited.page());
   const auto found = [&](istrview wanted, bool words = true) {
     std::string places;
     for (const DKTextRange& range : dkPageTextFind(text, {istr(wanted), false, words}))

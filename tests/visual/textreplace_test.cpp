@@ -1,6 +1,7 @@
 // The text of an object is changed in its place, and survives a save.
 #include <gtest/gtest.h>
 
+#include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -36,7 +37,7 @@ TEST(TextReplace, OtherWordsStandInTheSamePlace) {
   const std::string path = folder.file("saved.pdf");
   ASSERT_EQ(dkDocSave(doc.get(), path), 0);
   ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
-  EXPECT_EQ(istrtoUTF8(dkPageGetText(dkDocGetPage(saved.get(), 0)).text), "Three new words Below");
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(saved.get(), 0)).text), "Three new words Below");
 }
 
 // What the user did not touch keeps its font.
@@ -57,7 +58,7 @@ TEST(TextReplace, OnlyWordsThatTheFontLacksGetAnother) {
     end = dkPointTransform(dkTextForEachChar(part, [](const DKPlacedChar&) {}), part->matrix).x;
   }
   edited.SaveAndReopen(false);
-  EXPECT_EQ(istrtoUTF8(dkPageGetText(edited.page()).text), "One \u043Ald word Below");
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page()).text), "One \u043Ald word Below");
 }
 
 // The glyphs of such fonts are as large as they like, and may count downward.
@@ -71,7 +72,7 @@ TEST(TextReplace, AnotherFontIsAsHighAsOneOfLittlePages) {
   const EditedPage edited(pdf);
   auto* text = static_cast<DKText*>(edited.At(0));
   ASSERT_EQ(istrtoUTF8(dkTextGetString(text)), "aa aa");
-  EXPECT_EQ(istrtoUTF8(dkPageGetText(edited.page()).text), "aa aa");
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page()).text), "aa aa");
   ASSERT_EQ(dkTextSetString(edited.page(), text, u"aa ba"), 0);
   const auto* word = static_cast<const DKText*>(edited.At(1));
   EXPECT_EQ(istrtoUTF8(dkTextGetString(word)), "ba");
@@ -90,7 +91,7 @@ TEST(TextReplace, LinesThatGoDownGoOnSo) {
   auto* text = static_cast<DKText*>(edited.At(0));
   if (!text->font->vertical() || text->font->Unicode(0x41, 2).empty()) GTEST_SKIP() << "poppler-data is not installed";
   EXPECT_EQ(istrtoUTF8(dkTextGetString(text)), "A B");
-  EXPECT_EQ(istrtoUTF8(dkPageGetText(edited.page()).text), "A B C");
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page()).text), "C A B") << "the lines come from right to left";
   EXPECT_NEAR(text->bbox.left, 45, 0.01) << "the letters stand on both sides of the line";
   EXPECT_NEAR(text->bbox.right, 55, 0.01);
   EXPECT_NEAR(text->bbox.top, 90, 0.01);
@@ -168,7 +169,7 @@ TEST(TextReplace, EditedWordsAreKnownInLaterSessions) {
   std::unique_ptr<DKDoc> saved;
   ASSERT_EQ(dkDocOpen(folder.file("final.pdf"), {}, saved), 0);
   EXPECT_FALSE(hasRed(dkDocGetPage(saved.get(), 0)));
-  EXPECT_EQ(istrtoUTF8(dkPageGetText(dkDocGetPage(saved.get(), 0)).text), "one and tw seven");
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(saved.get(), 0)).text), "one and tw seven");
   edited.SaveAndReopen();
   EXPECT_TRUE(hasRed(edited.page())) << "the document itself still tells";
 }

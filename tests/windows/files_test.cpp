@@ -150,14 +150,30 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
             [&] { EXPECT_TRUE(frame().OpenFile(QString::fromStdString(path))); });
   EXPECT_FALSE(dkDocHasOwnerAccess(document().GetDKDoc()));
 
-  // Its pages go into other documents the same way.
+  // In other documents its pages would have no protection: only who knows the master password may take them there.
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("open.pdf", 3))));
-  answering({typePassword("reader"), [](QDialog& dialog) { dialog.accept(); }},
+  const auto refuse = [](QDialog& dialog) { dialog.reject(); };
+  answering({typePassword("reader"), typePassword("wrong"), refuse, ok},
+            [&] { Q_EMIT frame().InsertFile(QString::fromStdString(path)); });
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3}));
+  answering({typePassword("reader"), typePassword("owner"), ok},
             [&] { Q_EMIT frame().InsertFile(QString::fromStdString(path)); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 1, 2, 2, 3}));
   CJoinFilesDialog join(&frame());
-  answering({typePassword("wrong"), typePassword("reader")}, [&] { join.AddFiles({QString::fromStdString(path)}); });
+  answering({typePassword("wrong"), typePassword("owner")}, [&] { join.AddFiles({QString::fromStdString(path)}); });
   EXPECT_EQ(join.findChild<QListWidget*>("files")->count(), 1);
+
+  // A password that is not known can be taken away by who has the other one.
+  document().OnCloseDocument();
+  answering({typePassword("owner")}, [&] { ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path))); });
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QAbstractButton*>("open")->click();
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3150)); });
+  ASSERT_TRUE(document().DoSave());
+  document().OnCloseDocument();
+  EXPECT_TRUE(frame().OpenFile(QString::fromStdString(path))) << "without any question";
 }
 
 TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {

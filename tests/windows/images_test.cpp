@@ -150,6 +150,7 @@ TEST_F(Images, SelectedImagesAreExtractedAndNamed) {
 
 TEST_F(Images, PicturesArePutOnAPageAndReplaced) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 2))));
+  view().SetZoom(1, CTalvekSevoView::FitPage);
   view().GoToPageIndex(1);  // 200 by 500 points
   const auto choose = [&](const char* name, int width, int height) {
     return chooseFile(picture(folder(), name, width, height));

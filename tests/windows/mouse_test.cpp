@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QTest>
 
+#include "corvan2/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
 #include "tests/support/pdfbuilder.h"
@@ -13,6 +14,7 @@ class Mouse : public EditorWindow {
  protected:
   void open(const char* content) {
     const PdfBuilder pdf = PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+    document().OnCloseDocument();
     ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("mouse.pdf", pdf.File()))));
     view().SetZoom(2, CTalvekSevoView::Custom);
     QTest::qWait(50);
@@ -52,7 +54,7 @@ TEST_F(Mouse, ADoubleClickOpensATextAndTakesAWord) {
   click(at(80, 55));
   ASSERT_EQ(view().GetToolMode(), CTalvekSevoView::TextTool);
   QTest::keyClicks(&view(), "x");
-  EXPECT_TRUE(istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text).starts_with("Two wxords"));
+  EXPECT_TRUE(istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text).starts_with("Two wxords"));
 
   open("BT /F 20 Tf 20 50 Td (Two words) Tj ET");
   view().SetToolMode(CTalvekSevoView::TextTool);

@@ -243,10 +243,11 @@ TEST_F(Objects, ObjectsAreCopiedCutAndPasted) {
   while (run(57643)) {
   }
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("target.pdf", 1))));
+  view().SetZoom(1, CTalvekSevoView::FitPage);
   ASSERT_TRUE(run(57637));
   EXPECT_EQ(lefts().size(), 2u);
   ASSERT_TRUE(document().DoSave());
-  EXPECT_EQ(lefts(), (std::vector{20, 100})) << "nothing lies in their place there";
+  EXPECT_EQ(lefts(), (std::vector{32, 112})) << "in their old place, where nothing lies there";
   ASSERT_TRUE(run(57643));
   EXPECT_TRUE(lefts().empty());
 }
@@ -344,6 +345,21 @@ TEST_F(Objects, ColoursThatWereNotChosenAnewStay) {
   EXPECT_EQ(object->gstate->fill.space->family, DKColourSpace::Family::Separation);
   answering({fill({{"fill", 0}})}, [&] { EXPECT_TRUE(run(3206)); });
   EXPECT_FALSE(object->fill);
+}
+
+TEST_F(Objects, ObjectsThatDifferKeepWhatNobodyChose) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 RG 3 w 80 20 40 40 re S");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("mixed.pdf", pdf.File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  ASSERT_TRUE(run(3203));
+  for (const int command : {3206, 4136}) answering({fill({})}, [&] { EXPECT_TRUE(run(command)); });
+  EXPECT_FALSE(document().IsModified()) << "OK without a choice";
+  const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+  const auto* filled = static_cast<const DKPathObject*>(root->first);
+  const auto* drawn = static_cast<const DKPathObject*>(root->last);
+  EXPECT_TRUE(run(3112)) << "no fill";
+  EXPECT_TRUE(filled->fill) << "it would be invisible, and gone after a save";
+  EXPECT_TRUE(drawn->stroke && !drawn->fill);
 }
 
 TEST_F(Objects, TheRotateToolTurnsWhatTheObjectToolSelected) {

@@ -66,7 +66,9 @@ TEST_F(Restrictions, ChangesThatNeedApprovalAreMarkedUntilTheyHaveIt) {
   EXPECT_EQ(link.top, 9) << "links stay on top";
   const std::string copy = folder().file("copy.pdf");
   EXPECT_EQ(document().SaveCopy(QString::fromStdString(copy)), 0);
-  EXPECT_NE(readWholeFile(copy).find("Watermark"), std::string::npos);
+  std::unique_ptr<DKDoc> copied;
+  ASSERT_EQ(dkDocOpen(copy, {}, copied), 0);
+  EXPECT_EQ(dkPageGetAnnotCount(dkDocGetPage(copied.get(), 0)), 1) << "copies have the mark too";
 
   configure("");
   ASSERT_TRUE(document().DoSave());

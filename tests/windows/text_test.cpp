@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QTest>
 
+#include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
@@ -44,12 +45,14 @@ TEST_F(Text, TextIsFoundAndShown) {
 
 TEST_F(Text, TextIsReplaced) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (old and old) Tj 0 -20 Td (older) Tj ET", fonts);
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (old and old) Tj 0 -40 Td (older) Tj ET", fonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + fonts + ">>>>");
   pdf.AddStream("", "BT /F 10 Tf 10 70 Td (old) Tj ET");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("replace.pdf", pdf.File()))));
-  const auto text = [&](int page) { return istrtoUTF8(dkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text); };
+  const auto text = [&](int page) {
+    return istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text);
+  };
   ASSERT_TRUE(run(3071));
   CFindDialog& dialog = findDialog();
   dialog.findChild<QComboBox*>("replacement")->setEditText("old one");
@@ -76,7 +79,8 @@ TEST_F(Text, TextIsReplaced) {
 
   click("replace");
   frame().EditTextAt(view().DocToClient(view().column().FromPage(0, {15, 73}).toPoint()));
-  ASSERT_TRUE(run(3203));
+  QTest::keyClick(&view(), Qt::Key_Home);
+  QTest::keyClick(&view(), Qt::Key_End, Qt::ShiftModifier);
   QTest::keyClicks(&view(), "this is old");
   click("replace");
   EXPECT_EQ(text(0), "this is old older") << "what was typed meanwhile comes first";
@@ -95,7 +99,7 @@ TEST_F(Text, WhatWasTypedStaysSelectedAndIsSaved) {
     const QPoint place = view().DocToClient(view().column().FromPage(0, {20, 53}).toPoint());
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
   };
-  const auto text = [&] { return istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text); };
+  const auto text = [&] { return istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text); };
   click();
   ASSERT_TRUE(run(3163));
   ASSERT_TRUE(run(3123)) << "the text is selected as an object now";
@@ -136,7 +140,7 @@ TEST_F(Text, LinesFromRightToLeftAreTypedInAField) {
   EXPECT_EQ(editor->pos(), corner + QPoint(0, 30)) << "it goes along with the page";
   EXPECT_FALSE(document().IsModified()) << "the page may just be drawn";
   QTest::keyClick(editor, Qt::Key_Return);
-  EXPECT_EQ(dkPageGetText(view().GetCurrentDKPage()).text.size(), 2u);
+  EXPECT_EQ(vnkPageGetText(view().GetCurrentDKPage()).text.size(), 2u);
 }
 
 TEST_F(Text, TurnedTextIsTypedWhereItStands) {
@@ -144,6 +148,7 @@ TEST_F(Text, TurnedTextIsTypedWhereItStands) {
   const char* const turns[] = {"1 0 0 1 40 40", ".707 .707 -.707 .707 60 10", "0 1 -1 0 100 10", "-1 0 0 -1 160 50"};
   for (const char* turn : turns) {
     const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf " + std::string(turn) + " Tm (Draft copy) Tj ET", fonts);
+    document().OnCloseDocument();
     ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("turned.pdf", pdf.File()))));
     ASSERT_TRUE(run(3166));
     view().SetZoom(4, CTalvekSevoView::Custom);
@@ -154,13 +159,13 @@ TEST_F(Text, TurnedTextIsTypedWhereItStands) {
     const QPoint place = view().DocToClient(view().column().FromPage(0, middle).toPoint());
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
     QTest::keyClicks(&view(), "X");
-    EXPECT_EQ(istrtoUTF8(dkPageGetText(view().GetCurrentDKPage()).text), "DraftX copy") << turn;
+    EXPECT_EQ(istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text), "DraftX copy") << turn;
   }
 }
 
 TEST_F(Text, TextIsMarkedAndCopiedOverPages) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (One two) Tj 0 -20 Td (three) Tj ET", fonts);
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (One two) Tj 0 -40 Td (three) Tj ET", fonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Rotate 90/Contents 6 0 R/Resources<<" + fonts + ">>>>");
   pdf.AddStream("", "BT /F 10 Tf 10 70 Td (lying) Tj ET");
@@ -178,10 +183,10 @@ TEST_F(Text, TextIsMarkedAndCopiedOverPages) {
     EXPECT_TRUE(run(57634));
     return QApplication::clipboard()->text();
   };
-  EXPECT_EQ(copied(at(0, 31, 73), at(0, 100, 53)), "two\nthree");
-  EXPECT_EQ(copied(at(0, 100, 53), at(0, 31, 73)), "two\nthree") << "backwards";
+  EXPECT_EQ(copied(at(0, 31, 73), at(0, 100, 33)), "two\nthree");
+  EXPECT_EQ(copied(at(0, 100, 33), at(0, 31, 73)), "two\nthree") << "backwards";
   // As it is shown, the text of the last page runs down from its upper edge.
-  EXPECT_EQ(copied(at(0, 0, 53), at(1, 73, 160)), "three\nlying");
+  EXPECT_EQ(copied(at(0, 0, 33), at(1, 73, 160)), "three\nlying");
   view().GoToPageIndex(0);
   EXPECT_TRUE(run(3203));
   EXPECT_TRUE(run(57634));

@@ -23,6 +23,7 @@ constexpr char kText[] =
 class Typing : public EditorWindow {
  protected:
   void open(const char* content) {
+    document().OnCloseDocument();
     ASSERT_TRUE(frame().OpenFile(
         QString::fromStdString(folder().write("typing.pdf", PdfBuilder::Page(content, kFonts).File()))));
     ASSERT_TRUE(run(3166));
@@ -161,7 +162,7 @@ TEST_F(Typing, TextGoesThroughTheClipboard) {
   ASSERT_TRUE(run(57637));
   EXPECT_EQ(text(), "x\ny");
   ASSERT_TRUE(run(57643));
-  EXPECT_EQ(text(), " a<b twoOne");
+  EXPECT_EQ(text(), "a<b twoOne") << "a blank before a line is only a place when the page is read anew";
 }
 
 TEST_F(Typing, InputMethodsFindTheCaret) {

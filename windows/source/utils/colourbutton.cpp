@@ -10,7 +10,9 @@ CColourButton::CColourButton() {
   SetColour(colour_);
   connect(this, &QPushButton::clicked, this, [this] {
     CColourPicker picker(colour_, this);
-    if (picker.DoModal() == QDialog::Accepted) SetColour(picker.value);
+    if (picker.DoModal() != QDialog::Accepted) return;
+    chosen_ = true;
+    SetColour(picker.value);
   });
 }
 

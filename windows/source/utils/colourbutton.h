@@ -10,10 +10,13 @@ class CColourButton : public QPushButton {
   CColourButton();
   const ColourValue& colour() const { return colour_; }
   void SetColour(const ColourValue& colour);
+  /// Whether the user chose one, be it the same again.
+  bool chosen() const { return chosen_; }
 
   /// Makes `colour` a kind of control that forms can have.
   static void Register();
 
  private:
+  bool chosen_ = false;
   ColourValue colour_{ColourModel::Grey, {100, 0, 0, 0}};
 };

@@ -2,6 +2,7 @@
 
 #include <QString>
 
+#include "corvan2/vnkpagetext.h"
 #include "dkd/visual/dkpagetext.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -64,7 +65,7 @@ int exportText(DKDoc* doc, const std::vector<int>& pages, const std::string& pat
   for (const int index : pages) {
     DKPage* page = dkDocGetPage(doc, index);
     if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
-    text += QString(38, u'-') + u'\n' + QString::fromStdU16String(dkPageTextGetLines(dkPageGetText(page))) + u'\n' +
+    text += QString(38, u'-') + u'\n' + QString::fromStdU16String(dkPageTextGetLines(vnkPageGetText(page))) + u'\n' +
             translated("PAGE END") + u'\n';
     GetMainFrame()->GetSevoView().ReleasePage(index);
     if (progress.Add(progress.total() / static_cast<double>(pages.size()))) return VNK_CANCEL;

@@ -6,6 +6,7 @@
 #include <QPushButton>
 #include <cmath>
 
+#include "corvan2/vnkpagetext.h"
 #include "dkd/visual/dkpagetext.h"
 #include "editor/export/exportdlg.h"
 #include "global/vnkerror.h"
@@ -121,7 +122,7 @@ void SnapshotDlg::copy() {
 }
 
 QString textInArea(DKPage* page, const QRectF& area) {
-  const DKPageText text = dkPageGetText(page);
+  const DKPageText text = vnkPageGetText(page);
   const DKMatrix shown = dkPageGetMatrix(page);
   istr inside;
   for (std::size_t i = 0; i < text.text.size(); ++i) {

@@ -131,6 +131,7 @@ void ImageCommands::OnAttributes() {
   ImageAttributesDialog dialog(tool_.page(), image, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   tool_.EditPage(tool_.GetKeptPage(), "Image Tag", [&](DKPage* page) {
+    if (dialog.name.isEmpty()) return dkImageRemoveTag(page, image);
     const int error = dkImageSetName(page, image, dialog.name.toStdU16String());
     return error ? error : dkImageSetFit(page, image, dialog.GetFit());
   });
@@ -210,7 +211,7 @@ void ImageCommands::OnPlacePage() {
   const QString path = askOpenFile(&frame_, translated("Select PDF file to place on the page"));
   std::unique_ptr<DKDoc> source;
   if (path.isEmpty()) return;
-  if (openWithPassword(path, &frame_, source))
+  if (openForPages(path, &frame_, source))
     return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
   int number = 0;
   if (dkDocGetPageCount(source.get()) > 1) {

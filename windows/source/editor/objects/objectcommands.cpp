@@ -372,9 +372,9 @@ void ObjectCommands::OnAddToClip() {
 
 // ---- Paint
 
-// The dialog knows plain colours only: patterns and special inks stay with objects for which nothing new was chosen.
-static bool keepsColour(const ColourValue& own, const ColourValue& shown, const ColourValue& chosen) {
-  return chosen.HasColour() ? own == chosen : !shown.HasColour();
+// Without any paint an object would be invisible, and gone after the next save.
+static bool isOnlyPaint(const ColourValue& paint, const ColourValue& other) {
+  return paint.HasColour() && !other.HasColour();
 }
 
 // Of the selected objects; without any, of what is drawn next.
@@ -382,32 +382,48 @@ void ObjectCommands::OnColour() {
   const DrawingStyle now = tool_.selected().empty() ? next_ : GetStyleOf(tool_.selected()[0]);
   ObjectColourDialog dialog(now.fill, now.line, now.width, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
+  const ColourValue fill = dialog.GetFill(), line = dialog.GetLine();
   if (tool_.selected().empty()) {
-    next_ = {dialog.GetFill(), dialog.GetLine(), dialog.width};
+    next_ = {fill, line, dialog.width};
     return;
   }
-  const ColourValue fill = dialog.GetFill(), line = dialog.GetLine();
+  const bool filled = dialog.IsFillChosen(), lined = dialog.IsLineChosen(), wide = dialog.IsWidthChosen();
+  if (!filled && !lined && !wide) return;
   tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
+    if (filled && fill.HasColour()) dkVisSetFillColour(page, each, toDKColour(page, fill));
+    if (lined && line.HasColour()) dkVisSetStrokeColour(page, each, toDKColour(page, line));
     const DrawingStyle own = GetStyleOf(each);
-    if (!keepsColour(own.fill, now.fill, fill))
-      fill.HasColour() ? dkVisSetFillColour(page, each, toDKColour(page, fill)) : dkVisRemoveFill(page, each);
-    if (!keepsColour(own.line, now.line, line))
-      line.HasColour() ? dkVisSetStrokeColour(page, each, toDKColour(page, line)) : dkVisRemoveStroke(page, each);
-    if (line.HasColour()) dkVisSetLineWidth(page, each, dialog.width);
+    if (filled && !fill.HasColour() && !isOnlyPaint(own.fill, own.line)) dkVisRemoveFill(page, each);
+    if (lined && !line.HasColour() && !isOnlyPaint(own.line, own.fill)) dkVisRemoveStroke(page, each);
+    if ((wide || lined) && GetStyleOf(each).line.HasColour()) dkVisSetLineWidth(page, each, dialog.width);
     return 0;
   });
 }
 
+// False after a message when nothing would be left of all that is selected.
+static bool mayLosePaint(const std::vector<DKVisual*>& objects, bool fill) {
+  for (const DKVisual* each : objects) {
+    const DrawingStyle own = GetStyleOf(each);
+    if (!(fill ? isOnlyPaint(own.fill, own.line) : isOnlyPaint(own.line, own.fill))) return true;
+  }
+  showMessage(translated("You must have a stroke colour or a fill colour"));
+  return false;
+}
+
 void ObjectCommands::OnNoFill() {
+  if (!mayLosePaint(tool_.GetChangeable(), true)) return;
   tool_.Edit("No Fill", [](DKPage* page, DKVisual* each) {
-    dkVisRemoveFill(page, each);
+    const DrawingStyle own = GetStyleOf(each);
+    if (!isOnlyPaint(own.fill, own.line)) dkVisRemoveFill(page, each);
     return 0;
   });
 }
 
 void ObjectCommands::OnNoLine() {
+  if (!mayLosePaint(tool_.GetChangeable(), false)) return;
   tool_.Edit("No Line", [](DKPage* page, DKVisual* each) {
-    dkVisRemoveStroke(page, each);
+    const DrawingStyle own = GetStyleOf(each);
+    if (!isOnlyPaint(own.line, own.fill)) dkVisRemoveStroke(page, each);
     return 0;
   });
 }
@@ -523,8 +539,9 @@ void ObjectCommands::OnUpdateArrow(CCmdUI& ui) {
 }
 
 void ObjectCommands::OnOpacity() {
-  COpacityDialog dialog(qRound(dkVisGetOpacity(tool_.selected()[0]) * 100), &frame_);
-  if (dialog.DoModal() != QDialog::Accepted) return;
+  const int shown = qRound(dkVisGetOpacity(tool_.selected()[0]) * 100);
+  COpacityDialog dialog(shown, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted || dialog.opacity == shown) return;
   tool_.Edit("Opacity", [&](DKPage* page, DKVisual* each) {
     dkVisSetOpacity(page, each, dialog.opacity / 100.0);
     return 0;

@@ -3,7 +3,9 @@
 #include <QDoubleSpinBox>
 #include <algorithm>
 
+#include "platform/resource.h"
 #include "utils/colourbutton.h"
+#include "utils/msgbox.h"
 
 COpacityDialog::COpacityDialog(int percent, QWidget* parent)
     : CDialog("Opacity", parent), opacity(percent), slider_(percent) {
@@ -46,7 +48,13 @@ CScaleObjectDialog::CScaleObjectDialog(bool proportional, QWidget* parent) : CDi
 
 ObjectColourDialog::ObjectColourDialog(const ColourValue& fill, const ColourValue& line, double lineWidth,
                                        QWidget* parent)
-    : CDialog("ObjectColour", parent), width(lineWidth), fill_(fill.HasColour()), line_(line.HasColour()) {
+    : CDialog("ObjectColour", parent),
+      width(lineWidth),
+      fill_(fill.HasColour()),
+      line_(line.HasColour()),
+      fillBefore_(fill_),
+      lineBefore_(line_),
+      widthBefore_(lineWidth) {
   Bind("fill", fill_);
   Bind("line", line_);
   Bind("width", width);
@@ -60,6 +68,20 @@ ColourValue ObjectColourDialog::GetFill() const {
 
 ColourValue ObjectColourDialog::GetLine() const {
   return line_ ? Item<CColourButton>("lineColour")->colour() : ColourValue(ColourValue::State::None);
+}
+
+bool ObjectColourDialog::IsFillChosen() const {
+  return fill_ != fillBefore_ || (fill_ && Item<CColourButton>("fillColour")->chosen());
+}
+
+bool ObjectColourDialog::IsLineChosen() const {
+  return line_ != lineBefore_ || (line_ && Item<CColourButton>("lineColour")->chosen());
+}
+
+void ObjectColourDialog::OnOK() {
+  if (!fill_ && !line_ && (fillBefore_ || lineBefore_))
+    return void(showMessage(translated("You must have a stroke colour or a fill colour")));
+  End(Accepted);
 }
 
 BorderWidthDlg::BorderWidthDlg(QWidget* parent) : CDialog("BorderWidth", parent) {

@@ -40,8 +40,17 @@ class ObjectColourDialog : public CDialog {
   ColourValue GetLine() const;
   double width;
 
+  // Objects differ: what the user left alone stays as each of them has it.
+  bool IsFillChosen() const;
+  bool IsLineChosen() const;
+  bool IsWidthChosen() const { return width != widthBefore_; }
+
+ protected:
+  void OnOK() override;
+
  private:
-  bool fill_, line_;
+  bool fill_, line_, fillBefore_, lineBefore_;
+  double widthBefore_;
 };
 
 class BorderWidthDlg : public CDialog {

@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <QTreeWidget>
 
+#include "corvan2/vnkpagetext.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/visual/dkpagetext.h"
@@ -59,7 +60,7 @@ void WordCountDlg::count() {
   WordCount total;
   CProgressDialog progress(translated("Word Count"), this);
   for (const int page : pages) {
-    const WordCount count = countWords(dkPageGetText(dkDocGetPage(doc_, page)).text);
+    const WordCount count = countWords(vnkPageGetText(dkDocGetPage(doc_, page)).text);
     total.words += count.words;
     total.characters += count.characters;
     GetMainFrame()->GetSevoView().ReleasePage(page);

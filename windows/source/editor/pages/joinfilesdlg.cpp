@@ -62,7 +62,7 @@ CJoinFilesDialog::CJoinFilesDialog(QWidget* parent) : CDialog("JoinFiles", paren
 void CJoinFilesDialog::AddFiles(const QStringList& files) {
   for (const QString& file : files) {
     std::unique_ptr<DKDoc> doc;
-    if (openWithPassword(file, this, doc) || dkDocJoinCollection(doc)) {
+    if (openForPages(file, this, doc) || dkDocJoinCollection(doc)) {
       showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file));
       continue;
     }

@@ -61,7 +61,7 @@ void editPagesSlowly(const char* name, int shown, const char* failure,
 // Another PDF file whose pages are wanted; nullptr after a message when it cannot be opened.
 std::unique_ptr<DKDoc> openSource(const QString& path) {
   std::unique_ptr<DKDoc> source;
-  if (openWithPassword(path, &frame(), source) || dkDocJoinCollection(source)) {
+  if (openForPages(path, &frame(), source) || dkDocJoinCollection(source)) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
     return nullptr;
   }

@@ -7,9 +7,11 @@
 #include <QPainter>
 #include <QPushButton>
 
+#include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "global/icharcase.h"
 #include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -137,7 +139,7 @@ bool CFindDialog::searchPage(int index) {
   page_ = index;
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   if (!page) return false;
-  const DKPageText text = dkPageGetText(page);
+  const DKPageText text = vnkPageGetText(page);
   const DKMatrix shown = dkPageGetMatrix(page);
   for (const DKTextRange& range : dkPageTextFind(text, search_)) {
     std::vector<Rect> boxes = dkPageTextGetBoxes(text, range);
@@ -206,7 +208,7 @@ void CFindDialog::replace() {
   const int index = page_;
   const std::size_t current = current_;
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  const DKPageText text = dkPageGetText(page);
+  const DKPageText text = vnkPageGetText(page);
   const std::vector<DKTextRange> found = dkPageTextFind(text, search_);
   if (current >= found.size()) return FindNext();
   remember("replacement", kReplacementKey);
@@ -216,7 +218,7 @@ void CFindDialog::replace() {
                        QRectF(box.left, box.bottom, box.width(), box.height())};
   bool left = false;
   const auto change = [&] {
-    const int error = dkPageTextReplace(page, text, found[current], replacement);
+    const int error = dkPageTextReplace(page, text, found[current], written(text, found[current], replacement));
     left = error && vnkErrorCode() == VNK_NOT_IN_SCOPE;
     if (left) vnkErrorClear();
     return left ? 0 : error;
@@ -233,11 +235,17 @@ void CFindDialog::replace() {
   searchFrom(index + 1, true);
 }
 
+// Who looks for any capitals wants those of the place that is found.
+istr CFindDialog::written(const DKPageText& text, const DKTextRange& range, istrview replacement) const {
+  if (search_.matchCase) return istr(replacement);
+  return istrTakeCapitals(replacement, istrview(text.text).substr(range.first, range.length));
+}
+
 // From the end, so that the places before it stay what they are.
 int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, int& left) {
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   if (!page) return 0;
-  const DKPageText text = dkPageGetText(page);
+  const DKPageText text = vnkPageGetText(page);
   std::vector<DKTextRange> found = dkPageTextFind(text, search_);
   if (!dkPageGetContent(page)->complete) {  // it would lose the rest when it is written anew
     left += static_cast<int>(found.size());
@@ -245,7 +253,7 @@ int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, i
   }
   int error = 0;
   for (auto range = found.rbegin(); range != found.rend() && !error; ++range) {
-    if (!dkPageTextReplace(page, text, *range, replacement))
+    if (!dkPageTextReplace(page, text, *range, written(text, *range, replacement)))
       ++replaced;
     else if (vnkErrorCode() == VNK_NOT_IN_SCOPE)
       ++left;

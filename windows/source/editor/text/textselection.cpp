@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/vnkpagetext.h"
 #include "platform/busy.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -64,7 +65,7 @@ std::size_t nearestTo(const DKPageText& text, Point point) {
 const DKPageText& TextSelection::textOf(int page) {
   const auto known = texts_.find(page);
   if (known != texts_.end()) return known->second;
-  DKPageText text = dkPageGetText(dkDocGetPage(GetActiveDKDoc(), page));
+  DKPageText text = vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), page));
   if (!CBusyScope::busy()) view_.ReleasePage(page);  // else it may be the one that is being drawn
   return texts_[page] = std::move(text);
 }

@@ -87,6 +87,8 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   takeContent(std::move(doc), created ? QString() : path, Load::Opened);
   if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing)
     ShowNotice(translated("You will be unable to edit this document unless you know the password."), 3150);
+  if (dkDocIsSigned(doc_.get()))
+    ShowNotice(translated("This document is signed. Its signatures lose their value when it is edited and saved here."));
   if (dkDocHasXFA(doc_.get()))
     ShowNotice(
         translated("This document contains a form generated using XML data stored inside the PDF. This software does "
@@ -151,6 +153,26 @@ bool CTalvekSevoDoc::recoverAutosave(const QString& path, bool& opened) {
   }
   opened = OnOpenDocument(target);
   if (opened) vnkUnlink(copy);
+  return true;
+}
+
+bool CTalvekSevoDoc::RecoverNewDocument() {
+  std::string copy, bytes;
+  if (!dkDocHasNewerAutosave({}, copy)) return false;
+  const bool wanted = showMessage(translated("A new document was not saved when the program broke off.\n\n"
+                                             "Would you like to open its backup? Otherwise it will be deleted."),
+                                  true);
+  std::unique_ptr<DKDoc> doc;
+  const bool opened = wanted && vnkReadFile(copy, bytes) == 0 &&
+                      dkDocOpenSource(VNKSource::FromMemory(std::move(bytes)), {}, doc) == 0;
+  if (wanted && !opened) {
+    showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(QString::fromStdString(copy)));
+    return false;
+  }
+  vnkUnlink(copy);
+  if (!wanted) return false;
+  dkDocSetModified(doc.get());
+  takeContent(std::move(doc), {}, Load::Created);
   return true;
 }
 

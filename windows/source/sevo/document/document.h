@@ -54,6 +54,8 @@ class CTalvekSevoDoc : public QObject {
 
   bool OnOpenDocument(const QString& path);
   bool OnNewDocument(double width, double height, int pages);
+  /// Offers a new document that had no file yet when its session broke off; true when the user took it.
+  bool RecoverNewDocument();
   /// Asks whether to save changes, and saves them. False: whatever was to happen to the document must not.
   bool SaveModified();
   /// Saves under the document's own path, or asks for one.

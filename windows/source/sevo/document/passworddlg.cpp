@@ -7,6 +7,8 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "platform/resource.h"
@@ -44,4 +46,21 @@ int openWithPassword(const QString& path, QWidget* window, std::unique_ptr<DKDoc
     error = openWith(path, dialog.password.toStdU16String(), window, doc);
   }
   return error;
+}
+
+int openForPages(const QString& path, QWidget* window, std::unique_ptr<DKDoc>& doc) {
+  if (const int error = openWithPassword(path, window, doc)) return error;
+  if (dkDocIsAllowed(doc.get(), DK_PERM_COPY) && dkDocIsAllowed(doc.get(), DK_PERM_MODIFY)) return 0;
+  for (int attempt = 0; !dkDocHasOwnerAccess(doc.get()); ++attempt) {
+    PasswordDlg dialog(attempt, window);
+    dialog.SetTexts(translated("Master Password") + QStringLiteral(" - ") + QFileInfo(path).fileName(),
+                    translated("Enter the password that allows this document to be copied and changed."));
+    if (dialog.DoModal() != QDialog::Accepted) {
+      doc.reset();
+      return vnkErrorSet(VNK_PERMISSION, "The document may not be copied and changed");
+    }
+    const istr password = dialog.password.toStdU16String();
+    if (dkDocCheckOwnerPassword(doc.get(), password)) doc->password = password;
+  }
+  return 0;
 }

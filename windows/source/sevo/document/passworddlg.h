@@ -21,3 +21,7 @@ class PasswordDlg : public CDialog {
 /// Opens a file, and asks for its password as long as it wants another one. `password` is tried first. Returns 0 or an
 /// error code.
 int openWithPassword(const QString& path, QWidget* window, std::unique_ptr<DKDoc>& doc, istrview password = {});
+
+/// The same for a file whose pages go into another document, where its protection would be gone: who may not copy and
+/// change them is asked for the master password.
+int openForPages(const QString& path, QWidget* window, std::unique_ptr<DKDoc>& doc);

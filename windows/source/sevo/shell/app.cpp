@@ -155,6 +155,7 @@ void CTalvekSevoApp::openFirstDocument(const CSevoCommandLineInfo& commandLine) 
   }
   if (commandLine.files.size() > 1) return frame_->DropFiles(commandLine.files);
   const QString file = commandLine.files.isEmpty() ? welcomeDocument() : commandLine.files[0];
+  if (file.isEmpty() && document.RecoverNewDocument()) return;
   if (file.isEmpty() || !document.OnOpenDocument(file)) return;
   if (!commandLine.topic.isEmpty()) showBookmark(*frame_, commandLine.topic);
   if (commandLine.page > 0) frame_->GetSevoView().GoToPageIndex(commandLine.page - 1);

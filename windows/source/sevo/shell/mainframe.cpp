@@ -19,6 +19,7 @@
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "global/vnkutils.h"
 #include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -404,12 +405,18 @@ void CMainFrame::GoToPage(int page) {
 
 // PDF files open here, everything else in the program that the desktop has for it. Programs are never started.
 void CMainFrame::followLink(const QString& target, bool file) {
-  const QUrl address(target);
+  const auto isHost = [&] {  // written without its "http://"
+    const QString host = target.section(u'/', 0, 0);
+    return vnkIsWebAddress(target.toStdString()) ||
+           (host.contains(u'.') && !QFileInfo(QFileInfo(document_.GetPathName()).dir(), target).exists() &&
+            !host.endsWith(QStringLiteral(".pdf"), Qt::CaseInsensitive));
+  };
+  const QUrl address(!file && QUrl(target).isRelative() && isHost() ? QStringLiteral("http://") + target : target);
   const bool local = file || address.isLocalFile() || address.isRelative();
   const QFileInfo info(QFileInfo(document_.GetPathName()).dir(),
                        address.isLocalFile() ? address.toLocalFile() : target);
-  if (local && info.suffix().compare("pdf", Qt::CaseInsensitive) == 0) {
-    if (info.exists()) OpenFile(info.absoluteFilePath());
+  if (local && info.exists() && info.suffix().compare("pdf", Qt::CaseInsensitive) == 0) {
+    OpenFile(info.absoluteFilePath());
     return;
   }
   SetStatusText(translated("Opening Link...") + ' ' + target);

@@ -1,0 +1,91 @@
+#include "corvan2/vnkpagetext.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <utility>
+
+#include "corvan2/vnkpage.h"
+#include "dkd/visual/dktextchars.h"
+#include "global/icharorder.h"
+#include "global/ichartype.h"
+
+namespace {
+
+class TextWriter {
+ public:
+  explicit TextWriter(const VNKPage& page) : page_(page) {}
+
+  DKPageText Run() {
+    for (const VNKGalley& galley : page_.galleys) {
+      for (const std::uint32_t i : galley.lines) {
+        add(page_.lines[i]);
+        append(u' ', {}, nullptr);
+      }
+    }
+    if (!text_.text.empty() && text_.text.back() == u' ') dropLast();
+    return std::move(text_);
+  }
+
+ private:
+  struct Cell {
+    Rect box;
+    istr letters;
+  };
+  const std::vector<Cell>& cellsOf(const DKText* text) {
+    const auto [place, fresh] = cells_.try_emplace(text);
+    if (fresh) {
+      dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+        place->second.push_back({rectFromQuad(dkTextCell(text, c)), dkTextOfCode(text->font, c.code, c.length)});
+      });
+    }
+    return place->second;
+  }
+
+  void add(const VNKLine& line) {
+    const std::size_t first = text_.text.size();
+    for (const std::uint32_t i : line.words) {
+      const VNKWord& word = page_.words[i];
+      if (word.gap) append(u' ', {}, nullptr);
+      const std::vector<Cell>& cells = cellsOf(word.text);
+      for (std::uint32_t code = word.first; code < word.end && code < cells.size(); ++code)
+        for (const ichar unit : cells[code].letters)
+          append(vnkIsSpace(char32_t{unit}) ? u' ' : unit, cells[code].box, word.text);
+    }
+    if (text_.text.size() > first && text_.text.back() == u' ') dropLast();
+    if (line.rightToLeft) toRead(first);
+  }
+  // The characters of a line come from left to right; Hebrew and Arabic are read the other way.
+  void toRead(std::size_t first) {
+    const IstrOrder order = istrToRead(istrview(text_.text).substr(first));
+    const auto rearrange = [&](auto& values) {
+      const std::vector shown(values.begin() + static_cast<std::ptrdiff_t>(first), values.end());
+      for (std::size_t i = 0; i < shown.size(); ++i) values[first + i] = shown[order.from[i]];
+    };
+    rearrange(text_.boxes);
+    rearrange(text_.owners);
+    text_.text.replace(first, istr::npos, order.text);
+  }
+
+  void append(ichar unit, const Rect& box, DKText* owner) {
+    if (unit == u' ' && (text_.text.empty() || text_.text.back() == u' ')) return;
+    text_.text += unit;
+    text_.boxes.push_back(box);
+    text_.owners.push_back(owner);
+  }
+  void dropLast() {
+    text_.text.pop_back();
+    text_.boxes.pop_back();
+    text_.owners.pop_back();
+  }
+
+  const VNKPage& page_;
+  DKPageText text_;
+  std::unordered_map<const DKText*, std::vector<Cell>> cells_;  ///< one for each code
+};
+
+}  // namespace
+
+DKPageText vnkPageGetText(DKPage* page) {
+  const VNKPage analysed = vnkPageAnalyse(page, true);
+  return TextWriter(analysed).Run();
+}

@@ -1,0 +1,7 @@
+// The text of a page as people read it: frame by frame, all that can be seen. Words that were parted at a line end keep
+// their hyphen, for it may belong to them; dkPageTextFind knows.
+#pragma once
+
+#include "dkd/visual/dkpagetext.h"
+
+DKPageText vnkPageGetText(DKPage* page);

@@ -1,0 +1,81 @@
+// Where lines break, from widths alone.
+#include "dkd/layout/dkjustify.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace {
+
+// Letters are 10 wide, blanks 5. "|" stands where a line ends now, "/" where one has to end, "!" behind a changed word.
+std::vector<DKTLWord> wordsOf(std::string_view text) {
+  std::vector<DKTLWord> words;
+  DKTLWord word{};
+  const auto finish = [&] {
+    word.mayEnd = true;
+    word.blank = 5;
+    words.push_back(word);
+    word = {};
+  };
+  for (const char c : text) {
+    if (c == ' ' || c == '|' || c == '/') {
+      word.endsNow = c == '|';
+      word.mustEnd = c == '/';
+      finish();
+    } else if (c == '!') {
+      word.changed = true;
+    } else {
+      word.width += 10;
+      ++word.glyphs;
+    }
+  }
+  finish();
+  return words;
+}
+
+std::string breaksOf(std::string_view text, double width, DKTLAlign align) {
+  DKTLParaProps props;
+  props.align = align;
+  std::vector<DKTLWord> words = wordsOf(text);
+  std::string ends, again;
+  for (std::string* each : {&ends, &again}) {
+    const std::vector<DKTLBreak> breaks = dkTLJustifyPara(words, {&width, 1}, props);
+    for (DKTLWord& word : words) word.endsNow = false;
+    for (const DKTLBreak& line : breaks) {
+      *each += std::to_string(line.end) + " ";
+      words[line.end - 1].endsNow = true;
+    }
+  }
+  EXPECT_EQ(ends, again) << "a second run changes nothing";
+  return ends;
+}
+
+}  // namespace
+
+TEST(Justify, RaggedLinesTakeAsManyWordsAsTheyHaveRoomFor) {
+  EXPECT_EQ(breaksOf("aa bb cc dd ee ff", 75, DKTLAlign::Left), "3 6 ");
+  EXPECT_EQ(breaksOf("aa bb/cc dd ee ff", 75, DKTLAlign::Left), "2 5 6 ");
+  EXPECT_EQ(breaksOf("aa bbbbbbbbbbbbbbb cc", 75, DKTLAlign::Left), "1 2 3 ") << "too wide, but kept";
+  EXPECT_EQ(breaksOf("aa bb|cc dd ee ff", 70.5, DKTLAlign::Left), "2 5 6 ") << "the edge isn't known so well";
+}
+
+TEST(Justify, BreaksThatAreThereStayWhereTheyAreSound) {
+  // Another word would make the first line too wide.
+  EXPECT_EQ(breaksOf("aaaa bbbb|cccc dddd|ee", 105, DKTLAlign::Justify), "2 4 5 ");
+  // A long word was typed: only its line and the next ones pay for it.
+  EXPECT_EQ(breaksOf("aaaa bbbbbbbbb!|cccc dddd|ee", 105, DKTLAlign::Justify), "1 2 4 5 ");
+  // Loose lines of the file stay, but not those from which somebody has deleted words.
+  EXPECT_EQ(breaksOf("aa bb|cc dd ee ff|gg", 110, DKTLAlign::Justify), "2 6 7 ");
+  EXPECT_NE(breaksOf("aa! bb|cc dd ee ff|gg", 110, DKTLAlign::Justify), "2 6 7 ");
+}
+
+TEST(Justify, LastLinesKeepTheirBlanks) {
+  const std::vector<DKTLWord> words = wordsOf("aaaa bbbb cc dd");
+  DKTLParaProps props;
+  props.align = DKTLAlign::Justify;
+  const double width = 90;
+  const std::vector<DKTLBreak> breaks = dkTLJustifyPara(words, {&width, 1}, props);
+  ASSERT_EQ(breaks.size(), 2U);
+  EXPECT_DOUBLE_EQ(breaks[0].gap, 5);
+  EXPECT_DOUBLE_EQ(breaks[1].gap, 0);
+}
