@@ -111,6 +111,38 @@ istr istrChangeCase(istrview text, IstrCase mode) {
   return mode == IstrCase::Upper ? istrUpper(text) : mode == IstrCase::Lower ? istrLower(text) : titleCase(text);
 }
 
+istr istrTakeCapitals(istrview replacement, istrview replaced) {
+  const auto letters = [](istrview text, bool& capital, bool& small) {
+    int count = 0;
+    bool firstIsCapital = false;
+    for (std::size_t at = 0; at < text.size();) {
+      const char32_t c = istrNext(text, at);
+      if (!vnkIsAlpha(c) || vnkToUpper(c) == vnkToLower(c)) continue;
+      const bool upper = vnkToUpper(c) == c;
+      if (count++ == 0)
+        firstIsCapital = upper;
+      else
+        (upper ? capital : small) = true;
+    }
+    return std::pair(count, firstIsCapital);
+  };
+  bool capital = false, small = false, ownCapital = false, ownSmall = false;
+  const auto [count, starts] = letters(replaced, capital, small);
+  const auto [ownCount, ownStarts] = letters(replacement, ownCapital, ownSmall);
+  if (count == 0 || ownCount == 0) return istr(replacement);
+  if (count > 1 && starts && capital && !small) return istrUpper(replacement);
+  if (starts == ownStarts || ownCapital) return istr(replacement);
+  istr out;
+  bool changed = false;
+  for (std::size_t at = 0; at < replacement.size();) {
+    const char32_t c = istrNext(replacement, at);
+    const bool first = !changed && vnkIsAlpha(c);
+    istrAppend(out, first ? (starts ? vnkToUpper(c) : vnkToLower(c)) : c);
+    changed |= first;
+  }
+  return out;
+}
+
 istr istrCapitaliseWords(istrview text) {
   bool starts = true;
   return mapped(text, [&starts](char32_t c) {

@@ -14,6 +14,10 @@ istr istrChangeCase(istrview text, IstrCase mode);
 /// Only the first character and each behind white space gets a capital; the others stay.
 istr istrCapitaliseWords(istrview text);
 
+/// A replacement with the capitals of the text that it replaces: "nettle", "Nettle" and "NETTLE" become "thistle",
+/// "Thistle" and "THISTLE". Words that have capitals of their own, such as "PDF", keep them.
+istr istrTakeCapitals(istrview replacement, istrview replaced);
+
 /// How far a text was changed that comes in runs.
 struct IstrCaseState {
   bool startsWord = true;  ///< the next letter does

@@ -90,6 +90,13 @@ int dkImageSetFit(DKPage* page, DKImage* image, const DKImageFit& fit) {
   return 0;
 }
 
+int dkImageRemoveTag(DKPage* page, DKImage* image) {
+  for (const DKName key : {kImageName, kScale, kAlignV, kAlignH}) {
+    if (const int error = setEntry(page, image, key, DKObj())) return error;
+  }
+  return 0;
+}
+
 DKImageFit dkImageGetFit(const DKImage* image) {
   const DKDict* dict = image->stream->dict;
   const auto entry = [&](DKName key, int usual) {

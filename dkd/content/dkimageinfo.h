@@ -38,4 +38,6 @@ struct DKImageFit {
   int scale = 1, alignV = 'M', alignH = 'C';
 };
 int dkImageSetFit(DKPage* page, DKImage* image, const DKImageFit& fit);
+/// Takes name and fit away.
+int dkImageRemoveTag(DKPage* page, DKImage* image);
 DKImageFit dkImageGetFit(const DKImage* image);

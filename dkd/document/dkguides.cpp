@@ -153,9 +153,15 @@ bool dkPageSnapPoint(const DKPage* page, Point& shown, double distance) {
 Point dkPageSnapRect(const DKPage* page, const Rect& shown, double distance) {
   const Point corners[] = {
       {shown.right, shown.top}, {shown.left, shown.bottom}, {shown.right, shown.bottom}, {shown.left, shown.top}};
+  Point move;
+  const auto takeNearer = [](double& best, double step) {
+    if (std::abs(step) > 1e-9 && (best == 0 || std::abs(step) < std::abs(best))) best = step;
+  };
   for (const Point& corner : corners) {
     Point to = corner;
-    if (dkPageSnapPoint(page, to, distance)) return {to.x - corner.x, to.y - corner.y};
+    if (!dkPageSnapPoint(page, to, distance)) continue;
+    takeNearer(move.x, to.x - corner.x);
+    takeNearer(move.y, to.y - corner.y);
   }
-  return {};
+  return move;
 }

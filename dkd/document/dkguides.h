@@ -30,5 +30,5 @@ void dkPageSetMarginRect(DKPage* page, const Rect& rect);
 /// Moves a point of the page as it is shown to a guide, a margin or the grid, when the document wants that and one of
 /// them is closer than `distance`. False when the point stays.
 bool dkPageSnapPoint(const DKPage* page, Point& shown, double distance);
-/// How far a rectangle has to move so that a corner of it snaps.
+/// How far a rectangle has to move so that its edges snap; each direction finds the nearest line of its own.
 Point dkPageSnapRect(const DKPage* page, const Rect& shown, double distance);

@@ -102,8 +102,14 @@ std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, c
   return appearances;
 }
 
-bool dkAnnotIsAt(const DKPage* page, const DKDict* annot, Point point, double zoom) {
+bool dkAnnotGetSeenRect(const DKPage* page, const DKDict* annot, Rect& rect, double zoom) {
   if (!isShown(annot)) return false;
   const DKAnnotLook look = lookOf(page, annot, false);
-  return look.form && rectHasPoint(dkRectTransform(look.place, keepLook(page, annot, look.place, zoom)), point);
+  if (look.form) rect = dkRectTransform(look.place, keepLook(page, annot, look.place, zoom));
+  return look.form != nullptr;
+}
+
+bool dkAnnotIsAt(const DKPage* page, const DKDict* annot, Point point, double zoom) {
+  Rect rect;
+  return dkAnnotGetSeenRect(page, annot, rect, zoom) && rectHasPoint(rect, point);
 }

@@ -38,5 +38,7 @@ DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& p
 /// are made, see dkannotlook.h.
 std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, const DKAnnotView& view = {});
 
-/// Whether an annotation can be seen on its page, and lies at this point there.
+/// Where an annotation is seen on its page: notes keep their size whatever the zoom. False when it isn't.
+bool dkAnnotGetSeenRect(const DKPage* page, const DKDict* annot, Rect& rect, double zoom = 1);
+/// Whether it is seen there at a point.
 bool dkAnnotIsAt(const DKPage* page, const DKDict* annot, Point point, double zoom = 1);

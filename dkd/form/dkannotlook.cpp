@@ -66,10 +66,10 @@ struct Drawing {
   Rect box;
   double opacity = 1;
   bool multiply = false;
-  int turned = 0;                     ///< quadrants counterclockwise
-  istr letters;                       ///< beyond ASCII, which have the codes from 128 on
-  DKFont* font = nullptr;             ///< "F", unless it is that of stamps
-  const DKStream* picture = nullptr;  ///< that the content draws as "X"
+  int turned = 0;                          ///< quadrants counterclockwise
+  istr letters;                            ///< beyond ASCII, which have the codes from 128 on
+  std::vector<DKLookContent::Font> fonts;  ///< without any, "F" is that of stamps
+  const DKStream* picture = nullptr;       ///< that the content draws as "X"
 
   void Add(std::initializer_list<double> numbers, std::string_view op) {
     for (const double number : numbers) {
@@ -115,7 +115,8 @@ DKDict* makeResources(DKDoc* doc, const Drawing& drawing) {
   static const DKName kF = dkNameCreate("F"), kG = dkNameCreate("G"), kX = dkNameCreate("X");
   const auto dict = [doc] { return dkDictCreate(doc, doc->pool); };
   DKDict *resources = dict(), *fonts = dict(), *states = dict(), *state = dict();
-  dkDictPut(fonts, kF, DKObj(drawing.font ? drawing.font->dict() : stampFont(doc, drawing.letters)));
+  for (const auto& [name, font] : drawing.fonts) dkDictPut(fonts, dkNameCreate(name), DKObj(font->dict()));
+  if (drawing.fonts.empty()) dkDictPut(fonts, kF, DKObj(stampFont(doc, drawing.letters)));
   if (drawing.picture) dkDictPut(dkDictMakeDict(resources, DKN.XObject), kX, DKObj::Ref(drawing.picture->dict->ref));
   dkDictPut(state, DKN.CA, DKObj(drawing.opacity));
   dkDictPut(state, DKN.ca, DKObj(drawing.opacity));
@@ -146,7 +147,8 @@ DKStream* formOf(DKDoc* doc, const Drawing& drawing) {
     key += ' ';
   }
   key += istrtoUTF8(drawing.letters);
-  if (drawing.font) vnkAppendInteger(key, static_cast<std::int64_t>(reinterpret_cast<std::uintptr_t>(drawing.font)));
+  for (const auto& [name, font] : drawing.fonts)
+    vnkAppendInteger(key += ' ', static_cast<std::int64_t>(reinterpret_cast<std::uintptr_t>(font)));
   if (drawing.picture) vnkAppendInteger(key, dkRefNumber(drawing.picture->dict->ref));
   DKStream*& form = dkDocCache<KnownForms>(doc).forms[key];
   if (!form) form = makeForm(doc, drawing);
@@ -282,9 +284,9 @@ bool drawStamp(const DKPage* page, const DKDict* annot, Drawing& drawing, Rect& 
 bool drawField(const DKPage* page, const DKDict* annot, Drawing& drawing, const Rect& place) {
   if (place.width() <= 0 || place.height() <= 0) return false;
   const DKModifyLock lock(page->doc);  // a font that stands in is no change
-  DKFieldLook look = dkFieldBuildLook(page->doc, annot, place.width(), place.height());
+  DKLookContent look = dkFieldBuildLook(page->doc, annot, place.width(), place.height());
   drawing.content = std::move(look.content);
-  drawing.font = look.font;
+  drawing.fonts = std::move(look.fonts);
   drawing.box = {place.height(), 0, 0, place.width()};
   return !drawing.content.empty();
 }

@@ -6,18 +6,12 @@
 #include <cmath>
 #include <vector>
 
-#include "dkd/file/dkserialiser.h"
-#include "dkd/font/dkfontcodes.h"
-#include "dkd/font/dkfontlookup.h"
 #include "dkd/object/dknames.h"
 #include "global/vnknumbers.h"
-#include "global/vnkutils.h"
 
 namespace {
 
 constexpr int kDeepest = 32;
-constexpr std::size_t kLongest = 20'000;  // characters of a value
-constexpr double kLinePitch = 1.15;       // sizes from line to line
 const DKName kT = dkNameCreate("T");
 
 enum FieldFlag : std::int64_t {
@@ -27,12 +21,6 @@ enum FieldFlag : std::int64_t {
   PushButton = 0x10000,
   Comb = 0x1000000
 };
-
-double numberOf(std::string_view token) {
-  double value = 0;
-  vnkReadReal(token, value);
-  return value;
-}
 
 DKObj inherited(const DKDict* field, DKName key) {
   for (int depth = 0; field && depth < kDeepest; ++depth, field = dkDictGetDict(field, DKN.Parent)) {
@@ -66,92 +54,6 @@ std::string colourOf(const DKDict* look, DKName key, bool stroke) {
 
 // ---- Texts
 
-struct TextStyle {
-  std::string font;
-  double size = 0;
-  std::string colour = "0 g\n";
-};
-
-TextStyle styleOf(std::string_view appearance) {
-  TextStyle style;
-  std::vector<std::string_view> operands;
-  for (std::size_t at = 0; at < appearance.size();) {
-    const std::size_t begin = appearance.find_first_not_of(" \t\r\n\f", at);
-    if (begin == appearance.npos) break;
-    at = std::min(appearance.find_first_of(" \t\r\n\f", begin), appearance.size());
-    const std::string_view token = appearance.substr(begin, at - begin);
-    const std::size_t numbers = token == "g" ? 1 : token == "rg" ? 3 : token == "k" ? 4 : 0;
-    if (token == "Tf" && operands.size() >= 2) {
-      const std::string_view name = operands[operands.size() - 2];
-      style.font = name.substr(name.starts_with('/') ? 1 : 0);
-      style.size = numberOf(operands.back());
-    } else if (numbers && operands.size() >= numbers) {
-      style.colour.clear();
-      for (std::size_t i = operands.size() - numbers; i < operands.size(); ++i) {
-        vnkAppendFixed(style.colour, std::clamp(numberOf(operands[i]), 0.0, 1.0), 3);
-        style.colour += ' ';
-      }
-      style.colour.append(token) += '\n';
-    }
-    if (numbers || token == "Tf")
-      operands.clear();
-    else
-      operands.push_back(token);
-  }
-  return style;
-}
-
-DKFont* fontOf(DKDoc* doc, const DKDict* widget, const DKDict* form, const std::string& name, istrview text) {
-  const DKName key = dkNameCreate(name);
-  DKFont* font = nullptr;
-  for (const DKObj& resources : {inherited(widget, DKN.DR), dkDictGet(form, DKN.DR)}) {
-    const DKDict* found = dkDictGetDict(dkDictGetDict(resources.asDict(), DKN.Font), key);
-    if (!font && found) font = dkDocGetFont(doc, DKObj(const_cast<DKDict*>(found)));
-  }
-  if (!font) font = dkDocGetDefaultFont(doc);
-  istr missing;
-  if (font) dkFontTextToString(font, text, &missing);
-  DKFont* other = font && !missing.empty() ? dkFontFindSubstituteForText(doc, font, text) : nullptr;
-  return other ? other : font;
-}
-
-double widthOf(const DKFont* font, std::string_view bytes) {
-  double width = 0;
-  for (std::size_t at = 0; at < bytes.size();) width += font->Next(bytes, at).width;
-  return width;
-}
-
-// The lines of a text; where the field has several, long ones go on below.
-std::vector<istr> linesOf(DKFont* font, const istr& text, bool several, double room) {
-  std::vector<istr> lines(1);
-  std::size_t blank = istr::npos;
-  double width = 0;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    const ichar c = text[i];
-    if (c == u'\n' && i > 0 && text[i - 1] == u'\r') continue;
-    if (c == u'\r' || c == u'\n') {
-      if (!several) {
-        lines.back() += u' ';
-        continue;
-      }
-      lines.emplace_back();
-      blank = istr::npos;
-      width = 0;
-      continue;
-    }
-    if (c == u' ') blank = lines.back().size();
-    lines.back() += c;
-    width += widthOf(font, dkFontTextToString(font, istrview(&text[i], 1)));
-    if (!several || width <= room || blank == istr::npos || c == u' ') continue;
-    const istr rest = lines.back().substr(blank + 1);
-    lines.back().resize(blank);
-    lines.push_back(rest);
-    blank = istr::npos;
-    width = widthOf(font, dkFontTextToString(font, rest));
-  }
-  return lines;
-}
-
 // What the user chose, as the list names it.
 istr choiceText(const DKDict* widget) {
   const DKObj value = inherited(widget, DKN.V), options = inherited(widget, DKN.Opt);
@@ -168,45 +70,20 @@ istr choiceText(const DKDict* widget) {
   return text;
 }
 
-void addText(DKDoc* doc, const DKDict* widget, istr text, bool choice, double border, Point size, DKFieldLook& look) {
+void addText(DKDoc* doc, const DKDict* widget, istr text, bool choice, double border, Point size, DKLookContent& look) {
   const std::int64_t flags = inherited(widget, DKN.Ff).asInt();
-  const DKDict* form = dkDictGetDict(doc->catalog, DKN.AcroForm);
   const DKObj own = inherited(widget, DKN.DA);
-  TextStyle style = styleOf((own.isNull() ? dkDictGet(form, DKN.DA) : own).asString());
-  text.resize(std::min(text.size(), kLongest));
   if (!choice && (flags & Password)) text.assign(text.size(), u'*');
-  const bool several = choice ? text.find(u'\n') != istr::npos : flags & Multiline;
-  if (!(style.size > 1)) style.size = several ? 10 : std::max(std::round(size.y * 0.8), 0.0);
-  if (!(style.size > 0)) style.size = 8;
-  style.size = std::min(style.size, 1000.0);
-  look.font = fontOf(doc, widget, form, style.font, text);
-  if (!look.font) return;
-
-  const double margin = std::max(2 * border, 2.0), room = size.x - 2 * margin;
-  const double ascent = look.font->ascent() * style.size, descent = look.font->descent() * style.size;
-  const std::int64_t alignment = inherited(widget, DKN.Q).asInt(), cells = inherited(widget, DKN.MaxLen).asInt();
-  look.content += "q ";
-  add(look.content, {border, border, size.x - 2 * border, size.y - 2 * border}, "re W n");
-  look.content += "BT\n" + style.colour + "/F ";
-  add(look.content, {style.size}, "Tf");
-  double y = several ? size.y - margin - ascent : (size.y - ascent - descent) / 2;
-  for (const istr& line : linesOf(look.font, text, several, room / style.size)) {
-    const auto show = [&](istrview part, double left, double width, std::int64_t align) {
-      const std::string bytes = dkFontTextToString(look.font, part);
-      const double free = width - widthOf(look.font, bytes) * style.size;
-      add(look.content, {1, 0, 0, 1, left + (align == 1 ? free / 2 : align == 2 ? free : 0), y}, "Tm");
-      dkAppendString(look.content, bytes, true);
-      look.content += " Tj\n";
-    };
-    const bool comb = !choice && (flags & Comb) && !several && cells > 0 && cells <= 1000;
-    for (std::size_t i = 0; comb && i < line.size(); ++i)
-      show(istrview(line).substr(i, 1), static_cast<double>(i) * size.x / static_cast<double>(cells),
-           size.x / static_cast<double>(cells), 1);
-    if (!comb) show(line, margin, room, alignment);
-    y -= kLinePitch * style.size;
-    if (y < -style.size) break;
-  }
-  look.content += "ET Q\n";
+  DKBoxText how;
+  how.style =
+      dkTextStyleRead((own.isNull() ? dkDictGet(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.DA) : own).asString());
+  how.font = dkTextStyleFindFont(doc, how.style, inherited(widget, DKN.DR).asDict());
+  how.align = inherited(widget, DKN.Q).asInt();
+  how.several = choice ? text.find(u'\n') != istr::npos : flags & Multiline;
+  how.border = border;
+  const std::int64_t cells = inherited(widget, DKN.MaxLen).asInt();
+  if (!choice && (flags & Comb) && !how.several && cells > 0 && cells <= 1000) how.cells = static_cast<int>(cells);
+  dkBoxTextAdd(doc, text, how, {size.y, 0, 0, size.x}, look);
 }
 
 // ---- Buttons
@@ -276,8 +153,8 @@ DKName dkFieldGetType(const DKDict* widget) {
   return inherited(widget, DKN.FT).asName();
 }
 
-DKFieldLook dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, double height) {
-  DKFieldLook look;
+DKLookContent dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, double height) {
+  DKLookContent look;
   const DKName type = dkFieldGetType(widget);
   const std::string_view kind = type ? type->view() : "";
   if (kind == "Btn") {

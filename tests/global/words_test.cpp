@@ -39,6 +39,15 @@ TEST(Words, TitleCase) {
   EXPECT_EQ(runs({u"Hello wORLD"}), u"Hello wORLD|");
 }
 
+TEST(Words, ReplacementsTakeTheCapitalsOfWhatWasThere) {
+  const char16_t* const cases[][3] = {
+      {u"Thistle", u"nettle", u"thistle"}, {u"thistle", u"Nettle", u"Thistle"}, {u"thistle", u"NETTLE", u"THISTLE"},
+      {u"PDF", u"file", u"PDF"},           {u"a PDF", u"File", u"a PDF"},       {u"thistle", u"12", u"thistle"},
+      {u"„thistle“", u"Nettle", u"„Thistle“"}};
+  for (const auto& [replacement, replaced, expected] : cases)
+    EXPECT_EQ(istrTakeCapitals(replacement, replaced), expected) << istrtoUTF8(expected);
+}
+
 TEST(Words, LabelsAndSentences) {
   for (const istrview label : {u"i.", u"(iv)", u"[3] ", u"12b", u"(xl)", u"v-", u"ix2", u"l", u" XIV"})
     EXPECT_TRUE(istrIsListLabel(label)) << istrtoUTF8(label);

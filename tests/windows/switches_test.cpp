@@ -128,10 +128,10 @@ TEST_F(Switches, ObjectsSnapToTheGrid) {
   QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
   QTest::mouseMove(view().viewport(), from + QPoint(45, 0));
   QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, from + QPoint(45, 0));
-  // From 20..40 by 15 to 35..55; the right edge is near 54, the upper one stays at 40 (36 and 45 are too far).
+  // From 20..40 by 15 to 35..55; the right edge is near 54, and the lower one near 18: each finds its own line.
   const Rect box = dkPageGetContent(page())->root->first->bbox;
   EXPECT_NEAR(box.right, 54, 0.01);
-  EXPECT_NEAR(box.top, 40, 0.01);
+  EXPECT_NEAR(box.bottom, 18, 0.01);
 }
 
 TEST_F(Switches, PagesSnapAsTheyLie) {

@@ -121,6 +121,14 @@ PageSizeControls::PageSizeControls(CDialog& dialog) : dialog_(dialog), choice_(S
   // The unit that the profile remembers is the one that the remembered numbers are in.
   dialog.Load();
   shownUnits_ = units_;
+  limit();
+}
+
+// The largest page that other programs show.
+void PageSizeControls::limit() {
+  constexpr double kLargestPage = 14400;  // points
+  for (const char* control : {"width", "height"})
+    dialog_.Item<QDoubleSpinBox>(control)->setMaximum(kLargestPage / kUnitNames[units_].points);
 }
 
 void PageSizeControls::HideCurrent() {
@@ -144,6 +152,7 @@ void PageSizeControls::changeUnit() {
   shownUnits_ = units_;
   width_ *= factor;
   height_ *= factor;
+  limit();
   dialog_.Show();
 }
 

@@ -75,6 +75,7 @@ class PageSizeControls {
  private:
   void chooseStandard();
   void changeUnit();
+  void limit();
 
   CDialog& dialog_;
   int choice_, standard_, orientation_ = 0, units_, shownUnits_;

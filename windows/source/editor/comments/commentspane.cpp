@@ -6,6 +6,7 @@
 #include <QTreeWidget>
 #include <algorithm>
 
+#include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
@@ -172,9 +173,11 @@ void CommentsPane::goTo(const QTreeWidgetItem* row) {
 
 void CommentsPane::paint(QPainter& painter, int page) const {
   Rect rect;
-  if (!shown_ || page != shownPage_ || !isVisible() || !dkAnnotGetRect(shown_, rect)) return;
-  rect = dkRectTransform(rect, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), page)));
   const CTalvekSevoView& view = frame_.GetSevoView();
+  const DKPage* on = dkDocGetPage(GetActiveDKDoc(), page);
+  if (!shown_ || page != shownPage_ || !isVisible()) return;
+  if (!dkAnnotGetSeenRect(on, shown_, rect, view.GetZoomScale()) && !dkAnnotGetRect(shown_, rect)) return;
+  rect = dkRectTransform(rect, dkPageGetMatrix(on));
   painter.setPen(QPen(view.palette().highlight().color(), 1.5));
   painter.setBrush(Qt::NoBrush);
   painter.drawRect(

@@ -131,6 +131,7 @@ void ImageCommands::OnAttributes() {
   ImageAttributesDialog dialog(tool_.page(), image, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   tool_.EditPage(tool_.GetKeptPage(), "Image Tag", [&](DKPage* page) {
+    if (dialog.name.isEmpty()) return dkImageRemoveTag(page, image);
     const int error = dkImageSetName(page, image, dialog.name.toStdU16String());
     return error ? error : dkImageSetFit(page, image, dialog.GetFit());
   });

@@ -385,6 +385,7 @@ void ThumbnailPane::movePages(int target) {
 
 // All files are opened first: one that cannot be leaves the document as it is.
 void ThumbnailPane::insertFiles(const QStringList& files, int target) {
+  if (!files.isEmpty() && !frame_.IsDocumentOpen()) return frame_.DropFiles(files);
   if (files.isEmpty() || !CommandRouter::get().IsEnabled(3144)) return;
   std::vector<std::unique_ptr<DKDoc>> sources(static_cast<std::size_t>(files.size()));
   for (std::size_t i = 0; i < sources.size(); ++i) {

@@ -11,6 +11,7 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "global/icharcase.h"
 #include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -217,7 +218,7 @@ void CFindDialog::replace() {
                        QRectF(box.left, box.bottom, box.width(), box.height())};
   bool left = false;
   const auto change = [&] {
-    const int error = dkPageTextReplace(page, text, found[current], replacement);
+    const int error = dkPageTextReplace(page, text, found[current], written(text, found[current], replacement));
     left = error && vnkErrorCode() == VNK_NOT_IN_SCOPE;
     if (left) vnkErrorClear();
     return left ? 0 : error;
@@ -234,6 +235,12 @@ void CFindDialog::replace() {
   searchFrom(index + 1, true);
 }
 
+// Who looks for any capitals wants those of the place that is found.
+istr CFindDialog::written(const DKPageText& text, const DKTextRange& range, istrview replacement) const {
+  if (search_.matchCase) return istr(replacement);
+  return istrTakeCapitals(replacement, istrview(text.text).substr(range.first, range.length));
+}
+
 // From the end, so that the places before it stay what they are.
 int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, int& left) {
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
@@ -246,7 +253,7 @@ int CFindDialog::replaceOnPage(int index, istrview replacement, int& replaced, i
   }
   int error = 0;
   for (auto range = found.rbegin(); range != found.rend() && !error; ++range) {
-    if (!dkPageTextReplace(page, text, *range, replacement))
+    if (!dkPageTextReplace(page, text, *range, written(text, *range, replacement)))
       ++replaced;
     else if (vnkErrorCode() == VNK_NOT_IN_SCOPE)
       ++left;

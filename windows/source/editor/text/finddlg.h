@@ -37,6 +37,7 @@ class CFindDialog : public CDialog, public CCmdTarget {
   void searchFrom(int page, bool forward);
   void replace();
   void replaceAll();
+  istr written(const DKPageText& text, const DKTextRange& range, istrview replacement) const;
   int replaceOnPage(int page, istrview text, int& replaced, int& left);
   void show(int page, std::size_t match);
   void paint(QPainter& painter, int page) const;

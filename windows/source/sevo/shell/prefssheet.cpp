@@ -162,8 +162,13 @@ class LoadingPage : public CPropertyPage {
     const bool changed = view_ != shownView_ || initialZoom_ != shownZoom_ || page_ != shownPage_;
     if (!doc_ || !changed) return true;
     return GetActiveDocument().Edit("Initial View", DK_PERM_MODIFY, {DocChange::Facts}, [this] {
-      const InitialZoom& chosen = kInitialZooms[initialZoom_];
-      dkDocSetOpenAction(doc_, {page_ - 1, chosen.fit, chosen.zoom}, static_cast<DKPageMode>(view_));
+      DKOpenAction action = dkDocGetOpenAction(doc_);  // may have a zoom that the list lacks
+      action.page = page_ - 1;
+      if (initialZoom_ != shownZoom_) {
+        action.fit = kInitialZooms[initialZoom_].fit;
+        action.zoom = kInitialZooms[initialZoom_].zoom;
+      }
+      dkDocSetOpenAction(doc_, action, static_cast<DKPageMode>(view_));
       return 0;
     });
   }

@@ -1,0 +1,335 @@
+// A text becomes letters, each with its font, code and width; letters become lines; lines become content. Widths are
+// those of the size 1 until a line is written.
+#include "dkd/form/dkboxtext.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dkscan.h"
+#include "dkd/file/dkserialiser.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontlookup.h"
+#include "dkd/font/dkknownfonts.h"
+#include "dkd/object/dknames.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+#include "global/vnknumbers.h"
+
+namespace {
+
+constexpr double kLinePitch = 1.15;                   // sizes from line to line
+constexpr double kSmallest = 4, kLargest = 1000;      // points
+constexpr double kSizeOfLines = 10, kSizeStep = 0.5;  // where several lines leave the size open
+constexpr std::size_t kMostLetters = 100'000;         // more than any page shows
+
+// ---- Fonts
+
+struct KnownFont {
+  std::string_view shortName;
+  std::string_view name;
+};
+constexpr KnownFont kKnownFonts[] = {
+    {"Helv", "Helvetica"},
+    {"HeBo", "Helvetica-Bold"},
+    {"HeOb", "Helvetica-Oblique"},
+    {"HeBO", "Helvetica-BoldOblique"},
+    {"Cour", "Courier"},
+    {"CoBo", "Courier-Bold"},
+    {"CoOb", "Courier-Oblique"},
+    {"CoBO", "Courier-BoldOblique"},
+    {"TiRo", "Times-Roman"},
+    {"TiBo", "Times-Bold"},
+    {"TiIt", "Times-Italic"},
+    {"TiBI", "Times-BoldItalic"},
+    {"Symb", "Symbol"},
+    {"ZaDb", "ZapfDingbats"},
+};
+
+struct BoxFonts {
+  std::map<std::string_view, DKDict*> known;                   // by their names
+  std::map<std::pair<const DKFont*, istr>, DKFont*> forWords;  // that the first one lacks letters for
+};
+
+DKFont* knownFont(DKDoc* doc, std::string_view name) {
+  DKDict*& font = dkDocCache<BoxFonts>(doc).known[name];
+  if (!font) {
+    font = dkFontCreateStandard(doc, dkNameCreate(name));
+    if (name != "Symbol" && name != "ZapfDingbats") dkDictPut(font, DKN.Encoding, DKObj(DKN.WinAnsiEncoding));
+  }
+  return dkDocGetFont(doc, DKObj(font));
+}
+
+// ---- Letters
+
+struct Letter {
+  DKFont* font = nullptr;  ///< nullptr ends a line
+  DKFontCode code{};
+  double width = 0;
+  bool blank = false;
+};
+using Letters = std::vector<Letter>;
+
+bool addLetter(DKFont* font, char32_t character, Letters& letters) {
+  const auto code = dkFontGetGlyphIndex(font, character);
+  if (!code) return false;
+  char bytes[4];
+  for (int i = 0; i < code->length; ++i) bytes[i] = static_cast<char>(code->code >> 8 * (code->length - 1 - i));
+  std::size_t at = 0;
+  const double width = font->Next({bytes, static_cast<std::size_t>(code->length)}, at).width;
+  letters.push_back({font, *code, width, character == U' '});
+  return true;
+}
+
+// One font for the whole word looks even. Where none has all of its letters, each is set in what has it.
+void addForeignWord(DKDoc* doc, DKFont* font, istrview word, Letters& letters) {
+  const VNKErrorGuard guard;
+  const auto [place, fresh] = dkDocCache<BoxFonts>(doc).forWords.try_emplace({font, istr(word)});
+  if (fresh) place->second = dkFontFindSubstituteForText(doc, font, word);
+  DKFont* whole = place->second;
+  for (std::size_t at = 0; at < word.size();) {
+    const char32_t character = istrNext(word, at);
+    if ((whole && addLetter(whole, character, letters)) || addLetter(font, character, letters)) continue;
+    if (DKFont* other = dkFontFindSubstitute(doc, font, character)) addLetter(other, character, letters);
+  }
+}
+
+void addWord(DKDoc* doc, DKFont* font, istrview word, Letters& letters) {
+  const std::size_t before = letters.size();
+  for (std::size_t at = 0; at < word.size();) {
+    if (addLetter(font, istrNext(word, at), letters)) continue;
+    letters.resize(before);
+    addForeignWord(doc, font, word, letters);
+    return;
+  }
+}
+
+// A line end is one, however it is written. Where there is one line only it is a blank.
+Letters lettersOf(DKDoc* doc, DKFont* font, istrview text, bool several) {
+  Letters letters;
+  letters.reserve(text.size());
+  for (std::size_t at = 0; at < text.size();) {
+    const ichar c = text[at];
+    const bool lineEnd = c == u'\r' || c == u'\n';
+    if (lineEnd || vnkIsSpace(c)) {
+      if (lineEnd && several)
+        letters.push_back({});
+      else
+        addWord(doc, font, u" ", letters);
+      at += c == u'\r' && at + 1 < text.size() && text[at + 1] == u'\n' ? 2 : 1;
+      continue;
+    }
+    const std::size_t begin = at;
+    while (at < text.size() && !vnkIsSpace(text[at]) && text[at] != u'\r' && text[at] != u'\n') ++at;
+    if (c >= 0x20) addWord(doc, font, text.substr(begin, at - begin), letters);
+  }
+  return letters;
+}
+
+// ---- Lines
+
+struct Line {
+  const Letter *begin, *end;
+  double width = 0;
+};
+
+double widthOf(const Letter* begin, const Letter* end) {
+  double width = 0;
+  for (; begin != end; ++begin) width += begin->width;
+  return width;
+}
+
+// Long lines go on below at a blank, which goes with the break; a word that is longer than a line is cut.
+std::vector<Line> linesOf(const Letters& letters, double room) {
+  std::vector<Line> lines;
+  const Letter *begin = letters.data(), *const end = begin + letters.size(), *blank = nullptr;
+  double width = 0;
+  const auto endLine = [&](const Letter* last, const Letter* next) {
+    lines.push_back({begin, last, widthOf(begin, last)});
+    begin = next;
+    blank = nullptr;
+  };
+  for (const Letter* each = begin; each != end; ++each) {
+    if (!each->font) {
+      endLine(each, each + 1);
+      width = 0;
+      continue;
+    }
+    if (each->blank) blank = each;
+    width += each->width;
+    if (width <= room || each->blank || each == begin) continue;
+    if (blank)
+      endLine(blank, blank + 1);
+    else
+      endLine(each, each);
+    width = widthOf(begin, each + 1);
+  }
+  endLine(end, end);
+  return lines;
+}
+
+/// Sizes that the style leaves open: the largest for the height of a line, or the usual one for several, and smaller
+/// where letters would be cut.
+double chooseSize(const Letters& letters, const DKBoxText& how, const Rect& box, Point room) {
+  if (how.several) {
+    double size = kSizeOfLines;
+    while (size > kSmallest && static_cast<double>(linesOf(letters, room.x / size).size()) * kLinePitch * size > room.y)
+      size -= kSizeStep;
+    return size;
+  }
+  double size = std::round(box.height() * 0.8);
+  if (!(size > 0)) size = 8;
+  double width = 0;
+  for (const Letter& letter : letters) width = how.cells ? std::max(width, letter.width) : width + letter.width;
+  const double most = how.cells ? box.width() / how.cells : room.x;
+  if (width * size > most) size = std::max(std::min(size, kSmallest), std::floor(most / width * 10) / 10);
+  return size;
+}
+
+// ---- Content
+
+class Writer {
+ public:
+  Writer(DKFont* first, std::string_view name, double size, DKLookContent& look)
+      : first_(first), name_(name), size_(size), look_(look) {}
+
+  void Show(const Letter* begin, const Letter* end, double x, double y) {
+    if (begin == end) return;
+    look_.Add({1, 0, 0, 1, x, y}, "Tm");
+    while (begin != end) {
+      if (begin->font != font_) {
+        font_ = begin->font;
+        dkAppendName(look_.content, dkNameCreate(look_.NameFont(font_, font_ == first_ ? name_ : "F")));
+        look_.content += ' ';
+        look_.Add({size_}, "Tf");
+      }
+      std::string bytes;
+      for (; begin != end && begin->font == font_; ++begin) dkFontAppendCode(bytes, begin->code);
+      dkAppendString(look_.content, bytes, font_->kind() == DKFont::Kind::Composite);
+      look_.content += " Tj\n";
+    }
+  }
+
+ private:
+  DKFont* const first_;  // which has the name that the style gives it
+  const std::string_view name_;
+  const double size_;
+  DKLookContent& look_;
+  DKFont* font_ = nullptr;
+};
+
+}  // namespace
+
+// ---- Default appearances
+
+DKTextStyle dkTextStyleRead(std::string_view appearance) {
+  DKTextStyle style;
+  VNKChain pool;
+  DKScanner scanner(appearance);
+  scanner.SetTarget(nullptr, pool);
+  std::vector<DKObj> operands;
+  DKObj token;
+  while (scanner.Value(token, false)) {
+    if (token.type != DKType::Word) {
+      operands.push_back(token);
+      continue;
+    }
+    const std::string_view op = token.name->view();
+    const std::size_t count = op == "g" ? 1 : op == "rg" ? 3 : op == "k" ? 4 : 0;
+    if (op == "Tf" && operands.size() >= 2) {
+      const DKName name = operands[operands.size() - 2].asName();
+      style.font = name ? name->view() : std::string_view();
+      style.size = operands.back().asReal();
+    } else if (count && operands.size() >= count) {
+      style.colour.clear();
+      for (std::size_t i = operands.size() - count; i < operands.size(); ++i) {
+        vnkAppendFixed(style.colour, std::clamp(operands[i].asReal(), 0.0, 1.0), 3);
+        style.colour += ' ';
+      }
+      style.colour += op;
+    }
+    operands.clear();
+  }
+  return style;
+}
+
+std::string dkTextStyleWrite(const DKTextStyle& style) {
+  std::string text;
+  dkAppendName(text, dkNameCreate(style.font));
+  text += ' ';
+  vnkAppendFixed(text, style.size, 3);
+  return text + " Tf " + style.colour;
+}
+
+DKFont* dkTextStyleFindFont(DKDoc* doc, const DKTextStyle& style, const DKDict* resources) {
+  const DKName name = dkNameCreate(style.font);
+  const DKDict* form = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.DR);
+  for (const DKDict* each : {resources, form}) {
+    DKDict* found = dkDictGetDict(dkDictGetDict(each, DKN.Font), name);
+    DKFont* font = found ? dkDocGetFont(doc, DKObj(found)) : nullptr;
+    if (font && !font->vertical()) return font;
+  }
+  for (const KnownFont& known : kKnownFonts) {
+    if (style.font == known.shortName || style.font == known.name) return knownFont(doc, known.name);
+  }
+  DKFont* font = style.font.empty() ? nullptr : dkDocGetFontByName(doc, style.font);
+  return font && !font->vertical() ? font : knownFont(doc, "Helvetica");
+}
+
+// ---- Looks
+
+void DKLookContent::Add(std::initializer_list<double> operands, std::string_view op) {
+  for (const double operand : operands) {
+    vnkAppendFixed(content, operand, 3);
+    content += ' ';
+  }
+  content.append(op) += '\n';
+}
+
+std::string DKLookContent::NameFont(DKFont* font, std::string_view wish) {
+  const auto known = std::ranges::find(fonts, font, &Font::font);
+  if (known != fonts.end()) return known->name;
+  const std::string base(wish.empty() ? "F" : wish);
+  std::string name = base;
+  for (int i = 1; std::ranges::find(fonts, name, &Font::name) != fonts.end(); ++i) name = base + std::to_string(i);
+  fonts.push_back({name, font});
+  return name;
+}
+
+double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look) {
+  DKFont* font = how.font ? how.font : dkTextStyleFindFont(doc, how.style);
+  if (!font || text.empty()) return how.style.size;
+  const Letters letters = lettersOf(doc, font, text.substr(0, kMostLetters), how.several);
+  const double margin = std::max(2 * how.border, 2.0);
+  const Point room{std::max(box.width() - 2 * margin, 1.0), std::max(box.height() - 2 * margin, 1.0)};
+  const double size = how.style.size > 1 ? std::min(how.style.size, kLargest) : chooseSize(letters, how, box, room);
+  const double ascent = font->ascent() * size, descent = font->descent() * size;
+
+  look.content += "q\n";
+  look.Add(
+      {box.left + how.border, box.bottom + how.border, box.width() - 2 * how.border, box.height() - 2 * how.border},
+      "re W n");
+  look.content += "BT\n" + how.style.colour + '\n';
+  Writer writer(font, how.style.font, size, look);
+  double y = how.several ? box.top - margin - ascent : (box.top + box.bottom - ascent - descent) / 2;
+  if (how.cells > 0 && !how.several) {
+    const double cell = box.width() / how.cells;
+    double x = box.left;
+    for (const Letter& letter : letters) {
+      writer.Show(&letter, &letter + 1, x + (cell - letter.width * size) / 2, y);
+      x += cell;
+    }
+  } else {
+    const double longest = how.several ? room.x / size : HUGE_VAL;
+    for (const Line& line : linesOf(letters, longest)) {
+      const double free = std::max(room.x - line.width * size, 0.0);  // of a long line the beginning is shown
+      const double indent = how.align == 1 ? free / 2 : how.align == 2 ? free : 0;
+      writer.Show(line.begin, line.end, box.left + margin + indent, y);
+      y -= kLinePitch * size;
+      if (y + ascent < box.bottom) break;
+    }
+  }
+  look.content += "ET\nQ\n";
+  return size;
+}

@@ -1,0 +1,53 @@
+// Text in a box, as content of a form: what fields and text boxes show.
+//
+// A text is set in the font that its default appearance names. Words with letters that this font lacks are set in
+// others, which are embedded.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "dkd/object/dkobj.h"
+#include "global/quad.h"
+
+class DKFont;
+
+/// What a default appearance says, such as "/Helv 12 Tf 0 0 1 rg".
+struct DKTextStyle {
+  std::string font;            ///< its name among the resources
+  double size = 0;             ///< 0: as large as the box allows
+  std::string colour = "0 g";  ///< operands and operator
+};
+DKTextStyle dkTextStyleRead(std::string_view appearance);
+std::string dkTextStyleWrite(const DKTextStyle& style);
+
+/// The font of a style: from these resources, from the form's, or the well-known one that its name stands for.
+/// nullptr only where no font can be had at all.
+DKFont* dkTextStyleFindFont(DKDoc* doc, const DKTextStyle& style, const DKDict* resources = nullptr);
+
+/// Content and the fonts that it names.
+struct DKLookContent {
+  struct Font {
+    std::string name;
+    DKFont* font;
+  };
+  std::string content;
+  std::vector<Font> fonts;
+
+  void Add(std::initializer_list<double> operands, std::string_view op);
+  /// The name of a font, which is the wished one unless another font has it.
+  std::string NameFont(DKFont* font, std::string_view wish = "F");
+};
+
+struct DKBoxText {
+  DKTextStyle style;
+  DKFont* font = nullptr;  ///< of the style
+  std::int64_t align = 0;  ///< as Q has it: 0 left, 1 centred, 2 right
+  bool several = false;    ///< lines, from the top of the box; long ones go on below. Else one line in its middle
+  int cells = 0;           ///< of the same width, for a letter each; 0 without
+  double border = 0;       ///< the width of the frame, which the text keeps off
+};
+
+/// Adds a text in a box. Gives the size of its letters, which matters where the style leaves it open.
+double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look);
