@@ -351,3 +351,39 @@ int dkAcroFormSetOn(DKDoc* doc, DKDict* widget, bool on) {
   if (!on && !dkAcroFormIsOn(doc, widget)) return 0;  // another one of the field may be on
   return dkAcroFormSetState(doc, widget, on ? dkAcroFormGetOnState(doc, widget) : kOff);
 }
+
+int dkAcroFormApplyValue(DKDoc* doc, DKDict* widget, const std::vector<istr>& values) {
+  const DKFieldKind kind = dkAcroFormGetKind(widget);
+  if (isBox(kind)) {
+    const DKName state = values.empty() ? kOff : dkNameCreate(istrtoUTF8(values[0]));
+    const std::vector<DKDict*> widgets = dkFieldGetWidgets(doc, widget);
+    const bool known =
+        std::ranges::any_of(widgets, [&](const DKDict* each) { return dkAcroFormGetOnState(doc, each) == state; });
+    return dkAcroFormSetState(doc, widget, known ? state : kOff);
+  }
+  if (kind == DKFieldKind::Text) return dkAcroFormSetValue(doc, widget, values.empty() ? istr() : values[0]);
+  if (!isChoice(kind)) return 0;
+  const std::vector<DKFieldOption> options = dkAcroFormGetOptions(widget);
+  std::vector<int> chosen;
+  for (const istr& value : values) {
+    auto option = std::ranges::find(options, value, &DKFieldOption::value);
+    if (option == options.end()) option = std::ranges::find(options, value, &DKFieldOption::text);
+    if (option != options.end())
+      chosen.push_back(static_cast<int>(option - options.begin()));
+    else if (values.size() == 1)
+      return dkAcroFormSetValue(doc, widget, value);
+    else
+      return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Unable to locate matching value in form values array");
+  }
+  return dkAcroFormSetSelectedIndexes(doc, widget, chosen);
+}
+
+std::vector<istr> dkFieldGetValues(const DKDict* widget, DKName key) {
+  const DKObj value = dkFieldGetInherited(widget, key);
+  std::vector<istr> values;
+  for (std::uint32_t i = 0; i < dkArrayGetCount(value.asArray()); ++i)
+    values.push_back(textOf(dkArrayGet(value.array, i)));
+  if (value.asName()) values.push_back(utf8toistr(value.name->view()));
+  if (value.type == DKType::String || value.asStream()) values.push_back(textOf(value));
+  return values;
+}

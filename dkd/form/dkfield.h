@@ -69,3 +69,8 @@ int dkAcroFormSetSelectedIndexes(DKDoc* doc, DKDict* widget, const std::vector<i
 int dkAcroFormSetOn(DKDoc* doc, DKDict* widget, bool on);
 /// The same by the name of the state; "Off" switches all of them off.
 int dkAcroFormSetState(DKDoc* doc, DKDict* widget, DKName state);
+/// Sets what a data file or a default holds, whatever the kind of the field: a text, items by what is stored for them,
+/// or the name of a state. Without values the field is empty, or off.
+int dkAcroFormApplyValue(DKDoc* doc, DKDict* widget, const std::vector<istr>& values);
+/// The values of an entry such as V or DV.
+std::vector<istr> dkFieldGetValues(const DKDict* widget, DKName key);

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "dkd/form/dkannotlist.h"
-#include "dkd/form/dkfield.h"
+#include "dkd/form/dkformdata.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
@@ -81,6 +81,29 @@ int fill(const Options& options, const Words& words) {
   return dkDocSave(doc.get(), words[1]);
 }
 
+int formData(const Options& options, const Words& words) {
+  if (words.size() != 2) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  const std::string& path = words[1];
+  return dkDocExtractFormToFile(doc.get(), path,
+                                path.ends_with(".xml")   ? DKFormFormat::XML
+                                : path.ends_with(".txt") ? DKFormFormat::Query
+                                                         : DKFormFormat::FDF);
+}
+
+int formDataIn(const Options& options, const Words& words) {
+  if (words.size() != 3) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  bool changed = false;
+  if (const int error = dkDocImportForm(doc.get(), words[1], changed)) return error;
+  if (!changed) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The data name no field of the form");
+  return dkDocSave(doc.get(), words[2]);
+}
+
+const DriverCommand kFormData("formdata FILE OUT.fdf|.xml|.txt", formData);
+const DriverCommand kFormDataIn("formdata-in IN DATA.fdf OUT", formDataIn);
 const DriverCommand kFields("fields FILE", fields);
 const DriverCommand kFill("fill IN OUT NAME=VALUE ...\n  fill IN OUT *=VALUE   for each text that can be filled in",
                           fill);
