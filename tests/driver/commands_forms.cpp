@@ -4,7 +4,7 @@
 #include <string>
 
 #include "dkd/form/dkannotlist.h"
-#include "dkd/form/dkformdata.h"
+#include "dkd/form/dkformaction.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
@@ -104,6 +104,22 @@ int formDataIn(const Options& options, const Words& words) {
 
 const DriverCommand kFormData("formdata FILE OUT.fdf|.xml|.txt", formData);
 const DriverCommand kFormDataIn("formdata-in IN DATA.fdf OUT", formDataIn);
+int press(const Options& options, const Words& words) {
+  if (words.size() != 3) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  bool found = false;
+  const int error = forEachField(doc.get(), [&](int, DKDict* widget) {
+    if (found || istrtoUTF8(dkFieldGetName(widget)) != words[2]) return 0;
+    found = true;
+    return dkAcroFormExecuteActions(doc.get(), widget);
+  });
+  if (error) return error;
+  if (!found) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "There is no field %s", words[2].c_str());
+  return dkDocSave(doc.get(), words[1]);
+}
+
+const DriverCommand kPress("press IN OUT NAME", press);
 const DriverCommand kFields("fields FILE", fields);
 const DriverCommand kFill("fill IN OUT NAME=VALUE ...\n  fill IN OUT *=VALUE   for each text that can be filled in",
                           fill);

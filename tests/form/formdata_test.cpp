@@ -1,7 +1,8 @@
-// Values of forms go out and come back.
+// Values of forms go out and come back, and buttons do what they say.
 #include <gtest/gtest.h>
 
-#include "dkd/form/dkformdata.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkformaction.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -74,4 +75,58 @@ TEST(FormData, DataOfOtherProgramsAreRead) {
   for (std::size_t length = 0; length < data.size(); ++length)
     dkDocImportForm(doc.get(), folder.write("cut.fdf", std::string_view(data).substr(0, length)), changed);
   EXPECT_NE(dkDocImportForm(doc.get(), folder.write("b.fdf", "%FDF-1.2\n1 0 obj<</FDF<<>>>>endobj"), changed), 0);
+}
+
+TEST(FormActions, ResetTakesTheFieldsThatItNames) {
+  const TempFolder folder;
+  const auto doc = open(folder);
+  const auto widgets = dkPageGetWidgets(dkDocGetPage(doc.get(), 0));
+  dkDictPut(widgets[1], DKN.DV, DKObj(dkStringCreate(doc->pool, "default")));
+  ASSERT_EQ(dkAcroFormSetOn(doc.get(), widgets[3], true), 0);
+  ASSERT_EQ(dkAcroFormAddResetAction(doc.get(), widgets[3], {u"b", u"list"}), 0);
+  EXPECT_EQ(dkAcroFormGetActionKind(widgets[3]), DKFormAction::Reset);
+  ASSERT_EQ(dkAcroFormExecuteActions(doc.get(), widgets[3]), 0);
+  EXPECT_EQ(dkAcroFormGetValue(widgets[0]), u"one");
+  EXPECT_EQ(dkAcroFormGetValue(widgets[1]), u"default") << "a name stands for the fields below it";
+  EXPECT_TRUE(dkAcroFormGetSelectedIndexes(widgets[2]).empty());
+  EXPECT_TRUE(dkAcroFormIsOn(doc.get(), widgets[3]));
+  ASSERT_EQ(dkAcroFormAddResetAction(doc.get(), widgets[3]), 0);
+  ASSERT_EQ(dkAcroFormExecuteActions(doc.get(), widgets[3]), 0);
+  EXPECT_EQ(dkAcroFormGetValue(widgets[0]), u"");
+  EXPECT_FALSE(dkAcroFormIsOn(doc.get(), widgets[3]));
+}
+
+TEST(FormActions, HideChangesOneBitAndFollowsTheChain) {
+  const TempFolder folder;
+  const auto doc = open(folder);
+  const auto widgets = dkPageGetWidgets(dkDocGetPage(doc.get(), 0));
+  dkDictPut(widgets[0], DKN.F, DKObj(0x204));
+  dkDictPut(widgets[1], DKN.F, DKObj(DK_ANNOT_HIDDEN));
+  ASSERT_EQ(dkAcroFormAddImportAction(doc.get(), widgets[3], "missing.fdf"), 0);
+  EXPECT_NE(dkAcroFormExecuteActions(doc.get(), widgets[3]), 0);
+  DKDict* hide = dkDictGetDict(widgets[3], DKN.A);
+  DKDict* show = dkDictCreate(doc.get(), doc->pool);
+  for (DKDict* action : {hide, show}) dkDictPut(action, DKN.S, DKObj(dkNameCreate("Hide")));
+  dkDictPut(hide, DKN.T, DKObj(dkStringCreate(doc->pool, "a b.name")));
+  dkDictPut(hide, dkNameCreate("Next"), DKObj(show));
+  dkDictPut(show, dkNameCreate("Next"), DKObj::Ref(hide->ref));
+  dkDictPut(show, DKN.H, DKObj(false));
+  dkDictPut(show, DKN.T, DKObj(widgets[1]));
+  ASSERT_EQ(dkAcroFormExecuteActions(doc.get(), widgets[3]), 0);
+  EXPECT_EQ(dkDictGetInt(widgets[0], DKN.F), 0x204 | DK_ANNOT_NO_VIEW);
+  EXPECT_EQ(dkDictGetInt(widgets[1], DKN.F), 0);
+}
+
+TEST(FormActions, SubmitSaysWhereAndHow) {
+  const TempFolder folder;
+  const auto doc = open(folder);
+  DKDict* widget = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[3];
+  for (const DKFormFormat format : {DKFormFormat::FDF, DKFormFormat::XML, DKFormFormat::Query, DKFormFormat::PDF}) {
+    ASSERT_EQ(dkAcroFormAddSubmitAction(doc.get(), widget, format, "https://example.org/?a=b"), 0);
+    EXPECT_EQ(dkAcroFormGetSubmitFormat(widget), format);
+  }
+  EXPECT_EQ(dkAcroFormGetSubmitURL(widget), "https://example.org/?a=b");
+  EXPECT_NE(dkAcroFormAddSubmitAction(doc.get(), widget, DKFormFormat::FDF, ""), 0);
+  dkAcroFormRemoveAction(doc.get(), widget);
+  EXPECT_EQ(dkAcroFormGetActionKind(widget), DKFormAction::None);
 }
