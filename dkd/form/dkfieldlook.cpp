@@ -185,6 +185,70 @@ void addBox(bool on, bool radio, Point size, DKLookContent& look) {
   look.Add({size.x - x, size.y - y}, "l S");
 }
 
+// The marks of new ones. They are named by the letter that has this shape in the font of signs.
+bool addMark(DKDoc* doc, char mark, Point size, DKLookContent& look) {
+  const double side = std::min(size.x, size.y);
+  const Point c{size.x / 2, size.y / 2};
+  look.content += "0 g 0 G 1 w\n";
+  const auto polygon = [&](int corners, double outer, double inner) {
+    for (int i = 0; i < corners; ++i) {
+      const double angle = 2 * M_PI * i / corners, r = i % 2 ? inner : outer;
+      look.Add({c.x + r * std::sin(angle), c.y + r * std::cos(angle)}, i ? "l" : "m");
+    }
+    look.content += "h f\n";
+  };
+  if (mark == '4') {
+    DKFont* font = dkTextStyleFindFont(doc, {"ZaDb", 0, "0 g"});
+    const double height = size.y * 0.87, width = 0.755, top = 0.69;  // of the sign, at the size 1
+    look.content += "BT /" + look.NameFont(font, "ZaDb") + ' ';
+    look.Add({height}, "Tf");
+    look.Add({c.x - width * height / 2, c.y - top * height / 2}, "Td (4) Tj ET");
+  } else if (mark == 'l') {
+    addCircle(look, c, side / 4);
+    look.content += "f\n";
+  } else if (mark == 'n') {
+    look.Add({c.x - side / 3, c.y - side / 3, side * 2 / 3, side * 2 / 3}, "re f");
+  } else if (mark == 'u') {
+    polygon(4, side / 3, side / 3);
+  } else if (mark == 'H') {
+    polygon(10, side * 3 / 8, side * 3 / 20);
+  } else if (mark == '8') {
+    for (const double up : {-side / 2, side / 2}) {
+      look.Add({c.x - side / 2, c.y - up}, "m");
+      look.Add({c.x + side / 2, c.y + up}, "l S");
+    }
+  } else {
+    return false;
+  }
+  return true;
+}
+
+// A button's frame, darker while it is pressed.
+void addButtonFrame(const DKDict* widget, bool round, bool pressed, Point size, DKLookContent& look) {
+  Colour fill = colourOf(widget, DKN.BG), line = colourOf(widget, DKN.BC);
+  if (!fill)
+    fill = {{pressed ? 0.76 : 1.0}, 1};
+  else if (pressed && fill.count < 4)
+    std::ranges::for_each(fill.values, [](double& value) { value /= 2; });
+  if (!line) line = {{0.0}, 1};
+  const double side = std::min(size.x, size.y);
+  const double border = std::clamp(dkAnnotGetBorderStyleWidth(widget), 0.0, side / 4);
+  const double inset = border > 0 ? border / 2 : 0.5;
+  const Point c{size.x / 2, size.y / 2};
+  setColour(look, fill, false);
+  setColour(look, line, true);
+  look.Add({border}, "w");
+  if (round) {
+    addCircle(look, c, side / 2);
+    look.content += "f\n";
+    addCircle(look, c, side / 2 - inset);
+    look.content += "S\n";
+  } else {
+    look.Add({0, 0, size.x, size.y}, "re f");
+    look.Add({inset, inset, size.x - 2 * inset, size.y - 2 * inset}, "re S");
+  }
+}
+
 // ---- Storing
 
 Point sizeOf(const Rect& place, int turn) {
@@ -266,8 +330,42 @@ int dkAcroFormUpdateAppearanceStream(DKDoc* doc, DKDict* widget) {
       dkDictPut(states, on ? name : kOff, DKObj::Ref(storeForm(doc, look, size, turn)));
     }
     dkDictPut(appearances, DKN.N, DKObj(states));
+  } else if (kind == DKFieldKind::Button && !dkDictFind(dkDictGetDict(widget, DKN.MK), DKN.I)) {
+    DKLookContent look;
+    addButtonFrame(widget, false, false, size, look);
+    DKBoxText style = styleOf(doc, widget, dkAnnotGetBorderStyleWidth(widget));
+    style.align = 1;
+    const istr caption = dkString2ichar(dkDictGet(dkDictGetDict(widget, DKN.MK), DKN.CA).asString());
+    dkBoxTextAdd(doc, caption, style, {size.y, 0, 0, size.x}, look);
+    dkDictPut(appearances, DKN.N, DKObj::Ref(storeForm(doc, look, size, turn)));
   } else {
     return 0;
+  }
+  dkDictPut(widget, DKN.AP, DKObj(appearances));
+  return 0;
+}
+
+int dkCheckBoxCreateAppearance(DKDoc* doc, DKDict* widget, DKName onState) {
+  Rect place;
+  if (!dkAnnotGetRect(widget, place)) return vnkErrorSet(VNK_MISSING_KEY, "The field has no place");
+  const bool radio = dkAcroFormGetKind(widget) == DKFieldKind::Radio;
+  const std::string_view caption = dkDictGet(dkDictGetDict(widget, DKN.MK), DKN.CA).asString();
+  const char mark = caption.empty() ? (radio ? 'l' : '4') : caption[0];
+  const int turn = dkFieldGetTurn(widget);
+  const Point size = sizeOf(place, turn);
+  const DKSettingsScope settings;
+  dkSettings().assignObjectIds = false;
+  DKDict* appearances = dkDictCreate(doc, doc->pool);
+  for (const bool pressed : {false, true}) {
+    DKDict* states = dkDictCreate(doc, doc->pool);
+    for (const bool on : {false, true}) {
+      DKLookContent look;
+      addButtonFrame(widget, radio && mark == 'l', pressed, size, look);
+      if (on && !addMark(doc, mark, size, look))
+        return vnkErrorSet(VNK_TYPE_CHECK, "Unknown check type for dkCheckBoxAddShapeStream");
+      dkDictPut(states, on ? onState : kOff, DKObj::Ref(storeForm(doc, look, size, turn)));
+    }
+    dkDictPut(appearances, pressed ? DKN.D : DKN.N, DKObj(states));
   }
   dkDictPut(widget, DKN.AP, DKObj(appearances));
   return 0;

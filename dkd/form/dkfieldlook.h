@@ -14,3 +14,6 @@ DKLookContent dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, d
 /// Stores a new look with the widget, of check boxes and radio buttons one for each state. Buttons with pictures keep
 /// theirs. Returns 0 or an error code.
 int dkAcroFormUpdateAppearanceStream(DKDoc* doc, DKDict* widget);
+
+/// Stores the states of a check box or radio button in its colours and with its mark, on, off and pressed.
+int dkCheckBoxCreateAppearance(DKDoc* doc, DKDict* widget, DKName onState);

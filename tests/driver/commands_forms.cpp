@@ -1,9 +1,11 @@
 // Commands that read and fill in forms.
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <string>
 
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfieldadd.h"
 #include "dkd/form/dkformaction.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
@@ -120,6 +122,20 @@ int press(const Options& options, const Words& words) {
 }
 
 const DriverCommand kPress("press IN OUT NAME", press);
+int field(const Options& options, const Words& words) {
+  if (words.size() != 8) return usage();
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+  DKPage* page = dkDocGetPage(doc.get(), std::atoi(words[2].c_str()) - 1);
+  const auto* kind = std::ranges::find(kKinds, words[3]);
+  if (!page || kind == std::end(kKinds)) return usage();
+  const auto number = [&](std::size_t at) { return std::atof(words[at].c_str()); };
+  if (!dkPageAddWidget(page, {}, static_cast<DKFieldKind>(kind - kKinds), {number(7), number(4), number(5), number(6)}))
+    return vnkErrorOr(VNK_INVALID_ARGUMENT);
+  return dkDocSave(doc.get(), words[1]);
+}
+
+const DriverCommand kField("field IN OUT PAGE KIND LEFT BOTTOM RIGHT TOP", field);
 const DriverCommand kFields("fields FILE", fields);
 const DriverCommand kFill("fill IN OUT NAME=VALUE ...\n  fill IN OUT *=VALUE   for each text that can be filled in",
                           fill);

@@ -3,6 +3,7 @@
 
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dkfieldadd.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
@@ -155,4 +156,51 @@ TEST(Fields, HostileFormsAreFilledInToo) {
   }
   EXPECT_TRUE(DrawnPage(form.doc(), 1).ok());
   form.Reopen();
+}
+
+TEST(NewFields, OfEveryKindAreInTheFormAndCanBeFilledIn) {
+  const TempFolder folder;
+  auto doc = dkDocCreate(200, 200);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  dkPageSetRotation(page, 1);
+  using enum DKFieldKind;
+  double at = 0;
+  for (const DKFieldKind kind : {Button, CheckBox, Radio, Text, Combo, List}) {
+    const DKDict* widget = dkPageAddWidget(page, {}, kind, {at + 20, 10, at, 80});
+    ASSERT_TRUE(widget);
+    EXPECT_EQ(dkAcroFormGetKind(widget), kind);
+    at += 25;
+  }
+  EXPECT_FALSE(dkPageAddWidget(page, {}, Text, {10, 10, 10, 20}));
+  EXPECT_EQ(dkPageGetNewFieldName(page, Text), u"Text-1-2");
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("a.pdf")), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, doc), 0);
+  page = dkDocGetPage(doc.get(), 0);
+  const auto widgets = dkPageGetWidgets(page);
+  ASSERT_EQ(widgets.size(), 6u);
+  EXPECT_EQ(dkArrayGetCount(dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields)), 6u);
+  const DrawnPage before(doc.get(), 1);
+  EXPECT_EQ(dkAcroFormSetOn(doc.get(), widgets[1], true), 0);
+  EXPECT_GT(DrawnPage(doc.get(), 1).Difference(before), 100);
+  EXPECT_EQ(dkAcroFormSetValue(doc.get(), widgets[3], u"Øre"), 0);
+}
+
+TEST(NewFields, RadioButtonsJoinAGroupAndLeaveIt) {
+  const auto doc = dkDocCreate(200, 200);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  NewFieldProps props;
+  DKDict* first = dkPageAddWidget(page, props, DKFieldKind::Radio, {20, 0, 0, 20});
+  for (const char mark : {'4', 'n', 'u', '8', 'H'}) {
+    props.checkChar = mark;
+    ASSERT_TRUE(dkPageAddWidget(page, props, DKFieldKind::Radio, {20, 30, 0, 50}, first)) << mark;
+  }
+  const auto group = dkFieldGetWidgets(doc.get(), first);
+  ASSERT_EQ(group.size(), 6u);
+  EXPECT_EQ(dkAcroFormGetOnState(doc.get(), group[5])->view(), "Choice6");
+  ASSERT_EQ(dkAcroFormSetOn(doc.get(), group[5], true), 0);
+  ASSERT_EQ(dkAcroFormSetOn(doc.get(), group[1], true), 0);
+  EXPECT_FALSE(dkAcroFormIsOn(doc.get(), group[5]));
+  for (DKDict* button : group) ASSERT_EQ(dkPageRemoveAcroForm(page, button), 0);
+  EXPECT_EQ(dkArrayGetCount(dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields)), 0u);
+  EXPECT_TRUE(dkPageGetWidgets(page).empty());
 }
