@@ -1,6 +1,7 @@
 // Fields go by their whole names. FDF files of other programs can tell them as a tree, or by the last part alone.
 #include "dkd/form/dkformdata.h"
 
+#include <algorithm>
 #include <map>
 #include <unordered_map>
 #include <unordered_set>
@@ -22,8 +23,31 @@ struct Entry {
   bool state = false;
 };
 
+bool isBox(const DKDict* widget) {
+  const DKFieldKind kind = dkAcroFormGetKind(widget);
+  return kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio;
+}
+
+// The states of buttons can be numbers, which lead to what the form sends for them.
+istr sentForState(const DKDict* widget, const istr& state) {
+  const std::vector<DKFieldOption> options = dkAcroFormGetOptions(widget);
+  for (std::size_t i = 0; i < options.size(); ++i) {
+    if (istrtoUTF8(state) == std::to_string(i)) return options[i].value;
+  }
+  return state;
+}
+
+istr stateForSent(const DKDict* widget, const istr& value) {
+  const std::vector<DKFieldOption> options = dkAcroFormGetOptions(widget);
+  for (std::size_t i = 0; i < options.size(); ++i) {
+    if (options[i].value == value) return utf8toistr(std::to_string(i));
+  }
+  return value;
+}
+
 std::vector<istr> valuesOf(const DKDict* widget) {
   const DKFieldKind kind = dkAcroFormGetKind(widget);
+  if (isBox(widget)) return {sentForState(widget, dkAcroFormGetValue(widget))};
   if (kind == DKFieldKind::Button) return {u"Off"};
   if (kind != DKFieldKind::List && kind != DKFieldKind::Combo) return {dkAcroFormGetValue(widget)};
   std::vector<istr> values;
@@ -287,10 +311,11 @@ int dkDocImportForm(DKDoc* doc, const std::string& path, bool& changed) {
     if (!fresh) part->second = nullptr;
   });
   int result = 0;
-  for (const Entry& entry : entries) {
+  for (Entry& entry : entries) {
     const auto whole = byName.find(entry.name), part = byPart.find(entry.name);
     DKDict* widget = whole != byName.end() ? whole->second : part != byPart.end() ? part->second : nullptr;
     if (!widget) continue;
+    if (isBox(widget)) std::ranges::for_each(entry.values, [&](istr& value) { value = stateForSent(widget, value); });
     const int error = dkAcroFormApplyValue(doc, widget, entry.values);
     if (error && !result) result = error;
     changed = changed || !error;

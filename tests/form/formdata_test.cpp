@@ -48,6 +48,25 @@ TEST(FormData, AllValuesComeBack) {
   EXPECT_TRUE(dkAcroFormIsOn(other.get(), filled[3]));
 }
 
+TEST(FormData, ButtonsSendWhatTheirStatesStandFor) {
+  const TempFolder folder;
+  const auto doc = open(folder);
+  DKDict* box = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[3];
+  const auto text = [&](const char* value) { return DKObj(dkStringCreate(doc->pool, value)); };
+  DKArray* sent = dkArrayCreate(doc.get(), doc->pool);
+  for (const char* value : {"1", "0"}) dkArrayAppend(sent, text(value));
+  dkDictPut(box, DKN.Opt, DKObj(sent));
+  dkDictPut(box, DKN.AS, DKObj(dkNameCreate("0")));
+  ASSERT_EQ(dkAcroFormSetOn(doc.get(), box, true), 0);
+  ASSERT_EQ(dkAcroFormGetValue(box), u"0");
+  ASSERT_EQ(dkDocExtractFormToFile(doc.get(), folder.file("a.fdf"), DKFormFormat::FDF), 0);
+  EXPECT_NE(readWholeFile(folder.file("a.fdf")).find("/T(box)/V/1>>"), std::string::npos);
+  bool changed = false;
+  ASSERT_EQ(dkAcroFormSetOn(doc.get(), box, false), 0);
+  ASSERT_EQ(dkDocImportForm(doc.get(), folder.file("a.fdf"), changed), 0);
+  EXPECT_TRUE(dkAcroFormIsOn(doc.get(), box));
+}
+
 TEST(FormData, XMLAndQueriesEscapeWhatTheyMust) {
   const TempFolder folder;
   const auto doc = open(folder);
