@@ -9,6 +9,8 @@
 #include "platform/profile.h"
 #include "platform/resource.h"
 
+static constexpr const char* kTip = "tip";  // what an action's tip says before its key
+
 const CCmdTarget::Binding* CCmdTarget::FindCommand(int id) const {
   if (const auto found = single_.constFind(id); found != single_.cend()) return &*found;
   for (const Binding& binding : ranges_) {
@@ -59,11 +61,11 @@ void CommandRouter::Load(const QString& resource) {
       for (const QString& text : line.tokens[2].text.split(u'|')) keys << QKeySequence(text);
     }
     standardKeys_.insert(id, keys);
-    const QVariant own = profile().value(keyboardEntry(id));
-    applyKeys(*action, own.isValid() ? QKeySequence::listFromString(own.toString()) : keys);
     const QString tip = line.tokens.value(4).text;
     QString caption = line.tokens[3].text;
-    action->setToolTip(tip.isEmpty() ? caption.remove(u'&').remove(QStringLiteral("...")) : tip);
+    action->setProperty(kTip, tip.isEmpty() ? caption.remove(u'&').remove(QStringLiteral("...")) : tip);
+    const QVariant own = profile().value(keyboardEntry(id));
+    applyKeys(*action, own.isValid() ? QKeySequence::listFromString(own.toString()) : keys);
     connect(action, &QAction::triggered, this, [this, id] { CInputWatch::RunBetween([this, id] { Run(id); }); });
     actions_.insert(id, action);
   }
@@ -79,6 +81,9 @@ void CommandRouter::applyKeys(QAction& action, const QList<QKeySequence>& keys) 
   const bool modified = !keys.isEmpty() && keys[0][0].keyboardModifiers() & (Qt::ControlModifier | Qt::AltModifier);
   action.setShortcutContext(modified ? Qt::ApplicationShortcut : Qt::WindowShortcut);
   for (const QKeySequence& key : keys) keys_.insert(key, &action);
+  const QString tip = action.property(kTip).toString();
+  action.setToolTip(keys.isEmpty() ? tip
+                                   : QStringLiteral("%1 (%2)").arg(tip, keys[0].toString(QKeySequence::NativeText)));
 }
 
 void CommandRouter::SetKeys(int id, const QList<QKeySequence>& keys) {

@@ -1,7 +1,9 @@
 #include "platform/dialog.h"
 
+#include <QAbstractSpinBox>
 #include <QDialogButtonBox>
 #include <QGridLayout>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
 #include <QShortcut>
@@ -52,9 +54,12 @@ void CDialog::begin() {
   OnInitDialog();
 }
 
+// Ready to type: the first field is marked whole, with the value that it shows now.
 void CDialog::showEvent(QShowEvent* event) {
   begin();
   QDialog::showEvent(event);
+  if (auto* number = qobject_cast<QAbstractSpinBox*>(focusWidget())) number->selectAll();
+  if (auto* field = qobject_cast<QLineEdit*>(focusWidget())) field->selectAll();
 }
 
 int CDialog::DoModal() {

@@ -23,6 +23,7 @@ class CDialog : public QDialog, public Form {
   void reject() final { OnCancel(); }
 
  protected:
+  void showEvent(QShowEvent* event) override;
   /// The members are shown, the window is not yet.
   virtual void OnInitDialog() {}
   /// The members are read. Return without End to stay open.
@@ -31,7 +32,6 @@ class CDialog : public QDialog, public Form {
 
   /// Closes the dialog; remembers its place, and on Accepted the bound members that have a key.
   void End(int result);
-  void showEvent(QShowEvent* event) override;
 
  private:
   void begin();

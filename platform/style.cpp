@@ -50,6 +50,7 @@ QPalette makePalette(const PaletteColours& c) {
   const auto set = [&p](QPalette::ColorRole role, QRgb colour) { p.setColor(role, QColor::fromRgb(colour)); };
   set(QPalette::Base, c.base);
   set(QPalette::AlternateBase, c.alternate);
+  p.setColor(QPalette::Disabled, QPalette::Base, QColor::fromRgb(c.window));  // what is off looks off
   set(QPalette::Highlight, c.highlight);
   set(QPalette::HighlightedText, 0xffffffff);
   set(QPalette::Link, c.link);
@@ -105,6 +106,15 @@ void CAppStyle::drawComplexControl(ComplexControl control, const QStyleOptionCom
                                    const QWidget* widget) const {
   const VisibleOutline guard(option, control == CC_SpinBox || control == CC_ComboBox);
   QProxyStyle::drawComplexControl(control, option, painter, widget);
+}
+
+// Rows of lists and trees are high enough to be hit.
+QSize CAppStyle::sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& size,
+                                  const QWidget* widget) const {
+  constexpr int kAroundRow = 8;  // pixels
+  QSize needed = QProxyStyle::sizeFromContents(type, option, size, widget);
+  if (type == CT_ItemViewItem) needed.setHeight(std::max(needed.height(), option->fontMetrics.height() + kAroundRow));
+  return needed;
 }
 
 QIcon CAppStyle::standardIcon(StandardPixmap icon, const QStyleOption* option, const QWidget* widget) const {

@@ -3,7 +3,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlook.h"
-#include "dkd/form/dkfieldlook.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 

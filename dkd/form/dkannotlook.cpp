@@ -284,10 +284,13 @@ bool drawStamp(const DKPage* page, const DKDict* annot, Drawing& drawing, Rect& 
 bool drawField(const DKPage* page, const DKDict* annot, Drawing& drawing, const Rect& place) {
   if (place.width() <= 0 || place.height() <= 0) return false;
   const DKModifyLock lock(page->doc);  // a font that stands in is no change
-  DKLookContent look = dkFieldBuildLook(page->doc, annot, place.width(), place.height());
+  drawing.turned = dkFieldGetTurn(annot);
+  Point size{place.width(), place.height()};
+  if (drawing.turned % 2 != 0) std::swap(size.x, size.y);
+  DKLookContent look = dkFieldBuildLook(page->doc, annot, size.x, size.y);
   drawing.content = std::move(look.content);
   drawing.fonts = std::move(look.fonts);
-  drawing.box = {place.height(), 0, 0, place.width()};
+  drawing.box = {size.y, 0, 0, size.x};
   return !drawing.content.empty();
 }
 

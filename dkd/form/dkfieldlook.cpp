@@ -1,179 +1,372 @@
-// What a field is can stand in it or in one of those above it in the tree of fields; what all have in common stands in
-// the form itself. The default appearance, a few operators of content, names font, size and colour of a text.
+// Looks are drawn upright and turned as a whole, as the widget says. Its characteristics (MK) name the colours of the
+// frame, the border style (BS) its width and kind.
 #include "dkd/form/dkfieldlook.h"
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
+#include "dkd/document/dksettings.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
 #include "global/vnknumbers.h"
 
 namespace {
 
-constexpr int kDeepest = 32;
-const DKName kT = dkNameCreate("T");
+constexpr double kListSize = 10, kRowGap = 2;  // points, where a list leaves the size open; and between its rows
+constexpr std::int64_t kMostCells = 1000;
+constexpr std::size_t kWorthPacking = 500;  // bytes
+const DKName kOff = dkNameCreate("Off"), kTI = dkNameCreate("TI");
 
-enum FieldFlag : std::int64_t {
-  Multiline = 0x1000,
-  Password = 0x2000,
-  Radio = 0x8000,
-  PushButton = 0x10000,
-  Comb = 0x1000000
+// ---- Frames
+
+struct Colour {
+  double values[4];
+  std::size_t count = 0;  // none without
+  explicit operator bool() const { return count == 1 || count == 3 || count == 4; }
 };
 
-DKObj inherited(const DKDict* field, DKName key) {
-  for (int depth = 0; field && depth < kDeepest; ++depth, field = dkDictGetDict(field, DKN.Parent)) {
-    const DKObj value = dkDictGet(field, key);
-    if (!value.isNull()) return value;
-  }
-  return {};
+Colour colourOf(const DKDict* widget, DKName key) {
+  Colour colour;
+  colour.count = dkArrayGetReals(dkDictGetArray(dkDictGetDict(widget, DKN.MK), key), colour.values, 4);
+  for (std::size_t i = 0; i < colour.count; ++i) colour.values[i] = std::clamp(colour.values[i], 0.0, 1.0);
+  return colour;
 }
 
-void add(std::string& content, std::initializer_list<double> numbers, std::string_view op) {
-  for (const double number : numbers) {
-    vnkAppendFixed(content, number, 3);
-    content += ' ';
+void setColour(DKLookContent& look, const Colour& colour, bool stroke) {
+  static constexpr std::string_view kOps[2][5] = {{"", "g", "", "rg", "k"}, {"", "G", "", "RG", "K"}};
+  for (std::size_t i = 0; i < colour.count; ++i) {
+    vnkAppendFixed(look.content, colour.values[i], 3);
+    look.content += ' ';
   }
-  content.append(op) += '\n';
+  look.content.append(kOps[stroke][colour.count]) += '\n';
 }
 
-// A colour of the frame as operators; an empty text without one.
-std::string colourOf(const DKDict* look, DKName key, bool stroke) {
-  double values[4];
-  const std::size_t count = dkArrayGetReals(dkDictGetArray(look, key), values, 4);
-  if (count == 0 || count == 2) return {};
-  std::string text;
-  for (std::size_t i = 0; i < count; ++i) {
-    vnkAppendFixed(text, std::clamp(values[i], 0.0, 1.0), 3);
-    text += ' ';
-  }
-  static constexpr std::string_view kOps[2][5] = {{"", "g\n", "", "rg\n", "k\n"}, {"", "G\n", "", "RG\n", "K\n"}};
-  return text.append(kOps[stroke][count]);
+// The two edges that meet in the lower left or the upper right corner, as an area of this width.
+void addBevel(DKLookContent& look, Point size, double at, double width, bool upper) {
+  const double left = at, bottom = at, right = size.x - at, top = size.y - at;
+  const double x = upper ? left : right, y = upper ? top : bottom, in = upper ? width : -width;
+  look.Add({left, bottom}, "m");
+  look.Add({x, y}, "l");
+  look.Add({right, top}, "l");
+  look.Add({right - width, top - width}, "l");
+  look.Add({x + in, y - in}, "l");
+  look.Add({left + width, bottom + width}, "l f");
 }
 
-// ---- Texts
+/// Draws the frame; gives how wide it is on each side.
+double addFrame(const DKDict* widget, Point size, DKLookContent& look) {
+  const Colour fill = colourOf(widget, DKN.BG), line = colourOf(widget, DKN.BC);
+  const DKDict* style = dkDictGetDict(widget, DKN.BS);
+  const DKName named = dkDictGetName(style, DKN.S);
+  const char kind = named && named->length == 1 ? named->text[0] : 'S';
+  const double border = std::clamp(dkDictGetReal(style, DKN.W, 1), 0.0, std::min(size.x, size.y) / 4);
+  if (fill) {
+    setColour(look, fill, false);
+    look.Add({0, 0, size.x, size.y}, "re f");
+  }
+  const bool raised = kind == 'B' || kind == 'I';
+  if (raised && border > 0) {
+    look.content += kind == 'B' ? "1 g\n" : "0.5 g\n";
+    addBevel(look, size, border, border, true);
+    look.content += kind == 'B' ? "0.5 g\n" : "0.75 g\n";
+    addBevel(look, size, border, border, false);
+  }
+  if (!line) return raised ? 2 * border : 0;
+  setColour(look, line, true);
+  look.Add({border}, "w");
+  if (kind == 'U') {
+    look.Add({0, border / 2}, "m");
+    look.Add({size.x, border / 2}, "l S");
+    return border;
+  }
+  if (kind == 'D') {
+    const double dash = std::clamp(dkArrayGet(dkDictGetArray(style, DKN.D), 0).asReal(3), 0.1, 1000.0);
+    look.content += '[';
+    vnkAppendFixed(look.content, dash, 3);
+    look.content += "] 0 d\n";
+  }
+  look.Add({border / 2, border / 2, size.x - border, size.y - border}, "re S");
+  return raised ? 2 * border : border;
+}
 
-// What the user chose, as the list names it.
-istr choiceText(const DKDict* widget) {
-  const DKObj value = inherited(widget, DKN.V), options = inherited(widget, DKN.Opt);
-  const auto shown = [&](const DKObj& chosen) {
-    for (std::uint32_t i = 0; i < dkArrayGetCount(options.asArray()); ++i) {
-      const DKArray* pair = dkArrayGet(options.array, i).asArray();
-      if (pair && dkArrayGet(pair, 0).asString() == chosen.asString()) return dkArrayGet(pair, 1).asString();
+// ---- Texts and lists
+
+DKBoxText styleOf(DKDoc* doc, const DKDict* widget, double border) {
+  const DKObj own = dkFieldGetInherited(widget, DKN.DA);
+  const DKObj& used = own.isNull() ? dkDictGet(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.DA) : own;
+  DKBoxText style;
+  style.style = dkTextStyleRead(used.asString());
+  style.font = dkTextStyleFindFont(doc, style.style, dkFieldGetInherited(widget, DKN.DR).asDict());
+  style.align = dkFieldGetInherited(widget, DKN.Q).asInt();
+  style.border = border;
+  return style;
+}
+
+void addText(DKDoc* doc, const DKDict* widget, double border, Point size, DKLookContent& look) {
+  istr text = dkAcroFormGetValue(widget);
+  const std::int64_t flags = dkAcroFormGetKind(widget) == DKFieldKind::Text ? dkFieldGetFlags(widget) : 0;
+  if (flags & DK_FIELD_PASSWORD) text.assign(text.size(), u'*');
+  DKBoxText style = styleOf(doc, widget, border);
+  style.several = flags & DK_FIELD_MULTILINE;
+  const std::int64_t cells = dkFieldGetInherited(widget, DKN.MaxLen).asInt();
+  if ((flags & DK_FIELD_COMB) && !style.several && cells > 0 && cells <= kMostCells)
+    style.cells = static_cast<int>(cells);
+  if (style.cells && colourOf(widget, DKN.BC)) {
+    for (int i = 1; i < style.cells; ++i) {
+      look.Add({size.x * i / style.cells, 0}, "m");
+      look.Add({size.x * i / style.cells, size.y}, "l");
     }
-    return chosen.asString();
-  };
-  istr text = dkString2ichar(shown(value));
-  for (std::uint32_t i = 0; i < dkArrayGetCount(value.asArray()); ++i)
-    text += (i ? u"\n" : u"") + dkString2ichar(shown(dkArrayGet(value.array, i)));
-  return text;
+    look.content += "S\n";
+  }
+  dkBoxTextAdd(doc, text, style, {size.y, 0, 0, size.x}, look);
 }
 
-void addText(DKDoc* doc, const DKDict* widget, istr text, bool choice, double border, Point size, DKLookContent& look) {
-  const std::int64_t flags = inherited(widget, DKN.Ff).asInt();
-  const DKObj own = inherited(widget, DKN.DA);
-  if (!choice && (flags & Password)) text.assign(text.size(), u'*');
-  DKBoxText how;
-  how.style =
-      dkTextStyleRead((own.isNull() ? dkDictGet(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.DA) : own).asString());
-  how.font = dkTextStyleFindFont(doc, how.style, inherited(widget, DKN.DR).asDict());
-  how.align = inherited(widget, DKN.Q).asInt();
-  how.several = choice ? text.find(u'\n') != istr::npos : flags & Multiline;
-  how.border = border;
-  const std::int64_t cells = inherited(widget, DKN.MaxLen).asInt();
-  if (!choice && (flags & Comb) && !how.several && cells > 0 && cells <= 1000) how.cells = static_cast<int>(cells);
-  dkBoxTextAdd(doc, text, how, {size.y, 0, 0, size.x}, look);
+// The rows from the one that the list was scrolled to, so that a chosen one is seen.
+void addList(DKDoc* doc, const DKDict* widget, double border, Point size, DKLookContent& look) {
+  const DKArray* options = dkFieldGetInherited(widget, DKN.Opt).asArray();
+  const auto count = static_cast<int>(std::min<std::uint32_t>(dkArrayGetCount(options), 1 << 30));
+  if (count == 0) return;
+  DKBoxText style = styleOf(doc, widget, 0);
+  if (!(style.style.size > 1)) style.style.size = kListSize;
+  const double pitch = std::min(style.style.size, 1000.0) + kRowGap;
+  const int rows = std::clamp(static_cast<int>((size.y - 2 * border) / pitch), 1, count);
+  const std::vector<int> chosen = dkAcroFormGetSelectedIndexes(widget);
+  int first = static_cast<int>(std::clamp<std::int64_t>(dkFieldGetInherited(widget, kTI).asInt(), 0, count - rows));
+  if (!chosen.empty() && (chosen[0] < first || chosen[0] >= first + rows)) first = std::min(chosen[0], count - rows);
+
+  look.content += "q\n";
+  look.Add({border, border, size.x - 2 * border, size.y - 2 * border}, "re W n");
+  double top = size.y - border;
+  for (int i = first; i < count && top > border; ++i, top -= pitch) {
+    if (std::ranges::binary_search(chosen, i)) {
+      look.content += "0.62 0.75 0.86 rg\n";
+      look.Add({border, top - pitch, size.x - 2 * border, pitch}, "re f");
+    }
+    const DKObj option = dkArrayGet(options, static_cast<std::size_t>(i));
+    const DKObj text = option.asArray() ? dkArrayGet(option.array, option.array->count > 1 ? 1 : 0) : option;
+    dkBoxTextAdd(doc, dkString2ichar(text.asString()), style, {top, border, top - pitch, size.x - border}, look);
+  }
+  look.content += "Q\n";
 }
 
-// ---- Buttons
+// ---- Check boxes and radio buttons
 
-void addCircle(std::string& content, Point c, double r) {
+void addCircle(DKLookContent& look, Point c, double r) {
   const double k = r * 0.5523;
-  add(content, {c.x + r, c.y}, "m");
-  add(content, {c.x + r, c.y + k, c.x + k, c.y + r, c.x, c.y + r}, "c");
-  add(content, {c.x - k, c.y + r, c.x - r, c.y + k, c.x - r, c.y}, "c");
-  add(content, {c.x - r, c.y - k, c.x - k, c.y - r, c.x, c.y - r}, "c");
-  add(content, {c.x + k, c.y - r, c.x + r, c.y - k, c.x + r, c.y}, "c h");
+  look.Add({c.x + r, c.y}, "m");
+  look.Add({c.x + r, c.y + k, c.x + k, c.y + r, c.x, c.y + r}, "c");
+  look.Add({c.x - k, c.y + r, c.x - r, c.y + k, c.x - r, c.y}, "c");
+  look.Add({c.x - r, c.y - k, c.x - k, c.y - r, c.x, c.y - r}, "c");
+  look.Add({c.x + k, c.y - r, c.x + r, c.y - k, c.x + r, c.y}, "c h");
 }
 
-// The buttons that a radio button belongs to: those of its field, or the other fields of its name.
-std::vector<const DKDict*> buttonsAround(DKDoc* doc, const DKDict* widget) {
-  std::vector<const DKDict*> buttons;
-  const DKArray* kids = dkDictGetArray(dkDictGetDict(widget, DKN.Parent), DKN.Kids);
-  const DKArray* fields = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields);
-  const std::string_view name = dkDictGet(widget, kT).asString();
-  for (std::uint32_t i = 0; i < dkArrayGetCount(kids ? kids : fields); ++i) {
-    const DKDict* each = dkArrayGet(kids ? kids : fields, i).asDict();
-    if (each && (kids || dkDictGet(each, kT).asString() == name)) buttons.push_back(each);
-  }
-  return buttons;
-}
-
-// The button's own state counts. Without one the field's value names the state of the button that is on: by the name
-// that its appearances have for it, or by the button's place among the others.
-bool isOn(DKDoc* doc, const DKDict* widget) {
-  static const DKName kOff = dkNameCreate("Off");
-  if (const DKName state = dkDictGetName(widget, DKN.AS)) return state != kOff;
-  const DKName value = inherited(widget, DKN.V).asName();
-  if (!value || value == kOff) return false;
-  const DKDict* states = dkDictGetDict(dkDictGetDict(widget, DKN.AP), DKN.N);
-  for (std::uint32_t i = 0; states && i < states->count; ++i) {
-    if (states->entries[i].key != kOff) return states->entries[i].key == value;
-  }
-  const std::vector<const DKDict*> buttons = buttonsAround(doc, widget);
-  const auto place = std::find(buttons.begin(), buttons.end(), widget);
-  return buttons.size() < 2 || (place != buttons.end() && value->view() == std::to_string(place - buttons.begin()));
-}
-
-void addBox(bool on, bool radio, Point size, std::string& content) {
-  const Point middle{size.x / 2, size.y / 2};
+void addBox(bool on, bool radio, Point size, DKLookContent& look) {
   if (radio) {
+    const Point middle{size.x / 2, size.y / 2};
     const double r = std::min(size.x, size.y) * 0.45;
-    content += "0 G 1 g 2 w\n";
-    addCircle(content, middle, r);
-    content += "B\n0 g\n";
-    if (on) addCircle(content, middle, r / 2), content += "f\n";
+    look.content += "0 G 1 g 2 w\n";
+    addCircle(look, middle, r);
+    look.content += "B\n0 g\n";
+    if (on) addCircle(look, middle, r / 2), look.content += "f\n";
     return;
   }
-  content += "0 G 0 w\n";
-  add(content, {0, 0, size.x, size.y}, "re S");
+  look.content += "0 G 0 w\n";
+  look.Add({0, 0, size.x, size.y}, "re S");
   if (!on) return;
   const double x = size.x / 10, y = size.y / 10;
-  content += "1 w\n";
-  add(content, {x, size.y - y}, "m");
-  add(content, {size.x - x, y}, "l S");
-  add(content, {x, y}, "m");
-  add(content, {size.x - x, size.y - y}, "l S");
+  look.content += "1 w\n";
+  look.Add({x, size.y - y}, "m");
+  look.Add({size.x - x, y}, "l S");
+  look.Add({x, y}, "m");
+  look.Add({size.x - x, size.y - y}, "l S");
+}
+
+// The marks of new ones. They are named by the letter that has this shape in the font of signs.
+bool addMark(DKDoc* doc, char mark, Point size, DKLookContent& look) {
+  const double side = std::min(size.x, size.y);
+  const Point c{size.x / 2, size.y / 2};
+  look.content += "0 g 0 G 1 w\n";
+  const auto polygon = [&](int corners, double outer, double inner) {
+    for (int i = 0; i < corners; ++i) {
+      const double angle = 2 * M_PI * i / corners, r = i % 2 ? inner : outer;
+      look.Add({c.x + r * std::sin(angle), c.y + r * std::cos(angle)}, i ? "l" : "m");
+    }
+    look.content += "h f\n";
+  };
+  if (mark == '4') {
+    DKFont* font = dkTextStyleFindFont(doc, {"ZaDb", 0, "0 g"});
+    const double height = size.y * 0.87, width = 0.755, top = 0.69;  // of the sign, at the size 1
+    look.content += "BT /" + look.NameFont(font, "ZaDb") + ' ';
+    look.Add({height}, "Tf");
+    look.Add({c.x - width * height / 2, c.y - top * height / 2}, "Td (4) Tj ET");
+  } else if (mark == 'l') {
+    addCircle(look, c, side / 4);
+    look.content += "f\n";
+  } else if (mark == 'n') {
+    look.Add({c.x - side / 3, c.y - side / 3, side * 2 / 3, side * 2 / 3}, "re f");
+  } else if (mark == 'u') {
+    polygon(4, side / 3, side / 3);
+  } else if (mark == 'H') {
+    polygon(10, side * 3 / 8, side * 3 / 20);
+  } else if (mark == '8') {
+    for (const double up : {-side / 2, side / 2}) {
+      look.Add({c.x - side / 2, c.y - up}, "m");
+      look.Add({c.x + side / 2, c.y + up}, "l S");
+    }
+  } else {
+    return false;
+  }
+  return true;
+}
+
+// A button's frame, darker while it is pressed.
+void addButtonFrame(const DKDict* widget, bool round, bool pressed, Point size, DKLookContent& look) {
+  Colour fill = colourOf(widget, DKN.BG), line = colourOf(widget, DKN.BC);
+  if (!fill)
+    fill = {{pressed ? 0.76 : 1.0}, 1};
+  else if (pressed && fill.count < 4)
+    std::ranges::for_each(fill.values, [](double& value) { value /= 2; });
+  if (!line) line = {{0.0}, 1};
+  const double side = std::min(size.x, size.y);
+  const double border = std::clamp(dkAnnotGetBorderStyleWidth(widget), 0.0, side / 4);
+  const double inset = border > 0 ? border / 2 : 0.5;
+  const Point c{size.x / 2, size.y / 2};
+  setColour(look, fill, false);
+  setColour(look, line, true);
+  look.Add({border}, "w");
+  if (round) {
+    addCircle(look, c, side / 2);
+    look.content += "f\n";
+    addCircle(look, c, side / 2 - inset);
+    look.content += "S\n";
+  } else {
+    look.Add({0, 0, size.x, size.y}, "re f");
+    look.Add({inset, inset, size.x - 2 * inset, size.y - 2 * inset}, "re S");
+  }
+}
+
+// ---- Storing
+
+Point sizeOf(const Rect& place, int turn) {
+  return turn % 2 ? Point{place.height(), place.width()} : Point{place.width(), place.height()};
+}
+
+DKRef storeForm(DKDoc* doc, const DKLookContent& look, Point size, int turn) {
+  DKDict* fonts = dkDictCreate(doc, doc->pool);
+  for (const auto& [name, font] : look.fonts) {
+    DKDict* dict = font->dict();
+    dkDictPut(fonts, dkNameCreate(name), DKObj::Ref(dict->ref ? dict->ref : dkDocAddObj(doc, DKObj(dict))));
+  }
+  DKDict* resources = dkDictCreate(doc, doc->pool);
+  if (!look.fonts.empty()) dkDictPut(resources, DKN.Font, DKObj(fonts));
+  DKDict* dict = dkDictCreate(doc, doc->pool);
+  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
+  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
+  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, {size.y, 0, 0, size.x})));
+  dkDictPut(dict, DKN.Resources, DKObj(resources));
+  constexpr int kCos[] = {1, 0, -1, 0}, kSin[] = {0, 1, 0, -1};
+  const double cos = kCos[turn], sin = kSin[turn];
+  if (turn)
+    dkDictPutMatrix(dict, DKN.Matrix,
+                    {cos, sin, -sin, cos,
+                     turn == 1   ? size.y
+                     : turn == 2 ? size.x
+                                 : 0,
+                     turn == 2   ? size.y
+                     : turn == 3 ? size.x
+                                 : 0});
+  DKStream* stream = dkStreamCreate(doc, doc->pool, dict, look.content, look.content.size() > kWorthPacking);
+  return dkDocAddObj(doc, DKObj(stream));
 }
 
 }  // namespace
 
-DKName dkFieldGetType(const DKDict* widget) {
-  return inherited(widget, DKN.FT).asName();
+int dkFieldGetTurn(const DKDict* widget) {
+  const std::int64_t degrees = dkDictGetInt(dkDictGetDict(widget, DKN.MK), DKN.R);
+  return static_cast<int>((degrees / 90 % 4 + 4) % 4);
 }
 
 DKLookContent dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, double height) {
   DKLookContent look;
-  const DKName type = dkFieldGetType(widget);
-  const std::string_view kind = type ? type->view() : "";
-  if (kind == "Btn") {
-    const std::int64_t flags = inherited(widget, DKN.Ff).asInt();
-    if (!(flags & PushButton)) addBox(isOn(doc, widget), flags & Radio, {width, height}, look.content);
-    return look;
-  }
-  if (kind != "Tx" && kind != "Ch") return look;
-  const DKDict* frame = dkDictGetDict(widget, DKN.MK);
-  const std::string fill = colourOf(frame, DKN.BG, false), line = colourOf(frame, DKN.BC, true);
-  const double border =
-      line.empty() ? 0 : std::clamp(dkDictGetReal(dkDictGetDict(widget, DKN.BS), DKN.W, 1), 0.0, height / 4);
-  if (!fill.empty()) add(look.content = fill, {0, 0, width, height}, "re f");
-  if (!line.empty()) {
-    add(look.content += line, {border}, "w");
-    add(look.content, {border / 2, border / 2, width - border, height - border}, "re S");
-  }
-  const bool choice = kind == "Ch";
-  const istr text = choice ? choiceText(widget) : dkString2ichar(inherited(widget, DKN.V).asString());
-  if (!text.empty()) addText(doc, widget, text, choice, border, {width, height}, look);
+  const Point size{width, height};
+  const DKFieldKind kind = dkAcroFormGetKind(widget);
+  if (kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio)
+    addBox(dkAcroFormIsOn(doc, widget), kind == DKFieldKind::Radio, size, look);
+  if (kind != DKFieldKind::Text && kind != DKFieldKind::Combo && kind != DKFieldKind::List) return look;
+  const double border = addFrame(widget, size, look);
+  look.content += "/Tx BMC\n";  // what programs replace that fill in the form
+  const std::size_t begin = look.content.size();
+  if (kind == DKFieldKind::List)
+    addList(doc, widget, border, size, look);
+  else
+    addText(doc, widget, border, size, look);
+  if (begin == look.content.size() && begin == std::string_view("/Tx BMC\n").size()) return {};
+  look.content += "EMC\n";
   return look;
+}
+
+int dkAcroFormUpdateAppearanceStream(DKDoc* doc, DKDict* widget) {
+  Rect place;
+  if (!dkAnnotGetRect(widget, place) || !(place.width() > 0) || !(place.height() > 0)) return 0;  // it shows nothing
+  const int turn = dkFieldGetTurn(widget);
+  const Point size = sizeOf(place, turn);
+  const DKFieldKind kind = dkAcroFormGetKind(widget);
+  DKDict* appearances = dkDictCreate(doc, doc->pool);
+  const DKSettingsScope settings;
+  dkSettings().assignObjectIds = false;  // nobody looks for these
+  if (kind == DKFieldKind::Text || kind == DKFieldKind::Combo || kind == DKFieldKind::List) {
+    const DKLookContent look = dkFieldBuildLook(doc, widget, size.x, size.y);
+    dkDictPut(appearances, DKN.N, DKObj::Ref(storeForm(doc, look, size, turn)));
+  } else if (kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio) {
+    const DKName name = dkAcroFormGetOnState(doc, widget);
+    DKDict* states = dkDictCreate(doc, doc->pool);
+    for (const bool on : {false, true}) {
+      DKLookContent look;
+      addBox(on, kind == DKFieldKind::Radio, size, look);
+      dkDictPut(states, on ? name : kOff, DKObj::Ref(storeForm(doc, look, size, turn)));
+    }
+    dkDictPut(appearances, DKN.N, DKObj(states));
+  } else if (kind == DKFieldKind::Button && !dkDictFind(dkDictGetDict(widget, DKN.MK), DKN.I)) {
+    DKLookContent look;
+    addButtonFrame(widget, false, false, size, look);
+    DKBoxText style = styleOf(doc, widget, dkAnnotGetBorderStyleWidth(widget));
+    style.align = 1;
+    const istr caption = dkString2ichar(dkDictGet(dkDictGetDict(widget, DKN.MK), DKN.CA).asString());
+    dkBoxTextAdd(doc, caption, style, {size.y, 0, 0, size.x}, look);
+    dkDictPut(appearances, DKN.N, DKObj::Ref(storeForm(doc, look, size, turn)));
+  } else {
+    return 0;
+  }
+  dkDictPut(widget, DKN.AP, DKObj(appearances));
+  return 0;
+}
+
+int dkCheckBoxCreateAppearance(DKDoc* doc, DKDict* widget, DKName onState) {
+  Rect place;
+  if (!dkAnnotGetRect(widget, place)) return vnkErrorSet(VNK_MISSING_KEY, "The field has no place");
+  const bool radio = dkAcroFormGetKind(widget) == DKFieldKind::Radio;
+  const std::string_view caption = dkDictGet(dkDictGetDict(widget, DKN.MK), DKN.CA).asString();
+  const char mark = caption.empty() ? (radio ? 'l' : '4') : caption[0];
+  const int turn = dkFieldGetTurn(widget);
+  const Point size = sizeOf(place, turn);
+  const DKSettingsScope settings;
+  dkSettings().assignObjectIds = false;
+  DKDict* appearances = dkDictCreate(doc, doc->pool);
+  for (const bool pressed : {false, true}) {
+    DKDict* states = dkDictCreate(doc, doc->pool);
+    for (const bool on : {false, true}) {
+      DKLookContent look;
+      addButtonFrame(widget, radio && mark == 'l', pressed, size, look);
+      if (on && !addMark(doc, mark, size, look))
+        return vnkErrorSet(VNK_TYPE_CHECK, "Unknown check type for dkCheckBoxAddShapeStream");
+      dkDictPut(states, on ? onState : kOff, DKObj::Ref(storeForm(doc, look, size, turn)));
+    }
+    dkDictPut(appearances, pressed ? DKN.D : DKN.N, DKObj(states));
+  }
+  dkDictPut(widget, DKN.AP, DKObj(appearances));
+  return 0;
 }

@@ -1,11 +1,19 @@
-// Form fields: their kinds, and the looks of those whose file gives them none (values as text, check boxes, radio
-// buttons).
+// The looks of form fields: frames, texts, lists, the marks of check boxes and radio buttons.
 #pragma once
 
-#include "dkd/document/dkpage.h"
 #include "dkd/form/dkboxtext.h"
+#include "dkd/form/dkfield.h"
 
-/// Tx, Btn, Ch or Sig, which a widget can have from the field above it; nullptr without one.
-DKName dkFieldGetType(const DKDict* widget);
-/// Content for a form of the field's size, with its lower left corner at the origin; empty for what shows nothing.
+/// How a field is turned on its page, in quadrants counterclockwise.
+int dkFieldGetTurn(const DKDict* widget);
+
+/// Content for a form of the field's size as one reads it, with its lower left corner at the origin; empty for what
+/// shows nothing. Of a check box or radio button it is the state that it is in.
 DKLookContent dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, double height);
+
+/// Stores a new look with the widget, of check boxes and radio buttons one for each state. Buttons with pictures keep
+/// theirs. Returns 0 or an error code.
+int dkAcroFormUpdateAppearanceStream(DKDoc* doc, DKDict* widget);
+
+/// Stores the states of a check box or radio button in its colours and with its mark, on, off and pressed.
+int dkCheckBoxCreateAppearance(DKDoc* doc, DKDict* widget, DKName onState);

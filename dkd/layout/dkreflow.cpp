@@ -63,9 +63,9 @@ class Reflow {
     std::vector<std::uint32_t> ends;  ///< behind their last character
   };
 
-  // Justified paragraphs keep the breaks that they have now; where others break is only compared with the file.
+  // Paragraphs that are broken as a whole keep the breaks that they have now; others are only compared with the file.
   Words wordsOf(std::uint32_t start, std::uint32_t end, std::size_t firstLine, std::size_t endLine,
-                bool justified) const {
+                bool cheapest) const {
     Words result;
     DKTLWord word{};
     bool blankSeen = false, kept = false;
@@ -73,7 +73,7 @@ class Reflow {
       word.mayEnd = true;
       word.mustEnd |= kept;
       const std::uint32_t behind = result.ends.empty() ? start : result.ends.back();
-      if (justified) {  // a line end among the blanks behind a word is one behind that word
+      if (cheapest) {  // a line end among the blanks behind a word is one behind that word
         while (firstLine < endLine && story_.lines[firstLine].end <= at)
           word.endsNow |=
               story_.lines[firstLine++].end > behind && (blankSeen || story_.lines[firstLine - 1].end == at);
@@ -185,8 +185,8 @@ class Reflow {
     cutLine(behind - 1, end);
     const double leading = leadingOf(para);
 
-    const bool justified = story_.paras[para].props.align == DKTLAlign::Justify;
-    const Words words = wordsOf(start, end, first, behind, justified);
+    const bool cheapest = story_.paras[para].props.align == DKTLAlign::Justify && !story_.firstFit;
+    const Words words = wordsOf(start, end, first, behind, cheapest);
     std::vector<Room> rooms;
     std::vector<double> widths;
     for (std::size_t i = 0; i <= behind - first + 1; ++i) {
@@ -194,7 +194,7 @@ class Reflow {
       widths.push_back(rooms.back().width);
     }
     std::vector<DKTLBreak> breaks = endsAsBefore(para, words);
-    if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props);
+    if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
 
     std::vector<DKTLLine> made;
     std::uint32_t from = start;

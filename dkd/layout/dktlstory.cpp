@@ -107,6 +107,7 @@ class StoryMaker {
     measureBlanks();
     placeEmptyLines();
     findKeptEnds();
+    findFirstFit();
     int shown = 0;
     for (const DKTLLine& line : story_.lines) {
       const std::uint16_t flags = story_.chars[line.end - 1].flags;
@@ -427,6 +428,37 @@ class StoryMaker {
     }
   }
 
+  // How wide the first word of a line is, up to where the line above could have taken it.
+  double firstWordOf(const DKTLLine& line) const {
+    double width = 0;
+    for (std::uint32_t i = line.first; i < line.end; ++i) {
+      const DKTLChar& c = story_.chars[i];
+      if (c.flags & (DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK)) break;
+      width += dkTLCharWidth(story_, c);
+      if (c.flags & DKTL_MAY_END) break;
+    }
+    return width;
+  }
+
+  // Word processors fill one line after the other; typesetting programs look at the whole paragraph, squeeze some lines
+  // and end others early. Nearly all lines tell the first, for blanks can't be measured exactly everywhere.
+  void findFirstFit() {
+    constexpr double kNearlyAll = 0.9, kSame = 0.3;  // points
+    int fitting = 0, all = 0;
+    for (std::size_t i = 0; i + 1 < story_.lines.size(); ++i) {
+      const DKTLLine &line = story_.lines[i], &next = story_.lines[i + 1];
+      const DKTLChar& last = story_.chars[line.end - 1];
+      if (!isJustified(line) || last.flags & DKTL_SOFT_HYPHEN || next.galley != line.galley) continue;
+      const auto blanks = std::count_if(story_.chars.begin() + line.first, story_.chars.begin() + line.end - 1,
+                                        [](const DKTLChar& c) { return (c.flags & (DKTL_GAP | DKTL_BLANK)) != 0; });
+      const double natural = line.width - static_cast<double>(line.gap) * static_cast<double>(blanks);
+      ++all;
+      fitting += natural < line.width + kSame &&
+                 natural + dkTLCharWidth(story_, last) + firstWordOf(next) > line.width - kSame;
+    }
+    story_.firstFit = all > 0 && fitting >= kNearlyAll * all;
+  }
+
   // Verse, addresses and program text: lines that end though the next word would have had room.
   void findKeptEnds() {
     for (std::size_t i = 0; i + 1 < story_.lines.size(); ++i) {
@@ -436,13 +468,7 @@ class StoryMaker {
       last.flags |= DKTL_ENDED_LINE;
       if (line.end >= para.end || last.flags & (DKTL_LINE_BREAK | DKTL_SOFT_HYPHEN)) continue;
       const double room = story_.galleys[line.galley].box.right - para.props.end - line.x;
-      double needed = line.width + dkTLCharWidth(story_, last);
-      for (std::uint32_t k = next.first; k < next.end; ++k) {
-        const DKTLChar& c = story_.chars[k];
-        if (c.flags & (DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK)) break;
-        needed += dkTLCharWidth(story_, c);
-        if (c.flags & DKTL_MAY_END) break;
-      }
+      const double needed = line.width + dkTLCharWidth(story_, last) + firstWordOf(next);
       const bool hasRoom = para.props.align != DKTLAlign::Justify && room - needed > kRoomLeft * room;
       if (para.props.keepLines || hasRoom) last.flags |= DKTL_KEPT_END;
     }

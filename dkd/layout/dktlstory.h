@@ -145,6 +145,7 @@ struct DKTLStory {
   std::vector<DKTLMark> marks;     ///< found before the first edit
   std::vector<DKTLDamage> damage;  ///< see dkTLTakeDamage
   std::shared_ptr<DKTLShown> shown;
+  bool firstFit = false;      ///< its justified lines took all words that had room, as word processors set them
   bool blanksAtEnds = false;  ///< lines of the file show the blank that parts them from the next
   bool edited = false;        ///< by typing, since its paragraphs were written into the objects
 };

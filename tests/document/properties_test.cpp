@@ -138,6 +138,17 @@ TEST(DocumentState, ATemplateIsNotRestricted) {
   EXPECT_TRUE(dkDocHasUserRestrictions(doc.get()));
 }
 
+TEST(Properties, SignedFieldsAreFoundWhereverTheyStand) {
+  const auto isSigned = [](const char* field) {
+    PdfBuilder pdf = PdfBuilder::Page("");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[" + std::string(field) + "]>>>>");
+    std::unique_ptr<DKDoc> doc;
+    return dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc) == 0 && dkDocIsSigned(doc.get());
+  };
+  EXPECT_TRUE(isSigned("<</T(a)/Kids[<</FT/Sig/V<</ByteRange[0 1 2 3]/Contents<00>>>>>]>>"));
+  EXPECT_FALSE(isSigned("<</T(a)/FT/Sig>> <</T(b)/FT/Tx/V(signed)>>")) << "still to be signed";
+}
+
 TEST(Autosave, IsFoundAfterACrashAndGoesWithItsDocument) {
   const TempFolder folder;
   setenv("XDG_STATE_HOME", folder.file("state").c_str(), 1);

@@ -101,9 +101,11 @@ TEST(Save, AFolderOrFileThatMayNotBeWrittenIsReported) {
   EXPECT_EQ(dkDocSave(doc.get(), path), VNK_PERMISSION);
   fs::permissions(path, fs::perms::owner_all);
   fs::permissions(folder.path(), fs::perms::owner_read | fs::perms::owner_exec);
-  EXPECT_EQ(dkDocSave(doc.get(), path), VNK_CREATE_FAILED);
-  fs::permissions(folder.path(), fs::perms::owner_all);
+  EXPECT_EQ(dkDocSave(doc.get(), folder.file("new.pdf")), VNK_CREATE_FAILED);
   EXPECT_EQ(readWholeFile(path), before);
+  EXPECT_EQ(dkDocSave(doc.get(), path), 0) << "the file itself may be written";
+  fs::permissions(folder.path(), fs::perms::owner_all);
+  EXPECT_TRUE(isWhole(path));
 }
 
 TEST(Save, WhatCannotBeReadAnyMoreIsNotLeftOutInSilence) {

@@ -33,9 +33,17 @@ constexpr int kSeen = 160;      // of 255: edges differ by less when points are 
 
 class Player : public EditorWindow {
  public:
-  Player(unsigned seed, QStringList files) : dice_(seed), files_(std::move(files)) {
+  Player(unsigned seed, const QStringList& files) : dice_(seed) {
     SetUpTestSuite();
     SetUp();
+    // Copies: the editor saves what it has opened.
+    for (const QString& file : files) {
+      const std::string copy = folder().file("given" + std::to_string(files_.size()) + ".pdf");
+      std::filesystem::copy_file(file.toStdString(), copy);
+      std::filesystem::permissions(copy, std::filesystem::perms::owner_write, std::filesystem::perm_options::add);
+      std::printf("%s is %s\n", copy.c_str(), qPrintable(file));
+      files_ << QString::fromStdString(copy);
+    }
     answerSoon();
   }
   ~Player() override { TearDown(); }

@@ -11,6 +11,7 @@
 #include <QMimeData>
 #include <QScreen>
 #include <QStackedWidget>
+#include <QTimer>
 #include <QToolBar>
 #include <QUrl>
 
@@ -495,15 +496,25 @@ QWidget* CMainFrame::OnCreateBarWidget(const QString& name) {
   return nullptr;
 }
 
+// A field of a bar: a click marks all of it, so that typing replaces what stood there.
+class BarField : public QLineEdit {
+ protected:
+  void focusInEvent(QFocusEvent* event) override {
+    QLineEdit::focusInEvent(event);
+    QTimer::singleShot(0, this, &QLineEdit::selectAll);  // the press itself still places the caret
+  }
+};
+
 QWidget* CMainFrame::createPageBox() {
   auto* box = new QWidget;
   auto* row = new QHBoxLayout(box);
   row->setContentsMargins(4, 0, 4, 0);
-  pageBox_ = new QLineEdit;
+  pageBox_ = new BarField;
   pageBox_->setAlignment(Qt::AlignRight);
   pageBox_->setFixedWidth(64);
   box->setToolTip(translated("Go to page"));
   pageCount_ = new QLabel;
+  pageCount_->setMinimumWidth(pageCount_->fontMetrics().horizontalAdvance("(9999 of 9999)"));  // buttons stay in place
   box->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
   row->addWidget(pageBox_);
   row->addWidget(pageCount_);
@@ -513,7 +524,7 @@ QWidget* CMainFrame::createPageBox() {
 
 QWidget* CMainFrame::createZoomBox() {
   zoomBox_ = new QComboBox;
-  zoomBox_->setEditable(true);
+  zoomBox_->setLineEdit(new BarField);
   zoomBox_->setInsertPolicy(QComboBox::NoInsert);
   zoomBox_->setCompleter(nullptr);
   zoomBox_->setFixedWidth(92);
@@ -537,8 +548,8 @@ void CMainFrame::pageTyped() {
     }
   }
   if (page >= 0 && page < dkDocGetPageCount(doc)) GoToPage(page);
+  view_->setFocus();  // the box keeps what is typed as long as it has the focus
   showPosition();
-  view_->setFocus();
 }
 
 void CMainFrame::zoomTyped() {

@@ -1,0 +1,30 @@
+// New form fields, and fields that go.
+#pragma once
+
+#include <optional>
+
+#include "dkd/content/dkcolour.h"
+#include "dkd/form/dkboxtext.h"
+#include "dkd/form/dkfield.h"
+
+/// What a new field is to be like.
+struct NewFieldProps {
+  std::optional<DKRGB> background, borderColour;
+  double borderWidth = 1;
+  DKTextStyle text{"Helv", 12, "0 g"};
+  std::int64_t annotFlags = 4;  ///< DKAnnotFlag
+  std::int64_t fieldFlags = 0;  ///< DKFieldFlag, but for those that make the kind
+  std::int64_t quadding = 0;    ///< 0 left, 1 centred, 2 right
+  int maxLen = 0;               ///< 0: any
+  char checkChar = 0;           ///< "4lnu8H": check, circle, square, diamond, cross, star; 0 for the usual one
+};
+
+/// Puts a new field on a page, on top of what is there and upright as the page is shown. A radio button joins the group
+/// of `join` when that lies on this page. nullptr, with an error, when there can be no such field.
+DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind kind, const Rect& rect,
+                        DKDict* join = nullptr);
+/// "Text-3-1": the kind, the page's number and the first number that no field has.
+istr dkPageGetNewFieldName(DKPage* page, DKFieldKind kind);
+
+/// Takes a widget off its page and out of the form; its field goes with the last of them. Returns 0 or an error code.
+int dkPageRemoveAcroForm(DKPage* page, DKDict* widget);

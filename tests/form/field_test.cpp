@@ -1,0 +1,206 @@
+// Fields are filled in, and all their widgets show it.
+#include <gtest/gtest.h>
+
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfield.h"
+#include "dkd/form/dkfieldadd.h"
+#include "dkd/form/dkfieldlook.h"
+#include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
+#include "global/vnkerror.h"
+#include "tests/support/drawnpage.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+// A page of 200 by 100 points with these fields, which are objects 5 and up.
+class Form {
+ public:
+  explicit Form(const std::vector<std::string>& objects, const std::string& annots = "5 0 R 6 0 R",
+                const std::string& form = "/Fields[5 0 R 6 0 R]") {
+    PdfBuilder pdf = PdfBuilder::Page("");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<<" + form + "/DA(/Helv 12 Tf 0 0 1 rg)>>>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Annots[" + annots + "]>>");
+    for (const std::string& object : objects) pdf.Add(object);
+    EXPECT_EQ(dkDocOpen(folder_.write("form.pdf", pdf.File()), {}, doc_), 0);
+  }
+  DKDoc* doc() const { return doc_.get(); }
+  DKDict* field(int number) const {
+    return dkDocGetObj(doc(), dkRefMake(static_cast<std::uint32_t>(number), 0)).asDict();
+  }
+  void Reopen() {
+    ASSERT_EQ(dkDocSave(doc(), folder_.file("saved.pdf")), 0);
+    std::unique_ptr<DKDoc> saved;
+    ASSERT_EQ(dkDocOpen(folder_.file("saved.pdf"), {}, saved), 0);
+    doc_ = std::move(saved);
+  }
+  std::vector<DKDict*> widgets() const { return dkPageGetWidgets(dkDocGetPage(doc(), 0)); }
+
+ private:
+  TempFolder folder_;
+  std::unique_ptr<DKDoc> doc_;
+};
+
+const std::string kLeft = "/Subtype/Widget/Rect[0 0 100 100]", kRight = "/Subtype/Widget/Rect[100 0 200 100]";
+
+}  // namespace
+
+TEST(Fields, ATextStandsInTheFieldAndInAllItsWidgets) {
+  Form form({"<<" + kLeft + "/Parent 7 0 R>>", "<<" + kRight + "/Parent 7 0 R/V(old)>>",
+             "<</FT/Tx/T(town)/Parent 8 0 R/RV(<p>old</p>)/Kids[5 0 R 6 0 R]>>", "<</T(person)/Kids[7 0 R]>>"},
+            "5 0 R 6 0 R", "/Fields[8 0 R]");
+  EXPECT_EQ(dkFieldGetName(form.field(5)), u"person.town");
+  EXPECT_EQ(dkFieldGetWidgets(form.doc(), form.field(6)).size(), 2u);
+  ASSERT_EQ(dkAcroFormSetValue(form.doc(), form.field(6), u"Łódź (PL)\nII"), 0);
+  form.Reopen();
+  const auto widgets = form.widgets();
+  ASSERT_EQ(widgets.size(), 2u);
+  for (const DKDict* widget : widgets) {
+    EXPECT_EQ(dkAcroFormGetValue(widget), u"Łódź (PL)\nII");
+    EXPECT_FALSE(dkDictFind(widget, DKN.V));
+    EXPECT_TRUE(dkDictGet(dkDictGetDict(widget, DKN.AP), DKN.N).asStream());
+  }
+  EXPECT_FALSE(dkDictFind(dkDictGetDict(widgets[0], DKN.Parent), DKN.RV));
+  EXPECT_NE(dkAcroFormSetSelectedIndexes(form.doc(), widgets[0], {0}), 0) << "a text has no items";
+}
+
+TEST(Fields, FieldsOfOneNameAreOne) {
+  Form form({"<<" + kLeft + "/FT/Tx/T(a)>>", "<<" + kRight + "/FT/Tx/T(a)>>"});
+  ASSERT_EQ(dkAcroFormSetValue(form.doc(), form.field(5), u"Oslo"), 0);
+  EXPECT_EQ(dkAcroFormGetValue(form.field(6)), u"Oslo");
+}
+
+TEST(Fields, WidgetsThatTheFormDoesNotKnowAreFieldsToo) {
+  Form form({"<<" + kLeft + "/FT/Tx/T(a)>>", "<<" + kRight + "/FT/Tx>>"}, "5 0 R 6 0 R 5 0 R", "");
+  EXPECT_EQ(form.widgets().size(), 2u);
+  EXPECT_EQ(dkAcroFormSetValue(form.doc(), form.field(6), u"Oslo"), 0);
+  EXPECT_EQ(dkAcroFormGetValue(form.field(5)), u"");
+}
+
+TEST(Fields, RadioButtonsGoOffWhenAnotherGoesOn) {
+  const std::string looks = "/AP<</N<</Off 8 0 R/";
+  Form form({"<<" + kLeft + "/Parent 7 0 R/AS/Off" + looks + "one 8 0 R>>>>>>",
+             "<<" + kRight + "/Parent 7 0 R/AS/two" + looks + "two 8 0 R>>>>>>",
+             "<</FT/Btn/Ff 32768/T(r)/V/two/Kids[5 0 R 6 0 R]>>", "<</BBox[0 0 1 1]/Length 0>>\nstream\n\nendstream"},
+            "5 0 R 6 0 R", "/Fields[7 0 R]");
+  DKDict *one = form.field(5), *two = form.field(6);
+  EXPECT_EQ(dkAcroFormSetOn(form.doc(), one, false), 0);
+  EXPECT_TRUE(dkAcroFormIsOn(form.doc(), two)) << "it was off, and is no reason for another to go off";
+  EXPECT_EQ(dkAcroFormSetOn(form.doc(), one, true), 0);
+  EXPECT_TRUE(dkAcroFormIsOn(form.doc(), one));
+  EXPECT_FALSE(dkAcroFormIsOn(form.doc(), two));
+  EXPECT_EQ(dkAcroFormGetValue(two), u"one");
+  EXPECT_EQ(dkRefNumber(dkDictFind(dkDictGetDict(dkDictGetDict(one, DKN.AP), DKN.N), dkNameCreate("one"))->ref), 8u)
+      << "the marks of others stay";
+}
+
+TEST(Fields, BoxesWithoutLooksGetThemWithTheirFirstMark) {
+  Form form({"<<" + kLeft + "/FT/Btn/T(a)>>", "<<" + kRight + "/FT/Btn/Ff 32768/T(b)>>"});
+  const DrawnPage before(form.doc(), 1);
+  for (const int number : {5, 6}) ASSERT_EQ(dkAcroFormSetOn(form.doc(), form.field(number), true), 0);
+  const DrawnPage marked(form.doc(), 1);
+  EXPECT_NE(marked.At(50, 50), before.At(50, 50));
+  EXPECT_EQ(marked.At(150, 50), "000000");
+  for (const int number : {5, 6}) ASSERT_EQ(dkAcroFormSetOn(form.doc(), form.field(number), false), 0);
+  EXPECT_LE(DrawnPage(form.doc(), 1).Difference(before), 2);
+}
+
+TEST(Fields, ItemsAreChosenByTheirPlaces) {
+  const std::string items = "/Opt[[(1)(same)][(2)(same)](three)]";
+  Form form({"<<" + kLeft + "/FT/Ch/Ff 2097152/T(list)" + items + ">>",
+             "<<" + kRight + "/FT/Ch/Ff 393216/T(combo)" + items + ">>"});
+  DKDict *list = form.field(5), *combo = form.field(6);
+  ASSERT_EQ(dkAcroFormSetSelectedIndexes(form.doc(), list, {2, 1}), 0);
+  EXPECT_EQ(dkAcroFormGetSelectedIndexes(list), (std::vector{1, 2}));
+  EXPECT_EQ(dkAcroFormGetValue(list), u"same\nthree");
+  EXPECT_EQ(dkArrayGet(dkDictGetArray(list, DKN.V), 0).asString(), "2");
+  EXPECT_NE(dkAcroFormSetSelectedIndexes(form.doc(), list, {3}), 0);
+  EXPECT_NE(dkAcroFormSetValue(form.doc(), list, u"four"), 0);
+  EXPECT_EQ(dkAcroFormGetSelectedIndexes(list).size(), 2u) << "a refused value changes nothing";
+  EXPECT_NE(dkAcroFormSetSelectedIndexes(form.doc(), combo, {0, 1}), 0);
+  ASSERT_EQ(dkAcroFormSetValue(form.doc(), combo, u"four"), 0) << "it takes free texts";
+  EXPECT_TRUE(dkAcroFormGetSelectedIndexes(combo).empty());
+  ASSERT_EQ(dkAcroFormSetValue(form.doc(), combo, u"three"), 0);
+  EXPECT_EQ(dkAcroFormGetSelectedIndexes(combo), std::vector{2});
+}
+
+TEST(Fields, TextsStandUprightInTurnedFields) {
+  Form form({"<<" + kLeft + "/FT/Tx/T(a)/DA(/Helv 40 Tf 0 0 1 rg)/MK<</R 90>>>>",
+             "<<" + kRight + "/FT/Tx/T(b)/DA(/Helv 40 Tf 0 0 1 rg)/MK<</R 90>>/V(II)>>"});
+  ASSERT_EQ(dkAcroFormSetValue(form.doc(), form.field(5), u"II"), 0);
+  const DrawnPage page(form.doc(), 1);
+  int inked = 0;
+  for (int y = 0; y < 100; ++y) {
+    EXPECT_EQ(page.At(50.5, y + 0.5), page.At(150.5, y + 0.5)) << "stored as it is drawn";
+    inked += page.At(50.5, y + 0.5) != "FFFFFF";
+    EXPECT_TRUE(y <= 50 || page.At(50.5, y + 0.5) == "FFFFFF") << "the text begins below";
+  }
+  EXPECT_GT(inked, 5);
+}
+
+TEST(Fields, HostileFormsAreFilledInToo) {
+  std::string many = "/Opt[";
+  for (int i = 0; i < 300'000; ++i) many += "(x)";
+  const std::string huge =
+      "/MaxLen 1000000000/Ff 16777216/DA(/Helv 1000000000 Tf)/MK<</R 77777777777/BC[0]>>/BS<</W 1e9>>";
+  Form form({"<<" + kLeft + "/FT/Tx/Parent 6 0 R/Kids[6 0 R 5 0 R]/T(a)" + huge + ">>",
+             "<<" + kRight + "/FT/Tx/Parent 5 0 R/Kids[5 0 R]/T(b)/Rect[5 5 5 5]>>",
+             "<<" + kLeft + "/FT/Ch/T(c)/V[(x)(x)(x)(y)]/I[-1 9999999999 7 7]" + many + "]>>",
+             "<</Subtype/Widget/FT/Tx/T(d)/Rect[0 0 1e30 1e30]/Parent 8 0 R/Kids 8 0 R>>"},
+            "5 0 R 6 0 R 7 0 R 8 0 R 5 0 R null 3 0 R", "/Fields[5 0 R 6 0 R 7 0 R 8 0 R 8 0 R 1 0 R]");
+  for (DKDict* widget : form.widgets()) {
+    const bool list = dkAcroFormGetKind(widget) == DKFieldKind::List;
+    EXPECT_EQ(list ? dkAcroFormSetSelectedIndexes(form.doc(), widget, {299'999})
+                   : dkAcroFormSetValue(form.doc(), widget, u"Oslo"),
+              0);
+  }
+  EXPECT_TRUE(DrawnPage(form.doc(), 1).ok());
+  form.Reopen();
+}
+
+TEST(NewFields, OfEveryKindAreInTheFormAndCanBeFilledIn) {
+  const TempFolder folder;
+  auto doc = dkDocCreate(200, 200);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  dkPageSetRotation(page, 1);
+  using enum DKFieldKind;
+  double at = 0;
+  for (const DKFieldKind kind : {Button, CheckBox, Radio, Text, Combo, List}) {
+    const DKDict* widget = dkPageAddWidget(page, {}, kind, {at + 20, 10, at, 80});
+    ASSERT_TRUE(widget);
+    EXPECT_EQ(dkAcroFormGetKind(widget), kind);
+    at += 25;
+  }
+  EXPECT_FALSE(dkPageAddWidget(page, {}, Text, {10, 10, 10, 20}));
+  EXPECT_EQ(dkPageGetNewFieldName(page, Text), u"Text-1-2");
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("a.pdf")), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, doc), 0);
+  page = dkDocGetPage(doc.get(), 0);
+  const auto widgets = dkPageGetWidgets(page);
+  ASSERT_EQ(widgets.size(), 6u);
+  EXPECT_EQ(dkArrayGetCount(dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields)), 6u);
+  const DrawnPage before(doc.get(), 1);
+  EXPECT_EQ(dkAcroFormSetOn(doc.get(), widgets[1], true), 0);
+  EXPECT_GT(DrawnPage(doc.get(), 1).Difference(before), 100);
+  EXPECT_EQ(dkAcroFormSetValue(doc.get(), widgets[3], u"Øre"), 0);
+}
+
+TEST(NewFields, RadioButtonsJoinAGroupAndLeaveIt) {
+  const auto doc = dkDocCreate(200, 200);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  NewFieldProps props;
+  DKDict* first = dkPageAddWidget(page, props, DKFieldKind::Radio, {20, 0, 0, 20});
+  for (const char mark : {'4', 'n', 'u', '8', 'H'}) {
+    props.checkChar = mark;
+    ASSERT_TRUE(dkPageAddWidget(page, props, DKFieldKind::Radio, {20, 30, 0, 50}, first)) << mark;
+  }
+  const auto group = dkFieldGetWidgets(doc.get(), first);
+  ASSERT_EQ(group.size(), 6u);
+  EXPECT_EQ(dkAcroFormGetOnState(doc.get(), group[5])->view(), "Choice6");
+  ASSERT_EQ(dkAcroFormSetOn(doc.get(), group[5], true), 0);
+  ASSERT_EQ(dkAcroFormSetOn(doc.get(), group[1], true), 0);
+  EXPECT_FALSE(dkAcroFormIsOn(doc.get(), group[5]));
+  for (DKDict* button : group) ASSERT_EQ(dkPageRemoveAcroForm(page, button), 0);
+  EXPECT_EQ(dkArrayGetCount(dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields)), 0u);
+  EXPECT_TRUE(dkPageGetWidgets(page).empty());
+}
