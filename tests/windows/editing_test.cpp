@@ -142,4 +142,31 @@ TEST_F(Editing, PastedObjectsLandWhereTheUserLooks) {
   ASSERT_TRUE(run(57637));
   const DKVisual* pasted = dkPageGetContent(view().GetCurrentDKPage())->root->last;
   EXPECT_TRUE(view().GetSeenPart(0).contains(rectCentre(pasted->bbox).x, rectCentre(pasted->bbox).y));
+  dkDocSetUnmodified(document().GetDKDoc());
+  open("other.pdf", PdfBuilder::Page(""));
+  ASSERT_TRUE(run(57637));
+  EXPECT_NEAR(dkPageGetContent(view().GetCurrentDKPage())->root->last->bbox.left, 4, 0.01)
+      << "in another document nothing lies in the old place";
+}
+
+TEST_F(Editing, EditsWithoutANameJoinTheStepBefore) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("joined.pdf", 1))));
+  const auto turn = [this](const char* name) {
+    EXPECT_TRUE(document().Edit(name, DK_PERM_MODIFY, {DocChange::PageList, 0, 0}, [this] {
+      DKPage* page = dkDocGetPage(document().GetDKDoc(), 0);
+      dkPageSetRotation(page, page->rotation + 1);
+      return 0;
+    }));
+  };
+  const auto rotation = [this] { return dkDocGetPage(document().GetDKDoc(), 0)->rotation; };
+  turn("First");
+  turn("Second");
+  turn(nullptr);
+  EXPECT_EQ(rotation(), 3);
+  document().Undo();
+  EXPECT_EQ(rotation(), 1);
+  turn(nullptr);
+  document().Undo();
+  EXPECT_EQ(rotation(), 1) << "after Undo there is nothing to join";
+  EXPECT_EQ(document().GetUndoName(), "First");
 }
