@@ -216,7 +216,7 @@ void ViewSwitches::repaint() {
 
 // Under what the page shows, as far as that can be had over its picture: light colours darken the paper only.
 void ViewSwitches::paint(QPainter& painter, int index) const {
-  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  const DKPage* page = dkDocGetPage(document_.GetDKDoc(), index);
   if (!page) return;
   const PagePainter place(painter, view_, index, page);
   const DKDocOptions options = dkDocReadOptions(page->doc);
@@ -249,9 +249,9 @@ void ViewSwitches::paint(QPainter& painter, int index) const {
 // ---- Grid and guides, which the document remembers
 
 void ViewSwitches::change(bool DKDocOptions::*option) {
-  DKDocOptions options = dkDocReadOptions(GetActiveDKDoc());
+  DKDocOptions options = dkDocReadOptions(document_.GetDKDoc());
   options.*option = !(options.*option);
-  dkDocWriteOptions(GetActiveDKDoc(), options);
+  dkDocWriteOptions(document_.GetDKDoc(), options);
   repaint();
 }
 
@@ -269,19 +269,19 @@ void ViewSwitches::OnShowGuides() {
 
 void ViewSwitches::OnGridSpacing() {
   const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
-  DKDocOptions options = dkDocReadOptions(GetActiveDKDoc());
+  DKDocOptions options = dkDocReadOptions(document_.GetDKDoc());
   CGridSpacing dialog(options, unit, view_.window());
   if (dialog.DoModal() != QDialog::Accepted) return;
   options.gridSpacing = dialog.spacing * unit.points;
   options.gridDivisions = dialog.divisions;
   options.displayUnits = unit.name;
   options.showGrid = true;
-  dkDocWriteOptions(GetActiveDKDoc(), options);
+  dkDocWriteOptions(document_.GetDKDoc(), options);
   repaint();
 }
 
 void ViewSwitches::OnUpdateGrid(CCmdUI& ui) {
-  DKDoc* doc = GetActiveDKDoc();
+  DKDoc* doc = document_.GetDKDoc();
   const DKDocOptions options = doc ? dkDocReadOptions(doc) : DKDocOptions();
   ui.Enable(doc);
   if (ui.m_nID == 4143) ui.SetCheck(options.snapToGrid);
@@ -289,13 +289,13 @@ void ViewSwitches::OnUpdateGrid(CCmdUI& ui) {
 }
 
 void ViewSwitches::OnUpdateGuides(CCmdUI& ui) {
-  DKDoc* doc = GetActiveDKDoc();
+  DKDoc* doc = document_.GetDKDoc();
   ui.Enable(doc);
   ui.SetText(translated(doc && dkDocReadOptions(doc).showGuides ? "Hide Guides" : "Show Guides"));
 }
 
 ViewSwitches::Guide ViewSwitches::GuideAt(QPoint client) const {
-  DKDoc* doc = GetActiveDKDoc();
+  DKDoc* doc = document_.GetDKDoc();
   Point point;
   if (!doc || !dkDocReadOptions(doc).showGuides) return {};
   const int index = view_.PointToPageSpace(client, point);
@@ -314,7 +314,7 @@ ViewSwitches::Guide ViewSwitches::GuideAt(QPoint client) const {
 }
 
 void ViewSwitches::ShowGuide(const Guide& guide, QPoint client) {
-  if (!GetActiveDKDoc() || !dkDocReadOptions(GetActiveDKDoc()).showGuides) return;
+  if (!document_.GetDKDoc() || !dkDocReadOptions(GetActiveDKDoc()).showGuides) return;
   dragged_ = guide.vertical ? Dragged::Vertical : Dragged::Horizontal;
   place_ = client;
   repaint();
@@ -327,7 +327,7 @@ bool ViewSwitches::DropGuide() {
 
 bool ViewSwitches::PlaceGuide(const Guide& guide, QPoint client) {
   if (!DropGuide()) return false;
-  DKDoc* doc = GetActiveDKDoc();
+  DKDoc* doc = document_.GetDKDoc();
   QPointF point;
   const int index = doc && view_.viewport()->rect().contains(client) ? view_.PointToPage(client, point) : -1;
   if (index < 0 && guide.page < 0) return true;
@@ -383,7 +383,7 @@ void ViewSwitches::OnRulers() {
 
 void ViewSwitches::OnUpdateSwitch(CCmdUI& ui) {
   const TalvekPreferences& preferences = GetTalvekPreferences();
-  ui.Enable(GetActiveDKDoc());
+  ui.Enable(document_.GetDKDoc());
   ui.SetCheck(ui.m_nID == 3279                       ? preferences.showFields
               : ui.m_nID == 3309                     ? preferences.showTextBoxes
               : ui.m_nID == 40413                    ? preferences.showChanges
