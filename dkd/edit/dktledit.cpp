@@ -47,8 +47,9 @@ class Edit {
     const DKTLChar* model = nullptr;
     for (std::uint32_t i = at; i-- > 0 && !(chars[i].flags & DKTL_PARA_END);) {
       if (chars[i].flags & DKTL_LABEL) break;
-      if (isLetter(chars[i]) || !model) model = &chars[i];
-      if (isLetter(chars[i])) return *model;
+      // One letter that came from another font doesn't take those behind it along.
+      if (isLetter(chars[i]) && !(chars[i].flags & DKTL_OTHER_FONT)) return chars[i];
+      if (!model || (isLetter(chars[i]) && !isLetter(*model))) model = &chars[i];
     }
     for (std::uint32_t i = at; i < chars.size() && !(chars[i].flags & DKTL_PARA_END); ++i) {
       if (isLetter(chars[i])) return chars[i];
@@ -196,6 +197,7 @@ class Edit {
     c.length = static_cast<std::uint8_t>(code->length);
     c.style = style;
     c.advance = static_cast<float>(advanceOf(story_.styles[style], *code));
+    if (style != model.style) c.flags |= DKTL_OTHER_FONT;
     if (vnkIsSpace(character)) c.flags |= DKTL_BLANK;
     if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
     made.push_back(c);

@@ -108,3 +108,13 @@ TEST(Typing, WhatHasNoRoomIsHiddenAndComesBack) {
   EXPECT_EQ(page.Lines(),
             "88 The quick brown fox jumps over the|76 lazy dog and sleeps.|64 Another paragraph stands here.|");
 }
+
+TEST(Typing, OnlyTheLetterThatTheFontLacksComesFromAnother) {
+  FlowingPage page({"Some words\n"});
+  page.Type(u"words", u"\u0436");
+  page.Type(u"words\u0436", u"b");
+  const DKTLStory& story = page.story;
+  const auto styleAt = [&](std::size_t at) { return story.chars[at].style; };
+  EXPECT_NE(styleAt(10), styleAt(9));
+  EXPECT_EQ(styleAt(11), styleAt(9));
+}
