@@ -580,6 +580,12 @@ QString TextEditor::curled(const QString& text) {
   return has ? QString(QChar(curly)) : text;
 }
 
+// Scans often have their text behind the picture, for searching and copying only.
+static bool isUnseen(const DKTLStory& story, std::uint32_t at) {
+  const std::uint16_t style = story.chars[at].style;
+  return style < story.styles.size() && story.styles[style].mode == 3;
+}
+
 static bool hasNoRoom(const DKTLStory& story) {
   return std::any_of(story.galleys.begin(), story.galleys.end(), [](const DKTLGalley& each) { return each.overset; });
 }
@@ -617,6 +623,8 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     tellWhyNot();
     return false;
   }
+  if (!joins && isUnseen(story, after.begin() ? after.begin() - 1 : 0))
+    SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (hadRoom && hasNoRoom(story))
     SetStatusText(translated("There is no room here for all of the text. The rest is kept, and comes back with room."));
   run_ = true;
