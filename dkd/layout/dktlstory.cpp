@@ -261,6 +261,7 @@ class StoryMaker {
       lastCode_ = static_cast<std::uint32_t>(last);
       ascentOf(line, span.text, toFrame);
     }
+    if (charCount() > line.first) story_.chars.back().adjust = 0;  // nothing follows
     line.width = end - line.x;
     return 0;
   }
@@ -295,6 +296,7 @@ class StoryMaker {
       before.adjust = adjust;
       return;
     }
+    before.adjust = 0;
     addSign(DKTL_GAP);
     story_.chars.back().adjust = adjust;
   }

@@ -118,3 +118,23 @@ TEST(Typing, OnlyTheLetterThatTheFontLacksComesFromAnother) {
   EXPECT_NE(styleAt(10), styleAt(9));
   EXPECT_EQ(styleAt(11), styleAt(9));
 }
+
+TEST(Typing, GapsInPlaceOfBlanksKeepTheirWidth) {
+  EditedPage page(PdfBuilder::Page("BT /F 10 Tf 20 80 Td [(One)-300(two)-300(three)] TJ ET", kHelvetica));
+  auto* text = static_cast<DKText*>(page.At(0));
+  DKTLSourceGalley source;
+  source.galley.page = page.page();
+  source.galley.box = {90, 20, 0, 180};
+  source.lines = {{{{text, 0, 3, false}, {text, 3, 6, true}, {text, 6, 11, true}}, DKTLLineEnd::Para}};
+  source.paras.resize(1);
+  DKTLStory story;
+  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
+  const double width = story.lines[0].width;
+  DKTLSelection at{&story, 13, 13, false};
+  ASSERT_EQ(dkTLInsertText(at, u" e"), 0);
+  ASSERT_EQ(dkTLShow(story), 0);
+  const DKText* now = story.lines[0].texts.front();
+  ASSERT_EQ(now->pieceCount, 3U) << "the font has a blank";
+  for (int i = 0; i < 2; ++i) EXPECT_DOUBLE_EQ(now->pieces[i].adjust, -300) << i;
+  EXPECT_NEAR(story.lines[0].width, width + 2.78 + 5.56, 0.05);
+}
