@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <unordered_map>
+#include <utility>
 
 #include "corvan2/galleychains.h"
 #include "corvan2/vnkpage.h"
@@ -108,13 +109,27 @@ class StoryFinder {
   }
 
   std::vector<Chain> chainsOf(const std::shared_ptr<const VNKPage>& here) {
-    std::vector<Chain> chains;
-    for (std::uint32_t i = 0; i < here->galleys.size(); ++i) {
-      Part part{here, i};
-      if (canFlow(part) && !addToChain(chains, part)) chains.push_back({part});
-    }
+    std::vector<Chain> chains = chainsOn(here);
     for (Chain& chain : chains) follow(chain);
     return chains;
+  }
+  // As far as they lie on the page.
+  static std::vector<Chain> chainsOn(const std::shared_ptr<const VNKPage>& page) {
+    std::vector<Chain> chains;
+    for (std::uint32_t i = 0; i < page->galleys.size(); ++i) {
+      Part part{page, i};
+      if (canFlow(part) && !addToChain(chains, part)) chains.push_back({part});
+    }
+    return chains;
+  }
+  // The columns of a page that text flows through before and behind one of them, in their order.
+  static std::pair<Chain, Chain> columnsAround(const Part& part) {
+    for (const Chain& chain : chainsOn(part.page)) {
+      const auto at =
+          std::find_if(chain.begin(), chain.end(), [&](const Part& each) { return each.galley == part.galley; });
+      if (at != chain.end()) return {Chain(chain.begin(), at), Chain(at + 1, chain.end())};
+    }
+    return {};
   }
   // The column before may have notes or pictures with small text below it.
   static bool addToChain(std::vector<Chain>& chains, Part& part) {
@@ -149,11 +164,14 @@ class StoryFinder {
   bool addBefore(Chain& chain, const std::shared_ptr<const VNKPage>& before) {
     const int galley = vnkPageMainGalley(*before, true);
     if (galley < 0) return false;
-    const Part part{before, static_cast<std::uint32_t>(galley)};
+    Part part{before, static_cast<std::uint32_t>(galley)};
     if (!canFlow(part) || !vnkGalleyFlow(*before, part.get(), *chain.front().page, chain.front().get()).para)
       return false;
     chain.front().continues = true;
+    const Chain columns = columnsAround(part).first;
+    if (!columns.empty()) part.continues = vnkGalleyFlow(*before, columns.back().get(), *before, part.get()).para;
     chain.push_front(part);
+    chain.insert(chain.begin(), columns.begin(), columns.end());
     return true;
   }
   bool addBehind(Chain& chain, const std::shared_ptr<const VNKPage>& next) {
@@ -166,6 +184,8 @@ class StoryFinder {
     if (!canFlow(part) || !(flow.para || (flow.linked && isFull(last)))) return false;
     part.continues = flow.para;
     chain.push_back(part);
+    const Chain columns = columnsAround(part).second;
+    chain.insert(chain.end(), columns.begin(), columns.end());
     return true;
   }
   static bool isFull(const Part& part) {

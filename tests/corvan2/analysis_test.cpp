@@ -65,6 +65,23 @@ TEST(Analysis, TextFlowsFromColumnToColumn) {
             "without a new paragraph, as people would read it.");
 }
 
+TEST(Analysis, TextFlowsThroughAllColumnsOfSeveralPages) {
+  const auto columns = [](const std::string& line) {  // two lines in each
+    return "6 TL 10 90 Td " + line + " Tj T* " + line + " Tj 90 6 Td " + line + " Tj T* " + line + " Tj";
+  };
+  PdfBuilder pdf = pageWith(columns("(this text goes on and on and on)"));
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", "BT /F 5 Tf " + columns("(on and on and on this text goes)") + " ET");
+  for (const int page : {0, 1}) {
+    const EditedPage edited(pdf);
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(page), stories), 0);
+    ASSERT_EQ(stories.size(), 1u) << read(edited.page(page));
+    EXPECT_EQ(stories[0]->galleys.size(), 4u) << "what has no room on page " << page << " would be hidden";
+  }
+}
+
 TEST(Analysis, TablesAreReadRowByRow) {
   const EditedPage edited(
       pageWith("10 90 Td (Apples) Tj 80 0 Td (12) Tj -80 -8 Td (Pears) Tj 80 0 Td (7) Tj -80 -8 Td (Plums) Tj "
