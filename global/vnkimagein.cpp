@@ -226,6 +226,10 @@ class TIFFReader {
                        (image.bits == 8 || (samples_ == 1 && photometric_ != PHOTOMETRIC_PALETTE &&
                                             (image.bits == 1 || image.bits == 2 || image.bits == 4)));
     if (!plain) return readConverted(image);
+    if (packed) {
+      image.fax = isFax();
+      image.differences = !alpha && keepDifferences(image);
+    }
     if (const int error = readBlocks(image)) return error;
     if (alpha) {
       separateAlpha(image, static_cast<std::size_t>(samples_));
@@ -322,6 +326,23 @@ class TIFFReader {
     return together && ((photometric_ == PHOTOMETRIC_MINISBLACK && samples_ == 1) ||
                         ((photometric_ == PHOTOMETRIC_RGB || photometric_ == PHOTOMETRIC_YCBCR) && samples_ == 3) ||
                         (photometric_ == PHOTOMETRIC_SEPARATED && samples_ == 4));
+  }
+
+  bool isFax() const {
+    const int compression = field(TIFFTAG_COMPRESSION);
+    return samples_ == 1 && field(TIFFTAG_BITSPERSAMPLE) == 1 &&
+           (compression == COMPRESSION_CCITTRLE || compression == COMPRESSION_CCITTRLEW ||
+            compression == COMPRESSION_CCITTFAX3 || compression == COMPRESSION_CCITTFAX4);
+  }
+  // The library undoes them only where the file says that there are some.
+  bool keepDifferences(const VNKImage& image) const {
+    const int compression = field(TIFFTAG_COMPRESSION);
+    const bool known = compression == COMPRESSION_LZW || compression == COMPRESSION_DEFLATE ||
+                       compression == COMPRESSION_ADOBE_DEFLATE;
+    const bool whole = !TIFFIsTiled(tiff_) && (samples_ == 1 || field(TIFFTAG_PLANARCONFIG) == PLANARCONFIG_CONTIG);
+    const bool asTheyAre = photometric_ != PHOTOMETRIC_MINISWHITE && photometric_ != PHOTOMETRIC_PALETTE;
+    return known && whole && asTheyAre && image.bits == 8 && field(TIFFTAG_PREDICTOR) == PREDICTOR_HORIZONTAL &&
+           TIFFSetField(tiff_, TIFFTAG_PREDICTOR, PREDICTOR_NONE) == 1;
   }
 
   // Strips are blocks as wide as the image. Each sample may have blocks of its own.
@@ -470,17 +491,28 @@ int readBMP(std::string_view file, VNKImage& image) {
   return 0;
 }
 
-bool isTIFF(std::string_view file) {
-  return file.starts_with("II") || file.starts_with("MM");
+// Only its beginning is looked at: such files can be large, and are asked for page by page.
+int isTIFF(const std::string& path, bool& is) {
+  std::shared_ptr<VNKSource> source;
+  if (const int error = VNKSource::Open(path, source)) return error;
+  const auto* start = reinterpret_cast<const char*>(source->Data(0, 2));
+  is = start && (std::string_view(start, 2) == "II" || std::string_view(start, 2) == "MM");
+  return 0;
 }
 
 }  // namespace
 
 int vnkImageRead(const std::string& path, VNKImage& image, int page, bool packed) {
+  image = {};
+  bool tiff = false;
+  if (const int error = isTIFF(path, tiff)) return error;
+  if (tiff) {
+    image.format = VNKImageFormat::TIFF;
+    return TIFFReader(path).Read(image, page, packed);
+  }
   std::string bytes;
   if (const int error = vnkReadFile(path, bytes)) return error;
   const std::string_view file = bytes;
-  image = {};
   if (file.starts_with("\xFF\xD8")) {
     image.format = VNKImageFormat::JPEG;
     if (const int error = readJPEG(file, image)) return error;
@@ -494,10 +526,6 @@ int vnkImageRead(const std::string& path, VNKImage& image, int page, bool packed
     image.format = VNKImageFormat::PNG;
     return PNGReader(file).Read(image);
   }
-  if (isTIFF(file)) {
-    image.format = VNKImageFormat::TIFF;
-    return TIFFReader(path).Read(image, page, packed);
-  }
   if (file.starts_with("BM")) {
     image.format = VNKImageFormat::BMP;
     return readBMP(file, image);
@@ -506,7 +534,7 @@ int vnkImageRead(const std::string& path, VNKImage& image, int page, bool packed
 }
 
 int vnkImageGetPageCount(const std::string& path) {
-  std::string bytes;
-  if (vnkReadFile(path, bytes) != 0 || !isTIFF(bytes)) return 1;
+  bool tiff = false;
+  if (isTIFF(path, tiff) != 0 || !tiff) return 1;
   return std::max(1, static_cast<int>(TIFFReader(path).GetPages().size()));
 }

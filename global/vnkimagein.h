@@ -22,12 +22,15 @@ struct VNKImage {
   std::vector<std::uint8_t> alpha;  ///< a byte for each pixel, or empty
   std::string profile;              ///< the ICC profile of a TIFF file
   bool blackIsOne = false;          ///< Group 4: a set bit is black
+  bool fax = false;                 ///< the file had it as a fax, in a form that documents can't take as it is
+  bool differences = false;         ///< behind the first pixel of a row, samples are differences to the one before
   bool plainColours = false;        ///< JPEG: the samples are colours themselves, not brightness and two differences
 };
 
 /// Returns 0 or an error code: `VNK_UNSUPPORTED_IMAGE` for an image of a kind that cannot be read,
 /// `VNK_UNEXPECTED_FORMAT` for other files, `VNK_INVALID_IMAGE` for damaged and truncated ones.
-/// TIFF files may have several pages. With `packed` the data stay compressed where a document can take them so.
+/// TIFF files may have several pages. With `packed` the data stay compressed where a document can take them so, and
+/// what is to be compressed again keeps the form that made it small.
 int vnkImageRead(const std::string& path, VNKImage& image, int page = 0, bool packed = false);
 
 /// The pages of a TIFF file, without small versions of them; 1 for other files.

@@ -53,9 +53,10 @@ bool read(std::string_view stream, Parts& parts) {
     if (isFrame(mark)) parts.frame = segment;
     if (mark != kScan) continue;
     parts.scan = segment;
+    // Strips may be filled up behind their end. A frame in several scans has more than these data.
     parts.data = stream.substr(at);
-    if (parts.data.ends_with("\xFF\xD9")) parts.data.remove_suffix(2);
-    return true;
+    parts.data = parts.data.substr(0, parts.data.find("\xFF\xD9"));
+    return parts.frame.size() > 9 && parts.scan.size() > 4 && parts.scan[4] == parts.frame[9];
   }
   return false;
 }

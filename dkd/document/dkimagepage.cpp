@@ -1,11 +1,13 @@
-// JPEG data, and faxes of Group 4, become the data of the image as they are. Others are read for their samples, which
-// are deflated; opacity is an image of its own.
+// JPEG data, and faxes of Group 4, become the data of the image as they are. Others are read for their samples: faxes
+// become one of Group 4, all else is deflated, with the differences between pixels where the file had these. Opacity is
+// an image of its own.
 #include "dkd/document/dkimagepage.h"
 
 #include <algorithm>
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkfilters.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -48,14 +50,17 @@ void invertInks(DKDoc* doc, DKDict* dict) {
 }
 
 void tellPacking(DKDoc* doc, const VNKImage& image, DKDict* dict) {
-  if (image.packing == VNKImagePacking::None) return;
-  const bool jpeg = image.packing == VNKImagePacking::JPEG;
-  dkDictPut(dict, DKN.Filter, DKObj(jpeg ? DKN.DCTDecode : DKN.CCITTFaxDecode));
-  if (jpeg && (!image.plainColours || image.channels == 1)) return;
+  const bool jpeg = image.packing == VNKImagePacking::JPEG, deflated = image.packing == VNKImagePacking::None;
+  if (!deflated) dkDictPut(dict, DKN.Filter, DKObj(jpeg ? DKN.DCTDecode : DKN.CCITTFaxDecode));
+  if (deflated ? !image.differences : jpeg && (!image.plainColours || image.channels == 1)) return;
   DKDict* parameters = dkDictCreate(doc, doc->pool);
   const auto put = [&](const char* key, const DKObj& value) { dkDictPut(parameters, dkNameCreate(key), value); };
   if (jpeg) {
     put("ColorTransform", DKObj(0));
+  } else if (deflated) {
+    put("Predictor", DKObj(2));
+    put("Colors", DKObj(std::int64_t{image.channels}));
+    put("Columns", DKObj(std::int64_t{image.width}));
   } else {
     put("K", DKObj(-1));
     put("Columns", DKObj(std::int64_t{image.width}));
@@ -82,6 +87,10 @@ std::string placeImage(const DKImageXObject& image) {
 int dkImageBuildXObject(DKDoc* doc, const std::string& path, DKImageXObject& object, int page) {
   VNKImage image;
   if (const int error = vnkImageRead(path, image, page, true)) return error;
+  if (std::string fax = image.fax ? dkFaxEncode(image.rows, image.width, -1) : std::string(); !fax.empty()) {
+    image.rows = std::move(fax);
+    image.packing = VNKImagePacking::Group4;
+  }
   DKDict* dict = imageDict(doc, image, image.bits, coloursOf(doc, image));
   if (image.format == VNKImageFormat::JPEG && image.channels == 4) invertInks(doc, dict);
   if (!image.alpha.empty()) {

@@ -6,6 +6,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "global/vnkjpegstrips.h"
 #include "tests/support/drawnpage.h"
 #include "tests/support/tempfolder.h"
 
@@ -16,7 +17,7 @@ constexpr int kWidth = 70, kHeight = 90, kStrip = 16;
 // Adds a page to a TIFF file. `at` gives the samples of a pixel.
 struct Page {
   int compression, photometric, samples, bits = 8;
-  int strip = kStrip;
+  int strip = kStrip, predictor = PREDICTOR_NONE;
 };
 void addPage(TIFF* tiff, const Page& page) {
   TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, kWidth);
@@ -27,6 +28,7 @@ void addPage(TIFF* tiff, const Page& page) {
   TIFFSetField(tiff, TIFFTAG_COMPRESSION, page.compression);
   TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, page.photometric);
   TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, page.strip);
+  if (page.predictor != PREDICTOR_NONE) TIFFSetField(tiff, TIFFTAG_PREDICTOR, page.predictor);
   if (page.compression == COMPRESSION_JPEG) {
     TIFFSetField(tiff, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
     TIFFSetField(tiff, TIFFTAG_JPEGQUALITY, 95);
@@ -57,7 +59,16 @@ TEST(ImagePages, OfTIFFFilesKeepTheirCompressedData) {
                {{COMPRESSION_JPEG, PHOTOMETRIC_MINISBLACK, 1}, DKN.DCTDecode, "000000", "FFFFFF"},
                {{COMPRESSION_CCITTFAX4, PHOTOMETRIC_MINISWHITE, 1, 1, kHeight}, DKN.CCITTFaxDecode, "000000", "FFFFFF"},
                {{COMPRESSION_CCITTFAX4, PHOTOMETRIC_MINISBLACK, 1, 1, kHeight}, DKN.CCITTFaxDecode, "000000", "FFFFFF"},
-               {{COMPRESSION_CCITTFAX4, PHOTOMETRIC_MINISBLACK, 1, 1}, DKN.FlateDecode, "000000", "FFFFFF"},
+               {{COMPRESSION_CCITTFAX4, PHOTOMETRIC_MINISBLACK, 1, 1}, DKN.CCITTFaxDecode, "000000", "FFFFFF"},
+               {{COMPRESSION_CCITTFAX3, PHOTOMETRIC_MINISWHITE, 1, 1}, DKN.CCITTFaxDecode, "000000", "FFFFFF"},
+               {{COMPRESSION_ADOBE_DEFLATE, PHOTOMETRIC_RGB, 3, 8, kStrip, PREDICTOR_HORIZONTAL},
+                DKN.FlateDecode,
+                "FF0000",
+                "0000FF"},
+               {{COMPRESSION_LZW, PHOTOMETRIC_MINISWHITE, 1, 8, kStrip, PREDICTOR_HORIZONTAL},
+                DKN.FlateDecode,
+                "000000",
+                "FFFFFF"},
                {{COMPRESSION_LZW, PHOTOMETRIC_RGB, 3}, DKN.FlateDecode, "FF0000", "0000FF"}};
   const TempFolder folder;
   const std::string path = folder.file("pages.tif");
@@ -71,7 +82,10 @@ TEST(ImagePages, OfTIFFFilesKeepTheirCompressedData) {
     SCOPED_TRACE(i);
     const auto& each = cases[i];
     const DKDict* images = dkDictGetDict(dkDocGetPage(doc.get(), i)->resources, DKN.XObject);
-    EXPECT_EQ(dkStreamFilters(dkDictGet(images, DKN.Image).asDict()).at(0).name, each.filter);
+    const DKDict* image = dkDictGet(images, DKN.Image).asDict();
+    EXPECT_EQ(dkStreamFilters(image).at(0).name, each.filter);
+    const bool differences = each.page.predictor != PREDICTOR_NONE && each.page.photometric == PHOTOMETRIC_RGB;
+    EXPECT_EQ(dkDictGetInt(dkDictGetDict(image, DKN.DecodeParms), dkNameCreate("Predictor"), 1), differences ? 2 : 1);
     const DrawnPage drawn(doc.get(), 1, i);
     const double left = (594 - kWidth) / 2.0, top = (828 + kHeight) / 2.0;
     for (const double x : {left + 5, left + kWidth - 5}) {
@@ -81,4 +95,23 @@ TEST(ImagePages, OfTIFFFilesKeepTheirCompressedData) {
       EXPECT_EQ(drawn.At(x, top - 85), each.below);
     }
   }
+}
+
+TEST(ImagePages, StripsOfJPEGDataMayBeFilledUp) {
+  const TempFolder folder;
+  const std::string path = folder.file("strips.tif");
+  TIFF* tiff = TIFFOpen(path.c_str(), "w");
+  addPage(tiff, {COMPRESSION_JPEG, PHOTOMETRIC_YCBCR, 3});
+  TIFFClose(tiff);
+  tiff = TIFFOpen(path.c_str(), "r");
+  VNKJPEGStrips exact{{}, {}, kWidth, kHeight, kStrip}, filled = exact;
+  for (std::uint32_t i = 0; i < TIFFNumberOfStrips(tiff); ++i) {
+    std::string strip(static_cast<std::size_t>(TIFFRawStripSize(tiff, i)), '\0');
+    ASSERT_GT(TIFFReadRawStrip(tiff, i, strip.data(), static_cast<tmsize_t>(strip.size())), 0);
+    exact.strips.push_back(strip);
+    filled.strips.push_back(strip + '\0');
+  }
+  TIFFClose(tiff);
+  ASSERT_FALSE(vnkJoinJPEGStrips(exact).empty());
+  EXPECT_EQ(vnkJoinJPEGStrips(filled), vnkJoinJPEGStrips(exact));
 }
