@@ -4,6 +4,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <set>
 #include <unordered_map>
 #include <utility>
 
@@ -87,17 +88,20 @@ class StoryFinder {
 
   int Run() {
     noteKnown();
-    const std::shared_ptr<const VNKPage> here = analysed(page_);
-    std::vector<std::shared_ptr<DKTLStory>> stories;
-    for (const Chain& chain : chainsOf(here)) {
-      std::shared_ptr<DKTLStory> story = findKnown(chain);
-      if (!story) {
-        story = std::make_shared<DKTLStory>();
-        if (const int error = make(chain, *story)) return error;
+    for (const Chain& chain : chainsOn(analysed(page_))) {
+      Chain fresh;
+      for (const Part& part : chain) {
+        std::shared_ptr<DKTLStory> story = findKnown(part);
+        if (!story) {
+          fresh.push_back(part);
+          continue;
+        }
+        if (const int error = addNew(std::exchange(fresh, {}))) return error;
+        if (std::find(stories_.begin(), stories_.end(), story) == stories_.end()) stories_.push_back(std::move(story));
       }
-      if (std::find(stories.begin(), stories.end(), story) == stories.end()) stories.push_back(std::move(story));
+      if (const int error = addNew(std::move(fresh))) return error;
     }
-    known_.pages[page_->ref] = {dkPageGetContent(page_)->life, page_->changeCount, std::move(stories)};
+    known_.pages[page_->ref] = {dkPageGetContent(page_)->life, page_->changeCount, std::move(stories_)};
     return 0;
   }
 
@@ -108,11 +112,13 @@ class StoryFinder {
     return result;
   }
 
-  std::vector<Chain> chainsOf(const std::shared_ptr<const VNKPage>& here) {
-    std::vector<Chain> chains = chainsOn(here);
-    for (Chain& chain : chains) follow(chain);
-    return chains;
+  int addNew(Chain chain) {
+    if (chain.empty()) return 0;
+    follow(chain);
+    stories_.push_back(std::make_shared<DKTLStory>());
+    return make(chain, *stories_.back());
   }
+
   // As far as they lie on the page.
   static std::vector<Chain> chainsOn(const std::shared_ptr<const VNKPage>& page) {
     std::vector<Chain> chains;
@@ -148,6 +154,7 @@ class StoryFinder {
   // Paragraphs that began on a page before, and text that goes on behind.
   void follow(Chain& chain) {
     const int index = dkDocFindPage(doc_, page_->ref);
+    if (index < 0) return;
     for (int i = index; i > 0 && i > index - kMostPages; --i) {
       const Part& first = chain.front();
       if (static_cast<int>(first.galley) != vnkPageMainGalley(*first.page, false)) break;
@@ -193,20 +200,26 @@ class StoryFinder {
     return galley.box.bottom - galley.lowest < kLineLeft * part.page->lines[galley.lines.back()].size;
   }
 
-  // A story that shows this text already: it was made for another of its pages, or somebody types in it right now.
-  std::shared_ptr<DKTLStory> findKnown(const Chain& chain) const {
-    const Part& first = chain.front();
-    const VNKLine& line = first.page->lines[first.get().lines.front()];
-    const auto found = shown_.find(first.page->words[line.words.front()].text);
-    return found == shown_.end() ? nullptr : found->second;
+  // A story that shows this frame already: it was made for another of its pages, or somebody types in it right now. One
+  // text can run through frames side by side, with blanks between them: so its place counts too.
+  std::shared_ptr<DKTLStory> findKnown(const Part& part) const {
+    const VNKWord& word = part.page->words[part.page->lines[part.get().lines.front()].words.front()];
+    const double middle = (word.left + word.right) / 2, near = word.size / 2;
+    const auto [begin, end] = shown_.equal_range(word.text);
+    const auto found = std::find_if(begin, end, [&](const auto& each) {
+      const DKTLLine& line = *each.second.line;
+      return line.shown.x - near < middle && middle < line.shown.x + line.width + near;
+    });
+    return found == end ? nullptr : found->second.story;
   }
   void noteKnown() {
     std::erase_if(known_.pages, [](const auto& each) { return each.second.life.expired(); });
+    std::set<const DKTLStory*> noted;
     for (const auto& [ref, of] : known_.pages) {
       for (const auto& story : of.stories) {
-        if (!dkTLStoryIsCurrent(*story)) continue;
+        if (!noted.insert(story.get()).second || !dkTLStoryIsCurrent(*story)) continue;
         for (const DKTLLine& line : story->lines)
-          for (const DKText* text : line.texts) shown_[text] = story;
+          for (const DKText* text : line.texts) shown_.insert({text, {story, &line}});
       }
     }
   }
@@ -227,7 +240,12 @@ class StoryFinder {
   DKDoc* doc_;
   Stories& known_;
   std::map<const DKPage*, std::shared_ptr<const VNKPage>> analysed_;
-  std::unordered_map<const DKText*, std::shared_ptr<DKTLStory>> shown_;
+  struct Shown {
+    std::shared_ptr<DKTLStory> story;
+    const DKTLLine* line;
+  };
+  std::unordered_multimap<const DKText*, Shown> shown_;
+  std::vector<std::shared_ptr<DKTLStory>> stories_;  ///< of the page
 };
 
 bool isCurrent(const DKPage* page, const Stories::OfPage& known) {

@@ -64,10 +64,13 @@ class CellFinder {
   // Some paragraphs of a frame as one of their own, as wide as it.
   VNKGalley part(const VNKGalley& galley, std::uint32_t first, std::uint32_t end) const {
     if (first == 0 && end == galley.paras.size()) return galley;
-    VNKGalley result = galley;
     const std::uint32_t from = galley.paras[first].first, to = galley.paras[end - 1].end;
-    result.lines.assign(galley.lines.begin() + from, galley.lines.begin() + to);
-    result.paras.assign(galley.paras.begin() + first, galley.paras.begin() + end);
+    VNKGalley result{{galley.lines.begin() + from, galley.lines.begin() + to},
+                     {galley.paras.begin() + first, galley.paras.begin() + end},
+                     galley.box,
+                     galley.lowest,
+                     galley.turn,
+                     galley.running};
     for (VNKPara& para : result.paras) {
       para.first -= from;
       para.end -= from;

@@ -128,7 +128,7 @@ class GalleyFinder {
 
   // A rule between two lines parts them, unless it underlines the upper one.
   bool isRuledOff(const Frame& above, const VNKLine& next) const {
-    const std::vector<Rect>& rules = obstacles_.at(next.turn).across;
+    const std::vector<Rect>& rules = obstacles_.at(next.turn).rules;
     return std::any_of(rules.begin(), rules.end(), [&](const Rect& rule) {
       return rule.top < above.base - kUnderline * next.size && rule.bottom > next.base + next.size / 2 &&
              overlap(rule.left, rule.right, above) > 0 && rule.left < next.right && rule.right > next.left;
@@ -146,7 +146,7 @@ class GalleyFinder {
     for (const VNKGalley& other : page_.galleys)
       if (&other != &galley && other.turn == galley.turn) look(other.box);
     const VNKObstacles& obstacles = obstacles_.at(galley.turn);
-    for (const Rect& rule : obstacles.across) look(rule);
+    for (const Rect& rule : obstacles.rules) look(rule);
     for (const Rect& picture : obstacles.pictures) look(picture);
     return lowest;
   }

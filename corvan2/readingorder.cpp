@@ -57,7 +57,7 @@ bool cutUpright(Boxes boxes, std::vector<Boxes>& columns) {
   columns.clear();
   double end = -std::numeric_limits<double>::infinity();
   for (const Box& box : boxes) {
-    if (box.left > end + kNarrowest) columns.emplace_back();
+    if (columns.empty() || box.left > end + kNarrowest) columns.emplace_back();
     columns.back().push_back(box);
     end = std::max(end, box.right);
   }

@@ -1,19 +1,22 @@
 #include "corvan2/rules.h"
 
+#include <algorithm>
+
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisflags.h"
+#include "dkd/visual/dkvisquery.h"
 
 namespace {
 
-constexpr double kThin = 3.5, kShortestAcross = 40, kShortestUpright = 18;  // points
-constexpr double kBackground = 0.6;                                         // of the page; more lies behind the text
-constexpr std::size_t kMost = 4000;                                         // a map has more, and no columns
+constexpr double kThin = 3.5, kShortestRule = 40;  // points
+constexpr double kBackground = 0.6;                // of the page; more lies behind the text
+constexpr std::size_t kMost = 4000;                // a map has more, and no columns
 
-bool isVisible(const DKVisual* visual) {
-  if (visual->hidden) return false;
-  if (visual->kind == DKVisualKind::Image) return true;
-  const auto* path = static_cast<const DKPathObject*>(visual);
-  return visual->kind == DKVisualKind::Path && (path->fill || path->stroke);
+bool isVisible(const DKPage* page, const DKVisual* visual) {
+  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+  const bool paints = path ? path->fill || path->stroke : visual->kind == DKVisualKind::Image;
+  return paints && !dkVisIsHidden(page, visual);
 }
 
 }  // namespace
@@ -26,16 +29,18 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   const DKGroup* root = dkPageGetContent(page.page)->root;
   std::size_t count = 0;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (!isVisible(each)) continue;
+    Rect seen;
+    if (!isVisible(page.page, each) || !dkVisGetVisibleRect(page.page, each, seen)) continue;
     if (++count > kMost) return {};
     // The box of a path has room for the corners of thick lines.
     const bool path = each->kind == DKVisualKind::Path;
     const Rect own = path ? dkPathGetBounds(static_cast<const DKPathObject*>(each)->path) : each->bbox;
-    const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(own), upright));
-    if (box.height() < kThin && box.width() > kShortestAcross)
-      found.across.push_back(box);
-    else if (box.width() < kThin && box.height() > kShortestUpright)
-      found.upright.push_back(box);
+    seen = {std::min(own.top, seen.top), std::max(own.left, seen.left), std::max(own.bottom, seen.bottom),
+            std::min(own.right, seen.right)};
+    if (seen.top < seen.bottom || seen.right < seen.left) continue;
+    const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(seen), upright));
+    if (box.height() < kThin && box.width() > kShortestRule)
+      found.rules.push_back(box);
     else if (box.height() > kThin && box.width() > kThin && rectArea(box) < most)
       found.pictures.push_back(box);
   }

@@ -1,5 +1,4 @@
-// What stands between texts: ruled lines part columns, cells and footnotes, and neither text nor pictures flow through
-// each other.
+// What stands between texts: ruled lines part titles, rows and footnotes, and text does not flow through pictures.
 #pragma once
 
 #include <vector>
@@ -7,8 +6,7 @@
 #include "corvan2/vnkpage.h"
 
 struct VNKObstacles {
-  std::vector<Rect> across;    ///< horizontal rules
-  std::vector<Rect> upright;   ///< vertical rules
+  std::vector<Rect> rules;     ///< thin lines that run as the text does
   std::vector<Rect> pictures;  ///< images and drawings
 };
 

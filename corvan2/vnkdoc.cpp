@@ -76,11 +76,9 @@ const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   std::unique_ptr<DKPage> own;
   if (!slot.page || !slot.page->content) own = dkPageLoad(doc, slot.ref, slot.parent);
   page.page = own ? own.get() : slot.page.get();
-  if (page.page) {
-    vnkPageFindWords(page);
-    vnkPageFindLines(page);
-  }
-  Facts facts = page.page ? factsOf(page) : Facts{};
+  vnkPageFindWords(page);
+  vnkPageFindLines(page);
+  Facts facts = factsOf(page);
   facts.changeCount = dkPageSlotGetChangeCount(slot);
   return known.pages[slot.ref] = std::move(facts);
 }

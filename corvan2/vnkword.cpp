@@ -18,6 +18,7 @@ constexpr double kSameWidth = 0.002;  // ems
 constexpr int kManyBlanks = 3;        // may part columns
 constexpr std::size_t kEnoughLetters = 5;
 constexpr double kSameDirection = 0.5;  // degrees
+constexpr double kFarthest = 1e7;       // points; no page is so large, and what comes of such numbers has no order
 
 class WordFinder {
  public:
@@ -82,6 +83,11 @@ class WordFinder {
     const bool blank = std::all_of(letters.begin(), letters.end(), [](ichar l) { return vnkIsSpace(char32_t{l}); });
     const int blanks = open_ ? blanks_ : kManyBlanks;
     const Point from = upright(dkPointTransform(c.pen, c.matrix)), to = upright(dkPointTransform(c.next, c.matrix));
+    const auto isNear = [](Point p) { return std::abs(p.x) < kFarthest && std::abs(p.y) < kFarthest; };
+    if (!isNear(from) || !isNear(to)) {
+      open_ = false;
+      return;
+    }
     VNKWord* word = open_ ? &page_.words.back() : nullptr;
     const bool apart = word && (from.x - end_ > kWordGap * size_ || from.x - end_ < -size_ / 2);
     end_ = to.x + spread_ + (c.length == 1 && c.code == 32 ? wordSpread_ : 0);

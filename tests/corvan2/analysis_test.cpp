@@ -82,6 +82,58 @@ TEST(Analysis, TextFlowsThroughAllColumnsOfSeveralPages) {
   }
 }
 
+TEST(Analysis, EachPageOfALongTextCanBeEdited) {
+  std::string word = "abcd";  // another one on each page, or these would be its header
+  const auto lines = [&] {
+    std::next_permutation(word.begin(), word.end());
+    return "6 TL 10 90 Td (" + word + " goes on and on and on) Tj T* (and on and on it goes " + word + ") Tj";
+  };
+  constexpr int kPages = 12;
+  PdfBuilder pdf = pageWith(lines());
+  std::string kids = "3 0 R";
+  for (int i = 1; i < kPages; ++i) {
+    const int number = 3 + 2 * i;
+    kids += " " + std::to_string(number) + " 0 R";
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(number + 1) + " 0 R/Resources<<" + kFonts + ">>>>");
+    pdf.AddStream("", "BT /F 5 Tf " + lines() + " ET");
+  }
+  pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(kPages) + "/MediaBox[0 0 200 100]>>");
+  const EditedPage edited(pdf);
+  for (int i = 0; i < kPages; ++i) {
+    DKPage* page = edited.page(i);
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
+    ASSERT_EQ(stories.size(), 1u);
+    const std::vector<DKTLGalley>& galleys = stories[0]->galleys;
+    EXPECT_GT(galleys.size(), 1u);
+    EXPECT_TRUE(std::any_of(galleys.begin(), galleys.end(), [&](const auto& each) { return each.page == page; }))
+        << "page " << i;
+  }
+  // The stories of distant pages overlap, and each edit makes others old.
+  const auto textOfAll = [&] {
+    std::string text;
+    for (int i = 0; i < kPages; ++i) text += istrtoUTF8(vnkPageGetText(edited.page(i)).text) + " ";
+    return text;
+  };
+  const std::string before = textOfAll();
+  std::size_t typed = 0;
+  for (const int i : {0, 9, 4, 11, 4, 0, 8, 1}) {
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(i), stories), 0);
+    DKTLStory& story = *stories.at(0);
+    const auto line = std::find_if(story.lines.begin(), story.lines.end(), [&](const DKTLLine& each) {
+      return story.galleys[each.galley].page == edited.page(i);
+    });
+    ASSERT_NE(line, story.lines.end());
+    DKTLSelection at{&story, line->first + 7, line->first + 7};
+    ASSERT_EQ(dkTLInsertText(at, u"Q"), 0);
+    ASSERT_EQ(dkTLShow(story), 0);
+    std::string now = textOfAll();
+    EXPECT_EQ(std::erase(now, 'Q'), ++typed) << "page " << i;
+    EXPECT_EQ(now, before) << "page " << i;
+  }
+}
+
 TEST(Analysis, TablesAreReadRowByRow) {
   const EditedPage edited(
       pageWith("10 90 Td (Apples) Tj 80 0 Td (12) Tj -80 -8 Td (Pears) Tj 80 0 Td (7) Tj -80 -8 Td (Plums) Tj "
@@ -113,4 +165,50 @@ TEST(Analysis, StoriesStayWhileTheyAreTypedIn) {
   EXPECT_EQ(read(edited.page()), "One small text#and another one#");
   dkPageSetChanged(edited.page());  // by something else
   EXPECT_EQ(read(edited.page()), "One small text#and another one#");
+}
+
+TEST(Analysis, FramesThatShareATextStayApart) {
+  // Only blanks part them, so each line is one object.
+  const std::string blanks(20, ' ');
+  const EditedPage edited(pageWith("6 TL 10 90 Td (Left side one of it" + blanks + "Right text) Tj T* (and two of it" +
+                                   blanks + "     is here,) Tj T* (and its third one" + blanks + " too.) Tj"));
+  std::vector<DKTLStory*> stories, again;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 2u);
+  const auto second = stories[0]->lines.at(1).first;
+  DKTLSelection at{stories[0], second, second};
+  ASSERT_EQ(dkTLInsertText(at, u"x"), 0);
+  ASSERT_EQ(dkTLShow(*stories[0]), 0);
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), again), 0);
+  ASSERT_EQ(again.size(), 2u) << "the other one can be edited too";
+  EXPECT_EQ(again[0], stories[0]);
+  EXPECT_EQ(istrtoUTF8(dkTLGetStr(*again[1], 0, 10)), "Right text");
+}
+
+TEST(Analysis, TextBeyondAllNumbersIsPassedOver) {
+  const std::string far(308, '9');
+  const EditedPage edited(pageWith("1 0 0 1 " + far + " 50 Tm (far) Tj -" + far + " 0 Td -" + far + " 0 Td -" + far +
+                                   " 0 Td (away) Tj 1 0 0 1 10 50 Tm (near) Tj"));
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page()).text), "near");
+  EXPECT_EQ(read(edited.page()), "near#");
+  const EditedPage empty(pageWith("1 0 0 1 -" + far + " 50 Tm -" + far + " 0 Td (only that) Tj"));
+  EXPECT_EQ(read(empty.page()), "");
+}
+
+TEST(Analysis, TextGrowsDownToWhatIsSeenBelowIt) {
+  const auto lowest = [](const char* hidden, const std::string& clip = "") {
+    PdfBuilder pdf =
+        PdfBuilder::Page("BT /F 5 Tf 10 90 Td (Text at the top) Tj 80 -80 Td (foot) Tj ET /OC /Layer BDC " + clip +
+                             " 0 40 30 30 re f EMC",
+                         std::string(kFonts) + "/Properties<</Layer 5 0 R>>");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[" + std::string(hidden) + "]>>>>>>");
+    pdf.Add("<</Type/OCG/Name(Layer)>>");
+    const EditedPage edited(pdf);
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    return stories.at(0)->galleys.at(0).lowest;
+  };
+  EXPECT_NEAR(lowest(""), 70, 0.1) << "there is a picture";
+  EXPECT_LT(lowest("5 0 R"), 10) << "its layer is off";
+  EXPECT_NEAR(lowest("", "0 0 30 50 re W n"), 50, 0.1) << "more of it is not seen";
 }
