@@ -58,7 +58,7 @@ static bool isLeftToReader(const DKPage* page, const DKDict* annot) {
   if (!dkDictGet(annot, DKN.Subtype).isName(DKN.Widget)) return false;
   if (!dkDictGet(dkDictGetDict(page->doc->catalog, DKN.AcroForm), kNeedAppearances).asBool()) return false;
   const DKName type = dkFieldGetType(annot);
-  return type && (type->view() == "Tx" || type->view() == "Ch");
+  return type == DKN.Tx || type == DKN.Ch;
 }
 
 // The stored appearance. Only an annotation without any gets one of ours: an empty state is meant to show nothing.

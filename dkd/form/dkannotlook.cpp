@@ -60,24 +60,14 @@ constexpr DKNoteIcon kNoteIcons[] = {
 constexpr double kCapitalHeight = 0.72;
 constexpr int kFirstLetter = 128;  // the code of a stamp's first letter beyond ASCII
 
-/// All that makes the form of a look.
-struct Drawing {
-  std::string content;
+/// All that makes the form of a look. Without fonts of its own, "F" is that of stamps.
+struct Drawing : DKLookContent {
   Rect box;
   double opacity = 1;
   bool multiply = false;
-  int turned = 0;                          ///< quadrants counterclockwise
-  istr letters;                            ///< beyond ASCII, which have the codes from 128 on
-  std::vector<DKLookContent::Font> fonts;  ///< without any, "F" is that of stamps
-  const DKStream* picture = nullptr;       ///< that the content draws as "X"
-
-  void Add(std::initializer_list<double> numbers, std::string_view op) {
-    for (const double number : numbers) {
-      vnkAppendFixed(content, number, 3);
-      content += ' ';
-    }
-    content.append(op) += '\n';
-  }
+  int turned = 0;                     ///< quadrants counterclockwise
+  istr letters;                       ///< beyond ASCII, which have the codes from 128 on
+  const DKStream* picture = nullptr;  ///< that the content draws as "X"
 };
 
 // ---- Forms
@@ -287,9 +277,7 @@ bool drawField(const DKPage* page, const DKDict* annot, Drawing& drawing, const 
   drawing.turned = dkFieldGetTurn(annot);
   Point size{place.width(), place.height()};
   if (drawing.turned % 2 != 0) std::swap(size.x, size.y);
-  DKLookContent look = dkFieldBuildLook(page->doc, annot, size.x, size.y);
-  drawing.content = std::move(look.content);
-  drawing.fonts = std::move(look.fonts);
+  static_cast<DKLookContent&>(drawing) = dkFieldBuildLook(page->doc, annot, size.x, size.y);
   drawing.box = {size.y, 0, 0, size.x};
   return !drawing.content.empty();
 }

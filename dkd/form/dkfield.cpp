@@ -99,10 +99,6 @@ bool isChoice(DKFieldKind kind) {
   return kind == DKFieldKind::Combo || kind == DKFieldKind::List;
 }
 
-bool isBox(DKFieldKind kind) {
-  return kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio;
-}
-
 // An item is a text, or a pair: what is stored and what is shown.
 DKObj partOf(const DKObj& option, std::size_t part) {
   const DKArray* pair = option.asArray();
@@ -210,7 +206,7 @@ std::vector<DKDict*> dkFieldGetWidgets(DKDoc* doc, DKDict* widget) {
 istr dkAcroFormGetValue(const DKDict* widget) {
   const DKFieldKind kind = dkAcroFormGetKind(widget);
   const DKObj value = dkFieldGetInherited(widget, DKN.V);
-  if (isBox(kind)) {
+  if (dkFieldIsBox(kind)) {
     const DKName state = value.asName() ? value.name : dkDictGetName(widget, DKN.AS);
     return utf8toistr(state ? state->view() : kOff->view());
   }
@@ -333,7 +329,7 @@ int dkAcroFormSetSelectedIndexes(DKDoc* doc, DKDict* widget, const std::vector<i
 }
 
 int dkAcroFormSetState(DKDoc* doc, DKDict* widget, DKName state) {
-  if (!isBox(dkAcroFormGetKind(widget))) return wrongKind();
+  if (!dkFieldIsBox(dkAcroFormGetKind(widget))) return wrongKind();
   const std::vector<DKDict*> widgets = dkFieldGetWidgets(doc, widget);
   const ValueEdit edit(doc);
   for (DKDict* each : widgets) {
@@ -347,14 +343,14 @@ int dkAcroFormSetState(DKDoc* doc, DKDict* widget, DKName state) {
 }
 
 int dkAcroFormSetOn(DKDoc* doc, DKDict* widget, bool on) {
-  if (!isBox(dkAcroFormGetKind(widget))) return wrongKind();
+  if (!dkFieldIsBox(dkAcroFormGetKind(widget))) return wrongKind();
   if (!on && !dkAcroFormIsOn(doc, widget)) return 0;  // another one of the field may be on
   return dkAcroFormSetState(doc, widget, on ? dkAcroFormGetOnState(doc, widget) : kOff);
 }
 
 int dkAcroFormApplyValue(DKDoc* doc, DKDict* widget, const std::vector<istr>& values) {
   const DKFieldKind kind = dkAcroFormGetKind(widget);
-  if (isBox(kind)) {
+  if (dkFieldIsBox(kind)) {
     const DKName state = values.empty() ? kOff : dkNameCreate(istrtoUTF8(values[0]));
     const std::vector<DKDict*> widgets = dkFieldGetWidgets(doc, widget);
     const bool known =

@@ -32,6 +32,10 @@ DKObj dkFieldGetInherited(const DKDict* widget, DKName key);
 /// Tx, Btn, Ch or Sig; nullptr without one.
 DKName dkFieldGetType(const DKDict* widget);
 DKFieldKind dkAcroFormGetKind(const DKDict* widget);
+/// Check boxes and radio buttons: what they hold is the name of a state.
+constexpr bool dkFieldIsBox(DKFieldKind kind) {
+  return kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio;
+}
 std::int64_t dkFieldGetFlags(const DKDict* widget);
 /// The whole name: "person.town".
 istr dkFieldGetName(const DKDict* widget);

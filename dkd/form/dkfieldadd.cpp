@@ -23,24 +23,8 @@ istr translated(const char* word) {
   return utf8toistr(translate ? translate(word) : word);
 }
 
-const char* wordOf(DKFieldKind kind) {
-  switch (kind) {
-    case DKFieldKind::Button:
-      return "Button";
-    case DKFieldKind::Combo:
-      return "Combo";
-    case DKFieldKind::List:
-      return "List Box";
-    case DKFieldKind::CheckBox:
-      return "Check Box";
-    case DKFieldKind::Radio:
-      return "Group";
-    case DKFieldKind::Signature:
-      return "Signature";
-    default:
-      return "Text";
-  }
-}
+// What the names of new fields begin with, by their kinds.
+constexpr const char* kWords[] = {"Text", "Button", "Check Box", "Group", "Text", "Combo", "List Box", "Signature"};
 
 DKDict* newObject(DKDoc* doc) {
   DKDict* dict = dkDictCreate(doc, doc->pool);
@@ -84,13 +68,13 @@ void addFont(DKDoc* doc, DKDict* form, const DKTextStyle& style) {
   const DKName name = dkNameCreate(style.font);
   if (dkDictFind(fonts, name)) return;
   DKDict* font = dkTextStyleFindFont(doc, style)->dict();
-  if (!font->ref) dkDocAddObj(doc, DKObj(font));
   if (dkDictGet(font, DKN.Encoding).isName(DKN.WinAnsiEncoding) && !dkDictFind(font, DKN.FontDescriptor)) {
+    font = dkDictCopy(doc, doc->pool, font);  // texts that are there use the other one as it is
     DKDict* encodings = dkDictMakeDict(resources, DKN.Encoding);
     if (!dkDictFind(encodings, kPDFDocEncoding)) dkDictPut(encodings, kPDFDocEncoding, makeEncoding(doc));
     dkDictPut(font, DKN.Encoding, *dkDictFind(encodings, kPDFDocEncoding));
-    dkDocGetFont(doc, DKObj(font))->Reload();
   }
+  if (!font->ref) dkDocAddObj(doc, DKObj(font));
   dkDictPut(fonts, name, DKObj::Ref(font->ref));
 }
 
@@ -137,17 +121,17 @@ DKName freeState(DKDoc* doc, const DKArray* buttons) {
 
 // ---- Fields that go
 
-// A field whose last widget goes is gone too. True when the list had the widget somewhere.
-bool removeFrom(DKArray* fields, const DKDict* widget, std::unordered_set<const DKArray*>& seen, int depth = 0) {
-  if (!fields || depth > kDeepest || !seen.insert(fields).second) return false;
+// A field that has no other widget goes too.
+void removeFrom(DKArray* fields, const std::unordered_set<const DKDict*>& widgets,
+                std::unordered_set<const DKArray*>& seen, int depth = 0) {
+  if (!fields || depth > kDeepest || !seen.insert(fields).second) return;
   for (std::uint32_t i = fields->count; i-- > 0;) {
     const DKDict* field = dkArrayGet(fields, i).asDict();
     DKArray* kids = dkDictGetArray(field, DKN.Kids);
-    const bool below = field != widget && removeFrom(kids, widget, seen, depth + 1);
-    if (field == widget || (below && kids->count == 0)) dkArrayDelete(fields, i);
-    if (field == widget || below) return true;
+    const bool hadKids = dkArrayGetCount(kids) > 0;
+    removeFrom(kids, widgets, seen, depth + 1);
+    if (widgets.contains(field) || (hadKids && kids->count == 0)) dkArrayDelete(fields, i);
   }
-  return false;
 }
 
 }  // namespace
@@ -158,8 +142,8 @@ istr dkPageGetNewFieldName(DKPage* page, DKFieldKind kind) {
   for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i)
     taken.insert(dkString2ichar(dkDictGet(dkArrayGet(fields, i).asDict(), DKN.T).asString()));
   for (const DKDict* widget : dkPageGetWidgets(page)) taken.insert(dkFieldGetName(widget));
-  const istr begin =
-      translated(wordOf(kind)) + u"-" + utf8toistr(std::to_string(dkDocFindPage(page->doc, page->ref) + 1)) + u"-";
+  const istr begin = translated(kWords[static_cast<int>(kind)]) + u"-" +
+                     utf8toistr(std::to_string(dkDocFindPage(page->doc, page->ref) + 1)) + u"-";
   for (int i = 1;; ++i) {
     const istr name = begin + utf8toistr(std::to_string(i));
     if (!taken.contains(name)) return name;
@@ -172,7 +156,7 @@ DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind ki
     vnkErrorSet(VNK_INVALID_ARGUMENT, "There can be no such field");
     return nullptr;
   }
-  const bool box = kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio, text = kind == DKFieldKind::Text;
+  const bool box = dkFieldIsBox(kind), text = kind == DKFieldKind::Text;
   const DKName type = box || kind == DKFieldKind::Button ? DKN.Btn : text ? DKN.Tx : DKN.Ch;
   const istr name = dkPageGetNewFieldName(page, kind);
   DKDict* form = makeForm(doc);
@@ -184,20 +168,21 @@ DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind ki
   DKDict* field = widget;
   DKName state = dkNameCreate("Yes");
   if (kind == DKFieldKind::Radio) {
-    DKDict* group = dkPageFindAnnot(page, join) >= 0 && dkAcroFormGetKind(join) == DKFieldKind::Radio
-                        ? dkDictGetDict(join, DKN.Parent)
-                        : nullptr;
+    // Above a button with a name of its own is no group.
+    DKDict* group =
+        dkPageFindAnnot(page, join) >= 0 && dkAcroFormGetKind(join) == DKFieldKind::Radio && !dkDictFind(join, DKN.T)
+            ? dkDictGetDict(join, DKN.Parent)
+            : nullptr;
     field = group && group->ref ? group : newObject(doc);
     DKArray* buttons = dkDictMakeArray(field, DKN.Kids);
     state = freeState(doc, buttons);
-    dkArrayAppend(buttons, DKObj::Ref(widget->ref));
     dkDictPut(widget, DKN.Parent, DKObj::Ref(field->ref));
   }
-  if (!dkDictFind(field, DKN.T)) {
+  const bool fresh = !dkDictFind(field, DKN.T);
+  if (fresh) {
     dkDictPut(field, DKN.FT, DKObj(type));
     dkDictSetText(field, DKN.T, name);
     if (const std::int64_t flags = flagsOf(props, kind)) dkDictPut(field, DKN.Ff, DKObj(flags));
-    dkArrayAppend(dkDictMakeArray(form, DKN.Fields), DKObj::Ref(field->ref));
   }
   const DKTextStyle style = box ? DKTextStyle{"ZaDb", 0, "0 g"} : props.text;
   addFont(doc, form, style);
@@ -210,17 +195,30 @@ DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind ki
   if (box) dkDictPut(widget, DKN.AS, DKObj(kOff));
   const int error =
       box ? dkCheckBoxCreateAppearance(doc, widget, state) : dkAcroFormUpdateAppearanceStream(doc, widget);
-  return error || dkPageAddAnnot(page, widget) ? nullptr : widget;
+  if (error) return nullptr;
+  if (field != widget) dkArrayAppend(dkDictMakeArray(field, DKN.Kids), DKObj::Ref(widget->ref));
+  if (fresh) dkArrayAppend(dkDictMakeArray(form, DKN.Fields), DKObj::Ref(field->ref));
+  return dkPageAddAnnot(page, widget) ? nullptr : widget;
+}
+
+void dkFormRemoveWidgets(DKDoc* doc, const std::unordered_set<const DKDict*>& widgets) {
+  const DKDict* form = dkDictGetDict(doc->catalog, DKN.AcroForm);
+  std::unordered_set<const DKArray*> seen;
+  removeFrom(dkDictGetArray(form, DKN.Fields), widgets, seen);
+  for (const DKDict* widget : widgets)  // fields that the form doesn't know
+    removeFrom(dkDictGetArray(dkDictGetDict(widget, DKN.Parent), DKN.Kids), widgets, seen);
+  // The order in which fields are calculated names them too, and would keep their values in the file.
+  DKArray* order = dkDictGetArray(form, kCO);
+  for (std::uint32_t i = dkArrayGetCount(order); i-- > 0;) {
+    const DKDict* field = dkArrayGet(order, i).asDict();
+    const DKArray* kids = dkDictGetArray(field, DKN.Kids);
+    if (widgets.contains(field) || (kids && kids->count == 0)) dkArrayDelete(order, i);
+  }
 }
 
 int dkPageRemoveAcroForm(DKPage* page, DKDict* widget) {
   const int index = dkPageFindAnnot(page, widget);
   if (index < 0) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The field is not on this page");
-  const DKDict* form = dkDictGetDict(page->doc->catalog, DKN.AcroForm);
-  for (DKArray* list : {dkDictGetArray(form, DKN.Fields), dkDictGetArray(dkDictGetDict(widget, DKN.Parent), DKN.Kids),
-                        dkDictGetArray(form, kCO)}) {
-    std::unordered_set<const DKArray*> seen;
-    removeFrom(list, widget, seen);
-  }
+  dkFormRemoveWidgets(page->doc, {widget});
   return dkPageDeleteAnnot(page, index);
 }

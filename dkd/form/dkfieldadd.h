@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <unordered_set>
 
 #include "dkd/content/dkcolour.h"
 #include "dkd/form/dkboxtext.h"
@@ -26,5 +27,7 @@ DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind ki
 /// "Text-3-1": the kind, the page's number and the first number that no field has.
 istr dkPageGetNewFieldName(DKPage* page, DKFieldKind kind);
 
-/// Takes a widget off its page and out of the form; its field goes with the last of them. Returns 0 or an error code.
+/// Takes widgets out of the form before they go. A field goes with the last of its widgets.
+void dkFormRemoveWidgets(DKDoc* doc, const std::unordered_set<const DKDict*>& widgets);
+/// Takes a widget off its page and out of the form. Returns 0 or an error code.
 int dkPageRemoveAcroForm(DKPage* page, DKDict* widget);

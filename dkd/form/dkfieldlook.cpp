@@ -133,7 +133,7 @@ void addList(DKDoc* doc, const DKDict* widget, double border, Point size, DKLook
   DKBoxText style = styleOf(doc, widget, 0);
   if (!(style.style.size > 1)) style.style.size = kListSize;
   const double pitch = std::min(style.style.size, 1000.0) + kRowGap;
-  const int rows = std::clamp(static_cast<int>((size.y - 2 * border) / pitch), 1, count);
+  const auto rows = static_cast<int>(std::clamp((size.y - 2 * border) / pitch, 1.0, static_cast<double>(count)));
   const std::vector<int> chosen = dkAcroFormGetSelectedIndexes(widget);
   int first = static_cast<int>(std::clamp<std::int64_t>(dkFieldGetInherited(widget, kTI).asInt(), 0, count - rows));
   if (!chosen.empty() && (chosen[0] < first || chosen[0] >= first + rows)) first = std::min(chosen[0], count - rows);
@@ -294,8 +294,7 @@ DKLookContent dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, d
   DKLookContent look;
   const Point size{width, height};
   const DKFieldKind kind = dkAcroFormGetKind(widget);
-  if (kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio)
-    addBox(dkAcroFormIsOn(doc, widget), kind == DKFieldKind::Radio, size, look);
+  if (dkFieldIsBox(kind)) addBox(dkAcroFormIsOn(doc, widget), kind == DKFieldKind::Radio, size, look);
   if (kind != DKFieldKind::Text && kind != DKFieldKind::Combo && kind != DKFieldKind::List) return look;
   const double border = addFrame(widget, size, look);
   look.content += "/Tx BMC\n";  // what programs replace that fill in the form
@@ -321,7 +320,7 @@ int dkAcroFormUpdateAppearanceStream(DKDoc* doc, DKDict* widget) {
   if (kind == DKFieldKind::Text || kind == DKFieldKind::Combo || kind == DKFieldKind::List) {
     const DKLookContent look = dkFieldBuildLook(doc, widget, size.x, size.y);
     dkDictPut(appearances, DKN.N, DKObj::Ref(storeForm(doc, look, size, turn)));
-  } else if (kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio) {
+  } else if (dkFieldIsBox(kind)) {
     const DKName name = dkAcroFormGetOnState(doc, widget);
     DKDict* states = dkDictCreate(doc, doc->pool);
     for (const bool on : {false, true}) {

@@ -1,6 +1,7 @@
 #include "dkd/form/dkformaction.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
@@ -139,7 +140,11 @@ void dkAcroFormRemoveAction(DKDoc* doc, DKDict* widget) {
 int dkAcroFormExecuteResetAction(DKDoc* doc, const DKDict* widget) {
   int result = 0;
   for (const DKDict* action : actionsOf(widget, DKFormAction::Reset)) {
+    std::unordered_set<const DKDict*> done;  // with the first widget of a field all of them are
     dkFormForEachWidget(doc, fieldsOf(action), [&](int, DKDict* each) {
+      if (done.contains(each)) return;
+      const std::vector<DKDict*> same = dkFieldGetWidgets(doc, each);
+      done.insert(same.begin(), same.end());
       const int error = dkAcroFormApplyValue(doc, each, dkFieldGetValues(each, DKN.DV));
       if (error && !result) result = error;
     });

@@ -23,11 +23,6 @@ struct Entry {
   bool state = false;
 };
 
-bool isBox(const DKDict* widget) {
-  const DKFieldKind kind = dkAcroFormGetKind(widget);
-  return kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio;
-}
-
 // The states of buttons can be numbers, which lead to what the form sends for them.
 istr sentForState(const DKDict* widget, const istr& state) {
   const std::vector<DKFieldOption> options = dkAcroFormGetOptions(widget);
@@ -47,7 +42,7 @@ istr stateForSent(const DKDict* widget, const istr& value) {
 
 std::vector<istr> valuesOf(const DKDict* widget) {
   const DKFieldKind kind = dkAcroFormGetKind(widget);
-  if (isBox(widget)) return {sentForState(widget, dkAcroFormGetValue(widget))};
+  if (dkFieldIsBox(kind)) return {sentForState(widget, dkAcroFormGetValue(widget))};
   if (kind == DKFieldKind::Button) return {u"Off"};
   if (kind != DKFieldKind::List && kind != DKFieldKind::Combo) return {dkAcroFormGetValue(widget)};
   std::vector<istr> values;
@@ -67,7 +62,7 @@ std::vector<Entry> entriesOf(DKDoc* doc, const DKFormSelection& selection) {
     const DKFieldKind kind = dkAcroFormGetKind(widget);
     const istr name = dkFieldGetName(widget);
     if (kind == DKFieldKind::Signature || name.empty() || !known.insert(name).second) return;
-    const bool state = kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio || kind == DKFieldKind::Button;
+    const bool state = dkFieldIsBox(kind) || kind == DKFieldKind::Button;
     entries.push_back({name, valuesOf(widget), state});
   });
   return entries;
@@ -233,9 +228,10 @@ istr textOf(const DKObj& value) {
   return value.asName() ? utf8toistr(value.name->view()) : dkString2ichar(value.asString());
 }
 
+// Each list is read once: lists that name each other would make more fields than anyone can count.
 void readFields(const DataFile& file, const DKArray* fields, const istr& above, int depth,
-                std::vector<Entry>& entries) {
-  if (!fields || depth > kDeepest || entries.size() > 1'000'000) return;
+                std::unordered_set<const DKArray*>& seen, std::vector<Entry>& entries) {
+  if (!fields || depth > kDeepest || !seen.insert(fields).second) return;
   for (const DKObj& item : *fields) {
     const DKDict* field = file.Resolve(item).asDict();
     const istr part = textOf(file.Get(field, DKN.T));
@@ -250,7 +246,7 @@ void readFields(const DataFile& file, const DKArray* fields, const istr& above, 
       }
       entries.push_back(std::move(entry));
     }
-    readFields(file, file.Get(field, DKN.Kids).asArray(), name, depth + 1, entries);
+    readFields(file, file.Get(field, DKN.Kids).asArray(), name, depth + 1, seen, entries);
   }
 }
 
@@ -264,7 +260,7 @@ void dkFormForEachWidget(DKDoc* doc, const DKFormSelection& selection,
     const DKObj value = dkArrayGet(selection.fields, i);
     if (value.asDict())
       fields.insert(value.asDict());
-    else
+    else if (!value.asString().empty())  // fields without a name are not meant
       names.insert(dkString2ichar(value.asString()));
   }
   // A name stands for all fields below it too.
@@ -301,7 +297,8 @@ int dkDocImportForm(DKDoc* doc, const std::string& path, bool& changed) {
   const DKArray* fields = file.Fields();
   if (!fields) return vnkErrorSet(VNK_TYPE_CHECK, "/Fields array missing from FDF file");
   std::vector<Entry> entries;
-  readFields(file, fields, {}, 0, entries);
+  std::unordered_set<const DKArray*> seen;
+  readFields(file, fields, {}, 0, seen, entries);
 
   std::unordered_map<istr, DKDict*> byName, byPart;  // of several fields with one part, none is meant
   dkFormForEachWidget(doc, {}, [&](int, DKDict* widget) {
@@ -315,7 +312,8 @@ int dkDocImportForm(DKDoc* doc, const std::string& path, bool& changed) {
     const auto whole = byName.find(entry.name), part = byPart.find(entry.name);
     DKDict* widget = whole != byName.end() ? whole->second : part != byPart.end() ? part->second : nullptr;
     if (!widget) continue;
-    if (isBox(widget)) std::ranges::for_each(entry.values, [&](istr& value) { value = stateForSent(widget, value); });
+    if (dkFieldIsBox(dkAcroFormGetKind(widget)))
+      std::ranges::for_each(entry.values, [&](istr& value) { value = stateForSent(widget, value); });
     const int error = dkAcroFormApplyValue(doc, widget, entry.values);
     if (error && !result) result = error;
     changed = changed || !error;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <limits>
 #include <string>
 
 #include "dkd/form/dkannotlist.h"
@@ -16,17 +17,7 @@
 namespace {
 
 constexpr const char* kKinds[] = {"none", "button", "check", "radio", "text", "combo", "list", "signature"};
-
-// Calls `each(page, widget)` for all fields, until it returns an error.
-template <class Each>
-int forEachField(DKDoc* doc, const Each& each) {
-  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
-    for (DKDict* widget : dkPageGetWidgets(dkDocGetPage(doc, i))) {
-      if (const int error = each(i, widget)) return error;
-    }
-  }
-  return 0;
-}
+const DKFormSelection kAllFields{nullptr, false, true};
 
 std::string oneLine(std::string text) {
   std::ranges::replace_if(
@@ -34,110 +25,97 @@ std::string oneLine(std::string text) {
   return text;
 }
 
-int fields(const Options& options, const Words& words) {
-  if (words.size() != 1) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-  return forEachField(doc.get(), [&](int page, const DKDict* widget) {
+int fields(DKDoc* doc, const Options&, const Words&) {
+  dkFormForEachWidget(doc, kAllFields, [&](int page, const DKDict* widget) {
     Rect rect;
     dkAnnotGetRect(widget, rect);
-    const auto kind = dkAcroFormGetKind(widget);
+    const DKFieldKind kind = dkAcroFormGetKind(widget);
     std::string value = istrtoUTF8(dkAcroFormGetValue(widget));
-    if (kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio)
-      value = std::string(dkAcroFormGetOnState(doc.get(), widget)->view()) +
-              (dkAcroFormIsOn(doc.get(), widget) ? " on" : " off");
+    if (dkFieldIsBox(kind))
+      value = std::string(dkAcroFormGetOnState(doc, widget)->view()) + (dkAcroFormIsOn(doc, widget) ? " on" : " off");
     std::printf("%d\t%s\t%s\t%s\t%lld\t%s %s %s %s\n", page + 1, kKinds[static_cast<int>(kind)],
                 oneLine(istrtoUTF8(dkFieldGetName(widget))).c_str(), oneLine(value).c_str(),
                 static_cast<long long>(dkFieldGetFlags(widget)), vnkFtoa(rect.left, 2).c_str(),
                 vnkFtoa(rect.bottom, 2).c_str(), vnkFtoa(rect.right, 2).c_str(), vnkFtoa(rect.top, 2).c_str());
-    return 0;
   });
+  return 0;
 }
 
-int setValue(DKDoc* doc, DKDict* widget, const std::string& value) {
-  const DKFieldKind kind = dkAcroFormGetKind(widget);
-  if (kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio)
-    return dkAcroFormSetState(doc, widget, dkNameCreate(value));
-  return dkAcroFormSetValue(doc, widget, utf8toistr(value));
+// By its whole name; nullptr, with an error, when there is none.
+DKDict* findField(DKDoc* doc, const std::string& name) {
+  DKDict* found = nullptr;
+  dkFormForEachWidget(doc, kAllFields, [&](int, DKDict* widget) {
+    if (!found && istrtoUTF8(dkFieldGetName(widget)) == name) found = widget;
+  });
+  if (!found) vnkErrorSet(VNK_NO_SUCH_OBJECT, "There is no field %s", name.c_str());
+  return found;
 }
 
-int fill(const Options& options, const Words& words) {
-  if (words.size() < 3) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+int fillAllTexts(DKDoc* doc, const istr& value) {
+  int error = 0;
+  dkFormForEachWidget(doc, {}, [&](int, DKDict* widget) {
+    if (!error && dkAcroFormGetKind(widget) == DKFieldKind::Text && !(dkFieldGetFlags(widget) & DK_FIELD_READ_ONLY))
+      error = dkAcroFormSetValue(doc, widget, value);
+  });
+  return error;
+}
+
+int fillField(DKDoc* doc, const std::string& name, const std::string& value) {
+  if (name == "*") return fillAllTexts(doc, utf8toistr(value));
+  DKDict* widget = findField(doc, name);
+  if (!widget) return VNK_NO_SUCH_OBJECT;
+  return dkFieldIsBox(dkAcroFormGetKind(widget)) ? dkAcroFormSetState(doc, widget, dkNameCreate(value))
+                                                 : dkAcroFormSetValue(doc, widget, utf8toistr(value));
+}
+
+int fill(DKDoc* doc, const Options&, const Words& words) {
   for (std::size_t i = 2; i < words.size(); ++i) {
     const std::size_t end = words[i].find('=');
     if (end == std::string::npos) return usage();
-    const std::string name = words[i].substr(0, end), value = words[i].substr(end + 1);
-    bool found = false;
-    const int error = forEachField(doc.get(), [&](int, DKDict* widget) {
-      const bool every = name == "*" && dkAcroFormGetKind(widget) == DKFieldKind::Text &&
-                         !(dkFieldGetFlags(widget) & DK_FIELD_READ_ONLY);
-      if (!every && (found || istrtoUTF8(dkFieldGetName(widget)) != name)) return 0;
-      found = true;
-      return setValue(doc.get(), widget, value);
-    });
-    if (error) return error;
-    if (!found && name != "*") return vnkErrorSet(VNK_NO_SUCH_OBJECT, "There is no field %s", name.c_str());
+    if (const int error = fillField(doc, words[i].substr(0, end), words[i].substr(end + 1))) return error;
   }
-  return dkDocSave(doc.get(), words[1]);
+  return dkDocSave(doc, words[1]);
 }
 
-int formData(const Options& options, const Words& words) {
-  if (words.size() != 2) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+int formData(DKDoc* doc, const Options&, const Words& words) {
   const std::string& path = words[1];
-  return dkDocExtractFormToFile(doc.get(), path,
+  return dkDocExtractFormToFile(doc, path,
                                 path.ends_with(".xml")   ? DKFormFormat::XML
                                 : path.ends_with(".txt") ? DKFormFormat::Query
                                                          : DKFormFormat::FDF);
 }
 
-int formDataIn(const Options& options, const Words& words) {
-  if (words.size() != 3) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+int formDataIn(DKDoc* doc, const Options&, const Words& words) {
   bool changed = false;
-  if (const int error = dkDocImportForm(doc.get(), words[1], changed)) return error;
+  if (const int error = dkDocImportForm(doc, words[1], changed)) return error;
   if (!changed) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The data name no field of the form");
-  return dkDocSave(doc.get(), words[2]);
+  return dkDocSave(doc, words[2]);
 }
 
-const DriverCommand kFormData("formdata FILE OUT.fdf|.xml|.txt", formData);
-const DriverCommand kFormDataIn("formdata-in IN DATA.fdf OUT", formDataIn);
-int press(const Options& options, const Words& words) {
-  if (words.size() != 3) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-  bool found = false;
-  const int error = forEachField(doc.get(), [&](int, DKDict* widget) {
-    if (found || istrtoUTF8(dkFieldGetName(widget)) != words[2]) return 0;
-    found = true;
-    return dkAcroFormExecuteActions(doc.get(), widget);
-  });
-  if (error) return error;
-  if (!found) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "There is no field %s", words[2].c_str());
-  return dkDocSave(doc.get(), words[1]);
+int press(DKDoc* doc, const Options&, const Words& words) {
+  const DKDict* widget = findField(doc, words[2]);
+  if (!widget) return VNK_NO_SUCH_OBJECT;
+  if (const int error = dkAcroFormExecuteActions(doc, widget)) return error;
+  return dkDocSave(doc, words[1]);
 }
 
-const DriverCommand kPress("press IN OUT NAME", press);
-int field(const Options& options, const Words& words) {
-  if (words.size() != 8) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-  DKPage* page = dkDocGetPage(doc.get(), std::atoi(words[2].c_str()) - 1);
+int field(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  if (!page) return VNK_OUT_OF_RANGE;
   const auto* kind = std::ranges::find(kKinds, words[3]);
-  if (!page || kind == std::end(kKinds)) return usage();
+  if (kind == std::end(kKinds)) return usage();
   const auto number = [&](std::size_t at) { return std::atof(words[at].c_str()); };
   if (!dkPageAddWidget(page, {}, static_cast<DKFieldKind>(kind - kKinds), {number(7), number(4), number(5), number(6)}))
     return vnkErrorOr(VNK_INVALID_ARGUMENT);
-  return dkDocSave(doc.get(), words[1]);
+  return dkDocSave(doc, words[1]);
 }
 
-const DriverCommand kField("field IN OUT PAGE KIND LEFT BOTTOM RIGHT TOP", field);
-const DriverCommand kFields("fields FILE", fields);
-const DriverCommand kFill("fill IN OUT NAME=VALUE ...\n  fill IN OUT *=VALUE   for each text that can be filled in",
-                          fill);
+const DriverCommand kFields("fields FILE", 1, 1, fields);
+const DriverCommand kFill("fill IN OUT NAME=VALUE ...\n  fill IN OUT *=VALUE   for each text that can be filled in", 3,
+                          std::numeric_limits<std::size_t>::max(), fill);
+const DriverCommand kFormData("formdata FILE OUT.fdf|.xml|.txt", 2, 2, formData);
+const DriverCommand kFormDataIn("formdata-in IN DATA.fdf OUT", 3, 3, formDataIn);
+const DriverCommand kPress("press IN OUT NAME", 3, 3, press);
+const DriverCommand kField("field IN OUT PAGE KIND LEFT BOTTOM RIGHT TOP", 8, 8, field);
 
 }  // namespace

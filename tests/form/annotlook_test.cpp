@@ -154,17 +154,21 @@ TEST(AnnotLooks, FieldsShowTheirValues) {
   EXPECT_EQ(draw("<</Subtype/Widget/FT/Btn/Ff 32768/AS/Yes/Rect[50 0 150 100]>>").At(100, 50), "000000");
 }
 
+// Buttons without looks are told apart by their places, in one field or in several of one name.
 TEST(AnnotLooks, OnlyOneOfSeveralRadioButtonsIsOn) {
-  PdfBuilder pdf;
-  pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
-  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R]>>");
-  pdf.Add("<</FT/Btn/Ff 32768/V/1/Kids[5 0 R 6 0 R]>>");
-  pdf.Add("<</Subtype/Widget/Parent 4 0 R/Rect[0 0 100 100]>>");
-  pdf.Add("<</Subtype/Widget/Parent 4 0 R/Rect[100 0 200 100]>>");
-  const DrawnPage page(pdf);
-  EXPECT_EQ(page.At(50, 50), "FFFFFF");
-  EXPECT_EQ(page.At(150, 50), "000000");
+  for (const bool field : {true, false}) {
+    const std::string own = field ? "/Parent 6 0 R" : "/FT/Btn/Ff 32768/T(r)/V/1";
+    PdfBuilder pdf;
+    pdf.Add("<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[" + std::string(field ? "" : "4 0 R 5 0 R") + "]>>>>");
+    pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
+    pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Annots[4 0 R 5 0 R]>>");
+    pdf.Add("<</Subtype/Widget/Rect[0 0 100 100]" + own + ">>");
+    pdf.Add("<</Subtype/Widget/Rect[100 0 200 100]" + own + ">>");
+    pdf.Add("<</FT/Btn/Ff 32768/V/1/Kids[4 0 R 5 0 R]>>");
+    const DrawnPage page(pdf);
+    EXPECT_EQ(page.At(50, 50), "FFFFFF") << own;
+    EXPECT_EQ(page.At(150, 50), "000000") << own;
+  }
 }
 
 // The program that filled in the form has left the texts to the reader; the boxes it has drawn itself.
@@ -182,16 +186,4 @@ TEST(AnnotLooks, OldAppearancesOfTextsDoNotCountWhereTheFormSaysSo) {
     EXPECT_EQ(page.At(5, 5), asks ? "0000FF" : "FF0000");
     EXPECT_EQ(page.At(150, 50), "FF0000");
   }
-}
-
-TEST(AnnotLooks, OnlyOneOfTheRadioButtonsOfANameIsChosen) {
-  PdfBuilder pdf;
-  pdf.Add("<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R]>>>>");
-  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Annots[4 0 R 5 0 R]>>");
-  pdf.Add("<</Subtype/Widget/FT/Btn/Ff 32768/T(r)/V/1/Rect[0 0 100 100]>>");
-  pdf.Add("<</Subtype/Widget/FT/Btn/Ff 32768/T(r)/V/1/Rect[100 0 200 100]>>");
-  const DrawnPage page(pdf);
-  EXPECT_EQ(page.At(50, 50), "FFFFFF");
-  EXPECT_EQ(page.At(150, 50), "000000");
 }

@@ -185,6 +185,24 @@ TEST(NewFields, OfEveryKindAreInTheFormAndCanBeFilledIn) {
   EXPECT_EQ(dkAcroFormSetValue(doc.get(), widgets[3], u"Øre"), 0);
 }
 
+TEST(NewFields, LeaveTheTextsOfOthersAsTheyWere) {
+  Form form({"<<" + kLeft + "/FT/Tx/T(a)/DA(/Helv 60 Tf 0 g)>>", "<<" + kRight + "/FT/Btn/T(b)/Ff 65536>>"});
+  ASSERT_EQ(dkAcroFormSetValue(form.doc(), form.field(5), u"€"), 0);
+  const DrawnPage before(form.doc(), 1);
+  DKPage* page = dkDocGetPage(form.doc(), 0);
+  ASSERT_TRUE(dkPageAddWidget(page, {}, DKFieldKind::Text, {20, 110, 10, 120}));
+  form.Reopen();
+  EXPECT_LE(DrawnPage(form.doc(), 1).Difference(before), 2);
+}
+
+TEST(NewFields, ThatCannotBeMadeStayOutOfTheForm) {
+  const auto doc = dkDocCreate(200, 200);
+  NewFieldProps props;
+  props.checkChar = '?';
+  EXPECT_FALSE(dkPageAddWidget(dkDocGetPage(doc.get(), 0), props, DKFieldKind::Radio, {20, 0, 0, 20}));
+  EXPECT_EQ(dkArrayGetCount(dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields)), 0u);
+}
+
 TEST(NewFields, RadioButtonsJoinAGroupAndLeaveIt) {
   const auto doc = dkDocCreate(200, 200);
   DKPage* page = dkDocGetPage(doc.get(), 0);
@@ -200,7 +218,11 @@ TEST(NewFields, RadioButtonsJoinAGroupAndLeaveIt) {
   ASSERT_EQ(dkAcroFormSetOn(doc.get(), group[5], true), 0);
   ASSERT_EQ(dkAcroFormSetOn(doc.get(), group[1], true), 0);
   EXPECT_FALSE(dkAcroFormIsOn(doc.get(), group[5]));
+  DKDict* form = dkDictGetDict(doc->catalog, DKN.AcroForm);
+  DKArray* order = dkDictMakeArray(form, dkNameCreate("CO"));
+  dkArrayAppend(order, DKObj::Ref(dkDictGetDict(first, DKN.Parent)->ref));
   for (DKDict* button : group) ASSERT_EQ(dkPageRemoveAcroForm(page, button), 0);
-  EXPECT_EQ(dkArrayGetCount(dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields)), 0u);
+  EXPECT_EQ(dkArrayGetCount(dkDictGetArray(form, DKN.Fields)), 0u);
+  EXPECT_EQ(order->count, 0u) << "it would keep the field in the file";
   EXPECT_TRUE(dkPageGetWidgets(page).empty());
 }

@@ -94,6 +94,11 @@ TEST(FormData, DataOfOtherProgramsAreRead) {
   for (std::size_t length = 0; length < data.size(); ++length)
     dkDocImportForm(doc.get(), folder.write("cut.fdf", std::string_view(data).substr(0, length)), changed);
   EXPECT_NE(dkDocImportForm(doc.get(), folder.write("b.fdf", "%FDF-1.2\n1 0 obj<</FDF<<>>>>endobj"), changed), 0);
+  // A list that holds itself twice would have more fields than can be counted.
+  const std::string rings =
+      "%FDF-1.2\n1 0 obj<</FDF<</Fields 2 0 R>>>>endobj 2 0 obj[<</Kids 2 0 R>><</Kids 2 0 R>>]endobj";
+  EXPECT_EQ(dkDocImportForm(doc.get(), folder.write("c.fdf", rings), changed), 0);
+  EXPECT_FALSE(changed);
 }
 
 TEST(FormActions, ResetTakesTheFieldsThatItNames) {
