@@ -21,7 +21,7 @@ istr utf8toistr(std::string_view text);
 /// Bytes as code units: UTF-16 behind a byte-order mark, else one unit a byte. For data that is no PDF text string.
 istr istrFromBytes(std::string_view bytes);
 
-/// One byte a code unit; units above 255 become `substitute`.
+/// Each byte is a code unit.
 istr istrFromLatin1(std::string_view bytes);
 
 /// Printable ASCII, everything else as <04x>: for messages and dumps.

@@ -55,7 +55,7 @@ bool readFully(int descriptor, unsigned char* to, std::uint64_t offset, std::uin
 // ---- VNKSource
 
 int VNKSource::Open(const std::string& path, std::shared_ptr<VNKSource>& source) {
-  const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);  // a pipe would wait for its writer
   if (descriptor < 0) return systemError(VNK_OPEN_FAILED, "Open failed on", path);
   std::shared_ptr<VNKSource> made(new VNKSource);
   made->descriptor_ = descriptor;

@@ -64,8 +64,11 @@ void CommandRouter::Load(const QString& resource) {
     const QString tip = line.tokens.value(4).text;
     QString caption = line.tokens[3].text;
     action->setProperty(kTip, tip.isEmpty() ? caption.remove(u'&').remove(QStringLiteral("...")) : tip);
+    // Where the user wants no key, the entry is empty, which would be read as one key without a name.
     const QVariant own = profile().value(keyboardEntry(id));
-    applyKeys(*action, own.isValid() ? QKeySequence::listFromString(own.toString()) : keys);
+    if (own.isValid()) keys = QKeySequence::listFromString(own.toString());
+    keys.removeAll(QKeySequence());
+    applyKeys(*action, keys);
     connect(action, &QAction::triggered, this, [this, id] { CInputWatch::RunBetween([this, id] { Run(id); }); });
     actions_.insert(id, action);
   }

@@ -134,7 +134,8 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
   text->rise = text_.rise;
   text->scale = text_.scale;
   text->mode = text_.mode;
-  if (text->mode >= 4 && text->font->kind() == DKFont::Kind::Type3) text->mode -= 4;  // little pages cannot clip
+  // Little pages cannot clip, so those that only do so elsewhere are shown.
+  if (text->mode >= 4 && text->font->kind() == DKFont::Kind::Type3) text->mode = (text->mode - 4) % 3;
   text->matrix = dkMatrixConcat(textMatrix_, matrix_);
   text->pen = matrix_;
   DKTextPiece* copy = pool_.NewArray<DKTextPiece>(pieces.size());

@@ -137,7 +137,8 @@ Collection& collectionOf(DKDoc* doc) {
 
 // A member can be a portfolio itself.
 bool isChanged(const DKCollectionFile& file) {
-  return file.doc && (dkDocIsModified(file.doc.get()) || std::ranges::any_of(dkDocGetCollectionFiles(file.doc.get()), isChanged));
+  return file.doc &&
+         (dkDocIsModified(file.doc.get()) || std::ranges::any_of(dkDocGetCollectionFiles(file.doc.get()), isChanged));
 }
 
 // The new bytes become an object of their own: the old one may serve elsewhere.

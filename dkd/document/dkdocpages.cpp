@@ -7,6 +7,7 @@
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/form/dkbookmark.h"
+#include "dkd/form/dkfieldadd.h"
 #include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
@@ -30,33 +31,7 @@ void insertPages(DKDoc* doc, int index, const std::vector<DKRef>& refs) {
                     std::make_move_iterator(slots.end()));
 }
 
-// Takes the fields whose widgets lie on deleted pages out of a list of fields. A field that has no other goes too.
-void removeFields(DKArray* fields, const std::unordered_set<const DKDict*>& widgets,
-                  std::unordered_set<const DKArray*>& seen, int depth = 0) {
-  if (depth > 64 || !seen.insert(fields).second) return;
-  for (std::uint32_t i = dkArrayGetCount(fields); i-- > 0;) {
-    const DKDict* field = dkArrayGet(fields, i).asDict();
-    DKArray* kids = dkDictGetArray(field, DKN.Kids);
-    const bool hadKids = kids && kids->count;
-    if (hadKids) removeFields(kids, widgets, seen, depth + 1);
-    if (widgets.count(field) || (hadKids && kids->count == 0)) dkArrayDelete(fields, i);
-  }
-}
-
-// The order in which fields are calculated names them too, and would keep their values in the file.
-void removeFromOrder(DKArray* order, const std::unordered_set<const DKDict*>& widgets) {
-  for (std::uint32_t i = dkArrayGetCount(order); i-- > 0;) {
-    const DKDict* field = dkArrayGet(order, i).asDict();
-    const DKArray* kids = dkDictGetArray(field, DKN.Kids);
-    if (widgets.count(field) || (kids && kids->count == 0)) dkArrayDelete(order, i);
-  }
-}
-
 void removeFieldsOfPages(DKDoc* doc, int first, int last) {
-  static const DKName kCO = dkNameCreate("CO");
-  const DKDict* form = dkDictGetDict(doc->catalog, DKN.AcroForm);
-  DKArray* fields = dkDictGetArray(form, DKN.Fields);
-  if (!fields) return;
   std::unordered_set<const DKDict*> widgets;
   for (int i = first; i <= last; ++i) {
     const DKArray* annots = dkDictGetArray(dkDocGetPage(doc, i)->dict, DKN.Annots);
@@ -65,10 +40,7 @@ void removeFieldsOfPages(DKDoc* doc, int first, int last) {
       if (dkDictGet(annot, DKN.Subtype).isName(DKN.Widget)) widgets.insert(annot);
     }
   }
-  std::unordered_set<const DKArray*> seen;
-  if (widgets.empty()) return;
-  removeFields(fields, widgets, seen);
-  removeFromOrder(dkDictGetArray(form, kCO), widgets);
+  if (!widgets.empty()) dkFormRemoveWidgets(doc, widgets);
 }
 
 }  // namespace
@@ -127,11 +99,17 @@ static int pageRange(DKDoc* doc, int first, int last, std::vector<DKPage*>& page
 }
 
 int dkDocInsertPages(DKDoc* doc, int index, DKDoc* source, int first, int last, VNKProgress* progress) {
+  std::vector<DKPage*> pages;
+  const int error = pageRange(source, first, last, pages);
+  return error ? error : dkDocInsertPages(doc, index, pages, progress);
+}
+
+int dkDocInsertPages(DKDoc* doc, int index, const std::vector<DKPage*>& pages, VNKProgress* progress) {
   if (index < 0 || index > dkDocGetPageCount(doc))
     return vnkErrorSet(VNK_OUT_OF_RANGE, "Invalid page number to insert new page");
-  std::vector<DKPage*> pages;
+  if (pages.empty()) return 0;
+  DKDoc* source = pages[0]->doc;
   std::vector<DKRef> copies;
-  if (const int error = pageRange(source, first, last, pages)) return error;
   if (const int error = dkDocImportPages(doc, pages, copies, progress)) return error;
   insertPages(doc, index, copies);
   std::string folder, name;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "dkd/document/dkpage.h"
 
@@ -21,6 +22,8 @@ int dkDocMovePages(DKDoc* doc, int first, int last, int target);
 /// Inserts pages of another document before `index`, and that document's bookmarks that lead to them behind the own
 /// ones. Returns 0 or an error code; then the document is as it was.
 int dkDocInsertPages(DKDoc* doc, int index, DKDoc* source, int first, int last, VNKProgress* progress = nullptr);
+/// The same for any pages of one document; links between them stay.
+int dkDocInsertPages(DKDoc* doc, int index, const std::vector<DKPage*>& pages, VNKProgress* progress = nullptr);
 
 /// Writes pages into a new file, which is protected like the document's own.
 int dkDocExtractPages(DKDoc* doc, const std::string& path, int first, int last, VNKProgress* progress = nullptr);

@@ -166,6 +166,14 @@ TEST(Files, ACopyThatWasStoppedIsCompleted) {
   RecordProperty("completed", completed);
 }
 
+TEST(Files, APipeIsRefusedAndNobodyWaitsForIt) {
+  const TempFolder folder;
+  const std::string path = folder.file("pipe");
+  ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+  std::string content;
+  EXPECT_EQ(vnkReadFile(path, content), VNK_OPEN_FAILED);
+}
+
 TEST(Progress, ReportsWholePercentsAndACancelStays) {
   VNKProgress progress(10);
   std::vector<int> percents;

@@ -7,6 +7,7 @@
 #include "platform/profile.h"
 #include "platform/style.h"
 #include "tests/support/qtapplication.h"
+#include "tests/support/tempfolder.h"
 
 namespace {
 
@@ -54,6 +55,19 @@ TEST_F(PlatformTest, CommandsGoToTheNearestTargetThroughGateAndUpdate) {
   EXPECT_EQ(near.first, 1);
   router.SetRoute({});
   router.SetGate({});
+}
+
+TEST_F(PlatformTest, TipsTellTheKeyThatACommandHas) {
+  const TempFolder folder;
+  const std::string commands = "1 - Ctrl+1 \"&First...\"\n2 - Ctrl+2 \"Second\"\n";
+  profile().setValue("Keyboard/1", "");  // its key was taken away
+  CommandRouter& router = CommandRouter::get();
+  router.Load(QString::fromStdString(folder.write("commands.txt", commands)));
+  EXPECT_EQ(router.Action(1)->toolTip(), "First");
+  EXPECT_TRUE(router.Action(1)->shortcuts().isEmpty());
+  EXPECT_EQ(router.Action(2)->toolTip(), "Second (Ctrl+2)");
+  router.ResetKeys();
+  EXPECT_EQ(router.Action(1)->toolTip(), "First (Ctrl+1)");
 }
 
 TEST_F(PlatformTest, ABusyScopeTakesInputFromAllOtherWindows) {

@@ -282,6 +282,16 @@ TEST(Painting, GlyphsTakeOverTheStateOfTheText) {
   EXPECT_EQ(page.At(190, 10), "7FFF7F");
 }
 
+// It cannot clip, so the way to show text that only clips leaves it there.
+TEST(Painting, GlyphsThatArePagesAreShownWhereOthersClip) {
+  PdfBuilder pdf = PdfBuilder::Page("BT 7 Tr 1 0 0 rg /T 100 Tf (a) Tj ET",
+                                    "/Font<</T<</Type/Font/Subtype/Type3/FontBBox[0 0 10 10]/FontMatrix[0.1 0 0 0.1 0 "
+                                    "0]/FirstChar 97/LastChar 97/Widths[3]/Encoding<</Differences[97/a]>>"
+                                    "/CharProcs<</a 5 0 R>>>>>>");
+  pdf.AddStream("", "3 0 d0 0 0 2 2 re f");
+  EXPECT_EQ(DrawnPage(pdf).At(10, 10), "FF0000");
+}
+
 // Content that would go on for ever, or nearly so, ends.
 TEST(Painting, EndsOnHostileContent) {
   PdfBuilder pdf = PdfBuilder::Page("/F Do 1 0 0 rg 0 0 50 50 re f", "/XObject<</F 5 0 R>>");
