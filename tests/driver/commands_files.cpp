@@ -8,11 +8,8 @@
 #include <unordered_set>
 #include <vector>
 
-#include "dkd/content/dkimage.h"
 #include "dkd/document/dkdocpages.h"
-#include "dkd/document/dkpage.h"
 #include "dkd/document/dkpageresize.h"
-#include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -22,33 +19,25 @@
 
 namespace {
 
-int info(const Options& options, const Words& words) {
-  if (words.size() != 1) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-  std::printf("pages %d\n", dkDocGetPageCount(doc.get()));
-  for (int i = 0; i < dkDocGetPageCount(doc.get()); ++i) {
-    const DKPage* page = dkDocGetPage(doc.get(), i);
+int info(DKDoc* doc, const Options&, const Words& words) {
+  std::printf("pages %d\n", dkDocGetPageCount(doc));
+  return forEachPage(doc, words, 1, [](const DKPage* page, int i) {
     const Rect& box = page->cropBox;
     std::printf("%d %s %s %s %s %d\n", i + 1, vnkFtoa(box.left, 2).c_str(), vnkFtoa(box.bottom, 2).c_str(),
                 vnkFtoa(box.right, 2).c_str(), vnkFtoa(box.top, 2).c_str(), page->rotation * 90);
-    dkPageRelease(doc.get(), i);
-  }
-  return 0;
+    return 0;
+  });
 }
 
-int save(const Options& options, const Words& words) {
-  if (words.size() != 2) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-  for (int i = 0; options.rewrite && i < dkDocGetPageCount(doc.get()); ++i) {
-    DKPage* page = dkDocGetPage(doc.get(), i);
+int save(DKDoc* doc, const Options& options, const Words& words) {
+  for (int i = 0; options.rewrite && i < dkDocGetPageCount(doc); ++i) {
+    DKPage* page = dkDocGetPage(doc, i);
     dkPageSetChanged(page);
     const DKGroup* root = options.forms ? dkPageGetContent(page)->root : nullptr;
     for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root))
       each->changed = true;
   }
-  return dkDocSave(doc.get(), words[1]);
+  return dkDocSave(doc, words[1]);
 }
 
 // Follows what both documents have in common and tells where the second one leads to nothing.
@@ -96,9 +85,8 @@ class Comparison {
 };
 
 // Saves a file and tells what it had and the new one only names.
-int lost(const Options& options, const Words& words) {
-  if (words.size() != 2) return usage();
-  if (const int error = save(options, words)) return error;
+int lost(DKDoc* doc, const Options& options, const Words& words) {
+  if (const int error = save(doc, options, words)) return error;
   std::unique_ptr<DKDoc> before, after;
   if (const int error = dkDocOpen(words[0], options.password, before)) return error;
   if (const int error = dkDocOpen(words[1], options.password, after)) return error;
@@ -120,23 +108,18 @@ int lost(const Options& options, const Words& words) {
 }
 
 // Pages as a new file.
-int extract(const Options& options, const Words& words) {
-  if (words.size() != 2 && words.size() != 4) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-  const bool all = words.size() == 2;
-  return dkDocExtractPages(doc.get(), words[1], all ? 0 : std::atoi(words[2].c_str()) - 1,
-                           (all ? dkDocGetPageCount(doc.get()) : std::atoi(words[3].c_str())) - 1);
+int extract(DKDoc* doc, const Options&, const Words& words) {
+  PageNumbers pages;
+  if (const int error = findPages(doc, words, 2, pages)) return error;
+  return dkDocExtractPages(doc, words[1], pages.first, pages.last);
 }
 
-int join(const Options& options, const Words& words) {
-  if (words.size() != 3) return usage();
-  std::unique_ptr<DKDoc> doc, second;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+int join(DKDoc* doc, const Options& options, const Words& words) {
+  std::unique_ptr<DKDoc> second;
   if (const int error = dkDocOpen(words[1], options.password, second)) return error;
-  const int end = dkDocGetPageCount(doc.get()), last = dkDocGetPageCount(second.get()) - 1;
-  if (const int error = dkDocInsertPages(doc.get(), end, second.get(), 0, last)) return error;
-  return dkDocSave(doc.get(), words[2]);
+  const int end = dkDocGetPageCount(doc), last = dkDocGetPageCount(second.get()) - 1;
+  if (const int error = dkDocInsertPages(doc, end, second.get(), 0, last)) return error;
+  return dkDocSave(doc, words[2]);
 }
 
 std::vector<int> allPages(DKDoc* doc) {
@@ -146,33 +129,26 @@ std::vector<int> allPages(DKDoc* doc) {
 }
 
 // All pages with what lies on them.
-int resize(const Options& options, const Words& words) {
-  if (words.size() != 4) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+int resize(DKDoc* doc, const Options&, const Words& words) {
   const double width = std::atof(words[2].c_str()), height = std::atof(words[3].c_str());
-  if (const int error = dkDocResizePages(doc.get(), allPages(doc.get()), width, height, DKResize::Contents))
-    return error;
-  return dkDocSave(doc.get(), words[1]);
+  if (const int error = dkDocResizePages(doc, allPages(doc), width, height, DKResize::Contents)) return error;
+  return dkDocSave(doc, words[1]);
 }
 
-int rotate(const Options& options, const Words& words) {
-  if (words.size() != 3) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-  for (const int page : allPages(doc.get())) {
-    const int rotation = dkDocGetPage(doc.get(), page)->rotation;
-    dkPageSetRotation(dkDocGetPage(doc.get(), page), rotation + std::atoi(words[2].c_str()));
+int rotate(DKDoc* doc, const Options&, const Words& words) {
+  for (const int page : allPages(doc)) {
+    const int rotation = dkDocGetPage(doc, page)->rotation;
+    dkPageSetRotation(dkDocGetPage(doc, page), rotation + std::atoi(words[2].c_str()));
   }
-  return dkDocSave(doc.get(), words[1]);
+  return dkDocSave(doc, words[1]);
 }
 
-const DriverCommand kInfo("info FILE", info);
-const DriverCommand kSave("save [--rewrite|--rewrite-forms] IN OUT", save);
-const DriverCommand kLost("lost IN OUT", lost);
-const DriverCommand kExtract("extract IN OUT [FIRST LAST]", extract);
-const DriverCommand kJoin("join IN IN OUT", join);
-const DriverCommand kResize("resize IN OUT WIDTH HEIGHT", resize);
-const DriverCommand kRotate("rotate IN OUT QUARTERS", rotate);
+const DriverCommand kInfo("info FILE", 1, 1, info);
+const DriverCommand kSave("save [--rewrite|--rewrite-forms] IN OUT", 2, 2, save);
+const DriverCommand kLost("lost IN OUT", 2, 2, lost);
+const DriverCommand kExtract("extract IN OUT [FIRST [LAST]]", 2, 4, extract);
+const DriverCommand kJoin("join IN IN OUT", 3, 3, join);
+const DriverCommand kResize("resize IN OUT WIDTH HEIGHT", 4, 4, resize);
+const DriverCommand kRotate("rotate IN OUT QUARTERS", 3, 3, rotate);
 
 }  // namespace

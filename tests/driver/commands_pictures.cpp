@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "dkd/content/dkimage.h"
-#include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkfontpreview.h"
@@ -22,15 +21,8 @@
 namespace {
 
 // Each character of the pages with its box, from the upper left corner of the page: left, top, right, bottom.
-int boxes(const Options& options, const Words& words) {
-  if (words.size() != 1 && words.size() != 3) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-  const int pages = dkDocGetPageCount(doc.get());
-  const int first = words.size() == 3 ? std::max(std::atoi(words[1].c_str()), 1) : 1;
-  const int last = words.size() == 3 ? std::min(std::atoi(words[2].c_str()), pages) : pages;
-  for (int i = first - 1; i < last; ++i) {
-    DKPage* page = dkDocGetPage(doc.get(), i);
+int boxes(DKDoc* doc, const Options&, const Words& words) {
+  return forEachPage(doc, words, 1, [](DKPage* page, int i) {
     const Rect& media = page->mediaBox;
     std::printf("page %d\n", i + 1);
     const DKGroup* root = dkPageGetContent(page)->root;
@@ -43,22 +35,19 @@ int boxes(const Options& options, const Words& words) {
                     media.top - cell.bottom, istrtoUTF8(text->font->Unicode(c.code, c.length)).c_str());
       });
     }
-    dkPageRelease(doc.get(), i);
-  }
-  return 0;
+    return 0;
+  });
 }
 
-int render(const Options& options, const Words& words) {
+int render(DKDoc* doc, const Options&, const Words& words) {
   constexpr std::pair<std::string_view, RipDevice> kDevices[] = {
       {"bitmap", RipDevice::Bitmap}, {"dithered", RipDevice::Dithered}, {"grey", RipDevice::Grey},
       {"rgb", RipDevice::RGB},       {"cmyk", RipDevice::CMYK},         {"rgba", RipDevice::RGBA}};
-  if (words.size() < 4 || words.size() > 6) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
   const double dpi = std::atof(words[2].c_str());
   RipParams params;
-  params.page = dkDocGetPage(doc.get(), std::atoi(words[1].c_str()) - 1);
-  if (!params.page || !(dpi > 0)) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page or resolution");
+  params.page = findPage(doc, words[1]);
+  if (!params.page) return VNK_OUT_OF_RANGE;
+  if (!(dpi > 0)) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such resolution");
   params.scaleX = params.scaleY = dpi / 72;
   std::unique_ptr<DKPageContent> preview;
   if (words.size() == 6) preview = dkPageShowFontFamily(params.page, words[5]);
@@ -76,21 +65,16 @@ int render(const Options& options, const Words& words) {
   return ripRenderImage(params, {words[3], format, dpi, {}, {}});
 }
 
-int time(const Options& options, const Words& words) {
-  if (words.size() != 4) return usage();
-  const auto start = std::chrono::steady_clock::now();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-  for (int page = std::atoi(words[1].c_str()); page <= std::atoi(words[2].c_str()); ++page) {
+int time(DKDoc* doc, const Options& options, const Words& words) {
+  const int error = forEachPage(doc, words, 1, [&](DKPage* page, int) {
     RipParams params;
-    params.page = dkDocGetPage(doc.get(), page - 1);
-    if (!params.page) return vnkErrorSet(VNK_OUT_OF_RANGE, "No such page");
+    params.page = page;
     params.scaleX = params.scaleY = std::atof(words[3].c_str()) / 72;
     std::unique_ptr<RipSurface> surface;
-    if (const int error = ripRender(params, surface)) return error;
-    dkPageRelease(doc.get(), page - 1);
-  }
-  std::printf("%.3f\n", std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    return ripRender(params, surface);
+  });
+  if (error) return error;
+  std::printf("%.3f\n", std::chrono::duration<double>(std::chrono::steady_clock::now() - options.start).count());
   return 0;
 }
 
@@ -103,17 +87,14 @@ void forEachStream(DKDoc* doc, const Visit& visit) {
 }
 
 // Each image of the file as NUMBER.ppm in sRGB, or as NUMBER.pgm for a stencil, 255 where it paints.
-int images(const Options& options, const Words& words) {
-  if (words.size() != 2) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
+int images(DKDoc* doc, const Options&, const Words& words) {
   int failed = 0;
-  forEachStream(doc.get(), [&](std::uint32_t number, const DKStream* stream) {
+  forEachStream(doc, [&](std::uint32_t number, const DKStream* stream) {
     int width, height;
     if (!dkDictGet(stream->dict, DKN.Subtype).isName(DKN.Image) || !dkImageGetSize(stream, width, height)) return;
     DKImage image;
     image.stream = const_cast<DKStream*>(stream);
-    const auto pixels = dkImageLoad(doc.get(), &image, width, height);
+    const auto pixels = dkImageLoad(doc, &image, width, height);
     if (!pixels) {
       std::printf("%u cannot be read\n", number);
       return;
@@ -131,11 +112,8 @@ int images(const Options& options, const Words& words) {
 }
 
 // Decodes every stream, images down to their pixels, and tells which were damaged.
-int streams(const Options& options, const Words& words) {
-  if (words.size() != 1) return usage();
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
-  forEachStream(doc.get(), [&](std::uint32_t number, const DKStream* stream) {
+int streams(DKDoc* doc, const Options&, const Words&) {
+  forEachStream(doc, [&](std::uint32_t number, const DKStream* stream) {
     DKStreamData data;
     if (dkStreamDecode(stream, data) != 0)
       std::printf("%u %s\n", number, vnkErrorMessage().c_str());
@@ -145,18 +123,18 @@ int streams(const Options& options, const Words& words) {
     if (!dkDictGet(stream->dict, DKN.Subtype).isName(DKN.Image) || !dkImageGetSize(stream, width, height)) return;
     DKImage image;
     image.stream = const_cast<DKStream*>(stream);
-    if (!dkImageLoad(doc.get(), &image, width, height)) std::printf("%u image cannot be read\n", number);
+    if (!dkImageLoad(doc, &image, width, height)) std::printf("%u image cannot be read\n", number);
   });
   return 0;
 }
 
-const DriverCommand kBoxes("boxes FILE [FIRST LAST]", boxes);
+const DriverCommand kBoxes("boxes FILE [FIRST [LAST]]", 1, 3, boxes);
 const DriverCommand kRender(
     "render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp|.raw [DEVICE [FONT TO SHOW]]\n"
     "         where DEVICE is bitmap, dithered, grey, rgb, cmyk or rgba",
-    render);
-const DriverCommand kTime("time FILE FIRST LAST DPI", time);
-const DriverCommand kImages("images FILE FOLDER", images);
-const DriverCommand kStreams("streams FILE", streams);
+    4, 6, render);
+const DriverCommand kTime("time FILE FIRST LAST DPI", 4, 4, time);
+const DriverCommand kImages("images FILE FOLDER", 2, 2, images);
+const DriverCommand kStreams("streams FILE", 1, 1, streams);
 
 }  // namespace

@@ -1,12 +1,15 @@
 // A command line over the engine, for comparisons with other programs. Not installed.
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <string_view>
 
 #include "global/vnkerror.h"
 #include "tests/driver/commands.h"
 
 namespace {
+
+constexpr int kPagesKept = 10;  // texts that flow go on from page to page
 
 std::vector<const DriverCommand*>& commands() {
   static std::vector<const DriverCommand*> all;
@@ -29,6 +32,9 @@ int run(Words words) {
     if (words[i] == "--password" && i + 1 < words.size()) {
       options.password = utf8toistr(words[i + 1]);
       take(i, 2);
+    } else if (words[i] == "--at" && i + 1 < words.size()) {
+      options.at = utf8toistr(words[i + 1]);
+      take(i, 2);
     } else if (words[i] == "--rewrite" || words[i] == "--rewrite-forms") {  // the latter as after edits within forms
       options.rewrite = true;
       options.forms = words[i] == "--rewrite-forms";
@@ -41,14 +47,18 @@ int run(Words words) {
     }
   }
   for (const DriverCommand* command : commands()) {
-    if (nameOf(command) == name) return command->run(options, words);
+    if (nameOf(command) != name || words.size() < command->least || words.size() > command->most) continue;
+    std::unique_ptr<DKDoc> doc;
+    const int error = dkDocOpen(words[0], options.password, doc);
+    return error ? error : command->run(doc.get(), options, words);
   }
   return usage();
 }
 
 }  // namespace
 
-DriverCommand::DriverCommand(const char* usage, Run run) : usage(usage), run(run) {
+DriverCommand::DriverCommand(const char* usage, std::size_t least, std::size_t most, Run run)
+    : usage(usage), least(least), most(most), run(run) {
   commands().push_back(this);
 }
 
@@ -59,6 +69,31 @@ int usage() {
             [](const DriverCommand* a, const DriverCommand* b) { return nameOf(a) < nameOf(b); });
   for (const DriverCommand* command : sorted) std::fprintf(stderr, "  %s\n", command->usage);
   return vnkErrorSet(VNK_INVALID_ARGUMENT, "the commands are above");
+}
+
+DKPage* findPage(DKDoc* doc, const std::string& number) {
+  DKPage* page = dkDocGetPage(doc, std::atoi(number.c_str()) - 1);
+  if (!page) vnkErrorSet(VNK_OUT_OF_RANGE, "There is no page %s", number.c_str());
+  return page;
+}
+
+int findPages(DKDoc* doc, const Words& words, std::size_t at, PageNumbers& pages) {
+  pages = {0, dkDocGetPageCount(doc) - 1};
+  if (words.size() <= at) return 0;
+  const std::string &first = words[at], &last = words[std::min(at + 1, words.size() - 1)];
+  if (!findPage(doc, first) || !findPage(doc, last)) return VNK_OUT_OF_RANGE;
+  pages = {std::atoi(first.c_str()) - 1, std::atoi(last.c_str()) - 1};
+  return 0;
+}
+
+int forEachPage(DKDoc* doc, const Words& words, std::size_t at, const std::function<int(DKPage*, int)>& each) {
+  PageNumbers pages;
+  if (const int error = findPages(doc, words, at, pages)) return error;
+  for (int i = pages.first; i <= pages.last; ++i) {
+    if (const int error = each(dkDocGetPage(doc, i), i)) return error;
+    dkPageRelease(doc, i - kPagesKept);
+  }
+  return 0;
 }
 
 int main(int argc, char** argv) {

@@ -36,6 +36,7 @@ class Player : public EditorWindow {
   Player(unsigned seed, const QStringList& files) : dice_(seed) {
     SetUpTestSuite();
     SetUp();
+    std::filesystem::current_path(folder().path());  // where files go whose folder a dialog leaves open
     // Copies: the editor saves what it has opened.
     for (const QString& file : files) {
       const std::string copy = folder().file("given" + std::to_string(files_.size()) + ".pdf");

@@ -54,7 +54,7 @@ std::unique_ptr<RipSurface> draw(DKPage* page) {
 
 // How many pixels differ, but for those within a box.
 int differences(RipSurface* a, RipSurface* b, const RipBox& without) {
-  if (!a || !b || a->box().width() != b->box().width() || a->box().height() != b->box().height()) return a != b;
+  if (!a || !b || a->box().width() != b->box().width() || a->box().height() != b->box().height()) return 1;
   int count = 0;
   for (int y = 0; y < a->box().height(); ++y) {
     const std::uint8_t *left = a->at(0, y), *right = b->at(0, y);
@@ -209,7 +209,13 @@ class Checker {
       if (pass == 0) page->content->life = std::make_shared<char>();  // the analysed page counts, not what was typed
     }
     std::unique_ptr<DKDoc> saved;
-    if (dkDocSave(doc, path) || dkDocOpen(path, {}, saved)) return vnkErrorClear();
+    const bool failed = dkDocSave(doc, path) || dkDocOpen(path, {}, saved);
+    std::filesystem::remove(path);  // what is open stays readable
+    if (failed) {
+      tell(vnkErrorMessage().c_str(), nullptr, 0, 0);
+      vnkErrorClear();
+      return counts["reread"].Add(false);
+    }
     const std::vector<std::string> now = linesOf(dkDocGetPage(saved.get(), page_));
     counts["reread"].Add(lines == now);
     if (lines != now) {
@@ -220,7 +226,6 @@ class Checker {
         break;
       }
     }
-    std::filesystem::remove(path);
   }
 
   std::string path_;

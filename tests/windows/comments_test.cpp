@@ -50,6 +50,30 @@ TEST_F(Comments, CommentsAreListedChangedAndDeleted) {
   frame().GetPane(4479)->hide();
 }
 
+TEST_F(Comments, TheListStaysWhereTheUserIs) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(2, "<</Type/Pages/Kids[5 0 R]/Count 1/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Annots[6 0 R 7 0 R 8 0 R]>>");
+  for (const char* text : {"One", "Two", "Three"})
+    pdf.Add("<</Type/Annot/Subtype/Text/Rect[10 10 30 30]/Contents(" + std::string(text) + ")>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("place.pdf", pdf.File()))));
+  ASSERT_TRUE(run(4479));
+  auto* tree = frame().GetPane(4479)->findChild<QTreeWidget*>();
+  tree->topLevelItem(0)->setExpanded(false);
+  tree->topLevelItem(1)->setExpanded(true);
+  tree->setCurrentItem(tree->topLevelItem(1)->child(0)->child(1));
+  ASSERT_TRUE(run(40015));
+  ASSERT_TRUE(tree->currentItem());
+  EXPECT_EQ(tree->currentItem()->text(0), "Three") << "the next one";
+  ASSERT_TRUE(run(40015));
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(tree->topLevelItem(1)->child(0)->childCount(), 3);
+  EXPECT_FALSE(tree->topLevelItem(0)->isExpanded());
+  EXPECT_TRUE(tree->topLevelItem(1)->isExpanded());
+  frame().GetPane(4479)->hide();
+}
+
 TEST_F(Comments, AnEditedCommentKeepsItsLines) {
   PdfBuilder pdf = PdfBuilder::Page("");
   pdf.Replace(2, "<</Type/Pages/Kids[5 0 R]/Count 1/MediaBox[0 0 200 100]>>");

@@ -241,6 +241,17 @@ TEST_F(Files, ChangesWithoutAnUndoStepAreCopiedForRecoveryToo) {
   preferences.autoSaveInterval = interval;
 }
 
+TEST_F(Files, ANewDocumentThatComesBackKeepsItsBackup) {
+  const std::string copy = dkDocAutosavePath({});
+  ASSERT_EQ(vnkWriteFile(copy, readWholeFile(pagesFile("left.pdf", 3))), 0);
+  answering({press(QMessageBox::Yes)}, [&] { start({}); });
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3}));
+  EXPECT_TRUE(document().IsModified());
+  EXPECT_TRUE(vnkFileExists(copy)) << "this session may break off too";
+  document().OnCloseDocument();
+  EXPECT_FALSE(vnkFileExists(copy));
+}
+
 TEST_F(Files, FilesInAFolderAreReplacedOnlyWhenTheUserSaysSo) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("split.pdf", 4))));
   const auto newFolder = [&](const char* name) {

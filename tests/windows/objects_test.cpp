@@ -55,6 +55,32 @@ TEST_F(Objects, ObjectsAreSelectedMovedAndDeleted) {
   EXPECT_EQ(boxes(), (std::vector{50, 120}));
 }
 
+TEST_F(Objects, WhatIsMarkedIsSelected) {
+  const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("marked.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  view().SetZoom(1, CTalvekSevoView::Custom);
+  QTest::qWait(50);
+  const struct {
+    QPointF from, to;
+    bool one, several;
+  } cases[] = {{{10, 80}, {70, 10}, true, false},
+               {{190, 70}, {10, 68}, false, false},
+               {{100, 90}, {230, -5}, true, false},  // ends beside the page
+               {{10, 65}, {190, 40}, true, true},
+               {{5, 40}, {195, 40}, true, true}};
+  for (const auto& each : cases) {
+    const auto at = [&](QPointF point) { return view().DocToClient(view().column().FromPage(0, point).toPoint()); };
+    QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(each.from));
+    QTest::mouseMove(view().viewport(), at((each.from + each.to) / 2));
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(each.to));
+    CommandRouter::get().UpdateAll();
+    EXPECT_EQ(CommandRouter::get().IsEnabled(3052), each.one) << each.from.x();
+    EXPECT_EQ(CommandRouter::get().IsEnabled(3046), each.several) << each.from.x();
+    run(3059);
+  }
+}
+
 TEST_F(Objects, ObjectCommandsChangeTheSelection) {
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 10 20 20 re f 60 20 20 40 re f 150 50 20 20 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("commands.pdf", pdf.File()))));

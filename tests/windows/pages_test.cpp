@@ -5,6 +5,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
+#include "dkd/object/dknames.h"
 #include "editor/pages/docreports.h"
 #include "editor/pages/joinfilesdlg.h"
 #include "editor/pages/pageops.h"
@@ -65,6 +66,35 @@ TEST_F(Pages, PagesKeepTheirOrderWhenTheyAreMovedTogether) {
   }
 }
 
+// Each for itself, they would lose the links between them and bring their bookmarks one by one.
+TEST_F(Pages, PartedPagesOfAFileAreInsertedTogether) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines 8 0 R>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 6 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Annots[7 0 R]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 100]>>");
+  pdf.Add("<</Type/Annot/Subtype/Link/Rect[10 10 30 30]/Dest[6 0 R/Fit]>>");
+  pdf.Add("<</Type/Outlines/First 9 0 R/Last 10 0 R/Count 2>>");
+  pdf.Add("<</Title(One)/Parent 8 0 R/Next 10 0 R/Dest[3 0 R/Fit]>>");
+  pdf.Add("<</Title(Three)/Parent 8 0 R/Prev 9 0 R/Dest[6 0 R/Fit]>>");
+  std::unique_ptr<DKDoc> source;
+  ASSERT_EQ(dkDocOpen(folder().write("source.pdf", pdf.File()), {}, source), 0);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("target.pdf", 1))));
+  DKDoc* doc = document().GetDKDoc();
+  ASSERT_EQ(InsertPagesFromFile(doc, 1, source.get(), {0, 2}, nullptr), 0);
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3}));
+  std::vector<int> levels, pages;
+  for (const DKBookmark& each : dkDocGetBookmarks(doc)) {
+    levels.push_back(each.level);
+    if (each.level) pages.push_back(dkBookmarkGetLink(doc, each.item).dest.page);
+  }
+  EXPECT_EQ(levels, (std::vector{0, 1, 1})) << "one heading for all";
+  EXPECT_EQ(pages, (std::vector{1, 2}));
+  const DKDict* link = dkArrayGet(dkDictGetArray(dkDocGetPage(doc, 1)->dict, DKN.Annots), 0).asDict();
+  EXPECT_EQ(dkArrayGet(dkDictGetArray(link, DKN.Dest), 0).asDict(), dkDocGetPage(doc, 2)->dict);
+}
+
 TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("panes.pdf", 6))));
   ASSERT_TRUE(run(40334));
@@ -85,6 +115,8 @@ TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   Q_EMIT tree->itemClicked(tree->topLevelItem(0), 0);
   EXPECT_EQ(view().GetCurrentPage(), 2);
   EXPECT_EQ(dkDocGetBookmarks(document().GetDKDoc()).at(0).title, u"Here");
+  ASSERT_TRUE(document().DoSave());
+  ASSERT_TRUE(tree->currentItem()) << "what is selected stays so";
   answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(3425)); });
   EXPECT_EQ(tree->topLevelItemCount(), 0);
 }

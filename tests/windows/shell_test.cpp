@@ -1,9 +1,12 @@
 // What holds for all commands, and what the window has for all features: Undo, keys, bars, preferences.
+#include <QComboBox>
 #include <QDir>
 #include <QKeySequenceEdit>
 #include <QLabel>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QPrinter>
+#include <QTest>
 #include <QTimer>
 #include <QToolBar>
 #include <QTreeWidget>
@@ -81,6 +84,26 @@ TEST_F(Shell, EditsAreUndoneOneAfterTheOther) {
   EXPECT_TRUE(run(57643)) << "a save does not take the way back";
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3, 4, 5}));
   EXPECT_TRUE(document().IsModified());
+}
+
+TEST_F(Shell, TheZoomThatWasTypedIsShownAndUndoKeepsTheFocus) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("focus.pdf", 2))));
+  answering({fill({{"direction.half", 0}})}, [&] { EXPECT_TRUE(run(3147)); });
+  QLineEdit* field = nullptr;
+  for (const QComboBox* box : frame().findChildren<QComboBox*>()) {
+    if (box->toolTip() == "Select magnification") field = box->lineEdit();
+  }
+  ASSERT_TRUE(field);
+  frame().activateWindow();
+  field->setFocus();
+  ASSERT_TRUE(QTest::qWaitFor([&] { return field->hasFocus(); }));
+  field->setText("150");
+  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(field->hasFocus());
+  EXPECT_EQ(field->text(), "150") << "it is still being typed";
+  QTest::keyClick(field, Qt::Key_Return);
+  EXPECT_EQ(field->text(), "150%");
+  EXPECT_EQ(view().GetZoomScale(), 1.5);
 }
 
 // A fault in a form ends the program.

@@ -145,6 +145,22 @@ TEST_F(Typing, TheMouseSelectsWordsAndParagraphs) {
   EXPECT_NE(text().find("One t-ive six"), std::string::npos) << text();
 }
 
+TEST_F(Typing, ClicksLeaveThePageUnderTheMouse) {
+  open(kText);
+  view().SetZoom(12, CTalvekSevoView::Custom);
+  // In the corner of the window, with the end of the paragraph far to the left of it.
+  view().SetScrollPosition(view().GetScrollPosition() + placeOf("three", 2) - QPoint(10, 10));
+  const QPoint place = view().GetScrollPosition(), three = placeOf("three", 2);
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, three);
+  EXPECT_EQ(view().GetScrollPosition(), place);
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, three);
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, three);
+  EXPECT_EQ(view().GetScrollPosition(), place);
+  EXPECT_EQ(copied().substr(0, 13), "One two three");
+  key(Qt::Key_Right);
+  EXPECT_NE(view().GetScrollPosition(), place) << "keys take the page along";
+}
+
 TEST_F(Typing, TextGoesThroughTheClipboard) {
   open("BT /F 10 Tf 10 80 Td (One a<b two) Tj ET");
   QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, placeOf("One", 1));

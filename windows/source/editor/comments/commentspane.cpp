@@ -1,6 +1,7 @@
 #include "editor/comments/commentspane.h"
 
 #include <QPainter>
+#include <QScrollBar>
 #include <QShortcut>
 #include <QStyledItemDelegate>
 #include <QTreeWidget>
@@ -90,15 +91,23 @@ CommentsPane::CommentsPane(CMainFrame& frame)
     frame_.GetSevoView().viewport()->update();
   });
   CTalvekSevoDoc& document = frame.GetActiveDocument();
-  connect(&document, &CTalvekSevoDoc::ContentLoaded, this, &CommentsPane::Refresh);
-  connect(&document, &CTalvekSevoDoc::ContentClosed, this, &CommentsPane::Refresh);
+  connect(&document, &CTalvekSevoDoc::ContentLoaded, this,
+          [this](CTalvekSevoDoc::Load how) { refresh(how == CTalvekSevoDoc::Load::Again); });
+  connect(&document, &CTalvekSevoDoc::ContentClosed, this, [this] { refresh(false); });
   connect(&document, &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
-    if (!filling_ && what.Has(DocChange::Annots | DocChange::PageList)) Refresh();
+    if (!filling_ && what.Has(DocChange::Annots | DocChange::PageList)) refresh(true);
   });
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
 }
 
-void CommentsPane::Refresh() {
+void CommentsPane::refresh(bool same) {
+  if (!same) {
+    opened_.clear();
+    current_.clear();
+    scrolled_ = 0;
+  } else if (filled_) {
+    notePlace();
+  }
   filling_ = true;
   tree_->clear();
   filling_ = filled_ = false;
@@ -131,12 +140,40 @@ void CommentsPane::fill() {
       "Types", sorted(&Comment::kind), [](const Comment& each) { return each.kind; }, false);
   addGroup(
       "Authors", sorted(&Comment::author), [](const Comment& each) { return each.author; }, true);
-  if (QTreeWidgetItem* pages = tree_->topLevelItem(0)) {
-    pages->setExpanded(true);
-    for (int i = 0; i < pages->childCount(); ++i) pages->child(i)->setExpanded(true);
-  }
+  returnToPlace();
   filling_ = false;
   filled_ = true;
+}
+
+static QString groupName(const QTreeWidgetItem* group) {
+  return (group->parent() ? group->parent()->text(0) + u'/' : QString()) + group->text(0);
+}
+
+void CommentsPane::notePlace() {
+  for (QTreeWidgetItemIterator row(tree_, QTreeWidgetItemIterator::HasChildren); *row; ++row)
+    opened_[groupName(*row)] = (*row)->isExpanded();
+  current_.clear();
+  for (QTreeWidgetItem *row = tree_->currentItem(), *above; row; row = above) {
+    above = row->parent();
+    current_.insert(current_.begin(), above ? above->indexOfChild(row) : tree_->indexOfTopLevelItem(row));
+  }
+  scrolled_ = tree_->verticalScrollBar()->value();
+}
+
+// At first the comments of the pages are seen. Where one was deleted, the next one is selected.
+void CommentsPane::returnToPlace() {
+  for (QTreeWidgetItemIterator row(tree_, QTreeWidgetItemIterator::HasChildren); *row; ++row) {
+    const QTreeWidgetItem* top = (*row)->parent() ? (*row)->parent() : *row;
+    const auto known = opened_.find(groupName(*row));
+    (*row)->setExpanded(known == opened_.end() ? top == tree_->topLevelItem(0) : known->second);
+  }
+  QTreeWidgetItem* row = current_.empty() ? nullptr : tree_->invisibleRootItem();
+  for (const int number : current_) row = row ? row->child(std::min(number, row->childCount() - 1)) : nullptr;
+  if (row) tree_->setCurrentItem(row);
+  shown_ = annotOf(row);
+  shownPage_ = shown_ ? row->data(0, kPage).toInt() : -1;
+  tree_->doItemsLayout();
+  tree_->verticalScrollBar()->setValue(scrolled_);
 }
 
 // Comments of one name stand one after the other; those without one, as without an author, are left out.

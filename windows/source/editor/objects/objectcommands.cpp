@@ -31,10 +31,6 @@ namespace {
 
 constexpr int kStartArrows = 4299, kEndArrows = 4199;  // the commands for no heads; those of the styles follow
 
-DKMatrix translation(double x, double y) {
-  return {1, 0, 0, 1, x, y};
-}
-
 }  // namespace
 
 ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next, const LayersPane& layers)
@@ -99,17 +95,17 @@ void ObjectCommands::OnAlign(int id) {
     const QRectF box = tool_.GetBox(each);
     switch (id) {
       case 3221:
-        return translation(0, all.bottom() - box.bottom());  // the page's axis points upward
+        return dkMatrixTranslation(0, all.bottom() - box.bottom());  // the page's axis points upward
       case 3222:
-        return translation(0, all.center().y() - box.center().y());
+        return dkMatrixTranslation(0, all.center().y() - box.center().y());
       case 3223:
-        return translation(0, all.top() - box.top());
+        return dkMatrixTranslation(0, all.top() - box.top());
       case 3224:
-        return translation(all.left() - box.left(), 0);
+        return dkMatrixTranslation(all.left() - box.left(), 0);
       case 3225:
-        return translation(all.center().x() - box.center().x(), 0);
+        return dkMatrixTranslation(all.center().x() - box.center().x(), 0);
       default:
-        return translation(all.right() - box.right(), 0);
+        return dkMatrixTranslation(all.right() - box.right(), 0);
     }
   });
 }
@@ -139,7 +135,7 @@ void ObjectCommands::OnDistribute(int id) {
   double begin = spans.front().begin;
   for (const Span& each : spans) {
     const double move = begin - each.begin;
-    moves[each.object] = across ? translation(move, 0) : translation(0, move);
+    moves[each.object] = across ? dkMatrixTranslation(move, 0) : dkMatrixTranslation(0, move);
     begin += each.size + gap;
   }
   tool_.TransformEach("Distribute Objects", [&](const DKVisual* each) { return moves[each]; });
@@ -148,9 +144,8 @@ void ObjectCommands::OnDistribute(int id) {
 void ObjectCommands::OnRotate() {
   CRotateObjectDialog dialog(&frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
-  const double angle = dialog.angle * M_PI / 180, c = std::cos(angle), s = std::sin(angle);
-  const QPointF p = tool_.GetBounds().center();
-  const DKMatrix turn{c, s, -s, c, p.x() - c * p.x() + s * p.y(), p.y() - s * p.x() - c * p.y()};
+  const QPointF middle = tool_.GetBounds().center();
+  const DKMatrix turn = dkMatrixRotateAbout(degToRad(dialog.angle), {middle.x(), middle.y()});
   tool_.TransformEach("Rotate Objects", [=](const DKVisual*) { return turn; });
 }
 
@@ -373,8 +368,14 @@ void ObjectCommands::OnAddToClip() {
 // ---- Paint
 
 // Without any paint an object would be invisible, and gone after the next save.
-static bool isOnlyPaint(const ColourValue& paint, const ColourValue& other) {
-  return paint.HasColour() && !other.HasColour();
+static bool isOnlyPaint(const DKVisual* object, bool fill) {
+  const DrawingStyle own = GetStyleOf(object);
+  return fill ? own.fill.HasColour() && !own.line.HasColour() : own.line.HasColour() && !own.fill.HasColour();
+}
+
+static void removePaint(DKPage* page, DKVisual* object, bool fill) {
+  if (isOnlyPaint(object, fill)) return;
+  fill ? dkVisRemoveFill(page, object) : dkVisRemoveStroke(page, object);
 }
 
 // Of the selected objects; without any, of what is drawn next.
@@ -392,40 +393,30 @@ void ObjectCommands::OnColour() {
   tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
     if (filled && fill.HasColour()) dkVisSetFillColour(page, each, toDKColour(page, fill));
     if (lined && line.HasColour()) dkVisSetStrokeColour(page, each, toDKColour(page, line));
-    const DrawingStyle own = GetStyleOf(each);
-    if (filled && !fill.HasColour() && !isOnlyPaint(own.fill, own.line)) dkVisRemoveFill(page, each);
-    if (lined && !line.HasColour() && !isOnlyPaint(own.line, own.fill)) dkVisRemoveStroke(page, each);
+    if (filled && !fill.HasColour()) removePaint(page, each, true);
+    if (lined && !line.HasColour()) removePaint(page, each, false);
     if ((wide || lined) && GetStyleOf(each).line.HasColour()) dkVisSetLineWidth(page, each, dialog.width);
     return 0;
   });
 }
 
-// False after a message when nothing would be left of all that is selected.
-static bool mayLosePaint(const std::vector<DKVisual*>& objects, bool fill) {
-  for (const DKVisual* each : objects) {
-    const DrawingStyle own = GetStyleOf(each);
-    if (!(fill ? isOnlyPaint(own.fill, own.line) : isOnlyPaint(own.line, own.fill))) return true;
-  }
-  showMessage(translated("You must have a stroke colour or a fill colour"));
-  return false;
+// Of all selected objects that keep the other paint; a message when there is none.
+static void removePaint(ObjectTool& tool, const char* name, bool fill) {
+  const std::vector<DKVisual*>& objects = tool.GetChangeable();
+  if (std::all_of(objects.begin(), objects.end(), [=](const DKVisual* each) { return isOnlyPaint(each, fill); }))
+    return void(showMessage(translated("You must have a stroke colour or a fill colour")));
+  tool.Edit(name, [=](DKPage* page, DKVisual* each) {
+    removePaint(page, each, fill);
+    return 0;
+  });
 }
 
 void ObjectCommands::OnNoFill() {
-  if (!mayLosePaint(tool_.GetChangeable(), true)) return;
-  tool_.Edit("No Fill", [](DKPage* page, DKVisual* each) {
-    const DrawingStyle own = GetStyleOf(each);
-    if (!isOnlyPaint(own.fill, own.line)) dkVisRemoveFill(page, each);
-    return 0;
-  });
+  removePaint(tool_, "No Fill", true);
 }
 
 void ObjectCommands::OnNoLine() {
-  if (!mayLosePaint(tool_.GetChangeable(), false)) return;
-  tool_.Edit("No Line", [](DKPage* page, DKVisual* each) {
-    const DrawingStyle own = GetStyleOf(each);
-    if (!isOnlyPaint(own.line, own.fill)) dkVisRemoveStroke(page, each);
-    return 0;
-  });
+  removePaint(tool_, "No Line", false);
 }
 
 // Of shapes only: letters would become blots, and pictures have no line of their own.
@@ -517,7 +508,7 @@ void ObjectCommands::OnArrow(int id) {
   std::vector<DKVisual*> selected;
   const auto change = [&](DKPage* page, DKVisual* each) {
     const std::vector<DKPathObject*> lines = dkVisGetLines(each);
-    const bool isLine = lines.size() == 1 && (each == lines[0] || each == dkPathGetArrowGroup(lines[0]));
+    const bool isLine = IsLine(each);
     for (DKPathObject* line : lines) {
       if (const int error = dkPathSetArrows(page, line, atStart ? style : -1, atStart ? -1 : style)) return error;
     }

@@ -134,27 +134,31 @@ void ObjectTool::endHover() {
   if (std::exchange(hoverPage_, -1) >= 0) frame_.GetSevoView().viewport()->update();
 }
 
-// Groups come before what is in them.
-bool ObjectTool::goesWithGroup(const DKVisual* visual) const {
-  const DKVisual* last = selected_.empty() ? nullptr : selected_.back();
-  return last && last->kind == DKVisualKind::Group && dkVisHasAncestor(visual, static_cast<const DKGroup*>(last));
-}
-
-// Objects that the marked rectangle touches; those in groups go with their group.
+// Objects that the marked rectangle touches. It may begin and end beside the page, and be as flat as a line.
 void ObjectTool::selectMarked() {
   const CTalvekSevoView& view = frame_.GetSevoView();
-  Point a, b;
-  selected_.clear();
-  const int index = view.PointToPageSpace(view.DocToClient(pressed_), a);
-  if (index < 0 || view.PointToPageSpace(now_, b) != index) return Leave();
-  page_ = index;
-  const Rect marked{std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)};
-  const DKGroup* root = dkPageGetContent(page())->root;
+  const QRect drawn = QRect(pressed_, view.ClientToDoc(now_)).normalized().adjusted(-2, -2, 2, 2);
+  QRectF area;
+  const int index = view.RectToPage(drawn, area);
+  DKMatrix toPage;
+  if (index < 0 || !calcInverseMatrix(toPage, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), index)))) return Leave();
+  const Rect marked = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
+  selectOnPage(index, [&](const DKVisual* each) { return dkVisHitRect(each, marked); });
+}
+
+// Groups come before what is in them, which goes with them.
+void ObjectTool::selectOnPage(int index, const std::function<bool(const DKVisual* each)>& wanted) {
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  std::vector<DKVisual*> objects;
+  const auto goesWithGroup = [&objects](const DKVisual* each) {
+    const DKVisual* last = objects.empty() ? nullptr : objects.back();
+    return last && last->kind == DKVisualKind::Group && dkVisHasAncestor(each, static_cast<const DKGroup*>(last));
+  };
+  const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (goesWithGroup(each)) continue;
-    if (dkPageObjectIsPickable(page(), each) && dkVisHitRect(each, marked)) selected_.push_back(each);
+    if (!goesWithGroup(each) && dkPageObjectIsPickable(page, each) && wanted(each)) objects.push_back(each);
   }
-  if (selected_.empty()) page_ = -1;
+  SetSelected(std::move(objects), index);
 }
 
 QRectF ObjectTool::GetBox(const DKVisual* visual) const {
@@ -246,13 +250,12 @@ DKMatrix ObjectTool::dragMatrix(QPoint client) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
   const Qt::KeyboardModifiers keys = QApplication::keyboardModifiers();
   if (drag_ != Drag::Rotate) return dragged_.Follow(view, client, keys);
-  const QPointF c = GetBounds().center();
-  const QPointF before = view.column().ToPage(page_, pressed_) - c;
-  const QPointF after = view.column().ToPage(page_, view.ClientToDoc(client)) - c;
+  const QPointF middle = GetBounds().center();
+  const QPointF before = view.column().ToPage(page_, pressed_) - middle;
+  const QPointF after = view.column().ToPage(page_, view.ClientToDoc(client)) - middle;
   double angle = std::atan2(after.y(), after.x()) - std::atan2(before.y(), before.x());
   if (keys & Qt::ShiftModifier) angle = std::round(angle / kTurn) * kTurn;
-  const double cos = std::cos(angle), sin = std::sin(angle);
-  return {cos, sin, -sin, cos, c.x() - cos * c.x() + sin * c.y(), c.y() - sin * c.x() - cos * c.y()};
+  return dkMatrixRotateAbout(angle, {middle.x(), middle.y()});
 }
 
 bool ObjectTool::OnMouse(QMouseEvent& event) {
@@ -363,7 +366,7 @@ void ObjectTool::nudge(double x, double y) {
   constexpr int kPause = 1000;  // milliseconds
   const auto state = [] { return std::pair(GetActiveDKDoc()->serial, GetActiveDKDoc()->changes); };
   const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause && nudgedState_ == state();
-  TransformEach(goesOn ? nullptr : "Move Objects", [=](const DKVisual*) { return DKMatrix{1, 0, 0, 1, x, y}; });
+  TransformEach(goesOn ? nullptr : "Move Objects", [=](const DKVisual*) { return dkMatrixTranslation(x, y); });
   nudgedState_ = state();
   nudged_.start();
 }
@@ -470,11 +473,7 @@ void ObjectTool::Remove(const char* name) {
 
 void ObjectTool::OnSelectAll() {
   Leave();
-  page_ = frame_.GetSevoView().GetCurrentPage();
-  const DKGroup* root = dkPageGetContent(page())->root;
-  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (!goesWithGroup(each) && dkPageObjectIsPickable(page(), each)) selected_.push_back(each);
-  }
+  selectOnPage(frame_.GetSevoView().GetCurrentPage(), [](const DKVisual*) { return true; });
 }
 
 void ObjectTool::OnSelectNone() {

@@ -79,7 +79,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void paintMoving(QPainter& painter, const DKMatrix& drag) const;
   void nudge(double x, double y);
   void selectAgain(const struct DocSelection& selection);
-  bool goesWithGroup(const DKVisual* visual) const;
+  void selectOnPage(int index, const std::function<bool(const DKVisual* each)>& wanted);
   void selectMarked();
   void hover();
   void endHover();

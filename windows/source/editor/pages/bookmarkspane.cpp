@@ -4,6 +4,7 @@
 #include <QKeyEvent>
 #include <QMimeData>
 #include <QScopedValueRollback>
+#include <QScrollBar>
 #include <QTextDocument>
 #include <QTreeWidget>
 
@@ -103,10 +104,13 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
   tree_->setMinimumWidth(200);
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   connect(&document, &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
-    if (how != CTalvekSevoDoc::Load::Again) opened_.clear();
-    Refresh();
+    if (how != CTalvekSevoDoc::Load::Again) {
+      opened_.clear();
+      current_ = 0;
+    }
+    refresh();
   });
-  connect(&document, &CTalvekSevoDoc::ContentClosed, this, [this] { Refresh(); });
+  connect(&document, &CTalvekSevoDoc::ContentClosed, this, &BookmarksPane::refresh);
   const auto note = [this](bool open) {
     return [this, open](QTreeWidgetItem* row) {
       if (const DKDict* item = filling_ ? nullptr : itemOf(row)) opened_[item->ref] = open;
@@ -114,12 +118,15 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
   };
   connect(tree_, &QTreeWidget::itemExpanded, this, note(true));
   connect(tree_, &QTreeWidget::itemCollapsed, this, note(false));
+  connect(tree_, &QTreeWidget::currentItemChanged, this, [this](QTreeWidgetItem* row) {
+    if (!filling_) current_ = row ? itemOf(row)->ref : 0;
+  });
   connect(tree_, &QTreeWidget::itemClicked, this, [this](QTreeWidgetItem* row) { goTo(row); });
   connect(tree_, &QTreeWidget::itemChanged, this, [this](QTreeWidgetItem* row) {
     if (filling_) return;
     if (!mayEdit()) {  // the old title comes back, once the row is done with its change
       QMetaObject::invokeMethod(
-          this, [this] { Refresh(nullptr); }, Qt::QueuedConnection);
+          this, [this] { refresh(); }, Qt::QueuedConnection);
       return;
     }
     const QScopedValueRollback<bool> stays(filling_, true);  // while one of its rows changes
@@ -129,7 +136,7 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
     });
   });
   connect(&document, &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
-    if (!filling_ && what.Has(DocChange::Bookmarks | DocChange::PageList)) Refresh();
+    if (!filling_ && what.Has(DocChange::Bookmarks | DocChange::PageList)) refresh();
   });
 }
 
@@ -146,11 +153,13 @@ void BookmarksPane::move(const std::vector<DKDict*>& items, DKDict* target, DKBo
     }
     return error;
   };
+  current_ = items.front()->ref;
   edit("Move Bookmark", change, "Unable to move bookmark");
-  Refresh(items.front());
 }
 
-void BookmarksPane::Refresh(const DKDict* selected) {
+// What is selected, open and in sight stays so.
+void BookmarksPane::refresh() {
+  const int scrolled = tree_->verticalScrollBar()->value();
   filling_ = true;
   tree_->clear();
   QVector<QTreeWidgetItem*> above;  // the last row of each level
@@ -165,9 +174,11 @@ void BookmarksPane::Refresh(const DKDict* selected) {
                   Qt::ItemIsDropEnabled);
     const auto known = opened_.find(each.item->ref);
     row->setExpanded(known == opened_.end() ? each.open : known->second);
-    if (each.item == selected) tree_->setCurrentItem(row);
+    if (current_ && each.item->ref == current_) tree_->setCurrentItem(row);
     above << row;
   }
+  tree_->doItemsLayout();
+  tree_->verticalScrollBar()->setValue(scrolled);
   filling_ = false;
 }
 
@@ -200,12 +211,13 @@ void BookmarksPane::OnNewBookmark() {
   edit("New Bookmark", [&] {
     item = dkBookmarkAdd(GetActiveDKDoc(), itemOf(tree_->currentItem()), translated("New Bookmark").toStdU16String(),
                          placeOf(frame_.GetSevoView()));
+    if (item) current_ = item->ref;
     return 0;
   });
   if (!item) return;
   show();
-  Refresh(item);
   tree_->setFocus();
+  tree_->scrollToItem(tree_->currentItem());
   tree_->editItem(tree_->currentItem());
 }
 

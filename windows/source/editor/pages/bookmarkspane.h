@@ -18,12 +18,10 @@ class BookmarksPane : public CDockablePane {
  public:
   explicit BookmarksPane(CMainFrame& frame);
 
-  /// The document is another one, or its bookmarks have changed. `selected` may be nullptr.
-  void Refresh(const DKDict* selected = nullptr);
-
  private:
   class Tree;
 
+  void refresh();
   void goTo(QTreeWidgetItem* item);
   bool edit(const char* name, const std::function<int()>& change, const char* failure = "");
   void move(const std::vector<DKDict*>& items, DKDict* target, DKBookmarkPlace place);
@@ -36,5 +34,6 @@ class BookmarksPane : public CDockablePane {
   CMainFrame& frame_;
   QTreeWidget* tree_;
   bool filling_ = false;
+  DKRef current_ = 0;             ///< the object of the bookmark that is selected when the tree is filled anew
   std::map<DKRef, bool> opened_;  ///< what the user opened and closed, by the bookmarks' objects
 };

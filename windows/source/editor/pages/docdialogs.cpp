@@ -160,7 +160,6 @@ void CPageLabels::selectRow() {
 void CPageLabels::edit(const std::function<void()>& change) {
   GetActiveDocument().Edit("Page Labels", DK_PERM_ASSEMBLE, {DocChange::Facts}, [&] {
     change();
-    dkDocSetModified(doc_);
     return 0;
   });
 }

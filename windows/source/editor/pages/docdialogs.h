@@ -44,7 +44,7 @@ class CChangeLog : public CDialog {
   CChangeLog(DKDoc* doc, QWidget* parent);
 };
 
-/// What the document asks of whoever edits it; see sevo/docrestrictions.h.
+/// What the document asks of whoever edits it; see sevo/document/docrestrictions.h.
 class UserConfigDialog : public CDialog {
  public:
   UserConfigDialog(DKDoc* doc, QWidget* parent);

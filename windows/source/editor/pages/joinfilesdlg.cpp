@@ -3,15 +3,13 @@
 #include <QFileInfo>
 #include <QListWidget>
 #include <QPushButton>
-#include <numeric>
 
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/save/dksave.h"
-#include "editor/pages/pageops.h"
+#include "editor/pages/pagecommands.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
-#include "sevo/document/passworddlg.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
@@ -33,11 +31,8 @@ int joinFiles(const std::vector<JoinedFile>& files, const QString& target, VNKPr
       joined = std::move(source);
       continue;
     }
-    std::vector<int> pages(static_cast<std::size_t>(dkDocGetPageCount(source.get())));
-    std::iota(pages.begin(), pages.end(), 0);
-    const int end = dkDocGetPageCount(joined.get());
-    if (const int error = InsertPagesFromFile(joined.get(), end, source.get(), pages, nullptr)) return error;
-    if (progress.CheckCancel()) return VNK_CANCEL;
+    const int end = dkDocGetPageCount(joined.get()), last = dkDocGetPageCount(source.get()) - 1;
+    if (const int error = dkDocInsertPages(joined.get(), end, source.get(), 0, last, &progress)) return error;
   }
   return dkDocSave(joined.get(), target.toStdString(), &progress);
 }
@@ -61,11 +56,8 @@ CJoinFilesDialog::CJoinFilesDialog(QWidget* parent) : CDialog("JoinFiles", paren
 
 void CJoinFilesDialog::AddFiles(const QStringList& files) {
   for (const QString& file : files) {
-    std::unique_ptr<DKDoc> doc;
-    if (openForPages(file, this, doc) || dkDocJoinCollection(doc)) {
-      showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file));
-      continue;
-    }
+    const std::unique_ptr<DKDoc> doc = OpenPageSource(file, this);
+    if (!doc) continue;
     const int pages = dkDocGetPageCount(doc.get());
     auto* row = new QListWidgetItem(translated("%1 (pages: %2)").arg(QFileInfo(file).fileName()).arg(pages), list_);
     row->setData(kPath, file);

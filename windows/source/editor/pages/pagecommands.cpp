@@ -44,37 +44,13 @@ PageSelection selection() {
   return frame().GetPageSelection();
 }
 
-// `shown` is the page that is to be seen then. What a command did until it failed stays.
-void editPages(const char* name, int shown, const char* failure, const std::function<int()>& change) {
-  frame().GetActiveDocument().Edit(name, DK_PERM_ASSEMBLE, {DocChange::PageList, shown, shown}, change, failure);
-}
-
-// The same for what takes time.
-void editPagesSlowly(const char* name, int shown, const char* failure,
-                     const std::function<int(VNKProgress* progress)>& change) {
-  editPages(name, shown, failure, [&] {
-    CProgressDialog progress(translated(name), &frame());
-    return change(&progress.progress());
-  });
-}
-
-// Another PDF file whose pages are wanted; nullptr after a message when it cannot be opened.
-std::unique_ptr<DKDoc> openSource(const QString& path) {
-  std::unique_ptr<DKDoc> source;
-  if (openForPages(path, &frame(), source) || dkDocJoinCollection(source)) {
-    showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
-    return nullptr;
-  }
-  return source;
-}
-
 // Asks which pages of a file go where in the open document.
 void insertDocument(const QString& path) {
-  const auto source = openSource(path);
+  const auto source = OpenPageSource(path, &frame());
   if (!source) return;
   InsertPagesDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  editPagesSlowly(
+  EditPagesSlowly(
       "Insert Document", dialog.GetIndex(), "Unable To Insert Page/s into Document", [&](VNKProgress* progress) {
         return InsertPagesFromFile(GetActiveDKDoc(), dialog.GetIndex(), source.get(), dialog.pages, progress);
       });
@@ -83,7 +59,7 @@ void insertDocument(const QString& path) {
 void crop(const QMarginsF& cut) {
   PageSidesDialog dialog("CropPages", pageCount(), selection(), cut, &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  editPages("Crop Pages", currentPage(), "Unable To Crop Page/s",
+  EditPages("Crop Pages", currentPage(), "Unable To Crop Page/s",
             [&] { return CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetSides()); });
 }
 
@@ -102,6 +78,27 @@ void askToJoin(const QStringList& files) {
 }
 
 }  // namespace
+
+void EditPages(const char* name, int shown, const char* failure, const std::function<int()>& change) {
+  frame().GetActiveDocument().Edit(name, DK_PERM_ASSEMBLE, {DocChange::PageList, shown, shown}, change, failure);
+}
+
+void EditPagesSlowly(const char* name, int shown, const char* failure,
+                     const std::function<int(VNKProgress* progress)>& change) {
+  EditPages(name, shown, failure, [&] {
+    CProgressDialog progress(translated(name), &frame());
+    return change(&progress.progress());
+  });
+}
+
+std::unique_ptr<DKDoc> OpenPageSource(const QString& path, QWidget* window) {
+  std::unique_ptr<DKDoc> source;
+  if (openForPages(path, window, source) || dkDocJoinCollection(source)) {
+    showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
+    return nullptr;
+  }
+  return source;
+}
 
 PageCommands::PageCommands() {
   using Me = PageCommands;
@@ -161,7 +158,7 @@ void PageCommands::OnUpdateResourcePage(CCmdUI& ui) {
 void PageCommands::OnInsertNewPage() {
   InsertNewPageDialog dialog(pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  editPages("Insert New Page", dialog.GetIndex(), "Unable To Insert Page/s into Document", [&] {
+  EditPages("Insert New Page", dialog.GetIndex(), "Unable To Insert Page/s into Document", [&] {
     return InsertNewPages(GetActiveDKDoc(), dialog.GetIndex(), dialog.pages, dialog.GetSize(), currentPage());
   });
 }
@@ -173,12 +170,12 @@ void PageCommands::OnInsertPages() {
 
 void PageCommands::OnReplacePages() {
   const QString path = askOpenFile(&frame(), translated("Select PDF file containing the pages to be inserted"));
-  const auto source = path.isEmpty() ? nullptr : openSource(path);
+  const auto source = path.isEmpty() ? nullptr : OpenPageSource(path, &frame());
   if (!source) return;
   ReplacePageDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   const int target = dialog.GetTarget();
-  editPages("Replace Page", target, "Unable To Insert Page/s into Document", [&] {
+  EditPages("Replace Page", target, "Unable To Insert Page/s into Document", [&] {
     // The old page goes only when the new one is there.
     const int error = InsertPagesFromFile(GetActiveDKDoc(), target + 1, source.get(), {dialog.GetSource()}, nullptr);
     return error ? error : DeletePages(GetActiveDKDoc(), {target});
@@ -188,7 +185,7 @@ void PageCommands::OnReplacePages() {
 void PageCommands::OnDeletePages() {
   DeletePageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  editPages("Delete Pages", dialog.pages.front(), "Unable To Delete Page/s",
+  EditPages("Delete Pages", dialog.pages.front(), "Unable To Delete Page/s",
             [&] { return DeletePages(GetActiveDKDoc(), dialog.pages); });
 }
 
@@ -197,14 +194,14 @@ void PageCommands::OnRotatePages(int id) {
   RotatePageDialog dialog(GetActiveDKDoc(), selection(), page ? page->rotation : 0,
                           id == 855 ? RotatePageDialog::AntiClockwise : RotatePageDialog::Clockwise, &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  editPages("Rotate Pages", currentPage(), "Unable To Rotate Page/s",
+  EditPages("Rotate Pages", currentPage(), "Unable To Rotate Page/s",
             [&] { return RotatePages(GetActiveDKDoc(), dialog.pages, dialog.GetQuadrants()); });
 }
 
 void PageCommands::OnResizePages() {
   ResizePageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  editPagesSlowly("Resize Pages", currentPage(), "Unable To Resize Page/s", [&](VNKProgress* progress) {
+  EditPagesSlowly("Resize Pages", currentPage(), "Unable To Resize Page/s", [&](VNKProgress* progress) {
     return ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize(), dialog.contents, progress);
   });
 }
@@ -217,7 +214,7 @@ void PageCommands::OnReorderPages() {
 
 void MovePagesTo(const std::vector<int>& pages, int target) {
   const auto before = std::lower_bound(pages.begin(), pages.end(), target) - pages.begin();
-  editPages("Re-order Pages", target - static_cast<int>(before), "Unable To Reorder Pages/s",
+  EditPages("Re-order Pages", target - static_cast<int>(before), "Unable To Reorder Pages/s",
             [&] { return MovePages(GetActiveDKDoc(), pages, target); });
 }
 
@@ -231,7 +228,7 @@ void PageCommands::OnMargins() {
   PageSidesDialog dialog("PageMargins", pageCount(), selection(), GetMargins(dkDocGetPage(doc, currentPage())),
                          &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  editPages("Page Margins", currentPage(), "Unable To Set Page Margins", [&] {
+  EditPages("Page Margins", currentPage(), "Unable To Set Page Margins", [&] {
     if (const int error = SetMargins(doc, dialog.pages, dialog.GetSides())) return error;
     DKDocOptions options = dkDocReadOptions(doc);
     options.showGuides = true;
@@ -243,14 +240,14 @@ void PageCommands::OnMargins() {
 void PageCommands::OnAutoCrop() {
   AutoCropDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  editPagesSlowly("Auto Crop", currentPage(), "Unable To Crop Page/s",
+  EditPagesSlowly("Auto Crop", currentPage(), "Unable To Crop Page/s",
                   [&](VNKProgress* progress) { return AutoCrop(GetActiveDKDoc(), dialog.pages, progress); });
 }
 
 void PageCommands::OnRemoveCrop() {
   RemoveCropDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  editPages("Remove Crop", currentPage(), "Unable To Crop Page/s",
+  EditPages("Remove Crop", currentPage(), "Unable To Crop Page/s",
             [&] { return RemoveCrop(GetActiveDKDoc(), dialog.pages); });
 }
 

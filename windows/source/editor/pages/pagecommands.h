@@ -1,12 +1,28 @@
 // The commands of the Document and Pages menus: they ask, act on the document, and show the result.
 #pragma once
 
+#include <functional>
+#include <memory>
 #include <vector>
 
 #include "platform/command.h"
 
+class QString;
+class QWidget;
+class VNKProgress;
+struct DKDoc;
+
+/// Changes the list of pages, or what they are as a whole. `shown` is the page that is to be seen then. What a command
+/// did until it failed stays.
+void EditPages(const char* name, int shown, const char* failure, const std::function<int()>& change);
+/// The same for what takes time.
+void EditPagesSlowly(const char* name, int shown, const char* failure,
+                     const std::function<int(VNKProgress* progress)>& change);
 /// Puts pages before the page that now is `target`.
 void MovePagesTo(const std::vector<int>& pages, int target);
+
+/// Another PDF file whose pages are wanted; nullptr after a message when it cannot be opened.
+std::unique_ptr<DKDoc> OpenPageSource(const QString& path, QWidget* window);
 
 class PageCommands : public CCmdTarget {
  public:

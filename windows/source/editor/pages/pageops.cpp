@@ -14,31 +14,21 @@
 
 namespace {
 
-struct Run {
-  int first, last;
-};
-
-// Ascending pages as runs of neighbours, which the engine takes at once.
-std::vector<Run> runsOf(const std::vector<int>& pages) {
-  std::vector<Run> runs;
-  for (const int page : pages) {
-    if (!runs.empty() && runs.back().last + 1 == page)
-      runs.back().last = page;
-    else
-      runs.push_back({page, page});
-  }
-  return runs;
-}
-
-template <class Change>
-int changePages(DKDoc* doc, const std::vector<int>& pages, Change change) {
+template <class Action>
+int forPages(DKDoc* doc, const std::vector<int>& pages, Action action) {
   for (const int index : pages) {
     DKPage* page = dkDocGetPage(doc, index);
     if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
-    if (const int error = change(page)) return error;
+    if (const int error = action(page)) return error;
   }
-  dkDocSetModified(doc);
   return 0;
+}
+
+int recordsOf(DKDoc* doc, const std::vector<int>& pages, std::vector<DKPage*>& records) {
+  return forPages(doc, pages, [&](DKPage* page) {
+    records.push_back(page);
+    return 0;
+  });
 }
 
 }  // namespace
@@ -50,25 +40,23 @@ int InsertNewPages(DKDoc* doc, int index, int count, QSizeF size, int model) {
     if (!(like ? dkDocInsertPageLike(doc, index, like) : dkDocInsertBlankPage(doc, index, size.width(), size.height())))
       return vnkErrorOr(VNK_NO_SUCH_OBJECT);
   }
-  dkDocSetModified(doc);
   return 0;
 }
 
 int InsertPagesFromFile(DKDoc* doc, int index, DKDoc* source, const std::vector<int>& pages, VNKProgress* progress) {
-  for (const Run& run : runsOf(pages)) {
-    if (const int error = dkDocInsertPages(doc, index, source, run.first, run.last, progress)) return error;
-    index += run.last - run.first + 1;
-  }
-  dkDocSetModified(doc);
-  return 0;
+  std::vector<DKPage*> records;
+  const int error = recordsOf(source, pages, records);
+  return error ? error : dkDocInsertPages(doc, index, records, progress);
 }
 
+// Neighbours go at once, and the last ones first, so that the others keep their numbers.
 int DeletePages(DKDoc* doc, const std::vector<int>& pages) {
-  const std::vector<Run> runs = runsOf(pages);
-  for (auto run = runs.rbegin(); run != runs.rend(); ++run) {
-    if (const int error = dkDocDeletePages(doc, run->first, run->last)) return error;
+  for (std::size_t end = pages.size(); end > 0;) {
+    std::size_t begin = end - 1;
+    while (begin > 0 && pages[begin - 1] + 1 == pages[begin]) --begin;
+    if (const int error = dkDocDeletePages(doc, pages[begin], pages[end - 1])) return error;
+    end = begin;
   }
-  dkDocSetModified(doc);
   return 0;
 }
 
@@ -88,7 +76,7 @@ int MovePages(DKDoc* doc, const std::vector<int>& pages, int target) {
 }
 
 int RotatePages(DKDoc* doc, const std::vector<int>& pages, int quadrants) {
-  return changePages(doc, pages, [=](DKPage* page) {
+  return forPages(doc, pages, [=](DKPage* page) {
     dkPageSetRotation(page, page->rotation + quadrants);
     return 0;
   });
@@ -135,7 +123,7 @@ int setInside(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& sides,
   int error = 0;
   for (const bool checked : {false, true}) {
     if (error) break;
-    error = changePages(doc, pages, [&](DKPage* page) {
+    error = forPages(doc, pages, [&](DKPage* page) {
       Rect box = page->*outer;
       if (!inset(page, sides, box)) return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing would be left of the page");
       if (checked) set(page, box);
@@ -164,7 +152,7 @@ int SetMargins(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& margi
 }
 
 int AutoCrop(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress) {
-  return changePages(doc, pages, [&](DKPage* page) {
+  return forPages(doc, pages, [&](DKPage* page) {
     const Rect box = dkPageVisibleBounds(page);
     if (box.right - box.left >= 1 && box.top - box.bottom >= 1) dkPageSetCropBox(page, box);
     return progress && progress->Add(100.0 / static_cast<double>(pages.size())) ? VNK_CANCEL : 0;
@@ -172,18 +160,16 @@ int AutoCrop(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress) {
 }
 
 int RemoveCrop(DKDoc* doc, const std::vector<int>& pages) {
-  return changePages(doc, pages, [](DKPage* page) {
+  return forPages(doc, pages, [](DKPage* page) {
     dkPageSetCropBox(page, page->mediaBox);
     return 0;
   });
 }
 
 int ExtractPages(DKDoc* doc, const std::string& path, const std::vector<int>& pages, VNKProgress* progress) {
-  const std::vector<Run> runs = runsOf(pages);
-  if (runs.size() == 1) return dkDocExtractPages(doc, path, runs[0].first, runs[0].last, progress);
   std::vector<DKPage*> records;
-  for (const int index : pages) records.push_back(dkDocGetPage(doc, index));
-  return dkPagesWriteFile(records, path, progress);
+  const int error = recordsOf(doc, pages, records);
+  return error ? error : dkPagesWriteFile(records, path, progress);
 }
 
 std::vector<PagesFile> GetSinglePages(const std::vector<int>& pages, const std::string& stem) {

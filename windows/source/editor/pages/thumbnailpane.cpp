@@ -9,24 +9,19 @@
 #include <QStyledItemDelegate>
 #include <QUrl>
 #include <algorithm>
-#include <numeric>
 
-#include "dkd/document/dkdoccollection.h"
-#include "dkd/document/dkpage.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpagelabels.h"
-#include "dkd/security/dksecurity.h"
 #include "editor/pages/pagecommands.h"
 #include "editor/pages/pageops.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
-#include "sevo/document/passworddlg.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/calmdrag.h"
 #include "utils/msgbox.h"
-#include "utils/progress.h"
 
 namespace {
 
@@ -284,6 +279,7 @@ void ThumbnailPane::showDocument(CTalvekSevoDoc::Load how) {
 
 void ThumbnailPane::showEdit(const DocChange& what) {
   if (what.Has(DocChange::PageList)) return refresh();
+  if (what.Has(DocChange::Facts)) list_->viewport()->update();  // labels
   if (what.Has(DocChange::Layers)) return refreshPictures();
   if (!what.Has(DocChange::Look | DocChange::Text | DocChange::Annots)) return;
   for (int page = what.first; page <= what.last; ++page) pictures_.Drop(page);
@@ -363,10 +359,6 @@ bool ThumbnailPane::eventFilter(QObject* watched, QEvent* event) {
   return CDockablePane::eventFilter(watched, event);
 }
 
-void ThumbnailPane::edit(const char* name, int shown, const char* failure, const std::function<int()>& change) {
-  frame_.GetActiveDocument().Edit(name, DK_PERM_ASSEMBLE, {DocChange::PageList, shown, shown}, change, failure);
-}
-
 void ThumbnailPane::deleteSelected() {
   const std::vector<int> pages = selectedPages();
   if (pages.empty() || !CommandRouter::get().IsEnabled(3145)) return;
@@ -375,7 +367,8 @@ void ThumbnailPane::deleteSelected() {
     return;
   }
   if (!showMessage(translated("Are you sure that you want to delete the selected page/s?"), true)) return;
-  edit("Delete Pages", pages.front(), "Unable To Delete Page/s", [&] { return DeletePages(GetActiveDKDoc(), pages); });
+  EditPages("Delete Pages", pages.front(), "Unable To Delete Page/s",
+            [&] { return DeletePages(GetActiveDKDoc(), pages); });
 }
 
 void ThumbnailPane::movePages(int target) {
@@ -387,21 +380,18 @@ void ThumbnailPane::movePages(int target) {
 void ThumbnailPane::insertFiles(const QStringList& files, int target) {
   if (!files.isEmpty() && !frame_.IsDocumentOpen()) return frame_.DropFiles(files);
   if (files.isEmpty() || !CommandRouter::get().IsEnabled(3144)) return;
-  std::vector<std::unique_ptr<DKDoc>> sources(static_cast<std::size_t>(files.size()));
-  for (std::size_t i = 0; i < sources.size(); ++i) {
-    const QString& file = files[static_cast<int>(i)];
-    if (openForPages(file, &frame_, sources[i]) || dkDocJoinCollection(sources[i]))
-      return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file));
+  std::vector<std::unique_ptr<DKDoc>> sources;
+  for (const QString& file : files) {
+    sources.push_back(OpenPageSource(file, &frame_));
+    if (!sources.back()) return;
   }
-  edit("Insert Document", target, "Unable To Insert Page/s into Document", [&] {
-    CProgressDialog progress(translated("Insert Document"), &frame_);
+  EditPagesSlowly("Insert Document", target, "Unable To Insert Page/s into Document", [&](VNKProgress* progress) {
     int index = target;
     for (const auto& source : sources) {
-      std::vector<int> pages(static_cast<std::size_t>(dkDocGetPageCount(source.get())));
-      std::iota(pages.begin(), pages.end(), 0);
-      if (const int error = InsertPagesFromFile(GetActiveDKDoc(), index, source.get(), pages, &progress.progress()))
+      const int count = dkDocGetPageCount(source.get());
+      if (const int error = dkDocInsertPages(GetActiveDKDoc(), index, source.get(), 0, count - 1, progress))
         return error;
-      index += static_cast<int>(pages.size());
+      index += count;
     }
     return 0;
   });

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <QTimer>
-#include <functional>
 #include <vector>
 
 #include "platform/frame.h"
@@ -36,7 +35,6 @@ class ThumbnailPane : public CDockablePane {
   void drawNext();
   bool nextWish(PagePictures::Wish& wish) const;
   PagePictures::Wish wishFor(int page) const;
-  void edit(const char* name, int shown, const char* failure, const std::function<int()>& change);
   void deleteSelected();
   void movePages(int target);
   void insertFiles(const QStringList& files, int target);

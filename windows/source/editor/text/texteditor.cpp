@@ -223,7 +223,7 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   column_.reset();
   EndRun();
   select(clicked_.first, {clicked_.last, clicked_.atLineEnd});
-  showCaret();
+  lightCaret();  // the page stays under the mouse, for the next click means the same place
   return true;
 }
 
@@ -246,7 +246,7 @@ void TextEditor::Begin(QPoint client) {
   shape_.page = index;
   shape_.foot = above(-0.2);
   shape_.head = above(0.8);
-  showCaret();
+  lightCaret();
 }
 
 // The place of the story that is nearest; `other`: the mouse is over text that belongs to another story.
@@ -291,12 +291,20 @@ QRect TextEditor::caretRect() const {
   return shape_.page < 0 ? QRect() : toClient(frame_.GetSevoView(), shape_.page, shape_.foot, shape_.head);
 }
 
-// It is lit while it moves, and blinks when it rests. The page goes along as little as it must.
-void TextEditor::showCaret() {
+// It is lit while it moves, and blinks when it rests.
+void TextEditor::lightCaret() {
   CTalvekSevoView& view = frame_.GetSevoView();
   const int flash = QApplication::cursorFlashTime();
   lit_ = true;
   flash > 0 ? blinkTimer_.start(flash / 2) : blinkTimer_.stop();
+  view.viewport()->update();
+  view.setAttribute(Qt::WA_InputMethodEnabled);
+  QGuiApplication::inputMethod()->update(Qt::ImQueryAll);
+}
+
+// The page goes along as little as it must.
+void TextEditor::showCaret() {
+  CTalvekSevoView& view = frame_.GetSevoView();
   const QRect place = caretRect();
   if (!place.isNull()) {
     const QRect window =
@@ -308,9 +316,7 @@ void TextEditor::showCaret() {
                       beyond(place.top(), place.bottom(), window.top(), window.bottom()));
     if (!step.isNull()) view.SetScrollPosition(view.GetScrollPosition() + step);
   }
-  view.viewport()->update();
-  view.setAttribute(Qt::WA_InputMethodEnabled);
-  QGuiApplication::inputMethod()->update(Qt::ImQueryAll);
+  lightCaret();
 }
 
 void TextEditor::blink() {

@@ -92,7 +92,8 @@ class TextEditor : public QObject, public CCmdTarget {
   DKTLPlace placeAt(QPoint client, bool& other);
   void select(std::uint32_t first, DKTLPlace last);
   void takeShape();
-  void showCaret();
+  void lightCaret();
+  void showCaret();  ///< also scrolls to it
   void blink();
   QRect caretRect() const;
 

@@ -12,6 +12,7 @@
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkhold.h"
 #include "platform/resource.h"
 #include "sevo/document/document.h"
 #include "sevo/document/passworddlg.h"
@@ -88,7 +89,8 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing)
     ShowNotice(translated("You will be unable to edit this document unless you know the password."), 3150);
   if (dkDocIsSigned(doc_.get()))
-    ShowNotice(translated("This document is signed. Its signatures lose their value when it is edited and saved here."));
+    ShowNotice(
+        translated("This document is signed. Its signatures lose their value when it is edited and saved here."));
   if (dkDocHasXFA(doc_.get()))
     ShowNotice(
         translated("This document contains a form generated using XML data stored inside the PDF. This software does "
@@ -163,16 +165,21 @@ bool CTalvekSevoDoc::RecoverNewDocument() {
                                              "Would you like to open its backup? Otherwise it will be deleted."),
                                   true);
   std::unique_ptr<DKDoc> doc;
-  const bool opened = wanted && vnkReadFile(copy, bytes) == 0 &&
-                      dkDocOpenSource(VNKSource::FromMemory(std::move(bytes)), {}, doc) == 0;
+  const bool opened =
+      wanted && vnkReadFile(copy, bytes) == 0 && dkDocOpenSource(VNKSource::FromMemory(std::move(bytes)), {}, doc) == 0;
   if (wanted && !opened) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(QString::fromStdString(copy)));
     return false;
   }
-  vnkUnlink(copy);
-  if (!wanted) return false;
+  if (!wanted) {
+    vnkUnlink(copy);
+    return false;
+  }
   dkDocSetModified(doc.get());
   takeContent(std::move(doc), {}, Load::Created);
+  // The backup stays until there is another one, which mostly takes its place.
+  const VNKErrorGuard guard;
+  if (dkDocAutosave(doc_.get(), {}) == 0 && vnkHoldFile(copy)) vnkUnlink(copy);
   return true;
 }
 

@@ -227,8 +227,7 @@ int CTalvekSevoDoc::openAgain(const std::function<int(istrview password)>& open)
 
 void CTalvekSevoDoc::CheckAutoSave() {
   const TalvekPreferences& preferences = GetTalvekPreferences();
-  if (!preferences.doAutoSave || !IsModified() ||
-      static_cast<std::int64_t>(doc_->changes) == autoSavedChanges_) {
+  if (!preferences.doAutoSave || !IsModified() || static_cast<std::int64_t>(doc_->changes) == autoSavedChanges_) {
     lastAutoSave_.restart();
     return;
   }

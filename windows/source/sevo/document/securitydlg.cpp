@@ -169,7 +169,8 @@ void SecurityDlg::OnOK() {
       if (kVersions[level_] == 4) dkDocSetAES128(doc_, level_ == AES128);
       if (master != oldMaster_) dkDocSetSaveOwnerPassword(doc_, master.toStdU16String());
       // A password that is not known, for the owner's was given, can still be taken away.
-      if (user != oldUser_ || (!open_ && !dkDocHasEmptyUserPassword(doc_))) dkDocSetSaveUserPassword(doc_, user.toStdU16String());
+      if (user != oldUser_ || (!open_ && !dkDocHasEmptyUserPassword(doc_)))
+        dkDocSetSaveUserPassword(doc_, user.toStdU16String());
       applyPermissions();
     }
     dkDocSetModified(doc_);

@@ -81,6 +81,15 @@ QStringList droppedFiles(const QMimeData* data) {
   return files;
 }
 
+// A field of a bar: a click marks all of it, so that typing replaces what stood there.
+class BarField : public QLineEdit {
+ protected:
+  void focusInEvent(QFocusEvent* event) override {
+    QLineEdit::focusInEvent(event);
+    QTimer::singleShot(0, this, &QLineEdit::selectAll);  // the press itself still places the caret
+  }
+};
+
 }  // namespace
 
 CMainFrame* GetMainFrame() {
@@ -332,7 +341,10 @@ void CMainFrame::connectDocument() {
       PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place));
   });
   connect(view_, &CTalvekSevoView::LinkActivated, this, &CMainFrame::followLink);
-  connect(&document_, &CTalvekSevoDoc::Edited, this, &CMainFrame::UpdateDocumentIndicators);
+  connect(&document_, &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
+    const bool shown = what.Has(DocChange::PageList | DocChange::Facts) || isWindowModified() != document_.IsModified();
+    if (shown) UpdateDocumentIndicators();  // most keys change nothing of it
+  });
   document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
 }
 
@@ -342,21 +354,24 @@ bool CMainFrame::OpenFile(const QString& path) {
   return document_.SaveModified() && document_.OnOpenDocument(path);
 }
 
+// Undo comes here too: it writes nothing, and leaves the focus where it is.
 void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
+  const bool again = how == CTalvekSevoDoc::Load::Again;
+  const QString& path = document_.GetPathName();
   centre_->setCurrentWidget(view_);
-  if (how != CTalvekSevoDoc::Load::Again) notices_->Clear();
-  if (how == CTalvekSevoDoc::Load::Again) {
+  if (again) {
     view_->SetUpDocument(place_.page, place_.tool);
     view_->SetZoom(place_.zoom, place_.mode);
     view_->SetScrollPosition(place_.scroll);
   } else {
+    notices_->Clear();
     view_->SetUpDocument(-1, document_.CheckPermission(DK_PERM_MODIFY) ? defaultTool() : CTalvekSevoView::HandTool);
     showInitialView();
+    view_->setFocus();
   }
-  if (!document_.GetPathName().isEmpty()) addRecentFile(document_.GetPathName());
-  view_->setFocus();
+  if (!path.isEmpty() && !(again && GetRecentFiles().value(0) == path)) addRecentFile(path);
   UpdateDocumentIndicators();
-  if (how != CTalvekSevoDoc::Load::Again) GetOEMDLL().GetMainFrameOD().OnDocumentOpened(document_.GetPathName());
+  if (!again) GetOEMDLL().GetMainFrameOD().OnDocumentOpened(path);
 }
 
 // The document's own wish comes first, unless the user wants always the same.
@@ -406,13 +421,8 @@ void CMainFrame::GoToPage(int page) {
 
 // PDF files open here, everything else in the program that the desktop has for it. Programs are never started.
 void CMainFrame::followLink(const QString& target, bool file) {
-  const auto isHost = [&] {  // written without its "http://"
-    const QString host = target.section(u'/', 0, 0);
-    return vnkIsWebAddress(target.toStdString()) ||
-           (host.contains(u'.') && !QFileInfo(QFileInfo(document_.GetPathName()).dir(), target).exists() &&
-            !host.endsWith(QStringLiteral(".pdf"), Qt::CaseInsensitive));
-  };
-  const QUrl address(!file && QUrl(target).isRelative() && isHost() ? QStringLiteral("http://") + target : target);
+  // Many documents leave the "http://" out.
+  const QUrl address(!file && vnkIsWebAddress(target.toStdString()) ? QStringLiteral("http://") + target : target);
   const bool local = file || address.isLocalFile() || address.isRelative();
   const QFileInfo info(QFileInfo(document_.GetPathName()).dir(),
                        address.isLocalFile() ? address.toLocalFile() : target);
@@ -496,15 +506,6 @@ QWidget* CMainFrame::OnCreateBarWidget(const QString& name) {
   return nullptr;
 }
 
-// A field of a bar: a click marks all of it, so that typing replaces what stood there.
-class BarField : public QLineEdit {
- protected:
-  void focusInEvent(QFocusEvent* event) override {
-    QLineEdit::focusInEvent(event);
-    QTimer::singleShot(0, this, &QLineEdit::selectAll);  // the press itself still places the caret
-  }
-};
-
 QWidget* CMainFrame::createPageBox() {
   auto* box = new QWidget;
   auto* row = new QHBoxLayout(box);
@@ -558,8 +559,8 @@ void CMainFrame::zoomTyped() {
   double percent = QLocale().toDouble(typed, &written);
   if (!written) percent = typed.toDouble();
   if (percent > 0) view_->SetZoom(percent / 100 * view_->logicalDpiX() / 72, CTalvekSevoView::Custom);
+  view_->setFocus();  // as above
   showPosition();
-  view_->setFocus();
 }
 
 // ---- Status bar and title

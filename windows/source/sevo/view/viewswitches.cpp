@@ -46,10 +46,6 @@ class CGridSpacing : public CDialog {
   int divisions;
 
  protected:
-  void OnInitDialog() override {
-    Item<QDoubleSpinBox>("spacing")->setFocus();
-    Item<QDoubleSpinBox>("spacing")->selectAll();
-  }
   void OnOK() override {
     const double points = spacing * unit_.points;
     if (points >= 0.1 && points <= 14400 && divisions > 0) return End(Accepted);
