@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dkd/content/dkcontentwrite.h"
+#include "dkd/content/dkpageplace.h"
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dklayoutinfo.h"
@@ -100,6 +101,7 @@ int dkPageStreamModify(DKPage* page) {
     dkDictPut(resources, kGuideResources, *guides);
   DKStream* stream = dkStreamCreate(doc, doc->pool, nullptr, writer.Take());
   dkDictPut(page->dict, DKN.Contents, DKObj::Ref(dkDocAddObj(doc, DKObj(stream))));
+  dkPageForgetOldContents(page);
   dkDictPut(page->dict, DKN.Resources, DKObj(resources));
   page->resources = resources;
   page->changed = false;
