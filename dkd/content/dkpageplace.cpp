@@ -237,6 +237,28 @@ DKStream* dkPageMakeForm(DKPage* page, const Rect& box, const DKMatrix& matrix) 
   return form;
 }
 
+void dkPagePutForm(DKPage* page, DKName name, DKRef form) {
+  DKDoc* doc = page->doc;
+  DKDict* resources = resourcesInFile(page);
+  if (!resources) resources = dkDictMakeDict(page->dict, DKN.Resources);
+  DKDict* objects = dkDictGetDict(resources, DKN.XObject);
+  if (objects && !objects->count) dkDictPut(resources, kWasEmpty, DKObj(true));
+  if (!objects) objects = dkDictMakeDict(resources, DKN.XObject);
+  const DKObj* there = dkDictFind(objects, name);
+  if (there && dkObjEqual(*there, DKObj::Ref(form))) return;
+  if (there) {  // may be another page's, with which this one shares its resources
+    resources = dkDictCopy(doc, doc->pool, resources);
+    objects = dkDictCopy(doc, doc->pool, objects);
+    dkDictPut(resources, DKN.XObject, DKObj(objects));
+    dkDictPut(page->dict, DKN.Resources, DKObj(resources));
+  }
+  dkDictPut(objects, name, DKObj::Ref(form));
+}
+
+void dkPageReadAnew(DKPage* page) {
+  HiddenKeeper(page).Restore(false);
+}
+
 void dkFormSetPlaced(DKStream* form, DKPlaced kind) {
   dkDictPut(form->dict, nameOf(kind), DKObj(kind == DKPlaced::Watermark ? kWatermark : kHeaderMain));
 }
@@ -289,20 +311,7 @@ DKRef DKPagePlacer::StreamOf(DKName kind, const std::string& operators) {
 
 DKName DKPagePlacer::NameIn(DKPage* page, DKRef form, int slot) {
   const DKName name = dkNameCreate(std::string(kFormName) + std::to_string(firstName_ + slot));
-  DKDict* resources = resourcesInFile(page);
-  if (!resources) resources = dkDictMakeDict(page->dict, DKN.Resources);
-  DKDict* objects = dkDictGetDict(resources, DKN.XObject);
-  if (objects && !objects->count) dkDictPut(resources, kWasEmpty, DKObj(true));
-  if (!objects) objects = dkDictMakeDict(resources, DKN.XObject);
-  const DKObj* there = dkDictFind(objects, name);
-  if (there && !dkObjEqual(*there, DKObj::Ref(form))) {  // another page's, with which this one shares its resources
-    resources = dkDictCopy(doc_, doc_->pool, resources);
-    objects = dkDictCopy(doc_, doc_->pool, objects);
-    dkDictPut(resources, DKN.XObject, DKObj(objects));
-    dkDictPut(page->dict, DKN.Resources, DKObj(resources));
-    there = nullptr;
-  }
-  if (!there) dkDictPut(objects, name, DKObj::Ref(form));
+  dkPagePutForm(page, name, form);
   return name;
 }
 

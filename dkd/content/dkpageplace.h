@@ -30,6 +30,12 @@ enum class DKPlaced : std::uint8_t { Watermark, Header };
 /// What the page shows between the edges of `box`, as a form of the page's own document. `matrix` is the form's own.
 DKStream* dkPageMakeForm(DKPage* page, const Rect& box, const DKMatrix& matrix);
 
+/// Gives a page a form under a name that its content uses or will use; pages that share their resources keep theirs.
+void dkPagePutForm(DKPage* page, DKName name, DKRef form);
+
+/// What the page names has changed: its objects are read again when somebody asks for them. Hidden ones stay hidden.
+void dkPageReadAnew(DKPage* page);
+
 /// Marks a form as what it is on pages, by which it is found again.
 void dkFormSetPlaced(DKStream* form, DKPlaced kind);
 

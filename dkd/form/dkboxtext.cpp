@@ -321,8 +321,10 @@ double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect&
       x += cell;
     }
   } else {
-    const double longest = how.several ? room.x / size : HUGE_VAL;
-    for (const Line& line : linesOf(letters, longest)) {
+    const std::vector<Line> lines = linesOf(letters, how.several ? room.x / size : HUGE_VAL);
+    if (how.several && how.low)
+      y = box.bottom + margin - descent + static_cast<double>(lines.size() - 1) * kLinePitch * size;
+    for (const Line& line : lines) {
       const double free = std::max(room.x - line.width * size, 0.0);  // of a long line the beginning is shown
       const double indent = how.align == 1 ? free / 2 : how.align == 2 ? free : 0;
       writer.Show(line.begin, line.end, box.left + margin + indent, y);

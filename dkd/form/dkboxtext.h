@@ -45,6 +45,7 @@ struct DKBoxText {
   DKFont* font = nullptr;  ///< of the style
   std::int64_t align = 0;  ///< as Q has it: 0 left, 1 centred, 2 right
   bool several = false;    ///< lines, from the top of the box; long ones go on below. Else one line in its middle
+  bool low = false;        ///< several lines end at the bottom of the box
   int cells = 0;           ///< of the same width, for a letter each; 0 without
   double border = 0;       ///< the width of the frame, which the text keeps off
 };

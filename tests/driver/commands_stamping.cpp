@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "dkd/content/dkpageplace.h"
+#include "dkd/save/dkheaderfiles.h"
 #include "dkd/save/dksave.h"
 #include "tests/driver/commands.h"
 
@@ -28,6 +29,31 @@ int unmark(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
+// The command's own file is the first of those to be numbered.
+int bates(DKDoc*, const Options&, const Words& words) {
+  HeaderFooterRun run;
+  run.items.resize(1);
+  run.items[0].text = utf8toistr(words[1]);
+  run.items[0].position = HeaderFooterItem::BottomRight;
+  std::vector<HeaderFooterFile> files(words.size() - 2);
+  for (std::size_t i = 0; i < files.size(); ++i) files[i].path = words[i ? i + 2 : 0];
+  const int error = vnkAddHeaderFooterToFiles(files, words[2], run, nullptr);
+  for (const HeaderFooterFile& file : files)
+    std::printf("%s: %s\n", file.path.c_str(), file.error ? file.message.c_str() : file.saved.c_str());
+  return error;
+}
+
+int updateFields(DKDoc* doc, const Options&, const Words& words) {
+  int count = 0;
+  if (const int error = vnkFieldMacrosUpdate(doc, count)) return error;
+  std::printf("%d\n", count);
+  return dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kBates("bates FILE TEXT FOLDER [FILE ...]         numbers go on from file to file", 3, 10000,
+                           bates);
+const DriverCommand kUpdate("update-fields IN OUT                      of headers, after pages were moved", 2, 2,
+                            updateFields);
 const DriverCommand kWatermark("watermark IN MARK.pdf OUT [behind|front] [OPACITY]", 3, 5, watermark);
 const DriverCommand kUnmark("unmark IN OUT                              takes all watermarks off", 2, 2, unmark);
 
