@@ -105,8 +105,18 @@ VNKSource::~VNKSource() {
 
 // Another program can write into the file while it is open. What it had before is gone then, and what is read now does
 // not fit to the rest.
+std::shared_ptr<VNKSource> VNKSource::Beginning(std::shared_ptr<VNKSource> source, std::uint64_t length) {
+  std::shared_ptr<VNKSource> made(new VNKSource);
+  made->base_ = source->base_;
+  made->size_ = std::min(length, source->size_);
+  made->loaded_.resize(1);  // the whole one answers for what is there
+  made->whole_ = std::move(source);
+  return made;
+}
+
 bool VNKSource::load(std::uint64_t offset, std::uint64_t length) {
   if (length == 0) return true;
+  if (whole_) return whole_->Data(offset, length) || (failed_ = true, false);
   const std::shared_lock lock(readingLock);
   for (std::uint64_t piece = offset / kPiece; piece <= (offset + length - 1) / kPiece; ++piece) {
     if (loaded_[piece]) continue;

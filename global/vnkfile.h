@@ -24,6 +24,8 @@ class VNKSource {
   static int Open(const std::string& path, std::shared_ptr<VNKSource>& source);
   /// A source over bytes in memory, which it takes over.
   static std::shared_ptr<VNKSource> FromMemory(std::string bytes);
+  /// The beginning of another source, without a copy.
+  static std::shared_ptr<VNKSource> Beginning(std::shared_ptr<VNKSource> source, std::uint64_t length);
   ~VNKSource();
   VNKSource(const VNKSource&) = delete;
   VNKSource& operator=(const VNKSource&) = delete;
@@ -56,6 +58,7 @@ class VNKSource {
   bool failed_ = false;
   std::vector<bool> loaded_;  ///< by pieces; empty when all is there
   std::string memory_;
+  std::shared_ptr<VNKSource> whole_;  ///< of which this is the beginning
 };
 
 /// The whole file. Returns 0 or an error code.
