@@ -367,6 +367,19 @@ int VNKFileReplacement::writeOut(const void* bytes, std::size_t size) {
   return 0;
 }
 
+int VNKFileReplacement::Reread(std::shared_ptr<VNKSource>& source) {
+  flush();
+  return error_ ? error_ : VNKSource::Open(temporary_, source);
+}
+
+int VNKFileReplacement::Change(std::uint64_t offset, std::string_view bytes) {
+  flush();
+  if (error_) return error_;
+  const ssize_t written = pwrite(descriptor_, bytes.data(), bytes.size(), static_cast<off_t>(offset));
+  if (written == static_cast<ssize_t>(bytes.size())) return 0;
+  return error_ = systemError(VNK_WRITE_FAILED, "Cannot write", target_);
+}
+
 int VNKFileReplacement::Commit() {
   flush();
   if (error_) return error_;

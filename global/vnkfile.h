@@ -118,6 +118,10 @@ class VNKFileReplacement : public VNKOutput {
   /// Begins the new file beside the target (beside what it points to, for a link), in a new folder when it is missing.
   /// Returns 0 or an error code.
   int Open(const std::string& path);
+  /// What was written so far, to be read again.
+  int Reread(std::shared_ptr<VNKSource>& source);
+  /// Puts other bytes in the place of some that were written.
+  int Change(std::uint64_t offset, std::string_view bytes);
   /// Writes the rest, syncs, gives the new file the old one's mode and owner, and renames it over the old one.
   int Commit();
 

@@ -12,6 +12,8 @@
 #include <tuple>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dkpagetree.h"
+#include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -74,7 +76,8 @@ class Comparison {
     const Step step(*this, "Root");
     eachKey(before, after, [&](DKName key, const DKObj& a, const DKObj& b) {
       // Data for checking signatures, what only describes the document, and what certain programs may do with it.
-      if (isOneOf(key, {"DSS", "Extensions", "Version", "Metadata", "StructTreeRoot", "MarkInfo", "Perms", "Type"})) return;
+      if (isOneOf(key, {"DSS", "Extensions", "Version", "Metadata", "StructTreeRoot", "MarkInfo", "Perms", "Type"}))
+        return;
       if (key == DKN.AcroForm)
         form(resolve(old_, a).asDict(), resolve(now_, b).asDict());
       else if (key != DKN.Pages)
@@ -344,15 +347,33 @@ class Comparison {
   std::set<DKRef> seenFields_;
 };
 
-// A revision ends as a file does.
+// A revision ends with the place of its table, and nothing else behind it.
 bool isRevision(VNKSource& source, std::uint64_t length) {
   constexpr std::uint64_t kTail = 1024;
   const std::uint64_t size = std::min(length, kTail);
   const auto* bytes = reinterpret_cast<const char*>(source.Data(length - size, size));
   if (!bytes) return false;
   std::string_view tail(bytes, size);
-  while (!tail.empty() && static_cast<unsigned char>(tail.back()) <= ' ') tail.remove_suffix(1);
-  return tail.ends_with("%%EOF");
+  constexpr std::string_view kBegin = "startxref", kEnd = "%%EOF";
+  const std::size_t begin = tail.rfind(kBegin);
+  if (begin == tail.npos) return false;
+  tail.remove_prefix(begin + kBegin.size());
+  const std::size_t end = tail.find(kEnd);
+  if (end == tail.npos) return false;
+  const auto isBlank = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
+  return std::ranges::all_of(tail.substr(0, end), [&](char c) { return isBlank(c) || (c >= '0' && c <= '9'); }) &&
+         std::ranges::all_of(tail.substr(end + kEnd.size()), isBlank);
+}
+
+// A new table can lead to objects among the old bytes that stood for nothing there, or for something else.
+bool leadsBack(const DKDoc* old, const DKDoc* now, std::uint64_t length) {
+  for (std::size_t i = 0; i < now->xref.entries.size(); ++i) {
+    const DKXRefEntry& entry = now->xref.entries[i];
+    if (entry.kind != DKXRefEntry::InFile || entry.place + now->headerOffset >= length) continue;
+    const DKXRefEntry* before = i < old->xref.entries.size() ? &old->xref.entries[i] : nullptr;
+    if (!before || before->kind != entry.kind || before->place != entry.place) return true;
+  }
+  return false;
 }
 
 bool isBlank(VNKSource& source, std::uint64_t from) {
@@ -372,8 +393,48 @@ int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& c
     return 0;
   }
   if (isBlank(*source, length)) return 0;
+  if (!isRevision(*source, source->size())) {
+    changes.other = true;
+    changes.where = "trailer";
+    return 0;
+  }
   std::unique_ptr<DKDoc> old;
   if (const int error = dkDocOpenSource(VNKSource::Beginning(source, length), file->password, old)) return error;
+  // What was added has to bring its table: other readers may find objects that this one passes over.
+  if (file->xref.start + file->headerOffset < length || file->xref.repaired != old->xref.repaired ||
+      leadsBack(old.get(), file, length)) {
+    changes.other = true;
+    changes.where = "trailer";
+    return 0;
+  }
   Comparison(old.get(), file, changes).Run();
   return 0;
+}
+
+std::vector<DKRef> dkDocGetChangedObjects(DKDoc* doc) {
+  std::vector<DKRef> changed;
+  std::unique_ptr<DKDoc> file;
+  const VNKErrorGuard guard;
+  dkDocRebuildPageTree(doc);
+  if (dkDocOpenSource(doc->source, doc->password, file)) return changed;
+  std::string now, before;
+  const std::vector<DKXRefEntry>& entries = doc->xref.entries;
+  for (std::uint32_t number = 1; number < entries.size(); ++number) {
+    const DKXRefEntry& entry = entries[number];
+    if (entry.state != DKXRefEntry::Loaded || entry.kind == DKXRefEntry::Free) continue;
+    const DKRef ref = dkRefMake(number, entry.generation);
+    // New objects go along with those that lead to them.
+    if (number >= file->xref.entries.size() || file->xref.entries[number].kind == DKXRefEntry::Free) continue;
+    const auto textOf = [](const DKObj& value, std::string& text) {
+      text.clear();
+      const DKStream* stream = value.asStream();
+      DKValueWriter writer;
+      stream ? writer.AppendDict(text, stream->dict) : writer.Append(text, value);
+      if (stream) text += stream->bytes ? "new" : std::to_string(stream->offset);
+    };
+    textOf(entry.value, now);
+    textOf(dkDocGetObj(file.get(), ref), before);
+    if (now != before) changed.push_back(ref);
+  }
+  return changed;
 }

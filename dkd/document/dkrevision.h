@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "dkd/document/dkdoc.h"
 
@@ -19,3 +20,6 @@ struct DKRevisionChanges {
 /// Compares the first `length` bytes of a file, as a document, with the whole, which nobody has edited since it was
 /// opened. Both are read as pages are. Returns 0 or an error code.
 int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& changes);
+
+/// The objects of a document that differ from its file: what a save by appending has to write.
+std::vector<DKRef> dkDocGetChangedObjects(DKDoc* doc);

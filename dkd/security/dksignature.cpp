@@ -135,6 +135,18 @@ bool readRanges(VNKSource& source, Signature& signature) {
          signature.contents == contents && !contents.empty();
 }
 
+// A dictionary elsewhere can name the ranges of another signature, with its contents.
+bool isOwnPlace(DKDoc* doc, const Signature& signature) {
+  const DKRef ref = signature.dict->ref ? signature.dict->ref : signature.field->ref;
+  const std::uint32_t number = dkRefNumber(ref);
+  if (number == 0 || number >= doc->xref.entries.size()) return false;
+  const DKXRefEntry& entry = doc->xref.entries[number];
+  const std::uint64_t place = entry.place + doc->headerOffset, gap = signature.ranges.gap;
+  if (entry.kind != DKXRefEntry::InFile || place >= gap) return false;
+  const auto* bytes = reinterpret_cast<const char*>(doc->source->Data(place, gap - place));
+  return bytes && std::string_view(bytes, gap - place).find("endobj") == std::string_view::npos;
+}
+
 bool isBroken(int digest) {
   return digest == NID_md5 || digest == NID_md4 || digest == NID_md2 || digest == NID_undef;
 }
@@ -189,12 +201,12 @@ bool isSignedDigest(EVP_PKEY* key, const EVP_MD* kind, std::string_view digest, 
 
 class Checker {
  public:
-  Checker(VNKSource& source, VNKProgress* progress) : source_(source), digests_(source, progress) {}
+  Checker(DKDoc* file, VNKProgress* progress) : file_(file), digests_(*file->source, progress) {}
 
   void Bytes(Signature& signature) {
     const DKName kind = dkDictGetName(signature.dict, kSubFilter);
     const std::string_view name = kind ? kind->view() : std::string_view();
-    if (!readRanges(source_, signature))
+    if (!readRanges(*file_->source, signature) || !isOwnPlace(file_, signature))
       return signature.Refuse(DKSigned::Changed, "the signed bytes are not given soundly");
     if (name == "adbe.x509.rsa_sha1")
       plain(signature);
@@ -292,7 +304,7 @@ class Checker {
     signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
   }
 
-  VNKSource& source_;
+  DKDoc* file_;
   Digests digests_;
 };
 
@@ -439,7 +451,7 @@ int dkDocValidateSignatures(DKDoc* doc, const SignatureTrust& trust, VNKProgress
   findFields(dkDictGetArray(dkDictGetDict(file->catalog, DKN.AcroForm), DKN.Fields), {}, {}, 0, seen, found);
   if (std::ranges::all_of(found, &Signature::timestamp)) return 0;
 
-  Checker checker(*doc->source, progress);
+  Checker checker(file.get(), progress);
   for (Signature& each : found) {
     checker.Bytes(each);
     if (progress && progress->cancelled()) return VNK_CANCEL;
@@ -455,6 +467,7 @@ int dkDocValidateSignatures(DKDoc* doc, const SignatureTrust& trust, VNKProgress
       if (other.ranges.end && other.ranges.end <= each.ranges.end) rules.Add(other);
     }
     judge(rules, since->second, found, each);
+    each.result.closed = rules.level == 1;
   }
   for (Signature& each : found) {
     if (each.timestamp) continue;

@@ -23,6 +23,7 @@ struct DKSignature {
   istr fieldName;
   DKSigned content = DKSigned::Unchecked;
   bool formFilled = false;  ///< only fields were filled in, as the certification of the document allows
+  bool closed = false;      ///< the document was certified against any change, a further signature too
   bool trusted = false;
   std::string reason;                ///< why it is not trusted, was changed or could not be checked
   std::int64_t signedOn = 0;         ///< what the signer claims

@@ -1,8 +1,13 @@
 // Commands for signatures.
 #include <cstdio>
+#include <cstdlib>
 
+#include "dkd/security/dksign.h"
 #include "dkd/security/dksignature.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "tests/driver/commands.h"
+#include "tests/support/forgeries.h"
 
 namespace {
 
@@ -24,6 +29,29 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
   return 0;
 }
 
+// The rectangle is given on the page as it is shown.
+int sign(DKDoc* doc, const Options&, const Words& words) {
+  std::unique_ptr<DKIdentity> identity;
+  if (const int error = DKIdentity::Load(words[2], words[3], identity)) return error;
+  DKPage* page = findPage(doc, words[4]);
+  if (!page) return VNK_OUT_OF_RANGE;
+  const auto number = [&](std::size_t i) { return std::atof(words[i].c_str()); };
+  DKMatrix toPage;
+  calcInverseMatrix(toPage, dkPageGetMatrix(page));
+  return dkDocSign(page, dkRectTransform({number(8), number(5), number(6), number(7)}, toPage), *identity, words[1]);
+}
+
+int forge(DKDoc*, const Options&, const Words& words) {
+  std::string file;
+  if (const int error = vnkReadFile(words[0], file)) return error;
+  for (const Forgery& each : forgeriesOf(file)) {
+    if (const int error = vnkWriteFile(vnkPathJoin(words[1], each.name + ".pdf"), each.file)) return error;
+  }
+  return 0;
+}
+
+const DriverCommand kForge("forge SIGNED.pdf FOLDER                   every forgery of it", 2, 2, forge);
+const DriverCommand kSign("sign IN OUT KEY.p12 PASSWORD PAGE LEFT BOTTOM RIGHT TOP", 9, 9, sign);
 const DriverCommand kSignatures("signatures FILE [TRUSTED.pem ...]", 1, 100, signatures);
 
 }  // namespace
