@@ -152,7 +152,7 @@ istr dkPageGetNewFieldName(DKPage* page, DKFieldKind kind) {
 
 DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind kind, const Rect& rect, DKDict* join) {
   DKDoc* doc = page->doc;
-  if (kind == DKFieldKind::None || kind == DKFieldKind::Signature || !(rect.width() > 0) || !(rect.height() > 0)) {
+  if (kind == DKFieldKind::None || !(rect.width() > 0) || !(rect.height() > 0)) {
     vnkErrorSet(VNK_INVALID_ARGUMENT, "There can be no such field");
     return nullptr;
   }
@@ -163,6 +163,12 @@ DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind ki
   DKDict* widget = dkAnnotCreate(page, rect, DKN.Widget);
   dkDictPut(widget, DKN.F, DKObj(props.annotFlags));
   dkDictPut(widget, DKN.P, DKObj::Ref(page->ref));
+  if (kind == DKFieldKind::Signature) {
+    dkDictPut(widget, DKN.FT, DKObj(dkNameCreate("Sig")));
+    dkDictSetText(widget, DKN.T, name);
+    dkArrayAppend(dkDictMakeArray(form, DKN.Fields), DKObj::Ref(widget->ref));
+    return dkPageAddAnnot(page, widget) ? nullptr : widget;
+  }
   addFrame(widget, props, text, page->rotation);
 
   DKDict* field = widget;

@@ -21,7 +21,8 @@ struct NewFieldProps {
 };
 
 /// Puts a new field on a page, on top of what is there and upright as the page is shown. A radio button joins the group
-/// of `join` when that lies on this page. nullptr, with an error, when there can be no such field.
+/// of `join` when that lies on this page. A signature shows nothing until it is signed. nullptr, with an error, when
+/// there can be no such field.
 DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind kind, const Rect& rect,
                         DKDict* join = nullptr);
 /// "Text-3-1": the kind, the page's number and the first number that no field has.
