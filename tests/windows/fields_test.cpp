@@ -1,12 +1,186 @@
 // Form fields on pages.
+#include <QApplication>
+#include <QClipboard>
+#include <QListWidget>
+#include <QTest>
+
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfield.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
 namespace {
 
-class Fields : public EditorWindow {};
+/// A form with fields of each kind, a row each.
+class Fields : public EditorWindow {
+ protected:
+  void open(const char* rotation = "") {
+    PdfBuilder pdf = PdfBuilder::Page("");
+    pdf.Replace(1,
+                "<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf 0 g)/Fields[5 0 R 6 0 R 7 0 R 8 0 R 9 0 R "
+                "10 0 R 11 0 R 12 0 R 15 0 R 16 0 R]>>>>");
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 300]>>");
+    pdf.Replace(3, std::string("<</Type/Page/Parent 2 0 R/Annots[5 0 R 6 0 R 7 0 R 8 0 R 9 0 R 10 0 R 11 0 R 13 0 R "
+                               "14 0 R 15 0 R 16 0 R]") +
+                       rotation + ">>");
+    pdf.Replace(4, "null");
+    const auto add = [&](const char* more, int row) {
+      const int bottom = 280 - 25 * row;
+      pdf.Add("<</Type/Annot/Subtype/Widget/F 4/Rect[10 " + std::to_string(bottom) + " 110 " +
+              std::to_string(bottom + 15) + "]" + more + ">>");
+    };
+    add("/FT/Tx/T(name)/V(Oslo)/DV(Rome)", 0);
+    add("/FT/Tx/T(code)/MaxLen 4/Ff 16777216", 1);
+    add("/FT/Tx/T(fixed)/V(stays)/Ff 1", 2);
+    add("/FT/Tx/T(notes)/Ff 4096/V(one\\r\\ntwo)", 3);
+    add("/FT/Btn/T(box)", 4);
+    add("/FT/Ch/T(town)/Ff 131072/Opt[[(o)(Oslo)][(r)(Rome)][(b)(Bern)]]/V(r)", 5);
+    add("/FT/Ch/T(free)/Ff 393216/Opt[(red)(green)]", 6);
+    pdf.Add("<</FT/Btn/T(way)/Ff 49152/Kids[13 0 R 14 0 R]>>");
+    add("/Parent 12 0 R/TU(By land)", 7);
+    add("/Parent 12 0 R", 8);
+    add("/FT/Ch/T(many)/Ff 2097152/Opt[(a)(b)(c)(d)]", 9);
+    add("/FT/Btn/T(reset)/Ff 65536/MK<</CA(Reset)>>/A<</S/ResetForm/Fields[(name)]>>", 10);
+    document().OnCloseDocument();
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("form.pdf", pdf.File()))));
+    view().SetZoom(2, CTalvekSevoView::Custom);
+    view().GoToPageIndex(0);
+    QTest::qWait(30);
+  }
+
+  DKDict* field(int index) { return dkPageGetAnnot(view().GetDKPage(0), index); }
+  QPoint placeOf(int index, double along = 0.5) {
+    Rect rect;
+    EXPECT_TRUE(dkAnnotGetRect(field(index), rect));
+    const Point point{rect.left + along * rect.width(), (rect.top + rect.bottom) / 2};
+    const Point shown = dkPointTransform(point, dkPageGetMatrix(view().GetDKPage(0)));
+    return view().DocToClient(view().column().FromPage(0, {shown.x, shown.y}).toPoint());
+  }
+  void click(int index, double along = 0.5) {
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf(index, along));
+  }
+  void type(const QString& text) { QTest::keyClicks(QApplication::focusWidget(), text); }
+  void key(Qt::Key key, Qt::KeyboardModifiers held = {}) { QTest::keyClick(QApplication::focusWidget(), key, held); }
+  std::string value(int index) { return istrtoUTF8(dkAcroFormGetValue(field(index))); }
+};
+
+enum Row { Name, Code, Fixed, Notes, Box, Town, Free, ByLand, BySea, Many, Reset };
 
 }  // namespace
+
+TEST_F(Fields, WhatIsTypedStandsInTheDocumentAtOnce) {
+  open();
+  click(Name, 0.02);
+  EXPECT_FALSE(document().IsModified()) << "a click changes nothing";
+  type("New ");
+  EXPECT_EQ(value(Name), "New Oslo");
+  type("and old ");
+  key(Qt::Key_Backspace);
+  EXPECT_EQ(value(Name), "New and oldOslo");
+  // Saving leaves the caret where it is.
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_FALSE(document().IsModified());
+  type("!");
+  EXPECT_EQ(value(Name), "New and old!Oslo");
+  // A visit is one step; the save was between two of them.
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(value(Name), "New and oldOslo");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(value(Name), "Oslo");
+  type("x");
+  key(Qt::Key_Escape);
+  EXPECT_EQ(value(Name), "Oslo");
+  EXPECT_EQ(QApplication::focusWidget(), &view());
+}
+
+TEST_F(Fields, TextsKeepTheirLimitsAndLines) {
+  open();
+  click(Code);
+  type("12345");
+  EXPECT_EQ(value(Code), "1234");
+  QApplication::clipboard()->setText("ab\ncd");
+  key(Qt::Key_A, Qt::ControlModifier);
+  ASSERT_TRUE(run(57637));
+  EXPECT_EQ(value(Code), "ab c") << "in one line";
+  click(Fixed);
+  EXPECT_EQ(QApplication::focusWidget(), &view()) << "read-only";
+  click(Notes, 0.9);
+  key(Qt::Key_Home, Qt::ControlModifier);
+  key(Qt::Key_Down);
+  type("1");
+  key(Qt::Key_Return);
+  EXPECT_EQ(value(Notes), "one\n1\ntwo");
+  click(Name);
+  key(Qt::Key_Return);
+  EXPECT_EQ(value(Name), "Oslo") << "Return ends a field of one line";
+}
+
+TEST_F(Fields, TabGoesThroughTheForm) {
+  open();
+  click(Name);
+  key(Qt::Key_Tab);
+  type("1");
+  key(Qt::Key_Tab);
+  key(Qt::Key_Tab);  // past the one that is read-only, and out of the one with several lines
+  key(Qt::Key_Space);
+  EXPECT_EQ(value(Code), "1");
+  EXPECT_EQ(value(Box), "Yes");
+  key(Qt::Key_Tab, Qt::ShiftModifier);
+  key(Qt::Key_Tab, Qt::ShiftModifier);
+  type("2");
+  EXPECT_EQ(value(Code), "2") << "what it holds is marked";
+  key(Qt::Key_Tab, Qt::ShiftModifier);
+  key(Qt::Key_Tab, Qt::ShiftModifier);
+  key(Qt::Key_Space);  // the button at the end
+  EXPECT_EQ(value(Name), "Rome");
+}
+
+TEST_F(Fields, BoxesAndButtonsGoOnAndOff) {
+  open();
+  click(Box);
+  EXPECT_EQ(value(Box), "Yes");
+  click(Box);
+  EXPECT_EQ(value(Box), "Off");
+  click(ByLand);
+  EXPECT_TRUE(dkAcroFormIsOn(GetActiveDKDoc(), field(ByLand)));
+  click(BySea);
+  EXPECT_FALSE(dkAcroFormIsOn(GetActiveDKDoc(), field(ByLand)));
+  EXPECT_TRUE(dkAcroFormIsOn(GetActiveDKDoc(), field(BySea)));
+  click(BySea);
+  EXPECT_TRUE(dkAcroFormIsOn(GetActiveDKDoc(), field(BySea)));
+}
+
+TEST_F(Fields, ListsOfferTheirItems) {
+  open();
+  click(Town);
+  auto* list = qobject_cast<QListWidget*>(QApplication::activePopupWidget());
+  ASSERT_TRUE(list);
+  EXPECT_EQ(list->currentItem()->text(), "Rome");
+  QTest::keyClick(list, Qt::Key_Down);
+  QTest::keyClick(list, Qt::Key_Return);
+  EXPECT_EQ(value(Town), "Bern");
+  type("o");
+  EXPECT_EQ(value(Town), "Oslo") << "letters find items";
+  click(Free, 0.2);
+  type("blue");
+  EXPECT_EQ(value(Free), "blue");
+  click(Many);
+  key(Qt::Key_Home);
+  key(Qt::Key_Down, Qt::ShiftModifier);
+  EXPECT_EQ(value(Many), "a\nb");
+}
+
+TEST_F(Fields, TextAndObjectToolsFillInToo) {
+  for (const int tool : {3166, 3163}) {
+    open("/Rotate 90");
+    ASSERT_TRUE(run(tool));
+    click(Name, 0.9);
+    type("!");
+    EXPECT_EQ(value(Name), "Oslo!") << tool;
+    ASSERT_TRUE(run(3156));
+    EXPECT_EQ(QApplication::focusWidget(), &view()) << "other tools have no use for it";
+  }
+}
 
 TEST_F(Fields, TextFieldsAreGoneToOneAfterTheOther) {
   PdfBuilder pdf = PdfBuilder::Page("");

@@ -17,6 +17,7 @@ class CHandTool : public ViewTool {
   QCursor GetCursor(QPoint client, Qt::KeyboardModifiers keys) const override;
   const char* GetHint(int) const override;
   const char* GetContextMenu(int, QPoint) override { return "page"; }
+  bool FillsFields() const override { return true; }
 
  private:
   CTalvekSevoView& view_;

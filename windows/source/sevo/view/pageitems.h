@@ -11,7 +11,7 @@
 #include <optional>
 #include <vector>
 
-#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannot.h"
 
 class CTalvekSevoView;
 struct DKLink;
@@ -25,6 +25,9 @@ struct PageItem {
   double zoom;  ///< 1 for 100 %
 };
 
+/// A text to be read in a tip, as it stands; "pre" keeps its lines as they are, "normal" breaks long ones.
+QString MakeTip(QString text, const char* wrapping = "normal");
+
 class PageItemKind {
  public:
   virtual ~PageItemKind() = default;
@@ -33,6 +36,8 @@ class PageItemKind {
   virtual bool Hit(const PageItem& item) const = 0;
   /// Does what a click is for; false when there is nothing to do.
   virtual bool Click(const PageItem&) { return false; }
+  /// Whether it belongs to a form: then it answers other tools that edit what pages say, too.
+  virtual bool IsFilledIn(const PageItem&) const { return false; }
   /// The pointer over it, when it is a special one. This is asked before Hit, as each movement needs it.
   virtual std::optional<Qt::CursorShape> GetCursor(const PageItem&) const { return {}; }
   /// What is to be read there while the mouse rests, with markup.
@@ -51,12 +56,15 @@ class PageItems {
   std::optional<Qt::CursorShape> GetCursor(QPoint client) const;
   QString GetTip(QPoint client) const;
   DKLink GetLink(QPoint client) const;  ///< its kind is None when there is none
+  bool IsFilledIn(QPoint client) const;
 
   /// Buttons look pressed from Press to Release.
   void Press(QPoint client);
   void Release();
-  const DKDict* GetPressed() const { return pressed_; }
-  void Forget() { pressed_ = nullptr; }  ///< the document goes
+  /// A field shows what lies so far to the right and below its beginning; nullptr for none.
+  void Scroll(const DKDict* field, Point by);
+  DKAnnotView GetLooks(double zoom) const { return {zoom, pressed_, false, scrolled_, scroll_}; }
+  void Forget() { pressed_ = scrolled_ = nullptr; }  ///< the document goes
 
  private:
   /// Asks each kind about each annotation from the top, until one answers.
@@ -64,6 +72,7 @@ class PageItems {
 
   CTalvekSevoView& view_;
   std::vector<std::unique_ptr<PageItemKind>> kinds_;
-  const DKDict* pressed_ = nullptr;
+  const DKDict *pressed_ = nullptr, *scrolled_ = nullptr;
+  Point scroll_;
   int pressedPage_ = -1;
 };
