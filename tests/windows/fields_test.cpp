@@ -2,10 +2,18 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QListWidget>
+#include <QPushButton>
+#include <QTcpServer>
+#include <QTcpSocket>
 #include <QTest>
+#include <QTimer>
 
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dkformaction.h"
+#include "editor/fields/formactions.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
@@ -42,7 +50,7 @@ class Fields : public EditorWindow {
     add("/FT/Ch/T(many)/Ff 2097152/Opt[(a)(b)(c)(d)]", 9);
     add("/FT/Btn/T(reset)/Ff 65536/MK<</CA(Reset)>>/A<</S/ResetForm/Fields[(name)]>>", 10);
     document().OnCloseDocument();
-    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("form.pdf", pdf.File()))));
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("every-field.pdf", pdf.File()))));
     view().SetZoom(2, CTalvekSevoView::Custom);
     view().GoToPageIndex(0);
     QTest::qWait(30);
@@ -59,8 +67,8 @@ class Fields : public EditorWindow {
   void click(int index, double along = 0.5) {
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf(index, along));
   }
-  void type(const QString& text) { QTest::keyClicks(QApplication::focusWidget(), text); }
-  void key(Qt::Key key, Qt::KeyboardModifiers held = {}) { QTest::keyClick(QApplication::focusWidget(), key, held); }
+  void type(const QString& text) { QTest::keyClicks(frame().focusWidget(), text); }
+  void key(Qt::Key key, Qt::KeyboardModifiers held = {}) { QTest::keyClick(frame().focusWidget(), key, held); }
   std::string value(int index) { return istrtoUTF8(dkAcroFormGetValue(field(index))); }
 };
 
@@ -180,6 +188,108 @@ TEST_F(Fields, TextAndObjectToolsFillInToo) {
     ASSERT_TRUE(run(3156));
     EXPECT_EQ(QApplication::focusWidget(), &view()) << "other tools have no use for it";
   }
+}
+
+namespace {
+
+/// Takes what is sent to it, and answers, refuses or says nothing.
+class WebServer : public QTcpServer {
+ public:
+  enum Answer { Takes, Refuses, BreaksOff, Hangs } answer = Takes;
+  QByteArray got;
+
+  WebServer() {
+    EXPECT_TRUE(listen(QHostAddress::LocalHost));
+    connect(this, &QTcpServer::newConnection, this, [this] {
+      QTcpSocket* client = nextPendingConnection();
+      got.clear();
+      connect(client, &QTcpSocket::readyRead, client, [this, client] {
+        got += client->readAll();
+        const qsizetype head = got.indexOf("\r\n\r\n");
+        const QByteArray length = got.mid(got.toLower().indexOf("content-length:") + 15).split('\r')[0];
+        if (head < 0 || got.size() < head + 4 + length.trimmed().toLongLong()) return;
+        if (answer == Hangs) return;
+        if (answer != BreaksOff)
+          client->write(answer == Takes ? "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nOK"
+                                        : "HTTP/1.1 500 No\r\nContent-Length: 0\r\n\r\n");
+        client->disconnectFromHost();
+      });
+    });
+  }
+  std::string address() const { return "http://127.0.0.1:" + std::to_string(serverPort()) + "/form?x=1"; }
+};
+
+}  // namespace
+
+TEST_F(Fields, FormsAreSentAndSaySoOnlyWhenTheyWere) {
+  open();
+  WebServer server;
+  DKDoc* doc = GetActiveDKDoc();
+  DKDict* button = field(Reset);
+  ASSERT_EQ(dkAcroFormSetValue(doc, field(Name), u"a&b=\"\u00e9"), 0);
+  const auto submit = [&](DKFormFormat format) {
+    EXPECT_EQ(dkAcroFormAddSubmitAction(doc, button, format, server.address()), 0);
+    return submitForm(frame(), button);
+  };
+  EXPECT_EQ(submit(DKFormFormat::Query), 0);
+  EXPECT_TRUE(server.got.startsWith("POST /form?x=1 ")) << server.got.toStdString();
+  EXPECT_TRUE(server.got.contains("name=a%26b%3D%22%C3%A9&")) << server.got.toStdString();
+  EXPECT_EQ(submit(DKFormFormat::XML), 0);
+  EXPECT_TRUE(server.got.contains("<name>a&amp;b=&quot;\xc3\xa9</name>")) << server.got.toStdString();
+  EXPECT_EQ(submit(DKFormFormat::FDF), 0);
+  EXPECT_TRUE(server.got.contains("filename=\"form.fdf\"") && server.got.contains("%FDF-1.2"));
+  EXPECT_EQ(submit(DKFormFormat::PDF), 0);
+  EXPECT_TRUE(server.got.contains("filename=\"every-field.pdf\"") && server.got.contains("%PDF-"));
+
+  for (const WebServer::Answer answer : {WebServer::Refuses, WebServer::BreaksOff}) {
+    server.answer = answer;
+    EXPECT_NE(submit(DKFormFormat::FDF), 0);
+  }
+  server.answer = WebServer::Hangs;
+  QTimer::singleShot(800, [] {  // the window shows that it waits by then
+    for (const QWidget* window : QApplication::topLevelWidgets()) {
+      auto* stop = window->isVisible() ? window->findChild<QPushButton*>("stop") : nullptr;
+      if (stop) stop->click();
+    }
+  });
+  EXPECT_EQ(submit(DKFormFormat::Query), VNK_CANCEL);
+  server.close();
+  EXPECT_TRUE(messageOf([&] { click(Reset); }).contains("Unable to Submit Form"));
+  ASSERT_EQ(dkAcroFormAddSubmitAction(doc, button, DKFormFormat::FDF, "file:///etc/passwd"), 0);
+  EXPECT_NE(submitForm(frame(), button), 0);
+}
+
+// The mail program of the desktop gets the file and the address, and nothing else that the button names.
+TEST_F(Fields, FormsGoByMail) {
+  open();
+  const std::string note = folder().file("mail.txt"),
+                    program = folder().write("xdg-email",
+                                             "#!/bin/sh\necho \"$@\" > '" + note + "'\ncat \"$4\" >> '" + note + "'\n");
+  QFile::setPermissions(QString::fromStdString(program), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+  const QByteArray path = qgetenv("PATH");
+  qputenv("PATH", QFileInfo(QString::fromStdString(program)).path().toUtf8() + ':' + path);
+  ASSERT_EQ(dkAcroFormAddSubmitAction(GetActiveDKDoc(), field(Reset), DKFormFormat::FDF,
+                                      "mailto:me@example.org?attach=/etc/passwd"),
+            0);
+  EXPECT_EQ(submitForm(frame(), field(Reset)), 0);
+  qputenv("PATH", path);
+  std::string sent;
+  ASSERT_EQ(vnkReadFile(note, sent), 0);
+  EXPECT_NE(sent.find("mailto:me@example.org\n%FDF-1.2"), sent.npos) << sent;
+}
+
+TEST_F(Fields, DataGoesOutAndComesBack) {
+  open();
+  const QString data = QString::fromStdString(folder().file("data.fdf"));
+  answering({chooseFile(data)}, [&] { EXPECT_TRUE(run(40156)); });
+  click(Name);
+  key(Qt::Key_Tab, Qt::ShiftModifier);
+  key(Qt::Key_Space);
+  EXPECT_EQ(value(Name), "Rome");
+  answering({chooseFile(data)}, [&] { EXPECT_TRUE(run(40157)); });
+  EXPECT_EQ(value(Name), "Oslo");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(value(Name), "Rome");
 }
 
 TEST_F(Fields, TextFieldsAreGoneToOneAfterTheOther) {

@@ -16,6 +16,7 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "editor/fields/fieldfilling.h"
+#include "editor/fields/formactions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 
@@ -163,7 +164,7 @@ bool WidgetButtonField::OnKey(QKeyEvent& event) {
 }
 
 void WidgetButtonField::Click(Point, Qt::KeyboardModifiers) {
-  filling_.PerformButtonAction(widget());
+  PerformButtonAction(filling_.frame(), widget());
 }
 
 // ---- Lists

@@ -6,10 +6,10 @@
 
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/form/dkannotlist.h"
-#include "dkd/form/dkformaction.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/fields/fieldeditor.h"
+#include "editor/fields/formactions.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -129,15 +129,10 @@ bool FieldFilling::Click(const PageItem& item) {
 
 // ---- The field that has the keyboard
 
-// Whoever may change the document may fill in its form.
-int FieldFilling::permission() const {
-  return frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) ? DK_PERM_MODIFY : DK_PERM_FILL_FORMS;
-}
-
 WidgetField* FieldFilling::Open(int page, DKDict* widget) {
   if (editor_ && editor_->widget() == widget) return editor_;
   Close();
-  if (!frame_.GetActiveDocument().CheckPermission(permission())) {
+  if (!frame_.GetActiveDocument().CheckPermission(GetFillPermission())) {
     SetStatusText(translated("This document does not let its form be filled in."));
     return nullptr;
   }
@@ -175,8 +170,8 @@ void FieldFilling::Scroll(const Point* by) {
 bool FieldFilling::Change(const std::function<int()>& change) {
   const VNKErrorGuard guard;
   changing_ = true;
-  const bool done = frame_.GetActiveDocument().Edit(joins_ ? nullptr : "Fill In Form", permission(), extent_, change,
-                                                    "This field could not be filled in.");
+  const bool done = frame_.GetActiveDocument().Edit(joins_ ? nullptr : "Fill In Form", GetFillPermission(), extent_,
+                                                    change, "This field could not be filled in.");
   changing_ = false;
   joins_ = joins_ || done;
   return done;
@@ -262,18 +257,6 @@ void FieldFilling::GoToNextText() {
   }
 }
 
-// ---- Buttons
-
-void FieldFilling::PerformButtonAction(DKDict* widget) {
-  DKDoc* doc = GetActiveDKDoc();
-  if (const DKLink link = dkDictReadLink(doc, widget); link.kind != DKLink::None) return view().FollowLink(link);
-  const DKFormAction kind = dkAcroFormGetActionKind(widget);
-  if (kind == DKFormAction::None || kind == DKFormAction::JavaScript || kind == DKFormAction::Other) return;
-  frame_.GetActiveDocument().Edit(
-      "Form Action", permission(), {DocChange::Values, 0, dkDocGetPageCount(doc) - 1},
-      [&] { return dkAcroFormExecuteActions(doc, widget); }, "Unable to perform Form's Action.");
-}
-
 // ---- Commands
 
 FormCommands::FormCommands(CMainFrame& frame, FieldFilling& filling) : frame_(frame), filling_(filling) {
@@ -291,5 +274,6 @@ void FormCommands::OnNextField() {
 void AddFields(CMainFrame& frame) {
   auto filling = std::make_unique<FieldFilling>(frame);
   frame.AddCommands(std::make_unique<FormCommands>(frame, *filling));
+  frame.AddCommands(std::make_unique<FormDataCommands>(frame));
   frame.GetSevoView().GetItems().Add(std::move(filling));
 }

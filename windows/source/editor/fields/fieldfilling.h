@@ -43,14 +43,11 @@ class FieldFilling : public QObject, public PageItemKind {
   void Revert();
   /// The field with the keyboard shows what lies so far to the right and below its beginning; nullptr: as usual.
   void Scroll(const Point* by);
-  /// Does what a push button is for.
-  void PerformButtonAction(DKDict* widget);
 
   CMainFrame& frame() const { return frame_; }
   CTalvekSevoView& view() const;
 
  private:
-  int permission() const;
   DocChange extentOf(DKDict* widget) const;
   void enter(int page, DKDict* widget);
   void keepPlace();
