@@ -8,6 +8,7 @@
 #include <QTest>
 #include <QTimer>
 
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkformaction.h"
@@ -290,6 +291,30 @@ TEST_F(Fields, DataGoesOutAndComesBack) {
   EXPECT_EQ(value(Name), "Oslo");
   ASSERT_TRUE(run(57643));
   EXPECT_EQ(value(Name), "Rome");
+}
+
+TEST_F(Fields, FormsOfXMLAreLeftAloneOrLoseIt) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/XFA(<xml>)>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Annots[5 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(old)/Rect[10 10 110 30]>>");
+  const QString path = QString::fromStdString(folder().write("xml-form.pdf", pdf.File()));
+  for (const bool loads : {false, true}) {
+    const char* choice = loads ? "choice10" : "choice1";
+    answering({[=](QDialog& dialog) { dialog.findChild<QAbstractButton*>(choice)->click(); }},
+              [&] { ASSERT_TRUE(frame().OpenFile(path)); });
+    EXPECT_FALSE(document().IsModified());
+    QTest::qWait(20);
+    click(0);
+    type("!");
+    EXPECT_EQ(value(0), loads ? "old!" : "old");
+    EXPECT_EQ(dkDocHasXFA(GetActiveDKDoc()), !loads);
+  }
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(value(0), "old");
+  EXPECT_FALSE(dkDocHasXFA(GetActiveDKDoc()));
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_FALSE(dkDocHasXFA(GetActiveDKDoc()));
 }
 
 TEST_F(Fields, TextFieldsAreGoneToOneAfterTheOther) {

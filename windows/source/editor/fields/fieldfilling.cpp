@@ -22,10 +22,10 @@ bool isSeen(const DKDict* widget) {
   return widget && !(dkDictGetInt(widget, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW));
 }
 
-// Whether people can do something with it.
+// Whether people can do something with it. Fields of a form that is built from XML data are only what others show.
 bool takesInput(const DKDict* widget) {
   const DKFieldKind kind = dkAcroFormGetKind(widget);
-  return kind != DKFieldKind::None && kind != DKFieldKind::Signature && isSeen(widget) &&
+  return !dkDocHasXFA(widget->doc) && kind != DKFieldKind::None && kind != DKFieldKind::Signature && isSeen(widget) &&
          !(dkFieldGetFlags(widget) & DK_FIELD_READ_ONLY);
 }
 
