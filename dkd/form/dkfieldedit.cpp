@@ -47,35 +47,44 @@ istr dkAcroFormGetPartialName(DKDict* widget) {
   return dkString2ichar(dkDictGet(dkFieldGetDict(widget), DKN.T).asString());
 }
 
-int dkAcroFormSetName(DKDoc* doc, DKDict* widget, istrview name) {
-  if (name == dkAcroFormGetPartialName(widget)) return 0;
-  if (name.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "The field needs a name");
-  if (name.find(u'.') != name.npos)
+int dkAcroFormCheckName(DKDoc* doc, DKDict* widget, istrview text) {
+  if (dkAcroFormGetKind(widget) == DKFieldKind::Radio) {
+    const DKName name = dkNameCreate(istrtoUTF8(text));
+    if (text.empty() || name == kOff) return vnkErrorSet(VNK_INVALID_ARGUMENT, "This can't be the name of a button");
+    for (const DKDict* each : dkFieldGetWidgets(doc, widget)) {
+      if (each != widget && dkAcroFormGetOnState(doc, each) == name)
+        return vnkErrorSet(VNK_INVALID_ARGUMENT, "A radio button in this group already has the name %s",
+                           istrtoUTF8(text).c_str());
+    }
+    return 0;
+  }
+  if (text == dkAcroFormGetPartialName(widget)) return 0;
+  if (text.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "The field needs a name");
+  if (text.find(u'.') != text.npos)
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "The name of a field can't have a full stop");
-  DKDict* field = dkFieldGetDict(widget);
-  const istr above = dkFieldGetName(dkDictGetDict(field, DKN.Parent));
-  if (dkFormHasName(doc, above.empty() ? istr(name) : above + u"." + istr(name)))
+  const istr above = dkFieldGetName(dkDictGetDict(dkFieldGetDict(widget), DKN.Parent));
+  if (dkFormHasName(doc, above.empty() ? istr(text) : above + u"." + istr(text)))
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "Another field has this name already");
-  dkDictSetText(field, DKN.T, name);
+  return 0;
+}
+
+int dkAcroFormSetName(DKDoc* doc, DKDict* widget, istrview name) {
+  if (const int error = dkAcroFormCheckName(doc, widget, name)) return error;
+  if (dkAcroFormGetKind(widget) == DKFieldKind::Radio) return dkAcroFormSetExportValue(doc, widget, name), 0;
+  if (name == dkAcroFormGetPartialName(widget)) return 0;
+  dkDictSetText(dkFieldGetDict(widget), DKN.T, name);
   dkDocSetModified(doc);
   return 0;
 }
 
-int dkAcroFormSetExportValue(DKDoc* doc, DKDict* widget, istrview text) {
+void dkAcroFormSetExportValue(DKDoc* doc, DKDict* widget, istrview text) {
   const DKName before = dkAcroFormGetOnState(doc, widget), name = dkNameCreate(istrtoUTF8(text));
-  if (name == before) return 0;
-  if (text.empty() || name == kOff) return vnkErrorSet(VNK_INVALID_ARGUMENT, "This can't be the name of a button");
-  for (const DKDict* each : dkFieldGetWidgets(doc, widget)) {
-    if (each != widget && dkAcroFormGetOnState(doc, each) == name)
-      return vnkErrorSet(VNK_INVALID_ARGUMENT, "A radio button in this group already has the name %s",
-                         istrtoUTF8(text).c_str());
-  }
+  if (name == before) return;
   const bool on = dkAcroFormIsOn(doc, widget);
   renameState(widget, before, name);
   if (on) dkDictPut(widget, DKN.AS, DKObj(name));
   if (dkFieldGetInherited(widget, DKN.V).asName() == before) dkFieldPut(doc, widget, DKN.V, DKObj(name));
   dkDocSetModified(doc);
-  return 0;
 }
 
 istr dkAcroFormGetTooltip(const DKDict* widget) {

@@ -14,11 +14,13 @@
 
 /// The last part of the field's name: "town" of "person.town".
 istr dkAcroFormGetPartialName(DKDict* widget);
-/// Refuses a name that another field has, an empty one, and one with a full stop.
+/// The name of the state in which a check box or radio button is on, which is what the form sends.
+void dkAcroFormSetExportValue(DKDoc* doc, DKDict* widget, istrview name);
+/// Sets the last part of the field's name; radio buttons have their group's, and tell their export value. Refuses a name
+/// that another field has, an empty one, and one with a full stop.
 int dkAcroFormSetName(DKDoc* doc, DKDict* widget, istrview name);
-/// The name of the state in which a check box or radio button is on is what the form sends. Refuses one that another
-/// button of the group has.
-int dkAcroFormSetExportValue(DKDoc* doc, DKDict* widget, istrview name);
+/// What that would answer.
+int dkAcroFormCheckName(DKDoc* doc, DKDict* widget, istrview name);
 istr dkAcroFormGetTooltip(const DKDict* widget);
 bool dkAcroFormSetTooltip(DKDoc* doc, DKDict* widget, istrview text);
 

@@ -41,9 +41,9 @@ TEST_F(FieldEdit, RadioButtonsChangeTheirGroup) {
   DKDict *second = add(DKFieldKind::Radio, first), *other = add(DKFieldKind::Radio);
   EXPECT_EQ(name(second), name(first));
   EXPECT_NE(name(other), name(first));
-  EXPECT_NE(dkAcroFormSetExportValue(doc.get(), second, u"Choice1"), 0) << "the first one has it";
+  EXPECT_NE(dkAcroFormSetName(doc.get(), second, u"Choice1"), 0) << "the first one has it";
   ASSERT_EQ(dkAcroFormSetOn(doc.get(), second, true), 0);
-  ASSERT_EQ(dkAcroFormSetExportValue(doc.get(), second, u"land"), 0);
+  ASSERT_EQ(dkAcroFormSetName(doc.get(), second, u"land"), 0);
   EXPECT_EQ(dkAcroFormGetValue(first), u"land");
 
   ASSERT_EQ(dkAcroFormMoveToRadioGroup(page(0), second, dkFieldGetName(other)), 0);

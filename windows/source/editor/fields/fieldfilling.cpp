@@ -9,6 +9,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/fields/fieldeditor.h"
+#include "editor/fields/fieldtool.h"
 #include "editor/fields/formactions.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
@@ -276,4 +277,7 @@ void AddFields(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<FormCommands>(frame, *filling));
   frame.AddCommands(std::make_unique<FormDataCommands>(frame));
   frame.GetSevoView().GetItems().Add(std::move(filling));
+  frame.AddTool(
+      {FieldTool::Text, FieldTool::Button, FieldTool::CheckBox, FieldTool::Combo, FieldTool::Radio, FieldTool::List},
+      std::make_unique<FieldTool>(frame));
 }
