@@ -19,32 +19,38 @@
 
 namespace {
 
-constexpr double kLinePitch = 1.15;                   // sizes from line to line
 constexpr double kSmallest = 4, kLargest = 1000;      // points
 constexpr double kSizeOfLines = 10, kSizeStep = 0.5;  // where several lines leave the size open
 constexpr std::size_t kMostLetters = 100'000;         // more than any page shows
 
 // ---- Fonts
 
+/// How high a line is, and how deep its letters reach below it, at the size 1. Most programs have it so, and texts that
+/// they have set stay where they are when something is typed.
+struct LineMetrics {
+  double height, descent;
+};
+
 struct KnownFont {
   std::string_view shortName;
   std::string_view name;
+  LineMetrics line;
 };
 constexpr KnownFont kKnownFonts[] = {
-    {"Helv", "Helvetica"},
-    {"HeBo", "Helvetica-Bold"},
-    {"HeOb", "Helvetica-Oblique"},
-    {"HeBO", "Helvetica-BoldOblique"},
-    {"Cour", "Courier"},
-    {"CoBo", "Courier-Bold"},
-    {"CoOb", "Courier-Oblique"},
-    {"CoBO", "Courier-BoldOblique"},
-    {"TiRo", "Times-Roman"},
-    {"TiBo", "Times-Bold"},
-    {"TiIt", "Times-Italic"},
-    {"TiBI", "Times-BoldItalic"},
-    {"Symb", "Symbol"},
-    {"ZaDb", "ZapfDingbats"},
+    {"Helv", "Helvetica", {1.156, 0.207}},
+    {"HeBo", "Helvetica-Bold", {1.19, 0.207}},
+    {"HeOb", "Helvetica-Oblique", {1.156, 0.207}},
+    {"HeBO", "Helvetica-BoldOblique", {1.19, 0.207}},
+    {"Cour", "Courier", {1.055, 0.157}},
+    {"CoBo", "Courier-Bold", {1.051, 0.157}},
+    {"CoOb", "Courier-Oblique", {1.055, 0.157}},
+    {"CoBO", "Courier-BoldOblique", {1.051, 0.157}},
+    {"TiRo", "Times-Roman", {1.116, 0.217}},
+    {"TiBo", "Times-Bold", {1.153, 0.217}},
+    {"TiIt", "Times-Italic", {1.1, 0.217}},
+    {"TiBI", "Times-BoldItalic", {1.139, 0.217}},
+    {"Symb", "Symbol", {1.303, 0.293}},
+    {"ZaDb", "ZapfDingbats", {0.963, 0.143}},
 };
 
 struct BoxFonts {
@@ -59,6 +65,22 @@ DKFont* knownFont(DKDoc* doc, std::string_view name) {
     if (name != "Symbol" && name != "ZapfDingbats") dkDictPut(font, DKN.Encoding, DKObj(DKN.WinAnsiEncoding));
   }
   return dkDocGetFont(doc, DKObj(font));
+}
+
+// The box around all letters of the font says how high a line is.
+LineMetrics lineOf(const DKFont* font) {
+  const DKDict* dict = font->dict();
+  const DKName name = dkDictGetName(dict, DKN.BaseFont);
+  const DKDict* below = dkArrayGet(dkDictGetArray(dict, DKN.DescendantFonts), 0).asDict();
+  const DKDict* descriptor = dkDictGetDict(below ? below : dict, DKN.FontDescriptor);
+  for (const KnownFont& known : kKnownFonts) {
+    if (!descriptor && name && name->view() == known.name) return known.line;
+  }
+  double box[4];
+  const bool has = dkArrayGetReals(dkDictGetArray(descriptor, DKN.FontBBox), box, 4) == 4;
+  const double height = has ? (box[3] - box[1]) / 1000 : 0;
+  constexpr double kLowest = 0.8, kHighest = 1.5;  // others make room for letters that nobody types
+  return {height >= kLowest && height <= kHighest ? height : font->ascent() - font->descent(), -font->descent()};
 }
 
 // ---- Letters
@@ -175,10 +197,10 @@ std::vector<Line> linesOf(const Letters& letters, double room) {
 
 /// Sizes that the style leaves open: the largest for the height of a line, or the usual one for several, and smaller
 /// where letters would be cut.
-double chooseSize(const Letters& letters, const DKBoxText& how, const Rect& box, Point room) {
+double chooseSize(const Letters& letters, const DKBoxText& how, double pitch, const Rect& box, Point room) {
   if (how.several) {
     double size = kSizeOfLines;
-    while (size > kSmallest && static_cast<double>(linesOf(letters, room.x / size).size()) * kLinePitch * size > room.y)
+    while (size > kSmallest && static_cast<double>(linesOf(letters, room.x / size).size()) * pitch * size > room.y)
       size -= kSizeStep;
     return size;
   }
@@ -212,23 +234,25 @@ struct Layout {
 Layout layOut(DKDoc* doc, DKFont* font, istrview text, const DKBoxText& how, const Rect& box) {
   Layout layout;
   layout.letters = lettersOf(doc, font, text.substr(0, kMostLetters), how.several);
+  const LineMetrics line = lineOf(font);
   const double margin = std::max(2 * how.border, 2.0);
   const Point room{std::max(box.width() - 2 * margin, 1.0), std::max(box.height() - 2 * margin, 1.0)};
   const double size =
-      how.style.size > 1 ? std::min(how.style.size, kLargest) : chooseSize(layout.letters, how, box, room);
+      how.style.size > 1 ? std::min(how.style.size, kLargest) : chooseSize(layout.letters, how, line.height, box, room);
   layout.size = size;
-  layout.ascent = font->ascent() * size;
-  layout.descent = font->descent() * size;
+  layout.ascent = (line.height - line.descent) * size;
+  layout.descent = -line.descent * size;
   if (!how.several && how.cells > 0) layout.cell = box.width() / how.cells;
   // In a box that is lower than a line it stands in the middle too.
-  const bool fromTop = how.several && box.height() - 2 * margin >= layout.ascent - layout.descent;
-  double y = fromTop ? box.top - margin - layout.ascent : (box.top + box.bottom - layout.ascent - layout.descent) / 2;
+  const bool fromTop = how.several && box.height() - 2 * margin >= line.height * size;
+  double y =
+      fromTop ? box.top - margin - line.height * size : (box.top + box.bottom - layout.ascent - layout.descent) / 2;
   y += how.scroll.y;
-  for (const Line& line : linesOf(layout.letters, how.several ? room.x / size : HUGE_VAL)) {
-    const double free = std::max(room.x - line.width * size, 0.0);  // of a long line the beginning is shown
+  for (const Line& each : linesOf(layout.letters, how.several ? room.x / size : HUGE_VAL)) {
+    const double free = std::max(room.x - each.width * size, 0.0);  // of a long line the beginning is shown
     const double indent = how.align == 1 ? free / 2 : how.align == 2 ? free : 0;
-    layout.rows.push_back({line, {layout.cell ? box.left : box.left + margin + indent - how.scroll.x, y}});
-    y -= kLinePitch * size;
+    layout.rows.push_back({each, {layout.cell ? box.left : box.left + margin + indent - how.scroll.x, y}});
+    y -= line.height * size;
   }
   return layout;
 }

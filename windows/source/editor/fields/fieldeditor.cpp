@@ -25,8 +25,10 @@ namespace {
 constexpr int kAround = 3;  // pixels between a field and the edge of what lies over it
 constexpr int kShownItems = 5;
 
+// Not with Ctrl or Alt, and none of those that belong to the window.
 bool isPlain(const QKeyEvent& event) {
-  return !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+  return !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) &&
+         (event.key() < Qt::Key_F1 || event.key() > Qt::Key_F35);
 }
 
 bool presses(const QKeyEvent& event) {
@@ -285,7 +287,7 @@ class WidgetTextField::Input : public QPlainTextEdit {
     if (event->type() == QEvent::ShortcutOverride) {
       const auto* key = static_cast<QKeyEvent*>(event);
       if (key->matches(QKeySequence::Undo) || key->matches(QKeySequence::Redo)) return false;
-      if (key->key() == Qt::Key_Escape) return event->accept(), true;
+      if (isPlain(*key)) return event->accept(), true;
     }
     return QPlainTextEdit::event(event);
   }
@@ -608,8 +610,6 @@ bool WidgetComboField::OnKey(QKeyEvent& event) {
       return choose(item - 1), true;
     case Qt::Key_Down:
       return alt ? dropDown() : choose(item + 1), true;
-    case Qt::Key_F4:
-      return dropDown(), true;
     case Qt::Key_Space:
       if (!typable_) return dropDown(), true;
       break;
@@ -617,8 +617,9 @@ bool WidgetComboField::OnKey(QKeyEvent& event) {
       break;
   }
   if (WidgetTextField::OnKey(event)) return true;
-  if (typable_ || !isPlain(event) || event.text().trimmed().isEmpty()) return false;
+  if (typable_ || !isPlain(event)) return false;
   const std::vector<DKFieldOption> options = dkAcroFormGetOptions(widget());
+  if (event.text().trimmed().isEmpty()) return true;
   const int count = static_cast<int>(options.size());
   for (int i = 1; i <= count; ++i) {
     const int next = (item + i) % count;
@@ -665,5 +666,5 @@ void WidgetComboField::dropDown() {
                            QSize(std::max(field.width(), list_->sizeHintForColumn(0) + frame + bar),
                                  rows * list_->sizeHintForRow(0) + frame)));
   list_->show();
-  list_->setFocus();
+  list_->setFocus(Qt::PopupFocusReason);
 }

@@ -13,6 +13,7 @@
 #include "editor/fields/formactions.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
+#include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -82,7 +83,8 @@ FieldFilling::FieldFilling(CMainFrame& frame) : frame_(frame) {
   connect(&document, &CTalvekSevoDoc::Edited, this, [this] {
     if (changing_ || !editor_) return;
     joins_ = false;
-    if (dkPageFindAnnot(this->view().GetDKPage(editor_->page()), editor_->widget()) < 0) return Close();
+    const bool there = dkPageFindAnnot(this->view().GetDKPage(editor_->page()), editor_->widget()) >= 0;
+    if (!there || !takesInput(editor_->widget())) return Close();
     editor_->Place();
     editor_->Refresh();
   });
@@ -134,7 +136,9 @@ WidgetField* FieldFilling::Open(int page, DKDict* widget) {
   if (editor_ && editor_->widget() == widget) return editor_;
   Close();
   if (!frame_.GetActiveDocument().CheckPermission(GetFillPermission())) {
-    SetStatusText(translated("This document does not let its form be filled in."));
+    const bool mode = GetRestrictions().GetWorkMode() == WorkMode::Viewing;
+    SetStatusText(translated(mode ? "Forms can't be filled in while the Work Mode is Viewing."
+                                  : "This document does not let its form be filled in."));
     return nullptr;
   }
   if (!view().LeaveEditingState()) return nullptr;
@@ -153,7 +157,8 @@ void FieldFilling::Close() {
   WidgetField* closed = editor_;
   editor_ = nullptr;
   joins_ = false;
-  if (closed->isAncestorOf(QApplication::focusWidget()) || closed->hasFocus()) view().setFocus();
+  const QWidget* focus = frame_.focusWidget();
+  if (focus && (focus == closed || closed->isAncestorOf(focus))) view().setFocus();
   closed->hide();
   closed->deleteLater();
 }

@@ -28,6 +28,7 @@ class FieldFilling : public QObject, public PageItemKind {
   bool Click(const PageItem& item) override;
   std::optional<Qt::CursorShape> GetCursor(const PageItem& item) const override;
   QString GetTip(const PageItem& item) const override;
+  void Leave() override { Close(); }
 
   /// Gives a field the keyboard. nullptr, with a word in the status bar, where the document lets nobody fill it in.
   WidgetField* Open(int page, DKDict* widget);

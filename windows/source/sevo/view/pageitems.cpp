@@ -103,6 +103,10 @@ DKLink PageItems::GetLink(QPoint client) const {
   return index < 0 ? DKLink() : dkPageFindLink(view_.GetDKPage(index), point);
 }
 
+void PageItems::Leave() {
+  for (const auto& kind : kinds_) kind->Leave();
+}
+
 bool PageItems::IsFilledIn(QPoint client) const {
   bool filled = false;
   ask(client,

@@ -38,6 +38,8 @@ class PageItemKind {
   virtual bool Click(const PageItem&) { return false; }
   /// Whether it belongs to a form: then it answers other tools that edit what pages say, too.
   virtual bool IsFilledIn(const PageItem&) const { return false; }
+  /// Nothing is edited any longer.
+  virtual void Leave() {}
   /// The pointer over it, when it is a special one. This is asked before Hit, as each movement needs it.
   virtual std::optional<Qt::CursorShape> GetCursor(const PageItem&) const { return {}; }
   /// What is to be read there while the mouse rests, with markup.
@@ -57,6 +59,8 @@ class PageItems {
   QString GetTip(QPoint client) const;
   DKLink GetLink(QPoint client) const;  ///< its kind is None when there is none
   bool IsFilledIn(QPoint client) const;
+
+  void Leave();
 
   /// Buttons look pressed from Press to Release.
   void Press(QPoint client);

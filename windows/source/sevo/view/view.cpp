@@ -119,6 +119,7 @@ bool CTalvekSevoView::EndPendingEdit() {
 bool CTalvekSevoView::LeaveEditingState() {
   if (!EndPendingEdit()) return false;
   if (ViewTool* tool = currentTool()) tool->Leave();
+  items_.Leave();
   return true;
 }
 
