@@ -12,6 +12,8 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkformaction.h"
+#include "dkd/save/dksave.h"
+#include "dkd/security/dksecurity.h"
 #include "editor/fields/formactions.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -165,6 +167,9 @@ TEST_F(Fields, ListsOfferTheirItems) {
   auto* list = qobject_cast<QListWidget*>(QApplication::activePopupWidget());
   ASSERT_TRUE(list);
   EXPECT_EQ(list->currentItem()->text(), "Rome");
+  const QPoint below = view().viewport()->mapToGlobal(placeOf(Town, 0)) + QPoint(0, 15);
+  EXPECT_LE((list->geometry().topLeft() - below).manhattanLength(), 4) << "right below the field";
+  EXPECT_GE(list->width(), 200);
   QTest::keyClick(list, Qt::Key_Down);
   QTest::keyClick(list, Qt::Key_Return);
   EXPECT_EQ(value(Town), "Bern");
@@ -291,6 +296,68 @@ TEST_F(Fields, DataGoesOutAndComesBack) {
   EXPECT_EQ(value(Name), "Oslo");
   ASSERT_TRUE(run(57643));
   EXPECT_EQ(value(Name), "Rome");
+}
+
+TEST_F(Fields, TheDocumentSaysWhoMayFillIn) {
+  constexpr std::int32_t kAll = DK_PERM_MODIFY | DK_PERM_FILL_FORMS | DK_PERM_ANNOTATE;
+  for (const bool fills : {true, false}) {
+    open();
+    const std::string path = folder().file(fills ? "fill.pdf" : "closed.pdf");
+    auto security = std::make_unique<DKSecuritySettings>();
+    security->userPassword = u"";
+    security->ownerPassword = u"owner";
+    security->permissions = ~kAll | (fills ? DK_PERM_FILL_FORMS : 0);
+    GetActiveDKDoc()->saveSecurity = std::move(security);
+    ASSERT_EQ(dkDocSave(GetActiveDKDoc(), path), 0);
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+    EXPECT_FALSE(document().CheckPermission(DK_PERM_MODIFY));
+    view().SetZoom(2, CTalvekSevoView::Custom);
+    QTest::qWait(20);
+    click(Name, 0.9);
+    type("!");
+    EXPECT_EQ(value(Name), fills ? "Oslo!" : "Oslo");
+    click(Box);
+    EXPECT_EQ(value(Box), fills ? "Yes" : "Off");
+    EXPECT_FALSE(CommandRouter::get().IsEnabled(40149)) << "nobody may make fields";
+  }
+}
+
+// Fields that lie about themselves are filled in as far as they go.
+TEST_F(Fields, DamagedFormsDoNoHarm) {
+  std::string options;
+  for (int i = 0; i < 100'000; ++i) options += "(a)";
+  const std::string fields[] = {
+      "/Parent 5 0 R/FT/Tx/T(ring)",
+      "/FT/Tx/T(long)/MaxLen 1000000000/Ff 16777216/DA(/Helv 1000000000 Tf)",
+      "/FT/Tx/T(nothing)/Rect[50 50 50 50]/V(x)",
+      "/FT/Ch/T(list)/Opt[" + options + "]/I[-1 99999999]/TI -5",
+      "/FT/Ch/T(combo)/Ff 131072/Opt 5 0 R/V 5 0 R",
+      "/FT/Btn/T(kids)/Ff 32768/Kids[10 0 R 10 0 R 5 0 R]",
+      "/FT/Btn/T(button)/Ff 65536/A<</S/ResetForm/Next 11 0 R/Fields[11 0 R]>>",
+  };
+  PdfBuilder pdf = PdfBuilder::Page("");
+  std::string all;
+  for (std::size_t i = 0; i < std::size(fields); ++i) {
+    const std::string at = std::to_string(10 + 30 * i);
+    const std::string rect = fields[i].find("/Rect") == std::string::npos ? "/Rect[10 " + at + " 100 " + at + "9]" : "";
+    all += std::to_string(pdf.Add("<</Subtype/Widget" + rect + fields[i] + ">>")) + " 0 R ";
+  }
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[" + all + "]>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 300]/Annots[" + all + "]>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("damaged.pdf", pdf.File()))));
+  QTest::qWait(20);
+  for (int i = 0; i < static_cast<int>(std::size(fields)); ++i) {
+    click(i);
+    if (QWidget* list = QApplication::activePopupWidget()) list->close();
+    type("a");
+    key(Qt::Key_Down);
+    key(Qt::Key_End);
+    key(Qt::Key_Space);
+    key(Qt::Key_Tab);
+  }
+  EXPECT_FALSE(value(1).empty());
+  while (document().CanUndo()) document().Undo();
+  EXPECT_EQ(value(1), "");
 }
 
 TEST_F(Fields, FormsOfXMLAreLeftAloneOrLoseIt) {
