@@ -126,6 +126,19 @@ TEST_F(Fields, TextsKeepTheirLimitsAndLines) {
   EXPECT_EQ(value(Name), "Oslo") << "Return ends a field of one line";
 }
 
+TEST_F(Fields, DraggingMarksText) {
+  open();
+  const QPoint from = placeOf(Name, 0.01), to = placeOf(Name, 0.9);
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
+  QMouseEvent move(QEvent::MouseMove, to, view().viewport()->mapToGlobal(to), Qt::NoButton, Qt::LeftButton, {});
+  QApplication::sendEvent(view().viewport(), &move);
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, to);
+  ASSERT_TRUE(run(57634));
+  EXPECT_EQ(QApplication::clipboard()->text(), "Oslo");
+  type("x");
+  EXPECT_EQ(value(Name), "x");
+}
+
 TEST_F(Fields, TabGoesThroughTheForm) {
   open();
   click(Name);

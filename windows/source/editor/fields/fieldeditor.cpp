@@ -119,6 +119,15 @@ void WidgetField::mousePressEvent(QMouseEvent* event) {
     Click(point, event->modifiers());
 }
 
+void WidgetField::mouseMoveEvent(QMouseEvent* event) {
+  if (event->buttons() & Qt::LeftButton) DragTo(event->position().toPoint());
+}
+
+void WidgetField::DragTo(QPoint local) {
+  Point point;
+  if (pagePoint(local, point)) Drag(point);
+}
+
 void WidgetField::contextMenuEvent(QContextMenuEvent* event) {
   if (focusProxy()) filling_.frame().PopupMenu(QStringLiteral("text"))->popup(event->globalPos());
 }
@@ -184,9 +193,7 @@ void WidgetListBoxField::Click(Point point, Qt::KeyboardModifiers keys) {
   if (item >= 0) choose(item, keys);
 }
 
-void WidgetListBoxField::mouseMoveEvent(QMouseEvent* event) {
-  Point point;
-  if (!(event->buttons() & Qt::LeftButton) || !pagePoint(event->position().toPoint(), point)) return;
+void WidgetListBoxField::Drag(Point point) {
   const int item = dkFieldGetItemAt(doc(), widget(), point, &scroll_);
   const bool several = dkFieldGetFlags(widget()) & DK_FIELD_SEVERAL;
   if (item >= 0 && item != current_) choose(item, several ? Qt::ShiftModifier : Qt::NoModifier);
@@ -471,10 +478,8 @@ void WidgetTextField::Click(Point point, Qt::KeyboardModifiers keys) {
   moveTo(positionAt(point), keys & Qt::ShiftModifier);
 }
 
-void WidgetTextField::mouseMoveEvent(QMouseEvent* event) {
-  Point point;
-  if (typable_ && event->buttons() & Qt::LeftButton && pagePoint(event->position().toPoint(), point))
-    moveTo(positionAt(point), true);
+void WidgetTextField::Drag(Point point) {
+  if (typable_) moveTo(positionAt(point), true);
 }
 
 void WidgetTextField::mouseDoubleClickEvent(QMouseEvent* event) {

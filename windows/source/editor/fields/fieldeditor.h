@@ -24,6 +24,8 @@ class WidgetField : public QWidget {
 
   /// A click at a point of the page's space.
   virtual void Click(Point point, Qt::KeyboardModifiers keys) = 0;
+  /// The mouse goes on from there with its button down, to a point of this widget.
+  void DragTo(QPoint local);
   /// It was reached by the keyboard.
   virtual void Enter() {}
   /// Somebody else has changed the field.
@@ -35,10 +37,12 @@ class WidgetField : public QWidget {
  protected:
   bool event(QEvent* event) override;
   void mousePressEvent(QMouseEvent* event) override;
+  void mouseMoveEvent(QMouseEvent* event) override;
   void contextMenuEvent(QContextMenuEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
   void focusOutEvent(QFocusEvent* event) override;
 
+  virtual void Drag(Point) {}
   /// A key that means something here; it is then no shortcut of the window.
   virtual bool OnKey(QKeyEvent& event) = 0;
   virtual bool TakesKey(const QKeyEvent& event) const = 0;
@@ -85,7 +89,7 @@ class WidgetListBoxField : public WidgetField {
  protected:
   bool OnKey(QKeyEvent& event) override;
   bool TakesKey(const QKeyEvent& event) const override;
-  void mouseMoveEvent(QMouseEvent* event) override;
+  void Drag(Point point) override;
   void wheelEvent(QWheelEvent* event) override;
 
  private:
@@ -106,7 +110,7 @@ class WidgetTextField : public WidgetField {
   void SetMarked(std::pair<int, int> marked) override;
 
  protected:
-  void mouseMoveEvent(QMouseEvent* event) override;
+  void Drag(Point point) override;
   void mouseDoubleClickEvent(QMouseEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
   bool OnKey(QKeyEvent& event) override;

@@ -124,6 +124,15 @@ QString FieldFilling::GetTip(const PageItem& item) const {
   return MakeTip(QString::fromStdU16String(text.empty() ? dkFieldGetName(item.annot) : text));
 }
 
+// Texts are marked by dragging, as everywhere.
+bool FieldFilling::Press(const PageItem& item) {
+  return dkAcroFormGetKind(item.annot) == DKFieldKind::Text && Click(item);
+}
+
+void FieldFilling::Drag(QPoint client) {
+  if (editor_) editor_->DragTo(client - editor_->pos());
+}
+
 bool FieldFilling::Click(const PageItem& item) {
   if (!takesInput(item.annot)) return false;
   if (WidgetField* field = Open(item.index, item.annot)) field->Click(item.point, QApplication::keyboardModifiers());

@@ -25,6 +25,8 @@ class FieldFilling : public QObject, public PageItemKind {
 
   bool Hit(const PageItem& item) const override;
   bool IsFilledIn(const PageItem& item) const override;
+  bool Press(const PageItem& item) override;
+  void Drag(QPoint client) override;
   bool Click(const PageItem& item) override;
   std::optional<Qt::CursorShape> GetCursor(const PageItem& item) const override;
   QString GetTip(const PageItem& item) const override;

@@ -21,8 +21,8 @@ class CHandTool : public ViewTool {
 
  private:
   CTalvekSevoView& view_;
-  bool pressed_ = false;
-  QPoint scroll_;  ///< what was shown when the mouse went down
+  bool pressed_ = false, given_ = false;  ///< to what lies on the page
+  QPoint scroll_;                         ///< what was shown when the mouse went down
 };
 
 /// Zooms about the place of a click, or to what is marked.

@@ -119,16 +119,25 @@ void PageItems::Scroll(const DKDict* field, Point by) {
   scroll_ = by;
 }
 
-void PageItems::Press(QPoint client) {
-  ask(client, [this](const PageItemKind& kind, const PageItem& item) {
-    if (!dkAnnotHasPressedLook(item.annot) || !kind.Hit(item)) return false;
+bool PageItems::Press(QPoint client) {
+  holder_ = nullptr;
+  ask(client, [this](PageItemKind& kind, const PageItem& item) {
+    if (!kind.Hit(item)) return false;
+    if (kind.Press(item)) return (holder_ = &kind) != nullptr;
+    if (!dkAnnotHasPressedLook(item.annot)) return false;
     pressed_ = item.annot;
     pressedPage_ = item.index;
     view_.RedrawPage(item.index);
     return true;
   });
+  return holder_ != nullptr;
+}
+
+void PageItems::Drag(QPoint client) const {
+  if (holder_) holder_->Drag(client);
 }
 
 void PageItems::Release() {
+  holder_ = nullptr;
   if (std::exchange(pressed_, nullptr)) view_.RedrawPage(pressedPage_);
 }

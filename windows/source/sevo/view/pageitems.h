@@ -34,6 +34,9 @@ class PageItemKind {
 
   /// Whether the annotation is of this kind, and lies under the mouse.
   virtual bool Hit(const PageItem& item) const = 0;
+  /// The mouse goes down on it: true when it takes the mouse until that is released. Then there is no click.
+  virtual bool Press(const PageItem&) { return false; }
+  virtual void Drag(QPoint) {}  ///< to a point of the window
   /// Does what a click is for; false when there is nothing to do.
   virtual bool Click(const PageItem&) { return false; }
   /// Whether it belongs to a form: then it answers other tools that edit what pages say, too.
@@ -62,8 +65,9 @@ class PageItems {
 
   void Leave();
 
-  /// Buttons look pressed from Press to Release.
-  void Press(QPoint client);
+  /// True when somebody takes the mouse until it is released. Buttons look pressed from Press to Release.
+  bool Press(QPoint client);
+  void Drag(QPoint client) const;
   void Release();
   /// A field shows what lies so far to the right and below its beginning; nullptr for none.
   void Scroll(const DKDict* field, Point by);
@@ -78,5 +82,6 @@ class PageItems {
   std::vector<std::unique_ptr<PageItemKind>> kinds_;
   const DKDict *pressed_ = nullptr, *scrolled_ = nullptr;
   Point scroll_;
+  PageItemKind* holder_ = nullptr;  ///< has the mouse
   int pressedPage_ = -1;
 };

@@ -51,8 +51,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void Redraw();                           ///< draws all pages anew
   void RedrawPage(int page);
   void RedrawPart(int page, const QRectF& part);  ///< in points as it is shown; at once where that can be
-  bool EndPendingEdit();     ///< finishes what is being typed or drawn; false when that can't be
-  bool LeaveEditingState();  ///< the same, and lets go of what is selected
+  bool EndPendingEdit();                          ///< finishes what is being typed or drawn; false when that can't be
+  bool LeaveEditingState();                       ///< the same, and lets go of what is selected
 
   // ---- Pages, counted from 0; -1: none
   int GetCurrentPage() const { return current_; }

@@ -36,8 +36,8 @@ void CTalvekSevoView::mousePressEvent(QMouseEvent* event) {
   moved_ = false;
   const bool left = event->button() == Qt::LeftButton;
   const bool marks = left && currentTool() && currentTool()->TakesArea();
-  // What no tool wants moves the pages.
-  panning_ = event->button() == Qt::MiddleButton || (left && !marks);
+  // What no tool wants moves the pages, but for fields that are filled in with another one than the hand.
+  panning_ = event->button() == Qt::MiddleButton || (left && !marks && pressedTool_ == currentTool());
   if (marks) {
     band_ = new QRubberBand(QRubberBand::Rectangle, viewport());
     band_->setGeometry(QRect(pressed_, QSize()));
