@@ -67,11 +67,9 @@ WidgetField* WidgetField::Create(FieldFilling& filling, int page, DKDict* widget
 void WidgetField::Place() {
   const CTalvekSevoView& view = filling_.view();
   const DKPage* page = view.GetDKPage(page_);
-  Rect rect;
-  if (!page || !dkAnnotGetRect(widget_, rect)) return;
-  rect = dkRectTransform(rect, dkPageGetMatrix(page));
-  const QRect place = view.PageRectToClient(page_, {rect.left, rect.bottom, rect.width(), rect.height()});
-  setGeometry(place.adjusted(-kAround, -kAround, kAround, kAround));
+  if (page)
+    setGeometry(
+        view.PageRectToClient(page_, GetShownRect(page, widget_)).adjusted(-kAround, -kAround, kAround, kAround));
 }
 
 bool WidgetField::pagePoint(QPoint local, Point& point) const {

@@ -35,13 +35,6 @@ bool isWidget(const DKDict* annot) {
   return annot && dkDictGet(annot, DKN.Subtype).isName(DKN.Widget);
 }
 
-QRectF shownRect(const DKPage* page, const DKDict* widget) {
-  Rect rect;
-  if (!dkAnnotGetRect(widget, rect)) return {};
-  rect = dkRectTransform(rect, dkPageGetMatrix(page));
-  return {rect.left, rect.bottom, rect.width(), rect.height()};
-}
-
 // Some widgets don't say on which page they are.
 int findPage(DKDoc* doc, const DKDict* widget) {
   const DKObj* named = dkDictFind(widget, DKN.P);
@@ -179,7 +172,8 @@ void FieldFilling::Scroll(const Point* by) {
   if (same || !editor_) return;
   scroll_ = wanted;
   view().GetItems().Scroll(by ? editor_->widget() : nullptr, by ? *by : Point());
-  if (!changing_) view().RedrawPart(editor_->page(), shownRect(view().GetDKPage(editor_->page()), editor_->widget()));
+  if (!changing_)
+    view().RedrawPart(editor_->page(), GetShownRect(view().GetDKPage(editor_->page()), editor_->widget()));
 }
 
 bool FieldFilling::Change(const std::function<int()>& change) {
@@ -206,7 +200,7 @@ DocChange FieldFilling::extentOf(DKDict* widget) const {
     if (page < 0) continue;
     extent.first = extent.first < 0 ? page : std::min(extent.first, page);
     extent.last = std::max(extent.last, page);
-    extent.area |= shownRect(dkDocGetPage(doc, page), each);
+    extent.area |= GetShownRect(dkDocGetPage(doc, page), each);
   }
   extent.atOnce = extent.first == extent.last;
   if (!extent.atOnce) extent.area = {};
@@ -239,7 +233,7 @@ void FieldFilling::returnToPlace() {
 void FieldFilling::enter(int page, DKDict* widget) {
   WidgetField* field = Open(page, widget);
   if (!field) return;
-  view().EnsureRectVisible(page, shownRect(view().GetDKPage(page), widget));
+  view().EnsureRectVisible(page, GetShownRect(view().GetDKPage(page), widget));
   field->Enter();
 }
 

@@ -536,10 +536,8 @@ NewFieldProps loadNewFieldDefaults(DKFieldKind kind) {
 void EditFieldProperties(CMainFrame& frame, int index, DKDict* widget) {
   CTalvekSevoView& view = frame.GetSevoView();
   DKPage* page = view.GetDKPage(index);
-  Rect rect;
-  if (!page || !dkAnnotGetRect(widget, rect)) return;
-  rect = dkRectTransform(rect, dkPageGetMatrix(page));
-  const QRect place = view.PageRectToClient(index, {rect.left, rect.bottom, rect.width(), rect.height()});
+  if (!page) return;
+  const QRect place = view.PageRectToClient(index, GetShownRect(page, widget));
   CWidgetPrefsSheet sheet(page, widget, place.translated(view.viewport()->mapToGlobal(QPoint())), &frame);
   if (sheet.DoModal() != QDialog::Accepted) return;
   DKDoc* doc = GetActiveDKDoc();

@@ -101,15 +101,11 @@ DKDict* FieldTool::widgetAt(QPoint client, int& index) const {
   return nullptr;
 }
 
-Quad FieldTool::shownQuad(int index, const DKDict* widget) const {
-  Rect rect;
-  dkAnnotGetRect(widget, rect);
-  return quadFromRect(dkRectTransform(rect, dkPageGetMatrix(frame_.GetSevoView().GetDKPage(index))));
-}
-
 CSevoSelectRect FieldTool::around() const {
   CSevoSelectRect rect;
-  if (selected_) rect.SetUp(page_, shownQuad(page_, selected_), CSevoSelectRect::All);
+  const QRectF place = selected_ ? GetShownRect(frame_.GetSevoView().GetDKPage(page_), selected_) : QRectF();
+  const Quad quad = quadFromRect({place.bottom(), place.left(), place.top(), place.right()});
+  if (selected_) rect.SetUp(page_, quad, CSevoSelectRect::All);
   return rect;
 }
 
@@ -122,45 +118,47 @@ void FieldTool::Leave() {
 
 bool FieldTool::OnMouse(QMouseEvent& event) {
   CTalvekSevoView& view = frame_.GetSevoView();
-  const QPoint client = event.position().toPoint();
+  const bool left = event.button() == Qt::LeftButton;
+  now_ = event.position().toPoint();
   keys_ = event.modifiers();
-  now_ = client;
-  const bool left = event.button() == Qt::LeftButton, press = event.type() == QEvent::MouseButtonPress && left;
-  if (event.type() == QEvent::MouseButtonDblClick && left && selected_ && around().HitTest(view, client).on != 0) {
-    CommandRouter::get().Run(40049);
-    return true;
-  }
-  if (press) {
-    CSevoSelectRect::Grip grip = around().HitTest(view, client);
-    int page = -1;
-    if (!CSevoSelectRect::IsHandle(grip)) {
-      joined_ = selected_;
-      DKDict* widget = widgetAt(client, page);
-      if (widget != selected_) select(page, widget);
-      grip = {widget ? CSevoSelectRect::Grip::Inside : CSevoSelectRect::Grip::Outside};
-    }
-    if (grip.on != CSevoSelectRect::Grip::Outside) {
-      pressed_ = view.ClientToDoc(client);
-      dragged_ = around();
-      dragged_.Begin(grip, pressed_);
-      dragging_ = true;
-      return true;
-    }
-    tracker_.square = dkFieldIsBox(kindOf(view.GetToolMode()));
-  }
+  if (event.type() == QEvent::MouseButtonDblClick && left && around().HitTest(view, now_).on)
+    return CommandRouter::get().Run(40049);
+  if (event.type() == QEvent::MouseButtonPress && left && takeHold()) return true;
   if (dragging_) {
-    const bool moved = (view.ClientToDoc(client) - pressed_).manhattanLength() >= QApplication::startDragDistance();
-    if (event.type() == QEvent::MouseButtonRelease) {
-      dragging_ = false;
-      if (moved) place(dragged_.Follow(view, client, keys_), "Move Form Field");
-    }
     view.viewport()->update();
+    if (event.type() == QEvent::MouseButtonRelease) putDown();
     return true;
   }
+  tracker_.square = dkFieldIsBox(kindOf(view.GetToolMode()));
   const RectTracker::Answer answer = tracker_.OnMouse(event);
   if (answer == RectTracker::Finished) add();
   if (answer != RectTracker::Ignored) view.viewport()->update();
   return answer != RectTracker::Ignored;
+}
+
+// Of a handle of the selected field, or of another field, which is selected then. False beside them.
+bool FieldTool::takeHold() {
+  CTalvekSevoView& view = frame_.GetSevoView();
+  CSevoSelectRect::Grip grip = around().HitTest(view, now_);
+  if (!CSevoSelectRect::IsHandle(grip)) {
+    int page;
+    joined_ = selected_;
+    DKDict* widget = widgetAt(now_, page);
+    if (widget != selected_) select(page, widget);
+    if (!widget) return false;
+    grip = {CSevoSelectRect::Grip::Inside};
+  }
+  pressed_ = view.ClientToDoc(now_);
+  dragged_ = around();
+  dragged_.Begin(grip, pressed_);
+  return dragging_ = true;
+}
+
+void FieldTool::putDown() {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  dragging_ = false;
+  if ((view.ClientToDoc(now_) - pressed_).manhattanLength() >= QApplication::startDragDistance())
+    place(dragged_.Follow(view, now_, keys_), "Move Form Field");
 }
 
 QCursor FieldTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
@@ -196,7 +194,7 @@ void FieldTool::Paint(QPainter& painter, int index) {
   faint.setAlpha(130);
   painter.setPen(faint);
   for (const DKDict* widget : dkPageGetWidgets(page)) {
-    if (widget != selected_) painter.drawPolygon(CSevoSelectRect::ToClient(view, index, shownQuad(index, widget)));
+    if (widget != selected_) painter.drawRect(view.PageRectToClient(index, GetShownRect(page, widget)));
   }
   if (index == tracker_.page() && tracker_.IsRunning()) {
     painter.setPen(Qt::black);
@@ -280,11 +278,10 @@ void FieldTool::place(const DKMatrix& drag, const char* name) {
   DKPage* page = frame_.GetSevoView().GetDKPage(page_);
   DKMatrix toPage;
   if (dkMatrixIsIdentity(drag) || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
-  const Quad moved = dkQuadTransform(dkQuadTransform(shownQuad(page_, selected_), drag), toPage);
   edit(name, page_, [&] {
     Rect before;
-    const Rect after = rectFromQuad(moved);
     dkAnnotGetRect(selected_, before);
+    const Rect after = dkRectTransform(before, dkMatrixConcat(dkMatrixConcat(dkPageGetMatrix(page), drag), toPage));
     dkAnnotSetRect(selected_, after);
     const bool same =
         std::abs(before.width() - after.width()) < 0.01 && std::abs(before.height() - after.height()) < 0.01;
@@ -329,9 +326,7 @@ void FieldTool::OnPaste() {
   const auto taken = [&](QPointF point) {
     const std::vector<DKDict*> widgets = dkPageGetWidgets(page);
     return std::any_of(widgets.begin(), widgets.end(), [&](const DKDict* each) {
-      const Rect rect = rectFromQuad(shownQuad(index, each));
-      return std::abs((rect.left + rect.right) / 2 - point.x()) < 1 &&
-             std::abs((rect.top + rect.bottom) / 2 - point.y()) < 1;
+      return (GetShownRect(page, each).center() - point).manhattanLength() < 1;
     });
   };
   while (taken(centre)) centre += QPointF(kBeside, -kBeside);

@@ -40,8 +40,9 @@ class FieldTool : public ViewTool, public CCmdTarget {
  private:
   void select(int page, DKDict* widget);
   DKDict* widgetAt(QPoint client, int& page) const;
-  Quad shownQuad(int page, const DKDict* widget) const;
   CSevoSelectRect around() const;
+  bool takeHold();
+  void putDown();
   bool edit(const char* name, int page, const std::function<int()>& change);
   void add();
   void place(const DKMatrix& drag, const char* name);

@@ -14,6 +14,13 @@ QString MakeTip(QString text, const char* wrapping) {
   return QStringLiteral("<p style='white-space:%1'>%2</p>").arg(wrapping, text);
 }
 
+QRectF GetShownRect(const DKPage* page, const DKDict* annot) {
+  Rect rect;
+  if (!dkAnnotGetRect(annot, rect)) return {};
+  rect = dkRectTransform(rect, dkPageGetMatrix(page));
+  return {rect.left, rect.bottom, rect.width(), rect.height()};
+}
+
 namespace {
 
 class Links : public PageItemKind {

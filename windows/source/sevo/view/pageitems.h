@@ -5,6 +5,7 @@
 #pragma once
 
 #include <QPoint>
+#include <QRectF>
 #include <QString>
 #include <functional>
 #include <memory>
@@ -27,6 +28,9 @@ struct PageItem {
 
 /// A text to be read in a tip, as it stands; "pre" keeps its lines as they are, "normal" breaks long ones.
 QString MakeTip(QString text, const char* wrapping = "normal");
+
+/// The rectangle of an annotation, in points of its page as it is shown.
+QRectF GetShownRect(const DKPage* page, const DKDict* annot);
 
 class PageItemKind {
  public:
