@@ -271,7 +271,7 @@ int dkAcroFormMoveToRadioGroup(DKPage* page, DKDict* widget, const istr& name) {
 }
 
 // What the field has from above comes along; the page and the form that it was in do not.
-DKFieldCopy dkAcroFormCopyWidget(DKDoc* doc, const DKDict* widget) {
+DKFieldCopy dkAcroFormCopyWidgetDict(DKDoc* doc, const DKDict* widget) {
   DKFieldCopy copied{dkDocCreate(1, 1), nullptr, {}};
   DKDict* whole = dkDictCreate(doc, doc->pool);
   for (const DKDictEntry& entry : *widget) {
@@ -287,7 +287,7 @@ DKFieldCopy dkAcroFormCopyWidget(DKDoc* doc, const DKDict* widget) {
   return copied;
 }
 
-DKDict* dkPagePasteWidget(DKPage* page, const DKFieldCopy& copied, Point centre) {
+DKDict* dkDocPasteWidget(DKPage* page, const DKFieldCopy& copied, Point centre) {
   DKDoc* doc = page->doc;
   Rect rect;
   DKDict* widget = copied.widget ? dkObjCopyToDoc(doc, copied.holder.get(), DKObj(copied.widget)).asDict() : nullptr;

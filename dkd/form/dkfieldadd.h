@@ -41,10 +41,10 @@ struct DKFieldCopy {
   DKDict* widget = nullptr;
   istr group;  ///< of a radio button
 };
-DKFieldCopy dkAcroFormCopyWidget(DKDoc* doc, const DKDict* widget);
+DKFieldCopy dkAcroFormCopyWidgetDict(DKDoc* doc, const DKDict* widget);
 /// Puts a copy on a page, with a name of its own and about a point of the page's space. A radio button joins its group
 /// when that is on this page too. nullptr, with an error, when there can be no such field.
-DKDict* dkPagePasteWidget(DKPage* page, const DKFieldCopy& copied, Point centre);
+DKDict* dkDocPasteWidget(DKPage* page, const DKFieldCopy& copied, Point centre);
 
 /// Takes widgets out of the form before they go. A field goes with the last of its widgets.
 void dkFormRemoveWidgets(DKDoc* doc, const std::unordered_set<const DKDict*>& widgets);

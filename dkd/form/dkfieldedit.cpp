@@ -43,7 +43,7 @@ void renameState(DKDict* widget, DKName before, DKName after) {
 
 // ---- Names
 
-istr dkAcroFormGetPartialName(DKDict* widget) {
+istr dkFieldGetPartialName(DKDict* widget) {
   return dkString2ichar(dkDictGet(dkFieldGetDict(widget), DKN.T).asString());
 }
 
@@ -58,7 +58,7 @@ int dkAcroFormCheckName(DKDoc* doc, DKDict* widget, istrview text) {
     }
     return 0;
   }
-  if (text == dkAcroFormGetPartialName(widget)) return 0;
+  if (text == dkFieldGetPartialName(widget)) return 0;
   if (text.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "The field needs a name");
   if (text.find(u'.') != text.npos)
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "The name of a field can't have a full stop");
@@ -68,10 +68,10 @@ int dkAcroFormCheckName(DKDoc* doc, DKDict* widget, istrview text) {
   return 0;
 }
 
-int dkAcroFormSetName(DKDoc* doc, DKDict* widget, istrview name) {
+int dkAcroFormSetFieldName(DKDoc* doc, DKDict* widget, istrview name) {
   if (const int error = dkAcroFormCheckName(doc, widget, name)) return error;
   if (dkAcroFormGetKind(widget) == DKFieldKind::Radio) return dkAcroFormSetExportValue(doc, widget, name), 0;
-  if (name == dkAcroFormGetPartialName(widget)) return 0;
+  if (name == dkFieldGetPartialName(widget)) return 0;
   dkDictSetText(dkFieldGetDict(widget), DKN.T, name);
   dkDocSetModified(doc);
   return 0;
@@ -168,7 +168,7 @@ DKTextStyle dkAcroFormGetTextStyle(DKDoc* doc, const DKDict* widget) {
       (own.isNull() ? dkDictGet(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.DA) : own).asString());
 }
 
-bool dkAcroFormSetTextStyle(DKDoc* doc, DKDict* widget, const DKTextStyle& style) {
+bool dkAcroFormSetTextFont(DKDoc* doc, DKDict* widget, const DKTextStyle& style) {
   const std::string text = dkTextStyleWrite(style);
   if (text == dkTextStyleWrite(dkAcroFormGetTextStyle(doc, widget))) return false;
   dkFormAddFont(doc, style);

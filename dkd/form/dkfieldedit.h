@@ -13,12 +13,12 @@
 // ---- Names
 
 /// The last part of the field's name: "town" of "person.town".
-istr dkAcroFormGetPartialName(DKDict* widget);
+istr dkFieldGetPartialName(DKDict* widget);
 /// The name of the state in which a check box or radio button is on, which is what the form sends.
 void dkAcroFormSetExportValue(DKDoc* doc, DKDict* widget, istrview name);
-/// Sets the last part of the field's name; radio buttons have their group's, and tell their export value. Refuses a name
-/// that another field has, an empty one, and one with a full stop.
-int dkAcroFormSetName(DKDoc* doc, DKDict* widget, istrview name);
+/// Sets the last part of the field's name; radio buttons have their group's, and tell their export value. Refuses a
+/// name that another field has, an empty one, and one with a full stop.
+int dkAcroFormSetFieldName(DKDoc* doc, DKDict* widget, istrview name);
 /// What that would answer.
 int dkAcroFormCheckName(DKDoc* doc, DKDict* widget, istrview name);
 istr dkAcroFormGetTooltip(const DKDict* widget);
@@ -37,7 +37,7 @@ DKObj dkRGBToArray(DKDoc* doc, const DKRGB& colour);  ///< as files have it
 bool dkAcroFormSetColour(DKDoc* doc, DKDict* widget, DKName key, const std::optional<DKRGB>& colour);
 bool dkAcroFormSetBorderWidth(DKDoc* doc, DKDict* widget, double width);
 DKTextStyle dkAcroFormGetTextStyle(DKDoc* doc, const DKDict* widget);
-bool dkAcroFormSetTextStyle(DKDoc* doc, DKDict* widget, const DKTextStyle& style);
+bool dkAcroFormSetTextFont(DKDoc* doc, DKDict* widget, const DKTextStyle& style);
 /// The label of a push button, or the mark of a box: "4lnu8H".
 istr dkAcroFormGetCaption(const DKDict* widget);
 bool dkAcroFormSetCaption(DKDoc* doc, DKDict* widget, istrview caption);

@@ -112,7 +112,7 @@ DKFormSelection dkAcroFormGetActionFields(const DKDict* widget) {
   return fieldsOf(dkDictGetDict(widget, DKN.A));
 }
 
-DKFormSelection dkAcroFormGetSubmitFields(const DKDict* widget) {
+DKFormSelection dkAcroFormGetSubmitFieldArray(const DKDict* widget) {
   return fieldsOf(firstOf(widget, DKFormAction::Submit));
 }
 

@@ -20,7 +20,7 @@ std::string dkAcroFormGetImportFile(const DKDict* widget);
 /// The fields that the first action names.
 DKFormSelection dkAcroFormGetActionFields(const DKDict* widget);
 /// The fields that are sent.
-DKFormSelection dkAcroFormGetSubmitFields(const DKDict* widget);
+DKFormSelection dkAcroFormGetSubmitFieldArray(const DKDict* widget);
 
 // ---- Giving a widget a new action. Without names it is for all fields. Each returns 0 or an error code.
 

@@ -28,11 +28,11 @@ class FieldEdit : public testing::Test {
 
 TEST_F(FieldEdit, NamesAreOnesOwn) {
   DKDict *town = add(DKFieldKind::Text), *street = add(DKFieldKind::Text);
-  EXPECT_EQ(dkAcroFormSetName(doc.get(), town, u"town"), 0);
+  EXPECT_EQ(dkAcroFormSetFieldName(doc.get(), town, u"town"), 0);
   EXPECT_EQ(name(town), "town");
-  EXPECT_NE(dkAcroFormSetName(doc.get(), street, u"town"), 0);
-  EXPECT_NE(dkAcroFormSetName(doc.get(), street, u"a.b"), 0);
-  EXPECT_NE(dkAcroFormSetName(doc.get(), street, u""), 0);
+  EXPECT_NE(dkAcroFormSetFieldName(doc.get(), street, u"town"), 0);
+  EXPECT_NE(dkAcroFormSetFieldName(doc.get(), street, u"a.b"), 0);
+  EXPECT_NE(dkAcroFormSetFieldName(doc.get(), street, u""), 0);
   EXPECT_EQ(name(street), "Text-1-2");
 }
 
@@ -41,9 +41,9 @@ TEST_F(FieldEdit, RadioButtonsChangeTheirGroup) {
   DKDict *second = add(DKFieldKind::Radio, first), *other = add(DKFieldKind::Radio);
   EXPECT_EQ(name(second), name(first));
   EXPECT_NE(name(other), name(first));
-  EXPECT_NE(dkAcroFormSetName(doc.get(), second, u"Choice1"), 0) << "the first one has it";
+  EXPECT_NE(dkAcroFormSetFieldName(doc.get(), second, u"Choice1"), 0) << "the first one has it";
   ASSERT_EQ(dkAcroFormSetOn(doc.get(), second, true), 0);
-  ASSERT_EQ(dkAcroFormSetName(doc.get(), second, u"land"), 0);
+  ASSERT_EQ(dkAcroFormSetFieldName(doc.get(), second, u"land"), 0);
   EXPECT_EQ(dkAcroFormGetValue(first), u"land");
 
   ASSERT_EQ(dkAcroFormMoveToRadioGroup(page(0), second, dkFieldGetName(other)), 0);
@@ -60,9 +60,9 @@ TEST_F(FieldEdit, RadioButtonsChangeTheirGroup) {
 TEST_F(FieldEdit, CopiesHaveNamesOfTheirOwn) {
   DKDict *text = add(DKFieldKind::Text), *radio = add(DKFieldKind::Radio);
   ASSERT_EQ(dkAcroFormSetValue(doc.get(), text, u"Oslo"), 0);
-  const DKFieldCopy copiedText = dkAcroFormCopyWidget(doc.get(), text);
-  const DKFieldCopy copiedRadio = dkAcroFormCopyWidget(doc.get(), radio);
-  const DKDict* copy = dkPagePasteWidget(page(0), copiedText, {100, 100});
+  const DKFieldCopy copiedText = dkAcroFormCopyWidgetDict(doc.get(), text);
+  const DKFieldCopy copiedRadio = dkAcroFormCopyWidgetDict(doc.get(), radio);
+  const DKDict* copy = dkDocPasteWidget(page(0), copiedText, {100, 100});
   ASSERT_TRUE(copy);
   EXPECT_EQ(name(copy), "Text-1-2");
   EXPECT_EQ(dkAcroFormGetValue(copy), u"Oslo");
@@ -70,15 +70,15 @@ TEST_F(FieldEdit, CopiesHaveNamesOfTheirOwn) {
   ASSERT_TRUE(dkAnnotGetRect(copy, rect));
   EXPECT_TRUE(rectEqual(rect, {110, 80, 90, 120}));
 
-  DKDict *here = dkPagePasteWidget(page(0), copiedRadio, {100, 100}),
-         *there = dkPagePasteWidget(page(1), copiedRadio, {100, 100});
+  DKDict *here = dkDocPasteWidget(page(0), copiedRadio, {100, 100}),
+         *there = dkDocPasteWidget(page(1), copiedRadio, {100, 100});
   ASSERT_TRUE(here && there);
   EXPECT_EQ(name(here), name(radio));
   EXPECT_NE(dkAcroFormGetOnState(doc.get(), here), dkAcroFormGetOnState(doc.get(), radio));
   EXPECT_NE(name(there), name(radio)) << "on another page it begins a group";
   const auto target = dkDocCreate(200, 200);
   doc.reset();
-  EXPECT_TRUE(dkPagePasteWidget(dkDocGetPage(target.get(), 0), copiedText, {100, 100})) << "without its document";
+  EXPECT_TRUE(dkDocPasteWidget(dkDocGetPage(target.get(), 0), copiedText, {100, 100})) << "without its document";
 }
 
 TEST_F(FieldEdit, DefaultsAreItemsAsTheyAreSent) {

@@ -94,7 +94,8 @@ TEST_F(Fields, WhatIsTypedStandsInTheDocumentAtOnce) {
   type("!");
   EXPECT_EQ(value(Name), "New and old!Oslo");
   // A visit is one step; the save was between two of them.
-  ASSERT_TRUE(run(57643));
+  frame().activateWindow();
+  key(Qt::Key_Z, Qt::ControlModifier);
   EXPECT_EQ(value(Name), "New and oldOslo");
   ASSERT_TRUE(run(57643));
   EXPECT_EQ(value(Name), "Oslo");

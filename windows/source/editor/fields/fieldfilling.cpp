@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfieldedit.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/fields/fieldeditor.h"
@@ -110,8 +111,7 @@ std::optional<Qt::CursorShape> FieldFilling::GetCursor(const PageItem& item) con
 
 // What is written for that, else the name: of radio buttons, which have it in common, that of the state.
 QString FieldFilling::GetTip(const PageItem& item) const {
-  static const DKName kTooltip = dkNameCreate("TU");
-  istr text = dkString2ichar(dkFieldGetInherited(item.annot, kTooltip).asString());
+  istr text = dkAcroFormGetTooltip(item.annot);
   if (text.empty() && dkAcroFormGetKind(item.annot) == DKFieldKind::Radio)
     text = utf8toistr(dkAcroFormGetOnState(item.page->doc, item.annot)->view());
   return MakeTip(QString::fromStdU16String(text.empty() ? dkFieldGetName(item.annot) : text));

@@ -96,7 +96,7 @@ class CWidgetPrefsGeneral : public FieldPage {
  public:
   CWidgetPrefsGeneral(DKPage* page, DKDict* widget) : FieldPage("FieldGeneral", widget), page_(page) {
     radio_ = dkAcroFormGetKind(widget) == DKFieldKind::Radio;
-    name_ = toQt(radio_ ? utf8toistr(dkAcroFormGetOnState(doc(), widget)->view()) : dkAcroFormGetPartialName(widget));
+    name_ = toQt(radio_ ? utf8toistr(dkAcroFormGetOnState(doc(), widget)->view()) : dkFieldGetPartialName(widget));
     tooltip_ = toQt(dkAcroFormGetTooltip(widget));
     const std::int64_t flags = dkDictGetInt(widget, DKN.F), field = dkFieldGetFlags(widget);
     const bool prints = flags & DK_ANNOT_PRINT;
@@ -132,7 +132,7 @@ class CWidgetPrefsGeneral : public FieldPage {
     if (radio_) {
       if (const int error = dkAcroFormMoveToRadioGroup(page_, widget(), toIstr(group_))) return error;
     }
-    if (const int error = dkAcroFormSetName(doc(), widget(), toIstr(name_))) return error;
+    if (const int error = dkAcroFormSetFieldName(doc(), widget(), toIstr(name_))) return error;
     dkAcroFormSetTooltip(doc(), widget(), toIstr(tooltip_));
     if (visibility_ != shown_) {
       constexpr std::int64_t kBits[] = {DK_ANNOT_PRINT, DK_ANNOT_HIDDEN | DK_ANNOT_PRINT, 0,
@@ -206,7 +206,7 @@ class CWidgetPrefsAppear : public FieldPage {
     if (font_ > 0) style.font = kFonts[font_ - 1];
     const DKRGB colour = colourOf("textColour");
     if (Item<CColourButton>("textColour")->chosen()) style.colour = textColour(colour);
-    Restyled(dkAcroFormSetTextStyle(doc(), widget(), style));
+    Restyled(dkAcroFormSetTextFont(doc(), widget(), style));
     if (font_ > 0) {
       remember("FontName", Item<QComboBox>("font")->itemText(font_));
       remember("BaseFont", kFonts[font_ - 1]);

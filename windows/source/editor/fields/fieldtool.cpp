@@ -301,7 +301,7 @@ void FieldTool::OnUpdatePaste(CCmdUI& ui) {
 }
 
 void FieldTool::OnCopy() {
-  copied_ = dkAcroFormCopyWidget(GetActiveDKDoc(), selected_);
+  copied_ = dkAcroFormCopyWidgetDict(GetActiveDKDoc(), selected_);
 }
 
 void FieldTool::OnCut() {
@@ -332,7 +332,7 @@ void FieldTool::OnPaste() {
   while (taken(centre)) centre += QPointF(kBeside, -kBeside);
   DKDict* widget = nullptr;
   edit("Paste Form Field", index, [&] {
-    widget = dkPagePasteWidget(page, copied_, dkPointTransform({centre.x(), centre.y()}, toPage));
+    widget = dkDocPasteWidget(page, copied_, dkPointTransform({centre.x(), centre.y()}, toPage));
     return widget ? 0 : vnkErrorOr(VNK_INVALID_ARGUMENT);
   });
   if (widget) select(index, widget);

@@ -50,7 +50,7 @@ int exportFormForSubmit(DKDoc* doc, const DKDict* widget, DKFormFormat format, Q
   if (!folder.isValid()) return vnkErrorSet(VNK_SYSTEM, "%s", folder.errorString().toUtf8().constData());
   folder.setAutoRemove(false);
   path = folder.filePath(QStringLiteral("form.") + QLatin1String(extensionOf(format)));
-  return dkDocExtractFormToFile(doc, path.toStdString(), format, dkAcroFormGetSubmitFields(widget));
+  return dkDocExtractFormToFile(doc, path.toStdString(), format, dkAcroFormGetSubmitFieldArray(widget));
 }
 
 // Mail programs that stay open are left alone: then the message is on the screen.
@@ -86,8 +86,8 @@ int submitForm(CMainFrame& frame, const DKDict* widget) {
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "Forms can't be sent to '%s'", address.toString().toUtf8().constData());
   const CWebAccess web(&frame);
   if (format == DKFormFormat::Query && scheme != u"mailto")
-    return web.Post(address,
-                    QByteArray::fromStdString(dkDocExtractFormText(doc, format, dkAcroFormGetSubmitFields(widget))));
+    return web.Post(
+        address, QByteArray::fromStdString(dkDocExtractFormText(doc, format, dkAcroFormGetSubmitFieldArray(widget))));
   QString path;
   if (const int error = exportFormForSubmit(doc, widget, format, path)) return error;
   return scheme == u"mailto" ? sendMailWithAttachment(address, path)
