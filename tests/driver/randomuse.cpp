@@ -7,6 +7,7 @@
 #include <QComboBox>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QNetworkProxy>
 #include <QPushButton>
 #include <QSpinBox>
 #include <QTest>
@@ -208,6 +209,8 @@ class Player : public EditorWindow {
 int main(int argc, char** argv) {
   if (argc < 4) return std::fputs("usage: randomuse SEED STEPS FILE ...\n", stderr), 2;
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  // What buttons of forms send goes nowhere.
+  QNetworkProxy::setApplicationProxy(QNetworkProxy(QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), 9));
   QStringList files;
   for (int i = 3; i < argc; ++i) files << QFileInfo(QString::fromLocal8Bit(argv[i])).absoluteFilePath();
   return Player(static_cast<unsigned>(std::atoi(argv[1])), files).Play(std::atoi(argv[2])) != 0;

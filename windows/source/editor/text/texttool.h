@@ -23,6 +23,7 @@ class TextTool : public ViewTool, public CCmdTarget {
   const char* GetContextMenu(int, QPoint) override { return "text"; }
   CCmdTarget* GetCommands() override { return editor_.IsOpen() ? static_cast<CCmdTarget*>(&editor_) : this; }
   void Paint(QPainter& painter, int page) override;
+  bool FillsFields() const override { return true; }
   bool EndPendingEdit() override;
   void Leave() override;
   int GetKeptPage() const override { return editor_.IsOpen() ? editor_.GetPage() : field_.GetPage(); }

@@ -9,6 +9,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dktextchars.h"
@@ -110,6 +111,7 @@ void paintFields(QPainter& painter, const PagePainter& place, const DKPage* page
     Rect rect;
     if (!annot || dkDictGetName(annot, DKN.Subtype) != DKN.Widget || !dkAnnotGetRect(annot, rect)) continue;
     if (dkDictGetInt(annot, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW)) continue;
+    if (dkFieldGetFlags(annot) & DK_FIELD_READ_ONLY) continue;
     painter.fillRect(place.ToClient(rect), kFieldShade);
   }
 }
