@@ -28,10 +28,10 @@ class Reflow {
  public:
   explicit Reflow(DKTLStory& story) : story_(story) {}
 
-  void Run(std::uint32_t from) {
+  void Run(std::uint32_t from, std::size_t end) {
     std::size_t para = dkTLParaOf(story_, from);
     layOut(para);
-    while (++para < story_.paras.size() && isTorn(para)) layOut(para);
+    while (++para < story_.paras.size() && (para < end || isTorn(para))) layOut(para);
     for (int pass = 0; pass < kMostPasses; ++pass) {
       const std::size_t first = settle();
       if (first == story_.paras.size()) return;
@@ -454,8 +454,8 @@ class Reflow {
 
 }  // namespace
 
-int dkTLReflow(DKTLStory& story, std::uint32_t from) {
-  if (!story.lines.empty() && !story.paras.empty()) Reflow(story).Run(from);
+int dkTLReflow(DKTLStory& story, std::uint32_t from, std::uint32_t endPara) {
+  if (!story.lines.empty() && !story.paras.empty()) Reflow(story).Run(from, endPara);
   return 0;
 }
 

@@ -28,7 +28,7 @@ struct DKTLParaProps {
   double spaceAfter = 0;  ///< beyond the leading, to the next paragraph
   bool hyphenate = true;
   DKTLList list = DKTLList::None;
-  std::uint8_t level = 0;                    ///< of a list item, from 1; else 0
-  std::optional<std::vector<DKTLTab>> tabs;  ///< from the left; without them there is one every 72 points
+  std::uint8_t level = 0;                      ///< of a list item, from 1; else 0
+  std::optional<std::vector<DKTLTab>> tabs{};  ///< from the left; without them there is one every 72 points
   bool operator==(const DKTLParaProps&) const = default;
 };

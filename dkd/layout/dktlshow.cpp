@@ -33,7 +33,9 @@ struct Original {
   Point place;         ///< where they stand now
   double left, right;  ///< the room that the line had
   double width;
+  float gap;
   std::uint32_t galley;
+  DKTLParaProps props;
 };
 
 // A paragraph as the file has it.
@@ -41,6 +43,7 @@ struct OriginalPara {
   std::vector<DKTLChar> chars;
   std::vector<std::uint32_t> ends;  ///< of its lines, from its start
   double right;                     ///< the edge of its frame
+  DKTLParaProps props;
 };
 
 // Where an object stood at first.
@@ -60,6 +63,13 @@ struct Emptied {
 bool sameChar(const DKTLChar& a, const DKTLChar& b) {
   constexpr std::uint16_t kKind = kEnd | DKTL_SOFT_HYPHEN | DKTL_TAB | DKTL_GAP;
   return a.code == b.code && a.style == b.style && a.length == b.length && (a.flags & kKind) == (b.flags & kKind);
+}
+
+// Whether lines of two paragraphs have the same room.
+bool sameEdges(const DKTLParaProps& a, const DKTLParaProps& b) {
+  const auto same = [](double one, double other) { return std::fabs(one - other) < kSameWidth; };
+  return a.align == b.align && same(a.start, b.start) && same(a.first, b.first) && same(a.end, b.end) &&
+         a.tabs == b.tabs;
 }
 
 }  // namespace
@@ -105,7 +115,9 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
                           line.shown.x,
                           story.galleys[line.galley].box.right,
                           line.width,
-                          line.galley};
+                          line.gap,
+                          line.galley,
+                          story.paras[dkTLParaOf(story, line.first)].props};
     original->second.place = line.shown;
   }
   shown.loose.insert(shown.loose.end(), texts.begin(), texts.end());
@@ -124,7 +136,7 @@ void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
   const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
   if (std::exchange(story.paras[para].edited, true)) return;
   const auto begin = story.chars.begin();
-  OriginalPara original{{begin + first, begin + end}, {}, edgeOf(story, first)};
+  OriginalPara original{{begin + first, begin + end}, {}, edgeOf(story, first), story.paras[para].props};
   for (const DKTLLine& line : story.lines) {
     if (line.end > first && line.end <= end) original.ends.push_back(line.end - first);
   }
@@ -136,7 +148,8 @@ std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_
   for (const OriginalPara& original : story.shown->paras) {
     if (original.chars.size() == end - first &&
         std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, sameChar) &&
-        std::fabs(original.right - edgeOf(story, first)) < kSameWidth)
+        std::fabs(original.right - edgeOf(story, first)) < kSameWidth &&
+        sameEdges(original.props, story.paras[para].props))
       return original.ends;
   }
   return {};
@@ -301,8 +314,9 @@ class Show {
     }
     std::copy(original->chars.begin(), original->chars.end(), story_.chars.begin() + line.first);
     // The middle of a frame is only known from its lines.
-    const DKTLAlign align = story_.paras[dkTLParaOf(story_, line.first)].props.align;
-    if (align == DKTLAlign::Centre || align == DKTLAlign::Right) line.x = original->left;
+    const DKTLParaProps& props = story_.paras[dkTLParaOf(story_, line.first)].props;
+    const bool isAligned = props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right;
+    if (isAligned && sameEdges(props, original->props)) line.x = original->left;
     line.width = original->width;
     line.texts = original->texts;
     line.flags &= static_cast<std::uint16_t>(~DKTL_LINE_CHANGED);
@@ -312,9 +326,13 @@ class Show {
 
   bool isLike(const Original& original, const DKTLLine& line) const {
     if (original.galley != line.galley || original.chars.size() != line.end - line.first) return false;
+    const DKTLParaProps& props = story_.paras[dkTLParaOf(story_, line.first)].props;
     // Justified lines fill the room that they have.
     const bool sameRoom = std::fabs(original.left - line.x) < kSameWidth &&
-                          std::fabs(original.right - story_.galleys[line.galley].box.right) < kSameWidth;
+                          std::fabs(original.right - story_.galleys[line.galley].box.right) < kSameWidth &&
+                          std::fabs(original.props.end - props.end) < kSameWidth;
+    const bool wasJustified = original.props.align == DKTLAlign::Justify;
+    if (wasJustified != (props.align == DKTLAlign::Justify) && (original.gap != 0 || line.gap != 0)) return false;
     if (line.gap != 0 && !sameRoom) return false;
     return std::equal(original.chars.begin(), original.chars.end(), story_.chars.begin() + line.first, sameChar);
   }
