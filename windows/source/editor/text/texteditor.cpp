@@ -642,6 +642,17 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   return true;
 }
 
+bool TextEditor::CanChange() {
+  return IsOpen() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && GetSelection();
+}
+
+bool TextEditor::Change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
+  EndRun();
+  const bool changed = change(name, edit);
+  EndRun();
+  return changed;
+}
+
 // ---- Input methods
 
 void TextEditor::compose(const QInputMethodEvent& event) {

@@ -1,0 +1,64 @@
+#include "editor/text/paracommands.h"
+
+#include <algorithm>
+
+#include "editor/text/texteditor.h"
+#include "sevo/shell/mainframe.h"
+
+namespace {
+
+constexpr int kLeft = 1720, kJustify = 1724;  // commands
+constexpr int kIndent = 40044, kOutdent = 40045;
+constexpr int kMoreLeading = 3274, kLessLeading = 3275;
+constexpr double kIndentStep = 18, kLeadingStep = 1;  // points
+constexpr double kLeastLeading = 1;
+
+DKTLAlign alignOf(int command) {
+  return command == kLeft ? DKTLAlign::Left : static_cast<DKTLAlign>(command - kLeft - 1);
+}
+static_assert(static_cast<int>(DKTLAlign::Justify) == kJustify - kLeft - 1);
+
+}  // namespace
+
+ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor) : editor_(editor), spacing_(frame, editor) {
+  using Me = ParaCommands;
+  Command(4800, nullptr, &Me::OnSpacing, &Me::OnUpdate);
+  CommandRange(kLeft, kLeft, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);
+  CommandRange(kLeft + 2, kJustify, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);
+  CommandRange(kIndent, kOutdent, nullptr, &Me::OnIndent, &Me::OnUpdate);
+  CommandRange(kMoreLeading, kLessLeading, nullptr, &Me::OnLeading, &Me::OnUpdate);
+}
+
+void ParaCommands::OnUpdate(CCmdUI& ui) {
+  ui.Enable(editor_.CanChange());
+}
+
+void ParaCommands::OnUpdateAlign(CCmdUI& ui) {
+  const DKTLSelection* selection = editor_.GetSelection();
+  ui.SetCheck(selection && dkTLSelectGetParaFormat(*selection).align == alignOf(ui.m_nID));
+  OnUpdate(ui);
+}
+
+void ParaCommands::OnAlign(int id) {
+  editor_.Change("Alignment",
+                 [id](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, {.align = alignOf(id)}); });
+}
+
+void ParaCommands::OnIndent(int id) {
+  const double by = id == kIndent ? kIndentStep : -kIndentStep;
+  editor_.Change("Indent", [by](DKTLSelection& range) { return dkTLSelectIndent(range, by); });
+}
+
+void ParaCommands::OnLeading(int id) {
+  const double by = id == kMoreLeading ? kLeadingStep : -kLeadingStep;
+  editor_.Change("Line Spacing", [by](DKTLSelection& range) {
+    DKTLSelection first = range;
+    first.last = first.first = range.begin();
+    const double now = dkTLSelectGetParaFormat(first).leading.value_or(0);
+    return dkTLSelectSetParaFormat(range, {.leading = std::max(now + by, kLeastLeading)});
+  });
+}
+
+void ParaCommands::OnSpacing() {
+  spacing_.Open();
+}
