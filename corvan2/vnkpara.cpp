@@ -212,7 +212,7 @@ class ParaFinder {
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
     else if (evenRight && (lines > 2 || edge_ - right < aligned))
       props.align = DKTLAlign::Justify;
-    else if (lines == 1 && standsInMiddle(head))
+    else if (lines == 1 && !head.label && standsInMiddle(head))
       props.align = DKTLAlign::Centre;
     props.start = left - galley_->box.left;
     props.first = head.left - galley_->box.left;

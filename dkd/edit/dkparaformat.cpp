@@ -7,6 +7,9 @@
 #include <cmath>
 #include <functional>
 
+#include "dkd/edit/dklabels.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
@@ -15,6 +18,8 @@ namespace {
 
 constexpr double kSame = 0.01;  // points
 constexpr double kMost = 10000;
+constexpr double kLevelStep = 18;  // points between the texts of two levels, and from a label to its text
+constexpr int kMostLevels = 30;
 
 struct ParaRange {
   std::uint32_t first, end;
@@ -67,22 +72,65 @@ void setProps(DKTLStory& story, std::uint32_t number, const DKTLParaProps& props
   para.props = props;
 }
 
-int change(DKTLSelection& range, const std::function<void(DKTLParaProps&)>& edit) {
+// ---- Lists
+
+// Gives a paragraph the indents that items of its list and level have in this story.
+void takeLevel(const DKTLStory& story, DKTLList list, int level, DKTLParaProps& props) {
+  props.list = list;
+  props.level = static_cast<std::uint8_t>(list == DKTLList::None ? 0 : std::clamp(level, 1, kMostLevels));
+  props.first = kLevelStep * props.level;
+  props.start = props.list == DKTLList::None ? 0 : props.first + kLevelStep;
+  if (props.list == DKTLList::None) return;
+  if (props.align != DKTLAlign::Justify) props.align = DKTLAlign::Left;
+  for (const DKTLPara& para : story.paras) {
+    if (para.props.list != props.list || para.props.level != props.level) continue;
+    props.start = para.props.start;
+    props.first = para.props.first;
+    return;
+  }
+}
+
+void changeLevel(const DKTLStory& story, int by, DKTLParaProps& props) {
+  const DKTLParaProps before = props;
+  const int level = props.level + by;
+  takeLevel(story, level > 0 ? props.list : DKTLList::None, level, props);
+  // Among found items a level without any other one lies beside the next.
+  if (props.list == DKTLList::None || std::abs(props.start - before.start) > 1) return;
+  props.start = std::max(before.start + by * kLevelStep, kLevelStep);
+  props.first = std::max(before.first + by * kLevelStep, 0.0);
+}
+
+// ---- Changing
+
+using Change = std::function<void(DKTLParaProps&)>;
+
+int change(DKTLSelection& range, const Change& edit) {
   DKTLStory& story = *range.story;
   if (const int error = dkTLCheckEditable(story)) return error;
   const ParaRange paras = parasOf(range);
-  bool changed = false;
+  bool changed = false, labels = false;
   for (std::uint32_t i = paras.first; i < paras.end; ++i) {
-    DKTLParaProps props = story.paras[i].props;
+    const DKTLParaProps before = story.paras[i].props;
+    DKTLParaProps props = before;
     edit(props);
     props.first = std::max(props.first, 0.0);
-    if (props == story.paras[i].props) continue;
+    if (props == before) continue;
     setProps(story, i, props);
     changed = true;
+    if (props.list == before.list && props.level == before.level) continue;
+    labels = true;
+    if (before.list == DKTLList::None)
+      dkTLTakeLabel(story, i);
+    else  // it counts anew
+      dkTLReplaceChars(range, dkTLParaStart(story, i), dkTLLabelEnd(story, i), {});
   }
   if (!changed) return 0;
   story.edited = true;
-  return dkTLReflow(story, range.begin(), paras.end);
+  std::uint32_t end = paras.end;
+  if (labels) {
+    if (const int error = dkTLUpdateLabels(range, paras.first, end)) return error;
+  }
+  return dkTLReflow(story, dkTLParaStart(story, paras.first), end);
 }
 
 bool isSound(const DKTLParaFormat& format) {
@@ -92,6 +140,7 @@ bool isSound(const DKTLParaFormat& format) {
   const auto sound = [&](const DKTLTab& tab) { return within(tab.at, 0); };
   return within(format.start, 0) && within(format.first, -kMost) && within(format.end, 0) &&
          within(format.leading, 0.1) && within(format.spaceAfter, 0) &&
+         (!format.level || (*format.level >= 0 && *format.level <= kMostLevels)) &&
          (!format.tabs || std::all_of(format.tabs->begin(), format.tabs->end(), sound));
 }
 
@@ -142,6 +191,9 @@ DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range) {
 int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) {
   if (!isSound(format)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "A paragraph can't have such a format");
   return change(range, [&](DKTLParaProps& props) {
+    const DKTLList list = format.list.value_or(props.list);
+    if (list != props.list || (format.level && *format.level != props.level))
+      takeLevel(*range.story, list, format.level.value_or(std::max<int>(props.level, 1)), props);
     const double hang = format.first.value_or(props.first - props.start);
     if (format.align) props.align = *format.align;
     if (format.start) props.start = *format.start;
@@ -157,7 +209,8 @@ int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) 
 }
 
 int dkTLSelectIndent(DKTLSelection& range, double by) {
-  return change(range, [by](DKTLParaProps& props) {
+  return change(range, [&](DKTLParaProps& props) {
+    if (props.list != DKTLList::None) return changeLevel(*range.story, by > 0 ? 1 : -1, props);
     const double step = std::max(by, -std::min(props.start, props.first));
     props.start += step;
     props.first += step;

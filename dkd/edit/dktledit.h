@@ -11,3 +11,10 @@ int dkTLInsertChar(DKTLSelection& at, char32_t character);
 /// Deletes what is selected, or the character before or behind the caret.
 int dkTLSelectionDelete(DKTLSelection& range);
 int dkTLDeleteChar(DKTLSelection& at, bool before);
+
+// ---- For those who make characters themselves. The lines are broken anew afterwards, by dkTLReflow.
+
+/// Appends a text that looks like a character of the story. Returns 0, or an error code when no font has a letter.
+int dkTLMakeChars(DKTLStory& story, const DKTLChar& model, istrview text, std::vector<DKTLChar>& made);
+/// Puts characters in the place of others within a paragraph. The selection goes with its characters.
+void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t end, const std::vector<DKTLChar>& made);

@@ -13,6 +13,7 @@
 
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkjustify.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 
@@ -105,7 +106,7 @@ class Reflow {
         word.width += static_cast<float>(dkTLCharWidth(story_, c));
         ++word.glyphs;
         const bool goesOn = i + 1 < end && !(story_.chars[i + 1].flags & (kBlank | kEnd));
-        if (c.flags & (DKTL_MAY_END | DKTL_TAB) && goesOn) finish(i + 1);
+        if (c.flags & (DKTL_MAY_END | DKTL_TAB) && !(c.flags & DKTL_LABEL) && goesOn) finish(i + 1);
       }
     }
     if (result.ends.empty() || result.ends.back() < end) finish(end);
@@ -186,15 +187,20 @@ class Reflow {
     const double leading = leadingOf(para);
 
     const bool cheapest = story_.paras[para].props.align == DKTLAlign::Justify && !story_.firstFit;
-    const Words words = wordsOf(start, end, first, behind, cheapest);
     std::vector<Room> rooms;
     std::vector<double> widths;
     for (std::size_t i = 0; i <= behind - first + 1; ++i) {
       rooms.push_back(roomOf(para, i, first, behind));
       widths.push_back(rooms.back().width);
     }
-    std::vector<DKTLBreak> breaks = endsAsBefore(para, words);
-    if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
+    Words words;
+    std::vector<DKTLBreak> breaks;
+    for (int pass = 0; pass < kMostPasses; ++pass) {
+      words = wordsOf(start, end, first, behind, cheapest);
+      breaks = endsAsBefore(para, words);
+      if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
+      if (!setTabs(para, words, breaks, rooms)) break;
+    }
 
     std::vector<DKTLLine> made;
     std::uint32_t from = start;
@@ -212,6 +218,19 @@ class Reflow {
     const auto at = lines().erase(lines().begin() + static_cast<std::ptrdiff_t>(first),
                                   lines().begin() + static_cast<std::ptrdiff_t>(behind));
     lines().insert(at, std::make_move_iterator(made.begin()), std::make_move_iterator(made.end()));
+  }
+
+  // Tabs are as wide as the line that they come into leaves them; then others may fit.
+  bool setTabs(std::size_t para, const Words& words, std::span<const DKTLBreak> breaks, std::span<const Room> rooms) {
+    bool changed = false;
+    std::uint32_t from = startOf(para);
+    for (std::size_t i = 0; i < breaks.size(); ++i) {
+      const std::uint32_t to = words.ends[breaks[i].end - 1];
+      const Room& room = rooms[std::min(i, rooms.size() - 1)];
+      changed |= dkTLSetTabs(story_, story_.paras[para].props, from, to, room.x - story_.galleys[room.galley].box.left);
+      from = to;
+    }
+    return changed;
   }
 
   // A paragraph that holds again what it held in the file has the same lines too.
@@ -262,10 +281,12 @@ class Reflow {
   void measure(DKTLLine& line, double room) const {
     double width = 0, visible = 0;
     int blanks = 0, between = 0;
+    bool tabs = false;
     for (std::uint32_t i = line.first; i < line.end; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & kEnd || (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end)) continue;
       width += dkTLCharWidth(story_, c);
+      tabs |= (c.flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB;
       if (c.flags & kBlank) {
         ++blanks;
       } else {
@@ -276,7 +297,8 @@ class Reflow {
     }
     if (line.ascent == 0 && line.end > line.first && !story_.styles.empty())
       heighten(line, story_.styles[story_.chars[line.first].style]);
-    line.gap = room > 0 && between > 0 ? static_cast<float>((room - visible) / between) : 0;
+    // What stands at a tab stop is not pushed away from it.
+    line.gap = room > 0 && between > 0 && !tabs ? static_cast<float>((room - visible) / between) : 0;
     line.width = visible + static_cast<double>(line.gap) * between;
   }
   static void heighten(DKTLLine& line, const DKTLStyle& style) {

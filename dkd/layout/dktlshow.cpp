@@ -62,7 +62,9 @@ struct Emptied {
 // Somebody may have typed again what was deleted.
 bool sameChar(const DKTLChar& a, const DKTLChar& b) {
   constexpr std::uint16_t kKind = kEnd | DKTL_SOFT_HYPHEN | DKTL_TAB | DKTL_GAP;
-  return a.code == b.code && a.style == b.style && a.length == b.length && (a.flags & kKind) == (b.flags & kKind);
+  constexpr double kSameTab = 10;  // thousandths of the size
+  return a.code == b.code && a.style == b.style && a.length == b.length && (a.flags & kKind) == (b.flags & kKind) &&
+         (!(a.flags & DKTL_TAB) || std::fabs(a.adjust - b.adjust) < kSameTab);
 }
 
 // Whether lines of two paragraphs have the same room.

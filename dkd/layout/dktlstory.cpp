@@ -10,6 +10,7 @@
 #include <unordered_map>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -104,6 +105,7 @@ class StoryMaker {
       story_.lines.back().end = charCount();
       endPara({});
     }
+    dkTLFindLists(story_);
     measureBlanks();
     placeEmptyLines();
     findKeptEnds();

@@ -43,6 +43,28 @@ TEST_F(Paragraphs, KeysAlignWhatIsSelectedAndUndoBringsItBack) {
   EXPECT_FALSE(document().CanUndo());
 }
 
+TEST_F(Paragraphs, ListsAreTypedOn) {
+  open(kText);
+  click("Last");
+  ASSERT_TRUE(run(40042));
+  EXPECT_TRUE(isChecked(40042));
+  key(Qt::Key_End);
+  key(Qt::Key_Return);
+  type("More");
+  EXPECT_NE(text().find("1.\tLast words\n2.\tMore"), std::string::npos) << text();
+  key(Qt::Key_Home);
+  key(Qt::Key_Tab);
+  EXPECT_NE(text().find("1.\tLast words\n1.\tMore"), std::string::npos) << text();
+  key(Qt::Key_Backtab, Qt::ShiftModifier);
+  key(Qt::Key_End);
+  key(Qt::Key_Return);
+  key(Qt::Key_Return);
+  type("End");
+  EXPECT_NE(text().find("1.\tLast words\n2.\tMore\nEnd"), std::string::npos) << text();
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text().find("End"), std::string::npos);
+}
+
 TEST_F(Paragraphs, SpacingIsSetBesideTheWork) {
   open(kText);
   click("two");

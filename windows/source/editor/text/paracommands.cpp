@@ -8,6 +8,7 @@
 namespace {
 
 constexpr int kLeft = 1720, kJustify = 1724;  // commands
+constexpr int kBullets = 40041, kNumbers = 40042;
 constexpr int kIndent = 40044, kOutdent = 40045;
 constexpr int kMoreLeading = 3274, kLessLeading = 3275;
 constexpr double kIndentStep = 18, kLeadingStep = 1;  // points
@@ -15,6 +16,9 @@ constexpr double kLeastLeading = 1;
 
 DKTLAlign alignOf(int command) {
   return command == kLeft ? DKTLAlign::Left : static_cast<DKTLAlign>(command - kLeft - 1);
+}
+DKTLList listOf(int command) {
+  return command == kBullets ? DKTLList::Bullets : DKTLList::Numbers;
 }
 static_assert(static_cast<int>(DKTLAlign::Justify) == kJustify - kLeft - 1);
 
@@ -25,6 +29,7 @@ ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor) : editor_(edit
   Command(4800, nullptr, &Me::OnSpacing, &Me::OnUpdate);
   CommandRange(kLeft, kLeft, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);
   CommandRange(kLeft + 2, kJustify, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);
+  CommandRange(kBullets, kNumbers, nullptr, &Me::OnList, &Me::OnUpdateList);
   CommandRange(kIndent, kOutdent, nullptr, &Me::OnIndent, &Me::OnUpdate);
   CommandRange(kMoreLeading, kLessLeading, nullptr, &Me::OnLeading, &Me::OnUpdate);
 }
@@ -39,9 +44,23 @@ void ParaCommands::OnUpdateAlign(CCmdUI& ui) {
   OnUpdate(ui);
 }
 
+void ParaCommands::OnUpdateList(CCmdUI& ui) {
+  const DKTLSelection* selection = editor_.GetSelection();
+  ui.SetCheck(selection && dkTLSelectGetParaFormat(*selection).list == listOf(ui.m_nID));
+  OnUpdate(ui);
+}
+
 void ParaCommands::OnAlign(int id) {
   editor_.Change("Alignment",
                  [id](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, {.align = alignOf(id)}); });
+}
+
+// The same command again makes paragraphs of the items.
+void ParaCommands::OnList(int id) {
+  editor_.Change("List", [id](DKTLSelection& range) {
+    const bool isOn = dkTLSelectGetParaFormat(range).list == listOf(id);
+    return dkTLSelectSetParaFormat(range, {.list = isOn ? DKTLList::None : listOf(id)});
+  });
 }
 
 void ParaCommands::OnIndent(int id) {

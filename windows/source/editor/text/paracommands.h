@@ -14,11 +14,13 @@ class ParaCommands : public CCmdTarget {
 
  private:
   void OnAlign(int id);
+  void OnList(int id);
   void OnIndent(int id);
   void OnLeading(int id);
   void OnSpacing();
   void OnUpdate(CCmdUI& ui);
   void OnUpdateAlign(CCmdUI& ui);
+  void OnUpdateList(CCmdUI& ui);
 
   TextEditor& editor_;
   CTextSpacingDialog spacing_;

@@ -1,0 +1,84 @@
+#include "dkd/edit/dklabels.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dklists.h"
+
+namespace {
+
+constexpr istrview kBullet = u"\u2022", kFirstNumber = u"1.";
+
+// The label that an item should have.
+istr labelFor(const DKTLStory& story, std::uint32_t para) {
+  const DKTLList list = story.paras[para].props.list;
+  if (list == DKTLList::None) return {};
+  const istr own = dkTLLabelGetStr(story, para);
+  const int before = dkTLItemBefore(story, para);
+  const bool fits = dkTLLabelGetKind(own) == list;
+  if (before < 0) return fits ? own : istr(list == DKTLList::Numbers ? kFirstNumber : kBullet);
+  const istr label = dkTLLabelGetStr(story, static_cast<std::uint32_t>(before));
+  if (list == DKTLList::Bullets) return fits ? own : label;
+  const int second = dkTLItemBefore(story, static_cast<std::uint32_t>(before));
+  return dkTLLabelGetNext(label, second < 0 ? istr() : dkTLLabelGetStr(story, static_cast<std::uint32_t>(second)));
+}
+
+// What a new label looks like: the one of the item before, else the one that it replaces, else the text.
+const DKTLChar& modelFor(const DKTLStory& story, std::uint32_t para) {
+  const int before = dkTLItemBefore(story, para);
+  if (before >= 0) {
+    const std::uint32_t start = dkTLParaStart(story, static_cast<std::uint32_t>(before));
+    if (story.chars[start].flags & DKTL_LABEL) return story.chars[start];
+  }
+  return story.chars[dkTLParaStart(story, para)];
+}
+
+int setLabel(DKTLSelection& range, std::uint32_t para, istrview label) {
+  DKTLStory& story = *range.story;
+  const std::uint32_t start = dkTLParaStart(story, para), end = dkTLLabelEnd(story, para);
+  std::vector<DKTLChar> made;
+  if (!label.empty()) {
+    const DKTLChar model = modelFor(story, para);
+    if (const int error = dkTLMakeChars(story, model, istr(label) + u"\t", made)) return error;
+    for (DKTLChar& c : made) {
+      c.home = story.chars[end].home;  // the model may stand on another page
+      c.flags |= DKTL_LABEL;
+      c.flags &= static_cast<std::uint16_t>(~DKTL_MAY_END);
+    }
+  }
+  dkTLReplaceChars(range, start, end, made);
+  return 0;
+}
+
+}  // namespace
+
+int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& end) {
+  DKTLStory& story = *range.story;
+  const bool any = std::any_of(story.paras.begin(), story.paras.end(),
+                               [](const DKTLPara& para) { return para.props.list != DKTLList::None; });
+  std::vector<bool> changed(story.paras.size());
+  const std::uint32_t given = end;
+  for (std::uint32_t i = first; i < story.paras.size() && (any || i < given); ++i) {
+    // Behind these paragraphs only those that count on from a changed one: others are as somebody wanted them.
+    const int before = i < given ? 0 : dkTLItemBefore(story, i);
+    const auto number = static_cast<std::uint32_t>(before);
+    if (i >= given && (before < 0 || (number >= given && !changed[number]))) continue;
+    const istr label = labelFor(story, i);
+    if (label == dkTLLabelGetStr(story, i)) continue;
+    if (const int error = setLabel(range, i, label)) return error;
+    changed[i] = true;
+    end = std::max(end, i + 1);
+  }
+  return 0;
+}
+
+bool dkTLIsBehindLabel(const DKTLSelection& at) {
+  const std::uint32_t para = dkTLParaOf(*at.story, at.last);
+  return at.story->paras[para].props.list != DKTLList::None && at.last == dkTLLabelEnd(*at.story, para);
+}
+
+bool dkTLIsEmptyItem(const DKTLSelection& at) {
+  return dkTLIsBehindLabel(at) && at.story->chars[at.last].flags & DKTL_PARA_END;
+}
