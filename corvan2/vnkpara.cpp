@@ -60,6 +60,8 @@ class ParaFinder {
   void widen() {
     const auto isShort = [](const VNKPara& para) { return para.end - para.first == 1; };
     if (!std::all_of(galley_->paras.begin(), galley_->paras.end(), isShort)) return;
+    const auto hasLeader = [&](std::uint32_t i) { return page_.lines[i].leader; };  // it shows how far lines reach
+    if (std::any_of(galley_->lines.begin(), galley_->lines.end(), hasLeader)) return;
     Rect& box = galley_->box;
     double left = box.left, right = box.right;
     for (const VNKSurroundings::Extent& extent : around_.extents) {
@@ -148,6 +150,7 @@ class ParaFinder {
     if (std::abs(above.size - next.size) > 0.08 * size) return true;
     if (above.base - next.base > kMoreSpace * around_.Leading(size)) return true;
     if (above.fixed && next.fixed) return false;
+    if (above.leader) return true;
     if (above.bold != next.bold && !above.hyphen && !full) return true;
     if (endsEarly(first, at)) return true;
     const bool hangs =

@@ -90,7 +90,8 @@ class Reflow {
     for (std::uint32_t i = start; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
       const bool blank = c.flags & kBlank;
-      if (blankSeen && !blank && !(c.flags & kEnd)) finish(i);
+      const bool tab = (c.flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB && word.glyphs > 0;  // goes with what follows
+      if ((blankSeen || tab) && !blank && !(c.flags & kEnd)) finish(i);
       kept |= (c.flags & DKTL_KEPT_END) != 0;
       word.changed |= (c.flags & (DKTL_TYPED | DKTL_BESIDE)) != 0;
       if (c.flags & kEnd) {
@@ -106,7 +107,7 @@ class Reflow {
         word.width += static_cast<float>(dkTLCharWidth(story_, c));
         ++word.glyphs;
         const bool goesOn = i + 1 < end && !(story_.chars[i + 1].flags & (kBlank | kEnd));
-        if (c.flags & (DKTL_MAY_END | DKTL_TAB) && !(c.flags & DKTL_LABEL) && goesOn) finish(i + 1);
+        if (c.flags & DKTL_MAY_END && goesOn) finish(i + 1);
       }
     }
     if (result.ends.empty() || result.ends.back() < end) finish(end);
@@ -195,11 +196,12 @@ class Reflow {
     }
     Words words;
     std::vector<DKTLBreak> breaks;
+    dkTLShrinkTabs(story_, start, end);
     for (int pass = 0; pass < kMostPasses; ++pass) {
       words = wordsOf(start, end, first, behind, cheapest);
       breaks = endsAsBefore(para, words);
       if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
-      if (!setTabs(para, words, breaks, rooms)) break;
+      if (setTabs(para, words, breaks, rooms)) break;
     }
 
     std::vector<DKTLLine> made;
@@ -220,17 +222,18 @@ class Reflow {
     lines().insert(at, std::make_move_iterator(made.begin()), std::make_move_iterator(made.end()));
   }
 
-  // Tabs are as wide as the line that they come into leaves them; then others may fit.
+  // Tabs are as wide as the line that they come into leaves them. Returns whether all lines still fit.
   bool setTabs(std::size_t para, const Words& words, std::span<const DKTLBreak> breaks, std::span<const Room> rooms) {
-    bool changed = false;
+    bool fits = true;
     std::uint32_t from = startOf(para);
     for (std::size_t i = 0; i < breaks.size(); ++i) {
       const std::uint32_t to = words.ends[breaks[i].end - 1];
       const Room& room = rooms[std::min(i, rooms.size() - 1)];
-      changed |= dkTLSetTabs(story_, story_.paras[para].props, from, to, room.x - story_.galleys[room.galley].box.left);
+      const double x = room.x - story_.galleys[room.galley].box.left;
+      fits &= dkTLSetTabs(story_, story_.paras[para].props, from, to, x) < x + room.width + kSpare;
       from = to;
     }
-    return changed;
+    return fits;
   }
 
   // A paragraph that holds again what it held in the file has the same lines too.

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/layout/dktlplace.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -11,11 +13,32 @@ constexpr double kBeyond = 0.05;      // points from which on a stop lies behind
 constexpr double kStandard = 72;      // points between the stops of paragraphs without own ones
 constexpr double kSameWidth = 0.05;   // points
 constexpr double kLeastWidth = 0.25;  // ems between two texts that have no room for their stop
-constexpr std::uint16_t kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
+constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 double unitOf(const DKTLStory& story, const DKTLChar& c) {
   const DKTLStyle& style = story.styles[c.style];
   return style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+}
+
+void setWidth(const DKTLStory& story, DKTLChar& tab, double width) {
+  const double unit = unitOf(story, tab);
+  if (unit == 0) return;
+  width = std::max(width, kLeastWidth * std::abs(unit));
+  if (std::abs(width - dkTLCharWidth(story, tab)) > kSameWidth)
+    tab.adjust = (static_cast<double>(tab.advance) - width) / unit * 1000;
+}
+
+// The sign is a code of the font around it; another tab may know one where that font has none.
+void setLeader(const DKTLStory& story, DKTLChar& tab, char32_t leader) {
+  if (leader == 0) {
+    tab.code = kNoCode;
+    tab.length = 0;
+  } else if (tab.length == 0) {
+    const std::optional<DKFontCode> code = dkFontGetGlyphIndex(story.styles[tab.style].font, leader);
+    if (!code) return;
+    tab.code = code->code;
+    tab.length = static_cast<std::uint8_t>(code->length);
+  }
 }
 
 bool isDecimalSign(const DKTLStory& story, std::uint32_t at, std::uint32_t end) {
@@ -53,20 +76,148 @@ std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x) {
   return next;
 }
 
-bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, std::uint32_t first, std::uint32_t end, double x) {
-  bool changed = false;
+void dkTLShrinkTabs(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
   for (std::uint32_t i = first; i < end; ++i) {
     DKTLChar& c = story.chars[i];
-    const std::optional<DKTLTab> stop = c.flags & DKTL_TAB ? dkTLTabNext(props, x) : std::nullopt;
-    if (const double unit = unitOf(story, c); stop && unit > 0) {
-      const double width =
-          std::max(stop->at - x - widthBeforeStop(story, stop->kind, i + 1, end), kLeastWidth * std::abs(unit));
-      if (std::abs(width - dkTLCharWidth(story, c)) > kSameWidth) {
-        c.adjust = (static_cast<double>(c.advance) - width) / unit * 1000;
-        changed = true;
-      }
-    }
-    if (!(c.flags & DKTL_SOFT_HYPHEN) || i + 1 == end) x += dkTLCharWidth(story, c);
+    if ((c.flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB) setWidth(story, c, 0);
   }
-  return changed;
+}
+
+double dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, std::uint32_t first, std::uint32_t end, double x) {
+  bool any = false;
+  double reached = x;
+  for (std::uint32_t i = first; i < end; ++i) {
+    DKTLChar& c = story.chars[i];
+    if (c.flags & DKTL_TAB) {
+      const bool label = c.flags & DKTL_LABEL;
+      const std::optional<DKTLTab> stop = label && x < props.start ? DKTLTab{props.start} : dkTLTabNext(props, x);
+      if (stop) {
+        setWidth(story, c, stop->at - x - widthBeforeStop(story, stop->kind, i + 1, end));
+        setLeader(story, c, stop->leader);
+      }
+      any |= !label;
+    }
+    if (c.flags & kEnd || (c.flags & DKTL_SOFT_HYPHEN && i + 1 < end)) continue;
+    x += dkTLCharWidth(story, c);
+    if (!(c.flags & (DKTL_GAP | DKTL_BLANK))) reached = x;
+  }
+  return any ? reached : 0;
+}
+
+DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double sign) {
+  constexpr int kMost = 500;
+  DKTLLeaders leaders;
+  leaders.step = std::max(stop.step, sign);
+  if (!(leaders.step > kBeyond)) return leaders;
+  const double first = std::ceil((x - stop.phase) / leaders.step - kSameWidth);
+  leaders.x = stop.phase + first * leaders.step;
+  const double count = std::floor((x + width - leaders.x - sign) / leaders.step + kSameWidth) + 1;
+  leaders.count = static_cast<int>(std::clamp(count, 0.0, static_cast<double>(kMost)));
+  return leaders;
+}
+
+// ---- Leaders that files have as single signs
+
+namespace {
+
+// Characters of a line that are dots with even gaps, and the white space around them.
+struct Dots {
+  std::uint32_t first = 0, end = 0, sign = 0;
+  double x = 0, width = 0;     ///< with the white space, from the frame's edge
+  double begin = 0, step = 0;  ///< of the dots themselves
+};
+
+bool isDot(const DKTLChar& c) {
+  return c.unit == u'.' && !(c.flags & (DKTL_TAB | kWhite));
+}
+
+Dots findDots(const DKTLStory& story, const DKTLLine& line) {
+  constexpr double kEven = 0.25;  // of a step
+  const double left = story.galleys[line.galley].box.left;
+  Dots best;
+  int most = 0;
+  double x = line.x - left;
+  for (std::uint32_t i = line.first; i < line.end; ++i) {
+    if (!isDot(story.chars[i])) {
+      x += dkTLCharWidth(story, story.chars[i]);
+      continue;
+    }
+    Dots dots{i, i, i, x, 0, x, 0};
+    double at = x, last = x;
+    int count = 0;
+    for (std::uint32_t next = i; next < line.end; ++next) {
+      const DKTLChar& c = story.chars[next];
+      if (isDot(c)) {
+        const double step = at - last;
+        if (c.style != story.chars[i].style || (count > 1 && std::abs(step - dots.step) > kEven * dots.step)) break;
+        if (count == 1) dots.step = step;
+        last = at;
+        dots.end = next + 1;
+        ++count;
+      } else if (!(c.flags & kWhite)) {
+        break;
+      }
+      at += dkTLCharWidth(story, c);
+    }
+    if (count > most && dkTLIsLeader(count, dkTLGetStr(story, dots.end, line.end))) {
+      most = count;
+      dots.step = (last - dots.begin) / (count - 1);
+      best = dots;
+    }
+    for (; i + 1 < dots.end; ++i) x += dkTLCharWidth(story, story.chars[i]);
+    x += dkTLCharWidth(story, story.chars[i]);
+  }
+  if (best.end == 0) return best;
+  while (best.first > line.first && story.chars[best.first - 1].flags & kWhite)
+    best.x -= dkTLCharWidth(story, story.chars[--best.first]);
+  while (best.end < line.end && story.chars[best.end].flags & kWhite) ++best.end;
+  for (std::uint32_t i = best.first; i < best.end; ++i) best.width += dkTLCharWidth(story, story.chars[i]);
+  return best;
+}
+
+}  // namespace
+
+bool dkTLIsLeader(int dots, istrview behind) {
+  constexpr int kEllipsis = 3, kMany = 8;
+  constexpr std::size_t kLongestNumber = 6;
+  if (dots <= kEllipsis) return false;
+  while (!behind.empty() && vnkIsSpace(char32_t{behind.front()})) behind.remove_prefix(1);
+  while (!behind.empty() && vnkIsSpace(char32_t{behind.back()})) behind.remove_suffix(1);
+  return dots >= kMany || (!behind.empty() && behind.size() <= kLongestNumber &&
+                           std::all_of(behind.begin(), behind.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); }));
+}
+
+void dkTLFindLeaders(DKTLStory& story) {
+  std::vector<DKTLChar> chars;
+  std::uint32_t taken = 0;  // characters of the old row that have been looked at
+  std::size_t para = 0;
+  const auto takeUpTo = [&](std::uint32_t end) {
+    chars.insert(chars.end(), story.chars.begin() + taken, story.chars.begin() + end);
+    taken = end;
+  };
+  for (DKTLLine& line : story.lines) {
+    const bool program = para < story.paras.size() && story.paras[para].props.keepLines;
+    const Dots dots = program ? Dots{} : findDots(story, line);
+    const std::uint32_t end = line.end;
+    line.first = static_cast<std::uint32_t>(chars.size());
+    if (dots.end > dots.first) {
+      takeUpTo(dots.first);
+      DKTLChar tab = story.chars[dots.sign];
+      tab.flags = DKTL_TAB;
+      tab.unit = u'\t';
+      tab.advance = 0;
+      tab.adjust = -dots.width / unitOf(story, tab) * 1000;
+      chars.push_back(tab);
+      taken = dots.end;
+      const double right = line.x + line.width - story.galleys[line.galley].box.left;
+      DKTLParaProps& props = story.paras[para].props;
+      // A single line tells nothing of the others: what was taken for their indent is what the dots lead to.
+      if (props.start > dots.x) props.start = props.first;
+      props.tabs = {{right, DKTLTabKind::End, U'.', dots.step, dots.begin}};
+    }
+    takeUpTo(end);
+    line.end = static_cast<std::uint32_t>(chars.size());
+    if (para < story.paras.size() && story.paras[para].end == end) story.paras[para++].end = line.end;
+  }
+  story.chars = std::move(chars);
 }

@@ -7,6 +7,23 @@
 /// indent is one too. Nothing when no stop is left.
 std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x);
 
-/// Gives the tabs among the characters of a line their widths; it begins `x` from the frame's edge. Returns whether any
-/// has got another one.
-bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, std::uint32_t first, std::uint32_t end, double x);
+/// Makes the tabs among some characters as narrow as they may be, so that it is seen what has room beside them.
+void dkTLShrinkTabs(DKTLStory& story, std::uint32_t first, std::uint32_t end);
+/// Gives the tabs of a line their widths, and the signs that lead to their stops; it begins `x` from the frame's edge.
+/// Returns how far its text reaches when it has any tab, else 0.
+double dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, std::uint32_t first, std::uint32_t end, double x);
+
+/// The signs that fill a tab.
+struct DKTLLeaders {
+  double x = 0, step = 0;  ///< where the first one begins, and from each to the next
+  int count = 0;
+};
+/// `x`: where the tab begins, from the frame's edge; `sign`: how wide one is.
+DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double sign);
+
+/// Whether so many dots lead to what stands behind them in their line: more than an ellipsis, and a few only to a
+/// number.
+bool dkTLIsLeader(int dots, istrview behind);
+
+/// Makes one tab of each row of dots that leads to something, in a story that was just made.
+void dkTLFindLeaders(DKTLStory& story);

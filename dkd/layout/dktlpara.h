@@ -14,6 +14,8 @@ struct DKTLTab {
   double at = 0;  ///< from the frame's edge
   DKTLTabKind kind = DKTLTabKind::Start;
   char32_t leader = 0;  ///< fills the white space before it; 0: nothing does
+  double step = 0;      ///< from one of these signs to the next; 0: side by side
+  double phase = 0;     ///< where one of them begins, from the frame's edge: they stand below each other
   bool operator==(const DKTLTab&) const = default;
 };
 

@@ -12,6 +12,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
@@ -482,6 +483,11 @@ class Show {
       const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
       const double gap = c.flags & kBlank && unit != 0 ? line.gap / unit : 0;
       if (!segment.pieces.empty() && (segment.home != c.home || segment.style != c.style)) finish(line, segment, x);
+      if (c.flags & DKTL_TAB && c.length > 0) {
+        finish(line, segment, x);
+        makeLeaders(line, c, x);
+        continue;
+      }
       if (c.length == 0) {
         if (segment.pieces.empty())
           x -= (c.adjust - gap) * unit;
@@ -498,6 +504,27 @@ class Show {
       segment.pieces.back().adjust = c.adjust - gap;
     }
     finish(line, segment, x);
+  }
+
+  // The signs of a tab stand by themselves; `x` is then behind the tab.
+  void makeLeaders(DKTLLine& line, const DKTLChar& tab, double& x) {
+    const double left = story_.galleys[line.galley].box.left, width = dkTLCharWidth(story_, tab);
+    const DKTLStyle& style = story_.styles[tab.style];
+    const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
+    const std::optional<DKTLTab> stop = dkTLTabNext(story_.paras[dkTLParaOf(story_, line.first)].props, x - left);
+    Segment signs{tab.home, tab.style, {}, {}};
+    dkFontAppendCode(signs.bytes, {tab.code, tab.length});
+    std::size_t at = 0;
+    const double sign = (style.font->Next(signs.bytes, at).width * 1000 + style.charSpace / style.size * 1000) * unit;
+    const DKTLLeaders leaders = dkTLGetLeaders(stop.value_or(DKTLTab{}), x - left, width, sign);
+    double begin = left + leaders.x;
+    signs.bytes.clear();
+    for (int i = 0; i < leaders.count; ++i) {
+      dkFontAppendCode(signs.bytes, {tab.code, tab.length});
+      signs.pieces.push_back({nullptr, tab.length, unit == 0 ? 0 : (sign - leaders.step) / unit, tab.change});
+    }
+    finish(line, signs, begin);
+    x += width;
   }
 
   // Makes an object of what was collected; `x` is then where the next one begins.

@@ -11,6 +11,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -105,6 +106,7 @@ class StoryMaker {
       story_.lines.back().end = charCount();
       endPara({});
     }
+    dkTLFindLeaders(story_);
     dkTLFindLists(story_);
     measureBlanks();
     placeEmptyLines();
