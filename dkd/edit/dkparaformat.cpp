@@ -223,6 +223,7 @@ int dkTLSelectChangeTab(DKTLSelection& range, const DKTLTab* old, const DKTLTab*
     std::erase_if(tabs, [&](const DKTLTab& tab) { return (old && isAt(tab, old->at)) || (now && isAt(tab, now->at)); });
     if (now) tabs.push_back(*now);
     sortTabs(tabs);
-    if (props.tabs || !tabs.empty()) props.tabs = tabs;
+    props.tabs.reset();
+    if (!tabs.empty()) props.tabs = tabs;
   });
 }

@@ -30,7 +30,7 @@ constexpr double kUsualGap = 278;  // thousandths of an em
 constexpr int kTabBlanks = 4;      // as wide is a tab
 
 bool isLetter(const DKTLChar& c) {
-  return !(c.flags & (kBlank | kEnd | DKTL_TAB)) && c.code != kNoCode;
+  return !(c.flags & (kBlank | kEnd | DKTL_TAB | DKTL_LABEL)) && c.code != kNoCode;
 }
 
 // Glyphs that are little pages may count downward; then the text around them does too.

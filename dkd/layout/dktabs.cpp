@@ -67,11 +67,9 @@ std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x) {
   const auto offer = [&](const DKTLTab& tab) {
     if (tab.at > x + kBeyond && (!next || tab.at < next->at)) next = tab;
   };
-  if (props.tabs) {
-    for (const DKTLTab& tab : *props.tabs) offer(tab);
-  } else {
-    offer({kStandard * (std::floor((x + kBeyond) / kStandard) + 1)});
-  }
+  for (const DKTLTab& tab : props.tabs.value_or(std::vector<DKTLTab>())) offer(tab);
+  const bool none = props.tabs && props.tabs->empty();
+  if (!next && !none) offer({kStandard * (std::floor((x + kBeyond) / kStandard) + 1)});
   offer({props.start});
   return next;
 }

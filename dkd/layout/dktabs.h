@@ -3,8 +3,8 @@
 
 #include "dkd/layout/dktlstory.h"
 
-/// The stop that a tab leads to from a place, counted from the frame's edge. Where text hangs out of its paragraph the
-/// indent is one too. Nothing when no stop is left.
+/// The stop that a tab leads to from a place, counted from the frame's edge: the paragraph's own, behind them one every
+/// 72 points. Where text hangs out of its paragraph the indent is one too. Nothing when the paragraph wants no stops.
 std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x);
 
 /// Makes the tabs among some characters as narrow as they may be, so that it is seen what has room beside them.

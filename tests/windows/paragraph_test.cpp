@@ -84,3 +84,34 @@ TEST_F(Paragraphs, SpacingIsSetBesideTheWork) {
   QTest::keyClick(window, Qt::Key_Escape);
   EXPECT_FALSE(window->isVisible());
 }
+
+TEST_F(Paragraphs, IndentsAndTabsAreDraggedOnTheRuler) {
+  open(kText);
+  click("two");
+  QTest::qWait(250);
+  QWidget* ruler = view().childAt(view().viewport()->geometry().center().x(), 5);
+  ASSERT_TRUE(ruler);
+  // In points from the left edge of the text.
+  const auto at = [&](double points, int y) {
+    const double left = placeOf("One").x() + ruler->mapFromGlobal(view().viewport()->mapToGlobal(QPoint())).x();
+    return QPoint(static_cast<int>(std::lround(left + 3 * points)), y);
+  };
+  const double left = leftOf("One");
+  const auto drag = [&](double from, int fromY, double to, int toY) {
+    const QPoint begin = at(from, fromY), end = at(to, toY);
+    QTest::mousePress(ruler, Qt::LeftButton, Qt::ShiftModifier, begin);
+    QTest::mouseMove(ruler, end);
+    QTest::mouseRelease(ruler, Qt::LeftButton, Qt::ShiftModifier, end);
+    QTest::qWait(150);
+  };
+  drag(0, 17, 20, 17);
+  EXPECT_NEAR(leftOf("One"), left + 20, 1);
+  ASSERT_TRUE(run(57643));
+  QTest::qWait(150);
+  drag(50, 12, 60, 12);
+  click("two");
+  type("\t");
+  EXPECT_NEAR(leftOf("two"), left + 60, 1);
+  drag(60, 12, 60, 60);
+  EXPECT_NEAR(leftOf("two"), left + 72, 1) << "without own stops there is one every inch";
+}

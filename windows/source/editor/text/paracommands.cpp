@@ -24,7 +24,8 @@ static_assert(static_cast<int>(DKTLAlign::Justify) == kJustify - kLeft - 1);
 
 }  // namespace
 
-ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor) : editor_(editor), spacing_(frame, editor) {
+ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor)
+    : editor_(editor), spacing_(frame, editor), ruler_(frame, editor) {
   using Me = ParaCommands;
   Command(4800, nullptr, &Me::OnSpacing, &Me::OnUpdate);
   CommandRange(kLeft, kLeft, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);

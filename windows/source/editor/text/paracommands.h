@@ -2,6 +2,7 @@
 #pragma once
 
 #include "dkd/edit/dkparaformat.h"
+#include "editor/text/textruler.h"
 #include "editor/text/textspacing.h"
 #include "platform/command.h"
 
@@ -24,4 +25,5 @@ class ParaCommands : public CCmdTarget {
 
   TextEditor& editor_;
   CTextSpacingDialog spacing_;
+  TextRuler ruler_;
 };
