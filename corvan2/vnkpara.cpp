@@ -29,6 +29,7 @@ class ParaFinder {
       edge_ = std::min(findEdge(), findNeighbour());
       split();
       for (VNKPara& para : galley.paras) describe(para);
+      measureSpaces();
       galley.box.right = std::max(edge_, galley.box.left);
       widen();
     }
@@ -222,9 +223,14 @@ class ParaFinder {
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) props.start = props.first = 0;
     props.leading =
         lines > 1 ? (head.base - line(para.end - 1).base) / static_cast<double>(lines - 1) : around_.Leading(head.size);
-    if (para.end < count())
-      props.spaceAfter =
-          std::max(0.0, line(para.end - 1).base - line(para.end).base - around_.Leading(line(para.end).size));
+  }
+  // A line stands below the one before by the leading of its own paragraph and the space after the other one.
+  void measureSpaces() {
+    for (std::size_t i = 0; i + 1 < galley_->paras.size(); ++i) {
+      VNKPara& para = galley_->paras[i];
+      const double drop = line(para.end - 1).base - line(para.end).base;
+      para.props.spaceAfter = drop - galley_->paras[i + 1].props.leading;
+    }
   }
   bool standsInMiddle(const VNKLine& each) const {
     const double left = each.left - galley_->box.left, right = edge_ - each.right;

@@ -25,14 +25,21 @@ istr labelFor(const DKTLStory& story, std::uint32_t para) {
   return dkTLLabelGetNext(label, second < 0 ? istr() : dkTLLabelGetStr(story, static_cast<std::uint32_t>(second)));
 }
 
-// What a new label looks like: the one of the item before, else the one that it replaces, else the text.
+// What a new label looks like: those of its list and level, the item before first; else the text.
 const DKTLChar& modelFor(const DKTLStory& story, std::uint32_t para) {
-  const int before = dkTLItemBefore(story, para);
-  if (before >= 0) {
-    const std::uint32_t start = dkTLParaStart(story, static_cast<std::uint32_t>(before));
-    if (story.chars[start].flags & DKTL_LABEL) return story.chars[start];
+  const DKTLParaProps& props = story.paras[para].props;
+  const auto isLike = [&](std::uint32_t i) {
+    const DKTLParaProps& other = story.paras[i].props;
+    return i != para && other.list == props.list && other.level == props.level &&
+           story.chars[dkTLParaStart(story, i)].flags & DKTL_LABEL;
+  };
+  std::uint32_t like = para;
+  while (like > 0 && !isLike(like)) --like;
+  if (!isLike(like)) {
+    like = para;
+    while (like + 1 < story.paras.size() && !isLike(like)) ++like;
   }
-  return story.chars[dkTLParaStart(story, para)];
+  return story.chars[dkTLParaStart(story, isLike(like) ? like : para)];
 }
 
 int setLabel(DKTLSelection& range, std::uint32_t para, istrview label) {

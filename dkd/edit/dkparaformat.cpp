@@ -144,8 +144,11 @@ bool isSound(const DKTLParaFormat& format) {
          (!format.tabs || std::all_of(format.tabs->begin(), format.tabs->end(), sound));
 }
 
-void sortTabs(std::vector<DKTLTab>& tabs) {
+// Without any stop of its own a paragraph has the usual ones.
+void setTabs(DKTLParaProps& props, std::vector<DKTLTab> tabs) {
   std::stable_sort(tabs.begin(), tabs.end(), [](const DKTLTab& a, const DKTLTab& b) { return a.at < b.at; });
+  props.tabs.reset();
+  if (!tabs.empty()) props.tabs = std::move(tabs);
 }
 
 bool isAt(const DKTLTab& tab, double place) {
@@ -201,10 +204,7 @@ int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) 
     if (format.end) props.end = *format.end;
     if (format.leading) props.leading = *format.leading;
     if (format.spaceAfter) props.spaceAfter = *format.spaceAfter;
-    if (format.tabs) {
-      props.tabs = format.tabs;
-      sortTabs(*props.tabs);
-    }
+    if (format.tabs) setTabs(props, *format.tabs);
   });
 }
 
@@ -222,8 +222,6 @@ int dkTLSelectChangeTab(DKTLSelection& range, const DKTLTab* old, const DKTLTab*
     std::vector<DKTLTab> tabs = props.tabs.value_or(std::vector<DKTLTab>());
     std::erase_if(tabs, [&](const DKTLTab& tab) { return (old && isAt(tab, old->at)) || (now && isAt(tab, now->at)); });
     if (now) tabs.push_back(*now);
-    sortTabs(tabs);
-    props.tabs.reset();
-    if (!tabs.empty()) props.tabs = tabs;
+    setTabs(props, std::move(tabs));
   });
 }

@@ -35,6 +35,7 @@ struct Original {
   double left, right;  ///< the room that the line had
   double width;
   float gap;
+  bool isFirst;  ///< of its paragraph
   std::uint32_t galley;
   DKTLParaProps props;
 };
@@ -63,9 +64,12 @@ struct Emptied {
 // Somebody may have typed again what was deleted.
 bool sameChar(const DKTLChar& a, const DKTLChar& b) {
   constexpr std::uint16_t kKind = kEnd | DKTL_SOFT_HYPHEN | DKTL_TAB | DKTL_GAP;
+  return a.code == b.code && a.style == b.style && a.length == b.length && (a.flags & kKind) == (b.flags & kKind);
+}
+// Tabs are as wide as their stops want it.
+bool sameShown(const DKTLChar& a, const DKTLChar& b) {
   constexpr double kSameTab = 10;  // thousandths of the size
-  return a.code == b.code && a.style == b.style && a.length == b.length && (a.flags & kKind) == (b.flags & kKind) &&
-         (!(a.flags & DKTL_TAB) || std::fabs(a.adjust - b.adjust) < kSameTab);
+  return sameChar(a, b) && (!(a.flags & DKTL_TAB) || std::fabs(a.adjust - b.adjust) < kSameTab);
 }
 
 // Whether lines of two paragraphs have the same room.
@@ -119,6 +123,7 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
                           story.galleys[line.galley].box.right,
                           line.width,
                           line.gap,
+                          (line.flags & DKTL_LINE_FIRST) != 0,
                           line.galley,
                           story.paras[dkTLParaOf(story, line.first)].props};
     original->second.place = line.shown;
@@ -316,10 +321,9 @@ class Show {
       std::erase(shown_.loose, text);
     }
     std::copy(original->chars.begin(), original->chars.end(), story_.chars.begin() + line.first);
-    // The middle of a frame is only known from its lines.
-    const DKTLParaProps& props = story_.paras[dkTLParaOf(story_, line.first)].props;
-    const bool isAligned = props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right;
-    if (isAligned && sameEdges(props, original->props)) line.x = original->left;
+    // Only its lines tell where the middle of a frame is, and how far each line of a program is indented.
+    const bool sameFormat = sameEdges(story_.paras[dkTLParaOf(story_, line.first)].props, original->props);
+    if (sameFormat && original->isFirst == ((line.flags & DKTL_LINE_FIRST) != 0)) line.x = original->left;
     line.width = original->width;
     line.texts = original->texts;
     line.flags &= static_cast<std::uint16_t>(~DKTL_LINE_CHANGED);
@@ -337,7 +341,7 @@ class Show {
     const bool wasJustified = original.props.align == DKTLAlign::Justify;
     if (wasJustified != (props.align == DKTLAlign::Justify) && (original.gap != 0 || line.gap != 0)) return false;
     if (line.gap != 0 && !sameRoom) return false;
-    return std::equal(original.chars.begin(), original.chars.end(), story_.chars.begin() + line.first, sameChar);
+    return std::equal(original.chars.begin(), original.chars.end(), story_.chars.begin() + line.first, sameShown);
   }
 
   void fill(DKText* text) {

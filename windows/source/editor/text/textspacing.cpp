@@ -99,7 +99,7 @@ void CTextSpacingDialog::refresh() {
   Item<QLabel>("status")->setText(open ? QString() : translated("Click into a text to see and change its spacing."));
   const DKTLParaFormat format = open ? dkTLSelectGetParaFormat(*editor_.GetSelection()) : DKTLParaFormat();
   const auto in = [](std::optional<double> points, double unit) {
-    return points ? std::optional(*points / unit) : std::nullopt;
+    return points ? std::optional(std::max(*points, 0.0) / unit) : std::nullopt;
   };
   const bool lines = Item<QComboBox>("leadingUnit")->currentIndex() == Lines;
   const QSignalBlocker quiet(Item<QDoubleSpinBox>("spaceAfter")), silent(Item<QDoubleSpinBox>("leading"));
