@@ -8,6 +8,7 @@
 
 #include "corvan2/vnkdoc.h"
 #include "dkd/document/dkpage.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -27,6 +28,7 @@ class ParaFinder {
     for (VNKGalley& galley : page_.galleys) {
       galley_ = &galley;
       edge_ = std::min(findEdge(), findNeighbour());
+      findLeaders();
       split();
       for (VNKPara& para : galley.paras) describe(para);
       measureSpaces();
@@ -131,6 +133,19 @@ class ParaFinder {
     return edge;
   }
 
+  // Long titles leave no room for dots, but their numbers stand below the others.
+  void findLeaders() {
+    const auto leader = std::find_if(galley_->lines.begin(), galley_->lines.end(),
+                                     [&](std::uint32_t i) { return page_.lines[i].leader; });
+    if (leader == galley_->lines.end()) return;
+    for (const std::uint32_t i : galley_->lines) {
+      VNKLine& each = page_.lines[i];
+      const istrview last = vnkWordText(page_, page_.words[each.words.back()]);
+      each.leader |= std::abs(each.right - page_.lines[*leader].right) < 1 &&
+                     std::all_of(last.begin(), last.end(), [](ichar c) { return vnkIsDigit(c); });
+    }
+  }
+
   // ---- Where paragraphs begin
 
   void split() {
@@ -148,6 +163,7 @@ class ParaFinder {
     const VNKLine &above = line(at - 1), &next = line(at), &head = line(first);
     const double size = std::max(above.size, next.size), aligned = kAligned * size;
     const bool full = std::abs(above.right - edge_) < size;
+    if (next.leader && vnkWordText(page_, page_.words[next.words.front()]).starts_with(u'.')) return false;
     if (std::abs(above.size - next.size) > 0.08 * size) return true;
     if (above.base - next.base > kMoreSpace * around_.Leading(size)) return true;
     if (above.fixed && next.fixed) return false;

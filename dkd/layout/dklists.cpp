@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "dkd/layout/dktlplace.h"
 #include "global/icharcase.h"
@@ -197,8 +198,9 @@ void dkTLFindLists(DKTLStory& story) {
   for (std::uint32_t i = 0; i < story.paras.size(); ++i) candidates.push_back(candidateOf(story, i));
   bool any = false;
   for (std::uint32_t i = 0; i < candidates.size(); ++i) {
-    if (!isItem(candidates, i)) continue;
     DKTLParaProps& props = story.paras[i].props;
+    const bool known = std::exchange(props.list, DKTLList::None) == candidates[i].kind;  // as the file says
+    if (candidates[i].kind == DKTLList::None || !(known || isItem(candidates, i))) continue;
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) continue;
     markLabel(story, dkTLParaStart(story, i), candidates[i]);
     props.list = candidates[i].kind;

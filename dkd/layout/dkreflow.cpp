@@ -196,18 +196,22 @@ class Reflow {
     }
     Words words;
     std::vector<DKTLBreak> breaks;
-    dkTLShrinkTabs(story_, start, end);
+    std::vector<std::uint32_t> ends;
+    for (std::size_t i = first; i < behind; ++i) ends.push_back(std::min(lines()[i].end, end));
     for (int pass = 0; pass < kMostPasses; ++pass) {
+      setTabs(para, ends, rooms, true);
       words = wordsOf(start, end, first, behind, cheapest);
       breaks = endsAsBefore(para, words);
       if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
-      if (setTabs(para, words, breaks, rooms)) break;
+      ends.clear();
+      for (const DKTLBreak& each : breaks) ends.push_back(words.ends[each.end - 1]);
+      if (setTabs(para, ends, rooms, false)) break;
     }
 
     std::vector<DKTLLine> made;
     std::uint32_t from = start;
     for (std::size_t i = 0; i < breaks.size(); ++i) {
-      const std::uint32_t to = words.ends[breaks[i].end - 1];
+      const std::uint32_t to = ends[i];
       made.push_back(lineFor(para, from, to, breaks[i], rooms[std::min(i, rooms.size() - 1)], first, behind));
       if (i == 0)
         made.back().flags |= DKTL_LINE_FIRST;
@@ -222,16 +226,17 @@ class Reflow {
     lines().insert(at, std::make_move_iterator(made.begin()), std::make_move_iterator(made.end()));
   }
 
-  // Tabs are as wide as the line that they come into leaves them. Returns whether all lines still fit.
-  bool setTabs(std::size_t para, const Words& words, std::span<const DKTLBreak> breaks, std::span<const Room> rooms) {
+  // Tabs are as wide as the line that they come into leaves them; `tight`: those before a number at the right edge are
+  // as narrow as they may be, so that it is seen what has room beside them. Returns whether all lines still fit.
+  bool setTabs(std::size_t para, std::span<const std::uint32_t> ends, std::span<const Room> rooms, bool tight) {
     bool fits = true;
-    std::uint32_t from = startOf(para);
-    for (std::size_t i = 0; i < breaks.size(); ++i) {
-      const std::uint32_t to = words.ends[breaks[i].end - 1];
+    DKTLLine line;
+    line.end = startOf(para);
+    for (std::size_t i = 0; i < ends.size(); ++i) {
+      line.first = std::exchange(line.end, ends[i]);
       const Room& room = rooms[std::min(i, rooms.size() - 1)];
       const double x = room.x - story_.galleys[room.galley].box.left;
-      fits &= dkTLSetTabs(story_, story_.paras[para].props, from, to, x) < x + room.width + kSpare;
-      from = to;
+      fits &= dkTLSetTabs(story_, story_.paras[para].props, line, x, x + room.width + kSpare, tight);
     }
     return fits;
   }
@@ -284,14 +289,13 @@ class Reflow {
   void measure(DKTLLine& line, double room) const {
     double width = 0, visible = 0;
     int blanks = 0, between = 0;
-    bool tabs = false;
+    line.firm = dkTLCountFirm(story_, line);
     for (std::uint32_t i = line.first; i < line.end; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & kEnd || (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end)) continue;
       width += dkTLCharWidth(story_, c);
-      tabs |= (c.flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB;
       if (c.flags & kBlank) {
-        ++blanks;
+        blanks += i >= line.first + line.firm;
       } else {
         visible = width;
         between = blanks;
@@ -300,8 +304,7 @@ class Reflow {
     }
     if (line.ascent == 0 && line.end > line.first && !story_.styles.empty())
       heighten(line, story_.styles[story_.chars[line.first].style]);
-    // What stands at a tab stop is not pushed away from it.
-    line.gap = room > 0 && between > 0 && !tabs ? static_cast<float>((room - visible) / between) : 0;
+    line.gap = room > 0 && between > 0 ? static_cast<float>((room - visible) / between) : 0;
     line.width = visible + static_cast<double>(line.gap) * between;
   }
   static void heighten(DKTLLine& line, const DKTLStyle& style) {

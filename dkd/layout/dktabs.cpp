@@ -74,32 +74,27 @@ std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x) {
   return next;
 }
 
-void dkTLShrinkTabs(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
-  for (std::uint32_t i = first; i < end; ++i) {
-    DKTLChar& c = story.chars[i];
-    if ((c.flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB) setWidth(story, c, 0);
-  }
-}
-
-double dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, std::uint32_t first, std::uint32_t end, double x) {
-  bool any = false;
+bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line, double x, double end, bool tight) {
+  bool fits = true, open = false;  // whether text runs on from a stop
   double reached = x;
-  for (std::uint32_t i = first; i < end; ++i) {
+  for (std::uint32_t i = line.first; i < line.end; ++i) {
     DKTLChar& c = story.chars[i];
     if (c.flags & DKTL_TAB) {
       const bool label = c.flags & DKTL_LABEL;
       const std::optional<DKTLTab> stop = label && x < props.start ? DKTLTab{props.start} : dkTLTabNext(props, x);
       if (stop) {
-        setWidth(story, c, stop->at - x - widthBeforeStop(story, stop->kind, i + 1, end));
+        const double width = stop->at - x - widthBeforeStop(story, stop->kind, i + 1, line.end);
+        setWidth(story, c, tight && stop->kind != DKTLTabKind::Start ? 0 : width);
         setLeader(story, c, stop->leader);
+        fits &= width >= 0 || label;
       }
-      any |= !label;
+      open = !label && !(stop && stop->kind != DKTLTabKind::Start);
     }
-    if (c.flags & kEnd || (c.flags & DKTL_SOFT_HYPHEN && i + 1 < end)) continue;
+    if (c.flags & kEnd || (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end)) continue;
     x += dkTLCharWidth(story, c);
     if (!(c.flags & (DKTL_GAP | DKTL_BLANK))) reached = x;
   }
-  return any ? reached : 0;
+  return fits && !(open && reached > end);
 }
 
 DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double sign) {
@@ -125,51 +120,65 @@ struct Dots {
   double begin = 0, step = 0;  ///< of the dots themselves
 };
 
+void makeTab(const DKTLStory& story, DKTLChar& c, double width) {
+  c.flags = DKTL_TAB;
+  c.unit = u'\t';
+  c.advance = 0;
+  c.adjust = -width / unitOf(story, c) * 1000;
+}
+
 bool isDot(const DKTLChar& c) {
   return c.unit == u'.' && !(c.flags & (DKTL_TAB | kWhite));
 }
 
-Dots findDots(const DKTLStory& story, const DKTLLine& line) {
+// The dots from a character on, as far as they are even; returns how many.
+int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, double x, Dots& dots) {
   constexpr double kEven = 0.25;  // of a step
-  const double left = story.galleys[line.galley].box.left;
+  dots = {first, first, first, x, 0, x, 0};
+  double last = x;
+  int count = 0;
+  for (std::uint32_t i = first; i < line.end; ++i) {
+    const DKTLChar& c = story.chars[i];
+    if (isDot(c)) {
+      const double step = x - last;
+      if (c.style != story.chars[first].style || (count > 1 && std::abs(step - dots.step) > kEven * dots.step)) break;
+      if (count == 1) dots.step = step;
+      last = x;
+      dots.end = i + 1;
+      ++count;
+    } else if (!(c.flags & kWhite)) {
+      break;
+    }
+    x += dkTLCharWidth(story, c);
+  }
+  if (count > 1) dots.step = (last - dots.begin) / (count - 1);
+  return count;
+}
+
+void takeWhiteSpace(const DKTLStory& story, const DKTLLine& line, Dots& dots) {
+  while (dots.first > line.first && story.chars[dots.first - 1].flags & kWhite)
+    dots.x -= dkTLCharWidth(story, story.chars[--dots.first]);
+  while (dots.end < line.end && story.chars[dots.end].flags & kWhite) ++dots.end;
+  dots.width = 0;
+  for (std::uint32_t i = dots.first; i < dots.end; ++i) dots.width += dkTLCharWidth(story, story.chars[i]);
+}
+
+// The longest row of dots that leads to something; `known`: the line ends where such lines do, so two are enough.
+Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
   Dots best;
-  int most = 0;
-  double x = line.x - left;
-  for (std::uint32_t i = line.first; i < line.end; ++i) {
-    if (!isDot(story.chars[i])) {
-      x += dkTLCharWidth(story, story.chars[i]);
-      continue;
-    }
-    Dots dots{i, i, i, x, 0, x, 0};
-    double at = x, last = x;
-    int count = 0;
-    for (std::uint32_t next = i; next < line.end; ++next) {
-      const DKTLChar& c = story.chars[next];
-      if (isDot(c)) {
-        const double step = at - last;
-        if (c.style != story.chars[i].style || (count > 1 && std::abs(step - dots.step) > kEven * dots.step)) break;
-        if (count == 1) dots.step = step;
-        last = at;
-        dots.end = next + 1;
-        ++count;
-      } else if (!(c.flags & kWhite)) {
-        break;
-      }
-      at += dkTLCharWidth(story, c);
-    }
-    if (count > most && dkTLIsLeader(count, dkTLGetStr(story, dots.end, line.end))) {
+  int most = known ? 1 : 0;
+  double x = line.x - story.galleys[line.galley].box.left;
+  for (std::uint32_t i = line.first; i < line.end;) {
+    Dots dots;
+    const int count = isDot(story.chars[i]) ? readDots(story, line, i, x, dots) : 0;
+    if (count > most && dkTLIsLeader(known ? std::max(count, 4) : count, dkTLGetStr(story, dots.end, line.end))) {
       most = count;
-      dots.step = (last - dots.begin) / (count - 1);
       best = dots;
     }
-    for (; i + 1 < dots.end; ++i) x += dkTLCharWidth(story, story.chars[i]);
-    x += dkTLCharWidth(story, story.chars[i]);
+    const std::uint32_t next = std::max(i + 1, dots.end);
+    for (; i < next; ++i) x += dkTLCharWidth(story, story.chars[i]);
   }
-  if (best.end == 0) return best;
-  while (best.first > line.first && story.chars[best.first - 1].flags & kWhite)
-    best.x -= dkTLCharWidth(story, story.chars[--best.first]);
-  while (best.end < line.end && story.chars[best.end].flags & kWhite) ++best.end;
-  for (std::uint32_t i = best.first; i < best.end; ++i) best.width += dkTLCharWidth(story, story.chars[i]);
+  if (best.end > 0) takeWhiteSpace(story, line, best);
   return best;
 }
 
@@ -185,7 +194,9 @@ bool dkTLIsLeader(int dots, istrview behind) {
                            std::all_of(behind.begin(), behind.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); }));
 }
 
-void dkTLFindLeaders(DKTLStory& story) {
+constexpr double kSameStop = 1;  // points
+
+static void findLeaders(DKTLStory& story) {
   std::vector<DKTLChar> chars;
   std::uint32_t taken = 0;  // characters of the old row that have been looked at
   std::size_t para = 0;
@@ -193,29 +204,57 @@ void dkTLFindLeaders(DKTLStory& story) {
     chars.insert(chars.end(), story.chars.begin() + taken, story.chars.begin() + end);
     taken = end;
   };
+  std::vector<std::optional<DKTLTab>> stops(story.galleys.size());  // where the last such line of each frame ends
   for (DKTLLine& line : story.lines) {
     const bool program = para < story.paras.size() && story.paras[para].props.keepLines;
-    const Dots dots = program ? Dots{} : findDots(story, line);
+    const double right = line.x + line.width - story.galleys[line.galley].box.left;
+    std::optional<DKTLTab>& stop = stops[line.galley];
+    const bool known = stop && std::abs(stop->at - right) < kSameStop;
+    const Dots dots = program ? Dots{} : findDots(story, line, known);
     const std::uint32_t end = line.end;
     line.first = static_cast<std::uint32_t>(chars.size());
     if (dots.end > dots.first) {
       takeUpTo(dots.first);
-      DKTLChar tab = story.chars[dots.sign];
-      tab.flags = DKTL_TAB;
-      tab.unit = u'\t';
-      tab.advance = 0;
-      tab.adjust = -dots.width / unitOf(story, tab) * 1000;
-      chars.push_back(tab);
+      chars.push_back(story.chars[dots.sign]);
+      makeTab(story, chars.back(), dots.width);
       taken = dots.end;
-      const double right = line.x + line.width - story.galleys[line.galley].box.left;
       DKTLParaProps& props = story.paras[para].props;
       // A single line tells nothing of the others: what was taken for their indent is what the dots lead to.
-      if (props.start > dots.x) props.start = props.first;
-      props.tabs = {{right, DKTLTabKind::End, U'.', dots.step, dots.begin}};
+      if (line.flags & DKTL_LINE_FIRST && props.start > dots.x) props.start = props.first;
+      stop = {right, DKTLTabKind::End, U'.', dots.step, dots.begin};
+      props.tabs = {*stop};
     }
     takeUpTo(end);
     line.end = static_cast<std::uint32_t>(chars.size());
     if (para < story.paras.size() && story.paras[para].end == end) story.paras[para++].end = line.end;
   }
   story.chars = std::move(chars);
+}
+
+// White space that ends where a stop wants it to.
+static void findGaps(DKTLStory& story) {
+  constexpr double kAtStop = 0.3;                  // points
+  constexpr double kLeast = 0.5, kLeastUsual = 1;  // ems; at a stop that nobody has set it may be chance
+  for (const DKTLLine& line : story.lines) {
+    const DKTLParaProps& props = story.paras[dkTLParaOf(story, line.first)].props;
+    double x = line.x - story.galleys[line.galley].box.left;
+    for (std::uint32_t i = line.first; i < line.end; ++i) {
+      DKTLChar& c = story.chars[i];
+      const double width = dkTLCharWidth(story, c);
+      const double least = (props.tabs ? kLeast : kLeastUsual) * std::abs(unitOf(story, c));
+      const bool gap = c.flags & DKTL_GAP && c.length == 0 && i + 1 < line.end && width > least;
+      if (const std::optional<DKTLTab> stop = gap ? dkTLTabNext(props, x) : std::nullopt) {
+        const double end = stop->at - widthBeforeStop(story, stop->kind, i + 1, line.end);
+        const bool chance = !props.tabs && stop->at != props.start && props.align == DKTLAlign::Justify;
+        if (std::abs(x + width - end) < kAtStop && !chance) makeTab(story, c, width);
+      }
+      x += width;
+    }
+  }
+}
+
+void dkTLFindTabs(DKTLStory& story) {
+  if (story.styles.empty()) return;
+  findLeaders(story);
+  findGaps(story);
 }

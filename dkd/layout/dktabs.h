@@ -7,11 +7,10 @@
 /// 72 points. Where text hangs out of its paragraph the indent is one too. Nothing when the paragraph wants no stops.
 std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x);
 
-/// Makes the tabs among some characters as narrow as they may be, so that it is seen what has room beside them.
-void dkTLShrinkTabs(DKTLStory& story, std::uint32_t first, std::uint32_t end);
-/// Gives the tabs of a line their widths, and the signs that lead to their stops; it begins `x` from the frame's edge.
-/// Returns how far its text reaches when it has any tab, else 0.
-double dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, std::uint32_t first, std::uint32_t end, double x);
+/// Gives the tabs of a line their widths, and the signs that lead to their stops; `tight`: those whose text ends or has
+/// its middle at the stop are as narrow as they may be. The line reaches from `x` to `end`, counted from the frame's
+/// edge. Returns whether what stands behind its tabs has room.
+bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line, double x, double end, bool tight);
 
 /// The signs that fill a tab.
 struct DKTLLeaders {
@@ -25,5 +24,5 @@ DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double s
 /// number.
 bool dkTLIsLeader(int dots, istrview behind);
 
-/// Makes one tab of each row of dots that leads to something, in a story that was just made.
-void dkTLFindLeaders(DKTLStory& story);
+/// Finds the tabs in a story that was just made: rows of dots that lead to something, and gaps that end at a stop.
+void dkTLFindTabs(DKTLStory& story);

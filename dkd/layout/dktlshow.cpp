@@ -485,7 +485,7 @@ class Show {
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
       const DKTLStyle& style = story_.styles[c.style];
       const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
-      const double gap = c.flags & kBlank && unit != 0 ? line.gap / unit : 0;
+      const double gap = c.flags & kBlank && unit != 0 && i >= line.first + line.firm ? line.gap / unit : 0;
       if (!segment.pieces.empty() && (segment.home != c.home || segment.style != c.style)) finish(line, segment, x);
       if (c.flags & DKTL_TAB && c.length > 0) {
         finish(line, segment, x);

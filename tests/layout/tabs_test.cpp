@@ -64,3 +64,16 @@ TEST(Tabs, AnEllipsisLeadsNowhere) {
   const FlowingPage page({"Wait for it . . . it comes, 1, 2, . . . . and so on.\n"});
   EXPECT_EQ(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story)).find(u'\t'), istr::npos);
 }
+
+TEST(Tabs, GapsThatEndAtAStopAreTabsAgain) {
+  FlowingPage page({"a\n"});
+  page.Type(u"a", u"\tb c");
+  DKTLSourceGalley source;
+  source.galley = page.story.galleys[0];
+  DKText* text = page.story.lines[0].texts[0];
+  source.lines = {{{{text, 0, 1, false}, {text, 1, 4, true}}, DKTLLineEnd::Para}};
+  source.paras = {{}};
+  DKTLStory again;
+  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, again), 0);
+  EXPECT_EQ(dkTLGetStr(again, 0, 5), u"a\tb c");
+}
