@@ -13,6 +13,7 @@ constexpr double kBeyond = 0.05;      // points from which on a stop lies behind
 constexpr double kStandard = 72;      // points between the stops of paragraphs without own ones
 constexpr double kSameWidth = 0.05;   // points
 constexpr double kLeastWidth = 0.25;  // ems between two texts that have no room for their stop
+constexpr double kLeastBehindLabel = 0.1;
 constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 double unitOf(const DKTLStory& story, const DKTLChar& c) {
@@ -23,7 +24,7 @@ double unitOf(const DKTLStory& story, const DKTLChar& c) {
 void setWidth(const DKTLStory& story, DKTLChar& tab, double width) {
   const double unit = unitOf(story, tab);
   if (unit == 0) return;
-  width = std::max(width, kLeastWidth * std::abs(unit));
+  width = std::max(width, (tab.flags & DKTL_LABEL ? kLeastBehindLabel : kLeastWidth) * std::abs(unit));
   if (std::abs(width - dkTLCharWidth(story, tab)) > kSameWidth)
     tab.adjust = (static_cast<double>(tab.advance) - width) / unit * 1000;
 }
