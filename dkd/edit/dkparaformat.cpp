@@ -30,8 +30,9 @@ ParaRange parasOf(const DKTLSelection& range) {
   return {dkTLParaOf(*range.story, range.begin()), dkTLParaOf(*range.story, last) + 1};
 }
 
-bool isFromLeft(DKTLAlign align) {
-  return align == DKTLAlign::Left || align == DKTLAlign::Justify;
+// Whether all lines begin at its indents.
+bool isFromLeft(const DKTLParaProps& props) {
+  return props.align == DKTLAlign::Left || (props.align == DKTLAlign::Justify && props.lastLine != DKTLLastLine::Right);
 }
 
 // Moves what stands in a line's frame from this line on.
@@ -52,8 +53,8 @@ void setProps(DKTLStory& story, std::uint32_t number, const DKTLParaProps& props
   std::size_t end = first;
   for (; end < story.lines.size() && story.lines[end].first < para.end; ++end) dkTLLineTouch(story, story.lines[end]);
 
-  const bool wasFromLeft = isFromLeft(para.props.align);
-  for (std::size_t i = first; i < end && isFromLeft(props.align); ++i) {
+  const bool wasFromLeft = isFromLeft(para.props);
+  for (std::size_t i = first; i < end && isFromLeft(props); ++i) {
     DKTLLine& line = story.lines[i];
     const bool head = line.flags & DKTL_LINE_FIRST;
     const double indent = head ? props.first : props.start;
@@ -174,6 +175,7 @@ DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range) {
   };
   DKTLParaFormat format;
   format.align = common([](const DKTLParaProps& props) { return props.align; });
+  format.lastLine = common([](const DKTLParaProps& props) { return props.lastLine; });
   format.start = common([](const DKTLParaProps& props) { return props.start; });
   format.first = common([](const DKTLParaProps& props) { return props.first - props.start; });
   format.end = common([](const DKTLParaProps& props) { return props.end; });
@@ -199,6 +201,7 @@ int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) 
       takeLevel(*range.story, list, format.level.value_or(std::max<int>(props.level, 1)), props);
     const double hang = format.first.value_or(props.first - props.start);
     if (format.align) props.align = *format.align;
+    if (format.align || format.lastLine) props.lastLine = format.lastLine.value_or(DKTLLastLine::Left);
     if (format.start) props.start = *format.start;
     if (format.start || format.first) props.first = props.start + hang;
     if (format.end) props.end = *format.end;

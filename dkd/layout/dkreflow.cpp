@@ -151,6 +151,7 @@ class Reflow {
     const double right = galley.box.right - props.end;
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right)
       return {galley.box.left + props.start, right - galley.box.left - props.start, number};
+    if (props.lastLine == DKTLLastLine::Right) return {x, right - x, number};
     const auto stands = [&](std::size_t i) {
       return !std::isnan(lines()[i].y) && isFirst == ((lines()[i].flags & DKTL_LINE_FIRST) != 0) &&
              lines()[i].galley == number;
@@ -259,12 +260,15 @@ class Reflow {
   DKTLLine lineFor(std::size_t para, std::uint32_t from, std::uint32_t to, const DKTLBreak& wanted, const Room& room,
                    std::size_t first, std::size_t behind) {
     const DKTLAlign align = story_.paras[para].props.align;
+    const bool last = to == story_.paras[para].end || story_.chars[to - 1].flags & DKTL_LINE_BREAK;
+    const DKTLLastLine lastLine =
+        last && align == DKTLAlign::Justify ? story_.paras[para].props.lastLine : DKTLLastLine::Left;
     for (std::size_t i = first; i < behind; ++i) {
       DKTLLine& old = lines()[i];
       if (old.first != from || old.end != to || old.flags & DKTL_LINE_CHANGED || std::isnan(old.y)) continue;
       if (old.galley != room.galley) continue;
       const bool stretched = align == DKTLAlign::Justify && to < story_.paras[para].end;
-      const bool aligned = align == DKTLAlign::Centre || align == DKTLAlign::Right;
+      const bool aligned = align == DKTLAlign::Centre || align == DKTLAlign::Right || lastLine == DKTLLastLine::Right;
       if (stretched && std::fabs(old.x - room.x) > kSamePlace) continue;
       DKTLLine line = old;
       old.texts.clear();
@@ -277,10 +281,10 @@ class Reflow {
     line.end = to;
     line.galley = room.galley;
     line.flags = DKTL_LINE_CHANGED;
-    measure(line, wanted.gap != 0 ? room.width : 0);
+    measure(line, wanted.gap != 0 || lastLine == DKTLLastLine::Fill ? room.width : 0);
     line.x = room.x;
     if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
-    if (align == DKTLAlign::Right) line.x += room.width - line.width;
+    if (align == DKTLAlign::Right || lastLine == DKTLLastLine::Right) line.x += room.width - line.width;
     line.y = kNowhere;
     return line;
   }

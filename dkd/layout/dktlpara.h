@@ -6,6 +6,8 @@
 #include <vector>
 
 enum class DKTLAlign : std::uint8_t { Left, Centre, Right, Justify };
+/// What becomes of the last line of a justified paragraph.
+enum class DKTLLastLine : std::uint8_t { Left, Fill, Right };
 enum class DKTLList : std::uint8_t { None, Numbers, Bullets };
 
 /// What stands at a tab stop: where text begins, where it ends, its middle, or its decimal sign.
@@ -22,6 +24,7 @@ struct DKTLTab {
 /// In points of the frame's space; indents count from its edges.
 struct DKTLParaProps {
   DKTLAlign align = DKTLAlign::Left;
+  DKTLLastLine lastLine = DKTLLastLine::Left;
   bool keepLines = false;  ///< program text, verse, addresses: lines end where they end and are never joined
   double start = 0;        ///< indent of all lines but the first
   double first = 0;        ///< indent of the first line, from the frame's edge too

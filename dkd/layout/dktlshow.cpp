@@ -75,8 +75,8 @@ bool sameShown(const DKTLChar& a, const DKTLChar& b) {
 // Whether lines of two paragraphs have the same room.
 bool sameEdges(const DKTLParaProps& a, const DKTLParaProps& b) {
   const auto same = [](double one, double other) { return std::fabs(one - other) < kSameWidth; };
-  return a.align == b.align && same(a.start, b.start) && same(a.first, b.first) && same(a.end, b.end) &&
-         a.tabs == b.tabs;
+  return a.align == b.align && a.lastLine == b.lastLine && same(a.start, b.start) && same(a.first, b.first) &&
+         same(a.end, b.end) && a.tabs == b.tabs;
 }
 
 }  // namespace
@@ -338,8 +338,10 @@ class Show {
     const bool sameRoom = std::fabs(original.left - line.x) < kSameWidth &&
                           std::fabs(original.right - story_.galleys[line.galley].box.right) < kSameWidth &&
                           std::fabs(original.props.end - props.end) < kSameWidth;
-    const bool wasJustified = original.props.align == DKTLAlign::Justify;
-    if (wasJustified != (props.align == DKTLAlign::Justify) && (original.gap != 0 || line.gap != 0)) return false;
+    const auto fills = [](const DKTLParaProps& each) {
+      return each.align == DKTLAlign::Justify ? 1 + (each.lastLine == DKTLLastLine::Fill) : 0;
+    };
+    if (fills(original.props) != fills(props) && (original.gap != 0 || line.gap != 0)) return false;
     if (line.gap != 0 && !sameRoom) return false;
     return std::equal(original.chars.begin(), original.chars.end(), story_.chars.begin() + line.first, sameShown);
   }

@@ -53,6 +53,21 @@ TEST(ParaFormat, AlignmentComesAndGoesWithoutATrace) {
   }
 }
 
+TEST(ParaFormat, TheLastLineOfAJustifiedParagraphIsFilledOrMoved) {
+  FlowingPage page(kText);
+  const std::string tree = page.Tree();
+  const double width = page.story.lines[1].width;
+  set(page, u"quick", u"quick", {.align = DKTLAlign::Justify, .lastLine = DKTLLastLine::Fill});
+  EXPECT_NEAR(page.story.lines[1].width, 160, 0.01);
+  set(page, u"quick", u"quick", {.lastLine = DKTLLastLine::Right});
+  EXPECT_NEAR(leftOf(page, 1), 180 - width, 0.01);
+  page.Type(u"lazy", u" old");
+  EXPECT_LT(leftOf(page, 1), 180 - width - 10);
+  page.Delete(u" old", 4);
+  set(page, u"quick", u"quick", {.align = DKTLAlign::Left});
+  EXPECT_EQ(page.Tree(), tree);
+}
+
 TEST(ParaFormat, SpacingMovesWhatStandsBelow) {
   FlowingPage page(kText, {.leading = 12});
   const std::string tree = page.Tree();

@@ -7,20 +7,28 @@
 
 namespace {
 
-constexpr int kLeft = 1720, kJustify = 1724;  // commands
+// Numbers of commands.
+constexpr struct {
+  int command;
+  DKTLAlign align;
+  DKTLLastLine lastLine;
+} kAligns[] = {{1720, DKTLAlign::Left, DKTLLastLine::Left},    {1722, DKTLAlign::Centre, DKTLLastLine::Left},
+               {1723, DKTLAlign::Right, DKTLLastLine::Left},   {1724, DKTLAlign::Justify, DKTLLastLine::Left},
+               {1725, DKTLAlign::Justify, DKTLLastLine::Fill}, {1726, DKTLAlign::Justify, DKTLLastLine::Right}};
 constexpr int kBullets = 40041, kNumbers = 40042;
 constexpr int kIndent = 40044, kOutdent = 40045;
 constexpr int kMoreLeading = 3274, kLessLeading = 3275;
 constexpr double kIndentStep = 18, kLeadingStep = 1;  // points
 constexpr double kLeastLeading = 1;
 
-DKTLAlign alignOf(int command) {
-  return command == kLeft ? DKTLAlign::Left : static_cast<DKTLAlign>(command - kLeft - 1);
+DKTLParaFormat alignOf(int command) {
+  const auto* found = std::find_if(std::begin(kAligns), std::end(kAligns),
+                                   [command](const auto& each) { return each.command == command; });
+  return {.align = found->align, .lastLine = found->lastLine};
 }
 DKTLList listOf(int command) {
   return command == kBullets ? DKTLList::Bullets : DKTLList::Numbers;
 }
-static_assert(static_cast<int>(DKTLAlign::Justify) == kJustify - kLeft - 1);
 
 }  // namespace
 
@@ -28,8 +36,7 @@ ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor)
     : editor_(editor), spacing_(frame, editor), ruler_(frame, editor) {
   using Me = ParaCommands;
   Command(4800, nullptr, &Me::OnSpacing, &Me::OnUpdate);
-  CommandRange(kLeft, kLeft, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);
-  CommandRange(kLeft + 2, kJustify, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);
+  for (const auto& each : kAligns) CommandRange(each.command, each.command, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);
   CommandRange(kBullets, kNumbers, nullptr, &Me::OnList, &Me::OnUpdateList);
   CommandRange(kIndent, kOutdent, nullptr, &Me::OnIndent, &Me::OnUpdate);
   CommandRange(kMoreLeading, kLessLeading, nullptr, &Me::OnLeading, &Me::OnUpdate);
@@ -41,7 +48,9 @@ void ParaCommands::OnUpdate(CCmdUI& ui) {
 
 void ParaCommands::OnUpdateAlign(CCmdUI& ui) {
   const DKTLSelection* selection = editor_.GetSelection();
-  ui.SetCheck(selection && dkTLSelectGetParaFormat(*selection).align == alignOf(ui.m_nID));
+  const DKTLParaFormat format = selection ? dkTLSelectGetParaFormat(*selection) : DKTLParaFormat();
+  const DKTLParaFormat wanted = alignOf(ui.m_nID);
+  ui.SetCheck(format.align == wanted.align && format.lastLine == wanted.lastLine);
   OnUpdate(ui);
 }
 
@@ -52,8 +61,7 @@ void ParaCommands::OnUpdateList(CCmdUI& ui) {
 }
 
 void ParaCommands::OnAlign(int id) {
-  editor_.Change("Alignment",
-                 [id](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, {.align = alignOf(id)}); });
+  editor_.Change("Alignment", [id](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, alignOf(id)); });
 }
 
 // The same command again makes paragraphs of the items.
