@@ -59,6 +59,31 @@ int setLabel(DKTLSelection& range, std::uint32_t para, istrview label) {
   return 0;
 }
 
+// In many lists the numbers end below each other: an item begins where another one does whose number is as long, and
+// moves out when it has no room.
+void fitIndent(DKTLStory& story, std::uint32_t para) {
+  constexpr double kRoom = 0.3;  // ems between the number and its text
+  DKTLParaProps props = story.paras[para].props;
+  if (props.list != DKTLList::Numbers) return;
+  const std::size_t length = dkTLLabelGetStr(story, para).size();
+  double needed = 0;
+  for (std::uint32_t i = dkTLParaStart(story, para); i + 1 < dkTLLabelEnd(story, para); ++i) {
+    const DKTLStyle& style = story.styles[story.chars[i].style];
+    if (needed == 0) needed = kRoom * std::abs(style.size) * std::hypot(style.shape.c, style.shape.d);
+    needed += dkTLCharWidth(story, story.chars[i]);
+  }
+  const auto like = std::find_if(story.paras.begin(), story.paras.end(), [&](const DKTLPara& other) {
+    const auto i = static_cast<std::uint32_t>(&other - story.paras.data());
+    return i != para && other.props.list == props.list && other.props.level == props.level &&
+           dkTLLabelGetStr(story, i).size() == length;
+  });
+  if (like != story.paras.end())
+    props.first = like->props.first;
+  else
+    props.first = std::max(std::min(props.first, props.start - needed), 0.0);
+  if (props != story.paras[para].props) dkTLParaSetProps(story, para, props);
+}
+
 }  // namespace
 
 int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& end) {
@@ -75,6 +100,7 @@ int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& e
     const istr label = labelFor(story, i);
     if (label == dkTLLabelGetStr(story, i)) continue;
     if (const int error = setLabel(range, i, label)) return error;
+    fitIndent(story, i);
     changed[i] = true;
     end = std::max(end, i + 1);
   }

@@ -44,35 +44,6 @@ void moveDown(DKTLStory& story, std::size_t from, double by) {
   }
 }
 
-// Puts the lines of a paragraph to the places that other properties give them. Their ends stay for the moment.
-void setProps(DKTLStory& story, std::uint32_t number, const DKTLParaProps& props) {
-  dkTLParaTouch(story, number);
-  DKTLPara& para = story.paras[number];
-  const std::uint32_t start = number ? story.paras[number - 1].end : 0;
-  const std::size_t first = dkTLLineOf(story, {start, false});
-  std::size_t end = first;
-  for (; end < story.lines.size() && story.lines[end].first < para.end; ++end) dkTLLineTouch(story, story.lines[end]);
-
-  const bool wasFromLeft = isFromLeft(para.props);
-  for (std::size_t i = first; i < end && isFromLeft(props); ++i) {
-    DKTLLine& line = story.lines[i];
-    const bool head = line.flags & DKTL_LINE_FIRST;
-    const double indent = head ? props.first : props.start;
-    if (wasFromLeft)
-      line.x += indent - (head ? para.props.first : para.props.start);
-    else
-      line.x = story.galleys[line.galley].box.left + indent;
-  }
-  if (const double more = props.leading - para.props.leading; more != 0) {
-    for (std::size_t i = std::max<std::size_t>(first, 1); i < end; ++i)
-      if (story.lines[i - 1].galley == story.lines[i].galley) moveDown(story, i, more);
-  }
-  const double more = props.spaceAfter - para.props.spaceAfter;
-  if (more != 0 && end < story.lines.size() && story.lines[end].galley == story.lines[end - 1].galley)
-    moveDown(story, end, more);
-  para.props = props;
-}
-
 // ---- Lists
 
 // Gives a paragraph the indents that items of its list and level have in this story.
@@ -116,7 +87,7 @@ int change(DKTLSelection& range, const Change& edit) {
     edit(props);
     props.first = std::max(props.first, 0.0);
     if (props == before) continue;
-    setProps(story, i, props);
+    dkTLParaSetProps(story, i, props);
     changed = true;
     if (props.list == before.list && props.level == before.level) continue;
     labels = true;
@@ -227,4 +198,33 @@ int dkTLSelectChangeTab(DKTLSelection& range, const DKTLTab* old, const DKTLTab*
     if (now) tabs.push_back(*now);
     setTabs(props, std::move(tabs));
   });
+}
+
+void dkTLParaSetProps(DKTLStory& story, std::uint32_t number, const DKTLParaProps& props) {
+  dkTLParaTouch(story, number);
+  DKTLPara& para = story.paras[number];
+  const std::uint32_t start = number ? story.paras[number - 1].end : 0;
+  std::size_t first = dkTLLineOf(story, {start, false});
+  if (story.lines[first].first < start) ++first;  // the paragraph was just parted from the one before
+  std::size_t end = first;
+  for (; end < story.lines.size() && story.lines[end].first < para.end; ++end) dkTLLineTouch(story, story.lines[end]);
+
+  const bool wasFromLeft = isFromLeft(para.props);
+  for (std::size_t i = first; i < end && isFromLeft(props); ++i) {
+    DKTLLine& line = story.lines[i];
+    const bool head = line.flags & DKTL_LINE_FIRST;
+    const double indent = head ? props.first : props.start;
+    if (wasFromLeft)
+      line.x += indent - (head ? para.props.first : para.props.start);
+    else
+      line.x = story.galleys[line.galley].box.left + indent;
+  }
+  if (const double more = props.leading - para.props.leading; more != 0) {
+    for (std::size_t i = std::max<std::size_t>(first, 1); i < end; ++i)
+      if (story.lines[i - 1].galley == story.lines[i].galley) moveDown(story, i, more);
+  }
+  const double more = props.spaceAfter - para.props.spaceAfter;
+  if (more != 0 && end > first && end < story.lines.size() && story.lines[end].galley == story.lines[end - 1].galley)
+    moveDown(story, end, more);
+  para.props = props;
 }

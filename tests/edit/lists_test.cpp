@@ -97,3 +97,15 @@ TEST(Lists, AreFoundByHangingLinesOrNeighbours) {
   const FlowingPage talk({"- Hello.\n", "- Good morning.\n", "1999. A year.\n"});
   for (const DKTLPara& para : talk.story.paras) EXPECT_EQ(para.props.list, DKTLList::None);
 }
+
+TEST(Lists, LongNumbersMoveOutOfTheirText) {
+  FlowingPage page({"Bread\n", "Milk\n"});
+  DKTLSelection all{&page.story, 0, dkTLStoryEnd(page.story)};
+  ASSERT_EQ(dkTLSelectSetParaFormat(all, {.first = -12, .list = DKTLList::Numbers}), 0);
+  const double text = dkTLGetColumn(page.story, {dkTLLabelEnd(page.story, 1), false});
+  for (int i = 0; i < 12; ++i) page.Type(u"Bread", u"\nx");
+  const auto last = static_cast<std::uint32_t>(page.story.paras.size() - 1);
+  EXPECT_EQ(dkTLLabelGetStr(page.story, last), u"14.");
+  EXPECT_NEAR(dkTLGetColumn(page.story, {dkTLLabelEnd(page.story, last), false}), text, 0.1);
+  EXPECT_LT(page.story.paras[last].props.first, page.story.paras[0].props.first);
+}
