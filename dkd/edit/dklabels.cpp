@@ -42,6 +42,15 @@ const DKTLChar& modelFor(const DKTLStory& story, std::uint32_t para) {
   return story.chars[dkTLParaStart(story, isLike(like) ? like : para)];
 }
 
+// Items that were copied bring their labels as text.
+bool hasTypedLabel(const DKTLStory& story, std::uint32_t para) {
+  const std::uint32_t start = dkTLParaStart(story, para);
+  if (story.paras[para].props.list == DKTLList::None || story.chars[start].flags & DKTL_LABEL) return false;
+  std::uint32_t end = start;
+  while (!(story.chars[end].flags & (DKTL_TAB | DKTL_PARA_END))) ++end;
+  return story.chars[end].flags & DKTL_TAB && dkTLLabelGetKind(dkTLGetStr(story, start, end)) != DKTLList::None;
+}
+
 int setLabel(DKTLSelection& range, std::uint32_t para, istrview label) {
   DKTLStory& story = *range.story;
   const std::uint32_t start = dkTLParaStart(story, para), end = dkTLLabelEnd(story, para);
@@ -97,6 +106,7 @@ int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& e
     const int before = i < given ? 0 : dkTLItemBefore(story, i);
     const auto number = static_cast<std::uint32_t>(before);
     if (i >= given && (before < 0 || (number >= given && !changed[number]))) continue;
+    if (hasTypedLabel(story, i)) dkTLTakeLabel(story, i);
     const istr label = labelFor(story, i);
     if (label == dkTLLabelGetStr(story, i)) continue;
     if (const int error = setLabel(range, i, label)) return error;

@@ -188,6 +188,7 @@ int dkTLSelectIndent(DKTLSelection& range, double by) {
     const double step = std::max(by, -std::min(props.start, props.first));
     props.start += step;
     props.first += step;
+    for (std::size_t i = 0; props.tabs && i < props.tabs->size(); ++i) (*props.tabs)[i].at += step;
   });
 }
 

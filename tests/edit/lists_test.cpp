@@ -109,3 +109,13 @@ TEST(Lists, LongNumbersMoveOutOfTheirText) {
   EXPECT_NEAR(dkTLGetColumn(page.story, {dkTLLabelEnd(page.story, last), false}), text, 0.1);
   EXPECT_LT(page.story.paras[last].props.first, page.story.paras[0].props.first);
 }
+
+TEST(Lists, CopiedItemsBringNoSecondSign) {
+  FlowingPage page(kPlain);
+  ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Numbers), 0);
+  const DKTLSelection two{&page.story, page.Behind(u"Bre").last, page.Behind(u"Mil").last};
+  const istr copied = dkTLSelectionGetText(two);
+  EXPECT_EQ(copied, u"ad\n2.\tMil");
+  page.Type(u"honey", copied);
+  EXPECT_EQ(textOf(page), "1.\tBread\n2.\tMilk\n3.\tSome honeyad\n4.\tMil");
+}
