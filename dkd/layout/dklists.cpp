@@ -17,6 +17,7 @@ namespace {
 
 constexpr double kAligned = 0.2;  // ems between texts that are meant to align
 constexpr double kWideGap = 0.5;  // ems that are more than a blank
+constexpr double kWidest = 3.5;   // ems from a label to its text
 constexpr std::uint32_t kLongest = 8;
 constexpr std::size_t kFarthest = 20;  // paragraphs between two items
 constexpr int kMostLevels = 30;
@@ -119,7 +120,7 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
   found.end = at;
   found.text = x - story.galleys[line.galley].box.left;
   found.size = sizeOf(story, story.chars[at]);
-  found.kind = dkTLLabelGetKind(found.label);
+  if (x - behind < kWidest * found.size) found.kind = dkTLLabelGetKind(found.label);
   found.tight = x - behind < kWideGap * found.size;
   if (number + 1 < story.lines.size() && story.lines[number + 1].first < end) {
     const DKTLLine& next = story.lines[number + 1];
