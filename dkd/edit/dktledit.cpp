@@ -315,32 +315,15 @@ int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
 
 }  // namespace
 
-int dkTLMakeChars(DKTLStory& story, const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
-  return Edit(story).Make(model, text, made);
-}
-
-void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t end, const std::vector<DKTLChar>& made) {
-  Edit edit(*range.story);
-  const auto count = static_cast<std::uint32_t>(made.size());
-  if (end > first) edit.Remove(first, end);
-  if (count > 0) edit.Insert(first, false, made);
-  for (std::uint32_t* at : {&range.first, &range.last}) {
-    if (*at >= end)
-      *at = *at - (end - first) + count;
-    else if (*at > first)
-      *at = first + count;
-  }
-}
-
 int dkTLInsertText(DKTLSelection& at, istrview text) {
   if (const int error = check(at)) return error;
-  if (text == u"\n" && at.empty() && dkTLIsEmptyItem(at)) return dkTLSelectIndent(at, -1);
   if (const int error = checkScript(*at.story, at.begin(), text)) return error;
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
   // A replaced text gives its looks to the new one.
   const DKTLChar model = edit.modelAt(at.empty() ? at.first : at.begin() + 1);
   if (const int error = edit.Make(model, text, made)) return error;
+  if (text == u"\n" && at.empty() && dkTLIsEmptyItem(at)) return dkTLSelectIndent(at, -1);  // it ends the list
   return made.empty() && at.empty() ? 0 : replace(at, made);
 }
 
@@ -360,11 +343,28 @@ int dkTLSelectionDelete(DKTLSelection& range) {
 int dkTLDeleteChar(DKTLSelection& at, bool before) {
   if (!at.empty()) return dkTLSelectionDelete(at);
   if (const int error = check(at)) return error;
-  if (before && dkTLIsBehindLabel(at)) return dkTLSelectSetParaFormat(at, {.list = DKTLList::None});
   DKTLSelection range = at;
   range.first = before ? dkTLStepLeft(*at.story, at.last) : dkTLStepRight(*at.story, at.last);
+  if (before && dkTLIsBehindLabel(at)) return dkTLSelectSetParaFormat(at, {.list = DKTLList::None});
   if (range.empty()) return 0;
   const int error = dkTLSelectionDelete(range);
   if (!error) at = range;
   return error;
+}
+
+int dkTLMakeChars(DKTLStory& story, const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
+  return Edit(story).Make(model, text, made);
+}
+
+void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t end, const std::vector<DKTLChar>& made) {
+  Edit edit(*range.story);
+  const auto count = static_cast<std::uint32_t>(made.size());
+  if (end > first) edit.Remove(first, end);
+  if (count > 0) edit.Insert(first, false, made);
+  for (std::uint32_t* at : {&range.first, &range.last}) {
+    if (*at >= end)
+      *at = *at - (end - first) + count;
+    else if (*at > first)
+      *at = first + count;
+  }
 }

@@ -32,11 +32,12 @@
 
 namespace {
 
-constexpr int kReach = 8;                         // pixels from which a click still means a line
-constexpr int kPause = 3000;                      // milliseconds after which typing is another step for Undo
-constexpr int kRoomAroundCaret = 24;              // pixels
+constexpr int kReach = 8;             // pixels from which a click still means a line
+constexpr int kPause = 3000;          // milliseconds after which typing is another step for Undo
+constexpr int kRoomAroundCaret = 24;  // pixels
+constexpr double kFrameGap = 3;       // points between text and its outline
+
 constexpr int kIndent = 40044, kOutdent = 40045;  // commands
-constexpr double kFrameGap = 3;                   // points between text and its outline
 
 QPointF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, Point point) {
   const Point place = dkPointTransform(point, shown);
