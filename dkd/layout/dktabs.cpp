@@ -5,15 +5,17 @@
 
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
 
 namespace {
 
-constexpr double kBeyond = 0.05;      // points from which on a stop lies behind a place
-constexpr double kStandard = 72;      // points between the stops of paragraphs without own ones
-constexpr double kSameWidth = 0.05;   // points
-constexpr double kLeastWidth = 0.25;  // ems between two texts that have no room for their stop
-constexpr double kLeastBehindLabel = 0.1;
+constexpr double kBeyond = 0.05;           // points from which on a stop lies behind a place
+constexpr double kStandard = 72;           // points between the stops of paragraphs without own ones
+constexpr double kSameWidth = 0.05;        // points
+constexpr double kLeastWidth = 0.25;       // ems between two texts that have no room for their stop
+constexpr double kLeastBehindLabel = 0.1;  // ems
+constexpr double kSameStop = 1;            // points between the ends of lines that dots lead to
 constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 double unitOf(const DKTLStory& story, const DKTLChar& c) {
@@ -29,17 +31,15 @@ void setWidth(const DKTLStory& story, DKTLChar& tab, double width) {
     tab.adjust = (static_cast<double>(tab.advance) - width) / unit * 1000;
 }
 
-// The sign is a code of the font around it; another tab may know one where that font has none.
+// The sign is a code of the font around the tab; without one the tab stays white.
 void setLeader(const DKTLStory& story, DKTLChar& tab, char32_t leader) {
-  if (leader == 0) {
-    tab.code = kNoCode;
-    tab.length = 0;
-  } else if (tab.length == 0) {
-    const std::optional<DKFontCode> code = dkFontGetGlyphIndex(story.styles[tab.style].font, leader);
-    if (!code) return;
-    tab.code = code->code;
-    tab.length = static_cast<std::uint8_t>(code->length);
-  }
+  DKFont* font = story.styles[tab.style].font;
+  istr sign;
+  if (leader) istrAppend(sign, leader);
+  if (tab.length > 0 && dkTextOfCode(font, tab.code, tab.length) == sign) return;
+  const std::optional<DKFontCode> code = leader ? dkFontGetGlyphIndex(font, leader) : std::nullopt;
+  tab.code = code ? code->code : kNoCode;
+  tab.length = code ? static_cast<std::uint8_t>(code->length) : std::uint8_t{0};
 }
 
 bool isDecimalSign(const DKTLStory& story, std::uint32_t at, std::uint32_t end) {
@@ -68,7 +68,7 @@ std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x) {
   const auto offer = [&](const DKTLTab& tab) {
     if (tab.at > x + kBeyond && (!next || tab.at < next->at)) next = tab;
   };
-  for (const DKTLTab& tab : props.tabs.value_or(std::vector<DKTLTab>())) offer(tab);
+  if (props.tabs) std::for_each(props.tabs->begin(), props.tabs->end(), offer);
   const bool none = props.tabs && props.tabs->empty();
   if (!next && !none) offer({kStandard * (std::floor((x + kBeyond) / kStandard) + 1)});
   offer({props.start});
@@ -194,8 +194,6 @@ bool dkTLIsLeader(int dots, istrview behind) {
   return dots >= kMany || (!behind.empty() && behind.size() <= kLongestNumber &&
                            std::all_of(behind.begin(), behind.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); }));
 }
-
-constexpr double kSameStop = 1;  // points
 
 static void findLeaders(DKTLStory& story) {
   std::vector<DKTLChar> chars;

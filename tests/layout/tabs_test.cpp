@@ -60,6 +60,21 @@ TEST(Tabs, LeadersGrowAndShrinkWithTheTitle) {
   page.SaveAndReopen(false);
 }
 
+TEST(Tabs, ALeaderIsSetAndChanged) {
+  FlowingPage page({"a\n"});
+  DKTLSelection all{&page.story, 0, 1};
+  const DKTLTab dots{100, DKTLTabKind::End, U'.'}, lines{100, DKTLTabKind::End, U'_'}, none{100, DKTLTabKind::End};
+  ASSERT_EQ(dkTLSelectChangeTab(all, nullptr, &dots), 0);
+  page.Type(u"a", u"\t9");
+  EXPECT_NE(page.Lines().find("....."), std::string::npos) << page.Lines();
+  ASSERT_EQ(dkTLSelectChangeTab(all, &dots, &lines), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_NE(page.Lines().find("_____"), std::string::npos) << page.Lines();
+  ASSERT_EQ(dkTLSelectChangeTab(all, &lines, &none), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_EQ(page.Lines().find_first_of("._"), std::string::npos) << page.Lines();
+}
+
 TEST(Tabs, AnEllipsisLeadsNowhere) {
   const FlowingPage page({"Wait for it . . . it comes, 1, 2, . . . . and so on.\n"});
   EXPECT_EQ(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story)).find(u'\t'), istr::npos);

@@ -169,7 +169,9 @@ bool TextRuler::OnMouse(const QMouseEvent& event, QPointF place, double zoom) {
       drag(event, place, zoom);
       return dragged_ != Mark::None;
     case QEvent::MouseButtonRelease:
-      return dragged_ != Mark::None && drop(place);
+      if (dragged_ == Mark::None) return false;
+      drop();
+      return true;
     default:
       return false;
   }
@@ -193,7 +195,7 @@ void TextRuler::drag(const QMouseEvent& event, QPointF place, double zoom) {
   window_.GetSwitches().GetRulers().Refresh();
 }
 
-bool TextRuler::drop(QPointF) {
+void TextRuler::drop() {
   line_.hide();
   SetStatusText({});
   DKTLTab now = tab_;
@@ -210,7 +212,6 @@ bool TextRuler::drop(QPointF) {
   }
   dragged_ = Mark::None;
   refresh();
-  return true;
 }
 
 void TextRuler::applyIndent() {

@@ -28,7 +28,7 @@ class TextRuler : public QObject, public RulerGuest {
   double placeOf(Mark mark) const;
   Mark markAt(QPointF place, double zoom);
   void drag(const QMouseEvent& event, QPointF place, double zoom);
-  bool drop(QPointF place);
+  void drop();
   void applyIndent();
   void changeTab(const DKTLTab* old, const DKTLTab* now);
   void showMenu(QPoint screen);
