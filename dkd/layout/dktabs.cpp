@@ -221,7 +221,11 @@ static void findLeaders(DKTLStory& story) {
       // A single line tells nothing of the others: what was taken for their indent is what the dots lead to.
       if (line.flags & DKTL_LINE_FIRST && props.start > dots.x) props.start = props.first;
       stop = {right, DKTLTabKind::End, U'.', dots.step, dots.begin};
-      props.tabs = {*stop};
+      // Stops that the paragraph is known to have stay.
+      std::vector<DKTLTab> tabs = props.tabs.value_or(std::vector<DKTLTab>());
+      std::erase_if(tabs, [right](const DKTLTab& tab) { return tab.at > right - kSameStop; });
+      tabs.push_back(*stop);
+      props.tabs = std::move(tabs);
     }
     takeUpTo(end);
     line.end = static_cast<std::uint32_t>(chars.size());
