@@ -9,8 +9,11 @@
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dklabels.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -27,7 +30,7 @@ constexpr double kUsualGap = 278;  // thousandths of an em
 constexpr int kTabBlanks = 4;      // as wide is a tab
 
 bool isLetter(const DKTLChar& c) {
-  return !(c.flags & (kBlank | kEnd | DKTL_TAB)) && c.code != kNoCode;
+  return !(c.flags & (kBlank | kEnd | DKTL_TAB | DKTL_LABEL)) && c.code != kNoCode;
 }
 
 // Glyphs that are little pages may count downward; then the text around them does too.
@@ -119,6 +122,9 @@ class Edit {
     }
     // What is joined to a paragraph becomes like it.
     const std::uint32_t behind = story_.paras[last].end;
+    // Where whole paragraphs go, the next one stays what it is.
+    if (last > para && first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last))
+      story_.paras[para].props = story_.paras[last].props;
     story_.paras.erase(story_.paras.begin() + para + 1, story_.paras.begin() + last + 1);
     story_.paras[para].end = behind;
     for (std::size_t i = para; i < story_.paras.size(); ++i) story_.paras[i].end -= count;
@@ -263,10 +269,31 @@ int checkScript(const DKTLStory& story, std::uint32_t at, istrview text) {
   return 0;
 }
 
+bool endsPara(const DKTLChar& c) {
+  return c.flags & DKTL_PARA_END;
+}
+
+// Whole paragraphs go with their labels. Between two items of a list the first label stays, for it counts on.
+void widenToLabels(const DKTLStory& story, std::uint32_t& first, std::uint32_t& end) {
+  const std::uint32_t para = dkTLParaOf(story, first), next = dkTLParaOf(story, end);
+  if (next == para || end != dkTLParaStart(story, next)) return;
+  const DKTLParaProps &props = story.paras[para].props, &others = story.paras[next].props;
+  const bool whole = first == dkTLLabelEnd(story, para);
+  if (whole && (props.list != others.list || props.level != others.level))
+    first = dkTLParaStart(story, para);
+  else
+    end = dkTLLabelEnd(story, next);
+}
+
 int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   Edit edit(*at.story);
-  std::uint32_t first = at.begin();
-  if (!at.empty()) edit.Remove(first, at.end());
+  std::uint32_t first = at.begin(), end = at.end();
+  const bool otherParas = std::any_of(made.begin(), made.end(), endsPara) ||
+                          std::any_of(at.story->chars.begin() + first, at.story->chars.begin() + end, endsPara);
+  if (!at.empty()) {
+    if (made.empty()) widenToLabels(*at.story, first, end);
+    edit.Remove(first, end);
+  }
   if (!made.empty()) edit.Insert(first, at.atLineEnd && at.empty(), made);
   const std::uint32_t changed = first;
   first += static_cast<std::uint32_t>(made.size());
@@ -274,7 +301,13 @@ int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   edit.MarkWords(std::min(changed, first), first);
   at.first = at.last = first;
   at.atLineEnd = false;
-  if (const int error = dkTLReflow(*at.story, std::min(changed, first))) return error;
+  std::uint32_t endPara = dkTLParaOf(*at.story, first) + 1;
+  if (otherParas) {
+    const std::uint32_t para = dkTLParaOf(*at.story, std::min(changed, first));
+    if (const int error = dkTLUpdateLabels(at, para, endPara)) return error;
+    first = at.last;
+  }
+  if (const int error = dkTLReflow(*at.story, std::min(changed, first), endPara)) return error;
   // The caret stays behind the letter that was typed, also where the line ends.
   at.atLineEnd = !made.empty() && first > 0 && !(made.back().flags & (kEnd | kBlank));
   return 0;
@@ -290,6 +323,7 @@ int dkTLInsertText(DKTLSelection& at, istrview text) {
   // A replaced text gives its looks to the new one.
   const DKTLChar model = edit.modelAt(at.empty() ? at.first : at.begin() + 1);
   if (const int error = edit.Make(model, text, made)) return error;
+  if (text == u"\n" && at.empty() && dkTLIsEmptyItem(at)) return dkTLSelectIndent(at, -1);  // it ends the list
   return made.empty() && at.empty() ? 0 : replace(at, made);
 }
 
@@ -311,8 +345,26 @@ int dkTLDeleteChar(DKTLSelection& at, bool before) {
   if (const int error = check(at)) return error;
   DKTLSelection range = at;
   range.first = before ? dkTLStepLeft(*at.story, at.last) : dkTLStepRight(*at.story, at.last);
+  if (before && dkTLIsBehindLabel(at)) return dkTLSelectSetParaFormat(at, {.list = DKTLList::None});
   if (range.empty()) return 0;
   const int error = dkTLSelectionDelete(range);
   if (!error) at = range;
   return error;
+}
+
+int dkTLMakeChars(DKTLStory& story, const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
+  return Edit(story).Make(model, text, made);
+}
+
+void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t end, const std::vector<DKTLChar>& made) {
+  Edit edit(*range.story);
+  const auto count = static_cast<std::uint32_t>(made.size());
+  if (end > first) edit.Remove(first, end);
+  if (count > 0) edit.Insert(first, false, made);
+  for (std::uint32_t* at : {&range.first, &range.last}) {
+    if (*at >= end)
+      *at = *at - (end - first) + count;
+    else if (*at > first)
+      *at = first + count;
+  }
 }

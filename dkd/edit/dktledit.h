@@ -3,6 +3,12 @@
 
 #include "dkd/edit/dksel.h"
 
+/// Appends a text that looks like a character of the story. Returns 0, or an error code when no font has a letter.
+int dkTLMakeChars(DKTLStory& story, const DKTLChar& model, istrview text, std::vector<DKTLChar>& made);
+/// Puts characters in the place of others within a paragraph. The selection goes with its characters. The lines are
+/// broken anew afterwards, by dkTLReflow.
+void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t end, const std::vector<DKTLChar>& made);
+
 /// Puts a text in the place of the selection, in the style of the letter before it; `at` is then behind it. "\n" makes
 /// a paragraph, U+2028 a line, "\t" a tab. Letters that the font lacks come from another one; where none has them the
 /// error is VNK_NOT_AVAILABLE and nothing has changed.

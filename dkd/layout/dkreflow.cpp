@@ -13,6 +13,7 @@
 
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkjustify.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 
@@ -28,10 +29,10 @@ class Reflow {
  public:
   explicit Reflow(DKTLStory& story) : story_(story) {}
 
-  void Run(std::uint32_t from) {
+  void Run(std::uint32_t from, std::size_t end) {
     std::size_t para = dkTLParaOf(story_, from);
     layOut(para);
-    while (++para < story_.paras.size() && isTorn(para)) layOut(para);
+    while (++para < story_.paras.size() && (para < end || isTorn(para))) layOut(para);
     for (int pass = 0; pass < kMostPasses; ++pass) {
       const std::size_t first = settle();
       if (first == story_.paras.size()) return;
@@ -89,7 +90,8 @@ class Reflow {
     for (std::uint32_t i = start; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
       const bool blank = c.flags & kBlank;
-      if (blankSeen && !blank && !(c.flags & kEnd)) finish(i);
+      const bool tab = (c.flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB && word.glyphs > 0;  // goes with what follows
+      if ((blankSeen || tab) && !blank && !(c.flags & kEnd)) finish(i);
       kept |= (c.flags & DKTL_KEPT_END) != 0;
       word.changed |= (c.flags & (DKTL_TYPED | DKTL_BESIDE)) != 0;
       if (c.flags & kEnd) {
@@ -105,7 +107,7 @@ class Reflow {
         word.width += static_cast<float>(dkTLCharWidth(story_, c));
         ++word.glyphs;
         const bool goesOn = i + 1 < end && !(story_.chars[i + 1].flags & (kBlank | kEnd));
-        if (c.flags & (DKTL_MAY_END | DKTL_TAB) && goesOn) finish(i + 1);
+        if (c.flags & DKTL_MAY_END && goesOn) finish(i + 1);
       }
     }
     if (result.ends.empty() || result.ends.back() < end) finish(end);
@@ -149,6 +151,7 @@ class Reflow {
     const double right = galley.box.right - props.end;
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right)
       return {galley.box.left + props.start, right - galley.box.left - props.start, number};
+    if (props.lastLine == DKTLLastLine::Right) return {x, right - x, number};
     const auto stands = [&](std::size_t i) {
       return !std::isnan(lines()[i].y) && isFirst == ((lines()[i].flags & DKTL_LINE_FIRST) != 0) &&
              lines()[i].galley == number;
@@ -186,20 +189,30 @@ class Reflow {
     const double leading = leadingOf(para);
 
     const bool cheapest = story_.paras[para].props.align == DKTLAlign::Justify && !story_.firstFit;
-    const Words words = wordsOf(start, end, first, behind, cheapest);
     std::vector<Room> rooms;
     std::vector<double> widths;
     for (std::size_t i = 0; i <= behind - first + 1; ++i) {
       rooms.push_back(roomOf(para, i, first, behind));
       widths.push_back(rooms.back().width);
     }
-    std::vector<DKTLBreak> breaks = endsAsBefore(para, words);
-    if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
+    Words words;
+    std::vector<DKTLBreak> breaks;
+    std::vector<std::uint32_t> ends;
+    for (std::size_t i = first; i < behind; ++i) ends.push_back(std::min(lines()[i].end, end));
+    for (int pass = 0; pass < kMostPasses; ++pass) {
+      setTabs(para, ends, rooms, true);
+      words = wordsOf(start, end, first, behind, cheapest);
+      breaks = endsAsBefore(para, words);
+      if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
+      ends.clear();
+      for (const DKTLBreak& each : breaks) ends.push_back(words.ends[each.end - 1]);
+      if (setTabs(para, ends, rooms, false)) break;
+    }
 
     std::vector<DKTLLine> made;
     std::uint32_t from = start;
     for (std::size_t i = 0; i < breaks.size(); ++i) {
-      const std::uint32_t to = words.ends[breaks[i].end - 1];
+      const std::uint32_t to = ends[i];
       made.push_back(lineFor(para, from, to, breaks[i], rooms[std::min(i, rooms.size() - 1)], first, behind));
       if (i == 0)
         made.back().flags |= DKTL_LINE_FIRST;
@@ -212,6 +225,21 @@ class Reflow {
     const auto at = lines().erase(lines().begin() + static_cast<std::ptrdiff_t>(first),
                                   lines().begin() + static_cast<std::ptrdiff_t>(behind));
     lines().insert(at, std::make_move_iterator(made.begin()), std::make_move_iterator(made.end()));
+  }
+
+  // Tabs are as wide as the line that they come into leaves them; `tight`: those before a number at the right edge are
+  // as narrow as they may be, so that it is seen what has room beside them. Returns whether all lines still fit.
+  bool setTabs(std::size_t para, std::span<const std::uint32_t> ends, std::span<const Room> rooms, bool tight) {
+    bool fits = true;
+    DKTLLine line;
+    line.end = startOf(para);
+    for (std::size_t i = 0; i < ends.size(); ++i) {
+      line.first = std::exchange(line.end, ends[i]);
+      const Room& room = rooms[std::min(i, rooms.size() - 1)];
+      const double x = room.x - story_.galleys[room.galley].box.left;
+      fits &= dkTLSetTabs(story_, story_.paras[para].props, line, x, x + room.width + kSpare, tight);
+    }
+    return fits;
   }
 
   // A paragraph that holds again what it held in the file has the same lines too.
@@ -232,12 +260,15 @@ class Reflow {
   DKTLLine lineFor(std::size_t para, std::uint32_t from, std::uint32_t to, const DKTLBreak& wanted, const Room& room,
                    std::size_t first, std::size_t behind) {
     const DKTLAlign align = story_.paras[para].props.align;
+    const bool last = to == story_.paras[para].end || story_.chars[to - 1].flags & DKTL_LINE_BREAK;
+    const DKTLLastLine lastLine =
+        last && align == DKTLAlign::Justify ? story_.paras[para].props.lastLine : DKTLLastLine::Left;
     for (std::size_t i = first; i < behind; ++i) {
       DKTLLine& old = lines()[i];
       if (old.first != from || old.end != to || old.flags & DKTL_LINE_CHANGED || std::isnan(old.y)) continue;
       if (old.galley != room.galley) continue;
       const bool stretched = align == DKTLAlign::Justify && to < story_.paras[para].end;
-      const bool aligned = align == DKTLAlign::Centre || align == DKTLAlign::Right;
+      const bool aligned = align == DKTLAlign::Centre || align == DKTLAlign::Right || lastLine == DKTLLastLine::Right;
       if (stretched && std::fabs(old.x - room.x) > kSamePlace) continue;
       DKTLLine line = old;
       old.texts.clear();
@@ -250,10 +281,10 @@ class Reflow {
     line.end = to;
     line.galley = room.galley;
     line.flags = DKTL_LINE_CHANGED;
-    measure(line, wanted.gap != 0 ? room.width : 0);
+    measure(line, wanted.gap != 0 || lastLine == DKTLLastLine::Fill ? room.width : 0);
     line.x = room.x;
     if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
-    if (align == DKTLAlign::Right) line.x += room.width - line.width;
+    if (align == DKTLAlign::Right || lastLine == DKTLLastLine::Right) line.x += room.width - line.width;
     line.y = kNowhere;
     return line;
   }
@@ -262,12 +293,13 @@ class Reflow {
   void measure(DKTLLine& line, double room) const {
     double width = 0, visible = 0;
     int blanks = 0, between = 0;
+    line.firm = dkTLCountFirm(story_, line);
     for (std::uint32_t i = line.first; i < line.end; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & kEnd || (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end)) continue;
       width += dkTLCharWidth(story_, c);
       if (c.flags & kBlank) {
-        ++blanks;
+        blanks += i >= line.first + line.firm;
       } else {
         visible = width;
         between = blanks;
@@ -454,8 +486,8 @@ class Reflow {
 
 }  // namespace
 
-int dkTLReflow(DKTLStory& story, std::uint32_t from) {
-  if (!story.lines.empty() && !story.paras.empty()) Reflow(story).Run(from);
+int dkTLReflow(DKTLStory& story, std::uint32_t from, std::uint32_t endPara) {
+  if (!story.lines.empty() && !story.paras.empty()) Reflow(story).Run(from, endPara);
   return 0;
 }
 

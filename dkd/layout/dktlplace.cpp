@@ -153,7 +153,7 @@ double dkTLCharGetWidth(const DKTLStory& story, const DKTLLine& line, std::uint3
   const DKTLChar& c = story.chars[at];
   const bool inside = at + 1 < line.end;
   if (c.flags & DKTL_SOFT_HYPHEN && inside) return 0;  // its word stands whole
-  return dkTLCharWidth(story, c) + (isBlank(c) && inside ? line.gap : 0);
+  return dkTLCharWidth(story, c) + (isBlank(c) && inside && at >= line.first + line.firm ? line.gap : 0);
 }
 
 Quad dkTLLineGetQuad(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end) {

@@ -12,6 +12,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
@@ -33,7 +34,10 @@ struct Original {
   Point place;         ///< where they stand now
   double left, right;  ///< the room that the line had
   double width;
+  float gap;
+  bool isFirst;  ///< of its paragraph
   std::uint32_t galley;
+  DKTLParaProps props;
 };
 
 // A paragraph as the file has it.
@@ -41,6 +45,7 @@ struct OriginalPara {
   std::vector<DKTLChar> chars;
   std::vector<std::uint32_t> ends;  ///< of its lines, from its start
   double right;                     ///< the edge of its frame
+  DKTLParaProps props;
 };
 
 // Where an object stood at first.
@@ -60,6 +65,18 @@ struct Emptied {
 bool sameChar(const DKTLChar& a, const DKTLChar& b) {
   constexpr std::uint16_t kKind = kEnd | DKTL_SOFT_HYPHEN | DKTL_TAB | DKTL_GAP;
   return a.code == b.code && a.style == b.style && a.length == b.length && (a.flags & kKind) == (b.flags & kKind);
+}
+// Tabs are as wide as their stops want it.
+bool sameShown(const DKTLChar& a, const DKTLChar& b) {
+  constexpr double kSameTab = 10;  // thousandths of the size
+  return sameChar(a, b) && (!(a.flags & DKTL_TAB) || std::fabs(a.adjust - b.adjust) < kSameTab);
+}
+
+// Whether lines of two paragraphs have the same room.
+bool sameEdges(const DKTLParaProps& a, const DKTLParaProps& b) {
+  const auto same = [](double one, double other) { return std::fabs(one - other) < kSameWidth; };
+  return a.align == b.align && a.lastLine == b.lastLine && same(a.start, b.start) && same(a.first, b.first) &&
+         same(a.end, b.end) && a.tabs == b.tabs;
 }
 
 }  // namespace
@@ -105,7 +122,10 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
                           line.shown.x,
                           story.galleys[line.galley].box.right,
                           line.width,
-                          line.galley};
+                          line.gap,
+                          (line.flags & DKTL_LINE_FIRST) != 0,
+                          line.galley,
+                          story.paras[dkTLParaOf(story, line.first)].props};
     original->second.place = line.shown;
   }
   shown.loose.insert(shown.loose.end(), texts.begin(), texts.end());
@@ -124,7 +144,7 @@ void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
   const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
   if (std::exchange(story.paras[para].edited, true)) return;
   const auto begin = story.chars.begin();
-  OriginalPara original{{begin + first, begin + end}, {}, edgeOf(story, first)};
+  OriginalPara original{{begin + first, begin + end}, {}, edgeOf(story, first), story.paras[para].props};
   for (const DKTLLine& line : story.lines) {
     if (line.end > first && line.end <= end) original.ends.push_back(line.end - first);
   }
@@ -136,7 +156,8 @@ std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_
   for (const OriginalPara& original : story.shown->paras) {
     if (original.chars.size() == end - first &&
         std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, sameChar) &&
-        std::fabs(original.right - edgeOf(story, first)) < kSameWidth)
+        std::fabs(original.right - edgeOf(story, first)) < kSameWidth &&
+        sameEdges(original.props, story.paras[para].props))
       return original.ends;
   }
   return {};
@@ -300,9 +321,9 @@ class Show {
       std::erase(shown_.loose, text);
     }
     std::copy(original->chars.begin(), original->chars.end(), story_.chars.begin() + line.first);
-    // The middle of a frame is only known from its lines.
-    const DKTLAlign align = story_.paras[dkTLParaOf(story_, line.first)].props.align;
-    if (align == DKTLAlign::Centre || align == DKTLAlign::Right) line.x = original->left;
+    // Only its lines tell where the middle of a frame is, and how far each line of a program is indented.
+    const bool sameFormat = sameEdges(story_.paras[dkTLParaOf(story_, line.first)].props, original->props);
+    if (sameFormat && original->isFirst == ((line.flags & DKTL_LINE_FIRST) != 0)) line.x = original->left;
     line.width = original->width;
     line.texts = original->texts;
     line.flags &= static_cast<std::uint16_t>(~DKTL_LINE_CHANGED);
@@ -312,11 +333,17 @@ class Show {
 
   bool isLike(const Original& original, const DKTLLine& line) const {
     if (original.galley != line.galley || original.chars.size() != line.end - line.first) return false;
+    const DKTLParaProps& props = story_.paras[dkTLParaOf(story_, line.first)].props;
     // Justified lines fill the room that they have.
     const bool sameRoom = std::fabs(original.left - line.x) < kSameWidth &&
-                          std::fabs(original.right - story_.galleys[line.galley].box.right) < kSameWidth;
+                          std::fabs(original.right - story_.galleys[line.galley].box.right) < kSameWidth &&
+                          std::fabs(original.props.end - props.end) < kSameWidth;
+    const auto fills = [](const DKTLParaProps& each) {
+      return each.align == DKTLAlign::Justify ? 1 + (each.lastLine == DKTLLastLine::Fill) : 0;
+    };
+    if (fills(original.props) != fills(props) && (original.gap != 0 || line.gap != 0)) return false;
     if (line.gap != 0 && !sameRoom) return false;
-    return std::equal(original.chars.begin(), original.chars.end(), story_.chars.begin() + line.first, sameChar);
+    return std::equal(original.chars.begin(), original.chars.end(), story_.chars.begin() + line.first, sameShown);
   }
 
   void fill(DKText* text) {
@@ -460,8 +487,13 @@ class Show {
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
       const DKTLStyle& style = story_.styles[c.style];
       const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
-      const double gap = c.flags & kBlank && unit != 0 ? line.gap / unit : 0;
+      const double gap = c.flags & kBlank && unit != 0 && i >= line.first + line.firm ? line.gap / unit : 0;
       if (!segment.pieces.empty() && (segment.home != c.home || segment.style != c.style)) finish(line, segment, x);
+      if (c.flags & DKTL_TAB && c.length > 0) {
+        finish(line, segment, x);
+        makeLeaders(line, c, x);
+        continue;
+      }
       if (c.length == 0) {
         if (segment.pieces.empty())
           x -= (c.adjust - gap) * unit;
@@ -478,6 +510,27 @@ class Show {
       segment.pieces.back().adjust = c.adjust - gap;
     }
     finish(line, segment, x);
+  }
+
+  // The signs of a tab stand by themselves; `x` is then behind the tab.
+  void makeLeaders(DKTLLine& line, const DKTLChar& tab, double& x) {
+    const double left = story_.galleys[line.galley].box.left, width = dkTLCharWidth(story_, tab);
+    const DKTLStyle& style = story_.styles[tab.style];
+    const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
+    const std::optional<DKTLTab> stop = dkTLTabNext(story_.paras[dkTLParaOf(story_, line.first)].props, x - left);
+    Segment signs{tab.home, tab.style, {}, {}};
+    dkFontAppendCode(signs.bytes, {tab.code, tab.length});
+    std::size_t at = 0;
+    const double sign = (style.font->Next(signs.bytes, at).width * 1000 + style.charSpace / style.size * 1000) * unit;
+    const DKTLLeaders leaders = dkTLGetLeaders(stop.value_or(DKTLTab{}), x - left, width, sign);
+    double begin = left + leaders.x;
+    signs.bytes.clear();
+    for (int i = 0; i < leaders.count; ++i) {
+      dkFontAppendCode(signs.bytes, {tab.code, tab.length});
+      signs.pieces.push_back({nullptr, tab.length, unit == 0 ? 0 : (sign - leaders.step) / unit, tab.change});
+    }
+    finish(line, signs, begin);
+    x += width;
   }
 
   // Makes an object of what was collected; `x` is then where the next one begins.

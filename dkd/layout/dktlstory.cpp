@@ -10,6 +10,8 @@
 #include <unordered_map>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dklists.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -104,6 +106,8 @@ class StoryMaker {
       story_.lines.back().end = charCount();
       endPara({});
     }
+    dkTLFindTabs(story_);
+    dkTLFindLists(story_);
     measureBlanks();
     placeEmptyLines();
     findKeptEnds();
@@ -396,7 +400,8 @@ class StoryMaker {
   void takeGap(DKTLLine& line, const std::map<const DKFont*, double>& gaps) {
     double added = 0;
     int count = 0;
-    for (std::uint32_t i = line.first; i + 1 < line.end; ++i) {
+    line.firm = dkTLCountFirm(story_, line);
+    for (std::uint32_t i = line.first + line.firm; i + 1 < line.end; ++i) {
       DKTLChar& c = story_.chars[i];
       if (!(c.flags & (DKTL_GAP | DKTL_BLANK))) continue;
       const auto gap = gaps.find(story_.styles[c.style].font);
@@ -406,7 +411,7 @@ class StoryMaker {
       ++count;
       // Some programs move before the blank.
       DKTLChar* before = i > line.first ? &story_.chars[i - 1] : nullptr;
-      if (!before || before->adjust == 0 || before->flags & (DKTL_GAP | DKTL_BLANK)) continue;
+      if (!before || before->adjust == 0 || before->flags & (DKTL_GAP | DKTL_BLANK | DKTL_TAB)) continue;
       added -= before->adjust * unitOf(*before);
       before->adjust = 0;
     }
@@ -451,8 +456,9 @@ class StoryMaker {
       const DKTLLine &line = story_.lines[i], &next = story_.lines[i + 1];
       const DKTLChar& last = story_.chars[line.end - 1];
       if (!isJustified(line) || last.flags & DKTL_SOFT_HYPHEN || next.galley != line.galley) continue;
-      const auto blanks = std::count_if(story_.chars.begin() + line.first, story_.chars.begin() + line.end - 1,
-                                        [](const DKTLChar& c) { return (c.flags & (DKTL_GAP | DKTL_BLANK)) != 0; });
+      const auto blanks =
+          std::count_if(story_.chars.begin() + line.first + line.firm, story_.chars.begin() + line.end - 1,
+                        [](const DKTLChar& c) { return (c.flags & (DKTL_GAP | DKTL_BLANK)) != 0; });
       const double natural = line.width - static_cast<double>(line.gap) * static_cast<double>(blanks);
       ++all;
       fitting += natural < line.width + kSame &&
@@ -492,6 +498,12 @@ class StoryMaker {
 int dkTLCreateFromTexts(std::span<const DKTLSourceGalley> galleys, DKTLStory& story) {
   story = {};
   return StoryMaker(story).Make(galleys);
+}
+
+std::uint32_t dkTLCountFirm(const DKTLStory& story, const DKTLLine& line) {
+  std::uint32_t at = line.end;
+  while (at > line.first && !(story.chars[at - 1].flags & DKTL_TAB)) --at;
+  return at - line.first;
 }
 
 bool dkTLMayEndBehind(char32_t c) {

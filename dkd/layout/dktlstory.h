@@ -81,6 +81,7 @@ struct DKTLLine {
   double x = 0, y = 0, width = 0;    ///< where its baseline begins, and its length without blanks at the end
   float ascent = 0, descent = 0;     ///< the descent is negative
   float gap = 0;                     ///< added at each blank to justify it
+  std::uint32_t firm = 0;            ///< so many characters stay as they are then: they stand up to its last tab
   std::uint16_t flags = 0;           ///< DKTLLineFlag
   std::vector<DKText*> texts;        ///< that show it now, from left to right; none of a line that changed
   Point shown;                       ///< where those stand: x and y when dkTLShow last brought it to the page
@@ -177,6 +178,9 @@ int dkTLCreateFromTexts(std::span<const DKTLSourceGalley> galleys, DKTLStory& st
 /// How far a character moves the pen in its frame's space, but for what justifying adds to blanks. A soft hyphen counts
 /// as wide as it is where its line ends.
 double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c);
+
+/// See DKTLLine::firm.
+std::uint32_t dkTLCountFirm(const DKTLStory& story, const DKTLLine& line);
 
 /// Whether a line may end behind a character though no blank follows.
 bool dkTLMayEndBehind(char32_t character);

@@ -50,7 +50,7 @@ TEST(Analysis, ParagraphsBeginWhereWhoeverSetThemBeganThem) {
       // Items of a list, whose label stands before the text.
       {"6 TL 10 90 Td (1.) Tj 8 0 Td (The first item runs over two lines, so the) Tj T* (second one begins below its "
        "text.) Tj -8 -6 Td (2.) Tj 8 0 Td (The second item.) Tj",
-       "1. The first item runs over two lines, so the second one begins below its text.|2. The second item.#"}};
+       "1.\tThe first item runs over two lines, so the second one begins below its text.|2.\tThe second item.#"}};
   for (const auto& [content, expected] : kPages) EXPECT_EQ(read(EditedPage(pageWith(content)).page()), expected);
 }
 

@@ -12,6 +12,7 @@
 
 #include "corvan2/beginedit.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dklabels.h"
 #include "dkd/edit/dknewtext.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
@@ -35,6 +36,8 @@ constexpr int kReach = 8;             // pixels from which a click still means a
 constexpr int kPause = 3000;          // milliseconds after which typing is another step for Undo
 constexpr int kRoomAroundCaret = 24;  // pixels
 constexpr double kFrameGap = 3;       // points between text and its outline
+
+constexpr int kIndent = 40044, kOutdent = 40045;  // commands
 
 QPointF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, Point point) {
   const Point place = dkPointTransform(point, shown);
@@ -465,9 +468,9 @@ bool isTyped(const QKeyEvent& event) {
 }
 
 bool isEditKey(int key) {
-  static constexpr int kKeys[] = {Qt::Key_Left,     Qt::Key_Right, Qt::Key_Up,        Qt::Key_Down,  Qt::Key_PageUp,
-                                  Qt::Key_PageDown, Qt::Key_Home,  Qt::Key_End,       Qt::Key_Enter, Qt::Key_Return,
-                                  Qt::Key_Delete,   Qt::Key_Tab,   Qt::Key_Backspace, Qt::Key_Escape};
+  static constexpr int kKeys[] = {Qt::Key_Left,     Qt::Key_Right, Qt::Key_Up,      Qt::Key_Down,      Qt::Key_PageUp,
+                                  Qt::Key_PageDown, Qt::Key_Home,  Qt::Key_End,     Qt::Key_Enter,     Qt::Key_Return,
+                                  Qt::Key_Delete,   Qt::Key_Tab,   Qt::Key_Backtab, Qt::Key_Backspace, Qt::Key_Escape};
   return std::find(std::begin(kKeys), std::end(kKeys), key) != std::end(kKeys);
 }
 
@@ -510,8 +513,12 @@ bool TextEditor::OnKey(QKeyEvent& event) {
       EndRun();
       return true;
     case Qt::Key_Tab:
+    case Qt::Key_Backtab:
       if (whole) return false;
-      Type(QStringLiteral("\t"));
+      if (selection_.empty() && dkTLIsBehindLabel(selection_))
+        CommandRouter::get().Run(event.key() == Qt::Key_Tab ? kIndent : kOutdent);
+      else if (event.key() == Qt::Key_Tab)
+        Type(QStringLiteral("\t"));
       return true;
     default:
       if (moveByKey(event)) return true;
@@ -642,6 +649,17 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   return true;
 }
 
+bool TextEditor::CanChange() {
+  return IsOpen() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && GetSelection();
+}
+
+bool TextEditor::Change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
+  EndRun();
+  const bool changed = change(name, edit);
+  EndRun();
+  return changed;
+}
+
 // ---- Input methods
 
 void TextEditor::compose(const QInputMethodEvent& event) {
@@ -690,6 +708,10 @@ bool TextEditor::eventFilter(QObject*, QEvent* event) {
       if (!takesKey(*static_cast<QKeyEvent*>(event))) return false;
       event->accept();
       return true;
+    case QEvent::KeyPress: {  // before the focus goes on to the next control
+      auto& key = *static_cast<QKeyEvent*>(event);
+      return (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab) && OnKey(key);
+    }
     case QEvent::InputMethod:
       compose(*static_cast<QInputMethodEvent*>(event));
       return true;

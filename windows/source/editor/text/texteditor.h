@@ -51,6 +51,12 @@ class TextEditor : public QObject, public CCmdTarget {
   void EndRun() { run_ = false; }
 
   bool HasSelection() const { return mark_.length != 0; }
+  /// The selection in its story as it is now; nullptr where there is no text at the caret.
+  const DKTLSelection* GetSelection() { return !fresh_ && renew() ? &selection_ : nullptr; }
+  /// Whether the text at the caret can be changed, for those who offer to do so.
+  bool CanChange();
+  /// Changes the text as a step for Undo of its own. What is selected stays selected.
+  bool Change(const char* name, const std::function<int(DKTLSelection&)>& edit);
   QString GetSelectedText();
   void Paint(QPainter& painter, int page) const;
   /// The object that shows the letter at the caret; nullptr when there is none.

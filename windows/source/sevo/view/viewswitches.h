@@ -18,6 +18,8 @@ class ViewSwitches : public CCmdTarget {
   ViewSwitches(CTalvekSevoView& view, CTalvekSevoDoc& document);
   ~ViewSwitches() override;
 
+  PageRulers& GetRulers() { return *rulers_; }
+
   struct Guide {
     int page = -1;  ///< -1: none
     bool vertical = false;
