@@ -12,6 +12,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
@@ -67,17 +68,6 @@ std::vector<Code> codesOf(const DKText* text) {
 // Characters between which a line may end though nothing parts them.
 bool isIdeograph(char32_t c) {
   return (c >= 0x2E80 && c < 0xA4D0) || (c >= 0xF900 && c < 0xFB00) || (c >= 0xFF00 && c < 0xFFA0) || c >= 0x20000;
-}
-bool sameMatrix(const DKMatrix& a, const DKMatrix& b) {
-  constexpr double kSame = 1e-7, kSameHeight = 1e-4;
-  return std::fabs(a.a - b.a) < kSame && std::fabs(a.b - b.b) < kSame && std::fabs(a.c - b.c) < kSame &&
-         std::fabs(a.d - b.d) < kSame && std::fabs(a.f - b.f) < kSameHeight;
-}
-
-bool sameStyle(const DKTLStyle& a, const DKTLStyle& b) {
-  return a.font == b.font && a.size == b.size && a.charSpace == b.charSpace && a.rise == b.rise && a.scale == b.scale &&
-         a.mode == b.mode && a.gstate == b.gstate && a.layer == b.layer && sameMatrix(a.shape, b.shape) &&
-         sameMatrix(a.pen, b.pen) && a.pen.e == b.pen.e;
 }
 
 class StoryMaker {
@@ -169,7 +159,7 @@ class StoryMaker {
     style.layer = text->layer;
     std::vector<std::uint16_t>& known = styles_[text->font];
     for (const std::uint16_t i : known) {
-      if (sameStyle(story_.styles[i], style)) return i;
+      if (dkTLStyleEqual(story_.styles[i], style)) return i;
     }
     if (story_.styles.size() >= 0xFFFF) return 0xFFFF;
     known.push_back(static_cast<std::uint16_t>(story_.styles.size()));
@@ -305,6 +295,7 @@ class StoryMaker {
     const double scale = std::fabs(text->size) * std::hypot(toFrame.c, toFrame.d);
     line.ascent = std::max(line.ascent, static_cast<float>(text->font->ascent() * scale));
     line.descent = std::min(line.descent, static_cast<float>(text->font->descent() * scale));
+    line.size = std::max(line.size, static_cast<float>(text->font->em() * scale));
   }
 
   void endLine(DKTLLineEnd end) {
@@ -427,6 +418,7 @@ class StoryMaker {
       line.x = galley.box.left + props.first;
       line.ascent = before ? before->ascent : static_cast<float>(leading * 0.8);
       line.descent = before ? before->descent : static_cast<float>(leading * -0.2);
+      line.size = before ? before->size : static_cast<float>(leading / 1.2);
     }
   }
 

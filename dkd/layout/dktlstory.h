@@ -37,8 +37,8 @@ enum DKTLCharFlag : std::uint16_t {
   DKTL_TYPED = 64,         ///< typed since the story was made: it is no word of the file yet
   DKTL_BLANK = 128,        ///< a code that reads as a blank
   DKTL_MAY_END = 256,      ///< a line may end behind it though no blank follows: a hyphen, a dash, between ideographs
-  DKTL_BESIDE = 2048,      ///< something was deleted before or behind it
-  DKTL_OTHER_FONT = 2048,  ///< typed, and lacking in the font of the text around it
+  DKTL_BESIDE = 2048,      ///< something was deleted before or behind it, or it has got another look
+  DKTL_OTHER_FONT = 4096,  ///< typed, and lacking in the font of the text around it
   DKTL_ENDED_LINE = 1024,  ///< the file has a line end behind it
   DKTL_KEPT_END = 512,     ///< a line ends behind it though the next word would have had room: verse, addresses, code
 };
@@ -80,6 +80,7 @@ struct DKTLLine {
   std::uint32_t galley = 0;          ///< into `galleys`
   double x = 0, y = 0, width = 0;    ///< where its baseline begins, and its length without blanks at the end
   float ascent = 0, descent = 0;     ///< the descent is negative
+  float size = 0;                    ///< of its largest letters
   float gap = 0;                     ///< added at each blank to justify it
   std::uint16_t flags = 0;           ///< DKTLLineFlag
   std::vector<DKText*> texts;        ///< that show it now, from left to right; none of a line that changed
@@ -97,6 +98,7 @@ struct DKTLPara {
   DKTLParaProps props;
   const DKDict* others = nullptr;  ///< stored properties that this program doesn't know, to be written again
   bool edited = false;             ///< since the story was made
+  bool resized = false;            ///< its letters were made larger or smaller: its lines stand apart by their sizes
 };
 
 /// A frame: where text flows.
