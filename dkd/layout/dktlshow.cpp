@@ -142,6 +142,25 @@ std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_
   return {};
 }
 
+void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para) {
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const auto begin = story.chars.begin() + first;
+  const auto& paras = story.shown->paras;
+  const auto original = std::find_if(paras.begin(), paras.end(), [&](const OriginalPara& each) {
+    return each.chars.size() == end - first &&
+           std::equal(each.chars.begin(), each.chars.end(), begin,
+                      [](const DKTLChar& a, const DKTLChar& b) { return a.unit == b.unit; });
+  });
+  if (original == paras.end()) return;
+  for (std::uint32_t i = first; i < end; ++i) {
+    const DKTLChar& before = original->chars[i - first];
+    if (story.chars[i].style != before.style) continue;
+    const std::uint32_t home = story.chars[i].home;
+    story.chars[i] = before;
+    story.chars[i].home = home;
+  }
+}
+
 // Where a character stands in its frame, and in which line.
 static Point placeOf(const DKTLStory& story, std::uint32_t at, std::uint32_t& line) {
   line = dkTLLineOf(story, {at, false});

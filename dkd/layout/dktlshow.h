@@ -24,6 +24,10 @@ void dkTLParaTouch(DKTLStory& story, std::uint32_t para);
 /// for any other one.
 std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para);
 
+/// Letters of a paragraph that read and look again as they did before its first edit get their codes and distances of
+/// then, while it is as long.
+void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para);
+
 struct DKTLCodes {
   std::uint32_t first, end;  ///< as the font counts them
 };
