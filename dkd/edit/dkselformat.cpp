@@ -114,18 +114,18 @@ void resize(DKTLStyle& style, double factor) {
   for (double* each : {&style.size, &style.charSpace, &style.rise, &style.shape.f}) *each *= factor;
 }
 
-// The nearest letter of the paragraph that stands on the line, before a place or behind it.
+// The nearest letters of the paragraph that stand on the line, before a place and behind it: the larger of them.
 const DKTLStyle* findLevelStyle(const DKTLStory& story, std::uint32_t at) {
-  const auto isLevel = [&](std::uint32_t i) {
-    return isLetter(story.chars[i]) && std::fabs(riseOf(story.styles[story.chars[i].style])) < kRisen;
+  const auto levelAt = [&](std::uint32_t i) -> const DKTLStyle* {
+    const DKTLStyle& style = story.styles[story.chars[i].style];
+    return isLetter(story.chars[i]) && std::fabs(riseOf(style)) < kRisen ? &style : nullptr;
   };
-  for (std::uint32_t i = at; i-- > 0 && !(story.chars[i].flags & DKTL_PARA_END);) {
-    if (isLevel(i)) return &story.styles[story.chars[i].style];
-  }
-  for (std::uint32_t i = at; i < story.chars.size() && !(story.chars[i].flags & DKTL_PARA_END); ++i) {
-    if (isLevel(i)) return &story.styles[story.chars[i].style];
-  }
-  return nullptr;
+  const DKTLStyle *before = nullptr, *behind = nullptr;
+  for (std::uint32_t i = at; i-- > 0 && !before && !(story.chars[i].flags & DKTL_PARA_END);) before = levelAt(i);
+  for (std::uint32_t i = at; i < story.chars.size() && !behind && !(story.chars[i].flags & DKTL_PARA_END); ++i)
+    behind = levelAt(i);
+  if (!before || !behind) return before ? before : behind;
+  return dkTLStyleGetSize(*behind) > dkTLStyleGetSize(*before) ? behind : before;
 }
 
 // The letters around a superscript or subscript; nullptr for any other letter.
@@ -292,7 +292,11 @@ class Formatter {
   // What a font has to have for them: a ligature can be opened.
   static istr needOf(const istr& read) { return istrSpellOut(read); }
 
-  istr readAt(std::uint32_t at) const { return isLetter(story_.chars[at]) ? dkTLCharGetStr(story_, at) : istr(); }
+  istr readAt(std::uint32_t at) const {
+    const DKTLChar& c = story_.chars[at];
+    if (c.flags & DKTL_SOFT_HYPHEN) return istr(1, c.unit);  // nobody reads it, but it is shown
+    return isLetter(c) ? dkTLCharGetStr(story_, at) : istr();
+  }
 
   void plan() {
     struct Use {
@@ -354,9 +358,10 @@ class Formatter {
     const bool exact = format_.font && own != DKFontStyle::Regular;
     const bool bold = format_.bold.value_or(exact ? dkFontStyleIsBold(own) : isBold(style));
     const bool italic = format_.italic.value_or(exact ? dkFontStyleIsItalic(own) : isItalic(style));
-    if (DKFont* font = findFont(base, dkFontStyleMake(bold, italic), text, forAll)) return Face{font};
+    if (DKFont* font = findFont(base, style.font, dkFontStyleMake(bold, italic), text, forAll)) return Face{font};
     if (bold && !forAll && base->kind() != DKFont::Kind::Type3) {
-      if (DKFont* font = findFont(base, dkFontStyleMake(false, italic), text, forAll)) return Face{font, true};
+      if (DKFont* font = findFont(base, style.font, dkFontStyleMake(false, italic), text, forAll))
+        return Face{font, true};
     }
     if (format_.font && !exact && italic && !format_.italic) {  // better upright than not at all
       if (shows(base, text)) return Face{base, bold};
@@ -374,14 +379,14 @@ class Formatter {
                        [&](const std::string& each) { return dkFontFamilyKey(each) == family; });
   }
 
-  // The one that text around has, another one of the document or an installed one. What only stands in for the family
-  // doesn't take letters from those that have them.
-  DKFont* findFont(DKFont* base, DKFontStyle style, const istr& text, bool forAll) const {
+  // Letters that have it already, the one that text around has, another one of the document or an installed one. What
+  // only stands in for the family doesn't take letters from those that have them.
+  DKFont* findFont(DKFont* base, const DKFont* own, DKFontStyle style, const istr& text, bool forAll) const {
     const std::string family = dkFontFamilyKey(base->wish().name);
     const auto suits = [&](DKFont* font) {
       return dkFontGetStyleCode(font) == style && font->vertical() == base->vertical() && shows(font, text);
     };
-    if (suits(base)) return base;
+    if (dkFontGetStyleCode(base) == style && (base == own || suits(base))) return base;
     for (const std::uint16_t i : neighbours_) {
       DKFont* font = story_.styles[i].font;
       if (font != base && isOfFamily(font, family) && suits(font)) return font;
@@ -587,8 +592,7 @@ class Formatter {
     if (!fresh) return known->second;
     for (std::uint32_t i = 0; i < story_.chars.size(); ++i) {
       const DKTLChar& c = story_.chars[i];
-      if (c.unit != read[0] || !isLetter(c) || story_.styles[c.style].font != font || dkTLCharGetStr(story_, i) != read)
-        continue;
+      if (c.unit != read[0] || !isLetter(c) || story_.styles[c.style].font != font || readAt(i) != read) continue;
       return known->second = DKFontCode{c.code, c.length};
     }
     std::size_t at = 0;
@@ -618,6 +622,23 @@ class Formatter {
     return most == counts.end() ? 0 : dkTLStyleGetSize(story_.styles[most->first]);
   }
 
+  // Whether people would take these letters for the same, though another font may stand in for the one of the file.
+  static bool areAlike(const DKTLStyle& now, const DKTLStyle& before) {
+    constexpr double kSameSize = 0.05, kSamePart = 0.0005;
+    const auto near = [](double a, double b, double same) { return std::fabs(a - b) < same; };
+    if (!isOfFamily(before.font, dkFontFamilyKey(now.font->wish().name)) && now.font != before.font) return false;
+    if (isBold(now) != isBold(before) || isItalic(now) != isItalic(before)) return false;
+    if (!near(dkTLStyleGetSize(now), dkTLStyleGetSize(before), kSameSize) ||
+        !near(riseOf(now), riseOf(before), kSamePart) || !near(widthOf(now), widthOf(before), kSamePart) ||
+        !near(now.charSpace / letterUnit(now), before.charSpace / letterUnit(before), kSamePart))
+      return false;
+    Painted painted = paintedBy(now.mode), then = paintedBy(before.mode);
+    if (isOutlined(now)) painted.stroke = false;
+    if (isOutlined(before)) then.stroke = false;
+    return painted.fill == then.fill && painted.stroke == then.stroke && now.gstate && before.gstate &&
+           sameState(*now.gstate, *before.gstate, painted);
+  }
+
   void noteSizes() {
     if (!format_.size) return;
     for (std::uint32_t i = dkTLParaOf(story_, first_); i <= dkTLParaOf(story_, end_ - 1); ++i)
@@ -632,7 +653,12 @@ class Formatter {
         para.resized = true;
         if (sizes_[i - first] > 0) para.props.leading *= mainSize(i) / sizes_[i - first];
       }
-      dkTLParaRestoreChars(story_, i);
+      dkTLParaRestoreChars(story_, i, [this](std::uint16_t now, std::uint16_t before) {
+        const auto [known, fresh] = alike_.try_emplace({now, before});
+        if (fresh)
+          known->second = now == before || (!format_.font && areAlike(story_.styles[now], story_.styles[before]));
+        return known->second;
+      });
       if (const int error = dkTLReflow(story_, i ? story_.paras[i - 1].end : 0)) return error;
     }
     return 0;
@@ -664,6 +690,7 @@ class Formatter {
     istr letters;
   };
   std::vector<Ligature> opened_;
+  std::map<std::pair<std::uint16_t, std::uint16_t>, bool> alike_;
   std::vector<double> sizes_;  ///< of the paragraphs before
 };
 

@@ -142,7 +142,8 @@ std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_
   return {};
 }
 
-void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para) {
+void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para,
+                          const std::function<bool(std::uint16_t now, std::uint16_t before)>& alike) {
   const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
   const auto begin = story.chars.begin() + first;
   const auto& paras = story.shown->paras;
@@ -154,7 +155,7 @@ void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para) {
   if (original == paras.end()) return;
   for (std::uint32_t i = first; i < end; ++i) {
     const DKTLChar& before = original->chars[i - first];
-    if (story.chars[i].style != before.style) continue;
+    if (!alike(story.chars[i].style, before.style)) continue;
     const std::uint32_t home = story.chars[i].home;
     story.chars[i] = before;
     story.chars[i].home = home;

@@ -1,6 +1,7 @@
 // From the lines of a story to the objects of its pages.
 #pragma once
 
+#include <functional>
 #include <unordered_map>
 
 #include "dkd/layout/dktlstory.h"
@@ -25,8 +26,9 @@ void dkTLParaTouch(DKTLStory& story, std::uint32_t para);
 std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para);
 
 /// Letters of a paragraph that read and look again as they did before its first edit get their codes and distances of
-/// then, while it is as long.
-void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para);
+/// then, while it is as long. `alike` tells of a letter's style and of the one that it had.
+void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para,
+                          const std::function<bool(std::uint16_t now, std::uint16_t before)>& alike);
 
 struct DKTLCodes {
   std::uint32_t first, end;  ///< as the font counts them
