@@ -186,21 +186,21 @@ static DKTLFormat formatAt(const DKTLStory& story, std::uint32_t at) {
   return format;
 }
 
-static void keepCommon(DKTLFormat& common, const DKTLFormat& other) {
+void dkTLFormatKeepCommon(DKTLFormat& common, const DKTLFormat& other) {
   constexpr double kSameSize = 0.05, kSamePart = 0.0005;
   const auto keepNear = [](std::optional<double>& a, const std::optional<double>& b, double same) {
-    if (a && std::fabs(*a - *b) >= same) a.reset();
+    if (a && (!b || std::fabs(*a - *b) >= same)) a.reset();
   };
   const auto keepEqual = [](auto& a, const auto& b) {
-    if (a && *a != *b) a.reset();
+    if (a != b) a.reset();
   };
   const auto keepPaint = [](std::optional<DKTLPaint>& a, const std::optional<DKTLPaint>& b) {
-    if (a && (a->on != b->on || (a->on && !sameColour(a->colour, b->colour)))) a.reset();
+    if (a && (!b || a->on != b->on || (a->on && !sameColour(a->colour, b->colour)))) a.reset();
   };
   const auto family = [](const DKFont* font) { return dkFontFamilyKey(font->wish().name); };
-  if (common.font && *common.font != *other.font && family(*common.font) != family(*other.font)) common.font.reset();
+  if (common.font && (!other.font || family(*common.font) != family(*other.font))) common.font.reset();
   keepNear(common.size, other.size, kSameSize);
-  for (const auto member : {&DKTLFormat::rise, &DKTLFormat::letterSpace, &DKTLFormat::scale})
+  for (const auto member : {&DKTLFormat::rise, &DKTLFormat::letterSpace, &DKTLFormat::wordSpace, &DKTLFormat::scale})
     keepNear(common.*member, other.*member, kSamePart);
   keepEqual(common.bold, other.bold);
   keepEqual(common.italic, other.italic);
@@ -225,7 +225,7 @@ DKTLFormat dkTLSelectGetFormat(const DKTLSelection& range) {
       if (seen[c.style] || c.flags & DKTL_LABEL || (letters && !isLetter(c))) continue;
       seen[c.style] = true;
       const DKTLFormat format = formatAt(story, i);
-      common ? keepCommon(*common, format) : void(common = format);
+      common ? dkTLFormatKeepCommon(*common, format) : void(common = format);
     }
   };
   look(true);
@@ -565,6 +565,7 @@ class Formatter {
 
   // A gap is as wide as others in that font. A blank becomes one where the font has none.
   void setBlank(DKTLChar& c, const DKTLStyle& style) {
+    if (c.code != kNoCode) dkFontAddCharacters(style.font, u" ");
     const std::optional<DKFontCode> code = dkFontGetGlyphIndex(style.font, U' ');
     if (c.code != kNoCode && code) {
       c.code = code->code;

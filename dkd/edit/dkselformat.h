@@ -27,6 +27,9 @@ struct DKTLFormat {
 /// What all letters of a selection have in common; without one, what would be typed there.
 DKTLFormat dkTLSelectGetFormat(const DKTLSelection& range);
 
+/// Leaves of a format only what another one has too.
+void dkTLFormatKeepCommon(DKTLFormat& common, const DKTLFormat& other);
+
 /// The lines break anew; dkTLShow brings them to the page. Letters that no suitable font shows keep the one that they
 /// have. With `missing` they are put there instead, once each, nothing changes, and the error is VNK_NOT_AVAILABLE;
 /// so it is when no letter could be changed. The selection may become longer, where the new font has no ligatures.

@@ -109,6 +109,7 @@ void TextEditor::SetMark(const Mark& mark) {
   mark_ = mark;
   fresh_ = false;
   selection_ = {};
+  next_.reset();
   EndRun();
   refused_ = false;
   composed_.clear();
@@ -190,6 +191,7 @@ void TextEditor::Close() {
   selection_ = {};
   shape_ = {};
   fresh_ = false;
+  next_.reset();
   composed_.clear();
   EndRun();
   blinkTimer_.stop();
@@ -530,8 +532,28 @@ void TextEditor::Type(const QString& text) {
       const std::uint32_t end = at.end() - 1;
       at = {at.story, at.begin(), end};
     }
-    return dkTLInsertText(at, typed);
+    return typeWithFormat(at, typed);
   });
+}
+
+void TextEditor::SetNextFormat(const DKTLFormat& format) {
+  next_ = format;
+  nextAt_ = fresh_ ? 0 : selection_.last;
+}
+
+const DKTLFormat* TextEditor::GetNextFormat() const {
+  return next_ && (fresh_ || (selection_.empty() && selection_.last == nextAt_)) ? &*next_ : nullptr;
+}
+
+// What follows looks like the letter before it: so the format is only needed once.
+int TextEditor::typeWithFormat(DKTLSelection& at, const istr& text) {
+  const std::uint32_t first = at.begin();
+  const std::optional<DKTLFormat> format = GetNextFormat() ? std::exchange(next_, {}) : std::nullopt;
+  if (const int error = dkTLInsertText(at, text)) return error;
+  DKTLSelection typed{at.story, first, at.last};
+  if (format && dkTLSelectSetFormat(typed, *format)) vnkErrorClear();  // the letter stands there all the same
+  at.last = at.first = typed.last;
+  return 0;
 }
 
 // The first letter makes the text, and what follows is typed into it.
@@ -556,9 +578,16 @@ bool TextEditor::typeFirst(const istr& text) {
   changing_ = false;
   if (error) return tellWhyNot(), false;
   const Point end = dkTextForEachChar(made, [](const DKPlacedChar&) {});
+  const std::optional<DKTLFormat> format = std::exchange(next_, {});
   SetMark({mark_.page, dkPointTransform({end.x, 0.3 * made->size}, made->matrix), 0});
   run_ = true;
   typed_.start();
+  if (format) {
+    change("Typing", [&](DKTLSelection& at) {
+      DKTLSelection typed{at.story, dkTLStepLeft(*at.story, at.last), at.last};
+      return dkTLSelectSetFormat(typed, *format);
+    });
+  }
   if (letter < text.size()) Type(QString::fromStdU16String(text.substr(letter)));
   return true;
 }
@@ -640,6 +669,17 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   select(after.first, after.caret());
   showCaret();
   return true;
+}
+
+bool TextEditor::CanChange() {
+  return IsOpen() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && GetSelection();
+}
+
+bool TextEditor::Change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
+  EndRun();
+  const bool changed = change(name, edit);
+  EndRun();
+  return changed;
 }
 
 // ---- Input methods

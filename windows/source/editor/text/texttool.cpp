@@ -9,6 +9,7 @@
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/finddlg.h"
+#include "editor/text/formatcommands.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -195,6 +196,7 @@ void TextTool::OnSelectNone() {
 }
 
 void AddText(CMainFrame& frame) {
-  frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
+  TextTool& tool = frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
+  frame.AddCommands(std::make_unique<FormatCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<CFindDialog>(frame));
 }

@@ -14,6 +14,7 @@
 class TextTool : public ViewTool, public CCmdTarget {
  public:
   explicit TextTool(CMainFrame& frame);
+  TextEditor& GetEditor() { return editor_; }
 
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;

@@ -1,0 +1,121 @@
+// The Text Format bar and its keys, on text and on selected objects.
+#include <QComboBox>
+#include <QLineEdit>
+#include <QToolBar>
+
+#include "dkd/edit/dkselformat.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "tests/windows/typingwindow.h"
+
+namespace {
+
+class Formatting : public TypingWindow {
+ protected:
+  // What a word looks like now.
+  DKTLFormat formatOf(istrview word) {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    for (DKTLStory* story : stories) {
+      const std::size_t at = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(word);
+      if (at == istr::npos) continue;
+      const auto first = static_cast<std::uint32_t>(at);
+      return dkTLSelectGetFormat({story, first, first + static_cast<std::uint32_t>(word.size())});
+    }
+    ADD_FAILURE() << istrtoUTF8(word) << " is not there";
+    return {};
+  }
+  bool isBold(istrview word) { return formatOf(word).bold.value_or(false); }
+  bool isLit(int command) {
+    QAction* action = CommandRouter::get().Action(command);
+    QTest::qWait(1);
+    CommandRouter::get().Update(*action);
+    return action->isChecked();
+  }
+  void select(const char* word) { QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, placeOf(word, 1)); }
+  QComboBox* box(const char* name) {
+    auto* control = qobject_cast<QComboBox*>(frame().GetBarControl("TextFormatBar", QStringLiteral("widget:") + name));
+    EXPECT_TRUE(control) << name;
+    return control;
+  }
+  void enter(const char* name, const QString& text) {
+    QLineEdit* field = box(name)->lineEdit();
+    field->setFocus();
+    field->selectAll();
+    QTest::keyClicks(field, text);
+    QTest::keyClick(field, Qt::Key_Return);
+  }
+};
+
+}  // namespace
+
+TEST_F(Formatting, KeysChangeTheSelectionInOneStep) {
+  open(kText);
+  select("three");
+  ASSERT_TRUE(run(1665));
+  EXPECT_TRUE(isBold(u"three"));
+  EXPECT_FALSE(isBold(u"two"));
+  EXPECT_TRUE(isLit(1665));
+  EXPECT_EQ(copied(), "three") << "it stays selected";
+  ASSERT_TRUE(run(57643));
+  EXPECT_FALSE(isBold(u"three"));
+  EXPECT_FALSE(isLit(1665));
+  EXPECT_EQ(copied(), "three") << "Undo gives the selection back";
+  EXPECT_FALSE(document().CanUndo());
+}
+
+TEST_F(Formatting, WithoutASelectionItIsTheWordOrWhatComesNext) {
+  open(kText);
+  click("three", 2);
+  ASSERT_TRUE(run(1666));
+  EXPECT_EQ(formatOf(u"three").italic, true);
+  EXPECT_EQ(formatOf(u"two three").italic, std::nullopt);
+  type("X");
+  EXPECT_EQ(formatOf(u"thXree").italic, true) << "the caret is where it was";
+
+  click("five", 4);
+  key(Qt::Key_Right);
+  const bool couldUndo = document().CanUndo();
+  ASSERT_TRUE(run(1665));
+  EXPECT_TRUE(isLit(1665));
+  EXPECT_EQ(document().CanUndo(), couldUndo);
+  type("new ");
+  EXPECT_TRUE(isBold(u"new"));
+  EXPECT_FALSE(isBold(u"five"));
+  EXPECT_FALSE(isBold(u"six"));
+}
+
+TEST_F(Formatting, TheFieldsShowAndSetFontAndSize) {
+  open(kText);
+  click("three", 2);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return box("fontSize")->currentText() == "10"; }));
+  select("three");
+  enter("fontSize", "14.5");
+  EXPECT_NEAR(formatOf(u"three").size.value_or(0), 14.5, 1e-6);
+  EXPECT_TRUE(view().hasFocus()) << "typing goes on";
+  enter("fontSize", "nonsense");
+  EXPECT_NEAR(formatOf(u"three").size.value_or(0), 14.5, 1e-6);
+  EXPECT_EQ(box("fontSize")->currentText(), "14.5");
+  enter("fontName", "DejaVu Sans");
+  const DKTLFormat format = formatOf(u"three");
+  ASSERT_TRUE(format.font);
+  EXPECT_NE((*format.font)->baseFont()->view().find("DejaVuSans"), std::string_view::npos);
+  ASSERT_TRUE(run(3203));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return box("fontSize")->currentText().isEmpty(); })) << "they differ";
+}
+
+TEST_F(Formatting, TheObjectToolChangesWholeObjects) {
+  open("BT /F 10 Tf 10 80 Td (One two) Tj ET BT /F 10 Tf 10 30 Td (Other) Tj ET");
+  ASSERT_TRUE(run(3163));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("two", 1));
+  EXPECT_FALSE(isLit(1665));
+  ASSERT_TRUE(run(1665));
+  EXPECT_TRUE(isBold(u"One two"));
+  EXPECT_FALSE(isBold(u"Other"));
+  EXPECT_TRUE(isLit(1665)) << "the object is still selected";
+  ASSERT_TRUE(run(1665));
+  EXPECT_FALSE(isBold(u"One two"));
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_FALSE(document().CanUndo());
+}

@@ -1,0 +1,301 @@
+#include "editor/text/formatcommands.h"
+
+#include <QLineEdit>
+#include <algorithm>
+
+#include "corvan2/beginedit.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkvisplaces.h"
+#include "editor/text/missingchars.h"
+#include "editor/text/texteditor.h"
+#include "global/vnkerror.h"
+#include "global/vnkutils.h"
+#include "platform/resource.h"
+#include "sevo/document/docrestrictions.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/barfield.h"
+#include "utils/fontlist.h"
+#include "utils/msgbox.h"
+#include "utils/prefs.h"
+
+namespace {
+
+// A command that switches something on and off again.
+struct Switch {
+  int command;
+  const char* name;
+  bool (*isOn)(const DKTLFormat& format);
+  void (*set)(DKTLFormat& format, bool on);
+};
+constexpr Switch kSwitches[] = {
+    {1665, "Bold", [](const DKTLFormat& format) { return format.bold.value_or(false); },
+     [](DKTLFormat& format, bool on) { format.bold = on; }},
+    {1666, "Italic", [](const DKTLFormat& format) { return format.italic.value_or(false); },
+     [](DKTLFormat& format, bool on) { format.italic = on; }},
+    {1327, "Superscript", [](const DKTLFormat& format) { return format.script == 1; },
+     [](DKTLFormat& format, bool on) { format.script = on ? 1 : 0; }},
+    {1328, "Subscript", [](const DKTLFormat& format) { return format.script == -1; },
+     [](DKTLFormat& format, bool on) { format.script = on ? -1 : 0; }},
+};
+const Switch& switchOf(int command) {
+  return *std::find_if(std::begin(kSwitches), std::end(kSwitches),
+                       [command](const Switch& each) { return each.command == command; });
+}
+
+constexpr const char* kSizes[] = {"4",  "6",  "8",  "9",  "10", "12", "14", "16", "18",
+                                  "20", "22", "24", "26", "28", "36", "48", "72"};
+constexpr double kLeastSize = 1, kMostSize = 2000;
+
+QString sizeText(double size) {
+  return QString::fromStdString(vnkFtoa(size, 1));
+}
+
+// Between two words, or at the edge of one, a command means what comes next.
+bool isInWord(const DKTLSelection& caret) {
+  return caret.last > 0 && dkTLCharIsInWord(*caret.story, caret.last - 1) && dkTLCharIsInWord(*caret.story, caret.last);
+}
+
+void addText(std::vector<DKTLSelection>& ranges, std::span<DKTLStory* const> stories, const DKVisual* visual) {
+  if (visual->kind == DKVisualKind::Text) {
+    const DKTLSelection range = dkTLSelectText(stories, static_cast<const DKText*>(visual));
+    if (range.story) ranges.push_back(range);
+  } else if (visual->kind == DKVisualKind::Group) {
+    const auto* group = static_cast<const DKGroup*>(visual);
+    for (const DKVisual* each = group->first; each; each = each->next) addText(ranges, stories, each);
+  }
+}
+
+}  // namespace
+
+FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
+  using Me = FormatCommands;
+  for (const Switch& each : kSwitches)
+    CommandRange(each.command, each.command, nullptr, &Me::OnStyle, &Me::OnUpdateStyle);
+  makeBoxes();
+  connect(&frame, &CMainFrame::Idle, this, &FormatCommands::showState);
+}
+
+// ---- What a command acts on
+
+FormatCommands::Objects FormatCommands::selectedObjects() const {
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const DocSelection selected = document.getSelection ? document.getSelection() : DocSelection();
+  if (selected.places.empty()) return {};
+  Objects objects;
+  objects.page = dkDocGetPage(document.GetDKDoc(), selected.page);
+  objects.all = dkPageFindAtPlaces(objects.page, selected.places);
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(objects.page, stories)) return vnkErrorClear(), objects;
+  for (const DKVisual* each : objects.all) addText(objects.texts, stories, each);
+  return objects;
+}
+
+static void merge(DKTLFormat& format, const DKTLFormat& other) {
+  const auto take = [](auto& member, const auto& value) {
+    if (value) member = value;
+  };
+  take(format.font, other.font);
+  take(format.size, other.size);
+  take(format.bold, other.bold);
+  take(format.italic, other.italic);
+  take(format.script, other.script);
+  take(format.fill, other.fill);
+}
+
+const DKTLFormat& FormatCommands::current() {
+  if (std::exchange(known_, true)) return current_;
+  QTimer::singleShot(0, this, [this] { known_ = false; });
+  current_ = {};
+  if (editor_.IsOpen()) {
+    const DKTLSelection* selection = editor_.GetSelection();
+    hasText_ = selection || editor_.IsNew();
+    if (selection) current_ = dkTLSelectGetFormat(*selection);
+    if (const DKTLFormat* next = editor_.GetNextFormat()) merge(current_, *next);
+    return current_;
+  }
+  hasText_ = false;
+  for (const DKTLSelection& range : selectedObjects().texts) {
+    const DKTLFormat format = dkTLSelectGetFormat(range);
+    std::exchange(hasText_, true) ? dkTLFormatKeepCommon(current_, format) : void(current_ = format);
+  }
+  return current_;
+}
+
+bool FormatCommands::canFormat() {
+  if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) return false;
+  current();
+  return hasText_;
+}
+
+// ---- Changing it
+
+void FormatCommands::apply(const char* name, const DKTLFormat& wanted) {
+  DKTLFormat format = wanted;
+  const auto change = [&](istr* missing) {
+    known_ = false;
+    return editor_.IsOpen() ? applyToText(name, format, missing) : applyToObjects(name, format, missing);
+  };
+  // Who chooses a font is told what it lacks; bold and italic letters may come from several.
+  istr missing;
+  int error = change(format.font ? &missing : nullptr);
+  if (!missing.empty()) {
+    vnkErrorClear();
+    MissingCharsDlg dialog(*format.font, missing, &frame_);
+    const int answer = dialog.DoModal();
+    if (answer == QDialog::Accepted) format.font = dialog.GetFont();
+    error = answer == QDialog::Rejected ? 0 : change(nullptr);
+  }
+  if (error) {
+    vnkErrorClear();
+    showMessage(translated(error == VNK_NOT_AVAILABLE
+                               ? "The fonts required to produce that text style are not available.\nTry using a "
+                                 "different font."
+                               : "The text could not be changed."));
+  }
+  leaveBoxes();
+}
+
+int FormatCommands::applyToText(const char* name, const DKTLFormat& format, istr* missing) {
+  const DKTLSelection* selection = editor_.GetSelection();
+  if (!selection || (selection->empty() && !isInWord(*selection))) {
+    DKTLFormat next = editor_.GetNextFormat() ? *editor_.GetNextFormat() : DKTLFormat();
+    merge(next, format);
+    editor_.SetNextFormat(next);
+    return 0;
+  }
+  int error = 0;
+  editor_.Change(name, [&](DKTLSelection& range) {
+    DKTLSelection letters = range;
+    if (range.empty()) dkTLSelectWord(letters);
+    error = dkTLSelectSetFormat(letters, format, missing);
+    if (!range.empty()) range = letters;
+    return 0;  // what was refused has changed nothing
+  });
+  return error;
+}
+
+// The objects that show a range now.
+static void addObjects(std::vector<DKVisual*>& objects, const DKTLSelection& range) {
+  DKTLStory* const stories[] = {range.story};
+  for (const DKTLLine& line : range.story->lines) {
+    if (line.first >= range.last || line.end <= range.first) continue;
+    for (DKText* text : line.texts) {
+      const DKTLSelection shown = dkTLSelectText(stories, text);
+      if (shown.first < range.last && shown.last > range.first) objects.push_back(text);
+    }
+  }
+}
+
+int FormatCommands::applyToObjects(const char* name, const DKTLFormat& format, istr* missing) {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  Objects objects = selectedObjects();
+  std::vector<DKTLSelection>& ranges = objects.texts;
+  // A ligature that is opened moves all behind it.
+  std::sort(ranges.begin(), ranges.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
+  const int index = dkDocFindPage(document.GetDKDoc(), objects.page->ref);
+  DocChange what{DocChange::Look | DocChange::Text, index, index};
+  int error = 0;
+  document.Edit(name, DK_PERM_MODIFY, what, [&] {
+    for (DKTLSelection& range : ranges) {
+      if (const int failed = dkTLSelectSetFormat(range, format, missing)) error = failed;
+    }
+    for (const DKTLSelection& range : ranges) {
+      if (const int failed = dkTLShow(*range.story)) return failed;
+      for (const DKTLDamage& damage : dkTLTakeDamage(*range.story)) {
+        const int page = dkDocFindPage(document.GetDKDoc(), damage.page->ref);
+        what.first = std::min(what.first, page);
+        what.last = std::max(what.last, page);
+      }
+    }
+    return 0;
+  });
+  // Texts were made anew; pictures and groups are what they were.
+  std::erase_if(objects.all, [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
+  for (const DKTLSelection& range : ranges) addObjects(objects.all, range);
+  document.setSelection({index, dkPageGetPlaces(objects.page, objects.all)});
+  return error;
+}
+
+void FormatCommands::OnStyle(int id) {
+  const Switch& chosen = switchOf(id);
+  DKTLFormat format;
+  chosen.set(format, !chosen.isOn(current()));
+  apply(chosen.name, format);
+}
+
+void FormatCommands::OnUpdateStyle(CCmdUI& ui) {
+  ui.Enable(canFormat());
+  ui.SetCheck(ui.enabled() && switchOf(ui.m_nID).isOn(current()));
+}
+
+// ---- Font and size on the bar
+
+void FormatCommands::makeBoxes() {
+  fonts_ = new CCustFontComboBox;
+  fonts_->setToolTip(translated("Font"));
+  frame_.AddBarControl("fontName", fonts_);
+  connect(fonts_, &QComboBox::activated, this, &FormatCommands::fontChosen);
+  connect(fonts_->lineEdit(), &QLineEdit::returnPressed, this, &FormatCommands::fontChosen);
+
+  sizes_ = new QComboBox;
+  sizes_->setLineEdit(new BarField);
+  sizes_->setInsertPolicy(QComboBox::NoInsert);
+  sizes_->setCompleter(nullptr);
+  sizes_->setFixedWidth(64);
+  sizes_->setMaxVisibleItems(static_cast<int>(std::size(kSizes)));
+  sizes_->setToolTip(translated("Font size"));
+  for (const char* size : kSizes) sizes_->addItem(size);
+  frame_.AddBarControl("fontSize", sizes_);
+  connect(sizes_, &QComboBox::activated, this, &FormatCommands::sizeChosen);
+  connect(sizes_->lineEdit(), &QLineEdit::returnPressed, this, &FormatCommands::sizeChosen);
+}
+
+// New text begins with what was chosen last.
+void FormatCommands::fontChosen() {
+  const CCustFontComboBox::Choice choice = fonts_->GetChoice();
+  DKFont* font = CCustFontComboBox::Load(GetActiveDKDoc(), choice);
+  if (!font) return leaveBoxes();
+  GetTalvekPreferences().fontName = stripSubsetTag(choice.name);
+  DKTLFormat format;
+  format.font = font;
+  apply("Font", format);
+}
+
+void FormatCommands::sizeChosen() {
+  bool isNumber = false;
+  const double size = QLocale().toDouble(sizes_->currentText(), &isNumber);
+  if (!isNumber || size < kLeastSize || size > kMostSize) return leaveBoxes();
+  GetTalvekPreferences().fontSize = vnkFtoa(size, 1);
+  DKTLFormat format;
+  format.size = size;
+  apply("Font Size", format);
+}
+
+// Typing goes on in the text, and the fields show what is there now.
+void FormatCommands::leaveBoxes() {
+  frame_.GetSevoView().setFocus();
+  known_ = false;
+  showState();
+}
+
+void FormatCommands::showState() {
+  const bool on = canFormat();
+  for (QComboBox* box : {static_cast<QComboBox*>(fonts_), sizes_}) box->setEnabled(on);
+  if (fonts_->hasFocus() || sizes_->hasFocus()) return;  // somebody types there
+  const DKTLFormat& format = current();
+  const TalvekPreferences& prefs = GetTalvekPreferences();
+  const bool fresh = editor_.IsNew() && on;
+  const DKName name = format.font ? (*format.font)->baseFont() : nullptr;
+  fonts_->SelectFont(!on ? std::string_view() : name ? name->view() : fresh ? prefs.fontName : std::string_view());
+  const QString size = !on           ? QString()
+                       : format.size ? sizeText(*format.size)
+                       : fresh       ? QString::fromStdString(prefs.fontSize)
+                                     : QString();
+  if (size != sizes_->currentText()) sizes_->setEditText(size);
+}
