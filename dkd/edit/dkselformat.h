@@ -15,13 +15,13 @@ struct DKTLPaint {
 /// Empty members: letters differ, or are to stay as they are.
 struct DKTLFormat {
   /// Bold and italic letters become those of its family, unless it is such a font itself.
-  std::optional<DKFont*> font;
-  std::optional<double> size;                          ///< points; of small raised letters that of those around them
-  std::optional<double> rise, letterSpace, wordSpace;  ///< parts of the size
-  std::optional<double> scale;                         ///< horizontal
-  std::optional<bool> bold, italic;
-  std::optional<int> script;  ///< 1 superscript, -1 subscript, 0 neither
-  std::optional<DKTLPaint> fill, stroke;
+  std::optional<DKFont*> font = {};
+  std::optional<double> size = {};  ///< points; of small raised letters that of those around them
+  std::optional<double> rise = {}, letterSpace = {}, wordSpace = {};  ///< parts of the size
+  std::optional<double> scale = {};                                   ///< horizontal
+  std::optional<bool> bold = {}, italic = {};
+  std::optional<int> script = {};  ///< 1 superscript, -1 subscript, 0 neither
+  std::optional<DKTLPaint> fill = {}, stroke = {};
 };
 
 /// What all letters of a selection have in common; without one, what would be typed there.

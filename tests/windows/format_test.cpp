@@ -52,7 +52,7 @@ class Formatting : public TypingWindow {
 TEST_F(Formatting, KeysChangeTheSelectionInOneStep) {
   open(kText);
   select("three");
-  ASSERT_TRUE(run(1665));
+  key(Qt::Key_B, Qt::ControlModifier);
   EXPECT_TRUE(isBold(u"three"));
   EXPECT_FALSE(isBold(u"two"));
   EXPECT_TRUE(isLit(1665));
@@ -118,4 +118,48 @@ TEST_F(Formatting, TheObjectToolChangesWholeObjects) {
   ASSERT_TRUE(run(57643));
   ASSERT_TRUE(run(57643));
   EXPECT_FALSE(document().CanUndo());
+}
+
+TEST_F(Formatting, DialogsLeaveAloneWhatStaysEmpty) {
+  open(kText);
+  select("three");
+  const auto enterNumbers = [](std::vector<std::pair<const char*, const char*>> numbers) {
+    return [numbers](QDialog& dialog) {
+      for (const auto& [name, text] : numbers) dialog.findChild<QLineEdit*>(name)->setText(text);
+      dialog.accept();
+    };
+  };
+  answering({enterNumbers({{"letters", "100"}})}, [&] { run(3125); });
+  EXPECT_NEAR(formatOf(u"three").letterSpace.value_or(0), 0.1, 1e-6);
+  EXPECT_NEAR(formatOf(u"three").wordSpace.value_or(1), 0, 1e-6);
+  answering({enterNumbers({{"rise", "-30"}})}, [&] { run(4473); });
+  EXPECT_NEAR(formatOf(u"three").rise.value_or(0), -0.3, 1e-6);
+  answering({enterNumbers({{"scale", "80"}})}, [&] { run(3285); });
+  EXPECT_NEAR(formatOf(u"three").scale.value_or(0), 0.8, 1e-6);
+  EXPECT_NEAR(formatOf(u"three").letterSpace.value_or(0), 0.1, 1e-6);
+
+  ASSERT_TRUE(run(3203));
+  answering({[](QDialog& dialog) {
+              EXPECT_EQ(dialog.findChild<QLineEdit*>("rise")->text(), "") << "they differ";
+              dialog.accept();
+            }},
+            [&] { run(4473); });
+  EXPECT_NEAR(formatOf(u"three").rise.value_or(0), -0.3, 1e-6);
+}
+
+TEST_F(Formatting, KeysStepSizesAndSpacingAndCaseChanges) {
+  open(kText);
+  select("three");
+  key(Qt::Key_BraceRight, Qt::ControlModifier | Qt::ShiftModifier);
+  EXPECT_NEAR(formatOf(u"three").letterSpace.value_or(0), 0.01, 1e-6);
+  ASSERT_TRUE(run(3269));
+  EXPECT_NEAR(formatOf(u"three").size.value_or(0), 11, 1e-6);
+  ASSERT_TRUE(run(40374));
+  EXPECT_NE(text().find("One two THREE four"), std::string::npos) << text();
+  EXPECT_EQ(copied(), "THREE");
+  EXPECT_NEAR(formatOf(u"THREE").size.value_or(0), 11, 1e-6);
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(40376));
+  EXPECT_NE(text().find("One Two Three Four"), std::string::npos) << text();
+  EXPECT_NE(text().find("Eight Nine"), std::string::npos) << text();
 }

@@ -2,14 +2,18 @@
 
 #include <QLineEdit>
 #include <algorithm>
+#include <cmath>
+#include <cstdlib>
 
 #include "corvan2/beginedit.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkselcase.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkvisplaces.h"
+#include "editor/text/formatdialogs.h"
 #include "editor/text/missingchars.h"
 #include "editor/text/texteditor.h"
 #include "global/vnkerror.h"
@@ -51,6 +55,20 @@ const Switch& switchOf(int command) {
 constexpr const char* kSizes[] = {"4",  "6",  "8",  "9",  "10", "12", "14", "16", "18",
                                   "20", "22", "24", "26", "28", "36", "48", "72"};
 constexpr double kLeastSize = 1, kMostSize = 2000;
+constexpr int kLarger = 3269, kWider = 3270, kUpperCase = 40374;  // commands
+constexpr double kSpacingStep = 0.01;                             // of the size
+
+// The sizes of the list; beyond it and between small ones a point.
+double nextSize(double size, bool larger) {
+  double next = larger ? std::floor(size) + 1 : std::max(std::ceil(size) - 1, kLeastSize);
+  if (size < 12 || size > 72) return std::min(next, kMostSize);
+  const auto value = [](const char* text) { return std::atof(text); };
+  for (const char* each : kSizes) {
+    if (larger && value(each) > size + 0.05) return value(each);
+    if (!larger && value(each) < size - 0.05) next = value(each);
+  }
+  return next;
+}
 
 QString sizeText(double size) {
   return QString::fromStdString(vnkFtoa(size, 1));
@@ -77,6 +95,13 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor) : frame_(f
   using Me = FormatCommands;
   for (const Switch& each : kSwitches)
     CommandRange(each.command, each.command, nullptr, &Me::OnStyle, &Me::OnUpdateStyle);
+  Command(3107, nullptr, &Me::OnFontSize, &Me::OnUpdateSize);
+  Command(3125, nullptr, &Me::OnSpacing, &Me::OnUpdateText);
+  Command(3285, "OnUpdateHorizontalScale", &Me::OnScale, &Me::OnUpdateText);
+  Command(4473, "OnTextRise", &Me::OnRise, &Me::OnUpdateText);
+  CommandRange(kLarger - 1, kLarger, nullptr, &Me::OnSizeStep, &Me::OnUpdateSize);
+  CommandRange(kWider, kWider + 1, nullptr, &Me::OnSpacingStep, &Me::OnUpdateText);
+  CommandRange(kUpperCase, kUpperCase + 2, nullptr, &Me::OnCase, &Me::OnUpdateSelected);
   makeBoxes();
   connect(&frame, &CMainFrame::Idle, this, &FormatCommands::showState);
 }
@@ -127,6 +152,11 @@ const DKTLFormat& FormatCommands::current() {
   return current_;
 }
 
+const DKTLFormat& FormatCommands::now() {
+  known_ = false;
+  return current();
+}
+
 bool FormatCommands::canFormat() {
   if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) return false;
   current();
@@ -137,20 +167,29 @@ bool FormatCommands::canFormat() {
 
 void FormatCommands::apply(const char* name, const DKTLFormat& wanted) {
   DKTLFormat format = wanted;
-  const auto change = [&](istr* missing) {
-    known_ = false;
-    return editor_.IsOpen() ? applyToText(name, format, missing) : applyToObjects(name, format, missing);
-  };
+  const DKTLSelection* selection = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
+  if (editor_.IsOpen() && (!selection || (selection->empty() && !isInWord(*selection)))) {
+    DKTLFormat next = editor_.GetNextFormat() ? *editor_.GetNextFormat() : DKTLFormat();
+    merge(next, format);
+    editor_.SetNextFormat(next);
+    return leaveBoxes();
+  }
   // Who chooses a font is told what it lacks; bold and italic letters may come from several.
   istr missing;
-  int error = change(format.font ? &missing : nullptr);
+  int error = change(
+      name, [&](DKTLSelection& range) { return dkTLSelectSetFormat(range, format, format.font ? &missing : nullptr); });
   if (!missing.empty()) {
     vnkErrorClear();
     MissingCharsDlg dialog(*format.font, missing, &frame_);
     const int answer = dialog.DoModal();
     if (answer == QDialog::Accepted) format.font = dialog.GetFont();
-    error = answer == QDialog::Rejected ? 0 : change(nullptr);
+    const auto set = [&](DKTLSelection& range) { return dkTLSelectSetFormat(range, format); };
+    error = answer == QDialog::Rejected ? 0 : change(name, set);
   }
+  tell(error);
+}
+
+void FormatCommands::tell(int error) {
   if (error) {
     vnkErrorClear();
     showMessage(translated(error == VNK_NOT_AVAILABLE
@@ -161,23 +200,35 @@ void FormatCommands::apply(const char* name, const DKTLFormat& wanted) {
   leaveBoxes();
 }
 
-int FormatCommands::applyToText(const char* name, const DKTLFormat& format, istr* missing) {
-  const DKTLSelection* selection = editor_.GetSelection();
-  if (!selection || (selection->empty() && !isInWord(*selection))) {
-    DKTLFormat next = editor_.GetNextFormat() ? *editor_.GetNextFormat() : DKTLFormat();
-    merge(next, format);
-    editor_.SetNextFormat(next);
-    return 0;
-  }
+int FormatCommands::change(const char* name, const Change& change) {
+  if (!editor_.IsOpen()) return changeObjects(name, change);
   int error = 0;
   editor_.Change(name, [&](DKTLSelection& range) {
     DKTLSelection letters = range;
     if (range.empty()) dkTLSelectWord(letters);
-    error = dkTLSelectSetFormat(letters, format, missing);
+    error = change(letters);
     if (!range.empty()) range = letters;
     return 0;  // what was refused has changed nothing
   });
   return error;
+}
+
+// Each run of letters that look alike takes its own step.
+void FormatCommands::changeRuns(const char* name, const std::function<void(DKTLFormat& format)>& step) {
+  tell(change(name, [&](DKTLSelection& range) {
+    const std::vector<DKTLChar>& chars = range.story->chars;
+    for (std::uint32_t end = range.end(), first = end; first > range.begin(); end = first) {
+      while (first > range.begin() && chars[first - 1].style == chars[end - 1].style) --first;
+      DKTLSelection run{range.story, first, end};
+      const DKTLFormat now = dkTLSelectGetFormat(run);
+      DKTLFormat format;
+      format.size = now.size;
+      format.letterSpace = now.letterSpace;
+      step(format);
+      if (const int error = dkTLSelectSetFormat(run, format)) return error;
+    }
+    return 0;
+  }));
 }
 
 // The objects that show a range now.
@@ -192,9 +243,10 @@ static void addObjects(std::vector<DKVisual*>& objects, const DKTLSelection& ran
   }
 }
 
-int FormatCommands::applyToObjects(const char* name, const DKTLFormat& format, istr* missing) {
+int FormatCommands::changeObjects(const char* name, const Change& change) {
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   Objects objects = selectedObjects();
+  if (objects.texts.empty()) return 0;
   std::vector<DKTLSelection>& ranges = objects.texts;
   // A ligature that is opened moves all behind it.
   std::sort(ranges.begin(), ranges.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
@@ -203,7 +255,7 @@ int FormatCommands::applyToObjects(const char* name, const DKTLFormat& format, i
   int error = 0;
   document.Edit(name, DK_PERM_MODIFY, what, [&] {
     for (DKTLSelection& range : ranges) {
-      if (const int failed = dkTLSelectSetFormat(range, format, missing)) error = failed;
+      if (const int failed = change(range)) error = failed;
     }
     for (const DKTLSelection& range : ranges) {
       if (const int failed = dkTLShow(*range.story)) return failed;
@@ -225,13 +277,73 @@ int FormatCommands::applyToObjects(const char* name, const DKTLFormat& format, i
 void FormatCommands::OnStyle(int id) {
   const Switch& chosen = switchOf(id);
   DKTLFormat format;
-  chosen.set(format, !chosen.isOn(current()));
+  chosen.set(format, !chosen.isOn(now()));
   apply(chosen.name, format);
 }
 
 void FormatCommands::OnUpdateStyle(CCmdUI& ui) {
   ui.Enable(canFormat());
   ui.SetCheck(ui.enabled() && switchOf(ui.m_nID).isOn(current()));
+}
+
+// ---- Sizes, distances and case
+
+void FormatCommands::OnUpdateText(CCmdUI& ui) {
+  ui.Enable(canFormat());
+}
+
+// Some documents let no text be made larger or smaller.
+void FormatCommands::OnUpdateSize(CCmdUI& ui) {
+  ui.Enable(canFormat() && !GetDocUserRestriction("NoTextResize"));
+}
+
+void FormatCommands::OnUpdateSelected(CCmdUI& ui) {
+  ui.Enable(editor_.CanChange() && editor_.HasSelection());
+}
+
+void FormatCommands::OnFontSize() {
+  CFontSizeDlg dialog(now().size, &frame_);
+  if (dialog.DoModal() == QDialog::Accepted && dialog.Get(0)) apply("Font Size", {.size = dialog.Get(0)});
+}
+
+static std::optional<double> times(std::optional<double> value, double factor) {
+  return value ? std::optional(*value * factor) : std::nullopt;
+}
+
+void FormatCommands::OnSpacing() {
+  CLetterSpaceDlg dialog(times(now().letterSpace, 1000), times(now().wordSpace, 1000), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted || (!dialog.Get(0) && !dialog.Get(1))) return;
+  apply("Letter Spacing", {.letterSpace = times(dialog.Get(0), 0.001), .wordSpace = times(dialog.Get(1), 0.001)});
+}
+
+void FormatCommands::OnScale() {
+  CHorizScaleDlg dialog(times(now().scale, 100), &frame_);
+  if (dialog.DoModal() == QDialog::Accepted && dialog.Get(0))
+    apply("Horizontal Scale", {.scale = times(dialog.Get(0), 0.01)});
+}
+
+void FormatCommands::OnRise() {
+  CTextRiseDlg dialog(times(now().rise, 100), &frame_);
+  if (dialog.DoModal() == QDialog::Accepted && dialog.Get(0)) apply("Text Rise", {.rise = times(dialog.Get(0), 0.01)});
+}
+
+void FormatCommands::OnSizeStep(int id) {
+  changeRuns("Font Size", [id](DKTLFormat& format) {
+    format.letterSpace.reset();
+    if (format.size) format.size = nextSize(*format.size, id == kLarger);
+  });
+}
+
+void FormatCommands::OnSpacingStep(int id) {
+  changeRuns("Letter Spacing", [id](DKTLFormat& format) {
+    format.size.reset();
+    format.letterSpace = format.letterSpace.value_or(0) + (id == kWider ? kSpacingStep : -kSpacingStep);
+  });
+}
+
+void FormatCommands::OnCase(int id) {
+  const auto mode = static_cast<IstrCase>(id - kUpperCase + static_cast<int>(IstrCase::Upper));
+  tell(change("Change Case", [mode](DKTLSelection& range) { return dkTLSelectChangeCase(range, mode); }));
 }
 
 // ---- Font and size on the bar

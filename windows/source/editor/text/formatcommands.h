@@ -5,6 +5,7 @@
 #pragma once
 
 #include <QObject>
+#include <functional>
 
 #include "dkd/edit/dkselformat.h"
 #include "platform/command.h"
@@ -28,11 +29,15 @@ class FormatCommands : public QObject, public CCmdTarget {
   Objects selectedObjects() const;
   /// What all letters have that a command would change.
   const DKTLFormat& current();
+  const DKTLFormat& now();  ///< the same, for a command that may follow another at once
   bool canFormat();
   void apply(const char* name, const DKTLFormat& format);
-  /// These return an error code; see dkTLSelectSetFormat.
-  int applyToText(const char* name, const DKTLFormat& format, istr* missing);
-  int applyToObjects(const char* name, const DKTLFormat& format, istr* missing);
+  /// Each returns an error code; 0 where nothing was selected.
+  using Change = std::function<int(DKTLSelection& range)>;
+  int change(const char* name, const Change& change);
+  int changeObjects(const char* name, const Change& change);
+  void changeRuns(const char* name, const std::function<void(DKTLFormat& format)>& step);
+  void tell(int error);
 
   void makeBoxes();
   void fontChosen();
@@ -40,6 +45,16 @@ class FormatCommands : public QObject, public CCmdTarget {
   void leaveBoxes();
   void showState();
 
+  void OnFontSize();
+  void OnSpacing();
+  void OnScale();
+  void OnRise();
+  void OnSizeStep(int id);
+  void OnSpacingStep(int id);
+  void OnCase(int id);
+  void OnUpdateText(CCmdUI& ui);
+  void OnUpdateSize(CCmdUI& ui);
+  void OnUpdateSelected(CCmdUI& ui);
   void OnStyle(int id);
   void OnUpdateStyle(CCmdUI& ui);
 

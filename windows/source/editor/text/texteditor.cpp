@@ -485,8 +485,19 @@ static void tellWhyNot() {
                                          : translated("The text could not be changed."));
 }
 
+// Keys that mean something else for objects.
+static int formatKeyOf(const QKeyEvent& event) {
+  constexpr int kWider = 3270, kNarrower = 3271;  // commands
+  if (event.modifiers() != (Qt::ControlModifier | Qt::ShiftModifier)) return 0;
+  const int key = event.key();
+  return key == Qt::Key_BracketRight || key == Qt::Key_BraceRight ? kWider
+         : key == Qt::Key_BracketLeft || key == Qt::Key_BraceLeft ? kNarrower
+                                                                  : 0;
+}
+
 bool TextEditor::takesKey(const QKeyEvent& event) const {
-  return IsOpen() && (isTyped(event) || (isEditKey(event.key()) && !(event.modifiers() & Qt::AltModifier)));
+  return IsOpen() &&
+         (isTyped(event) || formatKeyOf(event) || (isEditKey(event.key()) && !(event.modifiers() & Qt::AltModifier)));
 }
 
 bool TextEditor::OnKey(QKeyEvent& event) {
@@ -497,6 +508,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
     return event.key() == Qt::Key_Escape;
   }
   if (!renew()) return false;
+  if (const int command = formatKeyOf(event)) return CommandRouter::get().Run(command), true;
   const bool whole = event.modifiers() & Qt::ControlModifier;
   switch (event.key()) {
     case Qt::Key_Escape:
