@@ -51,6 +51,9 @@ class Styles {
     state->lineWidth = style.gstate->lineWidth;
     style.gstate = state;
     style.layer = story_.styles[around_].layer;
+    for (DKTLLineStyle* line : {&style.underline, &style.strike}) {
+      if (line->colour) line->colour = dkPageCopyColour(page_, *line->colour);
+    }
   }
 
   DKTLStory& story_;

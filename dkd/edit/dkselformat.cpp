@@ -180,6 +180,8 @@ static DKTLFormat formatAt(const DKTLStory& story, std::uint32_t at) {
   format.bold = isBold(style);
   format.italic = isItalic(style);
   format.script = !base ? 0 : riseOf(style) > 0 ? 1 : -1;
+  format.underline = style.underline;
+  format.strike = style.strike;
   if (!style.gstate) return format;
   format.fill = {painted.fill, style.gstate->fill};
   format.stroke = {painted.stroke && !isOutlined(style), style.gstate->stroke};
@@ -205,12 +207,18 @@ void dkTLFormatKeepCommon(DKTLFormat& common, const DKTLFormat& other) {
   keepEqual(common.bold, other.bold);
   keepEqual(common.italic, other.italic);
   keepEqual(common.script, other.script);
+  const auto keepLine = [](std::optional<DKTLLineStyle>& a, const std::optional<DKTLLineStyle>& b) {
+    if (a && (!b || a->on != b->on)) a.reset();
+  };
+  keepLine(common.underline, other.underline);
+  keepLine(common.strike, other.strike);
   keepPaint(common.fill, other.fill);
   keepPaint(common.stroke, other.stroke);
 }
 
 DKTLFormat dkTLSelectGetFormat(const DKTLSelection& range) {
   if (!range.story || range.story->styles.empty()) return {};
+  dkTLFindRules(*range.story);
   const DKTLStory& story = *range.story;
   std::uint32_t first = range.begin(), end = range.end();
   if (range.empty()) {
@@ -404,6 +412,8 @@ class Formatter {
     setSize(style, at);
     if (format_.scale) style.scale *= *format_.scale / std::max(widthOf(style), 1e-6);
     if (format_.rise) setRise(style, *format_.rise);
+    if (format_.underline) style.underline = *format_.underline;
+    if (format_.strike) style.strike = *format_.strike;
     if (format_.letterSpace) style.charSpace = *format_.letterSpace * letterUnit(style);
     paint(style, before, face.outlined, pageOf(at));
     const std::uint16_t changed = dkTLStyleAdd(story_, style, number);
@@ -633,6 +643,7 @@ class Formatter {
         !near(riseOf(now), riseOf(before), kSamePart) || !near(widthOf(now), widthOf(before), kSamePart) ||
         !near(now.charSpace / letterUnit(now), before.charSpace / letterUnit(before), kSamePart))
       return false;
+    if (!(now.underline == before.underline) || !(now.strike == before.strike)) return false;
     Painted painted = paintedBy(now.mode), then = paintedBy(before.mode);
     if (isOutlined(now)) painted.stroke = false;
     if (isOutlined(before)) then.stroke = false;

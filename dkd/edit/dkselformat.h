@@ -20,7 +20,8 @@ struct DKTLFormat {
   std::optional<double> rise = {}, letterSpace = {}, wordSpace = {};  ///< parts of the size
   std::optional<double> scale = {};                                   ///< horizontal
   std::optional<bool> bold = {}, italic = {};
-  std::optional<int> script = {};  ///< 1 superscript, -1 subscript, 0 neither
+  std::optional<int> script = {};                            ///< 1 superscript, -1 subscript, 0 neither
+  std::optional<DKTLLineStyle> underline = {}, strike = {};  ///< where all have one, that of the first letter
   std::optional<DKTLPaint> fill = {}, stroke = {};
 };
 

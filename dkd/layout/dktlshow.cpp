@@ -175,7 +175,7 @@ static void findMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;  // points beyond the letters
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind != DKVisualKind::Path || each->locked || each->hidden) continue;
+    if (each->kind != DKVisualKind::Path || each->locked || each->hidden || dkTLIsRule(story, each)) continue;
     for (const DKTLLine& line : story.lines) {
       const DKTLGalley& galley = story.galleys[line.galley];
       DKMatrix upright;
@@ -195,6 +195,13 @@ static void findMarks(DKTLStory& story, DKPage* page) {
   }
 }
 
+void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area) {
+  auto known =
+      std::find_if(story.damage.begin(), story.damage.end(), [page](const auto& each) { return each.page == page; });
+  if (known == story.damage.end()) known = story.damage.insert(known, {page, area});
+  known->area = rectUnion(known->area, area);
+}
+
 int dkTLCheckEditable(DKTLStory& story) {
   DKTLShown& shown = *story.shown;
   if (shown.checked) return 0;
@@ -211,6 +218,7 @@ int dkTLCheckEditable(DKTLStory& story) {
     if (const int error = dkPageCheckEditable(page, home)) return error;
   }
   shown.checked = true;
+  dkTLFindRules(story);
   for (const DKTLPageSeen& seen : story.pages) findMarks(story, seen.page);
   return 0;
 }
@@ -238,6 +246,7 @@ class Show {
       line.shown = {line.x, line.y};
     }
     moveMarks();
+    dkTLShowRules(story_);
     for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
     return 0;
   }
@@ -249,12 +258,7 @@ class Show {
     Rect box = visual->bbox;
     const double spare = std::max(1.0, 0.3 * std::min(std::fabs(box.height()), std::fabs(box.width())));
     rectGrow(box, spare, spare);
-    for (DKTLDamage& each : story_.damage) {
-      if (each.page != page) continue;
-      each.area = rectUnion(each.area, box);
-      return;
-    }
-    story_.damage.push_back({page, box});
+    dkTLAddDamage(story_, page, box);
   }
 
   // Text that has flowed to another page stands there with its neighbours.

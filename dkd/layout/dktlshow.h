@@ -14,6 +14,9 @@ int dkTLShow(DKTLStory& story);
 /// dkTLShow has nothing to refuse.
 int dkTLCheckEditable(DKTLStory& story);
 
+/// Notes an area of a page that has to be drawn anew.
+void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area);
+
 // ---- For those who change lines
 
 /// Notes how a line looks before its characters, its width or its frame change. Its objects are gone from it then.

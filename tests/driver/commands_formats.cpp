@@ -45,6 +45,8 @@ std::string letterText(const DKTLFormat& format) {
   if (format.size) add("size", vnkFtoa(*format.size, 1));
   if (format.bold.value_or(false)) add("bold", "1");
   if (format.italic.value_or(false)) add("italic", "1");
+  if (format.underline && format.underline->on) add("underline", "1");
+  if (format.strike && format.strike->on) add("strike", "1");
   if (format.script.value_or(0) != 0) add("script", std::to_string(*format.script));
   if (format.script.value_or(0) == 0) addNumber("rise", format.rise, 0, 100);
   addNumber("letterspace", format.letterSpace, 0, 1000);
@@ -114,6 +116,10 @@ bool readKey(DKPage* page, const std::string& key, const std::string& value, DKT
     format.bold = number != 0;
   } else if (key == "italic") {
     format.italic = number != 0;
+  } else if (key == "underline") {
+    format.underline = {.on = number != 0};
+  } else if (key == "strike") {
+    format.strike = {.on = number != 0};
   } else if (key == "script") {
     format.script = static_cast<int>(number);
   } else if (key == "rise") {
@@ -170,7 +176,7 @@ int format(DKDoc* doc, const Options&, const Words& words) {
 const DriverCommand kFormats("formats FILE [FIRST [LAST]]", 1, 3, formats);
 const DriverCommand kFormat(
     "format IN OUT PAGE WORDS KEY=VALUE ...\n"
-    "         font size bold italic script rise letterspace wordspace scale fill stroke",
+    "         font size bold italic underline strike script rise letterspace wordspace scale fill stroke",
     5, 99, format);
 
 }  // namespace

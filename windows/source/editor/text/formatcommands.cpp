@@ -42,6 +42,10 @@ constexpr Switch kSwitches[] = {
      [](DKTLFormat& format, bool on) { format.bold = on; }},
     {1666, "Italic", [](const DKTLFormat& format) { return format.italic.value_or(false); },
      [](DKTLFormat& format, bool on) { format.italic = on; }},
+    {1334, "Underline", [](const DKTLFormat& format) { return format.underline && format.underline->on; },
+     [](DKTLFormat& format, bool on) { format.underline = {.on = on}; }},
+    {4664, "Strikethrough", [](const DKTLFormat& format) { return format.strike && format.strike->on; },
+     [](DKTLFormat& format, bool on) { format.strike = {.on = on}; }},
     {1327, "Superscript", [](const DKTLFormat& format) { return format.script == 1; },
      [](DKTLFormat& format, bool on) { format.script = on ? 1 : 0; }},
     {1328, "Subscript", [](const DKTLFormat& format) { return format.script == -1; },
@@ -129,6 +133,8 @@ static void merge(DKTLFormat& format, const DKTLFormat& other) {
   take(format.size, other.size);
   take(format.bold, other.bold);
   take(format.italic, other.italic);
+  take(format.underline, other.underline);
+  take(format.strike, other.strike);
   take(format.script, other.script);
   take(format.fill, other.fill);
 }
