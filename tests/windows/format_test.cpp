@@ -163,3 +163,24 @@ TEST_F(Formatting, KeysStepSizesAndSpacingAndCaseChanges) {
   EXPECT_NE(text().find("One Two Three Four"), std::string::npos) << text();
   EXPECT_NE(text().find("Eight Nine"), std::string::npos) << text();
 }
+
+TEST_F(Formatting, LinesUnderLettersHaveTheirOptions) {
+  open(kText);
+  select("three");
+  EXPECT_FALSE(run(3139)) << "there is no line yet";
+  key(Qt::Key_U, Qt::ControlModifier);
+  EXPECT_TRUE(isLit(1334));
+  EXPECT_FALSE(isLit(4664));
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QAbstractButton*>("autoWeight")->click();
+              dialog.findChild<QLineEdit*>("weight")->setText("1");
+              dialog.accept();
+            }},
+            [&] { run(3139); });
+  const DKTLFormat format = formatOf(u"three");
+  ASSERT_TRUE(format.underline && format.underline->weight);
+  EXPECT_NEAR(*format.underline->weight, 0.1, 1e-6);
+  EXPECT_FALSE(format.underline->offset);
+  ASSERT_TRUE(run(1334));
+  EXPECT_FALSE(isLit(1334));
+}

@@ -24,6 +24,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/barfield.h"
+#include "utils/colourpicker.h"
 #include "utils/fontlist.h"
 #include "utils/msgbox.h"
 #include "utils/prefs.h"
@@ -59,8 +60,8 @@ const Switch& switchOf(int command) {
 constexpr const char* kSizes[] = {"4",  "6",  "8",  "9",  "10", "12", "14", "16", "18",
                                   "20", "22", "24", "26", "28", "36", "48", "72"};
 constexpr double kLeastSize = 1, kMostSize = 2000;
-constexpr int kLarger = 3269, kWider = 3270, kUpperCase = 40374;  // commands
-constexpr double kSpacingStep = 0.01;                             // of the size
+constexpr int kStrikeOptions = 3140, kLarger = 3269, kWider = 3270, kUpperCase = 40374;  // commands
+constexpr double kSpacingStep = 0.01;                                                    // of the size
 
 // The sizes of the list; beyond it and between small ones a point.
 double nextSize(double size, bool larger) {
@@ -103,9 +104,11 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor) : frame_(f
   Command(3125, nullptr, &Me::OnSpacing, &Me::OnUpdateText);
   Command(3285, "OnUpdateHorizontalScale", &Me::OnScale, &Me::OnUpdateText);
   Command(4473, "OnTextRise", &Me::OnRise, &Me::OnUpdateText);
+  CommandRange(kStrikeOptions - 1, kStrikeOptions, nullptr, &Me::OnLineOptions, &Me::OnUpdateLineOptions);
   CommandRange(kLarger - 1, kLarger, nullptr, &Me::OnSizeStep, &Me::OnUpdateSize);
   CommandRange(kWider, kWider + 1, nullptr, &Me::OnSpacingStep, &Me::OnUpdateText);
   CommandRange(kUpperCase, kUpperCase + 2, nullptr, &Me::OnCase, &Me::OnUpdateSelected);
+  editor.chooseColour = [this] { OnColour(); };
   makeBoxes();
   connect(&frame, &CMainFrame::Idle, this, &FormatCommands::showState);
 }
@@ -331,6 +334,33 @@ void FormatCommands::OnScale() {
 void FormatCommands::OnRise() {
   CTextRiseDlg dialog(times(now().rise, 100), &frame_);
   if (dialog.DoModal() == QDialog::Accepted && dialog.Get(0)) apply("Text Rise", {.rise = times(dialog.Get(0), 0.01)});
+}
+
+void FormatCommands::OnColour() {
+  const std::optional<DKTLPaint> fill = now().fill;
+  CColourPicker dialog(fill && fill->on ? makeColourValue(fill->colour) : ColourValue(), &frame_);
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());
+  if (dialog.DoModal() == QDialog::Accepted && page)
+    apply("Colour", {.fill = DKTLPaint{true, toDKColour(page, dialog.value)}});
+}
+
+static const std::optional<DKTLLineStyle>& lineOf(const DKTLFormat& format, int command) {
+  return command == kStrikeOptions ? format.strike : format.underline;
+}
+
+void FormatCommands::OnUpdateLineOptions(CCmdUI& ui) {
+  ui.Enable(canFormat() && lineOf(current(), ui.m_nID) && lineOf(current(), ui.m_nID)->on);
+}
+
+void FormatCommands::OnLineOptions(int id) {
+  const DKTLFormat format = now();
+  const bool strike = id == kStrikeOptions;
+  const ColourValue text = format.fill ? makeColourValue(format.fill->colour) : ColourValue();
+  CDecorationDlg dialog(*lineOf(format, id), strike, format.size.value_or(12), text, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  DKPage* page = editor_.IsOpen() ? dkDocGetPage(GetActiveDKDoc(), editor_.GetPage()) : selectedObjects().page;
+  const DKTLLineStyle style = dialog.GetStyle(page);
+  strike ? apply("Strikethrough", {.strike = style}) : apply("Underline", {.underline = style});
 }
 
 void FormatCommands::OnSizeStep(int id) {

@@ -49,6 +49,9 @@ class FormatCommands : public QObject, public CCmdTarget {
   void OnSpacing();
   void OnScale();
   void OnRise();
+  void OnColour();
+  void OnLineOptions(int id);
+  void OnUpdateLineOptions(CCmdUI& ui);
   void OnSizeStep(int id);
   void OnSpacingStep(int id);
   void OnCase(int id);

@@ -3,9 +3,11 @@
 #include <QLineEdit>
 #include <QLocale>
 #include <QToolTip>
+#include <algorithm>
 #include <cmath>
 
 #include "platform/resource.h"
+#include "utils/colourbutton.h"
 
 namespace {
 
@@ -32,16 +34,61 @@ std::optional<double> CLetterNumbersDialog::Get(std::size_t field) const {
   return QLocale().toDouble(typed);
 }
 
+// Whether there is such a number or nothing; else the field says what it takes.
+static bool check(QLineEdit& edit, double least, double most) {
+  bool isNumber = false;
+  const double number = QLocale().toDouble(edit.text(), &isNumber);
+  if (edit.text().isEmpty() || (isNumber && number >= least && number <= most)) return true;
+  edit.setFocus();
+  edit.selectAll();
+  const QString limits = translated("Enter a number from %1 to %2.").arg(textOf(least), textOf(most));
+  QToolTip::showText(edit.mapToGlobal(QPoint(0, edit.height())), limits, &edit);
+  return false;
+}
+
 void CLetterNumbersDialog::OnOK() {
-  for (const Field& each : fields_) {
-    auto* edit = Item<QLineEdit>(each.control);
-    bool isNumber = false;
-    const double number = QLocale().toDouble(edit->text(), &isNumber);
-    if (edit->text().isEmpty() || (isNumber && number >= each.least && number <= each.most)) continue;
-    edit->setFocus();
-    edit->selectAll();
-    const QString limits = translated("Enter a number from %1 to %2.").arg(textOf(each.least), textOf(each.most));
-    return QToolTip::showText(edit->mapToGlobal(QPoint(0, edit->height())), limits, edit);
-  }
-  End(Accepted);
+  const auto isRight = [this](const Field& each) {
+    return check(*Item<QLineEdit>(each.control), each.least, each.most);
+  };
+  if (std::all_of(fields_.begin(), fields_.end(), isRight)) End(Accepted);
+}
+
+// ---- Lines under letters and through them
+
+CDecorationDlg::CDecorationDlg(const DKTLLineStyle& style, bool strike, double size, const ColourValue& text,
+                               QWidget* parent)
+    : CDialog("TextDecoration", parent),
+      size_(size),
+      autoWeight_(!style.weight),
+      autoOffset_(!style.offset),
+      sameColour_(!style.colour) {
+  setWindowTitle(translated(strike ? "Strikethrough Options" : "Underline Options"));
+  Bind("autoWeight", autoWeight_);
+  Bind("autoOffset", autoOffset_);
+  Bind("sameColour", sameColour_);
+  for (const char* box : {"autoWeight", "autoOffset", "sameColour"}) OnUser(box, [this] { enable(); });
+  Item<QLineEdit>("weight")->setText(textOf(style.weight.value_or(kUsualLineWeight) * size));
+  Item<QLineEdit>("offset")->setText(textOf(style.offset.value_or(strike ? kUsualStrike : kUsualUnderline) * size));
+  Item<CColourButton>("colour")->SetColour(style.colour ? makeColourValue(*style.colour) : text);
+}
+
+void CDecorationDlg::enable() {
+  Read();
+  Enable({"weight"}, !autoWeight_);
+  Enable({"offset"}, !autoOffset_);
+  Enable({"colour"}, !sameColour_);
+}
+
+void CDecorationDlg::OnOK() {
+  if (check(*Item<QLineEdit>("weight"), 0, size_) && check(*Item<QLineEdit>("offset"), -2 * size_, 2 * size_))
+    End(Accepted);
+}
+
+DKTLLineStyle CDecorationDlg::GetStyle(DKPage* page) const {
+  const auto partOf = [this](const char* field) { return QLocale().toDouble(Item<QLineEdit>(field)->text()) / size_; };
+  DKTLLineStyle style{.on = true};
+  if (!autoWeight_) style.weight = partOf("weight");
+  if (!autoOffset_) style.offset = partOf("offset");
+  if (!sameColour_) style.colour = toDKColour(page, Item<CColourButton>("colour")->colour());
+  return style;
 }

@@ -5,7 +5,9 @@
 #include <optional>
 #include <vector>
 
+#include "dkd/layout/dkdecor.h"
 #include "platform/dialog.h"
+#include "utils/colourvalue.h"
 
 class CLetterNumbersDialog : public CDialog {
  public:
@@ -49,4 +51,23 @@ class CTextRiseDlg : public CLetterNumbersDialog {
  public:
   CTextRiseDlg(std::optional<double> percent, QWidget* parent)
       : CLetterNumbersDialog("TextRise", {{"rise", percent, -1000, 1000}}, parent) {}
+};
+
+/// How thick the lines under letters or through them are, where they lie, and their colour.
+class CDecorationDlg : public CDialog {
+ public:
+  /// `size`: that of the letters, in points. `text`: their colour.
+  CDecorationDlg(const DKTLLineStyle& style, bool strike, double size, const ColourValue& text, QWidget* parent);
+  /// The colour comes into the memory of a page.
+  DKTLLineStyle GetStyle(DKPage* page) const;
+
+ protected:
+  void OnInitDialog() override { enable(); }
+  void OnOK() override;
+
+ private:
+  void enable();
+
+  const double size_;
+  bool autoWeight_, autoOffset_, sameColour_;
 };

@@ -23,6 +23,7 @@
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
+#include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -93,6 +94,7 @@ TextEditor::TextEditor(CMainFrame& frame) : frame_(frame) {
   Command(3123, nullptr, &Me::OnDelete, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateEdit);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  for (const int id : {1273, 3206}) Command(id, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   frame.GetSevoView().installEventFilter(this);
   // Somebody else may have changed the text around the caret.
@@ -831,4 +833,12 @@ void TextEditor::OnSelectAll() {
 
 void TextEditor::OnSelectNone() {
   if (renew()) moveTo(selection_.caret(), false);
+}
+
+void TextEditor::OnUpdateColour(CCmdUI& ui) {
+  ui.Enable(CanChange() && !GetDocUserRestriction("RestrictColours"));
+}
+
+void TextEditor::OnColour() {
+  chooseColour();
 }

@@ -73,6 +73,8 @@ class TextEditor : public QObject, public CCmdTarget {
 
   /// What "Select All" does where there is no text yet.
   std::function<void()> selectPage;
+  /// Asks for the colour of letters.
+  std::function<void()> chooseColour;
 
   /// Where the caret is, whatever becomes of the objects.
   struct Mark {
@@ -128,6 +130,8 @@ class TextEditor : public QObject, public CCmdTarget {
   void OnDelete();
   void OnSelectAll();
   void OnSelectNone();
+  void OnColour();
+  void OnUpdateColour(CCmdUI& ui);
   void OnUpdateCopy(CCmdUI& ui);
   void OnUpdateEdit(CCmdUI& ui);
   void OnUpdatePaste(CCmdUI& ui);
