@@ -1,6 +1,7 @@
 // The Text Format bar and its keys, on text and on selected objects.
 #include <QComboBox>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QToolBar>
 
 #include "dkd/edit/dkselformat.h"
@@ -183,4 +184,31 @@ TEST_F(Formatting, LinesUnderLettersHaveTheirOptions) {
   EXPECT_FALSE(format.underline->offset);
   ASSERT_TRUE(run(1334));
   EXPECT_FALSE(isLit(1334));
+}
+
+TEST_F(Formatting, TheBrowserFindsFontsAndTellsWhatTheyLack) {
+  open("BT /F 10 Tf 10 80 Td (One two) Tj ET");
+  select("two");
+  const auto chooseBold = [](QDialog& dialog) {
+    auto* filter = dialog.findChild<QLineEdit*>("filter");
+    QTest::keyClicks(filter, "dejavu sans mono");
+    auto* families = dialog.findChild<QListWidget*>("families");
+    EXPECT_EQ(families->count(), 1);
+    auto* variations = dialog.findChild<QListWidget*>("variations");
+    const auto bold = variations->findItems("Bold", Qt::MatchExactly);
+    ASSERT_EQ(bold.size(), 1);
+    variations->setCurrentItem(bold[0]);
+    dialog.accept();
+  };
+  answering({chooseBold}, [&] { run(40113); });
+  EXPECT_TRUE(isBold(u"two"));
+  EXPECT_FALSE(isBold(u"One"));
+
+  // This font has no Latin letters: people are asked before anything changes.
+  const auto refuse = [](QDialog& dialog) {
+    EXPECT_FALSE(dialog.findChild<QAbstractButton*>("ok")->isEnabled());
+    dialog.reject();
+  };
+  answering({refuse}, [&] { enter("fontName", "Droid Sans Fallback"); });
+  EXPECT_TRUE(isBold(u"two"));
 }

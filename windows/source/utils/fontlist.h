@@ -4,11 +4,9 @@
 
 #include <QComboBox>
 #include <cstdint>
-#include <string>
 #include <string_view>
 
-class DKFont;
-struct DKDoc;
+#include "utils/fontsample.h"
 
 class CCustFontComboBox : public QComboBox {
  public:
@@ -16,15 +14,8 @@ class CCustFontComboBox : public QComboBox {
 
   /// Shows the family of a font by its name, as files have it; nothing for an empty one.
   void SelectFont(std::string_view name);
-
-  struct Choice {
-    std::string name;        ///< of the family's usual font; empty where no font is chosen
-    bool installed = false;  ///< rather than one of the document
-  };
-  /// What stands in the field, chosen or typed.
-  Choice GetChoice();
-  /// The font of a choice; nullptr when there is none. An installed one comes into the document by it.
-  static DKFont* Load(DKDoc* doc, const Choice& choice);
+  /// The usual font of the family that stands in the field, chosen or typed; one without a name when there is none.
+  FontVariation GetChoice();
 
   /// Makes `fonts` a kind of control that forms can have.
   static void Register();
@@ -34,5 +25,5 @@ class CCustFontComboBox : public QComboBox {
 
  private:
   void fill();
-  std::uint64_t filledFor_ = 0, changes_ = 0;  ///< the document whose fonts are listed
+  std::uint64_t document_ = 0, changes_ = 0;  ///< whose fonts are listed
 };

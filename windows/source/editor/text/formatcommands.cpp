@@ -9,10 +9,12 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkselcase.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkvisplaces.h"
+#include "editor/text/fontbrowser.h"
 #include "editor/text/formatdialogs.h"
 #include "editor/text/missingchars.h"
 #include "editor/text/texteditor.h"
@@ -100,6 +102,7 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor) : frame_(f
   using Me = FormatCommands;
   for (const Switch& each : kSwitches)
     CommandRange(each.command, each.command, nullptr, &Me::OnStyle, &Me::OnUpdateStyle);
+  for (const int id : {1560, 40113}) Command(id, "OnUpdateFonts", &Me::OnFonts, &Me::OnUpdateText);
   Command(3107, nullptr, &Me::OnFontSize, &Me::OnUpdateSize);
   Command(3125, nullptr, &Me::OnSpacing, &Me::OnUpdateText);
   Command(3285, "OnUpdateHorizontalScale", &Me::OnScale, &Me::OnUpdateText);
@@ -310,6 +313,24 @@ void FormatCommands::OnUpdateSelected(CCmdUI& ui) {
   ui.Enable(editor_.CanChange() && editor_.HasSelection());
 }
 
+// There people choose the very font, and not only its family.
+void FormatCommands::OnFonts() {
+  const DKTLFormat format = now();
+  const DKName name = format.font ? (*format.font)->baseFont() : nullptr;
+  QString words = editor_.GetSelectedText();
+  if (!editor_.IsOpen()) {
+    for (const DKTLSelection& range : selectedObjects().texts)
+      words += QString::fromStdU16String(dkTLSelectionGetText(range)) + u' ';
+  }
+  FontDlg dialog(words, std::string(name ? stripSubsetTag(name->view()) : std::string_view()), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  DKFont* font = LoadFont(GetActiveDKDoc(), dialog.GetChoice());
+  if (!font) return void(showErrorMessage(translated("The font cannot be used.")));
+  const DKFontStyle style = dkFontGetStyleCode(font);
+  GetTalvekPreferences().fontName = stripSubsetTag(dialog.GetChoice().name);
+  apply("Font", {.font = font, .bold = dkFontStyleIsBold(style), .italic = dkFontStyleIsItalic(style)});
+}
+
 void FormatCommands::OnFontSize() {
   CFontSizeDlg dialog(now().size, &frame_);
   if (dialog.DoModal() == QDialog::Accepted && dialog.Get(0)) apply("Font Size", {.size = dialog.Get(0)});
@@ -406,8 +427,8 @@ void FormatCommands::makeBoxes() {
 
 // New text begins with what was chosen last.
 void FormatCommands::fontChosen() {
-  const CCustFontComboBox::Choice choice = fonts_->GetChoice();
-  DKFont* font = CCustFontComboBox::Load(GetActiveDKDoc(), choice);
+  const FontVariation choice = fonts_->GetChoice();
+  DKFont* font = LoadFont(GetActiveDKDoc(), choice);
   if (!font) return leaveBoxes();
   GetTalvekPreferences().fontName = stripSubsetTag(choice.name);
   DKTLFormat format;

@@ -45,6 +45,7 @@ class FormatCommands : public QObject, public CCmdTarget {
   void leaveBoxes();
   void showState();
 
+  void OnFonts();
   void OnFontSize();
   void OnSpacing();
   void OnScale();

@@ -21,7 +21,7 @@ MissingCharsDlg::MissingCharsDlg(const DKFont* font, istrview missing, QWidget* 
   if (!name.empty())
     Item<QLabel>("message")->setText(
         translated("The font \"%1\" does not contain all the characters needed.").arg(QString::fromStdString(name)));
-  Item<QLabel>("letters")->setText(QString::fromStdU16String(missing_).toHtmlEscaped());
+  Item<QLabel>("letters")->setText(QString::fromStdU16String(missing_));
   fonts_->SelectFont(profile().value(kLastFontKey).toString().toStdString());
   OnUser("fonts", [this] { test(); });
   connect(Item<QPushButton>("ignore"), &QPushButton::clicked, this, [this] { End(kIgnore); });
@@ -29,8 +29,8 @@ MissingCharsDlg::MissingCharsDlg(const DKFont* font, istrview missing, QWidget* 
 }
 
 void MissingCharsDlg::test() {
-  const CCustFontComboBox::Choice choice = fonts_->GetChoice();
-  chosen_ = CCustFontComboBox::Load(GetActiveDKDoc(), choice);
+  const FontVariation choice = fonts_->GetChoice();
+  chosen_ = LoadFont(GetActiveDKDoc(), choice);
   const bool suits = chosen_ && dkFontFindMissing(chosen_, missing_).empty();
   item("lacks")->setVisible(chosen_ && !suits);
   buttons()->button(QDialogButtonBox::Ok)->setEnabled(suits);
