@@ -132,9 +132,10 @@ void cutDesignSize(std::string& family) {
 
 bool dkFontNameLooksSerif(std::string_view name) {
   return !hasWord(name, {"sans", "gothic"}) &&
-         hasWord(name, {"serif",   "roman",   "times",    "nimbusrom", "p052",    "c059",   "palatino", "palladio",
-                        "bookman", "century", "garamond", "georgia",   "cambria", "minion", "caslon",   "cmr",
-                        "cmbx",    "cmti",    "cmcsc",    "mincho",    "ming",    "song",   "simsun",   "batang"});
+         hasWord(name,
+                 {"serif",   "roman",    "times",   "nimbusrom", "p052",   "c059",   "palatino", "palladio", "bookman",
+                  "century", "garamond", "georgia", "cambria",   "minion", "caslon", "cmr",      "cmbx",     "cmti",
+                  "sfrm",    "sfbx",     "sfti",    "cmcsc",     "mincho", "ming",   "song",     "simsun",   "batang"});
 }
 
 bool dkFontNameLooksNarrow(std::string_view name) {
