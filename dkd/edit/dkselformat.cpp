@@ -114,39 +114,35 @@ void resize(DKTLStyle& style, double factor) {
   for (double* each : {&style.size, &style.charSpace, &style.rise, &style.shape.f}) *each *= factor;
 }
 
-// The nearest letters of the paragraph that stand on the line, before a place and behind it: the larger of them.
-const DKTLStyle* findLevelStyle(const DKTLStory& story, std::uint32_t at) {
-  const auto levelAt = [&](std::uint32_t i) -> const DKTLStyle* {
-    const DKTLStyle& style = story.styles[story.chars[i].style];
-    return isLetter(story.chars[i]) && std::fabs(riseOf(style)) < kRisen ? &style : nullptr;
-  };
-  const DKTLStyle *before = nullptr, *behind = nullptr;
-  for (std::uint32_t i = at; i-- > 0 && !before && !(story.chars[i].flags & DKTL_PARA_END);) before = levelAt(i);
-  for (std::uint32_t i = at; i < story.chars.size() && !behind && !(story.chars[i].flags & DKTL_PARA_END); ++i)
-    behind = levelAt(i);
-  if (!before || !behind) return before ? before : behind;
-  return dkTLStyleGetSize(*behind) > dkTLStyleGetSize(*before) ? behind : before;
-}
-
-// The letters around a superscript or subscript; nullptr for any other letter.
+// The letters around a superscript or subscript: the nearest ones of the paragraph that stand on the line, before it or
+// behind it, of which it has a usual part of the size. nullptr for any other letter.
 const DKTLStyle* findScriptBase(const DKTLStory& story, std::uint32_t at) {
-  const DKTLStyle& style = story.styles[story.chars[at].style];
-  if (std::fabs(riseOf(style)) < kRisen) return nullptr;
-  const DKTLStyle* base = findLevelStyle(story, at);
-  return base && dkTLStyleGetSize(style) < kSmaller * dkTLStyleGetSize(*base) ? base : nullptr;
+  constexpr double kUsualPart = 0.65, kClearly = 0.1;
+  const DKTLStyle& own = story.styles[story.chars[at].style];
+  if (std::fabs(riseOf(own)) < kRisen) return nullptr;
+  const DKTLStyle* base = nullptr;
+  double least = 1;
+  const auto look = [&](std::uint32_t i) {
+    const DKTLStyle& style = story.styles[story.chars[i].style];
+    if (!isLetter(story.chars[i]) || std::fabs(riseOf(style)) >= kRisen) return false;
+    const double part = dkTLStyleGetSize(own) / dkTLStyleGetSize(style), far = std::fabs(part - kUsualPart);
+    if (part < kSmaller && far < least - (base ? kClearly : 0)) base = &style, least = far;
+    return true;
+  };
+  const auto endsPara = [&](std::uint32_t i) { return (story.chars[i].flags & DKTL_PARA_END) != 0; };
+  for (std::uint32_t i = at; i-- > 0 && !endsPara(i) && !look(i);) {
+  }
+  for (std::uint32_t i = at; i < story.chars.size() && !endsPara(i) && !look(i); ++i) {
+  }
+  return base;
 }
 
 // ---- Distances that stand behind the letters themselves
 
 // Programs write wide letters either way. Kerning differs from letter to letter: then there is no usual distance.
 std::optional<double> usualAdjust(const DKTLStory& story, std::uint32_t first, std::uint32_t end, bool blanks) {
-  constexpr double kSame = 5, kMost = 0.6;
-  constexpr std::uint32_t kFew = 8;  // letters tell nothing without those around them
-  if (end - first < kFew) {
-    const std::uint32_t para = dkTLParaOf(story, first);
-    first = para ? story.paras[para - 1].end : 0;
-    end = story.paras[para].end;
-  }
+  constexpr double kSame = 12, kMost = 0.6;
+  constexpr std::size_t kFew = 8;  // distances: these may well be kerning
   std::vector<double> all;
   for (std::uint32_t i = first; i + 1 < end; ++i) {
     const DKTLChar& c = story.chars[i];
@@ -159,7 +155,9 @@ std::optional<double> usualAdjust(const DKTLStory& story, std::uint32_t first, s
   std::nth_element(all.begin(), middle, all.end());
   const double usual = *middle;
   const auto like = std::count_if(all.begin(), all.end(), [&](double each) { return std::fabs(each - usual) < kSame; });
-  if (static_cast<double>(like) < kMost * static_cast<double>(all.size())) return {};
+  if (all.size() < 3) return 0;
+  if (static_cast<double>(like) < kMost * static_cast<double>(all.size()))
+    return all.size() < kFew ? std::optional<double>(0) : std::nullopt;
   return std::fabs(usual) < kSame ? 0 : usual;
 }
 

@@ -178,13 +178,25 @@ class StoryMaker {
     story_.chars.push_back(c);
   }
 
-  // The text with most of the line's characters stands on its baseline.
-  static const DKText* mainText(const DKTLSourceLine& source) {
-    const DKTLSpan* most = nullptr;
+  // Most of the line's characters stand on its baseline. Long superscripts are smaller.
+  const DKText* mainText(const DKTLSourceLine& source) const {
+    constexpr double kSameHeight = 0.05;  // of the size
+    struct Height {
+      double y, weight;
+      const DKText* text;
+    };
+    std::vector<Height> heights;
     for (const DKTLSpan& span : source.spans) {
-      if (!most || span.end - span.first > most->end - most->first) most = &span;
+      const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
+      const double size = std::fabs(span.text->size) * std::hypot(toFrame.c, toFrame.d);
+      auto same = std::find_if(heights.begin(), heights.end(),
+                               [&](const Height& each) { return std::fabs(each.y - toFrame.f) < kSameHeight * size; });
+      if (same == heights.end()) same = heights.insert(same, {toFrame.f, 0, span.text});
+      same->weight += (span.end - span.first) * size;
     }
-    return most ? most->text : nullptr;
+    const auto most = std::max_element(heights.begin(), heights.end(),
+                                       [](const Height& a, const Height& b) { return a.weight < b.weight; });
+    return most == heights.end() ? nullptr : most->text;
   }
 
   int addLine(const DKTLSourceLine& source) {

@@ -57,24 +57,29 @@ std::string letterText(const DKTLFormat& format) {
   return text;
 }
 
-// Each run of letters that look alike, in a line below its paragraph.
+// Each run of words that look alike, in a line below its paragraph. Only words have letters that are set wide.
 void printLetters(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
-  for (std::uint32_t from = first; from < end;) {
-    std::string look;
-    std::uint32_t at = from;
-    for (; at < end; ++at) {
-      if (at > from && story.chars[at].style == story.chars[at - 1].style) continue;
-      DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
-      format.letterSpace.reset();  // only several letters have any
-      format.wordSpace.reset();
-      const std::string next = letterText(format);
-      if (at > from && next != look) break;
-      look = next;
+  std::uint32_t from = first;
+  std::string look;
+  const auto print = [&](std::uint32_t to) {
+    if (to > from) std::printf(" %s\t%s\n", look.c_str(), istrtoUTF8(dkTLGetStr(story, from, to)).c_str());
+    from = to;
+  };
+  constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK;
+  for (std::uint32_t at = first; at < end;) {
+    std::uint32_t next = at + 1;
+    while (next < end && story.chars[next].style == story.chars[at].style && !(story.chars[next - 1].flags & kWhite))
+      ++next;
+    DKTLFormat format = dkTLSelectGetFormat({&story, at, next});
+    format.wordSpace.reset();
+    const std::string now = letterText(format);
+    if (now != look && !(story.chars[at].flags & kWhite)) {
+      print(at);
+      look = now;
     }
-    const std::string run = letterText(dkTLSelectGetFormat({&story, from, at}));
-    std::printf(" %s\t%s\n", run.c_str(), istrtoUTF8(dkTLGetStr(story, from, at)).c_str());
-    from = at;
+    at = next;
   }
+  print(end);
 }
 
 int formats(DKDoc* doc, const Options&, const Words& words) {
