@@ -28,8 +28,6 @@
 namespace {
 
 constexpr std::uint16_t kSigns = DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB;
-constexpr double kBoldLine = 1.0 / 25;  // of the size: the outline that makes letters bold
-constexpr double kLeastBoldLine = 0.01, kMostBoldLine = 0.08;
 constexpr double kRisen = 0.05;                           // of the size; less is no rise
 constexpr double kSmaller = 0.95;                         // times the letters around them are superscripts at most
 constexpr double kScriptSize = 0.625, kScriptRise = 0.5;  // of new ones, in parts of the size around and of their own
@@ -53,20 +51,8 @@ int modeFor(int mode, Painted painted) {
   return (mode & 4) | (painted.fill ? (painted.stroke ? 2 : 0) : (painted.stroke ? 1 : 3));
 }
 
-double penScale(const DKTLStyle& style) {
-  const double scale = std::sqrt(std::fabs(style.pen.a * style.pen.d - style.pen.b * style.pen.c));
-  return scale > 0 ? scale : 1;
-}
-
-// Where a family has no bold letters, the usual ones get an outline in their own colour.
-bool isOutlined(const DKTLStyle& style) {
-  if ((style.mode & 3) != 2 || !style.gstate || !dkColourEqual(style.gstate->fill, style.gstate->stroke)) return false;
-  const double part = style.gstate->lineWidth * penScale(style) / std::max(dkTLStyleGetSize(style), 1e-6);
-  return part > kLeastBoldLine && part < kMostBoldLine;
-}
-
 bool isBold(const DKTLStyle& style) {
-  return dkFontStyleIsBold(dkFontGetStyleCode(style.font)) || isOutlined(style);
+  return dkFontStyleIsBold(dkFontGetStyleCode(style.font)) || dkTLStyleIsOutlined(style);
 }
 bool isItalic(const DKTLStyle& style) {
   return dkFontStyleIsItalic(dkFontGetStyleCode(style.font));
@@ -182,7 +168,7 @@ static DKTLFormat formatAt(const DKTLStory& story, std::uint32_t at) {
   format.strike = style.strike;
   if (!style.gstate) return format;
   format.fill = {painted.fill, style.gstate->fill};
-  format.stroke = {painted.stroke && !isOutlined(style), style.gstate->stroke};
+  format.stroke = {painted.stroke && !dkTLStyleIsOutlined(style), style.gstate->stroke};
   return format;
 }
 
@@ -330,7 +316,7 @@ class Formatter {
       looks_[{number, istr()}] = lookFor(number, at, *face);
       return;
     }
-    const Face own{before.font, isOutlined(before)};
+    const Face own{before.font, dkTLStyleIsOutlined(before)};
     std::map<istr, std::optional<Face>> faces;
     std::optional<Face> usual;
     for (const istr& read : reads) {
@@ -358,7 +344,7 @@ class Formatter {
   static bool shows(DKFont* font, const istr& text) { return dkFontFindMissing(font, text).empty(); }
 
   std::optional<Face> findFace(const DKTLStyle& style, const istr& text, bool forAll) const {
-    if (!format_.font && !format_.bold && !format_.italic) return Face{style.font, isOutlined(style)};
+    if (!format_.font && !format_.bold && !format_.italic) return Face{style.font, dkTLStyleIsOutlined(style)};
     DKFont* base = format_.font.value_or(style.font);
     const DKFontStyle own = dkFontGetStyleCode(base);
     const bool exact = format_.font && own != DKFontStyle::Regular;
@@ -464,7 +450,7 @@ class Formatter {
   // Colours and outlines. Invisible text stays invisible.
   void paint(DKTLStyle& style, const DKTLStyle& before, bool outlined, DKPage* page) {
     if ((style.mode & 3) == 3 || !style.gstate) return;
-    const bool wasOutlined = isOutlined(before);
+    const bool wasOutlined = dkTLStyleIsOutlined(before);
     if (!outlined && !wasOutlined && !format_.fill && !format_.stroke) return;
     Painted painted = paintedBy(style.mode);
     DKGState state = *style.gstate;
@@ -479,10 +465,7 @@ class Formatter {
     }
     if (outlined && painted.fill && !painted.stroke) {
       painted.stroke = true;
-      state.stroke = state.fill;
-      state.lineWidth = kBoldLine * dkTLStyleGetSize(style) / penScale(style);
-      state.lineJoin = 1;  // corners of letters would get thorns
-      state.dash = {};
+      dkTLStyleOutline(style, state);
     }
     if (!painted.fill && !painted.stroke) painted.fill = true;  // letters don't vanish by a change of looks
     style.mode = modeFor(style.mode, painted);
@@ -643,8 +626,8 @@ class Formatter {
       return false;
     if (!(now.underline == before.underline) || !(now.strike == before.strike)) return false;
     Painted painted = paintedBy(now.mode), then = paintedBy(before.mode);
-    if (isOutlined(now)) painted.stroke = false;
-    if (isOutlined(before)) then.stroke = false;
+    if (dkTLStyleIsOutlined(now)) painted.stroke = false;
+    if (dkTLStyleIsOutlined(before)) then.stroke = false;
     return painted.fill == then.fill && painted.stroke == then.stroke && now.gstate && before.gstate &&
            sameState(*now.gstate, *before.gstate, painted);
   }

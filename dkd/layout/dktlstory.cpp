@@ -140,8 +140,18 @@ class StoryMaker {
     return place->second;
   }
 
+  const DKGState* outlined(const DKTLStyle& style) {
+    const auto [place, fresh] = outlined_.try_emplace({style.gstate, dkTLStyleGetSize(style)});
+    if (fresh) {
+      auto* state = dkPageGetContent(story_.galleys.back().page)->pool.New<DKGState>(*style.gstate);
+      dkTLStyleOutline(style, *state);
+      place->second = state;
+    }
+    return place->second;
+  }
+
   // Returns 0xFFFF when there are too many.
-  std::uint16_t styleOf(const DKText* text, double baseline) {
+  std::uint16_t styleOf(const DKText* text, double baseline, bool bold) {
     DKTLStyle style;
     style.font = text->font;
     style.fontObject = text->fontObject;
@@ -157,6 +167,10 @@ class StoryMaker {
     style.pen = text->pen;
     style.gstate = text->gstate;
     style.layer = text->layer;
+    if (bold && text->mode == 0 && text->gstate) {
+      style.mode = 2;
+      style.gstate = outlined(style);
+    }
     std::vector<std::uint16_t>& known = styles_[text->font];
     for (const std::uint16_t i : known) {
       if (dkTLStyleEqual(story_.styles[i], style)) return i;
@@ -208,6 +222,11 @@ class StoryMaker {
       line.y = dkPointTransform({main->matrix.e, main->matrix.f}, upright_).y;
       if (const int error = addSpans(source, line)) return error;
     }
+    for (const DKTLSpan& copy : source.copies) {
+      if (std::find(line.texts.begin(), line.texts.end(), copy.text) == line.texts.end())
+        line.texts.push_back(copy.text);
+      parts_[copy.text].push_back({copy.first, copy.end});
+    }
     endLine(source.end);
     line.end = charCount();
     story_.lines.push_back(std::move(line));
@@ -227,7 +246,7 @@ class StoryMaker {
         span.gap = false;
       }
       if (span.first >= last) continue;
-      const std::uint16_t style = styleOf(span.text, line.y);
+      const std::uint16_t style = styleOf(span.text, line.y, span.bold);
       if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
       const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
       const double scale = std::hypot(toFrame.a, toFrame.b);
@@ -486,6 +505,7 @@ class StoryMaker {
   std::unordered_map<const DKText*, std::uint32_t> homes_;
   std::unordered_map<const DKFont*, std::vector<std::uint16_t>> styles_;
   DKTLShownParts parts_;
+  std::map<std::pair<const DKGState*, double>, const DKGState*> outlined_;
   double lastAdjust_ = 0;
   const DKText* lastText_ = nullptr;
   std::uint32_t lastCode_ = 0;

@@ -165,11 +165,13 @@ struct DKTLSpan {
   DKText* text = nullptr;
   std::uint32_t first = 0, end = 0;
   bool gap = false;
+  bool bold = false;  ///< by being printed over itself
 };
 enum class DKTLLineEnd : std::uint8_t { Wrap, Hyphen, Break, Para };
 struct DKTLSourceLine {
   std::vector<DKTLSpan> spans;
   DKTLLineEnd end = DKTLLineEnd::Wrap;
+  std::vector<DKTLSpan> copies = {};  ///< that are printed over others
 };
 /// What analysis found: a frame's lines from top to bottom. The last one ends a paragraph.
 struct DKTLSourceGalley {

@@ -5,6 +5,9 @@
 
 namespace {
 
+constexpr double kBoldLine = 1.0 / 25;  // of the size
+constexpr double kLeastBoldLine = 0.01, kMostBoldLine = 0.08;
+
 bool near(double a, double b) {
   return std::fabs(a - b) < 1e-7;
 }
@@ -48,6 +51,25 @@ void dkTLStyleSetFont(DKTLStyle& style, DKFont* font) {
 
 double dkTLStyleGetSize(const DKTLStyle& style) {
   return std::fabs(style.size) * style.font->em() * std::hypot(style.shape.c, style.shape.d);
+}
+
+static double penScale(const DKTLStyle& style) {
+  const double scale = std::sqrt(std::fabs(style.pen.a * style.pen.d - style.pen.b * style.pen.c));
+  return scale > 0 ? scale : 1;
+}
+
+bool dkTLStyleIsOutlined(const DKTLStyle& style) {
+  if ((style.mode & 3) != 2 || !style.gstate || !dkColourEqual(style.gstate->fill, style.gstate->stroke)) return false;
+  const double part = style.gstate->lineWidth * penScale(style) / std::max(dkTLStyleGetSize(style), 1e-6);
+  return part > kLeastBoldLine && part < kMostBoldLine;
+}
+
+void dkTLStyleOutline(const DKTLStyle& style, DKGState& state) {
+  state.stroke = state.fill;
+  state.strokeAlpha = state.fillAlpha;
+  state.lineWidth = kBoldLine * dkTLStyleGetSize(style) / penScale(style);
+  state.lineJoin = 1;  // corners of letters would get thorns
+  state.dash = {};
 }
 
 float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code) {

@@ -15,5 +15,10 @@ void dkTLStyleSetFont(DKTLStyle& style, DKFont* font);
 /// Of the letters, in points of the frame's space.
 double dkTLStyleGetSize(const DKTLStyle& style);
 
+/// Letters are made bold by an outline in their own colour, where their font has no bold ones.
+bool dkTLStyleIsOutlined(const DKTLStyle& style);
+/// The state has to be a new one.
+void dkTLStyleOutline(const DKTLStyle& style, DKGState& state);
+
 /// How far a code moves the pen; see DKTLChar.
 float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code);
