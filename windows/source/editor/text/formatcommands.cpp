@@ -103,6 +103,7 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor) : frame_(f
   for (const Switch& each : kSwitches)
     CommandRange(each.command, each.command, nullptr, &Me::OnStyle, &Me::OnUpdateStyle);
   for (const int id : {1560, 40113}) Command(id, "OnUpdateFonts", &Me::OnFonts, &Me::OnUpdateText);
+  Command(3012, "OnUpdateShortcuts", &Me::OnShortcuts);
   Command(3107, nullptr, &Me::OnFontSize, &Me::OnUpdateSize);
   Command(3125, nullptr, &Me::OnSpacing, &Me::OnUpdateText);
   Command(3285, "OnUpdateHorizontalScale", &Me::OnScale, &Me::OnUpdateText);
@@ -382,6 +383,10 @@ void FormatCommands::OnLineOptions(int id) {
   DKPage* page = editor_.IsOpen() ? dkDocGetPage(GetActiveDKDoc(), editor_.GetPage()) : selectedObjects().page;
   const DKTLLineStyle style = dialog.GetStyle(page);
   strike ? apply("Strikethrough", {.strike = style}) : apply("Underline", {.underline = style});
+}
+
+void FormatCommands::OnShortcuts() {
+  CShortcuts(&frame_).DoModal();
 }
 
 void FormatCommands::OnSizeStep(int id) {

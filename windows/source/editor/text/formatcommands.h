@@ -51,6 +51,7 @@ class FormatCommands : public QObject, public CCmdTarget {
   void OnScale();
   void OnRise();
   void OnColour();
+  void OnShortcuts();
   void OnLineOptions(int id);
   void OnUpdateLineOptions(CCmdUI& ui);
   void OnSizeStep(int id);

@@ -3,6 +3,7 @@
 #include <QLineEdit>
 #include <QLocale>
 #include <QToolTip>
+#include <QTreeWidget>
 #include <algorithm>
 #include <cmath>
 
@@ -91,4 +92,15 @@ DKTLLineStyle CDecorationDlg::GetStyle(DKPage* page) const {
   if (!autoOffset_) style.offset = partOf("offset");
   if (!sameColour_) style.colour = toDKColour(page, Item<CColourButton>("colour")->colour());
   return style;
+}
+
+CShortcuts::CShortcuts(QWidget* parent) : CDialog("Shortcuts", parent) {
+  static constexpr const char* kRows[][2] = {
+      {"Ctrl + Shift + ;", "Decrease Line Space"},   {"Ctrl + Shift + '", "Increase Line Space"},
+      {"Ctrl + Shift + [", "Decrease Letter Space"}, {"Ctrl + Shift + ]", "Increase Letter Space"},
+      {"Ctrl + Shift + <", "Decrease Font Size"},    {"Ctrl + Shift + >", "Increase Font Size"}};
+  auto* list = Item<QTreeWidget>("shortcuts");
+  for (const auto& [keys, operation] : kRows) new QTreeWidgetItem(list, {translated(keys), translated(operation)});
+  list->setSelectionMode(QAbstractItemView::NoSelection);
+  list->resizeColumnToContents(0);
 }

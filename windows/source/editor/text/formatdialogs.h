@@ -71,3 +71,9 @@ class CDecorationDlg : public CDialog {
   const double size_;
   bool autoWeight_, autoOffset_, sameColour_;
 };
+
+/// The keys that only hold while text is edited.
+class CShortcuts : public CDialog {
+ public:
+  explicit CShortcuts(QWidget* parent);
+};
