@@ -42,11 +42,16 @@ DKTLSourceLine sourceLine(const VNKPage& page, const VNKLine& line) {
   DKTLSourceLine source;
   for (const std::uint32_t i : line.words) {
     const VNKWord& word = page.words[i];
+    bool bold = false;
+    for (const VNKCopy& copy : vnkWordGetCopies(page, word)) {
+      source.copies.push_back({copy.text, copy.first, copy.end});
+      bold |= copy.bold;
+    }
     DKTLSpan* last = source.spans.empty() ? nullptr : &source.spans.back();
-    if (last && !word.gap && last->text == word.text && last->end == word.first)
+    if (last && !word.gap && last->text == word.text && last->end == word.first && last->bold == bold)
       last->end = word.end;
     else
-      source.spans.push_back({word.text, word.first, word.end, word.gap});
+      source.spans.push_back({word.text, word.first, word.end, word.gap, bold});
   }
   return source;
 }

@@ -6,6 +6,7 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   VNKPage result;
   result.page = page;
   vnkPageFindWords(result);
+  if (!alone) vnkPageDropCopies(result);
   vnkPageFindLines(result);
   const VNKSurroundings around = vnkPageLookAround(result, alone ? 0 : kPagesAround);
   vnkPageFindGalleys(result, around);

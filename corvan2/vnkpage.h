@@ -11,6 +11,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "dkd/layout/dktlpara.h"
@@ -33,6 +34,15 @@ struct VNKWord {
   bool follows = false;           ///< only a blank or two part it from the word before
   bool gap = false;               ///< in its line: white space before it that no code shows
   bool tab = false;               ///< in its line: more white space before it than between words
+};
+
+/// A word that is printed over another one: these codes over those that begin with `ofFirst`.
+struct VNKCopy {
+  DKText* text;
+  std::uint32_t first, end;
+  const DKText* of;
+  std::uint32_t ofFirst;
+  bool bold;  ///< it lies a little beside it
 };
 
 struct VNKLine {
@@ -77,6 +87,7 @@ struct VNKPage {
   istr letters;
   std::vector<const DKFont*> fixedFonts;  ///< whose letters are all as wide as each other
   std::vector<VNKWord> words;             ///< in drawing order
+  std::vector<VNKCopy> copies;            ///< that were taken out of them
   std::vector<VNKLine> lines;
   std::vector<VNKGalley> galleys;  ///< in reading order
 };
@@ -87,12 +98,15 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone = false);
 inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
   return istrview(page.letters).substr(word.letters, word.length);
 }
+/// What is printed over a word.
+std::span<const VNKCopy> vnkWordGetCopies(const VNKPage& page, const VNKWord& word);
 /// The letters of a line with single blanks and tabs, as they stand from left to right.
 istr vnkLineText(const VNKPage& page, const VNKLine& line);
 
 // ---- The steps, each of which reads what those before it made
 
 void vnkPageFindWords(VNKPage& page);
+void vnkPageDropCopies(VNKPage& page);  ///< for those who edit: other readers find them one by one
 void vnkPageFindLines(VNKPage& page);
 void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around);

@@ -21,6 +21,9 @@ void dkTLSelectWord(DKTLSelection& selection);
 void dkTLSelectParagraph(DKTLSelection& selection);
 void dkTLSelectStory(DKTLSelection& selection);
 
+/// The letters that an object of the page shows; no story when none of these has it.
+DKTLSelection dkTLSelectText(std::span<DKTLStory* const> stories, const DKText* text);
+
 struct DKTLPageQuad {
   DKPage* page;
   Quad quad;

@@ -10,22 +10,13 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvispaint.h"
 
 namespace {
 
 constexpr std::uint16_t kSigns = DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB;
-
-bool sameMatrix(const DKMatrix& a, const DKMatrix& b) {
-  return a.a == b.a && a.b == b.b && a.c == b.c && a.d == b.d && a.f == b.f;
-}
-
-bool sameStyle(const DKTLStyle& a, const DKTLStyle& b) {
-  return a.font == b.font && a.size == b.size && a.charSpace == b.charSpace && a.wordSpace == b.wordSpace &&
-         a.rise == b.rise && a.scale == b.scale && a.mode == b.mode && a.gstate == b.gstate &&
-         sameMatrix(a.shape, b.shape);
-}
 
 // The styles of a copy as the story at a place can use them.
 class Styles {
@@ -47,13 +38,7 @@ class Styles {
  private:
   std::uint16_t find(DKTLStyle style) {
     if (!isOwn_) takeOver(style);
-    auto& styles = story_.styles;
-    const auto same =
-        std::find_if(styles.begin(), styles.end(), [&](const auto& each) { return sameStyle(each, style); });
-    if (same == styles.end() && styles.size() >= 0xFFFF) return around_;
-    const auto index = static_cast<std::uint16_t>(same - styles.begin());
-    if (same == styles.end()) styles.push_back(style);
-    return index;
+    return dkTLStyleAdd(story_, style, around_);
   }
 
   // What lies in the memory of another page. Blending and the like stay as they are around the place.
@@ -66,6 +51,9 @@ class Styles {
     state->lineWidth = style.gstate->lineWidth;
     style.gstate = state;
     style.layer = story_.styles[around_].layer;
+    for (DKTLLineStyle* line : {&style.underline, &style.strike}) {
+      if (line->colour) line->colour = dkPageCopyColour(page_, *line->colour);
+    }
   }
 
   DKTLStory& story_;

@@ -17,6 +17,7 @@
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/icharorder.h"
 #include "global/ichartype.h"
@@ -33,36 +34,11 @@ bool isLetter(const DKTLChar& c) {
   return !(c.flags & (kBlank | kEnd | DKTL_TAB | DKTL_LABEL)) && c.code != kNoCode;
 }
 
-// Glyphs that are little pages may count downward; then the text around them does too.
-bool standsOnHead(const DKFont* font) {
-  return font->kind() == DKFont::Kind::Type3 && font->matrix().d < 0;
-}
-
 class Edit {
  public:
   explicit Edit(DKTLStory& story) : story_(story), doc_(story.pages.front().page->doc) {}
 
   // ---- Characters
-
-  // The one that typed text looks like: before the place, else behind it, in the same paragraph if there is one.
-  DKTLChar modelAt(std::uint32_t at) const {
-    const auto& chars = story_.chars;
-    const DKTLChar* model = nullptr;
-    for (std::uint32_t i = at; i-- > 0 && !(chars[i].flags & DKTL_PARA_END);) {
-      if (chars[i].flags & DKTL_LABEL) break;
-      // One letter that came from another font doesn't take those behind it along.
-      if (isLetter(chars[i]) && !(chars[i].flags & DKTL_OTHER_FONT)) return chars[i];
-      if (!model || (isLetter(chars[i]) && !isLetter(*model))) model = &chars[i];
-    }
-    for (std::uint32_t i = at; i < chars.size() && !(chars[i].flags & DKTL_PARA_END); ++i) {
-      if (isLetter(chars[i])) return chars[i];
-    }
-    if (model) return *model;
-    for (std::uint32_t i = at; i-- > 0;) {
-      if (isLetter(chars[i])) return chars[i];
-    }
-    return chars[std::min<std::size_t>(at, chars.size() - 1)];
-  }
 
   /// Returns 0, or an error code when no font has a character.
   int Make(const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
@@ -202,7 +178,7 @@ class Edit {
     c.code = code->code;
     c.length = static_cast<std::uint8_t>(code->length);
     c.style = style;
-    c.advance = static_cast<float>(advanceOf(story_.styles[style], *code));
+    c.advance = dkTLStyleGetAdvance(story_.styles[style], *code);
     if (style != model.style) c.flags |= DKTL_OTHER_FONT;
     if (vnkIsSpace(character)) c.flags |= DKTL_BLANK;
     if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
@@ -210,31 +186,10 @@ class Edit {
     return 0;
   }
 
-  static double advanceOf(const DKTLStyle& style, const DKFontCode& code) {
-    std::string bytes;
-    dkFontAppendCode(bytes, code);
-    std::size_t at = 0;
-    const double width = style.font->Next(bytes, at).width * style.size + style.charSpace;
-    return width * style.scale * std::hypot(style.shape.a, style.shape.b);
-  }
-
   std::uint16_t styleWith(std::uint16_t like, DKFont* font) {
     DKTLStyle style = story_.styles[like];
-    const DKFont* before = style.font;
-    if (standsOnHead(before) != standsOnHead(font)) style.shape = dkMatrixConcat({1, 0, 0, -1, 0, 0}, style.shape);
-    style.size *= before->em() / font->em();
-    style.font = font;
-    style.fontObject = font->dict()->ref ? DKObj::Ref(font->dict()->ref) : DKObj(font->dict());
-    for (std::size_t i = 0; i < story_.styles.size(); ++i) {
-      const DKTLStyle& each = story_.styles[i];
-      if (each.font == font && each.size == style.size && each.gstate == style.gstate && each.mode == style.mode &&
-          each.shape.a == style.shape.a && each.shape.d == style.shape.d && each.shape.f == style.shape.f &&
-          each.charSpace == style.charSpace && each.scale == style.scale && each.rise == style.rise)
-        return static_cast<std::uint16_t>(i);
-    }
-    if (story_.styles.size() >= 0xFFFF) return like;
-    story_.styles.push_back(style);
-    return static_cast<std::uint16_t>(story_.styles.size() - 1);
+    dkTLStyleSetFont(style, font);
+    return dkTLStyleAdd(story_, style, like);
   }
 
   // The distance between two letters was made for them. Letters that are set wide all have the same.
@@ -252,12 +207,6 @@ class Edit {
   DKTLStory& story_;
   DKDoc* doc_;
 };
-
-int check(const DKTLSelection& at) {
-  if (!at.story || at.story->chars.empty() || at.end() >= at.story->chars.size())
-    return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no such place in the text");
-  return dkTLCheckEditable(*at.story);
-}
 
 // Vowel signs, joined letters and lines from right to left need shaping.
 int checkScript(const DKTLStory& story, std::uint32_t at, istrview text) {
@@ -315,13 +264,39 @@ int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
 
 }  // namespace
 
+int dkTLSelectionCheck(const DKTLSelection& range, istrview text) {
+  if (!range.story || range.story->chars.empty() || range.end() >= range.story->chars.size())
+    return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no such place in the text");
+  if (const int error = dkTLCheckEditable(*range.story)) return error;
+  return checkScript(*range.story, range.begin(), text);
+}
+
+std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
+  const auto& chars = story.chars;
+  const auto count = static_cast<std::uint32_t>(chars.size());
+  std::uint32_t model = count;
+  for (std::uint32_t i = at; i-- > 0 && !(chars[i].flags & DKTL_PARA_END);) {
+    if (chars[i].flags & DKTL_LABEL) break;
+    // One letter that came from another font doesn't take those behind it along.
+    if (isLetter(chars[i]) && !(chars[i].flags & DKTL_OTHER_FONT)) return i;
+    if (model == count || (isLetter(chars[i]) && !isLetter(chars[model]))) model = i;
+  }
+  for (std::uint32_t i = at; i < count && !(chars[i].flags & DKTL_PARA_END); ++i) {
+    if (isLetter(chars[i])) return i;
+  }
+  if (model < count) return model;
+  for (std::uint32_t i = at; i-- > 0;) {
+    if (isLetter(chars[i])) return i;
+  }
+  return std::min(at, count - 1);
+}
+
 int dkTLInsertText(DKTLSelection& at, istrview text) {
-  if (const int error = check(at)) return error;
-  if (const int error = checkScript(*at.story, at.begin(), text)) return error;
+  if (const int error = dkTLSelectionCheck(at, text)) return error;
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
   // A replaced text gives its looks to the new one.
-  const DKTLChar model = edit.modelAt(at.empty() ? at.first : at.begin() + 1);
+  const DKTLChar model = at.story->chars[dkTLFindModel(*at.story, at.empty() ? at.first : at.begin() + 1)];
   if (const int error = edit.Make(model, text, made)) return error;
   if (text == u"\n" && at.empty() && dkTLIsEmptyItem(at)) return dkTLSelectIndent(at, -1);  // it ends the list
   return made.empty() && at.empty() ? 0 : replace(at, made);
@@ -335,14 +310,13 @@ int dkTLInsertChar(DKTLSelection& at, char32_t character) {
 
 int dkTLSelectionDelete(DKTLSelection& range) {
   if (range.empty()) return 0;
-  if (const int error = check(range)) return error;
-  if (const int error = checkScript(*range.story, range.begin(), {})) return error;
+  if (const int error = dkTLSelectionCheck(range)) return error;
   return replace(range, {});
 }
 
 int dkTLDeleteChar(DKTLSelection& at, bool before) {
   if (!at.empty()) return dkTLSelectionDelete(at);
-  if (const int error = check(at)) return error;
+  if (const int error = dkTLSelectionCheck(at)) return error;
   DKTLSelection range = at;
   range.first = before ? dkTLStepLeft(*at.story, at.last) : dkTLStepRight(*at.story, at.last);
   if (before && dkTLIsBehindLabel(at)) return dkTLSelectSetParaFormat(at, {.list = DKTLList::None});

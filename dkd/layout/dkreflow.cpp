@@ -20,8 +20,9 @@
 namespace {
 
 constexpr double kSamePlace = 1e-6, kSameRoom = 0.05;
-constexpr double kSpare = 0.5;  // points that a line may lie too low
-constexpr int kMostPasses = 8;  // of a paragraph through frames of several widths
+constexpr double kSpare = 0.5;                           // points that a line may lie too low
+constexpr double kUsualLeading = 1.2, kAboveBase = 0.8;  // of the size of letters
+constexpr int kMostPasses = 8;                           // of a paragraph through frames of several widths
 constexpr double kNowhere = std::numeric_limits<double>::quiet_NaN();
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
@@ -315,6 +316,7 @@ class Reflow {
     const double size = std::fabs(style.size) * std::hypot(style.shape.c, style.shape.d);
     line.ascent = std::max(line.ascent, static_cast<float>(style.font->ascent() * size));
     line.descent = std::min(line.descent, static_cast<float>(style.font->descent() * size));
+    line.size = std::max(line.size, static_cast<float>(style.font->em() * size));
   }
 
   static void move(DKTLLine& line, double x, double y, std::uint32_t galley) {
@@ -328,10 +330,22 @@ class Reflow {
 
   // ---- Heights
 
+  // How far a line lies below the one before it in a paragraph whose letters have got other sizes: as far as the one
+  // that stood there, or the last one, by their sizes.
+  double dropBySize(const DKTLLine& made, std::size_t like, std::size_t first, double leading) const {
+    for (std::size_t i = like; i > first; --i) {
+      const DKTLLine &was = story_.lines[i], &before = story_.lines[i - 1];
+      if (was.galley != before.galley || !(before.y > was.y) || !(was.size > 0)) continue;
+      return (before.y - was.y) * static_cast<double>(made.size / was.size);
+    }
+    return std::max(leading, kUsualLeading * static_cast<double>(made.size));
+  }
+
   // Gives the new lines the heights of the old ones, one by one; the rest of the frame moves by the difference.
   void place(std::size_t para, std::vector<DKTLLine>& made, std::size_t first, std::size_t behind, double leading) {
     const DKTLLine* before = first > 0 ? &lines()[first - 1] : nullptr;
     const auto old = [&](std::size_t i) { return first + i < behind ? &lines()[first + i] : nullptr; };
+    const bool resized = story_.paras[para].resized;
     for (std::size_t i = 0; i < made.size(); ++i) {
       const DKTLLine *was = old(i), *wasBefore = i > 0 ? old(i - 1) : nullptr;
       const DKTLLine* above = i > 0 ? &made[i - 1] : before;
@@ -339,6 +353,7 @@ class Reflow {
       if (i > 0 && above->galley != made[i].galley) above = nullptr;
       if (was && !std::isnan(was->y) && was->galley == made[i].galley && (i == 0 || !above)) {
         y = was->y;
+        if (resized) y -= kAboveBase * static_cast<double>(made[i].size - was->size);  // the tops of letters stay
       } else if (!above || above->galley != made[i].galley) {
         y = story_.galleys[made[i].galley].box.top - std::max<double>(made[i].ascent, 0);
       } else {
@@ -347,7 +362,9 @@ class Reflow {
                                was->galley == wasBefore->galley && !(was->flags & DKTL_LINE_FIRST);
         if (i == 0) drop += para > 0 ? story_.paras[para - 1].props.spaceAfter : 0;
         if (i > 0 && sameParts) drop = wasBefore->y - was->y;
-        y = sameParts && i > 0 && above->y == wasBefore->y ? was->y : above->y - drop;
+        const bool sameSize = !resized || (was && was->size == made[i].size);
+        if (i > 0 && !sameSize) drop = dropBySize(made[i], std::min(first + i, behind - 1), first, leading);
+        y = sameParts && sameSize && i > 0 && above->y == wasBefore->y ? was->y : above->y - drop;
       }
       const double x = made[i].x;
       if (made[i].flags & DKTL_LINE_CHANGED)

@@ -163,6 +163,26 @@ std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_
   return {};
 }
 
+void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para,
+                          const std::function<bool(std::uint16_t now, std::uint16_t before)>& alike) {
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const auto begin = story.chars.begin() + first;
+  const auto& paras = story.shown->paras;
+  const auto original = std::find_if(paras.begin(), paras.end(), [&](const OriginalPara& each) {
+    return each.chars.size() == end - first &&
+           std::equal(each.chars.begin(), each.chars.end(), begin,
+                      [](const DKTLChar& a, const DKTLChar& b) { return a.unit == b.unit; });
+  });
+  if (original == paras.end()) return;
+  for (std::uint32_t i = first; i < end; ++i) {
+    const DKTLChar& before = original->chars[i - first];
+    if (!alike(story.chars[i].style, before.style)) continue;
+    const std::uint32_t home = story.chars[i].home;
+    story.chars[i] = before;
+    story.chars[i].home = home;
+  }
+}
+
 // Where a character stands in its frame, and in which line.
 static Point placeOf(const DKTLStory& story, std::uint32_t at, std::uint32_t& line) {
   line = dkTLLineOf(story, {at, false});
@@ -176,7 +196,7 @@ static void findMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;  // points beyond the letters
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind != DKVisualKind::Path || each->locked || each->hidden) continue;
+    if (each->kind != DKVisualKind::Path || each->locked || each->hidden || dkTLIsRule(story, each)) continue;
     for (const DKTLLine& line : story.lines) {
       const DKTLGalley& galley = story.galleys[line.galley];
       DKMatrix upright;
@@ -196,6 +216,13 @@ static void findMarks(DKTLStory& story, DKPage* page) {
   }
 }
 
+void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area) {
+  auto known =
+      std::find_if(story.damage.begin(), story.damage.end(), [page](const auto& each) { return each.page == page; });
+  if (known == story.damage.end()) known = story.damage.insert(known, {page, area});
+  known->area = rectUnion(known->area, area);
+}
+
 int dkTLCheckEditable(DKTLStory& story) {
   DKTLShown& shown = *story.shown;
   if (shown.checked) return 0;
@@ -212,6 +239,7 @@ int dkTLCheckEditable(DKTLStory& story) {
     if (const int error = dkPageCheckEditable(page, home)) return error;
   }
   shown.checked = true;
+  dkTLFindRules(story);
   for (const DKTLPageSeen& seen : story.pages) findMarks(story, seen.page);
   return 0;
 }
@@ -239,6 +267,7 @@ class Show {
       line.shown = {line.x, line.y};
     }
     moveMarks();
+    dkTLShowRules(story_);
     for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
     return 0;
   }
@@ -250,12 +279,7 @@ class Show {
     Rect box = visual->bbox;
     const double spare = std::max(1.0, 0.3 * std::min(std::fabs(box.height()), std::fabs(box.width())));
     rectGrow(box, spare, spare);
-    for (DKTLDamage& each : story_.damage) {
-      if (each.page != page) continue;
-      each.area = rectUnion(each.area, box);
-      return;
-    }
-    story_.damage.push_back({page, box});
+    dkTLAddDamage(story_, page, box);
   }
 
   // Text that has flowed to another page stands there with its neighbours.

@@ -1,6 +1,7 @@
 // From the lines of a story to the objects of its pages.
 #pragma once
 
+#include <functional>
 #include <unordered_map>
 
 #include "dkd/layout/dktlstory.h"
@@ -13,6 +14,9 @@ int dkTLShow(DKTLStory& story);
 /// dkTLShow has nothing to refuse.
 int dkTLCheckEditable(DKTLStory& story);
 
+/// Notes an area of a page that has to be drawn anew.
+void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area);
+
 // ---- For those who change lines
 
 /// Notes how a line looks before its characters, its width or its frame change. Its objects are gone from it then.
@@ -23,6 +27,11 @@ void dkTLParaTouch(DKTLStory& story, std::uint32_t para);
 /// Where the lines of a paragraph end that has the characters again which it had before: counted from its start. Empty
 /// for any other one.
 std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para);
+
+/// Letters of a paragraph that read and look again as they did before its first edit get their codes and distances of
+/// then, while it is as long. `alike` tells of a letter's style and of the one that it had.
+void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para,
+                          const std::function<bool(std::uint16_t now, std::uint16_t before)>& alike);
 
 struct DKTLCodes {
   std::uint32_t first, end;  ///< as the font counts them

@@ -14,6 +14,7 @@
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
@@ -69,17 +70,6 @@ std::vector<Code> codesOf(const DKText* text) {
 // Characters between which a line may end though nothing parts them.
 bool isIdeograph(char32_t c) {
   return (c >= 0x2E80 && c < 0xA4D0) || (c >= 0xF900 && c < 0xFB00) || (c >= 0xFF00 && c < 0xFFA0) || c >= 0x20000;
-}
-bool sameMatrix(const DKMatrix& a, const DKMatrix& b) {
-  constexpr double kSame = 1e-7, kSameHeight = 1e-4;
-  return std::fabs(a.a - b.a) < kSame && std::fabs(a.b - b.b) < kSame && std::fabs(a.c - b.c) < kSame &&
-         std::fabs(a.d - b.d) < kSame && std::fabs(a.f - b.f) < kSameHeight;
-}
-
-bool sameStyle(const DKTLStyle& a, const DKTLStyle& b) {
-  return a.font == b.font && a.size == b.size && a.charSpace == b.charSpace && a.rise == b.rise && a.scale == b.scale &&
-         a.mode == b.mode && a.gstate == b.gstate && a.layer == b.layer && sameMatrix(a.shape, b.shape) &&
-         sameMatrix(a.pen, b.pen) && a.pen.e == b.pen.e;
 }
 
 class StoryMaker {
@@ -154,8 +144,18 @@ class StoryMaker {
     return place->second;
   }
 
+  const DKGState* outlined(const DKTLStyle& style) {
+    const auto [place, fresh] = outlined_.try_emplace({style.gstate, dkTLStyleGetSize(style)});
+    if (fresh) {
+      auto* state = dkPageGetContent(story_.galleys.back().page)->pool.New<DKGState>(*style.gstate);
+      dkTLStyleOutline(style, *state);
+      place->second = state;
+    }
+    return place->second;
+  }
+
   // Returns 0xFFFF when there are too many.
-  std::uint16_t styleOf(const DKText* text, double baseline) {
+  std::uint16_t styleOf(const DKText* text, double baseline, bool bold) {
     DKTLStyle style;
     style.font = text->font;
     style.fontObject = text->fontObject;
@@ -171,9 +171,13 @@ class StoryMaker {
     style.pen = text->pen;
     style.gstate = text->gstate;
     style.layer = text->layer;
+    if (bold && text->mode == 0 && text->gstate) {
+      style.mode = 2;
+      style.gstate = outlined(style);
+    }
     std::vector<std::uint16_t>& known = styles_[text->font];
     for (const std::uint16_t i : known) {
-      if (sameStyle(story_.styles[i], style)) return i;
+      if (dkTLStyleEqual(story_.styles[i], style)) return i;
     }
     if (story_.styles.size() >= 0xFFFF) return 0xFFFF;
     known.push_back(static_cast<std::uint16_t>(story_.styles.size()));
@@ -192,13 +196,25 @@ class StoryMaker {
     story_.chars.push_back(c);
   }
 
-  // The text with most of the line's characters stands on its baseline.
-  static const DKText* mainText(const DKTLSourceLine& source) {
-    const DKTLSpan* most = nullptr;
+  // Most of the line's characters stand on its baseline. Long superscripts are smaller.
+  const DKText* mainText(const DKTLSourceLine& source) const {
+    constexpr double kSameHeight = 0.05;  // of the size
+    struct Height {
+      double y, weight;
+      const DKText* text;
+    };
+    std::vector<Height> heights;
     for (const DKTLSpan& span : source.spans) {
-      if (!most || span.end - span.first > most->end - most->first) most = &span;
+      const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
+      const double size = std::fabs(span.text->size) * std::hypot(toFrame.c, toFrame.d);
+      auto same = std::find_if(heights.begin(), heights.end(),
+                               [&](const Height& each) { return std::fabs(each.y - toFrame.f) < kSameHeight * size; });
+      if (same == heights.end()) same = heights.insert(same, {toFrame.f, 0, span.text});
+      same->weight += (span.end - span.first) * size;
     }
-    return most ? most->text : nullptr;
+    const auto most = std::max_element(heights.begin(), heights.end(),
+                                       [](const Height& a, const Height& b) { return a.weight < b.weight; });
+    return most == heights.end() ? nullptr : most->text;
   }
 
   int addLine(const DKTLSourceLine& source) {
@@ -209,6 +225,11 @@ class StoryMaker {
     if (const DKText* main = mainText(source)) {
       line.y = dkPointTransform({main->matrix.e, main->matrix.f}, upright_).y;
       if (const int error = addSpans(source, line)) return error;
+    }
+    for (const DKTLSpan& copy : source.copies) {
+      if (std::find(line.texts.begin(), line.texts.end(), copy.text) == line.texts.end())
+        line.texts.push_back(copy.text);
+      parts_[copy.text].push_back({copy.first, copy.end});
     }
     endLine(source.end);
     line.end = charCount();
@@ -229,7 +250,7 @@ class StoryMaker {
         span.gap = false;
       }
       if (span.first >= last) continue;
-      const std::uint16_t style = styleOf(span.text, line.y);
+      const std::uint16_t style = styleOf(span.text, line.y, span.bold);
       if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
       const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
       const double scale = std::hypot(toFrame.a, toFrame.b);
@@ -309,6 +330,7 @@ class StoryMaker {
     const double scale = std::fabs(text->size) * std::hypot(toFrame.c, toFrame.d);
     line.ascent = std::max(line.ascent, static_cast<float>(text->font->ascent() * scale));
     line.descent = std::min(line.descent, static_cast<float>(text->font->descent() * scale));
+    line.size = std::max(line.size, static_cast<float>(text->font->em() * scale));
   }
 
   void endLine(DKTLLineEnd end) {
@@ -432,6 +454,7 @@ class StoryMaker {
       line.x = galley.box.left + props.first;
       line.ascent = before ? before->ascent : static_cast<float>(leading * 0.8);
       line.descent = before ? before->descent : static_cast<float>(leading * -0.2);
+      line.size = before ? before->size : static_cast<float>(leading / 1.2);
     }
   }
 
@@ -488,6 +511,7 @@ class StoryMaker {
   std::unordered_map<const DKText*, std::uint32_t> homes_;
   std::unordered_map<const DKFont*, std::vector<std::uint16_t>> styles_;
   DKTLShownParts parts_;
+  std::map<std::pair<const DKGState*, double>, const DKGState*> outlined_;
   double lastAdjust_ = 0;
   const DKText* lastText_ = nullptr;
   std::uint32_t lastCode_ = 0;

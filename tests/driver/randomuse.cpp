@@ -127,12 +127,26 @@ class Player : public EditorWindow {
     return true;
   }
 
+  // A word or a paragraph gets another look.
+  void format(QPoint place) {
+    static constexpr int kCommands[] = {1665, 1666, 1334, 4664, 1327, 1328, 3268,  3269,  3270,
+                                        3271, 3107, 3125, 3285, 4473, 3139, 40113, 40374, 40376};
+    QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, place);
+    if (roll(2)) QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+    for (int i = roll(4); i >= 0; --i) {
+      const int command = kCommands[roll(std::size(kCommands))];
+      std::printf("format %d at %d,%d\n", command, place.x(), place.y());
+      run(command);
+    }
+  }
+
   // Into whatever text is there.
   void type(QPoint place) {
     static constexpr Qt::Key kKeys[] = {Qt::Key_Backspace, Qt::Key_Delete, Qt::Key_Return, Qt::Key_Left,
                                         Qt::Key_Right,     Qt::Key_Up,     Qt::Key_Down,   Qt::Key_End};
     view().SetToolMode(CTalvekSevoView::TextTool);
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+    if (roll(3) == 0) return format(place);
     const int count = 1 + roll(20);
     std::printf("type %d keys at %d,%d\n", count, place.x(), place.y());
     for (int i = 0; i < count; ++i) {

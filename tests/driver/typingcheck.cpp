@@ -2,6 +2,9 @@
 //
 //   typed    a letter typed: pixels outside of its frame stay as they are
 //   deleted  and deleted again: the whole page looks as before
+//   bold     a word bold, or not any more: the same
+//   bold off and back again: the whole page looks as before
+//   sized, size back: the same with its size
 //   undone   all edits undone: the page's content is the file's, byte for byte
 //   reread   words typed, saved and opened again: the same lines and paragraphs
 //
@@ -14,11 +17,13 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 
 #include "corvan2/beginedit.h"
 #include "dkd/document/dkdocstates.h"
+#include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
@@ -127,6 +132,7 @@ class Checker {
     for (int i = 0; i < std::min(pages, dkDocGetPageCount(doc.get())); ++i) {
       page_ = i;
       letters(dkDocGetPage(doc.get(), i));
+      formats(dkDocGetPage(doc.get(), i));
       dkPageRelease(doc.get(), i);
     }
   }
@@ -144,8 +150,9 @@ class Checker {
     std::fflush(stdout);
   }
 
-  // A letter into each paragraph, and out again.
-  void letters(DKPage* page) {
+  // An edit in each paragraph, and its opposite. Each gets a place in the middle of the paragraph.
+  using Change = std::function<int(DKTLSelection&)>;
+  void eachPara(DKPage* page, const char* done, const Change& edit, const char* undone, const Change& opposite) {
     std::vector<DKTLStory*> stories;
     if (!dkPageIsEditable(page) || vnkPageBeginEdit(page, stories)) return vnkErrorClear();
     const std::unique_ptr<RipSurface> before = draw(page);
@@ -155,23 +162,51 @@ class Checker {
         const std::uint32_t at = middleOf(story, para);
         DKTLSelection caret{&story, at, at, false};
         const RipBox frame = boxOf(story, page);
-        if (dkTLInsertText(caret, u"n") || dkTLShow(story)) {
+        if (edit(caret) || dkTLShow(story)) {
           tell(vnkErrorMessage().c_str(), &story, para, 0);
           vnkErrorClear();
           ++refused;
           continue;
         }
-        const std::unique_ptr<RipSurface> typed = draw(page);
-        const int outside = differences(before.get(), typed.get(), unite(frame, boxOf(story, page)));
-        counts["typed"].Add(outside == 0);
-        if (outside) tell("typed", &story, para, outside);
-        const bool failed = dkTLDeleteChar(caret, true) || dkTLShow(story);
+        const std::unique_ptr<RipSurface> edited = draw(page);
+        const int outside = differences(before.get(), edited.get(), unite(frame, boxOf(story, page)));
+        counts[done].Add(outside == 0);
+        if (outside) tell(done, &story, para, outside);
+        const bool failed = opposite(caret) || dkTLShow(story);
         const int left = differences(before.get(), draw(page).get(), {});
-        counts["deleted"].Add(!failed && left == 0);
-        if (failed || left) tell("deleted", &story, para, left);
+        counts[undone].Add(!failed && left == 0);
+        if (failed || left) tell(undone, &story, para, left);
         if (left) return;  // all that follows would differ too
       }
     }
+  }
+
+  void letters(DKPage* page) {
+    eachPara(
+        page, "typed", [](DKTLSelection& at) { return dkTLInsertText(at, u"n"); }, "deleted",
+        [](DKTLSelection& at) { return dkTLDeleteChar(at, true); });
+  }
+
+  // A word gets another look, and then the one back that it had.
+  void formats(DKPage* page) {
+    DKTLFormat had, wanted;
+    const auto back = [&](DKTLSelection& range) { return dkTLSelectSetFormat(range, had); };
+    const auto bold = [&](DKTLSelection& range) {
+      dkTLSelectWord(range);
+      had = wanted = {};
+      had.bold = dkTLSelectGetFormat(range).bold.value_or(false);
+      wanted.bold = !*had.bold;
+      return dkTLSelectSetFormat(range, wanted);
+    };
+    const auto size = [&](DKTLSelection& range) {
+      dkTLSelectWord(range);
+      had = wanted = {};
+      had.size = dkTLSelectGetFormat(range).size;
+      if (had.size) wanted.size = *had.size * 1.5;
+      return dkTLSelectSetFormat(range, wanted);
+    };
+    eachPara(page, "bold", bold, "bold off", back);
+    eachPara(page, "sized", size, "size back", back);
   }
 
   // Words into the longest paragraph of each story, then Undo, or saved and read again.
@@ -246,6 +281,6 @@ int main(int argc, char** argv) {
       checker.File(argv[i], pages);
   }
   for (const auto& [name, count] : checker.counts)
-    std::printf("%-8s %d of %d, %.2f %%\n", name.c_str(), count.good, count.all, 100.0 * count.good / count.all);
-  std::printf("refused  %d\n", checker.refused);
+    std::printf("%-9s %d of %d, %.2f %%\n", name.c_str(), count.good, count.all, 100.0 * count.good / count.all);
+  std::printf("refused   %d\n", checker.refused);
 }

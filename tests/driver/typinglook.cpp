@@ -74,6 +74,13 @@ int look(const QString& file, int index, const QString& folder) {
   for (int i = 0; i < 3; ++i) QTest::keyClick(&view, Qt::Key_Down, Qt::ShiftModifier);
   QTest::qWait(50);
   keep("marked");
+  QElapsedTimer timer;
+  timer.start();
+  window.run(1665);
+  view.viewport()->repaint();
+  std::printf("bold: %.1f ms\n", static_cast<double>(timer.nsecsElapsed()) / 1e6);
+  QTest::qWait(800);
+  keep("bold");
   std::sort(times.begin(), times.end());
   std::printf("%zu keys: median %.1f, worst %.1f ms\n", times.size(), times[times.size() / 2], times.back());
   return 0;

@@ -24,6 +24,7 @@
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
+#include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -96,6 +97,7 @@ TextEditor::TextEditor(CMainFrame& frame) : frame_(frame) {
   Command(3123, nullptr, &Me::OnDelete, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateEdit);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  for (const int id : {1273, 3206}) Command(id, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   frame.GetSevoView().installEventFilter(this);
   // Somebody else may have changed the text around the caret.
@@ -112,6 +114,7 @@ void TextEditor::SetMark(const Mark& mark) {
   mark_ = mark;
   fresh_ = false;
   selection_ = {};
+  next_.reset();
   EndRun();
   refused_ = false;
   composed_.clear();
@@ -193,6 +196,7 @@ void TextEditor::Close() {
   selection_ = {};
   shape_ = {};
   fresh_ = false;
+  next_.reset();
   composed_.clear();
   EndRun();
   blinkTimer_.stop();
@@ -486,8 +490,19 @@ static void tellWhyNot() {
                                          : translated("The text could not be changed."));
 }
 
+// Keys that mean something else for objects.
+static int formatKeyOf(const QKeyEvent& event) {
+  constexpr int kWider = 3270, kNarrower = 3271;  // commands
+  if (event.modifiers() != (Qt::ControlModifier | Qt::ShiftModifier)) return 0;
+  const int key = event.key();
+  return key == Qt::Key_BracketRight || key == Qt::Key_BraceRight ? kWider
+         : key == Qt::Key_BracketLeft || key == Qt::Key_BraceLeft ? kNarrower
+                                                                  : 0;
+}
+
 bool TextEditor::takesKey(const QKeyEvent& event) const {
-  return IsOpen() && (isTyped(event) || (isEditKey(event.key()) && !(event.modifiers() & Qt::AltModifier)));
+  return IsOpen() &&
+         (isTyped(event) || formatKeyOf(event) || (isEditKey(event.key()) && !(event.modifiers() & Qt::AltModifier)));
 }
 
 bool TextEditor::OnKey(QKeyEvent& event) {
@@ -498,6 +513,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
     return event.key() == Qt::Key_Escape;
   }
   if (!renew()) return false;
+  if (const int command = formatKeyOf(event)) return CommandRouter::get().Run(command), true;
   const bool whole = event.modifiers() & Qt::ControlModifier;
   switch (event.key()) {
     case Qt::Key_Escape:
@@ -537,8 +553,28 @@ void TextEditor::Type(const QString& text) {
       const std::uint32_t end = at.end() - 1;
       at = {at.story, at.begin(), end};
     }
-    return dkTLInsertText(at, typed);
+    return typeWithFormat(at, typed);
   });
+}
+
+void TextEditor::SetNextFormat(const DKTLFormat& format) {
+  next_ = format;
+  nextAt_ = fresh_ ? 0 : selection_.last;
+}
+
+const DKTLFormat* TextEditor::GetNextFormat() const {
+  return next_ && (fresh_ || (selection_.empty() && selection_.last == nextAt_)) ? &*next_ : nullptr;
+}
+
+// What follows looks like the letter before it: so the format is only needed once.
+int TextEditor::typeWithFormat(DKTLSelection& at, const istr& text) {
+  const std::uint32_t first = at.begin();
+  const std::optional<DKTLFormat> format = GetNextFormat() ? std::exchange(next_, {}) : std::nullopt;
+  if (const int error = dkTLInsertText(at, text)) return error;
+  DKTLSelection typed{at.story, first, at.last};
+  if (format && dkTLSelectSetFormat(typed, *format)) vnkErrorClear();  // the letter stands there all the same
+  at.last = at.first = typed.last;
+  return 0;
 }
 
 // The first letter makes the text, and what follows is typed into it.
@@ -563,9 +599,16 @@ bool TextEditor::typeFirst(const istr& text) {
   changing_ = false;
   if (error) return tellWhyNot(), false;
   const Point end = dkTextForEachChar(made, [](const DKPlacedChar&) {});
+  const std::optional<DKTLFormat> format = std::exchange(next_, {});
   SetMark({mark_.page, dkPointTransform({end.x, 0.3 * made->size}, made->matrix), 0});
   run_ = true;
   typed_.start();
+  if (format) {
+    change("Typing", [&](DKTLSelection& at) {
+      DKTLSelection typed{at.story, dkTLStepLeft(*at.story, at.last), at.last};
+      return dkTLSelectSetFormat(typed, *format);
+    });
+  }
   if (letter < text.size()) Type(QString::fromStdU16String(text.substr(letter)));
   return true;
 }
@@ -801,4 +844,12 @@ void TextEditor::OnSelectAll() {
 
 void TextEditor::OnSelectNone() {
   if (renew()) moveTo(selection_.caret(), false);
+}
+
+void TextEditor::OnUpdateColour(CCmdUI& ui) {
+  ui.Enable(CanChange() && !GetDocUserRestriction("RestrictColours"));
+}
+
+void TextEditor::OnColour() {
+  chooseColour();
 }

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "dkd/edit/dkselcopy.h"
+#include "dkd/edit/dkselformat.h"
 #include "platform/command.h"
 
 class CMainFrame;
@@ -57,6 +58,11 @@ class TextEditor : public QObject, public CCmdTarget {
   bool CanChange();
   /// Changes the text as a step for Undo of its own. What is selected stays selected.
   bool Change(const char* name, const std::function<int(DKTLSelection&)>& edit);
+  /// How what is typed next differs from the letter before it, until the caret moves.
+  void SetNextFormat(const DKTLFormat& format);
+  const DKTLFormat* GetNextFormat() const;  ///< nullptr when it doesn't
+  /// Whether text begins at the caret, where there is none yet.
+  bool IsNew() const { return fresh_; }
   QString GetSelectedText();
   void Paint(QPainter& painter, int page) const;
   /// The object that shows the letter at the caret; nullptr when there is none.
@@ -67,6 +73,8 @@ class TextEditor : public QObject, public CCmdTarget {
 
   /// What "Select All" does where there is no text yet.
   std::function<void()> selectPage;
+  /// Asks for the colour of letters.
+  std::function<void()> chooseColour;
 
   /// Where the caret is, whatever becomes of the objects.
   struct Mark {
@@ -109,6 +117,7 @@ class TextEditor : public QObject, public CCmdTarget {
   DKTLPlace lineAway(int direction);
   DKTLPlace windowAway(int direction);
   bool typeFirst(const istr& text);
+  int typeWithFormat(DKTLSelection& at, const istr& text);
   bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);
   void remove(bool before, bool word);
   QString curled(const QString& text);
@@ -121,6 +130,8 @@ class TextEditor : public QObject, public CCmdTarget {
   void OnDelete();
   void OnSelectAll();
   void OnSelectNone();
+  void OnColour();
+  void OnUpdateColour(CCmdUI& ui);
   void OnUpdateCopy(CCmdUI& ui);
   void OnUpdateEdit(CCmdUI& ui);
   void OnUpdatePaste(CCmdUI& ui);
@@ -140,6 +151,8 @@ class TextEditor : public QObject, public CCmdTarget {
   QElapsedTimer typed_;
   QTimer blinkTimer_;
   bool lit_ = true;
-  DKTLCopy copied_;   ///< what this program put onto the clipboard last, with its looks
-  QString composed_;  ///< by an input method, and not typed yet
+  std::optional<DKTLFormat> next_;  ///< see SetNextFormat
+  std::uint32_t nextAt_ = 0;        ///< the place that it was set for
+  DKTLCopy copied_;                 ///< what this program put onto the clipboard last, with its looks
+  QString composed_;                ///< by an input method, and not typed yet
 };

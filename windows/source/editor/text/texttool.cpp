@@ -10,6 +10,7 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/text/finddlg.h"
 #include "editor/text/paracommands.h"
+#include "editor/text/formatcommands.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -198,5 +199,6 @@ void TextTool::OnSelectNone() {
 void AddText(CMainFrame& frame) {
   TextTool& tool = frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
   frame.AddCommands(std::make_unique<ParaCommands>(frame, tool.GetEditor()));
+  frame.AddCommands(std::make_unique<FormatCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<CFindDialog>(frame));
 }

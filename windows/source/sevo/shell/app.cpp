@@ -31,6 +31,7 @@
 #include "utils/appservices.h"
 #include "utils/colourbutton.h"
 #include "utils/filedialogs.h"
+#include "utils/fontlist.h"
 #include "utils/msgbox.h"
 #include "utils/prefs.h"
 
@@ -115,6 +116,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   if (router.Ids().isEmpty()) router.Load(":/commands.txt");
   CDialog::SetHelp(ShowHelpTopic);
   CColourButton::Register();
+  CCustFontComboBox::Register();
   CustomiseDialog::Register();
   router.SetGate(GetCommandGate, GetWorkModeMark);
   frame_ = std::make_unique<CMainFrame>();

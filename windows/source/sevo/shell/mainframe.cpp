@@ -38,6 +38,7 @@
 #include "sevo/view/view.h"
 #include "sevo/view/viewswitches.h"
 #include "utils/appservices.h"
+#include "utils/barfield.h"
 #include "utils/msgbox.h"
 #include "utils/openfile.h"
 #include "utils/pagecontrols.h"
@@ -80,15 +81,6 @@ QStringList droppedFiles(const QMimeData* data) {
   }
   return files;
 }
-
-// A field of a bar: a click marks all of it, so that typing replaces what stood there.
-class BarField : public QLineEdit {
- protected:
-  void focusInEvent(QFocusEvent* event) override {
-    QLineEdit::focusInEvent(event);
-    QTimer::singleShot(0, this, &QLineEdit::selectAll);  // the press itself still places the caret
-  }
-};
 
 }  // namespace
 
@@ -168,6 +160,12 @@ void CMainFrame::takeTool(std::initializer_list<int> numbers, std::unique_ptr<Vi
 void CMainFrame::AddCommands(std::unique_ptr<CCmdTarget> commands) {
   AddCommandTarget(commands.get());
   commands_.push_back(std::move(commands));
+}
+
+void CMainFrame::AddBarControl(const QString& name, QWidget* control) {
+  control->setParent(this);
+  control->hide();  // until its bar takes it
+  barControls_.insert(name, control);
 }
 
 CDockablePane* CMainFrame::GetPane(int command) const {
@@ -503,7 +501,9 @@ void CMainFrame::DropFiles(const QStringList& files) {
 QWidget* CMainFrame::OnCreateBarWidget(const QString& name) {
   if (name == u"page") return createPageBox();
   if (name == u"zoom") return createZoomBox();
-  return nullptr;
+  QWidget* control = barControls_.value(name);
+  if (control) control->show();
+  return control;
 }
 
 QWidget* CMainFrame::createPageBox() {
