@@ -9,6 +9,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktreeedit.h"
 
 namespace {
 
@@ -131,21 +132,20 @@ bool pathTouches(const DKPathObject* object, const Rect& rect) {
          (object->fill && dkPolygonContainsPoint(polygon, rectCentre(rect), object->evenOdd));
 }
 
-DKVisual* findAt(DKPage* page, const DKGroup* group, Point point, double zoom) {
-  for (DKVisual* each = group->last; each; each = each->prev) {
+// Adds those that can be selected at a point, the topmost one first; only that one without `all`.
+void findAt(DKPage* page, const DKGroup* group, Point point, double zoom, bool all, std::vector<DKVisual*>& found) {
+  for (DKVisual* each = group->last; each && (all || found.empty()); each = each->prev) {
     if (each->kind == DKVisualKind::Mark || each->hidden || each->locked || each->excluded) continue;
     if (each->layer && !dkLayerChainIsVisible(page->doc, each->layer)) continue;
     // The scanned page must not move away from under the text that is corrected.
     if (each->kind == DKVisualKind::Image && dkDocGetOCRCorrectionMode(page->doc)) continue;
     const DKGroup* inner = asGroup(each);
     if (inner && inner->type == GroupType::Clip) {
-      if (!clipLeavesPoint(inner, point, zoom)) continue;
-      if (DKVisual* found = findAt(page, inner, point, zoom)) return found;
+      if (clipLeavesPoint(inner, point, zoom)) findAt(page, inner, point, zoom, all, found);
     } else if (dkVisHitPoint(each, point, zoom)) {
-      return each;
+      found.push_back(each);
     }
   }
-  return nullptr;
 }
 
 // Leaves of a rectangle what the boxes of all clips around an object do. False when that is nothing.
@@ -205,6 +205,30 @@ Quad dkVisGetQuad(const DKVisual* visual) {
   }
 }
 
+Quad dkVisGetFrame(const DKVisual* visual) {
+  const Quad whole = dkVisGetQuad(visual);
+  const DKVisual* const outermost = dkVisWithOwnClip(const_cast<DKVisual*>(visual));
+  if (outermost == visual) return whole;
+  // Its edges are the axes in which the clips are measured.
+  const Point corner = whole.p[0], x = whole.p[3], y = whole.p[1];
+  const DKMatrix axes{x.x - corner.x, x.y - corner.y, y.x - corner.x, y.y - corner.y, corner.x, corner.y};
+  DKMatrix toAxes;
+  if (!calcInverseMatrix(toAxes, axes)) return whole;
+  Rect seen{1, 0, 0, 1};
+  for (const DKVisual* each = visual; each != outermost;) {
+    const DKGroup* clip = each->parent;
+    Rect box = rectFromQuad(dkQuadTransform(quadFromRect(clip->bbox), toAxes));
+    for (std::uint32_t i = 0; i < clip->path.pointCount; ++i) {
+      const Point p = dkPointTransform(clip->path.points[i], toAxes);
+      if (i == 0) box = {p.y, p.x, p.y, p.x};
+      rectAddPoint(box, p);
+    }
+    if (!rectIntersect(seen, Rect(seen), box)) return whole;
+    each = clip;
+  }
+  return dkQuadTransform(quadFromRect(seen), axes);
+}
+
 double dkVisGetAngle(const DKVisual* visual) {
   double angle;
   if (const DKText* text = asText(visual))
@@ -261,5 +285,15 @@ bool dkVisHitRect(const DKVisual* visual, const Rect& rect) {
 }
 
 DKVisual* dkPageFindObjectAt(DKPage* page, Point point, double zoom) {
-  return findAt(page, dkPageGetContent(page)->root, point, zoom);
+  std::vector<DKVisual*> found;
+  findAt(page, dkPageGetContent(page)->root, point, zoom, false, found);
+  return found.empty() ? nullptr : found.front();
+}
+
+DKVisual* dkPageNextObjectBeneath(DKPage* page, DKVisual* current, Point point, double zoom) {
+  std::vector<DKVisual*> found;
+  findAt(page, dkPageGetContent(page)->root, point, zoom, true, found);
+  const auto at = std::find(found.begin(), found.end(), current);
+  if (found.empty()) return current;
+  return at == found.end() || at + 1 == found.end() ? found.front() : at[1];
 }

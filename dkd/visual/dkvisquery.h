@@ -20,6 +20,8 @@ double dkVisGetLineWidth(const DKVisual* visual);
 
 /// The box of an object, turned like it. Groups are as large as what can be seen of their objects.
 Quad dkVisGetQuad(const DKVisual* visual);
+/// What can be seen of it when it was cropped: as far as its own clip reaches, turned like the object.
+Quad dkVisGetFrame(const DKVisual* visual);
 double dkVisGetAngle(const DKVisual* visual);  ///< degrees, counter-clockwise
 
 /// The innermost clip around an object; nullptr when there is none.
@@ -35,3 +37,5 @@ bool dkVisHitRect(const DKVisual* visual, const Rect& rect);
 
 /// The topmost object to select at a point; what is clipped away there, hidden or locked does not count.
 DKVisual* dkPageFindObjectAt(DKPage* page, Point point, double zoom);
+/// The next one below `current` there, and the topmost one again below the last; `current` when it is the only one.
+DKVisual* dkPageNextObjectBeneath(DKPage* page, DKVisual* current, Point point, double zoom);

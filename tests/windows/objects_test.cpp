@@ -405,6 +405,111 @@ TEST_F(Objects, TheRotateToolTurnsWhatTheObjectToolSelected) {
   EXPECT_NEAR((box.left + box.right) / 2, 100, 1);
 }
 
+namespace {
+
+class Drags : public EditorWindow {
+ protected:
+  void open(const char* content, int tool = CTalvekSevoView::ObjectTool) {
+    document().OnCloseDocument();
+    ASSERT_TRUE(
+        frame().OpenFile(QString::fromStdString(folder().write("drags.pdf", PdfBuilder::Page(content).File()))));
+    view().SetZoom(4, CTalvekSevoView::Custom);
+    view().SetToolMode(tool);
+    QTest::qWait(50);
+  }
+  QPoint at(Point place) { return view().DocToClient(view().column().FromPage(0, {place.x, place.y}).toPoint()); }
+  void drag(Point from, Point to, Qt::KeyboardModifiers keys = {}) {
+    QTest::mousePress(view().viewport(), Qt::LeftButton, keys, at(from));
+    QTest::mouseMove(view().viewport(), at({(from.x + to.x) / 2, (from.y + to.y) / 2}));
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, keys, at(to));
+  }
+  void click(Point place, Qt::KeyboardModifiers keys = {}) {
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, keys, at(place));
+  }
+  DKGroup* root() { return dkPageGetContent(view().GetCurrentDKPage())->root; }
+  /// Left, bottom, right and top of all objects, in whole points.
+  std::vector<std::vector<int>> boxes() {
+    std::vector<std::vector<int>> all;
+    for (const DKVisual* each = root()->first; each; each = each->next) {
+      const Rect& box = each->bbox;
+      all.push_back({qRound(box.left), qRound(box.bottom), qRound(box.right), qRound(box.top)});
+    }
+    return all;
+  }
+  using Boxes = std::vector<std::vector<int>>;
+};
+
+}  // namespace
+
+TEST_F(Drags, HandlesStretchAndMirror) {
+  open("20 20 40 20 re f");
+  click({40, 30});
+  drag({60, 30}, {100, 35});
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 100, 40}})) << "a side pulls one way";
+  drag({100, 40}, {60, 60});
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 60, 60}}));
+  drag({60, 40}, {0, 40});
+  EXPECT_EQ(boxes(), (Boxes{{0, 20, 20, 60}})) << "past the other side";
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 60, 60}}));
+  drag({60, 60}, {70, 70});
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 70, 70}})) << "what came back is selected";
+}
+
+TEST_F(Drags, RulesStayThinWhenTheirTableIsPulledSideways) {
+  open("2 w 20 20 40 20 re S");
+  click({20, 30});
+  drag({61, 30}, {101, 30});
+  EXPECT_NEAR(dkVisGetLineWidth(root()->first), 2, 0.01);
+}
+
+TEST_F(Drags, SidesSlantWithTheRotateTool) {
+  open("20 20 40 20 re f", CTalvekSevoView::RotateTool);
+  click({40, 30});
+  drag({40, 40}, {60, 45});
+  const DKPath& path = static_cast<const DKPathObject*>(root()->first)->path;
+  EXPECT_TRUE(pointsNear(path.points[0], {20, 20}, 0.01));
+  EXPECT_TRUE(pointsNear(path.points[2], {80, 40}, 0.01));
+}
+
+TEST_F(Drags, CtrlLeavesTheOriginalAndShiftKeepsTheDirection) {
+  open("20 20 20 20 re f");
+  drag({30, 30}, {60, 50}, Qt::ControlModifier);
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 40, 40}, {50, 40, 70, 60}}));
+  drag({60, 50}, {90, 55}, Qt::ShiftModifier);
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 40, 40}, {80, 40, 100, 60}})) << "the copy is selected, and goes straight";
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 40, 40}}));
+}
+
+TEST_F(Drags, AltTakesWhatLiesBeneath) {
+  open("10 10 80 80 re f 20 20 60 60 re f 30 30 40 40 re f");
+  click({50, 50});
+  for (const std::size_t expected : {1, 0, 2}) {
+    click({50, 50}, Qt::AltModifier);
+    const Boxes before = boxes();
+    ASSERT_TRUE(run(3123));
+    Boxes left = before;
+    left.erase(left.begin() + static_cast<std::ptrdiff_t>(expected));
+    EXPECT_EQ(boxes(), left) << expected;
+    ASSERT_TRUE(run(57643));
+  }
+}
+
+TEST_F(Drags, ALineHasGripsAtItsEnds) {
+  open("4 w 20 50 m 120 50 l S");
+  click({70, 50});
+  ASSERT_TRUE(run(4307));  // a triangle at the start
+  drag({20, 50}, {20, 90});
+  ASSERT_EQ(root()->first->kind, DKVisualKind::Group) << "the head stays";
+  Point from, to;
+  ASSERT_TRUE(dkVisGetLineEnds(root()->first, from, to));
+  EXPECT_TRUE(pointsNear(from, {20, 90}, 0.01));
+  EXPECT_TRUE(pointsNear(to, {120, 50}, 0.01));
+  EXPECT_NEAR(dkVisGetLineWidth(static_cast<DKGroup*>(root()->first)->first), 4, 0.01);
+}
+
 // The first one has an object.
 static PdfBuilder twoPages() {
   PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f");

@@ -20,6 +20,7 @@
 #include "editor/objects/objectclipboard.h"
 #include "editor/objects/objectdialogs.h"
 #include "editor/objects/objecttool.h"
+#include "global/quaddrag.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/statusbar.h"
@@ -36,7 +37,7 @@ constexpr int kStartArrows = 4299, kEndArrows = 4199;  // the commands for no he
 ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next, const LayersPane& layers)
     : frame_(frame), tool_(tool), next_(next), layers_(layers) {
   using Me = ObjectCommands;
-  CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSeveral);
+  CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSelected);
   CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateDistribute);
   for (const int id : {3052, 3053, 4655, 4657})
     CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateSelected);
@@ -88,9 +89,11 @@ void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
 
 // ---- Places
 
-// Top, middle, bottom, left, centre, right of all selected objects together.
+// Top, middle, bottom, left, centre, right of all selected objects together; of the page for a single one.
 void ObjectCommands::OnAlign(int id) {
-  const QRectF all = tool_.GetBounds();
+  const DKPage* page = tool_.page();
+  const bool single = tool_.selected().size() == 1;
+  const QRectF all = single ? QRectF(0, 0, dkPageGetShownWidth(page), dkPageGetShownHeight(page)) : tool_.GetBounds();
   tool_.TransformEach("Align Objects", [=, this](const DKVisual* each) {
     const QRectF box = tool_.GetBox(each);
     switch (id) {
@@ -157,10 +160,10 @@ void ObjectCommands::OnScale() {
   CScaleObjectDialog dialog(GetDocUserRestriction("PreserveAspectRatio"), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   const double x = dialog.width / 100, y = dialog.height / 100;
-  const QPointF p = tool_.GetBounds().center();
-  const DKMatrix scale{x, 0, 0, y, p.x() * (1 - x), p.y() * (1 - y)};
+  const DKMatrix scale = quadScale(tool_.GetFrame(), quadCentre(tool_.GetFrame()), x, y);
   tool_.TransformEach(
-      "Scale Objects", [=](const DKVisual*) { return scale; }, dialog.lineWidth);
+      "Scale Objects", [=](const DKVisual*) { return scale; },
+      dialog.lineWidth ? ObjectTool::Transform : ObjectTool::KeepLines);
 }
 
 // Selected objects keep their order among each other. When all go one step, those go first that have nothing selected
@@ -555,6 +558,6 @@ void AddObjects(CMainFrame& frame) {
     tool.ForgetUnseen();
     const std::vector<DKVisual*>& selected = tool.selected();
     layers->SelectLayer(selected.empty() ? nullptr : selected.front()->layer);
-    frame.GetStatusBar().ShowObjectSize(selected.empty() ? QSizeF() : tool.GetBounds().size());
+    frame.GetStatusBar().ShowObjects(tool.GetStatus());
   });
 }

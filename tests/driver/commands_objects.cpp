@@ -1,0 +1,97 @@
+// Commands that list the objects of a page and change one of them as the object tool does.
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+#include "dkd/save/dksave.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisflags.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/quaddrag.h"
+#include "global/vnkerror.h"
+#include "global/vnkutils.h"
+#include "tests/driver/commands.h"
+
+namespace {
+
+Quad shownFrame(const DKPage* page, const DKVisual* visual) {
+  return dkQuadTransform(dkVisGetFrame(visual), dkPageGetMatrix(page));
+}
+
+std::string colourText(bool painted, const DKColour& colour) {
+  if (!painted || !colour.space) return "-";
+  if (colour.isPattern()) return "pattern";
+  const DKRGB rgb = colour.rgb();
+  char text[8];
+  const auto level = [](double value) { return static_cast<unsigned>(value * 255 + 0.5) & 0xFF; };
+  std::snprintf(text, sizeof text, "%02x%02x%02x", level(rgb.r), level(rgb.g), level(rgb.b));
+  return text;
+}
+
+// Number, kind, corners as the page is shown, fill, line and line width.
+int objects(DKDoc* doc, const Options&, const Words& words) {
+  static constexpr const char* kKinds[] = {"text", "path", "image", "shading", "mark", "group"};
+  DKPage* page = findPage(doc, words[1]);
+  if (!page) return VNK_OUT_OF_RANGE;
+  int number = 0;
+  for (const DKVisual* each : dkPageGetPickable(page)) {
+    std::printf("%d %s", ++number, kKinds[static_cast<int>(each->kind)]);
+    for (const Point& p : shownFrame(page, each).p)
+      std::printf(" %s,%s", vnkFtoa(p.x, 3).c_str(), vnkFtoa(p.y, 3).c_str());
+    const bool paints = each->gstate && each->kind != DKVisualKind::Group;
+    std::printf(" %s %s %s\n", paints ? colourText(dkVisIsFilled(each), each->gstate->fill).c_str() : "-",
+                paints ? colourText(dkVisIsStroked(each), each->gstate->stroke).c_str() : "-",
+                vnkFtoa(dkVisGetLineWidth(each), 3).c_str());
+  }
+  return 0;
+}
+
+/// The object of a number that `objects` shows; nullptr, with VNK_OUT_OF_RANGE, when there is none.
+DKVisual* findObject(DKPage* page, const std::string& number) {
+  const std::vector<DKVisual*> all = dkPageGetPickable(page);
+  const auto at = static_cast<std::size_t>(std::atoi(number.c_str()));
+  if (at >= 1 && at <= all.size()) return all[at - 1];
+  vnkErrorSet(VNK_OUT_OF_RANGE, "There is no object %s", number.c_str());
+  return nullptr;
+}
+
+// The movement on the page as it is shown, and what it does to lines.
+bool movementOf(const Quad& frame, const Words& words, DKMatrix& matrix, double& lineScale) {
+  const auto value = [&](std::size_t i) { return std::atof(words[i].c_str()); };
+  const std::string& what = words[4];
+  lineScale = 1;
+  if (what == "stretch" && words.size() == 8) {
+    const int handle = std::atoi(words[5].c_str()) - 1;
+    if (handle < 0 || handle > 7) return false;
+    const QuadHandle taken{handle < 4 ? QuadHandle::Corner : QuadHandle::Side, handle % 4};
+    matrix = quadStretch(frame, taken, {value(6), value(7)}, false);
+    lineScale = dkMatrixGetLineScale(matrix);
+  } else if (what == "turn" && words.size() == 6) {
+    matrix = dkMatrixRotateAbout(degToRad(value(5)), quadCentre(frame));
+  } else if (what == "skew" && words.size() == 6) {
+    matrix = quadSkewTo(frame, value(5));
+  } else {
+    return false;
+  }
+  return true;
+}
+
+int object(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  DKVisual* visual = page ? findObject(page, words[3]) : nullptr;
+  if (!visual) return VNK_OUT_OF_RANGE;
+  DKMatrix matrix;
+  double lineScale;
+  if (!movementOf(shownFrame(page, visual), words, matrix, lineScale)) return usage();
+  const int error = dkVisualTransform(page, visual, dkPageFromShown(page, matrix), lineScale);
+  return error ? error : dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kObjects("objects FILE PAGE", 2, 2, objects);
+const DriverCommand kObject(
+    "object IN OUT PAGE NUMBER stretch HANDLE DX DY | turn DEGREES | skew DEGREES\n"
+    "         where HANDLE is 1 to 4 for a corner, from the lower left one on, and 5 to 8 for the side behind it",
+    6, 8, object);
+
+}  // namespace
