@@ -34,8 +34,8 @@ double penWidth(const DKGState& state, const DKMatrix& pen) {
 
 // ---- Quads
 
-// The box of points in a frame that is turned by an angle.
-Quad turnedBox(const Point* points, std::size_t count, double degrees, double reach) {
+// The box of points in a frame that is turned by an angle. What is flat has no box but that of its line.
+Quad turnedBox(const Point* points, std::size_t count, double degrees, double reach, bool onlyFlat) {
   Rect box;
   for (std::size_t i = 0; i < count; ++i) {
     Point p = points[i];
@@ -43,7 +43,8 @@ Quad turnedBox(const Point* points, std::size_t count, double degrees, double re
     if (i == 0) box = {p.y, p.x, p.y, p.x};
     rectAddPoint(box, p);
   }
-  rectGrow(box, reach, reach);
+  const auto grows = [&](double size) { return !onlyFlat || size < kGeometryTolerance; };
+  rectGrow(box, grows(box.width()) ? reach : 0, grows(box.height()) ? reach : 0);
   Quad quad = quadFromRect(box);
   dkQuadRotateAbout(quad, degrees, {});
   return quad;
@@ -57,9 +58,9 @@ double pathAngle(const DKPathObject* object) {
   return std::fabs(std::remainder(angle, 90)) < 0.01 ? 0 : angle;
 }
 
-Quad pathQuad(const DKPathObject* object) {
+Quad pathQuad(const DKPathObject* object, bool lines) {
   const double reach = object->stroke ? std::max(0.5, dkVisGetLineWidth(object) / 2) : 0;
-  return turnedBox(object->path.points, object->path.pointCount, pathAngle(object), reach);
+  return turnedBox(object->path.points, object->path.pointCount, pathAngle(object), reach, !lines);
 }
 
 Quad textQuad(const DKText* text) {
@@ -75,13 +76,15 @@ Quad textQuad(const DKText* text) {
   return dkQuadTransform(quadFromRect(box), text->matrix);
 }
 
+Quad quadOf(const DKVisual* visual, bool lines);
+
 // Clips count with their box, but not with more than is in them: many files clip to the whole page.
-Quad groupQuad(const DKGroup* group) {
+Quad groupQuad(const DKGroup* group, bool lines) {
   Quad quad{};
   bool any = false;
   for (const DKVisual* each = group->first; each; each = each->next) {
     if (each->kind == DKVisualKind::Mark) continue;
-    const Quad inner = dkVisGetQuad(each);
+    const Quad inner = quadOf(each, lines);
     if (quadIsEmpty(inner)) continue;
     if (any)
       quadUnion(quad, quad, inner);
@@ -92,6 +95,23 @@ Quad groupQuad(const DKGroup* group) {
   Rect seen;
   if (group->type != GroupType::Clip || rectInsideTol(rectFromQuad(quad), group->bbox, 1)) return quad;
   return rectIntersect(seen, rectFromQuad(quad), group->bbox) ? quadFromRect(seen) : Quad{};
+}
+
+// With `lines` as far as their width reaches.
+Quad quadOf(const DKVisual* visual, bool lines) {
+  static const Quad kUnitSquare{{{0, 0}, {0, 1}, {1, 1}, {1, 0}}};
+  switch (visual->kind) {
+    case DKVisualKind::Path:
+      return pathQuad(static_cast<const DKPathObject*>(visual), lines);
+    case DKVisualKind::Text:
+      return textQuad(static_cast<const DKText*>(visual));
+    case DKVisualKind::Image:
+      return dkQuadTransform(kUnitSquare, static_cast<const DKImage*>(visual)->matrix);
+    case DKVisualKind::Group:
+      return groupQuad(static_cast<const DKGroup*>(visual), lines);
+    default:
+      return quadFromRect(visual->bbox);
+  }
 }
 
 // ---- Hits
@@ -190,23 +210,11 @@ double dkVisGetLineWidth(const DKVisual* visual) {
 }
 
 Quad dkVisGetQuad(const DKVisual* visual) {
-  static const Quad kUnitSquare{{{0, 0}, {0, 1}, {1, 1}, {1, 0}}};
-  switch (visual->kind) {
-    case DKVisualKind::Path:
-      return pathQuad(static_cast<const DKPathObject*>(visual));
-    case DKVisualKind::Text:
-      return textQuad(static_cast<const DKText*>(visual));
-    case DKVisualKind::Image:
-      return dkQuadTransform(kUnitSquare, static_cast<const DKImage*>(visual)->matrix);
-    case DKVisualKind::Group:
-      return groupQuad(static_cast<const DKGroup*>(visual));
-    default:
-      return quadFromRect(visual->bbox);
-  }
+  return quadOf(visual, true);
 }
 
 Quad dkVisGetFrame(const DKVisual* visual) {
-  const Quad whole = dkVisGetQuad(visual);
+  const Quad whole = quadOf(visual, false);
   const DKVisual* const outermost = dkVisWithOwnClip(const_cast<DKVisual*>(visual));
   if (outermost == visual) return whole;
   // Its edges are the axes in which the clips are measured.

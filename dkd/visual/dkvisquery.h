@@ -20,7 +20,8 @@ double dkVisGetLineWidth(const DKVisual* visual);
 
 /// The box of an object, turned like it. Groups are as large as what can be seen of their objects.
 Quad dkVisGetQuad(const DKVisual* visual);
-/// What can be seen of it when it was cropped: as far as its own clip reaches, turned like the object.
+/// The frame to take hold of it, turned like it: the shape itself without the width of its lines, and of what was
+/// cropped as much as can be seen.
 Quad dkVisGetFrame(const DKVisual* visual);
 double dkVisGetAngle(const DKVisual* visual);  ///< degrees, counter-clockwise
 

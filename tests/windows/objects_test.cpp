@@ -1,6 +1,10 @@
 // Objects of a page: selecting, changing, drawing and copying them.
 #include <QClipboard>
+#include <QComboBox>
 #include <QDoubleSpinBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
 #include <QTest>
 
 #include "dkd/document/dkpage.h"
@@ -9,8 +13,11 @@
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
+#include "editor/objects/transformpane.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
+#include "utils/prefs.h"
+#include "utils/valueedit.h"
 
 namespace {
 
@@ -508,6 +515,56 @@ TEST_F(Drags, ALineHasGripsAtItsEnds) {
   EXPECT_TRUE(pointsNear(from, {20, 90}, 0.01));
   EXPECT_TRUE(pointsNear(to, {120, 50}, 0.01));
   EXPECT_NEAR(dkVisGetLineWidth(static_cast<DKGroup*>(root()->first)->first), 4, 0.01);
+}
+
+TEST_F(Drags, ThePaletteTakesNumbersInTheUsersUnit) {
+  open("20 20 40 20 re f");
+  ASSERT_TRUE(run(4712));
+  ASSERT_TRUE(run(3203));
+  QWidget* pane = frame().GetPane(4712);
+  const auto enter = [&](const char* name, const QString& text) {
+    auto* box = pane->findChild<QComboBox*>(name);
+    auto* field = box ? box->lineEdit() : pane->findChild<QLineEdit*>(name);
+    static_cast<TransformPane*>(pane)->Refresh();
+    field->setFocus();
+    field->selectAll();
+    QTest::keyClicks(field, text);
+    QTest::keyClick(field, Qt::Key_Return);
+  };
+  static_cast<COriginButton*>(pane->findChild<QWidget*>("reference"))->SetPoint(7);  // lower left
+  for (const char* unit : {"Inches", "Centimeters", "Millimeters", "Points", "Picas"}) {
+    GetTalvekPreferences().rulerUnits = unit;
+    const double points = kUnitNames[GetTalvekPreferences().GetUnitIndex()].points;
+    enter("x", QString::number(36 / points));
+    enter("y", QString::number(64 / points));
+    enter("width", QString::number(72 / points) + " ");  // both ways
+    EXPECT_EQ(boxes(), (Boxes{{36, 36, 108, 72}})) << unit;
+    enter("height", QString::number(20 / points));
+    EXPECT_EQ(boxes(), (Boxes{{36, 36, 76, 56}})) << unit;
+  }
+  enter("angle", "90");
+  EXPECT_EQ(boxes(), (Boxes{{46, 26, 66, 66}})) << "about the centre";
+  const auto changes = document().GetDKDoc()->changes;
+  auto* field = pane->findChild<QLineEdit*>("x");
+  const QString shown = field->text();
+  field->setFocus();
+  QTest::keyClicks(field, "12");
+  QTest::keyClick(field, Qt::Key_Escape);
+  EXPECT_EQ(field->text(), shown);
+  enter("width", "0");
+  QTest::keyClick(field, Qt::Key_Return);
+  EXPECT_EQ(document().GetDKDoc()->changes, changes) << "nothing was chosen, or nothing that can be";
+}
+
+TEST_F(Drags, ACopyIsTurnedWhileTheObjectStays) {
+  open("20 20 40 20 re f");
+  ASSERT_TRUE(run(3203));
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QRadioButton*>("turn.left")->click();
+              dialog.findChild<QPushButton*>("copy")->click();
+            }},
+            [&] { EXPECT_TRUE(run(3021)); });
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 60, 40}, {30, 10, 50, 50}}));
 }
 
 // The first one has an object.

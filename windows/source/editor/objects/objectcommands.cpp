@@ -20,6 +20,7 @@
 #include "editor/objects/objectclipboard.h"
 #include "editor/objects/objectdialogs.h"
 #include "editor/objects/objecttool.h"
+#include "editor/objects/transformpane.h"
 #include "global/quaddrag.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
@@ -147,9 +148,9 @@ void ObjectCommands::OnDistribute(int id) {
 void ObjectCommands::OnRotate() {
   CRotateObjectDialog dialog(&frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
-  const QPointF middle = tool_.GetBounds().center();
-  const DKMatrix turn = dkMatrixRotateAbout(degToRad(dialog.angle), {middle.x(), middle.y()});
-  tool_.TransformEach("Rotate Objects", [=](const DKVisual*) { return turn; });
+  const DKMatrix turn = dkMatrixRotateAbout(degToRad(dialog.GetAngle()), quadCentre(tool_.GetFrame()));
+  tool_.TransformEach(
+      "Rotate Objects", [=](const DKVisual*) { return turn; }, dialog.copy ? ObjectTool::Copy : ObjectTool::Transform);
 }
 
 void ObjectCommands::OnUpdateScale(CCmdUI& ui) {
@@ -163,7 +164,7 @@ void ObjectCommands::OnScale() {
   const DKMatrix scale = quadScale(tool_.GetFrame(), quadCentre(tool_.GetFrame()), x, y);
   tool_.TransformEach(
       "Scale Objects", [=](const DKVisual*) { return scale; },
-      dialog.lineWidth ? ObjectTool::Transform : ObjectTool::KeepLines);
+      (dialog.lineWidth ? 0 : ObjectTool::KeepLines) | (dialog.copy ? ObjectTool::Copy : 0));
 }
 
 // Selected objects keep their order among each other. When all go one step, those go first that have nothing selected
@@ -462,7 +463,7 @@ void ObjectCommands::OnLineWidth(int id) {
   double width = choice < 5 ? kLineWidths[choice] : 0;
   if (choice == 5) {
     BorderWidthDlg dialog(&frame_);
-    dialog.width = std::max(dkVisGetLineWidth(tool_.selected()[0]), 0.0);
+    dialog.width = tool_.GetSummary().width.value;
     if (dialog.DoModal() != QDialog::Accepted) return;
     width = dialog.width;
   }
@@ -476,7 +477,7 @@ void ObjectCommands::OnUpdateLineWidth(CCmdUI& ui) {
   const std::vector<DKVisual*>& selected = tool_.GetChangeable();
   ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
   const int choice = ui.m_nID - 40378;
-  if (choice < 5) ui.SetCheck(ui.enabled() && dkVisGetLineWidth(selected[0]) == kLineWidths[choice]);
+  if (choice < 5) ui.SetCheck(ui.enabled() && tool_.GetSummary().width.Is(kLineWidths[choice]));
 }
 
 static const std::vector<double> kDashes[] = {{}, {2, 2}, {5, 7}};
@@ -487,7 +488,7 @@ void ObjectCommands::OnLineDash(int id) {
   if (choice < std::size(kDashes)) {
     lengths = kDashes[choice];
   } else {
-    LineDashDlg dialog(dkVisGetLineDash(tool_.selected()[0]), &frame_);
+    LineDashDlg dialog(tool_.GetSummary().dash.value, &frame_);
     if (dialog.DoModal() != QDialog::Accepted || !dialog.IsChanged()) return;
     lengths = dialog.GetLengths();
   }
@@ -501,7 +502,7 @@ void ObjectCommands::OnUpdateLineDash(CCmdUI& ui) {
   const std::vector<DKVisual*>& selected = tool_.GetChangeable();
   ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
   const std::size_t choice = static_cast<std::size_t>(ui.m_nID - 40365);
-  if (choice < std::size(kDashes)) ui.SetCheck(ui.enabled() && dkVisGetLineDash(selected[0]) == kDashes[choice]);
+  if (choice < std::size(kDashes)) ui.SetCheck(ui.enabled() && tool_.GetSummary().dash.Is(kDashes[choice]));
 }
 
 // A line with heads becomes a group, and is none without them.
@@ -523,17 +524,16 @@ void ObjectCommands::OnArrow(int id) {
 }
 
 void ObjectCommands::OnUpdateArrow(CCmdUI& ui) {
-  std::vector<DKPathObject*> lines;
-  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
-  for (std::size_t i = 0; i < selected.size() && lines.empty(); ++i) lines = dkVisGetLines(selected[i]);
-  ui.Enable(!lines.empty());
   const bool atStart = ui.m_nID >= kStartArrows;
-  const DKArrowStyles styles = lines.empty() ? DKArrowStyles() : dkPathGetArrowStyles(lines[0]);
-  ui.SetCheck(!lines.empty() && ui.m_nID == (atStart ? kStartArrows + styles.start : kEndArrows + styles.end));
+  const DKVisSummary& summary = tool_.GetSummary();
+  const DKCommon<int>& style = atStart ? summary.arrowStart : summary.arrowEnd;
+  ui.Enable(!tool_.GetChangeable().empty() && style.state != DKCommon<int>::None);
+  ui.SetCheck(ui.enabled() && style.Is(ui.m_nID - (atStart ? kStartArrows : kEndArrows)));
 }
 
 void ObjectCommands::OnOpacity() {
-  const int shown = qRound(dkVisGetOpacity(tool_.selected()[0]) * 100);
+  const DKCommon<double>& now = tool_.GetSummary().opacity;  // solid when they differ
+  const int shown = now.state == DKCommon<double>::Same ? qRound(now.value * 100) : 100;
   COpacityDialog dialog(shown, &frame_);
   if (dialog.DoModal() != QDialog::Accepted || dialog.opacity == shown) return;
   tool_.Edit("Opacity", [&](DKPage* page, DKVisual* each) {
@@ -547,6 +547,7 @@ void AddObjects(CMainFrame& frame) {
   frame.AddPane(layers, 3257);
   using View = CTalvekSevoView;
   ObjectTool& tool = frame.AddTool({View::ObjectTool, View::RotateTool}, std::make_unique<ObjectTool>(frame));
+  frame.AddPane(new TransformPane(frame, tool), 4712);
   DrawTool& drawing =
       frame.AddTool({DrawTool::Pencil, DrawTool::Rectangle, DrawTool::Line, DrawTool::Ellipse, DrawTool::Pen},
                     std::make_unique<DrawTool>(frame));

@@ -23,12 +23,29 @@ COpacityDialog::COpacityDialog(int percent, QWidget* parent)
   });
 }
 
-CRotateObjectDialog::CRotateObjectDialog(QWidget* parent) : CDialog("RotateObjects", parent) {
-  Bind("angle", angle);
-  Item<QDoubleSpinBox>("angle")->selectAll();
+CopyDialog::CopyDialog(const QString& form, QWidget* parent) : CDialog(form, parent) {
+  OnUser("copy", [this] {
+    copy = true;
+    accept();
+  });
 }
 
-CScaleObjectDialog::CScaleObjectDialog(bool proportional, QWidget* parent) : CDialog("ScaleObjects", parent) {
+CRotateObjectDialog::CRotateObjectDialog(QWidget* parent) : CopyDialog("RotateObjects", parent) {
+  Bind("turn", turn_);
+  Bind("angle", angle_);
+  OnUser("angle", [this] {
+    Read();
+    turn_ = 0;
+    Show();
+  });
+}
+
+double CRotateObjectDialog::GetAngle() const {
+  const double angles[] = {angle_, -90, 90, 180};
+  return angles[turn_];
+}
+
+CScaleObjectDialog::CScaleObjectDialog(bool proportional, QWidget* parent) : CopyDialog("ScaleObjects", parent) {
   Bind("width", width);
   Bind("height", height);
   Bind("lineWidth", lineWidth, "lineWidth");

@@ -16,13 +16,26 @@ class COpacityDialog : public CDialog {
   int slider_;
 };
 
-class CRotateObjectDialog : public CDialog {
+/// A change that can as well be made to a copy, while the objects stay as they are.
+class CopyDialog : public CDialog {
  public:
-  explicit CRotateObjectDialog(QWidget* parent);
-  double angle = 0;  ///< degrees, anti-clockwise
+  bool copy = false;
+
+ protected:
+  CopyDialog(const QString& form, QWidget* parent);
 };
 
-class CScaleObjectDialog : public CDialog {
+class CRotateObjectDialog : public CopyDialog {
+ public:
+  explicit CRotateObjectDialog(QWidget* parent);
+  double GetAngle() const;  ///< degrees, anti-clockwise
+
+ private:
+  int turn_ = 0;
+  double angle_ = 0;
+};
+
+class CScaleObjectDialog : public CopyDialog {
  public:
   /// `proportional`: the two always go together.
   CScaleObjectDialog(bool proportional, QWidget* parent);

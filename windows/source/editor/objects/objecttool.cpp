@@ -36,7 +36,8 @@ constexpr std::size_t kMostFrames = 500;
 constexpr int kHoverDelay = 60;  // milliseconds that the mouse has to rest
 
 std::pair<std::uint64_t, std::uint64_t> stateOfDocument() {
-  return {GetActiveDKDoc()->serial, GetActiveDKDoc()->changes};
+  const DKDoc* doc = GetActiveDKDoc();
+  return doc ? std::pair(doc->serial, doc->changes) : std::pair<std::uint64_t, std::uint64_t>();
 }
 
 Quad quadOf(const QRectF& box) {
@@ -170,7 +171,7 @@ void ObjectTool::selectOnPage(int index, const std::function<bool(const DKVisual
   SetSelected(std::move(objects), index);
 }
 
-const ObjectTool::Places& ObjectTool::places() const {
+ObjectTool::Places& ObjectTool::places() const {
   if (places_ && places_->state == stateOfDocument()) return *places_;
   places_ = Places{stateOfDocument(), {}, {}};
   const DKMatrix shown = selected_.empty() ? DKMatrix() : dkPageGetMatrix(page());
@@ -183,8 +184,12 @@ const ObjectTool::Places& ObjectTool::places() const {
   return *places_;
 }
 
+Quad ObjectTool::GetFrameOf(const DKVisual* visual) const {
+  return dkQuadTransform(dkVisGetFrame(visual), dkPageGetMatrix(page()));
+}
+
 QRectF ObjectTool::GetBox(const DKVisual* visual) const {
-  return boxOf(dkQuadTransform(dkVisGetFrame(visual), dkPageGetMatrix(page())));
+  return boxOf(GetFrameOf(visual));
 }
 
 QRectF ObjectTool::GetBounds() const {
@@ -193,6 +198,12 @@ QRectF ObjectTool::GetBounds() const {
 
 Quad ObjectTool::GetFrame() const {
   return selected_.size() == 1 ? places().frames[0] : quadOf(places().bounds);
+}
+
+const DKVisSummary& ObjectTool::GetSummary() const {
+  std::optional<DKVisSummary>& summary = places().summary;
+  if (!summary) summary = dkVisListSummarise(selected_, selected_.empty() ? DKMatrix() : dkPageGetMatrix(page()));
+  return *summary;
 }
 
 std::vector<DKVisual*> ObjectTool::GetSelectedInOrder() const {
@@ -326,7 +337,7 @@ void ObjectTool::moveLineEnd(const DKMatrix& drag) {
     Point from, to;
     DKPathObject* line = dkVisGetLineEnds(each, from, to);
     const bool done = line && dkPathSetLineEnds(page, line, dkPointTransform(from, move), dkPointTransform(to, move));
-    return done ? 0 : vnkErrorSet(VNK_INVALID_ARGUMENT, "This is no line");
+    return done ? 0 : vnkErrorSet(VNK_INVALID_ARGUMENT);
   });
 }
 

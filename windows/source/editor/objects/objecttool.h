@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "dkd/visual/dkvissummary.h"
 #include "global/quad.h"
 #include "platform/command.h"
 #include "sevo/view/selectrect.h"
@@ -48,8 +49,11 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// Around an object, and around all selected ones, in points of the page as it is shown.
   QRectF GetBox(const DKVisual* visual) const;
   QRectF GetBounds() const;
-  /// The same, but turned like a single selected object.
+  /// The same, but turned like the object, or like a single selected one.
+  Quad GetFrameOf(const DKVisual* visual) const;
   Quad GetFrame() const;
+  /// What the selected objects have in common, as the page is shown.
+  const DKVisSummary& GetSummary() const;
   /// For the status bar: how large they are, or what is being done with them.
   QString GetStatus() const;
 
@@ -82,8 +86,9 @@ class ObjectTool : public ViewTool, public CCmdTarget {
     std::pair<std::uint64_t, std::uint64_t> state;  ///< of the document
     QRectF bounds;
     std::vector<Quad> frames;  ///< one around all when they are very many
+    std::optional<DKVisSummary> summary = {};
   };
-  const Places& places() const;
+  Places& places() const;
   bool rotates() const;
   /// The object under a point of the window, and its page; nullptr when there is none.
   DKVisual* objectAt(QPoint client, int& page) const;

@@ -33,6 +33,7 @@
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/prefs.h"
+#include "utils/valueedit.h"
 
 CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
   SetProductName(product);
@@ -115,6 +116,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   if (router.Ids().isEmpty()) router.Load(":/commands.txt");
   CDialog::SetHelp(ShowHelpTopic);
   CColourButton::Register();
+  COriginButton::Register();
   CustomiseDialog::Register();
   router.SetGate(GetCommandGate, GetWorkModeMark);
   frame_ = std::make_unique<CMainFrame>();
