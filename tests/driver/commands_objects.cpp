@@ -4,6 +4,7 @@
 #include <string>
 
 #include "dkd/save/dksave.h"
+#include "dkd/visual/dkcolourarray.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvisquery.h"
@@ -88,6 +89,34 @@ int object(DKDoc* doc, const Options&, const Words& words) {
   return error ? error : dkDocSave(doc, words[1]);
 }
 
+// Number, the colour as it is shown, whether texts have it, and how it is told.
+int swatches(DKDoc* doc, const Options&, const Words&) {
+  for (const DKSwatch& each : dkDocGetColourCatalogue(doc, nullptr))
+    std::printf("%d %s %s %s\n", each.number, colourText(true, each.colour).c_str(), each.text ? "text" : "-",
+                dkColourGetText(doc, each.colour).c_str());
+  return 0;
+}
+
+// Of six digits for red, green and blue.
+DKColour colourOf(const std::string& hex, double* values) {
+  const long rgb = std::strtol(hex.c_str(), nullptr, 16);
+  for (int i = 0; i < 3; ++i) values[i] = static_cast<double>(rgb >> (16 - 8 * i) & 0xFF) / 255;
+  return {dkColourDevice(DKColourSpace::Family::RGB), values, {}};
+}
+
+int recolour(DKDoc* doc, const Options&, const Words& words) {
+  double from[3], to[3];
+  const DKReplaceColours request{.from = colourOf(words[2], from), .to = colourOf(words[3], to), .convert = true};
+  std::size_t count = 0;
+  const int error =
+      forEachPage(doc, words, 4, [&](DKPage* page, int) { return dkPageReplaceColours(page, request, count); });
+  if (error) return error;
+  std::printf("%zu\n", count);
+  return dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kSwatches("swatches FILE", 1, 1, swatches);
+const DriverCommand kRecolour("recolour IN OUT RRGGBB RRGGBB [FIRST [LAST]]", 4, 6, recolour);
 const DriverCommand kObjects("objects FILE PAGE", 2, 2, objects);
 const DriverCommand kObject(
     "object IN OUT PAGE NUMBER stretch HANDLE DX DY | turn DEGREES | skew DEGREES\n"
