@@ -292,6 +292,11 @@ bool dkVisHitRect(const DKVisual* visual, const Rect& rect) {
   return true;
 }
 
+bool dkVisIsInRect(const DKVisual* visual, const Rect& rect) {
+  Rect seen = visual->bbox;
+  return visual->kind != DKVisualKind::Mark && clipRect(visual, seen) && rectInside(seen, rect);
+}
+
 DKVisual* dkPageFindObjectAt(DKPage* page, Point point, double zoom) {
   std::vector<DKVisual*> found;
   findAt(page, dkPageGetContent(page)->root, point, zoom, false, found);

@@ -35,6 +35,8 @@ bool dkVisGetVisibleRect(const DKPage* page, const DKVisual* visual, Rect& rect)
 bool dkVisHitPoint(const DKVisual* visual, Point point, double zoom);
 /// Whether a rectangle touches what can be seen of an object.
 bool dkVisHitRect(const DKVisual* visual, const Rect& rect);
+/// Whether all that can be seen of an object lies in a rectangle.
+bool dkVisIsInRect(const DKVisual* visual, const Rect& rect);
 
 /// The topmost object to select at a point; what is clipped away there, hidden or locked does not count.
 DKVisual* dkPageFindObjectAt(DKPage* page, Point point, double zoom);

@@ -5,7 +5,10 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QTabBar>
 #include <QTest>
+#include <QTreeWidget>
+#include <tuple>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkarrows.h"
@@ -376,8 +379,73 @@ TEST_F(Objects, ColoursThatWereNotChosenAnewStay) {
   const auto* object = static_cast<const DKPathObject*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
   EXPECT_EQ(object->gstate->lineWidth, 5);
   EXPECT_EQ(object->gstate->fill.space->family, DKColourSpace::Family::Separation);
-  answering({fill({{"fill", 0}})}, [&] { EXPECT_TRUE(run(3206)); });
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QPushButton*>("none")->click();
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3206)); });
   EXPECT_FALSE(object->fill);
+}
+
+TEST_F(Objects, SwatchesAreTakenWithTheirInkAndMixedColoursKeepTheSpace) {
+  const std::string inks =
+      "/ColorSpace<</S[/Separation/Gold/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 .8 0]>>]>>";
+  const PdfBuilder pdf = PdfBuilder::Page("/S cs 1 scn 20 20 40 40 re f 0 1 0 0 k 80 20 40 40 re f", inks);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("swatches.pdf", pdf.File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  QTest::qWait(50);
+  const QPoint second = view().DocToClient(view().column().FromPage(0, {100, 40}).toPoint());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, second);
+  const auto fill = [&]() -> const DKColour& {
+    return dkPageGetContent(view().GetCurrentDKPage())->root->last->gstate->fill;
+  };
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QTabBar*>("model")->setCurrentIndex(2);
+              dialog.findChild<QDoubleSpinBox*>("number1")->setValue(0);
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3206)); });
+  EXPECT_EQ(fill().space->family, DKColourSpace::Family::CMYK) << "mixed of light, and printed with inks";
+  EXPECT_LT(fill().rgb().r, 0.3);
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QTabBar*>("model")->setCurrentIndex(4);
+              auto* list = dialog.findChild<QTreeWidget*>("swatches");
+              Q_EMIT list->itemClicked(list->findItems("Gold=100", Qt::MatchExactly).at(0), 0);
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3206)); });
+  EXPECT_EQ(fill().space->family, DKColourSpace::Family::Separation);
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(fill().space->family, DKColourSpace::Family::Separation);
+}
+
+TEST_F(Objects, AColourIsReplacedOnAllPagesInOneStep) {
+  PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 50 50 re f 0 1 0 rg 60 0 20 20 re f");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 4 0 R>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("recoloured.pdf", pdf.File()))));
+  const auto fill = [&](int page) {
+    const DKRGB rgb = dkPageGetContent(view().GetDKPage(page))->root->first->gstate->fill.rgb();
+    return std::tuple(qRound(rgb.r), qRound(rgb.g), qRound(rgb.b));
+  };
+  const auto choose = [](QDialog& dialog) {
+    for (const auto& [name, text] : {std::pair("find", "R=255 G=0 B=0"), std::pair("replacement", "R=0 G=255 B=0")}) {
+      auto* box = dialog.findChild<QComboBox*>(name);
+      box->setCurrentIndex(box->findText(text));
+    }
+    dialog.accept();
+  };
+  QString result;
+  answering({choose,
+             [&](QDialog& dialog) {
+               result = static_cast<QMessageBox&>(dialog).text();
+               dialog.accept();
+             }},
+            [&] { EXPECT_TRUE(run(40143)); });
+  EXPECT_TRUE(result.contains("2")) << result.toStdString();
+  for (const int page : {0, 1}) EXPECT_EQ(fill(page), std::tuple(0, 1, 0)) << page;
+  ASSERT_TRUE(run(57643));
+  for (const int page : {0, 1}) EXPECT_EQ(fill(page), std::tuple(1, 0, 0)) << page;
 }
 
 TEST_F(Objects, ObjectsThatDifferKeepWhatNobodyChose) {

@@ -14,6 +14,7 @@
 #include "dkd/visual/dkvislayers.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
+#include "editor/objects/colourcommands.h"
 #include "editor/objects/drawtool.h"
 #include "editor/objects/imagecommands.h"
 #include "editor/objects/layerspane.h"
@@ -35,8 +36,8 @@ constexpr int kStartArrows = 4299, kEndArrows = 4199;  // the commands for no he
 
 }  // namespace
 
-ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next, const LayersPane& layers)
-    : frame_(frame), tool_(tool), next_(next), layers_(layers) {
+ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers)
+    : frame_(frame), tool_(tool), layers_(layers) {
   using Me = ObjectCommands;
   CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSelected);
   CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateDistribute);
@@ -46,10 +47,6 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle
   Command(3023, "OnScaleObject", &Me::OnScale, &Me::OnUpdateScale);
   Command(3046, "OnGroupUngroup", &Me::OnGroup, &Me::OnUpdateSeveral);
   Command(3047, "OnGroupUngroup", &Me::OnUngroup, &Me::OnUpdateUngroup);
-  Command(3206, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
-  Command(1273, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
-  Command(3112, nullptr, &Me::OnNoFill, &Me::OnUpdateSelected);
-  Command(3219, nullptr, &Me::OnNoLine, &Me::OnUpdateSelected);
   CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateSelected);
   CommandRange(40378, 40383, "OnLineWidth", &Me::OnLineWidth, &Me::OnUpdateLineWidth);
   CommandRange(40365, 40368, "OnLineDash", &Me::OnLineDash, &Me::OnUpdateLineDash);
@@ -65,11 +62,6 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle
   Command(3055, "OnReleaseClipMask", &Me::OnReleaseClip, &Me::OnUpdateClipped);
   Command(3088, "OnAddToClip", &Me::OnAddToClip, &Me::OnUpdateAddToClip);
   Command(3173, "OnRemoveFromClip", &Me::OnRemoveFromClip, &Me::OnUpdateClipped);
-}
-
-// Some documents keep to the colours that they have, which the pipette takes up.
-void ObjectCommands::OnUpdateColour(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && !GetDocUserRestriction("RestrictColours"));
 }
 
 void ObjectCommands::OnUpdateSelected(CCmdUI& ui) {
@@ -371,58 +363,6 @@ void ObjectCommands::OnAddToClip() {
 
 // ---- Paint
 
-// Without any paint an object would be invisible, and gone after the next save.
-static bool isOnlyPaint(const DKVisual* object, bool fill) {
-  const DrawingStyle own = GetStyleOf(object);
-  return fill ? own.fill.HasColour() && !own.line.HasColour() : own.line.HasColour() && !own.fill.HasColour();
-}
-
-static void removePaint(DKPage* page, DKVisual* object, bool fill) {
-  if (isOnlyPaint(object, fill)) return;
-  fill ? dkVisRemoveFill(page, object) : dkVisRemoveStroke(page, object);
-}
-
-// Of the selected objects; without any, of what is drawn next.
-void ObjectCommands::OnColour() {
-  const DrawingStyle now = tool_.selected().empty() ? next_ : GetStyleOf(tool_.selected()[0]);
-  ObjectColourDialog dialog(now.fill, now.line, now.width, &frame_);
-  if (dialog.DoModal() != QDialog::Accepted) return;
-  const ColourValue fill = dialog.GetFill(), line = dialog.GetLine();
-  if (tool_.selected().empty()) {
-    next_ = {fill, line, dialog.width};
-    return;
-  }
-  const bool filled = dialog.IsFillChosen(), lined = dialog.IsLineChosen(), wide = dialog.IsWidthChosen();
-  if (!filled && !lined && !wide) return;
-  tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
-    if (filled && fill.HasColour()) dkVisSetFillColour(page, each, toDKColour(page, fill));
-    if (lined && line.HasColour()) dkVisSetStrokeColour(page, each, toDKColour(page, line));
-    if (filled && !fill.HasColour()) removePaint(page, each, true);
-    if (lined && !line.HasColour()) removePaint(page, each, false);
-    if ((wide || lined) && GetStyleOf(each).line.HasColour()) dkVisSetLineWidth(page, each, dialog.width);
-    return 0;
-  });
-}
-
-// Of all selected objects that keep the other paint; a message when there is none.
-static void removePaint(ObjectTool& tool, const char* name, bool fill) {
-  const std::vector<DKVisual*>& objects = tool.GetChangeable();
-  if (std::all_of(objects.begin(), objects.end(), [=](const DKVisual* each) { return isOnlyPaint(each, fill); }))
-    return void(showMessage(translated("You must have a stroke colour or a fill colour")));
-  tool.Edit(name, [=](DKPage* page, DKVisual* each) {
-    removePaint(page, each, fill);
-    return 0;
-  });
-}
-
-void ObjectCommands::OnNoFill() {
-  removePaint(tool_, "No Fill", true);
-}
-
-void ObjectCommands::OnNoLine() {
-  removePaint(tool_, "No Line", false);
-}
-
 // Of shapes only: letters would become blots, and pictures have no line of their own.
 static void setBorder(DKPage* page, DKVisual* visual, double width) {
   const std::vector<DKPathObject*> lines = dkVisGetLines(visual);
@@ -442,7 +382,7 @@ static void setBorder(DKPage* page, DKVisual* visual, double width) {
 
 // 1, 2 or 3 points, another width, or none.
 void ObjectCommands::OnBorder(int id) {
-  if (id == 4642) return OnNoLine();
+  if (id == 4642) return void(CommandRouter::get().Run(3219));
   double width = id - 4637;
   if (id == 4641) {
     BorderWidthDlg dialog(&frame_);
@@ -552,7 +492,10 @@ void AddObjects(CMainFrame& frame) {
       frame.AddTool({DrawTool::Pencil, DrawTool::Rectangle, DrawTool::Line, DrawTool::Ellipse, DrawTool::Pen},
                     std::make_unique<DrawTool>(frame));
   frame.AddTool({View::PipetteTool}, std::make_unique<PipetteTool>(frame, tool, drawing.style));
-  frame.AddCommands(std::make_unique<ObjectCommands>(frame, tool, drawing.style, *layers));
+  auto colours = std::make_unique<ColourCommands>(frame, tool, drawing.style);
+  QObject::connect(&frame, &CMainFrame::Idle, layers, [&colours = *colours] { colours.Refresh(); });
+  frame.AddCommands(std::move(colours));
+  frame.AddCommands(std::make_unique<ObjectCommands>(frame, tool, *layers));
   frame.AddCommands(std::make_unique<ImageCommands>(frame, tool));
   frame.AddCommands(std::make_unique<ObjectClipboard>(frame, tool));
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&frame, &tool, layers] {

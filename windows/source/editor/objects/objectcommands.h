@@ -6,12 +6,10 @@
 class CMainFrame;
 class LayersPane;
 class ObjectTool;
-struct DrawingStyle;
 
 class ObjectCommands : public CCmdTarget {
  public:
-  /// `next` is how objects are drawn that are still to come.
-  ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next, const LayersPane& layers);
+  ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers);
 
  private:
   void OnAlign(int id);
@@ -21,9 +19,6 @@ class ObjectCommands : public CCmdTarget {
   void OnScale();
   void OnGroup();
   void OnUngroup();
-  void OnColour();
-  void OnNoFill();
-  void OnNoLine();
   void OnBorder(int id);
   void OnLineWidth(int id);
   void OnUpdateLineWidth(CCmdUI& ui);
@@ -48,7 +43,6 @@ class ObjectCommands : public CCmdTarget {
   void OnUpdateMakeClip(CCmdUI& ui);
   void OnUpdateAddToClip(CCmdUI& ui);
   void OnUpdateClipped(CCmdUI& ui);
-  void OnUpdateColour(CCmdUI& ui);
   void OnUpdateHide(CCmdUI& ui);
   void OnUpdateSelected(CCmdUI& ui);
   void OnUpdateScale(CCmdUI& ui);
@@ -58,6 +52,5 @@ class ObjectCommands : public CCmdTarget {
 
   CMainFrame& frame_;
   ObjectTool& tool_;
-  DrawingStyle& next_;
   const LayersPane& layers_;
 };

@@ -4,8 +4,6 @@
 #include <algorithm>
 
 #include "platform/resource.h"
-#include "utils/colourbutton.h"
-#include "utils/msgbox.h"
 
 COpacityDialog::COpacityDialog(int percent, QWidget* parent)
     : CDialog("Opacity", parent), opacity(percent), slider_(percent) {
@@ -61,44 +59,6 @@ CScaleObjectDialog::CScaleObjectDialog(bool proportional, QWidget* parent) : Cop
   };
   OnUser("width", [=] { tie(&CScaleObjectDialog::width, &CScaleObjectDialog::height); });
   OnUser("height", [=] { tie(&CScaleObjectDialog::height, &CScaleObjectDialog::width); });
-}
-
-ObjectColourDialog::ObjectColourDialog(const ColourValue& fill, const ColourValue& line, double lineWidth,
-                                       QWidget* parent)
-    : CDialog("ObjectColour", parent),
-      width(lineWidth),
-      fill_(fill.HasColour()),
-      line_(line.HasColour()),
-      fillBefore_(fill_),
-      lineBefore_(line_),
-      widthBefore_(lineWidth) {
-  Bind("fill", fill_);
-  Bind("line", line_);
-  Bind("width", width);
-  if (fill_) Item<CColourButton>("fillColour")->SetColour(fill);
-  if (line_) Item<CColourButton>("lineColour")->SetColour(line);
-}
-
-ColourValue ObjectColourDialog::GetFill() const {
-  return fill_ ? Item<CColourButton>("fillColour")->colour() : ColourValue(ColourValue::State::None);
-}
-
-ColourValue ObjectColourDialog::GetLine() const {
-  return line_ ? Item<CColourButton>("lineColour")->colour() : ColourValue(ColourValue::State::None);
-}
-
-bool ObjectColourDialog::IsFillChosen() const {
-  return fill_ != fillBefore_ || (fill_ && Item<CColourButton>("fillColour")->chosen());
-}
-
-bool ObjectColourDialog::IsLineChosen() const {
-  return line_ != lineBefore_ || (line_ && Item<CColourButton>("lineColour")->chosen());
-}
-
-void ObjectColourDialog::OnOK() {
-  if (!fill_ && !line_ && (fillBefore_ || lineBefore_))
-    return void(showMessage(translated("You must have a stroke colour or a fill colour")));
-  End(Accepted);
 }
 
 BorderWidthDlg::BorderWidthDlg(QWidget* parent) : CDialog("BorderWidth", parent) {

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "platform/dialog.h"
-#include "utils/colourvalue.h"
 
 class COpacityDialog : public CDialog {
  public:
@@ -44,26 +43,6 @@ class CScaleObjectDialog : public CopyDialog {
 
  private:
   bool tied_ = true;
-};
-
-class ObjectColourDialog : public CDialog {
- public:
-  ObjectColourDialog(const ColourValue& fill, const ColourValue& line, double width, QWidget* parent);
-  ColourValue GetFill() const;
-  ColourValue GetLine() const;
-  double width;
-
-  // Objects differ: what the user left alone stays as each of them has it.
-  bool IsFillChosen() const;
-  bool IsLineChosen() const;
-  bool IsWidthChosen() const { return width != widthBefore_; }
-
- protected:
-  void OnOK() override;
-
- private:
-  bool fill_, line_, fillBefore_, lineBefore_;
-  double widthBefore_;
 };
 
 class BorderWidthDlg : public CDialog {

@@ -24,6 +24,7 @@
 #include "platform/resource.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/oemdll.h"
 #include "sevo/shell/statusbar.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -162,7 +163,10 @@ void ObjectTool::selectMarked(bool add) {
   const Rect marked = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
   const std::vector<DKVisual*> before = add && index == page_ ? selected_ : std::vector<DKVisual*>();
   const std::unordered_set<const DKVisual*> known(before.begin(), before.end());
-  selectOnPage(index, [&](const DKVisual* each) { return known.contains(each) || dkVisHitRect(each, marked); });
+  const bool whole = GetOEMDLL().GetMainFrameOD().SelectsWholeObjects();
+  selectOnPage(index, [&](const DKVisual* each) {
+    return known.contains(each) || (whole ? dkVisIsInRect(each, marked) : dkVisHitRect(each, marked));
+  });
 }
 
 void ObjectTool::selectOnPage(int index, const std::function<bool(const DKVisual* each)>& wanted) {
