@@ -7,6 +7,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkarrows.h"
+#include "dkd/visual/dkborder.h"
 #include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkstatecopies.h"
@@ -109,6 +110,7 @@ class Catalogue {
     for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
       const bool text = each->kind == DKVisualKind::Text;
       if ((!text && each->kind != DKVisualKind::Path) || (each->gstate == last && text == lastText_)) continue;
+      if (dkPathIsBorder(each)) continue;
       const bool fills = dkVisIsFilled(each), strokes = dkVisIsStroked(each);
       if (fills) add(doc, each->gstate->fill, text);
       if (strokes) add(doc, each->gstate->stroke, text);
@@ -183,6 +185,7 @@ class Replacement {
   }
 
   bool replace(DKVisual* visual) {
+    if (dkPathIsBorder(visual)) return false;
     const auto [known, fresh] = matches_.try_emplace(visual->gstate);
     if (fresh)
       known->second = {request_.fills && isNear(visual->gstate->fill),

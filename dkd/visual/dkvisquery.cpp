@@ -213,8 +213,9 @@ Quad dkVisGetQuad(const DKVisual* visual) {
   return quadOf(visual, true);
 }
 
-Quad dkVisGetFrame(const DKVisual* visual) {
-  const Quad whole = quadOf(visual, false);
+// What its own clips leave of an object.
+static Quad seenQuad(const DKVisual* visual, bool lines) {
+  const Quad whole = quadOf(visual, lines);
   const DKVisual* const outermost = dkVisWithOwnClip(const_cast<DKVisual*>(visual));
   if (outermost == visual) return whole;
   // Its edges are the axes in which the clips are measured.
@@ -235,6 +236,14 @@ Quad dkVisGetFrame(const DKVisual* visual) {
     each = clip;
   }
   return dkQuadTransform(quadFromRect(seen), axes);
+}
+
+Quad dkVisGetFrame(const DKVisual* visual) {
+  return seenQuad(visual, false);
+}
+
+Quad dkVisGetSeenQuad(const DKVisual* visual) {
+  return seenQuad(visual, true);
 }
 
 double dkVisGetAngle(const DKVisual* visual) {

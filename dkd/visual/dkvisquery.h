@@ -23,6 +23,8 @@ Quad dkVisGetQuad(const DKVisual* visual);
 /// The frame to take hold of it, turned like it: the shape itself without the width of its lines, and of what was
 /// cropped as much as can be seen.
 Quad dkVisGetFrame(const DKVisual* visual);
+/// The same with the width of its lines.
+Quad dkVisGetSeenQuad(const DKVisual* visual);
 double dkVisGetAngle(const DKVisual* visual);  ///< degrees, counter-clockwise
 
 /// The innermost clip around an object; nullptr when there is none.

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "dkd/visual/dkarrows.h"
+#include "dkd/visual/dkborder.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/quaddrag.h"
@@ -37,7 +38,7 @@ class Summary {
   void AddPaint(DKVisual* visual) {
     if (visual->kind == DKVisualKind::Group) {
       for (DKVisual* each = static_cast<DKGroup*>(visual)->first; each; each = each->next) AddPaint(each);
-    } else if ((visual->kind == DKVisualKind::Path && !dkPathIsArrowHead(visual)) ||
+    } else if ((visual->kind == DKVisualKind::Path && !dkPathIsArrowHead(visual) && !dkPathIsBorder(visual)) ||
                visual->kind == DKVisualKind::Text) {
       paint(visual);
       line(visual);
@@ -88,6 +89,7 @@ DKVisSummary dkVisListSummarise(const std::vector<DKVisual*>& objects, const DKM
     if (each->kind == DKVisualKind::Group && static_cast<DKGroup*>(each)->type == DKGroup::Type::Form)
       dkMatrixGetScale(static_cast<DKGroup*>(each)->matrix, scaleX, scaleY);
     add(result.opacity, first, true, dkVisGetOpacity(each));
+    add(result.border, first, dkVisHasBorderBackground(each, DKFrame::Border), dkVisGetBorderWidth(each));
     add(result.angle, first, true, quadGetAngle(frame));
     add(result.skew, first, true, quadGetSkew(frame));
     add(result.scaleX, first, true, scaleX);

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "dkd/save/dksave.h"
+#include "dkd/visual/dkborder.h"
 #include "dkd/visual/dkcolourarray.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisflags.h"
@@ -78,10 +79,19 @@ bool movementOf(const Quad& frame, const Words& words, DKMatrix& matrix, double&
   return true;
 }
 
+int setBorder(DKPage* page, DKVisual* visual, const std::string& width) {
+  if (width == "none") return dkVisRemoveBorderBackground(page, visual, DKFrame::Border, visual);
+  return dkVisAddBorderBackground(page, visual, {DKFrame::Border, std::atof(width.c_str())}, visual);
+}
+
 int object(DKDoc* doc, const Options&, const Words& words) {
   DKPage* page = findPage(doc, words[2]);
   DKVisual* visual = page ? findObject(page, words[3]) : nullptr;
   if (!visual) return VNK_OUT_OF_RANGE;
+  if (words[4] == "border" && words.size() == 6) {
+    const int error = setBorder(page, visual, words[5]);
+    return error ? error : dkDocSave(doc, words[1]);
+  }
   DKMatrix matrix;
   double lineScale;
   if (!movementOf(shownFrame(page, visual), words, matrix, lineScale)) return usage();
@@ -119,7 +129,7 @@ const DriverCommand kSwatches("swatches FILE", 1, 1, swatches);
 const DriverCommand kRecolour("recolour IN OUT RRGGBB RRGGBB [FIRST [LAST]]", 4, 6, recolour);
 const DriverCommand kObjects("objects FILE PAGE", 2, 2, objects);
 const DriverCommand kObject(
-    "object IN OUT PAGE NUMBER stretch HANDLE DX DY | turn DEGREES | skew DEGREES\n"
+    "object IN OUT PAGE NUMBER stretch HANDLE DX DY | turn DEGREES | skew DEGREES | border WIDTH|none\n"
     "         where HANDLE is 1 to 4 for a corner, from the lower left one on, and 5 to 8 for the side behind it",
     6, 8, object);
 

@@ -635,6 +635,23 @@ TEST_F(Drags, ACopyIsTurnedWhileTheObjectStays) {
   EXPECT_EQ(boxes(), (Boxes{{20, 20, 60, 40}, {30, 10, 50, 50}}));
 }
 
+TEST_F(Drags, BordersGoAlongAndComeOff) {
+  open("q 40 0 0 20 20 20 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q");
+  click({40, 30});
+  ASSERT_TRUE(run(4639));
+  CommandRouter::get().UpdateAll();
+  EXPECT_TRUE(CommandRouter::get().Action(4639)->isChecked());
+  EXPECT_FALSE(run(4634)) << "a picture needs no ground";
+  drag({40, 30}, {60, 50});
+  EXPECT_EQ(root()->first->kind, DKVisualKind::Group);
+  ASSERT_TRUE(run(4628));
+  EXPECT_EQ(boxes(), (Boxes{{40, 40, 80, 60}}));
+  EXPECT_EQ(root()->first->kind, DKVisualKind::Image);
+  ASSERT_TRUE(run(4628)) << "the picture is still selected";
+  CommandRouter::get().UpdateAll();
+  EXPECT_TRUE(CommandRouter::get().Action(4639)->isChecked()) << "as wide as before";
+}
+
 // The first one has an object.
 static PdfBuilder twoPages() {
   PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f");

@@ -34,6 +34,11 @@ namespace {
 
 constexpr int kStartArrows = 4299, kEndArrows = 4199;  // the commands for no heads; those of the styles follow
 
+// Only texts have a ground.
+bool takesFrame(DKVisual* visual, DKFrame::Kind kind) {
+  return kind == DKFrame::Border || dkVisWithoutBorder(visual)->kind == DKVisualKind::Text;
+}
+
 }  // namespace
 
 ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers)
@@ -47,7 +52,9 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const Layers
   Command(3023, "OnScaleObject", &Me::OnScale, &Me::OnUpdateScale);
   Command(3046, "OnGroupUngroup", &Me::OnGroup, &Me::OnUpdateSeveral);
   Command(3047, "OnGroupUngroup", &Me::OnUngroup, &Me::OnUpdateUngroup);
-  CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateSelected);
+  CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateBorder);
+  Command(4628, "OnDrawTools", &Me::OnToggleBorder, &Me::OnUpdateToggleBorder);
+  CommandRange(4633, 4635, "OnBackground", &Me::OnBackground, &Me::OnUpdateBackground);
   CommandRange(40378, 40383, "OnLineWidth", &Me::OnLineWidth, &Me::OnUpdateLineWidth);
   CommandRange(40365, 40368, "OnLineDash", &Me::OnLineDash, &Me::OnUpdateLineDash);
   CommandRange(kStartArrows, kStartArrows + kLastArrowStyle, "OnArrows", &Me::OnArrow, &Me::OnUpdateArrow);
@@ -363,37 +370,82 @@ void ObjectCommands::OnAddToClip() {
 
 // ---- Paint
 
-// Of shapes only: letters would become blots, and pictures have no line of their own.
-static void setBorder(DKPage* page, DKVisual* visual, double width) {
-  const std::vector<DKPathObject*> lines = dkVisGetLines(visual);
-  const bool withHeads = lines.size() == 1 && dkPathGetArrowGroup(lines[0]) == visual;
-  if (visual->kind == DKVisualKind::Group && !withHeads) {
-    DKVisual* next = nullptr;  // a line can get another group around it
-    for (DKVisual* each = static_cast<DKGroup*>(visual)->first; each; each = next) {
-      next = each->next;
-      setBorder(page, each, width);
-    }
-  } else if (withHeads || visual->kind == DKVisualKind::Path) {
-    if (!dkVisIsStroked(visual))
-      dkVisSetStrokeColour(page, visual, toDKColour(page, ColourValue(ColourModel::Grey, {100, 0, 0, 0})));
-    dkVisSetLineWidth(page, visual, width);
-  }
+// ---- Borders and backgrounds
+
+void ObjectCommands::addFrame(const DKFrame& frame) {
+  std::vector<DKVisual*> groups;
+  const bool border = frame.kind == DKFrame::Border;
+  const bool done = tool_.Edit(border ? "Border" : "Background", [&](DKPage* page, DKVisual* each) {
+    const int error = takesFrame(each, frame.kind) ? dkVisAddBorderBackground(page, each, frame, each) : 0;
+    groups.push_back(each);
+    return error;
+  });
+  if (done) tool_.SetSelected(std::move(groups));
+}
+
+void ObjectCommands::removeFrame(DKFrame::Kind kind) {
+  std::vector<DKVisual*> objects;
+  const char* name = kind == DKFrame::Border ? "Remove Border" : "Remove Background";
+  const bool done = tool_.Edit(name, [&](DKPage* page, DKVisual* each) {
+    const int error = dkVisRemoveBorderBackground(page, each, kind, each);
+    objects.push_back(each);
+    return error;
+  });
+  if (done) tool_.SetSelected(std::move(objects));
 }
 
 // 1, 2 or 3 points, another width, or none.
 void ObjectCommands::OnBorder(int id) {
-  if (id == 4642) return void(CommandRouter::get().Run(3219));
-  double width = id - 4637;
+  if (id == 4642) return removeFrame(DKFrame::Border);
   if (id == 4641) {
     BorderWidthDlg dialog(&frame_);
+    dialog.width = borderWidth_;
     if (dialog.DoModal() != QDialog::Accepted) return;
-    width = dialog.width;
+    borderWidth_ = dialog.width;
+  } else {
+    borderWidth_ = id - 4637;
   }
-  tool_.Edit("Border", [=](DKPage* page, DKVisual* each) {
-    setBorder(page, each, width);
-    return 0;
-  });
+  addFrame({DKFrame::Border, borderWidth_});
 }
+
+void ObjectCommands::OnUpdateBorder(CCmdUI& ui) {
+  const DKCommon<double>& border = tool_.GetSummary().border;
+  const bool any = !tool_.GetChangeable().empty();
+  const bool usual = border.Is(1) || border.Is(2) || border.Is(3);
+  ui.Enable(any);
+  ui.SetCheck(any && (ui.m_nID == 4642   ? border.state == DKCommon<double>::None
+                      : ui.m_nID == 4641 ? border.state == DKCommon<double>::Same && !usual
+                                         : border.Is(ui.m_nID - 4637)));
+}
+
+// With the width that was chosen last.
+void ObjectCommands::OnToggleBorder() {
+  if (tool_.GetSummary().border.state == DKCommon<double>::Same)
+    removeFrame(DKFrame::Border);
+  else
+    addFrame({DKFrame::Border, borderWidth_});
+}
+
+void ObjectCommands::OnUpdateToggleBorder(CCmdUI& ui) {
+  ui.Enable(!tool_.GetChangeable().empty());
+  ui.SetCheck(ui.enabled() && tool_.GetSummary().border.state == DKCommon<double>::Same);
+}
+
+// None, white or black, behind texts.
+void ObjectCommands::OnBackground(int id) {
+  if (id == 4633) return removeFrame(DKFrame::Background);
+  addFrame({.kind = DKFrame::Background, .white = id == 4634});
+}
+
+void ObjectCommands::OnUpdateBackground(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  ui.Enable(std::any_of(selected.begin(), selected.end(), [&](DKVisual* each) {
+    return ui.m_nID == 4633 ? dkVisHasBorderBackground(each, DKFrame::Background)
+                            : takesFrame(each, DKFrame::Background);
+  }));
+}
+
+// ---- Lines
 
 static constexpr double kLineWidths[] = {1, 2, 4, 6, 8};
 
@@ -415,7 +467,7 @@ void ObjectCommands::OnLineWidth(int id) {
 
 void ObjectCommands::OnUpdateLineWidth(CCmdUI& ui) {
   const std::vector<DKVisual*>& selected = tool_.GetChangeable();
-  ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
+  ui.Enable(!selected.empty() && tool_.GetSummary().width.state != DKCommon<double>::None);
   const int choice = ui.m_nID - 40378;
   if (choice < 5) ui.SetCheck(ui.enabled() && tool_.GetSummary().width.Is(kLineWidths[choice]));
 }
@@ -440,7 +492,7 @@ void ObjectCommands::OnLineDash(int id) {
 
 void ObjectCommands::OnUpdateLineDash(CCmdUI& ui) {
   const std::vector<DKVisual*>& selected = tool_.GetChangeable();
-  ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
+  ui.Enable(!selected.empty() && tool_.GetSummary().width.state != DKCommon<double>::None);
   const std::size_t choice = static_cast<std::size_t>(ui.m_nID - 40365);
   if (choice < std::size(kDashes)) ui.SetCheck(ui.enabled() && tool_.GetSummary().dash.Is(kDashes[choice]));
 }

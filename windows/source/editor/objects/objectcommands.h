@@ -1,6 +1,7 @@
 // The commands of the Object menu: they change what the object tool has selected.
 #pragma once
 
+#include "dkd/visual/dkborder.h"
 #include "platform/command.h"
 
 class CMainFrame;
@@ -19,7 +20,14 @@ class ObjectCommands : public CCmdTarget {
   void OnScale();
   void OnGroup();
   void OnUngroup();
+  void addFrame(const DKFrame& frame);
+  void removeFrame(DKFrame::Kind kind);
   void OnBorder(int id);
+  void OnUpdateBorder(CCmdUI& ui);
+  void OnToggleBorder();
+  void OnUpdateToggleBorder(CCmdUI& ui);
+  void OnBackground(int id);
+  void OnUpdateBackground(CCmdUI& ui);
   void OnLineWidth(int id);
   void OnUpdateLineWidth(CCmdUI& ui);
   void OnLineDash(int id);
@@ -53,4 +61,5 @@ class ObjectCommands : public CCmdTarget {
   CMainFrame& frame_;
   ObjectTool& tool_;
   const LayersPane& layers_;
+  double borderWidth_ = 1;  ///< the last one that was chosen
 };
