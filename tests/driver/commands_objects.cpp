@@ -1,4 +1,5 @@
 // Commands that list the objects of a page and change one of them as the object tool does.
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -6,6 +7,7 @@
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkborder.h"
 #include "dkd/visual/dkcolourarray.h"
+#include "dkd/visual/dkinsertimage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvisquery.h"
@@ -128,6 +130,22 @@ int recolour(DKDoc* doc, const Options&, const Words& words) {
 const DriverCommand kSwatches("swatches FILE", 1, 1, swatches);
 const DriverCommand kRecolour("recolour IN OUT RRGGBB RRGGBB [FIRST [LAST]]", 4, 6, recolour);
 const DriverCommand kObjects("objects FILE PAGE", 2, 2, objects);
+int replacePicture(DKDoc* doc, const Options&, const Words& words) {
+  static constexpr std::pair<std::string_view, DKInsertImage::Fit> kFits[] = {
+      {"fill", DKInsertImage::Fill}, {"fit", DKInsertImage::Inside}, {"stretch", DKInsertImage::Stretch}};
+  DKPage* page = findPage(doc, words[2]);
+  DKInsertImage request{.path = words[4], .target = page ? findObject(page, words[3]) : nullptr};
+  if (!request.target) return VNK_OUT_OF_RANGE;
+  const auto* fit =
+      std::find_if(std::begin(kFits), std::end(kFits), [&](const auto& each) { return each.first == words[5]; });
+  if (fit == std::end(kFits)) return usage();
+  request.fit = fit->second;
+  DKImage* image = nullptr;
+  const int error = dkInsertImageApply(page, request, image);
+  return error ? error : dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kReplacePicture("replace-picture IN OUT PAGE NUMBER FILE fill|fit|stretch", 6, 6, replacePicture);
 const DriverCommand kObject(
     "object IN OUT PAGE NUMBER stretch HANDLE DX DY | turn DEGREES | skew DEGREES | border WIDTH|none\n"
     "         where HANDLE is 1 to 4 for a corner, from the lower left one on, and 5 to 8 for the side behind it",

@@ -548,7 +548,9 @@ void AddObjects(CMainFrame& frame) {
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&colours = *colours] { colours.Refresh(); });
   frame.AddCommands(std::move(colours));
   frame.AddCommands(std::make_unique<ObjectCommands>(frame, tool, *layers));
-  frame.AddCommands(std::make_unique<ImageCommands>(frame, tool));
+  auto images = std::make_unique<ImageCommands>(frame, tool);
+  QObject::connect(&frame, &CMainFrame::Idle, layers, [&images = *images] { images.NameSelected(); });
+  frame.AddCommands(std::move(images));
   frame.AddCommands(std::make_unique<ObjectClipboard>(frame, tool));
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&frame, &tool, layers] {
     tool.ForgetUnseen();
