@@ -5,9 +5,11 @@
 #include <string>
 
 #include "dkd/save/dksave.h"
+#include "dkd/visual/dkacrosspages.h"
 #include "dkd/visual/dkborder.h"
 #include "dkd/visual/dkcolourarray.h"
 #include "dkd/visual/dkinsertimage.h"
+#include "dkd/visual/dkoutlines.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvisquery.h"
@@ -145,6 +147,31 @@ int replacePicture(DKDoc* doc, const Options&, const Words& words) {
   return error ? error : dkDocSave(doc, words[1]);
 }
 
+int across(DKDoc* doc, const Options&, const Words& words) {
+  static constexpr std::pair<std::string_view, DKAcrossPages::What> kWhats[] = {
+      {"copy", DKAcrossPages::Copy}, {"replace", DKAcrossPages::Replace}, {"delete", DKAcrossPages::Delete}};
+  DKPage* page = findPage(doc, words[2]);
+  DKVisual* visual = page ? findObject(page, words[3]) : nullptr;
+  if (!visual) return VNK_OUT_OF_RANGE;
+  const auto* what =
+      std::find_if(std::begin(kWhats), std::end(kWhats), [&](const auto& each) { return each.first == words[6]; });
+  if (what == std::end(kWhats)) return usage();
+  DKAcrossPages pages;
+  if (const int error = pages.Begin(page, {visual}, what->second)) return error;
+  const Words range{words[0], words[4], words[5]};
+  const int error = forEachPage(doc, range, 1, [&](DKPage* each, int) { return pages.Apply(each); });
+  return error ? error : dkDocSave(doc, words[1]);
+}
+
+int outlines(DKDoc* doc, const Options&, const Words& words) {
+  std::size_t kept = 0;
+  if (const int error = dkDocCreateTextOutlines(doc, nullptr, kept)) return error;
+  if (kept) std::printf("%zu texts stay text\n", kept);
+  return dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kAcross("across IN OUT PAGE NUMBER FIRST LAST copy|replace|delete", 7, 7, across);
+const DriverCommand kOutlines("outlines IN OUT", 2, 2, outlines);
 const DriverCommand kReplacePicture("replace-picture IN OUT PAGE NUMBER FILE fill|fit|stretch", 6, 6, replacePicture);
 const DriverCommand kObject(
     "object IN OUT PAGE NUMBER stretch HANDLE DX DY | turn DEGREES | skew DEGREES | border WIDTH|none\n"

@@ -14,6 +14,7 @@
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathshape.h"
+#include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "editor/objects/transformpane.h"
@@ -446,6 +447,30 @@ TEST_F(Objects, AColourIsReplacedOnAllPagesInOneStep) {
   for (const int page : {0, 1}) EXPECT_EQ(fill(page), std::tuple(0, 1, 0)) << page;
   ASSERT_TRUE(run(57643));
   for (const int page : {0, 1}) EXPECT_EQ(fill(page), std::tuple(1, 0, 0)) << page;
+}
+
+TEST_F(Objects, ObjectsGoAcrossPagesInOneStep) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 6 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Rotate 90>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("across.pdf", pdf.File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  ASSERT_TRUE(run(3203));
+  const auto counts = [&] {
+    std::vector<std::size_t> all;
+    for (int i = 0; i < 3; ++i) all.push_back(dkPageGetPickable(view().GetDKPage(i)).size());
+    return all;
+  };
+  using Counts = std::vector<std::size_t>;
+  const auto confirm = [](QDialog& dialog) {
+    EXPECT_TRUE(static_cast<QMessageBox&>(dialog).text().startsWith("Page 3 has a different size or rotation"));
+    static_cast<QMessageBox&>(dialog).button(QMessageBox::Yes)->click();
+  };
+  answering({fill({}), confirm}, [&] { EXPECT_TRUE(run(4157)); });
+  EXPECT_EQ(counts(), (Counts{1, 1, 1}));
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(counts(), (Counts{1, 0, 0}));
 }
 
 TEST_F(Objects, ObjectsThatDifferKeepWhatNobodyChose) {

@@ -14,6 +14,7 @@
 #include "dkd/visual/dkvislayers.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
+#include "editor/objects/acrosspages.h"
 #include "editor/objects/colourcommands.h"
 #include "editor/objects/drawtool.h"
 #include "editor/objects/imagecommands.h"
@@ -552,6 +553,7 @@ void AddObjects(CMainFrame& frame) {
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&images = *images] { images.NameSelected(); });
   frame.AddCommands(std::move(images));
   frame.AddCommands(std::make_unique<ObjectClipboard>(frame, tool));
+  frame.AddCommands(std::make_unique<AcrossPages>(frame, tool));
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&frame, &tool, layers] {
     tool.ForgetUnseen();
     const std::vector<DKVisual*>& selected = tool.selected();

@@ -1,0 +1,17 @@
+// Texts as shapes that look the same and need no font.
+//
+// A text becomes one path, so that letters which overlap are painted once, and texts that clip become clips. What is
+// never seen stays text, and so do letters that are little pages themselves.
+#pragma once
+
+#include <cstddef>
+
+struct DKDoc;
+struct DKPage;
+class VNKProgress;
+
+/// `kept` grows by the texts that have nothing to draw their letters with, and by those of pages that could not be read
+/// to their end: they stay text.
+void dkPageConvertTextObjects(DKPage* page, std::size_t& kept);
+/// All pages, one after the other; `progress` may be nullptr. Returns 0 or an error code.
+int dkDocCreateTextOutlines(DKDoc* doc, VNKProgress* progress, std::size_t& kept);
