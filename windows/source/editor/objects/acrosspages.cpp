@@ -62,7 +62,7 @@ AcrossPages::AcrossPages(CMainFrame& frame, ObjectTool& tool) : frame_(frame), t
 }
 
 void AcrossPages::OnUpdateAcross(CCmdUI& ui) {
-  ui.Enable(!tool_.GetChangeable().empty());
+  ui.Enable(!tool_.GetChangeable().empty() && dkDocGetPageCount(GetActiveDKDoc()) > 1);
 }
 
 bool AcrossPages::confirmPlaces(const std::vector<int>& pages, bool deletes) const {
@@ -126,8 +126,9 @@ void AcrossPages::OnOutlines() {
   if (!wanted) return;
   const CTalvekSevoDoc& document = frame_.GetActiveDocument();
   const QString stem = QFileInfo(document.GetTitle()).completeBaseName();
-  const QString target = askSaveFile(&frame_, translated("Create Outlines"),
-                                     GetDialogStartFolder() + u'/' + stem + "-outlines", "PDF (*.pdf)", "pdf");
+  const QString target =
+      askSaveFile(&frame_, translated("Create Outlines"), GetDialogStartFolder() + u'/' + stem + "-outlines",
+                  translated("PDF Document (*.pdf)"), "pdf");
   if (target.isEmpty()) return;
   if (QFileInfo(target) == QFileInfo(document.GetPathName()))
     return void(showMessage(translated("Please choose another name: the open document stays as it is.")));

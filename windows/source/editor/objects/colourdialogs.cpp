@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr char kSwatchesOpen[] = "ColourPickerDialog/Swatches Open";
+constexpr char kSwatchesOpen[] = "ColourPickerDialog/SwatchesOpen";
 constexpr int kSwatchTab = 4;
 
 QIcon colourIcon(const ColourValue& colour) {

@@ -46,16 +46,16 @@ TransformPane::TransformPane(CMainFrame& frame, ObjectTool& tool)
   column->addWidget(form_);
   column->addStretch();
   setWidget(content);
-  const auto edit = [this](const char* name, const auto& apply) { form_->Item<CValueEdit>(name)->OnValue(apply); };
+  const auto number = [this](const char* name, const auto& apply) { form_->Item<CValueEdit>(name)->OnValue(apply); };
   const auto box = [this](const char* name, const QStringList& values, const auto& apply) {
     auto* box = form_->Item<CValueBox>(name);
     box->addItems(values);
     box->edit().OnValue(apply);
   };
-  edit("x", [this](double value) { moveTo(Across, value * unit().points); });
-  edit("y", [this](double value) { moveTo(Upward, value * unit().points); });
-  edit("width", [this](double value) { resize(Across, value * unit().points); });
-  edit("height", [this](double value) { resize(Upward, value * unit().points); });
+  number("x", [this](double value) { moveTo(Across, value * unit().points); });
+  number("y", [this](double value) { moveTo(Upward, value * unit().points); });
+  number("width", [this](double value) { resize(Across, value * unit().points); });
+  number("height", [this](double value) { resize(Upward, value * unit().points); });
   const QStringList scales = listOf({25, 50, 75, 90, 100, 110, 125, 150, 175, 200}, kPercent);
   box("scaleX", scales, [this](double value) { rescale(Across, value); });
   box("scaleY", scales, [this](double value) { rescale(Upward, value); });
