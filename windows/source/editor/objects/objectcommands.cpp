@@ -1,5 +1,7 @@
 #include "editor/objects/objectcommands.h"
 
+#include <QMenu>
+#include <QToolButton>
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
@@ -524,6 +526,24 @@ void ObjectCommands::OnUpdateArrow(CCmdUI& ui) {
   ui.SetCheck(ui.enabled() && style.Is(ui.m_nID - (atStart ? kStartArrows : kEndArrows)));
 }
 
+// Lines that differ, and choices without a picture, leave the button's own.
+void ObjectCommands::ShowChoices() const {
+  static constexpr char kOwnIcon[] = "ownIcon";
+  for (const char* name : {"startArrows", "endArrows", "lineDash", "lineWidth"}) {
+    const QMenu* menu = frame_.PopupMenu(name);
+    for (QToolButton* button : frame_.findChildren<QToolButton*>()) {
+      if (!menu || button->menu() != menu) continue;
+      if (!button->property(kOwnIcon).isValid()) button->setProperty(kOwnIcon, button->icon());
+      const QList<QAction*> entries = menu->actions();
+      const auto chosen = std::find_if(entries.begin(), entries.end(),
+                                       [](const QAction* each) { return each->isChecked() && !each->icon().isNull(); });
+      const bool known = chosen != entries.end() && !tool_.selected().empty();
+      const QIcon icon = known ? (*chosen)->icon() : button->property(kOwnIcon).value<QIcon>();
+      if (button->icon().cacheKey() != icon.cacheKey()) button->setIcon(icon);
+    }
+  }
+}
+
 void ObjectCommands::OnOpacity() {
   const DKCommon<double>& now = tool_.GetSummary().opacity;  // solid when they differ
   const int shown = now.state == DKCommon<double>::Same ? qRound(now.value * 100) : 100;
@@ -548,7 +568,9 @@ void AddObjects(CMainFrame& frame) {
   auto colours = std::make_unique<ColourCommands>(frame, tool, drawing.style);
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&colours = *colours] { colours.Refresh(); });
   frame.AddCommands(std::move(colours));
-  frame.AddCommands(std::make_unique<ObjectCommands>(frame, tool, *layers));
+  auto objects = std::make_unique<ObjectCommands>(frame, tool, *layers);
+  QObject::connect(&frame, &CMainFrame::Idle, layers, [&objects = *objects] { objects.ShowChoices(); });
+  frame.AddCommands(std::move(objects));
   auto images = std::make_unique<ImageCommands>(frame, tool);
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&images = *images] { images.NameSelected(); });
   frame.AddCommands(std::move(images));

@@ -12,6 +12,9 @@ class ObjectCommands : public CCmdTarget {
  public:
   ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers);
 
+  /// The buttons for arrow heads, dashes and widths show what the selected lines have.
+  void ShowChoices() const;
+
  private:
   void OnAlign(int id);
   void OnDistribute(int id);
