@@ -45,8 +45,10 @@ Point across(Point way, Point along) {
   return {way.x - part * along.x, way.y - part * along.y};
 }
 
-double factor(double size, double more) {
+double factor(double size, double more, bool mirrors) {
+  constexpr double kSmallest = 0.02;
   const double after = size + more;
+  if (!mirrors) return std::abs(size) < kGeometryTolerance ? 1 : std::max(after / size, kSmallest);
   return std::abs(size) < kGeometryTolerance || std::abs(after) < kGeometryTolerance ? 1 : after / size;
 }
 
@@ -69,15 +71,15 @@ DKMatrix quadScale(const Quad& quad, Point fixed, double across, double up) {
   return between(axes, dkMatrixConcat({across, 0, 0, up, 0, 0}, axes));
 }
 
-DKMatrix quadStretch(const Quad& quad, QuadHandle handle, Point by, bool evenly) {
+DKMatrix quadStretch(const Quad& quad, QuadHandle handle, Point by, bool evenly, bool mirrors) {
   const Point fixed = quadHandlePlace(quad, {handle.kind, handle.index + 2});
   DKMatrix toAxes;
   if (!calcInverseMatrix(toAxes, axesOf(quad, fixed))) return {};
   const Point size = dkPointTransform(quadHandlePlace(quad, handle), toAxes), more = dkVectorTransform(by, toAxes);
-  double across = factor(size.x, more.x), up = factor(size.y, more.y);
+  double across = factor(size.x, more.x, mirrors), up = factor(size.y, more.y, mirrors);
   if (evenly) {  // as far along the diagonal as the mouse has come, on its side of either axis
-    const double reach = std::abs(size.x * (size.x + more.x)) + std::abs(size.y * (size.y + more.y));
-    const double scale = factor(dot(size, size), reach - dot(size, size));
+    const double x = size.x * (size.x + more.x), y = size.y * (size.y + more.y), whole = dot(size, size);
+    const double scale = factor(whole, (mirrors ? std::abs(x) + std::abs(y) : x + y) - whole, mirrors);
     across = std::copysign(scale, across);
     up = std::copysign(scale, up);
   }

@@ -14,9 +14,10 @@ struct QuadHandle {
 
 Point quadHandlePlace(const Quad& quad, QuadHandle handle);
 
-/// Stretches from the opposite handle, which stays. Past it the frame is mirrored. A side stretches one way only;
-/// `evenly` keeps the proportions. A frame cannot become flat: that direction then stays as it is.
-DKMatrix quadStretch(const Quad& quad, QuadHandle handle, Point by, bool evenly);
+/// Stretches from the opposite handle, which stays. Past it the frame is mirrored, unless it has to stay on its side. A
+/// side stretches one way only; `evenly` keeps the proportions. A frame cannot become flat: that direction then stays
+/// as it is.
+DKMatrix quadStretch(const Quad& quad, QuadHandle handle, Point by, bool evenly, bool mirrors = true);
 
 /// Scales along the edges of the frame, about a point.
 DKMatrix quadScale(const Quad& quad, Point fixed, double across, double up);

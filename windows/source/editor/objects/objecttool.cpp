@@ -264,7 +264,7 @@ CSevoSelectRect ObjectTool::around() const {
              rotates()                                      ? Rect::Turning
              : !MayScale()                                  ? Rect::None
              : GetDocUserRestriction("PreserveAspectRatio") ? Rect::Corners
-                                                            : Rect::All);
+                                                            : Rect::Free);
   return rect;
 }
 

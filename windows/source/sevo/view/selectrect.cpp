@@ -44,7 +44,7 @@ QPointF CSevoSelectRect::place(Grip grip) const {
 template <class Each>
 void CSevoSelectRect::forEachHandle(const CTalvekSevoView& view, const Each& each) const {
   const QPolygonF corners = ToClient(view, page_, quad_);
-  const bool sides = handles_ == All || handles_ == Turning;
+  const bool sides = handles_ == All || handles_ == Free || handles_ == Turning;
   for (int i = 0; i < 4 && handles_ != None; ++i) {
     if ((handles_ != Ends || i % 2 == 0) && each(Grip{Grip::Corner, i}, corners[i])) return;
   }
@@ -118,9 +118,9 @@ DKMatrix CSevoSelectRect::stretch(const DKPage* page, QPointF by, double reach, 
   if (!evenly) {
     Point snapped{from.x + by.x(), from.y + by.y()};
     dkPageSnapPoint(page, snapped, reach);
-    return quadStretch(quad_, handle, {snapped.x - from.x, snapped.y - from.y}, false);
+    return quadStretch(quad_, handle, {snapped.x - from.x, snapped.y - from.y}, false, handles_ == Free);
   }
-  const DKMatrix free = quadStretch(quad_, handle, toPoint(by), true);
+  const DKMatrix free = quadStretch(quad_, handle, toPoint(by), true, handles_ == Free);
   const Point fixed = toPoint(place({grip_.on, grip_.index + 2})), at = dkPointTransform(from, free);
   Point snapped = at;
   if (!dkPageSnapPoint(page, snapped, reach)) return free;

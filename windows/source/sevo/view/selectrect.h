@@ -16,6 +16,7 @@ class CSevoSelectRect {
     None,
     Corners,  ///< always in proportion
     All,
+    Free,     ///< the same, and what is dragged past the opposite side is mirrored
     Turning,  ///< corners turn, sides slant
     Ends      ///< of a line, see SetUpLine
   };
@@ -39,8 +40,7 @@ class CSevoSelectRect {
   /// A drag begins at a point of the document, which may scroll until it ends.
   void Begin(Grip grip, QPoint document);
   /// From what is in the frame to where the mouse has brought it, in points of the page as it is shown. Guides and grid
-  /// attract it; Shift keeps the direction of a movement and the proportions, and turns by steps. What is dragged past
-  /// the opposite side is mirrored.
+  /// attract it; Shift keeps the direction of a movement and the proportions, and turns by steps.
   DKMatrix Follow(const CTalvekSevoView& view, QPoint client, Qt::KeyboardModifiers keys) const;
 
   Qt::CursorShape GetCursor(Grip grip) const;
