@@ -2,20 +2,25 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string>
 #include <vector>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 
 namespace {
 
-constexpr double kStep = 0.01;  // points; finer ones would only make the file larger
+constexpr double kStep = 0.01;                                 // points; finer ones would only make the file larger
+constexpr std::size_t kMostInMemory = std::size_t{64} << 20;  // bytes of new content
 
 class Outlines {
  public:
@@ -142,12 +147,35 @@ void dkPageConvertTextObjects(DKPage* page, std::size_t& kept) {
   kept += outlines.kept;
 }
 
-int dkDocCreateTextOutlines(DKDoc* doc, VNKProgress* progress, std::size_t& kept) {
-  const int count = dkDocGetPageCount(doc);
+// From the file they need no memory until they are written again.
+static int putAside(std::unique_ptr<DKDoc>& doc) {
+  std::string path;
+  std::unique_ptr<DKDoc> again;
+  if (const int error = vnkTmpName(path, "pdf")) return error;
+  int error = dkDocSave(doc.get(), path);
+  if (!error) error = dkDocOpen(path, doc->password, again);
+  const VNKErrorGuard guard;
+  vnkUnlink(path);  // the open document keeps it readable
+  if (!error) doc = std::move(again);
+  return error;
+}
+
+static std::size_t contentSize(const DKPage* page) {
+  const DKStream* stream = dkDictGet(page->dict, DKN.Contents).asStream();
+  return stream ? stream->length : 0;
+}
+
+int dkDocCreateTextOutlines(std::unique_ptr<DKDoc>& doc, VNKProgress* progress, std::size_t& kept) {
+  const int count = dkDocGetPageCount(doc.get());
+  std::size_t size = 0;
   for (int i = 0; i < count; ++i) {
-    dkPageConvertTextObjects(dkDocGetPage(doc, i), kept);
-    dkPageRelease(doc, i);
+    dkPageConvertTextObjects(dkDocGetPage(doc.get(), i), kept);
+    dkPageRelease(doc.get(), i);
+    size += contentSize(dkDocGetPage(doc.get(), i));
     if (progress && progress->Add(progress->total() / count)) return vnkErrorSet(VNK_CANCEL);
+    if (size < kMostInMemory) continue;
+    if (const int error = putAside(doc)) return error;
+    size = 0;
   }
   return 0;
 }

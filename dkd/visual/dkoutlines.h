@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 
 struct DKDoc;
 struct DKPage;
@@ -13,5 +14,6 @@ class VNKProgress;
 /// `kept` grows by the texts that have nothing to draw their letters with, and by those of pages that could not be read
 /// to their end: they stay text.
 void dkPageConvertTextObjects(DKPage* page, std::size_t& kept);
-/// All pages, one after the other; `progress` may be nullptr. Returns 0 or an error code.
-int dkDocCreateTextOutlines(DKDoc* doc, VNKProgress* progress, std::size_t& kept);
+/// All pages, one after the other; `progress` may be nullptr. So that memory doesn't grow with the pages, another
+/// record of the same document takes the place of `doc` now and then. Returns 0 or an error code.
+int dkDocCreateTextOutlines(std::unique_ptr<DKDoc>& doc, VNKProgress* progress, std::size_t& kept);

@@ -163,11 +163,13 @@ int across(DKDoc* doc, const Options&, const Words& words) {
   return error ? error : dkDocSave(doc, words[1]);
 }
 
-int outlines(DKDoc* doc, const Options&, const Words& words) {
+int outlines(DKDoc*, const Options& options, const Words& words) {
   std::size_t kept = 0;
+  std::unique_ptr<DKDoc> doc;  // which may be replaced
+  if (const int error = dkDocOpen(words[0], options.password, doc)) return error;
   if (const int error = dkDocCreateTextOutlines(doc, nullptr, kept)) return error;
   if (kept) std::printf("%zu texts stay text\n", kept);
-  return dkDocSave(doc, words[1]);
+  return dkDocSave(doc.get(), words[1]);
 }
 
 const DriverCommand kAcross("across IN OUT PAGE NUMBER FIRST LAST copy|replace|delete", 7, 7, across);

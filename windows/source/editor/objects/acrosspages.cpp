@@ -140,7 +140,7 @@ void AcrossPages::OnOutlines() {
   if (!error) error = dkDocOpen(copy, GetActiveDKDoc()->password, doc);
   if (!error) {
     CProgressDialog progress(translated("Create Outlines"), &frame_);
-    error = dkDocCreateTextOutlines(doc.get(), &progress.progress(), kept);
+    error = dkDocCreateTextOutlines(doc, &progress.progress(), kept);
     if (!error) error = dkDocSave(doc.get(), target.toStdString());
   }
   doc.reset();

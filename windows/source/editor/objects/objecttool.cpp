@@ -428,9 +428,8 @@ QString ObjectTool::GetStatus() const {
 const char* ObjectTool::GetHint(int tool) const {
   return tool == CTalvekSevoView::RotateTool
              ? "Drag a corner to turn the selected objects, a side to slant them; Shift keeps to steps of 15 degrees"
-             : "Click an object to select it, Shift+click for more, Alt+click for what lies beneath; drag it to move "
-               "it, "
-               "with Ctrl a copy of it";
+             : "Click an object to select it, Shift+click for more, Alt+click for what lies beneath; drag it to "
+               "move it, with Ctrl a copy of it";
 }
 
 // Selecting and copying is always possible, turning is not.
