@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr double kStep = 0.01;                                 // points; finer ones would only make the file larger
+constexpr double kStep = 0.01;                                // points; finer ones would only make the file larger
 constexpr std::size_t kMostInMemory = std::size_t{64} << 20;  // bytes of new content
 
 class Outlines {
