@@ -25,8 +25,8 @@
 namespace {
 
 // These end the program, start another one, or change how pages are shown.
-const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199, 3272,  3276,  3310,  3315, 3316,
-                         3325, 4682, 4697, 4716, 4747, 4758, 40110, 40413, 57643, 57665};
+const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199,  3272,  3276,  3310,  3315,  3316, 3325,
+                         4682, 4697, 4716, 4747, 4758, 40104, 40106, 40110, 40413, 57643, 57665};
 constexpr int kMostAnswers = 12;  // to dialogs of one step; then they are closed
 constexpr int kStepsOnAFile = 120;
 constexpr int kMostSteps = 24;  // for Undo, of what is looked at
@@ -112,10 +112,13 @@ class Player : public EditorWindow {
     } else if (kind < 6) {
       const QPoint from = place(), to = roll(2) ? place() : from;
       std::printf("mouse %d,%d to %d,%d with tool %d\n", from.x(), from.y(), to.x(), to.y(), view().GetToolMode());
-      QTest::mousePress(port, Qt::LeftButton, {}, from);
+      static constexpr Qt::KeyboardModifier kHeld[] = {Qt::NoModifier, Qt::ShiftModifier, Qt::ControlModifier,
+                                                       Qt::AltModifier};
+      const Qt::KeyboardModifiers held = kHeld[roll(std::size(kHeld))];
+      QTest::mousePress(port, Qt::LeftButton, held, from);
       QTest::mouseMove(port, (from + to) / 2);
       QTest::mouseMove(port, to);
-      QTest::mouseRelease(port, Qt::LeftButton, {}, to);
+      QTest::mouseRelease(port, Qt::LeftButton, held, to);
     } else {
       CommandRouter& router = CommandRouter::get();
       const int id = pick(router.Ids());

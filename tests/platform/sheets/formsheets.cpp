@@ -11,6 +11,7 @@
 #include "sevo/shell/customisedlg.h"
 #include "utils/colourbutton.h"
 #include "utils/fontlist.h"
+#include "utils/valueedit.h"
 
 namespace {
 
@@ -73,6 +74,7 @@ int main(int argc, char** argv) {
   QApplication application(argc, argv);
   CColourButton::Register();
   CCustFontComboBox::Register();
+  COriginButton::Register();
   CustomiseDialog::Register();
   applyLooks(looks == "dark" ? Looks::Dark : Looks::Light);
   const QString language = argc > 4 ? argv[4] : "";

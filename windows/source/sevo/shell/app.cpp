@@ -34,6 +34,7 @@
 #include "utils/fontlist.h"
 #include "utils/msgbox.h"
 #include "utils/prefs.h"
+#include "utils/valueedit.h"
 
 CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
   SetProductName(product);
@@ -117,6 +118,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   CDialog::SetHelp(ShowHelpTopic);
   CColourButton::Register();
   CCustFontComboBox::Register();
+  COriginButton::Register();
   CustomiseDialog::Register();
   router.SetGate(GetCommandGate, GetWorkModeMark);
   frame_ = std::make_unique<CMainFrame>();

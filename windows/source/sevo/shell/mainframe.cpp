@@ -177,8 +177,12 @@ CDockablePane* CMainFrame::GetPane(int command) const {
 void CMainFrame::dockPanes() {
   QDockWidget* last = nullptr;
   for (const auto& [command, pane] : panes_) {
-    addDockWidget(Qt::LeftDockWidgetArea, pane);
     pane->hide();
+    if (!pane->isAreaAllowed(Qt::LeftDockWidgetArea)) {
+      addDockWidget(Qt::RightDockWidgetArea, pane);
+      continue;
+    }
+    addDockWidget(Qt::LeftDockWidgetArea, pane);
     if (last) tabifyDockWidget(last, pane);
     last = pane;
   }
