@@ -11,6 +11,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -104,11 +105,13 @@ class Edit {
     story_.paras.insert(story_.paras.begin() + para, more.begin(), more.end());
     story_.chars.insert(story_.chars.begin() + at, made.begin(), made.end());
     for (DKTLMark& mark : story_.marks) mark.at += mark.at >= at ? count : 0;
+    dkTLFollowInsert(story_, at, count);
     keepKerning(at, at + count);
   }
 
   void Remove(std::uint32_t first, std::uint32_t end) {
     const std::uint32_t count = end - first;
+    dkTLFollowRemove(story_, first, end);
     const std::uint32_t para = dkTLParaOf(story_, first), last = dkTLParaOf(story_, end);
     for (std::uint32_t i = para; i <= last; ++i) dkTLParaTouch(story_, i);
     for (DKTLLine& line : story_.lines) {

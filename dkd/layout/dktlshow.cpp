@@ -12,6 +12,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
@@ -175,7 +176,15 @@ static void findMarks(DKTLStory& story, DKPage* page) {
   }
 }
 
-int dkTLCheckEditable(DKTLStory& story) {
+void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots) {
+  auto known =
+      std::find_if(story.damage.begin(), story.damage.end(), [page](const auto& each) { return each.page == page; });
+  if (known == story.damage.end()) known = story.damage.insert(known, {page, area});
+  known->area = rectUnion(known->area, area);
+  known->annots |= annots;
+}
+
+static int check(DKTLStory& story) {
   DKTLShown& shown = *story.shown;
   if (shown.checked) return 0;
   const DKGroup* checked = nullptr;
@@ -193,6 +202,12 @@ int dkTLCheckEditable(DKTLStory& story) {
   shown.checked = true;
   for (const DKTLPageSeen& seen : story.pages) findMarks(story, seen.page);
   return 0;
+}
+
+int dkTLCheckEditable(DKTLStory& story) {
+  const int error = check(story);
+  if (!error) dkTLFindFollowers(story);
+  return error;
 }
 
 namespace {
@@ -218,6 +233,7 @@ class Show {
       line.shown = {line.x, line.y};
     }
     moveMarks();
+    dkPageFollowText(story_);
     for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
     return 0;
   }
@@ -229,12 +245,7 @@ class Show {
     Rect box = visual->bbox;
     const double spare = std::max(1.0, 0.3 * std::min(std::fabs(box.height()), std::fabs(box.width())));
     rectGrow(box, spare, spare);
-    for (DKTLDamage& each : story_.damage) {
-      if (each.page != page) continue;
-      each.area = rectUnion(each.area, box);
-      return;
-    }
-    story_.damage.push_back({page, box});
+    dkTLAddDamage(story_, page, box);
   }
 
   // Text that has flowed to another page stands there with its neighbours.
@@ -563,6 +574,6 @@ int dkTLShow(DKTLStory& story) {
   for (const DKTLPageSeen& seen : story.pages) {
     if (seen.life.expired()) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
   }
-  if (const int error = dkTLCheckEditable(story)) return error;
+  if (const int error = check(story)) return error;
   return Show(story).Run();
 }

@@ -13,6 +13,9 @@ int dkTLShow(DKTLStory& story);
 /// dkTLShow has nothing to refuse.
 int dkTLCheckEditable(DKTLStory& story);
 
+/// Notes an area of a page that has to be drawn anew; `annots`: it has other annotations now.
+void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots = false);
+
 // ---- For those who change lines
 
 /// Notes how a line looks before its characters, its width or its frame change. Its objects are gone from it then.

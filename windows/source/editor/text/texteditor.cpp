@@ -618,6 +618,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
       if (page == mark_.page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
       what.first = std::min(what.first, page);
       what.last = std::max(what.last, page);
+      if (damage.annots) what.what |= DocChange::Annots;
     }
     what.atOnce = what.first == what.last;
     return 0;
