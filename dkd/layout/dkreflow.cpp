@@ -10,6 +10,7 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <set>
 
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkjustify.h"
@@ -28,14 +29,14 @@ class Reflow {
  public:
   explicit Reflow(DKTLStory& story) : story_(story) {}
 
-  void Run(std::uint32_t from) {
+  void Run(std::uint32_t from, std::size_t end) {
     std::size_t para = dkTLParaOf(story_, from);
     layOut(para);
-    while (++para < story_.paras.size() && isTorn(para)) layOut(para);
+    while (++para < story_.paras.size() && (para < end || isTorn(para))) layOut(para);
     for (int pass = 0; pass < kMostPasses; ++pass) {
-      const std::size_t first = settle();
-      if (first == story_.paras.size()) return;
-      layOut(first);
+      settle();
+      if (narrowed_.empty()) return;
+      for (const std::size_t each : std::exchange(narrowed_, {})) layOut(each);
     }
     settle();
   }
@@ -64,8 +65,9 @@ class Reflow {
   };
 
   // Paragraphs that are broken as a whole keep the breaks that they have now; others are only compared with the file.
-  Words wordsOf(std::uint32_t start, std::uint32_t end, std::size_t firstLine, std::size_t endLine,
-                bool cheapest) const {
+  // `anew`: their lines had another width.
+  Words wordsOf(std::uint32_t start, std::uint32_t end, std::size_t firstLine, std::size_t endLine, bool cheapest,
+                bool anew) const {
     Words result;
     DKTLWord word{};
     bool blankSeen = false, kept = false;
@@ -81,6 +83,8 @@ class Reflow {
         for (std::uint32_t i = at; i-- > behind && !word.endsNow;)
           word.endsNow = story_.chars[i].flags & DKTL_ENDED_LINE;
       }
+      word.endsNow &= !anew;
+      word.changed |= anew;
       result.words.push_back(word);
       result.ends.push_back(at);
       word = {};
@@ -186,7 +190,9 @@ class Reflow {
     const double leading = leadingOf(para);
 
     const bool cheapest = story_.paras[para].props.align == DKTLAlign::Justify && !story_.firstFit;
-    const Words words = wordsOf(start, end, first, behind, cheapest);
+    const double width = dkTLParaGetWidth(story_, static_cast<std::uint32_t>(para));
+    const bool anew = std::fabs(std::exchange(story_.paras[para].width, width) - width) > kSameRoom;
+    const Words words = wordsOf(start, end, first, behind, cheapest, anew);
     std::vector<Room> rooms;
     std::vector<double> widths;
     for (std::size_t i = 0; i <= behind - first + 1; ++i) {
@@ -347,18 +353,17 @@ class Reflow {
     return std::min(galley.filled, galley.lowest - line.descent) - kSpare;
   }
 
-  // Hands text without room on to the next frame, and takes it back. Returns the first paragraph that has come into a
-  // frame of another width, else their number.
-  std::size_t settle() {
-    std::size_t torn = story_.paras.size();
+  // Hands text without room on to the next frame, and takes it back. Paragraphs that come into a frame of another width
+  // are noted.
+  void settle() {
     for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
       // What stood above may have gone to the frame before.
       const Range own = linesOf(i);
       if (own.first < own.end) shiftBelow(own.first, story_.galleys[i].top - lines()[own.first].y, i);
       const bool last = i + 1 == story_.galleys.size();
       if (!last) {
-        handOn(i, torn);
-        takeBack(i, torn);
+        handOn(i);
+        takeBack(i);
       }
       DKTLGalley& galley = story_.galleys[i];
       galley.overset = false;
@@ -378,7 +383,6 @@ class Reflow {
       }
       if (any) galley.box.bottom = std::min(galley.box.bottom, bottom);
     }
-    return torn;
   }
 
   bool isBlankLine(const DKTLLine& line) const {
@@ -404,18 +408,17 @@ class Reflow {
     return leadingOf(para) + (first && para > 0 ? story_.paras[para - 1].props.spaceAfter : 0);
   }
 
-  void moveTo(std::size_t line, std::uint32_t galley, double y, std::size_t& torn) {
+  void moveTo(std::size_t line, std::uint32_t galley, double y) {
     DKTLLine& moved = lines()[line];
     const Rect &from = story_.galleys[moved.galley].box, &to = story_.galleys[galley].box;
-    if (std::fabs(from.width() - to.width()) > kSameRoom)
-      torn = std::min<std::size_t>(torn, dkTLParaOf(story_, moved.first));
+    if (std::fabs(from.width() - to.width()) > kSameRoom) narrowed_.insert(dkTLParaOf(story_, moved.first));
     dkTLLineTouch(story_, moved);
     moved.x += to.left - from.left;
     moved.y = y;
     moved.galley = galley;
   }
 
-  void handOn(std::uint32_t number, std::size_t& torn) {
+  void handOn(std::uint32_t number) {
     const DKTLGalley& galley = story_.galleys[number];
     const Range own = linesOf(number), next = linesOf(number + 1);
     std::size_t first = own.end;
@@ -425,19 +428,19 @@ class Reflow {
     double y = to.top;
     for (std::size_t i = first; i < own.end; ++i) {
       if (i > first) y -= dropOf(i);
-      moveTo(i, number + 1, y, torn);
+      moveTo(i, number + 1, y);
     }
     if (next.first < next.end) shiftBelow(next.first, y - dropOf(next.first) - lines()[next.first].y, number + 1);
   }
 
-  void takeBack(std::uint32_t number, std::size_t& torn) {
+  void takeBack(std::uint32_t number) {
     const DKTLGalley& galley = story_.galleys[number];
     for (;;) {
       const Range own = linesOf(number), next = linesOf(number + 1);
       if (own.first == own.end || next.first == next.end) return;
       const double y = lines()[own.end - 1].y - dropOf(next.first);
       if (y < galley.filled - kSpare) return;
-      moveTo(next.first, number, y, torn);
+      moveTo(next.first, number, y);
       if (next.first + 1 < next.end)
         shiftBelow(next.first + 1, story_.galleys[number + 1].top - lines()[next.first + 1].y, number + 1);
     }
@@ -449,13 +452,14 @@ class Reflow {
   };
 
   DKTLStory& story_;
-  std::optional<Place> above_;  ///< where the last line stood that was there before, while a paragraph is cut up
+  std::optional<Place> above_;      ///< where the last line stood that was there before, while a paragraph is cut up
+  std::set<std::size_t> narrowed_;  ///< paragraphs that have come into a frame of another width
 };
 
 }  // namespace
 
-int dkTLReflow(DKTLStory& story, std::uint32_t from) {
-  if (!story.lines.empty() && !story.paras.empty()) Reflow(story).Run(from);
+int dkTLReflow(DKTLStory& story, std::uint32_t from, std::uint32_t endPara) {
+  if (!story.lines.empty() && !story.paras.empty()) Reflow(story).Run(from, endPara);
   return 0;
 }
 

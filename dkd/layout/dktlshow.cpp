@@ -41,7 +41,8 @@ struct Original {
 struct OriginalPara {
   std::vector<DKTLChar> chars;
   std::vector<std::uint32_t> ends;  ///< of its lines, from its start
-  double right;                     ///< the edge of its frame
+  std::uint32_t galley;             ///< its first frame
+  std::vector<double> widths;       ///< of its frames
 };
 
 // Where an object stood at first.
@@ -117,17 +118,17 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   }
 }
 
-static double edgeOf(const DKTLStory& story, std::uint32_t at) {
-  return story.galleys[story.lines[dkTLLineOf(story, {at, false})].galley].box.right;
-}
-
 void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
   const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
   if (std::exchange(story.paras[para].edited, true)) return;
   const auto begin = story.chars.begin();
-  OriginalPara original{{begin + first, begin + end}, {}, edgeOf(story, first)};
+  const std::uint32_t galley = story.lines[dkTLLineOf(story, {first, false})].galley;
+  OriginalPara original{{begin + first, begin + end}, {}, galley, {}};
   for (const DKTLLine& line : story.lines) {
-    if (line.end > first && line.end <= end) original.ends.push_back(line.end - first);
+    if (line.end <= first || line.end > end) continue;
+    original.ends.push_back(line.end - first);
+    if (line.galley == galley + original.widths.size())
+      original.widths.push_back(story.galleys[line.galley].box.width());
   }
   story.shown->paras.push_back(std::move(original));
 }
@@ -137,10 +138,19 @@ std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_
   for (const OriginalPara& original : story.shown->paras) {
     if (original.chars.size() == end - first &&
         std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, sameChar) &&
-        std::fabs(original.right - edgeOf(story, first)) < kSameWidth)
+        std::equal(original.widths.begin(), original.widths.end(), story.galleys.begin() + original.galley,
+                   [](double width, const DKTLGalley& now) { return std::fabs(width - now.box.width()) < kSameWidth; }))
       return original.ends;
   }
   return {};
+}
+
+void dkTLForgetOriginals(DKTLStory& story) {
+  story.shown->originals.clear();
+  story.shown->paras.clear();
+  for (DKTLPara& para : story.paras) para.edited = false;
+  for (DKTLMark& mark : story.marks) mark.galley = story.lines[dkTLLineOf(story, {mark.at, false})].galley;
+  story.followers = nullptr;
 }
 
 // Where a character stands in its frame, and in which line.
@@ -200,6 +210,7 @@ static int check(DKTLStory& story) {
     if (const int error = dkPageCheckEditable(page, home)) return error;
   }
   shown.checked = true;
+  for (std::uint32_t i = 0; i < story.paras.size(); ++i) story.paras[i].width = dkTLParaGetWidth(story, i);
   for (const DKTLPageSeen& seen : story.pages) findMarks(story, seen.page);
   return 0;
 }

@@ -27,6 +27,9 @@ void dkTLParaTouch(DKTLStory& story, std::uint32_t para);
 /// for any other one.
 std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para);
 
+/// Frames have got other numbers: how lines were before the first edit is forgotten.
+void dkTLForgetOriginals(DKTLStory& story);
+
 struct DKTLCodes {
   std::uint32_t first, end;  ///< as the font counts them
 };

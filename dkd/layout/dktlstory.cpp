@@ -504,6 +504,12 @@ bool dkTLStoryIsCurrent(const DKTLStory& story) {
   });
 }
 
+double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para) {
+  const DKTLLine& line = story.lines[dkTLLineOf(story, {para ? story.paras[para - 1].end : 0, false})];
+  const DKTLParaProps& props = story.paras[para].props;
+  return story.galleys[line.galley].box.width() - props.start - props.end;
+}
+
 double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c) {
   if (c.adjust == 0) return c.advance;
   const DKTLStyle& style = story.styles[c.style];

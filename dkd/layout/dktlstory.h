@@ -97,6 +97,7 @@ struct DKTLPara {
   DKTLParaProps props;
   const DKDict* others = nullptr;  ///< stored properties that this program doesn't know, to be written again
   bool edited = false;             ///< since the story was made
+  double width = 0;                ///< between its indents, when its lines were broken; see dkTLParaGetWidth
 };
 
 /// A frame: where text flows.
@@ -185,6 +186,9 @@ double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c);
 
 /// Whether a line may end behind a character though no blank follows.
 bool dkTLMayEndBehind(char32_t character);
+
+/// The room between the indents of a paragraph, in the frame that it begins in.
+double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para);
 
 /// Whether its pages are still those that it was made from.
 bool dkTLStoryIsCurrent(const DKTLStory& story);

@@ -31,10 +31,9 @@
 
 namespace {
 
-constexpr int kReach = 8;             // pixels from which a click still means a line
+constexpr int kReach = 8;             // pixels beyond its frame from which a click still means a line
 constexpr int kPause = 3000;          // milliseconds after which typing is another step for Undo
 constexpr int kRoomAroundCaret = 24;  // pixels
-constexpr double kFrameGap = 3;       // points between text and its outline
 
 QPointF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, Point point) {
   const Point place = dkPointTransform(point, shown);
@@ -160,6 +159,7 @@ void TextEditor::takeShape() {
   }
   for (const DKTLPageQuad& each : dkTLSelectionGetBBoxes(selection_))
     shape_.marked.push_back({indexOf(each.page), each.quad});
+  shape_.frame = static_cast<int>(story.lines[dkTLLineOf(story, selection_.caret())].galley);
   const DKTLCaret caret = dkTLGetCaret(story, selection_.caret());
   if (!caret.page) return;
   shape_.page = indexOf(caret.page);
@@ -213,7 +213,7 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   if (!page) return false;
   if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), false;
   DKTLPlace place;
-  DKTLStory* story = dkTLFindNearest(stories, page, point, kReach / view.column().zoom(), place);
+  DKTLStory* story = dkTLFindNearest(stories, page, point, kFrameGap + kReach / view.column().zoom(), place);
   if (!story) return false;
   selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd};
   unit_ = unit;
@@ -334,7 +334,7 @@ void TextEditor::Paint(QPainter& painter, int index) const {
   QColor colour = view.palette().highlight().color();
 
   colour.setAlpha(140);
-  for (const Shape::Area& each : shape_.frames) {
+  for (const Area& each : shape_.frames) {
     if (each.page != index) continue;
     const QPolygonF frame = toClient(view, index, shown, each.quad);
     painter.setPen(QPen(colour, 1, Qt::DashLine));
@@ -352,7 +352,7 @@ void TextEditor::Paint(QPainter& painter, int index) const {
 
   QPainterPath marked;
   marked.setFillRule(Qt::WindingFill);
-  for (const Shape::Area& each : shape_.marked) {
+  for (const Area& each : shape_.marked) {
     if (each.page == index) marked.addPolygon(toClient(view, index, shown, each.quad));
   }
   colour.setAlpha(90);
@@ -641,6 +641,23 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   select(after.first, after.caret());
   showCaret();
   return true;
+}
+
+bool TextEditor::CanChange() {
+  return IsOpen() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && GetSelection();
+}
+
+bool TextEditor::Change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
+  EndRun();
+  const bool changed = change(name, edit);
+  EndRun();
+  return changed;
+}
+
+bool TextEditor::Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit) {
+  run_ = goesOn;
+  typed_.start();
+  return change(name, edit);
 }
 
 // ---- Input methods

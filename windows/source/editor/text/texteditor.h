@@ -51,6 +51,14 @@ class TextEditor : public QObject, public CCmdTarget {
   void EndRun() { run_ = false; }
 
   bool HasSelection() const { return mark_.length != 0; }
+  /// The selection in its story as it is now; nullptr where there is no text at the caret.
+  const DKTLSelection* GetSelection() { return !fresh_ && renew() ? &selection_ : nullptr; }
+  /// Whether the text at the caret can be changed, for those who offer to do so.
+  bool CanChange();
+  /// Changes the text as a step for Undo of its own. What is selected stays selected.
+  bool Change(const char* name, const std::function<int(DKTLSelection&)>& edit);
+  /// The same while the mouse is down: with `goesOn` it joins the step before.
+  bool Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit);
   QString GetSelectedText();
   void Paint(QPainter& painter, int page) const;
   /// The object that shows the letter at the caret; nullptr when there is none.
@@ -61,6 +69,17 @@ class TextEditor : public QObject, public CCmdTarget {
 
   /// What "Select All" does where there is no text yet.
   std::function<void()> selectPage;
+
+  /// Around a frame or a piece of text, in page space.
+  struct Area {
+    int page;
+    Quad quad;
+    bool overset = false;
+  };
+  static constexpr double kFrameGap = 3;  ///< points between text and its outline
+  /// The outlines of the text's frames, in their order, and which of them has the caret; -1: none.
+  const std::vector<Area>& GetFrames() const { return shape_.frames; }
+  int GetFrame() const { return shape_.frame; }
 
   /// Where the caret is, whatever becomes of the objects.
   struct Mark {
@@ -78,13 +97,9 @@ class TextEditor : public QObject, public CCmdTarget {
  private:
   /// What is painted, in page space.
   struct Shape {
-    struct Area {
-      int page;
-      Quad quad;
-      bool overset = false;
-    };
     std::vector<Area> frames, marked;
-    int page = -1;  ///< of the caret; -1 where it is not seen
+    int frame = -1;  ///< with the caret
+    int page = -1;   ///< of the caret; -1 where it is not seen
     Point foot, head;
   };
 

@@ -22,7 +22,8 @@ bool mayCopy(CMainFrame& frame) {
 
 }  // namespace
 
-TextTool::TextTool(CMainFrame& frame) : frame_(frame), editor_(frame), field_(frame), selection_(frame.GetSevoView()) {
+TextTool::TextTool(CMainFrame& frame)
+    : frame_(frame), editor_(frame), frames_(frame, editor_), field_(frame), selection_(frame.GetSevoView()) {
   using Me = TextTool;
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateOpen);
@@ -63,16 +64,24 @@ bool TextTool::EndPendingEdit() {
 }
 
 void TextTool::Paint(QPainter& painter, int page) {
-  if (selection_.IsEmpty())
-    editor_.Paint(painter, page);
-  else
-    selection_.Paint(painter, page);
+  if (!selection_.IsEmpty()) return selection_.Paint(painter, page);
+  frames_.Paint(painter, page);
+  editor_.Paint(painter, page);
 }
 
 // ---- The mouse
 
 bool TextTool::OnMouse(QMouseEvent& event) {
   const QPoint place = event.position().toPoint();
+  if (frames_.IsHeld()) {
+    if (event.type() == QEvent::MouseMove) return frames_.DragTo(place, event.modifiers()), true;
+    // An edge that was only clicked stands for the text beside it.
+    if (event.type() != QEvent::MouseButtonRelease || frames_.Release()) return true;
+    press(event);
+  } else if (event.type() == QEvent::MouseButtonPress && event.button() == Qt::LeftButton && !event.modifiers() &&
+             frames_.Press(place)) {
+    return true;
+  }
   if (event.type() == QEvent::MouseMove) {
     if (marking_) dragTo(place);
     return marking_;
@@ -152,6 +161,7 @@ DKLink TextTool::linkAt(QPoint client) const {
 
 QCursor TextTool::GetCursor(QPoint client, Qt::KeyboardModifiers keys) const {
   const bool follows = keys & Qt::ControlModifier && linkAt(client).kind != DKLink::None;
+  if (const std::optional<QCursor> cursor = frames_.GetCursor(client); cursor && !follows) return *cursor;
   return follows ? Qt::PointingHandCursor : Qt::IBeamCursor;
 }
 
@@ -195,6 +205,7 @@ void TextTool::OnSelectNone() {
 }
 
 void AddText(CMainFrame& frame) {
-  frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
+  TextTool& tool = frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
+  frame.AddCommandTarget(&tool.GetFrames());
   frame.AddCommands(std::make_unique<CFindDialog>(frame));
 }

@@ -7,6 +7,7 @@
 #include "dkd/form/dklink.h"
 #include "editor/text/linefield.h"
 #include "editor/text/texteditor.h"
+#include "editor/text/textframes.h"
 #include "editor/text/textselection.h"
 #include "platform/command.h"
 #include "sevo/view/viewtool.h"
@@ -14,6 +15,8 @@
 class TextTool : public ViewTool, public CCmdTarget {
  public:
   explicit TextTool(CMainFrame& frame);
+  TextEditor& GetEditor() { return editor_; }
+  TextFrames& GetFrames() { return frames_; }
 
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;
@@ -45,6 +48,7 @@ class TextTool : public ViewTool, public CCmdTarget {
 
   CMainFrame& frame_;
   TextEditor editor_;
+  TextFrames frames_;
   LineField field_;                                             ///< for text that does not flow
   TextSelection selection_;                                     ///< over several frames, or where nothing can be typed
   QPoint pressed_;                                              ///< in the document

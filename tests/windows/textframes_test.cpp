@@ -1,0 +1,75 @@
+// Frames of text on the page: their edges are dragged, and commands part and join them.
+#include "dkd/layout/dktlstory.h"
+#include "editor/text/texttool.h"
+#include "sevo/view/selectrect.h"
+#include "tests/windows/typingwindow.h"
+
+namespace {
+
+class TextFramesTest : public TypingWindow {
+ protected:
+  TextEditor& editor() { return dynamic_cast<TextTool&>(*view().GetTool(CTalvekSevoView::TextTool)).GetEditor(); }
+
+  // The middle of a frame's side: left, top, right, bottom.
+  QPoint side(int index) {
+    const TextEditor::Area& frame = editor().GetFrames()[static_cast<std::size_t>(editor().GetFrame())];
+    const Quad quad = dkQuadTransform(frame.quad, dkPageGetMatrix(view().GetDKPage(frame.page)));
+    const QPolygonF corners = CSevoSelectRect::ToClient(view(), frame.page, quad);
+    return ((corners[index] + corners[(index + 1) % 4]) / 2).toPoint();
+  }
+  void drag(QPoint from, QPoint by) {
+    QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
+    for (int step = 1; step <= 5; ++step) QTest::mouseMove(view().viewport(), from + by * step / 5);
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, from + by);
+  }
+  std::size_t lineCount() { return editor().GetSelection()->story->lines.size(); }
+};
+
+}  // namespace
+
+TEST_F(TextFramesTest, AnEdgeIsDraggedAndTheTextFlowsAnewAsOneStep) {
+  open(kText);
+  click("three", 2);
+  const std::size_t before = lineCount();
+  const std::string text = this->text();
+  const ViewTool& tool = *view().GetTool(CTalvekSevoView::TextTool);
+  EXPECT_EQ(tool.GetCursor(side(2), {}).shape(), Qt::SizeHorCursor);
+  EXPECT_EQ(tool.GetCursor(placeOf("three", 2), {}).shape(), Qt::IBeamCursor);
+  drag(side(2), {-150, 0});
+  EXPECT_GT(lineCount(), before);
+  EXPECT_EQ(this->text(), text);
+  type("X");
+  EXPECT_NE(this->text().find("thXree"), std::string::npos) << "the caret stays in its place";
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_FALSE(document().CanUndo()) << "however far the mouse went, it is one step";
+  EXPECT_EQ(lineCount(), before);
+}
+
+TEST_F(TextFramesTest, AnEdgeThatIsOnlyClickedPutsTheCaretBesideIt) {
+  open(kText);
+  click("three", 2);
+  QPoint left = side(0);
+  left.setY(placeOf("eight").y());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, left);
+  EXPECT_FALSE(document().IsModified());
+  type("X");
+  EXPECT_NE(text().find("Xeight"), std::string::npos) << text();
+}
+
+TEST_F(TextFramesTest, ParagraphsGetBoxesOfTheirOwn) {
+  open(
+      "BT /F 10 Tf 12 TL 10 80 Td (One two three four five six seven) Tj T* (eight nine ten.) Tj T* (Last words) Tj "
+      "ET");
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(3229));
+  click("three", 2);
+  key(Qt::Key_End);
+  if (editor().GetSelection()->story->paras.size() == 1) {
+    click("Last");
+    type("\n");
+  }
+  ASSERT_TRUE(run(3229));
+  EXPECT_EQ(editor().GetFrames().size(), 2);
+  ASSERT_TRUE(run(3230));
+  EXPECT_EQ(editor().GetFrames().size(), 1);
+}
