@@ -11,6 +11,7 @@
 #include "corvan2/galleychains.h"
 #include "corvan2/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalleylinks.h"
 #include "dkd/visual/dkpagecontent.h"
 
 namespace {
@@ -264,5 +265,40 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
     if (const int error = StoryFinder(page).Run()) return error;
   }
   for (const auto& story : known.pages[page->ref].stories) stories.push_back(story.get());
+  return 0;
+}
+
+// ---- Frames that are linked by hand
+
+static bool hasFrameOn(const DKTLStory& story, DKRef page) {
+  return std::any_of(story.galleys.begin(), story.galleys.end(),
+                     [page](const DKTLGalley& galley) { return galley.page->ref == page; });
+}
+
+int vnkLinkStories(DKTLStory& story, DKTLStory& next) {
+  if (const int error = dkTLLinkGalleys(story, next)) return error;
+  Stories& known = dkDocCache<Stories>(story.pages.front().page->doc);
+  std::shared_ptr<DKTLStory> joined;
+  for (const auto& [ref, of] : known.pages) {
+    for (const auto& each : of.stories) joined = each.get() == &story ? each : joined;
+  }
+  for (auto& [ref, of] : known.pages) {
+    const auto has = [&of](const DKTLStory& wanted) {
+      return std::find_if(of.stories.begin(), of.stories.end(),
+                          [&](const auto& each) { return each.get() == &wanted; });
+    };
+    if (const auto gone = has(next); gone != of.stories.end()) of.stories.erase(gone);
+    if (joined && has(story) == of.stories.end() && hasFrameOn(story, ref)) of.stories.push_back(joined);
+  }
+  return 0;
+}
+
+int vnkUnlinkGalley(DKTLStory& story, std::uint32_t galley) {
+  auto own = std::make_shared<DKTLStory>();
+  if (const int error = dkTLUnlinkGalley(story, galley, *own)) return error;
+  Stories& known = dkDocCache<Stories>(story.pages.front().page->doc);
+  for (auto& [ref, of] : known.pages) {
+    if (hasFrameOn(*own, ref)) of.stories.push_back(own);
+  }
   return 0;
 }

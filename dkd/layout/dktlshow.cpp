@@ -90,6 +90,27 @@ std::shared_ptr<DKTLShown> dkTLShownCreate(const DKTLStory& story, DKTLShownPart
   return shown;
 }
 
+bool dkTLLineIsShared(const DKTLStory& story, const DKTLLine& line) {
+  return std::any_of(line.texts.begin(), line.texts.end(),
+                     [&story](const DKText* text) { return story.shown->shared.contains(text); });
+}
+
+std::shared_ptr<DKTLShown> dkTLShownOfPart(const DKTLStory& story, const DKTLStory& part) {
+  DKTLShownParts parts;
+  for (const DKTLLine& line : part.lines) {
+    for (const DKText* text : line.texts) {
+      if (const auto known = story.shown->parts.find(text); known != story.shown->parts.end()) parts.insert(*known);
+    }
+  }
+  return dkTLShownCreate(part, std::move(parts));
+}
+
+void dkTLShownJoin(DKTLStory& story, const DKTLStory& other) {
+  story.shown->parts.insert(other.shown->parts.begin(), other.shown->parts.end());
+  story.shown->shared.insert(other.shown->shared.begin(), other.shown->shared.end());
+  story.shown->made.insert(other.shown->made.begin(), other.shown->made.end());
+}
+
 void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   if (line.flags & DKTL_LINE_CHANGED) return;
   line.flags |= DKTL_LINE_CHANGED;

@@ -36,3 +36,10 @@ struct DKTLCodes {
 /// Which codes of each text object the story's lines show.
 using DKTLShownParts = std::unordered_map<const DKText*, std::vector<DKTLCodes>>;
 std::shared_ptr<DKTLShown> dkTLShownCreate(const DKTLStory& story, DKTLShownParts parts);
+
+/// Whether another line has objects in common with this one.
+bool dkTLLineIsShared(const DKTLStory& story, const DKTLLine& line);
+/// What is known of the objects of lines that have left a story for another one.
+std::shared_ptr<DKTLShown> dkTLShownOfPart(const DKTLStory& story, const DKTLStory& part);
+/// Takes over what is known of the objects of a story whose lines this one has got.
+void dkTLShownJoin(DKTLStory& story, const DKTLStory& other);

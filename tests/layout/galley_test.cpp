@@ -1,6 +1,8 @@
 // Frames are resized, parted and joined by hand, and no text is lost.
 #include "dkd/layout/dkgalley.h"
 
+#include "dkd/layout/dkgalleylinks.h"
+
 #include "tests/layout/flowingpage.h"
 
 namespace {
@@ -81,4 +83,39 @@ TEST(Galley, ParagraphsThatComeIntoAWiderFrameAreSetAnew) {
             "88 The quick brown fox jumps over the|76 lazy dog and|64 sleeps.|52 Another paragraph|40 stands here.|");
   ASSERT_EQ(resize(page, 0, {first.top, first.left, first.bottom, 100}), 0);
   EXPECT_EQ(page.Lines().substr(0, 20), "88 The quick brown|7");
+}
+
+TEST(GalleyLinks, AFrameLeavesItsStoryAndComesBack) {
+  FlowingPage page(kText, {.leading = 12});
+  ASSERT_EQ(dkTLGalleySplitAfter(page.story, 0), 0);  // in the middle of a paragraph
+  DKTLStory own;
+  ASSERT_EQ(dkTLUnlinkGalley(page.story, 1, own), 0);
+  EXPECT_EQ(page.Lines(), kAsItWas);
+  ASSERT_EQ(page.story.galleys.size(), 1);
+  EXPECT_EQ(dkTLGetStr(page.story, 0, 100), u"The quick brown fox jumps over the\n");
+  EXPECT_EQ(dkTLGetStr(own, 0, 100), u"lazy dog and sleeps.\nAnother paragraph stands here.\n");
+  EXPECT_NE(dkTLUnlinkGalley(page.story, 0, own), 0) << "it stands alone";
+
+  page.Type(u"quick", u" and really very brown");
+  EXPECT_TRUE(page.story.galleys[0].overset) << "it no longer flows on";
+  ASSERT_EQ(dkTLLinkGalleys(page.story, own), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_FALSE(page.story.galleys[0].overset);
+  EXPECT_EQ(page.Lines(),
+            "88 The quick and really very brown|76 brown fox jumps over the|64 lazy dog and sleeps.|"
+            "52 Another paragraph stands here.|");
+  page.SaveAndReopen(false);
+}
+
+TEST(GalleyLinks, TextWithoutRoomGoesOnInAnEmptyFrame) {
+  FlowingPage page(kText, {.leading = 12});
+  page.story.galleys[0].lowest = page.story.galleys[0].filled = 76;
+  page.Type(u"quick", u"er");
+  ASSERT_TRUE(page.story.galleys[0].overset);
+  ASSERT_EQ(dkTLAddGalley(page.story, page.page(), {}, {50, 120, 0, 200}), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_FALSE(page.story.galleys[0].overset);
+  EXPECT_EQ(page.story.lines.back().x, 120);
+  EXPECT_EQ(page.Lines(),
+            "88 The quicker brown fox jumps over|76 the lazy dog and sleeps.|41 Another|29 paragraph stands|17 here.|");
 }

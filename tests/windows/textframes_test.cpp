@@ -73,3 +73,43 @@ TEST_F(TextFramesTest, ParagraphsGetBoxesOfTheirOwn) {
   ASSERT_TRUE(run(3230));
   EXPECT_EQ(editor().GetFrames().size(), 1);
 }
+
+namespace {
+
+// A paragraph that fills its frame down to a rule, and one beside it.
+constexpr char kTwoBoxes[] =
+    "BT /F 10 Tf 12 TL 10 80 Td (One two three four) Tj T* (five six seven eight) Tj T* (nine ten eleven.) Tj ET "
+    "10 50 90 1 re f BT /F 8 Tf 130 80 Td (Beside) Tj ET";
+
+}  // namespace
+
+TEST_F(TextFramesTest, TextFlowsOnIntoTheBoxThatIsClickedNext) {
+  open(kTwoBoxes);
+  ASSERT_EQ(text(), "One two three four five six seven eight nine ten eleven./Beside");
+  ASSERT_TRUE(run(3167));
+  click("two");
+  click("Beside", 2);
+  EXPECT_EQ(text(), "One two three four five six seven eight nine ten eleven.\nBeside");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(), "One two three four five six seven eight nine ten eleven./Beside");
+}
+
+TEST_F(TextFramesTest, TextWithoutRoomGoesOnInABoxThatIsDrawn) {
+  open(kTwoBoxes);
+  click("seven");
+  type("and some more words that have no room here ");
+  ASSERT_TRUE(editor().GetFrames()[0].overset);
+  ASSERT_TRUE(run(3167));
+  const QPoint place = placeOf("Beside");
+  click("two");
+  drag(place + QPoint(0, 60), {150, 150});
+  EXPECT_NE(text().find("some more words"), std::string::npos);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+  ASSERT_EQ(stories[0]->galleys.size(), 2);
+  EXPECT_FALSE(stories[0]->galleys[0].overset);
+  EXPECT_EQ(stories[0]->lines.back().galley, 1);
+  click("two");  // a linked one is taken out
+  ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+  EXPECT_EQ(stories[0]->galleys.size(), 1);
+}

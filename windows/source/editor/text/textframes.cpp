@@ -4,6 +4,7 @@
 #include <QPainter>
 #include <QPolygonF>
 
+#include "corvan2/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "editor/text/texteditor.h"
@@ -31,6 +32,7 @@ std::optional<double> beyond(const QPolygonF& corners, int side, QPointF point) 
 
 TextFrames::TextFrames(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
   CommandRange(kSplit, kMerge, nullptr, &TextFrames::OnSplit, &TextFrames::OnUpdate);
+  Command(4761, nullptr, &TextFrames::OnUnlink, &TextFrames::OnUpdate);
 }
 
 // Letters near an edge are for the caret: only what lies outside of them takes hold of it.
@@ -120,4 +122,15 @@ void TextFrames::OnSplit(int id) {
   editor_.Change(id == kSplit ? "Split Text Box" : "Merge Text Boxes", [&](DKTLSelection& range) {
     return id == kSplit ? dkTLGalleySplitParas(*range.story, number) : dkTLChainJoinGalleys(*range.story);
   });
+}
+
+// The caret goes with its text.
+void TextFrames::OnUnlink() {
+  const auto number = static_cast<std::uint32_t>(editor_.GetFrame());
+  const TextEditor::Mark mark = editor_.GetMark();
+  const auto unlink = [number](DKTLSelection& range) {
+    range = {range.story, 0, 0, false};
+    return vnkUnlinkGalley(*range.story, number);
+  };
+  if (editor_.Change("Unlink Text", unlink)) editor_.SetMark(mark);
 }

@@ -35,6 +35,7 @@ class TextFrames : public CCmdTarget {
   Hit hitTest(QPoint client) const;
 
   void OnSplit(int id);
+  void OnUnlink();
   void OnUpdate(CCmdUI& ui);
 
   CMainFrame& frame_;

@@ -9,6 +9,7 @@
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/finddlg.h"
+#include "editor/text/linktool.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -207,5 +208,6 @@ void TextTool::OnSelectNone() {
 void AddText(CMainFrame& frame) {
   TextTool& tool = frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
   frame.AddCommandTarget(&tool.GetFrames());
+  frame.AddTool({CTalvekSevoView::LinkTextTool}, std::make_unique<LinkTool>(frame));
   frame.AddCommands(std::make_unique<CFindDialog>(frame));
 }
