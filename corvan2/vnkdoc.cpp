@@ -67,6 +67,17 @@ Facts factsOf(const VNKPage& page) {
   return facts;
 }
 
+// Where a page ends for its text: as far from its edge as the text begins.
+double footOf(const VNKPage& page, const Facts& facts) {
+  constexpr double kLeast = 18;  // points
+  const Rect& edge = page.page->cropBox;
+  double margin = HUGE_VAL;
+  for (const VNKSurroundings::Extent& extent : facts.extents)
+    margin = std::min(margin, static_cast<double>(extent.left) - edge.left);
+  for (const Row& row : facts.margins) margin = std::min(margin, edge.top - row.base);
+  return edge.bottom + std::max(margin, kLeast);
+}
+
 // The lines of another page, which may be in use or not.
 const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
@@ -126,5 +137,7 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
         around.lowest = std::min(around.lowest, row.bottom);
     }
   }
+  // The end of the only page is no more than where its text ends so far.
+  if (facts.size() == 1) around.lowest = std::min(around.lowest, footOf(page, *facts[0]));
   return around;
 }

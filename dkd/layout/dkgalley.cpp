@@ -88,6 +88,15 @@ int dkTLGalleyResize(DKTLStory& story, std::uint32_t number, const Rect& wanted)
   return dkTLReflow(story, first, endPara);
 }
 
+int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t number, double by) {
+  if (const int error = check(story, number)) return error;
+  DKTLGalley& galley = story.galleys[number];
+  galley.top -= by;
+  galley.box.top -= by;
+  const LineRange lines = linesOf(story, number);
+  return lines.first < lines.end ? dkTLReflow(story, story.lines[lines.first].first) : 0;
+}
+
 // ---- Frames that are parted and joined
 
 int dkTLGalleySplitAfter(DKTLStory& story, std::uint32_t line) {

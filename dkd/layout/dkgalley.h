@@ -10,6 +10,9 @@
 /// with a new width alone it grows and shrinks as before. Boxes that are too small are made as large as they must be.
 int dkTLGalleyResize(DKTLStory& story, std::uint32_t galley, const Rect& box);
 
+/// Moves a frame's upper edge and its text; what loses its room flows on.
+int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t galley, double by);
+
 /// What stands behind a line of a frame gets a frame of its own, in which the text goes on. An error for the last line.
 int dkTLGalleySplitAfter(DKTLStory& story, std::uint32_t line);
 /// Does so behind each paragraph; empty ones that follow each other stay together. An error where there is only one.

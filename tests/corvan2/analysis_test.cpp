@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
 #include "corvan2/vnkpagetext.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
@@ -211,4 +212,36 @@ TEST(Analysis, TextGrowsDownToWhatIsSeenBelowIt) {
   EXPECT_NEAR(lowest(""), 70, 0.1) << "there is a picture";
   EXPECT_LT(lowest("5 0 R"), 10) << "its layer is off";
   EXPECT_NEAR(lowest("", "0 0 30 50 re W n"), 50, 0.1) << "more of it is not seen";
+}
+
+TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
+  const EditedPage edited(pageWith(
+      "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
+      "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
+      "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj"));
+  const auto linesOf = [&] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    std::string all;
+    for (const DKTLStory* story : stories) {
+      for (const DKTLLine& line : story->lines)
+        all += std::to_string(std::lround(line.y)) + (line.flags & DKTL_LINE_OVERSET ? "!" : "") + " ";
+      all += "# ";
+    }
+    return all;
+  };
+  ASSERT_EQ(linesOf(), "90 # 78 72 66 # 78 72 66 # ");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLSelection at{stories[0], 9, 9};
+  ASSERT_EQ(dkTLInsertText(at, u" that has become much longer than it was before somebody typed in it"), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  EXPECT_EQ(linesOf(), "90 84 # 78 72 66 # 78 72 66 # ") << "there is white space";
+  ASSERT_EQ(dkTLInsertText(at, u", and even longer than it was when he thought that he was ready with it"), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  EXPECT_EQ(linesOf(), "90 84 78 72 # 60 54 48 # 60 54 48 # ");
+  at.first = 9;
+  ASSERT_EQ(dkTLSelectionDelete(at), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  EXPECT_EQ(linesOf(), "90 # 78 72 66 # 78 72 66 # ");
 }

@@ -11,6 +11,7 @@
 #include <cmath>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dknewtext.h"
 #include "dkd/edit/dktledit.h"
@@ -611,7 +612,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   changing_ = true;
   document.Edit(joins ? nullptr : name, DK_PERM_MODIFY, what, [&] {
     error = edit(after);
-    if (!error) error = dkTLShow(story);
+    if (!error) error = vnkShowStory(story);
     for (const DKTLDamage& damage : dkTLTakeDamage(story)) {
       const int page = dkDocFindPage(GetActiveDKDoc(), damage.page->ref);
       const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
