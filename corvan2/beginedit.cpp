@@ -11,12 +11,15 @@
 #include "corvan2/galleychains.h"
 #include "corvan2/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dknewtext.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextsplit.h"
 
 namespace {
 
 constexpr double kLineLeft = 1.5;  // ems at the foot of a page that is full
+constexpr double kLeading = 1.2;   // times the size of new text
 constexpr double kNotes = 0.95;    // times the size of the text that they belong to
 constexpr int kMostPages = 8;      // in each direction that the paragraphs of a story are followed
 
@@ -268,7 +271,70 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
   return 0;
 }
 
-// ---- Frames that are linked by hand
+VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) {
+  for (const auto& [ref, of] : dkDocCache<Stories>(doc).pages) {
+    if (of.life.expired()) continue;
+    for (const auto& each : of.stories)
+      if (each.get() != changing && dkTLStoryIsCurrent(*each)) others_.push_back(each);
+  }
+}
+
+VNKOtherStories::~VNKOtherStories() {
+  const auto isWhole = [](const DKTLLine& line) {
+    return std::none_of(line.texts.begin(), line.texts.end(), [](const DKText* text) { return text->excluded; });
+  };
+  for (const auto& each : others_) {
+    const bool gone =
+        std::any_of(each->pages.begin(), each->pages.end(), [](auto& seen) { return seen.life.expired(); });
+    if (gone || !std::all_of(each->lines.begin(), each->lines.end(), isWhole)) continue;
+    for (DKTLPageSeen& seen : each->pages) seen.changeCount = seen.page->changeCount;
+  }
+}
+
+// ---- Frames that are made and linked by hand
+
+// `box` of the page as it is shown. It may grow down to the next text, or nearly to the page's edge.
+static DKTLGalley newGalley(DKPage* page, const Rect& box) {
+  constexpr double kMargin = 18;  // points
+  DKTLGalley galley;
+  DKMatrix toPage, upright;
+  galley.page = page;
+  if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return galley;
+  galley.turn = {toPage.a, toPage.b, toPage.c, toPage.d, 0, 0};
+  calcInverseMatrix(upright, galley.turn);
+  const DKMatrix place = dkMatrixConcat(toPage, upright);
+  galley.box = dkRectTransform(box, place);
+  galley.lowest = dkPointTransform({0, kMargin}, place).y;
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(page, stories)) stories.clear();
+  for (const DKTLStory* story : stories) {
+    for (const DKTLGalley& each : story->galleys) {
+      const Rect other = dkRectTransform(each.box, dkMatrixConcat(each.turn, upright));
+      const bool below = other.left < galley.box.right && other.right > galley.box.left && other.top < galley.box.top;
+      if (each.page == page && below) galley.lowest = std::max(galley.lowest, other.top);
+    }
+  }
+  return galley;
+}
+
+int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, istrview string, DKTLSelection& at) {
+  DKTLSourceGalley source;
+  source.galley = newGalley(page, box);
+  const Rect& frame = source.galley.box;
+  const Point begin = dkPointTransform({frame.left, frame.top - size}, source.galley.turn);
+  DKText* text = nullptr;
+  const VNKOtherStories others(page->doc);
+  if (const int error = dkPageInsertText(page, begin, font, size, string, text)) return error;
+  source.lines = {{{{text, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(text)), false}}, DKTLLineEnd::Para}};
+  source.paras = {{.leading = kLeading * size}};
+  auto story = std::make_shared<DKTLStory>();
+  if (const int error = dkTLCreateFromTexts({&source, 1}, *story)) return error;
+  Stories::OfPage& known = dkDocCache<Stories>(page->doc).pages[page->ref];
+  known.life = dkPageGetContent(page)->life;
+  known.stories.push_back(story);
+  at = {story.get(), dkTLStoryEnd(*story), dkTLStoryEnd(*story), true};
+  return 0;
+}
 
 static bool hasFrameOn(const DKTLStory& story, DKRef page) {
   return std::any_of(story.galleys.begin(), story.galleys.end(),

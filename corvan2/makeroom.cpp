@@ -131,5 +131,6 @@ class Room {
 }  // namespace
 
 int vnkShowStory(DKTLStory& story) {
+  const VNKOtherStories others(story.pages.front().page->doc, &story);
   return Room(story).Run();
 }

@@ -5,6 +5,7 @@
 #include "corvan2/makeroom.h"
 #include "corvan2/vnkpagetext.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "tests/visual/editedpage.h"
@@ -244,4 +245,22 @@ TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
   ASSERT_EQ(dkTLSelectionDelete(at), 0);
   ASSERT_EQ(vnkShowStory(*stories[0]), 0);
   EXPECT_EQ(linesOf(), "90 # 78 72 66 # 78 72 66 # ");
+}
+
+TEST(NewTextBox, KeepsItsWidthWhileOthersAreTypedIn) {
+  const EditedPage edited(pageWith("10 90 Td (One text) Tj"));
+  DKTLSelection at;
+  DKFont* font = dkDocGetDefaultFont(edited.doc());
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), {60, 50, 50, 90}, font, 10, u"N", at), 0);
+  const auto widthOf = [&] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_EQ(stories.size(), 2);
+    return stories.back()->galleys[0].box.width();
+  };
+  EXPECT_EQ(widthOf(), 40);
+  ASSERT_EQ(dkTLInsertText(at, u"ew words flow on"), 0);
+  ASSERT_EQ(vnkShowStory(*at.story), 0);
+  EXPECT_GT(at.story->lines.size(), 1);
+  EXPECT_EQ(widthOf(), 40);
 }

@@ -113,3 +113,19 @@ TEST_F(TextFramesTest, TextWithoutRoomGoesOnInABoxThatIsDrawn) {
   ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
   EXPECT_EQ(stories[0]->galleys.size(), 1);
 }
+
+TEST_F(TextFramesTest, ABoxIsDrawnWhereThereIsNoTextAndKeepsItsWidth) {
+  open(kTwoBoxes);
+  const QPoint place = placeOf("Beside") + QPoint(-20, 130);
+  drag(place, {150, 80});
+  EXPECT_FALSE(document().IsModified());
+  type("New words that are long enough");
+  EXPECT_NE(text().find("New words that are long enough"), std::string::npos) << text();
+  EXPECT_GT(lineCount(), 1);
+  EXPECT_NEAR(editor().GetSelection()->story->galleys[0].box.width(), 50, 0.5);
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text().find("New"), std::string::npos) << "all of it is one step";
+  // Over text the mouse marks it.
+  drag(place, placeOf("One") - place);
+  EXPECT_NE(copied().find("two"), std::string::npos);
+}

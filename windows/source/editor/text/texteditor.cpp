@@ -13,14 +13,12 @@
 #include "corvan2/beginedit.h"
 #include "corvan2/makeroom.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/edit/dknewtext.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
-#include "dkd/visual/dktextchars.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
@@ -35,6 +33,7 @@ namespace {
 constexpr int kReach = 8;             // pixels beyond its frame from which a click still means a line
 constexpr int kPause = 3000;          // milliseconds after which typing is another step for Undo
 constexpr int kRoomAroundCaret = 24;  // pixels
+constexpr double kNewLine = 1.2;      // heights of letters from the top of a new box to below its first line
 
 QPointF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, Point point) {
   const Point place = dkPointTransform(point, shown);
@@ -71,11 +70,6 @@ bool showsPage(const DKTLStory& story, const DKPage* page) {
 // Other programs know one kind of line end.
 QString shownText(const istr& text) {
   return QString::fromStdU16String(text).replace(QChar::LineSeparator, u'\n');
-}
-
-double newTextSize() {
-  const double size = QString::fromStdString(GetTalvekPreferences().fontSize).toDouble();
-  return std::clamp(size, 1.0, 1000.0);
 }
 
 bool mayCopy() {
@@ -228,25 +222,28 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   return true;
 }
 
-void TextEditor::Begin(QPoint client) {
-  int index = -1;
-  Point point;
-  DKPage* page = nearestPage(frame_.GetSevoView(), client, index, point);
-  DKMatrix level;
-  if (!page || !calcInverseMatrix(level, dkPageGetMatrix(page))) return;
+double TextEditor::GetNewSize() {
+  const double size = QString::fromStdString(GetTalvekPreferences().fontSize).toDouble();
+  return std::clamp(size, 1.0, 1000.0);
+}
+
+void TextEditor::Begin(int index, const QRectF& box) {
+  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  DKMatrix toPage;
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
   if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) return;
   Close();
-  const double size = newTextSize();
+  const double size = GetNewSize();
+  const double top = box.bottom();  // points count upward
   fresh_ = true;
   refused_ = false;
-  mark_ = {index, point, 0};
-  const auto above = [&](double height) {
-    const Point up = dkVectorTransform({0, height * size}, level);
-    return Point{point.x + up.x, point.y + up.y};
-  };
+  box_ = box;
+  mark_ = {index, dkPointTransform({box.left(), top - size}, toPage), 0};
+  const Rect frame{top, box.left(), std::min(box.top(), top - kNewLine * size), box.right()};
+  shape_.frames.push_back({index, dkQuadTransform(quadFromRect(frame), toPage)});
   shape_.page = index;
-  shape_.foot = above(-0.2);
-  shape_.head = above(0.8);
+  shape_.foot = dkPointTransform({box.left(), top - kNewLine * size}, toPage);
+  shape_.head = dkPointTransform({box.left(), top - (kNewLine - 1) * size}, toPage);
   lightCaret();
 }
 
@@ -545,19 +542,22 @@ bool TextEditor::typeFirst(const istr& text) {
   if (refused_ && !document.CheckPermission(DK_PERM_MODIFY)) return false;
   if (!document.MayEditPage(mark_.page)) return refused_ = true, false;
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark_.page);
-  DKText* made = nullptr;
+  DKTLSelection made;
   int error = 0;
   changing_ = true;
   document.Edit("Typing", DK_PERM_MODIFY, {DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true}, [&] {
     DKFont* font = dkDocGetFontByName(page->doc, GetTalvekPreferences().fontName);
     if (!font) font = dkDocGetDefaultFont(page->doc);
-    error = dkPageInsertText(page, mark_.at, font, newTextSize(), istrview(text).substr(first, letter - first), made);
+    const Rect box{box_.bottom(), box_.left(), box_.top(), box_.right()};
+    error = vnkPageNewTextBox(page, box, font, GetNewSize(), istrview(text).substr(first, letter - first), made);
     return 0;
   });
   changing_ = false;
   if (error) return tellWhyNot(), false;
-  const Point end = dkTextForEachChar(made, [](const DKPlacedChar&) {});
-  SetMark({mark_.page, dkPointTransform({end.x, 0.3 * made->size}, made->matrix), 0});
+  fresh_ = false;
+  selection_ = made;
+  select(made.first, made.caret());
+  lightCaret();
   run_ = true;
   typed_.start();
   if (letter < text.size()) Type(QString::fromStdU16String(text.substr(letter)));

@@ -35,8 +35,11 @@ class TextEditor : public QObject, public CCmdTarget {
   /// Puts the caret to the text at a point of the window, or selects a word or paragraph there; false, with nothing
   /// changed, where there is no text that can be typed into.
   bool Click(QPoint client, Unit unit, bool extend);
-  /// Puts the caret to an empty place of a page, where text begins when something is typed.
-  void Begin(QPoint client);
+  /// Puts the caret to an empty place of a page, where text begins when something is typed. `box` in points of the page
+  /// as it is shown; its width is where lines break.
+  void Begin(int page, const QRectF& box);
+  /// Of the letters of new text, in points.
+  static double GetNewSize();
   /// Selects up to there, by the unit that was clicked. False over text that doesn't flow on from this.
   bool DragTo(QPoint client);
   /// No caret any longer. What was typed is on the page.
@@ -143,6 +146,7 @@ class TextEditor : public QObject, public CCmdTarget {
   DKTLSelection clicked_;         ///< what the mouse went down on
   std::optional<double> column_;  ///< that Up and Down keep
   bool fresh_ = false;            ///< there is no text at the caret yet
+  QRectF box_;                    ///< where it will be, in points of the page as it is shown
   bool run_ = false;              ///< keys join the last step for Undo
   bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here

@@ -4,6 +4,7 @@
 #include <QClipboard>
 #include <QKeyEvent>
 #include <QMouseEvent>
+#include <QPainter>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
@@ -65,6 +66,11 @@ bool TextTool::EndPendingEdit() {
 }
 
 void TextTool::Paint(QPainter& painter, int page) {
+  if (drawnPage_ == page) {
+    const Rect box{drawn_.bottom(), drawn_.left(), drawn_.top(), drawn_.right()};
+    painter.setPen(QPen(frame_.GetSevoView().palette().highlight().color(), 1, Qt::DashLine));
+    painter.drawPolygon(CSevoSelectRect::ToClient(frame_.GetSevoView(), page, quadFromRect(box)));
+  }
   if (!selection_.IsEmpty()) return selection_.Paint(painter, page);
   frames_.Paint(painter, page);
   editor_.Paint(painter, page);
@@ -128,15 +134,46 @@ void TextTool::dragTo(QPoint client) {
     if (!selection_.IsEmpty()) selection_.Clear();
     return;
   }
+  if (drawBox(client)) return;
   if (selection_.IsEmpty()) selection_.Begin(view.DocToClient(pressed_));
   selection_.ExtendTo(client);
 }
 
+// From an empty place, for as long as no text comes into the box.
+bool TextTool::drawBox(QPoint client) {
+  constexpr double kLeast = 10;  // points
+  CTalvekSevoView& view = frame_.GetSevoView();
+  drawnPage_ = -1;
+  if (editor_.IsOpen() || !frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) return false;
+  const int page = view.RectToPage(QRect(pressed_, view.ClientToDoc(client)).normalized(), drawn_);
+  if (page < 0 || drawn_.width() < kLeast || drawn_.height() < kLeast || selection_.HasTextIn(page, drawn_))
+    return false;
+  drawnPage_ = page;
+  selection_.Clear();
+  view.viewport()->update();
+  return true;
+}
+
+// A click leaves text the room up to the edge of the page.
+void TextTool::beginText(QPoint client) {
+  constexpr double kMargin = 18;  // points
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  QPointF point;
+  const int index = view.PointToPage(client, point);
+  const DKPage* page = view.GetDKPage(index);
+  if (!page) return;
+  const double right = std::max(dkPageGetShownWidth(page) - kMargin, point.x() + kMargin);
+  const double size = TextEditor::GetNewSize();
+  // The caret stands where the pointer is.
+  editor_.Begin(index, QRectF(QPointF(point.x(), point.y() - 0.5 * size), QPointF(right, point.y() + 0.7 * size)));
+}
+
 void TextTool::release(QPoint client) {
   if (!selection_.IsEmpty()) editor_.Close();
+  if (drawnPage_ >= 0) return editor_.Begin(std::exchange(drawnPage_, -1), drawn_);
   if (selection_.IsEmpty() && !editor_.IsOpen() && !dragged_) {
     field_.Open(client);
-    if (!field_.GetEdited()) editor_.Begin(client);
+    if (!field_.GetEdited()) beginText(client);
     return;
   }
   const bool marked = !selection_.IsEmpty() || editor_.HasSelection();

@@ -37,6 +37,8 @@ class TextTool : public ViewTool, public CCmdTarget {
   void edit(QPoint client);
   void press(const QMouseEvent& event);
   void dragTo(QPoint client);
+  bool drawBox(QPoint client);
+  void beginText(QPoint client);
   void release(QPoint client);
   DKLink linkAt(QPoint client) const;
 
@@ -52,6 +54,8 @@ class TextTool : public ViewTool, public CCmdTarget {
   LineField field_;                                             ///< for text that does not flow
   TextSelection selection_;                                     ///< over several frames, or where nothing can be typed
   QPoint pressed_;                                              ///< in the document
+  int drawnPage_ = -1;                                          ///< of the new text box that the mouse draws
+  QRectF drawn_;                                                ///< on the page as it is shown
   bool marking_ = false, dragged_ = false, following_ = false;  ///< what the pressed button does
   QElapsedTimer doubled_;                                       ///< since a double click, which a third one follows
 };
