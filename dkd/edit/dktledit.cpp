@@ -283,10 +283,25 @@ int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   return 0;
 }
 
+// Letters in place of the ligature that the caret stands in.
+int openLigature(DKTLSelection& at) {
+  const std::uint8_t within = std::exchange(at.within, std::uint8_t{0});
+  if (within == 0 || !at.empty()) return 0;
+  Edit edit(*at.story);
+  std::vector<DKTLChar> made;
+  const DKTLChar ligature = at.story->chars[at.last];
+  if (const int error = edit.Make(ligature, dkTLCharGetLetters(*at.story, at.last), made)) return error;
+  edit.Remove(at.last, at.last + 1);
+  edit.Insert(at.last, false, made);
+  at.first = at.last += within;
+  return 0;
+}
+
 }  // namespace
 
 int dkTLInsertText(DKTLSelection& at, istrview text) {
   if (const int error = check(at)) return error;
+  if (const int error = openLigature(at)) return error;
   if (const int error = checkScript(*at.story, at.begin(), text)) return error;
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
@@ -312,8 +327,16 @@ int dkTLSelectionDelete(DKTLSelection& range) {
 int dkTLDeleteChar(DKTLSelection& at, bool before) {
   if (!at.empty()) return dkTLSelectionDelete(at);
   if (const int error = check(at)) return error;
+  // One letter of a ligature goes, not all of them.
+  const DKTLPlace next = before ? dkTLPlaceLeft(*at.story, at.caret()) : dkTLPlaceRight(*at.story, at.caret());
+  const bool enters = at.within == 0 && next.within > 0;
   DKTLSelection range = at;
-  range.first = before ? dkTLStepLeft(*at.story, at.last) : dkTLStepRight(*at.story, at.last);
+  if (enters) range = {at.story, next.at, next.at, false, next.within};
+  if (const int error = openLigature(range)) return error;
+  if (enters)
+    range.first = before ? range.last + 1 : range.last - 1;
+  else
+    range.first = before ? dkTLStepLeft(*at.story, range.last) : dkTLStepRight(*at.story, range.last);
   if (range.empty()) return 0;
   const int error = dkTLSelectionDelete(range);
   if (!error) at = range;

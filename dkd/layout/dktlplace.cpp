@@ -10,6 +10,7 @@
 #include <limits>
 
 #include "dkd/visual/dktextchars.h"
+#include "global/icharorder.h"
 
 namespace {
 
@@ -71,13 +72,23 @@ double placeOf(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
 DKTLPlace nearestInLine(const DKTLStory& story, const DKTLLine& line, double x) {
   const std::uint32_t end = visibleEnd(story, line);
   std::uint32_t nearest = std::min(behindLabel(story, line), end);
+  std::uint8_t within = 0;
   double place = placeOf(story, line, nearest), least = std::abs(x - place);
+  const auto offer = [&](double there, std::uint32_t at, std::uint8_t letters) {
+    if (std::abs(x - there) >= least) return;
+    least = std::abs(x - there);
+    nearest = at;
+    within = letters;
+  };
   for (std::uint32_t at = nearest; at < end; ++at) {
-    place += dkTLCharGetWidth(story, line, at);
+    const double width = dkTLCharGetWidth(story, line, at);
+    const auto letters = static_cast<std::uint8_t>(dkTLCharGetLetters(story, at).size());
+    for (std::uint8_t i = 1; i < letters; ++i) offer(place + width * i / letters, at, i);
+    place += width;
     if (at + 1 < end && isPassed(story, at + 1)) continue;
-    if (std::abs(x - place) < least) least = std::abs(x - place), nearest = at + 1;
+    offer(place, at + 1, 0);
   }
-  return {nearest, nearest == line.end};
+  return {nearest, nearest == line.end, within};
 }
 
 // How far a point lies from a line: first of all from the stripe that its frame gives it, then from its letters.
@@ -169,7 +180,11 @@ DKTLCaret dkTLGetCaret(const DKTLStory& story, DKTLPlace place) {
   const DKTLLine& line = story.lines[dkTLLineOf(story, place)];
   const DKTLGalley& galley = story.galleys[line.galley];
   if (line.flags & DKTL_LINE_OVERSET) return {};
-  const double x = placeOf(story, line, place.at);
+  double x = placeOf(story, line, place.at);
+  if (place.within > 0) {
+    const std::size_t letters = std::max<std::size_t>(dkTLCharGetLetters(story, place.at).size(), 1);
+    x += dkTLCharGetWidth(story, line, place.at) * place.within / static_cast<double>(letters);
+  }
   return {galley.page, dkPointTransform({x, line.y + line.descent}, galley.turn),
           dkPointTransform({x, line.y + line.ascent}, galley.turn)};
 }
@@ -210,6 +225,19 @@ std::uint32_t dkTLStepLeft(const DKTLStory& story, std::uint32_t at) {
   if (at > 0) --at;
   while (at > 0 && isPassed(story, at)) --at;
   return isPassed(story, at) ? from : at;  // before the label of the first paragraph is no place
+}
+
+DKTLPlace dkTLPlaceLeft(const DKTLStory& story, const DKTLPlace& place) {
+  if (place.within > 0) return {place.at, false, static_cast<std::uint8_t>(place.within - 1)};
+  const std::uint32_t at = dkTLStepLeft(story, place.at);
+  const auto letters = at < place.at ? dkTLCharGetLetters(story, at).size() : 0;
+  return {at, false, static_cast<std::uint8_t>(letters > 0 ? letters - 1 : 0)};
+}
+
+DKTLPlace dkTLPlaceRight(const DKTLStory& story, const DKTLPlace& place) {
+  const bool inside = place.within + 1U < dkTLCharGetLetters(story, place.at).size();
+  if (inside) return {place.at, false, static_cast<std::uint8_t>(place.within + 1)};
+  return {dkTLStepRight(story, place.at)};
 }
 
 bool dkTLCharIsInWord(const DKTLStory& story, std::uint32_t at) {
@@ -271,6 +299,11 @@ istr dkTLCharGetStr(const DKTLStory& story, std::uint32_t at) {
   istr text = dkTextOfCode(story.styles[c.style].font, c.code, c.length);
   if (c.level % 2) std::reverse(text.begin(), text.end());
   return text;
+}
+
+istr dkTLCharGetLetters(const DKTLStory& story, std::uint32_t at) {
+  const bool is = at < story.chars.size() && story.chars[at].flags & DKTL_LIGATURE;
+  return is ? istrSpellOut(dkTLCharGetStr(story, at)) : istr();
 }
 
 istr dkTLGetStr(const DKTLStory& story, std::uint32_t first, std::uint32_t last) {

@@ -14,6 +14,7 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -282,6 +283,12 @@ class StoryMaker {
     if (!text.empty() && vnkIsSpace(character)) c.flags |= DKTL_BLANK;
     if (vnkIsRtl(character)) c.level = 1;
     if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
+    if (isLigature(text)) c.flags |= DKTL_LIGATURE;
+  }
+  static bool isLigature(const istr& text) {
+    if (text.size() < 2 && (text.empty() || text[0] < 0xFB00 || text[0] > 0xFB06)) return false;
+    const istr letters = istrSpellOut(text);
+    return std::all_of(letters.begin(), letters.end(), [](ichar c) { return vnkIsAlpha(c) && !vnkIsRtl(c); });
   }
 
   // White space that no code shows becomes a character; any other distance belongs to the one before.

@@ -127,6 +127,7 @@ bool TextEditor::renew() {
   selection_.first = static_cast<std::uint32_t>(std::clamp<std::int64_t>(first, 0, last));
   selection_.last = place.at;
   selection_.atLineEnd = place.atLineEnd;
+  selection_.within = place.within;
   takeShape();
   return true;
 }
@@ -135,6 +136,7 @@ void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   selection_.first = first;
   selection_.last = last.at;
   selection_.atLineEnd = last.atLineEnd;
+  selection_.within = last.within;
   mark_.length = static_cast<std::int64_t>(last.at) - static_cast<std::int64_t>(first);
   // A place in text without room has no point on a page: then the last one stays.
   takeShape();
@@ -210,14 +212,14 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   DKTLPlace place;
   DKTLStory* story = dkTLFindNearest(stories, page, point, kFrameGap + kReach / view.column().zoom(), place);
   if (!story) return false;
-  selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd};
+  selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd, place.within};
   unit_ = unit;
   if (unit == Word) dkTLSelectWord(clicked_);
   if (unit == Paragraph) dkTLSelectParagraph(clicked_);
   refused_ = fresh_ = false;
   column_.reset();
   EndRun();
-  select(clicked_.first, {clicked_.last, clicked_.atLineEnd});
+  select(clicked_.first, clicked_.caret());
   lightCaret();  // the page stays under the mouse, for the next click means the same place
   return true;
 }
@@ -423,10 +425,18 @@ bool TextEditor::moveByKey(const QKeyEvent& event) {
   const bool collapses = !extend && !selection_.empty();
   switch (event.key()) {
     case Qt::Key_Left:
-      moveTo({far ? dkTLWordLeft(story, at) : collapses ? selection_.begin() : dkTLStepLeft(story, at)}, extend);
+      moveTo(far         ? DKTLPlace{dkTLWordLeft(story, at)}
+             : collapses ? DKTLPlace{selection_.begin()}
+             : extend    ? DKTLPlace{dkTLStepLeft(story, at)}
+                         : dkTLPlaceLeft(story, selection_.caret()),
+             extend);
       return true;
     case Qt::Key_Right:
-      moveTo({far ? dkTLWordRight(story, at) : collapses ? selection_.end() : dkTLStepRight(story, at)}, extend);
+      moveTo(far         ? DKTLPlace{dkTLWordRight(story, at)}
+             : collapses ? DKTLPlace{selection_.end()}
+             : extend    ? DKTLPlace{dkTLStepRight(story, at)}
+                         : dkTLPlaceRight(story, selection_.caret()),
+             extend);
       return true;
     case Qt::Key_Up:
       moveTo(lineAway(-1), extend);
