@@ -38,7 +38,7 @@ enum DKTLCharFlag : std::uint16_t {
   DKTL_BLANK = 128,        ///< a code that reads as a blank
   DKTL_MAY_END = 256,      ///< a line may end behind it though no blank follows: a hyphen, a dash, between ideographs
   DKTL_BESIDE = 2048,      ///< something was deleted before or behind it
-  DKTL_OTHER_FONT = 2048,  ///< typed, and lacking in the font of the text around it
+  DKTL_OTHER_FONT = 4096,  ///< typed, and lacking in the font of the text around it
   DKTL_LIGATURE = 8192,    ///< shows several letters, between which the caret can stand
   DKTL_ENDED_LINE = 1024,  ///< the file has a line end behind it
   DKTL_KEPT_END = 512,     ///< a line ends behind it though the next word would have had room: verse, addresses, code

@@ -645,6 +645,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (hadRoom && hasNoRoom(story))
     SetStatusText(translated("There is no room here for all of the text. The rest is kept, and comes back with room."));
+  if (after.empty() && after.last > selection_.begin()) fontNote_.Look(story, selection_.begin(), after.last);
   run_ = true;
   typed_.start();
   column_.reset();

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "dkd/edit/dkselcopy.h"
+#include "editor/text/fontnote.h"
 #include "platform/command.h"
 
 class CMainFrame;
@@ -153,6 +154,7 @@ class TextEditor : public QObject, public CCmdTarget {
   QElapsedTimer typed_;
   QTimer blinkTimer_;
   bool lit_ = true;
-  DKTLCopy copied_;   ///< what this program put onto the clipboard last, with its looks
+  DKTLCopy copied_;  ///< what this program put onto the clipboard last, with its looks
+  FontNote fontNote_;
   QString composed_;  ///< by an input method, and not typed yet
 };
