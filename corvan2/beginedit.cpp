@@ -79,11 +79,10 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const DKTLParaProps
   return source;
 }
 
-// Text that goes down or from right to left is not laid out anew yet.
+// Text that runs from right to left is not laid out anew yet.
 bool canFlow(const Part& part) {
   const std::vector<std::uint32_t>& lines = part.get().lines;
-  return std::none_of(lines.begin(), lines.end(),
-                      [&](std::uint32_t i) { return part.page->lines[i].vertical || part.page->lines[i].rightToLeft; });
+  return std::none_of(lines.begin(), lines.end(), [&](std::uint32_t i) { return part.page->lines[i].rightToLeft; });
 }
 
 class StoryFinder {

@@ -174,7 +174,7 @@ class Edit {
       if (c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font)
         return c.adjust;
     }
-    return -kUsualGap * font->em();
+    return (font->vertical() ? kUsualGap : -kUsualGap) * font->em();
   }
 
   int addLetter(const DKTLChar& model, char32_t character, std::vector<DKTLChar>& made) {
@@ -211,8 +211,7 @@ class Edit {
     std::string bytes;
     dkFontAppendCode(bytes, code);
     std::size_t at = 0;
-    const double width = style.font->Next(bytes, at).width * style.size + style.charSpace;
-    return width * style.scale * std::hypot(style.shape.a, style.shape.b);
+    return dkTLStyleAdvance(style, style.font->Next(bytes, at).width);
   }
 
   std::uint16_t styleWith(std::uint16_t like, DKFont* font) {

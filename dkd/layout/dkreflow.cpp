@@ -286,9 +286,9 @@ class Reflow {
     line.width = visible + static_cast<double>(line.gap) * between;
   }
   static void heighten(DKTLLine& line, const DKTLStyle& style) {
-    const double size = std::fabs(style.size) * std::hypot(style.shape.c, style.shape.d);
-    line.ascent = std::max(line.ascent, static_cast<float>(style.font->ascent() * size));
-    line.descent = std::min(line.descent, static_cast<float>(style.font->descent() * size));
+    const DKTLReach reach = dkTLStyleReach(style);
+    line.ascent = std::max(line.ascent, static_cast<float>(reach.ascent));
+    line.descent = std::min(line.descent, static_cast<float>(reach.descent));
   }
 
   static void move(DKTLLine& line, double x, double y, std::uint32_t galley) {

@@ -502,7 +502,7 @@ class Show {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
       const DKTLStyle& style = story_.styles[c.style];
-      const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
+      const double unit = dkTLStyleUnit(style) / 1000;
       const double gap = c.flags & kBlank && unit != 0 ? line.gap / unit : 0;
       if (!segment.pieces.empty() && (segment.home != c.home || segment.style != c.style)) finish(line, segment, x);
       if (c.length == 0) {
@@ -559,7 +559,8 @@ class Show {
     text->pieces = pieces;
     text->pieceCount = static_cast<std::uint32_t>(segment.pieces.size());
     const Point end = dkTextForEachChar(text, [](const DKPlacedChar&) {});
-    x += end.x * std::hypot(style.shape.a, style.shape.b);
+    x += style.font->vertical() ? -end.y * std::hypot(style.shape.c, style.shape.d)
+                                : end.x * std::hypot(style.shape.a, style.shape.b);
     pieces[text->pieceCount - 1].adjust = 0;  // it has moved the next one
     dkVisUpdateBounds(text);
 

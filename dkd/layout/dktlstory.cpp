@@ -33,11 +33,18 @@ struct Code {
   std::uint16_t change;
 };
 
+// Along the line, which runs down where the font does.
+double sideways(const DKText* text) {
+  return text->font->vertical() ? -1 : text->scale;
+}
+Point along(const DKText* text, double length) {
+  return text->font->vertical() ? Point{0, -length} : Point{length, 0};
+}
 double adjustToLength(const DKText* text, double adjust) {
-  return -adjust / 1000 * text->size * text->scale;
+  return -adjust / 1000 * text->size * sideways(text);
 }
 double lengthToAdjust(const DKText* text, double length) {
-  const double unit = text->size * text->scale;
+  const double unit = text->size * sideways(text);
   return unit == 0 ? 0 : -length / unit * 1000;
 }
 
@@ -49,8 +56,8 @@ std::vector<Code> codesOf(const DKText* text) {
     const std::string_view bytes(piece.bytes, piece.length);
     for (std::size_t at = 0; at < bytes.size();) {
       const DKFontChar c = text->font->Next(bytes, at);
-      const double width = (c.width * text->size + text->charSpace) * text->scale;
-      const double word = c.length == 1 && c.code == 32 ? text->wordSpace * text->scale : 0;
+      const double width = (c.width * text->size + text->charSpace) * sideways(text);
+      const double word = c.length == 1 && c.code == 32 ? text->wordSpace * sideways(text) : 0;
       codes.push_back({c.code, static_cast<std::uint8_t>(c.length), width, word == 0 ? 0 : lengthToAdjust(text, word),
                        pen, piece.change});
       pen += width + word;
@@ -217,7 +224,6 @@ class StoryMaker {
     double end = 0;  // of the character before, in the frame's space
     lastText_ = nullptr;
     for (DKTLSpan span : source.spans) {
-      if (span.text->font->vertical()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "Text that runs down does not flow yet");
       const std::vector<Code>& codes = this->codes(span.text);
       const std::size_t last = std::min<std::size_t>(span.end, codes.size());
       // Blanks between two words of one text belong to the line, whoever left them out.
@@ -229,8 +235,9 @@ class StoryMaker {
       const std::uint16_t style = styleOf(span.text, line.y);
       if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
       const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
-      const double scale = std::hypot(toFrame.a, toFrame.b);
-      const double begin = dkPointTransform({codes[span.first].pen, 0}, toFrame).x;
+      const bool vertical = span.text->font->vertical();
+      const double scale = vertical ? std::hypot(toFrame.c, toFrame.d) : std::hypot(toFrame.a, toFrame.b);
+      const double begin = dkPointTransform(along(span.text, codes[span.first].pen), toFrame).x;
       if (charCount() == line.first)
         line.x = begin;
       else
@@ -256,11 +263,11 @@ class StoryMaker {
       }
       // Summed from exact numbers: many small errors would be seen.
       const Code& behind = codes[last - 1];
-      end = dkPointTransform({behind.pen + behind.width, 0}, toFrame).x;
+      end = dkPointTransform(along(span.text, behind.pen + behind.width), toFrame).x;
       lastAdjust_ = behind.adjust;
       lastText_ = span.text;
       lastCode_ = static_cast<std::uint32_t>(last);
-      ascentOf(line, span.text, toFrame);
+      heighten(line, style);
     }
     if (charCount() > line.first) story_.chars.back().adjust = 0;  // nothing follows
     line.width = end - line.x;
@@ -295,7 +302,7 @@ class StoryMaker {
   void addDistance(double distance, bool gap) {
     DKTLChar& before = story_.chars.back();
     const DKTLStyle& style = story_.styles[before.style];
-    const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+    const double unit = dkTLStyleUnit(style);
     double adjust = unit == 0 ? 0 : -distance / unit * 1000;
     // Within one text the number stands in the file.
     if (std::fabs(adjust - lastAdjust_) < 1e-6) adjust = lastAdjust_;
@@ -308,10 +315,10 @@ class StoryMaker {
     story_.chars.back().adjust = adjust;
   }
 
-  static void ascentOf(DKTLLine& line, const DKText* text, const DKMatrix& toFrame) {
-    const double scale = std::fabs(text->size) * std::hypot(toFrame.c, toFrame.d);
-    line.ascent = std::max(line.ascent, static_cast<float>(text->font->ascent() * scale));
-    line.descent = std::min(line.descent, static_cast<float>(text->font->descent() * scale));
+  void heighten(DKTLLine& line, std::uint16_t style) const {
+    const DKTLReach reach = dkTLStyleReach(story_.styles[style]);
+    line.ascent = std::max(line.ascent, static_cast<float>(reach.ascent));
+    line.descent = std::min(line.descent, static_cast<float>(reach.descent));
   }
 
   void endLine(DKTLLineEnd end) {
@@ -347,10 +354,7 @@ class StoryMaker {
            !(story_.chars[line.end - 1].flags & DKTL_LINE_BREAK);
   }
 
-  double unitOf(const DKTLChar& c) const {
-    const DKTLStyle& style = story_.styles[c.style];
-    return style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
-  }
+  double unitOf(const DKTLChar& c) const { return dkTLStyleUnit(story_.styles[c.style]) / 1000; }
 
   // How wide a blank is by itself: the one that the font has, or the gaps that files have in its place.
   void measureBlanks() {
@@ -380,7 +384,7 @@ class StoryMaker {
     for (auto& [font, blanks] : fonts) {
       gaps[font] = !blanks.natural.empty() ? middle(blanks.natural)
                    : !blanks.all.empty()   ? middle(blanks.all)
-                                           : -kUsualGap * 1000 * font->em();
+                                           : -kUsualGap * 1000 * font->em() * (font->vertical() ? -1 : 1);
     }
     for (DKTLLine& line : story_.lines) {
       if (isJustified(line)) takeGap(line, gaps);
@@ -519,6 +523,26 @@ double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para) {
 
 double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c) {
   if (c.adjust == 0) return c.advance;
-  const DKTLStyle& style = story.styles[c.style];
-  return c.advance - c.adjust / 1000 * style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+  return c.advance - c.adjust / 1000 * dkTLStyleUnit(story.styles[c.style]);
+}
+
+double dkTLStyleUnit(const DKTLStyle& style) {
+  if (style.font->vertical()) return -style.size * std::hypot(style.shape.c, style.shape.d);
+  return style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+}
+
+double dkTLStyleAdvance(const DKTLStyle& style, double width) {
+  const double length = width * style.size + style.charSpace;
+  if (style.font->vertical()) return -length * std::hypot(style.shape.c, style.shape.d);
+  return length * style.scale * std::hypot(style.shape.a, style.shape.b);
+}
+
+DKTLReach dkTLStyleReach(const DKTLStyle& style) {
+  const DKMatrix& shape = style.shape;
+  if (style.font->vertical()) {
+    const double half = std::fabs(style.size) * std::hypot(shape.a, shape.b) / 2;
+    return {half, -half};
+  }
+  const double size = std::fabs(style.size) * std::hypot(shape.c, shape.d);
+  return {style.font->ascent() * size, style.font->descent() * size};
 }

@@ -264,3 +264,24 @@ TEST(NewTextBox, KeepsItsWidthWhileOthersAreTypedIn) {
   EXPECT_GT(at.story->lines.size(), 1);
   EXPECT_EQ(widthOf(), 40);
 }
+
+TEST(Analysis, TextThatRunsDownFlowsToo) {
+  constexpr char kVertical[] =
+      "/Font<</F<</Type/Font/Subtype/Type0/BaseFont/Mincho/Encoding/UniJIS-UCS2-V/DescendantFonts[<</Type/Font"
+      "/Subtype/CIDFontType0/BaseFont/Mincho/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>]>>>>";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 1 0 0 1 150 90 Tm <304230443046304830AB> Tj 1 0 0 1 134 90 Tm <304B304D> Tj ET", kVertical));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  DKTLStory& story = *stories[0];
+  ASSERT_EQ(story.lines.size(), 2);
+  const DKTLCaret before = dkTLGetCaret(story, {1}), behind = dkTLGetCaret(story, {2});
+  EXPECT_NEAR(before.foot.y - behind.foot.y, 10, 0.01) << "the next letter stands below";
+  EXPECT_NEAR(before.head.x - before.foot.x, 10, 0.01) << "the caret lies level";
+  DKTLSelection at{&story, 1, 1};
+  ASSERT_EQ(dkTLInsertText(at, u"\u3044"), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_EQ(dkTLGetStr(story, 0, 4), u"\u3042\u3044\u3044\u3046");
+  EXPECT_NEAR(dkTLGetCaret(story, {2}).foot.y, behind.foot.y, 0.01);
+}

@@ -1,4 +1,4 @@
-// A field over a piece of text that does not flow yet: lines that run down or from right to left. Return or a click
+// A field over a piece of text that does not flow yet: lines that run from right to left. Return or a click
 // elsewhere takes the new text over, Escape leaves the old one.
 #pragma once
 
