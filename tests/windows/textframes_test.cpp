@@ -1,4 +1,7 @@
 // Frames of text on the page: their edges are dragged, and commands part and join them.
+#include <QMimeData>
+
+#include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlstory.h"
 #include "editor/text/texttool.h"
 #include "sevo/view/selectrect.h"
@@ -128,4 +131,33 @@ TEST_F(TextFramesTest, ABoxIsDrawnWhereThereIsNoTextAndKeepsItsWidth) {
   // Over text the mouse marks it.
   drag(place, placeOf("One") - place);
   EXPECT_NE(copied().find("two"), std::string::npos);
+}
+
+TEST_F(TextFramesTest, TextOfOtherProgramsKeepsItsLooks) {
+  open(kTwoBoxes);
+  const auto paste = [this](const char* html) {
+    auto* data = new QMimeData;
+    data->setHtml(html);
+    data->setText("plain");
+    QApplication::clipboard()->setMimeData(data);
+    ASSERT_TRUE(run(57637));
+  };
+  const auto fontOf = [this](istrview word) {
+    const DKTLStory& story = *editor().GetSelection()->story;
+    const std::size_t at = dkTLGetStr(story, 0, dkTLStoryEnd(story)).find(word);
+    return std::string(story.styles[story.chars.at(at).style].font->baseFont()->view());
+  };
+  click("two", 0);
+  paste("<p>some <b>strong</b> and <i>slanted</i> <img src='x.png'>&lt;words&gt;</p>");
+  EXPECT_NE(text().find("One some strong and slanted <words>two"), std::string::npos) << text();
+  EXPECT_NE(fontOf(u"strong").find("Bold"), std::string::npos) << fontOf(u"strong");
+  EXPECT_EQ(fontOf(u"slanted").find("Bold"), std::string::npos);
+  EXPECT_EQ(fontOf(u"some"), "Helvetica");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text().find("strong"), std::string::npos);
+
+  drag(placeOf("Beside") + QPoint(-20, 130), {150, 80});
+  paste("<ul><li>One</li><li>Two</li></ul>");
+  EXPECT_NE(text().find("\u2022 One\n\u2022 Two"), std::string::npos) << text();
+  EXPECT_EQ(text().find("/x"), std::string::npos);
 }

@@ -19,6 +19,7 @@
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/text/richtext.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
@@ -782,18 +783,28 @@ void TextEditor::OnDelete() {
   EndRun();
 }
 
-// Text of this window keeps its looks; from elsewhere it comes plain. Other systems end lines with two signs.
+// Text keeps its looks, as far as they are known. Other systems end lines with two signs.
 void TextEditor::OnPaste(int id) {
   const QClipboard& clipboard = *QApplication::clipboard();
-  const bool own = id == 57637 && GetTalvekPreferences().pasteWithFormatting && clipboard.ownsClipboard() &&
-                   !copied_.text.empty() && clipboard.text() == shownText(copied_.text);
   QString text = clipboard.text().remove(QChar(u'\0'));
   text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
   if (text.isEmpty()) return;
-  if (fresh_) return Type(text);
-  EndRun();
+  const bool formatted = id == 57637 && GetTalvekPreferences().pasteWithFormatting;
+  const bool own = clipboard.ownsClipboard() && !copied_.text.empty() && clipboard.text() == shownText(copied_.text);
+  const QMimeData* data = clipboard.mimeData();
+  std::vector<DKTLRich> rich;
+  if (formatted && !own && data && data->hasHtml()) rich = ReadRichText(data->html());
+  if (fresh_) {
+    if (!typeFirst(rich.empty() ? text.toStdU16String() : u"x") || rich.empty()) return;
+    select(0, {selection_.last});  // in its place comes the text
+  } else {
+    EndRun();
+  }
   const istr pasted = text.toStdU16String();
-  change("Paste", [&](DKTLSelection& at) { return own ? dkTLPaste(at, copied_) : dkTLInsertText(at, pasted); });
+  change("Paste", [&](DKTLSelection& at) {
+    if (!rich.empty()) return dkTLPaste(at, dkTLCopyRich(at, rich));
+    return formatted && own ? dkTLPaste(at, copied_) : dkTLInsertText(at, pasted);
+  });
   EndRun();
 }
 
