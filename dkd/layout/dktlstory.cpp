@@ -526,20 +526,24 @@ double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c) {
   return c.advance - c.adjust / 1000 * dkTLStyleUnit(story.styles[c.style]);
 }
 
+static bool runsDown(const DKTLStyle& style) {
+  return style.font && style.font->vertical();
+}
+
 double dkTLStyleUnit(const DKTLStyle& style) {
-  if (style.font->vertical()) return -style.size * std::hypot(style.shape.c, style.shape.d);
+  if (runsDown(style)) return -style.size * std::hypot(style.shape.c, style.shape.d);
   return style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
 }
 
 double dkTLStyleAdvance(const DKTLStyle& style, double width) {
   const double length = width * style.size + style.charSpace;
-  if (style.font->vertical()) return -length * std::hypot(style.shape.c, style.shape.d);
+  if (runsDown(style)) return -length * std::hypot(style.shape.c, style.shape.d);
   return length * style.scale * std::hypot(style.shape.a, style.shape.b);
 }
 
 DKTLReach dkTLStyleReach(const DKTLStyle& style) {
   const DKMatrix& shape = style.shape;
-  if (style.font->vertical()) {
+  if (runsDown(style)) {
     const double half = std::fabs(style.size) * std::hypot(shape.a, shape.b) / 2;
     return {half, -half};
   }
