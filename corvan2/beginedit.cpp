@@ -79,10 +79,17 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const DKTLParaProps
   return source;
 }
 
-// Text that runs from right to left is not laid out anew yet.
+// Each frame is taken from the analysis that reads it from where its lines begin. A few words from the right in other
+// text are not laid out anew yet.
 bool canFlow(const Part& part) {
   const std::vector<std::uint32_t>& lines = part.get().lines;
-  return std::none_of(lines.begin(), lines.end(), [&](std::uint32_t i) { return part.page->lines[i].rightToLeft; });
+  const auto count =
+      std::count_if(lines.begin(), lines.end(), [&](std::uint32_t i) { return part.page->lines[i].rightToLeft; });
+  return part.page->fromRight ? 2 * static_cast<std::size_t>(count) > lines.size() : count == 0;
+}
+
+bool hasLinesFromRight(const VNKPage& page) {
+  return std::any_of(page.lines.begin(), page.lines.end(), [](const VNKLine& line) { return line.rightToLeft; });
 }
 
 class StoryFinder {
@@ -91,7 +98,12 @@ class StoryFinder {
 
   int Run() {
     noteKnown();
-    for (const Chain& chain : chainsOn(analysed(page_))) {
+    std::vector<Chain> chains = chainsOn(analysed(page_, false));
+    if (hasLinesFromRight(*analysed(page_, false))) {
+      std::vector<Chain> others = chainsOn(analysed(page_, true));
+      std::move(others.begin(), others.end(), std::back_inserter(chains));
+    }
+    for (const Chain& chain : chains) {
       Chain fresh;
       for (const Part& part : chain) {
         std::shared_ptr<DKTLStory> story = findKnown(part);
@@ -109,9 +121,10 @@ class StoryFinder {
   }
 
  private:
-  std::shared_ptr<const VNKPage> analysed(DKPage* page) {
-    std::shared_ptr<const VNKPage>& result = analysed_[page];
-    if (!result) result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
+  std::shared_ptr<const VNKPage> analysed(DKPage* page, bool fromRight) {
+    std::shared_ptr<const VNKPage>& result = analysed_[{page, fromRight}];
+    if (!result)
+      result = std::make_shared<const VNKPage>(fromRight ? vnkPageAnalyseFromRight(page) : vnkPageAnalyse(page));
     return result;
   }
 
@@ -161,13 +174,13 @@ class StoryFinder {
     for (int i = index; i > 0 && i > index - kMostPages; --i) {
       const Part& first = chain.front();
       if (static_cast<int>(first.galley) != vnkPageMainGalley(*first.page, false)) break;
-      const auto before = analysed(dkDocGetPage(doc_, i - 1));
+      const auto before = analysed(dkDocGetPage(doc_, i - 1), first.page->fromRight);
       if (!addBefore(chain, before)) break;
     }
     for (int i = index; i + 1 < dkDocGetPageCount(doc_) && i < index + kMostPages; ++i) {
       const Part& last = chain.back();
       if (static_cast<int>(last.galley) != vnkPageMainGalley(*last.page, true)) break;
-      const auto next = analysed(dkDocGetPage(doc_, i + 1));
+      const auto next = analysed(dkDocGetPage(doc_, i + 1), last.page->fromRight);
       if (!addBehind(chain, next)) break;
     }
   }
@@ -242,7 +255,7 @@ class StoryFinder {
   DKPage* page_;
   DKDoc* doc_;
   Stories& known_;
-  std::map<const DKPage*, std::shared_ptr<const VNKPage>> analysed_;
+  std::map<std::pair<const DKPage*, bool>, std::shared_ptr<const VNKPage>> analysed_;  ///< and whether from the right
   struct Shown {
     std::shared_ptr<DKTLStory> story;
     const DKTLLine* line;

@@ -44,7 +44,8 @@ Boxes boxesOf(const VNKPage& page) {
     for (const std::uint32_t line : galley.lines) box.right = std::max(box.right, page.lines[line].right);
     box = rectFromQuad(dkQuadTransform(quadFromRect(box), dkMatrixConcat(page.turns[galley.turn], upright)));
     const int margin = !galley.running ? 0 : box.bottom > (crop.top + crop.bottom) / 2 ? -1 : 1;
-    boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell, first.rightToLeft});
+    boxes.push_back(
+        {box.left, box.right, box.top, box.bottom, i, margin, galley.cell, first.rightToLeft && !page.fromRight});
   }
   return boxes;
 }

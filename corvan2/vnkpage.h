@@ -72,6 +72,7 @@ struct VNKGalley {
 
 struct VNKPage {
   DKPage* page = nullptr;
+  bool fromRight = false;       ///< for lines that are read from the right: all measures count from there
   std::vector<DKMatrix> turns;  ///< from each upright space to page space
   istr letters;
   std::vector<const DKFont*> fixedFonts;  ///< whose letters are all as wide as each other
@@ -82,6 +83,8 @@ struct VNKPage {
 
 /// `alone`: without looking at the pages around, which tell the headers, the leading and where lines break.
 VNKPage vnkPageAnalyse(DKPage* page, bool alone = false);
+/// The same for text that is read from the right, whose lines then begin at their `left` too. Looks at no other page.
+VNKPage vnkPageAnalyseFromRight(DKPage* page);
 
 inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
   return istrview(page.letters).substr(word.letters, word.length);

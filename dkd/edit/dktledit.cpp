@@ -12,6 +12,7 @@
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/form/dkannotfollow.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -38,7 +39,8 @@ bool standsOnHead(const DKFont* font) {
 
 class Edit {
  public:
-  explicit Edit(DKTLStory& story) : story_(story), doc_(story.pages.front().page->doc) {}
+  explicit Edit(DKTLStory& story)
+      : story_(story), doc_(story.pages.front().page->doc), fromRight_(dkTLGalleyIsFromRight(story.galleys.front())) {}
 
   // ---- Characters
 
@@ -177,7 +179,8 @@ class Edit {
     return (font->vertical() ? kUsualGap : -kUsualGap) * font->em();
   }
 
-  int addLetter(const DKTLChar& model, char32_t character, std::vector<DKTLChar>& made) {
+  int addLetter(const DKTLChar& model, char32_t typed, std::vector<DKTLChar>& made) {
+    const char32_t character = fromRight_ ? dkTLMirror(typed) : typed;
     DKFont* font = story_.styles[model.style].font;
     istr text;
     istrAppend(text, character);
@@ -200,6 +203,8 @@ class Edit {
     c.length = static_cast<std::uint8_t>(code->length);
     c.style = style;
     c.advance = static_cast<float>(advanceOf(story_.styles[style], *code));
+    if (character != typed) c.unit = static_cast<char16_t>(typed);
+    if (character != typed || vnkIsRtl(character)) c.level = 1;
     if (style != model.style) c.flags |= DKTL_OTHER_FONT;
     if (vnkIsSpace(character)) c.flags |= DKTL_BLANK;
     if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
@@ -247,6 +252,7 @@ class Edit {
 
   DKTLStory& story_;
   DKDoc* doc_;
+  bool fromRight_;  ///< its lines begin there
 };
 
 int check(const DKTLSelection& at) {
@@ -255,8 +261,9 @@ int check(const DKTLSelection& at) {
   return dkTLCheckEditable(*at.story);
 }
 
-// Vowel signs, joined letters and lines from right to left need shaping.
+// Words from the right in lines that begin at the left are not set yet.
 int checkScript(const DKTLStory& story, std::uint32_t at, istrview text) {
+  if (!story.galleys.empty() && dkTLGalleyIsFromRight(story.galleys.front())) return 0;
   const std::uint32_t para = dkTLParaOf(story, at), first = para ? story.paras[para - 1].end : 0;
   const bool fromRight = std::any_of(story.chars.begin() + first, story.chars.begin() + story.paras[para].end,
                                      [](const DKTLChar& c) { return c.level % 2 != 0; });
@@ -274,6 +281,7 @@ int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   first += static_cast<std::uint32_t>(made.size());
   edit.DropLooseHyphens(first);
   edit.MarkWords(std::min(changed, first), first);
+  if (dkTLGalleyIsFromRight(at.story->galleys.front())) dkTLJoinLetters(*at.story, std::min(changed, first), first);
   at.first = at.last = first;
   at.atLineEnd = false;
   if (const int error = dkTLReflow(*at.story, std::min(changed, first))) return error;

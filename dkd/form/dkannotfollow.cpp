@@ -101,11 +101,8 @@ std::vector<Piece> piecesOf(const DKTLStory& story, const Chars& chars) {
     while (first < end && isWhite(story, first)) ++first;
     while (first < end && isWhite(story, end - 1)) --end;
     if (first >= end && chars.first < chars.end) continue;
-    double left = line.x;
-    for (std::uint32_t at = line.first; at < first; ++at) left += dkTLCharGetWidth(story, line, at);
-    double right = left;
-    for (std::uint32_t at = first; at < end; ++at) right += dkTLCharGetWidth(story, line, at);
-    pieces.push_back({line.galley, left, right, line.y, (line.flags & DKTL_LINE_OVERSET) != 0});
+    const DKTLExtent extent = dkTLLineGetExtent(story, line, first, end);
+    pieces.push_back({line.galley, extent.left, extent.right, line.y, (line.flags & DKTL_LINE_OVERSET) != 0});
   }
   return pieces;
 }

@@ -30,6 +30,12 @@ struct DKTLCaret {
 };
 DKTLCaret dkTLGetCaret(const DKTLStory& story, DKTLPlace place);
 
+/// Between which places of its frame some characters of a line stand.
+struct DKTLExtent {
+  double left, right;
+};
+DKTLExtent dkTLLineGetExtent(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end);
+
 /// The part of a line from one of its characters up to another one, which isn't in it, with its corners on the page.
 Quad dkTLLineGetQuad(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end);
 

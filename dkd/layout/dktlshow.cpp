@@ -13,6 +13,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/form/dkannotfollow.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
@@ -25,6 +26,7 @@
 namespace {
 
 constexpr double kSamePlace = 1e-6, kSameWidth = 0.01, kNear = 0.05;
+constexpr double kNoAdjust = 0.01;  // thousandths of the size
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 // A line as the file has it.
@@ -61,7 +63,10 @@ struct Emptied {
 // Somebody may have typed again what was deleted.
 bool sameChar(const DKTLChar& a, const DKTLChar& b) {
   constexpr std::uint16_t kKind = kEnd | DKTL_SOFT_HYPHEN | DKTL_TAB | DKTL_GAP;
-  return a.code == b.code && a.style == b.style && a.length == b.length && (a.flags & kKind) == (b.flags & kKind);
+  // Letters that join have several codes; which one it was follows from those around it.
+  const bool sameLetter = a.level % 2 && b.level % 2 && a.unit == b.unit;
+  const bool sameCode = a.code == b.code && a.length == b.length;
+  return (sameCode || sameLetter) && a.style == b.style && (a.flags & kKind) == (b.flags & kKind);
 }
 
 }  // namespace
@@ -177,9 +182,8 @@ void dkTLForgetOriginals(DKTLStory& story) {
 // Where a character stands in its frame, and in which line.
 static Point placeOf(const DKTLStory& story, std::uint32_t at, std::uint32_t& line) {
   line = dkTLLineOf(story, {at, false});
-  double x = story.lines[line].x;
-  for (std::uint32_t i = story.lines[line].first; i < at; ++i) x += dkTLCharGetWidth(story, story.lines[line], i);
-  return {x, story.lines[line].y};
+  const DKTLLine& its = story.lines[line];
+  return {dkTLLineGetExtent(story, its, at, std::min(at + 1, its.end)).left, its.y};
 }
 
 // Paths that lie within the letters of one line belong to them: underlines, strikes, colours behind words.
@@ -498,6 +502,7 @@ class Show {
     const bool wrapped = !(story_.chars[end - 1].flags & kEnd);
     const std::uint16_t left = wrapped && !story_.blanksAtEnds ? kEnd | kBlank : kEnd | DKTL_GAP;
     while (end > line.first && story_.chars[end - 1].flags & left) --end;
+    if (dkTLGalleyIsFromRight(story_.galleys[line.galley])) return makeFromRight(line, end);
     for (std::uint32_t i = line.first; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
@@ -521,6 +526,51 @@ class Show {
       segment.pieces.back().adjust = c.adjust - gap;
     }
     finish(line, segment, x);
+  }
+
+  // The pen still goes from left to right, so it meets the last character first; the objects stand in the page's tree
+  // in the order in which they are read.
+  void makeFromRight(DKTLLine& line, std::uint32_t end) {
+    struct Glyph {
+      std::uint32_t at;
+      double x;  ///< where the pen stands before it
+    };
+    std::vector<DKTLCell> cells = dkTLLineGetCells(story_, line);
+    std::vector<Glyph> glyphs;
+    double x = line.x;
+    for (std::uint32_t at = line.first; at < end; ++at) {
+      const DKTLChar& c = story_.chars[at];
+      const double begin = cells.empty() ? x : cells[at - line.first].left;
+      x += dkTLCharGetWidth(story_, line, at);
+      if (c.length > 0 && !(c.flags & DKTL_SOFT_HYPHEN && at + 1 < line.end))
+        glyphs.push_back({at, begin + static_cast<double>(c.advance)});
+    }
+    std::stable_sort(glyphs.begin(), glyphs.end(), [](const Glyph& a, const Glyph& b) { return a.x > b.x; });
+    std::vector<std::pair<Segment, double>> segments;
+    double pen = 0;
+    for (const Glyph& glyph : glyphs) {
+      const DKTLChar& c = story_.chars[glyph.at];
+      const bool goesOn =
+          !segments.empty() && segments.back().first.home == c.home && segments.back().first.style == c.style;
+      if (!goesOn) {
+        segments.push_back({{}, glyph.x});
+        segments.back().first.home = c.home;
+        segments.back().first.style = c.style;
+        pen = glyph.x;
+      }
+      Segment& segment = segments.back().first;
+      const double unit = dkTLStyleUnit(story_.styles[c.style]) / 1000;
+      const double adjust = goesOn && unit != 0 ? (glyph.x - pen) / unit : 0;
+      if (goesOn && std::fabs(adjust) < kNoAdjust && segment.pieces.back().change == c.change) {
+        segment.pieces.back().length += c.length;
+      } else {
+        if (goesOn) segment.pieces.back().adjust = adjust;
+        segment.pieces.push_back({nullptr, c.length, 0, c.change});
+      }
+      dkFontAppendCode(segment.bytes, {c.code, c.length});
+      pen = glyph.x - static_cast<double>(c.advance);
+    }
+    for (auto each = segments.rbegin(); each != segments.rend(); ++each) finish(line, each->first, each->second);
   }
 
   // Makes an object of what was collected; `x` is then where the next one begins.

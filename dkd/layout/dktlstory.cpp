@@ -10,6 +10,7 @@
 #include <unordered_map>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -212,7 +213,8 @@ class StoryMaker {
     if (story_.chars.empty() || story_.chars.back().flags & DKTL_PARA_END) line.flags |= DKTL_LINE_FIRST;
     if (const DKText* main = mainText(source)) {
       line.y = dkPointTransform({main->matrix.e, main->matrix.f}, upright_).y;
-      if (const int error = addSpans(source, line)) return error;
+      const bool fromRight = dkTLGalleyIsFromRight(story_.galleys.back());
+      if (const int error = fromRight ? addSpansFromRight(source, line) : addSpans(source, line)) return error;
     }
     endLine(source.end);
     line.end = charCount();
@@ -272,6 +274,83 @@ class StoryMaker {
     if (charCount() > line.first) story_.chars.back().adjust = 0;  // nothing follows
     line.width = end - line.x;
     return 0;
+  }
+
+  // Objects show their codes from left to right; they are taken in the order in which the line reaches them.
+  int addSpansFromRight(const DKTLSourceLine& source, DKTLLine& line) {
+    struct Glyph {
+      DKTLChar c;
+      double begin, end;
+    };
+    std::vector<Glyph> glyphs;
+    for (const DKTLSpan& span : source.spans) {
+      const std::vector<Code>& codes = this->codes(span.text);
+      const std::size_t last = std::min<std::size_t>(span.end, codes.size());
+      if (span.first >= last) continue;
+      const std::uint16_t style = styleOf(span.text, line.y);
+      if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
+      const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
+      if (std::find(line.texts.begin(), line.texts.end(), span.text) == line.texts.end())
+        line.texts.push_back(span.text);
+      parts_[span.text].push_back({span.first, static_cast<std::uint32_t>(last)});
+      for (std::size_t i = span.first; i < last; ++i) {
+        const double from = dkPointTransform(along(span.text, codes[i].pen), toFrame).x;
+        const double to = dkPointTransform(along(span.text, codes[i].pen + codes[i].width), toFrame).x;
+        Glyph glyph{{}, std::min(from, to), std::max(from, to)};
+        glyph.c.code = codes[i].code;
+        glyph.c.length = codes[i].length;
+        glyph.c.home = homeOf(span.text);
+        glyph.c.style = style;
+        glyph.c.change = codes[i].change;
+        glyph.c.advance = static_cast<float>(glyph.end - glyph.begin);
+        readChar(glyph.c, span.text->font);
+        glyphs.push_back(glyph);
+      }
+      heighten(line, style);
+    }
+    if (glyphs.empty()) return 0;
+    std::stable_sort(glyphs.begin(), glyphs.end(), [](const Glyph& a, const Glyph& b) { return a.begin < b.begin; });
+    std::vector<DKTLChar> shown;
+    for (std::size_t i = 0; i < glyphs.size(); ++i) {
+      if (i > 0) addDistance(shown, glyphs[i].begin - glyphs[i - 1].end, glyphs[i].c);
+      shown.push_back(glyphs[i].c);
+    }
+    appendAsRead(shown);
+    line.x = glyphs.front().begin;
+    line.width = glyphs.back().end - line.x;
+    return 0;
+  }
+  void addDistance(std::vector<DKTLChar>& shown, double distance, const DKTLChar& next) const {
+    constexpr double kGap = 0.14;  // ems that are read as a blank
+    DKTLChar& before = shown.back();
+    const double unit = dkTLStyleUnit(story_.styles[before.style]);
+    const double adjust = unit == 0 ? 0 : -distance / unit * 1000;
+    if ((before.flags | next.flags) & DKTL_BLANK || distance < kGap * std::fabs(unit)) {
+      before.adjust = adjust;
+      return;
+    }
+    DKTLChar gap;
+    gap.home = before.home;
+    gap.style = before.style;
+    gap.flags = DKTL_GAP;
+    gap.unit = u' ';
+    gap.adjust = adjust;
+    shown.push_back(gap);
+  }
+  // Numbers and words of other scripts stand the other way round.
+  void appendAsRead(std::vector<DKTLChar>& shown) {
+    const std::vector<bool> against = dkTLFindAgainst(shown);
+    for (std::size_t i = 0; i < shown.size();) {
+      std::size_t end = i + 1;
+      while (against[i] && end < shown.size() && against[end]) ++end;
+      std::reverse(shown.begin() + static_cast<std::ptrdiff_t>(i), shown.begin() + static_cast<std::ptrdiff_t>(end));
+      if (!against[i] && vnkIsMirrored(char32_t{shown[i].unit})) {
+        shown[i].unit = static_cast<char16_t>(dkTLMirror(shown[i].unit));
+        shown[i].level = 1;
+      }
+      i = end;
+    }
+    story_.chars.insert(story_.chars.end(), shown.begin(), shown.end());
   }
 
   static bool areBlank(const DKText* text, const std::vector<Code>& codes, std::size_t first, std::size_t end) {

@@ -285,3 +285,43 @@ TEST(Analysis, TextThatRunsDownFlowsToo) {
   EXPECT_EQ(dkTLGetStr(story, 0, 4), u"\u3042\u3044\u3044\u3046");
   EXPECT_NEAR(dkTLGetCaret(story, {2}).foot.y, behind.foot.y, 0.01);
 }
+
+namespace {
+
+// Hebrew letters from "A" on, most of them half as wide as high. Files show them from left to right.
+PdfBuilder hebrewPage(std::string_view content) {
+  std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Sefer/FirstChar 32/LastChar 90/Widths[";
+  for (char c = 32; c <= 90; ++c) font += c == 'H' ? "600 " : c == 'I' ? "400 " : "500 ";
+  font += "]/Encoding<</Differences[65";
+  for (int i = 57664; i < 57690; ++i) font += "/afii" + std::to_string(i);
+  return PdfBuilder::Page(content, font + "]>>>>>>");
+}
+
+}  // namespace
+
+TEST(Analysis, TextFromTheRightFlowsFromThere) {
+  // Both lines end at 190. The second one has a number.
+  const EditedPage edited(hebrewPage("BT /F 10 Tf 100 80 Td (IH GFED GFED CBA) Tj 45 -12 Td (.BA 12 C) Tj ET"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  DKTLStory& story = *stories[0];
+  const auto read = [&] { return istrtoUTF8(dkTLGetStr(story, 0, dkTLStoryEnd(story))); };
+  EXPECT_EQ(
+      read(),
+      "\u05D0\u05D1\u05D2 \u05D3\u05D4\u05D5\u05D6 \u05D3\u05D4\u05D5\u05D6 \u05D7\u05D8 \u05D2 12 \u05D0\u05D1.");
+  const auto caretAt = [&](std::uint32_t at) { return dkTLGetCaret(story, {at}).foot.x; };
+  EXPECT_NEAR(caretAt(0), 180, 0.01) << "the line begins at the right";
+  EXPECT_NEAR(caretAt(1), 175, 0.01);
+  const std::uint32_t one = 19;
+  ASSERT_EQ(dkTLGetStr(story, one, one + 2), u"12");
+  EXPECT_LT(caretAt(one), caretAt(one + 1)) << "numbers run to the right";
+
+  DKTLSelection at{&story, 3, 3};
+  ASSERT_EQ(dkTLInsertText(at, u"\u05D0"), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_NEAR(caretAt(0), 180, 0.01) << "what was there stays";
+  EXPECT_NEAR(caretAt(4), 160, 0.01);
+  EXPECT_EQ(read().substr(0, 8), "\u05D0\u05D1\u05D2\u05D0");
+  EXPECT_EQ(dkTLCharNearest(story, edited.page(), {160, 82}), DKTLPlace{4});
+}

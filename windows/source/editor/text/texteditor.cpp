@@ -16,6 +16,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
@@ -424,7 +425,10 @@ bool TextEditor::moveByKey(const QKeyEvent& event) {
                            event.key() == Qt::Key_PageDown;
   if (!keepsColumn) column_.reset();
   const bool collapses = !extend && !selection_.empty();
-  switch (event.key()) {
+  int key = event.key();
+  if ((key == Qt::Key_Left || key == Qt::Key_Right) && dkTLGoesLeft(story, selection_.caret()))
+    key = key == Qt::Key_Left ? Qt::Key_Right : Qt::Key_Left;
+  switch (key) {
     case Qt::Key_Left:
       moveTo(far         ? DKTLPlace{dkTLWordLeft(story, at)}
              : collapses ? DKTLPlace{selection_.begin()}

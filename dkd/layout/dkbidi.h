@@ -1,0 +1,33 @@
+// Lines that are read from the right.
+//
+// The space of their frame counts from there: it mirrors the page, so that every measure, indent and break holds for
+// them as for any others, and characters follow each other along x. Only numbers and words of other scripts run against
+// the line.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "dkd/layout/dktlplace.h"
+
+bool dkTLGalleyIsFromRight(const DKTLGalley& galley);
+
+/// Which characters run against a line from the right. They are given in either order.
+std::vector<bool> dkTLFindAgainst(std::span<const DKTLChar> chars);
+
+/// Where the characters of a line stand along x, from its first one on. Empty when they follow each other there.
+struct DKTLCell {
+  double left, right;
+  bool against;  ///< its line
+};
+std::vector<DKTLCell> dkTLLineGetCells(const DKTLStory& story, const DKTLLine& line);
+
+/// Whether the text goes on to the left of a place.
+bool dkTLGoesLeft(const DKTLStory& story, const DKTLPlace& place);
+
+/// The bracket that is meant by one in text from the right, and the other way round; other characters are themselves.
+char32_t dkTLMirror(char32_t character);
+
+/// Gives Arabic letters the codes of the forms in which they join, from where the text changed up to `end`. Letters
+/// that the font has in that form anywhere in the story show how it is done; else the font is asked for it.
+void dkTLJoinLetters(DKTLStory& story, std::uint32_t first, std::uint32_t end);
