@@ -79,28 +79,15 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const DKTLParaProps
   return source;
 }
 
-// Each frame is taken from the analysis that reads it from where its lines begin. A few words from the right in other
-// text are not laid out anew yet.
-bool canFlow(const Part& part) {
-  const std::vector<std::uint32_t>& lines = part.get().lines;
-  const auto count =
-      std::count_if(lines.begin(), lines.end(), [&](std::uint32_t i) { return part.page->lines[i].rightToLeft; });
-  return part.page->fromRight ? 2 * static_cast<std::size_t>(count) > lines.size() : count == 0;
-}
-
-bool hasLinesFromRight(const VNKPage& page) {
-  return std::any_of(page.lines.begin(), page.lines.end(), [](const VNKLine& line) { return line.rightToLeft; });
-}
-
 class StoryFinder {
  public:
   explicit StoryFinder(DKPage* page) : page_(page), doc_(page->doc), known_(dkDocCache<Stories>(page->doc)) {}
 
   int Run() {
     noteKnown();
-    std::vector<Chain> chains = chainsOn(analysed(page_, false));
-    if (hasLinesFromRight(*analysed(page_, false))) {
-      std::vector<Chain> others = chainsOn(analysed(page_, true));
+    std::vector<Chain> chains = chainsOn(analysed(page_).fromLeft);
+    if (const std::shared_ptr<const VNKPage>& other = analysed(page_).fromRight) {
+      std::vector<Chain> others = chainsOn(other);
       std::move(others.begin(), others.end(), std::back_inserter(chains));
     }
     for (const Chain& chain : chains) {
@@ -121,10 +108,23 @@ class StoryFinder {
   }
 
  private:
-  std::shared_ptr<const VNKPage> analysed(DKPage* page, bool fromRight) {
-    std::shared_ptr<const VNKPage>& result = analysed_[{page, fromRight}];
-    if (!result)
-      result = std::make_shared<const VNKPage>(fromRight ? vnkPageAnalyseFromRight(page) : vnkPageAnalyse(page));
+  struct Analysed {
+    std::shared_ptr<const VNKPage> fromLeft, fromRight;  ///< nullptr when nothing is read from there
+    const std::shared_ptr<const VNKPage>& like(const VNKPage& page) const {
+      return page.fromRight ? fromRight : fromLeft;
+    }
+  };
+  const Analysed& analysed(DKPage* page) {
+    Analysed& result = analysed_[page];
+    if (result.fromLeft) return result;
+    const auto fromLeft = std::make_shared<VNKPage>(vnkPageAnalyse(page));
+    const std::vector<VNKLine>& lines = fromLeft->lines;
+    if (std::any_of(lines.begin(), lines.end(), [](const VNKLine& line) { return line.fromRight; })) {
+      const auto fromRight = std::make_shared<VNKPage>(vnkPageAnalyseFromRight(page));
+      vnkPagesShareGalleys(*fromLeft, *fromRight);
+      result.fromRight = fromRight;
+    }
+    result.fromLeft = fromLeft;
     return result;
   }
 
@@ -140,7 +140,7 @@ class StoryFinder {
     std::vector<Chain> chains;
     for (std::uint32_t i = 0; i < page->galleys.size(); ++i) {
       Part part{page, i};
-      if (canFlow(part) && !addToChain(chains, part)) chains.push_back({part});
+      if (!part.get().elsewhere && !addToChain(chains, part)) chains.push_back({part});
     }
     return chains;
   }
@@ -174,21 +174,21 @@ class StoryFinder {
     for (int i = index; i > 0 && i > index - kMostPages; --i) {
       const Part& first = chain.front();
       if (static_cast<int>(first.galley) != vnkPageMainGalley(*first.page, false)) break;
-      const auto before = analysed(dkDocGetPage(doc_, i - 1), first.page->fromRight);
-      if (!addBefore(chain, before)) break;
+      const std::shared_ptr<const VNKPage> before = analysed(dkDocGetPage(doc_, i - 1)).like(*first.page);
+      if (!before || !addBefore(chain, before)) break;
     }
     for (int i = index; i + 1 < dkDocGetPageCount(doc_) && i < index + kMostPages; ++i) {
       const Part& last = chain.back();
       if (static_cast<int>(last.galley) != vnkPageMainGalley(*last.page, true)) break;
-      const auto next = analysed(dkDocGetPage(doc_, i + 1), last.page->fromRight);
-      if (!addBehind(chain, next)) break;
+      const std::shared_ptr<const VNKPage> next = analysed(dkDocGetPage(doc_, i + 1)).like(*last.page);
+      if (!next || !addBehind(chain, next)) break;
     }
   }
   bool addBefore(Chain& chain, const std::shared_ptr<const VNKPage>& before) {
     const int galley = vnkPageMainGalley(*before, true);
     if (galley < 0) return false;
     Part part{before, static_cast<std::uint32_t>(galley)};
-    if (!canFlow(part) || !vnkGalleyFlow(*before, part.get(), *chain.front().page, chain.front().get()).para)
+    if (part.get().elsewhere || !vnkGalleyFlow(*before, part.get(), *chain.front().page, chain.front().get()).para)
       return false;
     chain.front().continues = true;
     const Chain columns = columnsAround(part).first;
@@ -204,7 +204,7 @@ class StoryFinder {
     const Part& last = chain.back();
     const VNKFlow flow = vnkGalleyFlow(*last.page, last.get(), *next, part.get());
     // A full page hands on what is typed on it, also where a paragraph ends with it.
-    if (!canFlow(part) || !(flow.para || (flow.linked && isFull(last)))) return false;
+    if (part.get().elsewhere || !(flow.para || (flow.linked && isFull(last)))) return false;
     part.continues = flow.para;
     chain.push_back(part);
     const Chain columns = columnsAround(part).second;
@@ -255,7 +255,7 @@ class StoryFinder {
   DKPage* page_;
   DKDoc* doc_;
   Stories& known_;
-  std::map<std::pair<const DKPage*, bool>, std::shared_ptr<const VNKPage>> analysed_;  ///< and whether from the right
+  std::map<const DKPage*, Analysed> analysed_;
   struct Shown {
     std::shared_ptr<DKTLStory> story;
     const DKTLLine* line;

@@ -12,6 +12,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
 #include "global/icharcase.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -312,6 +313,7 @@ class LineFinder {
   void readLetters(VNKLine& line) const {
     const istr text = vnkLineText(page_, line);
     line.rightToLeft = std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsRtl(char32_t{c}); });
+    line.fromRight = line.rightToLeft && istrIsRightToLeft(text);
     line.hyphen = text.size() > 1 && vnkIsHyphen(char32_t{text.back()}) && vnkIsAlpha(char32_t{text[text.size() - 2]});
     line.sentenceEnd = istrEndsSentence(text);
     const auto letter = std::find_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });

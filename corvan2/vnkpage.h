@@ -44,14 +44,15 @@ struct VNKLine {
   double blank = 0;              ///< width of its usual white space
   const DKFont* font = nullptr;  ///< of most of its letters
   std::uint16_t turn = 0;
-  bool label = false;                ///< begins with the label of a list item
-  bool tab = false;                  ///< has one
-  bool bold = false, fixed = false;  ///< all of its letters
-  bool hyphen = false;               ///< ends with a hyphen behind a letter
-  bool sentenceEnd = false;          ///< ends one
-  bool lower = false;                ///< begins with a small letter
-  bool rightToLeft = false, vertical = false;
-  bool running = false;  ///< the header or footer of the page
+  bool label = false;                          ///< begins with the label of a list item
+  bool tab = false;                            ///< has one
+  bool bold = false, fixed = false;            ///< all of its letters
+  bool hyphen = false;                         ///< ends with a hyphen behind a letter
+  bool sentenceEnd = false;                    ///< ends one
+  bool lower = false;                          ///< begins with a small letter
+  bool rightToLeft = false, vertical = false;  ///< has any such letters
+  bool fromRight = false;                      ///< is read from there
+  bool running = false;                        ///< the header or footer of the page
 };
 
 /// Lines that flow on into each other.
@@ -66,8 +67,9 @@ struct VNKGalley {
   Rect box;           ///< `right` is the edge at which lines break
   double lowest = 0;  ///< how far down it may grow
   std::uint16_t turn = 0;
-  bool running = false;  ///< the header or footer of the page
-  bool cell = false;     ///< of a table
+  bool running = false;    ///< the header or footer of the page
+  bool cell = false;       ///< of a table
+  bool elsewhere = false;  ///< its text is taken from the analysis from the other side
 };
 
 struct VNKPage {
@@ -80,6 +82,9 @@ struct VNKPage {
   std::vector<VNKLine> lines;
   std::vector<VNKGalley> galleys;  ///< in reading order
 };
+
+/// Shares the frames of a page among its analyses from both sides.
+void vnkPagesShareGalleys(VNKPage& fromLeft, VNKPage& fromRight);
 
 /// `alone`: without looking at the pages around, which tell the headers, the leading and where lines break.
 VNKPage vnkPageAnalyse(DKPage* page, bool alone = false);

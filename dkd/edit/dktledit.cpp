@@ -39,8 +39,7 @@ bool standsOnHead(const DKFont* font) {
 
 class Edit {
  public:
-  explicit Edit(DKTLStory& story)
-      : story_(story), doc_(story.pages.front().page->doc), fromRight_(dkTLGalleyIsFromRight(story.galleys.front())) {}
+  explicit Edit(DKTLStory& story) : story_(story), doc_(story.pages.front().page->doc) {}
 
   // ---- Characters
 
@@ -65,7 +64,8 @@ class Edit {
   }
 
   /// Returns 0, or an error code when no font has a character.
-  int Make(const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
+  int Make(std::uint32_t place, const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
+    fromRight_ = isFromRight(place);
     for (std::size_t at = 0; at < text.size();) {
       const char32_t character = istrNext(text, at);
       if (character == U'\r') {
@@ -160,6 +160,13 @@ class Edit {
   std::uint32_t end() const { return static_cast<std::uint32_t>(story_.chars.size() - 1); }
 
  private:
+  // Signs between words go with those before them.
+  bool isFromRight(std::uint32_t place) const {
+    for (std::uint32_t at = place; at-- > 0 && !(story_.chars[at].flags & DKTL_PARA_END);)
+      if (vnkIsAlpha(char32_t{story_.chars[at].unit})) return vnkIsRtl(char32_t{story_.chars[at].unit});
+    return dkTLGalleyIsFromRight(story_.galleys.front());
+  }
+
   static DKTLChar sign(const DKTLChar& model, std::uint16_t flags, char16_t unit) {
     DKTLChar c;
     c.home = model.home;
@@ -180,6 +187,7 @@ class Edit {
   }
 
   int addLetter(const DKTLChar& model, char32_t typed, std::vector<DKTLChar>& made) {
+    if (vnkIsAlpha(typed)) fromRight_ = vnkIsRtl(typed);
     const char32_t character = fromRight_ ? dkTLMirror(typed) : typed;
     DKFont* font = story_.styles[model.style].font;
     istr text;
@@ -252,24 +260,13 @@ class Edit {
 
   DKTLStory& story_;
   DKDoc* doc_;
-  bool fromRight_;  ///< its lines begin there
+  bool fromRight_ = false;  ///< what is being made is read from there
 };
 
 int check(const DKTLSelection& at) {
   if (!at.story || at.story->chars.empty() || at.end() >= at.story->chars.size())
     return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no such place in the text");
   return dkTLCheckEditable(*at.story);
-}
-
-// Words from the right in lines that begin at the left are not set yet.
-int checkScript(const DKTLStory& story, std::uint32_t at, istrview text) {
-  if (!story.galleys.empty() && dkTLGalleyIsFromRight(story.galleys.front())) return 0;
-  const std::uint32_t para = dkTLParaOf(story, at), first = para ? story.paras[para - 1].end : 0;
-  const bool fromRight = std::any_of(story.chars.begin() + first, story.chars.begin() + story.paras[para].end,
-                                     [](const DKTLChar& c) { return c.level % 2 != 0; });
-  if (fromRight || istrIsRightToLeft(text))
-    return vnkErrorSet(VNK_NOT_IN_SCOPE, "Text that runs from right to left does not flow yet");
-  return 0;
 }
 
 int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
@@ -281,7 +278,7 @@ int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   first += static_cast<std::uint32_t>(made.size());
   edit.DropLooseHyphens(first);
   edit.MarkWords(std::min(changed, first), first);
-  if (dkTLGalleyIsFromRight(at.story->galleys.front())) dkTLJoinLetters(*at.story, std::min(changed, first), first);
+  dkTLJoinLetters(*at.story, std::min(changed, first), first);
   at.first = at.last = first;
   at.atLineEnd = false;
   if (const int error = dkTLReflow(*at.story, std::min(changed, first))) return error;
@@ -297,7 +294,7 @@ int openLigature(DKTLSelection& at) {
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
   const DKTLChar ligature = at.story->chars[at.last];
-  if (const int error = edit.Make(ligature, dkTLCharGetLetters(*at.story, at.last), made)) return error;
+  if (const int error = edit.Make(at.last, ligature, dkTLCharGetLetters(*at.story, at.last), made)) return error;
   edit.Remove(at.last, at.last + 1);
   edit.Insert(at.last, false, made);
   at.first = at.last += within;
@@ -309,12 +306,11 @@ int openLigature(DKTLSelection& at) {
 int dkTLInsertText(DKTLSelection& at, istrview text) {
   if (const int error = check(at)) return error;
   if (const int error = openLigature(at)) return error;
-  if (const int error = checkScript(*at.story, at.begin(), text)) return error;
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
   // A replaced text gives its looks to the new one.
   const DKTLChar model = edit.modelAt(at.empty() ? at.first : at.begin() + 1);
-  if (const int error = edit.Make(model, text, made)) return error;
+  if (const int error = edit.Make(at.begin(), model, text, made)) return error;
   return made.empty() && at.empty() ? 0 : replace(at, made);
 }
 
@@ -327,7 +323,6 @@ int dkTLInsertChar(DKTLSelection& at, char32_t character) {
 int dkTLSelectionDelete(DKTLSelection& range) {
   if (range.empty()) return 0;
   if (const int error = check(range)) return error;
-  if (const int error = checkScript(*range.story, range.begin(), {})) return error;
   return replace(range, {});
 }
 

@@ -1,9 +1,11 @@
 #include "dkd/layout/dkbidi.h"
 
+#include <unicode/ubidi.h>
 #include <unicode/uchar.h>
 
 #include <algorithm>
 #include <map>
+#include <memory>
 #include <tuple>
 
 #include "dkd/font/dkfontcodes.h"
@@ -11,24 +13,21 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/icharorder.h"
+#include "global/ichartype.h"
 
 namespace {
 
-enum class Way { Either, Along, Against };
+bool isFromRight(const DKTLChar& c) {
+  return c.level % 2 || vnkIsRtl(char32_t{c.unit});
+}
 
-Way wayOf(const DKTLChar& c) {
-  if (c.flags & (DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB)) return Way::Along;
-  switch (u_charDirection(c.unit)) {
-    case U_RIGHT_TO_LEFT:
-    case U_RIGHT_TO_LEFT_ARABIC:
-      return Way::Along;
-    case U_LEFT_TO_RIGHT:
-    case U_EUROPEAN_NUMBER:
-    case U_ARABIC_NUMBER:
-      return Way::Against;
-    default:
-      return Way::Either;
-  }
+// Whether all characters run along their line.
+bool isPlain(std::span<const DKTLChar> chars, bool fromRight) {
+  if (!fromRight) return std::none_of(chars.begin(), chars.end(), isFromRight);
+  return std::none_of(chars.begin(), chars.end(), [](const DKTLChar& c) {
+    const UCharDirection way = u_charDirection(c.unit);
+    return way == U_LEFT_TO_RIGHT || way == U_EUROPEAN_NUMBER || way == U_ARABIC_NUMBER;
+  });
 }
 
 }  // namespace
@@ -37,48 +36,50 @@ bool dkTLGalleyIsFromRight(const DKTLGalley& galley) {
   return galley.turn.a * galley.turn.d - galley.turn.b * galley.turn.c < 0;
 }
 
-// What stands between two such characters goes with them.
-std::vector<bool> dkTLFindAgainst(std::span<const DKTLChar> chars) {
-  std::vector<bool> against(chars.size());
-  std::size_t known = chars.size();  // the last one that runs against the line, with nothing but signs behind it
-  for (std::size_t i = 0; i < chars.size(); ++i) {
-    const Way way = wayOf(chars[i]);
-    if (way == Way::Either) continue;
-    if (way == Way::Against && known < i)
-      std::fill(against.begin() + static_cast<std::ptrdiff_t>(known), against.begin() + static_cast<std::ptrdiff_t>(i),
-                true);
-    against[i] = way == Way::Against;
-    known = way == Way::Against ? i : chars.size();
-  }
-  return against;
-}
-
 std::vector<DKTLCell> dkTLLineGetCells(const DKTLStory& story, const DKTLLine& line) {
-  if (!dkTLGalleyIsFromRight(story.galleys[line.galley])) return {};
-  const std::vector<bool> against = dkTLFindAgainst(std::span(story.chars).subspan(line.first, line.end - line.first));
-  if (std::find(against.begin(), against.end(), true) == against.end()) return {};
-  std::vector<DKTLCell> cells(against.size());
+  const bool fromRight = dkTLGalleyIsFromRight(story.galleys[line.galley]);
+  const auto chars = std::span(story.chars).subspan(line.first, line.end - line.first);
+  if (isPlain(chars, fromRight)) return {};
+  istr text;
+  for (const DKTLChar& c : chars)
+    text += vnkIsSpace(char32_t{c.unit}) || U16_IS_SURROGATE(c.unit) ? u' ' : char16_t{c.unit};
+  const auto count = static_cast<std::int32_t>(text.size());
+  const std::unique_ptr<UBiDi, decltype(&ubidi_close)> order(ubidi_open(), ubidi_close);
+  UErrorCode status = U_ZERO_ERROR;
+  std::vector<std::int32_t> shown(text.size());  // from left to right
+  ubidi_setPara(order.get(), text.data(), count, fromRight, nullptr, &status);
+  ubidi_getVisualMap(order.get(), shown.data(), &status);
+  if (U_FAILURE(status)) return {};
+  if (fromRight) std::reverse(shown.begin(), shown.end());
+  std::vector<DKTLCell> cells(text.size());
   double x = line.x;
-  const auto put = [&](std::size_t i) {
+  for (const std::int32_t i : shown) {
     const double width = dkTLCharGetWidth(story, line, line.first + static_cast<std::uint32_t>(i));
-    cells[i] = {x, x + width, against[i]};
+    cells[static_cast<std::size_t>(i)] = {x, x + width, (ubidi_getLevelAt(order.get(), i) % 2 != 0) != fromRight};
     x += width;
-  };
-  for (std::size_t i = 0; i < cells.size();) {
-    std::size_t end = i + 1;
-    while (against[i] && end < cells.size() && against[end]) ++end;
-    for (std::size_t each = end; each-- > i;) put(each);
-    i = end;
   }
   return cells;
 }
 
+void dkTLPutInOrder(std::span<DKTLChar> chars, bool fromRight) {
+  if (fromRight) std::reverse(chars.begin(), chars.end());  // from left to right, as files have them
+  istr text;
+  for (const DKTLChar& c : chars) text += char16_t{c.unit};
+  const IstrOrder order = istrToRead(text, fromRight);
+  const std::vector<DKTLChar> shown(chars.begin(), chars.end());
+  for (std::size_t i = 0; i < shown.size(); ++i) {
+    chars[i] = shown[order.from[i]];
+    if (chars[i].unit == order.text[i]) continue;
+    chars[i].unit = order.text[i];  // a bracket
+    chars[i].level = 1;
+  }
+}
+
 bool dkTLGoesLeft(const DKTLStory& story, const DKTLPlace& place) {
   const DKTLLine& line = story.lines[dkTLLineOf(story, place)];
-  if (!dkTLGalleyIsFromRight(story.galleys[line.galley])) return false;
   const std::vector<DKTLCell> cells = dkTLLineGetCells(story, line);
   const std::size_t at = place.at - line.first;
-  return at >= cells.size() || !cells[at].against;
+  return dkTLGalleyIsFromRight(story.galleys[line.galley]) != (at < cells.size() && cells[at].against);
 }
 
 char32_t dkTLMirror(char32_t character) {

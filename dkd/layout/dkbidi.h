@@ -1,8 +1,8 @@
-// Lines that are read from the right.
+// Text of both directions.
 //
-// The space of their frame counts from there: it mirrors the page, so that every measure, indent and break holds for
-// them as for any others, and characters follow each other along x. Only numbers and words of other scripts run against
-// the line.
+// The space of a frame whose lines are read from the right counts from there: it mirrors the page, so that every
+// measure, indent and break holds for them as for any others, and characters follow each other along x. Only words that
+// run against their line stand the other way round.
 #pragma once
 
 #include <span>
@@ -12,15 +12,15 @@
 
 bool dkTLGalleyIsFromRight(const DKTLGalley& galley);
 
-/// Which characters run against a line from the right. They are given in either order.
-std::vector<bool> dkTLFindAgainst(std::span<const DKTLChar> chars);
-
 /// Where the characters of a line stand along x, from its first one on. Empty when they follow each other there.
 struct DKTLCell {
   double left, right;
   bool against;  ///< its line
 };
 std::vector<DKTLCell> dkTLLineGetCells(const DKTLStory& story, const DKTLLine& line);
+
+/// Puts characters that stand along x into the order in which they are read.
+void dkTLPutInOrder(std::span<DKTLChar> chars, bool fromRight);
 
 /// Whether the text goes on to the left of a place.
 bool dkTLGoesLeft(const DKTLStory& story, const DKTLPlace& place);

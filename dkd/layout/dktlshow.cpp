@@ -502,7 +502,8 @@ class Show {
     const bool wrapped = !(story_.chars[end - 1].flags & kEnd);
     const std::uint16_t left = wrapped && !story_.blanksAtEnds ? kEnd | kBlank : kEnd | DKTL_GAP;
     while (end > line.first && story_.chars[end - 1].flags & left) --end;
-    if (dkTLGalleyIsFromRight(story_.galleys[line.galley])) return makeFromRight(line, end);
+    const std::vector<DKTLCell> cells = dkTLLineGetCells(story_, line);
+    if (!cells.empty() || dkTLGalleyIsFromRight(story_.galleys[line.galley])) return makeByPlace(line, end, cells);
     for (std::uint32_t i = line.first; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
@@ -528,14 +529,14 @@ class Show {
     finish(line, segment, x);
   }
 
-  // The pen still goes from left to right, so it meets the last character first; the objects stand in the page's tree
-  // in the order in which they are read.
-  void makeFromRight(DKTLLine& line, std::uint32_t end) {
+  // Within an object the pen goes from left to right, whatever the order in which its letters are read. The objects
+  // stand in the page's tree as they are read.
+  void makeByPlace(DKTLLine& line, std::uint32_t end, const std::vector<DKTLCell>& cells) {
+    const double way = dkTLGalleyIsFromRight(story_.galleys[line.galley]) ? -1 : 1;  // of the pen along x
     struct Glyph {
       std::uint32_t at;
       double x;  ///< where the pen stands before it
     };
-    std::vector<DKTLCell> cells = dkTLLineGetCells(story_, line);
     std::vector<Glyph> glyphs;
     double x = line.x;
     for (std::uint32_t at = line.first; at < end; ++at) {
@@ -543,9 +544,10 @@ class Show {
       const double begin = cells.empty() ? x : cells[at - line.first].left;
       x += dkTLCharGetWidth(story_, line, at);
       if (c.length > 0 && !(c.flags & DKTL_SOFT_HYPHEN && at + 1 < line.end))
-        glyphs.push_back({at, begin + static_cast<double>(c.advance)});
+        glyphs.push_back({at, way < 0 ? begin + static_cast<double>(c.advance) : begin});
     }
-    std::stable_sort(glyphs.begin(), glyphs.end(), [](const Glyph& a, const Glyph& b) { return a.x > b.x; });
+    std::stable_sort(glyphs.begin(), glyphs.end(),
+                     [way](const Glyph& a, const Glyph& b) { return way * a.x < way * b.x; });
     std::vector<std::pair<Segment, double>> segments;
     double pen = 0;
     for (const Glyph& glyph : glyphs) {
@@ -560,7 +562,7 @@ class Show {
       }
       Segment& segment = segments.back().first;
       const double unit = dkTLStyleUnit(story_.styles[c.style]) / 1000;
-      const double adjust = goesOn && unit != 0 ? (glyph.x - pen) / unit : 0;
+      const double adjust = goesOn && unit != 0 ? way * (pen - glyph.x) / unit : 0;
       if (goesOn && std::fabs(adjust) < kNoAdjust && segment.pieces.back().change == c.change) {
         segment.pieces.back().length += c.length;
       } else {
@@ -568,9 +570,10 @@ class Show {
         segment.pieces.push_back({nullptr, c.length, 0, c.change});
       }
       dkFontAppendCode(segment.bytes, {c.code, c.length});
-      pen = glyph.x - static_cast<double>(c.advance);
+      pen = glyph.x + way * static_cast<double>(c.advance);
     }
-    for (auto each = segments.rbegin(); each != segments.rend(); ++each) finish(line, each->first, each->second);
+    if (way < 0) std::reverse(segments.begin(), segments.end());
+    for (auto& [each, begin] : segments) finish(line, each, begin);
   }
 
   // Makes an object of what was collected; `x` is then where the next one begins.

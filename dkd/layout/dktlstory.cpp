@@ -273,6 +273,9 @@ class StoryMaker {
     }
     if (charCount() > line.first) story_.chars.back().adjust = 0;  // nothing follows
     line.width = end - line.x;
+    const std::span<DKTLChar> chars = std::span(story_.chars).subspan(line.first);
+    if (std::any_of(chars.begin(), chars.end(), [](const DKTLChar& c) { return c.level % 2 != 0; }))
+      dkTLPutInOrder(chars, false);
     return 0;
   }
 
@@ -315,7 +318,8 @@ class StoryMaker {
       if (i > 0) addDistance(shown, glyphs[i].begin - glyphs[i - 1].end, glyphs[i].c);
       shown.push_back(glyphs[i].c);
     }
-    appendAsRead(shown);
+    dkTLPutInOrder(shown, true);
+    story_.chars.insert(story_.chars.end(), shown.begin(), shown.end());
     line.x = glyphs.front().begin;
     line.width = glyphs.back().end - line.x;
     return 0;
@@ -337,22 +341,6 @@ class StoryMaker {
     gap.adjust = adjust;
     shown.push_back(gap);
   }
-  // Numbers and words of other scripts stand the other way round.
-  void appendAsRead(std::vector<DKTLChar>& shown) {
-    const std::vector<bool> against = dkTLFindAgainst(shown);
-    for (std::size_t i = 0; i < shown.size();) {
-      std::size_t end = i + 1;
-      while (against[i] && end < shown.size() && against[end]) ++end;
-      std::reverse(shown.begin() + static_cast<std::ptrdiff_t>(i), shown.begin() + static_cast<std::ptrdiff_t>(end));
-      if (!against[i] && vnkIsMirrored(char32_t{shown[i].unit})) {
-        shown[i].unit = static_cast<char16_t>(dkTLMirror(shown[i].unit));
-        shown[i].level = 1;
-      }
-      i = end;
-    }
-    story_.chars.insert(story_.chars.end(), shown.begin(), shown.end());
-  }
-
   static bool areBlank(const DKText* text, const std::vector<Code>& codes, std::size_t first, std::size_t end) {
     return std::all_of(codes.begin() + static_cast<std::ptrdiff_t>(first),
                        codes.begin() + static_cast<std::ptrdiff_t>(end), [text](const Code& code) {

@@ -490,10 +490,9 @@ bool isEditKey(int key) {
 static void tellWhyNot() {
   const int error = vnkErrorCode();
   vnkErrorClear();
-  ShowNotice(error == VNK_NOT_AVAILABLE  ? translated("No font has the character that was typed.")
-             : error == VNK_PERMISSION   ? translated("This text is locked.")
-             : error == VNK_NOT_IN_SCOPE ? translated("Text that runs from right to left can't be typed here yet.")
-                                         : translated("The text could not be changed."));
+  ShowNotice(error == VNK_NOT_AVAILABLE ? translated("No font has the character that was typed.")
+             : error == VNK_PERMISSION  ? translated("This text is locked.")
+                                        : translated("The text could not be changed."));
 }
 
 bool TextEditor::takesKey(const QKeyEvent& event) const {

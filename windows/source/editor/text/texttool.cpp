@@ -25,7 +25,7 @@ bool mayCopy(CMainFrame& frame) {
 }  // namespace
 
 TextTool::TextTool(CMainFrame& frame)
-    : frame_(frame), editor_(frame), frames_(frame, editor_), field_(frame), selection_(frame.GetSevoView()) {
+    : frame_(frame), editor_(frame), frames_(frame, editor_), selection_(frame.GetSevoView()) {
   using Me = TextTool;
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateOpen);
@@ -54,7 +54,6 @@ TextTool::TextTool(CMainFrame& frame)
 }
 
 void TextTool::Leave() {
-  if (!field_.Close(true)) field_.Close(false);
   editor_.Close();
   selection_.Clear();
   marking_ = false;
@@ -62,7 +61,7 @@ void TextTool::Leave() {
 
 bool TextTool::EndPendingEdit() {
   editor_.EndRun();
-  return field_.Close(true);
+  return true;
 }
 
 void TextTool::Paint(QPainter& painter, int page) {
@@ -97,7 +96,7 @@ bool TextTool::OnMouse(QMouseEvent& event) {
   if (event.type() == QEvent::MouseButtonRelease) {
     if (std::exchange(following_, false)) frame_.GetSevoView().FollowLink(linkAt(place));
     if (std::exchange(marking_, false)) release(place);
-  } else if (field_.Close(true)) {
+  } else {
     following_ = event.modifiers() & Qt::ControlModifier && linkAt(place).kind != DKLink::None;
     if (!following_) press(event);
   }
@@ -161,7 +160,7 @@ void TextTool::beginText(QPoint client) {
   QPointF point;
   const int index = view.PointToPage(client, point);
   const DKPage* page = view.GetDKPage(index);
-  if (!page) return;
+  if (!page || selection_.HasTextIn(index, QRectF(point, QSizeF(1, 1)))) return;
   const double right = std::max(dkPageGetShownWidth(page) - kMargin, point.x() + kMargin);
   const double size = TextEditor::GetNewSize();
   // The caret stands where the pointer is.
@@ -172,8 +171,7 @@ void TextTool::release(QPoint client) {
   if (!selection_.IsEmpty()) editor_.Close();
   if (drawnPage_ >= 0) return editor_.Begin(std::exchange(drawnPage_, -1), drawn_);
   if (selection_.IsEmpty() && !editor_.IsOpen() && !dragged_) {
-    field_.Open(client);
-    if (!field_.GetEdited()) beginText(client);
+    beginText(client);
     return;
   }
   const bool marked = !selection_.IsEmpty() || editor_.HasSelection();
@@ -184,7 +182,7 @@ void TextTool::release(QPoint client) {
 }
 
 void TextTool::edit(QPoint client) {
-  if (!editor_.Click(client, TextEditor::Character, false)) field_.Open(client);
+  editor_.Click(client, TextEditor::Character, false);
 }
 
 // ---- Links
@@ -235,7 +233,7 @@ void TextTool::OnCopy() {
 
 void TextTool::OnSelectAll() {
   editor_.Close();
-  if (field_.Close(true)) selection_.SelectPage(frame_.GetSevoView().GetCurrentPage());
+  selection_.SelectPage(frame_.GetSevoView().GetCurrentPage());
 }
 
 void TextTool::OnSelectNone() {

@@ -5,7 +5,6 @@
 #include <QElapsedTimer>
 
 #include "dkd/form/dklink.h"
-#include "editor/text/linefield.h"
 #include "editor/text/texteditor.h"
 #include "editor/text/textframes.h"
 #include "editor/text/textselection.h"
@@ -28,10 +27,10 @@ class TextTool : public ViewTool, public CCmdTarget {
   void Paint(QPainter& painter, int page) override;
   bool EndPendingEdit() override;
   void Leave() override;
-  int GetKeptPage() const override { return editor_.IsOpen() ? editor_.GetPage() : field_.GetPage(); }
+  int GetKeptPage() const override { return editor_.GetPage(); }
   bool KeepsPage(int page) const override { return page == GetKeptPage() || editor_.KeepsPage(page); }
 
-  DKVisual* GetEdited() override { return editor_.IsOpen() ? editor_.GetObject() : field_.GetEdited(); }
+  DKVisual* GetEdited() override { return editor_.IsOpen() ? editor_.GetObject() : nullptr; }
 
  private:
   void edit(QPoint client);
@@ -51,7 +50,6 @@ class TextTool : public ViewTool, public CCmdTarget {
   CMainFrame& frame_;
   TextEditor editor_;
   TextFrames frames_;
-  LineField field_;                                             ///< for text that does not flow
   TextSelection selection_;                                     ///< over several frames, or where nothing can be typed
   QPoint pressed_;                                              ///< in the document
   int drawnPage_ = -1;                                          ///< of the new text box that the mouse draws
