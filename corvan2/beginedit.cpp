@@ -15,6 +15,7 @@
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextsplit.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -306,13 +307,14 @@ VNKOtherStories::~VNKOtherStories() {
 // ---- Frames that are made and linked by hand
 
 // `box` of the page as it is shown. It may grow down to the next text, or nearly to the page's edge.
-static DKTLGalley newGalley(DKPage* page, const Rect& box) {
+static DKTLGalley newGalley(DKPage* page, const Rect& box, bool fromRight) {
   constexpr double kMargin = 18;  // points
   DKTLGalley galley;
   DKMatrix toPage, upright;
   galley.page = page;
   if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return galley;
-  galley.turn = {toPage.a, toPage.b, toPage.c, toPage.d, 0, 0};
+  const double way = fromRight ? -1 : 1;
+  galley.turn = {way * toPage.a, way * toPage.b, toPage.c, toPage.d, 0, 0};
   calcInverseMatrix(upright, galley.turn);
   const DKMatrix place = dkMatrixConcat(toPage, upright);
   galley.box = dkRectTransform(box, place);
@@ -331,7 +333,8 @@ static DKTLGalley newGalley(DKPage* page, const Rect& box) {
 
 int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, istrview string, DKTLSelection& at) {
   DKTLSourceGalley source;
-  source.galley = newGalley(page, box);
+  std::size_t next = 0;
+  source.galley = newGalley(page, box, !string.empty() && vnkIsRtl(istrNext(string, next)));
   const Rect& frame = source.galley.box;
   const Point begin = dkPointTransform({frame.left, frame.top - size}, source.galley.turn);
   DKText* text = nullptr;
@@ -341,6 +344,8 @@ int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, 
   source.paras = {{.leading = kLeading * size}};
   auto story = std::make_shared<DKTLStory>();
   if (const int error = dkTLCreateFromTexts({&source, 1}, *story)) return error;
+  story->lines[0].x = frame.left;  // of text from the right, the letter was put beyond it
+  story->lines[0].flags |= DKTL_LINE_MOVED;
   Stories::OfPage& known = dkDocCache<Stories>(page->doc).pages[page->ref];
   known.life = dkPageGetContent(page)->life;
   known.stories.push_back(story);

@@ -193,6 +193,7 @@ class Edit {
     istr text;
     istrAppend(text, character);
     std::optional<DKFontCode> code = dkFontGetGlyphIndex(font, character);
+    if (!code) code = dkFontFindForm(font, character);
     if (!code && character == U' ') {
       made.push_back(sign(model, DKTL_GAP, u' '));
       made.back().adjust = gapOf(model);

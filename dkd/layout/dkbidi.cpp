@@ -100,6 +100,17 @@ bool isArabic(ichar letter) {
   return letter >= 0x600 && letter < 0x700 && u_isalpha(letter);
 }
 
+// The character of the old blocks for a letter in a form; a stroke at its side brings it out.
+ichar shaped(ichar letter, Form form) {
+  constexpr ichar kStroke = 0x640;
+  istr shown;  // from left to right
+  if (form.behind) shown += kStroke;
+  shown += letter;
+  if (form.before) shown += kStroke;
+  const istr joined = istrJoinArabic(shown);
+  return joined.size() == shown.size() ? joined[form.behind ? 1 : 0] : letter;
+}
+
 class Joiner {
  public:
   explicit Joiner(DKTLStory& story) : story_(story) {}
@@ -170,16 +181,6 @@ class Joiner {
     return known != codes_.end() && known->second.code == c.code;
   }
 
-  // The character of the old blocks for a letter in a form; a stroke at its side brings it out.
-  static ichar shaped(ichar letter, Form form) {
-    constexpr ichar kStroke = 0x640;
-    istr shown;  // from left to right
-    if (form.behind) shown += kStroke;
-    shown += letter;
-    if (form.before) shown += kStroke;
-    const istr joined = istrJoinArabic(shown);
-    return joined.size() == shown.size() ? joined[form.behind ? 1 : 0] : letter;
-  }
   static std::optional<DKFontCode> codeOf(DKFont* font, ichar character) {
     std::optional<DKFontCode> code = dkFontGetGlyphIndex(font, character);
     if (!code && dkFontAddCharacters(font, istr(1, character)).empty()) code = dkFontGetGlyphIndex(font, character);
@@ -204,6 +205,14 @@ class Joiner {
 };
 
 }  // namespace
+
+std::optional<DKFontCode> dkFontFindForm(DKFont* font, char32_t letter) {
+  if (letter >= 0x10000 || !isArabic(static_cast<ichar>(letter))) return {};
+  for (const Form form : {Form{}, Form{true, false}, Form{false, true}, Form{true, true}}) {
+    if (const auto code = dkFontGetGlyphIndex(font, shaped(static_cast<ichar>(letter), form))) return code;
+  }
+  return {};
+}
 
 void dkTLJoinLetters(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
   Joiner(story).Run(first, end);

@@ -5,9 +5,11 @@
 // run against their line stand the other way round.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
+#include "dkd/font/dkfontcodes.h"
 #include "dkd/layout/dktlplace.h"
 
 bool dkTLGalleyIsFromRight(const DKTLGalley& galley);
@@ -27,6 +29,9 @@ bool dkTLGoesLeft(const DKTLStory& story, const DKTLPlace& place);
 
 /// The bracket that is meant by one in text from the right, and the other way round; other characters are themselves.
 char32_t dkTLMirror(char32_t character);
+
+/// A code for an Arabic letter in a font that has it in some of its forms only.
+std::optional<DKFontCode> dkFontFindForm(DKFont* font, char32_t letter);
 
 /// Gives Arabic letters the codes of the forms in which they join, from where the text changed up to `end`. Letters
 /// that the font has in that form anywhere in the story show how it is done; else the font is asked for it.

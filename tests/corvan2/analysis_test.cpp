@@ -325,3 +325,32 @@ TEST(Analysis, TextFromTheRightFlowsFromThere) {
   EXPECT_EQ(read().substr(0, 8), "\u05D0\u05D1\u05D2\u05D0");
   EXPECT_EQ(dkTLCharNearest(story, edited.page(), {160, 82}), DKTLPlace{4});
 }
+
+TEST(Analysis, ArabicLettersJoinAsTheTextAroundThemDoes) {
+  // Beh at the start, in the middle, at the end of a word and alone; files show words from left to right.
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 100 80 Td (D CBBA CBA CA) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Kitab/FirstChar 32/LastChar "
+                                           "68/Widths[300 0 0 0 0 0 0 0 0 0 0 0 0 0 "
+                                           "0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 500 400 600 700]"
+                                           "/Encoding<</Differences[65/uniFE91/uniFE92/uniFE90/uniFE8F]>>>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  DKTLStory& story = *stories[0];
+  const auto codes = [&] {
+    std::string all;
+    for (const DKTLChar& c : story.chars) all += c.length ? static_cast<char>(c.code) : '.';
+    return all;
+  };
+  ASSERT_EQ(codes(), "AC ABC ABBC D.");
+  DKTLSelection at{&story, 2, 2};
+  ASSERT_EQ(dkTLInsertText(at, u"\u0628"), 0);
+  EXPECT_EQ(codes(), "ABC ABC ABBC D.");
+  ASSERT_EQ(dkTLInsertText(at, u" "), 0);
+  ASSERT_EQ(dkTLInsertText(at, u"\u0628"), 0);
+  EXPECT_EQ(codes(), "ABC D ABC ABBC D.");
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  EXPECT_EQ(codes(), "AC ABC ABBC D.");
+}

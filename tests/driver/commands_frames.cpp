@@ -1,10 +1,17 @@
 // Commands about what belongs to words, and about the frames that text flows through.
+#include <charconv>
 #include <cstdio>
 #include <set>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "tests/driver/commands.h"
 
 namespace {
@@ -26,6 +33,41 @@ int under(DKDoc* doc, const Options&, const Words& words) {
   });
 }
 
+// A box of the page as it is shown: left, bottom, right and top in points, with commas.
+bool readBox(const std::string& word, Rect& box) {
+  double* const edges[] = {&box.left, &box.bottom, &box.right, &box.top};
+  const char *at = word.data(), *end = at + word.size();
+  for (double* edge : edges) {
+    const auto [behind, error] = std::from_chars(at, end, *edge);
+    if (error != std::errc()) return false;
+    at = behind + (behind < end);
+  }
+  return box.left < box.right && box.bottom < box.top;
+}
+
+int textBox(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  Rect box;
+  std::string text;
+  if (!page || !readBox(words[3], box)) return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no such place");
+  if (const int error = vnkReadFile(words[6], text)) return error;
+  DKFont* font = dkDocGetFontByName(doc, words[4]);
+  if (!font) return vnkErrorSet(VNK_NOT_AVAILABLE, "Font %s not available", words[4].c_str());
+  const istr letters = utf8toistr(text);
+  std::size_t first = 0;
+  istrNext(letters, first);
+  double size = 0;
+  std::from_chars(words[5].data(), words[5].data() + words[5].size(), size);
+  DKTLSelection at;
+  if (const int error = vnkPageNewTextBox(page, box, font, size, letters.substr(0, first), at)) return error;
+  if (const int error = dkTLInsertText(at, istrview(letters).substr(first))) return error;
+  if (const int error = vnkShowStory(*at.story)) return error;
+  return dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kTextBox(
+    "textbox IN OUT PAGE LEFT,BOTTOM,RIGHT,TOP FONT SIZE FILE\n         a new box with the text of a file", 7, 7,
+    textBox);
 const DriverCommand kUnder("under FILE [FIRST [LAST]]\n         the words under each link, highlight and note", 1, 3,
                            under);
 
