@@ -20,7 +20,6 @@
 namespace {
 
 constexpr double kLineLeft = 1.5;  // ems at the foot of a page that is full
-constexpr double kLeading = 1.2;   // times the size of new text
 constexpr double kNotes = 0.95;    // times the size of the text that they belong to
 constexpr int kMostPages = 8;      // in each direction that the paragraphs of a story are followed
 
@@ -80,18 +79,17 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const DKTLParaProps
   return source;
 }
 
+bool canFlow(const Part& part) {
+  return !part.get().elsewhere;
+}
+
 class StoryFinder {
  public:
   explicit StoryFinder(DKPage* page) : page_(page), doc_(page->doc), known_(dkDocCache<Stories>(page->doc)) {}
 
   int Run() {
     noteKnown();
-    std::vector<Chain> chains = chainsOn(analysed(page_).fromLeft);
-    if (const std::shared_ptr<const VNKPage>& other = analysed(page_).fromRight) {
-      std::vector<Chain> others = chainsOn(other);
-      std::move(others.begin(), others.end(), std::back_inserter(chains));
-    }
-    for (const Chain& chain : chains) {
+    for (const Chain& chain : chainsOn(analysed(page_))) {
       Chain fresh;
       for (const Part& part : chain) {
         std::shared_ptr<DKTLStory> story = findKnown(part);
@@ -109,23 +107,9 @@ class StoryFinder {
   }
 
  private:
-  struct Analysed {
-    std::shared_ptr<const VNKPage> fromLeft, fromRight;  ///< nullptr when nothing is read from there
-    const std::shared_ptr<const VNKPage>& like(const VNKPage& page) const {
-      return page.fromRight ? fromRight : fromLeft;
-    }
-  };
-  const Analysed& analysed(DKPage* page) {
-    Analysed& result = analysed_[page];
-    if (result.fromLeft) return result;
-    const auto fromLeft = std::make_shared<VNKPage>(vnkPageAnalyse(page));
-    const std::vector<VNKLine>& lines = fromLeft->lines;
-    if (std::any_of(lines.begin(), lines.end(), [](const VNKLine& line) { return line.fromRight; })) {
-      const auto fromRight = std::make_shared<VNKPage>(vnkPageAnalyseFromRight(page));
-      vnkPagesShareGalleys(*fromLeft, *fromRight);
-      result.fromRight = fromRight;
-    }
-    result.fromLeft = fromLeft;
+  std::shared_ptr<const VNKPage> analysed(DKPage* page) {
+    std::shared_ptr<const VNKPage>& result = analysed_[page];
+    if (!result) result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
     return result;
   }
 
@@ -141,7 +125,7 @@ class StoryFinder {
     std::vector<Chain> chains;
     for (std::uint32_t i = 0; i < page->galleys.size(); ++i) {
       Part part{page, i};
-      if (!part.get().elsewhere && !addToChain(chains, part)) chains.push_back({part});
+      if (canFlow(part) && !addToChain(chains, part)) chains.push_back({part});
     }
     return chains;
   }
@@ -175,21 +159,21 @@ class StoryFinder {
     for (int i = index; i > 0 && i > index - kMostPages; --i) {
       const Part& first = chain.front();
       if (static_cast<int>(first.galley) != vnkPageMainGalley(*first.page, false)) break;
-      const std::shared_ptr<const VNKPage> before = analysed(dkDocGetPage(doc_, i - 1)).like(*first.page);
-      if (!before || !addBefore(chain, before)) break;
+      const auto before = analysed(dkDocGetPage(doc_, i - 1));
+      if (!addBefore(chain, before)) break;
     }
     for (int i = index; i + 1 < dkDocGetPageCount(doc_) && i < index + kMostPages; ++i) {
       const Part& last = chain.back();
       if (static_cast<int>(last.galley) != vnkPageMainGalley(*last.page, true)) break;
-      const std::shared_ptr<const VNKPage> next = analysed(dkDocGetPage(doc_, i + 1)).like(*last.page);
-      if (!next || !addBehind(chain, next)) break;
+      const auto next = analysed(dkDocGetPage(doc_, i + 1));
+      if (!addBehind(chain, next)) break;
     }
   }
   bool addBefore(Chain& chain, const std::shared_ptr<const VNKPage>& before) {
     const int galley = vnkPageMainGalley(*before, true);
     if (galley < 0) return false;
     Part part{before, static_cast<std::uint32_t>(galley)};
-    if (part.get().elsewhere || !vnkGalleyFlow(*before, part.get(), *chain.front().page, chain.front().get()).para)
+    if (!canFlow(part) || !vnkGalleyFlow(*before, part.get(), *chain.front().page, chain.front().get()).para)
       return false;
     chain.front().continues = true;
     const Chain columns = columnsAround(part).first;
@@ -205,7 +189,7 @@ class StoryFinder {
     const Part& last = chain.back();
     const VNKFlow flow = vnkGalleyFlow(*last.page, last.get(), *next, part.get());
     // A full page hands on what is typed on it, also where a paragraph ends with it.
-    if (part.get().elsewhere || !(flow.para || (flow.linked && isFull(last)))) return false;
+    if (!canFlow(part) || !(flow.para || (flow.linked && isFull(last)))) return false;
     part.continues = flow.para;
     chain.push_back(part);
     const Chain columns = columnsAround(part).second;
@@ -256,7 +240,7 @@ class StoryFinder {
   DKPage* page_;
   DKDoc* doc_;
   Stories& known_;
-  std::map<const DKPage*, Analysed> analysed_;
+  std::map<const DKPage*, std::shared_ptr<const VNKPage>> analysed_;
   struct Shown {
     std::shared_ptr<DKTLStory> story;
     const DKTLLine* line;
@@ -332,6 +316,7 @@ static DKTLGalley newGalley(DKPage* page, const Rect& box, bool fromRight) {
 }
 
 int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, istrview string, DKTLSelection& at) {
+  constexpr double kLeading = 1.2;  // times the size
   DKTLSourceGalley source;
   std::size_t next = 0;
   source.galley = newGalley(page, box, !string.empty() && vnkIsRtl(istrNext(string, next)));

@@ -44,15 +44,17 @@ struct VNKLine {
   double blank = 0;              ///< width of its usual white space
   const DKFont* font = nullptr;  ///< of most of its letters
   std::uint16_t turn = 0;
-  bool label = false;                          ///< begins with the label of a list item
-  bool tab = false;                            ///< has one
-  bool bold = false, fixed = false;            ///< all of its letters
-  bool hyphen = false;                         ///< ends with a hyphen behind a letter
-  bool sentenceEnd = false;                    ///< ends one
-  bool lower = false;                          ///< begins with a small letter
-  bool rightToLeft = false, vertical = false;  ///< has any such letters
-  bool fromRight = false;                      ///< is read from there
-  bool running = false;                        ///< the header or footer of the page
+  /// It is read from there, for the most part.
+  bool fromRight = false;
+
+  bool label = false;                ///< begins with the label of a list item
+  bool tab = false;                  ///< has one
+  bool bold = false, fixed = false;  ///< all of its letters
+  bool hyphen = false;               ///< ends with a hyphen behind a letter
+  bool sentenceEnd = false;          ///< ends one
+  bool lower = false;                ///< begins with a small letter
+  bool rightToLeft = false, vertical = false;
+  bool running = false;  ///< the header or footer of the page
 };
 
 /// Lines that flow on into each other.
@@ -67,14 +69,18 @@ struct VNKGalley {
   Rect box;           ///< `right` is the edge at which lines break
   double lowest = 0;  ///< how far down it may grow
   std::uint16_t turn = 0;
-  bool running = false;    ///< the header or footer of the page
-  bool cell = false;       ///< of a table
-  bool elsewhere = false;  ///< its text is taken from the analysis from the other side
+  bool running = false;  ///< the header or footer of the page
+  bool cell = false;     ///< of a table
+
+  /// Its text is in another frame too, which counts from the side from which it is read.
+  bool elsewhere = false;
 };
 
 struct VNKPage {
   DKPage* page = nullptr;
-  bool fromRight = false;       ///< for lines that are read from the right: all measures count from there
+  /// All measures count from there, while lines that are read from there are looked for.
+  bool fromRight = false;
+
   std::vector<DKMatrix> turns;  ///< from each upright space to page space
   istr letters;
   std::vector<const DKFont*> fixedFonts;  ///< whose letters are all as wide as each other
@@ -83,13 +89,8 @@ struct VNKPage {
   std::vector<VNKGalley> galleys;  ///< in reading order
 };
 
-/// Shares the frames of a page among its analyses from both sides.
-void vnkPagesShareGalleys(VNKPage& fromLeft, VNKPage& fromRight);
-
 /// `alone`: without looking at the pages around, which tell the headers, the leading and where lines break.
 VNKPage vnkPageAnalyse(DKPage* page, bool alone = false);
-/// The same for text that is read from the right, whose lines then begin at their `left` too. Looks at no other page.
-VNKPage vnkPageAnalyseFromRight(DKPage* page);
 
 inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
   return istrview(page.letters).substr(word.letters, word.length);
@@ -105,3 +106,5 @@ void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindCells(VNKPage& page);
 void vnkPageSortGalleys(VNKPage& page);
+/// Adds the frames of lines that are read from the right, in spaces that count from there. Looks at no other page.
+void vnkPageAddFromRight(VNKPage& page);
