@@ -46,6 +46,7 @@ struct Annot {
   DKObj rect, quads, look;
   std::int64_t flags = 0;
   std::vector<Piece> pieces = {};
+  DKObj placed = {};  ///< its rectangle as it was left last
 };
 
 struct Follower {
@@ -304,14 +305,39 @@ class Finder {
 
 struct DKTLFollowers {
   std::vector<Follower> all;
-  std::uint64_t changes = 0;  ///< of the document, when they were last where they belong
+  std::vector<int> counts;  ///< of the annotations of each page
+
+  // Notes the annotations as they are now.
+  void Note(const DKTLStory& story) {
+    counts = countsOf(story);
+    for (Follower& follower : all)
+      for (Annot& annot : follower.annots) annot.placed = rectOf(annot);
+  }
+  // Whether nobody else has changed them since.
+  bool AreCurrent(const DKTLStory& story) const {
+    const auto isPlaced = [](const Annot& annot) { return dkObjEqual(annot.placed, rectOf(annot)); };
+    return counts == countsOf(story) && std::all_of(all.begin(), all.end(), [&](const Follower& follower) {
+             return std::all_of(follower.annots.begin(), follower.annots.end(), isPlaced);
+           });
+  }
+
+ private:
+  static std::vector<int> countsOf(const DKTLStory& story) {
+    std::vector<int> counts;
+    for (const DKTLPageSeen& seen : story.pages) counts.push_back(dkPageGetAnnotCount(seen.page));
+    return counts;
+  }
+  static DKObj rectOf(const Annot& annot) {
+    const DKObj* rect = dkDictFind(annot.dict, DKN.Rect);
+    return rect ? *rect : DKObj();
+  }
 };
 
 void dkTLFindFollowers(DKTLStory& story) {
-  const std::uint64_t changes = story.pages.front().page->doc->changes;
-  if (story.followers && story.followers->changes == changes) return;
+  if (story.followers && story.followers->AreCurrent(story)) return;
   const VNKErrorGuard guard;
-  story.followers = std::make_shared<DKTLFollowers>(DKTLFollowers{Finder(story).Run(), changes});
+  story.followers = std::make_shared<DKTLFollowers>(DKTLFollowers{Finder(story).Run(), {}});
+  story.followers->Note(story);
 }
 
 // ---- Edits
@@ -541,7 +567,7 @@ void dkPageFollowText(DKTLStory& story) {
   const VNKErrorGuard guard;
   Placer placer(story);
   for (Follower& follower : story.followers->all) placer.Place(follower);
-  story.followers->changes = story.pages.front().page->doc->changes;
+  story.followers->Note(story);
 }
 
 std::vector<DKTLUnder> dkTLGetUnder(DKTLStory& story) {

@@ -10,7 +10,7 @@
 
 #include "dkd/layout/dktlstory.h"
 
-/// Binds them, unless nobody else has changed the document since the last time. Changes nothing on the page.
+/// Binds them, unless they are where they were left the last time. Changes nothing on the page.
 void dkTLFindFollowers(DKTLStory& story);
 
 /// Tell of characters that were inserted, and of those that are about to be removed.

@@ -238,7 +238,8 @@ class StoryMaker {
       if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
       const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
       const bool vertical = span.text->font->vertical();
-      const double scale = vertical ? std::hypot(toFrame.c, toFrame.d) : std::hypot(toFrame.a, toFrame.b);
+      const double scale = std::copysign(vertical ? std::hypot(toFrame.c, toFrame.d) : std::hypot(toFrame.a, toFrame.b),
+                                         span.text->size);
       const double begin = dkPointTransform(along(span.text, codes[span.first].pen), toFrame).x;
       if (charCount() == line.first)
         line.x = begin;
