@@ -578,6 +578,12 @@ bool TextEditor::typeFirst(const istr& text) {
   return true;
 }
 
+bool TextEditor::Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit) {
+  run_ = goesOn;
+  typed_.start();
+  return change(name, edit);
+}
+
 void TextEditor::remove(bool before, bool word) {
   change(run_ ? "Typing" : "Delete", [&](DKTLSelection& at) {
     if (at.empty() && word) at.last = before ? dkTLWordLeft(*at.story, at.first) : dkTLWordRight(*at.story, at.first);
@@ -668,12 +674,6 @@ bool TextEditor::Change(const char* name, const std::function<int(DKTLSelection&
   const bool changed = change(name, edit);
   EndRun();
   return changed;
-}
-
-bool TextEditor::Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit) {
-  run_ = goesOn;
-  typed_.start();
-  return change(name, edit);
 }
 
 // ---- Input methods

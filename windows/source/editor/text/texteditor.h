@@ -61,8 +61,6 @@ class TextEditor : public QObject, public CCmdTarget {
   bool CanChange();
   /// Changes the text as a step for Undo of its own. What is selected stays selected.
   bool Change(const char* name, const std::function<int(DKTLSelection&)>& edit);
-  /// The same while the mouse is down: with `goesOn` it joins the step before.
-  bool Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit);
   QString GetSelectedText();
   void Paint(QPainter& painter, int page) const;
   /// The object that shows the letter at the caret; nullptr when there is none.
@@ -73,6 +71,9 @@ class TextEditor : public QObject, public CCmdTarget {
 
   /// What "Select All" does where there is no text yet.
   std::function<void()> selectPage;
+
+  /// Changes the text while the mouse is down; with `goesOn` it is one step for Undo with the change before.
+  bool Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit);
 
   /// Around a frame or a piece of text, in page space.
   struct Area {
