@@ -344,8 +344,10 @@ static bool hasFrameOn(const DKTLStory& story, DKRef page) {
 }
 
 int vnkLinkStories(DKTLStory& story, DKTLStory& next) {
+  DKDoc* doc = story.pages.front().page->doc;
+  const VNKOtherStories others(doc, &story);
   if (const int error = dkTLLinkGalleys(story, next)) return error;
-  Stories& known = dkDocCache<Stories>(story.pages.front().page->doc);
+  Stories& known = dkDocCache<Stories>(doc);
   std::shared_ptr<DKTLStory> joined;
   for (const auto& [ref, of] : known.pages) {
     for (const auto& each : of.stories) joined = each.get() == &story ? each : joined;
@@ -362,6 +364,7 @@ int vnkLinkStories(DKTLStory& story, DKTLStory& next) {
 }
 
 int vnkUnlinkGalley(DKTLStory& story, std::uint32_t galley) {
+  const VNKOtherStories others(story.pages.front().page->doc, &story);
   auto own = std::make_shared<DKTLStory>();
   if (const int error = dkTLUnlinkGalley(story, galley, *own)) return error;
   Stories& known = dkDocCache<Stories>(story.pages.front().page->doc);

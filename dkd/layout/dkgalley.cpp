@@ -31,12 +31,6 @@ int check(DKTLStory& story, std::uint32_t galley) {
   return dkTLCheckEditable(story);
 }
 
-// Nothing that is seen has changed, but what is stored of the frames has.
-void setChanged(DKTLStory& story) {
-  story.edited = true;
-  for (const DKTLPageSeen& seen : story.pages) dkPageSetChanged(seen.page);
-}
-
 double heightOf(const DKTLLine& line) {
   return static_cast<double>(line.ascent - line.descent);
 }
@@ -117,7 +111,7 @@ int dkTLGalleySplitAfter(DKTLStory& story, std::uint32_t line) {
   story.galleys.insert(story.galleys.begin() + number + 1, rest);
   for (std::uint32_t i = line + 1; i < story.lines.size(); ++i) ++story.lines[i].galley;
   dkTLForgetOriginals(story);
-  setChanged(story);
+  dkTLSetChanged(story);
   return 0;
 }
 
@@ -183,7 +177,7 @@ int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t number) {
   story.galleys.erase(story.galleys.begin() + number + 1);
   for (std::uint32_t i = below.first; i < story.lines.size(); ++i) --story.lines[i].galley;
   dkTLForgetOriginals(story);
-  setChanged(story);
+  dkTLSetChanged(story);
   return 0;
 }
 

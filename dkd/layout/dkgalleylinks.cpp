@@ -28,8 +28,7 @@ void append(Items& items, const Items& more) {
 // Text without room goes into the last frame, and what is stored of the frames has changed.
 int flowOn(DKTLStory& story) {
   dkTLForgetOriginals(story);
-  story.edited = true;
-  for (const DKTLPageSeen& seen : story.pages) dkPageSetChanged(seen.page);
+  dkTLSetChanged(story);
   return dkTLReflow(story, dkTLStoryEnd(story));
 }
 

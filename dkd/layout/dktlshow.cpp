@@ -211,6 +211,14 @@ static void findMarks(DKTLStory& story, DKPage* page) {
   }
 }
 
+void dkTLSetChanged(DKTLStory& story) {
+  story.edited = true;
+  for (DKTLPageSeen& seen : story.pages) {
+    dkPageSetChanged(seen.page);
+    seen.changeCount = seen.page->changeCount;
+  }
+}
+
 void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots) {
   auto known =
       std::find_if(story.damage.begin(), story.damage.end(), [page](const auto& each) { return each.page == page; });

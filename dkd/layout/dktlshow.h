@@ -13,6 +13,9 @@ int dkTLShow(DKTLStory& story);
 /// dkTLShow has nothing to refuse.
 int dkTLCheckEditable(DKTLStory& story);
 
+/// Counts a change of a story's frames that shows nothing new on its pages.
+void dkTLSetChanged(DKTLStory& story);
+
 /// Notes an area of a page that has to be drawn anew; `annots`: it has other annotations now.
 void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots = false);
 

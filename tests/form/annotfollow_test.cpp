@@ -1,6 +1,7 @@
 // Links, highlights and notes stay on their words while text flows on.
 #include "dkd/form/dkannotfollow.h"
 
+#include "dkd/document/dkdocstates.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "tests/layout/flowingpage.h"
@@ -133,4 +134,18 @@ TEST(AnnotFollow, WhatHasNoRoomIsHiddenWithItsWords) {
   page.Delete(u"too small", 49);
   EXPECT_FALSE(dkDictGetInt(link, DKN.F) & 2);
   EXPECT_EQ(page.Under(), "paragraph|");
+}
+
+TEST(AnnotFollow, UndoBringsThemBack) {
+  FollowedPage page;
+  const Rect before = page.RectOf(page.Add(u"fox jumps", DKN.Link));
+  DKDocStates states(page.doc());
+  ASSERT_EQ(states.Add(page.doc()), 0);
+  page.Type(u"quick", u" little and red");
+  ASSERT_EQ(page.Count(), 2);
+  const std::unique_ptr<DKDoc> undone = states.Take();
+  ASSERT_TRUE(undone);
+  const DKPage* same = dkDocGetPage(undone.get(), 0);
+  ASSERT_EQ(dkPageGetAnnotCount(same), 1);
+  EXPECT_TRUE(rectEqual(page.RectOf(dkPageGetAnnot(same, 0)), before));
 }

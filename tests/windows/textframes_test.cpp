@@ -161,3 +161,18 @@ TEST_F(TextFramesTest, TextOfOtherProgramsKeepsItsLooks) {
   EXPECT_NE(text().find("\u2022 One\n\u2022 Two"), std::string::npos) << text();
   EXPECT_EQ(text().find("/x"), std::string::npos);
 }
+
+TEST_F(TextFramesTest, ABoxLeavesItsTextForAnother) {
+  open(
+      "BT /F 10 Tf 10 80 Td (One two) Tj ET 10 60 90 1 re f BT /F 8 Tf 130 80 Td (Beside) Tj ET "
+      "BT /F 12 Tf 10 20 Td (Below) Tj ET");
+  ASSERT_TRUE(run(3167));
+  click("two");
+  click("Beside", 2);
+  ASSERT_EQ(text(), "One two\nBeside/Below");
+  key(Qt::Key_Escape);
+  click("Below", 2);
+  click("Beside", 2);
+  EXPECT_NE(text().find("Below\nBeside"), std::string::npos) << text();
+  EXPECT_NE(text().find("One two"), std::string::npos);
+}

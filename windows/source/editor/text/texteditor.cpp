@@ -343,13 +343,9 @@ void TextEditor::Paint(QPainter& painter, int index) const {
     painter.setBrush(Qt::NoBrush);
     painter.drawPolygon(frame);
     if (!each.overset) continue;
-    // Text without room: a red corner where it would go on.
-    const QLineF across(frame[3], frame[0]), up(frame[3], frame[2]);
-    constexpr double kCorner = 10;
-    painter.setPen(Qt::NoPen);
-    painter.setBrush(Qt::red);
-    painter.drawPolygon(QPolygonF({frame[3], across.pointAt(kCorner / std::max(across.length(), kCorner)),
-                                   up.pointAt(kCorner / std::max(up.length(), kCorner))}));
+    // Text without room: a red square where it would go on.
+    constexpr double kSquare = 9;  // pixels
+    painter.fillRect(QRectF(frame[3] + QPointF(kSquare, -kSquare / 2), QSizeF(kSquare, kSquare)), Qt::red);
   }
 
   QPainterPath marked;
