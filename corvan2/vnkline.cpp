@@ -13,6 +13,7 @@
 #include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dktabs.h"
 #include "global/icharcase.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -328,6 +329,7 @@ class LineFinder {
   void readLetters(VNKLine& line) const {
     const istr text = vnkLineText(page_, line);
     line.rightToLeft = std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsRtl(char32_t{c}); });
+    line.fromRight = line.rightToLeft && istrIsRightToLeft(text);
     line.hyphen = text.size() > 1 && vnkIsHyphen(char32_t{text.back()}) && vnkIsAlpha(char32_t{text[text.size() - 2]});
     line.leader = hasLeader(text);
     line.sentenceEnd = istrEndsSentence(text);

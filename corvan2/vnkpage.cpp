@@ -12,6 +12,7 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   vnkPageFindGalleys(result, around);
   vnkPageFindParas(result, around);
   vnkPageFindCells(result);
+  if (!alone) vnkPageAddFromRight(result);
   vnkPageSortGalleys(result);
   return result;
 }

@@ -54,6 +54,9 @@ struct VNKLine {
   double blank = 0;              ///< width of its usual white space
   const DKFont* font = nullptr;  ///< of most of its letters
   std::uint16_t turn = 0;
+  /// It is read from there, for the most part.
+  bool fromRight = false;
+
   bool label = false;                ///< begins with the label of a list item
   bool tab = false;                  ///< has one
   bool bold = false, fixed = false;  ///< all of its letters
@@ -79,10 +82,16 @@ struct VNKGalley {
   std::uint16_t turn = 0;
   bool running = false;  ///< the header or footer of the page
   bool cell = false;     ///< of a table
+
+  /// Its text is in another frame too, which counts from the side from which it is read.
+  bool elsewhere = false;
 };
 
 struct VNKPage {
   DKPage* page = nullptr;
+  /// All measures count from there, while lines that are read from there are looked for.
+  bool fromRight = false;
+
   std::vector<DKMatrix> turns;  ///< from each upright space to page space
   istr letters;
   std::vector<const DKFont*> fixedFonts;  ///< whose letters are all as wide as each other
@@ -112,3 +121,5 @@ void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindCells(VNKPage& page);
 void vnkPageSortGalleys(VNKPage& page);
+/// Adds the frames of lines that are read from the right, in spaces that count from there. Looks at no other page.
+void vnkPageAddFromRight(VNKPage& page);

@@ -57,7 +57,7 @@ int setLabel(DKTLSelection& range, std::uint32_t para, istrview label) {
   std::vector<DKTLChar> made;
   if (!label.empty()) {
     const DKTLChar model = modelFor(story, para);
-    if (const int error = dkTLMakeChars(story, model, istr(label) + u"\t", made)) return error;
+    if (const int error = dkTLMakeChars(story, start, model, istr(label) + u"\t", made)) return error;
     for (DKTLChar& c : made) {
       c.home = story.chars[end].home;  // the model may stand on another page
       c.flags |= DKTL_LABEL;

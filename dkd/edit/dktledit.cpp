@@ -13,6 +13,8 @@
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/form/dkannotfollow.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
@@ -41,7 +43,8 @@ class Edit {
   // ---- Characters
 
   /// Returns 0, or an error code when no font has a character.
-  int Make(const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
+  int Make(std::uint32_t place, const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
+    fromRight_ = isFromRight(place);
     for (std::size_t at = 0; at < text.size();) {
       const char32_t character = istrNext(text, at);
       if (character == U'\r') {
@@ -83,11 +86,13 @@ class Edit {
     story_.paras.insert(story_.paras.begin() + para, more.begin(), more.end());
     story_.chars.insert(story_.chars.begin() + at, made.begin(), made.end());
     for (DKTLMark& mark : story_.marks) mark.at += mark.at >= at ? count : 0;
+    dkTLFollowInsert(story_, at, count);
     keepKerning(at, at + count);
   }
 
   void Remove(std::uint32_t first, std::uint32_t end) {
     const std::uint32_t count = end - first;
+    dkTLFollowRemove(story_, first, end);
     const std::uint32_t para = dkTLParaOf(story_, first), last = dkTLParaOf(story_, end);
     for (std::uint32_t i = para; i <= last; ++i) dkTLParaTouch(story_, i);
     for (DKTLLine& line : story_.lines) {
@@ -137,6 +142,13 @@ class Edit {
   std::uint32_t end() const { return static_cast<std::uint32_t>(story_.chars.size() - 1); }
 
  private:
+  // Signs between words go with those before them.
+  bool isFromRight(std::uint32_t place) const {
+    for (std::uint32_t at = place; at-- > 0 && !(story_.chars[at].flags & DKTL_PARA_END);)
+      if (vnkIsAlpha(char32_t{story_.chars[at].unit})) return vnkIsRtl(char32_t{story_.chars[at].unit});
+    return dkTLGalleyIsFromRight(story_.galleys.front());
+  }
+
   static DKTLChar sign(const DKTLChar& model, std::uint16_t flags, char16_t unit) {
     DKTLChar c;
     c.home = model.home;
@@ -153,14 +165,17 @@ class Edit {
       if (c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font)
         return c.adjust;
     }
-    return -kUsualGap * font->em();
+    return (font->vertical() ? kUsualGap : -kUsualGap) * font->em();
   }
 
-  int addLetter(const DKTLChar& model, char32_t character, std::vector<DKTLChar>& made) {
+  int addLetter(const DKTLChar& model, char32_t typed, std::vector<DKTLChar>& made) {
+    if (vnkIsAlpha(typed)) fromRight_ = vnkIsRtl(typed);
+    const char32_t character = fromRight_ ? dkTLMirror(typed) : typed;
     DKFont* font = story_.styles[model.style].font;
     istr text;
     istrAppend(text, character);
     std::optional<DKFontCode> code = dkFontGetGlyphIndex(font, character);
+    if (!code) code = dkFontFindForm(font, character);
     if (!code && character == U' ') {
       made.push_back(sign(model, DKTL_GAP, u' '));
       made.back().adjust = gapOf(model);
@@ -179,6 +194,8 @@ class Edit {
     c.length = static_cast<std::uint8_t>(code->length);
     c.style = style;
     c.advance = dkTLStyleGetAdvance(story_.styles[style], *code);
+    if (character != typed) c.unit = static_cast<char16_t>(typed);
+    if (character != typed || vnkIsRtl(character)) c.level = 1;
     if (style != model.style) c.flags |= DKTL_OTHER_FONT;
     if (vnkIsSpace(character)) c.flags |= DKTL_BLANK;
     if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
@@ -206,17 +223,8 @@ class Edit {
 
   DKTLStory& story_;
   DKDoc* doc_;
+  bool fromRight_ = false;  ///< what is being made is read from there
 };
-
-// Vowel signs, joined letters and lines from right to left need shaping.
-int checkScript(const DKTLStory& story, std::uint32_t at, istrview text) {
-  const std::uint32_t para = dkTLParaOf(story, at), first = para ? story.paras[para - 1].end : 0;
-  const bool fromRight = std::any_of(story.chars.begin() + first, story.chars.begin() + story.paras[para].end,
-                                     [](const DKTLChar& c) { return c.level % 2 != 0; });
-  if (fromRight || istrIsRightToLeft(text))
-    return vnkErrorSet(VNK_NOT_IN_SCOPE, "Text that runs from right to left does not flow yet");
-  return 0;
-}
 
 bool endsPara(const DKTLChar& c) {
   return c.flags & DKTL_PARA_END;
@@ -248,6 +256,7 @@ int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   first += static_cast<std::uint32_t>(made.size());
   edit.DropLooseHyphens(first);
   edit.MarkWords(std::min(changed, first), first);
+  dkTLJoinLetters(*at.story, std::min(changed, first), first);
   at.first = at.last = first;
   at.atLineEnd = false;
   std::uint32_t endPara = dkTLParaOf(*at.story, first) + 1;
@@ -262,13 +271,26 @@ int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   return 0;
 }
 
+// Letters in place of the ligature that the caret stands in.
+int openLigature(DKTLSelection& at) {
+  const std::uint8_t within = std::exchange(at.within, std::uint8_t{0});
+  if (within == 0 || !at.empty()) return 0;
+  Edit edit(*at.story);
+  std::vector<DKTLChar> made;
+  const DKTLChar ligature = at.story->chars[at.last];
+  if (const int error = edit.Make(at.last, ligature, dkTLCharGetLetters(*at.story, at.last), made)) return error;
+  edit.Remove(at.last, at.last + 1);
+  edit.Insert(at.last, false, made);
+  at.first = at.last += within;
+  return 0;
+}
+
 }  // namespace
 
-int dkTLSelectionCheck(const DKTLSelection& range, istrview text) {
+int dkTLSelectionCheck(const DKTLSelection& range) {
   if (!range.story || range.story->chars.empty() || range.end() >= range.story->chars.size())
     return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no such place in the text");
-  if (const int error = dkTLCheckEditable(*range.story)) return error;
-  return checkScript(*range.story, range.begin(), text);
+  return dkTLCheckEditable(*range.story);
 }
 
 std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
@@ -292,12 +314,13 @@ std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
 }
 
 int dkTLInsertText(DKTLSelection& at, istrview text) {
-  if (const int error = dkTLSelectionCheck(at, text)) return error;
+  if (const int error = dkTLSelectionCheck(at)) return error;
+  if (const int error = openLigature(at)) return error;
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
   // A replaced text gives its looks to the new one.
   const DKTLChar model = at.story->chars[dkTLFindModel(*at.story, at.empty() ? at.first : at.begin() + 1)];
-  if (const int error = edit.Make(model, text, made)) return error;
+  if (const int error = edit.Make(at.begin(), model, text, made)) return error;
   if (text == u"\n" && at.empty() && dkTLIsEmptyItem(at)) return dkTLSelectIndent(at, -1);  // it ends the list
   return made.empty() && at.empty() ? 0 : replace(at, made);
 }
@@ -317,8 +340,16 @@ int dkTLSelectionDelete(DKTLSelection& range) {
 int dkTLDeleteChar(DKTLSelection& at, bool before) {
   if (!at.empty()) return dkTLSelectionDelete(at);
   if (const int error = dkTLSelectionCheck(at)) return error;
+  // One letter of a ligature goes, not all of them.
+  const DKTLPlace next = before ? dkTLPlaceLeft(*at.story, at.caret()) : dkTLPlaceRight(*at.story, at.caret());
+  const bool enters = at.within == 0 && next.within > 0;
   DKTLSelection range = at;
-  range.first = before ? dkTLStepLeft(*at.story, at.last) : dkTLStepRight(*at.story, at.last);
+  if (enters) range = {at.story, next.at, next.at, false, next.within};
+  if (const int error = openLigature(range)) return error;
+  if (enters)
+    range.first = before ? range.last + 1 : range.last - 1;
+  else
+    range.first = before ? dkTLStepLeft(*at.story, range.last) : dkTLStepRight(*at.story, range.last);
   if (before && dkTLIsBehindLabel(at)) return dkTLSelectSetParaFormat(at, {.list = DKTLList::None});
   if (range.empty()) return 0;
   const int error = dkTLSelectionDelete(range);
@@ -326,8 +357,9 @@ int dkTLDeleteChar(DKTLSelection& at, bool before) {
   return error;
 }
 
-int dkTLMakeChars(DKTLStory& story, const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
-  return Edit(story).Make(model, text, made);
+int dkTLMakeChars(DKTLStory& story, std::uint32_t place, const DKTLChar& model, istrview text,
+                  std::vector<DKTLChar>& made) {
+  return Edit(story).Make(place, model, text, made);
 }
 
 void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t end, const std::vector<DKTLChar>& made) {

@@ -3,8 +3,10 @@
 
 #include "dkd/edit/dksel.h"
 
-/// Appends a text that looks like a character of the story. Returns 0, or an error code when no font has a letter.
-int dkTLMakeChars(DKTLStory& story, const DKTLChar& model, istrview text, std::vector<DKTLChar>& made);
+/// Appends a text for a place in the story, which looks like one of its characters. Returns 0, or an error code when no
+/// font has a letter.
+int dkTLMakeChars(DKTLStory& story, std::uint32_t place, const DKTLChar& model, istrview text,
+                  std::vector<DKTLChar>& made);
 /// Puts characters in the place of others within a paragraph. The selection goes with its characters. The lines are
 /// broken anew afterwards, by dkTLReflow.
 void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t end, const std::vector<DKTLChar>& made);
@@ -22,4 +24,4 @@ int dkTLDeleteChar(DKTLSelection& at, bool before);
 /// there is one.
 std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at);
 /// Whether text there can be changed, and replaced by this one: 0 or an error code.
-int dkTLSelectionCheck(const DKTLSelection& range, istrview text = {});
+int dkTLSelectionCheck(const DKTLSelection& range);

@@ -10,12 +10,14 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <set>
 
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkjustify.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 
 namespace {
 
@@ -35,9 +37,9 @@ class Reflow {
     layOut(para);
     while (++para < story_.paras.size() && (para < end || isTorn(para))) layOut(para);
     for (int pass = 0; pass < kMostPasses; ++pass) {
-      const std::size_t first = settle();
-      if (first == story_.paras.size()) return;
-      layOut(first);
+      settle();
+      if (narrowed_.empty()) return;
+      for (const std::size_t each : std::exchange(narrowed_, {})) layOut(each);
     }
     settle();
   }
@@ -66,8 +68,9 @@ class Reflow {
   };
 
   // Paragraphs that are broken as a whole keep the breaks that they have now; others are only compared with the file.
-  Words wordsOf(std::uint32_t start, std::uint32_t end, std::size_t firstLine, std::size_t endLine,
-                bool cheapest) const {
+  // `anew`: their lines had another width.
+  Words wordsOf(std::uint32_t start, std::uint32_t end, std::size_t firstLine, std::size_t endLine, bool cheapest,
+                bool anew) const {
     Words result;
     DKTLWord word{};
     bool blankSeen = false, kept = false;
@@ -83,6 +86,8 @@ class Reflow {
         for (std::uint32_t i = at; i-- > behind && !word.endsNow;)
           word.endsNow = story_.chars[i].flags & DKTL_ENDED_LINE;
       }
+      word.endsNow &= !anew;
+      word.changed |= anew;
       result.words.push_back(word);
       result.ends.push_back(at);
       word = {};
@@ -190,6 +195,8 @@ class Reflow {
     const double leading = leadingOf(para);
 
     const bool cheapest = story_.paras[para].props.align == DKTLAlign::Justify && !story_.firstFit;
+    const double width = dkTLParaGetWidth(story_, static_cast<std::uint32_t>(para));
+    const bool anew = std::fabs(std::exchange(story_.paras[para].width, width) - width) > kSameRoom;
     std::vector<Room> rooms;
     std::vector<double> widths;
     for (std::size_t i = 0; i <= behind - first + 1; ++i) {
@@ -202,7 +209,7 @@ class Reflow {
     for (std::size_t i = first; i < behind; ++i) ends.push_back(std::min(lines()[i].end, end));
     for (int pass = 0; pass < kMostPasses; ++pass) {
       setTabs(para, ends, rooms, true);
-      words = wordsOf(start, end, first, behind, cheapest);
+      words = wordsOf(start, end, first, behind, cheapest, anew);
       breaks = endsAsBefore(para, words);
       if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
       ends.clear();
@@ -313,10 +320,10 @@ class Reflow {
     line.width = visible + static_cast<double>(line.gap) * between;
   }
   static void heighten(DKTLLine& line, const DKTLStyle& style) {
-    const double size = std::fabs(style.size) * std::hypot(style.shape.c, style.shape.d);
-    line.ascent = std::max(line.ascent, static_cast<float>(style.font->ascent() * size));
-    line.descent = std::min(line.descent, static_cast<float>(style.font->descent() * size));
-    line.size = std::max(line.size, static_cast<float>(style.font->em() * size));
+    const DKTLReach reach = dkTLStyleReach(style);
+    line.ascent = std::max(line.ascent, static_cast<float>(reach.ascent));
+    line.descent = std::min(line.descent, static_cast<float>(reach.descent));
+    line.size = std::max(line.size, static_cast<float>(dkTLStyleGetSize(style)));
   }
 
   static void move(DKTLLine& line, double x, double y, std::uint32_t galley) {
@@ -396,18 +403,17 @@ class Reflow {
     return std::min(galley.filled, galley.lowest - line.descent) - kSpare;
   }
 
-  // Hands text without room on to the next frame, and takes it back. Returns the first paragraph that has come into a
-  // frame of another width, else their number.
-  std::size_t settle() {
-    std::size_t torn = story_.paras.size();
+  // Hands text without room on to the next frame, and takes it back. Paragraphs that come into a frame of another width
+  // are noted.
+  void settle() {
     for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
       // What stood above may have gone to the frame before.
       const Range own = linesOf(i);
       if (own.first < own.end) shiftBelow(own.first, story_.galleys[i].top - lines()[own.first].y, i);
       const bool last = i + 1 == story_.galleys.size();
       if (!last) {
-        handOn(i, torn);
-        takeBack(i, torn);
+        handOn(i);
+        takeBack(i);
       }
       DKTLGalley& galley = story_.galleys[i];
       galley.overset = false;
@@ -427,7 +433,6 @@ class Reflow {
       }
       if (any) galley.box.bottom = std::min(galley.box.bottom, bottom);
     }
-    return torn;
   }
 
   bool isBlankLine(const DKTLLine& line) const {
@@ -453,18 +458,17 @@ class Reflow {
     return leadingOf(para) + (first && para > 0 ? story_.paras[para - 1].props.spaceAfter : 0);
   }
 
-  void moveTo(std::size_t line, std::uint32_t galley, double y, std::size_t& torn) {
+  void moveTo(std::size_t line, std::uint32_t galley, double y) {
     DKTLLine& moved = lines()[line];
     const Rect &from = story_.galleys[moved.galley].box, &to = story_.galleys[galley].box;
-    if (std::fabs(from.width() - to.width()) > kSameRoom)
-      torn = std::min<std::size_t>(torn, dkTLParaOf(story_, moved.first));
+    if (std::fabs(from.width() - to.width()) > kSameRoom) narrowed_.insert(dkTLParaOf(story_, moved.first));
     dkTLLineTouch(story_, moved);
     moved.x += to.left - from.left;
     moved.y = y;
     moved.galley = galley;
   }
 
-  void handOn(std::uint32_t number, std::size_t& torn) {
+  void handOn(std::uint32_t number) {
     const DKTLGalley& galley = story_.galleys[number];
     const Range own = linesOf(number), next = linesOf(number + 1);
     std::size_t first = own.end;
@@ -474,19 +478,19 @@ class Reflow {
     double y = to.top;
     for (std::size_t i = first; i < own.end; ++i) {
       if (i > first) y -= dropOf(i);
-      moveTo(i, number + 1, y, torn);
+      moveTo(i, number + 1, y);
     }
     if (next.first < next.end) shiftBelow(next.first, y - dropOf(next.first) - lines()[next.first].y, number + 1);
   }
 
-  void takeBack(std::uint32_t number, std::size_t& torn) {
+  void takeBack(std::uint32_t number) {
     const DKTLGalley& galley = story_.galleys[number];
     for (;;) {
       const Range own = linesOf(number), next = linesOf(number + 1);
       if (own.first == own.end || next.first == next.end) return;
       const double y = lines()[own.end - 1].y - dropOf(next.first);
       if (y < galley.filled - kSpare) return;
-      moveTo(next.first, number, y, torn);
+      moveTo(next.first, number, y);
       if (next.first + 1 < next.end)
         shiftBelow(next.first + 1, story_.galleys[number + 1].top - lines()[next.first + 1].y, number + 1);
     }
@@ -498,7 +502,8 @@ class Reflow {
   };
 
   DKTLStory& story_;
-  std::optional<Place> above_;  ///< where the last line stood that was there before, while a paragraph is cut up
+  std::optional<Place> above_;      ///< where the last line stood that was there before, while a paragraph is cut up
+  std::set<std::size_t> narrowed_;  ///< paragraphs that have come into a frame of another width
 };
 
 }  // namespace

@@ -12,6 +12,8 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/form/dkannotfollow.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -25,6 +27,7 @@
 namespace {
 
 constexpr double kSamePlace = 1e-6, kSameWidth = 0.01, kNear = 0.05;
+constexpr double kNoAdjust = 0.01;  // thousandths of the size
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 // A line as the file has it.
@@ -44,7 +47,8 @@ struct Original {
 struct OriginalPara {
   std::vector<DKTLChar> chars;
   std::vector<std::uint32_t> ends;  ///< of its lines, from its start
-  double right;                     ///< the edge of its frame
+  std::uint32_t galley;             ///< its first frame
+  std::vector<double> widths;       ///< of its frames
   DKTLParaProps props;
 };
 
@@ -64,7 +68,10 @@ struct Emptied {
 // Somebody may have typed again what was deleted.
 bool sameChar(const DKTLChar& a, const DKTLChar& b) {
   constexpr std::uint16_t kKind = kEnd | DKTL_SOFT_HYPHEN | DKTL_TAB | DKTL_GAP;
-  return a.code == b.code && a.style == b.style && a.length == b.length && (a.flags & kKind) == (b.flags & kKind);
+  // Letters that join have several codes; which one it was follows from those around it.
+  const bool sameLetter = a.level % 2 && b.level % 2 && a.unit == b.unit;
+  const bool sameCode = a.code == b.code && a.length == b.length;
+  return (sameCode || sameLetter) && a.style == b.style && (a.flags & kKind) == (b.flags & kKind);
 }
 // Tabs are as wide as their stops want it.
 bool sameShown(const DKTLChar& a, const DKTLChar& b) {
@@ -105,6 +112,27 @@ std::shared_ptr<DKTLShown> dkTLShownCreate(const DKTLStory& story, DKTLShownPart
   return shown;
 }
 
+bool dkTLLineIsShared(const DKTLStory& story, const DKTLLine& line) {
+  return std::any_of(line.texts.begin(), line.texts.end(),
+                     [&story](const DKText* text) { return story.shown->shared.contains(text); });
+}
+
+std::shared_ptr<DKTLShown> dkTLShownOfPart(const DKTLStory& story, const DKTLStory& part) {
+  DKTLShownParts parts;
+  for (const DKTLLine& line : part.lines) {
+    for (const DKText* text : line.texts) {
+      if (const auto known = story.shown->parts.find(text); known != story.shown->parts.end()) parts.insert(*known);
+    }
+  }
+  return dkTLShownCreate(part, std::move(parts));
+}
+
+void dkTLShownJoin(DKTLStory& story, const DKTLStory& other) {
+  story.shown->parts.insert(other.shown->parts.begin(), other.shown->parts.end());
+  story.shown->shared.insert(other.shown->shared.begin(), other.shown->shared.end());
+  story.shown->made.insert(other.shown->made.begin(), other.shown->made.end());
+}
+
 void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   if (line.flags & DKTL_LINE_CHANGED) return;
   line.flags |= DKTL_LINE_CHANGED;
@@ -136,17 +164,17 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   }
 }
 
-static double edgeOf(const DKTLStory& story, std::uint32_t at) {
-  return story.galleys[story.lines[dkTLLineOf(story, {at, false})].galley].box.right;
-}
-
 void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
   const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
   if (std::exchange(story.paras[para].edited, true)) return;
   const auto begin = story.chars.begin();
-  OriginalPara original{{begin + first, begin + end}, {}, edgeOf(story, first), story.paras[para].props};
+  const std::uint32_t galley = story.lines[dkTLLineOf(story, {first, false})].galley;
+  OriginalPara original{{begin + first, begin + end}, {}, galley, {}, story.paras[para].props};
   for (const DKTLLine& line : story.lines) {
-    if (line.end > first && line.end <= end) original.ends.push_back(line.end - first);
+    if (line.end <= first || line.end > end) continue;
+    original.ends.push_back(line.end - first);
+    if (line.galley == galley + original.widths.size())
+      original.widths.push_back(story.galleys[line.galley].box.width());
   }
   story.shown->paras.push_back(std::move(original));
 }
@@ -156,7 +184,9 @@ std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_
   for (const OriginalPara& original : story.shown->paras) {
     if (original.chars.size() == end - first &&
         std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, sameChar) &&
-        std::fabs(original.right - edgeOf(story, first)) < kSameWidth &&
+        std::equal(
+            original.widths.begin(), original.widths.end(), story.galleys.begin() + original.galley,
+            [](double width, const DKTLGalley& now) { return std::fabs(width - now.box.width()) < kSameWidth; }) &&
         sameEdges(original.props, story.paras[para].props))
       return original.ends;
   }
@@ -183,12 +213,19 @@ void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para,
   }
 }
 
+void dkTLForgetOriginals(DKTLStory& story) {
+  story.shown->originals.clear();
+  story.shown->paras.clear();
+  for (DKTLPara& para : story.paras) para.edited = false;
+  for (DKTLMark& mark : story.marks) mark.galley = story.lines[dkTLLineOf(story, {mark.at, false})].galley;
+  story.followers = nullptr;
+}
+
 // Where a character stands in its frame, and in which line.
 static Point placeOf(const DKTLStory& story, std::uint32_t at, std::uint32_t& line) {
   line = dkTLLineOf(story, {at, false});
-  double x = story.lines[line].x;
-  for (std::uint32_t i = story.lines[line].first; i < at; ++i) x += dkTLCharGetWidth(story, story.lines[line], i);
-  return {x, story.lines[line].y};
+  const DKTLLine& its = story.lines[line];
+  return {dkTLLineGetExtent(story, its, at, std::min(at + 1, its.end)).left, its.y};
 }
 
 // Paths that lie within the letters of one line belong to them: underlines, strikes, colours behind words.
@@ -216,14 +253,23 @@ static void findMarks(DKTLStory& story, DKPage* page) {
   }
 }
 
-void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area) {
+void dkTLSetChanged(DKTLStory& story) {
+  story.edited = true;
+  for (DKTLPageSeen& seen : story.pages) {
+    dkPageSetChanged(seen.page);
+    seen.changeCount = seen.page->changeCount;
+  }
+}
+
+void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots) {
   auto known =
       std::find_if(story.damage.begin(), story.damage.end(), [page](const auto& each) { return each.page == page; });
   if (known == story.damage.end()) known = story.damage.insert(known, {page, area});
   known->area = rectUnion(known->area, area);
+  known->annots |= annots;
 }
 
-int dkTLCheckEditable(DKTLStory& story) {
+static int check(DKTLStory& story) {
   DKTLShown& shown = *story.shown;
   if (shown.checked) return 0;
   const DKGroup* checked = nullptr;
@@ -240,8 +286,15 @@ int dkTLCheckEditable(DKTLStory& story) {
   }
   shown.checked = true;
   dkTLFindRules(story);
+  for (std::uint32_t i = 0; i < story.paras.size(); ++i) story.paras[i].width = dkTLParaGetWidth(story, i);
   for (const DKTLPageSeen& seen : story.pages) findMarks(story, seen.page);
   return 0;
+}
+
+int dkTLCheckEditable(DKTLStory& story) {
+  const int error = check(story);
+  if (!error) dkTLFindFollowers(story);
+  return error;
 }
 
 namespace {
@@ -268,6 +321,7 @@ class Show {
     }
     moveMarks();
     dkTLShowRules(story_);
+    dkPageFollowText(story_);
     for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
     return 0;
   }
@@ -506,11 +560,13 @@ class Show {
     const bool wrapped = !(story_.chars[end - 1].flags & kEnd);
     const std::uint16_t left = wrapped && !story_.blanksAtEnds ? kEnd | kBlank : kEnd | DKTL_GAP;
     while (end > line.first && story_.chars[end - 1].flags & left) --end;
+    const std::vector<DKTLCell> cells = dkTLLineGetCells(story_, line);
+    if (!cells.empty() || dkTLGalleyIsFromRight(story_.galleys[line.galley])) return makeByPlace(line, end, cells);
     for (std::uint32_t i = line.first; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
       const DKTLStyle& style = story_.styles[c.style];
-      const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
+      const double unit = dkTLStyleUnit(style) / 1000;
       const double gap = c.flags & kBlank && unit != 0 && i >= line.first + line.firm ? line.gap / unit : 0;
       if (!segment.pieces.empty() && (segment.home != c.home || segment.style != c.style)) finish(line, segment, x);
       if (c.flags & DKTL_TAB && c.length > 0) {
@@ -540,7 +596,7 @@ class Show {
   void makeLeaders(DKTLLine& line, const DKTLChar& tab, double& x) {
     const double left = story_.galleys[line.galley].box.left, width = dkTLCharWidth(story_, tab);
     const DKTLStyle& style = story_.styles[tab.style];
-    const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
+    const double unit = dkTLStyleUnit(style) / 1000;
     const std::optional<DKTLTab> stop = dkTLTabNext(story_.paras[dkTLParaOf(story_, line.first)].props, x - left);
     Segment signs{tab.home, tab.style, {}, {}};
     dkFontAppendCode(signs.bytes, {tab.code, tab.length});
@@ -555,6 +611,53 @@ class Show {
     }
     finish(line, signs, begin);
     x += width;
+  }
+
+  // Within an object the pen goes from left to right, whatever the order in which its letters are read. The objects
+  // stand in the page's tree as they are read.
+  void makeByPlace(DKTLLine& line, std::uint32_t end, const std::vector<DKTLCell>& cells) {
+    const double way = dkTLGalleyIsFromRight(story_.galleys[line.galley]) ? -1 : 1;  // of the pen along x
+    struct Glyph {
+      std::uint32_t at;
+      double x;  ///< where the pen stands before it
+    };
+    std::vector<Glyph> glyphs;
+    double x = line.x;
+    for (std::uint32_t at = line.first; at < end; ++at) {
+      const DKTLChar& c = story_.chars[at];
+      const double begin = cells.empty() ? x : cells[at - line.first].left;
+      x += dkTLCharGetWidth(story_, line, at);
+      if (c.length > 0 && !(c.flags & DKTL_SOFT_HYPHEN && at + 1 < line.end))
+        glyphs.push_back({at, way < 0 ? begin + static_cast<double>(c.advance) : begin});
+    }
+    std::stable_sort(glyphs.begin(), glyphs.end(),
+                     [way](const Glyph& a, const Glyph& b) { return way * a.x < way * b.x; });
+    std::vector<std::pair<Segment, double>> segments;
+    double pen = 0;
+    for (const Glyph& glyph : glyphs) {
+      const DKTLChar& c = story_.chars[glyph.at];
+      const bool goesOn =
+          !segments.empty() && segments.back().first.home == c.home && segments.back().first.style == c.style;
+      if (!goesOn) {
+        segments.push_back({{}, glyph.x});
+        segments.back().first.home = c.home;
+        segments.back().first.style = c.style;
+        pen = glyph.x;
+      }
+      Segment& segment = segments.back().first;
+      const double unit = dkTLStyleUnit(story_.styles[c.style]) / 1000;
+      const double adjust = goesOn && unit != 0 ? way * (pen - glyph.x) / unit : 0;
+      if (goesOn && std::fabs(adjust) < kNoAdjust && segment.pieces.back().change == c.change) {
+        segment.pieces.back().length += c.length;
+      } else {
+        if (goesOn) segment.pieces.back().adjust = adjust;
+        segment.pieces.push_back({nullptr, c.length, 0, c.change});
+      }
+      dkFontAppendCode(segment.bytes, {c.code, c.length});
+      pen = glyph.x + way * static_cast<double>(c.advance);
+    }
+    if (way < 0) std::reverse(segments.begin(), segments.end());
+    for (auto& [each, begin] : segments) finish(line, each, begin);
   }
 
   // Makes an object of what was collected; `x` is then where the next one begins.
@@ -593,7 +696,8 @@ class Show {
     text->pieces = pieces;
     text->pieceCount = static_cast<std::uint32_t>(segment.pieces.size());
     const Point end = dkTextForEachChar(text, [](const DKPlacedChar&) {});
-    x += end.x * std::hypot(style.shape.a, style.shape.b);
+    x += style.font->vertical() ? -end.y * std::hypot(style.shape.c, style.shape.d)
+                                : end.x * std::hypot(style.shape.a, style.shape.b);
     pieces[text->pieceCount - 1].adjust = 0;  // it has moved the next one
     dkVisUpdateBounds(text);
 
@@ -640,6 +744,6 @@ int dkTLShow(DKTLStory& story) {
   for (const DKTLPageSeen& seen : story.pages) {
     if (seen.life.expired()) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
   }
-  if (const int error = dkTLCheckEditable(story)) return error;
+  if (const int error = check(story)) return error;
   return Show(story).Run();
 }

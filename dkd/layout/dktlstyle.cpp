@@ -76,6 +76,5 @@ float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code) {
   std::string bytes;
   dkFontAppendCode(bytes, code);
   std::size_t at = 0;
-  const double width = style.font->Next(bytes, at).width * style.size + style.charSpace;
-  return static_cast<float>(width * style.scale * std::hypot(style.shape.a, style.shape.b));
+  return static_cast<float>(dkTLStyleAdvance(style, style.font->Next(bytes, at).width));
 }

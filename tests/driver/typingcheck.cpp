@@ -5,6 +5,7 @@
 //   bold     a word bold, or not any more: the same
 //   bold off and back again: the whole page looks as before
 //   sized, size back: the same with its size
+//   followed words typed: links, highlights and notes lie on the words that they lay on
 //   undone   all edits undone: the page's content is the file's, byte for byte
 //   reread   words typed, saved and opened again: the same lines and paragraphs
 //
@@ -25,6 +26,7 @@
 #include "dkd/document/dkdocstates.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -114,6 +116,23 @@ std::vector<std::string> linesOf(DKPage* page) {
   }
   std::sort(lines.begin(), lines.end());
   return lines;
+}
+
+constexpr char16_t kTyped[] = u"some typed words ";
+
+// What stands under the annotations of a story, as the page shows it now.
+std::vector<std::string> underOf(DKTLStory& story) {
+  std::vector<std::string> under;
+  story.followers = nullptr;
+  for (const DKTLUnder& each : dkTLGetUnder(story)) {
+    istr text = each.text;
+    for (const istr& blank : {istr(kTyped), istr(u" "), istr(u"\n"), istr(u"\u2028")}) {
+      for (std::size_t at; (at = text.find(blank)) != istr::npos;) text.erase(at, blank.size());
+    }
+    under.push_back(istrtoUTF8(text));
+  }
+  std::sort(under.begin(), under.end());
+  return under;
 }
 
 class Checker {
@@ -224,7 +243,12 @@ class Checker {
       for (std::size_t i = 1; i < story->paras.size(); ++i) longest = length(i) > length(longest) ? i : longest;
       const std::uint32_t at = dkTLWordLeft(*story, middleOf(*story, longest));
       DKTLSelection caret{story, at, at, false};
-      if (dkTLInsertText(caret, u"some typed words ") || dkTLShow(*story)) vnkErrorClear();
+      const std::vector<std::string> under = underOf(*story);
+      if (dkTLInsertText(caret, kTyped) || dkTLShow(*story)) vnkErrorClear();
+      // What has no room is hidden with its words.
+      const bool hasRoom = std::none_of(story->galleys.begin(), story->galleys.end(),
+                                        [](const DKTLGalley& galley) { return galley.overset; });
+      if (!under.empty() && hasRoom) follow(under, underOf(*story));
     }
     reread(doc.get(), page);
     doc = states.Take();
@@ -233,6 +257,16 @@ class Checker {
     counts["undone"].Add(now == program);
     if (now != program) tell("undone", nullptr, 0, 0);
     return true;
+  }
+
+  void follow(const std::vector<std::string>& before, const std::vector<std::string>& now) {
+    counts["followed"].Add(before == now);
+    if (before == now) return;
+    tell("followed", nullptr, 0, 0);
+    for (std::size_t i = 0; verbose && i < std::max(before.size(), now.size()); ++i) {
+      const std::string was = i < before.size() ? before[i] : "-", is = i < now.size() ? now[i] : "-";
+      if (was != is) return void(std::printf("    %s\n    %s\n", was.c_str(), is.c_str()));
+    }
   }
 
   void reread(DKDoc* doc, DKPage* page) {

@@ -16,6 +16,7 @@
 
 #include "dkd/edit/dkselcopy.h"
 #include "dkd/edit/dkselformat.h"
+#include "editor/text/fontnote.h"
 #include "platform/command.h"
 
 class CMainFrame;
@@ -36,8 +37,11 @@ class TextEditor : public QObject, public CCmdTarget {
   /// Puts the caret to the text at a point of the window, or selects a word or paragraph there; false, with nothing
   /// changed, where there is no text that can be typed into.
   bool Click(QPoint client, Unit unit, bool extend);
-  /// Puts the caret to an empty place of a page, where text begins when something is typed.
-  void Begin(QPoint client);
+  /// Puts the caret to an empty place of a page, where text begins when something is typed. `box` in points of the page
+  /// as it is shown; its width is where lines break.
+  void Begin(int page, const QRectF& box);
+  /// Of the letters of new text, in points.
+  static double GetNewSize();
   /// Selects up to there, by the unit that was clicked. False over text that doesn't flow on from this.
   bool DragTo(QPoint client);
   /// No caret any longer. What was typed is on the page.
@@ -76,6 +80,20 @@ class TextEditor : public QObject, public CCmdTarget {
   /// Asks for the colour of letters.
   std::function<void()> chooseColour;
 
+  /// Changes the text while the mouse is down; with `goesOn` it is one step for Undo with the change before.
+  bool Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit);
+
+  /// Around a frame or a piece of text, in page space.
+  struct Area {
+    int page;
+    Quad quad;
+    bool overset = false;
+  };
+  static constexpr double kFrameGap = 3;  ///< points between text and its outline
+  /// The outlines of the text's frames, in their order, and which of them has the caret; -1: none.
+  const std::vector<Area>& GetFrames() const { return shape_.frames; }
+  int GetFrame() const { return shape_.frame; }
+
   /// Where the caret is, whatever becomes of the objects.
   struct Mark {
     int page = -1;
@@ -92,13 +110,9 @@ class TextEditor : public QObject, public CCmdTarget {
  private:
   /// What is painted, in page space.
   struct Shape {
-    struct Area {
-      int page;
-      Quad quad;
-      bool overset = false;
-    };
     std::vector<Area> frames, marked;
-    int page = -1;  ///< of the caret; -1 where it is not seen
+    int frame = -1;  ///< with the caret
+    int page = -1;   ///< of the caret; -1 where it is not seen
     Point foot, head;
   };
 
@@ -145,6 +159,7 @@ class TextEditor : public QObject, public CCmdTarget {
   DKTLSelection clicked_;         ///< what the mouse went down on
   std::optional<double> column_;  ///< that Up and Down keep
   bool fresh_ = false;            ///< there is no text at the caret yet
+  QRectF box_;                    ///< where it will be, in points of the page as it is shown
   bool run_ = false;              ///< keys join the last step for Undo
   bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
@@ -154,5 +169,6 @@ class TextEditor : public QObject, public CCmdTarget {
   std::optional<DKTLFormat> next_;  ///< see SetNextFormat
   std::uint32_t nextAt_ = 0;        ///< the place that it was set for
   DKTLCopy copied_;                 ///< what this program put onto the clipboard last, with its looks
-  QString composed_;                ///< by an input method, and not typed yet
+  FontNote fontNote_;
+  QString composed_;  ///< by an input method, and not typed yet
 };

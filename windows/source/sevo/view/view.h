@@ -35,6 +35,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
     ZoomTool = 1,
     SnapshotTool = 7,
     CropTool = 8,
+    LinkTextTool = 9,
     TextTool = 10,
     TextPlusTool = 11,
     ObjectTool = 12,
