@@ -1,7 +1,7 @@
 #include "platform/frame.h"
 
-#include <QApplication>
-#include <QEvent>
+#include <QAbstractItemView>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QMenuBar>
 #include <QRegularExpression>
@@ -40,6 +40,29 @@ void CDockablePane::SetContent(std::initializer_list<int> commands, QWidget* con
   column->addWidget(bar);
   column->addWidget(content);
   setWidget(inside);
+}
+
+void CDockablePane::Activate() {
+  show();
+  raise();
+  if (isFloating()) activateWindow();
+  QWidget* list = findChild<QAbstractItemView*>();
+  (list ? list : widget())->setFocus();
+}
+
+void CDockablePane::PutAway() {
+  if (IsActive()) leave();
+  hide();
+}
+
+void CDockablePane::leave() {
+  QWidget* window = parentWidget()->window();
+  window->activateWindow();
+  static_cast<QMainWindow*>(window)->centralWidget()->setFocus();
+}
+
+void CDockablePane::keyPressEvent(QKeyEvent* event) {
+  event->key() == Qt::Key_Escape ? leave() : QDockWidget::keyPressEvent(event);
 }
 
 CFrameWndEx::CFrameWndEx() {

@@ -1,6 +1,7 @@
 // The main window: menus and bars made from data, panes that dock, and a place on the screen that is remembered.
 #pragma once
 
+#include <QApplication>
 #include <QDockWidget>
 #include <QHash>
 #include <QMainWindow>
@@ -21,9 +22,19 @@ class CDockablePane : public QDockWidget, public CCmdTarget {
   /// Whether there is anything to be seen in it; while there is not, the command that shows it is grey.
   virtual bool HasContent() const { return true; }
 
+  /// Whether the keyboard goes there.
+  bool IsActive() const { return isAncestorOf(QApplication::focusWidget()); }
+  /// Comes to the front and takes the keyboard. Escape gives it back to the middle of the main window.
+  void Activate();
+  void PutAway();
+
  protected:
+  void keyPressEvent(QKeyEvent* event) override;
   /// Puts buttons for these commands above what the pane shows.
   void SetContent(std::initializer_list<int> commands, QWidget* content);
+
+ private:
+  void leave();
 };
 
 /// Which toolbars stand where: names separated by commas, a line for each row. Each bar stands to the left of the one

@@ -10,6 +10,7 @@
 #include "platform/style.h"
 #include "sevo/shell/customisedlg.h"
 #include "utils/colourbutton.h"
+#include "utils/pagenumber.h"
 
 namespace {
 
@@ -71,6 +72,7 @@ int main(int argc, char** argv) {
   qputenv("QT_SCALE_FACTOR", scale.toLatin1());
   QApplication application(argc, argv);
   CColourButton::Register();
+  PageNumberBox::Register();
   CustomiseDialog::Register();
   applyLooks(looks == "dark" ? Looks::Dark : Looks::Light);
   const QString language = argc > 4 ? argv[4] : "";

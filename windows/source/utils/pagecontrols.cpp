@@ -9,7 +9,9 @@
 #include <utility>
 
 #include "platform/resource.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 
 void limitPageNumber(Form& form, const char* number, const char* count, int pageCount) {
@@ -24,7 +26,7 @@ void limitPageNumber(Form& form, const char* number, const char* count, int page
 QString PageSelection::GetText() const {
   constexpr std::size_t kMost = 10;
   QStringList numbers;
-  for (std::size_t i = 0; i < std::min(pages.size(), kMost); ++i) numbers << QString::number(pages[i] + 1);
+  for (std::size_t i = 0; i < std::min(pages.size(), kMost); ++i) numbers << GetPageName(GetActiveDKDoc(), pages[i]);
   if (pages.size() > kMost) numbers << QStringLiteral("…");
   return translated("Selected Pages: %1").arg(numbers.join(QStringLiteral(", ")));
 }

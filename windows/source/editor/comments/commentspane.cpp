@@ -16,6 +16,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 
 namespace {
 
@@ -130,7 +131,8 @@ void CommentsPane::fill() {
   }
   filling_ = true;
   addGroup(
-      "Pages", comments, [](const Comment& each) { return translated("Page %1").arg(each.page + 1); }, false);
+      "Pages", comments,
+      [](const Comment& each) { return translated("Page %1").arg(GetPageName(GetActiveDKDoc(), each.page)); }, false);
   const auto sorted = [&comments](auto key) {
     std::stable_sort(comments.begin(), comments.end(),
                      [&](const Comment& a, const Comment& b) { return a.*key < b.*key; });

@@ -172,6 +172,10 @@ QRectF ObjectTool::GetBounds() const {
   return all;
 }
 
+QRect ObjectTool::GetSubject() const {
+  return selected_.empty() ? QRect() : frame_.GetSevoView().PageRectToClient(page_, GetBounds());
+}
+
 std::vector<Quad> ObjectTool::frames() const {
   std::vector<Quad> frames;
   if (selected_.size() > kMostFrames) {

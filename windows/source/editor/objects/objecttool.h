@@ -33,6 +33,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   const char* GetHint(int tool) const override;
   int GetPermission(int tool) const override;
   const char* GetContextMenu(int tool, QPoint client) override;
+  QRect GetSubject() const override;
   bool ShowsClips() const override { return true; }
   bool KeepsSelection() const override { return true; }
 

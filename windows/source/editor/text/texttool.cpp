@@ -6,13 +6,13 @@
 #include <QMouseEvent>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/finddlg.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/pagenumber.h"
 
 namespace {
 
@@ -160,8 +160,7 @@ QString TextTool::GetTip(QPoint client) const {
   if (link.kind == DKLink::None) return {};
   if (link.kind != DKLink::Place)
     return translated("Ctrl+click: %1").arg(QString::fromStdString(link.target).toHtmlEscaped());
-  const istr label = dkPageLabelAddPageNumber(dkDocGetPageLabel(GetActiveDKDoc(), link.dest.page), link.dest.page + 1);
-  return translated("Ctrl+click: page %1").arg(QString::fromStdU16String(label).toHtmlEscaped());
+  return translated("Ctrl+click: page %1").arg(GetPageName(GetActiveDKDoc(), link.dest.page).toHtmlEscaped());
 }
 
 // ---- Keys and commands

@@ -32,6 +32,7 @@
 #include "utils/colourbutton.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 
 CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
@@ -115,6 +116,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   if (router.Ids().isEmpty()) router.Load(":/commands.txt");
   CDialog::SetHelp(ShowHelpTopic);
   CColourButton::Register();
+  PageNumberBox::Register();
   CustomiseDialog::Register();
   router.SetGate(GetCommandGate, GetWorkModeMark);
   frame_ = std::make_unique<CMainFrame>();

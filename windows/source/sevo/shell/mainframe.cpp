@@ -41,6 +41,7 @@
 #include "utils/msgbox.h"
 #include "utils/openfile.h"
 #include "utils/pagecontrols.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 
 namespace {
@@ -128,8 +129,10 @@ CMainFrame::CMainFrame()
   column->addWidget(notices_);
   column->addWidget(centre_, 1);
   setCentralWidget(middle);
+  middle->setFocusProxy(view_);
   switches_ = std::make_unique<ViewSwitches>(*view_, document_);
   AddCommandTarget(switches_.get());
+  CDialog::SetSubject([this] { return view_->GetSubject(); });
   AddFeatures(*this);
   AddCommands(std::make_unique<ViewCommands>());
   makeBars();
@@ -188,9 +191,9 @@ void CMainFrame::dockPanes() {
 
 void CMainFrame::OnPane(int id) {
   CDockablePane* pane = GetPane(id);
-  const bool show = pane->isHidden() || pane->visibleRegion().isEmpty();  // it can lie behind another one
-  pane->setVisible(show);
-  if (show) pane->raise();
+  const bool hidden = pane->isHidden() || pane->visibleRegion().isEmpty();  // it can lie behind another one
+  const bool leadsThere = CommandRouter::get().IsCalledByKey() && !pane->IsActive();
+  hidden || leadsThere ? pane->Activate() : pane->PutAway();
 }
 
 void CMainFrame::OnUpdatePane(CCmdUI& ui) {
@@ -305,6 +308,7 @@ void CMainFrame::OnShowPopupMenu(QMenu& menu) {
 
 CMainFrame::~CMainFrame() {
   CommandRouter::get().SetRoute({});
+  CDialog::SetSubject([] { return QRect(); });
   theFrame = nullptr;
   for (const auto& [command, pane] : panes_) delete pane;
   commands_.clear();
@@ -536,19 +540,14 @@ QWidget* CMainFrame::createZoomBox() {
   return zoomBox_;
 }
 
-// A page is found by its label first, as the document shows it, and else by its number.
 void CMainFrame::pageTyped() {
-  const QString typed = pageBox_->text().trimmed();
+  const QString typed = pageBox_->text();
   DKDoc* doc = document_.GetDKDoc();
   if (!doc) return;
-  int page = typed.toInt() - 1;
-  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
-    if (QString::fromStdU16String(dkDocGetPageLabel(doc, i)) == typed) {
-      page = i;
-      break;
-    }
-  }
-  if (page >= 0 && page < dkDocGetPageCount(doc)) GoToPage(page);
+  if (const int page = FindPage(doc, typed); page >= 0)
+    GoToPage(page);
+  else
+    SetStatusText(translated("There is no page %1.").arg(typed));
   view_->setFocus();  // the box keeps what is typed as long as it has the focus
   showPosition();
 }
