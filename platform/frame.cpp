@@ -2,6 +2,7 @@
 
 #include <QAbstractItemView>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QMenu>
 #include <QMenuBar>
 #include <QRegularExpression>
@@ -17,7 +18,7 @@
 namespace {
 constexpr int kIdleInterval = 100;                    // milliseconds from an input to the idle pass
 constexpr int kRegularInterval = 1000;                // milliseconds between two passes without input
-constexpr int kLayoutVersion = 1;                     // a layout saved under another number is not restored
+constexpr int kLayoutVersion = 2;                     // a layout saved under another number is not restored
 const QString kButtons = QStringLiteral("Buttons/");  // of each toolbar that the user changed
 }  // namespace
 
@@ -40,6 +41,19 @@ void CDockablePane::SetContent(std::initializer_list<int> commands, QWidget* con
   column->addWidget(bar);
   column->addWidget(content);
   setWidget(inside);
+}
+
+void CDockablePane::SayWhenEmpty(const QString& text) {
+  auto* list = findChild<QAbstractItemView*>();
+  auto* label = new QLabel(text);
+  label->setAlignment(Qt::AlignCenter);
+  label->setWordWrap(true);
+  label->setForegroundRole(QPalette::PlaceholderText);
+  (new QVBoxLayout(list->viewport()))->addWidget(label);
+  const auto show = [model = list->model(), label] { label->setVisible(model->rowCount() == 0); };
+  connect(list->model(), &QAbstractItemModel::rowsInserted, label, show);
+  connect(list->model(), &QAbstractItemModel::rowsRemoved, label, show);
+  connect(list->model(), &QAbstractItemModel::modelReset, label, show);
 }
 
 void CDockablePane::Activate() {
@@ -84,6 +98,7 @@ void CFrameWndEx::idlePass() {
   CommandRouter::get().UpdateAll();
   updateMenuButtons();
   hideEmptyMenus();
+  placeStatusRow();
   OnIdle();
 }
 
@@ -281,6 +296,8 @@ void CFrameWndEx::addEntries(const ResLine& line, QWidget* container) {
     } else if (action) {
       container->addAction(action);
       addAction(action);  // its keys work without a menu being open
+    } else if (token.text == u"bars") {
+      barMenu_ = menu;  // filled when all bars are there
     } else {
       menu->addSeparator();
     }
@@ -348,11 +365,77 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
     button->setToolTip(menu->title());
   }
   keepWhatIsBuilt();
+  if (barMenu_) {
+    QList<QToolBar*> bars = bars_.values();
+    std::sort(bars.begin(), bars.end(),
+              [](auto* a, auto* b) { return a->windowTitle().localeAwareCompare(b->windowTitle()) < 0; });
+    for (const QToolBar* bar : bars) barMenu_->addAction(bar->toggleViewAction());
+  }
   for (QToolBar* bar : std::as_const(bars_)) {
     const QString key = kButtons + bar->objectName();
     if (profile().contains(key)) fillBar(*bar, profile().value(key).toString().split(u' ', Qt::SkipEmptyParts));
   }
+  keepStandardBars();
+}
+
+// ---- The bars as a whole
+
+void CFrameWndEx::SetStatusRow(QWidget* status, int letters) {
+  statusLetters_ = letters;
+  statusRow_ = new QToolBar(this);
+  statusRow_->setObjectName(QStringLiteral("StatusRow"));
+  statusRow_->setMovable(false);
+  statusRow_->toggleViewAction()->setVisible(false);
+  statusRow_->addWidget(status);
+}
+
+// Behind all others.
+void CFrameWndEx::keepStandardBars() {
+  if (statusRow_) {
+    removeToolBar(statusRow_);
+    addToolBarBreak(Qt::BottomToolBarArea);
+    addToolBar(Qt::BottomToolBarArea, statusRow_);
+    statusRow_->show();
+  }
   standardBars_ = saveState(kLayoutVersion);
+}
+
+void CFrameWndEx::placeStatusRow() {
+  if (!statusRow_) return;
+  int bars = 0;
+  for (const QToolBar* bar : std::as_const(bars_)) {
+    const bool below = toolBarArea(bar) == Qt::BottomToolBarArea && !bar->isHidden() && !bar->isFloating();
+    if (below) bars += bar->sizeHint().width();
+  }
+  const bool beside = bars > 0 && bars + statusLetters_ * fontMetrics().averageCharWidth() <= width();
+  if (beside == IsStatusBesideBars()) return;
+  beside ? removeToolBarBreak(statusRow_) : insertToolBarBreak(statusRow_);
+}
+
+void CFrameWndEx::resizeEvent(QResizeEvent* event) {
+  QMainWindow::resizeEvent(event);
+  placeStatusRow();
+}
+
+void CFrameWndEx::HideBarsBut(const QString& bar) {
+  QWidgetList all;
+  for (QToolBar* each : std::as_const(bars_)) all << each;
+  for (QDockWidget* each : findChildren<QDockWidget*>(Qt::FindDirectChildrenOnly)) {
+    // The one in front of others comes last, which brings it there again.
+    each->visibleRegion().isEmpty() ? all.prepend(each) : all.append(each);
+  }
+  for (QWidget* each : std::as_const(all)) {
+    if (each->isHidden() || each->objectName() == bar) continue;
+    each->hide();
+    notNow_ << each;
+  }
+}
+
+void CFrameWndEx::ShowBarsAgain() {
+  for (QWidget* each : std::exchange(notNow_, {})) {
+    each->show();
+    if (qobject_cast<QDockWidget*>(each)) each->raise();
+  }
 }
 
 void CFrameWndEx::DockBars(const BarLists& lists) {
@@ -382,7 +465,7 @@ void CFrameWndEx::DockBars(const BarLists& lists) {
       first &= !begun;
     }
   }
-  standardBars_ = saveState(kLayoutVersion);
+  keepStandardBars();
 }
 
 void CFrameWndEx::ResetBars() {
@@ -395,12 +478,16 @@ QWidget* CFrameWndEx::OnCreateBarWidget(const QString& name) {
   qFatal("no bar control %s", qPrintable(name));
 }
 
-void CFrameWndEx::SaveBarState(const QString& section) const {
+void CFrameWndEx::SaveBarState(const QString& section) {
   profile().setValue(section + QStringLiteral("/Frame"), saveGeometry());
-  profile().setValue(section + QStringLiteral("/Bars"), saveState(kLayoutVersion));
+  if (!notNow_.isEmpty()) return;  // they were written before they went
+  const QByteArray bars = saveState(kLayoutVersion);
+  if (std::exchange(savedBars_, bars) != bars) profile().setValue(section + QStringLiteral("/Bars"), bars);
 }
 
 bool CFrameWndEx::LoadBarState(const QString& section) {
   restoreGeometry(profile().value(section + QStringLiteral("/Frame")).toByteArray());
-  return restoreState(profile().value(section + QStringLiteral("/Bars")).toByteArray(), kLayoutVersion);
+  const bool known = restoreState(profile().value(section + QStringLiteral("/Bars")).toByteArray(), kLayoutVersion);
+  savedBars_ = saveState(kLayoutVersion);
+  return known;
 }

@@ -139,6 +139,48 @@ class Everyday : public EditorWindow {
 
 }  // namespace
 
+TEST_F(Everyday, TheWindowShowsWhatThereIsUseFor) {
+  keep(frame(), "window");
+  const auto bars = [&] {
+    int seen = 0;
+    for (const QToolBar* bar : frame().Bars()) seen += bar->isVisible();
+    return seen;
+  };
+  const int all = bars();
+  EXPECT_GT(all, 3);
+  const int height = view().height();
+  frame().resize(1440, 860);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return view().height() > height + 15; })) << "the status stands beside the bars";
+  keep(frame(), "window-wide");
+
+  // The key of a pane leads there, Escape back, and the key pressed there closes it.
+  CDockablePane* bookmarks = frame().GetPane(3201);
+  view().setFocus();
+  key(Qt::Key_F5);
+  EXPECT_TRUE(bookmarks->IsActive());
+  keep(frame(), "bookmarks");
+  key(Qt::Key_Escape);
+  EXPECT_TRUE(view().hasFocus());
+  key(Qt::Key_F5);
+  EXPECT_TRUE(bookmarks->IsActive());
+  key(Qt::Key_F5);
+  EXPECT_FALSE(bookmarks->isVisible());
+  EXPECT_TRUE(view().hasFocus());
+  key(Qt::Key_F5);
+  key(Qt::Key_Escape);
+  EXPECT_TRUE(run(3201));  // as from the menu, where it has a tick
+  EXPECT_FALSE(bookmarks->isVisible());
+
+  key(Qt::Key_F5);
+  key(Qt::Key_W, Qt::ControlModifier);
+  EXPECT_EQ(bars(), 1);
+  EXPECT_FALSE(bookmarks->isVisible());
+  keep(frame(), "no-document");
+  start({file_});
+  EXPECT_EQ(bars(), all);
+  EXPECT_TRUE(frame().GetPane(3201)->isVisible()) << "as it was when the document went";
+}
+
 TEST_F(Everyday, PagesAreFoundByWhatIsPrintedOnThem) {
   QLineEdit* box = frame().GetBarControl("NavBar", "widget:page")->findChild<QLineEdit*>();
   const struct {

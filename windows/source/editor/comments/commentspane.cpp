@@ -78,6 +78,7 @@ CommentsPane::CommentsPane(CMainFrame& frame)
   tree_->setFrameShape(QFrame::NoFrame);
   tree_->setItemDelegate(new InOneLine(tree_));
   tree_->setEditTriggers(QAbstractItemView::DoubleClicked | QAbstractItemView::EditKeyPressed);
+  SayWhenEmpty(translated("No comments in this document."));
   auto* remove = new QShortcut(Qt::Key_Delete, tree_);
   remove->setContext(Qt::WidgetShortcut);
   connect(remove, &QShortcut::activated, this, [] { CommandRouter::get().Run(kDelete); });

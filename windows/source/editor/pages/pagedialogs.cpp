@@ -31,7 +31,7 @@ RotatePageDialog::RotatePageDialog(const DKDoc* doc, const PageSelection& select
                                    Direction direction, QWidget* parent)
     : PageRangeDialog("RotatePages", dkDocGetPageCount(doc), selection, parent), direction_(direction) {
   Bind("direction", direction_);
-  Item<QLabel>("rotation")->setText(translated("%1 degs").arg(currentRotation * 90));
+  Item<QLabel>("rotation")->setText(QString::number(currentRotation * 90) + QChar(0xB0));
 }
 
 PageSidesDialog::PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection,

@@ -47,7 +47,8 @@
 namespace {
 
 constexpr int kRecentFiles = 4;
-constexpr int kInsertPages = 3144, kCustomise = 3325;                  // commands
+constexpr int kStatusLetters = 110;                    // the sentence about a tool and the cells behind it
+constexpr int kInsertPages = 3144, kCustomise = 3325;  // commands
 constexpr int kThumbnails = 40334, kBookmarks = 3201, kLayers = 3257;  // and those of panes that documents ask for
 // Each major version begins with its own bars.
 const QString kLayout = QStringLiteral("Settings") + QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
@@ -118,7 +119,8 @@ CMainFrame::CMainFrame()
   theFrame = this;
   setAcceptDrops(true);
   status_ = new MainStatusBar;
-  setStatusBar(status_);
+  status_->setSizeGripEnabled(false);
+  SetStatusRow(status_, kStatusLetters);
   centre_->addWidget(start_);
   centre_->addWidget(view_);
   notices_ = new NoticeBar;
@@ -139,6 +141,7 @@ CMainFrame::CMainFrame()
   dockPanes();
   resize(QSize(1180, 860).boundedTo(screen()->availableSize() * 0.94));
   LoadBarState(kLayout);
+  ShowBarsForDocument();
   connectDocument();
   CommandRouter::get().SetRoute([this] {
     std::vector<CCmdTarget*> route;
@@ -218,6 +221,10 @@ void CMainFrame::makeBars() {
   for (const char* name : {"TextFormatBar", "NavBar"}) {
     if (QToolBar* bar = Bar(name)) bar->setAllowedAreas(Qt::TopToolBarArea | Qt::BottomToolBarArea);
   }
+}
+
+void CMainFrame::ShowBarsForDocument() {
+  IsDocumentOpen() ? ShowBarsAgain() : HideBarsBut("StdBar");
 }
 
 // What the product configuration and the customisation library make of the menus and bars.
@@ -328,6 +335,8 @@ void CMainFrame::connectDocument() {
     view_->RecalcLayout();
     start_->Refresh();
     notices_->Clear();
+    SaveBarState(kLayout);
+    ShowBarsForDocument();
     centre_->setCurrentWidget(start_);
     UpdateDocumentIndicators();
     GetOEMDLL().GetMainFrameOD().OnDocumentClosed();
@@ -362,6 +371,7 @@ bool CMainFrame::OpenFile(const QString& path) {
 void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
   const bool again = how == CTalvekSevoDoc::Load::Again;
   const QString& path = document_.GetPathName();
+  ShowBarsForDocument();
   centre_->setCurrentWidget(view_);
   if (again) {
     view_->SetUpDocument(place_.page, place_.tool);
@@ -519,7 +529,8 @@ QWidget* CMainFrame::createPageBox() {
   pageBox_->setFixedWidth(64);
   box->setToolTip(translated("Go to page"));
   pageCount_ = new QLabel;
-  pageCount_->setMinimumWidth(pageCount_->fontMetrics().horizontalAdvance("(9999 of 9999)"));  // buttons stay in place
+  pageCount_->setMinimumWidth(pageCount_->fontMetrics().horizontalAdvance(
+      translated("(%1 of %2)").arg(9999).arg(9999)));  // buttons stay in place
   box->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
   row->addWidget(pageBox_);
   row->addWidget(pageCount_);
@@ -603,6 +614,8 @@ void CMainFrame::OnIdle() {
   if (isWindowModified() != document_.IsModified()) UpdateDocumentIndicators();
   document_.CheckAutoSave();
   status_->Refresh();
+  status_->ShowPageNumber(!IsStatusBesideBars());  // it stands on the bar
+  if (IsDocumentOpen()) SaveBarState(kLayout);     // further windows begin with the same bars
   Q_EMIT Idle();
   reportState();
 }

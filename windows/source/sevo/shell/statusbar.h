@@ -3,9 +3,9 @@
 #pragma once
 
 #include <QElapsedTimer>
+#include <QLabel>
 #include <QStatusBar>
 
-class QLabel;
 struct DKDoc;
 struct DKPage;
 
@@ -22,6 +22,7 @@ class MainStatusBar : public QStatusBar {
   void ShowDocument(DKDoc* doc);
   /// The current page; nullptr when there is none.
   void ShowPage(int index, const DKPage* page);
+  void ShowPageNumber(bool on) { pageLabel_->setVisible(on); }
   /// The size of what is selected, in points; an invalid one when nothing is.
   void ShowObjectSize(QSizeF size);
   /// Brings up to date what changes without the document.
