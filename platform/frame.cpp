@@ -6,6 +6,7 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QRegularExpression>
+#include <QStatusBar>
 #include <QToolBar>
 #include <QToolButton>
 #include <QVBoxLayout>
@@ -98,7 +99,7 @@ void CFrameWndEx::idlePass() {
   CommandRouter::get().UpdateAll();
   updateMenuButtons();
   hideEmptyMenus();
-  placeStatusRow();
+  placeStatus();
   OnIdle();
 }
 
@@ -380,41 +381,44 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
 
 // ---- The bars as a whole
 
-void CFrameWndEx::SetStatusRow(QWidget* status, int letters) {
+void CFrameWndEx::SetStatus(QWidget* status, int letters) {
+  status_ = status;
   statusLetters_ = letters;
-  statusRow_ = new QToolBar(this);
-  statusRow_->setObjectName(QStringLiteral("StatusRow"));
-  statusRow_->setMovable(false);
-  statusRow_->toggleViewAction()->setVisible(false);
-  statusRow_->addWidget(status);
+  statusPlace_ = new QWidget;
+  (new QHBoxLayout(statusPlace_))->setContentsMargins({});
+  statusBeside_ = new QToolBar(this);
+  statusBeside_->setObjectName(QStringLiteral("Status"));
+  statusBeside_->setMovable(false);
+  statusBeside_->toggleViewAction()->setVisible(false);
+  statusBeside_->addWidget(statusPlace_);
+  statusBar()->setSizeGripEnabled(false);
+  statusBar()->addWidget(status, 1);
 }
 
-// Behind all others.
 void CFrameWndEx::keepStandardBars() {
-  if (statusRow_) {
-    removeToolBar(statusRow_);
-    addToolBarBreak(Qt::BottomToolBarArea);
-    addToolBar(Qt::BottomToolBarArea, statusRow_);
-    statusRow_->show();
-  }
+  if (statusBeside_) addToolBar(Qt::BottomToolBarArea, statusBeside_);  // behind all others
   standardBars_ = saveState(kLayoutVersion);
 }
 
-void CFrameWndEx::placeStatusRow() {
-  if (!statusRow_) return;
+void CFrameWndEx::placeStatus() {
+  if (!status_) return;
   int bars = 0;
   for (const QToolBar* bar : std::as_const(bars_)) {
     const bool below = toolBarArea(bar) == Qt::BottomToolBarArea && !bar->isHidden() && !bar->isFloating();
     if (below) bars += bar->sizeHint().width();
   }
   const bool beside = bars > 0 && bars + statusLetters_ * fontMetrics().averageCharWidth() <= width();
-  if (beside == IsStatusBesideBars()) return;
-  beside ? removeToolBarBreak(statusRow_) : insertToolBarBreak(statusRow_);
+  if (beside != IsStatusBesideBars()) {
+    beside ? statusPlace_->layout()->addWidget(status_) : statusBar()->addWidget(status_, 1);
+    status_->show();
+  }
+  statusBeside_->setVisible(beside);
+  statusBar()->setVisible(!beside);
 }
 
 void CFrameWndEx::resizeEvent(QResizeEvent* event) {
   QMainWindow::resizeEvent(event);
-  placeStatusRow();
+  placeStatus();
 }
 
 void CFrameWndEx::HideBarsBut(const QString& bar) {

@@ -84,10 +84,10 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   void ResetBars();
 
  protected:
-  /// Gives the frame its status bar. It stands beside the bars at the bottom where there is room for a text of this many
-  /// letters, and else below them.
-  void SetStatusRow(QWidget* status, int letters);
-  bool IsStatusBesideBars() const { return !toolBarBreak(statusRow_); }
+  /// Gives the frame what tells its state. That stands beside the bars at the bottom where there is room for a text of
+  /// this many letters, and else below them.
+  void SetStatus(QWidget* status, int letters);
+  bool IsStatusBesideBars() const { return statusPlace_->isAncestorOf(status_); }
   /// Called before a menu is shown; its actions are brought up to date afterwards.
   virtual void OnShowPopupMenu(QMenu&) {}
   /// A control of a bar; nullptr for one that is not built.
@@ -111,7 +111,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   void hideEmptyMenus();
   void keepWhatIsBuilt();
   void keepStandardBars();
-  void placeStatusRow();
+  void placeStatus();
 
   QHash<QString, QMenu*> popups_;
   QHash<QString, QToolBar*> bars_;
@@ -122,8 +122,9 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   std::vector<std::pair<QToolButton*, QString>> menuButtons_;  ///< of the bars, with the names of their menus
   QTimer soon_, regular_;
   QByteArray standardBars_, savedBars_;
-  QWidgetList notNow_;  ///< bars and panes that come back with the next document
-  QToolBar* statusRow_ = nullptr;
+  QWidgetList notNow_;                                  ///< bars and panes that come back with the next document
+  QWidget *status_ = nullptr, *statusPlace_ = nullptr;  ///< the place is beside the bars
+  QToolBar* statusBeside_ = nullptr;
   int statusLetters_ = 0;
   bool shown_ = false;
 };

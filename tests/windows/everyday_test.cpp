@@ -8,7 +8,10 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListView>
+#include <QPainter>
+#include <QRubberBand>
 #include <QTest>
+#include <QTimer>
 #include <QToolBar>
 #include <QToolButton>
 #include <QTreeWidget>
@@ -21,6 +24,7 @@
 #include "dkd/visual/dkpagetext.h"
 #include "platform/busy.h"
 #include "platform/dialog.h"
+#include "sevo/shell/statusbar.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
@@ -59,10 +63,12 @@ class Everyday : public EditorWindow {
     settle();
   }
 
-  // Window managers give the keyboard back to the main window when a dialog closes.
+  // Window managers give the keyboard back to the window below when a dialog closes, and buttons need a moment until
+  // they know what can be done now.
   void settle() {
-    if (!QGuiApplication::focusWindow()) frame().activateWindow();
-    QTest::qWait(60);
+    QWidget* dialog = QApplication::activeModalWidget();
+    if (!QGuiApplication::focusWindow()) (dialog ? dialog : &frame())->activateWindow();
+    QTest::qWait(150);
   }
   void keep(QWidget& window, const QString& name) {
     const QString folder = qEnvironmentVariable("DOVRA_PICTURES");
@@ -78,6 +84,9 @@ class Everyday : public EditorWindow {
     picture.save(folder + u'/' + name + ".png");
   }
 
+  static void waitForKeyboard(const QWidget& window) {
+    EXPECT_TRUE(QTest::qWaitFor([&] { return QGuiApplication::focusWindow() == window.windowHandle(); }));
+  }
   // To the window that has the keyboard.
   static void key(Qt::Key key, Qt::KeyboardModifiers with = {}) {
     QTest::keyClick(QGuiApplication::focusWindow(), key, with);
@@ -86,12 +95,16 @@ class Everyday : public EditorWindow {
     for (const QChar letter : text) QTest::keyClick(QGuiApplication::focusWindow(), letter.toLatin1());
   }
   void press(QPoint place) { QTest::mousePress(frame().windowHandle(), Qt::LeftButton, {}, place); }
-  void click(QPoint place) { QTest::mouseClick(frame().windowHandle(), Qt::LeftButton, {}, place); }
+  void click(QPoint place) {
+    QTest::mouseClick(frame().windowHandle(), Qt::LeftButton, {}, place);
+    settle();
+  }
   void drag(QPoint from, QPoint to) {
     press(from);
     QTest::mouseMove(frame().windowHandle(), (from + to) / 2);
     QTest::mouseMove(frame().windowHandle(), to);
     QTest::mouseRelease(frame().windowHandle(), Qt::LeftButton, {}, to);
+    settle();
   }
   // A point of the current page, from its lower left corner.
   QPoint at(double x, double y) {
@@ -99,32 +112,33 @@ class Everyday : public EditorWindow {
     return view().viewport()->mapTo(&frame(), view().DocToClient(view().column().FromPage(page, {x, y}).toPoint()));
   }
   QPoint button(int command) {
-    for (QToolBar* bar : frame().Bars()) {
-      QWidget* found = bar->widgetForAction(CommandRouter::get().Action(command));
-      if (found && found->isVisible()) return found->mapTo(&frame(), found->rect().center());
+    for (const QToolButton* each : frame().findChildren<QToolButton*>()) {
+      if (each->isVisible() && each->defaultAction() == CommandRouter::get().Action(command))
+        return each->mapTo(&frame(), each->rect().center());
     }
     ADD_FAILURE() << "no button for " << command;
     return {};
   }
 
-  // Does something that opens a dialog, looks where that stands, and answers it. `subject` is what it is about, in the
-  // frame.
-  void answer(const QString& name, const std::function<void()>& action, const std::function<void(QDialog&)>& reply,
-              const QRect& subject = {}) {
-    SCOPED_TRACE(name.toStdString());
-    QTimer looks;
-    QObject::connect(&looks, &QTimer::timeout, [&] {
-      auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-      if (!dialog || !dialog->isVisible() || CBusyScope::busy()) return;
-      looks.stop();
-      EXPECT_TRUE(frame().frameGeometry().contains(dialog->frameGeometry())) << "outside the window";
-      EXPECT_FALSE(dialog->frameGeometry().intersects(subject.translated(frame().geometry().topLeft())));
-      keep(*dialog, name);
-      reply(*dialog);
-    });
-    looks.start(5);
-    action();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !looks.isActive(); })) << "no dialog came";
+  // Looks where a dialog stands before it is answered. `subject` is what it is about, in the frame.
+  std::function<void(QDialog&)> seen(const char* name, const std::function<void(QDialog&)>& reply,
+                                     const QRect& subject = {}) {
+    return [=, this](QDialog& dialog) {
+      SCOPED_TRACE(name);
+      EXPECT_TRUE(frame().frameGeometry().contains(dialog.frameGeometry())) << "outside the window";
+      EXPECT_FALSE(dialog.frameGeometry().intersects(subject.translated(frame().geometry().topLeft())));
+      keep(dialog, name);
+      reply(dialog);
+    };
+  }
+  void answer(const std::function<void()>& action, std::vector<std::function<void(QDialog&)>> replies) {
+    for (auto& reply : replies) {
+      reply = [reply](QDialog& dialog) {
+        waitForKeyboard(dialog);
+        reply(dialog);
+      };
+    }
+    answering(std::move(replies), action);
     settle();
   }
   static void accept(QDialog&) { key(Qt::Key_Return); }
@@ -182,32 +196,31 @@ TEST_F(Everyday, TheWindowShowsWhatThereIsUseFor) {
 }
 
 TEST_F(Everyday, PagesAreFoundByWhatIsPrintedOnThem) {
-  QLineEdit* box = frame().GetBarControl("NavBar", "widget:page")->findChild<QLineEdit*>();
+  const auto* box = frame().GetBarControl("NavBar", "widget:page")->findChild<QLineEdit*>();
+  const auto ask = [] { key(Qt::Key_G, Qt::ControlModifier); };
   const struct {
     const char* typed;
     int page;
   } cases[] = {{"7", 12}, {"10", 15}, {"69", 68}, {"iii", 2}, {"3", 8}};
   for (const auto& each : cases) {
+    const auto enter = [&](QDialog&) {
+      type(each.typed);
+      key(Qt::Key_Return);
+    };
     view().GoToPageIndex(30);
-    answer(
-        "go-to", [] { key(Qt::Key_G, Qt::ControlModifier); },
-        [&](QDialog&) {
-          type(each.typed);
-          key(Qt::Key_Return);
-        });
+    answer(ask, {seen("go-to", enter)});
     EXPECT_EQ(view().GetCurrentPage(), each.page) << each.typed;
     view().GoToPageIndex(30);
     click(box->mapTo(&frame(), box->rect().center()));
-    settle();
     type(each.typed);
     key(Qt::Key_Return);
     EXPECT_EQ(view().GetCurrentPage(), each.page) << each.typed;
     EXPECT_TRUE(view().hasFocus());
   }
-  // What there is no page for can't be typed, and a page that is left alone stays.
+  // What no page can come of can't be typed, and Return alone stays where one is.
   view().GoToPageIndex(7);
   const auto refuse = [](QDialog& dialog) {
-    auto* page = dialog.findChild<QDoubleSpinBox*>("page");
+    const auto* page = dialog.findChild<QDoubleSpinBox*>("page");
     EXPECT_EQ(page->text(), "2 (8)");
     type("70");
     EXPECT_EQ(page->text(), "7");
@@ -215,10 +228,8 @@ TEST_F(Everyday, PagesAreFoundByWhatIsPrintedOnThem) {
     EXPECT_EQ(page->text(), "7");
     key(Qt::Key_Escape);
   };
-  answer(
-      "go-to", [] { key(Qt::Key_G, Qt::ControlModifier); }, refuse);
-  answer(
-      "go-to", [] { key(Qt::Key_G, Qt::ControlModifier); }, accept);
+  answer(ask, {refuse});
+  answer(ask, {accept});
   EXPECT_EQ(view().GetCurrentPage(), 7);
 }
 
@@ -255,4 +266,134 @@ TEST_F(Everyday, FindSearchesWhileOneTypesAndCoversNothing) {
   EXPECT_FALSE(find->isVisible());
   EXPECT_TRUE(run(3401));
   EXPECT_TRUE(run(3401));
+}
+
+TEST_F(Everyday, TextIsCopiedTypedAndUndone) {
+  key(Qt::Key_T);
+  ASSERT_EQ(view().GetToolMode(), CTalvekSevoView::TextTool);
+  const QPoint word = at(60, 390);
+  click(word);
+  QTest::lastMouseTimestamp -= QTest::mouseDoubleClickInterval - 100;
+  QTest::mouseClick(frame().windowHandle(), Qt::LeftButton, {}, word);
+  key(Qt::Key_C, Qt::ControlModifier);
+  EXPECT_EQ(QApplication::clipboard()->text().trimmed(), "paragraph");
+  type("story");
+  EXPECT_TRUE(textOf(0).contains("A story that")) << textOf(0).toStdString();
+  key(Qt::Key_Z, Qt::ControlModifier);
+  EXPECT_TRUE(textOf(0).contains("A paragraph that")) << textOf(0).toStdString();
+}
+
+TEST_F(Everyday, PagesAreCroppedTurnedMovedAndDeleted) {
+  DKDoc* doc = document().GetDKDoc();
+  view().SetZoom(0, CTalvekSevoView::FitPage);
+  settle();
+  key(Qt::Key_C);
+  const QRect area(at(40, 440), at(300, 320));
+  const auto crop = [&](QDialog& dialog) {
+    EXPECT_TRUE(view().viewport()->findChild<QRubberBand*>()->isVisible()) << "what is marked stays in sight";
+    EXPECT_NEAR(dialog.findChild<QDoubleSpinBox*>("left")->value(), 40 * 2.54 / 72, 0.1);
+    key(Qt::Key_Return);
+  };
+  answer([&] { drag(area.topLeft(), area.bottomRight()); }, {seen("crop", crop, area)});
+  EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(doc, 0)), 260, 4);
+  EXPECT_FALSE(view().viewport()->findChild<QRubberBand*>());
+
+  answer([&] { click(button(855)); }, {seen("rotate", accept)});
+  EXPECT_EQ(dkDocGetPage(doc, 0)->rotation, 3);
+  answer([] { key(Qt::Key_D, Qt::ControlModifier | Qt::ShiftModifier); }, {seen("delete", accept)});
+  EXPECT_EQ(count(), kPages - 1);
+  EXPECT_TRUE(textOf(0).startsWith("Chapter 2"));
+  const auto behindSecond = [](QDialog& dialog) {
+    dialog.findChild<QWidget*>("page")->setFocus();
+    key(Qt::Key_A, Qt::ControlModifier);
+    type("ii");
+    key(Qt::Key_Return);
+  };
+  answer([&] { click(button(3168)); }, {seen("move", behindSecond)});
+  EXPECT_TRUE(textOf(1).startsWith("Chapter 2"));
+  EXPECT_EQ(view().GetCurrentPage(), 1);
+  answer([&] { click(button(3180)); }, {seen("insert", accept)});
+  EXPECT_EQ(count(), kPages);
+  EXPECT_EQ(dkPageGetShownWidth(dkDocGetPage(doc, 2)), 400) << "as large as the pages that are there";
+}
+
+TEST_F(Everyday, ObjectsAreDrawnColouredAndMoved) {
+  const auto last = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root->last; };
+  frame().Bar("DrawBar")->show();
+  view().SetZoom(1.5, CTalvekSevoView::Custom);
+  view().EnsureRectVisible(0, QRectF(60, 60, 250, 250));
+  settle();
+  click(button(3405));
+  drag(at(60, 100), at(300, 100));
+  EXPECT_TRUE(run(4209)) << "what was drawn is selected, and gets an arrow head";
+  EXPECT_EQ(last()->kind, DKVisualKind::Group);
+  keep(frame(), "arrow");
+
+  key(Qt::Key_V);
+  const QRect square(at(150, 230), at(230, 150));
+  click(square.center());
+  const auto choose = [](QDialog& dialog) {
+    dialog.findChild<QAbstractButton*>("fillColour")->click();  // and back when the picker was answered
+    dialog.activateWindow();
+    waitForKeyboard(dialog);
+    key(Qt::Key_Return);
+  };
+  const auto white = [](QDialog& dialog) {
+    dialog.findChild<QAbstractButton*>("white")->click();
+    key(Qt::Key_Return);
+  };
+  answer([] { key(Qt::Key_F); }, {seen("colour", choose, square), seen("colour-picker", white, square)});
+  EXPECT_EQ(document().GetUndoName(), "Colour");
+  drag(square.center(), square.center() + QPoint(30, 0));
+  EXPECT_EQ(document().GetUndoName(), "Move Objects");
+  keep(frame(), "moved");
+  const double zoom = view().GetZoomScale();
+  key(Qt::Key_Plus, Qt::ControlModifier);
+  EXPECT_NEAR(view().GetZoomScale(), 1.5 * zoom, 0.02);
+  EXPECT_TRUE(CommandRouter::get().IsEnabled(57635)) << "it is still selected";
+}
+
+TEST_F(Everyday, DocumentsGetBookmarksAndPasswordsAndAreExported) {
+  key(Qt::Key_F5);
+  settle();
+  click(button(3424));
+  type("Begin");
+  key(Qt::Key_Return);
+  settle();
+  ASSERT_EQ(dkDocGetBookmarks(document().GetDKDoc()).size(), 1u);
+  EXPECT_EQ(dkDocGetBookmarks(document().GetDKDoc())[0].title, u"Begin");
+  EXPECT_EQ(view().GetScrollPosition().y(), 0) << "a name scrolls nothing";
+
+  const auto protect = [](QDialog& dialog) {
+    dialog.findChild<QComboBox*>("level")->setFocus();
+    key(Qt::Key_End);
+    dialog.findChild<QAbstractButton*>("change")->click();
+    dialog.findChild<QLineEdit*>("master")->setFocus();
+    type("secret");
+    key(Qt::Key_Return);
+  };
+  const auto repeat = [](QDialog&) {
+    type("secret");
+    key(Qt::Key_Return);
+  };
+  answer([&] { run(3150); }, {seen("security", protect), seen("verify", repeat)});
+  EXPECT_GT(dkDocGetEncryptionVersion(document().GetDKDoc()), 0);
+  key(Qt::Key_S, Qt::ControlModifier);
+  EXPECT_FALSE(document().IsModified());
+
+  QTest::qWait(300);  // for so long the text of the last job stays
+  const QString picture = QString::fromStdString(folder().file("page.png"));
+  const auto choose = [](QDialog& dialog) {
+    auto* format = dialog.findChild<QComboBox*>("format");
+    format->setFocus();
+    key(Qt::Key_P);  // "Plain Text", "PNG"
+    while (format->currentText() != u"PNG") key(Qt::Key_Down);
+    dialog.findChild<QAbstractButton*>("range.current")->click();
+    key(Qt::Key_Return);
+  };
+  answer([&] { run(4469); }, {seen("export", choose), seen("export-file", chooseFile(picture))});
+  EXPECT_GT(QImage(picture).width(), 300);
+  const QList<QLabel*> cells = frame().GetStatusBar().findChildren<QLabel*>();
+  EXPECT_TRUE(std::any_of(cells.begin(), cells.end(),
+                          [](const QLabel* each) { return each->text() == "Exported 1 page to page.png"; }));
 }

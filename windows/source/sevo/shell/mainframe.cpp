@@ -120,7 +120,7 @@ CMainFrame::CMainFrame()
   setAcceptDrops(true);
   status_ = new MainStatusBar;
   status_->setSizeGripEnabled(false);
-  SetStatusRow(status_, kStatusLetters);
+  SetStatus(status_, kStatusLetters);
   centre_->addWidget(start_);
   centre_->addWidget(view_);
   notices_ = new NoticeBar;
