@@ -100,6 +100,7 @@ CPropertyPage::CPropertyPage(const QString& form) : Form(*this, form) {
 CPropertySheet::CPropertySheet(const QString& title, const QString& key, QWidget* parent)
     : QDialog(parent), titles_(new QListWidget), pages_(new QStackedWidget), key_(key) {
   setWindowTitle(title);
+  titles_->setAccessibleName(title);
   auto* grid = new QGridLayout(this);
   grid->addWidget(titles_, 0, 0);
   grid->addWidget(pages_, 0, 1);

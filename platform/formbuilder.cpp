@@ -228,12 +228,14 @@ void FormBuilder::nameFields(const QWidgetList& row) const {
   for (QWidget* widget : row) {
     const auto* label = dynamic_cast<const QLabel*>(widget);
     const auto* button = dynamic_cast<const QAbstractButton*>(widget);
-    const QString text = label ? label->text() : button ? button->text() : QString();
+    // Buttons of other kinds show what was chosen with them.
+    const bool leads = label || dynamic_cast<const QCheckBox*>(widget) || dynamic_cast<const QRadioButton*>(widget);
+    const QString text = !leads ? QString() : label ? label->text() : button->text();
     if (!text.isEmpty()) {
       caption = text;
       fields = 0;
       buddy = label ? label->buddy() : nullptr;
-    } else if (widget && widget->focusPolicy() != Qt::NoFocus) {
+    } else if (widget && widget->focusPolicy() != Qt::NoFocus && typeid(*widget) != typeid(QPushButton)) {
       ++fields;
       if (widget == buddy || !widget->accessibleName().isEmpty()) continue;
       QString name = caption;

@@ -32,6 +32,7 @@ CDockablePane::CDockablePane(const QString& name, const QString& title, QWidget*
 }
 
 void CDockablePane::SetContent(std::initializer_list<int> commands, QWidget* content) {
+  content->setAccessibleName(windowTitle());
   auto* inside = new QWidget;
   auto* column = new QVBoxLayout(inside);
   column->setContentsMargins({});
@@ -364,6 +365,7 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
     if (!menu) qFatal("%s: there is no popup %s", qPrintable(resource), qPrintable(name));
     button->setMenu(menu);
     button->setToolTip(menu->title());
+    button->setAccessibleName(menu->title());
   }
   keepWhatIsBuilt();
   if (barMenu_) {

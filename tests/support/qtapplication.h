@@ -9,12 +9,11 @@
 inline void startApplication() {
   if (qApp) return;
   static const TempFolder home;
-  // The last one becomes the first.
+  // Their names give their order.
   const std::string screens = home.write("screens.json", R"({"screens": [
-      {"name": "large", "x": 800, "y": 0, "width": 1600, "height": 1200, "logicalDpi": 96, "logicalBaseDpi": 96,
-       "dpr": 1},
-      {"name": "small", "x": 0, "y": 0, "width": 800, "height": 800, "logicalDpi": 96, "logicalBaseDpi": 96, "dpr": 1}
-      ]})");
+      {"name": "first", "x": 0, "y": 0, "width": 800, "height": 800, "logicalDpi": 96, "logicalBaseDpi": 96, "dpr": 1},
+      {"name": "second", "x": 800, "y": 0, "width": 1600, "height": 1200, "logicalDpi": 96, "logicalBaseDpi": 96,
+       "dpr": 1}]})");
   qputenv("QT_QPA_PLATFORM", ("offscreen:configfile=" + screens).c_str());
   for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME", "HOME"})
     qputenv(name, home.path().c_str());

@@ -397,3 +397,87 @@ TEST_F(Everyday, DocumentsGetBookmarksAndPasswordsAndAreExported) {
   EXPECT_TRUE(std::any_of(cells.begin(), cells.end(),
                           [](const QLabel* each) { return each->text() == "Exported 1 page to page.png"; }));
 }
+
+namespace {
+
+// What a screen reader finds in a window: controls without a name, or with that of another one.
+void findNameless(QAccessibleInterface& in, QMap<QString, QAccessible::Role>& names, QStringList& faults) {
+  static const QSet<int> controls{QAccessible::PushButton, QAccessible::ButtonMenu,  QAccessible::ButtonDropDown,
+                                  QAccessible::CheckBox,   QAccessible::RadioButton, QAccessible::EditableText,
+                                  QAccessible::ComboBox,   QAccessible::SpinBox,     QAccessible::Slider,
+                                  QAccessible::List,       QAccessible::Tree,        QAccessible::Table,
+                                  QAccessible::Document};
+  if (in.state().invisible || (in.object() && in.object()->objectName().startsWith("qt_"))) return;
+  if (controls.contains(in.role())) {
+    const QString name = in.text(QAccessible::Name);
+    const QString what = QStringLiteral("%1 (role %2) in %3")
+                             .arg(in.object() ? in.object()->objectName() : QString())
+                             .arg(in.role())
+                             .arg(in.parent() ? in.parent()->text(QAccessible::Name) : QString());
+    if (name.isEmpty()) faults << "no name: " + what;
+    const auto* button = qobject_cast<const QToolButton*>(in.object());
+    const bool command = button && button->defaultAction();  // one can stand on two bars
+    if (names.contains(name) && names[name] == in.role() && !command) faults << "again '" + name + "': " + what;
+    names.insert(name, in.role());
+    return;  // its parts are named after it
+  }
+  for (int i = 0; i < in.childCount(); ++i) {
+    if (QAccessibleInterface* child = in.child(i)) findNameless(*child, names, faults);
+  }
+}
+
+std::string findNameless(QWidget& window) {
+  QMap<QString, QAccessible::Role> names;
+  QStringList faults;
+  findNameless(*QAccessible::queryAccessibleInterface(&window), names, faults);
+  return faults.join('\n').toStdString();
+}
+
+}  // namespace
+
+TEST_F(Everyday, EveryControlHasANameOfItsOwn) {
+  frame().resize(1600, 900);
+  for (QToolBar* bar : frame().Bars()) bar->show();
+  for (const int pane : {40334, 3201, 3257, 4479}) run(pane);
+  settle();
+  EXPECT_EQ(findNameless(frame()), "");
+  keep(frame(), "all-bars");
+}
+
+// Whatever opens one: with something selected, which it must not cover when there is room beside it.
+TEST_F(Everyday, DialogsOpenInsideTheWindowAndSayWhatTheyAskFor) {
+  const QSet<int> others{3120, 3129, 3199, 3276, 3310, 4682, 4716};  // start other programs
+  frame().resize(1180, 860);
+  QMap<QString, int> seen;
+  int id = 0;
+  QTimer looks;
+  QObject::connect(&looks, &QTimer::timeout, [&] {
+    auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    if (!dialog || !dialog->isVisible()) return;
+    const QString title = dialog->windowTitle();
+    const bool own = dynamic_cast<CDialog*>(dialog) || dynamic_cast<CPropertySheet*>(dialog);
+    if (own && !seen.contains(title)) {
+      SCOPED_TRACE(title.toStdString());
+      EXPECT_TRUE(frame().frameGeometry().contains(dialog->frameGeometry())) << "outside the window";
+      EXPECT_FALSE(dialog->frameGeometry().intersects(view().GetSubject()));
+      EXPECT_EQ(findNameless(*dialog), "");
+      keep(*dialog, QStringLiteral("dialog-%1").arg(id));
+    }
+    seen.insert(title, id);
+    dialog->reject();
+  });
+  looks.start(2);
+  for (const int tool : {3166, 3163}) {
+    for (const int each : CommandRouter::get().Ids()) {
+      if (others.contains(each) || !CommandRouter::get().Action(each)->text().contains("...")) continue;
+      id = each;
+      if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
+      ASSERT_TRUE(frame().OpenFile(file_));
+      run(tool);
+      view().EnsureRectVisible(0, QRectF(150, 150, 80, 80));
+      if (tool == 3163) QTest::mouseClick(frame().windowHandle(), Qt::LeftButton, {}, at(190, 190));
+      run(each);
+    }
+  }
+  EXPECT_GT(seen.size(), 30);
+}

@@ -528,6 +528,7 @@ QWidget* CMainFrame::createPageBox() {
   pageBox_->setAlignment(Qt::AlignRight);
   pageBox_->setFixedWidth(64);
   box->setToolTip(translated("Go to page"));
+  pageBox_->setAccessibleName(box->toolTip());
   pageCount_ = new QLabel;
   pageCount_->setMinimumWidth(pageCount_->fontMetrics().horizontalAdvance(
       translated("(%1 of %2)").arg(9999).arg(9999)));  // buttons stay in place
@@ -545,6 +546,7 @@ QWidget* CMainFrame::createZoomBox() {
   zoomBox_->setCompleter(nullptr);
   zoomBox_->setFixedWidth(92);
   zoomBox_->setToolTip(translated("Select magnification"));
+  zoomBox_->setAccessibleName(zoomBox_->toolTip());
   for (const char* zoom : kZooms) zoomBox_->addItem(zoom);
   connect(zoomBox_->lineEdit(), &QLineEdit::returnPressed, this, &CMainFrame::zoomTyped);
   connect(zoomBox_, &QComboBox::activated, this, &CMainFrame::zoomTyped);
