@@ -11,6 +11,7 @@
 #include <QStackedWidget>
 #include <QVBoxLayout>
 
+#include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
@@ -22,9 +23,14 @@ std::function<void(const QString&)>& helpViewer() {
   return viewer;
 }
 
-std::function<QRect()>& subject() {
-  static std::function<QRect()> subject = [] { return QRect(); };
-  return subject;
+std::function<QRect()>& subjectFinder() {
+  static std::function<QRect()> find;
+  return find;
+}
+
+// While work is going on, what it is about may be in pieces.
+QRect subject() {
+  return subjectFinder() && !CBusyScope::busy() ? subjectFinder()() : QRect();
 }
 
 // The topic is asked for when help is wanted: pages of a sheet have their own.
@@ -44,8 +50,8 @@ void CDialog::SetHelp(std::function<void(const QString& topic)> show) {
   helpViewer() = std::move(show);
 }
 
-void CDialog::SetSubject(std::function<QRect()> where) {
-  subject() = std::move(where);
+void CDialog::SetSubject(std::function<QRect()> find) {
+  subjectFinder() = std::move(find);
 }
 
 CDialog::CDialog(const QString& form, QWidget* parent) : QDialog(parent), Form(*this, form) {
@@ -68,7 +74,7 @@ void CDialog::begin() {
 // Ready to type: the first field is marked whole, with the value that it shows now.
 void CDialog::showEvent(QShowEvent* event) {
   begin();
-  if (!event->spontaneous()) placeWindow(*this, objectName(), subject()());
+  if (!event->spontaneous()) placeWindow(*this, objectName(), subject());
   QDialog::showEvent(event);
   if (!focusWidget()) focusNextChild();  // as the window would do when it becomes active, which is too late
   if (auto* number = qobject_cast<QAbstractSpinBox*>(focusWidget())) number->selectAll();
@@ -137,7 +143,7 @@ void CPropertySheet::showPage(int index) {
 }
 
 void CPropertySheet::showEvent(QShowEvent* event) {
-  if (!event->spontaneous()) placeWindow(*this, key_, subject()());
+  if (!event->spontaneous()) placeWindow(*this, key_, subject());
   QDialog::showEvent(event);
 }
 

@@ -17,7 +17,7 @@ class CDialog : public QDialog, public Form {
   int DoModal();
 
   /// What people are working on, as a part of the screen: dialogs open beside it. Nothing for an empty rectangle.
-  static void SetSubject(std::function<QRect()> subject);
+  static void SetSubject(std::function<QRect()> find);
 
   /// What shows the help topics of forms. Dialogs that have one get a button for it, and the key F1.
   static void SetHelp(std::function<void(const QString& topic)> show);

@@ -32,7 +32,6 @@ CDockablePane::CDockablePane(const QString& name, const QString& title, QWidget*
 }
 
 void CDockablePane::SetContent(std::initializer_list<int> commands, QWidget* content) {
-  content->setAccessibleName(windowTitle());
   auto* inside = new QWidget;
   auto* column = new QVBoxLayout(inside);
   column->setContentsMargins({});
@@ -227,8 +226,10 @@ void CFrameWndEx::addBarItem(QToolBar& bar, const QString& item) {
     bar.addAction(control);
   else if (item.startsWith(u"menu:"))
     control = addMenuButton(bar, item.section(u':', 1, 1), item.section(u':', 2));
-  else if (QWidget* widget = OnCreateBarWidget(item.section(u':', 1)))
+  else if (QWidget* widget = OnCreateBarWidget(item.section(u':', 1))) {
+    if (widget->accessibleName().isEmpty()) widget->setAccessibleName(widget->toolTip());
     control = bar.addWidget(widget);
+  }
 }
 
 // Such a button is grey when its whole menu is.
@@ -485,10 +486,11 @@ QWidget* CFrameWndEx::OnCreateBarWidget(const QString& name) {
 }
 
 void CFrameWndEx::SaveBarState(const QString& section) {
-  profile().setValue(section + QStringLiteral("/Frame"), saveGeometry());
-  if (!notNow_.isEmpty()) return;  // they were written before they went
-  const QByteArray bars = saveState(kLayoutVersion);
-  if (std::exchange(savedBars_, bars) != bars) profile().setValue(section + QStringLiteral("/Bars"), bars);
+  const auto save = [&](const char* name, const QByteArray& now, QByteArray& saved) {
+    if (std::exchange(saved, now) != now) profile().setValue(section + QLatin1String(name), now);
+  };
+  save("/Frame", saveGeometry(), savedFrame_);
+  if (notNow_.isEmpty()) save("/Bars", saveState(kLayoutVersion), savedBars_);  // else it was done before they went
 }
 
 bool CFrameWndEx::LoadBarState(const QString& section) {

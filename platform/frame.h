@@ -121,7 +121,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   QMenu* barMenu_ = nullptr;
   std::vector<std::pair<QToolButton*, QString>> menuButtons_;  ///< of the bars, with the names of their menus
   QTimer soon_, regular_;
-  QByteArray standardBars_, savedBars_;
+  QByteArray standardBars_, savedBars_, savedFrame_;
   QWidgetList notNow_;                                  ///< bars and panes that come back with the next document
   QWidget *status_ = nullptr, *statusPlace_ = nullptr;  ///< the place is beside the bars
   QToolBar* statusBeside_ = nullptr;

@@ -94,6 +94,11 @@ class Everyday : public EditorWindow {
   static void type(const QString& text) {
     for (const QChar letter : text) QTest::keyClick(QGuiApplication::focusWindow(), letter.toLatin1());
   }
+  // As somebody who comes to the field with the Tab key.
+  static void enter(QDialog& dialog, const char* field, const QString& text) {
+    dialog.findChild<QWidget*>(field)->setFocus(Qt::TabFocusReason);
+    type(text);
+  }
   void press(QPoint place) { QTest::mousePress(frame().windowHandle(), Qt::LeftButton, {}, place); }
   void click(QPoint place) {
     QTest::mouseClick(frame().windowHandle(), Qt::LeftButton, {}, place);
@@ -298,15 +303,18 @@ TEST_F(Everyday, PagesAreCroppedTurnedMovedAndDeleted) {
   EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(doc, 0)), 260, 4);
   EXPECT_FALSE(view().viewport()->findChild<QRubberBand*>());
 
+  const QRect part(at(80, 120), at(160, 60));
+  run(40124);
+  answer([&] { drag(part.topLeft(), part.bottomRight()); }, {seen(
+                                                                "snapshot", [](QDialog& d) { d.reject(); }, part)});
+
   answer([&] { click(button(855)); }, {seen("rotate", accept)});
   EXPECT_EQ(dkDocGetPage(doc, 0)->rotation, 3);
   answer([] { key(Qt::Key_D, Qt::ControlModifier | Qt::ShiftModifier); }, {seen("delete", accept)});
   EXPECT_EQ(count(), kPages - 1);
   EXPECT_TRUE(textOf(0).startsWith("Chapter 2"));
   const auto behindSecond = [](QDialog& dialog) {
-    dialog.findChild<QWidget*>("page")->setFocus();
-    key(Qt::Key_A, Qt::ControlModifier);
-    type("ii");
+    enter(dialog, "page", "ii");
     key(Qt::Key_Return);
   };
   answer([&] { click(button(3168)); }, {seen("move", behindSecond)});
@@ -315,6 +323,18 @@ TEST_F(Everyday, PagesAreCroppedTurnedMovedAndDeleted) {
   answer([&] { click(button(3180)); }, {seen("insert", accept)});
   EXPECT_EQ(count(), kPages);
   EXPECT_EQ(dkPageGetShownWidth(dkDocGetPage(doc, 2)), 400) << "as large as the pages that are there";
+
+  const TempFolder target;
+  const auto firstThree = [](QDialog& dialog) {
+    enter(dialog, "to", "2");
+    enter(dialog, "from", "i");
+    dialog.findChild<QAbstractButton*>("separate")->click();
+    key(Qt::Key_Return);
+  };
+  const QString folder = QString::fromStdString(target.path().string());
+  answer([&] { click(button(3146)); },
+         {seen("extract", firstThree), seen("extract-folder", chooseFile(folder)), seen("extracted", accept)});
+  EXPECT_EQ(QDir(folder).entryList({"*.pdf"}).size(), 8);
 }
 
 TEST_F(Everyday, ObjectsAreDrawnColouredAndMoved) {
@@ -368,8 +388,7 @@ TEST_F(Everyday, DocumentsGetBookmarksAndPasswordsAndAreExported) {
     dialog.findChild<QComboBox*>("level")->setFocus();
     key(Qt::Key_End);
     dialog.findChild<QAbstractButton*>("change")->click();
-    dialog.findChild<QLineEdit*>("master")->setFocus();
-    type("secret");
+    enter(dialog, "master", "secret");
     key(Qt::Key_Return);
   };
   const auto repeat = [](QDialog&) {

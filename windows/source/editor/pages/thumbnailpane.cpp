@@ -227,7 +227,6 @@ ThumbnailPane::ThumbnailPane(CMainFrame& frame)
       model_(new Model),
       list_(new List(*this)) {
   list_->setModel(model_);
-  list_->setAccessibleName(windowTitle());
   list_->setItemDelegate(new Delegate(*this));
   list_->viewport()->setBackgroundRole(QPalette::Mid);  // as in the page view
   list_->setSelectionMode(QAbstractItemView::ExtendedSelection);

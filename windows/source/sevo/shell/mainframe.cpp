@@ -162,6 +162,9 @@ CMainFrame::CMainFrame()
 
 void CMainFrame::AddPane(CDockablePane* pane, int command) {
   panes_.emplace_back(command, pane);
+  for (QAbstractItemView* list : pane->findChildren<QAbstractItemView*>()) {
+    if (list->accessibleName().isEmpty()) list->setAccessibleName(pane->windowTitle());
+  }
   AddCommandTarget(pane);  // its buttons work without the focus too
   CommandRange(command, command, nullptr, &CMainFrame::OnPane, &CMainFrame::OnUpdatePane);
 }
@@ -315,7 +318,7 @@ void CMainFrame::OnShowPopupMenu(QMenu& menu) {
 
 CMainFrame::~CMainFrame() {
   CommandRouter::get().SetRoute({});
-  CDialog::SetSubject([] { return QRect(); });
+  CDialog::SetSubject({});
   theFrame = nullptr;
   for (const auto& [command, pane] : panes_) delete pane;
   commands_.clear();
@@ -546,7 +549,6 @@ QWidget* CMainFrame::createZoomBox() {
   zoomBox_->setCompleter(nullptr);
   zoomBox_->setFixedWidth(92);
   zoomBox_->setToolTip(translated("Select magnification"));
-  zoomBox_->setAccessibleName(zoomBox_->toolTip());
   for (const char* zoom : kZooms) zoomBox_->addItem(zoom);
   connect(zoomBox_->lineEdit(), &QLineEdit::returnPressed, this, &CMainFrame::zoomTyped);
   connect(zoomBox_, &QComboBox::activated, this, &CMainFrame::zoomTyped);
