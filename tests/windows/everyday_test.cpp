@@ -24,6 +24,7 @@
 #include "dkd/visual/dkpagetext.h"
 #include "platform/busy.h"
 #include "platform/dialog.h"
+#include "platform/profile.h"
 #include "sevo/shell/statusbar.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -61,6 +62,12 @@ class Everyday : public EditorWindow {
     file_ = QString::fromStdString(folder().write("book.pdf", book()));
     ASSERT_TRUE(frame().OpenFile(file_));
     settle();
+  }
+
+  // Other tests begin with the standard bars.
+  void TearDown() override {
+    EditorWindow::TearDown();
+    profile().clear();
   }
 
   // Window managers give the keyboard back to the window below when a dialog closes, and buttons need a moment until

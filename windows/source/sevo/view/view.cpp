@@ -505,9 +505,11 @@ void CTalvekSevoView::resizeEvent(QResizeEvent*) {
   if (column_.count() == 0) return;
   const int page = current_;
   const QPointF corner = column_.ToPage(page, GetScrollPosition());
+  const int above = column_.page(page).top() - GetScrollPosition().y();  // is as high at any zoom
   // The bounds of what is visible on a page cannot change with the window.
   arrange(mode_ == Custom || mode_ == ActualSize ? zoom_ : drawing_ && mode_ == FitVisible ? zoom_ : fitZoom(mode_));
-  verticalScrollBar()->setValue(static_cast<int>(std::lround(column_.FromPage(page, corner).y())));
+  verticalScrollBar()->setValue(above > 0 ? column_.page(page).top() - above
+                                          : static_cast<int>(std::lround(column_.FromPage(page, corner).y())));
   current_ = page;
   if (isFitted() && (!drawing_ || mode_ != FitVisible)) alignSideways();
   Q_EMIT PositionChanged();
