@@ -283,12 +283,13 @@ TEST_F(Everyday, FindSearchesWhileOneTypesAndCoversNothing) {
 TEST_F(Everyday, TextIsCopiedTypedAndUndone) {
   key(Qt::Key_T);
   ASSERT_EQ(view().GetToolMode(), CTalvekSevoView::TextTool);
-  const QPoint word = at(60, 390);
+  const QPoint word = at(75, 390);
   click(word);
   QTest::lastMouseTimestamp -= QTest::mouseDoubleClickInterval - 100;
   QTest::mouseClick(frame().windowHandle(), Qt::LeftButton, {}, word);
   key(Qt::Key_C, Qt::ControlModifier);
   EXPECT_EQ(QApplication::clipboard()->text().trimmed(), "paragraph");
+  EXPECT_TRUE(view().GetSubject().contains(frame().mapToGlobal(word))) << "dialogs keep off it";
   type("story");
   EXPECT_TRUE(textOf(0).contains("A story that")) << textOf(0).toStdString();
   key(Qt::Key_Z, Qt::ControlModifier);
