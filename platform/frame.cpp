@@ -385,7 +385,7 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
 // ---- The bars as a whole
 
 void CFrameWndEx::SetStatus(QWidget* status, int letters) {
-  status_ = status;
+  statusCells_ = status;
   statusLetters_ = letters;
   statusPlace_ = new QWidget;
   (new QHBoxLayout(statusPlace_))->setContentsMargins({});
@@ -404,7 +404,7 @@ void CFrameWndEx::keepStandardBars() {
 }
 
 void CFrameWndEx::placeStatus() {
-  if (!status_) return;
+  if (!statusCells_) return;
   int bars = 0;
   for (const QToolBar* bar : std::as_const(bars_)) {
     const bool below = toolBarArea(bar) == Qt::BottomToolBarArea && !bar->isHidden() && !bar->isFloating();
@@ -412,8 +412,8 @@ void CFrameWndEx::placeStatus() {
   }
   const bool beside = bars > 0 && bars + statusLetters_ * fontMetrics().averageCharWidth() <= width();
   if (beside != IsStatusBesideBars()) {
-    beside ? statusPlace_->layout()->addWidget(status_) : statusBar()->addWidget(status_, 1);
-    status_->show();
+    beside ? statusPlace_->layout()->addWidget(statusCells_) : statusBar()->addWidget(statusCells_, 1);
+    statusCells_->show();
   }
   statusBeside_->setVisible(beside);
   statusBar()->setVisible(!beside);

@@ -87,7 +87,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   /// Gives the frame what tells its state. That stands beside the bars at the bottom where there is room for a text of
   /// this many letters, and else below them.
   void SetStatus(QWidget* status, int letters);
-  bool IsStatusBesideBars() const { return statusPlace_->isAncestorOf(status_); }
+  bool IsStatusBesideBars() const { return statusPlace_->isAncestorOf(statusCells_); }
   /// Called before a menu is shown; its actions are brought up to date afterwards.
   virtual void OnShowPopupMenu(QMenu&) {}
   /// A control of a bar; nullptr for one that is not built.
@@ -123,7 +123,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   QTimer soon_, regular_;
   QByteArray standardBars_, savedBars_, savedFrame_;
   QWidgetList notNow_;                                  ///< bars and panes that come back with the next document
-  QWidget *status_ = nullptr, *statusPlace_ = nullptr;  ///< the place is beside the bars
+  QWidget *statusCells_ = nullptr, *statusPlace_ = nullptr;  ///< the place is beside the bars
   QToolBar* statusBeside_ = nullptr;
   int statusLetters_ = 0;
   bool shown_ = false;

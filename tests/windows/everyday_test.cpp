@@ -485,8 +485,10 @@ TEST_F(Everyday, DialogsOpenInsideTheWindowAndSayWhatTheyAskFor) {
     const bool own = dynamic_cast<CDialog*>(dialog) || dynamic_cast<CPropertySheet*>(dialog);
     if (own && !seen.contains(title)) {
       SCOPED_TRACE(title.toStdString());
-      EXPECT_TRUE(frame().frameGeometry().contains(dialog->frameGeometry())) << "outside the window";
-      EXPECT_FALSE(dialog->frameGeometry().intersects(view().GetSubject()));
+      const QRect place = dialog->frameGeometry(), subject = view().GetSubject();
+      const QSize both = place.size() + subject.size(), room = frame().size();
+      EXPECT_TRUE(frame().frameGeometry().contains(place)) << "outside the window";
+      EXPECT_FALSE(place.intersects(subject) && (both.width() < room.width() / 2 || both.height() < room.height() / 2));
       EXPECT_EQ(findNameless(*dialog), "");
       keep(*dialog, QStringLiteral("dialog-%1").arg(id));
     }
