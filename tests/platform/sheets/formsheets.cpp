@@ -71,8 +71,8 @@ int main(int argc, char** argv) {
   const QString folder = argv[1], looks = argc > 2 ? argv[2] : "light", scale = argc > 3 ? argv[3] : "1";
   qputenv("QT_SCALE_FACTOR", scale.toLatin1());
   QApplication application(argc, argv);
-  CColourButton::Register();
   PageNumberBox::Register();
+  CColourButton::Register();
   CustomiseDialog::Register();
   applyLooks(looks == "dark" ? Looks::Dark : Looks::Light);
   const QString language = argc > 4 ? argv[4] : "";

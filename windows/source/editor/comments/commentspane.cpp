@@ -16,7 +16,6 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
-#include "utils/pagenumber.h"
 
 namespace {
 
@@ -73,12 +72,12 @@ CommentsPane::CommentsPane(CMainFrame& frame)
   Command(kDelete, nullptr, &CommentsPane::OnDelete, &CommentsPane::OnUpdateDelete);
   SetContent({kDelete}, tree_);
   tree_->setMinimumWidth(200);
+  SayWhenEmpty(translated("No comments in this document."));
   tree_->setHeaderHidden(true);
   tree_->setUniformRowHeights(true);
   tree_->setFrameShape(QFrame::NoFrame);
   tree_->setItemDelegate(new InOneLine(tree_));
   tree_->setEditTriggers(QAbstractItemView::DoubleClicked | QAbstractItemView::EditKeyPressed);
-  SayWhenEmpty(translated("No comments in this document."));
   auto* remove = new QShortcut(Qt::Key_Delete, tree_);
   remove->setContext(Qt::WidgetShortcut);
   connect(remove, &QShortcut::activated, this, [] { CommandRouter::get().Run(kDelete); });
@@ -132,8 +131,7 @@ void CommentsPane::fill() {
   }
   filling_ = true;
   addGroup(
-      "Pages", comments,
-      [](const Comment& each) { return translated("Page %1").arg(GetPageName(GetActiveDKDoc(), each.page)); }, false);
+      "Pages", comments, [](const Comment& each) { return translated("Page %1").arg(each.page + 1); }, false);
   const auto sorted = [&comments](auto key) {
     std::stable_sort(comments.begin(), comments.end(),
                      [&](const Comment& a, const Comment& b) { return a.*key < b.*key; });

@@ -172,10 +172,6 @@ QRectF ObjectTool::GetBounds() const {
   return all;
 }
 
-QRect ObjectTool::GetSubject() const {
-  return selected_.empty() ? QRect() : frame_.GetSevoView().PageRectToClient(page_, GetBounds());
-}
-
 std::vector<Quad> ObjectTool::frames() const {
   std::vector<Quad> frames;
   if (selected_.size() > kMostFrames) {
@@ -478,6 +474,10 @@ void ObjectTool::Remove(const char* name) {
 void ObjectTool::OnSelectAll() {
   Leave();
   selectOnPage(frame_.GetSevoView().GetCurrentPage(), [](const DKVisual*) { return true; });
+}
+
+QRect ObjectTool::GetSubject() const {
+  return selected_.empty() ? QRect() : frame_.GetSevoView().PageRectToClient(page_, GetBounds());
 }
 
 void ObjectTool::OnSelectNone() {

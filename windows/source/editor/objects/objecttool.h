@@ -28,12 +28,12 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   QCursor GetCursor(QPoint client, Qt::KeyboardModifiers keys) const override;
   void Paint(QPainter& painter, int page) override;
   void Leave() override;
+  QRect GetSubject() const override;
   int GetKeptPage() const override { return page_; }
   CCmdTarget* GetCommands() override { return this; }
   const char* GetHint(int tool) const override;
   int GetPermission(int tool) const override;
   const char* GetContextMenu(int tool, QPoint client) override;
-  QRect GetSubject() const override;
   bool ShowsClips() const override { return true; }
   bool KeepsSelection() const override { return true; }
 

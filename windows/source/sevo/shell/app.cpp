@@ -114,9 +114,9 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
 
   CommandRouter& router = CommandRouter::get();
   if (router.Ids().isEmpty()) router.Load(":/commands.txt");
+  PageNumberBox::Register();
   CDialog::SetHelp(ShowHelpTopic);
   CColourButton::Register();
-  PageNumberBox::Register();
   CustomiseDialog::Register();
   router.SetGate(GetCommandGate, GetWorkModeMark);
   frame_ = std::make_unique<CMainFrame>();

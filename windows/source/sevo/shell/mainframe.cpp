@@ -134,11 +134,11 @@ CMainFrame::CMainFrame()
   middle->setFocusProxy(view_);
   switches_ = std::make_unique<ViewSwitches>(*view_, document_);
   AddCommandTarget(switches_.get());
-  CDialog::SetSubject([this] { return view_->GetSubject(); });
   AddFeatures(*this);
   AddCommands(std::make_unique<ViewCommands>());
   makeBars();
   dockPanes();
+  CDialog::SetSubject([this] { return view_->GetSubject(); });
   resize(QSize(1180, 860).boundedTo(screen()->availableSize() * 0.94));
   LoadBarState(kLayout);
   ShowBarsForDocument();

@@ -20,9 +20,9 @@ class MainStatusBar : public QStatusBar {
   void SetHint(const QString& hint);
 
   void ShowDocument(DKDoc* doc);
+  void ShowPageNumber(bool on) { pageLabel_->setVisible(on); }
   /// The current page; nullptr when there is none.
   void ShowPage(int index, const DKPage* page);
-  void ShowPageNumber(bool on) { pageLabel_->setVisible(on); }
   /// The size of what is selected, in points; an invalid one when nothing is.
   void ShowObjectSize(QSizeF size);
   /// Brings up to date what changes without the document.
