@@ -173,6 +173,7 @@ void CFindDialog::searchTyped() {
   if (CBusyScope::busy()) return typing_.start();
   const int count = dkDocGetPageCount(GetActiveDKDoc());
   const auto page = [&] { return (begun_ + searched_) % count; };
+  Item<QLabel>("status")->setText(translated("Searching..."));  // seen only when it takes long
   {
     CInputWatch input;
     while (searched_ < count && !searchPage(page())) {
