@@ -425,24 +425,21 @@ void CFrameWndEx::resizeEvent(QResizeEvent* event) {
 }
 
 void CFrameWndEx::HideBarsBut(const QString& bar) {
-  QWidgetList all;
-  for (QToolBar* each : std::as_const(bars_)) all << each;
-  for (QDockWidget* each : findChildren<QDockWidget*>(Qt::FindDirectChildrenOnly)) {
-    // The one in front of others comes last, which brings it there again.
-    each->visibleRegion().isEmpty() ? all.prepend(each) : all.append(each);
-  }
-  for (QWidget* each : std::as_const(all)) {
-    if (each->isHidden() || each->objectName() == bar) continue;
-    each->hide();
-    notNow_ << each;
+  if (allBars_.isEmpty()) allBars_ = saveState(kLayoutVersion);
+  for (QDockWidget* each : findChildren<QDockWidget*>(Qt::FindDirectChildrenOnly)) each->hide();
+  for (QToolBar* each : std::as_const(bars_)) {
+    if (each->objectName() != bar) each->hide();
   }
 }
 
+// With those that were switched on meanwhile.
 void CFrameWndEx::ShowBarsAgain() {
-  for (QWidget* each : std::exchange(notNow_, {})) {
-    each->show();
-    if (qobject_cast<QDockWidget*>(each)) each->raise();
-  }
+  if (allBars_.isEmpty()) return;
+  QList<QToolBar*> seen = bars_.values();
+  seen.removeIf([](const QToolBar* each) { return each->isHidden(); });
+  restoreState(std::exchange(allBars_, {}), kLayoutVersion);
+  for (QToolBar* each : seen) each->show();
+  placeStatus();
 }
 
 void CFrameWndEx::DockBars(const BarLists& lists) {
@@ -490,7 +487,7 @@ void CFrameWndEx::SaveBarState(const QString& section) {
     if (std::exchange(saved, now) != now) profile().setValue(section + QLatin1String(name), now);
   };
   save("/Frame", saveGeometry(), savedFrame_);
-  if (notNow_.isEmpty()) save("/Bars", saveState(kLayoutVersion), savedBars_);  // else it was done before they went
+  save("/Bars", allBars_.isEmpty() ? saveState(kLayoutVersion) : allBars_, savedBars_);
 }
 
 bool CFrameWndEx::LoadBarState(const QString& section) {

@@ -122,7 +122,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   std::vector<std::pair<QToolButton*, QString>> menuButtons_;  ///< of the bars, with the names of their menus
   QTimer soon_, regular_;
   QByteArray standardBars_, savedBars_, savedFrame_;
-  QWidgetList notNow_;                                  ///< bars and panes that come back with the next document
+  QByteArray allBars_;                                       ///< and panes, while most of them are hidden
   QWidget *statusCells_ = nullptr, *statusPlace_ = nullptr;  ///< the place is beside the bars
   QToolBar* statusBeside_ = nullptr;
   int statusLetters_ = 0;

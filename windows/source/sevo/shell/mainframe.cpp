@@ -338,7 +338,6 @@ void CMainFrame::connectDocument() {
     view_->RecalcLayout();
     start_->Refresh();
     notices_->Clear();
-    SaveBarState(kLayout);
     ShowBarsForDocument();
     centre_->setCurrentWidget(start_);
     UpdateDocumentIndicators();
