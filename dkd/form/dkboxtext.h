@@ -49,5 +49,8 @@ struct DKBoxText {
   double border = 0;       ///< the width of the frame, which the text keeps off
 };
 
+/// How long a text is in one line, in letters of the style's size.
+double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how);
+
 /// Adds a text in a box. Gives the size of its letters, which matters where the style leaves it open.
 double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look);

@@ -89,9 +89,9 @@ const DKStandardStamp& dkStampGetFallback() {
   return *dkStampFind("Confidential");
 }
 
-istr dkStampGetCaption(const DKStandardStamp& stamp, bool localised) {
+istr dkStampGetCaption(const DKStandardStamp& stamp) {
   const auto translate = dkSettings().translate;
-  istr caption = utf8toistr(localised && translate ? translate(stamp.caption) : stamp.caption);
+  istr caption = utf8toistr(translate ? translate(stamp.caption) : stamp.caption);
   std::ranges::transform(caption, caption.begin(), [](ichar c) { return vnkToUpper(c); });
   return caption;
 }

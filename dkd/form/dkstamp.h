@@ -16,8 +16,8 @@ const DKStandardStamp* dkStampFind(std::string_view name);
 /// Stands for stamps that are not known.
 const DKStandardStamp& dkStampGetFallback();
 
-/// The caption in capitals, in the language of the interface or in English.
-istr dkStampGetCaption(const DKStandardStamp& stamp, bool localised = true);
+/// The caption in capitals, in the language of the interface.
+istr dkStampGetCaption(const DKStandardStamp& stamp);
 
 /// What the first page of a user's stamp shows, as a form that is never saved. It comes from the folder that the
 /// settings name, and is read once for a document.
