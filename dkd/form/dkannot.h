@@ -34,6 +34,8 @@ bool dkAnnotHasPressedLook(const DKDict* annot);
 DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance,
                           double zoom = 1);
 
+/// What an annotation shows, as a form where it stands on its page; nullptr when that is nothing.
+std::unique_ptr<DKPageContent> dkPageGetAppearance(DKPage* page, const DKDict* annot, const DKAnnotView& view = {});
 /// The appearances of a page's visible annotations, in drawing order, each as a form. Those that the file leaves out
 /// are made, see dkannotlook.h.
 std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, const DKAnnotView& view = {});

@@ -70,6 +70,51 @@ bool dkAnnotIsComment(const DKDict* annot) {
          subtype->view() != "Watermark";
 }
 
+// ---- Hits
+
+static double distanceToLine(Point p, Point a, Point b) {
+  const double dx = b.x - a.x, dy = b.y - a.y, length = dx * dx + dy * dy;
+  const double along = length > 0 ? std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / length, 0.0, 1.0) : 0;
+  return std::hypot(p.x - a.x - along * dx, p.y - a.y - along * dy);
+}
+
+static bool isOnEllipse(Point p, const Rect& box, double reach) {
+  const double rx = box.width() / 2, ry = box.height() / 2;
+  const double x = p.x - box.left - rx, y = p.y - box.bottom - ry;
+  const auto within = [&](double a, double b) { return a > 0 && b > 0 && std::hypot(x / a, y / b) <= 1; };
+  return within(rx + reach, ry + reach) && !within(rx - reach, ry - reach);
+}
+
+bool dkAnnotItemHitTest(const DKPage* page, const DKDict* annot, Point point, double reach, double zoom) {
+  static const DKName kIC = dkNameCreate("IC"), kPolygon = dkNameCreate("Polygon");
+  Rect rect;
+  // Far most are missed, which shall cost nothing. Notes have their own size, though.
+  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  const bool fixed = subtype == DKN.Text || dkDictGetInt(annot, DKN.F) & (DK_ANNOT_NO_ZOOM | DK_ANNOT_NO_ROTATE);
+  if (!fixed && dkDictFind(annot, DKN.AP) && !(dkAnnotGetRect(annot, rect) && rectHasPointTol(rect, point, reach)))
+    return false;
+  if (!dkAnnotGetSeenRect(page, annot, rect, zoom) || !rectHasPointTol(rect, point, reach)) return false;
+  if (dkDictGetArray(annot, DKN.QuadPoints)) {
+    const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
+    return std::ranges::any_of(quads, [&](const Quad& quad) { return quadHasPointTol(quad, point, reach); });
+  }
+  if (dkDictFind(annot, kIC) && subtype != kLine) return true;
+  const double near = reach + dkAnnotGetLineWidth(annot) / 2;
+  const Rect inner = dkAnnotGetInnerRect(annot, rect);
+  if (subtype == kCircle) return isOnEllipse(point, inner, near);
+  if (subtype == DKN.Square)
+    return !rectHasPoint({inner.top - near, inner.left + near, inner.bottom + near, inner.right - near}, point);
+  std::vector<std::vector<Point>> strokes = dkAnnotGetStrokes(annot);
+  if (strokes.empty() || !rectHasPointTol(rect, strokes[0][0], near)) return true;  // its points mean something else
+  if (subtype == kPolygon) strokes[0].push_back(strokes[0][0]);
+  for (const std::vector<Point>& stroke : strokes) {
+    for (std::size_t i = 1; i < stroke.size(); ++i) {
+      if (distanceToLine(point, stroke[i - 1], stroke[i]) <= near) return true;
+    }
+  }
+  return false;
+}
+
 // ---- Making and deleting
 
 DKDict* dkAnnotItemNew(DKPage* page, const DKNewComment& comment) {

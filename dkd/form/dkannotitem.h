@@ -15,6 +15,10 @@
 /// Whether an annotation is a comment: links, fields, windows and watermarks are none.
 bool dkAnnotIsComment(const DKDict* annot);
 
+/// Whether people mean a comment when they point there. What is empty inside is hit at its lines, so that they can
+/// reach what lies in it. `reach` is how far beside it they may be, in points.
+bool dkAnnotItemHitTest(const DKPage* page, const DKDict* annot, Point point, double reach, double zoom = 1);
+
 struct DKNewComment {
   DKName subtype = nullptr;
   Rect rect;                                ///< of what has no points; notes hang from its upper left corner

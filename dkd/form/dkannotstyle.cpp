@@ -3,6 +3,7 @@
 #include "dkd/form/dkannotstyle.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 
 #include "dkd/content/dkpagestream.h"
@@ -186,6 +187,21 @@ void fit(double from, double to, double newFrom, double newTo, double& scale, do
 
 // ---- Colours
 
+std::optional<DKRGB> dkAnnotItemGetColour(const DKDict* annot) {
+  if (dkDictGetName(annot, DKN.Subtype) != DKN.FreeText) return dkAnnotGetColour(annot);
+  const std::string operands = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString()).colour;
+  const char *at = operands.data(), *const end = at + operands.size();
+  double values[4];
+  int count = 0;
+  for (; count < 4; ++count, ++at) {
+    const auto [next, error] = std::from_chars(at, end, values[count]);
+    if (error != std::errc()) break;
+    at = next;
+  }
+  using Family = DKColourSpace::Family;
+  return dkColourDevice(count == 1 ? Family::Gray : count == 3 ? Family::RGB : Family::CMYK)->ToRGB(values);
+}
+
 // Paints the lines and texts of a look. What it shows in other colours than that of the comment, such as the ground of
 // a stamp, stays, unless nothing there has that colour.
 static void paintLook(LookSheet& sheet, const DKDict* annot, const std::optional<DKRGB>& old, const DKRGB& colour) {
@@ -214,10 +230,9 @@ static void paintLook(LookSheet& sheet, const DKDict* annot, const std::optional
 
 int dkAnnotItemSetColour(DKPage* page, DKDict* annot, const DKRGB& colour) {
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-  const bool box = subtype == DKN.FreeText;  // whose C is that of its ground
-  const std::optional<DKRGB> old = box ? std::nullopt : dkAnnotGetColour(annot);
+  const std::optional<DKRGB> old = dkAnnotItemGetColour(annot);
   if (const int error = dkAnnotItemTouch(page, annot)) return error;
-  if (box)
+  if (subtype == DKN.FreeText)
     setTextColour(annot, colour);
   else
     dkAnnotSetColour(annot, colour);
@@ -302,9 +317,13 @@ bool dkAnnotItemIsResizable(const DKDict* annot) {
 }
 
 int dkAnnotItemSetRect(DKPage* page, DKDict* annot, const Rect& rect) {
+  if (const int error = dkAnnotItemTouch(page, annot)) return error;
+  // Only a look that is stored says how much room it takes.
+  if (!dkDictGetDict(annot, DKN.AP)) {
+    if (const int error = dkAnnotItemWriteAppearance(page, annot)) return error;
+  }
   Rect old;
   if (!dkAnnotGetRect(annot, old)) return vnkErrorSet(VNK_MISSING_KEY, "The comment has no place");
-  if (const int error = dkAnnotItemTouch(page, annot)) return error;
   if (dkDictGetName(annot, DKN.Subtype) == DKN.Stamp) {
     dkAnnotSetRect(annot, rect);
     return 0;
@@ -318,16 +337,12 @@ int dkAnnotItemSetRect(DKPage* page, DKDict* annot, const Rect& rect) {
   const Rect now = dkRectTransform(shape, matrix);
   const Rect box{now.top + old.top - shape.top, now.left - (shape.left - old.left),
                  now.bottom - (shape.bottom - old.bottom), now.right + old.right - shape.right};
-  const bool hadLook = dkDictGetDict(annot, DKN.AP) != nullptr;
-  const int error = hadLook ? editLooks(page, annot, box,
-                                        [&](LookSheet& sheet) {
-                                          for (DKVisual* each : sheet.objects())
-                                            dkVisualTransform(sheet.page(), each, matrix);
-                                        })
-                            : 0;
+  const int error = editLooks(page, annot, box, [&](LookSheet& sheet) {
+    for (DKVisual* each : sheet.objects()) dkVisualTransform(sheet.page(), each, matrix);
+  });
   if (error) return error;
   dkAnnotMove(annot, matrix);
   dkAnnotSetRect(annot, box);
   if (dkDictFind(annot, kRD)) dkAnnotSetInnerRect(annot, box, now);
-  return hadLook ? 0 : dkAnnotItemWriteAppearance(page, annot);
+  return 0;
 }

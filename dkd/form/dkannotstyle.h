@@ -10,6 +10,7 @@
 #include "dkd/document/dkpage.h"
 
 /// The colour of the lines and of texts; of marked text and notes that of the whole.
+std::optional<DKRGB> dkAnnotItemGetColour(const DKDict* annot);
 int dkAnnotItemSetColour(DKPage* page, DKDict* annot, const DKRGB& colour);
 
 /// The colour inside of shapes and behind the text of a box; nothing for none.

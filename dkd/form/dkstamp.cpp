@@ -21,6 +21,7 @@ constexpr std::string_view kGreen = "0.12 0.45 0.16", kRed = "0.72 0.09 0.09", k
 constexpr DKStandardStamp kStamps[] = {
     {"Approved", "Approved", kGreen},
     {"AsIs", "As Is", kBlue},
+    {"Completed", "Completed", kGreen},
     {"Confidential", "Confidential", kRed},
     {"Departmental", "Departmental", kBlue},
     {"Draft", "Draft", kRed},
@@ -29,17 +30,16 @@ constexpr DKStandardStamp kStamps[] = {
     {"Final", "Final", kGreen},
     {"ForComment", "For Comment", kBlue},
     {"ForPublicRelease", "For Public Release", kGreen},
+    {"InformationOnly", "Information Only", kBlue},
     {"NotApproved", "Not Approved", kRed},
     {"NotForPublicRelease", "Not For Public Release", kRed},
+    {"PreliminaryResults", "Preliminary Results", kBlue},
     {"Sold", "Sold", kBlue},
     {"TopSecret", "Top Secret", kRed},
+    {"Void", "Void", kRed},
+    {"InitialHere", "Initial Here", kBlue},
     {"SignHere", "Sign Here", kRed},
     {"Witness", "Witness", kBlue},
-    {"InitialHere", "Initial Here", kBlue},
-    {"Completed", "Completed", kGreen},
-    {"Void", "Void", kRed},
-    {"PreliminaryResults", "Preliminary Results", kBlue},
-    {"InformationOnly", "Information Only", kBlue},
     {"Accepted", "Accepted", kGreen},
     {"Rejected", "Rejected", kRed},
 };
@@ -78,6 +78,10 @@ struct UserStamps {
 };
 
 }  // namespace
+
+std::span<const DKStandardStamp> dkStampGetAll() {
+  return kStamps;
+}
 
 const DKStandardStamp* dkStampFind(std::string_view name) {
   if (name.starts_with("SB") || name.starts_with("SH")) name.remove_prefix(2);

@@ -1,6 +1,7 @@
 // Stamps: the standard ones with their captions, and those that users keep as PDF files.
 #pragma once
 
+#include <span>
 #include <string_view>
 
 #include "dkd/document/dkpage.h"
@@ -11,6 +12,8 @@ struct DKStandardStamp {
   std::string_view colour;  ///< operands for red, green and blue
 };
 
+/// In the order in which menus have them.
+std::span<const DKStandardStamp> dkStampGetAll();
 /// The stamp of this name, with or without its prefix SB or SH; nullptr for any other name.
 const DKStandardStamp* dkStampFind(std::string_view name);
 /// Stands for stamps that are not known.

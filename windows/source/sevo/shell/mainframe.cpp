@@ -130,6 +130,7 @@ CMainFrame::CMainFrame()
   setCentralWidget(middle);
   switches_ = std::make_unique<ViewSwitches>(*view_, document_);
   AddCommandTarget(switches_.get());
+  document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
   AddFeatures(*this);
   AddCommands(std::make_unique<ViewCommands>());
   makeBars();
@@ -345,7 +346,6 @@ void CMainFrame::connectDocument() {
     const bool shown = what.Has(DocChange::PageList | DocChange::Facts) || isWindowModified() != document_.IsModified();
     if (shown) UpdateDocumentIndicators();  // most keys change nothing of it
   });
-  document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
 }
 
 // ---- The document comes and goes
