@@ -304,3 +304,22 @@ TEST_F(Comments, WhoMayNotCommentOnlyReads) {
   EXPECT_EQ(kinds(), "");
   GetRestrictions().SetWorkMode(WorkMode::Editing);
 }
+
+TEST_F(Comments, MarkedTextIsHighlightedAndFreedAgain) {
+  openPage();
+  ASSERT_TRUE(run(3166));
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 55));
+  QAction* highlight = CommandRouter::get().Action(4474);
+  ASSERT_TRUE(run(4474));
+  ASSERT_EQ(kinds(), "Highlight ");
+  const std::vector<Quad> quads = dkAnnotGetMarkedQuads(comments()[0]);
+  ASSERT_EQ(quads.size(), 1u);
+  EXPECT_NEAR(quads[0].p[0].x, 20, 1);
+  EXPECT_NEAR(quads[0].p[3].x, 93, 8);
+  CommandRouter::get().UpdateAll();
+  EXPECT_EQ(highlight->text(), "Remove &Highlight");
+  ASSERT_TRUE(run(4474));
+  EXPECT_EQ(kinds(), "");
+  CommandRouter::get().UpdateAll();
+  EXPECT_EQ(highlight->text(), "&Highlight Text");
+}

@@ -4,18 +4,26 @@
 #include <QMenu>
 #include <QTimer>
 
+#include <algorithm>
+
 #include "dkd/document/dksettings.h"
+#include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkstamp.h"
+#include "dkd/object/dknames.h"
 #include "editor/comments/annotmaster.h"
 #include "editor/comments/commentspane.h"
 #include "editor/comments/commenttool.h"
 #include "editor/comments/notewnd.h"
+#include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 
 namespace {
 
 constexpr int kStamps = 4600, kUserStamps = 20000, kStampTool = 3432, kPreferences = 3185;
+
+const DKName kHighlight = dkNameCreate("Highlight");
 
 QStringList userStamps() {
   QStringList names;
@@ -32,12 +40,89 @@ CommentCommands::CommentCommands(CMainFrame& frame, CAnnotMaster& master) : fram
   CommandRange(kStamps, kStamps + static_cast<int>(dkStampGetAll().size()) - 1, nullptr, &Me::OnStamp,
                &Me::OnUpdateStamp);
   Command(kUserStamps, nullptr, &Me::OnStampFolder, &Me::OnUpdateStampFolder);
+  Command(4474, nullptr, &Me::OnHighlight, &Me::OnUpdateHighlight);
+  Command(4475, nullptr, &Me::OnRemoveHighlights, &Me::OnUpdateHighlights);
+  Command(4793, nullptr, &Me::OnHighlightOptions, &Me::OnUpdateHighlights);
+  Command(4794, nullptr, &Me::OnHighlightNotes, &Me::OnUpdateHighlights);
   // The menus are made when all commands are known.
   QTimer::singleShot(0, &frame, [this] {
     if (QMenu* menu = frame_.PopupMenu("stamps"))
       QObject::connect(menu, &QMenu::aboutToShow, menu, [this, menu] { addUserStamps(*menu); });
   });
 }
+
+// ---- Highlights of marked text
+
+std::map<int, std::vector<Quad>> CommentCommands::getMarked() const {
+  std::vector<std::pair<int, Quad>> lines;
+  Q_EMIT frame_.AskMarkedText(lines);
+  std::map<int, std::vector<Quad>> pages;
+  for (const auto& [page, quad] : lines) pages[page].push_back(quad);
+  return pages;
+}
+
+// Lines can touch those beside them.
+static bool covers(const Quad& a, const Quad& b) {
+  Rect common;
+  const Rect one = rectFromQuad(a), other = rectFromQuad(b);
+  return rectIntersect(common, one, other) && common.height() > std::min(one.height(), other.height()) / 2;
+}
+
+std::vector<Comment> CommentCommands::getHighlights() const {
+  std::vector<Comment> found;
+  for (const auto& [number, marked] : getMarked()) {
+    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
+    for (int i = 0; page && i < dkPageGetAnnotCount(page); ++i) {
+      DKDict* annot = dkPageGetAnnot(page, i);
+      if (!annot || !dkDictGet(annot, DKN.Subtype).isName(kHighlight)) continue;
+      const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
+      const bool hit = std::ranges::any_of(quads, [&](const Quad& quad) {
+        return std::ranges::any_of(marked, [&](const Quad& line) { return covers(quad, line); });
+      });
+      if (hit) found.push_back({number, annot});
+    }
+  }
+  return found;
+}
+
+// One for each page, and one step for all of them.
+void CommentCommands::OnHighlight() {
+  if (!getHighlights().empty()) return OnRemoveHighlights();
+  if (!CAnnotMaster::KnowsUserName()) return;
+  const char* step = "Add Highlight";
+  for (auto& [page, quads] : getMarked()) {
+    DKNewComment highlight;
+    highlight.subtype = kHighlight;
+    highlight.quads = std::move(quads);
+    if (!master_.Add(step, page, std::move(highlight))) return;
+    step = nullptr;
+  }
+}
+
+void CommentCommands::OnRemoveHighlights() {
+  master_.Delete(getHighlights());
+}
+
+void CommentCommands::OnHighlightOptions() {
+  for (const Comment& each : getHighlights()) master_.ShowProperties(each);
+}
+
+void CommentCommands::OnHighlightNotes() {
+  for (const Comment& each : getHighlights()) Q_EMIT master_.OpenNote(each);
+}
+
+void CommentCommands::OnUpdateHighlight(CCmdUI& ui) {
+  const bool highlighted = !getHighlights().empty();
+  ui.SetText(translated(highlighted ? "Remove &Highlight" : "&Highlight Text"));
+  ui.SetCheck(highlighted);
+  ui.Enable(master_.MayChange() && !getMarked().empty());
+}
+
+void CommentCommands::OnUpdateHighlights(CCmdUI& ui) {
+  ui.Enable((ui.m_nID == 4794 || master_.MayChange()) && !getHighlights().empty());
+}
+
+// ---- Stamps
 
 void CommentCommands::takeStamp(std::string_view name) {
   master_.stamp = name;

@@ -1,9 +1,13 @@
 // Commands about comments that belong to no tool: the stamps, and highlights of marked text.
 #pragma once
 
+#include <map>
+#include <string_view>
+#include <vector>
+
+#include "editor/comments/annotmaster.h"
 #include "platform/command.h"
 
-class CAnnotMaster;
 class CMainFrame;
 class QMenu;
 
@@ -12,6 +16,16 @@ class CommentCommands : public CCmdTarget {
   CommentCommands(CMainFrame& frame, CAnnotMaster& master);
 
  private:
+  /// The marked text, by pages.
+  std::map<int, std::vector<Quad>> getMarked() const;
+  std::vector<Comment> getHighlights() const;
+  void OnHighlight();
+  void OnRemoveHighlights();
+  void OnHighlightOptions();
+  void OnHighlightNotes();
+  void OnUpdateHighlight(CCmdUI& ui);
+  void OnUpdateHighlights(CCmdUI& ui);
+
   void OnStamp(int id);
   void OnUpdateStamp(CCmdUI& ui);
   void OnStampFolder();

@@ -133,7 +133,12 @@ CommentDialog::CommentDialog(const DKDict* annot, const QRect& object, QWidget* 
   if (Has("colour") && before_.colour) Item<CColourButton>("colour")->SetColour(toValue(*before_.colour));
   if (Has("interior")) {
     Bind("fill", fill_);
-    if (fill_) Item<CColourButton>("interior")->SetColour(toValue(*before_.interior));
+    Item<CColourButton>("interior")->SetColour(toValue(before_.interior.value_or(DKRGB{1, 1, 1})));
+    OnUser("interior", [this] {
+      Read();
+      fill_ |= Item<CColourButton>("interior")->chosen();
+      Show();
+    });
     // What has no inside can't be filled.
     const std::vector<std::vector<Point>> strokes = dkAnnotGetStrokes(annot);
     const bool open = !strokes.empty() && !dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Polygon"));

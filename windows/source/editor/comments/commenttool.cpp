@@ -10,6 +10,7 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlook.h"
 #include "dkd/form/dkannotstyle.h"
+#include "dkd/form/dkstamp.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/comments/commentlook.h"
@@ -245,6 +246,7 @@ void CommentTool::placeStamp(DKNewComment& comment, QPointF at, const QRectF& dr
   const double scale = drawn.isNull() || size.x <= 0 ? 1 : drawn.width() / size.x;
   const QPointF corner = drawn.isNull() ? at : QPointF(drawn.left(), drawn.bottom());
   comment.name = master_.stamp;
+  if (const DKStandardStamp* known = dkStampFind(comment.name)) comment.subject = utf8toistr(known->caption);
   comment.rect =
       dkRectTransform({corner.y(), corner.x(), corner.y() - size.y * scale, corner.x() + size.x * scale}, toPage);
 }

@@ -51,6 +51,10 @@ class TextEditor : public QObject, public CCmdTarget {
   void EndRun() { run_ = false; }
 
   bool HasSelection() const { return mark_.length != 0; }
+  /// Adds a quad for each selected line, in page space, with the number of its page.
+  void GetMarked(std::vector<std::pair<int, Quad>>& lines) const {
+    for (const Shape::Area& each : shape_.marked) lines.emplace_back(each.page, each.quad);
+  }
   QString GetSelectedText();
   void Paint(QPainter& painter, int page) const;
   /// The object that shows the letter at the caret; nullptr when there is none.
