@@ -8,6 +8,7 @@
 
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
+#include "global/icharorder.h"
 #include "global/vnknumbers.h"
 
 namespace {
@@ -252,16 +253,55 @@ bool drawMarkup(const DKDict* annot, DrawQuad draw, DKLookContent& look, Rect& p
   return true;
 }
 
+// Text that is read from the right is broken into lines first, and then put into the order in which fonts are shown.
+istr inShownOrder(DKDoc* doc, const istr& text, const DKBoxText& how, double room) {
+  istr shown, line;
+  const auto endLine = [&] {
+    if (!shown.empty()) shown += u'\n';
+    shown += istrJoinArabic(istrToShow(line, {}));
+    line.clear();
+  };
+  for (std::size_t at = 0; at < text.size();) {
+    const bool ends = text[at] == u'\r' || text[at] == u'\n';
+    const std::size_t next = ends ? at : std::min(text.find_first_of(u" \r\n", at), text.size());
+    const istr word = text.substr(at, next - at);
+    const istr longer = line.empty() ? word : line + u' ' + word;
+    if (!line.empty() && dkBoxTextGetWidth(doc, longer, how) > room) {
+      endLine();
+      line = word;
+    } else {
+      line = longer;
+    }
+    at = next + (next < text.size() && text[next] == u' ' ? 1 : 0);
+    if (!ends) continue;
+    endLine();
+    at += text[at] == u'\r' && at + 1 < text.size() && text[at + 1] == u'\n' ? 2 : 1;
+  }
+  endLine();
+  return shown;
+}
+
+// The box of a text that is turned by quadrants counter-clockwise, and from there to the page.
+DKMatrix turnedBox(const Rect& box, int quadrants, Rect& own) {
+  own = {box.height(), 0, 0, box.width()};
+  if (quadrants % 2 != 0) own = {box.width(), 0, 0, box.height()};
+  switch (quadrants) {
+    case 1:
+      return {0, 1, -1, 0, box.right, box.bottom};
+    case 2:
+      return {-1, 0, 0, -1, box.right, box.top};
+    case 3:
+      return {0, -1, 1, 0, box.left, box.top};
+    default:
+      return {1, 0, 0, 1, box.left, box.bottom};
+  }
+}
+
 bool drawTextBox(const DKDict* annot, DKLookContent& look, const Rect& place) {
+  constexpr std::size_t kMostLetters = 20'000;  // that are measured word by word
   if (place.width() <= 0 || place.height() <= 0) return false;
   const DKAnnotColour ground = dkAnnotReadColour(annot, DKN.C);
   const double width = dkAnnotGetLineWidth(annot, 0);
-  DKBoxText text;
-  text.style = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString());
-  if (text.style.size <= 1) text.style.size = 12;
-  text.align = dkDictGetInt(annot, DKN.Q);
-  text.several = true;
-  text.border = width;
   const Rect inner = dkAnnotGetInnerRect(annot, place), line = grown(inner, -width / 2);
   const std::vector<Point> callout = pointsOf(dkDictGetArray(annot, dkNameCreate("CL")), 3);
   if (callout.size() > 1) drawWithEnds(annot, callout, width, false, look);
@@ -269,7 +309,26 @@ bool drawTextBox(const DKDict* annot, DKLookContent& look, const Rect& place) {
   look.Add({width}, "w");
   look.Add({line.left, line.bottom, line.width(), line.height()}, "re");
   look.content += ground ? (width > 0 ? "B\n" : "f\n") : (width > 0 ? "S\n" : "n\n");
-  dkBoxTextAdd(annot->doc, dkAnnotGetContents(annot), text, inner, look);
+
+  DKBoxText how;
+  how.style = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString());
+  if (how.style.size <= 1) how.style.size = 12;
+  how.font = dkTextStyleFindFont(annot->doc, how.style);
+  how.align = dkDictGetInt(annot, DKN.Q);
+  how.several = true;
+  how.border = width;
+  Rect box;
+  const int quadrants = static_cast<int>(((dkDictGetInt(annot, DKN.Rotate) / 90) % 4 + 4) % 4);
+  const DKMatrix turn = turnedBox(inner, quadrants, box);
+  istr text = dkAnnotGetContents(annot);
+  if (text.size() < kMostLetters && istrIsRightToLeft(text)) {
+    text = inShownOrder(annot->doc, text, how, box.width() - 2 * std::max(2 * width, 2.0));
+    if (!dkDictFind(annot, DKN.Q)) how.align = 2;
+  }
+  look.content += "q\n";
+  look.Add({turn.a, turn.b, turn.c, turn.d, turn.e, turn.f}, "cm");
+  dkBoxTextAdd(annot->doc, text, how, box, look);
+  look.content += "Q\n";
   return true;
 }
 

@@ -124,10 +124,12 @@ DKDict* dkAnnotItemNew(DKPage* page, const DKNewComment& comment) {
   if (!comment.quads.empty()) putQuads(annot, comment.quads);
   if (!comment.strokes.empty()) putStrokes(annot, comment.subtype, comment.strokes);
   if (!comment.name.empty()) dkAnnotSetIconName(annot, comment.name);
-  if (comment.subtype == DKN.FreeText)
+  if (comment.subtype == DKN.FreeText) {
     dkAnnotSetTextStyle(annot, comment.colour);
-  else if (comment.subtype != DKN.Stamp)
+    if (page->rotation != 0) dkDictPut(annot, DKN.Rotate, DKObj(90 * page->rotation));  // upright as it is shown
+  } else if (comment.subtype != DKN.Stamp) {
     dkAnnotSetColour(annot, comment.colour);
+  }
   const DKAnnotPaint inside = comment.subtype == DKN.FreeText ? DKAnnotPaint::Stroke : DKAnnotPaint::Interior;
   if (comment.interior) dkAnnotSetColour(annot, *comment.interior, inside);
   const bool lines = comment.subtype != DKN.Text && comment.subtype != DKN.Stamp && comment.quads.empty();
