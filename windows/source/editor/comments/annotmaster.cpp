@@ -15,6 +15,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/colourpicker.h"
 
 namespace {
 
@@ -198,6 +199,17 @@ void CAnnotMaster::ShowProperties(const Comment& comment) {
   const bool done = after == before || Edit("Edit Comment", comment,
                                             [&](DKPage* page) { return after.Apply(before, page, comment.annot); });
   if (done) rememberStyle(subtype, after);
+}
+
+void CAnnotMaster::ChooseColour(const Comment& comment) {
+  if (!pageOf(comment)) return;
+  const DKRGB before = dkAnnotItemGetColour(comment.annot).value_or(DKRGB());
+  CColourPicker picker({ColourModel::RGB, {before.r * 255, before.g * 255, before.b * 255}}, &frame_);
+  if (picker.DoModal() != QDialog::Accepted) return;
+  const ColourChannels rgb = picker.value.Get(ColourModel::RGB);
+  const DKRGB colour{rgb[0] / 255, rgb[1] / 255, rgb[2] / 255};
+  if (Edit("Colour", comment, [&](DKPage* page) { return dkAnnotItemSetColour(page, comment.annot, colour); }))
+    GetStyle(dkDictGetName(comment.annot, DKN.Subtype)).colour = colour;
 }
 
 void CAnnotMaster::rememberStyle(DKName subtype, const CommentProperties& chosen) {

@@ -53,8 +53,9 @@ class CAnnotMaster : public QObject {
   Comment Add(const char* name, int page, DKNewComment comment);
   bool Delete(const std::vector<Comment>& comments);
   void Nudge(double x, double y);  ///< the selected one, in points of the page as it is shown
-  /// Asks for the properties of a comment, and changes it.
+  /// Asks for the properties of a comment, or only for its colour, and changes it.
   void ShowProperties(const Comment& comment);
+  void ChooseColour(const Comment& comment);
 
   /// Whether the user's name is known, which comments carry. Asks for it.
   static bool KnowsUserName();

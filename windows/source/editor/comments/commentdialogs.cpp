@@ -166,11 +166,19 @@ void CommentDialog::fillNames(const DKDict* annot) {
       list->addItem(DrawStampIcon(std::string(stamp.name)), translated(stamp.caption),
                     QByteArray(stamp.name.data(), static_cast<qsizetype>(stamp.name.size())));
     list->setIconSize({130, 18});
+    // The title goes with the stamp until somebody writes another one.
+    OnUser("name", [this, list, before = title_]() mutable {
+      Read();
+      if (title_ == before) title_ = list->currentText();
+      before = list->currentText();
+      Show();
+    });
     if (const DKStandardStamp* known = dkStampFind(chosen)) chosen = known->name;
   } else {
     for (const char* name : kNoteIcons) list->addItem(QString::fromLatin1(name), QByteArray(name));
     if (chosen.empty()) chosen = "Note";
     showIcons();
+    OnUser("colour", [this] { showIcons(); });
   }
   list->setCurrentIndex(list->findData(QByteArray(chosen.data(), static_cast<qsizetype>(chosen.size()))));
 }

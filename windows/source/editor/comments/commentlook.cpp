@@ -43,14 +43,17 @@ QImage draw(DKPage* page, const DKDict* annot, const Rect& box, double scale, co
 }
 
 // Of a comment that is made for nothing else.
-QIcon drawIcon(const DKNewComment& comment, Point size) {
+QIcon drawIcon(const DKNewComment& comment, Point size, const QColor& ground = Qt::transparent) {
   constexpr double kScale = 2;  // for sharp screens
   const VNKErrorGuard guard;
   const std::unique_ptr<DKDoc> doc = dkDocCreate(size.x, size.y);
   DKPage* page = doc ? dkDocGetPage(doc.get(), 0) : nullptr;
   const DKDict* annot = page ? dkAnnotItemNew(page, comment) : nullptr;
   if (!annot) return {};
-  QPixmap picture = QPixmap::fromImage(draw(page, annot, {size.y, 0, 0, size.x}, kScale, {}));
+  const QImage look = draw(page, annot, {size.y, 0, 0, size.x}, kScale, {});
+  QPixmap picture(look.size());
+  picture.fill(ground);
+  QPainter(&picture).drawImage(0, 0, look);
   picture.setDevicePixelRatio(kScale);
   return picture;
 }
@@ -86,5 +89,5 @@ QIcon DrawStampIcon(const std::string& name) {
   if (size.y <= 0) return {};
   const double width = size.x * kHeight / size.y;
   stamp.rect = {kHeight, 0, 0, width};
-  return drawIcon(stamp, {width, kHeight});
+  return drawIcon(stamp, {width, kHeight}, Qt::white);  // their colours are made for paper
 }

@@ -77,6 +77,7 @@ CommentTool::CommentTool(CMainFrame& frame, CAnnotMaster& master)
   Command(2, nullptr, &Me::OnOpenNote, &Me::OnUpdateNote);
   Command(3, nullptr, &Me::OnDelete, &Me::OnUpdateChange);
   Command(3123, nullptr, &Me::OnDelete, &Me::OnUpdateChange);
+  Command(3206, nullptr, &Me::OnColour, &Me::OnUpdateChange);
   Command(4, nullptr, &Me::OnProperties, &Me::OnUpdateChange);
 }
 
@@ -259,6 +260,11 @@ bool CommentTool::OnKey(QKeyEvent& event) {
     if (event.key() != Qt::Key_Return && event.key() != Qt::Key_Enter) return false;
     return EndPendingEdit();
   }
+  // Keys must not change what the user no longer sees.
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const Comment selected = master_.GetSelected();
+  const QRect place = selected ? view.PageRectToClient(selected.page, master_.GetBox(selected)) : QRect();
+  if (!place.adjusted(-1, -1, 1, 1).intersects(view.viewport()->rect())) master_.Select({});
   if (!master_.GetSelected()) return false;
   const double step = event.modifiers() & Qt::ShiftModifier ? 10 : 1;
   switch (event.key()) {
@@ -306,6 +312,10 @@ void CommentTool::OnProperties() {
 
 void CommentTool::OnDelete() {
   if (master_.GetSelected()) master_.Delete({master_.GetSelected()});
+}
+
+void CommentTool::OnColour() {
+  master_.ChooseColour(master_.GetSelected());
 }
 
 void CommentTool::OnUpdateNote(CCmdUI& ui) {

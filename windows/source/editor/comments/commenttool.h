@@ -22,7 +22,7 @@ class CommentTool : public ViewTool, public CCmdTarget {
   const char* GetHint(int tool) const override;
   int GetPermission(int) const override;
   const char* GetContextMenu(int tool, QPoint client) override;
-  CCmdTarget* GetCommands() override { return this; }
+  CCmdTarget* GetCommands() override { return master_.GetSelected() ? this : nullptr; }
   void Paint(QPainter& painter, int page) override;
   bool EndPendingEdit() override;
   void Leave() override;
@@ -41,6 +41,7 @@ class CommentTool : public ViewTool, public CCmdTarget {
   void OnOpenNote();
   void OnProperties();
   void OnDelete();
+  void OnColour();
   void OnUpdateNote(CCmdUI& ui);
   void OnUpdateChange(CCmdUI& ui);
 

@@ -240,24 +240,29 @@ NoteWindows::Note* NoteWindows::find(const Comment& comment) {
   return note == notes_.end() ? nullptr : &*note;
 }
 
-// Where the file has its window; beside the page without a usable place, so that it covers nothing.
 NoteWindows::Note& NoteWindows::add(const Comment& comment) {
   if (Note* known = find(comment)) return *known;
   Note note{comment};
-  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), comment.page);
-  if (const std::optional<DKPopup> popup = dkAnnotItemGetPopup(comment.annot)) {
-    const Rect box = dkRectTransform(popup->box, dkPageGetMatrix(page));
-    note.place = {box.left, box.top, std::max<double>(box.width(), kLeast), std::max<double>(box.height(), kLeast)};
-  } else {
-    note.place = {dkPageGetShownWidth(page) + kBesidePage, master_.GetBox(comment).bottom(), kStandard, kStandard};
-  }
+  note.place = placeInFile(comment);
   notes_.push_back(note);
   return notes_.back();
 }
 
+// Beside the page without a usable place, so that it covers nothing.
+QRectF NoteWindows::placeInFile(const Comment& comment) const {
+  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), comment.page);
+  const std::optional<DKPopup> popup = dkAnnotItemGetPopup(comment.annot);
+  if (!popup) return {dkPageGetShownWidth(page) + kBesidePage, master_.GetBox(comment).bottom(), kStandard, kStandard};
+  const Rect box = dkRectTransform(popup->box, dkPageGetMatrix(page));
+  return {box.left, box.top, std::max<double>(box.width(), kLeast), std::max<double>(box.height(), kLeast)};
+}
+
 void NoteWindows::open(const Comment& comment) {
   if (!comment) return;
-  if (dkDictGet(comment.annot, DKN.Subtype).isName(DKN.FreeText)) return master_.ShowProperties(comment);
+  if (dkDictGet(comment.annot, DKN.Subtype).isName(DKN.FreeText)) {  // whose text is on the page
+    if (master_.MayChange()) master_.ShowProperties(comment);
+    return;
+  }
   Note& note = add(comment);
   note.open = true;
   showWindow(note);
@@ -389,6 +394,7 @@ void NoteWindows::dropMissing(bool pagesMoved) {
              dkPageFindAnnot(dkDocGetPage(doc, page), note.comment.annot) >= 0;
     };
     if (isOn(note.comment.page)) {
+      if (!note.placed) note.place = placeInFile(note.comment);  // windows move with their comments
       if (note.window) note.window->SetComment(note.comment);
       continue;
     }

@@ -75,6 +75,7 @@ class NoteWindows : public QObject {
 
   Note* find(const Comment& comment);
   Note& add(const Comment& comment);
+  QRectF placeInFile(const Comment& comment) const;
   void open(const Comment& comment);
   void clear();
   void update();
