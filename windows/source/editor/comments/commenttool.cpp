@@ -14,14 +14,12 @@
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/comments/commentlook.h"
+#include "editor/comments/notewnd.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 
 namespace {
-
-constexpr double kNoteWindow = 200;  // points, as wide and high
-constexpr double kBesidePage = 10;   // pixels
 
 struct Kind {
   CommentTool::Tool tool;
@@ -210,7 +208,7 @@ void CommentTool::create() {
   DKNewComment comment;
   comment.subtype = dkNameCreate(kind.subtype);
   if (kind.tool == Note)
-    placeNote(comment, at, area, toPage);
+    placeNote(comment, at, area, page);
   else if (kind.tool == Stamp)
     placeStamp(comment, at, area, toPage);
   else if (!drawn)
@@ -223,22 +221,21 @@ void CommentTool::create() {
   if (added && kind.tool == Note) Q_EMIT master_.OpenNote(added);
 }
 
-// The icon comes under the pointer. Its window stands beside the page, where it covers nothing, unless it was drawn; it
-// has as many pixels as its rectangle has points.
-void CommentTool::placeNote(DKNewComment& note, QPointF at, const QRectF& drawn, const DKMatrix& toPage) const {
-  const PageColumn& column = frame_.GetSevoView().column();
+// The icon comes under the pointer. A window that was drawn has as many pixels as were drawn: its rectangle in the file
+// has a point for each.
+void CommentTool::placeNote(DKNewComment& note, QPointF at, const QRectF& drawn, const DKPage* page) const {
+  DKMatrix toPage;
+  calcInverseMatrix(toPage, dkPageGetMatrix(page));
+  const double zoom = frame_.GetSevoView().column().zoom();
   const DKNoteIcon& icon = dkNoteIconFind(master_.noteIcon);
-  const double zoom = column.zoom();
   const QPointF corner = at + QPointF(-icon.width, icon.height) / 2 / zoom;
   const Point place = dkPointTransform({corner.x(), corner.y()}, toPage);
   note.name = master_.noteIcon;
   note.rect = {place.y, place.x, place.y, place.x};
-  const int page = frame_.GetSevoView().GetCurrentPage();
-  const double right = column.points(page).width() + kBesidePage / zoom;
-  const QRectF window = drawn.isNull() ? QRectF(right, corner.y() - kNoteWindow, kNoteWindow, kNoteWindow)
-                                       : QRectF(drawn.left(), drawn.bottom() - drawn.height() * zoom,
-                                                drawn.width() * zoom, drawn.height() * zoom);
-  note.popup = DKPopup{dkRectTransform(toRect(window), toPage), true};
+  const QRectF window = drawn.isNull() ? GetPlaceBesidePage(page, corner.y())
+                                       : QRectF(QPointF(drawn.left(), drawn.bottom()), drawn.size() * zoom);
+  const Rect box{window.top(), window.left(), window.top() - window.height(), window.right()};
+  note.popup = DKPopup{dkRectTransform(box, toPage), true};
 }
 
 // From the upper left corner on, in the proportions of the stamp.

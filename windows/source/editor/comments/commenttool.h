@@ -33,7 +33,7 @@ class CommentTool : public ViewTool, public CCmdTarget {
   void drag(QPoint client);
   void drop();
   void create();
-  void placeNote(DKNewComment& note, QPointF at, const QRectF& drawn, const DKMatrix& toPage) const;
+  void placeNote(DKNewComment& note, QPointF at, const QRectF& drawn, const DKPage* page) const;
   void placeStamp(DKNewComment& comment, QPointF at, const QRectF& drawn, const DKMatrix& toPage) const;
   CSevoSelectRect frameOf(const Comment& comment) const;
   void paintNew(QPainter& painter, int page);

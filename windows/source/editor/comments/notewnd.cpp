@@ -23,7 +23,7 @@ namespace {
 constexpr int kRest = 1000;                  // milliseconds without a key until the text goes into the document
 constexpr int kLeast = 65, kStandard = 200;  // pixels
 constexpr int kGrip = 14;
-constexpr double kBesidePage = 10;         // pixels
+constexpr double kBesidePage = 10;         // points
 constexpr std::size_t kMostWindows = 100;  // of comments that a file has open
 
 const DKName kOpen = dkNameCreate("Open");
@@ -51,6 +51,10 @@ bool isOpenInFile(const DKDict* annot) {
 }
 
 }  // namespace
+
+QRectF GetPlaceBesidePage(const DKPage* page, double top) {
+  return {dkPageGetShownWidth(page) + kBesidePage, top, kStandard, kStandard};
+}
 
 // ---- One window
 
@@ -248,11 +252,10 @@ NoteWindows::Note& NoteWindows::add(const Comment& comment) {
   return notes_.back();
 }
 
-// Beside the page without a usable place, so that it covers nothing.
 QRectF NoteWindows::placeInFile(const Comment& comment) const {
   const DKPage* page = dkDocGetPage(GetActiveDKDoc(), comment.page);
   const std::optional<DKPopup> popup = dkAnnotItemGetPopup(comment.annot);
-  if (!popup) return {dkPageGetShownWidth(page) + kBesidePage, master_.GetBox(comment).bottom(), kStandard, kStandard};
+  if (!popup) return GetPlaceBesidePage(page, master_.GetBox(comment).bottom());
   const Rect box = dkRectTransform(popup->box, dkPageGetMatrix(page));
   return {box.left, box.top, std::max<double>(box.width(), kLeast), std::max<double>(box.height(), kLeast)};
 }

@@ -15,6 +15,10 @@
 class QPlainTextEdit;
 class QToolButton;
 
+/// Where a window stands that nobody has placed: beside the page, so that it covers nothing. Its upper edge and its
+/// place are in points of the page as it is shown, its size is in pixels.
+QRectF GetPlaceBesidePage(const DKPage* page, double top);
+
 class CNoteWnd : public QFrame {
   Q_OBJECT
  public:
