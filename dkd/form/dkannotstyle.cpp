@@ -187,7 +187,7 @@ void fit(double from, double to, double newFrom, double newTo, double& scale, do
 
 // ---- Colours
 
-std::optional<DKRGB> dkAnnotItemGetColour(const DKDict* annot) {
+std::optional<DKRGB> dkAnnotItemGetStrokeColour(const DKDict* annot) {
   if (dkDictGetName(annot, DKN.Subtype) != DKN.FreeText) return dkAnnotGetColour(annot);
   const std::string operands = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString()).colour;
   const char *at = operands.data(), *const end = at + operands.size();
@@ -228,9 +228,9 @@ static void paintLook(LookSheet& sheet, const DKDict* annot, const std::optional
   });
 }
 
-int dkAnnotItemSetColour(DKPage* page, DKDict* annot, const DKRGB& colour) {
+int dkAnnotItemSetStrokeColour(DKPage* page, DKDict* annot, const DKRGB& colour) {
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-  const std::optional<DKRGB> old = dkAnnotItemGetColour(annot);
+  const std::optional<DKRGB> old = dkAnnotItemGetStrokeColour(annot);
   if (const int error = dkAnnotItemTouch(page, annot)) return error;
   if (subtype == DKN.FreeText)
     setTextColour(annot, colour);
@@ -240,16 +240,16 @@ int dkAnnotItemSetColour(DKPage* page, DKDict* annot, const DKRGB& colour) {
   return editLooks(page, annot, [&](LookSheet& sheet) { paintLook(sheet, annot, old, colour); });
 }
 
-std::optional<DKRGB> dkAnnotGetInteriorColour(const DKDict* annot) {
+std::optional<DKRGB> dkAnnotItemGetFillColour(const DKDict* annot) {
   if (dkDictGetName(annot, DKN.Subtype) == DKN.FreeText) return dkAnnotGetColour(annot);
   double values[3];
   if (dkArrayGetReals(dkDictGetArray(annot, kIC), values, 3) != 3) return {};
   return DKRGB{static_cast<float>(values[0]), static_cast<float>(values[1]), static_cast<float>(values[2])};
 }
 
-int dkAnnotItemSetInteriorColour(DKPage* page, DKDict* annot, const std::optional<DKRGB>& colour) {
+int dkAnnotItemSetFillColour(DKPage* page, DKDict* annot, const std::optional<DKRGB>& colour) {
   const bool box = dkDictGetName(annot, DKN.Subtype) == DKN.FreeText;
-  const bool had = dkAnnotGetInteriorColour(annot).has_value();
+  const bool had = dkAnnotItemGetFillColour(annot).has_value();
   if (const int error = dkAnnotItemTouch(page, annot)) return error;
   if (colour)
     dkAnnotSetColour(annot, *colour, box ? DKAnnotPaint::Stroke : DKAnnotPaint::Interior);
@@ -290,7 +290,7 @@ int dkAnnotItemSetLineWidth(DKPage* page, DKDict* annot, double width) {
 
 // ---- Opacity
 
-double dkAnnotGetOpacity(const DKDict* annot) {
+double dkAnnotItemGetOpacity(const DKDict* annot) {
   return std::clamp(dkDictGetReal(annot, DKN.CA, 1), 0.0, 1.0);
 }
 
@@ -298,7 +298,6 @@ double dkAnnotGetOpacity(const DKDict* annot) {
 int dkAnnotItemSetOpacity(DKPage* page, DKDict* annot, double opacity) {
   if (const int error = dkAnnotItemTouch(page, annot)) return error;
   dkDictPut(annot, DKN.CA, DKObj(std::clamp(opacity, 0.0, 1.0)));
-  if (dkDictGetName(annot, DKN.Subtype) == DKN.Text) return dkAnnotItemWriteAppearance(page, annot);
   return editLooks(page, annot, [&](LookSheet& sheet) {
     double most = 0;
     for (const DKVisual* each : sheet.objects()) {

@@ -10,16 +10,16 @@
 #include "dkd/document/dkpage.h"
 
 /// The colour of the lines and of texts; of marked text and notes that of the whole.
-std::optional<DKRGB> dkAnnotItemGetColour(const DKDict* annot);
-int dkAnnotItemSetColour(DKPage* page, DKDict* annot, const DKRGB& colour);
+std::optional<DKRGB> dkAnnotItemGetStrokeColour(const DKDict* annot);
+int dkAnnotItemSetStrokeColour(DKPage* page, DKDict* annot, const DKRGB& colour);
 
 /// The colour inside of shapes and behind the text of a box; nothing for none.
-std::optional<DKRGB> dkAnnotGetInteriorColour(const DKDict* annot);
-int dkAnnotItemSetInteriorColour(DKPage* page, DKDict* annot, const std::optional<DKRGB>& colour);
+std::optional<DKRGB> dkAnnotItemGetFillColour(const DKDict* annot);
+int dkAnnotItemSetFillColour(DKPage* page, DKDict* annot, const std::optional<DKRGB>& colour);
 
 int dkAnnotItemSetLineWidth(DKPage* page, DKDict* annot, double width);
 
-double dkAnnotGetOpacity(const DKDict* annot);
+double dkAnnotItemGetOpacity(const DKDict* annot);
 int dkAnnotItemSetOpacity(DKPage* page, DKDict* annot, double opacity);  ///< 0 to 1
 
 /// Notes and text boxes are only moved.

@@ -97,7 +97,7 @@ int restyleOne(DKPage* page, DKDict* annot, const Words& words) {
   if (what == "colour") {
     const auto rgb = static_cast<unsigned>(std::strtoul(words[3].c_str(), nullptr, 16));
     const auto part = [&](int shift) { return static_cast<float>(rgb >> shift & 255) / 255; };
-    return dkAnnotItemSetColour(page, annot, {part(16), part(8), part(0)});
+    return dkAnnotItemSetStrokeColour(page, annot, {part(16), part(8), part(0)});
   }
   // As it is shown.
   DKMatrix toPage;

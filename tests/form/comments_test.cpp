@@ -1,7 +1,7 @@
 // Comments are made, moved, resized and restyled, and nothing else of them or their page changes.
 #include <gtest/gtest.h>
 
-#include "dkd/file/dkstream.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkannotstyle.h"
@@ -75,10 +75,10 @@ TEST_F(Comments, ShapesAreDrawnWhereTheyWereMade) {
 TEST_F(Comments, AStyleChangesWhatItIsAboutAndNothingElse) {
   DKDict* square = AddSquare();
   ASSERT_EQ(dkAnnotItemSetContents(page_, square, u"żółć"), 0);
-  ASSERT_EQ(dkAnnotItemSetColour(page_, square, {0, 0, 1}), 0);
+  ASSERT_EQ(dkAnnotItemSetStrokeColour(page_, square, {0, 0, 1}), 0);
   EXPECT_EQ(At(20, 40), "0000FF");
   EXPECT_EQ(At(60, 40), "FFFFFF");
-  ASSERT_EQ(dkAnnotItemSetInteriorColour(page_, square, DKRGB{0, 1, 0}), 0);
+  ASSERT_EQ(dkAnnotItemSetFillColour(page_, square, DKRGB{0, 1, 0}), 0);
   EXPECT_EQ(At(60, 40), "00FF00");
   EXPECT_EQ(At(20, 40), "0000FF");
   ASSERT_EQ(dkAnnotItemSetLineWidth(page_, square, 10), 0);
@@ -89,7 +89,7 @@ TEST_F(Comments, AStyleChangesWhatItIsAboutAndNothingElse) {
   EXPECT_NE(At(60, 40).substr(0, 2), "00");
   square = Saved();
   ASSERT_EQ(dkAnnotItemSetOpacity(page_, square, 1), 0);
-  ASSERT_EQ(dkAnnotItemSetInteriorColour(page_, square, {}), 0);
+  ASSERT_EQ(dkAnnotItemSetFillColour(page_, square, {}), 0);
   EXPECT_EQ(At(60, 40), "FFFFFF");
   EXPECT_EQ(At(20, 40), "0000FF");
   EXPECT_EQ(dkAnnotGetContents(square), u"żółć");
@@ -123,7 +123,7 @@ TEST_F(Comments, LooksOfOthersAreChangedNotReplaced) {
   OpenWith(
       "<</Subtype/Square/C[1 0 0]/IC[0 0 1]/BS<</W 2>>/X 7/NM(a)/Rect[10 10 20 20]/AP<</N 5 0 R>>>>"
       "<</Subtype/Square/C[1 0 0]/IC[0 0 1]/BS<</W 2>>/Rect[50 10 60 20]/AP<</N 5 0 R>>>>");
-  ASSERT_EQ(dkAnnotItemSetColour(page_, dkPageGetAnnot(page_, 0), {1, 1, 0}), 0);
+  ASSERT_EQ(dkAnnotItemSetStrokeColour(page_, dkPageGetAnnot(page_, 0), {1, 1, 0}), 0);
   const DKDict* first = Saved();
   EXPECT_EQ(At(12, 15), "FFFF00");
   EXPECT_EQ(At(15, 15), "00FF00") << "what has a colour of its own";
@@ -181,6 +181,21 @@ TEST_F(Comments, StampsKeepTheirHeightWhenTheyAreExchanged) {
   EXPECT_GT(after.width(), 2 * before.width());
 }
 
+TEST_F(Comments, StampsOfTheUserGoIntoTheFile) {
+  folder_.write("Mine.pdf", PdfBuilder::Page("0 0 1 rg 50 20 100 50 re f").File());
+  DKNewComment stamp;
+  stamp.subtype = DKN.Stamp;
+  stamp.name = "Mine";
+  stamp.rect = {80, 10, 30, 110};
+  {
+    const DKSettingsScope settings;
+    dkSettings().userStampFolder = folder_.path();
+    Add(stamp);
+  }
+  Saved();
+  EXPECT_EQ(At(60, 55), "0000FF") << "whoever has no such stamp sees it too";
+}
+
 TEST_F(Comments, RepliesOutliveWhatTheyAnswer) {
   DKDict* square = AddSquare();
   DKNewComment note;
@@ -210,7 +225,7 @@ TEST_F(Comments, DamagedOnesDoNoHarm) {
   EXPECT_TRUE(DrawnPage(doc_.get(), 1).ok());
   for (int i = 0; i < dkPageGetAnnotCount(page_); ++i) {
     DKDict* annot = dkPageGetAnnot(page_, i);
-    dkAnnotItemSetColour(page_, annot, {1, 0, 0});
+    dkAnnotItemSetStrokeColour(page_, annot, {1, 0, 0});
     dkAnnotItemSetLineWidth(page_, annot, 1e9);
     dkAnnotItemSetRect(page_, annot, {20, 10, 10, 20});
     dkAnnotItemMove(page_, annot, 1, 1);

@@ -323,3 +323,36 @@ TEST_F(Comments, MarkedTextIsHighlightedAndFreedAgain) {
   CommandRouter::get().UpdateAll();
   EXPECT_EQ(highlight->text(), "&Highlight Text");
 }
+
+// Rings, a comment that is listed twice and on two pages, windows without a place, rectangles of nothing and of all.
+TEST_F(Comments, DamagedOnesAreSelectedMovedAndDeletedLikeOthers) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  const std::string annots = "/Annots[6 0 R 7 0 R 8 0 R 6 0 R 9 0 R 3 0 R 99 0 R 10 0 R]";
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R" + annots + ">>");
+  pdf.Add("<</Type/Page/Parent 2 0 R" + annots + ">>");
+  pdf.Add("<</Subtype/Text/Rect[20 20 40 40]/IRT 7 0 R/Popup 6 0 R/Parent 6 0 R/Open true/Contents(Ring)>>");
+  pdf.Add("<</Subtype/Square/C[1 0 0]/IC[1 0 0]/Rect[60 20 80 40]/IRT 6 0 R/Popup 8 0 R>>");
+  pdf.Add("<</Subtype/Popup/Parent 8 0 R/Popup 7 0 R/Rect[0 0 0 0]/Open true>>");
+  pdf.Add("<</Subtype/Circle/C[1 0 0]/IC[1 0 0]/Rect[100 40 100 40]>>");
+  pdf.Add(
+      "<</Subtype/Line/C[1 0 0]/L[-1e9 50 1e9 50]/Rect[-1e9 -1e9 1e9 1e9]/Popup<</Rect[1e9 1e9 2e9 2e9]/Open true>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("rings.pdf", pdf.File()))));
+  view().SetZoom(2, CTalvekSevoView::Custom);
+  ASSERT_TRUE(run(4479));
+  auto* tree = frame().GetPane(4479)->findChild<QTreeWidget*>();
+  ASSERT_TRUE(run(3155));
+  for (const QPoint& place : {at(25, 35), at(70, 30), at(100, 40), at(150, 50)}) {
+    drag(place, place + QPoint(10, 10));
+    QTest::keyClick(&view(), Qt::Key_Up);
+    QTest::qWait(10);
+  }
+  for (int i = 0; i < 10 && tree->topLevelItemCount(); ++i) {
+    tree->setCurrentItem(tree->topLevelItem(0)->child(0)->child(0));
+    ASSERT_TRUE(run(40015));
+  }
+  EXPECT_EQ(kinds(), "");
+  while (document().CanUndo()) run(57643);
+  EXPECT_EQ(kinds(), "Text Square Text Circle Line ");
+  frame().GetPane(4479)->hide();
+}

@@ -203,12 +203,12 @@ void CAnnotMaster::ShowProperties(const Comment& comment) {
 
 void CAnnotMaster::ChooseColour(const Comment& comment) {
   if (!pageOf(comment)) return;
-  const DKRGB before = dkAnnotItemGetColour(comment.annot).value_or(DKRGB());
+  const DKRGB before = dkAnnotItemGetStrokeColour(comment.annot).value_or(DKRGB());
   CColourPicker picker({ColourModel::RGB, {before.r * 255, before.g * 255, before.b * 255}}, &frame_);
   if (picker.DoModal() != QDialog::Accepted) return;
   const ColourChannels rgb = picker.value.Get(ColourModel::RGB);
   const DKRGB colour{rgb[0] / 255, rgb[1] / 255, rgb[2] / 255};
-  if (Edit("Colour", comment, [&](DKPage* page) { return dkAnnotItemSetColour(page, comment.annot, colour); }))
+  if (Edit("Colour", comment, [&](DKPage* page) { return dkAnnotItemSetStrokeColour(page, comment.annot, colour); }))
     GetStyle(dkDictGetName(comment.annot, DKN.Subtype)).colour = colour;
 }
 

@@ -78,10 +78,10 @@ CommentProperties CommentProperties::Of(const DKDict* annot) {
   CommentProperties properties;
   const DKName name = dkDictGetName(annot, DKN.Name);
   if (name) properties.name = name->view();
-  properties.colour = dkAnnotItemGetColour(annot);
-  properties.interior = dkAnnotGetInteriorColour(annot);
+  properties.colour = dkAnnotItemGetStrokeColour(annot);
+  properties.interior = dkAnnotItemGetFillColour(annot);
   properties.lineWidth = dkAnnotGetLineWidth(annot, dkDictGetName(annot, DKN.Subtype) == DKN.Square ? 0 : 1);
-  properties.opacity = dkAnnotGetOpacity(annot);
+  properties.opacity = dkAnnotItemGetOpacity(annot);
   properties.title = dkString2ichar(dkDictGet(annot, kSubj).asString());
   properties.author = dkAnnotGetTitle(annot);
   properties.contents = dkAnnotGetContents(annot);
@@ -95,8 +95,8 @@ int CommentProperties::Apply(const CommentProperties& before, DKPage* page, DKDi
   };
   change(name != before.name, [&] { return dkAnnotItemSetIconName(page, annot, name); });
   change(contents != before.contents, [&] { return dkAnnotItemSetContents(page, annot, contents); });
-  change(interior != before.interior, [&] { return dkAnnotItemSetInteriorColour(page, annot, interior); });
-  change(colour && colour != before.colour, [&] { return dkAnnotItemSetColour(page, annot, *colour); });
+  change(interior != before.interior, [&] { return dkAnnotItemSetFillColour(page, annot, interior); });
+  change(colour && colour != before.colour, [&] { return dkAnnotItemSetStrokeColour(page, annot, *colour); });
   change(lineWidth != before.lineWidth, [&] { return dkAnnotItemSetLineWidth(page, annot, lineWidth); });
   change(opacity != before.opacity, [&] { return dkAnnotItemSetOpacity(page, annot, opacity); });
   change(title != before.title, [&] { return dkAnnotItemSetText(page, annot, kSubj, title); });
