@@ -14,6 +14,7 @@
 #include "editor/comments/commentspane.h"
 #include "editor/comments/commenttool.h"
 #include "editor/comments/notewnd.h"
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -139,6 +140,8 @@ void CommentCommands::OnUpdateStamp(CCmdUI& ui) {
 }
 
 void CommentCommands::OnStampFolder() {
+  constexpr int kEditingPage = 1;  // which asks for the folder
+  profile().setValue("DovraPrefs/LastPane", kEditingPage);
   CommandRouter::get().Run(kPreferences);
 }
 

@@ -293,10 +293,10 @@ bool CommentTool::OnKey(QKeyEvent& event) {
   }
 }
 
-const char* CommentTool::GetContextMenu(int, QPoint client) {
+const char* CommentTool::GetContextMenu(int tool, QPoint client) {
   if (isDrawing()) return nullptr;
   master_.Select(master_.FindAt(client));
-  return master_.GetSelected() ? "comment" : nullptr;
+  return master_.GetSelected() ? "comment" : tool == Stamp ? "stamps" : nullptr;
 }
 
 void CommentTool::OnOpenNote() {
