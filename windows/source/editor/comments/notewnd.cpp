@@ -168,6 +168,7 @@ void CNoteWnd::paintEvent(QPaintEvent*) {
 void CNoteWnd::mousePressEvent(QMouseEvent* event) {
   const QPoint at = event->position().toPoint();
   raise();
+  master_.Select(comment_);
   if (event->button() != Qt::LeftButton) return;
   drag_ = grip().contains(at) ? Drag::Resize : titleBar().contains(at) ? Drag::Move : Drag::None;
   pressed_ = event->globalPosition().toPoint();
@@ -198,9 +199,9 @@ void CNoteWnd::contextMenuEvent(QContextMenuEvent* event) {
   QMenu menu(this);
   const QAction* close = menu.addAction(translated("&Close Note"));
   menu.addSeparator();
-  const QAction* properties = menu.addAction(translated("P&roperties..."));
-  const QAction* remove = menu.addAction(translated("&Delete"));
-  for (const QAction* each : {properties, remove}) const_cast<QAction*>(each)->setEnabled(master_.MayChange());
+  QAction* properties = menu.addAction(translated("P&roperties..."));
+  QAction* remove = menu.addAction(translated("&Delete"));
+  for (QAction* each : {properties, remove}) each->setEnabled(master_.MayChange());
   const QAction* chosen = menu.exec(event->globalPos());
   const Comment comment = comment_;
   if (chosen == close) Q_EMIT Closed();
