@@ -233,7 +233,13 @@ TEST_F(Comments, ANoteIsWrittenWhereItWasSet) {
   EXPECT_EQ(dkAnnotGetContents(comments().at(0)), u"First\rsecond") << "Ctrl+S takes what stands there";
   ASSERT_TRUE(note());
   EXPECT_EQ(note()->textCursor().position(), 12) << "and leaves the caret";
-  QTest::keyClicks(note(), " line");
+  for (const char* more : {" li", "ne"}) {
+    QTest::keyClicks(note(), more);
+    EXPECT_TRUE(document().leaveEditingState());  // as after a rest
+  }
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(note()->toPlainText(), "First\nsecond") << "what was typed in one go is one step";
+  ASSERT_TRUE(run(57644));
   ASSERT_TRUE(document().DoSave());
   ASSERT_TRUE(document().Revert());
   QTest::qWait(20);

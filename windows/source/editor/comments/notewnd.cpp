@@ -253,12 +253,16 @@ NoteWindows::Note& NoteWindows::add(const Comment& comment) {
   return notes_.back();
 }
 
+// A place that no scrolling could bring into sight is none.
 QRectF NoteWindows::placeInFile(const Comment& comment) const {
   const DKPage* page = dkDocGetPage(GetActiveDKDoc(), comment.page);
-  const std::optional<DKPopup> popup = dkAnnotItemGetPopup(comment.annot);
-  if (!popup) return GetPlaceBesidePage(page, master_.GetBox(comment).bottom());
-  const Rect box = dkRectTransform(popup->box, dkPageGetMatrix(page));
-  return {box.left, box.top, std::max<double>(box.width(), kLeast), std::max<double>(box.height(), kLeast)};
+  const double width = dkPageGetShownWidth(page), height = dkPageGetShownHeight(page);
+  if (const std::optional<DKPopup> popup = dkAnnotItemGetPopup(comment.annot)) {
+    const Rect box = dkRectTransform(popup->box, dkPageGetMatrix(page));
+    if (rectOverlap(box, {height, -width, 0, 2 * width}))
+      return {box.left, box.top, std::max<double>(box.width(), kLeast), std::max<double>(box.height(), kLeast)};
+  }
+  return GetPlaceBesidePage(page, master_.GetBox(comment).bottom());
 }
 
 void NoteWindows::open(const Comment& comment) {
