@@ -218,6 +218,16 @@ TEST_F(Comments, TheHandMovesResizesAndDeletesThem) {
   EXPECT_EQ(kinds(), "Square ");
 }
 
+TEST_F(Comments, PagesAreDraggedOverHighlights) {
+  openPage("<</Type/Annot/Subtype/Highlight/C[1 1 0]/Rect[20 20 180 80]/QuadPoints[20 80 180 80 20 20 180 20]>>");
+  ASSERT_TRUE(run(3155));
+  const auto left = [&] { return dkAnnotGetMarkedQuads(comments().at(0))[0].p[0].x; };
+  drag(at(50, 50), at(70, 50));
+  EXPECT_EQ(left(), 20);
+  drag(at(50, 50), at(70, 50));
+  EXPECT_NEAR(left(), 40, 0.6) << "once it is selected it can be moved";
+}
+
 TEST_F(Comments, ANoteIsWrittenWhereItWasSet) {
   openPage();
   ASSERT_TRUE(run(3428));

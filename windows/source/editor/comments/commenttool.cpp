@@ -128,21 +128,26 @@ bool CommentTool::OnMouse(QMouseEvent& event) {
   return true;
 }
 
-// Whoever may not change comments selects them too, and drags the page.
+// The hand drags pages, of which some are full of marked text. That has to be selected before it is moved.
+bool CommentTool::moves(const Comment& comment) const {
+  const bool marked = comment && dkDictGetArray(comment.annot, DKN.QuadPoints);
+  return comment && master_.MayChange() &&
+         (!marked || comment == master_.GetSelected() || kindOf(frame_.GetSevoView().GetToolMode()));
+}
+
 bool CommentTool::press(QMouseEvent& event) {
   const CTalvekSevoView& view = frame_.GetSevoView();
   const QPoint client = event.position().toPoint();
   pressed_ = view.ClientToDoc(client);
   grip_ = frameOf(master_.GetSelected()).HitTest(view, client);
-  if (!CSevoSelectRect::IsHandle(grip_)) {
-    const Comment hit = master_.FindAt(client);
-    master_.Select(hit);
-    grip_ = {hit ? CSevoSelectRect::Grip::Inside : CSevoSelectRect::Grip::Outside};
-  }
-  if (grip_.on != CSevoSelectRect::Grip::Outside) {
-    dragging_ = master_.MayChange();
+  const bool handle = CSevoSelectRect::IsHandle(grip_);
+  const Comment hit = handle ? master_.GetSelected() : master_.FindAt(client);
+  dragging_ = moves(hit);
+  master_.Select(hit);
+  if (hit) {
     moved_ = false;
-    dragged_ = frameOf(master_.GetSelected());
+    dragged_ = frameOf(hit);
+    if (!handle) grip_ = {CSevoSelectRect::Grip::Inside};
     dragged_.Begin(grip_, pressed_);
     return dragging_;
   }
@@ -186,7 +191,7 @@ QCursor CommentTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
   const CSevoSelectRect::Grip grip = frame.HitTest(view, client);
   if (CSevoSelectRect::IsHandle(grip)) return frame.GetCursor(grip);
   const bool tool = kindOf(view.GetToolMode());
-  if (!isDrawing() && master_.MayChange() && master_.FindAt(client)) return Qt::SizeAllCursor;
+  if (!isDrawing() && moves(master_.FindAt(client))) return Qt::SizeAllCursor;
   return tool ? Qt::CrossCursor : Qt::ArrowCursor;
 }
 

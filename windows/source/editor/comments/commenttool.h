@@ -29,6 +29,7 @@ class CommentTool : public ViewTool, public CCmdTarget {
 
  private:
   bool isDrawing() const;
+  bool moves(const Comment& comment) const;
   bool press(QMouseEvent& event);
   void drag(QPoint client);
   void drop();
