@@ -88,11 +88,10 @@ Quad readingQuad(const std::vector<Sides>& all, std::size_t at) {
   }
   Point along = letter ? shorter : longer, up = letter ? longer : shorter;
   Point start = own.corner;
-  // The first corner may be any. Lines begin at the left, or at the bottom where they stand; their tops lie to the left
-  // of the way along them. Only text that is upside down can't be told, and looks the same then but for lines under it.
-  const bool firstEdge = (along.x == own.a.x && along.y == own.a.y);
-  const bool backward = firstEdge ? false : std::abs(along.x) >= std::abs(along.y) ? along.x < 0 : along.y < 0;
-  if (backward) {
+  // Lines begin at the left, or at the bottom where they stand, unless the corners say otherwise; their tops lie to the
+  // left of the way along them.
+  const bool given = along.x == own.a.x && along.y == own.a.y;  // the corners follow the text
+  if (!given && (std::abs(along.x) >= std::abs(along.y) ? along.x < 0 : along.y < 0)) {
     start = start + along;
     along = along * -1;
   }
@@ -103,7 +102,7 @@ Quad readingQuad(const std::vector<Sides>& all, std::size_t at) {
   return {{start, start + up, start + up + along, start + along}};
 }
 
-void drawHighlight(const Quad& quad, double, DKLookContent& look) {
+void drawHighlight(const Quad& quad, DKLookContent& look) {
   for (int i = 0; i < 4; ++i) look.Add({quad.p[i].x, quad.p[i].y}, i == 0 ? "m" : "l");
   look.content += "h f\n";
 }
@@ -113,15 +112,15 @@ void drawLine(Point from, Point to, DKLookContent& look) {
   look.Add({to.x, to.y}, "l S");
 }
 
-void drawUnderline(const Quad& quad, double, DKLookContent& look) {
+void drawUnderline(const Quad& quad, DKLookContent& look) {
   drawLine(quad.p[0], quad.p[3], look);
 }
 
-void drawStrikeOut(const Quad& quad, double, DKLookContent& look) {
+void drawStrikeOut(const Quad& quad, DKLookContent& look) {
   drawLine((quad.p[0] + quad.p[1]) * 0.5, (quad.p[2] + quad.p[3]) * 0.5, look);
 }
 
-void drawSquiggly(const Quad& quad, double, DKLookContent& look) {
+void drawSquiggly(const Quad& quad, DKLookContent& look) {
   const Point along = quad.p[3] - quad.p[0], up = quad.p[1] - quad.p[0];
   const double width = std::min(lengthOf(along), 20'000.0);
   const int count = width <= 20 ? 10 : static_cast<int>(width / 2);
@@ -194,7 +193,7 @@ void addStroke(const std::vector<Point>& points, DKLookContent& look) {
   for (std::size_t i = 0; i < points.size(); ++i) look.Add({points[i].x, points[i].y}, i == 0 ? "m" : "l");
 }
 
-// The hand draws no corners, only the paper of the program has them.
+// The corners of ink come from the steps in which the mouse was read.
 void addInk(const std::vector<Point>& points, DKLookContent& look) {
   look.Add({points[0].x, points[0].y}, "m");
   for (std::size_t i = 1; i + 1 < points.size(); ++i) {
@@ -238,7 +237,7 @@ void addDash(const DKDict* annot, DKLookContent& look) {
 
 // ---- Kinds
 
-using DrawQuad = void (*)(const Quad&, double, DKLookContent&);
+using DrawQuad = void (*)(const Quad&, DKLookContent&);
 
 bool drawMarkup(const DKDict* annot, DrawQuad draw, DKLookContent& look, Rect& place) {
   const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
@@ -247,8 +246,16 @@ bool drawMarkup(const DKDict* annot, DrawQuad draw, DKLookContent& look, Rect& p
   for (const Quad& quad : quads) {
     if (look.content.size() > kMostContent) break;
     place = rectUnion(place, rectFromQuad(quad));
-    draw(quad, 1, look);
+    draw(quad, look);
   }
+  place = grown(place, 1);
+  return true;
+}
+
+bool drawCaret(DKLookContent& look, Rect& place) {
+  look.Add({place.left, place.bottom}, "m");
+  look.Add({(place.left + place.right) / 2, place.top}, "l");
+  look.Add({place.right, place.bottom}, "l S");
   place = grown(place, 1);
   return true;
 }
@@ -303,10 +310,10 @@ bool drawTextBox(const DKDict* annot, DKLookContent& look, const Rect& place) {
   const DKAnnotColour ground = dkAnnotReadColour(annot, DKN.C);
   const double width = dkAnnotGetLineWidth(annot, 0);
   const Rect inner = dkAnnotGetInnerRect(annot, place), line = grown(inner, -width / 2);
+  look.Add({width}, "w");
   const std::vector<Point> callout = pointsOf(dkDictGetArray(annot, dkNameCreate("CL")), 3);
   if (callout.size() > 1) drawWithEnds(annot, callout, width, false, look);
   if (ground) look.content += ground.Fill();
-  look.Add({width}, "w");
   look.Add({line.left, line.bottom, line.width(), line.height()}, "re");
   look.content += ground ? (width > 0 ? "B\n" : "f\n") : (width > 0 ? "S\n" : "n\n");
 
@@ -432,7 +439,7 @@ Rect dkAnnotGetInnerRect(const DKDict* annot, const Rect& rect) {
   static const DKName kRD = dkNameCreate("RD");
   double margins[4];
   if (dkArrayGetReals(dkDictGetArray(annot, kRD), margins, 4) != 4) return rect;
-  const Rect inner{rect.top - margins[3], rect.left + margins[0], rect.bottom + margins[1], rect.right - margins[2]};
+  const Rect inner{rect.top - margins[1], rect.left + margins[0], rect.bottom + margins[3], rect.right - margins[2]};
   const bool sound = std::all_of(margins, margins + 4, [](double each) { return each >= 0; });
   return sound && inner.width() > 0 && inner.height() > 0 ? inner : rect;
 }
@@ -448,17 +455,14 @@ bool dkAnnotDraw(const DKDict* annot, DKLookContent& look, Rect& place) {
   if (subtype == DKN.FreeText) return drawTextBox(annot, look, place);
   const DKAnnotColour colour = dkAnnotReadColour(annot, DKN.C), inside = dkAnnotReadColour(annot, kIC);
   if (!colour) return false;
-  look.content += (inside ? inside : colour).Fill() + colour.Stroke();
+  look.content += colour.Stroke();
   const auto* markup = std::ranges::find(kMarkups, subtype->view(), &std::pair<std::string_view, DrawQuad>::first);
-  if (markup != std::end(kMarkups) || subtype == DKN.Caret) look.content += colour.Fill() + "1 w\n";
-  if (markup != std::end(kMarkups)) return drawMarkup(annot, markup->second, look, place);
-  if (subtype == DKN.Caret) {
-    look.Add({place.left, place.bottom}, "m");
-    look.Add({(place.left + place.right) / 2, place.top}, "l");
-    look.Add({place.right, place.bottom}, "l S");
-    place = grown(place, 1);
-    return true;
+  if (markup != std::end(kMarkups)) {
+    look.content += colour.Fill();
+    return drawMarkup(annot, markup->second, look, place);
   }
+  if (subtype == DKN.Caret) return drawCaret(look, place);
+  if (inside) look.content += inside.Fill();
   const bool square = subtype == DKN.Square;
   const double width = dkAnnotGetLineWidth(annot, square ? 0 : 1);
   look.Add({width}, "w");

@@ -196,7 +196,7 @@ void dkAnnotSetInnerRect(DKDict* annot, const Rect& rect, const Rect& inner) {
   static const DKName kRD = dkNameCreate("RD");
   DKArray* margins = dkArrayCreate(annot->doc, *annot->pool, 4);
   for (const double margin :
-       {inner.left - rect.left, inner.bottom - rect.bottom, rect.right - inner.right, rect.top - inner.top})
+       {inner.left - rect.left, rect.top - inner.top, rect.right - inner.right, inner.bottom - rect.bottom})
     dkArrayAppend(margins, coordinate(std::max(margin, 0.0)));
   dkDictPut(annot, kRD, DKObj(margins));
 }
