@@ -3,6 +3,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QTest>
+#include <QToolButton>
 #include <QTreeWidget>
 
 #include "dkd/form/dkannotdraw.h"
@@ -226,6 +227,30 @@ TEST_F(Comments, PagesAreDraggedOverHighlights) {
   EXPECT_EQ(left(), 20);
   drag(at(50, 50), at(70, 50));
   EXPECT_NEAR(left(), 40, 0.6) << "once it is selected it can be moved";
+}
+
+TEST_F(Comments, ADoubleClickOpensANoteUnlessItDrags) {
+  openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/IC[1 1 0]/Rect[40 30 60 50]/Contents(One)>>");
+  ASSERT_TRUE(run(3155));
+  QWidget* window = view().viewport();
+  QTest::mouseClick(window, Qt::LeftButton, {}, at(50, 40));
+  QTest::mouseDClick(window, Qt::LeftButton, {}, at(50, 40));
+  QTest::mouseRelease(window, Qt::LeftButton, {}, at(50, 40));
+  ASSERT_TRUE(note());
+  EXPECT_EQ(note()->toPlainText(), "One");
+  view().viewport()->findChild<QToolButton*>()->click();
+  QTest::qWait(10);
+  EXPECT_FALSE(note());
+  QMouseEvent press(QEvent::MouseButtonDblClick, at(50, 40), window->mapToGlobal(at(50, 40)), Qt::LeftButton,
+                    Qt::LeftButton, Qt::NoModifier);
+  QApplication::sendEvent(window, &press);
+  QTest::mouseMove(window, at(60, 40));
+  QTest::mouseMove(window, at(70, 40));
+  QTest::mouseRelease(window, Qt::LeftButton, {}, at(70, 40));
+  EXPECT_FALSE(note());
+  Rect rect;
+  dkAnnotGetRect(comments()[0], rect);
+  EXPECT_NEAR(rect.left, 60, 1);
 }
 
 TEST_F(Comments, ANoteIsWrittenWhereItWasSet) {

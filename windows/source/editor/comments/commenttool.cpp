@@ -118,13 +118,17 @@ bool CommentTool::OnMouse(QMouseEvent& event) {
   }
   if (event.type() == QEvent::MouseButtonDblClick && left) {
     const Comment comment = master_.FindAt(client);
-    if (comment) Q_EMIT master_.OpenNote(comment);
+    twice_ = comment && press(event);  // the second press can as well begin a drag
+    if (comment && !twice_) Q_EMIT master_.OpenNote(comment);
     return bool(comment);
   }
   if (event.type() == QEvent::MouseButtonPress && left) return press(event);
   if (!dragging_) return false;
   if (event.type() == QEvent::MouseMove) drag(client);
-  if (event.type() == QEvent::MouseButtonRelease && left) drop();
+  if (event.type() == QEvent::MouseButtonRelease && left) {
+    drop();
+    if (std::exchange(twice_, false) && !moved_) Q_EMIT master_.OpenNote(master_.GetSelected());
+  }
   return true;
 }
 

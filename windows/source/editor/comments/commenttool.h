@@ -54,6 +54,7 @@ class CommentTool : public ViewTool, public CCmdTarget {
   CSevoSelectRect::Grip grip_;
   QPoint pressed_;  ///< in the document
   bool dragging_ = false, moved_ = false;
+  bool twice_ = false;  ///< the second of two quick presses
   DKMatrix drag_;
   QImage look_;
 };
