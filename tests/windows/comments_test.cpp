@@ -308,6 +308,34 @@ TEST_F(Comments, StampsAreChosenFromTheirMenu) {
   EXPECT_EQ(dkDictGetName(comments()[0], DKN.Name)->view(), "Draft");
 }
 
+// A text box of another program keeps its look when only its author changes.
+TEST_F(Comments, PropertiesChangeWhatWasChosenOnly) {
+  openPage(
+      "<</Type/Annot/Subtype/FreeText/Rect[20 20 100 60]/DA(/Helv 10 Tf 0 g)/Contents(One\\rtwo)/RC(<p>One</p>)"
+      "/AP<</N 4 0 R>>>>");
+  ASSERT_TRUE(run(3155));
+  click(at(50, 40));
+  const auto look = [&] { return *dkDictFind(dkDictGetDict(comments().at(0), DKN.AP), DKN.N); };
+  const DKObj before = look();
+  const auto rename = [](QDialog& dialog) {
+    EXPECT_EQ(dialog.findChild<QPlainTextEdit*>()->toPlainText(), "One\ntwo");
+    dialog.findChild<QLineEdit*>("author")->setText("Ada");
+    dialog.accept();
+  };
+  answering({rename}, [&] { EXPECT_TRUE(run(4)); });
+  EXPECT_EQ(dkAnnotGetTitle(comments()[0]), u"Ada");
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"One\rtwo");
+  EXPECT_TRUE(dkDictFind(comments()[0], DKN.RC));
+  EXPECT_TRUE(dkObjEqual(look(), before));
+  const auto type = [](QDialog& dialog) {
+    dialog.findChild<QPlainTextEdit*>()->setPlainText("Three");
+    dialog.accept();
+  };
+  answering({type}, [&] { EXPECT_TRUE(run(4)); });
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Three");
+  EXPECT_FALSE(dkObjEqual(look(), before));
+}
+
 TEST_F(Comments, TheRowAndTheCommentSelectEachOther) {
   openPage(
       "<</Type/Annot/Subtype/Square/C[1 0 0]/IC[1 1 0]/Rect[40 30 60 50]/T(Ada)/Contents(One)>>"

@@ -72,6 +72,14 @@ DKRGB toRGB(const ColourValue& colour) {
 
 }  // namespace
 
+QString ShowLines(const istr& text) {
+  return toQt(text).replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
+}
+
+istr StoreLines(const QString& text) {
+  return QString(text).replace(u'\n', u'\r').toStdU16String();
+}
+
 // ---- What can be chosen
 
 CommentProperties CommentProperties::Of(const DKDict* annot) {
@@ -119,7 +127,7 @@ CommentDialog::CommentDialog(const DKDict* annot, const QRect& object, QWidget* 
       object_(object),
       title_(toQt(before_.title)),
       author_(toQt(before_.author)),
-      contents_(toQt(before_.contents)),
+      contents_(ShowLines(before_.contents)),
       fill_(before_.interior.has_value()),
       width_(before_.lineWidth),
       opacity_(static_cast<int>(std::lround(before_.opacity * 100))),
@@ -166,14 +174,15 @@ void CommentDialog::fillNames(const DKDict* annot) {
       list->addItem(DrawStampIcon(std::string(stamp.name)), translated(stamp.caption),
                     QByteArray(stamp.name.data(), static_cast<qsizetype>(stamp.name.size())));
     list->setIconSize({130, 18});
+    const DKStandardStamp* known = dkStampFind(chosen);
+    if (known) chosen = known->name;
     // The title goes with the stamp until somebody writes another one.
-    OnUser("name", [this, list, before = title_]() mutable {
+    OnUser("name", [this, list, before = known ? translated(known->caption) : QString()]() mutable {
       Read();
       if (title_ == before) title_ = list->currentText();
       before = list->currentText();
       Show();
     });
-    if (const DKStandardStamp* known = dkStampFind(chosen)) chosen = known->name;
   } else {
     for (const char* name : kNoteIcons) list->addItem(QString::fromLatin1(name), QByteArray(name));
     if (chosen.empty()) chosen = "Note";
@@ -212,7 +221,8 @@ CommentProperties CommentDialog::Get() const {
   chosen.title = title_.toStdU16String();
   chosen.author = author_.toStdU16String();
   // An emptied text box would be lost; its text stays then.
-  if (Has("contents") && !contents_.isEmpty()) chosen.contents = contents_.toStdU16String();
+  if (Has("contents") && !contents_.isEmpty() && contents_ != ShowLines(before_.contents))
+    chosen.contents = StoreLines(contents_);
   return chosen;
 }
 

@@ -25,6 +25,10 @@ struct CommentProperties {
   int Apply(const CommentProperties& before, DKPage* page, DKDict* annot) const;
 };
 
+/// The text of a comment with its lines, as windows have them and as most programs store them.
+QString ShowLines(const istr& text);
+istr StoreLines(const QString& text);
+
 /// When a comment was changed last, as people read it.
 QString GetCommentDate(const DKDict* annot);
 

@@ -15,6 +15,7 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/comments/commentlook.h"
 #include "editor/comments/notewnd.h"
+#include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -253,7 +254,8 @@ void CommentTool::placeStamp(DKNewComment& comment, QPointF at, const QRectF& dr
   const double scale = drawn.isNull() || size.x <= 0 ? 1 : drawn.width() / size.x;
   const QPointF corner = drawn.isNull() ? at : QPointF(drawn.left(), drawn.bottom());
   comment.name = master_.stamp;
-  if (const DKStandardStamp* known = dkStampFind(comment.name)) comment.subject = utf8toistr(known->caption);
+  if (const DKStandardStamp* known = dkStampFind(comment.name))
+    comment.subject = translated(known->caption).toStdU16String();
   comment.rect =
       dkRectTransform({corner.y(), corner.x(), corner.y() - size.y * scale, corner.x() + size.x * scale}, toPage);
 }

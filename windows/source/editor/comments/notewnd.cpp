@@ -32,15 +32,6 @@ QString toQt(const istr& text) {
   return QString::fromStdU16String(text);
 }
 
-// The lines of a text end in the file as most programs have it.
-istr toStored(const QString& text) {
-  return QString(text).replace(u'\n', u'\r').toStdU16String();
-}
-
-QString toShown(const istr& text) {
-  return toQt(text).replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
-}
-
 bool isDark(const QColor& colour) {
   return 0.3 * colour.redF() + 0.6 * colour.greenF() + 0.1 * colour.blueF() < 0.5;
 }
@@ -92,7 +83,7 @@ void CNoteWnd::SetComment(const Comment& comment) {
   close_->setStyleSheet(QStringLiteral("color: %1").arg(isDark(colour_) ? "white" : "black"));
   close_->setText(QStringLiteral("×"));
   text_->setReadOnly(!master_.MayChange());
-  const QString text = toShown(dkAnnotGetContents(annot));
+  const QString text = ShowLines(dkAnnotGetContents(annot));
   if (!typed_ && text != text_->toPlainText()) {
     const QSignalBlocker quiet(text_);
     text_->setPlainText(text);
@@ -103,7 +94,7 @@ void CNoteWnd::SetComment(const Comment& comment) {
 void CNoteWnd::Write() {
   rest_.stop();
   if (!std::exchange(typed_, false) || !comment_) return;
-  const istr text = toStored(text_->toPlainText());
+  const istr text = StoreLines(text_->toPlainText());
   if (text == dkAnnotGetContents(comment_.annot)) return;
   master_.Edit(
       "Edit Comment", comment_, [&](DKPage* page) { return dkAnnotItemSetContents(page, comment_.annot, text); },
