@@ -110,6 +110,13 @@ bool CNoteWnd::IsTyping() const {
   return text_->hasFocus();
 }
 
+void CNoteWnd::Discard() {
+  comment_ = {};
+  typed_ = false;
+  hide();
+  deleteLater();
+}
+
 // What was typed is one step until the user does something else.
 bool CNoteWnd::eventFilter(QObject*, QEvent* event) {
   if (event->type() == QEvent::FocusIn) {
@@ -269,7 +276,9 @@ void NoteWindows::open(const Comment& comment) {
 }
 
 void NoteWindows::clear() {
-  for (const Note& note : notes_) delete note.window;
+  for (const Note& note : notes_) {
+    if (note.window) note.window->Discard();
+  }
   notes_.clear();
   seen_ = {0, -1};
 }
@@ -287,7 +296,7 @@ void NoteWindows::update() {
       showWindow(note);
     } else if (note.window && !(note.open && note.window->IsTyping())) {
       note.window->Write();
-      std::exchange(note.window, nullptr)->deleteLater();
+      std::exchange(note.window, nullptr)->Discard();
     }
   }
 }
@@ -402,7 +411,7 @@ void NoteWindows::dropMissing(bool pagesMoved) {
     if (pagesMoved && page < dkDocGetPageCount(doc)) {
       note.comment.page = page;
     } else {
-      if (note.window) std::exchange(note.window, nullptr)->deleteLater();
+      if (note.window) std::exchange(note.window, nullptr)->Discard();
       note.comment.annot = nullptr;
     }
   }

@@ -29,6 +29,8 @@ class CNoteWnd : public QFrame {
   void Write();  ///< takes what was typed into the document
   void Focus();
   bool IsTyping() const;
+  /// Goes, and knows its comment no longer.
+  void Discard();
 
  Q_SIGNALS:
   void Closed();
