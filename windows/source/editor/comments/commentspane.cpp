@@ -15,6 +15,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 
 namespace {
 
@@ -115,7 +116,7 @@ CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
 // ---- The list
 
 QString CommentsPane::groupOf(Grouping grouping, const Entry& entry) {
-  return grouping == Pages   ? translated("Page %1").arg(entry.comment.page + 1)
+  return grouping == Pages   ? translated("Page %1").arg(GetPageName(GetActiveDKDoc(), entry.comment.page))
          : grouping == Kinds ? entry.kind
                              : entry.author;
 }
