@@ -92,9 +92,10 @@ int readAll(const std::vector<std::string>& paths, VNKProgress* progress, std::v
   for (std::size_t i = 0; i < paths.size(); ++i) {
     if (progress) {
       progress->Status(0, "Adding sub-file " + std::to_string(i + 1) + " of " + std::to_string(paths.size()));
-      if (progress->Add(progress->total() / static_cast<double>(paths.size()))) return VNK_CANCEL;
+      if (progress->CheckCancel()) return VNK_CANCEL;
     }
     if (const int error = readItems(paths[i], items)) return error;
+    if (progress) progress->Add(progress->total() / static_cast<double>(paths.size()));
   }
   return 0;
 }

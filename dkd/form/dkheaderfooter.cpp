@@ -18,7 +18,9 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
+#include "global/vnknumbers.h"
 #include "global/vnkprogress.h"
+#include "global/vnkutils.h"
 
 namespace {
 
@@ -94,6 +96,15 @@ DKFont* fontOf(DKDoc* doc, const HeaderFooterItem& item) {
 
 // ---- Forms
 
+// The operators that say how letters are painted.
+std::string paintOf(const std::string& fill, std::string stroke, double size) {
+  if (stroke.empty()) return fill;
+  for (char& c : stroke) c = vnkToUpper(c);
+  stroke += ' ';
+  vnkAppendFixed(stroke, size / 30, 3);
+  return fill + '\n' + stroke + (fill.empty() ? " w 1 Tr" : " w 2 Tr");
+}
+
 class FormMaker {
  public:
   explicit FormMaker(DKDoc* doc) : doc_(doc) {}
@@ -101,13 +112,13 @@ class FormMaker {
   struct Style {
     DKFont* font;
     double size;
-    std::string colour;
+    std::string colour, stroke;
     HeaderFooterItem::Position position;
   };
 
   DKLookContent Lay(istrview text, const Style& style, Point size) const {
     DKBoxText how;
-    how.style = {"F", style.size, style.colour};
+    how.style = {"F", style.size, paintOf(style.colour, style.stroke, style.size)};
     how.font = style.font;
     how.align = alignOf(style.position);
     how.several = true;
@@ -170,6 +181,7 @@ void forEachField(Fields& fields, const Entry& entry) {
   entry("DocCount", fields.run.docCount);
   entry("Size", fields.style.size);
   entry("Colour", fields.style.colour);
+  entry("Stroke", fields.style.stroke);
 }
 
 DKRef writeFields(DKDoc* doc, Fields fields) {
@@ -205,7 +217,9 @@ bool readFields(DKDoc* doc, const DKDict* dict, Fields& fields) {
       value = static_cast<Value>(found.asInt());
   };
   forEachField(fields, get);
-  fields.style.colour = dkTextStyleRead(fields.style.colour).colour;  // operators from a file go no further
+  for (std::string* colour : {&fields.style.colour, &fields.style.stroke}) {
+    if (!colour->empty()) *colour = dkTextStyleRead(*colour).colour;  // operators from a file go no further
+  }
   const std::int64_t position = dkDictGetInt(dict, dkNameCreate("Position"));
   fields.style.position = static_cast<HeaderFooterItem::Position>(
       std::clamp<std::int64_t>(position, HeaderFooterItem::TopLeft, HeaderFooterItem::BottomCentre));
@@ -233,7 +247,7 @@ class Stamper {
       if (!font) return vnkErrorSet(VNK_NOT_AVAILABLE, "Font %s not available", item.font.c_str());
       istr letters = item.text + date_ + run_.batesPrefix + run_.batesSuffix + utf8toistr(run_.pageFormat);
       if (dkFontIsFromFile(font)) dkFontEmbedCharacters(font, letters.append(kDigits));
-      styles_.push_back({font, item.size, item.colour, item.position});
+      styles_.push_back({font, item.size, item.colour, item.stroke, item.position});
     }
     for (const int index : pages_) {
       if (const int error = Page(index)) return error;

@@ -21,7 +21,8 @@ struct HeaderFooterItem {
   double top = 36, left = 36, bottom = 36, right = 36;  ///< margins, from the edges of what is seen
   std::string font;                                     ///< its name; empty for the usual one
   double size = 10;
-  std::string colour = "0 g";  ///< operands and operator
+  std::string colour = "0 g";  ///< operands and operator; empty for letters that are not filled
+  std::string stroke;          ///< the same for their outlines
 };
 
 /// Texts, the pages that get them, and how numbers are written.

@@ -1,11 +1,14 @@
 // Watermarks, and headers with numbers, as people put them on pages.
 #include <QComboBox>
-#include <QFileInfo>
+#include <QDir>
+#include <QLineEdit>
+#include <QTest>
 
-#include "dkd/content/dkpageplace.h"
+#include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "tests/windows/editorwindow.h"
+#include "utils/multifiledlg.h"
 
 namespace {
 
@@ -54,4 +57,40 @@ TEST_F(Stamping, AWatermarkThatCannotBeReadLeavesTheDialogOpen) {
   const auto close = [](QDialog& dialog) { dialog.reject(); };
   answering({watermark("/nowhere.pdf", {}), press(QMessageBox::Ok), close}, [&] { run(kAddWatermark); });
   EXPECT_FALSE(document().IsModified());
+}
+
+// ---- Numbers on many files
+
+TEST_F(Stamping, FilesAreNumberedWithoutAGap) {
+  const QString results = QString::fromStdString(folder().file("numbered"));
+  QDir().mkpath(results);
+  const QStringList files{QString::fromStdString(pagesFile("first.pdf", 2)),
+                          QString::fromStdString(pagesFile("second.pdf", 3))};
+  const auto choose = [&](QDialog& dialog) {
+    dynamic_cast<CMultiFileDialog&>(dialog).AddFiles(files);
+    dialog.accept();
+  };
+  const auto write = [](QDialog& dialog) {
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    auto* text = dialog.findChild<QLineEdit*>("text5");
+    auto* options = dialog.findChild<QAbstractButton*>("options");
+    text->setFocus();
+    text->setText("No. ");
+    EXPECT_FALSE(options->isEnabled());
+    dialog.findChild<QAbstractButton*>("bates")->click();
+    EXPECT_EQ(text->text(), "No. [BATES]");
+    EXPECT_TRUE(options->isEnabled());
+    options->click();
+    dialog.accept();
+  };
+  QString message;
+  const auto read = [&](QDialog& dialog) {
+    message = dynamic_cast<QMessageBox&>(dialog).text();
+    dialog.accept();
+  };
+  answering({choose, chooseFile(results), write, fill({{"digits", 4}, {"start", 98}}), read},
+            [&] { EXPECT_TRUE(run(40019)); });
+  EXPECT_TRUE(message.contains("Processed 2 files")) << message.toStdString();
+  ASSERT_TRUE(frame().OpenFile(results + "/second.pdf"));
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 2)).text), "No. 0102");
 }

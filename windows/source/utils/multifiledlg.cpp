@@ -39,13 +39,6 @@ QTreeWidgetItem* makeRow(const QString& path, int pages) {
   return row;
 }
 
-void showRefused(const QString& text, const QStringList& files) {
-  constexpr int kShown = 12;
-  QString list = files.mid(0, kShown).join(u'\n');
-  if (files.size() > kShown) list += u'\n' + translated("and %1 more").arg(files.size() - kShown);
-  if (!files.isEmpty()) showMessage(translated(text).arg(list));
-}
-
 }  // namespace
 
 CMultiFileDialog::CMultiFileDialog(const QString& form, const Rules& rules, QWidget* parent)
@@ -101,13 +94,16 @@ void CMultiFileDialog::findFiles(const QString& folder, QSet<QString>& seen, QSt
 }
 
 // Returns 0 or an error code: VNK_PERMISSION for a file that must not be changed, or wants a password.
-int CMultiFileDialog::countPages(const QString& path, int& count) const {
+int CMultiFileDialog::countPages(const QString& path, int& count) {
   count = 1;
   if (!IsAcceptableFile(path)) return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "%s", path.toUtf8().constData());
   if (QFileInfo(path).suffix().toLower() != u"pdf") return 0;
   std::unique_ptr<DKDoc> doc;
   int error = dkDocOpen(path.toStdString(), {}, doc);
-  if (!error) count = dkDocCollectionPageCount(doc.get());
+  if (!error) {
+    count = dkDocCollectionPageCount(doc.get());
+    OnFileOpened(path, doc.get());
+  }
   if (error == VNK_MISMATCH || (doc && !dkDocHasOwnerAccess(doc.get()))) error = VNK_PERMISSION;
   return rules_.unopened ? 0 : error;
 }
@@ -140,8 +136,10 @@ void CMultiFileDialog::AddFiles(const QStringList& paths) {
   }
   list_->addTopLevelItems(rows);
   if (!rows.isEmpty()) list_->scrollToItem(rows.last());
-  showRefused("Encrypted file\n\n%1\n\nPlease remove the encryption before\ntrying to add this file.", locked);
-  showRefused("Cannot add document: %1", refused);
+  if (!locked.isEmpty())
+    showMessage(translated("Encrypted file\n\n%1\n\nPlease remove the encryption before\ntrying to add this file.")
+                    .arg(shortList(locked)));
+  if (!refused.isEmpty()) showMessage(translated("Cannot add document: %1").arg(shortList(refused)));
 }
 
 void CMultiFileDialog::addFolder() {

@@ -12,6 +12,7 @@
 class CBusyScope;
 class QTreeWidget;
 class VNKProgress;
+struct DKDoc;
 
 class CMultiFileDialog : public CDialog {
  public:
@@ -32,6 +33,8 @@ class CMultiFileDialog : public CDialog {
 
   /// By its name.
   virtual bool IsAcceptableFile(const QString& path) const = 0;
+  /// What else a list wants to know of a PDF file, which is opened once.
+  virtual void OnFileOpened(const QString&, DKDoc*) {}
 
   QStringList GetFiles() const;
 
@@ -46,7 +49,7 @@ class CMultiFileDialog : public CDialog {
 
  private:
   void findFiles(const QString& folder, QSet<QString>& seen, QStringList& found) const;
-  int countPages(const QString& path, int& count) const;
+  int countPages(const QString& path, int& count);
   void addFolder();
   QList<int> selectedRows() const;  ///< ascending
   void removeSelected();

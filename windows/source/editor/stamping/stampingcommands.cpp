@@ -4,6 +4,7 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkheaderfooter.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/stamping/batesfiledlg.h"
 #include "editor/stamping/watermarkdlg.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -17,6 +18,7 @@ StampingCommands::StampingCommands(CMainFrame& frame) : frame_(frame) {
   Command(4123, "OnAddWatermark", &Me::OnAddWatermark, &Me::OnUpdateChange);
   Command(4124, "OnRemoveWatermark", &Me::OnRemoveWatermark, &Me::OnUpdateChange);
   Command(4156, "OnUpdateFields", &Me::OnUpdateFields, &Me::OnUpdateChange);
+  Command(40019, "OnAddBatesNumbering", &Me::OnAddBatesNumbering);
 }
 
 void StampingCommands::OnUpdateChange(CCmdUI& ui) {
@@ -57,6 +59,10 @@ void StampingCommands::OnUpdateFields() {
       frame_, "Update Fields", [&] { return vnkFieldMacrosUpdate(GetActiveDKDoc(), count); },
       "The fields could not be updated.");
   if (done) SetStatusText(translated("Fields updated: %1").arg(count));
+}
+
+void StampingCommands::OnAddBatesNumbering() {
+  CBatesFileDialog(&frame_).DoModal();
 }
 
 void AddStamping(CMainFrame& frame) {

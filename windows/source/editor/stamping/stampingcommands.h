@@ -13,6 +13,7 @@ class StampingCommands : public CCmdTarget {
   void OnAddWatermark();
   void OnRemoveWatermark();
   void OnUpdateFields();
+  void OnAddBatesNumbering();
   void OnUpdateChange(CCmdUI& ui);
 
   CMainFrame& frame_;
