@@ -291,10 +291,11 @@ TEST_F(Files, ADotInANameIsNoExtension) {
 
 TEST_F(Files, SeveralFilesAreOfferedForJoiningAndATopicIsABookmark) {
   const QString a = QString::fromStdString(pagesFile("a.pdf", 2)), b = QString::fromStdString(pagesFile("b.pdf", 3));
-  answering({[](QDialog& dialog) {
-              EXPECT_EQ(dialog.findChild<QTreeWidget*>("files")->topLevelItemCount(), 2);
-              dialog.reject();
-            }},
+  answering({[](QDialog& dialog) { dialog.accept(); },
+             [](QDialog& dialog) {
+               EXPECT_EQ(dialog.findChild<QTreeWidget*>("files")->topLevelItemCount(), 2);
+               dialog.reject();
+             }},
             [&] {
               start({a, b});
             });

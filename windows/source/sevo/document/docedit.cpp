@@ -60,7 +60,7 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
   // Right after a save or Undo there is no step of this state that could be joined: another one of that name begins.
   const QString step = name ? translated(name) : redo_.empty() ? GetUndoName() : GetRedoName();
   bool& joinable = dkDocCache<Joinable>(doc_.get()).last;
-  const bool noted = (name || !joinable) && noteState(undo_, step, what);
+  const bool noted = (name || !joinable) && noteState(undo_, step, what, doc_.get());
   const int error = change();
   // What is hidden is no change of the file.
   const bool changed = doc_->changes != before || (noted && dkDocGetHiddenObjects(doc_.get()) != undo_.back().hidden);
@@ -80,15 +80,15 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
 }
 
 // Steps from before a save are of the file as it was then. False when the document cannot be noted.
-bool CTalvekSevoDoc::noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what) {
+bool CTalvekSevoDoc::noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what, DKDoc* doc) {
   const VNKErrorGuard guard;
-  const DKModifyLock lock(doc_.get());
+  const DKModifyLock lock(doc);
   std::shared_ptr<DKDocStates> states = steps.empty() ? nullptr : steps.back().states;
-  if (!states || !states->AreOf(doc_.get())) states = std::make_shared<DKDocStates>(doc_.get());
+  if (!states || !states->AreOf(doc)) states = std::make_shared<DKDocStates>(doc);
   // A step that is missing would make the one before it undo two edits.
-  if (states->Add(doc_.get())) return steps.clear(), false;
+  if (states->Add(doc)) return steps.clear(), false;
   const DocSelection selected = getSelection ? getSelection() : DocSelection();
-  steps.push_back({name, std::move(states), IsModified(), dkDocGetHiddenObjects(doc_.get()), what, selected});
+  steps.push_back({name, std::move(states), dkDocIsModified(doc), dkDocGetHiddenObjects(doc), what, selected});
   const auto bytes = [&] {
     std::size_t sum = 0;
     const DKDocStates* last = nullptr;
@@ -116,7 +116,7 @@ void CTalvekSevoDoc::Redo() {
 // The document as it is now becomes a step of the other list.
 void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to) {
   if ((leaveEditingState && !leaveEditingState()) || from.empty()) return;
-  noteState(to, from.back().name, from.back().what);
+  noteState(to, from.back().name, from.back().what, doc_.get());
   const UndoStep step = std::move(from.back());
   from.pop_back();
   std::unique_ptr<DKDoc> before = step.states->Take();

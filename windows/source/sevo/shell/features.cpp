@@ -12,4 +12,5 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddText);
   FEATURE(AddExport);
   FEATURE(AddStamping);
+  FEATURE(AddPortfolio);
 }

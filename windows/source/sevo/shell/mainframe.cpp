@@ -356,7 +356,7 @@ bool CMainFrame::OpenFile(const QString& path) {
 
 // Undo comes here too: it writes nothing, and leaves the focus where it is.
 void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
-  const bool again = how == CTalvekSevoDoc::Load::Again;
+  const bool again = how == CTalvekSevoDoc::Load::Again, member = how == CTalvekSevoDoc::Load::Member;
   const QString& path = document_.GetPathName();
   centre_->setCurrentWidget(view_);
   if (again) {
@@ -365,13 +365,14 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
     view_->SetScrollPosition(place_.scroll);
   } else {
     notices_->Clear();
-    view_->SetUpDocument(-1, document_.CheckPermission(DK_PERM_MODIFY) ? defaultTool() : CTalvekSevoView::HandTool);
+    const int tool = member ? place_.tool : defaultTool();
+    view_->SetUpDocument(-1, document_.CheckPermission(DK_PERM_MODIFY) ? tool : CTalvekSevoView::HandTool);
     showInitialView();
-    view_->setFocus();
+    if (!member) view_->setFocus();
   }
   if (!path.isEmpty() && !(again && GetRecentFiles().value(0) == path)) addRecentFile(path);
   UpdateDocumentIndicators();
-  if (!again) GetOEMDLL().GetMainFrameOD().OnDocumentOpened(path);
+  if (!again && !member) GetOEMDLL().GetMainFrameOD().OnDocumentOpened(path);
 }
 
 // The document's own wish comes first, unless the user wants always the same.
@@ -484,7 +485,9 @@ void CMainFrame::dropEvent(QDropEvent* event) {
 
 void CMainFrame::DropFiles(const QStringList& files) {
   if (files.size() > 1) {
-    Q_EMIT JoinFiles(files);
+    DropFileMultiDialog dialog(this);
+    if (!dialog.HasChoice() || dialog.DoModal() != QDialog::Accepted) return;
+    dialog.GetAction() == DropFileMultiDialog::Join ? Q_EMIT JoinFiles(files) : Q_EMIT MakePortfolio(files);
     return;
   }
   if (!IsDocumentOpen()) {
@@ -573,6 +576,8 @@ void CMainFrame::UpdateDocumentIndicators() {
   DKDoc* doc = document_.GetDKDoc();
   const QString& program = GetApplicationTitle();
   QString title = doc ? document_.GetTitle() + QStringLiteral("[*] - ") + program : program;
+  if (document_.GetPortfolioItem() >= 0)
+    title.prepend(QFileInfo(document_.GetPathName()).fileName() + QStringLiteral(": "));
   GetOEMDLL().GetMainFrameOD().OnUpdateFrameTitle(*this, title);
   setWindowTitle(title);
   setWindowModified(document_.IsModified());
