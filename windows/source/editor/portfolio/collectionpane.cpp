@@ -49,6 +49,13 @@ QPixmap iconFor(DKCollectionFile::Kind kind, double ratio) {
   return picture;
 }
 
+// What is selected keeps its colours.
+QIcon unchanging(const QPixmap& picture) {
+  QIcon icon(picture);
+  icon.addPixmap(picture, QIcon::Selected);
+  return icon;
+}
+
 }  // namespace
 
 // Files of the list and of other programs are dropped between two rows.
@@ -165,7 +172,7 @@ void CollectionPane::refresh() {
     for (const DKCollectionFile& file : dkDocGetCollectionFiles(portfolio)) {
       const auto known = pictures_.find({file.specification->ref, file.name});
       auto* row = new QListWidgetItem(QString::fromStdString(file.name), list_);
-      row->setIcon(known != pictures_.end() ? known->second : iconFor(file.kind, devicePixelRatioF()));
+      row->setIcon(unchanging(known != pictures_.end() ? known->second : iconFor(file.kind, devicePixelRatioF())));
       row->setFlags(row->flags() & ~Qt::ItemIsDropEnabled);
       row->setToolTip(row->text());
     }
@@ -344,7 +351,7 @@ void CollectionPane::drawNext() {
     const bool interrupted = !draw(row, picture);
     if (!interrupted) {
       pictures_[keyOf(row)] = picture;
-      list_->item(row)->setIcon(picture);
+      list_->item(row)->setIcon(unchanging(picture));
     }
     return drawTimer_.start(interrupted ? kDrawDelay : 0);
   }
