@@ -25,7 +25,7 @@ HeaderFooterRun runWith(istrview text, HeaderFooterItem::Position position) {
 
 std::string textOf(DKDoc* doc, int page) {
   std::string text = istrtoUTF8(vnkPageGetText(dkDocGetPage(doc, page)).text);
-  while (!text.empty() && text.back() <= ' ') text.pop_back();
+  while (!text.empty() && static_cast<unsigned char>(text.back()) <= ' ') text.pop_back();
   return text;
 }
 
@@ -132,4 +132,15 @@ TEST(HeaderFooter, LettersHaveOutlinesAlsoAfterAnUpdate) {
   ASSERT_EQ(vnkFieldMacrosUpdate(doc.get(), updated), 0);
   EXPECT_EQ(updated, 1);
   EXPECT_EQ(mode(1), 1);
+}
+
+TEST(HeaderFooter, TextsReadAsTheyWereTyped) {
+  const std::unique_ptr<DKDoc> doc = documentOf(3);
+  const istrview texts[] = {u"\u0391\u03B8\u03AE\u03BD\u03B1", u"\u6771\u4EAC", u"\u0645\u0631\u062D\u0628\u0627 12"};
+  for (int i = 0; i < 3; ++i) {
+    HeaderFooterRun run = runWith(texts[i], HeaderFooterItem::TopLeft);
+    run.first = run.last = i;
+    ASSERT_EQ(dkDocAddHeaderFooter(doc.get(), run, nullptr), 0);
+    EXPECT_EQ(textOf(doc.get(), i), istrtoUTF8(texts[i]));
+  }
 }
