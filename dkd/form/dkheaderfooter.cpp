@@ -12,7 +12,10 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontembed.h"
+#include "dkd/font/dkfontfind.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/font/dkinstalledfonts.h"
 #include "dkd/form/dkboxtext.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -90,8 +93,17 @@ bool has(istrview text, istrview macro) {
 
 // ---- Fonts
 
+// A font of that name which the document has may know a few letters only: an installed one of the same widths is
+// better.
 DKFont* fontOf(DKDoc* doc, const HeaderFooterItem& item) {
-  DKFont* font = dkDocGetFontByName(doc, item.font.empty() ? "Arial" : item.font, false);
+  const std::string name = item.font.empty() ? "Arial" : item.font, key = dkFontNameKey(name);
+  DKFont* font = nullptr;
+  if (dkInstalledFontsByFamily(key).empty() && dkInstalledFontsByName(key).empty()) {
+    for (const std::string& family : dkFontStandInFamilies(name)) {
+      if (!font) font = dkDocGetFontByName(doc, family, false);
+    }
+  }
+  if (!font) font = dkDocGetFontByName(doc, name, false);
   return font && !font->vertical() ? font : dkDocGetDefaultFont(doc);
 }
 
@@ -357,7 +369,18 @@ istr vnkFieldMacroPageNumber(const HeaderFooterRun& run, std::int64_t number, in
   return text;
 }
 
-Rect dkHeaderFooterGetRect(const HeaderFooterItem& item, double width, double height) {
+Rect dkHeaderFooterGetRect(const HeaderFooterItem& wish, double width, double height) {
+  // On a receipt the margins may be all there is: they leave room for a line and a few letters.
+  constexpr double kLine = 1.5, kLetters = 4;  // sizes
+  HeaderFooterItem item = wish;
+  const auto squeeze = [](double& one, double& other, double room) {
+    if (one + other <= room) return;
+    const double factor = std::max(room, 0.0) / (one + other);
+    one *= factor;
+    other *= factor;
+  };
+  squeeze(item.top, item.bottom, height - kLine * item.size);
+  squeeze(item.left, item.right, width - kLetters * item.size);
   const int align = alignOf(item.position);
   const double room = align == 1 ? width : width - item.left - item.right;
   const double w = std::clamp(kWidth, 0.0, std::max(room, 0.0));

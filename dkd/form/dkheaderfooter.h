@@ -48,7 +48,8 @@ std::vector<istr> dkHeaderSplitTextIntoMacros(istrview text);
 istr vnkFieldMacroGenBatesNumber(const HeaderFooterRun& run);
 istr vnkFieldMacroPageNumber(const HeaderFooterRun& run, std::int64_t number, int pageCount);
 
-/// The place of a text on a page of this size. It is never wider or higher than the margins leave.
+/// The place of a text on a page of this size. It is never wider or higher than the margins leave, which are smaller on
+/// pages that have no room for them.
 Rect dkHeaderFooterGetRect(const HeaderFooterItem& item, double width, double height);
 
 /// Puts the texts on the document's pages, all or nothing, and counts the Bates number on. Returns 0 or an error code.

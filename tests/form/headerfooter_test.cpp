@@ -81,6 +81,7 @@ TEST(HeaderFooter, PlacesLieWithinTheMargins) {
   EXPECT_EQ(place(HeaderFooterItem::BottomRight, 612, 792), (std::vector<double>{176, 36, 576, 236}));
   EXPECT_EQ(place(HeaderFooterItem::TopCentre, 612, 792), (std::vector<double>{106, 556, 506, 756}));
   EXPECT_EQ(place(HeaderFooterItem::TopLeft, 200, 150), (std::vector<double>{36, 36, 164, 114}));
+  EXPECT_EQ(place(HeaderFooterItem::TopLeft, 200, 50), (std::vector<double>{36, 17.5, 164, 32.5})) << "a receipt";
 }
 
 TEST(HeaderFooter, BatesNumbersGoOnFromFileToFileAndOverThoseThatFail) {
