@@ -1,6 +1,8 @@
 // Portfolios in the window: each file keeps its changes and its Undo, whatever happens to the others.
 #include <QListWidget>
 #include <QTest>
+#include <map>
+#include <random>
 
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocpages.h"
@@ -146,5 +148,64 @@ TEST_F(Portfolio, FilesAreCollectedAndComeOutAsTheyWentIn) {
     QFile before(QString::fromStdString(file)), after(out + '/' + QFileInfo(before).fileName());
     ASSERT_TRUE(before.open(QFile::ReadOnly) && after.open(QFile::ReadOnly));
     EXPECT_EQ(before.readAll(), after.readAll());
+  }
+}
+
+// Whatever is done in whatever order: each file holds what its user last saw.
+TEST_F(Portfolio, FilesHoldWhatWasLastSeenInThem) {
+  std::mt19937 dice(2);
+  const auto roll = [&](int sides) { return static_cast<int>(dice() % static_cast<unsigned>(sides)); };
+  openPortfolio();
+  std::map<QString, int> seen{{"one.pdf", 1}, {"two.pdf", 2}, {"three.pdf", 3}};
+  int added = 0;
+  const auto shownName = [&] { return list().item(document().GetPortfolioItem())->text(); };
+  const auto save = [&](bool all) {
+    const auto tick = [&](QDialog& dialog) {
+      auto* files = dialog.findChild<QListWidget*>("files");
+      for (int i = 0; i < files->count(); ++i)
+        files->item(i)->setCheckState(all || roll(2) ? Qt::Checked : Qt::Unchecked);
+      dialog.accept();
+    };
+    const bool asks = dkDocCollectionIsModified(document().GetPortfolio());
+    answering(asks ? std::vector<std::function<void(QDialog&)>>{tick} : std::vector<std::function<void(QDialog&)>>(),
+              [&] { ASSERT_TRUE(document().DoSave()); });
+  };
+  for (int step = 0; step < 150 && !HasFailure(); ++step) {
+    const int act = roll(12);
+    SCOPED_TRACE(std::to_string(step) + ": " + std::to_string(act) + " " + names());
+    if (act < 3) {
+      const int row = roll(list().count());
+      if (list().item(row)->text().endsWith(".pdf")) list().setCurrentRow(row);
+    } else if (act < 5) {
+      addPage();
+      ++seen[shownName()];
+    } else if (act < 7) {
+      act == 5 ? document().Undo() : document().Redo();
+      seen[shownName()] = pages();
+    } else if (act == 7) {
+      const QString name = QStringLiteral("new%1.pdf").arg(++added);
+      const std::string path = pagesFile(name.toUtf8().constData(), 1 + roll(4));
+      EXPECT_TRUE(document().EditPortfolio(
+          "Add Items", [&] { return dkDocAddToPortfolio(document().GetPortfolio(), {path}, nullptr); }, ""));
+      std::unique_ptr<DKDoc> doc;
+      ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+      seen[name] = dkDocGetPageCount(doc.get());
+    } else if (act == 8 && list().count() > 3) {
+      const std::size_t row = static_cast<std::size_t>(roll(list().count()));
+      EXPECT_TRUE(document().EditPortfolio(
+          "Remove Items", [&] { return dkDocDeletePortfolio(document().GetPortfolio(), row); }, ""));
+    } else if (act < 11) {
+      document().UndoPortfolio(act == 10);
+    } else {
+      save(false);
+    }
+    EXPECT_EQ(pages(), seen[shownName()]) << shownName().toStdString();
+  }
+  save(true);
+  ASSERT_TRUE(document().Revert());
+  for (int row = 0; row < list().count(); ++row) {
+    if (!list().item(row)->text().endsWith(".pdf")) continue;
+    list().setCurrentRow(row);
+    EXPECT_EQ(pages(), seen[shownName()]) << shownName().toStdString();
   }
 }
