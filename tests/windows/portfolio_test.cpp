@@ -151,6 +151,18 @@ TEST_F(Portfolio, FilesAreCollectedAndComeOutAsTheyWentIn) {
   }
 }
 
+TEST_F(Portfolio, ThePaneIsThereForPortfoliosOnly) {
+  const auto isThere = [&] { return frame().GetPane(kPane)->isVisible(); };
+  openPortfolio();
+  EXPECT_TRUE(isThere());
+  start({});
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !isThere(); }));
+  openPortfolio();
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
+  EXPECT_FALSE(isThere());
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(kPane));
+}
+
 // Whatever is done in whatever order: each file holds what its user last saw.
 TEST_F(Portfolio, FilesHoldWhatWasLastSeenInThem) {
   std::mt19937 dice(2);

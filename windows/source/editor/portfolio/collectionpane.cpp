@@ -132,7 +132,11 @@ CollectionPane::CollectionPane(CMainFrame& frame)
   drawTimer_.setSingleShot(true);
   connect(&drawTimer_, &QTimer::timeout, this, [this] { drawNext(); });
   connect(list_->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] { drawTimer_.start(kDrawDelay); });
-  connect(this, &QDockWidget::visibilityChanged, this, [this] { drawTimer_.start(kDrawDelay); });
+  connect(this, &QDockWidget::visibilityChanged, this, [this](bool visible) {
+    // It was there when the program ended.
+    if (visible && !HasContent()) QMetaObject::invokeMethod(this, &QWidget::hide, Qt::QueuedConnection);
+    drawTimer_.start(kDrawDelay);
+  });
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CollectionPane::showDocument);
   connect(&document_, &CTalvekSevoDoc::ContentClosed, this, [this] { showDocument(CTalvekSevoDoc::Load::Opened); });
   connect(&document_, &CTalvekSevoDoc::Edited, this, &CollectionPane::showEdit);
@@ -270,7 +274,7 @@ void CollectionPane::moveSelected(int target) {
 }
 
 void CollectionPane::OnUpdateExport(CCmdUI& ui) {
-  ui.Enable(HasContent() && dkDocIsAllowed(document_.GetPortfolio(), DK_PERM_COPY));
+  ui.Enable(HasContent() && dkDocIsAllowed(document_.GetPortfolio(), DK_PERM_ASSEMBLE));
 }
 
 // Files that were changed here are written as they are now, all others byte for byte.

@@ -60,7 +60,7 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
   // Right after a save or Undo there is no step of this state that could be joined: another one of that name begins.
   const QString step = name ? translated(name) : redo_.empty() ? GetUndoName() : GetRedoName();
   bool& joinable = dkDocCache<Joinable>(doc_.get()).last;
-  const bool noted = (name || !joinable) && noteState(undo_, step, what, doc_.get());
+  const bool noted = (name || !joinable) && noteState(undo_, step, what);
   const int error = change();
   // What is hidden is no change of the file.
   const bool changed = doc_->changes != before || (noted && dkDocGetHiddenObjects(doc_.get()) != undo_.back().hidden);
@@ -82,6 +82,7 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
 // Steps from before a save are of the file as it was then. False when the document cannot be noted.
 bool CTalvekSevoDoc::noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what, DKDoc* doc) {
   const VNKErrorGuard guard;
+  if (!doc) doc = doc_.get();
   const DKModifyLock lock(doc);
   std::shared_ptr<DKDocStates> states = steps.empty() ? nullptr : steps.back().states;
   if (!states || !states->AreOf(doc)) states = std::make_shared<DKDocStates>(doc);
@@ -116,7 +117,7 @@ void CTalvekSevoDoc::Redo() {
 // The document as it is now becomes a step of the other list.
 void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to) {
   if ((leaveEditingState && !leaveEditingState()) || from.empty()) return;
-  noteState(to, from.back().name, from.back().what, doc_.get());
+  noteState(to, from.back().name, from.back().what);
   const UndoStep step = std::move(from.back());
   from.pop_back();
   std::unique_ptr<DKDoc> before = step.states->Take();

@@ -156,7 +156,8 @@ class CTalvekSevoDoc : public QObject {
     DocChange what;         ///< that the step does
     DocSelection selected;  ///< before it
   };
-  bool noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what, DKDoc* doc);
+  /// Of the shown document, unless it is of the portfolio.
+  bool noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what, DKDoc* doc = nullptr);
   void goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to);
 
   struct Portfolio;
