@@ -8,6 +8,7 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkportfolio.h"
 #include "dkd/save/dksave.h"
+#include "editor/portfolio/collectionpane.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/multifiledlg.h"
 
@@ -219,5 +220,28 @@ TEST_F(Portfolio, FilesHoldWhatWasLastSeenInThem) {
     if (!list().item(row)->text().endsWith(".pdf")) continue;
     list().setCurrentRow(row);
     EXPECT_EQ(pages(), seen[shownName()]) << shownName().toStdString();
+  }
+}
+
+TEST_F(Portfolio, SelectedFilesMoveTogether) {
+  const struct {
+    std::vector<int> rows;
+    int target;
+    const char* names;
+  } cases[] = {
+      {{0}, 1, "one.pdf two.pdf three.pdf notes.txt"},
+      {{0, 2}, 4, "two.pdf notes.txt one.pdf three.pdf"},
+      {{0, 3}, 2, "two.pdf one.pdf notes.txt three.pdf"},
+      {{1, 3}, 0, "two.pdf notes.txt one.pdf three.pdf"},
+  };
+  openPortfolio();
+  for (const auto& [rows, target, expected] : cases) {
+    list().clearSelection();
+    for (const int row : rows) list().item(row)->setSelected(true);
+    dynamic_cast<CollectionPane&>(*frame().GetPane(kPane)).MoveItemsTo(target);
+    EXPECT_EQ(names(), expected);
+    EXPECT_EQ(list().selectedItems().size(), static_cast<qsizetype>(rows.size()));
+    if (!document().GetPortfolioStep(false).isEmpty()) undoInList();
+    EXPECT_EQ(names(), "one.pdf two.pdf three.pdf notes.txt");
   }
 }

@@ -77,7 +77,7 @@ class CollectionPane::List : public CalmDrag<QListWidget> {
     event->accept();
     setState(NoState);
     // The drag still goes on: rows change when it is done.
-    const auto take = [=, this] { own ? pane_.moveSelected(target) : pane_.addFiles(files); };
+    const auto take = [=, this] { own ? pane_.MoveItemsTo(target) : pane_.addFiles(files); };
     QMetaObject::invokeMethod(this, take, Qt::QueuedConnection);
   }
   void keyPressEvent(QKeyEvent* event) override {
@@ -173,10 +173,13 @@ void CollectionPane::refresh() {
   const int scroll = list_->verticalScrollBar()->value();
   list_->clear();
   if (DKDoc* portfolio = document_.GetPortfolio()) {
+    std::map<DKCollectionFile::Kind, QIcon> icons;
     for (const DKCollectionFile& file : dkDocGetCollectionFiles(portfolio)) {
       const auto known = pictures_.find({file.specification->ref, file.name});
       auto* row = new QListWidgetItem(QString::fromStdString(file.name), list_);
-      row->setIcon(unchanging(known != pictures_.end() ? known->second : iconFor(file.kind, devicePixelRatioF())));
+      QIcon& icon = icons[file.kind];
+      if (icon.isNull()) icon = unchanging(iconFor(file.kind, devicePixelRatioF()));
+      row->setIcon(known == pictures_.end() ? icon : unchanging(known->second));
       row->setFlags(row->flags() & ~Qt::ItemIsDropEnabled);
       row->setToolTip(row->text());
     }
@@ -256,7 +259,7 @@ void CollectionPane::OnRemove() {
 }
 
 // The selected files keep their order. Each finds its place behind the one before it.
-void CollectionPane::moveSelected(int target) {
+void CollectionPane::MoveItemsTo(int target) {
   const std::vector<int> rows = selectedRows();
   const auto change = [&] {
     int before = 0, error = 0;
@@ -270,7 +273,10 @@ void CollectionPane::moveSelected(int target) {
     }
     return error;
   };
-  document_.EditPortfolio("Re-order Items", change, "Unable To Reorder Pages/s");
+  if (!document_.EditPortfolio("Re-order Items", change, "Unable To Reorder Pages/s")) return;
+  const int first = target - static_cast<int>(std::ranges::lower_bound(rows, target) - rows.begin());
+  list_->clearSelection();
+  for (int i = 0; i < static_cast<int>(rows.size()); ++i) list_->item(first + i)->setSelected(true);
 }
 
 void CollectionPane::OnUpdateExport(CCmdUI& ui) {

@@ -21,6 +21,8 @@ class CollectionPane : public CDockablePane {
 
   /// Asks for files to make a portfolio of; these are in the list already.
   void CreatePortfolio(const QStringList& files);
+  /// Puts the selected files before the one in this row, or at the end.
+  void MoveItemsTo(int target);
 
  private:
   class List;
@@ -47,7 +49,6 @@ class CollectionPane : public CDockablePane {
   void openCurrent();
   std::vector<int> selectedRows() const;
   void addFiles(const QStringList& files);
-  void moveSelected(int target);
 
   void drawNext();
   bool draw(int row, QPixmap& picture);
