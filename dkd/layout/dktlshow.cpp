@@ -484,7 +484,7 @@ class Show {
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
       const DKTLStyle& style = story_.styles[c.style];
       const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
-      const double gap = c.flags & kBlank && unit != 0 ? line.gap / unit : 0;
+      const double gap = c.flags & kBlank && unit != 0 ? line.gap / unit + style.wordSpace / style.size * 1000 : 0;
       if (!segment.pieces.empty() && (segment.home != c.home || segment.style != c.style)) finish(line, segment, x);
       if (c.length == 0) {
         if (segment.pieces.empty())

@@ -529,7 +529,9 @@ bool dkTLStoryIsCurrent(const DKTLStory& story) {
 }
 
 double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c) {
-  if (c.adjust == 0) return c.advance;
+  const bool blank = c.flags & (DKTL_GAP | DKTL_BLANK);
+  if (c.adjust == 0 && (!blank || story.styles.empty())) return c.advance;
   const DKTLStyle& style = story.styles[c.style];
-  return c.advance - c.adjust / 1000 * style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+  const double added = (blank ? style.wordSpace : 0) - c.adjust / 1000 * style.size;
+  return c.advance + added * style.scale * std::hypot(style.shape.a, style.shape.b);
 }
