@@ -197,12 +197,6 @@ void dkAnnotSetRect(DKDict* annot, const Rect& rect) {
   put(annot, rectKey(annot), DKObj(dkRectToArray(annot->doc, rect)));
 }
 
-DKAnnotBorder dkAnnotGetBorderWidth(const DKDict* annot) {
-  const DKArray* border = dkDictGetArray(annot, DKN.Border);
-  if (!border) return {};
-  return {static_cast<int>(std::clamp<std::int64_t>(dkArrayGet(border, 2).asInt(1), 0, 10'000)), border->count == 4};
-}
-
 void dkAnnotSetBorderWidth(DKDict* annot, int width) {
   const DKArray* old = dkDictGetArray(annot, DKN.Border);
   const auto radius = [old](std::size_t i) { return DKObj(dkArrayGet(old, i).asReal()); };

@@ -15,6 +15,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/form/dkstamp.h"
 #include "dkd/object/dknames.h"
@@ -357,6 +358,12 @@ bool drawShape(const DKDict* annot, Drawing& drawing, Rect& place) {
   return true;
 }
 
+bool drawBorder(const DKDict* annot, Drawing& drawing, Rect& place) {
+  const bool drawn = dkAnnotDrawBorder(annot, drawing, place);
+  drawing.box = place;
+  return drawn;
+}
+
 }  // namespace
 
 const DKNoteIcon& dkNoteIconFind(std::string_view name) {
@@ -373,6 +380,7 @@ DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool press
   const bool drawn = subtype == DKN.Text     ? drawNote(annot, pressed, drawing, look.place)
                      : subtype == DKN.Stamp  ? drawStamp(page, annot, drawing, look.place)
                      : subtype == DKN.Widget ? drawField(page, annot, scroll, drawing, look.place)
+                     : subtype == DKN.Link   ? drawBorder(annot, drawing, look.place)
                                              : drawShape(annot, drawing, look.place);
   if (!drawn) return look;
   look.form = formOf(page->doc, drawing);

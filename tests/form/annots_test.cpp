@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkdocpages.h"
+#include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
@@ -53,7 +54,7 @@ TEST(Annots, ANoteKeepsAllThatWasSet) {
   EXPECT_EQ(dkDictGetInt(note, DKN.F), 28);
   EXPECT_EQ(dkDictGetName(note, DKN.Name)->view(), "Help");
   EXPECT_EQ(dkAnnotGetColour(note), (DKRGB{0.2f, 0.4f, 1}));
-  EXPECT_EQ(dkAnnotGetBorderWidth(note).width, 3);
+  EXPECT_EQ(dkAnnotGetBorder(note).width, 3);
   EXPECT_EQ(dkAnnotGetTitle(note), u"Zoë");
   EXPECT_EQ(dkAnnotGetContents(note), u"Прочти\nэто");
   EXPECT_EQ(dkAnnotGetDisplayText(note, DKAnnotPrefix::Subtype), u"Text: Прочти это");
