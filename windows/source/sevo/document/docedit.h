@@ -45,4 +45,5 @@ struct DocSelection {
   bool typing = false;
   Point caret = {};         ///< in page space
   std::int64_t marked = 0;  ///< characters before the caret that are selected; negative: behind it
+  int box = -1;             ///< a link, field or part of an article: its place among those of the page
 };

@@ -11,5 +11,6 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddObjects);
   FEATURE(AddText);
   FEATURE(AddFields);
+  FEATURE(AddLinks);
   FEATURE(AddExport);
 }
