@@ -81,7 +81,7 @@ CArticleDeleteDialog::CArticleDeleteDialog(DKDoc* doc, const DKBeadPlace& bead, 
   Bind("lastBead", lastBead_);
   Bind("firstPage", firstPage_);
   Bind("lastPage", lastPage_);
-  Item<QLabel>("thread")->setText(QStringLiteral("%1 - \"%2\"").arg(bead.threadIndex + 1).arg(titleOf(bead)));
+  Item<QLabel>("thread")->setText(QString::number(bead.threadIndex + 1) + " - \"" + titleOf(bead) + '"');
   Item<QAbstractButton>("scope.bead")->setText(translated("Bead %1 only").arg(bead.index + 1));
   Item<QAbstractButton>("ok")->setText(translated("Delete"));
   limitPageNumber(*this, "firstBead", nullptr, count_);

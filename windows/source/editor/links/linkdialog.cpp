@@ -73,14 +73,18 @@ void CLinkDialog::Open(const VNKAnnotSetup& setup, bool isNew, int page, Take ta
   take_ = std::move(take);
   shown_ = GetDestOfView(view_, DKDest::Position);
   keepsTarget_ = !isNew && setup.kind == VNKAnnotKind::Link && setup.link.kind == DKLink::Place;
-  type_ = shownType_ = typeOf(setup);
-  zoom_ = zoomBefore_ = zoomOf(setup.link.dest);
-  visible_ = setup.visible;
+  if (!isNew) {  // a new link begins like the last one
+    type_ = typeOf(setup);
+    zoom_ = zoomOf(setup.link.dest);
+    visible_ = setup.visible;
+  }
+  shownType_ = type_;
+  zoomBefore_ = zoom_;
   ignoresBorders_ = setup.ignoresBorders;
   openIn_ = !setup.newWindow ? 0 : *setup.newWindow ? 1 : 2;
   file_ = address_ = QString();
   label_ = QString::fromStdString(setup.label);
-  if (setup.kind == VNKAnnotKind::Link && setup.link.kind != DKLink::Place)
+  if (setup.kind == VNKAnnotKind::Link && !setup.link.target.empty())
     text(type_) = QString::fromStdString(setup.link.target);
   target_ = text(type_);
   pages_.SetUp(page, view_.column().count(), setup.pages);

@@ -44,20 +44,20 @@ QString labelOf(const VNKAnnotSetup& setup) {
 LinkTool::LinkTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetActiveDocument()), frame_(frame) {
   QObject::connect(&document_, &CTalvekSevoDoc::ContentGoing, &connections_, [this] { keepSubject(true); });
   QObject::connect(&document_, &CTalvekSevoDoc::ContentLoaded, &connections_, [this](CTalvekSevoDoc::Load how) {
-    how == CTalvekSevoDoc::Load::Again ? keepSubject(false) : forget();
+    how == CTalvekSevoDoc::Load::Again ? keepSubject(false) : setSubject({});
   });
   // Somebody may delete what the open dialog is about, or its page.
   QObject::connect(&document_, &CTalvekSevoDoc::Edited, &connections_, [this](const DocChange& what) {
     const DKPage* page = subject_.annot ? view_.GetDKPage(subject_.page) : nullptr;
     if (what.Has(DocChange::PageList) || (subject_.annot && (!page || dkPageFindAnnot(page, subject_.annot) < 0)))
-      forget();
+      setSubject({});
   });
-  QObject::connect(&document_, &CTalvekSevoDoc::ContentClosed, &connections_, [this] { forget(); });
+  QObject::connect(&document_, &CTalvekSevoDoc::ContentClosed, &connections_, [this] { setSubject({}); });
+  // What is being asked about is seen whatever tool leads to the target.
   view_.AddLayer([this](QPainter& painter, int page) {
-    if (page != subject_.page || subject_.annot || !dialog_ || !dialog_->isVisible()) return;
-    const Rect shown = dkRectTransform(subject_.rect, dkPageGetMatrix(view_.GetDKPage(page)));
+    if (page != subject_.page || subject_.annot) return;
     painter.setPen(QPen(view_.palette().highlight().color(), 2));
-    painter.drawRect(view_.PageRectToClient(page, {shown.left, shown.bottom, shown.width(), shown.height()}));
+    painter.drawRect(GetSubject());
   });
 }
 
@@ -126,6 +126,12 @@ void LinkTool::paintBox(QPainter& painter, int page, const DKDict* box) {
   PaintMarked(painter, placeOf(page, box), colourOf(setup.kind), labelOf(setup), Qt::AlignBottom);
 }
 
+QRect LinkTool::GetSubject() const {
+  if (subject_.page < 0 || subject_.annot) return BoxTool::GetSubject();
+  const Rect shown = dkRectTransform(subject_.rect, dkPageGetMatrix(view_.GetDKPage(subject_.page)));
+  return view_.PageRectToClient(subject_.page, {shown.left, shown.bottom, shown.width(), shown.height()});
+}
+
 // ---- Edits
 
 void LinkTool::add(int page, const Rect& rect) {
@@ -139,8 +145,11 @@ void LinkTool::add(int page, const Rect& rect) {
   setup.visible = tool != Area;
   if (!document_.MayEdit(DK_PERM_MODIFY)) return;
   if (tool != Area) {
+    setSubject({page, rect});
     CLinkPageRangeDialog dialog(setup, page, view_.column().count(), &frame_);
-    if (dialog.DoModal() != QDialog::Accepted) return;
+    const bool wanted = dialog.DoModal() == QDialog::Accepted;
+    setSubject({});
+    if (!wanted) return;
   }
   create(page, rect, setup);
 }
@@ -182,8 +191,11 @@ void LinkTool::showProperties() {
 
 void LinkTool::ask(const VNKAnnotSetup& setup, const Subject& subject) {
   if (!document_.MayEdit(DK_PERM_MODIFY)) return;
-  if (!dialog_) dialog_ = std::make_unique<CLinkDialog>(view_, &frame_);
-  subject_ = subject;
+  if (!dialog_) {
+    dialog_ = std::make_unique<CLinkDialog>(view_, &frame_);
+    QObject::connect(dialog_.get(), &QDialog::finished, &connections_, [this] { setSubject({}); });
+  }
+  setSubject(subject);
   dialog_->Open(setup, !subject.annot, subject.page, [this](const VNKAnnotSetup& chosen) { return take(chosen); });
 }
 
@@ -206,12 +218,13 @@ void LinkTool::keepSubject(bool going) {
     subject_.annot = page && subject_.place >= 0 && subject_.place < dkPageGetAnnotCount(page)
                          ? dkPageGetAnnot(page, subject_.place)
                          : nullptr;
-  if (!going && subject_.place >= 0 && !subject_.annot) forget();
+  if (!going && subject_.place >= 0 && !subject_.annot) setSubject({});
 }
 
-void LinkTool::forget() {
-  subject_ = {};
-  if (dialog_) dialog_->hide();
+void LinkTool::setSubject(const Subject& subject) {
+  subject_ = subject;
+  if (subject.page < 0 && dialog_) dialog_->hide();
+  view_.viewport()->update();
 }
 
 void AddLinks(CMainFrame& frame) {

@@ -20,6 +20,7 @@ class LinkTool : public BoxTool {
 
   const char* GetHint(int tool) const override;
   const char* GetContextMenu(int tool, QPoint client) override;
+  QRect GetSubject() const override;
 
  protected:
   std::vector<DKDict*> getBoxes(int page) const override;
@@ -32,7 +33,7 @@ class LinkTool : public BoxTool {
   void paintBox(QPainter& painter, int page, const DKDict* box) override;
 
  private:
-  /// What the open dialog is about: a new rectangle, or something that lies on a page already.
+  /// What a dialog is about: a new rectangle, or something that lies on a page already.
   struct Subject {
     int page = -1;
     Rect rect = {};
@@ -45,7 +46,7 @@ class LinkTool : public BoxTool {
   bool take(const VNKAnnotSetup& setup);
   void keepSubject(bool going);
   bool create(int page, const Rect& rect, const VNKAnnotSetup& setup);
-  void forget();
+  void setSubject(const Subject& subject);
 
   CMainFrame& frame_;
   QObject connections_;  ///< to the document
