@@ -115,15 +115,17 @@ DKDict* vnkAnnotCreate(DKPage* page, const Rect& rect, const VNKAnnotSetup& setu
   return nullptr;
 }
 
+// Pages are only opened for their annotations, since there can be thousands of them.
 std::vector<VNKAnnot> vnkDocReadAnnots(DKDoc* doc) {
   std::vector<VNKAnnot> areas;
   const int count = dkDocGetPageCount(doc);
   for (int i = 0; i < count; ++i) {
-    const DKPage* page = dkDocGetPage(doc, i);
-    for (int j = 0; page && j < dkPageGetAnnotCount(page); ++j) {
-      DKDict* annot = dkPageGetAnnot(page, j);
+    const DKDict* page = dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(i)].ref).asDict();
+    const DKArray* annots = dkDictGetArray(page, DKN.Annots);
+    for (std::uint32_t j = 0; j < dkArrayGetCount(annots); ++j) {
+      DKDict* annot = dkArrayGet(annots, j).asDict();
       Rect rect;
-      const std::optional<VNKAnnotKind> kind = annot ? vnkAnnotGetKind(annot) : std::nullopt;
+      const std::optional<VNKAnnotKind> kind = vnkAnnotGetKind(annot);
       if (kind.value_or(VNKAnnotKind::Link) == VNKAnnotKind::Link || !dkAnnotGetRect(annot, rect)) continue;
       areas.push_back({annot, *kind, i, std::min(i + vnkAnnotGetSetup(annot).pages, count) - 1, rect});
     }
