@@ -319,7 +319,16 @@ int dkAnnotSetURL(DKDict* annot, std::string_view url) {
   DKDict* action = actionOf(annot);
   if (!action) return vnkErrorCode();
   const bool whole = url.find("://") != url.npos || url.find("mailto:") != url.npos;
-  put(action, DKN.URI, DKObj(dkStringCreate(*action->pool, (whole ? "" : "http://") + std::string(url))));
+  std::string address = whole ? "" : "http://";
+  for (const char byte : url) {  // an address has neither blanks nor letters beyond ASCII
+    constexpr char kDigits[] = "0123456789ABCDEF";
+    const auto code = static_cast<unsigned char>(byte);
+    if (code > ' ' && code < 0x7F)
+      address += byte;
+    else
+      address += {'%', kDigits[code >> 4], kDigits[code & 15]};
+  }
+  put(action, DKN.URI, DKObj(dkStringCreate(*action->pool, address)));
   return 0;
 }
 

@@ -1,4 +1,5 @@
 // Links, marked areas and articles are made, changed and deleted with their tools.
+#include <QAbstractButton>
 #include <QComboBox>
 #include <QDoubleSpinBox>
 #include <QLabel>
@@ -189,6 +190,7 @@ TEST_F(Links, ImageBoxesKeepHowTheyAreExported) {
 TEST_F(Links, ArticlesGrowWithEachRectangle) {
   ASSERT_TRUE(run(kArticleTool));
   drag(at(20, 250), at(90, 290));
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("article.pdf"))));
   drag(at(20, 150), at(90, 190));
   click(150, 20);
   drag(at(110, 250), at(180, 290));

@@ -54,11 +54,6 @@ const char* ArticleTool::GetContextMenu(int, QPoint client) {
   return bead ? "article" : nullptr;
 }
 
-void ArticleTool::Leave() {
-  goesOn_ = false;
-  BoxTool::Leave();
-}
-
 // ---- The mouse
 
 QRect ArticleTool::plusOf(const QRect& place) const {

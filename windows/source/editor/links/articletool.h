@@ -14,7 +14,6 @@ class ArticleTool : public BoxTool {
 
   const char* GetHint(int tool) const override;
   const char* GetContextMenu(int tool, QPoint client) override;
-  void Leave() override;
 
  protected:
   std::vector<DKDict*> getBoxes(int page) const override;

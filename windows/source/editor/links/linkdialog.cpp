@@ -1,8 +1,8 @@
 #include "editor/links/linkdialog.h"
 
 #include <QComboBox>
-#include <QFileInfo>
 #include <QLabel>
+#include <QLayout>
 #include <QLineEdit>
 #include <QPushButton>
 

@@ -121,8 +121,8 @@ const char* LinkTool::moveName() const {
 }
 
 void LinkTool::paintBox(QPainter& painter, int page, const DKDict* box) {
+  if (vnkAnnotGetKind(box) == VNKAnnotKind::Link && box != selected()) return BoxTool::paintBox(painter, page, box);
   const VNKAnnotSetup setup = vnkAnnotGetSetup(box);
-  if (setup.kind == VNKAnnotKind::Link && box != selected()) return BoxTool::paintBox(painter, page, box);
   PaintMarked(painter, placeOf(page, box), colourOf(setup.kind), labelOf(setup), Qt::AlignBottom);
 }
 
