@@ -39,6 +39,7 @@ inline const unsigned char* dkBytesOf(std::string_view bytes) {
 }
 X509Ptr dkX509Read(std::string_view der);
 CRLPtr dkCRLRead(std::string_view der);
+std::string dkCRLGetDer(const X509_CRL* list);
 
 /// What people read of a certificate.
 DKCertificate dkX509Describe(const X509* certificate);

@@ -14,6 +14,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkhold.h"
 #include "platform/resource.h"
+#include "sevo/document/docsignatures.h"
 #include "sevo/document/document.h"
 #include "sevo/document/passworddlg.h"
 #include "sevo/document/restrictions.h"
@@ -23,7 +24,7 @@
 #include "utils/openfile.h"
 #include "utils/prefs.h"
 
-CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window) {
+CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window), signatures_(std::make_unique<DocSignatures>()) {
   lastAutoSave_.start();
 }
 
@@ -88,9 +89,6 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   takeContent(std::move(doc), created ? QString() : path, Load::Opened);
   if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing)
     ShowNotice(translated("You will be unable to edit this document unless you know the password."), 3150);
-  if (dkDocIsSigned(doc_.get()))
-    ShowNotice(
-        translated("This document is signed. Its signatures lose their value when it is edited and saved here."));
   if (dkDocHasXFA(doc_.get()))
     ShowNotice(
         translated("This document contains a form generated using XML data stored inside the PDF. This software does "
@@ -203,6 +201,7 @@ void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path
   if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
   doc_ = std::move(doc);
   path_ = path;
+  signatures_->SetDocument(doc_.get());
   autoSavedChanges_ = -1;
   dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_.get(), "NoSystemFonts");
   if (how != Load::Again) {
@@ -235,6 +234,7 @@ const VNKHistoryPos* CTalvekSevoDoc::HistoryStep(bool back) {
 void CTalvekSevoDoc::OnCloseDocument() {
   if (!doc_) return;
   Q_EMIT ContentGoing();
+  signatures_->SetDocument(nullptr);
   doc_.reset();
   path_.clear();
   undo_.clear();

@@ -11,4 +11,5 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddObjects);
   FEATURE(AddText);
   FEATURE(AddExport);
+  FEATURE(AddSigning);
 }

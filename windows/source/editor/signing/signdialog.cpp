@@ -1,0 +1,137 @@
+#include "editor/signing/signdialog.h"
+
+#include <QComboBox>
+#include <QLabel>
+#include <QPushButton>
+#include <algorithm>
+
+#include "dkd/security/dksign.h"
+#include "editor/signing/signing.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "sevo/document/passworddlg.h"
+#include "utils/appservices.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+constexpr std::ptrdiff_t kMostFiles = 20;
+constexpr char kFilter[] = "Certificates (*.pfx *.p12)";
+// Parallel lists of the profile.
+constexpr const char* kKeys[] = {"DigitalSig/CertificateFileName", "DigitalSig/Certificate", "DigitalSig/Organisations",
+                                 "DigitalSig/StartTimes", "DigitalSig/EndTimes"};
+
+}  // namespace
+
+SignDialog::SignDialog(QWidget* parent) : CDialog("SignDocument", parent) {
+  Bind("certificate", current_, "DigitalSig/initCertificateSel");
+  readRemembered();
+  readPersonal();
+  fillList();
+  Item<QPushButton>("ok")->setText(translated("Sign"));
+  OnUser("certificate", [this] { showSelected(); });
+  OnUser("browse", [this] { browse(); });
+  item("certificate")->setFocus();
+}
+
+SignDialog::~SignDialog() = default;
+
+// The one that was chosen last can be gone.
+void SignDialog::OnInitDialog() {
+  auto* list = Item<QComboBox>("certificate");
+  if (list->currentIndex() < 0) list->setCurrentIndex(0);
+  showSelected();
+}
+
+SignDialog::Certificate SignDialog::describe(const QString& path, std::unique_ptr<DKIdentity> identity) {
+  const DKCertificate certificate = identity->Describe();
+  return {path,
+          QString::fromStdU16String(certificate.name),
+          QString::fromStdU16String(certificate.organisation),
+          dateText(certificate.from),
+          dateText(certificate.to),
+          std::move(identity)};
+}
+
+void SignDialog::readRemembered() {
+  QStringList lists[std::size(kKeys)];
+  for (std::size_t i = 0; i < std::size(kKeys); ++i) lists[i] = profile().value(kKeys[i]).toStringList();
+  for (qsizetype i = 0; i < lists[0].size(); ++i)
+    certificates_.push_back({lists[0][i], lists[1].value(i), lists[2].value(i), lists[3].value(i), lists[4].value(i)});
+}
+
+// Passwords are never among it.
+void SignDialog::remember() const {
+  QStringList lists[std::size(kKeys)];
+  for (const Certificate& each : certificates_) {
+    if (each.personal) continue;
+    const QString* fields[] = {&each.path, &each.name, &each.organisation, &each.from, &each.to};
+    for (std::size_t i = 0; i < std::size(kKeys); ++i) lists[i] << *fields[i];
+  }
+  for (std::size_t i = 0; i < std::size(kKeys); ++i) profile().setValue(kKeys[i], lists[i]);
+}
+
+// Keys that open without a password.
+void SignDialog::readPersonal() {
+  const std::string folder = vnkPathJoin(GetUserDataFolder(), "certificates");
+  for (const std::string& path : vnkListFiles(folder, "*", false)) {
+    std::unique_ptr<DKIdentity> identity;
+    if (DKIdentity::Load(path, {}, identity)) continue;
+    certificates_.push_back(describe(QString::fromStdString(path), std::move(identity)));
+    certificates_.back().personal = true;
+  }
+  vnkErrorClear();
+}
+
+void SignDialog::fillList() {
+  auto* list = Item<QComboBox>("certificate");
+  list->clear();
+  for (const Certificate& each : certificates_) list->addItem(each.name);
+}
+
+void SignDialog::showSelected() {
+  const int index = Item<QComboBox>("certificate")->currentIndex();
+  const Certificate none, &shown = index < 0 ? none : certificates_[static_cast<std::size_t>(index)];
+  Item<QLabel>("organisation")->setText(shown.organisation);
+  Item<QLabel>("from")->setText(shown.from);
+  Item<QLabel>("to")->setText(shown.to);
+  Enable({"ok", "certificate"}, index >= 0);
+}
+
+// False when the user gave up, or has seen why it can't be opened.
+bool SignDialog::open(const QString& path, std::unique_ptr<DKIdentity>& identity) {
+  int error = DKIdentity::Load(path.toStdString(), {}, identity);
+  for (int attempt = 0; error == VNK_PERMISSION; ++attempt) {
+    PasswordDlg dialog(attempt, this);
+    dialog.SetTexts({}, translated("A password is required to open this certificate"));
+    if (dialog.DoModal() != Accepted) return false;
+    error = DKIdentity::Load(path.toStdString(), dialog.password.toStdString(), identity);
+  }
+  if (error) showErrorMessage(translated("Cannot open certificate file.\nPlease check the file name and try again."));
+  return !error;
+}
+
+void SignDialog::browse() {
+  const QString path =
+      askOpenFile(this, translated("Select a certificate file to sign the document with"), translated(kFilter));
+  std::unique_ptr<DKIdentity> identity;
+  if (path.isEmpty() || !open(path, identity)) return;
+  std::erase_if(certificates_, [&](const Certificate& each) { return each.path == path; });
+  certificates_.insert(certificates_.begin(), describe(path, std::move(identity)));
+  const auto personal = std::ranges::find_if(certificates_, &Certificate::personal);
+  if (personal - certificates_.begin() > kMostFiles) certificates_.erase(personal - 1);
+  fillList();
+  Item<QComboBox>("certificate")->setCurrentIndex(0);
+  showSelected();
+}
+
+void SignDialog::OnOK() {
+  if (current_ < 0) return;
+  Certificate& chosen = certificates_[static_cast<std::size_t>(current_)];
+  if (!chosen.identity && !open(chosen.path, chosen.identity)) return;
+  remember();
+  End(Accepted);
+}

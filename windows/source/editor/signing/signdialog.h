@@ -1,0 +1,40 @@
+// Asks who signs: certificates from files that were used before and from the user's own folder, in one list.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "platform/dialog.h"
+
+class DKIdentity;
+
+class SignDialog : public CDialog {
+ public:
+  explicit SignDialog(QWidget* parent);
+  ~SignDialog() override;
+
+  /// Who signs, after OK.
+  const DKIdentity& GetIdentity() const { return *certificates_[static_cast<std::size_t>(current_)].identity; }
+
+ protected:
+  void OnInitDialog() override;
+  void OnOK() override;
+
+ private:
+  struct Certificate {
+    QString path, name, organisation, from, to;
+    std::unique_ptr<DKIdentity> identity = {};  ///< once it is open
+    bool personal = false;                      ///< is found anew each time
+  };
+  static Certificate describe(const QString& path, std::unique_ptr<DKIdentity> identity);
+  void readRemembered();
+  void remember() const;
+  void readPersonal();
+  void fillList();
+  void showSelected();
+  void browse();
+  bool open(const QString& path, std::unique_ptr<DKIdentity>& identity);
+
+  std::vector<Certificate> certificates_;
+  int current_ = 0;
+};
