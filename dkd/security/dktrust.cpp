@@ -199,6 +199,10 @@ bool SignatureTrust::AddRevocationList(std::string_view der) {
   return true;
 }
 
+void SignatureTrust::ClearRevocationLists() {
+  certificates_->revoked.clear();
+}
+
 std::vector<DKCertificate> SignatureTrust::List(DKTrustGroup group) const {
   std::vector<DKCertificate> list;
   for (const Certificates::Entry& each : certificates_->entries) {
@@ -226,7 +230,7 @@ int SignatureTrust::Load(const std::string& path) {
       if (base64_decode(each->text, der) == 0) Add(der, group);
     }
   }
-  certificates_->revoked.clear();
+  ClearRevocationLists();
   for (const ezxml* each = ezxml_child(lists, "CRL"); each; each = ezxml_next(each)) {
     if (base64_decode(each->text, der) == 0) AddRevocationList(der);
   }

@@ -43,6 +43,7 @@ class SignatureTrust {
   void Remove(DKTrustGroup group);
   /// A list of certificates that were taken back. It counts where its issuer is among those of a chain.
   bool AddRevocationList(std::string_view der);
+  void ClearRevocationLists();
   void AddSystemAnchors();
 
   /// The lists that are kept in an XML file; what is not kept there stays. A missing file is one with empty lists, and

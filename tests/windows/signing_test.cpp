@@ -160,3 +160,30 @@ TEST_F(Signing, WhatFailsLeavesDocumentAndFile) {
   EXPECT_FALSE(document().CanUndo());
   EXPECT_EQ(readWholeFile(path.toStdString()), before);
 }
+
+TEST_F(Signing, TrustedCertificatesAreAddedAndDeleted) {
+  const QString file = QString::fromStdString(folder().write("ben.cer", makePerson("Ben", true).GetDer()));
+  const auto trusted = [&] {
+    QStringList names;
+    for (const DKCertificate& each : document().GetSignatures().GetTrust().List(DKTrustGroup::UserAnchor))
+      names << QString::fromStdU16String(each.name);
+    return names;
+  };
+  const QStringList before = trusted();
+  const auto manage = [&] { ASSERT_TRUE(run(40416)); };
+  const auto add = [](QDialog& dialog) { dialog.findChild<QPushButton*>("add")->click(); };
+  const auto remove = [](QDialog& dialog) {
+    auto* rows = dialog.findChild<QTreeWidget*>("anchors");
+    rows->setCurrentItem(rows->topLevelItem(rows->topLevelItemCount() - 1));
+    dialog.findChild<QPushButton*>("delete")->click();
+  };
+  const auto ok = [](QDialog& dialog) { dialog.accept(); };
+  const auto cancel = [](QDialog& dialog) { dialog.reject(); };
+
+  answering({add, chooseFile(file), cancel}, manage);
+  EXPECT_EQ(trusted(), before);
+  answering({add, chooseFile(file), ok}, manage);
+  EXPECT_EQ(trusted(), before + QStringList("Ben"));
+  answering({add, chooseFile(file), press(QMessageBox::Ok), remove, ok}, manage);
+  EXPECT_EQ(trusted(), before);
+}

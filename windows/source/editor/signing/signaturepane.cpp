@@ -1,8 +1,6 @@
 #include "editor/signing/signaturepane.h"
 
-#include <QDateTime>
 #include <QHeaderView>
-#include <QLocale>
 #include <QPainter>
 #include <QPushButton>
 #include <QSplitter>
@@ -14,20 +12,18 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
-#include "editor/signing/signaturetool.h"
-#include "editor/signing/signing.h"
+#include "editor/signing/signingcommands.h"
+#include "global/vnkerror.h"
 #include "platform/icons.h"
 #include "platform/resource.h"
 #include "sevo/document/docsignatures.h"
 #include "sevo/shell/mainframe.h"
-#include "sevo/shell/statusbar.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
 
 namespace {
 
-constexpr int kPane = 40414, kTool = 30;
 constexpr int kSignature = Qt::UserRole, kCertificate = Qt::UserRole + 1;  // numbers; -1 for none
 
 struct State {
@@ -102,10 +98,6 @@ class WrappedRows : public QStyledItemDelegate {
 };
 
 }  // namespace
-
-QString dateText(std::int64_t seconds) {
-  return seconds ? QLocale().toString(QDateTime::fromSecsSinceEpoch(seconds), QLocale::ShortFormat) : QString();
-}
 
 // ---- The pane
 
@@ -221,7 +213,8 @@ void CSignatureView::showDetails(const DKSignature& signature, const DKCertifica
 
 void CSignatureView::trust() {
   const std::string der = shown_;
-  if (signatures_.ChangeTrust([&](SignatureTrust& trust) { trust.Add(der, DKTrustGroup::UserAnchor); }))
+  if (signatures_.ChangeTrust(
+          [&](SignatureTrust& trust) { return trust.Add(der, DKTrustGroup::UserAnchor) ? 0 : VNK_PARSING; }))
     showErrorMessage(translated("Could not add the certificate"));
 }
 
@@ -270,13 +263,5 @@ void SignatureField::refresh(const DocSignatures& signatures) {
 }
 
 void SignatureField::mouseDoubleClickEvent(QMouseEvent*) {
-  CommandRouter::get().Run(kPane);
-}
-
-void AddSigning(CMainFrame& frame) {
-  frame.AddPane(new CSignatureView(frame), kPane);
-  frame.AddTool({kTool}, std::make_unique<SignatureTool>(frame));
-  frame.GetStatusBar().insertWidget(1, new SignatureField(frame));
-  // The check waits for the first page.
-  QObject::connect(&frame, &CMainFrame::Idle, &frame, [&frame] { frame.GetActiveDocument().GetSignatures().Start(); });
+  CommandRouter::get().Run(CSignatureView::kCommand);
 }

@@ -16,6 +16,8 @@ class QTreeWidgetItem;
 
 class CSignatureView : public CDockablePane {
  public:
+  static constexpr int kCommand = 40414;  ///< shows and hides it
+
   explicit CSignatureView(CMainFrame& frame);
   bool HasContent() const override;
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "dkd/security/dksign.h"
-#include "editor/signing/signing.h"
+#include "editor/signing/signingcommands.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "platform/profile.h"

@@ -92,12 +92,16 @@ const SignatureTrust& DocSignatures::GetTrust() {
   return *trust_;
 }
 
-int DocSignatures::ChangeTrust(const std::function<void(SignatureTrust&)>& change) {
+int DocSignatures::ChangeTrust(const std::function<int(SignatureTrust&)>& change) {
   GetTrust();
   // Another window may have changed it too.
   if (const int error = trust_->Load(trustFile())) return error;
-  change(*trust_);
-  const int error = trust_->Save(trustFile());
+  int error = change(*trust_);
+  if (!error) error = trust_->Save(trustFile());
+  if (error) {
+    const VNKErrorGuard guard;
+    trust_->Load(trustFile());
+  }
   dkSignaturesCheckTrust(*trust_, signatures_);
   Q_EMIT Checked();
   return error;

@@ -36,8 +36,8 @@ class DocSignatures : public QObject {
 
   /// Whom the user trusts.
   const SignatureTrust& GetTrust();
-  /// Changes that, for this and all later documents. Returns 0 or an error code.
-  int ChangeTrust(const std::function<void(SignatureTrust&)>& change);
+  /// Changes that, for this and all later documents. `change` returns 0 or an error code, and so does this.
+  int ChangeTrust(const std::function<int(SignatureTrust&)>& change);
 
  Q_SIGNALS:
   /// Others than before, or others are trusted.
