@@ -173,7 +173,7 @@ std::vector<Line> linesOf(const Letters& letters, double room) {
 /// where letters would be cut.
 double chooseSize(const Letters& letters, const DKBoxText& how, const Rect& box, Point room) {
   if (how.several) {
-    double size = kSizeOfLines;
+    double size = how.largest > 0 ? how.largest : kSizeOfLines;
     while (size > kSmallest && static_cast<double>(linesOf(letters, room.x / size).size()) * kLinePitch * size > room.y)
       size -= kSizeStep;
     return size;

@@ -1,6 +1,7 @@
 // Stamps: the standard ones with their captions, and those that users keep as PDF files.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "dkd/document/dkpage.h"
@@ -19,10 +20,12 @@ const DKStandardStamp& dkStampGetFallback();
 /// The caption in capitals, in the language of the interface or in English.
 istr dkStampGetCaption(const DKStandardStamp& stamp, bool localised = true);
 
-/// What the first page of a user's stamp shows, as a form that is never saved. It comes from the folder that the
-/// settings name, and is read once for a document.
+/// What the first page of a file shows, as a form.
 struct DKUserStamp {
-  DKStream* form = nullptr;  ///< nullptr when the user has no stamp of this name
+  DKStream* form = nullptr;  ///< nullptr when there is no such file, or it can't be read
   Rect box;                  ///< that it covers
 };
+DKUserStamp dkStampLoad(DKDoc* doc, const std::string& path);
+/// That of a user's stamp, which is never saved. It comes from the folder that the settings name, and is read once for
+/// a document.
 const DKUserStamp& dkUserStampGet(DKDoc* doc, std::string_view name);

@@ -13,11 +13,8 @@
 
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
-#include "dkd/font/dkfont.h"
 #include "dkd/form/dkannotstore.h"
-#include "dkd/form/dkboxtext.h"
 #include "dkd/form/dkfieldadd.h"
-#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/save/dksave.h"
@@ -178,33 +175,13 @@ int complete(VNKFileReplacement& file, const DKIdentity::Keys& keys, const std::
 
 // ---- The field
 
-// Text upright as the page is shown.
-DKAnnotLook makeLook(DKPage* page, const Rect& rect, const DKIdentity& identity, std::time_t when) {
-  DKDoc* doc = page->doc;
-  const bool across = page->rotation & 1;
-  const Point size{across ? rect.height() : rect.width(), across ? rect.width() : rect.height()};
+// In plain letters, where nobody has said more.
+istr detailsOf(const DKIdentity& identity, std::time_t when) {
   char date[64];
   std::tm local{};
   localtime_r(&when, &local);
   std::strftime(date, sizeof date, "%Y-%m-%d %H:%M:%S %z", &local);
-  DKBoxText how;
-  how.style = {"Helv", 0, "0 g"};
-  how.several = true;
-  DKLookContent look;
-  dkBoxTextAdd(doc, u"Digitally signed by " + identity.Describe().name + u"\n" + utf8toistr(date), how,
-               {size.y, 0, 0, size.x}, look);
-
-  DKDict* resources = dkDictCreate(doc, doc->pool);
-  for (const auto& [name, font] : look.fonts)
-    dkDictPut(dkDictMakeDict(resources, DKN.Font), dkNameCreate(name), DKObj(font->dict()));
-  DKDict* dict = dkDictCreate(doc, doc->pool);
-  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
-  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, {size.y, 0, 0, size.x})));
-  static constexpr DKMatrix kTurns[] = {{}, {0, 1, -1, 0, 0, 0}, {-1, 0, 0, -1, 0, 0}, {0, -1, 1, 0, 0, 0}};
-  dkDictPutMatrix(dict, DKN.Matrix, kTurns[page->rotation]);
-  dkDictPut(dict, DKN.Resources, DKObj(resources));
-  return {dkStreamCreate(doc, doc->pool, dict, look.content), rect};
+  return u"Digitally signed by " + identity.Describe().name + u"\n" + utf8toistr(date);
 }
 
 DKDict* makeSignature(DKDoc* doc, const DKIdentity& identity, const std::string& mark, std::size_t room,
@@ -274,7 +251,7 @@ DKSignRoad dkDocGetSignRoad(DKDoc* doc) {
   return keeps ? DKSignRoad::Append : DKSignRoad::Lose;
 }
 
-int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path,
+int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path, DKSignLook how,
               VNKProgress* progress) {
   DKDoc* doc = page->doc;
   const DKIdentity::Keys& keys = identity.Get();
@@ -288,7 +265,10 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
   props.annotFlags = 4 | 128;  // printed, and not moved by accident
   DKDict* widget = dkPageAddWidget(page, props, DKFieldKind::Signature, rect);
   if (!widget) return vnkErrorOr(VNK_INVALID_ARGUMENT);
-  int error = dkAnnotStoreLook(widget, makeLook(page, rect, identity, when));
+  if (how.details.empty()) how.details = detailsOf(identity, when);
+  DKAnnotLook look;
+  int error = dkSignMakeLook(page, rect, identity.Describe().name, how, look);
+  if (!error) error = dkAnnotStoreLook(widget, look);
   if (!error) {
     dkDictPut(widget, DKN.V, DKObj::Ref(makeSignature(doc, identity, mark, room, when)->ref));
     constexpr int kExistAndAppendOnly = 3;

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/security/dksignlook.h"
 #include "dkd/security/dktrust.h"
 
 class VNKProgress;
@@ -39,5 +40,5 @@ DKSignRoad dkDocGetSignRoad(DKDoc* doc);
 
 /// Signs the document with a field on a page (`rect` in the page's own space) and saves it. When that fails the file is
 /// what it was, and the field is gone. Returns 0 or an error code.
-int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path,
+int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path, DKSignLook how = {},
               VNKProgress* progress = nullptr);

@@ -2,6 +2,7 @@
 #include <sys/resource.h>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMenu>
 #include <QPushButton>
 #include <QTest>
 #include <QTreeWidget>
@@ -11,6 +12,7 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/security/dksign.h"
+#include "dkd/visual/dksigngroup.h"
 #include "editor/pages/pageops.h"
 #include "sevo/document/docsignatures.h"
 #include "sevo/shell/statusbar.h"
@@ -152,7 +154,7 @@ TEST_F(Signing, WhatFailsLeavesDocumentAndFile) {
   none.rlim_max = limit.rlim_max;
   signal(SIGXFSZ, SIG_IGN);
   setrlimit(RLIMIT_FSIZE, &none);
-  const QString message = messageOf([&] { EXPECT_FALSE(document().Sign(0, {60, 10, 20, 110}, *identity)); });
+  const QString message = messageOf([&] { EXPECT_FALSE(document().Sign(0, {60, 10, 20, 110}, *identity, {})); });
   setrlimit(RLIMIT_FSIZE, &limit);
   EXPECT_TRUE(message.contains("has not been changed")) << message.toStdString();
   EXPECT_EQ(annots(), 0);
@@ -186,4 +188,44 @@ TEST_F(Signing, TrustedCertificatesAreAddedAndDeleted) {
   EXPECT_EQ(trusted(), before + QStringList("Ben"));
   answering({add, chooseFile(file), press(QMessageBox::Ok), remove, ok}, manage);
   EXPECT_EQ(trusted(), before);
+}
+
+TEST_F(Signing, PicturesOfSignaturesAreMadeInsertedAndDeleted) {
+  QImage picture(60, 30, QImage::Format_RGB32);
+  picture.fill(Qt::white);
+  for (int x = 10; x < 50; ++x) picture.setPixel(x, 15, 0);
+  const QString file = QString::fromStdString(folder().file("scan.png"));
+  ASSERT_TRUE(picture.save(file));
+  open("page.pdf");
+  const auto name = [](const char* text) {
+    return [=](QDialog& dialog) {
+      dialog.findChild<QLineEdit*>("name")->setText(text);
+      dialog.accept();
+    };
+  };
+  answering({chooseFile(file), name("Anna")}, [&] { ASSERT_TRUE(run(4132)); });
+  answering({chooseFile(file), name("Anna"), press(QMessageBox::Yes)}, [&] { ASSERT_TRUE(run(4132)); });
+  folder().write("unrelated", "");
+
+  QAction* entry = nullptr;
+  for (QMenu* menu : frame().findChildren<QMenu*>()) {
+    for (QAction* each : menu->actions()) entry = each->text() == "Anna" ? each : entry;
+  }
+  ASSERT_TRUE(entry);
+  entry->trigger();
+  EXPECT_TRUE(dkPageHasSignature(view().GetCurrentDKPage(), "Anna"));
+  EXPECT_EQ(document().GetUndoName(), "Insert Signature");
+
+  // From what is selected: the signature that was inserted.
+  const auto fromSelection = [](QDialog& dialog) { dialog.accept(); };
+  answering({fromSelection, name("Copy")}, [&] { ASSERT_TRUE(run(4132)); });
+  const auto remove = [](QDialog& dialog) {
+    auto* rows = dialog.findChild<QTreeWidget*>();
+    EXPECT_EQ(rows->topLevelItemCount(), 2);
+    rows->selectAll();
+    dialog.findChild<QPushButton*>("delete")->click();
+    dialog.reject();
+  };
+  answering({remove}, [&] { ASSERT_TRUE(run(4784)); });
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(4784));
 }

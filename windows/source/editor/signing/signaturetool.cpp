@@ -58,7 +58,7 @@ void SignatureTool::sign() {
   const bool wanted = document.MayEdit(DK_PERM_FILL_FORMS) && dialog.DoModal() == QDialog::Accepted &&
                       calcInverseMatrix(toPage, dkPageGetMatrix(dkDocGetPage(document.GetDKDoc(), page)));
   const Rect shown{drawn.bottom(), drawn.left(), drawn.top(), drawn.right()};
-  if (wanted && document.Sign(page, dkRectTransform(shown, toPage), dialog.GetIdentity()))
+  if (wanted && document.Sign(page, dkRectTransform(shown, toPage), dialog.GetIdentity(), dialog.GetLook()))
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::HandTool);
   Leave();
 }

@@ -1,11 +1,15 @@
 #include "editor/signing/signdialog.h"
 
 #include <QComboBox>
+#include <QDateTime>
+#include <QFileInfo>
 #include <QLabel>
+#include <QLocale>
 #include <QPushButton>
 #include <algorithm>
 
 #include "dkd/security/dksign.h"
+#include "editor/signing/signaturepictures.h"
 #include "editor/signing/signingcommands.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -19,10 +23,16 @@
 namespace {
 
 constexpr std::ptrdiff_t kMostFiles = 20;
+constexpr char kPicture[] = "DigitalSig/SignatureImage";
 constexpr char kFilter[] = "Certificates (*.pfx *.p12)";
 // Parallel lists of the profile.
 constexpr const char* kKeys[] = {"DigitalSig/CertificateFileName", "DigitalSig/Certificate", "DigitalSig/Organisations",
                                  "DigitalSig/StartTimes", "DigitalSig/EndTimes"};
+
+// Users can add their own.
+std::vector<std::string> templates() {
+  return vnkListFiles(vnkPathJoin(GetProgramFolder(), "sigtemp"), "*.pdf", false);
+}
 
 }  // namespace
 
@@ -31,9 +41,18 @@ SignDialog::SignDialog(QWidget* parent) : CDialog("SignDocument", parent) {
   readRemembered();
   readPersonal();
   fillList();
+  for (const std::string& path : templates())
+    Item<QComboBox>("appearance")->addItem(translated(QFileInfo(QString::fromStdString(path)).completeBaseName()));
+  Bind("appearance", appearance_, "DigitalSig/signatureFileIndex");
+  picture_ = profile().value(kPicture).toString();
+  fillPictures();
   Item<QPushButton>("ok")->setText(translated("Sign"));
   OnUser("certificate", [this] { showSelected(); });
   OnUser("browse", [this] { browse(); });
+  OnUser("define", [this] {
+    CommandRouter::get().Run(SignaturePictures::kDefine);
+    fillPictures();
+  });
   item("certificate")->setFocus();
 }
 
@@ -44,6 +63,40 @@ void SignDialog::OnInitDialog() {
   auto* list = Item<QComboBox>("certificate");
   if (list->currentIndex() < 0) list->setCurrentIndex(0);
   showSelected();
+  auto* looks = Item<QComboBox>("appearance");
+  if (looks->currentIndex() < 0) looks->setCurrentIndex(0);
+}
+
+// What the user has just made is chosen.
+void SignDialog::fillPictures() {
+  auto* list = Item<QComboBox>("picture");
+  const QStringList names = GetSignaturePictures();
+  for (const QString& each : names) {
+    if (list->count() > 0 && list->findText(each) < 0) picture_ = each;
+  }
+  list->clear();
+  list->addItems(names);
+  list->setCurrentText(picture_);
+  Enable({"picture"}, !names.isEmpty());
+}
+
+DKSignLook SignDialog::GetLook() const {
+  const Certificate& signer = certificates_[static_cast<std::size_t>(current_)];
+  const QDateTime now = QDateTime::currentDateTime();
+  const QString date = QLocale().toString(now.date(), QLocale::ShortFormat);
+  const QString time = QLocale().toString(now.time(), QLocale::ShortFormat);
+  QStringList details{translated("Digitally signed by %1").arg(signer.name)};
+  if (!signer.organisation.isEmpty()) details << signer.organisation;
+  details << date + u' ' + time;
+  DKSignLook look;
+  const std::vector<std::string> paths = templates();
+  if (appearance_ >= 0 && appearance_ < static_cast<int>(paths.size()))
+    look.path = paths[static_cast<std::size_t>(appearance_)];
+  if (!picture_.isEmpty()) look.picture = GetSignaturePicturePath(picture_);
+  look.details = details.join(u'\n').toStdU16String();
+  look.date = date.toStdU16String();
+  look.time = time.toStdU16String();
+  return look;
 }
 
 SignDialog::Certificate SignDialog::describe(const QString& path, std::unique_ptr<DKIdentity> identity) {
@@ -133,5 +186,7 @@ void SignDialog::OnOK() {
   Certificate& chosen = certificates_[static_cast<std::size_t>(current_)];
   if (!chosen.identity && !open(chosen.path, chosen.identity)) return;
   remember();
+  picture_ = Item<QComboBox>("picture")->currentText();
+  profile().setValue(kPicture, picture_);
   End(Accepted);
 }

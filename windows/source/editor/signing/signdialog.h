@@ -1,4 +1,5 @@
-// Asks who signs: certificates from files that were used before and from the user's own folder, in one list.
+// Asks who signs and what the signature shows. Certificates from files that were used before and from the user's own
+// folder stand in one list.
 #pragma once
 
 #include <memory>
@@ -7,6 +8,7 @@
 #include "platform/dialog.h"
 
 class DKIdentity;
+struct DKSignLook;
 
 class SignDialog : public CDialog {
  public:
@@ -15,6 +17,7 @@ class SignDialog : public CDialog {
 
   /// Who signs, after OK.
   const DKIdentity& GetIdentity() const { return *certificates_[static_cast<std::size_t>(current_)].identity; }
+  DKSignLook GetLook() const;
 
  protected:
   void OnInitDialog() override;
@@ -31,10 +34,12 @@ class SignDialog : public CDialog {
   void remember() const;
   void readPersonal();
   void fillList();
+  void fillPictures();
   void showSelected();
   void browse();
   bool open(const QString& path, std::unique_ptr<DKIdentity>& identity);
 
   std::vector<Certificate> certificates_;
-  int current_ = 0;
+  int current_ = 0, appearance_ = 0;
+  QString picture_;
 };

@@ -4,6 +4,7 @@
 #include <QLocale>
 
 #include "editor/signing/signaturepane.h"
+#include "editor/signing/signaturepictures.h"
 #include "editor/signing/signaturetool.h"
 #include "editor/signing/trustman.h"
 #include "sevo/document/docsignatures.h"
@@ -27,6 +28,7 @@ void AddSigning(CMainFrame& frame) {
   frame.AddPane(new CSignatureView(frame), CSignatureView::kCommand);
   frame.AddTool({kTool}, std::make_unique<SignatureTool>(frame));
   frame.AddCommands(std::make_unique<SigningCommands>(frame));
+  frame.AddCommands(std::make_unique<SignaturePictures>(frame));
   frame.GetStatusBar().insertWidget(1, new SignatureField(frame));
   // The check waits for the first page.
   QObject::connect(&frame, &CMainFrame::Idle, &frame, [&frame] { frame.GetActiveDocument().GetSignatures().Start(); });

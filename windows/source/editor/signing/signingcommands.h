@@ -1,4 +1,4 @@
-// Commands for signatures that are no tools: whom to trust, and the pictures that signatures show.
+// What the windows for signatures share, and the command that tells whom to trust.
 #pragma once
 
 #include <QString>

@@ -173,7 +173,7 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
 }
 
 // Undo takes the signature off again.
-bool CTalvekSevoDoc::Sign(int page, const Rect& rect, const DKIdentity& identity) {
+bool CTalvekSevoDoc::Sign(int page, const Rect& rect, const DKIdentity& identity, const DKSignLook& look) {
   if (!MayEdit(DK_PERM_FILL_FORMS) || (leaveEditingState && !leaveEditingState())) return false;
   const QString path = path_.isEmpty() ? askSaveName() : path_;
   if (path.isEmpty()) return false;
@@ -184,7 +184,7 @@ bool CTalvekSevoDoc::Sign(int page, const Rect& rect, const DKIdentity& identity
     return false;
   const bool noted = noteState(undo_, translated("Digital Signature"), {DocChange::Annots, page, page});
   const bool done = saveBy(path, [&](const std::string& target, VNKProgress* progress) {
-    return dkDocSign(dkDocGetPage(doc_.get(), page), rect, identity, target, progress);
+    return dkDocSign(dkDocGetPage(doc_.get(), page), rect, identity, target, look, progress);
   });
   if (!done && noted) {
     const UndoStep before = std::move(undo_.back());

@@ -22,6 +22,7 @@ class DKDocStates;
 class DKIdentity;
 class DocSignatures;
 struct DKDoc;
+struct DKSignLook;
 struct Rect;
 class QWidget;
 
@@ -68,7 +69,7 @@ class CTalvekSevoDoc : public QObject {
   bool OnSaveDocument(const QString& path, const DKSaveOptions& options = {});
   /// Signs with a field on a page (`rect` in its own space) and saves, in one step: when that fails, the document and
   /// its file are what they were.
-  bool Sign(int page, const Rect& rect, const DKIdentity& identity);
+  bool Sign(int page, const Rect& rect, const DKIdentity& identity, const DKSignLook& look);
   /// New documents are made from it.
   bool SaveAsTemplate(const QString& path);
   bool Revert();
