@@ -48,7 +48,7 @@ struct DKBoxText {
   bool low = false;        ///< several lines end at the bottom of the box
   int cells = 0;           ///< of the same width, for a letter each; 0 without
   double border = 0;       ///< the width of the frame, which the text keeps off
-  double largest = 0;      ///< of several lines whose size is open; 0: the usual one
+  double largest = 0;      ///< size of several lines where it is open, if words stay whole then; 0: the usual one
 };
 
 /// Adds a text in a box. Gives the size of its letters, which matters where the style leaves it open.

@@ -4,8 +4,6 @@
 #include "dkd/security/dksign.h"
 
 #include <openssl/err.h>
-#include <openssl/pkcs12.h>
-#include <openssl/provider.h>
 
 #include <algorithm>
 #include <cstring>
@@ -25,48 +23,11 @@
 #include "global/vnkprogress.h"
 #include "global/vnkutils.h"
 
-using KeyPtr = std::unique_ptr<EVP_PKEY, DKRelease<EVP_PKEY_free>>;
-
-struct DKIdentity::Keys {
-  KeyPtr key;
-  X509Ptr certificate;
-  std::vector<X509Ptr> others;
-};
-
 namespace {
 
 constexpr std::size_t kSpareRoom = 2048;  // for what a signature has besides certificates and its value
 constexpr std::int64_t kWidest = 9'999'999'999'999;
 constexpr std::size_t kMark = 16;
-
-// Files of the old kind need algorithms that the library offers only on request, in a context of their own.
-bool parseFile(std::string_view bytes, const std::string& password, EVP_PKEY*& key, X509*& certificate,
-               STACK_OF(X509) * &others) {
-  const unsigned char* at = dkBytesOf(bytes);
-  std::unique_ptr<PKCS12, DKRelease<PKCS12_free>> file(d2i_PKCS12(nullptr, &at, static_cast<long>(bytes.size())));
-  if (!file) return false;
-  if (PKCS12_parse(file.get(), password.c_str(), &key, &certificate, &others) == 1) return true;
-  const std::unique_ptr<OSSL_LIB_CTX, DKRelease<OSSL_LIB_CTX_free>> context(OSSL_LIB_CTX_new());
-  OSSL_PROVIDER* legacy = OSSL_PROVIDER_load(context.get(), "legacy");
-  OSSL_PROVIDER* usual = OSSL_PROVIDER_load(context.get(), "default");
-  PKCS12* old = PKCS12_init_ex(NID_pkcs7_data, context.get(), nullptr);
-  at = dkBytesOf(bytes);
-  const bool read = legacy && old && d2i_PKCS12(&old, &at, static_cast<long>(bytes.size())) &&
-                    PKCS12_parse(old, password.c_str(), &key, &certificate, &others) == 1;
-  // The key has to work when this context is gone.
-  if (read && key) {
-    unsigned char* der = nullptr;
-    const int length = i2d_PrivateKey(key, &der);
-    const unsigned char* from = der;
-    EVP_PKEY* own = d2i_AutoPrivateKey(nullptr, &from, length);
-    OPENSSL_clear_free(der, static_cast<std::size_t>(std::max(length, 0)));
-    EVP_PKEY_free(std::exchange(key, own));
-  }
-  PKCS12_free(old);
-  OSSL_PROVIDER_unload(legacy);
-  OSSL_PROVIDER_unload(usual);
-  return read;
-}
 
 // As the file has it, without brackets.
 std::string toHex(std::string_view bytes) {
@@ -206,36 +167,6 @@ DKDict* makeSignature(DKDoc* doc, const DKIdentity& identity, const std::string&
 }
 
 }  // namespace
-
-DKIdentity::DKIdentity() : keys_(std::make_unique<Keys>()) {}
-DKIdentity::~DKIdentity() = default;
-
-int DKIdentity::Load(const std::string& path, const std::string& password, std::unique_ptr<DKIdentity>& identity) {
-  std::string bytes;
-  if (const int error = vnkReadFile(path, bytes)) return error;
-  EVP_PKEY* key = nullptr;
-  X509* certificate = nullptr;
-  STACK_OF(X509)* others = nullptr;
-  const bool read = parseFile(bytes, password, key, certificate, others);
-  std::unique_ptr<DKIdentity> made(new DKIdentity);
-  made->keys_->key.reset(key);
-  made->keys_->certificate.reset(certificate);
-  for (int i = 0; i < sk_X509_num(others); ++i) made->keys_->others.emplace_back(sk_X509_value(others, i));
-  sk_X509_free(others);
-  OPENSSL_cleanse(bytes.data(), bytes.size());
-  const unsigned long reason = ERR_peek_last_error();
-  ERR_clear_error();
-  if (!read && ERR_GET_LIB(reason) == ERR_LIB_PKCS12 && ERR_GET_REASON(reason) == PKCS12_R_MAC_VERIFY_FAILURE)
-    return vnkErrorSet(VNK_PERMISSION, "The password is wrong");
-  if (!read || !key || !certificate)
-    return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "'%s' has no certificate with a key", path.c_str());
-  identity = std::move(made);
-  return 0;
-}
-
-DKCertificate DKIdentity::Describe() const {
-  return dkX509Describe(keys_->certificate.get());
-}
 
 DKSignRoad dkDocGetSignRoad(DKDoc* doc) {
   std::vector<DKSignature> signatures;

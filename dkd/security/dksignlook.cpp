@@ -56,7 +56,7 @@ Rect roomOf(const DKVisual* text, const std::vector<const DKVisual*>& objects, c
   Rect room{own.top, own.left, paper.bottom + kGap, paper.right - kGap};
   for (const DKVisual* each : objects) {
     const Rect& box = each->bbox;
-    if (box.left >= own.right && box.bottom < own.top && box.top > own.bottom)
+    if (box.left > own.left && box.bottom < own.top && box.top > own.bottom)
       room.right = std::min(room.right, box.left - kGap);
   }
   for (const DKVisual* each : objects) {

@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "dkd/security/dkidentity.h"
 #include "dkd/security/dktrust.h"
 
 template <auto release>
@@ -32,6 +33,15 @@ struct SignatureTrust::Certificates {
   };
   std::vector<Entry> entries;
   std::vector<CRLPtr> revoked;
+};
+
+struct DKIdentity::Keys {
+  std::shared_ptr<struct DKCardReaders> readers;  ///< of a card; they go last
+  struct PKCS11_slot_st* slot = nullptr;
+  struct PKCS11_cert_st* onCard = nullptr;
+  std::unique_ptr<EVP_PKEY, DKRelease<EVP_PKEY_free>> key;
+  X509Ptr certificate;
+  std::vector<X509Ptr> others;
 };
 
 inline const unsigned char* dkBytesOf(std::string_view bytes) {

@@ -39,7 +39,7 @@ std::vector<std::string> templates() {
 SignDialog::SignDialog(QWidget* parent) : CDialog("SignDocument", parent) {
   Bind("certificate", current_, "DigitalSig/initCertificateSel");
   readRemembered();
-  readPersonal();
+  findPersonal();
   fillList();
   for (const std::string& path : templates())
     Item<QComboBox>("appearance")->addItem(translated(QFileInfo(QString::fromStdString(path)).completeBaseName()));
@@ -127,13 +127,17 @@ void SignDialog::remember() const {
   for (std::size_t i = 0; i < std::size(kKeys); ++i) profile().setValue(kKeys[i], lists[i]);
 }
 
-// Keys that open without a password.
-void SignDialog::readPersonal() {
-  const std::string folder = vnkPathJoin(GetUserDataFolder(), "certificates");
-  for (const std::string& path : vnkListFiles(folder, "*", false)) {
+// Files whose keys open without a password, and cards.
+void SignDialog::findPersonal() {
+  std::vector<std::pair<QString, std::unique_ptr<DKIdentity>>> found;
+  for (const std::string& path : vnkListFiles(vnkPathJoin(GetUserDataFolder(), "certificates"), "*", false)) {
     std::unique_ptr<DKIdentity> identity;
-    if (DKIdentity::Load(path, {}, identity)) continue;
-    certificates_.push_back(describe(QString::fromStdString(path), std::move(identity)));
+    if (DKIdentity::Load(path, {}, identity) == 0)
+      found.emplace_back(QString::fromStdString(path), std::move(identity));
+  }
+  for (std::unique_ptr<DKIdentity>& each : DKIdentity::FindOnCards()) found.emplace_back(QString(), std::move(each));
+  for (auto& [path, identity] : found) {
+    certificates_.push_back(describe(path, std::move(identity)));
     certificates_.back().personal = true;
   }
   vnkErrorClear();
@@ -154,24 +158,41 @@ void SignDialog::showSelected() {
   Enable({"ok", "certificate"}, index >= 0);
 }
 
-// False when the user gave up, or has seen why it can't be opened.
-bool SignDialog::open(const QString& path, std::unique_ptr<DKIdentity>& identity) {
-  int error = DKIdentity::Load(path.toStdString(), {}, identity);
-  for (int attempt = 0; error == VNK_PERMISSION; ++attempt) {
-    PasswordDlg dialog(attempt, this);
-    dialog.SetTexts({}, translated("A password is required to open this certificate"));
+// Tries with a password until it is the right one. False when the user gave up, or has seen what is wrong.
+bool SignDialog::open(const char* prompt, const std::function<int(const std::string& password)>& attempt) {
+  int error = attempt({});
+  for (int i = 0; error == VNK_PERMISSION; ++i) {
+    PasswordDlg dialog(i, this);
+    dialog.SetTexts({}, translated(prompt));
     if (dialog.DoModal() != Accepted) return false;
-    error = DKIdentity::Load(path.toStdString(), dialog.password.toStdString(), identity);
+    error = attempt(dialog.password.toStdString());
   }
-  if (error) showErrorMessage(translated("Cannot open certificate file.\nPlease check the file name and try again."));
+  if (error) showErrorMessage(translated("Signature Loading Error"));
   return !error;
+}
+
+bool SignDialog::load(const QString& path, std::unique_ptr<DKIdentity>& identity) {
+  if (!vnkFileExists(path.toStdString())) {
+    showMessage(translated("Cannot open certificate file.\nPlease check the file name and try again.") +
+                QStringLiteral("\n\n") + path);
+    return false;
+  }
+  return open("A password is required to open this certificate",
+              [&](const std::string& password) { return DKIdentity::Load(path.toStdString(), password, identity); });
+}
+
+// An empty PIN would count as a wrong one, and cards allow only a few.
+bool SignDialog::unlock(DKIdentity& identity) {
+  return open("Please enter the PIN of this card", [&](const std::string& pin) {
+    return pin.empty() && !identity.HasOwnKeys() ? VNK_PERMISSION : identity.Unlock(pin);
+  });
 }
 
 void SignDialog::browse() {
   const QString path =
       askOpenFile(this, translated("Select a certificate file to sign the document with"), translated(kFilter));
   std::unique_ptr<DKIdentity> identity;
-  if (path.isEmpty() || !open(path, identity)) return;
+  if (path.isEmpty() || !load(path, identity)) return;
   std::erase_if(certificates_, [&](const Certificate& each) { return each.path == path; });
   certificates_.insert(certificates_.begin(), describe(path, std::move(identity)));
   const auto personal = std::ranges::find_if(certificates_, &Certificate::personal);
@@ -184,7 +205,8 @@ void SignDialog::browse() {
 void SignDialog::OnOK() {
   if (current_ < 0) return;
   Certificate& chosen = certificates_[static_cast<std::size_t>(current_)];
-  if (!chosen.identity && !open(chosen.path, chosen.identity)) return;
+  if (!chosen.identity && !load(chosen.path, chosen.identity)) return;
+  if (chosen.identity->IsLocked() && !unlock(*chosen.identity)) return;
   remember();
   picture_ = Item<QComboBox>("picture")->currentText();
   profile().setValue(kPicture, picture_);

@@ -1,7 +1,8 @@
-// Asks who signs and what the signature shows. Certificates from files that were used before and from the user's own
-// folder stand in one list.
+// Asks who signs and what the signature shows. Certificates from files that were used before, from the user's own
+// folder and from cards stand in one list.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -32,12 +33,14 @@ class SignDialog : public CDialog {
   static Certificate describe(const QString& path, std::unique_ptr<DKIdentity> identity);
   void readRemembered();
   void remember() const;
-  void readPersonal();
+  void findPersonal();
   void fillList();
   void fillPictures();
   void showSelected();
   void browse();
-  bool open(const QString& path, std::unique_ptr<DKIdentity>& identity);
+  bool open(const char* prompt, const std::function<int(const std::string& password)>& attempt);
+  bool load(const QString& path, std::unique_ptr<DKIdentity>& identity);
+  bool unlock(DKIdentity& identity);
 
   std::vector<Certificate> certificates_;
   int current_ = 0, appearance_ = 0;
