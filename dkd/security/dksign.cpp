@@ -168,25 +168,23 @@ DKDict* makeSignature(DKDoc* doc, const DKIdentity& identity, const std::string&
 
 }  // namespace
 
-DKSignRoad dkDocGetSignRoad(DKDoc* doc) {
-  std::vector<DKSignature> signatures;
-  const SignatureTrust nobody;
-  const VNKErrorGuard guard;
-  if (dkDocValidateSignatures(doc, nobody, nullptr, signatures)) signatures.clear();
-  const bool intact = std::ranges::any_of(signatures, [](const DKSignature& each) {
-    return each.content == DKSigned::Whole || each.content == DKSigned::Filled;
-  });
-  if (!intact) return DKSignRoad::Whole;
+DKSignRoad dkDocGetSignRoad(DKDoc* doc, const std::vector<DKSignature>& signatures) {
+  if (std::ranges::none_of(signatures, &DKSignature::IsIntact)) return DKSignRoad::Whole;
   const bool keeps = !doc->xref.repaired && doc->xref.start != 0 && !doc->saveSecurity && !dkDocHasRedactions(doc) &&
                      std::ranges::none_of(signatures, &DKSignature::closed);
   return keeps ? DKSignRoad::Append : DKSignRoad::Lose;
 }
 
 int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path, DKSignLook how,
-              VNKProgress* progress) {
+              VNKProgress* progress, std::optional<DKSignRoad> road) {
   DKDoc* doc = page->doc;
   const DKIdentity::Keys& keys = identity.Get();
-  const DKSignRoad road = dkDocGetSignRoad(doc);
+  if (!road) {
+    const VNKErrorGuard guard;  // a new document has no file that could be read
+    std::vector<DKSignature> signatures;
+    if (dkDocValidateSignatures(doc, SignatureTrust(), progress, signatures) == VNK_CANCEL) return VNK_CANCEL;
+    road = dkDocGetSignRoad(doc, signatures);
+  }
   const std::time_t when = std::time(nullptr);
   const std::size_t room = roomFor(keys);
   std::string mark(kMark, '\0');

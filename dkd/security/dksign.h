@@ -1,6 +1,7 @@
 // Signing: a field on a page, and a signature over the whole file that is made when the file is complete.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "dkd/document/dkpage.h"
@@ -8,6 +9,7 @@
 #include "dkd/security/dksignlook.h"
 
 class VNKProgress;
+struct DKSignature;
 
 /// How a document has to be saved when it is signed.
 enum class DKSignRoad : std::uint8_t {
@@ -15,9 +17,11 @@ enum class DKSignRoad : std::uint8_t {
   Append,  ///< the earlier signatures stay valid
   Lose,    ///< they can't: ask first
 };
-DKSignRoad dkDocGetSignRoad(DKDoc* doc);
+/// `signatures` are those of the document's file, as they were checked.
+DKSignRoad dkDocGetSignRoad(DKDoc* doc, const std::vector<DKSignature>& signatures);
 
 /// Signs the document with a field on a page (`rect` in the page's own space) and saves it. When that fails the file is
-/// what it was, and the field is gone. Returns 0 or an error code.
+/// what it was, and the field is gone. The earlier signatures are checked first, unless their `road` is known. Returns
+/// 0 or an error code.
 int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path, DKSignLook how = {},
-              VNKProgress* progress = nullptr);
+              VNKProgress* progress = nullptr, std::optional<DKSignRoad> road = {});

@@ -108,7 +108,7 @@ TEST_F(Signatures, ASecondOneAndFilledFieldsLeaveTheFirstIntact) {
 
   const std::string first = sign(readWholeFile(form), *anna_);
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(first), {}, doc), 0);
-  EXPECT_EQ(dkDocGetSignRoad(doc.get()), DKSignRoad::Append);
+  EXPECT_EQ(dkDocGetSignRoad(doc.get(), check(first)), DKSignRoad::Append);
   EXPECT_TRUE(dkDocGetChangedObjects(doc.get()).empty());
   DKDict* field = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0];
   ASSERT_EQ(dkAcroFormSetValue(doc.get(), field, u"Oslo 7"), 0);

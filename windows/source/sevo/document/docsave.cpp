@@ -177,14 +177,16 @@ bool CTalvekSevoDoc::Sign(int page, const Rect& rect, const DKIdentity& identity
   if (!MayEdit(DK_PERM_FILL_FORMS) || (leaveEditingState && !leaveEditingState())) return false;
   const QString path = path_.isEmpty() ? askSaveName() : path_;
   if (path.isEmpty()) return false;
-  if (dkDocGetSignRoad(doc_.get()) == DKSignRoad::Lose &&
+  const DKSignRoad road =
+      signatures_->AreIntact() ? dkDocGetSignRoad(doc_.get(), signatures_->Get()) : DKSignRoad::Whole;
+  if (road == DKSignRoad::Lose &&
       !showMessage(translated("The signatures that this document has will lose their value when you sign it now.\n\n"
                               "Do you want to go on?"),
                    true))
     return false;
   const bool noted = noteState(undo_, translated("Digital Signature"), {DocChange::Annots, page, page});
   const bool done = saveBy(path, [&](const std::string& target, VNKProgress* progress) {
-    return dkDocSign(dkDocGetPage(doc_.get(), page), rect, identity, target, look, progress);
+    return dkDocSign(dkDocGetPage(doc_.get(), page), rect, identity, target, look, progress, road);
   });
   if (!done && noted) {
     const UndoStep before = std::move(undo_.back());
