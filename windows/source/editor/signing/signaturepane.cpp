@@ -64,15 +64,25 @@ QString toQt(const istr& text) {
   return QString::fromStdU16String(text);
 }
 
-// The widget of a field, or its first one; -1 when no page shows any.
-int findWidget(DKDoc* doc, DKRef field, const DKDict*& widget) {
-  for (int number = 0; number < dkDocGetPageCount(doc); ++number) {
-    const DKPage* page = dkDocGetPage(doc, number);
-    for (int i = 0; page && i < dkPageGetAnnotCount(page); ++i) {
-      widget = dkPageGetAnnot(page, i);
-      const DKDict* parent = dkDictGetDict(widget, DKN.Parent);
-      if (widget && (widget->ref == field || (parent && parent->ref == field))) return number;
-    }
+// Of a field, or the first of several; nullptr for one that can't be seen.
+const DKDict* widgetOf(DKDoc* doc, DKRef field) {
+  const DKDict* dict = dkDocGetObj(doc, field).asDict();
+  const DKArray* kids = dkDictGetArray(dict, DKN.Kids);
+  const DKDict* widget = dkArrayGetCount(kids) ? dkArrayGet(kids, 0).asDict() : dict;
+  return dkDictGetInt(widget, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW) ? nullptr : widget;
+}
+
+// Mostly it says so itself, which saves looking at all pages.
+int pageOf(DKDoc* doc, const DKDict* widget) {
+  const auto has = [&](int number) {
+    const DKPage* page = dkDocGetPage(doc, number);  // nullptr for a damaged one
+    return page && dkPageFindAnnot(page, widget) >= 0;
+  };
+  const DKObj* named = dkDictFind(widget, DKN.P);
+  const int page = named && named->type == DKType::Ref ? dkDocFindPage(doc, named->ref) : -1;
+  if (has(page)) return page;
+  for (int each = 0; each < dkDocGetPageCount(doc); ++each) {
+    if (has(each)) return each;
   }
   return -1;
 }
@@ -221,10 +231,11 @@ void CSignatureView::trust() {
 // A signature that shows nothing has no place to go to.
 void CSignatureView::showField(const DKSignature& signature) {
   DKDoc* doc = GetActiveDKDoc();
-  const DKDict* widget = nullptr;
+  const DKDict* widget = doc ? widgetOf(doc, signature.field) : nullptr;
   Rect rect;
-  const int page = doc ? findWidget(doc, signature.field, widget) : -1;
-  if (page < 0 || !dkAnnotGetRect(widget, rect) || rect.width() <= 0 || rect.height() <= 0) return;
+  if (!widget || !dkAnnotGetRect(widget, rect) || rect.width() <= 0 || rect.height() <= 0) return;
+  const int page = pageOf(doc, widget);
+  if (page < 0) return;
   rect = dkRectTransform(rect, dkPageGetMatrix(dkDocGetPage(doc, page)));
   markedPage_ = page;
   marked_ = {rect.left, rect.bottom, rect.width(), rect.height()};
