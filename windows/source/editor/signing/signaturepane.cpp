@@ -150,17 +150,22 @@ bool CSignatureView::HasContent() const {
   return !signatures_.Get().empty();
 }
 
-// Who trusts a certificate goes on looking at it.
+// Who trusts a certificate goes on looking at it, and at the same page.
 void CSignatureView::fill() {
   const std::string shown = shown_;
-  tree_->clear();
-  int number = 0;
-  for (const DKSignature& each : signatures_.Get()) addSignature(number++, each);
-  for (QTreeWidgetItemIterator row(tree_); *row && !shown.empty(); ++row) {
-    const int certificate = (*row)->data(0, kCertificate).toInt();
-    if (certificate < 0) continue;
-    const DKSignature& signature = signatures_.Get()[(*row)->data(0, kSignature).toUInt()];
-    if (signature.chain[static_cast<std::size_t>(certificate)].der == shown) return tree_->setCurrentItem(*row);
+  {
+    const QSignalBlocker quiet(tree_);
+    tree_->clear();
+    int number = 0;
+    for (const DKSignature& each : signatures_.Get()) addSignature(number++, each);
+    for (QTreeWidgetItemIterator row(tree_); *row && !shown.empty(); ++row) {
+      const int certificate = (*row)->data(0, kCertificate).toInt();
+      if (certificate < 0) continue;
+      const DKSignature& signature = signatures_.Get()[(*row)->data(0, kSignature).toUInt()];
+      if (signature.chain[static_cast<std::size_t>(certificate)].der != shown) continue;
+      tree_->setCurrentItem(*row);
+      return showDetails(signature, signature.chain[static_cast<std::size_t>(certificate)]);
+    }
   }
   select(nullptr);
 }
@@ -179,7 +184,10 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
   top->setIcon(0, themedIcon(describe(dkSignaturesGetState({signature})).icon));
   const bool valid = signature.IsIntact() && signature.trusted;
   auto* validity = add(top, translated(valid ? "Signature is valid" : "Signature is invalid"));
-  if (!signature.reason.empty()) add(validity, translated(QString::fromStdString(signature.reason)));
+  if (!signature.reason.empty()) {
+    const QString reason = QString::fromStdString(signature.reason), what = reason.section(u':', 0, 0);
+    add(validity, translated(what) + reason.mid(what.size()));  // behind it stands where
+  }
   if (signature.content != DKSigned::Unchecked)
     add(top, translated(signature.content == DKSigned::Whole
                             ? "Document has not been modified since this signature was applied"
