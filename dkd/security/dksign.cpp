@@ -9,6 +9,7 @@
 #include <cstring>
 #include <ctime>
 
+#include "dkd/document/dkdoccollection.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotstore.h"
@@ -178,6 +179,8 @@ DKSignRoad dkDocGetSignRoad(DKDoc* doc, const std::vector<DKSignature>& signatur
 int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path, DKSignLook how,
               VNKProgress* progress, std::optional<DKSignRoad> road) {
   DKDoc* doc = page->doc;
+  if (dkDocGetCollectionParent(doc))  // it has no file that could be signed
+    return vnkErrorSet(VNK_NOT_AVAILABLE, "A file in a portfolio can only be signed when it was saved on its own");
   const DKIdentity::Keys& keys = identity.Get();
   if (!road) {
     const VNKErrorGuard guard;  // a new document has no file that could be read

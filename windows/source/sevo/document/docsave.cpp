@@ -5,6 +5,7 @@
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/form/dkapproval.h"
@@ -153,7 +154,9 @@ int CTalvekSevoDoc::runWriter(const std::string& target, const Writer& write) {
 
 // Signatures are over the bytes of a file. So what nobody has edited is copied, and what they allow is put behind them.
 int CTalvekSevoDoc::write(const std::string& target, VNKProgress* progress, DKSaveOptions options) const {
-  const bool asItIs = !options.finalSave && !savesTemplate_ && !IsApprovalLocked(doc_.get());
+  // A member of a portfolio is saved within that one's file.
+  const bool asItIs =
+      !options.finalSave && !savesTemplate_ && !IsApprovalLocked(doc_.get()) && !dkDocGetCollectionParent(doc_.get());
   if (asItIs && !IsModified() && signatures_->AreIntact()) return copyContent(target, *doc_->source);
   options.append = asItIs && signatures_->AreKept();
   return dkDocSave(doc_.get(), target, progress, options);
