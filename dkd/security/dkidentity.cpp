@@ -93,6 +93,16 @@ int DKIdentity::Load(const std::string& path, const std::string& password, std::
   return 0;
 }
 
+std::vector<std::unique_ptr<DKIdentity>> DKIdentity::FindInFolder(const std::string& folder) {
+  const VNKErrorGuard guard;
+  std::vector<std::unique_ptr<DKIdentity>> found;
+  for (const std::string& path : vnkListFiles(folder, "*", false)) {
+    std::unique_ptr<DKIdentity> identity;
+    if (Load(path, {}, identity) == 0) found.push_back(std::move(identity));
+  }
+  return found;
+}
+
 DKCertificate DKIdentity::Describe() const {
   return dkX509Describe(keys_->certificate.get());
 }

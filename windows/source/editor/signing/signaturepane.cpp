@@ -147,7 +147,7 @@ CSignatureView::CSignatureView(CMainFrame& frame)
 }
 
 bool CSignatureView::HasContent() const {
-  return !signatures_.Get().empty();
+  return signatures_.HasAny();
 }
 
 // Who trusts a certificate goes on looking at it, and at the same page.
@@ -168,6 +168,7 @@ void CSignatureView::fill() {
     }
   }
   select(nullptr);
+  if (!signatures_.HasAny()) hide();
 }
 
 void CSignatureView::addSignature(int number, const DKSignature& signature) {
@@ -248,6 +249,7 @@ void CSignatureView::showField(const DKSignature& signature) {
   markedPage_ = page;
   marked_ = {rect.left, rect.bottom, rect.width(), rect.height()};
   CTalvekSevoView& view = frame_.GetSevoView();
+  if (view.GetZoomScale() < 1) view.SetZoom(view.logicalDpiX() / 72.0, CTalvekSevoView::Custom);
   if (page != view.GetCurrentPage()) frame_.GoToPage(page);
   view.EnsureRectVisible(page, marked_);
 }

@@ -15,6 +15,7 @@
 #include "global/vnkfile.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "sevo/document/docsignatures.h"
 #include "sevo/document/passworddlg.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
@@ -127,20 +128,13 @@ void SignDialog::remember() const {
   for (std::size_t i = 0; i < std::size(kKeys); ++i) profile().setValue(kKeys[i], lists[i]);
 }
 
-// Files whose keys open without a password, and cards.
 void SignDialog::findPersonal() {
-  std::vector<std::pair<QString, std::unique_ptr<DKIdentity>>> found;
-  for (const std::string& path : vnkListFiles(vnkPathJoin(GetUserDataFolder(), "certificates"), "*", false)) {
-    std::unique_ptr<DKIdentity> identity;
-    if (DKIdentity::Load(path, {}, identity) == 0)
-      found.emplace_back(QString::fromStdString(path), std::move(identity));
+  for (const bool onCards : {false, true}) {
+    for (auto& identity : onCards ? DKIdentity::FindOnCards() : DKIdentity::FindInFolder(GetCertificateFolder())) {
+      certificates_.push_back(describe({}, std::move(identity)));
+      certificates_.back().personal = true;
+    }
   }
-  for (std::unique_ptr<DKIdentity>& each : DKIdentity::FindOnCards()) found.emplace_back(QString(), std::move(each));
-  for (auto& [path, identity] : found) {
-    certificates_.push_back(describe(path, std::move(identity)));
-    certificates_.back().personal = true;
-  }
-  vnkErrorClear();
 }
 
 void SignDialog::fillList() {

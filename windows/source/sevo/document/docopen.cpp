@@ -53,9 +53,10 @@ static int deniedIn(WorkMode mode) {
 
 bool CTalvekSevoDoc::CheckPermission(int permission) const {
   if (!doc_ || deniedIn(GetRestrictions().GetWorkMode()) & permission) return false;
-  // Whoever may change the pages may also arrange them.
+  // Whoever may change the pages may also arrange them, and fill in their fields.
   return dkDocIsAllowed(doc_.get(), permission) ||
-         (permission == DK_PERM_ASSEMBLE && dkDocIsAllowed(doc_.get(), DK_PERM_MODIFY));
+         ((permission == DK_PERM_ASSEMBLE || permission == DK_PERM_FILL_FORMS) &&
+          dkDocIsAllowed(doc_.get(), DK_PERM_MODIFY));
 }
 
 bool CTalvekSevoDoc::MayEdit(int permission) const {

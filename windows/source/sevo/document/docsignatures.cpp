@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/security/dkidentity.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -14,8 +15,22 @@
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
 
-static std::string trustFile() {
+namespace {
+
+std::string trustFile() {
   return vnkPathJoin(GetUserDataFolder(), "signaturetrust.xml");
+}
+
+// Users who have changed nothing yet begin with the lists that came with the program.
+int loadTrust(SignatureTrust& trust) {
+  const std::string own = trustFile();
+  return trust.Load(vnkFileExists(own) ? own : vnkPathJoin(GetProgramFolder(), "signaturetrust.xml.template"));
+}
+
+}  // namespace
+
+std::string GetCertificateFolder() {
+  return vnkPathJoin(GetUserDataFolder(), "certificates");
 }
 
 DocSignatures::DocSignatures() = default;
@@ -87,20 +102,22 @@ bool DocSignatures::AllowEdit(int permission) {
 const SignatureTrust& DocSignatures::GetTrust() {
   if (trust_) return *trust_;
   trust_ = std::make_unique<SignatureTrust>();
-  if (trust_->Load(trustFile())) vnkErrorClear();  // nobody is trusted then
+  if (loadTrust(*trust_)) vnkErrorClear();  // nobody is trusted then
   trust_->AddSystemAnchors();
+  for (const auto& own : DKIdentity::FindInFolder(GetCertificateFolder()))
+    trust_->Add(own->Describe().der, DKTrustGroup::Personal);
   return *trust_;
 }
 
 int DocSignatures::ChangeTrust(const std::function<int(SignatureTrust&)>& change) {
   GetTrust();
   // Another window may have changed it too.
-  if (const int error = trust_->Load(trustFile())) return error;
+  if (const int error = loadTrust(*trust_)) return error;
   int error = change(*trust_);
   if (!error) error = trust_->Save(trustFile());
   if (error) {
     const VNKErrorGuard guard;
-    trust_->Load(trustFile());
+    loadTrust(*trust_);
   }
   dkSignaturesCheckTrust(*trust_, signatures_);
   Q_EMIT Checked();

@@ -13,6 +13,9 @@
 class QThread;
 class VNKSource;
 
+/// Where the user keeps certificates with keys that open without a password.
+std::string GetCertificateFolder();
+
 class DocSignatures : public QObject {
   Q_OBJECT
  public:
@@ -26,6 +29,8 @@ class DocSignatures : public QObject {
 
   /// Those of the open document, as far as they are known: none before they were checked.
   const std::vector<DKSignature>& Get() const { return signatures_; }
+  /// Whether there are any, as far as that is known.
+  bool HasAny() const { return source_ && !(checked_ && signatures_.empty()); }
   /// Whether signatures are there that an edit would break. Waits for the check.
   bool AreIntact();
 
