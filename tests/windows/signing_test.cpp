@@ -14,6 +14,8 @@
 #include "dkd/security/dksign.h"
 #include "dkd/visual/dksigngroup.h"
 #include "editor/pages/pageops.h"
+#include "global/vnkfile.h"
+#include "platform/profile.h"
 #include "sevo/document/docsignatures.h"
 #include "sevo/shell/statusbar.h"
 #include "tests/support/pdfbuilder.h"
@@ -138,6 +140,19 @@ TEST_F(Signing, TheFirstEditAsksAndASecondSignatureLeavesTheFirstValid) {
   ASSERT_EQ(signatures().size(), 2u);
   EXPECT_EQ(signatures()[0].content, DKSigned::Changed);
   answering({}, turn);
+}
+
+TEST_F(Signing, OnesOwnCertificatesAreOfferedAndTrusted) {
+  const std::string file = vnkPathJoin(GetCertificateFolder(), "ben.p12");
+  vnkMkdirs(GetCertificateFolder());
+  makePerson("Ben", true).Write(file, "");
+  profile().remove("DigitalSig");
+  open("own.pdf");
+  answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { drag(); });
+  ASSERT_EQ(signatures().size(), 1u);
+  EXPECT_EQ(signatures()[0].chain[0].name, u"Ben");
+  EXPECT_EQ(dkSignaturesGetState(signatures()), DKSignedState::Certified) << signatures()[0].reason;
+  vnkUnlink(file);
 }
 
 TEST_F(Signing, WhatFailsLeavesDocumentAndFile) {
