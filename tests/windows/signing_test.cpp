@@ -1,5 +1,6 @@
 // Signing in the window, and what the window says of signatures.
 #include <sys/resource.h>
+#include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -14,6 +15,7 @@
 #include "dkd/security/dksign.h"
 #include "dkd/visual/dksigngroup.h"
 #include "editor/pages/pageops.h"
+#include "editor/signing/signaturepictures.h"
 #include "global/vnkfile.h"
 #include "platform/profile.h"
 #include "sevo/document/docsignatures.h"
@@ -71,6 +73,13 @@ class Signing : public EditorWindow {
   static Person* anna_;
 };
 Person* Signing::anna_;
+
+std::function<void(QDialog&)> name(const char* text) {
+  return [=](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("name")->setText(text);
+    dialog.accept();
+  };
+}
 
 }  // namespace
 
@@ -130,6 +139,7 @@ TEST_F(Signing, TheFirstEditAsksAndASecondSignatureLeavesTheFirstValid) {
                     [&] { return RotatePages(document().GetDKDoc(), {0}, 1); });
   };
   const auto rotation = [&] { return dkDocGetPage(document().GetDKDoc(), 0)->rotation; };
+  answering({[](QDialog& dialog) { QTest::keyClick(&dialog, Qt::Key_Escape); }}, turn);
   answering({press(QMessageBox::Yes)}, turn);
   EXPECT_EQ(rotation(), 0);
   EXPECT_FALSE(document().IsModified());
@@ -148,11 +158,19 @@ TEST_F(Signing, OnesOwnCertificatesAreOfferedAndTrusted) {
   makePerson("Ben", true).Write(file, "");
   profile().remove("DigitalSig");
   open("own.pdf");
-  answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { drag(); });
+  // A picture of the signature is made on the way.
+  const auto define = [](QDialog& dialog) { dialog.findChild<QPushButton*>("define")->click(); };
+  const auto sign = [](QDialog& dialog) {
+    EXPECT_EQ(dialog.findChild<QComboBox*>("picture")->currentText(), "Mine");
+    dialog.accept();
+  };
+  const QString picture = QString::fromStdString(folder().file("own.pdf"));
+  answering({define, chooseFile(picture), name("Mine"), sign}, [&] { drag(); });
   ASSERT_EQ(signatures().size(), 1u);
   EXPECT_EQ(signatures()[0].chain[0].name, u"Ben");
   EXPECT_EQ(dkSignaturesGetState(signatures()), DKSignedState::Certified) << signatures()[0].reason;
   vnkUnlink(file);
+  vnkUnlink(GetSignaturePicturePath("Mine"));
 }
 
 TEST_F(Signing, WhatFailsLeavesDocumentAndFile) {
@@ -212,12 +230,6 @@ TEST_F(Signing, PicturesOfSignaturesAreMadeInsertedAndDeleted) {
   const QString file = QString::fromStdString(folder().file("scan.png"));
   ASSERT_TRUE(picture.save(file));
   open("page.pdf");
-  const auto name = [](const char* text) {
-    return [=](QDialog& dialog) {
-      dialog.findChild<QLineEdit*>("name")->setText(text);
-      dialog.accept();
-    };
-  };
   answering({chooseFile(file), name("Anna")}, [&] { ASSERT_TRUE(run(4132)); });
   answering({chooseFile(file), name("Anna"), press(QMessageBox::Yes)}, [&] { ASSERT_TRUE(run(4132)); });
   folder().write("unrelated", "");

@@ -160,7 +160,7 @@ void CSignatureView::fill() {
     for (const DKSignature& each : signatures_.Get()) addSignature(number++, each);
     for (QTreeWidgetItemIterator row(tree_); *row && !shown.empty(); ++row) {
       const int certificate = (*row)->data(0, kCertificate).toInt();
-      if (certificate < 0) continue;
+      if (certificate < 0 || (*row)->data(0, kSignature).toInt() != signature_) continue;
       const DKSignature& signature = signatures_.Get()[(*row)->data(0, kSignature).toUInt()];
       if (signature.chain[static_cast<std::size_t>(certificate)].der != shown) continue;
       tree_->setCurrentItem(*row);
@@ -208,7 +208,8 @@ void CSignatureView::select(const QTreeWidgetItem* row) {
   shown_.clear();
   markedPage_ = -1;
   if (row) {
-    const DKSignature& signature = signatures_.Get()[row->data(0, kSignature).toUInt()];
+    signature_ = row->data(0, kSignature).toInt();
+    const DKSignature& signature = signatures_.Get()[static_cast<std::size_t>(signature_)];
     const int certificate = row->data(0, kCertificate).toInt();
     showField(signature);
     if (certificate >= 0) showDetails(signature, signature.chain[static_cast<std::size_t>(certificate)]);

@@ -35,7 +35,8 @@ class CSignatureView : public CDockablePane {
   QTreeWidget* tree_;
   QLabel* details_;
   QPushButton* add_;
-  std::string shown_;  ///< the certificate that the details are about, DER
+  int signature_ = -1;  ///< the selected one, by its number
+  std::string shown_;   ///< its certificate that the details are about, DER
   int markedPage_ = -1;
   QRectF marked_;  ///< the field of the selected signature, in points of its page as it is shown
 };
