@@ -39,13 +39,17 @@ void SignatureTool::Leave() {
   frame_.GetSevoView().viewport()->update();
 }
 
+QRect SignatureTool::GetSubject() const {
+  if (tracker_.page() < 0) return {};
+  return frame_.GetSevoView().PageRectToClient(tracker_.page(), tracker_.GetRect());
+}
+
 // The place is to be seen until the document is signed there.
 void SignatureTool::Paint(QPainter& painter, int page) {
   if (page != tracker_.page()) return;
-  const CTalvekSevoView& view = frame_.GetSevoView();
-  painter.setPen(QPen(view.palette().highlight().color(), 1, Qt::DashLine));
+  painter.setPen(QPen(frame_.GetSevoView().palette().highlight().color(), 1, Qt::DashLine));
   painter.setBrush(Qt::NoBrush);
-  painter.drawRect(view.PageRectToClient(page, tracker_.GetRect()));
+  painter.drawRect(GetSubject());
 }
 
 // Who has signed goes on reading; who has not can drag again.

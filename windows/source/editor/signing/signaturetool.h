@@ -17,6 +17,8 @@ class SignatureTool : public ViewTool {
   int GetPermission(int) const override;
   void Paint(QPainter& painter, int page) override;
   void Leave() override;
+  /// The rectangle that was drawn, in the window's pixels: dialogs keep off it.
+  QRect GetSubject() const;
 
  private:
   void sign();
