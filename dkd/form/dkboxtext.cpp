@@ -3,9 +3,11 @@
 #include "dkd/form/dkboxtext.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <map>
 
+#include "dkd/content/dkcolour.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkserialiser.h"
@@ -13,6 +15,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/object/dknames.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"
@@ -335,6 +338,29 @@ std::string dkTextStyleWrite(const DKTextStyle& style) {
   return text + " Tf " + style.colour;
 }
 
+DKRGB dkTextStyleGetColour(const DKTextStyle& style) {
+  using Family = DKColourSpace::Family;
+  const char *at = style.colour.data(), *const end = at + style.colour.size();
+  double values[4];
+  int count = 0;
+  for (; count < 4; ++count, ++at) {
+    const auto [next, error] = std::from_chars(at, end, values[count]);
+    if (error != std::errc()) break;
+    at = next;
+  }
+  const Family family = count == 1 ? Family::Gray : count == 3 ? Family::RGB : Family::CMYK;
+  return count == 0 || count == 2 ? DKRGB() : dkColourDevice(family)->ToRGB(values);
+}
+
+void dkTextStyleSetColour(DKTextStyle& style, const DKRGB& colour) {
+  style.colour.clear();
+  for (const float part : {colour.r, colour.g, colour.b}) {
+    vnkAppendFixed(style.colour, part, 3);
+    style.colour += ' ';
+  }
+  style.colour += "rg";
+}
+
 DKFont* dkTextStyleFindFont(DKDoc* doc, const DKTextStyle& style, const DKDict* resources) {
   const DKName name = dkNameCreate(style.font);
   const DKDict* form = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.DR);
@@ -373,6 +399,36 @@ std::string DKLookContent::NameFont(DKFont* font, std::string_view wish) {
 double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how) {
   const Letters letters = lettersOf(doc, how.font, text, false);
   return widthOf(letters.data(), letters.data() + letters.size()) * how.style.size;
+}
+
+// As many words as fit, and the first one however long it is.
+static std::size_t lengthOfLine(DKDoc* doc, istrview text, const DKBoxText& how, double room) {
+  std::size_t fits = 0;
+  while (fits < text.size()) {
+    const std::size_t next = std::min(text.find(u' ', fits + 1), text.size());
+    if (fits > 0 && dkBoxTextGetWidth(doc, text.substr(0, next), how) > room) break;
+    fits = next;
+  }
+  return fits;
+}
+
+istr dkBoxTextToShow(DKDoc* doc, istrview text, const DKBoxText& how, double room) {
+  constexpr std::size_t kMostMeasured = 20'000;  // letters
+  if (text.size() > kMostMeasured || istrToShow(text) == text) return istr(text);
+  istr shown;
+  for (std::size_t begin = 0; begin <= text.size();) {
+    const std::size_t end = std::min(text.find_first_of(u"\r\n", begin), text.size());
+    istrview line = text.substr(begin, end - begin);
+    while (!line.empty()) {
+      const std::size_t length = lengthOfLine(doc, line, how, room);
+      shown += istrJoinArabic(istrToShow(line.substr(0, length)));
+      line.remove_prefix(std::min(length + 1, line.size()));
+      if (!line.empty()) shown += u'\n';
+    }
+    if (end < text.size()) shown += u'\n';
+    begin = end + (text.substr(end, 2) == u"\r\n" ? 2 : 1);
+  }
+  return shown;
 }
 
 double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look) {

@@ -12,6 +12,7 @@
 #include "global/quad.h"
 
 class DKFont;
+struct DKRGB;
 
 /// What a default appearance says, such as "/Helv 12 Tf 0 0 1 rg".
 struct DKTextStyle {
@@ -21,6 +22,9 @@ struct DKTextStyle {
 };
 DKTextStyle dkTextStyleRead(std::string_view appearance);
 std::string dkTextStyleWrite(const DKTextStyle& style);
+/// Its colour as it is seen; black when the style names none.
+DKRGB dkTextStyleGetColour(const DKTextStyle& style);
+void dkTextStyleSetColour(DKTextStyle& style, const DKRGB& colour);
 
 /// The font of a style: from these resources, from the form's, or the well-known one that its name stands for.
 /// nullptr only where no font can be had at all.
@@ -53,6 +57,10 @@ struct DKBoxText {
 
 /// How long a text is in one line, in letters of the style's size.
 double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how);
+
+/// A text with words that are read from the right, as it has to be added: a box sets its letters from left to right.
+/// What is longer than `room` is parted into lines before. Other texts stay as they are.
+istr dkBoxTextToShow(DKDoc* doc, istrview text, const DKBoxText& how, double room);
 
 /// Adds a text in a box. Gives the size of its letters, which matters where the style leaves it open.
 double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look);

@@ -1,6 +1,7 @@
 // Texts in boxes, as fields and text boxes show them.
 #include <gtest/gtest.h>
 
+#include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/form/dkboxtext.h"
@@ -22,6 +23,9 @@ TEST(BoxText, DefaultAppearancesAreReadAsContent) {
   EXPECT_EQ(style.colour, "1 0 0.25 rg");
   EXPECT_EQ(dkTextStyleWrite(style), "/My#20Font 9.5 Tf 1 0 0.25 rg");
   EXPECT_EQ(dkTextStyleRead("(broken Tf << [").size, 0);
+  EXPECT_EQ(dkTextStyleGetColour(style), (DKRGB{1, 0, 0.25F}));
+  EXPECT_EQ(dkTextStyleGetColour(dkTextStyleRead("/F 9 Tf 1 g")), (DKRGB{1, 1, 1}));
+  EXPECT_EQ(dkTextStyleGetColour({"Helv", 9, ""}), DKRGB());
 }
 
 TEST(BoxText, SizesThatAreLeftOpenFitTheBox) {
@@ -102,4 +106,14 @@ TEST(BoxText, LettersThatTheFontLacksAreSetInOthers) {
   EXPECT_EQ(look.fonts[0].name, "Helv");
   EXPECT_TRUE(look.fonts[1].font->embedded());
   EXPECT_NE(look.content.find("(Oslo ) Tj"), look.content.npos);
+}
+
+TEST(BoxText, WordsFromTheRightArePartedIntoLinesBeforeTheyAreTurnedRound) {
+  const auto doc = dkDocCreate(200, 100);
+  DKBoxText how;
+  how.style = {"Helv", 10, "0 g"};
+  how.font = dkTextStyleFindFont(doc.get(), how.style);
+  const double room = dkBoxTextGetWidth(doc.get(), u"אבג דהו", how) + 0.1;
+  EXPECT_EQ(dkBoxTextToShow(doc.get(), u"אבג דהו זחט\r\n\nab", how, room), u"והד גבא\nטחז\n\nab");
+  EXPECT_EQ(dkBoxTextToShow(doc.get(), u" two  blanks", how, 1), u" two  blanks");
 }
