@@ -63,33 +63,6 @@ std::optional<DKRGB> rememberedColour(const char* key, int otherwise) {
   return DKRGB{parts[0], parts[1], parts[2]};
 }
 
-ColourValue toValue(const DKRGB& colour) {
-  return {ColourModel::RGB, {colour.r * 255, colour.g * 255, colour.b * 255, 0}};
-}
-
-DKRGB toRGB(const ColourValue& value) {
-  const ColourChannels rgb = value.Get(ColourModel::RGB);
-  return {rgb[0] / 255, rgb[1] / 255, rgb[2] / 255};
-}
-
-DKRGB textColourOf(const DKTextStyle& style) {
-  const QStringList parts = QString::fromStdString(style.colour).split(u' ', Qt::SkipEmptyParts);
-  ColourChannels channels{};
-  for (qsizetype i = 0; i + 1 < std::min<qsizetype>(parts.size(), 5); ++i)
-    channels[static_cast<std::size_t>(i)] = parts[i].toFloat();
-  if (parts.value(parts.size() - 1) == u"rg") return {channels[0], channels[1], channels[2]};
-  if (parts.value(parts.size() - 1) == u"g") return {channels[0], channels[0], channels[0]};
-  for (float& channel : channels) channel *= 100;
-  return toRGB({ColourModel::CMYK, channels});
-}
-
-std::string textColour(const DKRGB& colour) {
-  QStringList parts;
-  for (const float part : {colour.r, colour.g, colour.b})
-    parts << QString::number(std::round(double(part) * 1000) / 1000);
-  return parts.join(u' ').toStdString() + " rg";
-}
-
 // ---- Pages
 
 class CWidgetPrefsGeneral : public FieldPage {
@@ -174,9 +147,9 @@ class CWidgetPrefsAppear : public FieldPage {
     Bind("thickness", thickness_);
     Bind("size", size_);
     Bind("font", font_);
-    Item<CColourButton>("fillColour")->SetColour(toValue(background_.value_or(DKRGB{1, 1, 1})));
-    Item<CColourButton>("lineColour")->SetColour(toValue(border_.value_or(DKRGB{})));
-    Item<CColourButton>("textColour")->SetColour(toValue(textColourOf(style_)));
+    Item<CColourButton>("fillColour")->SetColour(makeColourValue(background_.value_or(DKRGB{1, 1, 1})));
+    Item<CColourButton>("lineColour")->SetColour(makeColourValue(border_.value_or(DKRGB{})));
+    Item<CColourButton>("textColour")->SetColour(makeColourValue(dkTextStyleGetColour(style_)));
     const auto update = [this] {
       Enable({"fillColour"}, Item<QAbstractButton>("fill")->isChecked());
       Enable({"lineColour", "thickness"}, Item<QAbstractButton>("line")->isChecked());
@@ -189,7 +162,7 @@ class CWidgetPrefsAppear : public FieldPage {
   void OnInitDialog() override { update_(); }
 
   int Apply() override {
-    const auto colourOf = [this](const char* control) { return toRGB(Item<CColourButton>(control)->colour()); };
+    const auto colourOf = [this](const char* control) { return toDKRGB(Item<CColourButton>(control)->colour()); };
     const std::optional<DKRGB> fill = fill_ ? std::optional(colourOf("fillColour")) : std::nullopt;
     const std::optional<DKRGB> line = line_ ? std::optional(colourOf("lineColour")) : std::nullopt;
     Restyled(dkAcroFormSetColour(doc(), widget(), DKN.BG, fill));
@@ -205,7 +178,7 @@ class CWidgetPrefsAppear : public FieldPage {
     if (size_ != sizeBefore_) style.size = kSizes[size_];
     if (font_ > 0) style.font = kFonts[font_ - 1];
     const DKRGB colour = colourOf("textColour");
-    if (Item<CColourButton>("textColour")->chosen()) style.colour = textColour(colour);
+    if (Item<CColourButton>("textColour")->chosen()) dkTextStyleSetColour(style, colour);
     Restyled(dkAcroFormSetTextFont(doc(), widget(), style));
     if (font_ > 0) {
       remember("FontName", Item<QComboBox>("font")->itemText(font_));
@@ -512,7 +485,7 @@ NewFieldProps loadNewFieldDefaults(DKFieldKind kind) {
   if (font != "Helvetica" && std::ranges::find(kFonts, font) != std::end(kFonts)) props.text.font = font;
   props.text.size = std::clamp(remembered("FontSize", 12).toDouble(), 1.0, 100.0);
   if (const auto colour = rememberedColour("Font", 0); colour && *colour != DKRGB{})
-    props.text.colour = textColour(*colour);
+    dkTextStyleSetColour(props.text, *colour);
   props.annotFlags = std::max(remembered("F", DK_ANNOT_PRINT).toInt(), 0);
   constexpr std::int64_t kCommon = DK_FIELD_READ_ONLY | DK_FIELD_REQUIRED;
   if (remembered("readOnly", 0).toInt() > 0) props.fieldFlags |= DK_FIELD_READ_ONLY;
