@@ -302,8 +302,7 @@ bool drawTextBox(const DKDict* annot, DKLookContent& look, const Rect& place) {
   if (!dkDictFind(annot, DKN.Q) && istrIsRightToLeft(text)) how.align = 2;
   look.content += "q\n";
   look.Add({turn.a, turn.b, turn.c, turn.d, turn.e, turn.f}, "cm");
-  const double room = box.width() - 2 * std::max(2 * width, 2.0);
-  dkBoxTextAdd(annot->doc, dkBoxTextToShow(annot->doc, text, how, room), how, box, look);
+  dkBoxTextAdd(annot->doc, text, how, box, look);
   look.content += "Q\n";
   return true;
 }

@@ -93,7 +93,10 @@ struct Letter {
   DKFontCode code{};
   double width = 0;
   bool blank = false;
-  std::size_t at = 0;  ///< in the text
+  std::size_t at = 0;      ///< in the text
+  std::uint8_t level = 0;  ///< see IstrShapes
+
+  bool runsLeft() const { return level % 2 != 0; }
 };
 using Letters = std::vector<Letter>;
 
@@ -112,12 +115,15 @@ bool addLetter(DKFont* font, char32_t character, std::size_t place, Letters& let
 // where the word stands in the text.
 void addForeignWord(DKDoc* doc, DKFont* font, istrview word, std::size_t begin, Letters& letters) {
   const VNKErrorGuard guard;
-  const auto [place, fresh] = dkDocCache<BoxFonts>(doc).forWords.try_emplace({font, istr(word)});
-  if (fresh) place->second = dkFontFindSubstituteForText(doc, font, word);
+  istr shown(word);
+  std::erase(shown, u'\0');
+  const auto [place, fresh] = dkDocCache<BoxFonts>(doc).forWords.try_emplace({font, shown});
+  if (fresh) place->second = dkFontFindSubstituteForText(doc, font, shown);
   DKFont* whole = place->second;
   for (std::size_t at = 0; at < word.size();) {
     const std::size_t place = begin + at;
     const char32_t character = istrNext(word, at);
+    if (!character) continue;  // part of the one beside it
     if ((whole && addLetter(whole, character, place, letters)) || addLetter(font, character, place, letters)) continue;
     if (DKFont* other = dkFontFindSubstitute(doc, font, character)) addLetter(other, character, place, letters);
   }
@@ -127,7 +133,8 @@ void addWord(DKDoc* doc, DKFont* font, istrview word, std::size_t begin, Letters
   const std::size_t before = letters.size();
   for (std::size_t at = 0; at < word.size();) {
     const std::size_t place = begin + at;
-    if (addLetter(font, istrNext(word, at), place, letters)) continue;
+    const char32_t character = istrNext(word, at);
+    if (!character || addLetter(font, character, place, letters)) continue;
     letters.resize(before);
     addForeignWord(doc, font, word, begin, letters);
     return;
@@ -136,6 +143,7 @@ void addWord(DKDoc* doc, DKFont* font, istrview word, std::size_t begin, Letters
 
 // A line end is one, however it is written. Where there is one line only it is a blank.
 Letters lettersOf(DKDoc* doc, DKFont* font, istrview text, bool several) {
+  const IstrShapes shapes = istrToShapes(text);
   Letters letters;
   letters.reserve(text.size());
   for (std::size_t at = 0; at < text.size();) {
@@ -151,8 +159,9 @@ Letters lettersOf(DKDoc* doc, DKFont* font, istrview text, bool several) {
     }
     const std::size_t begin = at;
     while (at < text.size() && !vnkIsSpace(text[at]) && text[at] != u'\r' && text[at] != u'\n') ++at;
-    if (c >= 0x20) addWord(doc, font, text.substr(begin, at - begin), begin, letters);
+    if (c >= 0x20) addWord(doc, font, istrview(shapes.text).substr(begin, at - begin), begin, letters);
   }
+  for (Letter& letter : letters) letter.level = shapes.levels[letter.at];
   return letters;
 }
 
@@ -196,6 +205,15 @@ std::vector<Line> linesOf(const Letters& letters, double room) {
   }
   endLine(end, end);
   return lines;
+}
+
+// From the order in which a line is read to that from left to right.
+void putInOrder(Letter* begin, const Letter* end) {
+  if (std::none_of<const Letter*>(begin, end, [](const Letter& each) { return each.runsLeft(); })) return;
+  const Letters read(begin, const_cast<Letter*>(end));
+  std::vector<std::uint8_t> levels;
+  for (const Letter& letter : read) levels.push_back(letter.level);
+  for (const std::int32_t each : istrOrderLine(levels)) *begin++ = read[static_cast<std::size_t>(each)];
 }
 
 /// Sizes that the style leaves open: the largest for the height of a line, or the usual one for several, and smaller
@@ -255,6 +273,7 @@ Layout layOut(DKDoc* doc, DKFont* font, istrview text, const DKBoxText& how, con
     y = box.bottom + margin - layout.descent + static_cast<double>(lines.size() - 1) * line.height * size;
   y += how.scroll.y;
   for (const Line& each : lines) {
+    putInOrder(layout.letters.data() + (each.begin - layout.letters.data()), each.end);
     const double free = std::max(room.x - each.width * size, 0.0);  // of a long line the beginning is shown
     const double indent = how.align == 1 ? free / 2 : how.align == 2 ? free : 0;
     layout.rows.push_back({each, {layout.cell ? box.left : box.left + margin + indent - how.scroll.x, y}});
@@ -401,36 +420,6 @@ double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how) {
   return widthOf(letters.data(), letters.data() + letters.size()) * how.style.size;
 }
 
-// As many words as fit, and the first one however long it is.
-static std::size_t lengthOfLine(DKDoc* doc, istrview text, const DKBoxText& how, double room) {
-  std::size_t fits = 0;
-  while (fits < text.size()) {
-    const std::size_t next = std::min(text.find(u' ', fits + 1), text.size());
-    if (fits > 0 && dkBoxTextGetWidth(doc, text.substr(0, next), how) > room) break;
-    fits = next;
-  }
-  return fits;
-}
-
-istr dkBoxTextToShow(DKDoc* doc, istrview text, const DKBoxText& how, double room) {
-  constexpr std::size_t kMostMeasured = 20'000;  // letters
-  if (text.size() > kMostMeasured || istrToShow(text) == text) return istr(text);
-  istr shown;
-  for (std::size_t begin = 0; begin <= text.size();) {
-    const std::size_t end = std::min(text.find_first_of(u"\r\n", begin), text.size());
-    istrview line = text.substr(begin, end - begin);
-    while (!line.empty()) {
-      const std::size_t length = lengthOfLine(doc, line, how, room);
-      shown += istrJoinArabic(istrToShow(line.substr(0, length)));
-      line.remove_prefix(std::min(length + 1, line.size()));
-      if (!line.empty()) shown += u'\n';
-    }
-    if (end < text.size()) shown += u'\n';
-    begin = end + (text.substr(end, 2) == u"\r\n" ? 2 : 1);
-  }
-  return shown;
-}
-
 double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look) {
   DKFont* font = how.font ? how.font : dkTextStyleFindFont(doc, how.style);
   if (!font || text.empty()) return how.style.size;
@@ -464,15 +453,22 @@ std::vector<DKCaretPlace> dkBoxTextGetPlaces(DKDoc* doc, istrview text, const DK
     const auto add = [&, y = begin.y](std::size_t at, double x) {
       places.push_back({at, static_cast<int>(i), {x, y + layout.descent}, {x, y + layout.ascent}});
     };
-    double x = begin.x;
+    const auto row = static_cast<std::ptrdiff_t>(places.size());
+    double x = begin.x, end = begin.x;  // where the line ends for those who read it
+    std::size_t last = 0;
     for (const Letter* each = line.begin; each != line.end; ++each) {
-      add(each->at, layout.cell ? layout.inCell(layout.rows[i], *each) : x);
+      const double left = layout.cell ? layout.inCell(layout.rows[i], *each) : x;
+      const double right = left + layout.widthOf(*each);
       x += layout.cell ? layout.cell : layout.widthOf(*each);
+      add(each->at, each->runsLeft() ? right : left);
+      if (each->at < last) continue;
+      last = each->at;
+      end = each->runsLeft() ? left : layout.cell ? std::min(x + layout.cell / 2, box.right - 1) : x;
     }
-    if (layout.cell) x = std::min(x + layout.cell / 2, box.right - 1);
+    std::sort(places.begin() + row, places.end(), [](const auto& a, const auto& b) { return a.at < b.at; });
     const Letter* next = i + 1 < layout.rows.size() ? layout.rows[i + 1].line.begin : nullptr;
-    for (const Letter* each = line.end; next && each != next; ++each) add(each->at, x);
-    if (!next) add(text.size(), x);
+    for (const Letter* each = line.end; next && each != next; ++each) add(each->at, end);
+    if (!next) add(text.size(), end);
   }
   return places;
 }

@@ -58,10 +58,6 @@ struct DKBoxText {
 /// How long a text is in one line, in letters of the style's size.
 double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how);
 
-/// A text with words that are read from the right, as it has to be added: a box sets its letters from left to right.
-/// What is longer than `room` is parted into lines before. Other texts stay as they are.
-istr dkBoxTextToShow(DKDoc* doc, istrview text, const DKBoxText& how, double room);
-
 /// Adds a text in a box. Gives the size of its letters, which matters where the style leaves it open.
 double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look);
 

@@ -137,7 +137,7 @@ class FormMaker {
     how.low = isBottom(style.position);
     DKLookContent look;
     constexpr double kOwnMargin = 2;  // that a text keeps from its box
-    dkBoxTextAdd(doc_, dkBoxTextToShow(doc_, text, how, size.x), how,
+    dkBoxTextAdd(doc_, text, how,
                  {size.y + kOwnMargin, -kOwnMargin, -kOwnMargin, size.x + kOwnMargin}, look);
     return look;
   }

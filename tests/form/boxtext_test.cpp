@@ -108,12 +108,20 @@ TEST(BoxText, LettersThatTheFontLacksAreSetInOthers) {
   EXPECT_NE(look.content.find("(Oslo ) Tj"), look.content.npos);
 }
 
-TEST(BoxText, WordsFromTheRightArePartedIntoLinesBeforeTheyAreTurnedRound) {
+TEST(BoxText, WordsThatAreReadFromTheRightStandThere) {
   const auto doc = dkDocCreate(200, 100);
   DKBoxText how;
-  how.style = {"Helv", 10, "0 g"};
-  how.font = dkTextStyleFindFont(doc.get(), how.style);
-  const double room = dkBoxTextGetWidth(doc.get(), u"אבג דהו", how) + 0.1;
-  EXPECT_EQ(dkBoxTextToShow(doc.get(), u"אבג דהו זחט\r\n\nab", how, room), u"והד גבא\nטחז\n\nab");
-  EXPECT_EQ(dkBoxTextToShow(doc.get(), u" two  blanks", how, 1), u" two  blanks");
+  how.style.size = 10;
+  how.several = true;
+  // The caret before each letter and at the end, as its line and whether it stands to the right of the next one.
+  const auto places = [&](istrview text, double width) {
+    std::string all;
+    const std::vector<DKCaretPlace> found = dkBoxTextGetPlaces(doc.get(), text, how, {100, 0, 0, width});
+    for (std::size_t i = 0; i + 1 < found.size(); ++i)
+      all += found[i].line != found[i + 1].line ? '|' : found[i].foot.x > found[i + 1].foot.x ? '<' : '>';
+    return all;
+  };
+  EXPECT_EQ(places(u"abc", 200), ">>>");
+  EXPECT_EQ(places(u"אבג", 200), "<<<");
+  EXPECT_EQ(places(u"אבג דהו", 25), "<<<|<<<") << "the first word is on the first line";
 }
