@@ -6,7 +6,6 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
-#include <QScreen>
 #include <algorithm>
 #include <cmath>
 
@@ -416,9 +415,8 @@ const char* titleOf(DKFieldKind kind) {
 
 class CWidgetPrefsSheet : public CPropertySheet {
  public:
-  /// `field` is where it lies on the screen.
-  CWidgetPrefsSheet(DKPage* page, DKDict* widget, const QRect& field, QWidget* parent)
-      : CPropertySheet(translated(titleOf(dkAcroFormGetKind(widget))), kSection, parent), field_(field) {
+  CWidgetPrefsSheet(DKPage* page, DKDict* widget, QWidget* parent)
+      : CPropertySheet(translated(titleOf(dkAcroFormGetKind(widget))), kSection, parent) {
     const DKFieldKind kind = dkAcroFormGetKind(widget);
     add(new CWidgetPrefsGeneral(page, widget));
     add(new CWidgetPrefsAppear(widget));
@@ -443,33 +441,12 @@ class CWidgetPrefsSheet : public CPropertySheet {
     return restyled && !result ? dkAcroFormRestyle(doc, widget) : result;
   }
 
- protected:
-  // Beside the field, on the side that has the most room.
-  void showEvent(QShowEvent* event) override {
-    constexpr int kGap = 12;
-    CPropertySheet::showEvent(event);
-    const QRect room = parentWidget()->frameGeometry() & screen()->availableGeometry();
-    QRect place = frameGeometry();
-    if (!place.intersects(field_)) return;
-    place.moveTop(std::clamp(field_.center().y() - place.height() / 2, room.top(),
-                             std::max(room.bottom() - place.height(), room.top())));
-    const bool right = room.right() - field_.right() >= field_.left() - room.left();
-    right ? place.moveLeft(field_.right() + kGap) : place.moveRight(field_.left() - kGap);
-    if (!room.contains(place)) {
-      const bool below = room.bottom() - field_.bottom() >= field_.top() - room.top();
-      place.moveLeft(std::clamp(place.left(), room.left(), std::max(room.right() - place.width(), room.left())));
-      below ? place.moveTop(field_.bottom() + kGap) : place.moveBottom(field_.top() - kGap);
-    }
-    move(place.topLeft());
-  }
-
  private:
   void add(FieldPage* page) {
     AddPage(page);
     pages_.push_back(page);
   }
   std::vector<FieldPage*> pages_;
-  QRect field_;
 };
 
 }  // namespace
@@ -507,11 +484,9 @@ NewFieldProps loadNewFieldDefaults(DKFieldKind kind) {
 }
 
 void EditFieldProperties(CMainFrame& frame, int index, DKDict* widget) {
-  CTalvekSevoView& view = frame.GetSevoView();
-  DKPage* page = view.GetDKPage(index);
+  DKPage* page = frame.GetSevoView().GetDKPage(index);
   if (!page) return;
-  const QRect place = view.PageRectToClient(index, GetShownRect(page, widget));
-  CWidgetPrefsSheet sheet(page, widget, place.translated(view.viewport()->mapToGlobal(QPoint())), &frame);
+  CWidgetPrefsSheet sheet(page, widget, &frame);
   if (sheet.DoModal() != QDialog::Accepted) return;
   DKDoc* doc = GetActiveDKDoc();
   frame.GetActiveDocument().Edit(
