@@ -20,6 +20,7 @@
 #include "platform/resource.h"
 #include "utils/appservices.h"
 #include "utils/colourbutton.h"
+#include "utils/opacityrow.h"
 
 namespace {
 
@@ -115,8 +116,7 @@ CommentDialog::CommentDialog(const DKDict* annot, QWidget* parent)
       contents_(ShowLines(before_.contents)),
       fill_(before_.interior.has_value()),
       width_(before_.lineWidth),
-      opacity_(static_cast<int>(std::lround(before_.opacity * 100))),
-      slider_(opacity_) {
+      opacity_(static_cast<int>(std::lround(before_.opacity * 100))) {
   if (const char* title = formOf(annot).title) setWindowTitle(translated(title));
   Bind("title", title_);
   Bind("author", author_);
@@ -138,16 +138,7 @@ CommentDialog::CommentDialog(const DKDict* annot, QWidget* parent)
     Enable({"fill", "interior"}, !open);
   }
   if (Has("width")) Bind("width", width_);
-  if (!Has("opacity")) return;
-  Bind("opacity", opacity_);
-  Bind("slider", slider_);
-  const auto tie = [this](int CommentDialog::*from, int CommentDialog::*to) {
-    Read();
-    this->*to = this->*from;
-    Show();
-  };
-  OnUser("slider", [=] { tie(&CommentDialog::slider_, &CommentDialog::opacity_); });
-  OnUser("opacity", [=] { tie(&CommentDialog::opacity_, &CommentDialog::slider_); });
+  if (Has("opacity")) BindOpacity(*this, opacity_);
 }
 
 // The names of the stamps are in the user's language; a stamp of the user's own is in no list.

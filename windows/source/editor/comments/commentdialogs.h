@@ -44,7 +44,7 @@ class CommentDialog : public CDialog {
   QString title_, author_, contents_;
   bool fill_ = false;
   double width_;
-  int opacity_, slider_;
+  int opacity_;
 };
 
 /// Asks for the name that comments and tracked changes carry.
