@@ -16,6 +16,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/colourpicker.h"
+#include "utils/pagerect.h"
 
 namespace {
 
@@ -93,8 +94,7 @@ QRectF CAnnotMaster::GetBox(const Comment& comment) const {
   if (!page || (!dkAnnotGetSeenRect(page, comment.annot, rect, frame_.GetSevoView().GetZoomScale()) &&
                 !dkAnnotGetRect(comment.annot, rect)))
     return {};
-  rect = dkRectTransform(rect, dkPageGetMatrix(page));
-  return {rect.left, rect.bottom, rect.width(), rect.height()};
+  return toQRectF(dkRectTransform(rect, dkPageGetMatrix(page)));
 }
 
 // ---- Changes

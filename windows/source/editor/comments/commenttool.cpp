@@ -19,6 +19,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/pagerect.h"
 
 namespace {
 
@@ -62,10 +63,6 @@ std::vector<Point> pointsOn(const QPainterPath& path, const DKMatrix& toPage) {
   }
   if (points.size() > 3 && pointsEqual(points.front(), points.back())) points.pop_back();
   return points;
-}
-
-Rect toRect(const QRectF& rect) {
-  return {rect.bottom(), rect.left(), rect.top(), rect.right()};
 }
 
 }  // namespace
