@@ -55,6 +55,10 @@ void dkAnnotSetBorderWidth(DKDict* annot, int width);  ///< the border is solid 
 double dkAnnotGetBorderStyleWidth(const DKDict* annot);
 void dkAnnotSetBorderStyleWidth(DKDict* annot, double width);
 
+/// Colours as annotations and fields have them: one, three or four numbers, and nothing for any other array.
+std::optional<DKRGB> dkArrayToRGB(const DKArray* array);
+DKObj dkRGBToArray(DKDoc* doc, const DKRGB& colour);
+
 /// Nothing for an annotation without a colour, and with an error for a damaged one.
 std::optional<DKRGB> dkAnnotGetColour(const DKDict* annot);
 enum class DKAnnotPaint { Stroke, Interior };

@@ -15,6 +15,7 @@
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/pagerect.h"
 #include "utils/progress.h"
 
 ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
@@ -87,7 +88,7 @@ void ExportCommands::obscure(int index, const QRectF& area) {
     calcInverseMatrix(toPage, dkPageGetMatrix(page));
     static constexpr double kWhite = 1;
     const DKColour white{dkColourDevice(DKColourSpace::Family::Gray), &kWhite, {}};
-    const Rect covered = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
+    const Rect covered = dkRectTransform(toRect(area), toPage);
     return dkPageDrawRect(page, covered, {&white}) ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
   };
   frame_.GetActiveDocument().Edit("Obscure Area", DK_PERM_MODIFY, {DocChange::Look, index, index, area}, cover,
