@@ -11,6 +11,8 @@
 #include "corvan2/galleychains.h"
 #include "corvan2/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dktlstore.h"
 #include "dkd/visual/dkpagecontent.h"
 
 namespace {
@@ -51,8 +53,32 @@ DKTLSourceLine sourceLine(const VNKPage& page, const VNKLine& line) {
   return source;
 }
 
-// `goesOn`: its last paragraph ends in the frame behind it. `before`: the properties of the one that it begins with.
-DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const DKTLParaProps* before) {
+// What ends a line that doesn't end its paragraph. Only the line behind it tells it in the file.
+DKTLLineEnd lineEnd(const VNKPage& page, const VNKGalley& galley, std::uint32_t i, const DKTLParaProps& props) {
+  constexpr auto endOf = [](DKTLLineEnd end) { return static_cast<int>(end) + 1; };
+  const VNKLine& line = page.lines[galley.lines[i]];
+  const bool last = i + 1 == galley.lines.size();
+  if (galley.frame) {
+    const int end = last ? galley.frame->lastLine : page.lines[galley.lines[i + 1]].lineBefore;
+    if (end == endOf(DKTLLineEnd::Break)) return DKTLLineEnd::Break;
+    return end == endOf(DKTLLineEnd::Hyphen) || (last && line.hyphen) ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
+  }
+  return props.keepLines ? DKTLLineEnd::Break : line.hyphen ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
+}
+
+void endPara(DKTLSourceGalley& source, const VNKPara& para) {
+  source.paras.push_back(para.props);
+  source.dicts.push_back(para.dict);
+}
+void addEmptyParas(DKTLSourceGalley& source, const VNKPara& like, int count) {
+  for (; count > 0; --count) {
+    source.lines.push_back({{}, DKTLLineEnd::Para});
+    endPara(source, like);
+  }
+}
+
+// `goesOn`: its last paragraph ends in the frame behind it. `before`: the beginning of the one that it goes on with.
+DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* before) {
   const VNKPage& page = *part.page;
   const VNKGalley& galley = part.get();
   DKTLSourceGalley source;
@@ -60,18 +86,18 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const DKTLParaProps
   source.galley.turn = page.turns[galley.turn];
   source.galley.box = galley.box;
   source.galley.lowest = galley.lowest;
+  source.galley.stored = galley.frame;
   for (const VNKPara& para : galley.paras) {
     const bool open = goesOn && &para == &galley.paras.back();
+    addEmptyParas(source, para, para.emptyBefore);
     for (std::uint32_t i = para.first; i < para.end; ++i) {
       const VNKLine& line = page.lines[galley.lines[i]];
       source.lines.push_back(sourceLine(page, line));
-      source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para
-                                : para.props.keepLines     ? DKTLLineEnd::Break
-                                : line.hyphen              ? DKTLLineEnd::Hyphen
-                                                           : DKTLLineEnd::Wrap;
+      source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para : lineEnd(page, galley, i, para.props);
     }
-    if (!open) source.paras.push_back(before && &para == &galley.paras.front() ? *before : para.props);
+    if (!open) endPara(source, before && &para == &galley.paras.front() ? *before : para);
   }
+  if (galley.frame) addEmptyParas(source, galley.paras.back(), galley.frame->emptyBehind);
   return source;
 }
 
@@ -143,12 +169,21 @@ class StoryFinder {
       const Part& last = chain->back();
       const double size = last.page->lines[last.get().lines.back()].size;
       if (size < kNotes * part.page->lines[part.get().lines.front()].size) continue;
-      const VNKFlow flow = vnkGalleyFlow(*last.page, last.get(), *part.page, part.get());
+      const VNKFlow flow = flowOf(last, part);
+      if (!flow.linked && (last.get().frame || part.get().frame)) continue;
       part.continues = flow.para;
       if (flow.linked) chain->push_back(part);
       return flow.linked;
     }
     return false;
+  }
+
+  // Whether text flows from one frame into another one. What is stored of both tells it, else how they look.
+  static VNKFlow flowOf(const Part& from, const Part& to) {
+    const DKTextFrame *last = from.get().frame, *next = to.get().frame;
+    if (!last || !next) return vnkGalleyFlow(*from.page, from.get(), *to.page, to.get());
+    const bool linked = last->next == next->id && next->previous == last->id;
+    return {linked, linked && last->lastLine != static_cast<int>(DKTLLineEnd::Para) + 1};
   }
 
   // Paragraphs that began on a page before, and text that goes on behind.
@@ -172,11 +207,10 @@ class StoryFinder {
     const int galley = vnkPageMainGalley(*before, true);
     if (galley < 0) return false;
     Part part{before, static_cast<std::uint32_t>(galley)};
-    if (!canFlow(part) || !vnkGalleyFlow(*before, part.get(), *chain.front().page, chain.front().get()).para)
-      return false;
+    if (!canFlow(part) || !flowOf(part, chain.front()).para) return false;
     chain.front().continues = true;
     const Chain columns = columnsAround(part).first;
-    if (!columns.empty()) part.continues = vnkGalleyFlow(*before, columns.back().get(), *before, part.get()).para;
+    if (!columns.empty()) part.continues = flowOf(columns.back(), part).para;
     chain.push_front(part);
     chain.insert(chain.begin(), columns.begin(), columns.end());
     return true;
@@ -186,7 +220,7 @@ class StoryFinder {
     if (galley < 0) return false;
     Part part{next, static_cast<std::uint32_t>(galley)};
     const Part& last = chain.back();
-    const VNKFlow flow = vnkGalleyFlow(*last.page, last.get(), *next, part.get());
+    const VNKFlow flow = flowOf(last, part);
     // A full page hands on what is typed on it, also where a paragraph ends with it.
     if (!canFlow(part) || !(flow.para || (flow.linked && isFull(last)))) return false;
     part.continues = flow.para;
@@ -226,14 +260,16 @@ class StoryFinder {
 
   static int make(const Chain& chain, DKTLStory& story) {
     std::vector<DKTLSourceGalley> galleys;
-    const DKTLParaProps* before = nullptr;
+    const VNKPara* before = nullptr;
     for (std::size_t i = 0; i < chain.size(); ++i) {
       const bool goesOn = i + 1 < chain.size() && chain[i + 1].continues;
       galleys.push_back(sourceGalley(chain[i], goesOn, chain[i].continues ? before : nullptr));
       // A paragraph may fill whole frames.
-      if (!chain[i].continues || chain[i].get().paras.size() > 1) before = &chain[i].get().paras.back().props;
+      if (!chain[i].continues || chain[i].get().paras.size() > 1) before = &chain[i].get().paras.back();
     }
-    return dkTLCreateFromTexts(galleys, story);
+    if (const int error = dkTLCreateFromTexts(galleys, story)) return error;
+    dkTLStoreLayout(story);
+    return 0;
   }
 
   DKPage* page_;

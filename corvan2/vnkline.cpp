@@ -11,6 +11,7 @@
 #include "corvan2/vnkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
 
@@ -52,6 +53,7 @@ class LineFinder {
   explicit LineFinder(VNKPage& page) : page_(page) {}
 
   void Run() {
+    page_.lines.clear();
     inDrawingOrder();
     attachScripts();
     joinRows();
@@ -71,13 +73,15 @@ class LineFinder {
       if (!sameText && (page_.lines.empty() || !goesOn(page_.lines.back(), next))) {
         if (next.blank) continue;  // shows nothing and parts nothing
         page_.lines.emplace_back().turn = next.turn;
+        page_.lines.back().frame = frameOf(next);
         page_.lines.back().size = 0;
       }
       add(page_.lines.back(), i);
     }
   }
+  static DKTextFrame* frameOf(const VNKWord& word) { return word.text->layout ? word.text->layout->frame : nullptr; }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {
-    if (line.turn != next.turn) return false;
+    if (line.turn != next.turn || line.frame != frameOf(next)) return false;
     const double size = std::max(line.size, next.size), gap = next.left - line.right;
     if (gap < -kOverlap * size || gap > kSureGap * size || next.left < line.left - kTouching * size) return false;
     const double up = next.base - line.base;
@@ -124,7 +128,7 @@ class LineFinder {
       VNKLine* best = nullptr;
       const bool label = isLabel(script);
       const auto look = [&](VNKLine& line) {
-        if (line.words.empty() || line.turn != script.turn) return;
+        if (line.words.empty() || line.turn != script.turn || line.frame != script.frame) return;
         if (label && isLabelOf(script, line)) best = &line;
         if (script.size > line.size * 0.85) return;
         const double up = script.base - line.base, near = kTouching * line.size;
@@ -180,6 +184,7 @@ class LineFinder {
     }
   }
   bool belongTogether(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
+    if (left.frame || right.frame) return left.frame == right.frame;
     const double size = std::min(left.size, right.size), gap = right.left - left.right;
     if (gap < -kOverlap * size)
       return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
@@ -234,12 +239,25 @@ class LineFinder {
   void finish(VNKLine& line) const {
     std::stable_sort(line.words.begin(), line.words.end(),
                      [&](std::uint32_t i, std::uint32_t j) { return word(i).left < word(j).left; });
+    readLayout(line, page_.words);
     while (!line.words.empty() && word(line.words.front()).blank) line.words.erase(line.words.begin());
     if (line.words.empty()) return;
     measure(line);
     readGaps(line);
     readLetters(line);
     findTabs(line);
+  }
+  // Only the first text of a line tells what ended the one before.
+  static void readLayout(VNKLine& line, const std::vector<VNKWord>& words) {
+    if (!line.frame || line.words.empty()) return;
+    const DKText* first = words[line.words.front()].text;
+    line.para = first->layout->para;
+    line.lineBefore = first->layout->lineBefore;
+    line.ends = first->layout->ends;
+    line.torn = std::any_of(line.words.begin(), line.words.end(), [&](std::uint32_t i) {
+      const DKText* text = words[i].text;
+      return text != first && (text->layout->lineBefore || text->layout->ends);
+    });
   }
   void measure(VNKLine& line) const {
     std::map<std::pair<double, double>, std::size_t> styles;  // size and baseline, by their letters

@@ -1,12 +1,17 @@
 #include "corvan2/vnkpage.h"
 
 #include "corvan2/vnkdoc.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/visual/dkpagecontent.h"
 
 VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   VNKPage result;
   result.page = page;
+  dkPageGetContent(page);
+  dkPageCheckFrames(page);
   vnkPageFindWords(result);
   vnkPageFindLines(result);
+  if (vnkPageDropTornFrames(result)) vnkPageFindLines(result);
   const VNKSurroundings around = vnkPageLookAround(result, alone ? 0 : kPagesAround);
   vnkPageFindGalleys(result, around);
   vnkPageFindParas(result, around);

@@ -18,6 +18,7 @@
 #include "global/ichar.h"
 
 struct DKPage;
+struct DKTextFrame;
 struct VNKSurroundings;
 
 /// Codes of one text object that stand side by side, and the blank codes behind them.
@@ -52,12 +53,21 @@ struct VNKLine {
   bool lower = false;                ///< begins with a small letter
   bool rightToLeft = false, vertical = false;
   bool running = false;  ///< the header or footer of the page
+
+  DKTextFrame* frame = nullptr;  ///< that its texts name
+  // What these say of it, see DKTextLayout.
+  const DKDict* para = nullptr;
+  std::uint16_t ends = 0;
+  std::uint8_t lineBefore = 0;
+  bool torn = false;  ///< that cannot be: it isn't the line any more that was stored
 };
 
 /// Lines that flow on into each other.
 struct VNKPara {
   std::uint32_t first = 0, end = 0;  ///< into the frame's lines
   DKTLParaProps props;
+  const DKDict* dict = nullptr;   ///< as stored
+  std::uint16_t emptyBefore = 0;  ///< empty paragraphs before it
 };
 
 struct VNKGalley {
@@ -66,8 +76,9 @@ struct VNKGalley {
   Rect box;           ///< `right` is the edge at which lines break
   double lowest = 0;  ///< how far down it may grow
   std::uint16_t turn = 0;
-  bool running = false;  ///< the header or footer of the page
-  bool cell = false;     ///< of a table
+  bool running = false;          ///< the header or footer of the page
+  bool cell = false;             ///< of a table
+  DKTextFrame* frame = nullptr;  ///< where the file tells how it was laid out
 };
 
 struct VNKPage {
@@ -89,10 +100,16 @@ inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
 /// The letters of a line with single blanks and tabs, as they stand from left to right.
 istr vnkLineText(const VNKPage& page, const VNKLine& line);
 
-// ---- The steps, each of which reads what those before it made
+// ---- The steps, each of which reads what those before it made. Where the page brings a layout of its own, that
+// replaces them frame by frame.
 
 void vnkPageFindWords(VNKPage& page);
 void vnkPageFindLines(VNKPage& page);
+/// Forgets stored frames whose lines don't stand there as they were. True when there are some: the lines are to be
+/// found anew then.
+bool vnkPageDropTornFrames(VNKPage& page);
+/// The paragraphs of a stored frame.
+void vnkGalleyReadParas(const VNKPage& page, VNKGalley& galley);
 void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindCells(VNKPage& page);

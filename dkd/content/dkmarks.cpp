@@ -3,7 +3,7 @@
 #include "dkd/file/dkscan.h"
 #include "dkd/object/dknames.h"
 
-const DKName kGroupTag = dkNameCreate("VelnoGroup");
+const DKName kGroupTag = dkNameCreate("VelnoGroup"), kParaCategory = dkNameCreate("Para");
 
 namespace {
 
@@ -22,7 +22,7 @@ DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const 
     marked.locked = true;
   else if (type == DKMark::PointWithProperties && tag == kChangeTag)
     marked.change = static_cast<std::uint16_t>(dkDictGetInt(properties.asDict(), kChangeKey));
-  else
+  else if (!dkTextPointRead(marked.text, type, tag, properties))
     return DKMarkMeaning::Object;
   return DKMarkMeaning::Field;
 }
@@ -32,6 +32,11 @@ std::string dkMarkObject(DKMarked& said, const DKVisual* next) {
   if (locked == said.locked) return {};
   said.locked = locked;
   return locked ? operand(kLockTag) + " BMC\n" : "EMC\n";
+}
+
+std::string dkMarkText(DKMarked& said, DKDoc* doc, const DKText* next,
+                       const std::function<DKName(const DKDict*)>& nameOf) {
+  return dkTextPointsWrite(said.text, doc, next, nameOf);
 }
 
 std::string dkMarkTextPiece(DKMarked& said, const DKTextPiece& next) {

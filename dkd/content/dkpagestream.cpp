@@ -6,7 +6,9 @@
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpatterns.h"
@@ -35,6 +37,11 @@ int decimalsFor(const DKPage* page) {
   return size < 10 ? 7 : size < 100 ? 6 : 5;
 }
 
+// The number under which the layout of a page's texts is kept, from 1 on; 0 when it isn't.
+int layoutNumber(const DKPage* page) {
+  return dkSettings().storeLayoutInfo ? std::max(dkDocFindPage(page->doc, page->ref), 0) + 1 : 0;
+}
+
 int incomplete() {
   return vnkErrorSet(VNK_PARSING, "The content of a page could not be read to its end");
 }
@@ -54,6 +61,7 @@ int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
   if (!old) old = outerResources;
   DKDict* resources = dkDictCreate(doc, doc->pool);
   DKContentWriter writer(doc, old, resources, decimalsFor(page));
+  writer.KeepLayout(layoutNumber(page));
   writer.WriteForm(group, toForm);
   completeResources(page, resources, old);
 
@@ -90,10 +98,12 @@ int writeChangedForms(DKPage* page, DKGroup* group, const DKDict* resources) {
 int dkPageStreamModify(DKPage* page) {
   DKPageContent* content = dkPageGetContent(page);
   if (!content->complete) return incomplete();
+  dkPageCheckFrames(page);
   DKDoc* doc = page->doc;
   DKDict* resources = dkDictCreate(doc, doc->pool);
   if (const int error = writeChangedForms(page, content->root, page->resources)) return error;
   DKContentWriter writer(doc, page->resources, resources, decimalsFor(page));
+  writer.KeepLayout(layoutNumber(page));
   writer.Write(content->root);
   completeResources(page, resources, page->resources);
   if (const DKObj* guides = dkDictFind(page->resources, kGuideResources))
@@ -103,6 +113,6 @@ int dkPageStreamModify(DKPage* page) {
   dkDictPut(page->dict, DKN.Resources, DKObj(resources));
   page->resources = resources;
   page->changed = false;
-  dkPageSetValidStructure(page, false);
+  dkPageSetValidStructure(page, dkPageStoreFrames(page));
   return 0;
 }

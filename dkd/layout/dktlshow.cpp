@@ -13,6 +13,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstore.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
@@ -218,6 +219,7 @@ class Show {
       line.shown = {line.x, line.y};
     }
     moveMarks();
+    dkTLStoreLayout(story_);
     for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
     return 0;
   }
@@ -375,6 +377,7 @@ class Show {
     if (!seen) return;
     VNKChain& pool = dkPageGetContent(page)->pool;
     auto* copy = pool.New<DKText>(*text);
+    copy->layout = nullptr;
     dkVisLinkAfter(text->parent, const_cast<DKText*>(text), copy);
     if (DKText* behind = part.end < index ? dkTextSplitAt(page, copy, part.end) : nullptr) dkVisRemove(behind);
     if (DKText* own = part.first > 0 ? dkTextSplitAt(page, copy, part.first) : nullptr) {

@@ -94,7 +94,8 @@ class StoryMaker {
       for (const DKTLSourceLine& line : source.lines) {
         if (const int error = addLine(line)) return error;
         if (line.end != DKTLLineEnd::Para) continue;
-        endPara(para < source.paras.size() ? source.paras[para] : DKTLParaProps{});
+        endPara(para < source.paras.size() ? source.paras[para] : DKTLParaProps{},
+                para < source.dicts.size() ? source.dicts[para] : nullptr);
         ++para;
       }
     }
@@ -121,6 +122,7 @@ class StoryMaker {
       if (std::isnan(galley.top)) galley.top = line.y;
       galley.filled = std::isnan(galley.filled) ? line.y : std::min(galley.filled, line.y);
     }
+    findParted();
     story_.shown = dkTLShownCreate(story_, std::move(parts_));
     return 0;
   }
@@ -330,7 +332,31 @@ class StoryMaker {
     return false;
   }
 
-  void endPara(const DKTLParaProps& props) { story_.paras.push_back({charCount(), props, nullptr}); }
+  void endPara(const DKTLParaProps& props, const DKDict* dict = nullptr) {
+    story_.paras.push_back({charCount(), props, dict, false, props});
+  }
+
+  // Texts that also show something else, as the cells of a row.
+  void findParted() {
+    std::unordered_set<const DKText*> seen;
+    for (const DKTLLine& line : story_.lines) {
+      for (const DKText* text : line.texts) {
+        if (!seen.insert(text).second || !isWhole(text)) story_.parted.insert(text);
+      }
+    }
+  }
+  bool isWhole(const DKText* text) {
+    const std::vector<Code>& codes = this->codes(text);
+    std::vector<DKTLCodes> parts = parts_[text];
+    parts.push_back({static_cast<std::uint32_t>(codes.size()), 0});
+    std::sort(parts.begin(), parts.end(), [](const DKTLCodes& a, const DKTLCodes& b) { return a.first < b.first; });
+    std::uint32_t at = 0;
+    for (const DKTLCodes& part : parts) {
+      if (part.first > at && !areBlank(text, codes, at, part.first)) return false;
+      at = std::max(at, part.end);
+    }
+    return true;
+  }
 
   // ---- Blanks
 

@@ -3,7 +3,7 @@
 //   typed    a letter typed: pixels outside of its frame stay as they are
 //   deleted  and deleted again: the whole page looks as before
 //   undone   all edits undone: the page's content is the file's, byte for byte
-//   reread   words typed, saved and opened again: the same lines and paragraphs
+//   reread   words typed, saved and opened again: the same frames, paragraphs and lines
 //
 // usage: typingcheck [--pages N] [--verbose] FILE ...
 #include <unistd.h>
@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <iterator>
 #include <map>
 #include <string>
 
@@ -100,15 +101,33 @@ std::uint32_t middleOf(const DKTLStory& story, std::size_t para) {
   return dkTLStepRight(story, dkTLWordLeft(story, first + (end - first) / 2));
 }
 
-std::vector<std::string> linesOf(DKPage* page) {
-  std::vector<std::string> lines;
-  std::vector<DKTLStory*> stories;
-  vnkPageBeginEdit(page, stories);
+// Frames with their edges, paragraphs with their properties, and each line as it is read: all that has to be the same
+// when the file is opened again.
+std::vector<std::string> describe(const std::vector<DKTLStory*>& stories) {
+  std::vector<std::string> all;
   for (const DKTLStory* story : stories) {
-    for (const DKTLLine& line : story->lines) lines.push_back(istrtoUTF8(dkTLGetStr(*story, line.first, line.end)));
+    std::string text;
+    for (const DKTLLine& line : story->lines) {
+      const DKTLGalley& galley = story->galleys[line.galley];
+      const DKTLPara& para = story->paras[dkTLParaOf(*story, line.first)];
+      char place[120];
+      std::snprintf(place, sizeof place,
+                    "frame %d %.0f-%.0f para %u align %d indents %.0f %.0f: ", static_cast<int>(line.galley),
+                    galley.box.left, galley.box.right, dkTLParaOf(*story, line.first),
+                    static_cast<int>(para.props.align), para.props.first, para.props.start);
+      text += place + istrtoUTF8(dkTLGetStr(*story, line.first, line.end));
+      if (text.back() != '\n') text += story->chars[line.end - 1].flags & DKTL_SOFT_HYPHEN ? "-\n" : "\\\n";
+    }
+    all.push_back(std::move(text));
   }
-  std::sort(lines.begin(), lines.end());
-  return lines;
+  std::sort(all.begin(), all.end());
+  return all;
+}
+
+std::vector<DKTLStory*> storiesOf(DKPage* page) {
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(page, stories)) vnkErrorClear();
+  return stories;
 }
 
 class Checker {
@@ -191,7 +210,7 @@ class Checker {
       DKTLSelection caret{story, at, at, false};
       if (dkTLInsertText(caret, u"some typed words ") || dkTLShow(*story)) vnkErrorClear();
     }
-    reread(doc.get(), page);
+    reread(doc.get(), describe(stories));
     doc = states.Take();
     if (!doc) return vnkErrorClear(), false;
     dkPageGetProgram(dkDocGetPage(doc.get(), page_), now);
@@ -200,14 +219,8 @@ class Checker {
     return true;
   }
 
-  void reread(DKDoc* doc, DKPage* page) {
-    // The stories as they are: analysis would make them anew.
-    std::vector<std::string> lines;
+  void reread(DKDoc* doc, const std::vector<std::string>& typed) {
     const std::string path = std::filesystem::temp_directory_path() / ("typingcheck-" + std::to_string(getpid()));
-    for (int pass = 0; pass < 2; ++pass) {
-      lines = linesOf(page);
-      if (pass == 0) page->content->life = std::make_shared<char>();  // the analysed page counts, not what was typed
-    }
     std::unique_ptr<DKDoc> saved;
     const bool failed = dkDocSave(doc, path) || dkDocOpen(path, {}, saved);
     std::filesystem::remove(path);  // what is open stays readable
@@ -216,16 +229,22 @@ class Checker {
       vnkErrorClear();
       return counts["reread"].Add(false);
     }
-    const std::vector<std::string> now = linesOf(dkDocGetPage(saved.get(), page_));
-    counts["reread"].Add(lines == now);
-    if (lines != now) {
-      tell("reread", nullptr, 0, 0);
-      for (std::size_t i = 0; verbose && i < std::min(lines.size(), now.size()); ++i) {
-        if (lines[i] == now[i]) continue;
-        std::printf("    %s\n    %s\n", lines[i].c_str(), now[i].c_str());
-        break;
-      }
-    }
+    const std::vector<std::string> now = describe(storiesOf(dkDocGetPage(saved.get(), page_)));
+    counts["reread"].Add(typed == now);
+    if (typed == now) return;
+    tell("reread", nullptr, 0, 0);
+    std::vector<std::string> lost, come;
+    std::set_difference(typed.begin(), typed.end(), now.begin(), now.end(), std::back_inserter(lost));
+    std::set_difference(now.begin(), now.end(), typed.begin(), typed.end(), std::back_inserter(come));
+    if (verbose) tellDifference(lost.empty() ? "" : lost[0], come.empty() ? "" : come[0]);
+  }
+  static void tellDifference(const std::string& a, const std::string& b) {
+    const auto at = std::mismatch(a.begin(), a.end(), b.begin(), b.end()).first - a.begin();
+    const std::size_t start = a.rfind('\n', static_cast<std::size_t>(at)) + 1;
+    const auto lines = [start](const std::string& text) {
+      return start < text.size() ? text.substr(start, text.find('\n', start) - start) : std::string("(none)");
+    };
+    std::printf("    %s\n    %s\n", lines(a).c_str(), lines(b).c_str());
   }
 
   std::string path_;

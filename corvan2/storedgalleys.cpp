@@ -1,0 +1,47 @@
+// Frames that the page tells of by itself, because their text was edited before.
+//
+// They hold as long as their text stands there line by line. Whatever happened to it otherwise, analysis finds out.
+#include <algorithm>
+
+#include "corvan2/vnkpage.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dktlstory.h"
+
+namespace {
+
+constexpr double kReach = 1;  // ems that lines may stand outside of their frame
+
+constexpr std::uint8_t endOf(DKTLLineEnd end) {
+  return static_cast<std::uint8_t>(static_cast<int>(end) + 1);
+}
+
+bool standsIn(const VNKPage& page, const VNKLine& line) {
+  DKMatrix upright;
+  if (!calcInverseMatrix(upright, page.turns[line.turn])) return false;
+  const Rect box = rectFromQuad(dkQuadTransform(line.frame->quad, upright));
+  const double reach = kReach * line.size;
+  return line.left > box.left - reach && line.left < box.right + reach && line.base < box.top + reach;
+}
+
+}  // namespace
+
+bool vnkPageDropTornFrames(VNKPage& page) {
+  std::vector<const DKTextFrame*> torn;
+  for (const VNKLine& line : page.lines) {
+    if (line.frame && (line.torn || !standsIn(page, line))) torn.push_back(line.frame);
+  }
+  dkPageForgetFrames(page.page, torn);
+  return !torn.empty();
+}
+
+void vnkGalleyReadParas(const VNKPage& page, VNKGalley& galley) {
+  for (std::uint32_t i = 0; i < galley.lines.size(); ++i) {
+    const VNKLine& line = page.lines[galley.lines[i]];
+    if (i > 0 && line.lineBefore != endOf(DKTLLineEnd::Para)) continue;
+    if (i > 0) galley.paras.back().end = i;
+    const int empty = line.ends - (i > 0 ? 1 : 0);
+    galley.paras.push_back(
+        {i, 0, dkParaPropsRead(line.para), line.para, static_cast<std::uint16_t>(std::max(empty, 0))});
+  }
+  galley.paras.back().end = static_cast<std::uint32_t>(galley.lines.size());
+}

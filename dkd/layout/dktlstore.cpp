@@ -1,0 +1,143 @@
+#include "dkd/layout/dktlstore.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dkstylestore.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dkpagecontent.h"
+
+namespace {
+
+constexpr std::uint8_t endOf(DKTLLineEnd end) {
+  return static_cast<std::uint8_t>(static_cast<int>(end) + 1);
+}
+
+class Store {
+ public:
+  explicit Store(DKTLStory& story) : story_(story), doc_(story.pages.front().page->doc) {}
+
+  void Run() {
+    prepareFrames();
+    for (const DKTLLine& line : story_.lines) {
+      if (line.galley != galley_) enter(line.galley);
+      if (!line.texts.empty()) storeLine(line);
+      endLine(line);
+    }
+    leave();
+  }
+
+ private:
+  VNKChain& poolOf(const DKTLGalley& galley) const { return dkPageGetContent(galley.page)->pool; }
+
+  void prepareFrames() {
+    stored_.assign(story_.galleys.size(), true);
+    for (const DKTLLine& line : story_.lines) {
+      if (std::any_of(line.texts.begin(), line.texts.end(), [&](auto* text) { return story_.parted.contains(text); }))
+        stored_[line.galley] = false;
+    }
+    for (DKTLGalley& galley : story_.galleys) {
+      if (!galley.stored) galley.stored = poolOf(galley).New<DKTextFrame>();
+      if (!galley.id) galley.id = galley.stored->id ? galley.stored->id : dkDocNextGID(doc_);
+    }
+    for (std::size_t i = 0; i < story_.galleys.size(); ++i) {
+      const DKTLGalley& galley = story_.galleys[i];
+      DKTextFrame& frame = *galley.stored;
+      frame.id = galley.id;
+      frame.quad = dkQuadTransform(quadFromRect(galley.box), galley.turn);
+      frame.overset = galley.overset;
+      frame.texts = 0;
+      frame.lineBefore = frame.lastLine = 0;
+      frame.emptyBehind = 0;
+      link(galley, i > 0 ? &story_.galleys[i - 1] : nullptr, frame.previous, frame.previousPage);
+      link(galley, i + 1 < story_.galleys.size() ? &story_.galleys[i + 1] : nullptr, frame.next, frame.nextPage);
+    }
+  }
+  static void link(const DKTLGalley& galley, const DKTLGalley* other, std::int64_t& id, DKRef& page) {
+    id = other ? other->id : 0;
+    page = other && other->page != galley.page ? other->page->ref : 0;
+  }
+
+  void enter(std::uint32_t galley) {
+    leave();
+    galley_ = galley;
+    story_.galleys[galley].stored->lineBefore = last_;
+    first_ = true;
+    ends_ = 0;
+    hyphen_ = false;
+  }
+  void leave() {
+    if (galley_ == kNone) return;
+    DKTextFrame& frame = *story_.galleys[galley_].stored;
+    // The last text ends with one of them.
+    frame.emptyBehind = static_cast<std::uint16_t>(std::max(ends_ - (first_ ? 0 : 1), 0));
+    if (frame.next) frame.lastLine = last_;
+  }
+
+  // Lines without a text are empty; the next text tells of them.
+  void endLine(const DKTLLine& line) {
+    const std::uint16_t flags = line.end > line.first ? story_.chars[line.end - 1].flags : 0;
+    hyphen_ = flags & DKTL_SOFT_HYPHEN;
+    last_ = endOf(flags & DKTL_PARA_END     ? DKTLLineEnd::Para
+                  : flags & DKTL_LINE_BREAK ? DKTLLineEnd::Break
+                                            : DKTLLineEnd::Wrap);
+    if (last_ == endOf(DKTLLineEnd::Wrap)) return;
+    ++ends_;
+    end_ = std::max(end_, last_);
+  }
+
+  void storeLine(const DKTLLine& line) {
+    const DKTLGalley& galley = story_.galleys[line.galley];
+    while (para_ + 1 < story_.paras.size() && story_.paras[para_].end <= line.first) ++para_;
+    DKTextLayout layout{galley.stored, dictOf(story_.paras[para_], line), 0, 0, {}};
+    layout.lineBefore = ends_ > 0 ? end_ : hyphen_ ? endOf(DKTLLineEnd::Hyphen) : first_ ? endOf(DKTLLineEnd::Wrap) : 0;
+    layout.ends = static_cast<std::uint16_t>(std::min(ends_, 255));
+    for (DKText* text : line.texts) {
+      if (!stored_[line.galley]) {
+        text->layout = nullptr;
+        continue;
+      }
+      if (!text->layout) text->layout = poolOf(galley).New<DKTextLayout>();
+      layout.place = {text->matrix.e, text->matrix.f};
+      *text->layout = layout;
+      layout.lineBefore = 0;
+      layout.ends = 0;
+      ++galley.stored->texts;
+    }
+    first_ = hyphen_ = false;
+    ends_ = 0;
+    end_ = 0;
+  }
+
+  const DKDict* dictOf(DKTLPara& para, const DKTLLine& line) {
+    if (para.dict && para.props == para.dictProps) return para.dict;
+    const DKTLStyle& style = story_.styles[story_.chars[line.first].style];
+    const double size = std::fabs(style.size) * std::hypot(style.shape.c, style.shape.d) * style.font->em();
+    para.dict = dkDocGetParaDict(doc_, para.props, style.font, size, para.dict);
+    para.dictProps = para.props;
+    return para.dict;
+  }
+
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  DKTLStory& story_;
+  DKDoc* doc_;
+  std::vector<char> stored_;  ///< by frame
+  std::uint32_t galley_ = kNone;
+  std::size_t para_ = 0;
+  // Since the last text of the frame.
+  bool first_ = true, hyphen_ = false;
+  int ends_ = 0;
+  std::uint8_t end_ = 0;
+  std::uint8_t last_ = 0;  ///< what ended the line before, in whatever frame
+};
+
+}  // namespace
+
+void dkTLStoreLayout(DKTLStory& story) {
+  if (!story.pages.empty() && !story.styles.empty()) Store(story).Run();
+}
