@@ -10,10 +10,12 @@
 
 #include "corvan2/galleychains.h"
 #include "corvan2/vnkpage.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dktlstore.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextsplit.h"
 
 namespace {
 
@@ -37,6 +39,7 @@ struct Part {
   std::uint32_t galley;
   bool continues = false;  ///< its first paragraph began in the part before
   const VNKGalley& get() const { return page->galleys[galley]; }
+  const DKTextFrame* frame() const { return get().frame; }
 };
 using Chain = std::deque<Part>;
 
@@ -59,7 +62,7 @@ DKTLLineEnd lineEnd(const VNKPage& page, const VNKGalley& galley, std::uint32_t 
   const VNKLine& line = page.lines[galley.lines[i]];
   const bool last = i + 1 == galley.lines.size();
   if (galley.frame) {
-    const int end = last ? galley.frame->lastLine : page.lines[galley.lines[i + 1]].lineBefore;
+    const int end = last ? galley.frame->lastLine : page.lines[galley.lines[i + 1]].stored->lineBefore;
     if (end == endOf(DKTLLineEnd::Break)) return DKTLLineEnd::Break;
     return end == endOf(DKTLLineEnd::Hyphen) || (last && line.hyphen) ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
   }
@@ -93,6 +96,8 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
     for (std::uint32_t i = para.first; i < para.end; ++i) {
       const VNKLine& line = page.lines[galley.lines[i]];
       source.lines.push_back(sourceLine(page, line));
+      if (galley.frame && i + 1 < galley.lines.size())
+        source.lines.back().blanks = page.lines[galley.lines[i + 1]].stored->blanksBefore;
       source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para : lineEnd(page, galley, i, para.props);
     }
     if (!open) endPara(source, before && &para == &galley.paras.front() ? *before : para);
@@ -134,15 +139,47 @@ class StoryFinder {
  private:
   std::shared_ptr<const VNKPage> analysed(DKPage* page) {
     std::shared_ptr<const VNKPage>& result = analysed_[page];
-    if (!result) result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
+    if (!result) {
+      result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
+      if (cutTexts(*result)) result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
+    }
     return result;
+  }
+
+  // A text that several lines share, as the cells of a row, belongs to no frame. Each of them gets its own.
+  bool cutTexts(const VNKPage& page) const {
+    struct Begin {
+      std::uint32_t code;
+      const VNKLine* line;
+    };
+    std::unordered_map<DKText*, std::vector<Begin>> texts;
+    for (const VNKGalley& galley : page.galleys) {
+      for (const std::uint32_t i : galley.lines) {
+        for (const std::uint32_t word : page.lines[i].words)
+          texts[page.words[word].text].push_back({page.words[word].first, &page.lines[i]});
+      }
+    }
+    bool any = false;
+    for (auto& [text, begins] : texts) {
+      std::sort(begins.begin(), begins.end(), [](const Begin& a, const Begin& b) { return a.code < b.code; });
+      for (std::size_t i = begins.size() - 1; i > 0 && !shown_.contains(text); --i) {
+        if (begins[i].line == begins[i - 1].line) continue;
+        dkContentSplitTextAt(*dkPageGetContent(page.page), text, begins[i].code);
+        any = true;
+      }
+    }
+    return any;
   }
 
   int addNew(Chain chain) {
     if (chain.empty()) return 0;
-    follow(chain);
-    stories_.push_back(std::make_shared<DKTLStory>());
-    return make(chain, *stories_.back());
+    const Follow open = follow(chain);
+    DKTLStory& story = *stories_.emplace_back(std::make_shared<DKTLStory>());
+    if (const int error = make(chain, story)) return error;
+    story.openBefore = open.before;
+    story.openBehind = open.behind;
+    dkTLStoreLayout(story);
+    return 0;
   }
 
   // As far as they lie on the page.
@@ -168,66 +205,102 @@ class StoryFinder {
     for (auto chain = chains.rbegin(); chain != chains.rend(); ++chain) {
       const Part& last = chain->back();
       const double size = last.page->lines[last.get().lines.back()].size;
-      if (size < kNotes * part.page->lines[part.get().lines.front()].size) continue;
+      const bool stored = last.frame() && part.frame();
+      if (stored ? last.frame()->next != part.frame()->id
+                 : last.frame() || part.frame() || size < kNotes * part.page->lines[part.get().lines.front()].size)
+        continue;
       const VNKFlow flow = flowOf(last, part);
-      if (!flow.linked && (last.get().frame || part.get().frame)) continue;
       part.continues = flow.para;
       if (flow.linked) chain->push_back(part);
       return flow.linked;
     }
     return false;
   }
-
-  // Whether text flows from one frame into another one. What is stored of both tells it, else how they look.
+  // Whether text flows from one frame into another one. What is stored tells it, else how they look. Only edited pages
+  // have something stored; then a link may lead to a frame that nobody knows yet.
   static VNKFlow flowOf(const Part& from, const Part& to) {
-    const DKTextFrame *last = from.get().frame, *next = to.get().frame;
-    if (!last || !next) return vnkGalleyFlow(*from.page, from.get(), *to.page, to.get());
-    const bool linked = last->next == next->id && next->previous == last->id;
-    return {linked, linked && last->lastLine != static_cast<int>(DKTLLineEnd::Para) + 1};
+    constexpr int kPara = static_cast<int>(DKTLLineEnd::Para) + 1;
+    if (endsThere(from, true) || endsThere(to, false)) return {};
+    const std::int64_t next = linkOf(from, true), previous = linkOf(to, false);
+    if (!next && !previous) return vnkGalleyFlow(*from.page, from.get(), *to.page, to.get());
+    if ((next && to.frame() && to.frame()->id != next) || (previous && from.frame() && from.frame()->id != previous))
+      return {};
+    return {true, (next ? from.frame()->lastLine : to.frame()->lineBefore) != kPara};
+  }
+  static std::int64_t linkOf(const Part& part, bool behind) {
+    return !part.frame() ? 0 : behind ? part.frame()->next : part.frame()->previous;
+  }
+  // Pages may have been moved since the link was stored.
+  int pageOfLink(const Part& part, bool behind) const {
+    const int index = dkDocFindPageByGID(doc_, linkOf(part, behind));
+    return index >= 0 ? index : dkDocFindPage(doc_, behind ? part.frame()->nextPage : part.frame()->previousPage);
+  }
+  // Whether the file says that no text goes on.
+  static bool endsThere(const Part& part, bool behind) {
+    return part.frame() && !(behind ? part.frame()->lastLine : part.frame()->lineBefore);
   }
 
   // Paragraphs that began on a page before, and text that goes on behind.
-  void follow(Chain& chain) {
-    const int index = dkDocFindPage(doc_, page_->ref);
-    if (index < 0) return;
-    for (int i = index; i > 0 && i > index - kMostPages; --i) {
-      const Part& first = chain.front();
-      if (static_cast<int>(first.galley) != vnkPageMainGalley(*first.page, false)) break;
-      const auto before = analysed(dkDocGetPage(doc_, i - 1));
-      if (!addBefore(chain, before)) break;
-    }
-    for (int i = index; i + 1 < dkDocGetPageCount(doc_) && i < index + kMostPages; ++i) {
-      const Part& last = chain.back();
-      if (static_cast<int>(last.galley) != vnkPageMainGalley(*last.page, true)) break;
-      const auto next = analysed(dkDocGetPage(doc_, i + 1));
-      if (!addBehind(chain, next)) break;
-    }
+  struct Follow {
+    bool before, behind;  ///< it goes on farther than that
+  };
+  Follow follow(Chain& chain) {
+    int before = 0, behind = 0;
+    while (before < kMostPages && addBefore(chain)) ++before;
+    while (behind < kMostPages && addBehind(chain)) ++behind;
+    return {before == kMostPages, behind == kMostPages};
   }
-  bool addBefore(Chain& chain, const std::shared_ptr<const VNKPage>& before) {
-    const int galley = vnkPageMainGalley(*before, true);
-    if (galley < 0) return false;
-    Part part{before, static_cast<std::uint32_t>(galley)};
-    if (!canFlow(part) || !flowOf(part, chain.front()).para) return false;
-    chain.front().continues = true;
+  bool addBefore(Chain& chain) {
+    Part part;
+    if (!findBeside(chain, false, part)) return false;
+    const VNKFlow flow = flowOf(part, chain.front());
+    if (!flow.para && !(flow.linked && (part.frame() || chain.front().frame()))) return false;
+    chain.front().continues = flow.para;
     const Chain columns = columnsAround(part).first;
     if (!columns.empty()) part.continues = flowOf(columns.back(), part).para;
     chain.push_front(part);
     chain.insert(chain.begin(), columns.begin(), columns.end());
     return true;
   }
-  bool addBehind(Chain& chain, const std::shared_ptr<const VNKPage>& next) {
-    const int galley = vnkPageMainGalley(*next, false);
-    if (galley < 0) return false;
-    Part part{next, static_cast<std::uint32_t>(galley)};
+  bool addBehind(Chain& chain) {
+    Part part;
+    if (!findBeside(chain, true, part)) return false;
     const Part& last = chain.back();
     const VNKFlow flow = flowOf(last, part);
     // A full page hands on what is typed on it, also where a paragraph ends with it.
-    if (!canFlow(part) || !(flow.para || (flow.linked && isFull(last)))) return false;
+    if (!flow.para && !(flow.linked && (last.frame() || part.frame() || isFull(last)))) return false;
     part.continues = flow.para;
     chain.push_back(part);
     const Chain columns = columnsAround(part).second;
     chain.insert(chain.end(), columns.begin(), columns.end());
     return true;
+  }
+
+  // The frame on another page that text may go on in behind a chain, or come from before it.
+  bool findBeside(const Chain& chain, bool behind, Part& part) {
+    const Part& end = behind ? chain.back() : chain.front();
+    const std::int64_t id = linkOf(end, behind);
+    if (endsThere(end, behind) || (!id && static_cast<int>(end.galley) != vnkPageMainGalley(*end.page, behind)))
+      return false;
+    const int own = dkDocFindPage(doc_, end.page->page->ref);
+    const int index = id ? pageOfLink(end, behind) : own + (behind ? 1 : -1);
+    DKPage* page = own < 0 || index == own ? nullptr : dkDocGetPage(doc_, index);
+    if (!page) return false;
+    part = {analysed(page), 0};
+    const std::vector<VNKGalley>& galleys = part.page->galleys;
+    const auto named = std::find_if(galleys.begin(), galleys.end(),
+                                    [id](const VNKGalley& each) { return id && each.frame && each.frame->id == id; });
+    const int galley =
+        named != galleys.end() ? static_cast<int>(named - galleys.begin()) : vnkPageMainGalley(*part.page, !behind);
+    if (galley < 0) return false;
+    part.galley = static_cast<std::uint32_t>(galley);
+    if (part.frame() && named == galleys.end()) {
+      const std::int64_t back = linkOf(part, !behind);
+      if (id || (back && pageOfLink(part, !behind) != own)) return false;  // it leads elsewhere
+    }
+    const bool known =
+        std::any_of(chain.begin(), chain.end(), [&](const Part& each) { return each.page == part.page; });
+    return !known && canFlow(part);
   }
   static bool isFull(const Part& part) {
     const VNKGalley& galley = part.get();
@@ -266,10 +339,12 @@ class StoryFinder {
       galleys.push_back(sourceGalley(chain[i], goesOn, chain[i].continues ? before : nullptr));
       // A paragraph may fill whole frames.
       if (!chain[i].continues || chain[i].get().paras.size() > 1) before = &chain[i].get().paras.back();
+      // A stored frame has given its neighbour a number.
+      if (!chain[i].frame() && i > 0) galleys[i].galley.id = linkOf(chain[i - 1], true);
+      if (!chain[i].frame() && i + 1 < chain.size() && !galleys[i].galley.id)
+        galleys[i].galley.id = linkOf(chain[i + 1], false);
     }
-    if (const int error = dkTLCreateFromTexts(galleys, story)) return error;
-    dkTLStoreLayout(story);
-    return 0;
+    return dkTLCreateFromTexts(galleys, story);
   }
 
   DKPage* page_;

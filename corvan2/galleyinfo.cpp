@@ -64,7 +64,7 @@ class GalleyFinder {
 
   void place(std::size_t at) {
     const VNKLine& next = line(at);
-    if (next.frame) return placeStored(at);
+    if (next.stored) return placeStored(at);
     std::erase_if(frames_, [&](const Frame& f) { return f.base - next.base > 2 * kFarthest * next.size; });
     if (next.running) {
       page_.galleys.push_back({{order_[at]}, {}, {}, 0, next.turn, true});
@@ -89,12 +89,13 @@ class GalleyFinder {
   // The file tells where it belongs.
   void placeStored(std::size_t at) {
     const VNKLine& next = line(at);
-    const auto [place, fresh] = stored_.try_emplace(next.frame, static_cast<std::uint32_t>(page_.galleys.size()));
+    DKTextFrame* frame = next.stored->frame;
+    const auto [place, fresh] = stored_.try_emplace(frame, static_cast<std::uint32_t>(page_.galleys.size()));
     if (fresh) {
       VNKGalley& galley = page_.galleys.emplace_back();
       galley.turn = next.turn;
       galley.running = next.running;
-      galley.frame = next.frame;
+      galley.frame = frame;
     }
     page_.galleys[place->second].lines.push_back(order_[at]);
     frames_.push_back({next.left, next.right, next.base, place->second});

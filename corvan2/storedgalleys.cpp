@@ -2,6 +2,7 @@
 //
 // They hold as long as their text stands there line by line. Whatever happened to it otherwise, analysis finds out.
 #include <algorithm>
+#include <unordered_set>
 
 #include "corvan2/vnkpage.h"
 #include "dkd/layout/dkgalleyio.h"
@@ -18,7 +19,7 @@ constexpr std::uint8_t endOf(DKTLLineEnd end) {
 bool standsIn(const VNKPage& page, const VNKLine& line) {
   DKMatrix upright;
   if (!calcInverseMatrix(upright, page.turns[line.turn])) return false;
-  const Rect box = rectFromQuad(dkQuadTransform(line.frame->quad, upright));
+  const Rect box = rectFromQuad(dkQuadTransform(line.stored->frame->quad, upright));
   const double reach = kReach * line.size;
   return line.left > box.left - reach && line.left < box.right + reach && line.base < box.top + reach;
 }
@@ -26,9 +27,15 @@ bool standsIn(const VNKPage& page, const VNKLine& line) {
 }  // namespace
 
 bool vnkPageDropTornFrames(VNKPage& page) {
+  std::unordered_set<const DKTextFrame*> found;
   std::vector<const DKTextFrame*> torn;
   for (const VNKLine& line : page.lines) {
-    if (line.frame && (line.torn || !standsIn(page, line))) torn.push_back(line.frame);
+    if (!line.stored) continue;
+    found.insert(line.stored->frame);
+    if (!standsIn(page, line)) torn.push_back(line.stored->frame);
+  }
+  for (const VNKWord& word : page.words) {
+    if (word.text->layout && found.insert(word.text->layout->frame).second) torn.push_back(word.text->layout->frame);
   }
   dkPageForgetFrames(page.page, torn);
   return !torn.empty();
@@ -36,7 +43,7 @@ bool vnkPageDropTornFrames(VNKPage& page) {
 
 void vnkGalleyReadParas(const VNKPage& page, VNKGalley& galley) {
   for (std::uint32_t i = 0; i < galley.lines.size(); ++i) {
-    const VNKLine& line = page.lines[galley.lines[i]];
+    const DKTextLayout& line = *page.lines[galley.lines[i]].stored;
     if (i > 0 && line.lineBefore != endOf(DKTLLineEnd::Para)) continue;
     if (i > 0) galley.paras.back().end = i;
     const int empty = line.ends - (i > 0 ? 1 : 0);

@@ -5,6 +5,7 @@
 // tab, a line that was justified hard) or parts two columns; then it goes on above and below.
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 #include <numeric>
 
@@ -57,6 +58,7 @@ class LineFinder {
     inDrawingOrder();
     attachScripts();
     joinRows();
+    takeStored();
     for (VNKLine& line : page_.lines) finish(line);
     std::erase_if(page_.lines, [](const VNKLine& line) { return line.words.empty(); });
   }
@@ -69,19 +71,18 @@ class LineFinder {
   void inDrawingOrder() {
     for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& next = word(i);
+      if (next.text->layout) continue;
       const bool sameText = next.follows && !page_.lines.empty() && page_.lines.back().words.back() + 1 == i;
       if (!sameText && (page_.lines.empty() || !goesOn(page_.lines.back(), next))) {
         if (next.blank) continue;  // shows nothing and parts nothing
         page_.lines.emplace_back().turn = next.turn;
-        page_.lines.back().frame = frameOf(next);
         page_.lines.back().size = 0;
       }
       add(page_.lines.back(), i);
     }
   }
-  static DKTextFrame* frameOf(const VNKWord& word) { return word.text->layout ? word.text->layout->frame : nullptr; }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {
-    if (line.turn != next.turn || line.frame != frameOf(next)) return false;
+    if (line.turn != next.turn) return false;
     const double size = std::max(line.size, next.size), gap = next.left - line.right;
     if (gap < -kOverlap * size || gap > kSureGap * size || next.left < line.left - kTouching * size) return false;
     const double up = next.base - line.base;
@@ -128,7 +129,7 @@ class LineFinder {
       VNKLine* best = nullptr;
       const bool label = isLabel(script);
       const auto look = [&](VNKLine& line) {
-        if (line.words.empty() || line.turn != script.turn || line.frame != script.frame) return;
+        if (line.words.empty() || line.turn != script.turn) return;
         if (label && isLabelOf(script, line)) best = &line;
         if (script.size > line.size * 0.85) return;
         const double up = script.base - line.base, near = kTouching * line.size;
@@ -184,7 +185,6 @@ class LineFinder {
     }
   }
   bool belongTogether(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
-    if (left.frame || right.frame) return left.frame == right.frame;
     const double size = std::min(left.size, right.size), gap = right.left - left.right;
     if (gap < -kOverlap * size)
       return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
@@ -234,30 +234,52 @@ class LineFinder {
     return isItemLabel(text);
   }
 
+  // ---- Where the file tells it
+
+  // Each stored line has a text that begins it; the others belong to the line whose height they have.
+  void takeStored() {
+    std::map<const DKTextFrame*, std::map<double, std::size_t>> lines;  // by height
+    std::vector<std::uint32_t> others;
+    const DKText* begun = nullptr;
+    for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& next = word(i);
+      if (!next.text->layout) continue;
+      if (next.text == begun) {
+        add(page_.lines.back(), i);
+      } else if (next.text->layout->lineBefore) {
+        begun = next.text;
+        VNKLine& line = page_.lines.emplace_back();
+        line.turn = next.turn;
+        line.stored = begun->layout;
+        line.size = 0;
+        add(line, i);
+        lines[begun->layout->frame].emplace(next.base, page_.lines.size() - 1);
+      } else {
+        others.push_back(i);
+      }
+    }
+    for (const std::uint32_t i : others) {
+      const std::map<double, std::size_t>& known = lines[word(i).text->layout->frame];
+      if (known.empty()) continue;  // nobody sees what isn't in a line: see vnkPageDropTornFrames
+      auto line = known.lower_bound(word(i).base);
+      if (line == known.end() ||
+          (line != known.begin() && line->first - word(i).base > word(i).base - std::prev(line)->first))
+        --line;
+      add(page_.lines[line->second], i);
+    }
+  }
+
   // ---- What is known of a whole line
 
   void finish(VNKLine& line) const {
     std::stable_sort(line.words.begin(), line.words.end(),
                      [&](std::uint32_t i, std::uint32_t j) { return word(i).left < word(j).left; });
-    readLayout(line, page_.words);
     while (!line.words.empty() && word(line.words.front()).blank) line.words.erase(line.words.begin());
     if (line.words.empty()) return;
     measure(line);
     readGaps(line);
     readLetters(line);
     findTabs(line);
-  }
-  // Only the first text of a line tells what ended the one before.
-  static void readLayout(VNKLine& line, const std::vector<VNKWord>& words) {
-    if (!line.frame || line.words.empty()) return;
-    const DKText* first = words[line.words.front()].text;
-    line.para = first->layout->para;
-    line.lineBefore = first->layout->lineBefore;
-    line.ends = first->layout->ends;
-    line.torn = std::any_of(line.words.begin(), line.words.end(), [&](std::uint32_t i) {
-      const DKText* text = words[i].text;
-      return text != first && (text->layout->lineBefore || text->layout->ends);
-    });
   }
   void measure(VNKLine& line) const {
     std::map<std::pair<double, double>, std::size_t> styles;  // size and baseline, by their letters

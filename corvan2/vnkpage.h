@@ -19,6 +19,7 @@
 
 struct DKPage;
 struct DKTextFrame;
+struct DKTextLayout;
 struct VNKSurroundings;
 
 /// Codes of one text object that stand side by side, and the blank codes behind them.
@@ -52,14 +53,8 @@ struct VNKLine {
   bool sentenceEnd = false;          ///< ends one
   bool lower = false;                ///< begins with a small letter
   bool rightToLeft = false, vertical = false;
-  bool running = false;  ///< the header or footer of the page
-
-  DKTextFrame* frame = nullptr;  ///< that its texts name
-  // What these say of it, see DKTextLayout.
-  const DKDict* para = nullptr;
-  std::uint16_t ends = 0;
-  std::uint8_t lineBefore = 0;
-  bool torn = false;  ///< that cannot be: it isn't the line any more that was stored
+  bool running = false;                  ///< the header or footer of the page
+  const DKTextLayout* stored = nullptr;  ///< of the text that begins it, where the file tells its frame
 };
 
 /// Lines that flow on into each other.

@@ -162,13 +162,20 @@ bool dkPageHasFrames(const DKDict* page) {
   return dkDictFind(page, kGIDArray) != nullptr;
 }
 
+static bool hasGID(const DKDict* page, std::int64_t gid) {
+  const DKArray* gids = dkDictGetArray(page, kGIDArray);
+  return gids && std::any_of(gids->begin(), gids->end(),
+                             [gid](const DKObj& each) { return each.type == DKType::Int && each.integer == gid; });
+}
+
+void dkDocNoteGID(DKDoc* doc, DKRef page, std::int64_t gid) {
+  DKDict* dict = dkDocGetObj(doc, page).asDict();
+  if (dict && !hasGID(dict, gid)) dkArrayAppend(dkDictMakeArray(dict, kGIDArray), DKObj(gid));
+}
+
 int dkDocFindPageByGID(DKDoc* doc, std::int64_t gid) {
-  const auto has = [&](const DKPageSlot& slot) {
-    const DKArray* gids = dkDictGetArray(dkDocGetObj(doc, slot.ref).asDict(), kGIDArray);
-    return gids && std::any_of(gids->begin(), gids->end(),
-                               [gid](const DKObj& each) { return each.type == DKType::Int && each.integer == gid; });
-  };
-  const auto found = std::ranges::find_if(doc->pages, has);
+  const auto found = std::ranges::find_if(
+      doc->pages, [&](const DKPageSlot& slot) { return hasGID(dkDocGetObj(doc, slot.ref).asDict(), gid); });
   return found == doc->pages.end() ? -1 : static_cast<int>(found - doc->pages.begin());
 }
 

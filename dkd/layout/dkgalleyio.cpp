@@ -25,7 +25,7 @@ const DKName kObject = dkNameCreate("VelnoObject"), kGalley = dkNameCreate("Gall
              kQuad = dkNameCreate("Quad"), kNextID = dkNameCreate("NextID"), kPrevID = dkNameCreate("PrevID"),
              kNextPg = dkNameCreate("NextPg"), kPrevPg = dkNameCreate("PrevPg"), kLastLine = dkNameCreate("LastLine"),
              kPrevLine = dkNameCreate("PrevLine"), kEmptyBehind = dkNameCreate("EmptyParas"),
-             kOverset = dkNameCreate("Overset"), kGIDArray = dkNameCreate("GIDArray");
+             kSpace = dkNameCreate("Space"), kOverset = dkNameCreate("Overset"), kGIDArray = dkNameCreate("GIDArray");
 
 constexpr std::uint8_t endOf(DKTLLineEnd end) {
   return static_cast<std::uint8_t>(static_cast<int>(end) + 1);
@@ -131,11 +131,15 @@ void writeFrame(std::string& out, DKDoc* doc, const DKTextFrame* frame) {
 
 bool dkTextPointRead(DKTextPoints& points, DKMark::Type type, DKName tag, const DKObj& properties) {
   if (type == DKMark::Point) {
-    static const DKName kOthers[] = {dkNameCreate("TabTrailers"), dkNameCreate("Tab"), dkNameCreate("Space"),
-                                     dkNameCreate("LTR"), dkNameCreate("RTL")};
+    static const DKName kOthers[] = {dkNameCreate("TabTrailers"), dkNameCreate("Tab"), dkNameCreate("LTR"),
+                                     dkNameCreate("RTL")};
+    if (tag == kSpace) {
+      points.blanksBefore = std::min<std::uint8_t>(points.blanksBefore + 1, 100);
+      return true;
+    }
     const std::uint8_t end = endFromName(tag);
     if (!end) return std::find(std::begin(kOthers), std::end(kOthers), tag) != std::end(kOthers);
-    if (end > endOf(DKTLLineEnd::Wrap)) points.lineBefore = std::max(points.lineBefore, end);
+    points.lineBefore = std::max(points.lineBefore, end);
     if (end >= endOf(DKTLLineEnd::Break)) points.ends = std::min<std::uint16_t>(points.ends + 1, 255);
     return true;
   }
@@ -154,9 +158,10 @@ DKName dkTextPointGetParaName(DKName tag, const DKObj& properties) {
 }
 
 DKTextLayout* dkTextPointsTake(DKTextPoints& points, VNKChain& pool) {
-  const DKTextLayout layout{points.frame, points.para, points.lineBefore, points.ends, {}};
+  const DKTextLayout layout{points.frame, points.para, points.lineBefore, points.ends, points.blanksBefore, {}};
   points.lineBefore = 0;
   points.ends = 0;
+  points.blanksBefore = 0;
   return layout.frame ? pool.New<DKTextLayout>(layout) : nullptr;
 }
 
@@ -175,6 +180,10 @@ std::string dkTextPointsWrite(DKTextPoints& said, DKDoc* doc, const DKText* next
   }
   for (int i = std::max<int>(layout.ends, layout.lineBefore ? 1 : 0); i > 0; --i) {
     dkAppendName(out, nameOfEnd(layout.lineBefore));
+    out += " MP\n";
+  }
+  for (int i = 0; i < layout.blanksBefore; ++i) {
+    dkAppendName(out, kSpace);
     out += " MP\n";
   }
   return out;
@@ -268,7 +277,10 @@ bool dkPageStoreFrames(DKPage* page) {
   bool overset = false;
   forEachLaidOut(page, [&](const DKText* text) {
     const DKTextFrame* frame = text->layout->frame;
-    if (known.insert(frame->id).second) dkArrayAppend(numbers, DKObj(frame->id));
+    if (!known.insert(frame->id).second) return;
+    dkArrayAppend(numbers, DKObj(frame->id));
+    if (frame->nextPage) dkDocNoteGID(page->doc, frame->nextPage, frame->next);
+    if (frame->previousPage) dkDocNoteGID(page->doc, frame->previousPage, frame->previous);
     overset |= frame->overset;
   });
   if (known.empty() || !dkSettings().storeLayoutInfo) {
@@ -287,6 +299,7 @@ DKTextLayout* dkTextLayoutOfRest(VNKChain& pool, const DKText* text, const DKTex
   auto* layout = pool.New<DKTextLayout>(*text->layout);
   layout->lineBefore = 0;
   layout->ends = 0;
+  layout->blanksBefore = 0;
   layout->place.x += rest->matrix.e - text->matrix.e;
   layout->place.y += rest->matrix.f - text->matrix.f;
   ++layout->frame->texts;

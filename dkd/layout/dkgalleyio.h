@@ -2,8 +2,8 @@
 // are set. So they are found again after saving, Undo and copying.
 //
 // Page content says it in marked points ahead of the texts, which other programs pass over: `/VelnoObject <<..>> DP`
-// for a frame and for the properties of a paragraph, `/ParaBreak MP` and its like for what ended the line before.
-// Lines that merely wrap need no point: their place tells them.
+// for a frame and for the properties of a paragraph, `/LineWrap MP`, `/ParaBreak MP` and their like for what ended the
+// line before.
 //
 // The interpreter hangs what it read on the texts, dkTLStoreLayout what a story knows, and the content writer writes
 // it.
@@ -24,7 +24,8 @@ struct DKTextFrame {
   Quad quad;                             ///< in page space; its first edge is the left one of upright text
   std::int64_t next = 0, previous = 0;   ///< frames that its text goes on in and comes from; 0 for none
   DKRef nextPage = 0, previousPage = 0;  ///< their pages, 0 for the same one
-  /// What ends the line before its first one and its last one: a DKTLLineEnd plus one; 0 where none goes on.
+  /// What ends the line before its first one and its last one: a DKTLLineEnd plus one; 0 where the text begins or ends.
+  /// One without a linked frame says that text goes on there, but nobody has looked where.
   std::uint8_t lineBefore = 0, lastLine = 0;
   std::uint16_t emptyBehind = 0;   ///< empty paragraphs at its end
   bool overset = false;            ///< text has no room in it
@@ -36,11 +37,14 @@ struct DKTextFrame {
 struct DKTextLayout {
   DKTextFrame* frame = nullptr;
   const DKDict* para = nullptr;  ///< the properties of its paragraph, in the memory of the document
-  /// For the first text of a line: what ended the line before, a DKTLLineEnd plus one, unless that only wrapped.
+  /// For the first text of a line: what ended the line before, a DKTLLineEnd plus one; that is a wrap before the first
+  /// text of a frame. 0 for texts within a line.
   std::uint8_t lineBefore = 0;
   /// How many such ends stand there; all but one belong to empty lines. Before the first text of a frame all of them
   /// do.
   std::uint16_t ends = 0;
+  /// Blanks at the end of that line that aren't shown. None are counted where there is one, as between any two words.
+  std::uint8_t blanksBefore = 0;
   Point place;  ///< where the text stood then
 };
 
@@ -50,6 +54,7 @@ struct DKTextPoints {
   const DKDict* para = nullptr;
   std::uint8_t lineBefore = 0;
   std::uint16_t ends = 0;
+  std::uint8_t blanksBefore = 0;
 };
 
 /// Whether a mark is one of these points; it is no object then. `properties` are those of the mark, or the paragraph's

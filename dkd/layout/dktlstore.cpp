@@ -11,6 +11,8 @@
 #include "dkd/layout/dkstylestore.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -24,6 +26,7 @@ class Store {
 
   void Run() {
     prepareFrames();
+    if (story_.openBefore) last_ = endOf(DKTLLineEnd::Wrap);
     for (const DKTLLine& line : story_.lines) {
       if (line.galley != galley_) enter(line.galley);
       if (!line.texts.empty()) storeLine(line);
@@ -70,19 +73,22 @@ class Store {
     first_ = true;
     ends_ = 0;
     hyphen_ = false;
+    blanks_ = 0;
   }
   void leave() {
     if (galley_ == kNone) return;
     DKTextFrame& frame = *story_.galleys[galley_].stored;
     // The last text ends with one of them.
     frame.emptyBehind = static_cast<std::uint16_t>(std::max(ends_ - (first_ ? 0 : 1), 0));
-    if (frame.next) frame.lastLine = last_;
+    const bool open = story_.openBehind && galley_ + 1 == story_.galleys.size();
+    if (frame.next || open) frame.lastLine = last_;
   }
 
   // Lines without a text are empty; the next text tells of them.
   void endLine(const DKTLLine& line) {
     const std::uint16_t flags = line.end > line.first ? story_.chars[line.end - 1].flags : 0;
     hyphen_ = flags & DKTL_SOFT_HYPHEN;
+    blanks_ = blanksBehind(line);
     last_ = endOf(flags & DKTL_PARA_END     ? DKTLLineEnd::Para
                   : flags & DKTL_LINE_BREAK ? DKTLLineEnd::Break
                                             : DKTLLineEnd::Wrap);
@@ -91,11 +97,30 @@ class Store {
     end_ = std::max(end_, last_);
   }
 
+  // One blank that isn't shown is found by itself, unless the line could end there without one.
+  std::uint8_t blanksBehind(const DKTLLine& line) const {
+    std::uint32_t end = line.end;
+    while (end > line.first && story_.chars[end - 1].flags & (DKTL_GAP | DKTL_BLANK)) --end;
+    const std::uint32_t blanks = line.end - end;
+    if (end == line.first || blanks == 0 || (blanks == 1 && !(story_.chars[end - 1].flags & DKTL_MAY_END))) return 0;
+    return static_cast<std::uint8_t>(std::min(blanks - std::min(blanks, shownBlanks(line)), 100U));
+  }
+  static std::uint32_t shownBlanks(const DKTLLine& line) {
+    std::uint32_t count = 0;
+    if (line.texts.empty()) return count;
+    const DKText* text = line.texts.back();
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const istr read = dkTextOfCode(text->font, c.code, c.length);
+      count = !read.empty() && vnkIsSpace(static_cast<char32_t>(read[0])) ? count + 1 : 0;
+    });
+    return count;
+  }
+
   void storeLine(const DKTLLine& line) {
     const DKTLGalley& galley = story_.galleys[line.galley];
     while (para_ + 1 < story_.paras.size() && story_.paras[para_].end <= line.first) ++para_;
-    DKTextLayout layout{galley.stored, dictOf(story_.paras[para_], line), 0, 0, {}};
-    layout.lineBefore = ends_ > 0 ? end_ : hyphen_ ? endOf(DKTLLineEnd::Hyphen) : first_ ? endOf(DKTLLineEnd::Wrap) : 0;
+    DKTextLayout layout{galley.stored, dictOf(story_.paras[para_], line), 0, 0, blanks_, {}};
+    layout.lineBefore = ends_ > 0 ? end_ : endOf(hyphen_ ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap);
     layout.ends = static_cast<std::uint16_t>(std::min(ends_, 255));
     for (DKText* text : line.texts) {
       if (!stored_[line.galley]) {
@@ -107,9 +132,11 @@ class Store {
       *text->layout = layout;
       layout.lineBefore = 0;
       layout.ends = 0;
+      layout.blanksBefore = 0;
       ++galley.stored->texts;
     }
     first_ = hyphen_ = false;
+    blanks_ = 0;
     ends_ = 0;
     end_ = 0;
   }
@@ -131,6 +158,7 @@ class Store {
   std::size_t para_ = 0;
   // Since the last text of the frame.
   bool first_ = true, hyphen_ = false;
+  std::uint8_t blanks_ = 0;  ///< see DKTextLayout
   int ends_ = 0;
   std::uint8_t end_ = 0;
   std::uint8_t last_ = 0;  ///< what ended the line before, in whatever frame

@@ -166,6 +166,12 @@ class StoryMaker {
     style.shape.e = 0;
     style.shape.f -= baseline;
     if (std::fabs(style.shape.f) < 1e-4) style.shape.f = 0;
+    if (style.size < 0) {  // letters on their head in a space that stands on its head
+      style.shape = dkMatrixConcat({-1, 0, 0, -1, 0, 0}, style.shape);
+      style.size = -style.size;
+      style.charSpace = -style.charSpace;
+      style.rise = -style.rise;
+    }
     style.pen = text->pen;
     style.gstate = text->gstate;
     style.layer = text->layer;
@@ -208,7 +214,7 @@ class StoryMaker {
       line.y = dkPointTransform({main->matrix.e, main->matrix.f}, upright_).y;
       if (const int error = addSpans(source, line)) return error;
     }
-    endLine(source.end);
+    endLine(source.end, source.blanks);
     line.end = charCount();
     story_.lines.push_back(std::move(line));
     return 0;
@@ -230,7 +236,7 @@ class StoryMaker {
       const std::uint16_t style = styleOf(span.text, line.y);
       if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
       const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
-      const double scale = std::hypot(toFrame.a, toFrame.b);
+      const double scale = std::copysign(std::hypot(toFrame.a, toFrame.b), span.text->size);
       const double begin = dkPointTransform({codes[span.first].pen, 0}, toFrame).x;
       if (charCount() == line.first)
         line.x = begin;
@@ -309,7 +315,7 @@ class StoryMaker {
     line.descent = std::min(line.descent, static_cast<float>(text->font->descent() * scale));
   }
 
-  void endLine(DKTLLineEnd end) {
+  void endLine(DKTLLineEnd end, int blanks) {
     if (end == DKTLLineEnd::Para) return addSign(DKTL_PARA_END);
     if (end == DKTLLineEnd::Break) return addSign(DKTL_LINE_BREAK);
     if (story_.chars.empty()) return;
@@ -317,6 +323,8 @@ class StoryMaker {
     if (end == DKTLLineEnd::Hyphen && !hasOtherHyphen()) {
       last.flags |= DKTL_SOFT_HYPHEN;
       last.flags &= static_cast<std::uint16_t>(~DKTL_MAY_END);
+    } else if (blanks > 0) {
+      for (; blanks > 0; --blanks) addSign(DKTL_GAP);
     } else if (!(last.flags & (DKTL_BLANK | DKTL_MAY_END))) {
       addSign(DKTL_GAP);
     }
@@ -336,26 +344,14 @@ class StoryMaker {
     story_.paras.push_back({charCount(), props, dict, false, props});
   }
 
-  // Texts that also show something else, as the cells of a row.
+  // Texts that several lines share, as the cells of a row.
   void findParted() {
     std::unordered_set<const DKText*> seen;
     for (const DKTLLine& line : story_.lines) {
       for (const DKText* text : line.texts) {
-        if (!seen.insert(text).second || !isWhole(text)) story_.parted.insert(text);
+        if (!seen.insert(text).second) story_.parted.insert(text);
       }
     }
-  }
-  bool isWhole(const DKText* text) {
-    const std::vector<Code>& codes = this->codes(text);
-    std::vector<DKTLCodes> parts = parts_[text];
-    parts.push_back({static_cast<std::uint32_t>(codes.size()), 0});
-    std::sort(parts.begin(), parts.end(), [](const DKTLCodes& a, const DKTLCodes& b) { return a.first < b.first; });
-    std::uint32_t at = 0;
-    for (const DKTLCodes& part : parts) {
-      if (part.first > at && !areBlank(text, codes, at, part.first)) return false;
-      at = std::max(at, part.end);
-    }
-    return true;
   }
 
   // ---- Blanks

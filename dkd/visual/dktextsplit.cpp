@@ -272,6 +272,10 @@ void dkPageMergeText(DKPage* page) {
   });
 }
 
+void dkContentSplitTextAt(DKPageContent& content, DKText* text, std::size_t index) {
+  cut(content.pool, text, index);
+}
+
 void dkContentTidyTexts(DKPageContent& content) {
   forEachText(content, [&](DKText* text) { cutAtGaps(content.pool, text); });
   forEachText(content, [&](DKText* text) { joinNext(content.pool, text); });

@@ -101,6 +101,11 @@ std::uint32_t middleOf(const DKTLStory& story, std::size_t para) {
   return dkTLStepRight(story, dkTLWordLeft(story, first + (end - first) / 2));
 }
 
+// As files keep it.
+double rounded(double value) {
+  return std::round(value * 1000) / 1000;
+}
+
 // Frames with their edges, paragraphs with their properties, and each line as it is read: all that has to be the same
 // when the file is opened again.
 std::vector<std::string> describe(const std::vector<DKTLStory*>& stories) {
@@ -113,7 +118,7 @@ std::vector<std::string> describe(const std::vector<DKTLStory*>& stories) {
       char place[120];
       std::snprintf(place, sizeof place,
                     "frame %d %.0f-%.0f para %u align %d indents %.0f %.0f: ", static_cast<int>(line.galley),
-                    galley.box.left, galley.box.right, dkTLParaOf(*story, line.first),
+                    rounded(galley.box.left), rounded(galley.box.right), dkTLParaOf(*story, line.first),
                     static_cast<int>(para.props.align), para.props.first, para.props.start);
       text += place + istrtoUTF8(dkTLGetStr(*story, line.first, line.end));
       if (text.back() != '\n') text += story->chars[line.end - 1].flags & DKTL_SOFT_HYPHEN ? "-\n" : "\\\n";
