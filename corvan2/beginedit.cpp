@@ -96,6 +96,7 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
     for (std::uint32_t i = para.first; i < para.end; ++i) {
       const VNKLine& line = page.lines[galley.lines[i]];
       source.lines.push_back(sourceLine(page, line));
+      source.lines.back().overset = vnkLineIsOverset(page, line);
       if (galley.frame && i + 1 < galley.lines.size())
         source.lines.back().blanks = page.lines[galley.lines[i + 1]].stored->blanksBefore;
       source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para : lineEnd(page, galley, i, para.props);
@@ -146,7 +147,8 @@ class StoryFinder {
     return result;
   }
 
-  // A text that several lines share, as the cells of a row, belongs to no frame. Each of them gets its own.
+  // A text that several lines share, as the cells of a row, belongs to no frame. Each of them gets its own, and so do
+  // blanks before a line, which don't belong to it.
   bool cutTexts(const VNKPage& page) const {
     struct Begin {
       std::uint32_t code;
@@ -162,8 +164,8 @@ class StoryFinder {
     bool any = false;
     for (auto& [text, begins] : texts) {
       std::sort(begins.begin(), begins.end(), [](const Begin& a, const Begin& b) { return a.code < b.code; });
-      for (std::size_t i = begins.size() - 1; i > 0 && !shown_.contains(text); --i) {
-        if (begins[i].line == begins[i - 1].line) continue;
+      for (std::size_t i = shown_.contains(text) ? 0 : begins.size(); i-- > 0;) {
+        if (i > 0 ? begins[i].line == begins[i - 1].line : begins[i].code == 0) continue;
         dkContentSplitTextAt(*dkPageGetContent(page.page), text, begins[i].code);
         any = true;
       }
@@ -178,7 +180,7 @@ class StoryFinder {
     if (const int error = make(chain, story)) return error;
     story.openBefore = open.before;
     story.openBehind = open.behind;
-    dkTLStoreLayout(story);
+    dkTLStoreLayout(story, false);
     return 0;
   }
 

@@ -174,6 +174,7 @@ class GalleyFinder {
     galley.box = {first.top, first.left, first.bottom, first.right};
     for (const std::uint32_t i : galley.lines) {
       const VNKLine& each = page_.lines[i];
+      if (vnkLineIsOverset(page_, each)) continue;
       galley.box = {std::max(galley.box.top, each.top), std::min(galley.box.left, each.left),
                     std::min(galley.box.bottom, each.bottom), std::max(galley.box.right, each.right)};
     }

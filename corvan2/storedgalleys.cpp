@@ -10,21 +10,24 @@
 
 namespace {
 
-constexpr double kReach = 1;  // ems that lines may stand outside of their frame
+constexpr double kReach = 1;  // ems that a line may stand above its frame
 
 constexpr std::uint8_t endOf(DKTLLineEnd end) {
   return static_cast<std::uint8_t>(static_cast<int>(end) + 1);
 }
 
-bool standsIn(const VNKPage& page, const VNKLine& line) {
+// In the upright space of the line.
+Rect boxOf(const VNKPage& page, const VNKLine& line) {
   DKMatrix upright;
-  if (!calcInverseMatrix(upright, page.turns[line.turn])) return false;
-  const Rect box = rectFromQuad(dkQuadTransform(line.stored->frame->quad, upright));
-  const double reach = kReach * line.size;
-  return line.left > box.left - reach && line.left < box.right + reach && line.base < box.top + reach;
+  if (!calcInverseMatrix(upright, page.turns[line.turn])) return {};
+  return rectFromQuad(dkQuadTransform(line.stored->frame->quad, upright));
 }
 
 }  // namespace
+
+bool vnkLineIsOverset(const VNKPage& page, const VNKLine& line) {
+  return line.stored && line.stored->frame->overset && line.base < boxOf(page, line).bottom;
+}
 
 bool vnkPageDropTornFrames(VNKPage& page) {
   std::unordered_set<const DKTextFrame*> found;
@@ -32,7 +35,8 @@ bool vnkPageDropTornFrames(VNKPage& page) {
   for (const VNKLine& line : page.lines) {
     if (!line.stored) continue;
     found.insert(line.stored->frame);
-    if (!standsIn(page, line)) torn.push_back(line.stored->frame);
+    // Lines may run out of their frame at the side, and below it where they have no room.
+    if (line.base > boxOf(page, line).top + kReach * line.size) torn.push_back(line.stored->frame);
   }
   for (const VNKWord& word : page.words) {
     if (word.text->layout && found.insert(word.text->layout->frame).second) torn.push_back(word.text->layout->frame);

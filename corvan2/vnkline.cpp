@@ -274,7 +274,8 @@ class LineFinder {
   void finish(VNKLine& line) const {
     std::stable_sort(line.words.begin(), line.words.end(),
                      [&](std::uint32_t i, std::uint32_t j) { return word(i).left < word(j).left; });
-    while (!line.words.empty() && word(line.words.front()).blank) line.words.erase(line.words.begin());
+    // Somebody typed those that are stored.
+    while (!line.stored && !line.words.empty() && word(line.words.front()).blank) line.words.erase(line.words.begin());
     if (line.words.empty()) return;
     measure(line);
     readGaps(line);
@@ -287,9 +288,11 @@ class LineFinder {
     line.left = word(line.words.front()).left;
     line.right = line.left;
     line.bold = line.fixed = true;
+    const bool empty =
+        std::all_of(line.words.begin(), line.words.end(), [&](std::uint32_t i) { return word(i).blank; });
     for (const std::uint32_t i : line.words) {
       const VNKWord& each = word(i);
-      if (each.blank) continue;
+      if (each.blank && !empty) continue;
       styles[{std::round(each.size * 20) / 20, std::round(each.base * 20) / 20}] += each.length;
       fonts[each.text->font] += each.length;
       line.right = std::max(line.right, each.right);

@@ -103,6 +103,8 @@ void vnkPageFindLines(VNKPage& page);
 /// Forgets stored frames whose lines don't stand there as they were. True when there are some: the lines are to be
 /// found anew then.
 bool vnkPageDropTornFrames(VNKPage& page);
+/// Whether a stored line had no room in its frame, so that nobody sees it.
+bool vnkLineIsOverset(const VNKPage& page, const VNKLine& line);
 /// The paragraphs of a stored frame.
 void vnkGalleyReadParas(const VNKPage& page, VNKGalley& galley);
 void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around);

@@ -38,5 +38,6 @@ extern const DKName kParaCategory;
 /// The properties of such a mark, with the entry by which all of them are known.
 DKObj dkMarkNewGroup(DKDoc* doc, VNKChain& pool);
 
-/// Takes the points out of a content stream that tell which texts were edited. False when there are none.
-bool dkContentDropChanges(std::string& content);
+/// Takes the points out of a content stream that tell which texts were edited, and how they were laid out. False when
+/// there are none.
+bool dkContentDropPoints(std::string& content);

@@ -57,8 +57,8 @@ void dkDocReserveGID(DKDoc* doc, std::int64_t gid);  ///< a frame has it already
 void dkDocKeepGIDs(DKDoc* doc);
 /// Whether the dictionary of a page lists frames.
 bool dkPageHasFrames(const DKDict* page);
-/// Notes in a page's dictionary that it has this frame. Its content need not tell of it: text flows there from an edited
-/// page.
+/// Notes in a page's dictionary that it has this frame. Its content need not tell of it: text flows there from an
+/// edited page.
 void dkDocNoteGID(DKDoc* doc, DKRef page, std::int64_t gid);
 /// The first page with the frame of this number, -1 when there is none.
 int dkDocFindPageByGID(DKDoc* doc, std::int64_t gid);

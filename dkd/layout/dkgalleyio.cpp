@@ -152,6 +152,11 @@ bool dkTextPointRead(DKTextPoints& points, DKMark::Type type, DKName tag, const 
   return kind == kGalley || kind == kPara;
 }
 
+bool dkTextPointHasTag(std::string_view tag) {
+  return tag == kObject->view() || tag == kSpace->view() ||
+         std::any_of(std::begin(kEnds), std::end(kEnds), [&](const EndName& each) { return tag == each.name->view(); });
+}
+
 DKName dkTextPointGetParaName(DKName tag, const DKObj& properties) {
   const DKDict* dict = tag == kObject && properties.type == DKType::Dict ? properties.dict : nullptr;
   return dkDictGetName(dict, DKN.Type) == kPara ? dkDictGetName(dict, DKN.Name) : nullptr;

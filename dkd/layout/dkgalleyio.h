@@ -68,8 +68,8 @@ DKTextLayout* dkTextPointsTake(DKTextPoints& points, VNKChain& pool);
 /// The points that have to stand ahead of a text. `nameOf` puts a paragraph's properties into the resources.
 std::string dkTextPointsWrite(DKTextPoints& said, DKDoc* doc, const DKText* next,
                               const std::function<DKName(const DKDict*)>& nameOf);
-/// Takes them out of a content stream. False when there are none.
-bool dkContentDropTextPoints(std::string& content);
+/// Whether such points have this tag.
+bool dkTextPointHasTag(std::string_view tag);
 
 // ---- The texts of a page
 

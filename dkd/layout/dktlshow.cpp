@@ -24,7 +24,7 @@
 
 namespace {
 
-constexpr double kSamePlace = 1e-6, kSameWidth = 0.01, kNear = 0.05;
+constexpr double kSamePlace = 1e-6, kSameWidth = 0.01, kNear = 0.1;
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 // A line as the file has it.
@@ -97,7 +97,8 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   const std::vector<DKText*> texts = std::exchange(line.texts, {});
   const bool shared =
       std::any_of(texts.begin(), texts.end(), [&](const DKText* text) { return shown.shared.contains(text); });
-  if (!shown.made.contains(texts.front()) && !shared) {
+  // What nobody saw is made anew when it has room.
+  if (!shown.made.contains(texts.front()) && !shared && !(line.flags & DKTL_LINE_OVERSET)) {
     const auto [original, fresh] = shown.originals.try_emplace(texts.front());
     if (fresh)
       original->second = {{story.chars.begin() + line.first, story.chars.begin() + line.end},
@@ -219,7 +220,7 @@ class Show {
       line.shown = {line.x, line.y};
     }
     moveMarks();
-    dkTLStoreLayout(story_);
+    dkTLStoreLayout(story_, true);
     for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
     return 0;
   }
@@ -305,6 +306,10 @@ class Show {
     // The middle of a frame is only known from its lines.
     const DKTLAlign align = story_.paras[dkTLParaOf(story_, line.first)].props.align;
     if (align == DKTLAlign::Centre || align == DKTLAlign::Right) line.x = original->left;
+    if (pointsNear(original->place, {line.x, line.y}, kNear)) {  // distances are only measured
+      line.x = original->place.x;
+      line.y = original->place.y;
+    }
     line.width = original->width;
     line.texts = original->texts;
     line.flags &= static_cast<std::uint16_t>(~DKTL_LINE_CHANGED);

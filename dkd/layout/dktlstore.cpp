@@ -12,6 +12,7 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -22,7 +23,7 @@ constexpr std::uint8_t endOf(DKTLLineEnd end) {
 
 class Store {
  public:
-  explicit Store(DKTLStory& story) : story_(story), doc_(story.pages.front().page->doc) {}
+  Store(DKTLStory& story, bool edited) : story_(story), doc_(story.pages.front().page->doc), edited_(edited) {}
 
   void Run() {
     prepareFrames();
@@ -33,13 +34,34 @@ class Store {
       endLine(line);
     }
     leave();
+    if (edited_) findChangedFrames();
   }
 
  private:
   VNKChain& poolOf(const DKTLGalley& galley) const { return dkPageGetContent(galley.page)->pool; }
 
+  static bool saysTheSame(const DKTextLayout& a, const DKTextLayout& b) {
+    return a.frame == b.frame && a.para == b.para && a.lineBefore == b.lineBefore && a.ends == b.ends &&
+           a.blanksBefore == b.blanksBefore;
+  }
+  static bool saysTheSame(const DKTextFrame& a, const DKTextFrame& b) {
+    constexpr double kSame = 0.001;
+    for (int i = 0; i < 4; ++i) {
+      if (!pointsNear(a.quad.p[i], b.quad.p[i], kSame)) return false;
+    }
+    return a.next == b.next && a.previous == b.previous && a.lastLine == b.lastLine && a.emptyBehind == b.emptyBehind &&
+           a.overset == b.overset;
+  }
+  void findChangedFrames() {
+    for (std::size_t i = 0; i < story_.galleys.size(); ++i) {
+      const DKTLGalley& galley = story_.galleys[i];
+      if (shows_[i] && !saysTheSame(before_[i], *galley.stored)) dkVisSetChanged(galley.page, shows_[i]);
+    }
+  }
+
   void prepareFrames() {
     stored_.assign(story_.galleys.size(), true);
+    shows_.assign(story_.galleys.size(), nullptr);
     for (const DKTLLine& line : story_.lines) {
       if (std::any_of(line.texts.begin(), line.texts.end(), [&](auto* text) { return story_.parted.contains(text); }))
         stored_[line.galley] = false;
@@ -51,6 +73,7 @@ class Store {
     for (std::size_t i = 0; i < story_.galleys.size(); ++i) {
       const DKTLGalley& galley = story_.galleys[i];
       DKTextFrame& frame = *galley.stored;
+      before_.push_back(frame);
       frame.id = galley.id;
       frame.quad = dkQuadTransform(quadFromRect(galley.box), galley.turn);
       frame.overset = galley.overset;
@@ -127,9 +150,11 @@ class Store {
         text->layout = nullptr;
         continue;
       }
-      if (!text->layout) text->layout = poolOf(galley).New<DKTextLayout>();
       layout.place = {text->matrix.e, text->matrix.f};
+      if (!text->layout) text->layout = poolOf(galley).New<DKTextLayout>();
+      if (edited_ && !saysTheSame(*text->layout, layout)) dkVisSetChanged(galley.page, text);
       *text->layout = layout;
+      shows_[line.galley] = text;
       layout.lineBefore = 0;
       layout.ends = 0;
       layout.blanksBefore = 0;
@@ -153,7 +178,11 @@ class Store {
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
   DKTLStory& story_;
   DKDoc* doc_;
-  std::vector<char> stored_;  ///< by frame
+  const bool edited_;
+  // By frame.
+  std::vector<char> stored_;
+  std::vector<DKTextFrame> before_;
+  std::vector<const DKText*> shows_;  ///< one of its texts
   std::uint32_t galley_ = kNone;
   std::size_t para_ = 0;
   // Since the last text of the frame.
@@ -166,6 +195,6 @@ class Store {
 
 }  // namespace
 
-void dkTLStoreLayout(DKTLStory& story) {
-  if (!story.pages.empty() && !story.styles.empty()) Store(story).Run();
+void dkTLStoreLayout(DKTLStory& story, bool edited) {
+  if (!story.pages.empty() && !story.styles.empty()) Store(story, edited).Run();
 }

@@ -119,6 +119,7 @@ class StoryMaker {
     for (DKTLLine& line : story_.lines) {
       line.shown = {line.x, line.y};
       DKTLGalley& galley = story_.galleys[line.galley];
+      if (line.flags & DKTL_LINE_OVERSET) continue;
       if (std::isnan(galley.top)) galley.top = line.y;
       galley.filled = std::isnan(galley.filled) ? line.y : std::min(galley.filled, line.y);
     }
@@ -153,7 +154,7 @@ class StoryMaker {
   }
 
   // Returns 0xFFFF when there are too many.
-  std::uint16_t styleOf(const DKText* text, double baseline) {
+  std::uint16_t styleOf(const DKText* text, const DKTLLine& line) {
     DKTLStyle style;
     style.font = text->font;
     style.fontObject = text->fontObject;
@@ -161,10 +162,12 @@ class StoryMaker {
     style.charSpace = text->charSpace;
     style.rise = text->rise;
     style.scale = text->scale;
-    style.mode = text->mode;
+    // Text without room looked like what is before it.
+    if (!(line.flags & DKTL_LINE_OVERSET)) lastMode_ = text->mode;
+    style.mode = lastMode_;
     style.shape = dkMatrixConcat(text->matrix, upright_);
     style.shape.e = 0;
-    style.shape.f -= baseline;
+    style.shape.f -= line.y;
     if (std::fabs(style.shape.f) < 1e-4) style.shape.f = 0;
     if (style.size < 0) {  // letters on their head in a space that stands on its head
       style.shape = dkMatrixConcat({-1, 0, 0, -1, 0, 0}, style.shape);
@@ -210,6 +213,10 @@ class StoryMaker {
     line.first = charCount();
     line.galley = static_cast<std::uint32_t>(story_.galleys.size() - 1);
     if (story_.chars.empty() || story_.chars.back().flags & DKTL_PARA_END) line.flags |= DKTL_LINE_FIRST;
+    if (source.overset) {
+      line.flags |= DKTL_LINE_OVERSET;
+      story_.galleys.back().overset = true;
+    }
     if (const DKText* main = mainText(source)) {
       line.y = dkPointTransform({main->matrix.e, main->matrix.f}, upright_).y;
       if (const int error = addSpans(source, line)) return error;
@@ -233,7 +240,7 @@ class StoryMaker {
         span.gap = false;
       }
       if (span.first >= last) continue;
-      const std::uint16_t style = styleOf(span.text, line.y);
+      const std::uint16_t style = styleOf(span.text, line);
       if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
       const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
       const double scale = std::copysign(std::hypot(toFrame.a, toFrame.b), span.text->size);
@@ -504,6 +511,7 @@ class StoryMaker {
   std::unordered_map<const DKText*, std::uint32_t> homes_;
   std::unordered_map<const DKFont*, std::vector<std::uint16_t>> styles_;
   DKTLShownParts parts_;
+  int lastMode_ = 0;
   double lastAdjust_ = 0;
   const DKText* lastText_ = nullptr;
   std::uint32_t lastCode_ = 0;

@@ -170,7 +170,8 @@ enum class DKTLLineEnd : std::uint8_t { Wrap, Hyphen, Break, Para };
 struct DKTLSourceLine {
   std::vector<DKTLSpan> spans;
   DKTLLineEnd end = DKTLLineEnd::Wrap;
-  int blanks = 0;  ///< that part it from the next one and aren't shown, where that is known
+  bool overset = false;  ///< it had no room: its texts are invisible
+  int blanks = 0;        ///< that part it from the next one and aren't shown, where that is known
 };
 /// What analysis found: a frame's lines from top to bottom. The last one ends a paragraph.
 struct DKTLSourceGalley {

@@ -103,7 +103,7 @@ std::uint32_t middleOf(const DKTLStory& story, std::size_t para) {
 
 // As files keep it.
 double rounded(double value) {
-  return std::round(value * 1000) / 1000;
+  return std::round(value * 1000) / 1000 + 0.0;  // no -0
 }
 
 // Frames with their edges, paragraphs with their properties, and each line as it is read: all that has to be the same
