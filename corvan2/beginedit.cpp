@@ -244,19 +244,22 @@ class StoryFinder {
 
   // Paragraphs that began on a page before, and text that goes on behind.
   struct Follow {
-    bool before, behind;  ///< it goes on farther than that
+    bool before = true, behind = true;  ///< text may go on there, though it doesn't belong to the story
   };
   Follow follow(Chain& chain) {
+    Follow open;
     int before = 0, behind = 0;
-    while (before < kMostPages && addBefore(chain)) ++before;
-    while (behind < kMostPages && addBehind(chain)) ++behind;
-    return {before == kMostPages, behind == kMostPages};
+    while (before < kMostPages && addBefore(chain, open.before)) ++before;
+    while (behind < kMostPages && addBehind(chain, open.behind)) ++behind;
+    return open;
   }
-  bool addBefore(Chain& chain) {
+  bool addBefore(Chain& chain, bool& open) {
     Part part;
+    open = false;
     if (!findBeside(chain, false, part)) return false;
     const VNKFlow flow = flowOf(part, chain.front());
-    if (!flow.para && !(flow.linked && (part.frame() || chain.front().frame()))) return false;
+    open = flow.linked;
+    if (!flow.para) return false;
     chain.front().continues = flow.para;
     const Chain columns = columnsAround(part).first;
     if (!columns.empty()) part.continues = flowOf(columns.back(), part).para;
@@ -264,13 +267,16 @@ class StoryFinder {
     chain.insert(chain.begin(), columns.begin(), columns.end());
     return true;
   }
-  bool addBehind(Chain& chain) {
+  bool addBehind(Chain& chain, bool& open) {
     Part part;
+    open = false;
     if (!findBeside(chain, true, part)) return false;
     const Part& last = chain.back();
     const VNKFlow flow = flowOf(last, part);
     // A full page hands on what is typed on it, also where a paragraph ends with it.
-    if (!flow.para && !(flow.linked && (last.frame() || part.frame() || isFull(last)))) return false;
+    open = flow.linked;
+    const bool known = linkOf(last, true) || linkOf(part, false);
+    if (!flow.para && !(flow.linked && (known || isFull(last)))) return false;
     part.continues = flow.para;
     chain.push_back(part);
     const Chain columns = columnsAround(part).second;
