@@ -58,13 +58,11 @@ DKTLSourceLine sourceLine(const VNKPage& page, const VNKLine& line) {
 
 // What ends a line that doesn't end its paragraph. Only the line behind it tells it in the file.
 DKTLLineEnd lineEnd(const VNKPage& page, const VNKGalley& galley, std::uint32_t i, const DKTLParaProps& props) {
-  constexpr auto endOf = [](DKTLLineEnd end) { return static_cast<int>(end) + 1; };
   const VNKLine& line = page.lines[galley.lines[i]];
   const bool last = i + 1 == galley.lines.size();
   if (galley.frame) {
-    const int end = last ? galley.frame->lastLine : page.lines[galley.lines[i + 1]].stored->lineBefore;
-    if (end == endOf(DKTLLineEnd::Break)) return DKTLLineEnd::Break;
-    return end == endOf(DKTLLineEnd::Hyphen) || (last && line.hyphen) ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
+    const auto end = last ? galley.frame->lastLine : page.lines[galley.lines[i + 1]].stored->lineBefore;
+    return last && line.hyphen && end != DKTLLineEnd::Break ? DKTLLineEnd::Hyphen : end.value_or(DKTLLineEnd::Wrap);
   }
   return props.keepLines ? DKTLLineEnd::Break : line.hyphen ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
 }
@@ -221,13 +219,12 @@ class StoryFinder {
   // Whether text flows from one frame into another one. What is stored tells it, else how they look. Only edited pages
   // have something stored; then a link may lead to a frame that nobody knows yet.
   static VNKFlow flowOf(const Part& from, const Part& to) {
-    constexpr int kPara = static_cast<int>(DKTLLineEnd::Para) + 1;
     if (endsThere(from, true) || endsThere(to, false)) return {};
     const std::int64_t next = linkOf(from, true), previous = linkOf(to, false);
     if (!next && !previous) return vnkGalleyFlow(*from.page, from.get(), *to.page, to.get());
     if ((next && to.frame() && to.frame()->id != next) || (previous && from.frame() && from.frame()->id != previous))
       return {};
-    return {true, (next ? from.frame()->lastLine : to.frame()->lineBefore) != kPara};
+    return {true, (next ? from.frame()->lastLine : to.frame()->lineBefore) != DKTLLineEnd::Para};
   }
   static std::int64_t linkOf(const Part& part, bool behind) {
     return !part.frame() ? 0 : behind ? part.frame()->next : part.frame()->previous;

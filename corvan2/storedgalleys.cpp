@@ -12,10 +12,6 @@ namespace {
 
 constexpr double kReach = 1;  // ems that a line may stand above its frame
 
-constexpr std::uint8_t endOf(DKTLLineEnd end) {
-  return static_cast<std::uint8_t>(static_cast<int>(end) + 1);
-}
-
 // In the upright space of the line.
 Rect boxOf(const VNKPage& page, const VNKLine& line) {
   DKMatrix upright;
@@ -48,7 +44,7 @@ bool vnkPageDropTornFrames(VNKPage& page) {
 void vnkGalleyReadParas(const VNKPage& page, VNKGalley& galley) {
   for (std::uint32_t i = 0; i < galley.lines.size(); ++i) {
     const DKTextLayout& line = *page.lines[galley.lines[i]].stored;
-    if (i > 0 && line.lineBefore != endOf(DKTLLineEnd::Para)) continue;
+    if (i > 0 && line.lineBefore != DKTLLineEnd::Para) continue;
     if (i > 0) galley.paras.back().end = i;
     const int empty = line.ends - (i > 0 ? 1 : 0);
     galley.paras.push_back(

@@ -12,7 +12,7 @@
 struct DKMarked {
   bool locked = false;       ///< until the end of its mark
   std::uint16_t change = 0;  ///< the change log's entry for texts; until the next such point
-  DKTextPoints text;         ///< frame, paragraph and line of the texts
+  DKTextLayout text;         ///< frame, paragraph and line of the texts
 };
 
 enum class DKMarkMeaning : std::uint8_t { Object, Field, Group };

@@ -98,7 +98,7 @@ int writeChangedForms(DKPage* page, DKGroup* group, const DKDict* resources) {
 int dkPageStreamModify(DKPage* page) {
   DKPageContent* content = dkPageGetContent(page);
   if (!content->complete) return incomplete();
-  dkPageCheckFrames(page);
+  if (dkSettings().storeLayoutInfo) dkPageCheckFrames(page);
   DKDoc* doc = page->doc;
   DKDict* resources = dkDictCreate(doc, doc->pool);
   if (const int error = writeChangedForms(page, content->root, page->resources)) return error;

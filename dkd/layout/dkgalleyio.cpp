@@ -6,6 +6,7 @@
 #include <limits>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
@@ -27,25 +28,21 @@ const DKName kObject = dkNameCreate("VelnoObject"), kGalley = dkNameCreate("Gall
              kPrevLine = dkNameCreate("PrevLine"), kEmptyBehind = dkNameCreate("EmptyParas"),
              kSpace = dkNameCreate("Space"), kOverset = dkNameCreate("Overset"), kGIDArray = dkNameCreate("GIDArray");
 
-constexpr std::uint8_t endOf(DKTLLineEnd end) {
-  return static_cast<std::uint8_t>(static_cast<int>(end) + 1);
-}
-
 struct EndName {
   DKName name;
-  std::uint8_t end;
+  DKTLLineEnd end;
 };
-const EndName kEnds[] = {{dkNameCreate("LineWrap"), endOf(DKTLLineEnd::Wrap)},
-                         {dkNameCreate("LineHyphen"), endOf(DKTLLineEnd::Hyphen)},
-                         {dkNameCreate("LineBreak"), endOf(DKTLLineEnd::Break)},
-                         {dkNameCreate("ParaBreak"), endOf(DKTLLineEnd::Para)}};
+const EndName kEnds[] = {{dkNameCreate("LineWrap"), DKTLLineEnd::Wrap},
+                         {dkNameCreate("LineHyphen"), DKTLLineEnd::Hyphen},
+                         {dkNameCreate("LineBreak"), DKTLLineEnd::Break},
+                         {dkNameCreate("ParaBreak"), DKTLLineEnd::Para}};
 
-std::uint8_t endFromName(DKName name) {
+std::optional<DKTLLineEnd> endFromName(DKName name) {
   const auto found = std::find_if(std::begin(kEnds), std::end(kEnds), [&](const EndName& e) { return e.name == name; });
-  return found == std::end(kEnds) ? 0 : found->end;
+  return found == std::end(kEnds) ? std::nullopt : std::optional(found->end);
 }
-DKName nameOfEnd(std::uint8_t end) {
-  return end ? kEnds[end - 1].name : nullptr;
+DKName nameOfEnd(std::optional<DKTLLineEnd> end) {
+  return end ? kEnds[static_cast<int>(*end)].name : nullptr;
 }
 
 double rounded(double value) {
@@ -129,26 +126,23 @@ void writeFrame(std::string& out, DKDoc* doc, const DKTextFrame* frame) {
 
 // ---- Points
 
-bool dkTextPointRead(DKTextPoints& points, DKMark::Type type, DKName tag, const DKObj& properties) {
+bool dkTextPointRead(DKTextLayout& said, DKMark::Type type, DKName tag, const DKObj& properties) {
   if (type == DKMark::Point) {
     static const DKName kOthers[] = {dkNameCreate("TabTrailers"), dkNameCreate("Tab"), dkNameCreate("LTR"),
                                      dkNameCreate("RTL")};
-    if (tag == kSpace) {
-      points.blanksBefore = std::min<std::uint8_t>(points.blanksBefore + 1, 100);
-      return true;
-    }
-    const std::uint8_t end = endFromName(tag);
-    if (!end) return std::find(std::begin(kOthers), std::end(kOthers), tag) != std::end(kOthers);
-    points.lineBefore = std::max(points.lineBefore, end);
-    if (end >= endOf(DKTLLineEnd::Break)) points.ends = std::min<std::uint16_t>(points.ends + 1, 255);
-    return true;
+    constexpr int kMost = 255;  // lines or blanks
+    const std::optional<DKTLLineEnd> end = endFromName(tag);
+    if (tag == kSpace) said.blanksBefore += said.blanksBefore < kMost;
+    if (end >= DKTLLineEnd::Break) said.ends += said.ends < kMost;
+    said.lineBefore = std::max(said.lineBefore, end);
+    return end || tag == kSpace || std::find(std::begin(kOthers), std::end(kOthers), tag) != std::end(kOthers);
   }
   const DKDict* dict = properties.asDict();
   if (type != DKMark::PointWithProperties || tag != kObject || !dict) return false;
   const DKName kind = dkDictGetName(dict, DKN.Type);
-  if (kind == kGalley) points.frame = readFrame(dict);
+  if (kind == kGalley) said.frame = readFrame(dict);
   // Those that the resources lack stand in the content, which is released before the document.
-  if (kind == kPara) points.para = dict->pool == &dict->doc->pool ? dict : nullptr;
+  if (kind == kPara) said.para = dict->pool == &dict->doc->pool ? dict : nullptr;
   return kind == kGalley || kind == kPara;
 }
 
@@ -162,15 +156,12 @@ DKName dkTextPointGetParaName(DKName tag, const DKObj& properties) {
   return dkDictGetName(dict, DKN.Type) == kPara ? dkDictGetName(dict, DKN.Name) : nullptr;
 }
 
-DKTextLayout* dkTextPointsTake(DKTextPoints& points, VNKChain& pool) {
-  const DKTextLayout layout{points.frame, points.para, points.lineBefore, points.ends, points.blanksBefore, {}};
-  points.lineBefore = 0;
-  points.ends = 0;
-  points.blanksBefore = 0;
+DKTextLayout* dkTextPointsTake(DKTextLayout& said, VNKChain& pool) {
+  const DKTextLayout layout = std::exchange(said, {said.frame, said.para});
   return layout.frame ? pool.New<DKTextLayout>(layout) : nullptr;
 }
 
-std::string dkTextPointsWrite(DKTextPoints& said, DKDoc* doc, const DKText* next,
+std::string dkTextPointsWrite(DKTextLayout& said, DKDoc* doc, const DKText* next,
                               const std::function<DKName(const DKDict*)>& nameOf) {
   std::string out;
   const DKTextLayout none, &layout = next->layout ? *next->layout : none;
@@ -183,7 +174,7 @@ std::string dkTextPointsWrite(DKTextPoints& said, DKDoc* doc, const DKText* next
     dkAppendName(out, nameOf(layout.para));
     out += ">>DP\n";
   }
-  for (int i = std::max<int>(layout.ends, layout.lineBefore ? 1 : 0); i > 0; --i) {
+  for (int i = layout.lineBefore ? std::max<int>(layout.ends, 1) : 0; i > 0; --i) {
     dkAppendName(out, nameOfEnd(layout.lineBefore));
     out += " MP\n";
   }
@@ -302,7 +293,7 @@ bool dkPageStoreFrames(DKPage* page) {
 DKTextLayout* dkTextLayoutOfRest(VNKChain& pool, const DKText* text, const DKText* rest) {
   if (!text->layout) return nullptr;
   auto* layout = pool.New<DKTextLayout>(*text->layout);
-  layout->lineBefore = 0;
+  layout->lineBefore.reset();
   layout->ends = 0;
   layout->blanksBefore = 0;
   layout->place.x += rest->matrix.e - text->matrix.e;

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -17,6 +18,7 @@
 #include "dkd/visual/dkvisual.h"
 
 struct DKPage;
+enum class DKTLLineEnd : std::uint8_t;
 
 /// A frame as its page stores it; lies in the memory of the page's content.
 struct DKTextFrame {
@@ -24,9 +26,9 @@ struct DKTextFrame {
   Quad quad;                             ///< in page space; its first edge is the left one of upright text
   std::int64_t next = 0, previous = 0;   ///< frames that its text goes on in and comes from; 0 for none
   DKRef nextPage = 0, previousPage = 0;  ///< their pages, 0 for the same one
-  /// What ends the line before its first one and its last one: a DKTLLineEnd plus one; 0 where the text begins or ends.
-  /// One without a linked frame says that text goes on there, but nobody has looked where.
-  std::uint8_t lineBefore = 0, lastLine = 0;
+  /// What ends the line before its first one, and its last one; nothing where the text begins or ends. Without a linked
+  /// frame it says that text may go on there, but nobody has looked where.
+  std::optional<DKTLLineEnd> lineBefore, lastLine;
   std::uint16_t emptyBehind = 0;   ///< empty paragraphs at its end
   bool overset = false;            ///< text has no room in it
   const DKDict* others = nullptr;  ///< as stored: keys that this program doesn't know stay
@@ -37,36 +39,29 @@ struct DKTextFrame {
 struct DKTextLayout {
   DKTextFrame* frame = nullptr;
   const DKDict* para = nullptr;  ///< the properties of its paragraph, in the memory of the document
-  /// For the first text of a line: what ended the line before, a DKTLLineEnd plus one; that is a wrap before the first
-  /// text of a frame. 0 for texts within a line.
-  std::uint8_t lineBefore = 0;
+  /// For the first text of a line: what ended the line before; that is a wrap before the first text of a frame. Nothing
+  /// for texts within a line.
+  std::optional<DKTLLineEnd> lineBefore = {};
   /// How many such ends stand there; all but one belong to empty lines. Before the first text of a frame all of them
   /// do.
   std::uint16_t ends = 0;
   /// Blanks at the end of that line that aren't shown. None are counted where there is one, as between any two words.
   std::uint8_t blanksBefore = 0;
-  Point place;  ///< where the text stood then
+  Point place = {};  ///< where the text stood then
 };
 
-/// What the points of a content stream said last, while it is read or written.
-struct DKTextPoints {
-  DKTextFrame* frame = nullptr;
-  const DKDict* para = nullptr;
-  std::uint8_t lineBefore = 0;
-  std::uint16_t ends = 0;
-  std::uint8_t blanksBefore = 0;
-};
+// ---- Points. While a content stream is read or written, a DKTextLayout holds what they said last.
 
 /// Whether a mark is one of these points; it is no object then. `properties` are those of the mark, or the paragraph's
 /// own where it names some of the resources.
-bool dkTextPointRead(DKTextPoints& points, DKMark::Type type, DKName tag, const DKObj& properties);
+bool dkTextPointRead(DKTextLayout& said, DKMark::Type type, DKName tag, const DKObj& properties);
 /// The name of a paragraph's properties in the resources, when the mark has one.
 DKName dkTextPointGetParaName(DKName tag, const DKObj& properties);
 /// What the points say of a text that is shown now; nullptr when they say nothing.
-DKTextLayout* dkTextPointsTake(DKTextPoints& points, VNKChain& pool);
+DKTextLayout* dkTextPointsTake(DKTextLayout& said, VNKChain& pool);
 
 /// The points that have to stand ahead of a text. `nameOf` puts a paragraph's properties into the resources.
-std::string dkTextPointsWrite(DKTextPoints& said, DKDoc* doc, const DKText* next,
+std::string dkTextPointsWrite(DKTextLayout& said, DKDoc* doc, const DKText* next,
                               const std::function<DKName(const DKDict*)>& nameOf);
 /// Whether such points have this tag.
 bool dkTextPointHasTag(std::string_view tag);

@@ -17,17 +17,13 @@
 
 namespace {
 
-constexpr std::uint8_t endOf(DKTLLineEnd end) {
-  return static_cast<std::uint8_t>(static_cast<int>(end) + 1);
-}
-
 class Store {
  public:
   Store(DKTLStory& story, bool edited) : story_(story), doc_(story.pages.front().page->doc), edited_(edited) {}
 
   void Run() {
     prepareFrames();
-    if (story_.openBefore) last_ = endOf(DKTLLineEnd::Wrap);
+    if (story_.openBefore) last_ = DKTLLineEnd::Wrap;
     for (const DKTLLine& line : story_.lines) {
       if (line.galley != galley_) enter(line.galley);
       if (!line.texts.empty()) storeLine(line);
@@ -78,7 +74,7 @@ class Store {
       frame.quad = dkQuadTransform(quadFromRect(galley.box), galley.turn);
       frame.overset = galley.overset;
       frame.texts = 0;
-      frame.lineBefore = frame.lastLine = 0;
+      frame.lineBefore = frame.lastLine = {};
       frame.emptyBehind = 0;
       link(galley, i > 0 ? &story_.galleys[i - 1] : nullptr, frame.previous, frame.previousPage);
       link(galley, i + 1 < story_.galleys.size() ? &story_.galleys[i + 1] : nullptr, frame.next, frame.nextPage);
@@ -112,10 +108,10 @@ class Store {
     const std::uint16_t flags = line.end > line.first ? story_.chars[line.end - 1].flags : 0;
     hyphen_ = flags & DKTL_SOFT_HYPHEN;
     blanks_ = blanksBehind(line);
-    last_ = endOf(flags & DKTL_PARA_END     ? DKTLLineEnd::Para
-                  : flags & DKTL_LINE_BREAK ? DKTLLineEnd::Break
-                                            : DKTLLineEnd::Wrap);
-    if (last_ == endOf(DKTLLineEnd::Wrap)) return;
+    last_ = flags & DKTL_PARA_END     ? DKTLLineEnd::Para
+            : flags & DKTL_LINE_BREAK ? DKTLLineEnd::Break
+                                      : DKTLLineEnd::Wrap;
+    if (last_ == DKTLLineEnd::Wrap) return;
     ++ends_;
     end_ = std::max(end_, last_);
   }
@@ -142,8 +138,8 @@ class Store {
   void storeLine(const DKTLLine& line) {
     const DKTLGalley& galley = story_.galleys[line.galley];
     while (para_ + 1 < story_.paras.size() && story_.paras[para_].end <= line.first) ++para_;
-    DKTextLayout layout{galley.stored, dictOf(story_.paras[para_], line), 0, 0, blanks_, {}};
-    layout.lineBefore = ends_ > 0 ? end_ : endOf(hyphen_ ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap);
+    DKTextLayout layout{galley.stored, dictOf(story_.paras[para_], line), {}, 0, blanks_, {}};
+    layout.lineBefore = ends_ > 0 ? end_ : hyphen_ ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
     layout.ends = static_cast<std::uint16_t>(std::min(ends_, 255));
     for (DKText* text : line.texts) {
       if (!stored_[line.galley]) {
@@ -155,7 +151,7 @@ class Store {
       if (edited_ && !saysTheSame(*text->layout, layout)) dkVisSetChanged(galley.page, text);
       *text->layout = layout;
       shows_[line.galley] = text;
-      layout.lineBefore = 0;
+      layout.lineBefore.reset();
       layout.ends = 0;
       layout.blanksBefore = 0;
       ++galley.stored->texts;
@@ -163,7 +159,7 @@ class Store {
     first_ = hyphen_ = false;
     blanks_ = 0;
     ends_ = 0;
-    end_ = 0;
+    end_.reset();
   }
 
   const DKDict* dictOf(DKTLPara& para, const DKTLLine& line) {
@@ -189,8 +185,8 @@ class Store {
   bool first_ = true, hyphen_ = false;
   std::uint8_t blanks_ = 0;  ///< see DKTextLayout
   int ends_ = 0;
-  std::uint8_t end_ = 0;
-  std::uint8_t last_ = 0;  ///< what ended the line before, in whatever frame
+  std::optional<DKTLLineEnd> end_;
+  std::optional<DKTLLineEnd> last_;  ///< what ended the line before, in whatever frame
 };
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dkvistransform.h"
 #include "tests/visual/editedpage.h"
 
@@ -138,6 +139,8 @@ TEST(StoredLayout, FramesGoWithTheirTexts) {
     const std::vector<DKTLStory*> stories = storiesOf(edited.doc());
     type(*stories[0], u"as long", u"\n");
     const double left = stories[0]->galleys[0].box.left;
+    const TempFolder folder;  // what is copied meanwhile changes nothing
+    ASSERT_EQ(dkPageExportObjects(edited.page(), {edited.At(0)}, folder.file("part.pdf")), 0);
     int moved = 0;
     for (int i = 0; DKVisual* each = edited.At(i); ++i) {
       if (each->excluded || (moved > 0 && !all)) continue;
