@@ -312,11 +312,11 @@ bool dkTextLayoutGoesOn(const DKText* text, const DKText* next) {
 namespace {
 
 // One line for each key of the file. What `read` gets is null where the dictionary and its parents lack the key; what
-// `write` gives is null where the property is as usual.
+// `write` gives is null where the property is as usual; arrays lie in the memory of `dict`, which they go into.
 struct ParaKey {
   DKName key;
   void (*read)(DKTLParaProps& props, const DKObj& value);
-  DKObj (*write)(const DKTLParaProps& props);
+  DKObj (*write)(const DKTLParaProps& props, DKDict* dict);
 };
 
 double lengthOf(const DKObj& value) {
@@ -340,26 +340,26 @@ void readAlign(DKTLParaProps& props, const DKObj& value) {
 // Of two keys that tell one property the one it needs comes first.
 const ParaKey kParaKeys[] = {
     {dkNameCreate("TextAlign"), readAlign,
-     [](const DKTLParaProps& p) {
+     [](const DKTLParaProps& p, DKDict*) {
        return p.align == DKTLAlign::Left ? DKObj() : DKObj(kAligns[static_cast<int>(p.align)]);
      }},
     {dkNameCreate("StartIndent"), [](DKTLParaProps& p, const DKObj& v) { p.start = lengthOf(v); },
-     [](const DKTLParaProps& p) { return lengthToObj(p.start); }},
+     [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.start); }},
     {dkNameCreate("TextIndent"), [](DKTLParaProps& p, const DKObj& v) { p.first = p.start + lengthOf(v); },
-     [](const DKTLParaProps& p) { return lengthToObj(p.first - p.start); }},
+     [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.first - p.start); }},
     {dkNameCreate("EndIndent"), [](DKTLParaProps& p, const DKObj& v) { p.end = lengthOf(v); },
-     [](const DKTLParaProps& p) { return lengthToObj(p.end); }},
+     [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.end); }},
     {dkNameCreate("SpaceAfter"), [](DKTLParaProps& p, const DKObj& v) { p.spaceAfter = lengthOf(v); },
-     [](const DKTLParaProps& p) { return lengthToObj(p.spaceAfter); }},
+     [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.spaceAfter); }},
     {dkNameCreate("Leading"), [](DKTLParaProps& p, const DKObj& v) { p.leading = std::max(lengthOf(v), 0.0); },
-     [](const DKTLParaProps& p) { return lengthToObj(p.leading); }},
+     [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.leading); }},
     {kLeadingMode,  // else it is a factor, and the lines tell
      [](DKTLParaProps& p, const DKObj& v) { p.leading = v.isName(kExactly) ? p.leading : 0; },
-     [](const DKTLParaProps& p) { return p.leading > 0 ? DKObj(kExactly) : DKObj(); }},
+     [](const DKTLParaProps& p, DKDict*) { return p.leading > 0 ? DKObj(kExactly) : DKObj(); }},
     {dkNameCreate("NoHyphenate"), [](DKTLParaProps& p, const DKObj& v) { p.hyphenate = v.asInt() == 0; },
-     [](const DKTLParaProps& p) { return p.hyphenate ? DKObj() : DKObj(1); }},
+     [](const DKTLParaProps& p, DKDict*) { return p.hyphenate ? DKObj() : DKObj(1); }},
     {dkNameCreate("KeepLines"), [](DKTLParaProps& p, const DKObj& v) { p.keepLines = v.asBool(); },
-     [](const DKTLParaProps& p) { return p.keepLines ? DKObj(true) : DKObj(); }},
+     [](const DKTLParaProps& p, DKDict*) { return p.keepLines ? DKObj(true) : DKObj(); }},
 };
 
 }  // namespace
@@ -372,7 +372,7 @@ DKTLParaProps dkParaPropsRead(const DKDict* dict) {
 
 void dkParaPropsWrite(const DKTLParaProps& props, DKDict* dict) {
   for (const ParaKey& each : kParaKeys) {
-    const DKObj value = each.write(props);
+    const DKObj value = each.write(props, dict);
     value.isNull() ? void(dkDictRemove(dict, each.key)) : dkDictPut(dict, each.key, value);
   }
 }
