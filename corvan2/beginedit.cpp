@@ -87,7 +87,11 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
   source.galley.turn = page.turns[galley.turn];
   source.galley.box = galley.box;
   source.galley.lowest = galley.lowest;
-  source.galley.stored = galley.frame;
+  if (galley.frame) {
+    source.galley.id = galley.frame->id;
+    source.galley.dict = galley.frame->others;
+    source.galley.stored = galley.frame;
+  }
   for (const VNKPara& para : galley.paras) {
     const bool open = goesOn && &para == &galley.paras.back();
     addEmptyParas(source, para, para.emptyBefore);

@@ -63,8 +63,8 @@ class Store {
         stored_[line.galley] = false;
     }
     for (DKTLGalley& galley : story_.galleys) {
-      if (!galley.stored) galley.stored = poolOf(galley).New<DKTextFrame>();
-      if (!galley.id) galley.id = galley.stored->id ? galley.stored->id : dkDocNextGID(doc_);
+      if (!galley.id || !galley.stored) galley.stored = poolOf(galley).New<DKTextFrame>();
+      if (!galley.id) galley.id = dkDocNextGID(doc_);
     }
     for (std::size_t i = 0; i < story_.galleys.size(); ++i) {
       const DKTLGalley& galley = story_.galleys[i];
@@ -73,6 +73,7 @@ class Store {
       frame.id = galley.id;
       frame.quad = dkQuadTransform(quadFromRect(galley.box), galley.turn);
       frame.overset = galley.overset;
+      frame.others = galley.dict;
       frame.texts = 0;
       frame.lineBefore = frame.lastLine = {};
       frame.emptyBehind = 0;

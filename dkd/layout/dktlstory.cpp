@@ -154,7 +154,7 @@ class StoryMaker {
   }
 
   // Returns 0xFFFF when there are too many.
-  std::uint16_t styleOf(const DKText* text, const DKTLLine& line) {
+  std::uint16_t styleOf(const DKText* text, double baseline) {
     DKTLStyle style;
     style.font = text->font;
     style.fontObject = text->fontObject;
@@ -163,11 +163,11 @@ class StoryMaker {
     style.rise = text->rise;
     style.scale = text->scale;
     // Text without room looked like what is before it.
-    if (!(line.flags & DKTL_LINE_OVERSET)) lastMode_ = text->mode;
+    if (!overset_) lastMode_ = text->mode;
     style.mode = lastMode_;
     style.shape = dkMatrixConcat(text->matrix, upright_);
     style.shape.e = 0;
-    style.shape.f -= line.y;
+    style.shape.f -= baseline;
     if (std::fabs(style.shape.f) < 1e-4) style.shape.f = 0;
     if (style.size < 0) {  // letters on their head in a space that stands on its head
       style.shape = dkMatrixConcat({-1, 0, 0, -1, 0, 0}, style.shape);
@@ -213,7 +213,8 @@ class StoryMaker {
     line.first = charCount();
     line.galley = static_cast<std::uint32_t>(story_.galleys.size() - 1);
     if (story_.chars.empty() || story_.chars.back().flags & DKTL_PARA_END) line.flags |= DKTL_LINE_FIRST;
-    if (source.overset) {
+    overset_ = source.overset;
+    if (overset_) {
       line.flags |= DKTL_LINE_OVERSET;
       story_.galleys.back().overset = true;
     }
@@ -240,7 +241,7 @@ class StoryMaker {
         span.gap = false;
       }
       if (span.first >= last) continue;
-      const std::uint16_t style = styleOf(span.text, line);
+      const std::uint16_t style = styleOf(span.text, line.y);
       if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
       const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
       const double scale = std::copysign(std::hypot(toFrame.a, toFrame.b), span.text->size);
@@ -511,6 +512,7 @@ class StoryMaker {
   std::unordered_map<const DKText*, std::uint32_t> homes_;
   std::unordered_map<const DKFont*, std::vector<std::uint16_t>> styles_;
   DKTLShownParts parts_;
+  bool overset_ = false;  ///< the line that is read
   int lastMode_ = 0;
   double lastAdjust_ = 0;
   const DKText* lastText_ = nullptr;

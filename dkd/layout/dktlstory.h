@@ -113,7 +113,8 @@ struct DKTLGalley {
   double filled = 0;                    ///< how far down its text went at first: so far text comes back into it
   std::int64_t previous = 0, next = 0;  ///< linked frames, by `id`
   bool overset = false;                 ///< text has no room in it
-  DKTextFrame* stored = nullptr;        ///< what its texts say of it
+  const DKDict* dict = nullptr;         ///< as stored; unknown keys stay
+  DKTextFrame* stored = nullptr;        ///< what its texts say of it, once it has an `id`
 };
 
 struct DKTLPageSeen {
