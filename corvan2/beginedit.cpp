@@ -12,10 +12,13 @@
 #include "corvan2/vnkpage.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dknewtext.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dktlstore.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextsplit.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -47,11 +50,16 @@ DKTLSourceLine sourceLine(const VNKPage& page, const VNKLine& line) {
   DKTLSourceLine source;
   for (const std::uint32_t i : line.words) {
     const VNKWord& word = page.words[i];
+    bool bold = false;
+    for (const VNKCopy& copy : vnkWordGetCopies(page, word)) {
+      source.copies.push_back({copy.text, copy.first, copy.end});
+      bold |= copy.bold;
+    }
     DKTLSpan* last = source.spans.empty() ? nullptr : &source.spans.back();
-    if (last && !word.gap && last->text == word.text && last->end == word.first)
+    if (last && !word.gap && last->text == word.text && last->end == word.first && last->bold == bold)
       last->end = word.end;
     else
-      source.spans.push_back({word.text, word.first, word.end, word.gap});
+      source.spans.push_back({word.text, word.first, word.end, word.gap, bold});
   }
   return source;
 }
@@ -109,11 +117,8 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
   return source;
 }
 
-// Text that goes down or from right to left is not laid out anew yet.
 bool canFlow(const Part& part) {
-  const std::vector<std::uint32_t>& lines = part.get().lines;
-  return std::none_of(lines.begin(), lines.end(),
-                      [&](std::uint32_t i) { return part.page->lines[i].vertical || part.page->lines[i].rightToLeft; });
+  return !part.get().elsewhere;
 }
 
 class StoryFinder {
@@ -384,5 +389,111 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
     if (const int error = StoryFinder(page).Run()) return error;
   }
   for (const auto& story : known.pages[page->ref].stories) stories.push_back(story.get());
+  return 0;
+}
+
+VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) {
+  for (const auto& [ref, of] : dkDocCache<Stories>(doc).pages) {
+    if (of.life.expired()) continue;
+    for (const auto& each : of.stories)
+      if (each.get() != changing && dkTLStoryIsCurrent(*each)) others_.push_back(each);
+  }
+}
+
+VNKOtherStories::~VNKOtherStories() {
+  const auto isWhole = [](const DKTLLine& line) {
+    return std::none_of(line.texts.begin(), line.texts.end(), [](const DKText* text) { return text->excluded; });
+  };
+  for (const auto& each : others_) {
+    const bool gone =
+        std::any_of(each->pages.begin(), each->pages.end(), [](auto& seen) { return seen.life.expired(); });
+    if (gone || !std::all_of(each->lines.begin(), each->lines.end(), isWhole)) continue;
+    for (DKTLPageSeen& seen : each->pages) seen.changeCount = seen.page->changeCount;
+  }
+}
+
+// ---- Frames that are made and linked by hand
+
+// `box` of the page as it is shown. It may grow down to the next text, or nearly to the page's edge.
+static DKTLGalley newGalley(DKPage* page, const Rect& box, bool fromRight) {
+  constexpr double kMargin = 18;  // points
+  DKTLGalley galley;
+  DKMatrix toPage, upright;
+  galley.page = page;
+  if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return galley;
+  const double way = fromRight ? -1 : 1;
+  galley.turn = {way * toPage.a, way * toPage.b, toPage.c, toPage.d, 0, 0};
+  calcInverseMatrix(upright, galley.turn);
+  const DKMatrix place = dkMatrixConcat(toPage, upright);
+  galley.box = dkRectTransform(box, place);
+  galley.lowest = dkPointTransform({0, kMargin}, place).y;
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(page, stories)) stories.clear();
+  for (const DKTLStory* story : stories) {
+    for (const DKTLGalley& each : story->galleys) {
+      const Rect other = dkRectTransform(each.box, dkMatrixConcat(each.turn, upright));
+      const bool below = other.left < galley.box.right && other.right > galley.box.left && other.top < galley.box.top;
+      if (each.page == page && below) galley.lowest = std::max(galley.lowest, other.top);
+    }
+  }
+  return galley;
+}
+
+int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, istrview string, DKTLSelection& at) {
+  constexpr double kLeading = 1.2;  // times the size
+  DKTLSourceGalley source;
+  std::size_t next = 0;
+  source.galley = newGalley(page, box, !string.empty() && vnkIsRtl(istrNext(string, next)));
+  const Rect& frame = source.galley.box;
+  const Point begin = dkPointTransform({frame.left, frame.top - size}, source.galley.turn);
+  DKText* text = nullptr;
+  const VNKOtherStories others(page->doc);
+  if (const int error = dkPageInsertText(page, begin, font, size, string, text)) return error;
+  source.lines = {{{{text, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(text)), false}}, DKTLLineEnd::Para}};
+  source.paras = {{.leading = kLeading * size}};
+  auto story = std::make_shared<DKTLStory>();
+  if (const int error = dkTLCreateFromTexts({&source, 1}, *story)) return error;
+  story->lines[0].x = frame.left;  // of text from the right, the letter was put beyond it
+  story->lines[0].flags |= DKTL_LINE_MOVED;
+  Stories::OfPage& known = dkDocCache<Stories>(page->doc).pages[page->ref];
+  known.life = dkPageGetContent(page)->life;
+  known.stories.push_back(story);
+  at = {story.get(), dkTLStoryEnd(*story), dkTLStoryEnd(*story), true};
+  return 0;
+}
+
+static bool hasFrameOn(const DKTLStory& story, DKRef page) {
+  return std::any_of(story.galleys.begin(), story.galleys.end(),
+                     [page](const DKTLGalley& galley) { return galley.page->ref == page; });
+}
+
+int vnkLinkStories(DKTLStory& story, DKTLStory& next) {
+  DKDoc* doc = story.pages.front().page->doc;
+  const VNKOtherStories others(doc, &story);
+  if (const int error = dkTLLinkGalleys(story, next)) return error;
+  Stories& known = dkDocCache<Stories>(doc);
+  std::shared_ptr<DKTLStory> joined;
+  for (const auto& [ref, of] : known.pages) {
+    for (const auto& each : of.stories) joined = each.get() == &story ? each : joined;
+  }
+  for (auto& [ref, of] : known.pages) {
+    const auto has = [&of](const DKTLStory& wanted) {
+      return std::find_if(of.stories.begin(), of.stories.end(),
+                          [&](const auto& each) { return each.get() == &wanted; });
+    };
+    if (const auto gone = has(next); gone != of.stories.end()) of.stories.erase(gone);
+    if (joined && has(story) == of.stories.end() && hasFrameOn(story, ref)) of.stories.push_back(joined);
+  }
+  return 0;
+}
+
+int vnkUnlinkGalley(DKTLStory& story, std::uint32_t galley) {
+  const VNKOtherStories others(story.pages.front().page->doc, &story);
+  auto own = std::make_shared<DKTLStory>();
+  if (const int error = dkTLUnlinkGalley(story, galley, *own)) return error;
+  Stories& known = dkDocCache<Stories>(story.pages.front().page->doc);
+  for (auto& [ref, of] : known.pages) {
+    if (hasFrameOn(*own, ref)) of.stories.push_back(own);
+  }
   return 0;
 }

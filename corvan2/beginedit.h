@@ -1,10 +1,33 @@
 // From a page to the stories that can be edited on it.
 #pragma once
 
+#include <memory>
 #include <vector>
 
-#include "dkd/layout/dktlstory.h"
+#include "dkd/edit/dksel.h"
 
 /// The stories that have text on a page, as they are now, in reading order. They belong to the document and stay until
 /// one of their pages changes otherwise or leaves memory. Changes no object. Returns 0 or an error code.
 int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories);
+
+/// Within its block one story changes pages, or a new one comes: all others that are known still hold afterwards,
+/// unless they had objects in common with it.
+class VNKOtherStories {
+ public:
+  explicit VNKOtherStories(DKDoc* doc, const DKTLStory* changing = nullptr);
+  ~VNKOtherStories();
+  VNKOtherStories(const VNKOtherStories&) = delete;
+  VNKOtherStories& operator=(const VNKOtherStories&) = delete;
+
+ private:
+  std::vector<std::shared_ptr<DKTLStory>> others_;
+};
+
+/// Makes a frame on an empty place, `box` of the page as it is shown, and puts a line of text into it. The frame keeps
+/// its width and grows down to the next text. `at` is behind the text then. An error when no font has the letters.
+int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, istrview text, DKTLSelection& at);
+
+/// Lets the text of a story flow on into the frames of another one; that one is gone then.
+int vnkLinkStories(DKTLStory& story, DKTLStory& next);
+/// Takes a frame out of a story that has others. It has a story of its own then.
+int vnkUnlinkGalley(DKTLStory& story, std::uint32_t galley);

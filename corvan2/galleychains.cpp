@@ -21,7 +21,7 @@ double mainSize(const VNKPage& page) {
 }
 
 bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
-  if (galley.running || page.turns[galley.turn].a < 0.999) return false;
+  if (galley.running || galley.elsewhere || page.turns[galley.turn].d < 0.999) return false;
   double width = 0;
   for (const std::uint32_t i : galley.lines)
     if (std::abs(page.lines[i].size - size) < 0.06 * size) width += page.lines[i].right - page.lines[i].left;

@@ -58,7 +58,7 @@ class GalleyFinder {
     for (VNKLine& line : page_.lines) {
       const auto same = [&](double base) { return std::abs(base - line.base) < 1; };
       line.running =
-          page_.turns[line.turn].a > 0.999 && std::any_of(around_.running.begin(), around_.running.end(), same);
+          page_.turns[line.turn].d > 0.999 && std::any_of(around_.running.begin(), around_.running.end(), same);
     }
   }
 
@@ -156,7 +156,7 @@ class GalleyFinder {
   // How far down a frame may grow: to the next text, picture or rule, else to where text ends on the pages around.
   double findLowest(const VNKGalley& galley) const {
     const Rect& box = galley.box;
-    double lowest = page_.turns[galley.turn].a > 0.999 ? std::min(around_.lowest, box.bottom) : box.bottom;
+    double lowest = page_.turns[galley.turn].d > 0.999 ? std::min(around_.lowest, box.bottom) : box.bottom;
     const auto look = [&](const Rect& other) {
       if (other.left < box.right && other.right > box.left && other.top <= box.bottom + 1)
         lowest = std::max(lowest, std::min(other.top, box.bottom));

@@ -43,7 +43,7 @@ Facts factsOf(const VNKPage& page) {
   facts.changeCount = page.page->changeCount;
   std::vector<const VNKLine*> lines;
   for (const VNKLine& line : page.lines)
-    if (page.turns[line.turn].a > 0.999) lines.push_back(&line);
+    if (page.turns[line.turn].d > 0.999) lines.push_back(&line);
   std::stable_sort(lines.begin(), lines.end(), [](auto* a, auto* b) { return a->base > b->base; });
   std::vector<Row> rows;
   const VNKLine* above = nullptr;
@@ -65,6 +65,18 @@ Facts factsOf(const VNKPage& page) {
   for (std::size_t i = 0; i < rows.size(); ++i)
     if (i < kMarginRows || i + kMarginRows >= rows.size()) facts.margins.push_back(std::move(rows[i]));
   return facts;
+}
+
+// Where a page ends for its text: as far from its edge as the text begins.
+double footOf(const VNKPage& page, const Facts& facts) {
+  constexpr double kLeast = 18;  // points
+  Rect edge = page.page->cropBox;
+  if (page.fromRight) edge.left = -edge.right;
+  double margin = HUGE_VAL;
+  for (const VNKSurroundings::Extent& extent : facts.extents)
+    margin = std::min(margin, static_cast<double>(extent.left) - edge.left);
+  for (const Row& row : facts.margins) margin = std::min(margin, edge.top - row.base);
+  return edge.bottom + std::max(margin, kLeast);
 }
 
 // The lines of another page, which may be in use or not.
@@ -99,12 +111,14 @@ double VNKSurroundings::Leading(double size) const {
 VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
-  known.pages[page.page->ref] = factsOf(page);
+  Facts own;
+  (page.fromRight ? own : known.pages[page.page->ref]) = factsOf(page);
   const int index = dkDocFindPage(doc, page.page->ref);
   std::vector<const Facts*> facts;
   for (int i = std::max(index - pagesAround, 0); i <= std::min(index + pagesAround, dkDocGetPageCount(doc) - 1); ++i)
     facts.push_back(&factsOf(known, doc, i));
   if (index < 0) facts = {&known.pages[page.page->ref]};
+  if (page.fromRight) facts = {&own};
   VNKSurroundings around;
   for (std::size_t i = 0; i < facts.size(); ++i) {
     around.extents.insert(around.extents.end(), facts[i]->extents.begin(), facts[i]->extents.end());
@@ -126,5 +140,7 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
         around.lowest = std::min(around.lowest, row.bottom);
     }
   }
+  // The end of the only page is no more than where its text ends so far.
+  if (facts.size() == 1) around.lowest = std::min(around.lowest, footOf(page, *facts[0]));
   return around;
 }

@@ -13,7 +13,9 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dktabs.h"
 #include "global/icharcase.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -189,7 +191,7 @@ class LineFinder {
     if (gap < -kOverlap * size)
       return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
     if (gap < kTouching * size) return true;
-    if (gap < kWidestGap * size && isLabel(left)) return true;
+    if (gap < kWidestGap * size && (isLabel(left) || endsWithDots(left))) return true;
     if (gap > kWidestGap * size) return false;
     const int columns = columnsAround(left, right, first, end);
     const bool program = isFixed(left) && isFixed(right);  // its blanks are wide, or many
@@ -227,6 +229,21 @@ class LineFinder {
   bool isFixed(const VNKLine& line) const {
     const std::vector<const DKFont*>& fixed = page_.fixedFonts;
     return std::find(fixed.begin(), fixed.end(), word(line.words.front()).text->font) != fixed.end();
+  }
+  bool endsWithDots(const VNKLine& line) const {
+    constexpr std::size_t kLeast = 4;
+    istr text;
+    for (std::size_t i = line.words.size(); i-- > 0 && text.size() < kLeast;)
+      text.insert(0, istr(vnkWordText(page_, word(line.words[i]))));
+    return text.ends_with(u"....");
+  }
+  static bool hasLeader(istrview text) {
+    int dots = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      if (text[i] == u'.' && dkTLIsLeader(++dots, text.substr(i + 1))) return true;
+      if (text[i] != u'.' && !vnkIsSpace(char32_t{text[i]})) dots = 0;
+    }
+    return false;
   }
   bool isLabel(const VNKLine& line) const {
     istr text;
@@ -355,7 +372,9 @@ class LineFinder {
   void readLetters(VNKLine& line) const {
     const istr text = vnkLineText(page_, line);
     line.rightToLeft = std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsRtl(char32_t{c}); });
+    line.fromRight = line.rightToLeft && istrIsRightToLeft(text);
     line.hyphen = text.size() > 1 && vnkIsHyphen(char32_t{text.back()}) && vnkIsAlpha(char32_t{text[text.size() - 2]});
+    line.leader = hasLeader(text);
     line.sentenceEnd = istrEndsSentence(text);
     const auto letter = std::find_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
     line.lower = letter != text.end() && vnkIsLower(char32_t{*letter});

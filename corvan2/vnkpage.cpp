@@ -10,12 +10,14 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   dkPageGetContent(page);
   dkPageCheckFrames(page);
   vnkPageFindWords(result);
+  if (!alone) vnkPageDropCopies(result);
   vnkPageFindLines(result);
   if (vnkPageDropTornFrames(result)) vnkPageFindLines(result);
   const VNKSurroundings around = vnkPageLookAround(result, alone ? 0 : kPagesAround);
   vnkPageFindGalleys(result, around);
   vnkPageFindParas(result, around);
   vnkPageFindCells(result);
+  if (!alone) vnkPageAddFromRight(result);
   vnkPageSortGalleys(result);
   return result;
 }

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "dkd/layout/dktlpara.h"
@@ -37,6 +38,15 @@ struct VNKWord {
   bool tab = false;               ///< in its line: more white space before it than between words
 };
 
+/// A word that is printed over another one: these codes over those that begin with `ofFirst`.
+struct VNKCopy {
+  DKText* text;
+  std::uint32_t first, end;
+  const DKText* of;
+  std::uint32_t ofFirst;
+  bool bold;  ///< it lies a little beside it
+};
+
 struct VNKLine {
   std::vector<std::uint32_t> words;  ///< from left to right
   double left = 0, right = 0, base = 0, size = 0;
@@ -46,9 +56,13 @@ struct VNKLine {
   double blank = 0;              ///< width of its usual white space
   const DKFont* font = nullptr;  ///< of most of its letters
   std::uint16_t turn = 0;
+  /// It is read from there, for the most part.
+  bool fromRight = false;
+
   bool label = false;                ///< begins with the label of a list item
   bool tab = false;                  ///< has one
   bool bold = false, fixed = false;  ///< all of its letters
+  bool leader = false;               ///< dots lead to what ends it, as in a table of contents
   bool hyphen = false;               ///< ends with a hyphen behind a letter
   bool sentenceEnd = false;          ///< ends one
   bool lower = false;                ///< begins with a small letter
@@ -74,14 +88,21 @@ struct VNKGalley {
   bool running = false;          ///< the header or footer of the page
   bool cell = false;             ///< of a table
   DKTextFrame* frame = nullptr;  ///< where the file tells how it was laid out
+
+  /// Its text is in another frame too, which counts from the side from which it is read.
+  bool elsewhere = false;
 };
 
 struct VNKPage {
   DKPage* page = nullptr;
+  /// All measures count from there, while lines that are read from there are looked for.
+  bool fromRight = false;
+
   std::vector<DKMatrix> turns;  ///< from each upright space to page space
   istr letters;
   std::vector<const DKFont*> fixedFonts;  ///< whose letters are all as wide as each other
   std::vector<VNKWord> words;             ///< in drawing order
+  std::vector<VNKCopy> copies;            ///< that were taken out of them
   std::vector<VNKLine> lines;
   std::vector<VNKGalley> galleys;  ///< in reading order
 };
@@ -92,6 +113,8 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone = false);
 inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
   return istrview(page.letters).substr(word.letters, word.length);
 }
+/// What is printed over a word.
+std::span<const VNKCopy> vnkWordGetCopies(const VNKPage& page, const VNKWord& word);
 /// The letters of a line with single blanks and tabs, as they stand from left to right.
 istr vnkLineText(const VNKPage& page, const VNKLine& line);
 
@@ -99,6 +122,7 @@ istr vnkLineText(const VNKPage& page, const VNKLine& line);
 // replaces them frame by frame.
 
 void vnkPageFindWords(VNKPage& page);
+void vnkPageDropCopies(VNKPage& page);  ///< for those who edit: other readers find them one by one
 void vnkPageFindLines(VNKPage& page);
 /// Forgets stored frames whose lines don't stand there as they were. True when there are some: the lines are to be
 /// found anew then.
@@ -111,3 +135,5 @@ void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindCells(VNKPage& page);
 void vnkPageSortGalleys(VNKPage& page);
+/// Adds the frames of lines that are read from the right, in spaces that count from there. Looks at no other page.
+void vnkPageAddFromRight(VNKPage& page);

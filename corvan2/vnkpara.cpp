@@ -8,6 +8,7 @@
 
 #include "corvan2/vnkdoc.h"
 #include "dkd/document/dkpage.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -31,8 +32,10 @@ class ParaFinder {
       }
       galley_ = &galley;
       edge_ = std::min(findEdge(), findNeighbour());
+      findLeaders();
       split();
       for (VNKPara& para : galley.paras) describe(para);
+      measureSpaces();
       galley.box.right = std::max(edge_, galley.box.left);
       widen();
     }
@@ -64,6 +67,8 @@ class ParaFinder {
   void widen() {
     const auto isShort = [](const VNKPara& para) { return para.end - para.first == 1; };
     if (!std::all_of(galley_->paras.begin(), galley_->paras.end(), isShort)) return;
+    const auto hasLeader = [&](std::uint32_t i) { return page_.lines[i].leader; };  // it shows how far lines reach
+    if (std::any_of(galley_->lines.begin(), galley_->lines.end(), hasLeader)) return;
     Rect& box = galley_->box;
     double left = box.left, right = box.right;
     for (const VNKSurroundings::Extent& extent : around_.extents) {
@@ -132,6 +137,19 @@ class ParaFinder {
     return edge;
   }
 
+  // Long titles leave no room for dots, but their numbers stand below the others.
+  void findLeaders() {
+    const auto leader = std::find_if(galley_->lines.begin(), galley_->lines.end(),
+                                     [&](std::uint32_t i) { return page_.lines[i].leader; });
+    if (leader == galley_->lines.end()) return;
+    for (const std::uint32_t i : galley_->lines) {
+      VNKLine& each = page_.lines[i];
+      const istrview last = vnkWordText(page_, page_.words[each.words.back()]);
+      each.leader |= std::abs(each.right - page_.lines[*leader].right) < 1 &&
+                     std::all_of(last.begin(), last.end(), [](ichar c) { return vnkIsDigit(c); });
+    }
+  }
+
   // ---- Where paragraphs begin
 
   void split() {
@@ -149,9 +167,11 @@ class ParaFinder {
     const VNKLine &above = line(at - 1), &next = line(at), &head = line(first);
     const double size = std::max(above.size, next.size), aligned = kAligned * size;
     const bool full = std::abs(above.right - edge_) < size;
+    if (next.leader && vnkWordText(page_, page_.words[next.words.front()]).starts_with(u'.')) return false;
     if (std::abs(above.size - next.size) > 0.08 * size) return true;
     if (above.base - next.base > kMoreSpace * around_.Leading(size)) return true;
     if (above.fixed && next.fixed) return false;
+    if (above.leader) return true;
     if (above.bold != next.bold && !above.hyphen && !full) return true;
     if (endsEarly(first, at)) return true;
     const bool hangs =
@@ -216,16 +236,21 @@ class ParaFinder {
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
     else if (evenRight && (lines > 2 || edge_ - right < aligned))
       props.align = DKTLAlign::Justify;
-    else if (lines == 1 && standsInMiddle(head))
+    else if (lines == 1 && !head.label && standsInMiddle(head))
       props.align = DKTLAlign::Centre;
     props.start = left - galley_->box.left;
     props.first = head.left - galley_->box.left;
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) props.start = props.first = 0;
     props.leading =
         lines > 1 ? (head.base - line(para.end - 1).base) / static_cast<double>(lines - 1) : around_.Leading(head.size);
-    if (para.end < count())
-      props.spaceAfter =
-          std::max(0.0, line(para.end - 1).base - line(para.end).base - around_.Leading(line(para.end).size));
+  }
+  // A line stands below the one before by the leading of its own paragraph and the space after the other one.
+  void measureSpaces() {
+    for (std::size_t i = 0; i + 1 < galley_->paras.size(); ++i) {
+      VNKPara& para = galley_->paras[i];
+      const double drop = line(para.end - 1).base - line(para.end).base;
+      para.props.spaceAfter = drop - galley_->paras[i + 1].props.leading;
+    }
   }
   bool standsInMiddle(const VNKLine& each) const {
     const double left = each.left - galley_->box.left, right = edge_ - each.right;

@@ -74,7 +74,11 @@ bool istrIsRightToLeft(istrview shown) {
 }
 
 IstrOrder istrToRead(istrview shown) {
-  return reorder(shown, UBIDI_REORDER_INVERSE_LIKE_DIRECT, istrIsRightToLeft(shown));
+  return istrToRead(shown, istrIsRightToLeft(shown));
+}
+
+IstrOrder istrToRead(istrview shown, bool fromRight) {
+  return reorder(shown, UBIDI_REORDER_INVERSE_LIKE_DIRECT, fromRight);
 }
 
 istr istrToShow(istrview read, istrview before) {

@@ -16,6 +16,8 @@ bool istrIsRightToLeft(istrview shown);
 
 /// The characters of one line as people read them.
 IstrOrder istrToRead(istrview shown);
+/// The same for a line that is known to begin at the right, or at the left.
+IstrOrder istrToRead(istrview shown, bool fromRight);
 /// The way back: how they stand from left to right, in a line that was `before` and keeps its direction as long as it
 /// has letters of both.
 istr istrToShow(istrview read, istrview before);

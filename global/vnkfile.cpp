@@ -105,8 +105,18 @@ VNKSource::~VNKSource() {
 
 // Another program can write into the file while it is open. What it had before is gone then, and what is read now does
 // not fit to the rest.
+std::shared_ptr<VNKSource> VNKSource::Beginning(std::shared_ptr<VNKSource> source, std::uint64_t length) {
+  std::shared_ptr<VNKSource> made(new VNKSource);
+  made->base_ = source->base_;
+  made->size_ = std::min(length, source->size_);
+  made->loaded_.resize(1);  // the whole one answers for what is there
+  made->whole_ = std::move(source);
+  return made;
+}
+
 bool VNKSource::load(std::uint64_t offset, std::uint64_t length) {
   if (length == 0) return true;
+  if (whole_) return whole_->Data(offset, length) || (failed_ = true, false);
   const std::shared_lock lock(readingLock);
   for (std::uint64_t piece = offset / kPiece; piece <= (offset + length - 1) / kPiece; ++piece) {
     if (loaded_[piece]) continue;
@@ -355,6 +365,19 @@ int VNKFileReplacement::writeOut(const void* bytes, std::size_t size) {
     size -= static_cast<std::size_t>(written);
   }
   return 0;
+}
+
+int VNKFileReplacement::Reread(std::shared_ptr<VNKSource>& source) {
+  flush();
+  return error_ ? error_ : VNKSource::Open(temporary_, source);
+}
+
+int VNKFileReplacement::Change(std::uint64_t offset, std::string_view bytes) {
+  flush();
+  if (error_) return error_;
+  const ssize_t written = pwrite(descriptor_, bytes.data(), bytes.size(), static_cast<off_t>(offset));
+  if (written == static_cast<ssize_t>(bytes.size())) return 0;
+  return error_ = systemError(VNK_WRITE_FAILED, "Cannot write", target_);
 }
 
 int VNKFileReplacement::Commit() {

@@ -24,6 +24,8 @@ class VNKSource {
   static int Open(const std::string& path, std::shared_ptr<VNKSource>& source);
   /// A source over bytes in memory, which it takes over.
   static std::shared_ptr<VNKSource> FromMemory(std::string bytes);
+  /// The beginning of another source, without a copy.
+  static std::shared_ptr<VNKSource> Beginning(std::shared_ptr<VNKSource> source, std::uint64_t length);
   ~VNKSource();
   VNKSource(const VNKSource&) = delete;
   VNKSource& operator=(const VNKSource&) = delete;
@@ -56,6 +58,7 @@ class VNKSource {
   bool failed_ = false;
   std::vector<bool> loaded_;  ///< by pieces; empty when all is there
   std::string memory_;
+  std::shared_ptr<VNKSource> whole_;  ///< of which this is the beginning
 };
 
 /// The whole file. Returns 0 or an error code.
@@ -115,6 +118,10 @@ class VNKFileReplacement : public VNKOutput {
   /// Begins the new file beside the target (beside what it points to, for a link), in a new folder when it is missing.
   /// Returns 0 or an error code.
   int Open(const std::string& path);
+  /// What was written so far, to be read again.
+  int Reread(std::shared_ptr<VNKSource>& source);
+  /// Puts other bytes in the place of some that were written.
+  int Change(std::uint64_t offset, std::string_view bytes);
   /// Writes the rest, syncs, gives the new file the old one's mode and owner, and renames it over the old one.
   int Commit();
 

@@ -73,6 +73,7 @@ int readJPEG(std::string_view file, VNKImage& image) {
   image.width = static_cast<int>(info.image_width);
   image.height = static_cast<int>(info.image_height);
   image.channels = info.num_components;
+  image.lightInks = image.channels == 4 && info.saw_Adobe_marker;
   const double unit = info.density_unit == 1 ? 1 : info.density_unit == 2 ? 2.54 : 0;
   image.dotsPerInchX = info.X_density * unit;
   image.dotsPerInchY = info.Y_density * unit;

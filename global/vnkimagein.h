@@ -25,6 +25,7 @@ struct VNKImage {
   bool fax = false;                 ///< the file had it as a fax, in a form that documents can't take as it is
   bool differences = false;         ///< behind the first pixel of a row, samples are differences to the one before
   bool plainColours = false;        ///< JPEG: the samples are colours themselves, not brightness and two differences
+  bool lightInks = false;           ///< JPEG: larger values are less ink, as the Adobe marker says
 };
 
 /// Returns 0 or an error code: `VNK_UNSUPPORTED_IMAGE` for an image of a kind that cannot be read,

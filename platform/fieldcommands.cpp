@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QPlainTextEdit>
 
 FieldCommands::FieldCommands() {
   using Me = FieldCommands;
@@ -16,45 +17,57 @@ FieldCommands::FieldCommands() {
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdate);
 }
 
-QLineEdit* FieldCommands::GetField() {
+QWidget* FieldCommands::GetField() {
   QWidget* widget = QApplication::focusWidget();
   if (const auto* list = qobject_cast<QComboBox*>(widget)) return list->lineEdit();
-  return qobject_cast<QLineEdit*>(widget);
+  return qobject_cast<QLineEdit*>(widget) || qobject_cast<QPlainTextEdit*>(widget) ? widget : nullptr;
+}
+
+// Both kinds of fields have the same slots and properties for the most part, but no class in common.
+static bool hasMarked(const QWidget* field) {
+  const auto* line = qobject_cast<const QLineEdit*>(field);
+  return line ? line->hasSelectedText() : static_cast<const QPlainTextEdit*>(field)->textCursor().hasSelection();
 }
 
 void FieldCommands::OnUpdate(CCmdUI& ui) {
-  const QLineEdit* field = GetField();
+  const QWidget* field = GetField();
   if (!field) return ui.Enable(false);
+  const bool readOnly = field->property("readOnly").toBool();
   const QMimeData* copied = QApplication::clipboard()->mimeData();  // to fetch the text itself could take long
   switch (ui.m_nID) {
     case 57635:
-      return ui.Enable(field->hasSelectedText() && !field->isReadOnly());
+      return ui.Enable(hasMarked(field) && !readOnly);
     case 57637:
     case 4723:
-      return ui.Enable(!field->isReadOnly() && copied && copied->hasText());
+      return ui.Enable(!readOnly && copied && copied->hasText());
     case 3203:
-      return ui.Enable(!field->text().isEmpty());
+      return ui.Enable(!field->property("text").toString().isEmpty() ||
+                       !field->property("plainText").toString().isEmpty());
     default:
-      return ui.Enable(field->hasSelectedText());
+      return ui.Enable(hasMarked(field));
   }
 }
 
 void FieldCommands::OnCut() {
-  GetField()->cut();
+  QMetaObject::invokeMethod(GetField(), "cut");
 }
 
 void FieldCommands::OnCopy() {
-  GetField()->copy();
+  QMetaObject::invokeMethod(GetField(), "copy");
 }
 
 void FieldCommands::OnPaste() {
-  GetField()->paste();
+  QMetaObject::invokeMethod(GetField(), "paste");
 }
 
 void FieldCommands::OnSelectAll() {
-  GetField()->selectAll();
+  QMetaObject::invokeMethod(GetField(), "selectAll");
 }
 
 void FieldCommands::OnSelectNone() {
-  GetField()->deselect();
+  if (auto* line = qobject_cast<QLineEdit*>(GetField())) return line->deselect();
+  auto* field = static_cast<QPlainTextEdit*>(GetField());
+  QTextCursor cursor = field->textCursor();
+  cursor.clearSelection();
+  field->setTextCursor(cursor);
 }

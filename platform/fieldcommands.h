@@ -4,13 +4,14 @@
 
 #include "platform/command.h"
 
-class QLineEdit;
+class QWidget;
 
 class FieldCommands : public CCmdTarget {
  public:
   FieldCommands();
-  /// The text field that has the focus, be it part of a combo box; nullptr when there is none.
-  static QLineEdit* GetField();
+  /// The text field that has the focus, a QLineEdit or a QPlainTextEdit, be it part of a combo box; nullptr when there
+  /// is none.
+  static QWidget* GetField();
 
  private:
   void OnCut();

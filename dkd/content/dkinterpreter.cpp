@@ -151,7 +151,9 @@ void DKInterpreter::run(const Operator& operation) {
 }
 
 void DKInterpreter::Finish() {
+  const DKLeftOpen open{saved_.size() + refused_, marks_.size(), content_.open.text, content_.open.restores};
   opEndText();
+  content_.open = open;
   saved_.clear();
   group_ = content_.root;
 }
@@ -213,6 +215,7 @@ void DKInterpreter::opRestore() {
     --refused_;
     return;
   }
+  if (saved_.empty()) ++content_.open.restores;
   if (saved_.empty() || saved_.back().group == nullptr) return;  // nullptr bounds what a form may restore
   const Saved& s = saved_.back();
   matrix_ = s.matrix;

@@ -158,6 +158,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   const auto outerOps = std::exchange(ops_, {});
   const auto outerPoints = std::exchange(points_, {});
   const std::vector<DKObj> outerOperands = std::exchange(operands_, {});
+  const bool inText = content_.open.text;
   running_.push_back(form);
 
   matrix_ = dkMatrixConcat(dkDictGetMatrix(form->dict, DKN.Matrix), matrix_);
@@ -188,6 +189,7 @@ void DKInterpreter::drawForm(DKStream* form) {
 
   running_.pop_back();
   operands_ = outerOperands;
+  content_.open.text = inText;
   ops_ = outerOps;
   points_ = outerPoints;
   textMatrix_ = outerText;

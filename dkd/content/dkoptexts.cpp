@@ -28,11 +28,13 @@ DKDict* fontByName(DKDoc* doc, DKName name) {
 
 void DKInterpreter::opBeginText() {
   opEndText();
+  content_.open.text = true;
   textMatrix_ = lineMatrix_ = {};
 }
 
 // The texts that were shown in a clipping mode clip together, from here on.
 void DKInterpreter::opEndText() {
+  content_.open.text = false;
   if (clipTexts_.empty()) return;
   for (std::size_t i = 0; i + 1 < clipTexts_.size(); ++i) clipTexts_[i]->next = clipTexts_[i + 1];
   DKText* first = clipTexts_.front();

@@ -1,11 +1,16 @@
 #include "dkd/content/dkpagestream.h"
 
 #include <algorithm>
+#include <memory>
+#include <unordered_map>
+#include <vector>
 
 #include "dkd/content/dkcontentwrite.h"
+#include "dkd/content/dkpageplace.h"
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dkobjectids.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/layout/dkgalleyio.h"
@@ -46,6 +51,27 @@ int incomplete() {
   return vnkErrorSet(VNK_PARSING, "The content of a page could not be read to its end");
 }
 
+// Forms that were written anew, by the one that they were made of. An edit of many pages changes a letterhead on each
+// of them in the same way: they go on sharing it.
+struct WrittenForms {
+  std::unordered_map<const DKStream*, std::vector<DKStream*>> byOriginal;
+  std::unique_ptr<DKObjMatcher> matcher;
+};
+
+// Adds a form to the document, unless there is one like it, which takes its place.
+DKStream* addForm(DKDoc* doc, const DKStream* original, DKStream* form) {
+  auto& written = dkDocCache<WrittenForms>(doc);
+  if (!written.matcher) written.matcher = std::make_unique<DKObjMatcher>(doc);
+  std::vector<DKStream*>& known = written.byOriginal[original];
+  const auto same = std::find_if(known.begin(), known.end(), [&](DKStream* each) {
+    return each->length == form->length && written.matcher->IsSame(DKObj(form), DKObj(each));
+  });
+  if (same != known.end()) return *same;
+  dkDocAddObj(doc, DKObj(form));
+  known.push_back(form);
+  return form;
+}
+
 // A changed form becomes a new object, so that other places and pages which draw it keep the old one.
 int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
   DKDoc* doc = page->doc;
@@ -73,8 +99,7 @@ int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
     dkDictPut(attributes, DKN.S, DKObj(DKN.Transparency));
     dkDictPut(dict, DKN.Group, DKObj(attributes));
   }
-  group->form = dkStreamCreate(doc, doc->pool, dict, writer.Take());
-  dkDocAddObj(doc, DKObj(group->form));
+  group->form = addForm(doc, group->form, dkStreamCreate(doc, doc->pool, dict, writer.Take()));
   return 0;
 }
 
@@ -110,6 +135,7 @@ int dkPageStreamModify(DKPage* page) {
     dkDictPut(resources, kGuideResources, *guides);
   DKStream* stream = dkStreamCreate(doc, doc->pool, nullptr, writer.Take());
   dkDictPut(page->dict, DKN.Contents, DKObj::Ref(dkDocAddObj(doc, DKObj(stream))));
+  dkPageForgetOldContents(page);
   dkDictPut(page->dict, DKN.Resources, DKObj(resources));
   page->resources = resources;
   page->changed = false;

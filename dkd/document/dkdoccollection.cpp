@@ -167,6 +167,17 @@ int dkDocGetCollectionInitial(DKDoc* doc) {
   return collectionOf(doc).initial;
 }
 
+void dkDocReadCollectionAnew(DKDoc* doc) {
+  Collection& collection = dkDocCache<Collection>(doc);
+  Files before = std::exchange(collection.files, {});
+  collection.read = false;
+  collection.initial = -1;
+  for (DKCollectionFile& file : collectionOf(doc).files) {
+    const auto known = std::ranges::find(before, file.specification, &DKCollectionFile::specification);
+    if (known != before.end()) file.doc = std::move(known->doc);
+  }
+}
+
 int dkDocOpenCollectionFile(DKDoc* portfolio, std::size_t index, istrview password, DKDoc*& member) {
   Files& files = dkDocGetCollectionFiles(portfolio);
   if (index >= files.size()) return vnkErrorSet(VNK_OUT_OF_RANGE, "The portfolio has no such file");
@@ -193,13 +204,22 @@ DKDoc* dkDocGetCollectionParent(const DKDoc* member) {
   return found == member->caches.end() ? nullptr : static_cast<const Parent*>(found->second.get())->portfolio;
 }
 
-int dkDocExtractCollectionFile(DKDoc* portfolio, std::size_t index, const std::string& path) {
+int dkDocReadCollectionFile(DKDoc* portfolio, std::size_t index, std::string& bytes) {
   const Files& files = dkDocGetCollectionFiles(portfolio);
   if (index >= files.size()) return vnkErrorSet(VNK_OUT_OF_RANGE, "The portfolio has no such file");
   DKStreamData data;
   if (const int error = dkStreamDecode(dataOf(files[index]), data)) return error;
-  if (const int error = vnkWriteFile(path, data.bytes)) return error;
-  return data.damaged ? vnkErrorSet(VNK_INVALID_DATA, "'%s' is damaged, and its end may be missing", path.c_str()) : 0;
+  bytes = std::move(data.bytes);
+  const std::string& name = files[index].name;
+  return data.damaged ? vnkErrorSet(VNK_INVALID_DATA, "'%s' is damaged, and its end may be missing", name.c_str()) : 0;
+}
+
+int dkDocExtractCollectionFile(DKDoc* portfolio, std::size_t index, const std::string& path) {
+  std::string bytes;
+  const int damage = dkDocReadCollectionFile(portfolio, index, bytes);
+  if (damage && bytes.empty()) return damage;
+  const int error = vnkWriteFile(path, bytes);
+  return error ? error : damage;
 }
 
 bool dkDocCollectionIsModified(DKDoc* doc) {

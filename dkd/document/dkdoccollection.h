@@ -28,11 +28,18 @@ bool dkDocHasCollectionFiles(DKDoc* doc);
 /// The member that is shown first; -1 for the portfolio's own pages.
 int dkDocGetCollectionInitial(DKDoc* doc);
 
+/// After the document's entries for its members have changed. Opened members stay with theirs; references to elements
+/// of the list don't hold any more.
+void dkDocReadCollectionAnew(DKDoc* doc);
+
 /// Opens a PDF member. Returns 0, 29 when it needs another password, or another error code.
 int dkDocOpenCollectionFile(DKDoc* portfolio, std::size_t index, istrview password, DKDoc*& member);
 /// The portfolio of an opened member; nullptr for any other document.
 DKDoc* dkDocGetCollectionParent(const DKDoc* member);
 
+/// The bytes of a member as they are in the portfolio. Returns 0 or an error code, also when only a part of them could
+/// be read.
+int dkDocReadCollectionFile(DKDoc* portfolio, std::size_t index, std::string& bytes);
 /// Writes a member as a file. Returns 0 or an error code, also when only a part of it could be read and written.
 int dkDocExtractCollectionFile(DKDoc* portfolio, std::size_t index, const std::string& path);
 

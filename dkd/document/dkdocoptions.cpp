@@ -131,6 +131,12 @@ bool dkDocHasXFA(DKDoc* doc) {
   return dkDictFind(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.XFA);
 }
 
+void dkDocRemoveXFA(DKDoc* doc) {
+  static const DKName kNeedsRendering = dkNameCreate("NeedsRendering");
+  dkDictRemove(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.XFA);
+  dkDictRemove(doc->catalog, kNeedsRendering);
+}
+
 bool dkDocIsSigned(DKDoc* doc) {
   std::vector<const DKDict*> open{dkDictGetDict(doc->catalog, DKN.AcroForm)};
   std::unordered_set<const DKDict*> seen{nullptr};

@@ -43,6 +43,8 @@ bool dkDocIsMarked(DKDoc* doc);  ///< tagged, says the document
 bool dkDocIsLinearized(DKDoc* doc);
 bool dkDocHasFormFields(DKDoc* doc);
 bool dkDocHasXFA(DKDoc* doc);  ///< a form that other programs build from XML data
+/// The form is then what its fields are, for all programs. That counts as no change of the document by itself.
+void dkDocRemoveXFA(DKDoc* doc);
 bool dkDocHasJavaScript(DKDoc* doc);
 bool dkDocIsSigned(DKDoc* doc);  ///< a signature field was signed
 

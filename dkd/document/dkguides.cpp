@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/form/dklayer.h"
 #include "dkd/object/dknames.h"
 
 const DKName kGuideResources = dkNameCreate("VelnoGuides");
@@ -13,11 +14,13 @@ namespace {
 const DKName kX = dkNameCreate("X"), kY = dkNameCreate("Y"), kXLayers = dkNameCreate("XLayers"),
              kYLayers = dkNameCreate("YLayers"), kMargins = dkNameCreate("Margins");
 
-std::vector<double> placesOf(const DKArray* array) {
+// Guides on a layer that is off are out of sight like everything on it.
+std::vector<double> placesOf(const DKPage* page, const DKArray* array, const DKArray* layers) {
   std::vector<double> places;
   for (std::uint32_t i = 0; i < dkArrayGetCount(array); ++i) {
     const double place = dkArrayGet(array, i).asReal(0);
-    if (place != 0 && std::abs(place) < 1e6) places.push_back(place);
+    const DKDict* layer = i < dkArrayGetCount(layers) ? dkArrayGet(layers, i).asDict() : nullptr;
+    if (place != 0 && std::abs(place) < 1e6 && (!layer || dkLayerIsVisible(page->doc, layer))) places.push_back(place);
   }
   return places;
 }
@@ -58,7 +61,8 @@ double snapToGrid(double value, double step, double distance) {
 
 DKGuides dkPageGetGuides(const DKPage* page) {
   const DKDict* guides = dkDictGetDict(page->resources, kGuideResources);
-  return {placesOf(dkDictGetArray(guides, kX)), placesOf(dkDictGetArray(guides, kY))};
+  return {placesOf(page, dkDictGetArray(guides, kX), dkDictGetArray(guides, kXLayers)),
+          placesOf(page, dkDictGetArray(guides, kY), dkDictGetArray(guides, kYLayers))};
 }
 
 void dkPageAddGuide(DKPage* page, Point shown, bool vertical) {
@@ -123,29 +127,24 @@ void dkPageSetMarginRect(DKPage* page, const Rect& rect) {
   dkDocSetModified(page->doc);
 }
 
-// Guides come before margins, and margins before the grid.
+// Each direction finds its own line. Guides come before margins, and margins before the grid.
 bool dkPageSnapPoint(const DKPage* page, Point& shown, double distance) {
   const DKDocOptions options = dkDocReadOptions(page->doc);
   const DKMatrix toShown = dkPageGetMatrix(page);
   DKMatrix toPage;
   if ((!options.showGuides && !options.snapToGrid) || !calcInverseMatrix(toPage, toShown)) return false;
+  const DKGuides guides = options.showGuides ? dkPageGetGuides(page) : DKGuides();
+  const Rect margins = dkPageGetMarginRect(page);
+  const auto snapped = [&](double value, const std::vector<double>& lines, double low, double high) {
+    double to = snapToLine(lines, value, distance);
+    if (to == value && options.showGuides) to = snapToLine({low, high}, value, distance);
+    if (to != value || !options.snapToGrid) return to;
+    return snapToGrid(value, options.gridSpacing / options.gridDivisions, distance);
+  };
   const Point from = dkPointTransform(shown, toPage);
-  Point to = from;
-  const auto moved = [&] { return std::abs(to.x - from.x) > 1e-9 || std::abs(to.y - from.y) > 1e-9; };
-  if (options.showGuides) {
-    const DKGuides guides = dkPageGetGuides(page);
-    to = {snapToLine(guides.x, from.x, distance), snapToLine(guides.y, from.y, distance)};
-    if (!moved()) {
-      const Rect margins = dkPageGetMarginRect(page);
-      to = {snapToLine({margins.left, margins.right}, from.x, distance),
-            snapToLine({margins.top, margins.bottom}, from.y, distance)};
-    }
-  }
-  if (!moved() && options.snapToGrid) {
-    const double step = options.gridSpacing / options.gridDivisions;
-    to = {snapToGrid(from.x, step, distance), snapToGrid(from.y, step, distance)};
-  }
-  if (!moved()) return false;
+  const Point to{snapped(from.x, guides.x, margins.left, margins.right),
+                 snapped(from.y, guides.y, margins.bottom, margins.top)};
+  if (std::abs(to.x - from.x) < 1e-9 && std::abs(to.y - from.y) < 1e-9) return false;
   shown = dkPointTransform(to, toShown);
   return true;
 }

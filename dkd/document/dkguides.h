@@ -14,6 +14,7 @@ extern const DKName kGuideResources;
 struct DKGuides {
   std::vector<double> x, y;  ///< where the vertical and the horizontal ones stand
 };
+/// Those that can be seen: a guide can lie on a layer.
 DKGuides dkPageGetGuides(const DKPage* page);
 /// Adds a guide through a point of the page as it is shown.
 void dkPageAddGuide(DKPage* page, Point shown, bool vertical);
@@ -28,7 +29,7 @@ Rect dkPageGetMarginRect(const DKPage* page);
 void dkPageSetMarginRect(DKPage* page, const Rect& rect);
 
 /// Moves a point of the page as it is shown to a guide, a margin or the grid, when the document wants that and one of
-/// them is closer than `distance`. False when the point stays.
+/// them is closer than `distance`; each direction finds its own line. False when the point stays.
 bool dkPageSnapPoint(const DKPage* page, Point& shown, double distance);
 /// How far a rectangle has to move so that its edges snap; each direction finds the nearest line of its own.
 Point dkPageSnapRect(const DKPage* page, const Rect& shown, double distance);

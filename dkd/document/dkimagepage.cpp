@@ -42,7 +42,7 @@ DKObj coloursOf(DKDoc* doc, const VNKImage& image) {
   return DKObj(space);
 }
 
-// Inks in JPEG files count from paper to ink the other way round.
+// In JPEG files of some programs inks count the other way round, and a marker says so.
 void invertInks(DKDoc* doc, DKDict* dict) {
   DKArray* decode = dkArrayCreate(doc, doc->pool, 8);
   for (int i = 0; i < 8; ++i) dkArrayAppend(decode, DKObj(std::int64_t{i % 2 == 0}));
@@ -92,7 +92,7 @@ int dkImageBuildXObject(DKDoc* doc, const std::string& path, DKImageXObject& obj
     image.packing = VNKImagePacking::Group4;
   }
   DKDict* dict = imageDict(doc, image, image.bits, coloursOf(doc, image));
-  if (image.format == VNKImageFormat::JPEG && image.channels == 4) invertInks(doc, dict);
+  if (image.lightInks) invertInks(doc, dict);
   if (!image.alpha.empty()) {
     DKDict* mask = imageDict(doc, image, 8, DKObj(DKN.DeviceGray));
     const std::string_view opacity(reinterpret_cast<const char*>(image.alpha.data()), image.alpha.size());

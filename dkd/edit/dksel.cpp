@@ -5,6 +5,7 @@
 
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/visual/dktextchars.h"
 
 namespace {
 
@@ -97,6 +98,32 @@ void dkTLSelectParagraph(DKTLSelection& selection) {
 
 void dkTLSelectStory(DKTLSelection& selection) {
   set(selection, 0, dkTLStoryEnd(*selection.story));
+}
+
+DKTLSelection dkTLSelectText(std::span<DKTLStory* const> stories, const DKText* text) {
+  for (DKTLStory* story : stories) {
+    for (const DKTLLine& line : story->lines) {
+      DKMatrix upright;
+      if (std::find(line.texts.begin(), line.texts.end(), text) == line.texts.end() ||
+          !calcInverseMatrix(upright, story->galleys[line.galley].turn))
+        continue;
+      // By their places, for an object may be shared with other lines.
+      const DKMatrix toFrame = dkMatrixConcat(text->matrix, upright);
+      const Point pen = dkTextForEachChar(text, [](const DKPlacedChar&) {});
+      const double begin = toFrame.e, end = dkPointTransform(pen, toFrame).x;
+      DKTLSelection range{story, line.end, line.first};
+      double x = line.x;
+      for (std::uint32_t at = line.first; at < line.end; ++at) {
+        const double width = dkTLCharGetWidth(*story, line, at), middle = x + width / 2;
+        x += width;
+        if (story->chars[at].length == 0 || middle < begin || middle > end) continue;
+        range.first = std::min(range.first, at);
+        range.last = at + 1;
+      }
+      if (range.first < range.last) return range;
+    }
+  }
+  return {};
 }
 
 std::vector<DKTLPageQuad> dkTLSelectionGetBBoxes(const DKTLSelection& selection) {

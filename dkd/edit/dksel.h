@@ -7,12 +7,13 @@
 struct DKTLSelection {
   DKTLStory* story = nullptr;
   std::uint32_t first = 0, last = 0;
-  bool atLineEnd = false;  ///< the caret, see DKTLPlace
+  bool atLineEnd = false;   ///< the caret, see DKTLPlace
+  std::uint8_t within = 0;  ///< the same; 0 when anything is selected
 
   bool empty() const { return first == last; }
   std::uint32_t begin() const { return first < last ? first : last; }
   std::uint32_t end() const { return first < last ? last : first; }
-  DKTLPlace caret() const { return {last, atLineEnd}; }
+  DKTLPlace caret() const { return {last, atLineEnd, empty() ? within : std::uint8_t{0}}; }
 };
 
 /// Each widens a selection to the whole words, paragraphs or story that it touches. A paragraph includes the sign that
@@ -20,6 +21,9 @@ struct DKTLSelection {
 void dkTLSelectWord(DKTLSelection& selection);
 void dkTLSelectParagraph(DKTLSelection& selection);
 void dkTLSelectStory(DKTLSelection& selection);
+
+/// The letters that an object of the page shows; no story when none of these has it.
+DKTLSelection dkTLSelectText(std::span<DKTLStory* const> stories, const DKText* text);
 
 struct DKTLPageQuad {
   DKPage* page;

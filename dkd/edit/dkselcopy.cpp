@@ -4,28 +4,24 @@
 #include "dkd/edit/dkselcopy.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontextend.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvispaint.h"
+#include "global/ichartype.h"
 
 namespace {
 
 constexpr std::uint16_t kSigns = DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB;
-
-bool sameMatrix(const DKMatrix& a, const DKMatrix& b) {
-  return a.a == b.a && a.b == b.b && a.c == b.c && a.d == b.d && a.f == b.f;
-}
-
-bool sameStyle(const DKTLStyle& a, const DKTLStyle& b) {
-  return a.font == b.font && a.size == b.size && a.charSpace == b.charSpace && a.wordSpace == b.wordSpace &&
-         a.rise == b.rise && a.scale == b.scale && a.mode == b.mode && a.gstate == b.gstate &&
-         sameMatrix(a.shape, b.shape);
-}
 
 // The styles of a copy as the story at a place can use them.
 class Styles {
@@ -47,13 +43,7 @@ class Styles {
  private:
   std::uint16_t find(DKTLStyle style) {
     if (!isOwn_) takeOver(style);
-    auto& styles = story_.styles;
-    const auto same =
-        std::find_if(styles.begin(), styles.end(), [&](const auto& each) { return sameStyle(each, style); });
-    if (same == styles.end() && styles.size() >= 0xFFFF) return around_;
-    const auto index = static_cast<std::uint16_t>(same - styles.begin());
-    if (same == styles.end()) styles.push_back(style);
-    return index;
+    return dkTLStyleAdd(story_, style, around_);
   }
 
   // What lies in the memory of another page. Blending and the like stay as they are around the place.
@@ -66,6 +56,9 @@ class Styles {
     state->lineWidth = style.gstate->lineWidth;
     style.gstate = state;
     style.layer = story_.styles[around_].layer;
+    for (DKTLLineStyle* line : {&style.underline, &style.strike}) {
+      if (line->colour) line->colour = dkPageCopyColour(page_, *line->colour);
+    }
   }
 
   DKTLStory& story_;
@@ -121,4 +114,85 @@ int dkTLPaste(DKTLSelection& at, const DKTLCopy& copy) {
     if (line.first < at.last && line.end > first) dkTLLineTouch(story, line);
   }
   return dkTLReflow(story, first);
+}
+
+// ---- From other programs
+
+namespace {
+
+class RichCopy {
+ public:
+  explicit RichCopy(const DKTLSelection& at) : story_(*at.story), doc_(story_.pages.front().page->doc) {
+    const std::uint32_t model = at.begin() > 0 ? at.begin() - 1 : 0;
+    model_ = story_.styles[story_.chars[model].style];
+    leading_ = story_.paras[dkTLParaOf(story_, at.begin())].props.leading;
+  }
+
+  void Add(const DKTLRich& run) {
+    const auto style = static_cast<std::uint16_t>(copy_.styles.size());
+    copy_.styles.push_back(styleFor(run));
+    for (std::size_t at = 0; at < run.text.size();) {
+      const std::size_t first = at;
+      const char32_t character = istrNext(run.text, at);
+      copy_.text.append(run.text, first, at - first);
+      addChar(character, run.text[first], style);
+    }
+  }
+
+  DKTLCopy Take() { return std::move(copy_); }
+
+ private:
+  DKTLStyle styleFor(const DKTLRich& run) const {
+    constexpr double kHighest = 0.9;  // of the distance between lines
+    DKTLStyle style = model_;
+    const DKFontStyle looks = dkFontStyleMake(run.bold, run.italic);
+    DKFont* font = run.family.empty() ? nullptr : dkDocFindFontByFamilyStyle(doc_, run.family, looks);
+    if (!font) font = dkDocFindFamilyStyle(doc_, model_.font, looks);
+    if (font && !font->vertical() && font->kind() != DKFont::Kind::Type3) {
+      style.size *= model_.font->em() / font->em();
+      style.font = font;
+    }
+    const double seen = std::fabs(style.size) * style.font->em() * std::hypot(style.shape.c, style.shape.d);
+    const double wanted = leading_ > 0 ? std::min(run.size, std::max(kHighest * leading_, seen)) : run.size;
+    if (wanted > 0 && seen > 0) style.size *= wanted / seen;
+    return style;
+  }
+
+  // A letter that the font lacks has no code, and stays as it is when it is inserted.
+  void addChar(char32_t character, ichar unit, std::uint16_t number) {
+    const DKTLStyle& style = copy_.styles[number];
+    DKTLChar c;
+    c.unit = unit;
+    c.style = number;
+    istr text;
+    istrAppend(text, character);
+    std::optional<DKFontCode> code = dkFontGetGlyphIndex(style.font, character);
+    if (!code && character > U' ' && dkFontAddCharacters(style.font, text).empty())
+      code = dkFontGetGlyphIndex(style.font, character);
+    if (code && character >= U' ') {
+      std::string bytes;
+      dkFontAppendCode(bytes, *code);
+      std::size_t at = 0;
+      c.code = code->code;
+      c.length = static_cast<std::uint8_t>(code->length);
+      c.advance = static_cast<float>(dkTLStyleAdvance(style, style.font->Next(bytes, at).width));
+      if (vnkIsSpace(character)) c.flags |= DKTL_BLANK;
+      if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
+    }
+    copy_.chars.push_back(c);
+  }
+
+  const DKTLStory& story_;
+  DKDoc* doc_;
+  DKTLStyle model_;
+  double leading_;
+  DKTLCopy copy_;
+};
+
+}  // namespace
+
+DKTLCopy dkTLCopyRich(const DKTLSelection& at, std::span<const DKTLRich> runs) {
+  RichCopy copy(at);
+  for (const DKTLRich& run : runs) copy.Add(run);
+  return copy.Take();
 }

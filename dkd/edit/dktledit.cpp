@@ -9,11 +9,17 @@
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dklabels.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/form/dkannotfollow.h"
+#include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/icharorder.h"
 #include "global/ichartype.h"
@@ -27,12 +33,7 @@ constexpr double kUsualGap = 278;  // thousandths of an em
 constexpr int kTabBlanks = 4;      // as wide is a tab
 
 bool isLetter(const DKTLChar& c) {
-  return !(c.flags & (kBlank | kEnd | DKTL_TAB)) && c.code != kNoCode;
-}
-
-// Glyphs that are little pages may count downward; then the text around them does too.
-bool standsOnHead(const DKFont* font) {
-  return font->kind() == DKFont::Kind::Type3 && font->matrix().d < 0;
+  return !(c.flags & (kBlank | kEnd | DKTL_TAB | DKTL_LABEL)) && c.code != kNoCode;
 }
 
 class Edit {
@@ -41,28 +42,9 @@ class Edit {
 
   // ---- Characters
 
-  // The one that typed text looks like: before the place, else behind it, in the same paragraph if there is one.
-  DKTLChar modelAt(std::uint32_t at) const {
-    const auto& chars = story_.chars;
-    const DKTLChar* model = nullptr;
-    for (std::uint32_t i = at; i-- > 0 && !(chars[i].flags & DKTL_PARA_END);) {
-      if (chars[i].flags & DKTL_LABEL) break;
-      // One letter that came from another font doesn't take those behind it along.
-      if (isLetter(chars[i]) && !(chars[i].flags & DKTL_OTHER_FONT)) return chars[i];
-      if (!model || (isLetter(chars[i]) && !isLetter(*model))) model = &chars[i];
-    }
-    for (std::uint32_t i = at; i < chars.size() && !(chars[i].flags & DKTL_PARA_END); ++i) {
-      if (isLetter(chars[i])) return chars[i];
-    }
-    if (model) return *model;
-    for (std::uint32_t i = at; i-- > 0;) {
-      if (isLetter(chars[i])) return chars[i];
-    }
-    return chars[std::min<std::size_t>(at, chars.size() - 1)];
-  }
-
   /// Returns 0, or an error code when no font has a character.
-  int Make(const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
+  int Make(std::uint32_t place, const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
+    fromRight_ = isFromRight(place);
     for (std::size_t at = 0; at < text.size();) {
       const char32_t character = istrNext(text, at);
       if (character == U'\r') {
@@ -104,11 +86,13 @@ class Edit {
     story_.paras.insert(story_.paras.begin() + para, more.begin(), more.end());
     story_.chars.insert(story_.chars.begin() + at, made.begin(), made.end());
     for (DKTLMark& mark : story_.marks) mark.at += mark.at >= at ? count : 0;
+    dkTLFollowInsert(story_, at, count);
     keepKerning(at, at + count);
   }
 
   void Remove(std::uint32_t first, std::uint32_t end) {
     const std::uint32_t count = end - first;
+    dkTLFollowRemove(story_, first, end);
     const std::uint32_t para = dkTLParaOf(story_, first), last = dkTLParaOf(story_, end);
     for (std::uint32_t i = para; i <= last; ++i) dkTLParaTouch(story_, i);
     for (DKTLLine& line : story_.lines) {
@@ -119,6 +103,9 @@ class Edit {
     }
     // What is joined to a paragraph becomes like it.
     const std::uint32_t behind = story_.paras[last].end;
+    // Where whole paragraphs go, the next one stays what it is.
+    if (last > para && first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last))
+      story_.paras[para].props = story_.paras[last].props;
     story_.paras.erase(story_.paras.begin() + para + 1, story_.paras.begin() + last + 1);
     story_.paras[para].end = behind;
     for (std::size_t i = para; i < story_.paras.size(); ++i) story_.paras[i].end -= count;
@@ -155,6 +142,13 @@ class Edit {
   std::uint32_t end() const { return static_cast<std::uint32_t>(story_.chars.size() - 1); }
 
  private:
+  // Signs between words go with those before them.
+  bool isFromRight(std::uint32_t place) const {
+    for (std::uint32_t at = place; at-- > 0 && !(story_.chars[at].flags & DKTL_PARA_END);)
+      if (vnkIsAlpha(char32_t{story_.chars[at].unit})) return vnkIsRtl(char32_t{story_.chars[at].unit});
+    return dkTLGalleyIsFromRight(story_.galleys.front());
+  }
+
   static DKTLChar sign(const DKTLChar& model, std::uint16_t flags, char16_t unit) {
     DKTLChar c;
     c.home = model.home;
@@ -171,14 +165,17 @@ class Edit {
       if (c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font)
         return c.adjust;
     }
-    return -kUsualGap * font->em();
+    return (font->vertical() ? kUsualGap : -kUsualGap) * font->em();
   }
 
-  int addLetter(const DKTLChar& model, char32_t character, std::vector<DKTLChar>& made) {
+  int addLetter(const DKTLChar& model, char32_t typed, std::vector<DKTLChar>& made) {
+    if (vnkIsAlpha(typed)) fromRight_ = vnkIsRtl(typed);
+    const char32_t character = fromRight_ ? dkTLMirror(typed) : typed;
     DKFont* font = story_.styles[model.style].font;
     istr text;
     istrAppend(text, character);
     std::optional<DKFontCode> code = dkFontGetGlyphIndex(font, character);
+    if (!code) code = dkFontFindForm(font, character);
     if (!code && character == U' ') {
       made.push_back(sign(model, DKTL_GAP, u' '));
       made.back().adjust = gapOf(model);
@@ -196,7 +193,9 @@ class Edit {
     c.code = code->code;
     c.length = static_cast<std::uint8_t>(code->length);
     c.style = style;
-    c.advance = static_cast<float>(advanceOf(story_.styles[style], *code));
+    c.advance = dkTLStyleGetAdvance(story_.styles[style], *code);
+    if (character != typed) c.unit = static_cast<char16_t>(typed);
+    if (character != typed || vnkIsRtl(character)) c.level = 1;
     if (style != model.style) c.flags |= DKTL_OTHER_FONT;
     if (vnkIsSpace(character)) c.flags |= DKTL_BLANK;
     if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
@@ -204,31 +203,10 @@ class Edit {
     return 0;
   }
 
-  static double advanceOf(const DKTLStyle& style, const DKFontCode& code) {
-    std::string bytes;
-    dkFontAppendCode(bytes, code);
-    std::size_t at = 0;
-    const double width = style.font->Next(bytes, at).width * style.size + style.charSpace;
-    return width * style.scale * std::hypot(style.shape.a, style.shape.b);
-  }
-
   std::uint16_t styleWith(std::uint16_t like, DKFont* font) {
     DKTLStyle style = story_.styles[like];
-    const DKFont* before = style.font;
-    if (standsOnHead(before) != standsOnHead(font)) style.shape = dkMatrixConcat({1, 0, 0, -1, 0, 0}, style.shape);
-    style.size *= before->em() / font->em();
-    style.font = font;
-    style.fontObject = font->dict()->ref ? DKObj::Ref(font->dict()->ref) : DKObj(font->dict());
-    for (std::size_t i = 0; i < story_.styles.size(); ++i) {
-      const DKTLStyle& each = story_.styles[i];
-      if (each.font == font && each.size == style.size && each.gstate == style.gstate && each.mode == style.mode &&
-          each.shape.a == style.shape.a && each.shape.d == style.shape.d && each.shape.f == style.shape.f &&
-          each.charSpace == style.charSpace && each.scale == style.scale && each.rise == style.rise)
-        return static_cast<std::uint16_t>(i);
-    }
-    if (story_.styles.size() >= 0xFFFF) return like;
-    story_.styles.push_back(style);
-    return static_cast<std::uint16_t>(story_.styles.size() - 1);
+    dkTLStyleSetFont(style, font);
+    return dkTLStyleAdd(story_, style, like);
   }
 
   // The distance between two letters was made for them. Letters that are set wide all have the same.
@@ -245,51 +223,105 @@ class Edit {
 
   DKTLStory& story_;
   DKDoc* doc_;
+  bool fromRight_ = false;  ///< what is being made is read from there
 };
 
-int check(const DKTLSelection& at) {
-  if (!at.story || at.story->chars.empty() || at.end() >= at.story->chars.size())
-    return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no such place in the text");
-  return dkTLCheckEditable(*at.story);
+bool endsPara(const DKTLChar& c) {
+  return c.flags & DKTL_PARA_END;
 }
 
-// Vowel signs, joined letters and lines from right to left need shaping.
-int checkScript(const DKTLStory& story, std::uint32_t at, istrview text) {
-  const std::uint32_t para = dkTLParaOf(story, at), first = para ? story.paras[para - 1].end : 0;
-  const bool fromRight = std::any_of(story.chars.begin() + first, story.chars.begin() + story.paras[para].end,
-                                     [](const DKTLChar& c) { return c.level % 2 != 0; });
-  if (fromRight || istrIsRightToLeft(text))
-    return vnkErrorSet(VNK_NOT_IN_SCOPE, "Text that runs from right to left does not flow yet");
-  return 0;
+// Whole paragraphs go with their labels. Between two items of a list the first label stays, for it counts on.
+void widenToLabels(const DKTLStory& story, std::uint32_t& first, std::uint32_t& end) {
+  const std::uint32_t para = dkTLParaOf(story, first), next = dkTLParaOf(story, end);
+  if (next == para || end != dkTLParaStart(story, next)) return;
+  const DKTLParaProps &props = story.paras[para].props, &others = story.paras[next].props;
+  const bool whole = first == dkTLLabelEnd(story, para);
+  if (whole && (props.list != others.list || props.level != others.level))
+    first = dkTLParaStart(story, para);
+  else
+    end = dkTLLabelEnd(story, next);
 }
 
 int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   Edit edit(*at.story);
-  std::uint32_t first = at.begin();
-  if (!at.empty()) edit.Remove(first, at.end());
+  std::uint32_t first = at.begin(), end = at.end();
+  const bool otherParas = std::any_of(made.begin(), made.end(), endsPara) ||
+                          std::any_of(at.story->chars.begin() + first, at.story->chars.begin() + end, endsPara);
+  if (!at.empty()) {
+    if (made.empty()) widenToLabels(*at.story, first, end);
+    edit.Remove(first, end);
+  }
   if (!made.empty()) edit.Insert(first, at.atLineEnd && at.empty(), made);
   const std::uint32_t changed = first;
   first += static_cast<std::uint32_t>(made.size());
   edit.DropLooseHyphens(first);
   edit.MarkWords(std::min(changed, first), first);
+  dkTLJoinLetters(*at.story, std::min(changed, first), first);
   at.first = at.last = first;
   at.atLineEnd = false;
-  if (const int error = dkTLReflow(*at.story, std::min(changed, first))) return error;
+  std::uint32_t endPara = dkTLParaOf(*at.story, first) + 1;
+  if (otherParas) {
+    const std::uint32_t para = dkTLParaOf(*at.story, std::min(changed, first));
+    if (const int error = dkTLUpdateLabels(at, para, endPara)) return error;
+    first = at.last;
+  }
+  if (const int error = dkTLReflow(*at.story, std::min(changed, first), endPara)) return error;
   // The caret stays behind the letter that was typed, also where the line ends.
   at.atLineEnd = !made.empty() && first > 0 && !(made.back().flags & (kEnd | kBlank));
   return 0;
 }
 
+// Letters in place of the ligature that the caret stands in.
+int openLigature(DKTLSelection& at) {
+  const std::uint8_t within = std::exchange(at.within, std::uint8_t{0});
+  if (within == 0 || !at.empty()) return 0;
+  Edit edit(*at.story);
+  std::vector<DKTLChar> made;
+  const DKTLChar ligature = at.story->chars[at.last];
+  if (const int error = edit.Make(at.last, ligature, dkTLCharGetLetters(*at.story, at.last), made)) return error;
+  edit.Remove(at.last, at.last + 1);
+  edit.Insert(at.last, false, made);
+  at.first = at.last += within;
+  return 0;
+}
+
 }  // namespace
 
+int dkTLSelectionCheck(const DKTLSelection& range) {
+  if (!range.story || range.story->chars.empty() || range.end() >= range.story->chars.size())
+    return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no such place in the text");
+  return dkTLCheckEditable(*range.story);
+}
+
+std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
+  const auto& chars = story.chars;
+  const auto count = static_cast<std::uint32_t>(chars.size());
+  std::uint32_t model = count;
+  for (std::uint32_t i = at; i-- > 0 && !(chars[i].flags & DKTL_PARA_END);) {
+    if (chars[i].flags & DKTL_LABEL) break;
+    // One letter that came from another font doesn't take those behind it along.
+    if (isLetter(chars[i]) && !(chars[i].flags & DKTL_OTHER_FONT)) return i;
+    if (model == count || (isLetter(chars[i]) && !isLetter(chars[model]))) model = i;
+  }
+  for (std::uint32_t i = at; i < count && !(chars[i].flags & DKTL_PARA_END); ++i) {
+    if (isLetter(chars[i])) return i;
+  }
+  if (model < count) return model;
+  for (std::uint32_t i = at; i-- > 0;) {
+    if (isLetter(chars[i])) return i;
+  }
+  return std::min(at, count - 1);
+}
+
 int dkTLInsertText(DKTLSelection& at, istrview text) {
-  if (const int error = check(at)) return error;
-  if (const int error = checkScript(*at.story, at.begin(), text)) return error;
+  if (const int error = dkTLSelectionCheck(at)) return error;
+  if (const int error = openLigature(at)) return error;
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
   // A replaced text gives its looks to the new one.
-  const DKTLChar model = edit.modelAt(at.empty() ? at.first : at.begin() + 1);
-  if (const int error = edit.Make(model, text, made)) return error;
+  const DKTLChar model = at.story->chars[dkTLFindModel(*at.story, at.empty() ? at.first : at.begin() + 1)];
+  if (const int error = edit.Make(at.begin(), model, text, made)) return error;
+  if (text == u"\n" && at.empty() && dkTLIsEmptyItem(at)) return dkTLSelectIndent(at, -1);  // it ends the list
   return made.empty() && at.empty() ? 0 : replace(at, made);
 }
 
@@ -301,18 +333,44 @@ int dkTLInsertChar(DKTLSelection& at, char32_t character) {
 
 int dkTLSelectionDelete(DKTLSelection& range) {
   if (range.empty()) return 0;
-  if (const int error = check(range)) return error;
-  if (const int error = checkScript(*range.story, range.begin(), {})) return error;
+  if (const int error = dkTLSelectionCheck(range)) return error;
   return replace(range, {});
 }
 
 int dkTLDeleteChar(DKTLSelection& at, bool before) {
   if (!at.empty()) return dkTLSelectionDelete(at);
-  if (const int error = check(at)) return error;
+  if (const int error = dkTLSelectionCheck(at)) return error;
+  // One letter of a ligature goes, not all of them.
+  const DKTLPlace next = before ? dkTLPlaceLeft(*at.story, at.caret()) : dkTLPlaceRight(*at.story, at.caret());
+  const bool enters = at.within == 0 && next.within > 0;
   DKTLSelection range = at;
-  range.first = before ? dkTLStepLeft(*at.story, at.last) : dkTLStepRight(*at.story, at.last);
+  if (enters) range = {at.story, next.at, next.at, false, next.within};
+  if (const int error = openLigature(range)) return error;
+  if (enters)
+    range.first = before ? range.last + 1 : range.last - 1;
+  else
+    range.first = before ? dkTLStepLeft(*at.story, range.last) : dkTLStepRight(*at.story, range.last);
+  if (before && dkTLIsBehindLabel(at)) return dkTLSelectSetParaFormat(at, {.list = DKTLList::None});
   if (range.empty()) return 0;
   const int error = dkTLSelectionDelete(range);
   if (!error) at = range;
   return error;
+}
+
+int dkTLMakeChars(DKTLStory& story, std::uint32_t place, const DKTLChar& model, istrview text,
+                  std::vector<DKTLChar>& made) {
+  return Edit(story).Make(place, model, text, made);
+}
+
+void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t end, const std::vector<DKTLChar>& made) {
+  Edit edit(*range.story);
+  const auto count = static_cast<std::uint32_t>(made.size());
+  if (end > first) edit.Remove(first, end);
+  if (count > 0) edit.Insert(first, false, made);
+  for (std::uint32_t* at : {&range.first, &range.last}) {
+    if (*at >= end)
+      *at = *at - (end - first) + count;
+    else if (*at > first)
+      *at = first + count;
+  }
 }

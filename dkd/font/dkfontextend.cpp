@@ -145,18 +145,11 @@ void addTextsToMap(DKFont* font, istrview text, DKFontChanges& add) {
   }
 }
 
-}  // namespace
-
-istr dkFontAddCharacters(DKFont* font, istrview text) {
-  istr missing;
-  dkFontTextToString(font, text, &missing);
-  if (!missing.empty() && dkFontIsFromFile(font)) return dkFontEmbedCharacters(font, missing);
+// What the font lacks is added to the changes, as far as its program has it. Returns the rest.
+istr collect(DKFont* font, istr missing, DKFontChanges& add) {
   const bool composite = font->kind() == DKFont::Kind::Composite;
-  DKFontChanges add;
-  addTextsToMap(font, text, add);
-  const bool grows = font->embedded() && font->kind() != DKFont::Kind::Type3 && (!composite || takesGlyphs(font));
+  if (!font->embedded() || font->kind() == DKFont::Kind::Type3 || (composite && !takesGlyphs(font))) return missing;
   istr without;
-  if (!grows) std::swap(missing, without);
   std::set<std::uint32_t> taken;
   for (std::size_t at = 0; at < missing.size();) {
     const char32_t character = istrNext(missing, at);
@@ -165,7 +158,35 @@ istr dkFontAddCharacters(DKFont* font, istrview text) {
                                  : addSimple(font, character, add, taken);
     if (!added) istrAppend(without, character);
   }
+  return without;
+}
+
+}  // namespace
+
+istr dkFontAddCharacters(DKFont* font, istrview text) {
+  istr missing;
+  dkFontTextToString(font, text, &missing);
+  if (!missing.empty() && dkFontIsFromFile(font)) return dkFontEmbedCharacters(font, missing);
+  DKFontChanges add;
+  addTextsToMap(font, text, add);
+  const istr without = collect(font, std::move(missing), add);
   write(font, add);
+  return without;
+}
+
+istr dkFontFindMissing(DKFont* font, istrview text) {
+  istr missing;
+  dkFontTextToString(font, text, &missing);
+  if (missing.empty()) return missing;
+  if (!dkFontIsFromFile(font)) {
+    DKFontChanges add;
+    return collect(font, std::move(missing), add);
+  }
+  istr without;
+  for (std::size_t at = 0; at < missing.size();) {
+    const char32_t character = istrNext(missing, at);
+    if (!font->face()->GlyphByUnicode(character)) istrAppend(without, character);
+  }
   return without;
 }
 

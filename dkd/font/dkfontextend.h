@@ -11,6 +11,9 @@
 /// once. Changes the font's dictionaries, and only where that is needed.
 istr dkFontAddCharacters(DKFont* font, istrview text);
 
+/// Those characters of a text for which dkFontAddCharacters would find no glyph; changes nothing.
+istr dkFontFindMissing(DKFont* font, istrview text);
+
 /// The codes that show these glyphs, given where they are needed. Only composite fonts have codes for any glyph; where
 /// there is none, the answer is empty.
 std::vector<std::optional<DKFontCode>> dkFontAddGlyphs(DKFont* font, const std::vector<DKShapedGlyph>& glyphs);

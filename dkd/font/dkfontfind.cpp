@@ -55,6 +55,18 @@ constexpr Family kFamilies[] = {
     {"bookman", "URW Bookman"},
     {"avantgarde", "URW Gothic"},
     {"zapfchancery", "Z003"},
+    {"calibri", "Carlito"},
+    {"cambria", "Caladea"},
+    {"cmr", "Latin Modern Roman"},
+    {"cmbx", "Latin Modern Roman"},
+    {"cmti", "Latin Modern Roman"},
+    {"cmss", "Latin Modern Sans"},
+    {"cmtt", "Latin Modern Mono"},
+    {"sfrm", "Latin Modern Roman"},
+    {"sfbx", "Latin Modern Roman"},
+    {"sfti", "Latin Modern Roman"},
+    {"sfss", "Latin Modern Sans"},
+    {"sftt", "Latin Modern Mono"},
 };
 
 std::string plainName(std::string_view name) {

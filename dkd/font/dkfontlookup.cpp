@@ -169,29 +169,18 @@ DKFont* dkDocFindFontByFamilyStyle(DKDoc* doc, std::string_view family, DKFontSt
       doc, [&](const DKFontListEntry& entry) { return entry.familyKey == key && hasStyle(doc, entry, style); });
 }
 
-namespace {
-
-// The font itself, another one of the document, or one that could be loaded.
-std::pair<DKFont*, const DKInstalledFont*> findFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style) {
-  if (dkFontGetStyleCode(font) == style) return {font, nullptr};
+DKFont* dkDocFindFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style, istrview text) {
+  if (dkFontGetStyleCode(font) == style && dkFontFindMissing(font, text).empty()) return font;
   const std::string& name = font->wish().name;
-  if (name.empty()) return {};
+  if (name.empty()) return nullptr;
   const std::string key = dkFontFamilyKey(name);
-  DKFont* found = findInDocument(
-      doc, [&](const DKFontListEntry& entry) { return entry.familyKey == key && hasStyle(doc, entry, style); });
-  return {found, found ? nullptr : findFamilyOrStandIn(name, style)};
-}
-
-}  // namespace
-
-DKFont* dkDocFindFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style) {
-  const auto [found, installed] = findFamilyStyle(doc, font, style);
-  return found ? found : load(doc, installed);
-}
-
-bool dkDocHasFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style) {
-  const auto [found, installed] = findFamilyStyle(doc, font, style);
-  return found || installed;
+  DKFont* found = findInDocument(doc, [&](const DKFontListEntry& entry) {
+    return entry.familyKey == key && hasStyle(doc, entry, style) &&
+           dkFontFindMissing(dkDocGetFont(doc, DKObj(entry.dict)), text).empty();
+  });
+  if (found) return found;
+  const DKInstalledFont* installed = findFamilyOrStandIn(name, style);
+  return installed && dkInstalledFontHasText(*installed, text) ? dkLoadFontFileFont(doc, *installed) : nullptr;
 }
 
 std::vector<DKFont*> dkDocGetMatchingFontsArray(DKDoc* doc, std::string_view name, std::optional<DKFontStyle> style) {

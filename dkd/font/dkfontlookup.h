@@ -20,10 +20,9 @@ DKFont* dkFontListLoadByPath(DKDoc* doc, std::string_view path, int index = 0);
 /// An installed font of a family, else one of the document; nullptr when no font has this family and style.
 DKFont* dkDocFindFontByFamilyStyle(DKDoc* doc, std::string_view family, DKFontStyle style);
 
-/// The font's family in another style: the font itself, another one of the document or an installed one.
-DKFont* dkDocFindFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style);
-/// Whether there is one; loads and changes nothing.
-bool dkDocHasFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style);
+/// The font's family in a style, with every character of a text: the font itself, another one of the document or an
+/// installed one. nullptr when there is none.
+DKFont* dkDocFindFamilyStyle(DKDoc* doc, DKFont* font, DKFontStyle style, istrview text = {});
 
 /// All fonts of the document with this name in any spelling, such as several subsets of one font; and all installed
 /// ones.

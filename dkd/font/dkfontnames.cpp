@@ -94,13 +94,48 @@ bool isHeavyMaster(std::string_view name) {
          std::from_chars(name.data() + digits, name.data() + name.size(), weight).ec == std::errc() && weight > 475;
 }
 
+// Computer Modern has names of its own for each style, followed by the size that it was drawn for: "CMBX12",
+// "SFTI1000". Of Latin Modern only the size has to go: "LMRoman10-Bold".
+struct TexFont {
+  std::string_view start, family;
+  DKFontStyle style;
+};
+constexpr TexFont kTexFonts[] = {
+    {"CMR", "CMR", DKFontStyle::Regular},       {"CMBX", "CMR", DKFontStyle::Bold},
+    {"CMB", "CMR", DKFontStyle::Bold},          {"CMTI", "CMR", DKFontStyle::Italic},
+    {"CMBXTI", "CMR", DKFontStyle::BoldItalic}, {"CMSS", "CMSS", DKFontStyle::Regular},
+    {"CMSSBX", "CMSS", DKFontStyle::Bold},      {"CMSSI", "CMSS", DKFontStyle::Italic},
+    {"CMTT", "CMTT", DKFontStyle::Regular},     {"CMITT", "CMTT", DKFontStyle::Italic},
+    {"SFRM", "SFRM", DKFontStyle::Regular},     {"SFBX", "SFRM", DKFontStyle::Bold},
+    {"SFTI", "SFRM", DKFontStyle::Italic},      {"SFBI", "SFRM", DKFontStyle::BoldItalic},
+    {"SFSS", "SFSS", DKFontStyle::Regular},     {"SFSX", "SFSS", DKFontStyle::Bold},
+    {"SFSI", "SFSS", DKFontStyle::Italic},      {"SFSO", "SFSS", DKFontStyle::BoldItalic},
+    {"SFTT", "SFTT", DKFontStyle::Regular},     {"SFIT", "SFTT", DKFontStyle::Italic},
+};
+
+const TexFont* findTexFont(std::string_view name) {
+  const std::size_t size = name.find_first_of("0123456789");
+  if (size == std::string_view::npos || name.find_first_not_of("0123456789", size) != std::string_view::npos)
+    return nullptr;
+  const auto* found = std::find_if(std::begin(kTexFonts), std::end(kTexFonts), [&](const TexFont& font) {
+    return vnkStricmp(font.start, name.substr(0, size)) == 0;
+  });
+  return found == std::end(kTexFonts) ? nullptr : found;
+}
+
+void cutDesignSize(std::string& family) {
+  if (!family.starts_with("LM") && !family.starts_with("lm")) return;
+  family.resize(family.find_last_not_of("0123456789") + 1);
+}
+
 }  // namespace
 
 bool dkFontNameLooksSerif(std::string_view name) {
   return !hasWord(name, {"sans", "gothic"}) &&
-         hasWord(name, {"serif",   "roman",   "times",    "nimbusrom", "p052",    "c059",   "palatino", "palladio",
-                        "bookman", "century", "garamond", "georgia",   "cambria", "minion", "caslon",   "cmr",
-                        "cmbx",    "cmti",    "cmcsc",    "mincho",    "ming",    "song",   "simsun",   "batang"});
+         hasWord(name,
+                 {"serif",   "roman",    "times",   "nimbusrom", "p052",   "c059",   "palatino", "palladio", "bookman",
+                  "century", "garamond", "georgia", "cambria",   "minion", "caslon", "cmr",      "cmbx",     "cmti",
+                  "sfrm",    "sfbx",     "sfti",    "cmcsc",     "mincho", "ming",   "song",     "simsun",   "batang"});
 }
 
 bool dkFontNameLooksNarrow(std::string_view name) {
@@ -113,6 +148,12 @@ DKFontNames dkFontGetFamilyAndStyle(std::string_view raw) {
   names.name = lettersOf(plain);
   if (const std::size_t at = stristr(names.name, "identityh"); at != std::string::npos && at > 0)
     names.name.erase(at, 9);
+  if (const TexFont* font = findTexFont(plain)) {
+    static constexpr const char* kStyles[] = {"Regular", "Bold", "Italic", "BoldItalic"};
+    names.family = font->family;
+    names.style = kStyles[static_cast<int>(font->style)];
+    return names;
+  }
   std::string family(plain);
   while (removeStyleWord(family)) {
   }
@@ -132,6 +173,7 @@ DKFontNames dkFontGetFamilyAndStyle(std::string_view raw) {
     names.name = names.name.substr(0, end) + names.style;
   }
   if (names.style.empty()) names.style = "Regular";
+  cutDesignSize(names.family);
   return names;
 }
 
@@ -145,12 +187,12 @@ std::string dkFontFamilyKey(std::string_view name) {
 
 DKFontStyle dkFontGetStyleCode(std::string_view raw) {
   const std::string_view name = withoutTags(raw);
+  if (const TexFont* font = findTexFont(name)) return font->style;
   const auto has = [&](std::string_view word) { return stristr(name, word) != std::string_view::npos; };
   std::size_t length;
-  // Medi is what older URW fonts call bold, CMBX the bold of Computer Modern.
+  // Medi is what older URW fonts call bold.
   const bool bold = has("bold") || has("black") || has("heavy") || has("demi") || name.ends_with("-Medi") ||
-                    has("-MediItal") || strStartsNoCase(name, "cmbx") || isHeavyMaster(name) ||
-                    findWord(name, kBoldWords, length) != std::string::npos;
+                    has("-MediItal") || isHeavyMaster(name) || findWord(name, kBoldWords, length) != std::string::npos;
   const bool italic = has("italic") || has("oblique") || name.ends_with("It") || name.ends_with("Ital") ||
                       name.ends_with("Obl") || findWord(name, kItalicWords, length) != std::string::npos;
   return dkFontStyleMake(bold, italic);

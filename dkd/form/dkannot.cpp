@@ -62,7 +62,9 @@ static bool isLeftToReader(const DKPage* page, const DKDict* annot) {
 }
 
 // The stored appearance. Only an annotation without any gets one of ours: an empty state is meant to show nothing.
-static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot, bool pressed) {
+static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot, const DKAnnotView& view) {
+  const bool pressed = annot == view.pressed;
+  if (annot == view.scrolled) return dkAnnotBuildLook(page, annot, pressed, &view.scroll);
   if (!dkDictGetDict(annot, DKN.AP) || isLeftToReader(page, annot)) return dkAnnotBuildLook(page, annot, pressed);
   DKAnnotLook look{dkAnnotGetAppearance(annot, pressed), {}};
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), look.place)) look.form = nullptr;
@@ -93,7 +95,7 @@ std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, c
   for (std::uint32_t i = 0; annots && i < annots->count; ++i) {
     const DKDict* annot = dkArrayGet(annots, i).asDict();
     if (!isShown(annot, view.print)) continue;
-    const DKAnnotLook look = lookOf(page, annot, annot == view.pressed);
+    const DKAnnotLook look = lookOf(page, annot, view);
     if (!look.form) continue;
     const DKMatrix matrix = dkAnnotGetMatrix(page, annot, look.place, look.form, view.zoom);
     appearances.push_back(dkContentFromForm(page->doc, look.form, page->resources, matrix, dkDictGet(annot, DKN.OC)));
@@ -104,7 +106,7 @@ std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, c
 
 bool dkAnnotGetSeenRect(const DKPage* page, const DKDict* annot, Rect& rect, double zoom) {
   if (!isShown(annot)) return false;
-  const DKAnnotLook look = lookOf(page, annot, false);
+  const DKAnnotLook look = lookOf(page, annot, {});
   if (look.form) rect = dkRectTransform(look.place, keepLook(page, annot, look.place, zoom));
   return look.form != nullptr;
 }

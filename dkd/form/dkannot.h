@@ -18,9 +18,11 @@ enum DKAnnotFlag {
 
 /// How a page's annotations are shown.
 struct DKAnnotView {
-  double zoom = 1;                  ///< annotations that do not zoom are as large as at 1
-  const DKDict* pressed = nullptr;  ///< the one that the mouse holds down
-  bool print = false;               ///< those that are for paper, not those for the screen
+  double zoom = 1;                   ///< annotations that do not zoom are as large as at 1
+  const DKDict* pressed = nullptr;   ///< the one that the mouse holds down
+  bool print = false;                ///< those that are for paper, not those for the screen
+  const DKDict* scrolled = nullptr;  ///< the field that shows another part of what it holds, while somebody is in it
+  Point scroll;                      ///< how far that part lies to the right and below the beginning
 };
 
 /// The stream that shows an annotation in its present state; nullptr when it has none. Without a look of its own for

@@ -309,6 +309,10 @@ bool dkAnnotIsLinkLike(const DKDict* annot) {
   return type && std::ranges::find(kLinkLike, type->view()) != std::end(kLinkLike);
 }
 
+bool dkAnnotIsMarkedArea(const DKDict* annot) {
+  return dkAnnotIsLinkLike(annot) && dkAnnotGetActionType(annot)->view().starts_with("Velno ");
+}
+
 DKDict* dkAnnotAddAction(DKDict* annot, std::string_view type) {
   if (!annot) {
     vnkErrorSet(VNK_TYPE_CHECK, "dkAnnotAddAction: Not an annot");

@@ -82,6 +82,8 @@ istr dkAnnotGetDisplayText(const DKDict* annot, DKAnnotPrefix prefix);
 DKName dkAnnotGetActionType(const DKDict* annot);
 /// It leads somewhere, or marks an area of the page for exports.
 bool dkAnnotIsLinkLike(const DKDict* annot);
+/// It only marks an area.
+bool dkAnnotIsMarkedArea(const DKDict* annot);
 
 /// Gives it a new action of this kind in place of what it had.
 DKDict* dkAnnotAddAction(DKDict* annot, std::string_view type);

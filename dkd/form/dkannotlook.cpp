@@ -271,13 +271,13 @@ bool drawStamp(const DKPage* page, const DKDict* annot, Drawing& drawing, Rect& 
   return true;
 }
 
-bool drawField(const DKPage* page, const DKDict* annot, Drawing& drawing, const Rect& place) {
+bool drawField(const DKPage* page, const DKDict* annot, const Point* scroll, Drawing& drawing, const Rect& place) {
   if (place.width() <= 0 || place.height() <= 0) return false;
   const DKModifyLock lock(page->doc);  // a font that stands in is no change
   drawing.turned = dkFieldGetTurn(annot);
   Point size{place.width(), place.height()};
   if (drawing.turned % 2 != 0) std::swap(size.x, size.y);
-  static_cast<DKLookContent&>(drawing) = dkFieldBuildLook(page->doc, annot, size.x, size.y);
+  static_cast<DKLookContent&>(drawing) = dkFieldBuildLook(page->doc, annot, size.x, size.y, scroll);
   drawing.box = {size.y, 0, 0, size.x};
   return !drawing.content.empty();
 }
@@ -364,7 +364,7 @@ const DKNoteIcon& dkNoteIconFind(std::string_view name) {
   return found == std::end(kNoteIcons) ? kNoteIcons[0] : *found;
 }
 
-DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool pressed) {
+DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool pressed, const Point* scroll) {
   DKAnnotLook look;
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), look.place)) return look;
   Drawing drawing;
@@ -372,7 +372,7 @@ DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool press
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
   const bool drawn = subtype == DKN.Text     ? drawNote(annot, pressed, drawing, look.place)
                      : subtype == DKN.Stamp  ? drawStamp(page, annot, drawing, look.place)
-                     : subtype == DKN.Widget ? drawField(page, annot, drawing, look.place)
+                     : subtype == DKN.Widget ? drawField(page, annot, scroll, drawing, look.place)
                                              : drawShape(annot, drawing, look.place);
   if (!drawn) return look;
   look.form = formOf(page->doc, drawing);

@@ -12,8 +12,10 @@ struct DKAnnotLook {
   Rect place;
 };
 
-/// Its form is nullptr for kinds that show nothing by themselves. Notes have another look while they are pressed.
-DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool pressed = false);
+/// Its form is nullptr for kinds that show nothing by themselves. Notes have another look while they are pressed, and
+/// fields show another part of what they hold when they are scrolled.
+DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool pressed = false,
+                             const Point* scroll = nullptr);
 
 /// A note's icon: "Note", "Comment", ... and its size in points.
 struct DKNoteIcon {

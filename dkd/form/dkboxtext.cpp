@@ -19,32 +19,38 @@
 
 namespace {
 
-constexpr double kLinePitch = 1.15;                   // sizes from line to line
 constexpr double kSmallest = 4, kLargest = 1000;      // points
 constexpr double kSizeOfLines = 10, kSizeStep = 0.5;  // where several lines leave the size open
 constexpr std::size_t kMostLetters = 100'000;         // more than any page shows
 
 // ---- Fonts
 
+/// How high a line is, and how deep its letters reach below it, at the size 1. Most programs have it so, and texts that
+/// they have set stay where they are when something is typed.
+struct LineMetrics {
+  double height, descent;
+};
+
 struct KnownFont {
   std::string_view shortName;
   std::string_view name;
+  LineMetrics line;
 };
 constexpr KnownFont kKnownFonts[] = {
-    {"Helv", "Helvetica"},
-    {"HeBo", "Helvetica-Bold"},
-    {"HeOb", "Helvetica-Oblique"},
-    {"HeBO", "Helvetica-BoldOblique"},
-    {"Cour", "Courier"},
-    {"CoBo", "Courier-Bold"},
-    {"CoOb", "Courier-Oblique"},
-    {"CoBO", "Courier-BoldOblique"},
-    {"TiRo", "Times-Roman"},
-    {"TiBo", "Times-Bold"},
-    {"TiIt", "Times-Italic"},
-    {"TiBI", "Times-BoldItalic"},
-    {"Symb", "Symbol"},
-    {"ZaDb", "ZapfDingbats"},
+    {"Helv", "Helvetica", {1.156, 0.207}},
+    {"HeBo", "Helvetica-Bold", {1.19, 0.207}},
+    {"HeOb", "Helvetica-Oblique", {1.156, 0.207}},
+    {"HeBO", "Helvetica-BoldOblique", {1.19, 0.207}},
+    {"Cour", "Courier", {1.055, 0.157}},
+    {"CoBo", "Courier-Bold", {1.051, 0.157}},
+    {"CoOb", "Courier-Oblique", {1.055, 0.157}},
+    {"CoBO", "Courier-BoldOblique", {1.051, 0.157}},
+    {"TiRo", "Times-Roman", {1.116, 0.217}},
+    {"TiBo", "Times-Bold", {1.153, 0.217}},
+    {"TiIt", "Times-Italic", {1.1, 0.217}},
+    {"TiBI", "Times-BoldItalic", {1.139, 0.217}},
+    {"Symb", "Symbol", {1.303, 0.293}},
+    {"ZaDb", "ZapfDingbats", {0.963, 0.143}},
 };
 
 struct BoxFonts {
@@ -61,6 +67,22 @@ DKFont* knownFont(DKDoc* doc, std::string_view name) {
   return dkDocGetFont(doc, DKObj(font));
 }
 
+// The box around all letters of the font says how high a line is.
+LineMetrics lineOf(const DKFont* font) {
+  const DKDict* dict = font->dict();
+  const DKName name = dkDictGetName(dict, DKN.BaseFont);
+  const DKDict* below = dkArrayGet(dkDictGetArray(dict, DKN.DescendantFonts), 0).asDict();
+  const DKDict* descriptor = dkDictGetDict(below ? below : dict, DKN.FontDescriptor);
+  for (const KnownFont& known : kKnownFonts) {
+    if (!descriptor && name && name->view() == known.name) return known.line;
+  }
+  double box[4];
+  const bool has = dkArrayGetReals(dkDictGetArray(descriptor, DKN.FontBBox), box, 4) == 4;
+  const double height = has ? (box[3] - box[1]) / 1000 : 0;
+  constexpr double kLowest = 0.8, kHighest = 1.5;  // others make room for letters that nobody types
+  return {height >= kLowest && height <= kHighest ? height : font->ascent() - font->descent(), -font->descent()};
+}
+
 // ---- Letters
 
 struct Letter {
@@ -68,39 +90,43 @@ struct Letter {
   DKFontCode code{};
   double width = 0;
   bool blank = false;
+  std::size_t at = 0;  ///< in the text
 };
 using Letters = std::vector<Letter>;
 
-bool addLetter(DKFont* font, char32_t character, Letters& letters) {
+bool addLetter(DKFont* font, char32_t character, std::size_t place, Letters& letters) {
   const auto code = dkFontGetGlyphIndex(font, character);
   if (!code) return false;
   char bytes[4];
   for (int i = 0; i < code->length; ++i) bytes[i] = static_cast<char>(code->code >> 8 * (code->length - 1 - i));
   std::size_t at = 0;
   const double width = font->Next({bytes, static_cast<std::size_t>(code->length)}, at).width;
-  letters.push_back({font, *code, width, character == U' '});
+  letters.push_back({font, *code, width, character == U' ', place});
   return true;
 }
 
-// One font for the whole word looks even. Where none has all of its letters, each is set in what has it.
-void addForeignWord(DKDoc* doc, DKFont* font, istrview word, Letters& letters) {
+// One font for the whole word looks even. Where none has all of its letters, each is set in what has it. `begin` is
+// where the word stands in the text.
+void addForeignWord(DKDoc* doc, DKFont* font, istrview word, std::size_t begin, Letters& letters) {
   const VNKErrorGuard guard;
   const auto [place, fresh] = dkDocCache<BoxFonts>(doc).forWords.try_emplace({font, istr(word)});
   if (fresh) place->second = dkFontFindSubstituteForText(doc, font, word);
   DKFont* whole = place->second;
   for (std::size_t at = 0; at < word.size();) {
+    const std::size_t place = begin + at;
     const char32_t character = istrNext(word, at);
-    if ((whole && addLetter(whole, character, letters)) || addLetter(font, character, letters)) continue;
-    if (DKFont* other = dkFontFindSubstitute(doc, font, character)) addLetter(other, character, letters);
+    if ((whole && addLetter(whole, character, place, letters)) || addLetter(font, character, place, letters)) continue;
+    if (DKFont* other = dkFontFindSubstitute(doc, font, character)) addLetter(other, character, place, letters);
   }
 }
 
-void addWord(DKDoc* doc, DKFont* font, istrview word, Letters& letters) {
+void addWord(DKDoc* doc, DKFont* font, istrview word, std::size_t begin, Letters& letters) {
   const std::size_t before = letters.size();
   for (std::size_t at = 0; at < word.size();) {
-    if (addLetter(font, istrNext(word, at), letters)) continue;
+    const std::size_t place = begin + at;
+    if (addLetter(font, istrNext(word, at), place, letters)) continue;
     letters.resize(before);
-    addForeignWord(doc, font, word, letters);
+    addForeignWord(doc, font, word, begin, letters);
     return;
   }
 }
@@ -114,15 +140,15 @@ Letters lettersOf(DKDoc* doc, DKFont* font, istrview text, bool several) {
     const bool lineEnd = c == u'\r' || c == u'\n';
     if (lineEnd || vnkIsSpace(c)) {
       if (lineEnd && several)
-        letters.push_back({});
+        letters.push_back({nullptr, {}, 0, false, at});
       else
-        addWord(doc, font, u" ", letters);
+        addWord(doc, font, u" ", at, letters);
       at += c == u'\r' && at + 1 < text.size() && text[at + 1] == u'\n' ? 2 : 1;
       continue;
     }
     const std::size_t begin = at;
     while (at < text.size() && !vnkIsSpace(text[at]) && text[at] != u'\r' && text[at] != u'\n') ++at;
-    if (c >= 0x20) addWord(doc, font, text.substr(begin, at - begin), letters);
+    if (c >= 0x20) addWord(doc, font, text.substr(begin, at - begin), begin, letters);
   }
   return letters;
 }
@@ -171,10 +197,10 @@ std::vector<Line> linesOf(const Letters& letters, double room) {
 
 /// Sizes that the style leaves open: the largest for the height of a line, or the usual one for several, and smaller
 /// where letters would be cut.
-double chooseSize(const Letters& letters, const DKBoxText& how, const Rect& box, Point room) {
+double chooseSize(const Letters& letters, const DKBoxText& how, double pitch, const Rect& box, Point room) {
   if (how.several) {
     double size = kSizeOfLines;
-    while (size > kSmallest && static_cast<double>(linesOf(letters, room.x / size).size()) * kLinePitch * size > room.y)
+    while (size > kSmallest && static_cast<double>(linesOf(letters, room.x / size).size()) * pitch * size > room.y)
       size -= kSizeStep;
     return size;
   }
@@ -185,6 +211,53 @@ double chooseSize(const Letters& letters, const DKBoxText& how, const Rect& box,
   const double most = how.cells ? box.width() / how.cells : room.x;
   if (width * size > most) size = std::max(std::min(size, kSmallest), std::floor(most / width * 10) / 10);
   return size;
+}
+
+/// A text in its box: each line with the point where its first letter stands.
+struct Layout {
+  struct Row {
+    Line line;
+    Point begin;
+  };
+  Letters letters;
+  double size = 0, ascent = 0, descent = 0;
+  double cell = 0;  ///< its width; 0 where letters follow each other
+  std::vector<Row> rows;
+
+  double widthOf(const Letter& letter) const { return letter.width * size; }
+  /// Where a letter begins that stands at this place of its line: in the middle of a cell, or behind those before it.
+  double inCell(const Row& row, const Letter& letter) const {
+    return row.begin.x + cell * static_cast<double>(&letter - row.line.begin) + (cell - widthOf(letter)) / 2;
+  }
+};
+
+Layout layOut(DKDoc* doc, DKFont* font, istrview text, const DKBoxText& how, const Rect& box) {
+  Layout layout;
+  layout.letters = lettersOf(doc, font, text.substr(0, kMostLetters), how.several);
+  const LineMetrics line = lineOf(font);
+  const double margin = std::max(2 * how.border, 2.0);
+  const Point room{std::max(box.width() - 2 * margin, 1.0), std::max(box.height() - 2 * margin, 1.0)};
+  const double size =
+      how.style.size > 1 ? std::min(how.style.size, kLargest) : chooseSize(layout.letters, how, line.height, box, room);
+  layout.size = size;
+  layout.ascent = (line.height - line.descent) * size;
+  layout.descent = -line.descent * size;
+  if (!how.several && how.cells > 0) layout.cell = box.width() / how.cells;
+  // In a box that is lower than a line it stands in the middle too.
+  const bool fromTop = how.several && box.height() - 2 * margin >= line.height * size;
+  double y =
+      fromTop ? box.top - margin - line.height * size : (box.top + box.bottom - layout.ascent - layout.descent) / 2;
+  const std::vector<Line> lines = linesOf(layout.letters, how.several ? room.x / size : HUGE_VAL);
+  if (how.several && how.low)
+    y = box.bottom + margin - layout.descent + static_cast<double>(lines.size() - 1) * line.height * size;
+  y += how.scroll.y;
+  for (const Line& each : lines) {
+    const double free = std::max(room.x - each.width * size, 0.0);  // of a long line the beginning is shown
+    const double indent = how.align == 1 ? free / 2 : how.align == 2 ? free : 0;
+    layout.rows.push_back({each, {layout.cell ? box.left : box.left + margin + indent - how.scroll.x, y}});
+    y -= line.height * size;
+  }
+  return layout;
 }
 
 // ---- Content
@@ -300,36 +373,45 @@ std::string DKLookContent::NameFont(DKFont* font, std::string_view wish) {
 double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look) {
   DKFont* font = how.font ? how.font : dkTextStyleFindFont(doc, how.style);
   if (!font || text.empty()) return how.style.size;
-  const Letters letters = lettersOf(doc, font, text.substr(0, kMostLetters), how.several);
-  const double margin = std::max(2 * how.border, 2.0);
-  const Point room{std::max(box.width() - 2 * margin, 1.0), std::max(box.height() - 2 * margin, 1.0)};
-  const double size = how.style.size > 1 ? std::min(how.style.size, kLargest) : chooseSize(letters, how, box, room);
-  const double ascent = font->ascent() * size, descent = font->descent() * size;
-
+  const Layout layout = layOut(doc, font, text, how, box);
   look.content += "q\n";
   look.Add(
       {box.left + how.border, box.bottom + how.border, box.width() - 2 * how.border, box.height() - 2 * how.border},
       "re W n");
   look.content += "BT\n" + how.style.colour + '\n';
-  Writer writer(font, how.style.font, size, look);
-  double y = how.several ? box.top - margin - ascent : (box.top + box.bottom - ascent - descent) / 2;
-  if (how.cells > 0 && !how.several) {
-    const double cell = box.width() / how.cells;
-    double x = box.left;
-    for (const Letter& letter : letters) {
-      writer.Show(&letter, &letter + 1, x + (cell - letter.width * size) / 2, y);
-      x += cell;
-    }
-  } else {
-    const double longest = how.several ? room.x / size : HUGE_VAL;
-    for (const Line& line : linesOf(letters, longest)) {
-      const double free = std::max(room.x - line.width * size, 0.0);  // of a long line the beginning is shown
-      const double indent = how.align == 1 ? free / 2 : how.align == 2 ? free : 0;
-      writer.Show(line.begin, line.end, box.left + margin + indent, y);
-      y -= kLinePitch * size;
-      if (y + ascent < box.bottom) break;
-    }
+  Writer writer(font, how.style.font, layout.size, look);
+  for (const Layout::Row& row : layout.rows) {
+    const auto& [line, begin] = row;
+    if (begin.y + layout.descent > box.top) continue;
+    if (begin.y + layout.ascent < box.bottom && &row != layout.rows.data()) break;
+    if (!layout.cell) writer.Show(line.begin, line.end, begin.x, begin.y);
+    for (const Letter* each = line.begin; layout.cell && each != line.end; ++each)
+      writer.Show(each, each + 1, layout.inCell(row, *each), begin.y);
   }
   look.content += "ET\nQ\n";
-  return size;
+  return layout.size;
+}
+
+// A break takes the blank or line end before it: the caret stands before that at the end of the upper line.
+std::vector<DKCaretPlace> dkBoxTextGetPlaces(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box) {
+  std::vector<DKCaretPlace> places;
+  DKFont* font = how.font ? how.font : dkTextStyleFindFont(doc, how.style);
+  if (!font) return places;
+  const Layout layout = layOut(doc, font, text, how, box);
+  for (std::size_t i = 0; i < layout.rows.size(); ++i) {
+    const auto& [line, begin] = layout.rows[i];
+    const auto add = [&, y = begin.y](std::size_t at, double x) {
+      places.push_back({at, static_cast<int>(i), {x, y + layout.descent}, {x, y + layout.ascent}});
+    };
+    double x = begin.x;
+    for (const Letter* each = line.begin; each != line.end; ++each) {
+      add(each->at, layout.cell ? layout.inCell(layout.rows[i], *each) : x);
+      x += layout.cell ? layout.cell : layout.widthOf(*each);
+    }
+    if (layout.cell) x = std::min(x + layout.cell / 2, box.right - 1);
+    const Letter* next = i + 1 < layout.rows.size() ? layout.rows[i + 1].line.begin : nullptr;
+    for (const Letter* each = line.end; next && each != next; ++each) add(each->at, x);
+    if (!next) add(text.size(), x);
+  }
+  return places;
 }

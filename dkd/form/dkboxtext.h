@@ -45,9 +45,20 @@ struct DKBoxText {
   DKFont* font = nullptr;  ///< of the style
   std::int64_t align = 0;  ///< as Q has it: 0 left, 1 centred, 2 right
   bool several = false;    ///< lines, from the top of the box; long ones go on below. Else one line in its middle
+  bool low = false;        ///< several lines end at the bottom of the box
   int cells = 0;           ///< of the same width, for a letter each; 0 without
   double border = 0;       ///< the width of the frame, which the text keeps off
+  Point scroll;            ///< what is seen first lies as far to the right and below the beginning
 };
 
 /// Adds a text in a box. Gives the size of its letters, which matters where the style leaves it open.
 double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look);
+
+/// A place of the caret: before what stands at `at` in the text, or behind all of it.
+struct DKCaretPlace {
+  std::size_t at;
+  int line;
+  Point foot, head;
+};
+/// All places of the caret in a text that is in a box, in the order of the text.
+std::vector<DKCaretPlace> dkBoxTextGetPlaces(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box);

@@ -15,16 +15,6 @@ namespace {
 constexpr int kDeepest = 32;  // of the tree of fields; damaged ones are rings
 const DKName kOff = dkNameCreate("Off"), kYes = dkNameCreate("Yes");
 
-// The dictionary that is the field: the nearest one with a name, or the topmost.
-DKDict* fieldOf(DKDict* widget) {
-  for (int depth = 0; depth < kDeepest && !dkDictFind(widget, DKN.T); ++depth) {
-    DKDict* parent = dkDictGetDict(widget, DKN.Parent);
-    if (!parent) break;
-    widget = parent;
-  }
-  return widget;
-}
-
 // ---- Widgets by the names of their fields
 
 void addWidgets(DKDict* field, int depth, std::unordered_set<const DKDict*>& seen, std::vector<DKDict*>& widgets) {
@@ -74,7 +64,7 @@ class ValueEdit {
 void putInField(const std::vector<DKDict*>& widgets, DKName key, const DKObj& value) {
   const DKDict* last = nullptr;
   for (DKDict* widget : widgets) {
-    DKDict* field = fieldOf(widget);
+    DKDict* field = dkFieldGetDict(widget);
     if (field != widget) dkDictRemove(widget, key);
     if (field == last) continue;
     last = field;
@@ -170,6 +160,21 @@ istr dkFieldGetName(const DKDict* widget) {
   return name;
 }
 
+// The nearest one with a name, or the topmost.
+DKDict* dkFieldGetDict(DKDict* widget) {
+  for (int depth = 0; depth < kDeepest && !dkDictFind(widget, DKN.T); ++depth) {
+    DKDict* parent = dkDictGetDict(widget, DKN.Parent);
+    if (!parent) break;
+    widget = parent;
+  }
+  return widget;
+}
+
+void dkFieldPut(DKDoc* doc, DKDict* widget, DKName key, const DKObj& value) {
+  putInField(dkFieldGetWidgets(doc, widget), key, value);
+  dkDocSetModified(doc);
+}
+
 std::vector<DKDict*> dkPageGetWidgets(DKPage* page) {
   std::vector<DKDict*> widgets;
   std::unordered_set<const DKDict*> seen;
@@ -181,6 +186,10 @@ std::vector<DKDict*> dkPageGetWidgets(DKPage* page) {
       widgets.push_back(annot);
   }
   return widgets;
+}
+
+bool dkFormHasName(DKDoc* doc, const istr& name) {
+  return indexOf(doc).widgets.contains(name);
 }
 
 std::vector<DKDict*> dkFieldGetWidgets(DKDoc* doc, DKDict* widget) {
@@ -196,7 +205,7 @@ std::vector<DKDict*> dkFieldGetWidgets(DKDoc* doc, DKDict* widget) {
   if (std::ranges::find(widgets, widget) != widgets.end()) return widgets;
   // The form doesn't know the field.
   std::unordered_set<const DKDict*> seen(widgets.begin(), widgets.end());
-  addWidgets(fieldOf(widget), 0, seen, widgets);
+  addWidgets(dkFieldGetDict(widget), 0, seen, widgets);
   if (std::ranges::find(widgets, widget) == widgets.end()) widgets.push_back(widget);
   return widgets;
 }

@@ -40,8 +40,15 @@ std::int64_t dkFieldGetFlags(const DKDict* widget);
 /// The whole name: "person.town".
 istr dkFieldGetName(const DKDict* widget);
 
+/// The dictionary that is the field: the widget itself, or the one above it that has the name.
+DKDict* dkFieldGetDict(DKDict* widget);
+/// Sets a value of the field, for all of its widgets; null removes it.
+void dkFieldPut(DKDoc* doc, DKDict* widget, DKName key, const DKObj& value);
+
 /// The widgets on a page in the order of Tab.
 std::vector<DKDict*> dkPageGetWidgets(DKPage* page);
+/// Whether the form has a field of this whole name.
+bool dkFormHasName(DKDoc* doc, const istr& name);
 /// All widgets of a widget's field, on every page, itself among them.
 std::vector<DKDict*> dkFieldGetWidgets(DKDoc* doc, DKDict* widget);
 

@@ -4,10 +4,12 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "dkd/document/dkcopy.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkglyphnames.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfieldedit.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dkpdfdoc.h"
@@ -61,8 +63,10 @@ DKObj makeEncoding(DKDoc* doc) {
   return DKObj::Ref(encoding->ref);
 }
 
-// Lets the form have the font that a default appearance names, or other programs could not edit the field.
-void addFont(DKDoc* doc, DKDict* form, const DKTextStyle& style) {
+}  // namespace
+
+void dkFormAddFont(DKDoc* doc, const DKTextStyle& style) {
+  DKDict* form = makeForm(doc);
   DKDict* resources = dkDictMakeDict(form, DKN.DR);
   DKDict* fonts = dkDictMakeDict(resources, DKN.Font);
   const DKName name = dkNameCreate(style.font);
@@ -78,15 +82,14 @@ void addFont(DKDoc* doc, DKDict* form, const DKTextStyle& style) {
   dkDictPut(fonts, name, DKObj::Ref(font->ref));
 }
 
+namespace {
+
 // ---- What a new field says
 
 DKObj colour(DKDoc* doc, const std::optional<DKRGB>& rgb, double grey) {
-  DKArray* array = dkArrayCreate(doc, doc->pool, 3);
-  if (rgb) {
-    for (const float part : {rgb->r, rgb->g, rgb->b}) dkArrayAppend(array, DKObj(std::round(double(part) * 1e5) / 1e5));
-  } else {
-    dkArrayAppend(array, DKObj(grey));
-  }
+  if (rgb) return dkRGBToArray(doc, *rgb);
+  DKArray* array = dkArrayCreate(doc, doc->pool, 1);
+  dkArrayAppend(array, DKObj(grey));
   return DKObj(array);
 }
 
@@ -117,6 +120,59 @@ DKName freeState(DKDoc* doc, const DKArray* buttons) {
     const DKName name = dkNameCreate(word + std::to_string(i));
     if (!taken.contains(name)) return name;
   }
+}
+
+// ---- Groups of radio buttons
+
+DKDict* makeGroup(DKDoc* doc, istrview name) {
+  DKDict* group = newObject(doc);
+  dkDictPut(group, DKN.FT, DKObj(DKN.Btn));
+  dkDictPut(group, DKN.Ff, DKObj(DK_FIELD_RADIO | DK_FIELD_KEEPS_ON));
+  dkDictSetText(group, DKN.T, name);
+  dkArrayAppend(dkDictMakeArray(makeForm(doc), DKN.Fields), DKObj::Ref(group->ref));
+  return group;
+}
+
+// The group of a button. One that is a field by itself gets a dictionary above it, which takes over what the field is.
+DKDict* groupOf(DKDoc* doc, DKDict* button) {
+  DKDict* above = dkDictGetDict(button, DKN.Parent);
+  if (!dkDictFind(button, DKN.T) && above) return above;
+  DKDict* group = newObject(doc);
+  DKArray* list = above ? dkDictGetArray(above, DKN.Kids) : dkDictMakeArray(makeForm(doc), DKN.Fields);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(list); ++i) {
+    if (dkArrayGet(list, i).asDict() == button) list->items[i] = DKObj::Ref(group->ref);
+  }
+  for (const DKName key : {DKN.T, DKN.FT, DKN.Ff, DKN.V, DKN.DV, DKN.Parent}) {
+    const DKObj* value = dkDictFind(button, key);
+    if (!value) continue;
+    const DKObj kept = *value;
+    dkDictRemove(button, key);
+    dkDictPut(group, key, kept);
+  }
+  dkDictPut(button, DKN.Parent, DKObj::Ref(group->ref));
+  dkArrayAppend(dkDictMakeArray(group, DKN.Kids), DKObj::Ref(button->ref));
+  return group;
+}
+
+// A name for being on that another button has would switch both.
+void enterGroup(DKDoc* doc, DKDict* group, DKDict* button) {
+  DKArray* buttons = dkDictMakeArray(group, DKN.Kids);
+  const DKName on = dkAcroFormGetOnState(doc, button), free = freeState(doc, buttons);
+  bool taken = false;
+  for (std::uint32_t i = 0; i < buttons->count; ++i)
+    taken |= dkAcroFormGetOnState(doc, dkArrayGet(buttons, i).asDict()) == on;
+  dkDictPut(button, DKN.Parent, DKObj::Ref(group->ref));
+  dkDictPut(button, DKN.AS, DKObj(kOff));
+  dkArrayAppend(buttons, DKObj::Ref(button->ref));
+  dkDocSetModified(doc);
+  if (taken) dkAcroFormSetExportValue(doc, button, utf8toistr(free->view()));
+}
+
+DKDict* findRadio(DKPage* page, const istr& group, const DKDict* besides = nullptr) {
+  for (DKDict* each : dkPageGetWidgets(page)) {
+    if (each != besides && dkAcroFormGetKind(each) == DKFieldKind::Radio && dkFieldGetName(each) == group) return each;
+  }
+  return nullptr;
 }
 
 // ---- Fields that go
@@ -152,7 +208,7 @@ istr dkPageGetNewFieldName(DKPage* page, DKFieldKind kind) {
 
 DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind kind, const Rect& rect, DKDict* join) {
   DKDoc* doc = page->doc;
-  if (kind == DKFieldKind::None || kind == DKFieldKind::Signature || !(rect.width() > 0) || !(rect.height() > 0)) {
+  if (kind == DKFieldKind::None || !(rect.width() > 0) || !(rect.height() > 0)) {
     vnkErrorSet(VNK_INVALID_ARGUMENT, "There can be no such field");
     return nullptr;
   }
@@ -163,6 +219,12 @@ DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind ki
   DKDict* widget = dkAnnotCreate(page, rect, DKN.Widget);
   dkDictPut(widget, DKN.F, DKObj(props.annotFlags));
   dkDictPut(widget, DKN.P, DKObj::Ref(page->ref));
+  if (kind == DKFieldKind::Signature) {
+    dkDictPut(widget, DKN.FT, DKObj(dkNameCreate("Sig")));
+    dkDictSetText(widget, DKN.T, name);
+    dkArrayAppend(dkDictMakeArray(form, DKN.Fields), DKObj::Ref(widget->ref));
+    return dkPageAddAnnot(page, widget) ? nullptr : widget;
+  }
   addFrame(widget, props, text, page->rotation);
 
   DKDict* field = widget;
@@ -185,7 +247,7 @@ DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind ki
     if (const std::int64_t flags = flagsOf(props, kind)) dkDictPut(field, DKN.Ff, DKObj(flags));
   }
   const DKTextStyle style = box ? DKTextStyle{"ZaDb", 0, "0 g"} : props.text;
-  addFont(doc, form, style);
+  dkFormAddFont(doc, style);
   dkDictPut(widget, DKN.DA, DKObj(dkStringCreate(doc->pool, dkTextStyleWrite(style))));
   if (props.quadding && !box) dkDictPut(widget, DKN.Q, DKObj(props.quadding));
   if (text && props.maxLen > 0) dkDictPut(widget, DKN.MaxLen, DKObj(props.maxLen));
@@ -198,6 +260,62 @@ DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind ki
   if (error) return nullptr;
   if (field != widget) dkArrayAppend(dkDictMakeArray(field, DKN.Kids), DKObj::Ref(widget->ref));
   if (fresh) dkArrayAppend(dkDictMakeArray(form, DKN.Fields), DKObj::Ref(field->ref));
+  return dkPageAddAnnot(page, widget) ? nullptr : widget;
+}
+
+int dkAcroFormMoveToRadioGroup(DKPage* page, DKDict* widget, const istr& name) {
+  DKDoc* doc = page->doc;
+  if (name == dkFieldGetName(widget)) return 0;
+  DKDict* other = findRadio(page, name, widget);
+  if (!other && (name.empty() || name.find(u'.') != name.npos || dkFormHasName(doc, name)))
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "There can be no new group of this name");
+  if (const int error = dkAcroFormSetOn(doc, widget, false)) return error;
+  dkFormRemoveWidgets(doc, {widget});
+  for (const DKName key : {DKN.T, DKN.FT, DKN.Ff, DKN.V, DKN.DV, DKN.Parent}) dkDictRemove(widget, key);
+  enterGroup(doc, other ? groupOf(doc, other) : makeGroup(doc, name), widget);
+  return 0;
+}
+
+// What the field has from above comes along; the page and the form that it was in do not.
+DKFieldCopy dkAcroFormCopyWidgetDict(DKDoc* doc, const DKDict* widget) {
+  DKFieldCopy copied{dkDocCreate(1, 1), nullptr, {}};
+  DKDict* whole = dkDictCreate(doc, doc->pool);
+  for (const DKDictEntry& entry : *widget) {
+    if (entry.key != DKN.Parent && entry.key != DKN.P && entry.key != DKN.Kids)
+      dkDictPut(whole, entry.key, entry.value);
+  }
+  for (const DKName key : {DKN.FT, DKN.Ff, DKN.Opt, DKN.MaxLen, DKN.Q, DKN.DA, DKN.V, DKN.DV}) {
+    const DKObj value = dkFieldGetInherited(widget, key);
+    if (!value.isNull() && !dkDictFind(whole, key)) dkDictPut(whole, key, value);
+  }
+  if (dkAcroFormGetKind(widget) == DKFieldKind::Radio) copied.group = dkFieldGetName(widget);
+  copied.widget = dkObjCopyToDoc(copied.holder.get(), doc, DKObj(whole)).asDict();
+  return copied;
+}
+
+DKDict* dkDocPasteWidget(DKPage* page, const DKFieldCopy& copied, Point centre) {
+  DKDoc* doc = page->doc;
+  Rect rect;
+  DKDict* widget = copied.widget ? dkObjCopyToDoc(doc, copied.holder.get(), DKObj(copied.widget)).asDict() : nullptr;
+  if (!widget || !dkAnnotGetRect(widget, rect)) {
+    vnkErrorSet(VNK_MISSING_ARGUMENTS, "There is no field to be pasted");
+    return nullptr;
+  }
+  const DKFieldKind kind = dkAcroFormGetKind(widget);
+  const istr name = dkPageGetNewFieldName(page, kind);
+  if (!widget->ref) dkDocAddObj(doc, DKObj(widget));
+  const double x = centre.x - (rect.left + rect.right) / 2, y = centre.y - (rect.top + rect.bottom) / 2;
+  dkAnnotSetRect(widget, {rect.top + y, rect.left + x, rect.bottom + y, rect.right + x});
+  dkDictPut(widget, DKN.P, DKObj::Ref(page->ref));
+  dkFormAddFont(doc, dkAcroFormGetTextStyle(doc, widget));
+  if (kind == DKFieldKind::Radio) {
+    DKDict* other = findRadio(page, copied.group);
+    for (const DKName key : {DKN.T, DKN.FT, DKN.Ff, DKN.V, DKN.DV}) dkDictRemove(widget, key);
+    enterGroup(doc, other ? groupOf(doc, other) : makeGroup(doc, name), widget);
+  } else {
+    dkDictSetText(widget, DKN.T, name);
+    dkArrayAppend(dkDictMakeArray(makeForm(doc), DKN.Fields), DKObj::Ref(widget->ref));
+  }
   return dkPageAddAnnot(page, widget) ? nullptr : widget;
 }
 

@@ -1,6 +1,7 @@
 // New form fields, and fields that go.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <unordered_set>
 
@@ -21,11 +22,30 @@ struct NewFieldProps {
 };
 
 /// Puts a new field on a page, on top of what is there and upright as the page is shown. A radio button joins the group
-/// of `join` when that lies on this page. nullptr, with an error, when there can be no such field.
+/// of `join` when that lies on this page. A signature shows nothing until it is signed. nullptr, with an error, when
+/// there can be no such field.
 DKDict* dkPageAddWidget(DKPage* page, const NewFieldProps& props, DKFieldKind kind, const Rect& rect,
                         DKDict* join = nullptr);
 /// "Text-3-1": the kind, the page's number and the first number that no field has.
 istr dkPageGetNewFieldName(DKPage* page, DKFieldKind kind);
+
+/// Lets the form have the font that a style names, or other programs could not edit the field.
+void dkFormAddFont(DKDoc* doc, const DKTextStyle& style);
+
+/// Moves a radio button to the group of this name on its page, or to a new one. It is off then. Returns 0 or an error
+/// code.
+int dkAcroFormMoveToRadioGroup(DKPage* page, DKDict* widget, const istr& name);
+
+/// A field that was copied. It stays what it is, whatever becomes of its document.
+struct DKFieldCopy {
+  std::unique_ptr<DKDoc> holder;
+  DKDict* widget = nullptr;
+  istr group;  ///< of a radio button
+};
+DKFieldCopy dkAcroFormCopyWidgetDict(DKDoc* doc, const DKDict* widget);
+/// Puts a copy on a page, with a name of its own and about a point of the page's space. A radio button joins its group
+/// when that is on this page too. nullptr, with an error, when there can be no such field.
+DKDict* dkDocPasteWidget(DKPage* page, const DKFieldCopy& copied, Point centre);
 
 /// Takes widgets out of the form before they go. A field goes with the last of its widgets.
 void dkFormRemoveWidgets(DKDoc* doc, const std::unordered_set<const DKDict*>& widgets);

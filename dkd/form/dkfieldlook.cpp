@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
@@ -106,15 +107,24 @@ DKBoxText styleOf(DKDoc* doc, const DKDict* widget, double border) {
   return style;
 }
 
-void addText(DKDoc* doc, const DKDict* widget, double border, Point size, DKLookContent& look) {
-  istr text = dkAcroFormGetValue(widget);
-  const std::int64_t flags = dkAcroFormGetKind(widget) == DKFieldKind::Text ? dkFieldGetFlags(widget) : 0;
-  if (flags & DK_FIELD_PASSWORD) text.assign(text.size(), u'*');
+DKBoxText typedStyleOf(DKDoc* doc, const DKDict* widget, double border) {
   DKBoxText style = styleOf(doc, widget, border);
+  if (dkAcroFormGetKind(widget) != DKFieldKind::Text) return style;
+  const std::int64_t flags = dkFieldGetFlags(widget), cells = dkFieldGetInherited(widget, DKN.MaxLen).asInt();
   style.several = flags & DK_FIELD_MULTILINE;
-  const std::int64_t cells = dkFieldGetInherited(widget, DKN.MaxLen).asInt();
   if ((flags & DK_FIELD_COMB) && !style.several && cells > 0 && cells <= kMostCells)
     style.cells = static_cast<int>(cells);
+  return style;
+}
+
+istr shownText(const DKDict* widget, istrview text) {
+  const bool secret = dkAcroFormGetKind(widget) == DKFieldKind::Text && (dkFieldGetFlags(widget) & DK_FIELD_PASSWORD);
+  return secret ? istr(text.size(), u'*') : istr(text);
+}
+
+void addText(DKDoc* doc, const DKDict* widget, double border, Point size, Point scroll, DKLookContent& look) {
+  DKBoxText style = typedStyleOf(doc, widget, border);
+  style.scroll = scroll;
   if (style.cells && colourOf(widget, DKN.BC)) {
     for (int i = 1; i < style.cells; ++i) {
       look.Add({size.x * i / style.cells, 0}, "m");
@@ -122,33 +132,52 @@ void addText(DKDoc* doc, const DKDict* widget, double border, Point size, DKLook
     }
     look.content += "S\n";
   }
-  dkBoxTextAdd(doc, text, style, {size.y, 0, 0, size.x}, look);
+  dkBoxTextAdd(doc, shownText(widget, dkAcroFormGetValue(widget)), style, {size.y, 0, 0, size.x}, look);
 }
 
-// The rows from the one that the list was scrolled to, so that a chosen one is seen.
-void addList(DKDoc* doc, const DKDict* widget, double border, Point size, DKLookContent& look) {
-  const DKArray* options = dkFieldGetInherited(widget, DKN.Opt).asArray();
-  const auto count = static_cast<int>(std::min<std::uint32_t>(dkArrayGetCount(options), 1 << 30));
-  if (count == 0) return;
-  DKBoxText style = styleOf(doc, widget, 0);
-  if (!(style.style.size > 1)) style.style.size = kListSize;
-  const double pitch = std::min(style.style.size, 1000.0) + kRowGap;
-  const auto rows = static_cast<int>(std::clamp((size.y - 2 * border) / pitch, 1.0, static_cast<double>(count)));
+double listSizeOf(const DKBoxText& style) {
+  return style.style.size > 1 ? std::min(style.style.size, 1000.0) : kListSize;
+}
+
+// From the row that the list was scrolled to, so that a chosen one is seen.
+DKFieldRows rowsOf(DKDoc* doc, const DKDict* widget, double border, Point size, const Point* scroll) {
+  const std::uint32_t count = dkArrayGetCount(dkFieldGetInherited(widget, DKN.Opt).asArray());
+  DKFieldRows rows;
+  rows.count = static_cast<int>(std::min<std::uint32_t>(count, 1 << 30));
+  if (rows.count == 0) return rows;
+  rows.height = listSizeOf(styleOf(doc, widget, 0)) + kRowGap;
+  rows.seen = static_cast<int>(std::clamp((size.y - 2 * border) / rows.height, 1.0, static_cast<double>(rows.count)));
+  const int last = rows.count - rows.seen;
+  if (scroll) {
+    rows.first = static_cast<int>(std::clamp(std::round(scroll->y / rows.height), 0.0, static_cast<double>(last)));
+    return rows;
+  }
   const std::vector<int> chosen = dkAcroFormGetSelectedIndexes(widget);
-  int first = static_cast<int>(std::clamp<std::int64_t>(dkFieldGetInherited(widget, kTI).asInt(), 0, count - rows));
-  if (!chosen.empty() && (chosen[0] < first || chosen[0] >= first + rows)) first = std::min(chosen[0], count - rows);
+  rows.first = static_cast<int>(std::clamp<std::int64_t>(dkFieldGetInherited(widget, kTI).asInt(), 0, last));
+  if (!chosen.empty() && (chosen[0] < rows.first || chosen[0] >= rows.first + rows.seen))
+    rows.first = std::min(chosen[0], last);
+  return rows;
+}
+
+void addList(DKDoc* doc, const DKDict* widget, double border, Point size, const Point* scroll, DKLookContent& look) {
+  const DKFieldRows rows = rowsOf(doc, widget, border, size, scroll);
+  if (rows.count == 0) return;
+  const DKArray* options = dkFieldGetInherited(widget, DKN.Opt).asArray();
+  const std::vector<int> chosen = dkAcroFormGetSelectedIndexes(widget);
+  DKBoxText style = styleOf(doc, widget, 0);
+  style.style.size = listSizeOf(style);
 
   look.content += "q\n";
   look.Add({border, border, size.x - 2 * border, size.y - 2 * border}, "re W n");
   double top = size.y - border;
-  for (int i = first; i < count && top > border; ++i, top -= pitch) {
+  for (int i = rows.first; i < rows.count && top > border; ++i, top -= rows.height) {
     if (std::ranges::binary_search(chosen, i)) {
       look.content += "0.62 0.75 0.86 rg\n";
-      look.Add({border, top - pitch, size.x - 2 * border, pitch}, "re f");
+      look.Add({border, top - rows.height, size.x - 2 * border, rows.height}, "re f");
     }
     const DKObj option = dkArrayGet(options, static_cast<std::size_t>(i));
     const DKObj text = option.asArray() ? dkArrayGet(option.array, option.array->count > 1 ? 1 : 0) : option;
-    dkBoxTextAdd(doc, dkString2ichar(text.asString()), style, {top, border, top - pitch, size.x - border}, look);
+    dkBoxTextAdd(doc, dkString2ichar(text.asString()), style, {top, border, top - rows.height, size.x - border}, look);
   }
   look.content += "Q\n";
 }
@@ -255,6 +284,36 @@ Point sizeOf(const Rect& place, int turn) {
   return turn % 2 ? Point{place.height(), place.width()} : Point{place.width(), place.height()};
 }
 
+// From a field as one reads it to the place that it fills, with its lower left corner at the origin.
+DKMatrix turned(Point size, int turn) {
+  constexpr int kCos[] = {1, 0, -1, 0}, kSin[] = {0, 1, 0, -1};
+  const double cos = kCos[turn], sin = kSin[turn];
+  const double x = turn == 1 ? size.y : turn == 2 ? size.x : 0, y = turn == 2 ? size.y : turn == 3 ? size.x : 0;
+  return {cos, sin, -sin, cos, x, y};
+}
+
+/// A field where it lies on its page.
+struct Placed {
+  Point size;  ///< as one reads it
+  DKMatrix toPage;
+  double border = 0;  ///< that its frame takes on each side
+};
+std::optional<Placed> placeOf(const DKDict* widget) {
+  Rect place;
+  if (!dkAnnotGetRect(widget, place) || !(place.width() > 0) || !(place.height() > 0)) return {};
+  const int turn = dkFieldGetTurn(widget);
+  const Point size = sizeOf(place, turn);
+  DKLookContent unused;
+  return Placed{size, dkMatrixConcat(turned(size, turn), dkMatrixTranslation(place.left, place.bottom)),
+                addFrame(widget, size, unused)};
+}
+
+// The least scrolling from `scroll` that brings `from` to `to` into what is seen; none where everything is.
+double scrollTo(double scroll, double from, double to, double room, double whole) {
+  scroll = std::clamp(scroll, std::min(to - room, from), from);
+  return std::clamp(scroll, 0.0, std::max(whole - room, 0.0));
+}
+
 DKRef storeForm(DKDoc* doc, const DKLookContent& look, Point size, int turn) {
   DKDict* fonts = dkDictCreate(doc, doc->pool);
   for (const auto& [name, font] : look.fonts) {
@@ -268,17 +327,7 @@ DKRef storeForm(DKDoc* doc, const DKLookContent& look, Point size, int turn) {
   dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
   dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, {size.y, 0, 0, size.x})));
   dkDictPut(dict, DKN.Resources, DKObj(resources));
-  constexpr int kCos[] = {1, 0, -1, 0}, kSin[] = {0, 1, 0, -1};
-  const double cos = kCos[turn], sin = kSin[turn];
-  if (turn)
-    dkDictPutMatrix(dict, DKN.Matrix,
-                    {cos, sin, -sin, cos,
-                     turn == 1   ? size.y
-                     : turn == 2 ? size.x
-                                 : 0,
-                     turn == 2   ? size.y
-                     : turn == 3 ? size.x
-                                 : 0});
+  if (turn) dkDictPutMatrix(dict, DKN.Matrix, turned(size, turn));
   DKStream* stream = dkStreamCreate(doc, doc->pool, dict, look.content, look.content.size() > kWorthPacking);
   return dkDocAddObj(doc, DKObj(stream));
 }
@@ -290,7 +339,7 @@ int dkFieldGetTurn(const DKDict* widget) {
   return static_cast<int>((degrees / 90 % 4 + 4) % 4);
 }
 
-DKLookContent dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, double height) {
+DKLookContent dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, double height, const Point* scroll) {
   DKLookContent look;
   const Point size{width, height};
   const DKFieldKind kind = dkAcroFormGetKind(widget);
@@ -300,12 +349,55 @@ DKLookContent dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, d
   look.content += "/Tx BMC\n";  // what programs replace that fill in the form
   const std::size_t begin = look.content.size();
   if (kind == DKFieldKind::List)
-    addList(doc, widget, border, size, look);
+    addList(doc, widget, border, size, scroll, look);
   else
-    addText(doc, widget, border, size, look);
+    addText(doc, widget, border, size, scroll ? *scroll : Point(), look);
   if (begin == look.content.size() && begin == std::string_view("/Tx BMC\n").size()) return {};
   look.content += "EMC\n";
   return look;
+}
+
+DKFieldText dkFieldLayText(DKDoc* doc, const DKDict* widget, istrview text, std::size_t caret, Point scroll) {
+  const std::optional<Placed> place = placeOf(widget);
+  if (!place) return {};
+  const Point size = place->size;
+  const DKBoxText style = typedStyleOf(doc, widget, place->border);
+  DKFieldText laid{dkBoxTextGetPlaces(doc, shownText(widget, text), style, {size.y, 0, 0, size.x}), {}};
+  if (laid.places.empty()) return laid;
+  if (!style.cells) {
+    const auto at = std::ranges::lower_bound(laid.places, caret, {}, &DKCaretPlace::at);
+    const DKCaretPlace& seen = at == laid.places.end() ? laid.places.back() : *at;
+    const double margin = std::max(2 * place->border, 2.0);
+    double right = 0;
+    for (const DKCaretPlace& each : laid.places) right = std::max(right, each.foot.x);
+    laid.scroll.x =
+        scrollTo(scroll.x, seen.foot.x - margin, seen.foot.x + 1 - margin, size.x - 2 * margin, right + 1 - margin);
+    const double top = size.y - margin;
+    if (style.several)
+      laid.scroll.y = scrollTo(scroll.y, top - seen.head.y, top - seen.foot.y, size.y - 2 * margin,
+                               top - laid.places.back().foot.y);
+  }
+  const DKMatrix toPage = dkMatrixConcat(dkMatrixTranslation(-laid.scroll.x, laid.scroll.y), place->toPage);
+  for (DKCaretPlace& each : laid.places) {
+    each.foot = dkPointTransform(each.foot, toPage);
+    each.head = dkPointTransform(each.head, toPage);
+  }
+  return laid;
+}
+
+DKFieldRows dkFieldGetRows(DKDoc* doc, const DKDict* widget, const Point* scroll) {
+  const std::optional<Placed> place = placeOf(widget);
+  return place ? rowsOf(doc, widget, place->border, place->size, scroll) : DKFieldRows();
+}
+
+int dkFieldGetItemAt(DKDoc* doc, const DKDict* widget, Point point, const Point* scroll) {
+  const std::optional<Placed> place = placeOf(widget);
+  DKMatrix toField;
+  if (!place || !calcInverseMatrix(toField, place->toPage)) return -1;
+  const DKFieldRows rows = rowsOf(doc, widget, place->border, place->size, scroll);
+  const double down = place->size.y - place->border - dkPointTransform(point, toField).y;
+  const double row = rows.first + std::floor(down / rows.height);
+  return down >= 0 && row < rows.count ? static_cast<int>(row) : -1;
 }
 
 int dkAcroFormUpdateAppearanceStream(DKDoc* doc, DKDict* widget) {

@@ -86,6 +86,10 @@ DKFormAction dkAcroFormGetActionKind(const DKDict* widget) {
   return kindOf(dkDictGetDict(widget, DKN.A));
 }
 
+bool dkAcroFormHasAction(const DKDict* widget, DKFormAction kind) {
+  return firstOf(widget, kind) != nullptr;
+}
+
 DKFormFormat dkAcroFormGetSubmitFormat(const DKDict* widget) {
   const DKDict* action = firstOf(widget, DKFormAction::Submit);
   const std::int64_t flags = dkDictGetInt(action, DKN.Flags);
@@ -106,6 +110,10 @@ std::string dkAcroFormGetImportFile(const DKDict* widget) {
 
 DKFormSelection dkAcroFormGetActionFields(const DKDict* widget) {
   return fieldsOf(dkDictGetDict(widget, DKN.A));
+}
+
+DKFormSelection dkAcroFormGetSubmitFieldArray(const DKDict* widget) {
+  return fieldsOf(firstOf(widget, DKFormAction::Submit));
 }
 
 int dkAcroFormAddSubmitAction(DKDoc* doc, DKDict* widget, DKFormFormat format, std::string_view url,

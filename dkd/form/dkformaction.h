@@ -9,6 +9,8 @@
 enum class DKFormAction { None, Submit, Import, Reset, Hide, JavaScript, Other };
 /// The kind of a widget's first action.
 DKFormAction dkAcroFormGetActionKind(const DKDict* widget);
+/// Whether one of its actions is of this kind.
+bool dkAcroFormHasAction(const DKDict* widget, DKFormAction kind);
 
 // ---- What the actions say
 
@@ -17,6 +19,8 @@ std::string dkAcroFormGetSubmitURL(const DKDict* widget);
 std::string dkAcroFormGetImportFile(const DKDict* widget);
 /// The fields that the first action names.
 DKFormSelection dkAcroFormGetActionFields(const DKDict* widget);
+/// The fields that are sent.
+DKFormSelection dkAcroFormGetSubmitFieldArray(const DKDict* widget);
 
 // ---- Giving a widget a new action. Without names it is for all fields. Each returns 0 or an error code.
 

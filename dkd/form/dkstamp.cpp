@@ -3,11 +3,10 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
-#include "dkd/object/dkdictmatrix.h"
-#include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -44,21 +43,6 @@ constexpr DKStandardStamp kStamps[] = {
     {"Rejected", "Rejected", kRed},
 };
 
-// What the page shows as a form of its own document, turned like the page. `box` is what it covers in page space.
-DKStream* formOfPage(DKPage* page, const Rect& box, const DKMatrix& turn) {
-  std::string program;
-  dkPageGetProgram(page, program);
-  DKDict* dict = dkDictCreate(page->doc, page->doc->pool);
-  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
-  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(page->doc, box)));
-  dkDictPutMatrix(dict, DKN.Matrix, turn);
-  dkDictPut(dict, DKN.Resources, DKObj(page->resources));
-  DKStream* form = dkStreamCreate(page->doc, page->doc->pool, dict, program, false);
-  dkDocAddObj(page->doc, DKObj(form));
-  return form;
-}
-
 DKUserStamp load(DKDoc* doc, const std::string& path) {
   const VNKErrorGuard guard;
   const DKModifyLock lock(doc);
@@ -69,7 +53,7 @@ DKUserStamp load(DKDoc* doc, const std::string& path) {
   const Rect box = dkPageVisibleBounds(page);
   const DKMatrix turn = dkPageGetMatrix(page);
   stamp.box = dkRectTransform(box, turn);
-  stamp.form = dkDocResolve(doc, dkObjCopyToDoc(doc, file.get(), DKObj(formOfPage(page, box, turn)))).asStream();
+  stamp.form = dkDocResolve(doc, dkObjCopyToDoc(doc, file.get(), DKObj(dkPageMakeForm(page, box, turn)))).asStream();
   return stamp;
 }
 

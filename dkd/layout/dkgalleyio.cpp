@@ -21,6 +21,7 @@ namespace {
 
 constexpr double kLargest = 14400, kFarthest = 1e6;  // units that a frame may measure and be away
 constexpr double kSamePlace = 0.002;                 // points
+constexpr int kMostLevels = 30;                      // of lists
 
 const DKName kObject = dkNameCreate("VelnoObject"), kGalley = dkNameCreate("Galley"), kPara = dkNameCreate("Para"),
              kQuad = dkNameCreate("Quad"), kNextID = dkNameCreate("NextID"), kPrevID = dkNameCreate("PrevID"),
@@ -334,15 +335,67 @@ const DKName kExactly = dkNameCreate("Exactly"), kLeadingMode = dkNameCreate("Le
 void readAlign(DKTLParaProps& props, const DKObj& value) {
   const auto found = std::find(std::begin(kAligns), std::end(kAligns), value.asName());
   if (found != std::end(kAligns)) props.align = static_cast<DKTLAlign>(found - std::begin(kAligns));
-  if (value.isName(kJustifyAll) || value.isName(kJustifyRight)) props.align = DKTLAlign::Justify;
+  if (!value.isName(kJustifyAll) && !value.isName(kJustifyRight)) return;
+  props.align = DKTLAlign::Justify;
+  props.lastLine = value.isName(kJustifyAll) ? DKTLLastLine::Fill : DKTLLastLine::Right;
+}
+DKObj writeAlign(const DKTLParaProps& props, DKDict*) {
+  if (props.align == DKTLAlign::Left) return {};
+  if (props.align != DKTLAlign::Justify || props.lastLine == DKTLLastLine::Left)
+    return DKObj(kAligns[static_cast<int>(props.align)]);
+  return DKObj(props.lastLine == DKTLLastLine::Fill ? kJustifyAll : kJustifyRight);
+}
+
+const DKName kTabKinds[] = {dkNameCreate("Left"), dkNameCreate("Right"), dkNameCreate("Center"),
+                            dkNameCreate("Decimal")};  // as DKTLTabKind
+const DKName kPos = dkNameCreate("Pos"), kTabLeader = dkNameCreate("TabLeader"),
+             kLeaderStep = dkNameCreate("LeaderStep"), kLeaderPhase = dkNameCreate("LeaderPhase");
+
+void readTabs(DKTLParaProps& props, const DKObj& value) {
+  constexpr std::uint32_t kMostTabs = 128;
+  const DKArray* stops = value.asArray();
+  if (!stops) return;
+  std::vector<DKTLTab>& tabs = props.tabs.emplace();
+  for (std::uint32_t i = 0; i < std::min(stops->count, kMostTabs); ++i) {
+    const DKDict* stop = dkArrayGet(stops, i).asDict();
+    const double at = lengthOf(dkDictGet(stop, kPos));
+    if (at <= 0) continue;
+    DKTLTab& tab = tabs.emplace_back();
+    tab.at = at;
+    const auto kind = std::find(std::begin(kTabKinds), std::end(kTabKinds), dkDictGetName(stop, DKN.Type));
+    if (kind != std::end(kTabKinds)) tab.kind = static_cast<DKTLTabKind>(kind - std::begin(kTabKinds));
+    tab.leader = static_cast<char32_t>(std::clamp<std::int64_t>(dkDictGetInt(stop, kTabLeader), 0, 0x10FFFF));
+    tab.step = std::max(lengthOf(dkDictGet(stop, kLeaderStep)), 0.0);
+    tab.phase = lengthOf(dkDictGet(stop, kLeaderPhase));
+  }
+  std::stable_sort(tabs.begin(), tabs.end(), [](const DKTLTab& a, const DKTLTab& b) { return a.at < b.at; });
+}
+DKObj writeTabs(const DKTLParaProps& props, DKDict* dict) {
+  if (!props.tabs) return {};
+  DKArray* stops = dkArrayCreate(dict->doc, *dict->pool);
+  for (const DKTLTab& tab : *props.tabs) {
+    DKDict* stop = dkDictCreate(dict->doc, *dict->pool);
+    const auto put = [stop](DKName key, const DKObj& value) {
+      if (!value.isNull()) dkDictPut(stop, key, value);
+    };
+    put(DKN.Type, DKObj(kTabKinds[static_cast<int>(tab.kind)]));
+    put(kPos, lengthToObj(tab.at));
+    if (tab.leader) put(kTabLeader, DKObj(static_cast<std::int64_t>(tab.leader)));
+    put(kLeaderStep, lengthToObj(tab.step));
+    put(kLeaderPhase, lengthToObj(tab.phase));
+    dkArrayAppend(stops, DKObj(stop));
+  }
+  return DKObj(stops);
+}
+
+void readList(DKTLParaProps& props, const DKObj& value) {
+  const std::int64_t list = value.asInt();
+  if (list >= 0 && list <= static_cast<int>(DKTLList::Bullets)) props.list = static_cast<DKTLList>(list);
 }
 
 // Of two keys that tell one property the one it needs comes first.
 const ParaKey kParaKeys[] = {
-    {dkNameCreate("TextAlign"), readAlign,
-     [](const DKTLParaProps& p, DKDict*) {
-       return p.align == DKTLAlign::Left ? DKObj() : DKObj(kAligns[static_cast<int>(p.align)]);
-     }},
+    {dkNameCreate("TextAlign"), readAlign, writeAlign},
     {dkNameCreate("StartIndent"), [](DKTLParaProps& p, const DKObj& v) { p.start = lengthOf(v); },
      [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.start); }},
     {dkNameCreate("TextIndent"), [](DKTLParaProps& p, const DKObj& v) { p.first = p.start + lengthOf(v); },
@@ -358,6 +411,16 @@ const ParaKey kParaKeys[] = {
      [](const DKTLParaProps& p, DKDict*) { return p.leading > 0 ? DKObj(kExactly) : DKObj(); }},
     {dkNameCreate("NoHyphenate"), [](DKTLParaProps& p, const DKObj& v) { p.hyphenate = v.asInt() == 0; },
      [](const DKTLParaProps& p, DKDict*) { return p.hyphenate ? DKObj() : DKObj(1); }},
+    {dkNameCreate("ListType"), readList,
+     [](const DKTLParaProps& p, DKDict*) {
+       return p.list == DKTLList::None ? DKObj() : DKObj(static_cast<int>(p.list));
+     }},
+    {dkNameCreate("ListLevel"),
+     [](DKTLParaProps& p, const DKObj& v) {
+       p.level = static_cast<std::uint8_t>(std::clamp<std::int64_t>(v.asInt(), 0, kMostLevels));
+     },
+     [](const DKTLParaProps& p, DKDict*) { return p.level ? DKObj(static_cast<int>(p.level)) : DKObj(); }},
+    {dkNameCreate("Tabs"), readTabs, writeTabs},
     {dkNameCreate("KeepLines"), [](DKTLParaProps& p, const DKObj& v) { p.keepLines = v.asBool(); },
      [](const DKTLParaProps& p, DKDict*) { return p.keepLines ? DKObj(true) : DKObj(); }},
 };

@@ -10,17 +10,21 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <set>
 
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkjustify.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 
 namespace {
 
 constexpr double kSamePlace = 1e-6, kSameRoom = 0.05;
-constexpr double kSpare = 0.5;  // points that a line may lie too low
-constexpr int kMostPasses = 8;  // of a paragraph through frames of several widths
+constexpr double kSpare = 0.5;                           // points that a line may lie too low
+constexpr double kUsualLeading = 1.2, kAboveBase = 0.8;  // of the size of letters
+constexpr int kMostPasses = 8;                           // of a paragraph through frames of several widths
 constexpr double kNowhere = std::numeric_limits<double>::quiet_NaN();
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
@@ -28,14 +32,14 @@ class Reflow {
  public:
   explicit Reflow(DKTLStory& story) : story_(story) {}
 
-  void Run(std::uint32_t from) {
+  void Run(std::uint32_t from, std::size_t end) {
     std::size_t para = dkTLParaOf(story_, from);
     layOut(para);
-    while (++para < story_.paras.size() && isTorn(para)) layOut(para);
+    while (++para < story_.paras.size() && (para < end || isTorn(para))) layOut(para);
     for (int pass = 0; pass < kMostPasses; ++pass) {
-      const std::size_t first = settle();
-      if (first == story_.paras.size()) return;
-      layOut(first);
+      settle();
+      if (narrowed_.empty()) return;
+      for (const std::size_t each : std::exchange(narrowed_, {})) layOut(each);
     }
     settle();
   }
@@ -64,8 +68,9 @@ class Reflow {
   };
 
   // Paragraphs that are broken as a whole keep the breaks that they have now; others are only compared with the file.
-  Words wordsOf(std::uint32_t start, std::uint32_t end, std::size_t firstLine, std::size_t endLine,
-                bool cheapest) const {
+  // `anew`: their lines had another width.
+  Words wordsOf(std::uint32_t start, std::uint32_t end, std::size_t firstLine, std::size_t endLine, bool cheapest,
+                bool anew) const {
     Words result;
     DKTLWord word{};
     bool blankSeen = false, kept = false;
@@ -81,6 +86,8 @@ class Reflow {
         for (std::uint32_t i = at; i-- > behind && !word.endsNow;)
           word.endsNow = story_.chars[i].flags & DKTL_ENDED_LINE;
       }
+      word.endsNow &= !anew;
+      word.changed |= anew;
       result.words.push_back(word);
       result.ends.push_back(at);
       word = {};
@@ -89,7 +96,8 @@ class Reflow {
     for (std::uint32_t i = start; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
       const bool blank = c.flags & kBlank;
-      if (blankSeen && !blank && !(c.flags & kEnd)) finish(i);
+      const bool tab = (c.flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB && word.glyphs > 0;  // goes with what follows
+      if ((blankSeen || tab) && !blank && !(c.flags & kEnd)) finish(i);
       kept |= (c.flags & DKTL_KEPT_END) != 0;
       word.changed |= (c.flags & (DKTL_TYPED | DKTL_BESIDE)) != 0;
       if (c.flags & kEnd) {
@@ -105,7 +113,7 @@ class Reflow {
         word.width += static_cast<float>(dkTLCharWidth(story_, c));
         ++word.glyphs;
         const bool goesOn = i + 1 < end && !(story_.chars[i + 1].flags & (kBlank | kEnd));
-        if (c.flags & (DKTL_MAY_END | DKTL_TAB) && goesOn) finish(i + 1);
+        if (c.flags & DKTL_MAY_END && goesOn) finish(i + 1);
       }
     }
     if (result.ends.empty() || result.ends.back() < end) finish(end);
@@ -149,6 +157,7 @@ class Reflow {
     const double right = galley.box.right - props.end;
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right)
       return {galley.box.left + props.start, right - galley.box.left - props.start, number};
+    if (props.lastLine == DKTLLastLine::Right) return {x, right - x, number};
     const auto stands = [&](std::size_t i) {
       return !std::isnan(lines()[i].y) && isFirst == ((lines()[i].flags & DKTL_LINE_FIRST) != 0) &&
              lines()[i].galley == number;
@@ -186,20 +195,32 @@ class Reflow {
     const double leading = leadingOf(para);
 
     const bool cheapest = story_.paras[para].props.align == DKTLAlign::Justify && !story_.firstFit;
-    const Words words = wordsOf(start, end, first, behind, cheapest);
+    const double width = dkTLParaGetWidth(story_, static_cast<std::uint32_t>(para));
+    const bool anew = std::fabs(std::exchange(story_.paras[para].width, width) - width) > kSameRoom;
     std::vector<Room> rooms;
     std::vector<double> widths;
     for (std::size_t i = 0; i <= behind - first + 1; ++i) {
       rooms.push_back(roomOf(para, i, first, behind));
       widths.push_back(rooms.back().width);
     }
-    std::vector<DKTLBreak> breaks = endsAsBefore(para, words);
-    if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
+    Words words;
+    std::vector<DKTLBreak> breaks;
+    std::vector<std::uint32_t> ends;
+    for (std::size_t i = first; i < behind; ++i) ends.push_back(std::min(lines()[i].end, end));
+    for (int pass = 0; pass < kMostPasses; ++pass) {
+      setTabs(para, ends, rooms, true);
+      words = wordsOf(start, end, first, behind, cheapest, anew);
+      breaks = endsAsBefore(para, words);
+      if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
+      ends.clear();
+      for (const DKTLBreak& each : breaks) ends.push_back(words.ends[each.end - 1]);
+      if (setTabs(para, ends, rooms, false)) break;
+    }
 
     std::vector<DKTLLine> made;
     std::uint32_t from = start;
     for (std::size_t i = 0; i < breaks.size(); ++i) {
-      const std::uint32_t to = words.ends[breaks[i].end - 1];
+      const std::uint32_t to = ends[i];
       made.push_back(lineFor(para, from, to, breaks[i], rooms[std::min(i, rooms.size() - 1)], first, behind));
       if (i == 0)
         made.back().flags |= DKTL_LINE_FIRST;
@@ -212,6 +233,21 @@ class Reflow {
     const auto at = lines().erase(lines().begin() + static_cast<std::ptrdiff_t>(first),
                                   lines().begin() + static_cast<std::ptrdiff_t>(behind));
     lines().insert(at, std::make_move_iterator(made.begin()), std::make_move_iterator(made.end()));
+  }
+
+  // Tabs are as wide as the line that they come into leaves them; `tight`: those before a number at the right edge are
+  // as narrow as they may be, so that it is seen what has room beside them. Returns whether all lines still fit.
+  bool setTabs(std::size_t para, std::span<const std::uint32_t> ends, std::span<const Room> rooms, bool tight) {
+    bool fits = true;
+    DKTLLine line;
+    line.end = startOf(para);
+    for (std::size_t i = 0; i < ends.size(); ++i) {
+      line.first = std::exchange(line.end, ends[i]);
+      const Room& room = rooms[std::min(i, rooms.size() - 1)];
+      const double x = room.x - story_.galleys[room.galley].box.left;
+      fits &= dkTLSetTabs(story_, story_.paras[para].props, line, x, x + room.width + kSpare, tight);
+    }
+    return fits;
   }
 
   // A paragraph that holds again what it held in the file has the same lines too.
@@ -232,12 +268,15 @@ class Reflow {
   DKTLLine lineFor(std::size_t para, std::uint32_t from, std::uint32_t to, const DKTLBreak& wanted, const Room& room,
                    std::size_t first, std::size_t behind) {
     const DKTLAlign align = story_.paras[para].props.align;
+    const bool last = to == story_.paras[para].end || story_.chars[to - 1].flags & DKTL_LINE_BREAK;
+    const DKTLLastLine lastLine =
+        last && align == DKTLAlign::Justify ? story_.paras[para].props.lastLine : DKTLLastLine::Left;
     for (std::size_t i = first; i < behind; ++i) {
       DKTLLine& old = lines()[i];
       if (old.first != from || old.end != to || old.flags & DKTL_LINE_CHANGED || std::isnan(old.y)) continue;
       if (old.galley != room.galley) continue;
       const bool stretched = align == DKTLAlign::Justify && to < story_.paras[para].end;
-      const bool aligned = align == DKTLAlign::Centre || align == DKTLAlign::Right;
+      const bool aligned = align == DKTLAlign::Centre || align == DKTLAlign::Right || lastLine == DKTLLastLine::Right;
       if (stretched && std::fabs(old.x - room.x) > kSamePlace) continue;
       DKTLLine line = old;
       old.texts.clear();
@@ -250,10 +289,10 @@ class Reflow {
     line.end = to;
     line.galley = room.galley;
     line.flags = DKTL_LINE_CHANGED;
-    measure(line, wanted.gap != 0 ? room.width : 0);
+    measure(line, wanted.gap != 0 || lastLine == DKTLLastLine::Fill ? room.width : 0);
     line.x = room.x;
     if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
-    if (align == DKTLAlign::Right) line.x += room.width - line.width;
+    if (align == DKTLAlign::Right || lastLine == DKTLLastLine::Right) line.x += room.width - line.width;
     line.y = kNowhere;
     return line;
   }
@@ -262,12 +301,13 @@ class Reflow {
   void measure(DKTLLine& line, double room) const {
     double width = 0, visible = 0;
     int blanks = 0, between = 0;
+    line.firm = dkTLCountFirm(story_, line);
     for (std::uint32_t i = line.first; i < line.end; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & kEnd || (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end)) continue;
       width += dkTLCharWidth(story_, c);
       if (c.flags & kBlank) {
-        ++blanks;
+        blanks += i >= line.first + line.firm;
       } else {
         visible = width;
         between = blanks;
@@ -280,9 +320,10 @@ class Reflow {
     line.width = visible + static_cast<double>(line.gap) * between;
   }
   static void heighten(DKTLLine& line, const DKTLStyle& style) {
-    const double size = std::fabs(style.size) * std::hypot(style.shape.c, style.shape.d);
-    line.ascent = std::max(line.ascent, static_cast<float>(style.font->ascent() * size));
-    line.descent = std::min(line.descent, static_cast<float>(style.font->descent() * size));
+    const DKTLReach reach = dkTLStyleReach(style);
+    line.ascent = std::max(line.ascent, static_cast<float>(reach.ascent));
+    line.descent = std::min(line.descent, static_cast<float>(reach.descent));
+    line.size = std::max(line.size, static_cast<float>(dkTLStyleGetSize(style)));
   }
 
   static void move(DKTLLine& line, double x, double y, std::uint32_t galley) {
@@ -296,10 +337,22 @@ class Reflow {
 
   // ---- Heights
 
+  // How far a line lies below the one before it in a paragraph whose letters have got other sizes: as far as the one
+  // that stood there, or the last one, by their sizes.
+  double dropBySize(const DKTLLine& made, std::size_t like, std::size_t first, double leading) const {
+    for (std::size_t i = like; i > first; --i) {
+      const DKTLLine &was = story_.lines[i], &before = story_.lines[i - 1];
+      if (was.galley != before.galley || !(before.y > was.y) || !(was.size > 0)) continue;
+      return (before.y - was.y) * static_cast<double>(made.size / was.size);
+    }
+    return std::max(leading, kUsualLeading * static_cast<double>(made.size));
+  }
+
   // Gives the new lines the heights of the old ones, one by one; the rest of the frame moves by the difference.
   void place(std::size_t para, std::vector<DKTLLine>& made, std::size_t first, std::size_t behind, double leading) {
     const DKTLLine* before = first > 0 ? &lines()[first - 1] : nullptr;
     const auto old = [&](std::size_t i) { return first + i < behind ? &lines()[first + i] : nullptr; };
+    const bool resized = story_.paras[para].resized;
     for (std::size_t i = 0; i < made.size(); ++i) {
       const DKTLLine *was = old(i), *wasBefore = i > 0 ? old(i - 1) : nullptr;
       const DKTLLine* above = i > 0 ? &made[i - 1] : before;
@@ -307,6 +360,7 @@ class Reflow {
       if (i > 0 && above->galley != made[i].galley) above = nullptr;
       if (was && !std::isnan(was->y) && was->galley == made[i].galley && (i == 0 || !above)) {
         y = was->y;
+        if (resized) y -= kAboveBase * static_cast<double>(made[i].size - was->size);  // the tops of letters stay
       } else if (!above || above->galley != made[i].galley) {
         y = story_.galleys[made[i].galley].box.top - std::max<double>(made[i].ascent, 0);
       } else {
@@ -315,7 +369,9 @@ class Reflow {
                                was->galley == wasBefore->galley && !(was->flags & DKTL_LINE_FIRST);
         if (i == 0) drop += para > 0 ? story_.paras[para - 1].props.spaceAfter : 0;
         if (i > 0 && sameParts) drop = wasBefore->y - was->y;
-        y = sameParts && i > 0 && above->y == wasBefore->y ? was->y : above->y - drop;
+        const bool sameSize = !resized || (was && was->size == made[i].size);
+        if (i > 0 && !sameSize) drop = dropBySize(made[i], std::min(first + i, behind - 1), first, leading);
+        y = sameParts && sameSize && i > 0 && above->y == wasBefore->y ? was->y : above->y - drop;
       }
       const double x = made[i].x;
       if (made[i].flags & DKTL_LINE_CHANGED)
@@ -347,18 +403,17 @@ class Reflow {
     return std::min(galley.filled, galley.lowest - line.descent) - kSpare;
   }
 
-  // Hands text without room on to the next frame, and takes it back. Returns the first paragraph that has come into a
-  // frame of another width, else their number.
-  std::size_t settle() {
-    std::size_t torn = story_.paras.size();
+  // Hands text without room on to the next frame, and takes it back. Paragraphs that come into a frame of another width
+  // are noted.
+  void settle() {
     for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
       // What stood above may have gone to the frame before.
       const Range own = linesOf(i);
       if (own.first < own.end) shiftBelow(own.first, story_.galleys[i].top - lines()[own.first].y, i);
       const bool last = i + 1 == story_.galleys.size();
       if (!last) {
-        handOn(i, torn);
-        takeBack(i, torn);
+        handOn(i);
+        takeBack(i);
       }
       DKTLGalley& galley = story_.galleys[i];
       galley.overset = false;
@@ -378,7 +433,6 @@ class Reflow {
       }
       if (any) galley.box.bottom = std::min(galley.box.bottom, bottom);
     }
-    return torn;
   }
 
   bool isBlankLine(const DKTLLine& line) const {
@@ -404,18 +458,17 @@ class Reflow {
     return leadingOf(para) + (first && para > 0 ? story_.paras[para - 1].props.spaceAfter : 0);
   }
 
-  void moveTo(std::size_t line, std::uint32_t galley, double y, std::size_t& torn) {
+  void moveTo(std::size_t line, std::uint32_t galley, double y) {
     DKTLLine& moved = lines()[line];
     const Rect &from = story_.galleys[moved.galley].box, &to = story_.galleys[galley].box;
-    if (std::fabs(from.width() - to.width()) > kSameRoom)
-      torn = std::min<std::size_t>(torn, dkTLParaOf(story_, moved.first));
+    if (std::fabs(from.width() - to.width()) > kSameRoom) narrowed_.insert(dkTLParaOf(story_, moved.first));
     dkTLLineTouch(story_, moved);
     moved.x += to.left - from.left;
     moved.y = y;
     moved.galley = galley;
   }
 
-  void handOn(std::uint32_t number, std::size_t& torn) {
+  void handOn(std::uint32_t number) {
     const DKTLGalley& galley = story_.galleys[number];
     const Range own = linesOf(number), next = linesOf(number + 1);
     std::size_t first = own.end;
@@ -425,19 +478,19 @@ class Reflow {
     double y = to.top;
     for (std::size_t i = first; i < own.end; ++i) {
       if (i > first) y -= dropOf(i);
-      moveTo(i, number + 1, y, torn);
+      moveTo(i, number + 1, y);
     }
     if (next.first < next.end) shiftBelow(next.first, y - dropOf(next.first) - lines()[next.first].y, number + 1);
   }
 
-  void takeBack(std::uint32_t number, std::size_t& torn) {
+  void takeBack(std::uint32_t number) {
     const DKTLGalley& galley = story_.galleys[number];
     for (;;) {
       const Range own = linesOf(number), next = linesOf(number + 1);
       if (own.first == own.end || next.first == next.end) return;
       const double y = lines()[own.end - 1].y - dropOf(next.first);
       if (y < galley.filled - kSpare) return;
-      moveTo(next.first, number, y, torn);
+      moveTo(next.first, number, y);
       if (next.first + 1 < next.end)
         shiftBelow(next.first + 1, story_.galleys[number + 1].top - lines()[next.first + 1].y, number + 1);
     }
@@ -449,13 +502,14 @@ class Reflow {
   };
 
   DKTLStory& story_;
-  std::optional<Place> above_;  ///< where the last line stood that was there before, while a paragraph is cut up
+  std::optional<Place> above_;      ///< where the last line stood that was there before, while a paragraph is cut up
+  std::set<std::size_t> narrowed_;  ///< paragraphs that have come into a frame of another width
 };
 
 }  // namespace
 
-int dkTLReflow(DKTLStory& story, std::uint32_t from) {
-  if (!story.lines.empty() && !story.paras.empty()) Reflow(story).Run(from);
+int dkTLReflow(DKTLStory& story, std::uint32_t from, std::uint32_t endPara) {
+  if (!story.lines.empty() && !story.paras.empty()) Reflow(story).Run(from, endPara);
   return 0;
 }
 

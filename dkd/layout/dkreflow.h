@@ -4,7 +4,8 @@
 
 #include "dkd/layout/dktlstory.h"
 
-int dkTLReflow(DKTLStory& story, std::uint32_t from);
+/// Sets the paragraph that holds a character anew, and with `endPara` all those before that one.
+int dkTLReflow(DKTLStory& story, std::uint32_t from, std::uint32_t endPara = 0);
 
 /// What has to be drawn anew since the last call, as dkTLShow has noted it.
 std::vector<DKTLDamage> dkTLTakeDamage(DKTLStory& story);

@@ -2,12 +2,29 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <vector>
 
 enum class DKTLAlign : std::uint8_t { Left, Centre, Right, Justify };
+/// What becomes of the last line of a justified paragraph.
+enum class DKTLLastLine : std::uint8_t { Left, Fill, Right };
+enum class DKTLList : std::uint8_t { None, Numbers, Bullets };
+
+/// What stands at a tab stop: where text begins, where it ends, its middle, or its decimal sign.
+enum class DKTLTabKind : std::uint8_t { Start, End, Centre, Decimal };
+struct DKTLTab {
+  double at = 0;  ///< from the frame's edge
+  DKTLTabKind kind = DKTLTabKind::Start;
+  char32_t leader = 0;  ///< fills the white space before it; 0: nothing does
+  double step = 0;      ///< from one of these signs to the next; 0: side by side
+  double phase = 0;     ///< where one of them begins, from the frame's edge: they stand below each other
+  bool operator==(const DKTLTab&) const = default;
+};
 
 /// In points of the frame's space; indents count from its edges.
 struct DKTLParaProps {
   DKTLAlign align = DKTLAlign::Left;
+  DKTLLastLine lastLine = DKTLLastLine::Left;
   bool keepLines = false;  ///< program text, verse, addresses: lines end where they end and are never joined
   double start = 0;        ///< indent of all lines but the first
   double first = 0;        ///< indent of the first line, from the frame's edge too
@@ -15,5 +32,8 @@ struct DKTLParaProps {
   double leading = 0;     ///< from baseline to baseline
   double spaceAfter = 0;  ///< beyond the leading, to the next paragraph
   bool hyphenate = true;
+  DKTLList list = DKTLList::None;
+  std::uint8_t level = 0;                      ///< of a list item, from 1; else 0
+  std::optional<std::vector<DKTLTab>> tabs{};  ///< from the left; without them there is one every 72 points
   bool operator==(const DKTLParaProps&) const = default;
 };

@@ -9,7 +9,9 @@
 #include <cmath>
 #include <limits>
 
+#include "dkd/layout/dkbidi.h"
 #include "dkd/visual/dktextchars.h"
+#include "global/icharorder.h"
 
 namespace {
 
@@ -62,7 +64,19 @@ std::uint32_t behindLabel(const DKTLStory& story, const DKTLLine& line) {
   return at;
 }
 
+// Before a character as it is read, or behind the last one of the line.
+double placeIn(const std::vector<DKTLCell>& cells, const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
+  const std::size_t i = at - line.first;
+  if (i < cells.size() && !(story.chars[at].flags & kEndSigns))
+    return cells[i].against ? cells[i].right : cells[i].left;
+  if (i == 0) return line.x;
+  const DKTLCell& last = cells[std::min(i, cells.size()) - 1];
+  return last.against ? last.left : last.right;
+}
+
 double placeOf(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
+  if (const std::vector<DKTLCell> cells = dkTLLineGetCells(story, line); !cells.empty())
+    return placeIn(cells, story, line, at);
   double x = line.x;
   for (std::uint32_t i = line.first; i < at && i < line.end; ++i) x += dkTLCharGetWidth(story, line, i);
   return x;
@@ -71,13 +85,24 @@ double placeOf(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
 DKTLPlace nearestInLine(const DKTLStory& story, const DKTLLine& line, double x) {
   const std::uint32_t end = visibleEnd(story, line);
   std::uint32_t nearest = std::min(behindLabel(story, line), end);
+  std::uint8_t within = 0;
+  const std::vector<DKTLCell> cells = dkTLLineGetCells(story, line);
   double place = placeOf(story, line, nearest), least = std::abs(x - place);
+  const auto offer = [&](double there, std::uint32_t at, std::uint8_t letters) {
+    if (std::abs(x - there) >= least) return;
+    least = std::abs(x - there);
+    nearest = at;
+    within = letters;
+  };
   for (std::uint32_t at = nearest; at < end; ++at) {
-    place += dkTLCharGetWidth(story, line, at);
+    const double width = dkTLCharGetWidth(story, line, at);
+    const auto letters = static_cast<std::uint8_t>(dkTLCharGetLetters(story, at).size());
+    for (std::uint8_t i = 1; i < letters; ++i) offer(place + width * i / letters, at, i);
+    place = cells.empty() ? place + width : placeIn(cells, story, line, at + 1);
     if (at + 1 < end && isPassed(story, at + 1)) continue;
-    if (std::abs(x - place) < least) least = std::abs(x - place), nearest = at + 1;
+    offer(place, at + 1, 0);
   }
-  return {nearest, nearest == line.end};
+  return {nearest, nearest == line.end, within};
 }
 
 // How far a point lies from a line: first of all from the stripe that its frame gives it, then from its letters.
@@ -153,14 +178,27 @@ double dkTLCharGetWidth(const DKTLStory& story, const DKTLLine& line, std::uint3
   const DKTLChar& c = story.chars[at];
   const bool inside = at + 1 < line.end;
   if (c.flags & DKTL_SOFT_HYPHEN && inside) return 0;  // its word stands whole
-  return dkTLCharWidth(story, c) + (isBlank(c) && inside ? line.gap : 0);
+  return dkTLCharWidth(story, c) + (isBlank(c) && inside && at >= line.first + line.firm ? line.gap : 0);
+}
+
+DKTLExtent dkTLLineGetExtent(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end) {
+  if (const std::vector<DKTLCell> cells = dkTLLineGetCells(story, line); !cells.empty() && first < end) {
+    DKTLExtent extent{cells[first - line.first].left, cells[first - line.first].right};
+    for (std::uint32_t at = first; at < end; ++at) {
+      extent.left = std::min(extent.left, cells[at - line.first].left);
+      extent.right = std::max(extent.right, cells[at - line.first].right);
+    }
+    return extent;
+  }
+  DKTLExtent extent{placeOf(story, line, first), 0};
+  extent.right = extent.left;
+  for (std::uint32_t at = first; at < end; ++at) extent.right += dkTLCharGetWidth(story, line, at);
+  return extent;
 }
 
 Quad dkTLLineGetQuad(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end) {
-  const double left = placeOf(story, line, first);
-  double right = left;
-  for (std::uint32_t at = first; at < end; ++at) right += dkTLCharGetWidth(story, line, at);
-  const Quad upright = quadFromRect({line.y + line.ascent, left, line.y + line.descent, right});
+  const DKTLExtent extent = dkTLLineGetExtent(story, line, first, end);
+  const Quad upright = quadFromRect({line.y + line.ascent, extent.left, line.y + line.descent, extent.right});
   return dkQuadTransform(upright, story.galleys[line.galley].turn);
 }
 
@@ -169,7 +207,11 @@ DKTLCaret dkTLGetCaret(const DKTLStory& story, DKTLPlace place) {
   const DKTLLine& line = story.lines[dkTLLineOf(story, place)];
   const DKTLGalley& galley = story.galleys[line.galley];
   if (line.flags & DKTL_LINE_OVERSET) return {};
-  const double x = placeOf(story, line, place.at);
+  double x = placeOf(story, line, place.at);
+  if (place.within > 0) {
+    const std::size_t letters = std::max<std::size_t>(dkTLCharGetLetters(story, place.at).size(), 1);
+    x += dkTLCharGetWidth(story, line, place.at) * place.within / static_cast<double>(letters);
+  }
   return {galley.page, dkPointTransform({x, line.y + line.descent}, galley.turn),
           dkPointTransform({x, line.y + line.ascent}, galley.turn)};
 }
@@ -210,6 +252,19 @@ std::uint32_t dkTLStepLeft(const DKTLStory& story, std::uint32_t at) {
   if (at > 0) --at;
   while (at > 0 && isPassed(story, at)) --at;
   return isPassed(story, at) ? from : at;  // before the label of the first paragraph is no place
+}
+
+DKTLPlace dkTLPlaceLeft(const DKTLStory& story, const DKTLPlace& place) {
+  if (place.within > 0) return {place.at, false, static_cast<std::uint8_t>(place.within - 1)};
+  const std::uint32_t at = dkTLStepLeft(story, place.at);
+  const auto letters = at < place.at ? dkTLCharGetLetters(story, at).size() : 0;
+  return {at, false, static_cast<std::uint8_t>(letters > 0 ? letters - 1 : 0)};
+}
+
+DKTLPlace dkTLPlaceRight(const DKTLStory& story, const DKTLPlace& place) {
+  const bool inside = place.within + 1U < dkTLCharGetLetters(story, place.at).size();
+  if (inside) return {place.at, false, static_cast<std::uint8_t>(place.within + 1)};
+  return {dkTLStepRight(story, place.at)};
 }
 
 bool dkTLCharIsInWord(const DKTLStory& story, std::uint32_t at) {
@@ -269,8 +324,15 @@ istr dkTLCharGetStr(const DKTLStory& story, std::uint32_t at) {
   if (isBlank(c)) return u" ";
   if (c.code == kNoCode || c.style >= story.styles.size() || !story.styles[c.style].font) return istr(1, c.unit);
   istr text = dkTextOfCode(story.styles[c.style].font, c.code, c.length);
-  if (c.level % 2) std::reverse(text.begin(), text.end());
+  if (c.level % 2 == 0) return text;
+  if (text.size() == 1) return istr(1, static_cast<ichar>(dkTLMirror(text[0])));
+  std::reverse(text.begin(), text.end());
   return text;
+}
+
+istr dkTLCharGetLetters(const DKTLStory& story, std::uint32_t at) {
+  const bool is = at < story.chars.size() && story.chars[at].flags & DKTL_LIGATURE;
+  return is ? istrSpellOut(dkTLCharGetStr(story, at)) : istr();
 }
 
 istr dkTLGetStr(const DKTLStory& story, std::uint32_t first, std::uint32_t last) {

@@ -8,7 +8,8 @@
 
 struct DKTLPlace {
   std::uint32_t at = 0;
-  bool atLineEnd = false;  ///< behind the last character of a line, not before the first one of the next
+  bool atLineEnd = false;   ///< behind the last character of a line, not before the first one of the next
+  std::uint8_t within = 0;  ///< letters of the ligature behind it that it is past
   bool operator==(const DKTLPlace&) const = default;
 };
 
@@ -29,6 +30,12 @@ struct DKTLCaret {
 };
 DKTLCaret dkTLGetCaret(const DKTLStory& story, DKTLPlace place);
 
+/// Between which places of its frame some characters of a line stand.
+struct DKTLExtent {
+  double left, right;
+};
+DKTLExtent dkTLLineGetExtent(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end);
+
 /// The part of a line from one of its characters up to another one, which isn't in it, with its corners on the page.
 Quad dkTLLineGetQuad(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end);
 
@@ -46,6 +53,10 @@ std::uint32_t dkTLStoryEnd(const DKTLStory& story);
 /// One step along the text. Soft hyphens, labels of lists and accents that stand over a letter are passed.
 std::uint32_t dkTLStepLeft(const DKTLStory& story, std::uint32_t at);
 std::uint32_t dkTLStepRight(const DKTLStory& story, std::uint32_t at);
+
+/// The same for the caret, which also stands within ligatures.
+DKTLPlace dkTLPlaceLeft(const DKTLStory& story, const DKTLPlace& place);
+DKTLPlace dkTLPlaceRight(const DKTLStory& story, const DKTLPlace& place);
 
 /// The start of a word, or the end of a paragraph where there is none left.
 std::uint32_t dkTLWordLeft(const DKTLStory& story, std::uint32_t at);
@@ -67,3 +78,5 @@ DKTLPlace dkTLPlaceInColumn(const DKTLStory& story, std::uint32_t line, double c
 istr dkTLGetStr(const DKTLStory& story, std::uint32_t first, std::uint32_t last);
 /// What one character reads as.
 istr dkTLCharGetStr(const DKTLStory& story, std::uint32_t at);
+/// The letters of a ligature; empty for any other character.
+istr dkTLCharGetLetters(const DKTLStory& story, std::uint32_t at);

@@ -12,6 +12,9 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/form/dkannotfollow.h"
+#include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstore.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -25,6 +28,7 @@
 namespace {
 
 constexpr double kSamePlace = 1e-6, kSameWidth = 0.01, kNear = 0.1;
+constexpr double kNoAdjust = 0.01;  // thousandths of the size
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 // A line as the file has it.
@@ -34,14 +38,19 @@ struct Original {
   Point place;         ///< where they stand now
   double left, right;  ///< the room that the line had
   double width;
+  float gap;
+  bool isFirst;  ///< of its paragraph
   std::uint32_t galley;
+  DKTLParaProps props;
 };
 
 // A paragraph as the file has it.
 struct OriginalPara {
   std::vector<DKTLChar> chars;
   std::vector<std::uint32_t> ends;  ///< of its lines, from its start
-  double right;                     ///< the edge of its frame
+  std::uint32_t galley;             ///< its first frame
+  std::vector<double> widths;       ///< of its frames
+  DKTLParaProps props;
 };
 
 // Where an object stood at first.
@@ -60,7 +69,22 @@ struct Emptied {
 // Somebody may have typed again what was deleted.
 bool sameChar(const DKTLChar& a, const DKTLChar& b) {
   constexpr std::uint16_t kKind = kEnd | DKTL_SOFT_HYPHEN | DKTL_TAB | DKTL_GAP;
-  return a.code == b.code && a.style == b.style && a.length == b.length && (a.flags & kKind) == (b.flags & kKind);
+  // Letters that join have several codes; which one it was follows from those around it.
+  const bool sameLetter = a.level % 2 && b.level % 2 && a.unit == b.unit;
+  const bool sameCode = a.code == b.code && a.length == b.length;
+  return (sameCode || sameLetter) && a.style == b.style && (a.flags & kKind) == (b.flags & kKind);
+}
+// Tabs are as wide as their stops want it.
+bool sameShown(const DKTLChar& a, const DKTLChar& b) {
+  constexpr double kSameTab = 10;  // thousandths of the size
+  return sameChar(a, b) && (!(a.flags & DKTL_TAB) || std::fabs(a.adjust - b.adjust) < kSameTab);
+}
+
+// Whether lines of two paragraphs have the same room.
+bool sameEdges(const DKTLParaProps& a, const DKTLParaProps& b) {
+  const auto same = [](double one, double other) { return std::fabs(one - other) < kSameWidth; };
+  return a.align == b.align && a.lastLine == b.lastLine && same(a.start, b.start) && same(a.first, b.first) &&
+         same(a.end, b.end) && a.tabs == b.tabs;
 }
 
 }  // namespace
@@ -89,6 +113,27 @@ std::shared_ptr<DKTLShown> dkTLShownCreate(const DKTLStory& story, DKTLShownPart
   return shown;
 }
 
+bool dkTLLineIsShared(const DKTLStory& story, const DKTLLine& line) {
+  return std::any_of(line.texts.begin(), line.texts.end(),
+                     [&story](const DKText* text) { return story.shown->shared.contains(text); });
+}
+
+std::shared_ptr<DKTLShown> dkTLShownOfPart(const DKTLStory& story, const DKTLStory& part) {
+  DKTLShownParts parts;
+  for (const DKTLLine& line : part.lines) {
+    for (const DKText* text : line.texts) {
+      if (const auto known = story.shown->parts.find(text); known != story.shown->parts.end()) parts.insert(*known);
+    }
+  }
+  return dkTLShownCreate(part, std::move(parts));
+}
+
+void dkTLShownJoin(DKTLStory& story, const DKTLStory& other) {
+  story.shown->parts.insert(other.shown->parts.begin(), other.shown->parts.end());
+  story.shown->shared.insert(other.shown->shared.begin(), other.shown->shared.end());
+  story.shown->made.insert(other.shown->made.begin(), other.shown->made.end());
+}
+
 void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   if (line.flags & DKTL_LINE_CHANGED) return;
   line.flags |= DKTL_LINE_CHANGED;
@@ -107,7 +152,10 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
                           line.shown.x,
                           story.galleys[line.galley].box.right,
                           line.width,
-                          line.galley};
+                          line.gap,
+                          (line.flags & DKTL_LINE_FIRST) != 0,
+                          line.galley,
+                          story.paras[dkTLParaOf(story, line.first)].props};
     original->second.place = line.shown;
   }
   shown.loose.insert(shown.loose.end(), texts.begin(), texts.end());
@@ -118,17 +166,17 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   }
 }
 
-static double edgeOf(const DKTLStory& story, std::uint32_t at) {
-  return story.galleys[story.lines[dkTLLineOf(story, {at, false})].galley].box.right;
-}
-
 void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
   const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
   if (std::exchange(story.paras[para].edited, true)) return;
   const auto begin = story.chars.begin();
-  OriginalPara original{{begin + first, begin + end}, {}, edgeOf(story, first)};
+  const std::uint32_t galley = story.lines[dkTLLineOf(story, {first, false})].galley;
+  OriginalPara original{{begin + first, begin + end}, {}, galley, {}, story.paras[para].props};
   for (const DKTLLine& line : story.lines) {
-    if (line.end > first && line.end <= end) original.ends.push_back(line.end - first);
+    if (line.end <= first || line.end > end) continue;
+    original.ends.push_back(line.end - first);
+    if (line.galley == galley + original.widths.size())
+      original.widths.push_back(story.galleys[line.galley].box.width());
   }
   story.shown->paras.push_back(std::move(original));
 }
@@ -138,18 +186,48 @@ std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_
   for (const OriginalPara& original : story.shown->paras) {
     if (original.chars.size() == end - first &&
         std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, sameChar) &&
-        std::fabs(original.right - edgeOf(story, first)) < kSameWidth)
+        std::equal(
+            original.widths.begin(), original.widths.end(), story.galleys.begin() + original.galley,
+            [](double width, const DKTLGalley& now) { return std::fabs(width - now.box.width()) < kSameWidth; }) &&
+        sameEdges(original.props, story.paras[para].props))
       return original.ends;
   }
   return {};
 }
 
+void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para,
+                          const std::function<bool(std::uint16_t now, std::uint16_t before)>& alike) {
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const auto begin = story.chars.begin() + first;
+  const auto& paras = story.shown->paras;
+  const auto original = std::find_if(paras.begin(), paras.end(), [&](const OriginalPara& each) {
+    return each.chars.size() == end - first &&
+           std::equal(each.chars.begin(), each.chars.end(), begin,
+                      [](const DKTLChar& a, const DKTLChar& b) { return a.unit == b.unit; });
+  });
+  if (original == paras.end()) return;
+  for (std::uint32_t i = first; i < end; ++i) {
+    const DKTLChar& before = original->chars[i - first];
+    if (!alike(story.chars[i].style, before.style)) continue;
+    const std::uint32_t home = story.chars[i].home;
+    story.chars[i] = before;
+    story.chars[i].home = home;
+  }
+}
+
+void dkTLForgetOriginals(DKTLStory& story) {
+  story.shown->originals.clear();
+  story.shown->paras.clear();
+  for (DKTLPara& para : story.paras) para.edited = false;
+  for (DKTLMark& mark : story.marks) mark.galley = story.lines[dkTLLineOf(story, {mark.at, false})].galley;
+  story.followers = nullptr;
+}
+
 // Where a character stands in its frame, and in which line.
 static Point placeOf(const DKTLStory& story, std::uint32_t at, std::uint32_t& line) {
   line = dkTLLineOf(story, {at, false});
-  double x = story.lines[line].x;
-  for (std::uint32_t i = story.lines[line].first; i < at; ++i) x += dkTLCharGetWidth(story, story.lines[line], i);
-  return {x, story.lines[line].y};
+  const DKTLLine& its = story.lines[line];
+  return {dkTLLineGetExtent(story, its, at, std::min(at + 1, its.end)).left, its.y};
 }
 
 // Paths that lie within the letters of one line belong to them: underlines, strikes, colours behind words.
@@ -157,7 +235,7 @@ static void findMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;  // points beyond the letters
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind != DKVisualKind::Path || each->locked || each->hidden) continue;
+    if (each->kind != DKVisualKind::Path || each->locked || each->hidden || dkTLIsRule(story, each)) continue;
     for (const DKTLLine& line : story.lines) {
       const DKTLGalley& galley = story.galleys[line.galley];
       DKMatrix upright;
@@ -177,7 +255,23 @@ static void findMarks(DKTLStory& story, DKPage* page) {
   }
 }
 
-int dkTLCheckEditable(DKTLStory& story) {
+void dkTLSetChanged(DKTLStory& story) {
+  story.edited = true;
+  for (DKTLPageSeen& seen : story.pages) {
+    dkPageSetChanged(seen.page);
+    seen.changeCount = seen.page->changeCount;
+  }
+}
+
+void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots) {
+  auto known =
+      std::find_if(story.damage.begin(), story.damage.end(), [page](const auto& each) { return each.page == page; });
+  if (known == story.damage.end()) known = story.damage.insert(known, {page, area});
+  known->area = rectUnion(known->area, area);
+  known->annots |= annots;
+}
+
+static int check(DKTLStory& story) {
   DKTLShown& shown = *story.shown;
   if (shown.checked) return 0;
   const DKGroup* checked = nullptr;
@@ -193,8 +287,16 @@ int dkTLCheckEditable(DKTLStory& story) {
     if (const int error = dkPageCheckEditable(page, home)) return error;
   }
   shown.checked = true;
+  dkTLFindRules(story);
+  for (std::uint32_t i = 0; i < story.paras.size(); ++i) story.paras[i].width = dkTLParaGetWidth(story, i);
   for (const DKTLPageSeen& seen : story.pages) findMarks(story, seen.page);
   return 0;
+}
+
+int dkTLCheckEditable(DKTLStory& story) {
+  const int error = check(story);
+  if (!error) dkTLFindFollowers(story);
+  return error;
 }
 
 namespace {
@@ -220,6 +322,8 @@ class Show {
       line.shown = {line.x, line.y};
     }
     moveMarks();
+    dkTLShowRules(story_);
+    dkPageFollowText(story_);
     dkTLStoreLayout(story_, true);
     for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
     return 0;
@@ -232,12 +336,7 @@ class Show {
     Rect box = visual->bbox;
     const double spare = std::max(1.0, 0.3 * std::min(std::fabs(box.height()), std::fabs(box.width())));
     rectGrow(box, spare, spare);
-    for (DKTLDamage& each : story_.damage) {
-      if (each.page != page) continue;
-      each.area = rectUnion(each.area, box);
-      return;
-    }
-    story_.damage.push_back({page, box});
+    dkTLAddDamage(story_, page, box);
   }
 
   // Text that has flowed to another page stands there with its neighbours.
@@ -303,9 +402,9 @@ class Show {
       std::erase(shown_.loose, text);
     }
     std::copy(original->chars.begin(), original->chars.end(), story_.chars.begin() + line.first);
-    // The middle of a frame is only known from its lines.
-    const DKTLAlign align = story_.paras[dkTLParaOf(story_, line.first)].props.align;
-    if (align == DKTLAlign::Centre || align == DKTLAlign::Right) line.x = original->left;
+    // Only its lines tell where the middle of a frame is, and how far each line of a program is indented.
+    const bool sameFormat = sameEdges(story_.paras[dkTLParaOf(story_, line.first)].props, original->props);
+    if (sameFormat && original->isFirst == ((line.flags & DKTL_LINE_FIRST) != 0)) line.x = original->left;
     if (pointsNear(original->place, {line.x, line.y}, kNear)) {  // distances are only measured
       line.x = original->place.x;
       line.y = original->place.y;
@@ -319,11 +418,17 @@ class Show {
 
   bool isLike(const Original& original, const DKTLLine& line) const {
     if (original.galley != line.galley || original.chars.size() != line.end - line.first) return false;
+    const DKTLParaProps& props = story_.paras[dkTLParaOf(story_, line.first)].props;
     // Justified lines fill the room that they have.
     const bool sameRoom = std::fabs(original.left - line.x) < kSameWidth &&
-                          std::fabs(original.right - story_.galleys[line.galley].box.right) < kSameWidth;
+                          std::fabs(original.right - story_.galleys[line.galley].box.right) < kSameWidth &&
+                          std::fabs(original.props.end - props.end) < kSameWidth;
+    const auto fills = [](const DKTLParaProps& each) {
+      return each.align == DKTLAlign::Justify ? 1 + (each.lastLine == DKTLLastLine::Fill) : 0;
+    };
+    if (fills(original.props) != fills(props) && (original.gap != 0 || line.gap != 0)) return false;
     if (line.gap != 0 && !sameRoom) return false;
-    return std::equal(original.chars.begin(), original.chars.end(), story_.chars.begin() + line.first, sameChar);
+    return std::equal(original.chars.begin(), original.chars.end(), story_.chars.begin() + line.first, sameShown);
   }
 
   void fill(DKText* text) {
@@ -463,13 +568,20 @@ class Show {
     const bool wrapped = !(story_.chars[end - 1].flags & kEnd);
     const std::uint16_t left = wrapped && !story_.blanksAtEnds ? kEnd | kBlank : kEnd | DKTL_GAP;
     while (end > line.first && story_.chars[end - 1].flags & left) --end;
+    const std::vector<DKTLCell> cells = dkTLLineGetCells(story_, line);
+    if (!cells.empty() || dkTLGalleyIsFromRight(story_.galleys[line.galley])) return makeByPlace(line, end, cells);
     for (std::uint32_t i = line.first; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
       const DKTLStyle& style = story_.styles[c.style];
-      const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
-      const double gap = c.flags & kBlank && unit != 0 ? line.gap / unit : 0;
+      const double unit = dkTLStyleUnit(style) / 1000;
+      const double gap = c.flags & kBlank && unit != 0 && i >= line.first + line.firm ? line.gap / unit : 0;
       if (!segment.pieces.empty() && (segment.home != c.home || segment.style != c.style)) finish(line, segment, x);
+      if (c.flags & DKTL_TAB && c.length > 0) {
+        finish(line, segment, x);
+        makeLeaders(line, c, x);
+        continue;
+      }
       if (c.length == 0) {
         if (segment.pieces.empty())
           x -= (c.adjust - gap) * unit;
@@ -486,6 +598,74 @@ class Show {
       segment.pieces.back().adjust = c.adjust - gap;
     }
     finish(line, segment, x);
+  }
+
+  // The signs of a tab stand by themselves; `x` is then behind the tab.
+  void makeLeaders(DKTLLine& line, const DKTLChar& tab, double& x) {
+    const double left = story_.galleys[line.galley].box.left, width = dkTLCharWidth(story_, tab);
+    const DKTLStyle& style = story_.styles[tab.style];
+    const double unit = dkTLStyleUnit(style) / 1000;
+    const std::optional<DKTLTab> stop = dkTLTabNext(story_.paras[dkTLParaOf(story_, line.first)].props, x - left);
+    Segment signs{tab.home, tab.style, {}, {}};
+    dkFontAppendCode(signs.bytes, {tab.code, tab.length});
+    std::size_t at = 0;
+    const double sign = (style.font->Next(signs.bytes, at).width * 1000 + style.charSpace / style.size * 1000) * unit;
+    const DKTLLeaders leaders = dkTLGetLeaders(stop.value_or(DKTLTab{}), x - left, width, sign);
+    double begin = left + leaders.x;
+    signs.bytes.clear();
+    for (int i = 0; i < leaders.count; ++i) {
+      dkFontAppendCode(signs.bytes, {tab.code, tab.length});
+      signs.pieces.push_back({nullptr, tab.length, unit == 0 ? 0 : (sign - leaders.step) / unit, tab.change});
+    }
+    finish(line, signs, begin);
+    x += width;
+  }
+
+  // Within an object the pen goes from left to right, whatever the order in which its letters are read. The objects
+  // stand in the page's tree as they are read.
+  void makeByPlace(DKTLLine& line, std::uint32_t end, const std::vector<DKTLCell>& cells) {
+    const double way = dkTLGalleyIsFromRight(story_.galleys[line.galley]) ? -1 : 1;  // of the pen along x
+    struct Glyph {
+      std::uint32_t at;
+      double x;  ///< where the pen stands before it
+    };
+    std::vector<Glyph> glyphs;
+    double x = line.x;
+    for (std::uint32_t at = line.first; at < end; ++at) {
+      const DKTLChar& c = story_.chars[at];
+      const double begin = cells.empty() ? x : cells[at - line.first].left;
+      x += dkTLCharGetWidth(story_, line, at);
+      if (c.length > 0 && !(c.flags & DKTL_SOFT_HYPHEN && at + 1 < line.end))
+        glyphs.push_back({at, way < 0 ? begin + static_cast<double>(c.advance) : begin});
+    }
+    std::stable_sort(glyphs.begin(), glyphs.end(),
+                     [way](const Glyph& a, const Glyph& b) { return way * a.x < way * b.x; });
+    std::vector<std::pair<Segment, double>> segments;
+    double pen = 0;
+    for (const Glyph& glyph : glyphs) {
+      const DKTLChar& c = story_.chars[glyph.at];
+      const bool goesOn =
+          !segments.empty() && segments.back().first.home == c.home && segments.back().first.style == c.style;
+      if (!goesOn) {
+        segments.push_back({{}, glyph.x});
+        segments.back().first.home = c.home;
+        segments.back().first.style = c.style;
+        pen = glyph.x;
+      }
+      Segment& segment = segments.back().first;
+      const double unit = dkTLStyleUnit(story_.styles[c.style]) / 1000;
+      const double adjust = goesOn && unit != 0 ? way * (pen - glyph.x) / unit : 0;
+      if (goesOn && std::fabs(adjust) < kNoAdjust && segment.pieces.back().change == c.change) {
+        segment.pieces.back().length += c.length;
+      } else {
+        if (goesOn) segment.pieces.back().adjust = adjust;
+        segment.pieces.push_back({nullptr, c.length, 0, c.change});
+      }
+      dkFontAppendCode(segment.bytes, {c.code, c.length});
+      pen = glyph.x + way * static_cast<double>(c.advance);
+    }
+    if (way < 0) std::reverse(segments.begin(), segments.end());
+    for (auto& [each, begin] : segments) finish(line, each, begin);
   }
 
   // Makes an object of what was collected; `x` is then where the next one begins.
@@ -524,7 +704,8 @@ class Show {
     text->pieces = pieces;
     text->pieceCount = static_cast<std::uint32_t>(segment.pieces.size());
     const Point end = dkTextForEachChar(text, [](const DKPlacedChar&) {});
-    x += end.x * std::hypot(style.shape.a, style.shape.b);
+    x += style.font->vertical() ? -end.y * std::hypot(style.shape.c, style.shape.d)
+                                : end.x * std::hypot(style.shape.a, style.shape.b);
     pieces[text->pieceCount - 1].adjust = 0;  // it has moved the next one
     dkVisUpdateBounds(text);
 
@@ -571,6 +752,6 @@ int dkTLShow(DKTLStory& story) {
   for (const DKTLPageSeen& seen : story.pages) {
     if (seen.life.expired()) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
   }
-  if (const int error = dkTLCheckEditable(story)) return error;
+  if (const int error = check(story)) return error;
   return Show(story).Run();
 }

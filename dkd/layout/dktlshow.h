@@ -1,6 +1,7 @@
 // From the lines of a story to the objects of its pages.
 #pragma once
 
+#include <functional>
 #include <unordered_map>
 
 #include "dkd/layout/dktlstory.h"
@@ -13,6 +14,12 @@ int dkTLShow(DKTLStory& story);
 /// dkTLShow has nothing to refuse.
 int dkTLCheckEditable(DKTLStory& story);
 
+/// Counts a change of a story's frames that shows nothing new on its pages.
+void dkTLSetChanged(DKTLStory& story);
+
+/// Notes an area of a page that has to be drawn anew; `annots`: it has other annotations now.
+void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots = false);
+
 // ---- For those who change lines
 
 /// Notes how a line looks before its characters, its width or its frame change. Its objects are gone from it then.
@@ -24,9 +31,23 @@ void dkTLParaTouch(DKTLStory& story, std::uint32_t para);
 /// for any other one.
 std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para);
 
+/// Letters of a paragraph that read and look again as they did before its first edit get their codes and distances of
+/// then, while it is as long. `alike` tells of a letter's style and of the one that it had.
+void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para,
+                          const std::function<bool(std::uint16_t now, std::uint16_t before)>& alike);
+/// Frames have got other numbers: how lines were before the first edit is forgotten.
+void dkTLForgetOriginals(DKTLStory& story);
+
 struct DKTLCodes {
   std::uint32_t first, end;  ///< as the font counts them
 };
 /// Which codes of each text object the story's lines show.
 using DKTLShownParts = std::unordered_map<const DKText*, std::vector<DKTLCodes>>;
 std::shared_ptr<DKTLShown> dkTLShownCreate(const DKTLStory& story, DKTLShownParts parts);
+
+/// Whether another line has objects in common with this one.
+bool dkTLLineIsShared(const DKTLStory& story, const DKTLLine& line);
+/// What is known of the objects of lines that have left a story for another one.
+std::shared_ptr<DKTLShown> dkTLShownOfPart(const DKTLStory& story, const DKTLStory& part);
+/// Takes over what is known of the objects of a story whose lines this one has got.
+void dkTLShownJoin(DKTLStory& story, const DKTLStory& other);

@@ -10,10 +10,15 @@
 #include <unordered_map>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dklists.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -32,11 +37,18 @@ struct Code {
   std::uint16_t change;
 };
 
+// Along the line, which runs down where the font does.
+double sideways(const DKText* text) {
+  return text->font->vertical() ? -1 : text->scale;
+}
+Point along(const DKText* text, double length) {
+  return text->font->vertical() ? Point{0, -length} : Point{length, 0};
+}
 double adjustToLength(const DKText* text, double adjust) {
-  return -adjust / 1000 * text->size * text->scale;
+  return -adjust / 1000 * text->size * sideways(text);
 }
 double lengthToAdjust(const DKText* text, double length) {
-  const double unit = text->size * text->scale;
+  const double unit = text->size * sideways(text);
   return unit == 0 ? 0 : -length / unit * 1000;
 }
 
@@ -48,8 +60,8 @@ std::vector<Code> codesOf(const DKText* text) {
     const std::string_view bytes(piece.bytes, piece.length);
     for (std::size_t at = 0; at < bytes.size();) {
       const DKFontChar c = text->font->Next(bytes, at);
-      const double width = (c.width * text->size + text->charSpace) * text->scale;
-      const double word = c.length == 1 && c.code == 32 ? text->wordSpace * text->scale : 0;
+      const double width = (c.width * text->size + text->charSpace) * sideways(text);
+      const double word = c.length == 1 && c.code == 32 ? text->wordSpace * sideways(text) : 0;
       codes.push_back({c.code, static_cast<std::uint8_t>(c.length), width, word == 0 ? 0 : lengthToAdjust(text, word),
                        pen, piece.change});
       pen += width + word;
@@ -67,17 +79,6 @@ std::vector<Code> codesOf(const DKText* text) {
 // Characters between which a line may end though nothing parts them.
 bool isIdeograph(char32_t c) {
   return (c >= 0x2E80 && c < 0xA4D0) || (c >= 0xF900 && c < 0xFB00) || (c >= 0xFF00 && c < 0xFFA0) || c >= 0x20000;
-}
-bool sameMatrix(const DKMatrix& a, const DKMatrix& b) {
-  constexpr double kSame = 1e-7, kSameHeight = 1e-4;
-  return std::fabs(a.a - b.a) < kSame && std::fabs(a.b - b.b) < kSame && std::fabs(a.c - b.c) < kSame &&
-         std::fabs(a.d - b.d) < kSame && std::fabs(a.f - b.f) < kSameHeight;
-}
-
-bool sameStyle(const DKTLStyle& a, const DKTLStyle& b) {
-  return a.font == b.font && a.size == b.size && a.charSpace == b.charSpace && a.rise == b.rise && a.scale == b.scale &&
-         a.mode == b.mode && a.gstate == b.gstate && a.layer == b.layer && sameMatrix(a.shape, b.shape) &&
-         sameMatrix(a.pen, b.pen) && a.pen.e == b.pen.e;
 }
 
 class StoryMaker {
@@ -105,6 +106,8 @@ class StoryMaker {
       story_.lines.back().end = charCount();
       endPara({});
     }
+    dkTLFindTabs(story_);
+    dkTLFindLists(story_);
     measureBlanks();
     placeEmptyLines();
     findKeptEnds();
@@ -153,8 +156,18 @@ class StoryMaker {
     return place->second;
   }
 
+  const DKGState* outlined(const DKTLStyle& style) {
+    const auto [place, fresh] = outlined_.try_emplace({style.gstate, dkTLStyleGetSize(style)});
+    if (fresh) {
+      auto* state = dkPageGetContent(story_.galleys.back().page)->pool.New<DKGState>(*style.gstate);
+      dkTLStyleOutline(style, *state);
+      place->second = state;
+    }
+    return place->second;
+  }
+
   // Returns 0xFFFF when there are too many.
-  std::uint16_t styleOf(const DKText* text, double baseline) {
+  std::uint16_t styleOf(const DKText* text, double baseline, bool bold) {
     DKTLStyle style;
     style.font = text->font;
     style.fontObject = text->fontObject;
@@ -178,9 +191,13 @@ class StoryMaker {
     style.pen = text->pen;
     style.gstate = text->gstate;
     style.layer = text->layer;
+    if (bold && text->mode == 0 && text->gstate) {
+      style.mode = 2;
+      style.gstate = outlined(style);
+    }
     std::vector<std::uint16_t>& known = styles_[text->font];
     for (const std::uint16_t i : known) {
-      if (sameStyle(story_.styles[i], style)) return i;
+      if (dkTLStyleEqual(story_.styles[i], style)) return i;
     }
     if (story_.styles.size() >= 0xFFFF) return 0xFFFF;
     known.push_back(static_cast<std::uint16_t>(story_.styles.size()));
@@ -199,13 +216,25 @@ class StoryMaker {
     story_.chars.push_back(c);
   }
 
-  // The text with most of the line's characters stands on its baseline.
-  static const DKText* mainText(const DKTLSourceLine& source) {
-    const DKTLSpan* most = nullptr;
+  // Most of the line's characters stand on its baseline. Long superscripts are smaller.
+  const DKText* mainText(const DKTLSourceLine& source) const {
+    constexpr double kSameHeight = 0.05;  // of the size
+    struct Height {
+      double y, weight;
+      const DKText* text;
+    };
+    std::vector<Height> heights;
     for (const DKTLSpan& span : source.spans) {
-      if (!most || span.end - span.first > most->end - most->first) most = &span;
+      const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
+      const double size = std::fabs(span.text->size) * std::hypot(toFrame.c, toFrame.d);
+      auto same = std::find_if(heights.begin(), heights.end(),
+                               [&](const Height& each) { return std::fabs(each.y - toFrame.f) < kSameHeight * size; });
+      if (same == heights.end()) same = heights.insert(same, {toFrame.f, 0, span.text});
+      same->weight += (span.end - span.first) * size;
     }
-    return most ? most->text : nullptr;
+    const auto most = std::max_element(heights.begin(), heights.end(),
+                                       [](const Height& a, const Height& b) { return a.weight < b.weight; });
+    return most == heights.end() ? nullptr : most->text;
   }
 
   int addLine(const DKTLSourceLine& source) {
@@ -220,7 +249,13 @@ class StoryMaker {
     }
     if (const DKText* main = mainText(source)) {
       line.y = dkPointTransform({main->matrix.e, main->matrix.f}, upright_).y;
-      if (const int error = addSpans(source, line)) return error;
+      const bool fromRight = dkTLGalleyIsFromRight(story_.galleys.back());
+      if (const int error = fromRight ? addSpansFromRight(source, line) : addSpans(source, line)) return error;
+    }
+    for (const DKTLSpan& copy : source.copies) {
+      if (std::find(line.texts.begin(), line.texts.end(), copy.text) == line.texts.end())
+        line.texts.push_back(copy.text);
+      parts_[copy.text].push_back({copy.first, copy.end});
     }
     endLine(source.end, source.blanks);
     line.end = charCount();
@@ -232,7 +267,6 @@ class StoryMaker {
     double end = 0;  // of the character before, in the frame's space
     lastText_ = nullptr;
     for (DKTLSpan span : source.spans) {
-      if (span.text->font->vertical()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "Text that runs down does not flow yet");
       const std::vector<Code>& codes = this->codes(span.text);
       const std::size_t last = std::min<std::size_t>(span.end, codes.size());
       // Blanks between two words of one text belong to the line, whoever left them out.
@@ -241,11 +275,13 @@ class StoryMaker {
         span.gap = false;
       }
       if (span.first >= last) continue;
-      const std::uint16_t style = styleOf(span.text, line.y);
+      const std::uint16_t style = styleOf(span.text, line.y, span.bold);
       if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
       const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
-      const double scale = std::copysign(std::hypot(toFrame.a, toFrame.b), span.text->size);
-      const double begin = dkPointTransform({codes[span.first].pen, 0}, toFrame).x;
+      const bool vertical = span.text->font->vertical();
+      const double scale = std::copysign(vertical ? std::hypot(toFrame.c, toFrame.d) : std::hypot(toFrame.a, toFrame.b),
+                                         span.text->size);
+      const double begin = dkPointTransform(along(span.text, codes[span.first].pen), toFrame).x;
       if (charCount() == line.first)
         line.x = begin;
       else
@@ -271,17 +307,82 @@ class StoryMaker {
       }
       // Summed from exact numbers: many small errors would be seen.
       const Code& behind = codes[last - 1];
-      end = dkPointTransform({behind.pen + behind.width, 0}, toFrame).x;
+      end = dkPointTransform(along(span.text, behind.pen + behind.width), toFrame).x;
       lastAdjust_ = behind.adjust;
       lastText_ = span.text;
       lastCode_ = static_cast<std::uint32_t>(last);
-      ascentOf(line, span.text, toFrame);
+      heighten(line, style);
     }
     if (charCount() > line.first) story_.chars.back().adjust = 0;  // nothing follows
     line.width = end - line.x;
+    const std::span<DKTLChar> chars = std::span(story_.chars).subspan(line.first);
+    if (std::any_of(chars.begin(), chars.end(), [](const DKTLChar& c) { return c.level % 2 != 0; }))
+      dkTLPutInOrder(chars, false);
     return 0;
   }
 
+  // Objects show their codes from left to right; they are taken in the order in which the line reaches them.
+  int addSpansFromRight(const DKTLSourceLine& source, DKTLLine& line) {
+    struct Glyph {
+      DKTLChar c;
+      double begin, end;
+    };
+    std::vector<Glyph> glyphs;
+    for (const DKTLSpan& span : source.spans) {
+      const std::vector<Code>& codes = this->codes(span.text);
+      const std::size_t last = std::min<std::size_t>(span.end, codes.size());
+      if (span.first >= last) continue;
+      const std::uint16_t style = styleOf(span.text, line.y, span.bold);
+      if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
+      const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
+      if (std::find(line.texts.begin(), line.texts.end(), span.text) == line.texts.end())
+        line.texts.push_back(span.text);
+      parts_[span.text].push_back({span.first, static_cast<std::uint32_t>(last)});
+      for (std::size_t i = span.first; i < last; ++i) {
+        const double from = dkPointTransform(along(span.text, codes[i].pen), toFrame).x;
+        const double to = dkPointTransform(along(span.text, codes[i].pen + codes[i].width), toFrame).x;
+        Glyph glyph{{}, std::min(from, to), std::max(from, to)};
+        glyph.c.code = codes[i].code;
+        glyph.c.length = codes[i].length;
+        glyph.c.home = homeOf(span.text);
+        glyph.c.style = style;
+        glyph.c.change = codes[i].change;
+        glyph.c.advance = static_cast<float>(glyph.end - glyph.begin);
+        readChar(glyph.c, span.text->font);
+        glyphs.push_back(glyph);
+      }
+      heighten(line, style);
+    }
+    if (glyphs.empty()) return 0;
+    std::stable_sort(glyphs.begin(), glyphs.end(), [](const Glyph& a, const Glyph& b) { return a.begin < b.begin; });
+    std::vector<DKTLChar> shown;
+    for (std::size_t i = 0; i < glyphs.size(); ++i) {
+      if (i > 0) addDistance(shown, glyphs[i].begin - glyphs[i - 1].end, glyphs[i].c);
+      shown.push_back(glyphs[i].c);
+    }
+    dkTLPutInOrder(shown, true);
+    story_.chars.insert(story_.chars.end(), shown.begin(), shown.end());
+    line.x = glyphs.front().begin;
+    line.width = glyphs.back().end - line.x;
+    return 0;
+  }
+  void addDistance(std::vector<DKTLChar>& shown, double distance, const DKTLChar& next) const {
+    constexpr double kGap = 0.14;  // ems that are read as a blank
+    DKTLChar& before = shown.back();
+    const double unit = dkTLStyleUnit(story_.styles[before.style]);
+    const double adjust = unit == 0 ? 0 : -distance / unit * 1000;
+    if ((before.flags | next.flags) & DKTL_BLANK || distance < kGap * std::fabs(unit)) {
+      before.adjust = adjust;
+      return;
+    }
+    DKTLChar gap;
+    gap.home = before.home;
+    gap.style = before.style;
+    gap.flags = DKTL_GAP;
+    gap.unit = u' ';
+    gap.adjust = adjust;
+    shown.push_back(gap);
+  }
   static bool areBlank(const DKText* text, const std::vector<Code>& codes, std::size_t first, std::size_t end) {
     return std::all_of(codes.begin() + static_cast<std::ptrdiff_t>(first),
                        codes.begin() + static_cast<std::ptrdiff_t>(end), [text](const Code& code) {
@@ -298,13 +399,19 @@ class StoryMaker {
     if (!text.empty() && vnkIsSpace(character)) c.flags |= DKTL_BLANK;
     if (vnkIsRtl(character)) c.level = 1;
     if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
+    if (isLigature(text)) c.flags |= DKTL_LIGATURE;
+  }
+  static bool isLigature(const istr& text) {
+    if (text.size() < 2 && (text.empty() || text[0] < 0xFB00 || text[0] > 0xFB06)) return false;
+    const istr letters = istrSpellOut(text);
+    return std::all_of(letters.begin(), letters.end(), [](ichar c) { return vnkIsAlpha(c) && !vnkIsRtl(c); });
   }
 
   // White space that no code shows becomes a character; any other distance belongs to the one before.
   void addDistance(double distance, bool gap) {
     DKTLChar& before = story_.chars.back();
     const DKTLStyle& style = story_.styles[before.style];
-    const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+    const double unit = dkTLStyleUnit(style);
     double adjust = unit == 0 ? 0 : -distance / unit * 1000;
     // Within one text the number stands in the file.
     if (std::fabs(adjust - lastAdjust_) < 1e-6) adjust = lastAdjust_;
@@ -317,10 +424,11 @@ class StoryMaker {
     story_.chars.back().adjust = adjust;
   }
 
-  static void ascentOf(DKTLLine& line, const DKText* text, const DKMatrix& toFrame) {
-    const double scale = std::fabs(text->size) * std::hypot(toFrame.c, toFrame.d);
-    line.ascent = std::max(line.ascent, static_cast<float>(text->font->ascent() * scale));
-    line.descent = std::min(line.descent, static_cast<float>(text->font->descent() * scale));
+  void heighten(DKTLLine& line, std::uint16_t style) const {
+    const DKTLReach reach = dkTLStyleReach(story_.styles[style]);
+    line.ascent = std::max(line.ascent, static_cast<float>(reach.ascent));
+    line.descent = std::min(line.descent, static_cast<float>(reach.descent));
+    line.size = std::max(line.size, static_cast<float>(dkTLStyleGetSize(story_.styles[style])));
   }
 
   void endLine(DKTLLineEnd end, int blanks) {
@@ -349,7 +457,8 @@ class StoryMaker {
   }
 
   void endPara(const DKTLParaProps& props, const DKDict* dict = nullptr) {
-    story_.paras.push_back({charCount(), props, dict, false, props});
+    story_.paras.push_back({charCount(), props, dict});
+    story_.paras.back().dictProps = props;
   }
 
   // Texts that several lines share, as the cells of a row.
@@ -370,10 +479,7 @@ class StoryMaker {
            !(story_.chars[line.end - 1].flags & DKTL_LINE_BREAK);
   }
 
-  double unitOf(const DKTLChar& c) const {
-    const DKTLStyle& style = story_.styles[c.style];
-    return style.size * style.scale * std::hypot(style.shape.a, style.shape.b) / 1000;
-  }
+  double unitOf(const DKTLChar& c) const { return dkTLStyleUnit(story_.styles[c.style]) / 1000; }
 
   // How wide a blank is by itself: the one that the font has, or the gaps that files have in its place.
   void measureBlanks() {
@@ -403,7 +509,7 @@ class StoryMaker {
     for (auto& [font, blanks] : fonts) {
       gaps[font] = !blanks.natural.empty() ? middle(blanks.natural)
                    : !blanks.all.empty()   ? middle(blanks.all)
-                                           : -kUsualGap * 1000 * font->em();
+                                           : -kUsualGap * 1000 * font->em() * (font->vertical() ? -1 : 1);
     }
     for (DKTLLine& line : story_.lines) {
       if (isJustified(line)) takeGap(line, gaps);
@@ -426,7 +532,8 @@ class StoryMaker {
   void takeGap(DKTLLine& line, const std::map<const DKFont*, double>& gaps) {
     double added = 0;
     int count = 0;
-    for (std::uint32_t i = line.first; i + 1 < line.end; ++i) {
+    line.firm = dkTLCountFirm(story_, line);
+    for (std::uint32_t i = line.first + line.firm; i + 1 < line.end; ++i) {
       DKTLChar& c = story_.chars[i];
       if (!(c.flags & (DKTL_GAP | DKTL_BLANK))) continue;
       const auto gap = gaps.find(story_.styles[c.style].font);
@@ -436,7 +543,7 @@ class StoryMaker {
       ++count;
       // Some programs move before the blank.
       DKTLChar* before = i > line.first ? &story_.chars[i - 1] : nullptr;
-      if (!before || before->adjust == 0 || before->flags & (DKTL_GAP | DKTL_BLANK)) continue;
+      if (!before || before->adjust == 0 || before->flags & (DKTL_GAP | DKTL_BLANK | DKTL_TAB)) continue;
       added -= before->adjust * unitOf(*before);
       before->adjust = 0;
     }
@@ -457,6 +564,7 @@ class StoryMaker {
       line.x = galley.box.left + props.first;
       line.ascent = before ? before->ascent : static_cast<float>(leading * 0.8);
       line.descent = before ? before->descent : static_cast<float>(leading * -0.2);
+      line.size = before ? before->size : static_cast<float>(leading / 1.2);
     }
   }
 
@@ -481,8 +589,9 @@ class StoryMaker {
       const DKTLLine &line = story_.lines[i], &next = story_.lines[i + 1];
       const DKTLChar& last = story_.chars[line.end - 1];
       if (!isJustified(line) || last.flags & DKTL_SOFT_HYPHEN || next.galley != line.galley) continue;
-      const auto blanks = std::count_if(story_.chars.begin() + line.first, story_.chars.begin() + line.end - 1,
-                                        [](const DKTLChar& c) { return (c.flags & (DKTL_GAP | DKTL_BLANK)) != 0; });
+      const auto blanks =
+          std::count_if(story_.chars.begin() + line.first + line.firm, story_.chars.begin() + line.end - 1,
+                        [](const DKTLChar& c) { return (c.flags & (DKTL_GAP | DKTL_BLANK)) != 0; });
       const double natural = line.width - static_cast<double>(line.gap) * static_cast<double>(blanks);
       ++all;
       fitting += natural < line.width + kSame &&
@@ -514,6 +623,7 @@ class StoryMaker {
   DKTLShownParts parts_;
   bool overset_ = false;  ///< the line that is read
   int lastMode_ = 0;
+  std::map<std::pair<const DKGState*, double>, const DKGState*> outlined_;
   double lastAdjust_ = 0;
   const DKText* lastText_ = nullptr;
   std::uint32_t lastCode_ = 0;
@@ -526,6 +636,12 @@ int dkTLCreateFromTexts(std::span<const DKTLSourceGalley> galleys, DKTLStory& st
   return StoryMaker(story).Make(galleys);
 }
 
+std::uint32_t dkTLCountFirm(const DKTLStory& story, const DKTLLine& line) {
+  std::uint32_t at = line.end;
+  while (at > line.first && !(story.chars[at - 1].flags & DKTL_TAB)) --at;
+  return at - line.first;
+}
+
 bool dkTLMayEndBehind(char32_t c) {
   return c == U'-' || (c >= 0x2010 && c <= 0x2014 && c != 0x2011) || isIdeograph(c);
 }
@@ -536,8 +652,38 @@ bool dkTLStoryIsCurrent(const DKTLStory& story) {
   });
 }
 
+double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para) {
+  const DKTLLine& line = story.lines[dkTLLineOf(story, {para ? story.paras[para - 1].end : 0, false})];
+  const DKTLParaProps& props = story.paras[para].props;
+  return story.galleys[line.galley].box.width() - props.start - props.end;
+}
+
 double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c) {
   if (c.adjust == 0) return c.advance;
-  const DKTLStyle& style = story.styles[c.style];
-  return c.advance - c.adjust / 1000 * style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+  return c.advance - c.adjust / 1000 * dkTLStyleUnit(story.styles[c.style]);
+}
+
+static bool runsDown(const DKTLStyle& style) {
+  return style.font && style.font->vertical();
+}
+
+double dkTLStyleUnit(const DKTLStyle& style) {
+  if (runsDown(style)) return -style.size * std::hypot(style.shape.c, style.shape.d);
+  return style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+}
+
+double dkTLStyleAdvance(const DKTLStyle& style, double width) {
+  const double length = width * style.size + style.charSpace;
+  if (runsDown(style)) return -length * std::hypot(style.shape.c, style.shape.d);
+  return length * style.scale * std::hypot(style.shape.a, style.shape.b);
+}
+
+DKTLReach dkTLStyleReach(const DKTLStyle& style) {
+  const DKMatrix& shape = style.shape;
+  if (runsDown(style)) {
+    const double half = std::fabs(style.size) * std::hypot(shape.a, shape.b) / 2;
+    return {half, -half};
+  }
+  const double size = std::fabs(style.size) * std::hypot(shape.c, shape.d);
+  return {style.font->ascent() * size, style.font->descent() * size};
 }

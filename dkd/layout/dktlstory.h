@@ -17,6 +17,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "dkd/layout/dkdecor.h"
 #include "dkd/layout/dktlpara.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/ichar.h"
@@ -39,8 +40,9 @@ enum DKTLCharFlag : std::uint16_t {
   DKTL_TYPED = 64,         ///< typed since the story was made: it is no word of the file yet
   DKTL_BLANK = 128,        ///< a code that reads as a blank
   DKTL_MAY_END = 256,      ///< a line may end behind it though no blank follows: a hyphen, a dash, between ideographs
-  DKTL_BESIDE = 2048,      ///< something was deleted before or behind it
-  DKTL_OTHER_FONT = 2048,  ///< typed, and lacking in the font of the text around it
+  DKTL_BESIDE = 2048,      ///< something was deleted before or behind it, or it has got another look
+  DKTL_OTHER_FONT = 4096,  ///< typed, and lacking in the font of the text around it
+  DKTL_LIGATURE = 8192,    ///< shows several letters, between which the caret can stand
   DKTL_ENDED_LINE = 1024,  ///< the file has a line end behind it
   DKTL_KEPT_END = 512,     ///< a line ends behind it though the next word would have had room: verse, addresses, code
 };
@@ -69,7 +71,19 @@ struct DKTLStyle {
   DKMatrix pen;
   const DKGState* gstate = nullptr;
   const DKLayerLink* layer = nullptr;
+  DKTLLineStyle underline, strike;  ///< known when dkTLFindRules has looked for them
 };
+
+/// How far a code of this width moves the pen along the line, with the letters' spacing, in points.
+double dkTLStyleAdvance(const DKTLStyle& style, double width);
+/// An adjustment takes that many thousandths of this from the distance to the next character. Negative for lines that
+/// run down.
+double dkTLStyleUnit(const DKTLStyle& style);
+/// How far letters reach beyond the baseline; the descent is negative. Lines that run down go through their middle.
+struct DKTLReach {
+  double ascent, descent;
+};
+DKTLReach dkTLStyleReach(const DKTLStyle& style);
 
 // ---- Lines, paragraphs, frames
 
@@ -82,7 +96,9 @@ struct DKTLLine {
   std::uint32_t galley = 0;          ///< into `galleys`
   double x = 0, y = 0, width = 0;    ///< where its baseline begins, and its length without blanks at the end
   float ascent = 0, descent = 0;     ///< the descent is negative
+  float size = 0;                    ///< of its largest letters
   float gap = 0;                     ///< added at each blank to justify it
+  std::uint32_t firm = 0;            ///< so many characters stay as they are then: they stand up to its last tab
   std::uint16_t flags = 0;           ///< DKTLLineFlag
   std::vector<DKText*> texts;        ///< that show it now, from left to right; none of a line that changed
   Point shown;                       ///< where those stand: x and y when dkTLShow last brought it to the page
@@ -99,6 +115,8 @@ struct DKTLPara {
   DKTLParaProps props;
   const DKDict* dict = nullptr;  ///< as its texts name them, see dkd/layout/dktlstore.h; nullptr when nothing is stored
   bool edited = false;           ///< since the story was made
+  bool resized = false;          ///< its letters were made larger or smaller: its lines stand apart by their sizes
+  double width = 0;              ///< between its indents, when its lines were broken; see dkTLParaGetWidth
   DKTLParaProps dictProps = {};  ///< that `dict` was made of
 };
 
@@ -111,6 +129,7 @@ struct DKTLGalley {
   double lowest = 0;                    ///< how far down it may grow before it meets something
   double top = 0;                       ///< the baseline of its first line
   double filled = 0;                    ///< how far down its text went at first: so far text comes back into it
+  double pushed = 0;                    ///< how far frames below were moved down to make room for it
   std::int64_t previous = 0, next = 0;  ///< linked frames, by `id`
   bool overset = false;                 ///< text has no room in it
   const DKDict* dict = nullptr;         ///< as stored; unknown keys stay
@@ -131,10 +150,14 @@ struct DKTLMark {
   Point place;  ///< of that character, when the path was last brought there
 };
 
+/// Annotations that go where their words go, see dkannotfollow.h.
+struct DKTLFollowers;
+
 /// An area that has to be drawn anew, in page space.
 struct DKTLDamage {
   DKPage* page = nullptr;
   Rect area;
+  bool annots = false;  ///< the page has other annotations than before
 };
 
 struct DKTLStory {
@@ -149,10 +172,13 @@ struct DKTLStory {
   std::vector<DKTLPageSeen> pages;
   std::unordered_set<const DKText*> parted;  ///< that several lines share
   std::vector<DKTLMark> marks;               ///< found before the first edit
-  std::vector<DKTLDamage> damage;            ///< see dkTLTakeDamage
+  std::vector<DKTLRule> rules;               ///< lines under letters and through them; they have marks too
+  std::shared_ptr<DKTLFollowers> followers;
+  std::vector<DKTLDamage> damage;  ///< see dkTLTakeDamage
   std::shared_ptr<DKTLShown> shown;
   bool firstFit = false;      ///< its justified lines took all words that had room, as word processors set them
   bool blanksAtEnds = false;  ///< lines of the file show the blank that parts them from the next
+  bool rulesFound = false;
   /// Its text goes on before its first page and behind its last one: there are too many for one story.
   bool openBefore = false, openBehind = false;
   bool edited = false;  ///< by typing, since its paragraphs were written into the objects
@@ -166,13 +192,15 @@ struct DKTLSpan {
   DKText* text = nullptr;
   std::uint32_t first = 0, end = 0;
   bool gap = false;
+  bool bold = false;  ///< by being printed over itself
 };
 enum class DKTLLineEnd : std::uint8_t { Wrap, Hyphen, Break, Para };
 struct DKTLSourceLine {
   std::vector<DKTLSpan> spans;
   DKTLLineEnd end = DKTLLineEnd::Wrap;
-  bool overset = false;  ///< it had no room: its texts are invisible
-  int blanks = 0;        ///< that part it from the next one and aren't shown, where that is known
+  std::vector<DKTLSpan> copies = {};  ///< that are printed over others
+  bool overset = false;               ///< it had no room: its texts are invisible
+  int blanks = 0;                     ///< that part it from the next one and aren't shown, where that is known
 };
 /// What analysis found: a frame's lines from top to bottom. The last one ends a paragraph.
 struct DKTLSourceGalley {
@@ -188,8 +216,14 @@ int dkTLCreateFromTexts(std::span<const DKTLSourceGalley> galleys, DKTLStory& st
 /// as wide as it is where its line ends.
 double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c);
 
+/// See DKTLLine::firm.
+std::uint32_t dkTLCountFirm(const DKTLStory& story, const DKTLLine& line);
+
 /// Whether a line may end behind a character though no blank follows.
 bool dkTLMayEndBehind(char32_t character);
+
+/// The room between the indents of a paragraph, in the frame that it begins in.
+double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para);
 
 /// Whether its pages are still those that it was made from.
 bool dkTLStoryIsCurrent(const DKTLStory& story);

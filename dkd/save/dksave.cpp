@@ -13,11 +13,13 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
 #include "dkd/document/dkrespages.h"
+#include "dkd/document/dkrevision.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkappend.h"
 #include "dkd/save/dkpdfa.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/security/dksecurity.h"
@@ -235,7 +237,7 @@ class FileWriter {
   bool StandsAlone(std::uint32_t number, const DKObj& value) const {
     if (!useStream_ || value.type == DKType::Stream || dkRefGeneration(NewRef(number)) != 0) return true;
     const DKDict* dict = value.asDict();
-    return dict && security_ && (dict == doc_->catalog || dkDictFind(dict, DKN.ByteRange));
+    return dict && (dkDictFind(dict, DKN.ByteRange) || (security_ && dict == doc_->catalog));
   }
 
   int WriteObjects() {
@@ -525,6 +527,11 @@ int writeChangedPages(DKDoc* doc, VNKProgress* progress) {
   return 0;
 }
 
+int appendChanges(DKDoc* doc, VNKOutput& out, VNKProgress* progress) {
+  if (const int error = writeChangedPages(doc, progress)) return error;
+  return dkDocAppend(doc, out, dkDocGetChangedObjects(doc), progress);
+}
+
 void markSaved(DKDoc* doc, bool withMembers) {
   for (DKPageSlot& slot : doc->pages) {
     if (slot.page)
@@ -560,12 +567,15 @@ int dkDocSave(DKDoc* doc, const std::string& path, VNKProgress* progress, const 
   vnkRemoveLeftovers(path);
   VNKFileReplacement file;
   if (const int error = file.Open(path)) return error;
-  const int error = dkDocWrite(doc, file, progress, options);
+  const int error = options.append ? appendChanges(doc, file, progress) : dkDocWrite(doc, file, progress, options);
   // Objects that could not be read would be missing from the new file.
   if (doc->source->failed())
     return vnkErrorSet(VNK_READ_FAILED, "Another program has changed the file that this document was opened from");
   if (error) return error;
-  if (const int error = file.Commit()) return error;
+  if (options.complete) {
+    if (const int failed = options.complete(file)) return failed;
+  }
+  if (const int failed = file.Commit()) return failed;
   // A portfolio still has to get the changes of its member. What is written under a lock is a copy.
   if (!portfolio && !doc->modifyLocked) markSaved(doc, !options.alone);
   return 0;

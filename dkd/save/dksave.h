@@ -1,9 +1,11 @@
 // Writes a whole document as a new file.
 #pragma once
 
+#include <functional>
 #include <string>
 
 struct DKDoc;
+class VNKFileReplacement;
 class VNKOutput;
 class VNKProgress;
 
@@ -14,6 +16,9 @@ struct DKSaveOptions {
   bool redactStrings = true;  ///< take words that were redacted on pages out of all strings too
   bool finalSave = false;     ///< leave out what only this editor reads
   bool alone = false;         ///< a member of a portfolio as a file of its own, a portfolio as it was read
+  bool append = false;        ///< keep the file's bytes, and add what has changed: signatures stay valid
+  /// What is done with the complete new file before it takes the old one's place. Returns 0 or an error code.
+  std::function<int(VNKFileReplacement& file)> complete;
 };
 
 /// Saves the document under a path: into a new file beside it, which then takes its place. Until then the old file

@@ -7,6 +7,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
@@ -210,6 +211,21 @@ std::vector<DKPathObject*> dkVisGetLines(DKVisual* visual) {
   std::vector<DKPathObject*> lines;
   addLines(visual, lines);
   return lines;
+}
+
+DKPathObject* dkVisGetLineEnds(DKVisual* visual, Point& from, Point& to) {
+  const std::vector<DKPathObject*> lines = dkVisGetLines(visual);
+  if (lines.size() != 1 || (visual != lines[0] && visual != dkPathGetArrowGroup(lines[0]))) return nullptr;
+  if (!dkPathGetLine(lines[0]->path, from, to)) return nullptr;
+  Point ends[] = {from, to};
+  const DKArrowStyles styles = dkPathGetArrowStyles(lines[0]);
+  const double width = dkVisGetLineWidth(lines[0]);
+  DKMatrix frame;
+  if (styles.start) moveEnd(ends, 1, 2, makeHead(kStyles[styles.start], width).shortens, false, frame);
+  if (styles.end) moveEnd(ends + 1, -1, 2, makeHead(kStyles[styles.end], width).shortens, false, frame);
+  from = ends[0];
+  to = ends[1];
+  return lines[0];
 }
 
 DKArrowStyles dkPathGetArrowStyles(const DKVisual* line) {

@@ -22,6 +22,9 @@ int dkPathSetArrows(DKPage* page, DKPathObject* line, int start, int end);
 /// The lines in an object that can have heads: open ones that are painted as lines.
 std::vector<DKPathObject*> dkVisGetLines(DKVisual* visual);
 
+/// The ends of an object that is a single straight line, there where its heads end; nullptr for all others.
+DKPathObject* dkVisGetLineEnds(DKVisual* visual, Point& from, Point& to);
+
 /// The group around a line and its heads, for any of them; nullptr for all other objects.
 DKGroup* dkPathGetArrowGroup(const DKVisual* path);
 bool dkPathIsArrowHead(const DKVisual* path);

@@ -6,9 +6,10 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkarrows.h"
+#include "dkd/visual/dkborder.h"
 #include "dkd/visual/dkpagecontent.h"
 
-static constexpr const DKAttachedKind* kKinds[] = {&kArrowHeads};
+static constexpr const DKAttachedKind* kKinds[] = {&kArrowHeads, &kBorders};
 
 const DKDict* dkGroupGetProperties(const DKVisual* visual) {
   const auto* group = visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual) : nullptr;

@@ -2,38 +2,106 @@
 
 #include <algorithm>
 
+#include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkimagepage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkgstate.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
 
 namespace {
 
+using Fit = DKInsertImage::Fit;
+
 // From the unit square to page space, upright as the page is shown.
-bool placeImage(const DKPage* page, const Rect& area, const DKImageXObject& file, bool fill, DKMatrix& matrix) {
+bool placeFreely(const DKPage* page, const Rect& area, const DKImageXObject& file, DKMatrix& matrix) {
   DKMatrix back;
   if (area.width() <= 0 || area.height() <= 0 || !calcInverseMatrix(back, dkPageGetMatrix(page))) return false;
-  double scale = std::min(area.width() / file.width, area.height() / file.height);
-  if (!fill) scale = std::min(scale, 1.0);
+  const double scale = std::min({area.width() / file.width, area.height() / file.height, 1.0});
   const double width = file.width * scale, height = file.height * scale;
   const Point middle = rectCentre(area);
   matrix = dkMatrixConcat({width, 0, 0, height, middle.x - width / 2, middle.y - height / 2}, back);
   return true;
 }
 
+DKImage* asImage(DKVisual* visual) {
+  return visual && visual->kind == DKVisualKind::Image ? static_cast<DKImage*>(visual) : nullptr;
+}
+
+Fit fitFor(const DKInsertImage& request, const DKImageFit& tag) {
+  const DKImage* old = asImage(request.target);
+  if (request.fit != DKInsertImage::Tagged) return request.fit;
+  return old && !dkImageGetName(old).empty() && tag.scale == 1 ? DKInsertImage::Fill : DKInsertImage::Inside;
+}
+
+// Along the edges of a frame, however it is turned. `covered` is the part of the frame's sides that the image takes;
+// more than 1 sticks out.
+struct Covered {
+  double across = 1, up = 1;
+};
+DKMatrix placeIn(const Quad& frame, const DKImageXObject& file, Fit fit, const DKImageFit& tag, Covered& covered) {
+  const double across = pointsDistance(frame.p[0], frame.p[3]), up = pointsDistance(frame.p[0], frame.p[1]);
+  const double scaleX = across / file.width, scaleY = up / file.height;
+  if (fit != DKInsertImage::Stretch) {
+    const double scale = fit == DKInsertImage::Fill ? std::max(scaleX, scaleY) : std::min(scaleX, scaleY);
+    covered = {scale / scaleX, scale / scaleY};
+  }
+  const double x = (1 - covered.across) * (tag.alignH == 'L' ? 0 : tag.alignH == 'R' ? 1 : 0.5);
+  const double y = (1 - covered.up) * (tag.alignV == 'B' ? 0 : tag.alignV == 'T' ? 1 : 0.5);
+  const Point o = frame.p[0], a{frame.p[3].x - o.x, frame.p[3].y - o.y}, b{frame.p[1].x - o.x, frame.p[1].y - o.y};
+  return {a.x * covered.across, a.y * covered.across,    b.x * covered.up,
+          b.y * covered.up,     o.x + x * a.x + y * b.x, o.y + x * a.y + y * b.y};
+}
+
+// Colours that were made transparent in the old image mean nothing in the new one.
+void takeOver(DKPage* page, DKImage* old, DKImage* image, const DKImageFit& tag) {
+  DKDict* dict = image->stream->dict;
+  if (!dkDictFind(dict, DKN.SMask)) {
+    for (const DKName key : {DKN.SMask, DKN.Mask}) {
+      const DKObj* mask = dkDictFind(old->stream->dict, key);
+      if (mask && dkDictGet(old->stream->dict, key).asStream()) dkDictPut(dict, key, *mask);
+    }
+  }
+  const istr name = dkImageGetName(old);
+  if (name.empty()) return;
+  dkImageSetName(page, image, name);
+  dkImageSetFit(page, image, tag);
+}
+
+int cropTo(DKPage* page, DKImage* image, const Quad& frame) {
+  DKGroup* clip = nullptr;
+  if (const int error = dkVisClipToRect(page, image, image, rectFromQuad(frame), clip)) return error;
+  Point* points = dkPageGetContent(page)->pool.NewArray<Point>(4);
+  std::copy(frame.p, frame.p + 4, points);
+  clip->path.points = points;
+  dkVisUpdateBounds(clip);
+  return 0;
+}
+
 }  // namespace
 
 int dkInsertImageApply(DKPage* page, const DKInsertImage& request, DKImage*& image) {
   DKVisual* target = request.target;
-  const Rect area = target ? dkRectTransform(target->bbox, dkPageGetMatrix(page)) : request.area;
+  DKImage* old = asImage(target);
   DKImageXObject file;
   if (const int error = dkImageBuildXObject(page->doc, request.path, file)) return error;
   DKPageContent* content = dkPageGetContent(page);
   image = content->pool.New<DKImage>();
   image->kind = DKVisualKind::Image;
-  if (!placeImage(page, area, file, target, image->matrix))
+  const DKImageFit tag = old ? dkImageGetFit(old) : DKImageFit();
+  const Fit fit = fitFor(request, tag);
+  const Quad frame = target ? dkVisGetFrame(target) : Quad();
+  Covered covered;
+  if (fit == DKInsertImage::SamePixels && old)
+    image->matrix = old->matrix;
+  else if (target)
+    image->matrix = placeIn(frame, file, fit, tag, covered);
+  DKMatrix back;
+  if (!(target ? calcInverseMatrix(back, image->matrix) : placeFreely(page, request.area, file, image->matrix)))
     return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no room for the image");
   image->stream = file.stream;
   image->ref = file.ref;
@@ -46,6 +114,11 @@ int dkInsertImageApply(DKPage* page, const DKInsertImage& request, DKImage*& ima
   }
   dkVisUpdateBounds(image);
   DKGroup* group = target ? target->parent : content->root;
+  const bool cropped = target && dkVisWithOwnClip(target) != target;  // by what is there already
   if (const int error = dkVisInsertAfter(page, group, target ? target : group->last, image)) return error;
-  return target ? dkPageRemoveVisObject(page, target) : 0;
+  if (!target) return 0;
+  if (old) takeOver(page, old, image, tag);
+  if (const int error = dkPageRemoveVisObject(page, target)) return error;
+  const bool sticksOut = covered.across > 1 + kGeometryTolerance || covered.up > 1 + kGeometryTolerance;
+  return sticksOut && !cropped ? cropTo(page, image, frame) : 0;
 }

@@ -11,10 +11,18 @@ struct DKInsertImage {
   std::string path;
   /// Of the page as it is shown, where the image is put in the middle. One pixel is one point; larger images are made
   /// smaller.
-  Rect area;
-  /// The image takes the place of this object, before and behind the same others, as large as its proportions allow.
+  Rect area = {};
+  /// The image takes the place of this object, before and behind the same others, turned and mirrored like it.
   DKVisual* target = nullptr;
+  enum Fit {
+    Tagged,     ///< as the target's tag says; Inside without one
+    Fill,       ///< covers what is seen of the target, and is cropped to it
+    Inside,     ///< as large as its proportions allow there
+    Stretch,    ///< takes on the target's proportions
+    SamePixels  ///< exactly over all that the target was, cropped parts included
+  } fit = Tagged;
 };
 
-/// Returns 0 or an error code; then the page is as it was.
+/// An image that replaces another one takes over its tag, its opacity and, without transparency of its own, its soft
+/// mask. Returns 0 or an error code; then the page is as it was.
 int dkInsertImageApply(DKPage* page, const DKInsertImage& request, DKImage*& image);

@@ -13,6 +13,13 @@
 struct DKPage;
 class VNKProgress;
 
+/// What a program leaves behind for content that follows it.
+struct DKLeftOpen {
+  std::size_t saves = 0, marks = 0;
+  bool text = false;
+  std::size_t restores = 0;  ///< that had nothing to restore
+};
+
 struct DKPageContent {
   VNKChain pool{1 << 14};
   DKGroup* root = nullptr;
@@ -22,6 +29,7 @@ struct DKPageContent {
   bool complete = false;  ///< everything was read; else the content may be drawn but never written anew
   bool kept = false;      ///< it has hidden objects, which nothing else remembers
   bool locks = false;     ///< it may have locked objects
+  DKLeftOpen open;
   std::vector<std::unique_ptr<DKPageContent>> joined;  ///< whose objects came to this page
   /// What points at these objects from elsewhere keeps a std::weak_ptr of it, and sees when they are gone.
   std::shared_ptr<const void> life = std::make_shared<char>();

@@ -111,6 +111,16 @@ void findAcrossLines(const DKPageText& page, const DKTextSearch& search, const i
 
 }  // namespace
 
+static bool hasFormat(const DKPageText& page, const DKTextRange& range, const DKTextFormat& format) {
+  const DKText* last = nullptr;
+  for (std::size_t i = range.first; i < range.first + range.length && i < page.owners.size(); ++i) {
+    const DKText* owner = page.owners[i];
+    if (owner && owner != last && !dkTextHasFormat(owner, format)) return false;
+    if (owner) last = owner;
+  }
+  return true;
+}
+
 std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search) {
   const istr wanted = withSingleBlanks(search.text);
   std::vector<DKTextRange> found;
@@ -118,7 +128,10 @@ std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSear
   findIn(page.text, search, wanted, found);
   const std::size_t direct = found.size();
   for (const bool withHyphens : {false, true}) findAcrossLines(page, search, wanted, withHyphens, found);
-  if (found.size() == direct) return found;
+  const bool parted = found.size() > direct;
+  if (!search.format.IsAny())
+    std::erase_if(found, [&](const DKTextRange& range) { return !hasFormat(page, range, search.format); });
+  if (!parted) return found;
   // Of places that overlap, the first one counts.
   std::stable_sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
   const auto overlaps = [](const auto& a, const auto& b) { return b.first < a.first + a.length; };

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/visual/dktextformat.h"
 
 struct DKText;
 
@@ -34,6 +35,7 @@ inline bool dkTextBoxIsUpright(const Rect& box) {
 struct DKTextSearch {
   istr text;
   bool matchCase = false, wholeWords = false;
+  DKTextFormat format = {};  ///< that all of it has
   bool operator==(const DKTextSearch&) const = default;
 };
 /// All places of a text, in their order. White space matches any other, and words may be parted at the end of a line.

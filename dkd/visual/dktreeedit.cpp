@@ -476,6 +476,20 @@ DKVisual* dkVisCopy(DKPage* page, const DKVisual* visual) {
   return copyVisual(dkPageGetContent(page)->pool, visual);
 }
 
+int dkVisDuplicate(DKPage* page, DKVisual* visual, DKVisual*& copy) {
+  DKVisual* const unit = dkVisWithOwnClip(visual);
+  DKVisual* const added = dkVisCopy(page, unit);
+  added->parent = unit->parent;
+  if (const int error = dkVisInsertAfter(page, unit->parent, unit, added)) return error;
+  copy = added;
+  // The clips of its own hold nothing else but marks.
+  for (const DKVisual* each = visual; each != unit; each = each->parent) {
+    copy = static_cast<DKGroup*>(copy)->first;
+    while (copy->kind == DKVisualKind::Mark) copy = copy->next;
+  }
+  return 0;
+}
+
 // ---- Groups
 
 int dkGroupCreate(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group) {

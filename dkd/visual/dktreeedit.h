@@ -57,6 +57,8 @@ int dkPageRemoveVisObject(DKPage* page, DKVisual* visual);
 
 /// A copy with all that is in it, in the same page and not in a group yet.
 DKVisual* dkVisCopy(DKPage* page, const DKVisual* visual);
+/// Puts a copy right above an object, cropped like it. Returns 0 or an error code.
+int dkVisDuplicate(DKPage* page, DKVisual* visual, DKVisual*& copy);
 
 // ---- Groups
 

@@ -153,3 +153,18 @@ bool dkPageObjectIsPickable(const DKPage* page, const DKVisual* visual) {
   return dkVisIsSelectable(visual) && !dkVisIsHidden(page, visual) && !dkVisIsLocked(visual) &&
          !dkVisIsExcluded(visual) && page->content && page->content->complete;
 }
+
+static void addPickable(const DKPage* page, const DKGroup* group, std::vector<DKVisual*>& objects) {
+  for (DKVisual* each = group->first; each; each = each->next) {
+    if (dkPageObjectIsPickable(page, each))
+      objects.push_back(each);
+    else if (each->kind == DKVisualKind::Group && static_cast<DKGroup*>(each)->type == DKGroup::Type::Clip)
+      addPickable(page, static_cast<DKGroup*>(each), objects);
+  }
+}
+
+std::vector<DKVisual*> dkPageGetPickable(DKPage* page) {
+  std::vector<DKVisual*> objects;
+  addPickable(page, dkPageGetContent(page)->root, objects);
+  return objects;
+}

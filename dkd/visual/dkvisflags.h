@@ -44,3 +44,5 @@ void dkVisSetExcluded(DKVisual* visual, bool excluded);
 
 /// Something that the user can select: seen, not locked, and not a mere clip or mark.
 bool dkPageObjectIsPickable(const DKPage* page, const DKVisual* visual);
+/// All of these in drawing order. What is in a group goes with it.
+std::vector<DKVisual*> dkPageGetPickable(DKPage* page);

@@ -124,6 +124,7 @@ DKColour dkPageMakeColour(DKPage* page, DKColourSpace::Family family, const doub
 }
 
 void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour, bool convert) {
+  const DKAttachedOff attached(page, visual);
   const DKColour copy = dkPageCopyColour(page, colour);
   DKStateCopies states(page, [&](DKGState& state) {
     return state.fill = convert ? dkColourConvertLike(page, state.fill, copy, state.stroke) : copy, true;
@@ -149,10 +150,12 @@ void dkVisSetStrokeColour(DKPage* page, DKVisual* visual, const DKColour& colour
 }
 
 void dkVisRemoveFill(DKPage* page, DKVisual* visual) {
+  const DKAttachedOff attached(page, visual);
   editAll(page, visual, [](DKVisual* object) { return dkVisIsFilled(object) && (setFilled(object, false), true); });
 }
 
 void dkVisRemoveStroke(DKPage* page, DKVisual* visual) {
+  const DKAttachedOff attached(page, visual);
   editAll(page, visual, [](DKVisual* object) { return dkVisIsStroked(object) && (setStroked(object, false), true); });
 }
 

@@ -9,6 +9,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktreeedit.h"
 
 namespace {
 
@@ -33,8 +34,8 @@ double penWidth(const DKGState& state, const DKMatrix& pen) {
 
 // ---- Quads
 
-// The box of points in a frame that is turned by an angle.
-Quad turnedBox(const Point* points, std::size_t count, double degrees, double reach) {
+// The box of points in a frame that is turned by an angle. What is flat has no box but that of its line.
+Quad turnedBox(const Point* points, std::size_t count, double degrees, double reach, bool onlyFlat) {
   Rect box;
   for (std::size_t i = 0; i < count; ++i) {
     Point p = points[i];
@@ -42,7 +43,8 @@ Quad turnedBox(const Point* points, std::size_t count, double degrees, double re
     if (i == 0) box = {p.y, p.x, p.y, p.x};
     rectAddPoint(box, p);
   }
-  rectGrow(box, reach, reach);
+  const auto grows = [&](double size) { return !onlyFlat || size < kGeometryTolerance; };
+  rectGrow(box, grows(box.width()) ? reach : 0, grows(box.height()) ? reach : 0);
   Quad quad = quadFromRect(box);
   dkQuadRotateAbout(quad, degrees, {});
   return quad;
@@ -56,9 +58,9 @@ double pathAngle(const DKPathObject* object) {
   return std::fabs(std::remainder(angle, 90)) < 0.01 ? 0 : angle;
 }
 
-Quad pathQuad(const DKPathObject* object) {
+Quad pathQuad(const DKPathObject* object, bool lines) {
   const double reach = object->stroke ? std::max(0.5, dkVisGetLineWidth(object) / 2) : 0;
-  return turnedBox(object->path.points, object->path.pointCount, pathAngle(object), reach);
+  return turnedBox(object->path.points, object->path.pointCount, pathAngle(object), reach, !lines);
 }
 
 Quad textQuad(const DKText* text) {
@@ -74,13 +76,15 @@ Quad textQuad(const DKText* text) {
   return dkQuadTransform(quadFromRect(box), text->matrix);
 }
 
+Quad quadOf(const DKVisual* visual, bool lines);
+
 // Clips count with their box, but not with more than is in them: many files clip to the whole page.
-Quad groupQuad(const DKGroup* group) {
+Quad groupQuad(const DKGroup* group, bool lines) {
   Quad quad{};
   bool any = false;
   for (const DKVisual* each = group->first; each; each = each->next) {
     if (each->kind == DKVisualKind::Mark) continue;
-    const Quad inner = dkVisGetQuad(each);
+    const Quad inner = quadOf(each, lines);
     if (quadIsEmpty(inner)) continue;
     if (any)
       quadUnion(quad, quad, inner);
@@ -91,6 +95,23 @@ Quad groupQuad(const DKGroup* group) {
   Rect seen;
   if (group->type != GroupType::Clip || rectInsideTol(rectFromQuad(quad), group->bbox, 1)) return quad;
   return rectIntersect(seen, rectFromQuad(quad), group->bbox) ? quadFromRect(seen) : Quad{};
+}
+
+// With `lines` as far as their width reaches.
+Quad quadOf(const DKVisual* visual, bool lines) {
+  static const Quad kUnitSquare{{{0, 0}, {0, 1}, {1, 1}, {1, 0}}};
+  switch (visual->kind) {
+    case DKVisualKind::Path:
+      return pathQuad(static_cast<const DKPathObject*>(visual), lines);
+    case DKVisualKind::Text:
+      return textQuad(static_cast<const DKText*>(visual));
+    case DKVisualKind::Image:
+      return dkQuadTransform(kUnitSquare, static_cast<const DKImage*>(visual)->matrix);
+    case DKVisualKind::Group:
+      return groupQuad(static_cast<const DKGroup*>(visual), lines);
+    default:
+      return quadFromRect(visual->bbox);
+  }
 }
 
 // ---- Hits
@@ -131,21 +152,20 @@ bool pathTouches(const DKPathObject* object, const Rect& rect) {
          (object->fill && dkPolygonContainsPoint(polygon, rectCentre(rect), object->evenOdd));
 }
 
-DKVisual* findAt(DKPage* page, const DKGroup* group, Point point, double zoom) {
-  for (DKVisual* each = group->last; each; each = each->prev) {
+// Adds those that can be selected at a point, the topmost one first; only that one without `all`.
+void findAt(DKPage* page, const DKGroup* group, Point point, double zoom, bool all, std::vector<DKVisual*>& found) {
+  for (DKVisual* each = group->last; each && (all || found.empty()); each = each->prev) {
     if (each->kind == DKVisualKind::Mark || each->hidden || each->locked || each->excluded) continue;
     if (each->layer && !dkLayerChainIsVisible(page->doc, each->layer)) continue;
     // The scanned page must not move away from under the text that is corrected.
     if (each->kind == DKVisualKind::Image && dkDocGetOCRCorrectionMode(page->doc)) continue;
     const DKGroup* inner = asGroup(each);
     if (inner && inner->type == GroupType::Clip) {
-      if (!clipLeavesPoint(inner, point, zoom)) continue;
-      if (DKVisual* found = findAt(page, inner, point, zoom)) return found;
+      if (clipLeavesPoint(inner, point, zoom)) findAt(page, inner, point, zoom, all, found);
     } else if (dkVisHitPoint(each, point, zoom)) {
-      return each;
+      found.push_back(each);
     }
   }
-  return nullptr;
 }
 
 // Leaves of a rectangle what the boxes of all clips around an object do. False when that is nothing.
@@ -190,19 +210,40 @@ double dkVisGetLineWidth(const DKVisual* visual) {
 }
 
 Quad dkVisGetQuad(const DKVisual* visual) {
-  static const Quad kUnitSquare{{{0, 0}, {0, 1}, {1, 1}, {1, 0}}};
-  switch (visual->kind) {
-    case DKVisualKind::Path:
-      return pathQuad(static_cast<const DKPathObject*>(visual));
-    case DKVisualKind::Text:
-      return textQuad(static_cast<const DKText*>(visual));
-    case DKVisualKind::Image:
-      return dkQuadTransform(kUnitSquare, static_cast<const DKImage*>(visual)->matrix);
-    case DKVisualKind::Group:
-      return groupQuad(static_cast<const DKGroup*>(visual));
-    default:
-      return quadFromRect(visual->bbox);
+  return quadOf(visual, true);
+}
+
+// What its own clips leave of an object.
+static Quad seenQuad(const DKVisual* visual, bool lines) {
+  const Quad whole = quadOf(visual, lines);
+  const DKVisual* const outermost = dkVisWithOwnClip(const_cast<DKVisual*>(visual));
+  if (outermost == visual) return whole;
+  // Its edges are the axes in which the clips are measured.
+  const Point corner = whole.p[0], x = whole.p[3], y = whole.p[1];
+  const DKMatrix axes{x.x - corner.x, x.y - corner.y, y.x - corner.x, y.y - corner.y, corner.x, corner.y};
+  DKMatrix toAxes;
+  if (!calcInverseMatrix(toAxes, axes)) return whole;
+  Rect seen{1, 0, 0, 1};
+  for (const DKVisual* each = visual; each != outermost;) {
+    const DKGroup* clip = each->parent;
+    Rect box = rectFromQuad(dkQuadTransform(quadFromRect(clip->bbox), toAxes));
+    for (std::uint32_t i = 0; i < clip->path.pointCount; ++i) {
+      const Point p = dkPointTransform(clip->path.points[i], toAxes);
+      if (i == 0) box = {p.y, p.x, p.y, p.x};
+      rectAddPoint(box, p);
+    }
+    if (!rectIntersect(seen, Rect(seen), box)) return whole;
+    each = clip;
   }
+  return dkQuadTransform(quadFromRect(seen), axes);
+}
+
+Quad dkVisGetFrame(const DKVisual* visual) {
+  return seenQuad(visual, false);
+}
+
+Quad dkVisGetSeenQuad(const DKVisual* visual) {
+  return seenQuad(visual, true);
 }
 
 double dkVisGetAngle(const DKVisual* visual) {
@@ -260,6 +301,21 @@ bool dkVisHitRect(const DKVisual* visual, const Rect& rect) {
   return true;
 }
 
+bool dkVisIsInRect(const DKVisual* visual, const Rect& rect) {
+  Rect seen = visual->bbox;
+  return visual->kind != DKVisualKind::Mark && clipRect(visual, seen) && rectInside(seen, rect);
+}
+
 DKVisual* dkPageFindObjectAt(DKPage* page, Point point, double zoom) {
-  return findAt(page, dkPageGetContent(page)->root, point, zoom);
+  std::vector<DKVisual*> found;
+  findAt(page, dkPageGetContent(page)->root, point, zoom, false, found);
+  return found.empty() ? nullptr : found.front();
+}
+
+DKVisual* dkPageNextObjectBeneath(DKPage* page, DKVisual* current, Point point, double zoom) {
+  std::vector<DKVisual*> found;
+  findAt(page, dkPageGetContent(page)->root, point, zoom, true, found);
+  const auto at = std::find(found.begin(), found.end(), current);
+  if (found.empty()) return current;
+  return at == found.end() || at + 1 == found.end() ? found.front() : at[1];
 }

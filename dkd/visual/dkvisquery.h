@@ -20,6 +20,11 @@ double dkVisGetLineWidth(const DKVisual* visual);
 
 /// The box of an object, turned like it. Groups are as large as what can be seen of their objects.
 Quad dkVisGetQuad(const DKVisual* visual);
+/// The frame to take hold of it, turned like it: the shape itself without the width of its lines, and of what was
+/// cropped as much as can be seen.
+Quad dkVisGetFrame(const DKVisual* visual);
+/// The same with the width of its lines.
+Quad dkVisGetSeenQuad(const DKVisual* visual);
 double dkVisGetAngle(const DKVisual* visual);  ///< degrees, counter-clockwise
 
 /// The innermost clip around an object; nullptr when there is none.
@@ -32,6 +37,10 @@ bool dkVisGetVisibleRect(const DKPage* page, const DKVisual* visual, Rect& rect)
 bool dkVisHitPoint(const DKVisual* visual, Point point, double zoom);
 /// Whether a rectangle touches what can be seen of an object.
 bool dkVisHitRect(const DKVisual* visual, const Rect& rect);
+/// Whether all that can be seen of an object lies in a rectangle.
+bool dkVisIsInRect(const DKVisual* visual, const Rect& rect);
 
 /// The topmost object to select at a point; what is clipped away there, hidden or locked does not count.
 DKVisual* dkPageFindObjectAt(DKPage* page, Point point, double zoom);
+/// The next one below `current` there, and the topmost one again below the last; `current` when it is the only one.
+DKVisual* dkPageNextObjectBeneath(DKPage* page, DKVisual* current, Point point, double zoom);

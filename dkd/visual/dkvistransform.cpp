@@ -115,6 +115,12 @@ int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, do
   return 0;
 }
 
+DKMatrix dkPageFromShown(const DKPage* page, const DKMatrix& shown) {
+  const DKMatrix toShown = dkPageGetMatrix(page);
+  DKMatrix back;
+  return calcInverseMatrix(back, toShown) ? dkMatrixConcat(dkMatrixConcat(toShown, shown), back) : DKMatrix();
+}
+
 DKMatrix dkGroupTakeTransform(DKGroup* group) {
   const DKMatrix* turned = std::exchange(group->turned, nullptr);
   return turned ? *turned : DKMatrix();

@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
 #include "corvan2/vnkpagetext.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "tests/visual/editedpage.h"
@@ -50,7 +52,7 @@ TEST(Analysis, ParagraphsBeginWhereWhoeverSetThemBeganThem) {
       // Items of a list, whose label stands before the text.
       {"6 TL 10 90 Td (1.) Tj 8 0 Td (The first item runs over two lines, so the) Tj T* (second one begins below its "
        "text.) Tj -8 -6 Td (2.) Tj 8 0 Td (The second item.) Tj",
-       "1. The first item runs over two lines, so the second one begins below its text.|2. The second item.#"}};
+       "1.\tThe first item runs over two lines, so the second one begins below its text.|2.\tThe second item.#"}};
   for (const auto& [content, expected] : kPages) EXPECT_EQ(read(EditedPage(pageWith(content)).page()), expected);
 }
 
@@ -211,4 +213,144 @@ TEST(Analysis, TextGrowsDownToWhatIsSeenBelowIt) {
   EXPECT_NEAR(lowest(""), 70, 0.1) << "there is a picture";
   EXPECT_LT(lowest("5 0 R"), 10) << "its layer is off";
   EXPECT_NEAR(lowest("", "0 0 30 50 re W n"), 50, 0.1) << "more of it is not seen";
+}
+
+TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
+  const EditedPage edited(pageWith(
+      "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
+      "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
+      "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj"));
+  const auto linesOf = [&] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    std::string all;
+    for (const DKTLStory* story : stories) {
+      for (const DKTLLine& line : story->lines)
+        all += std::to_string(std::lround(line.y)) + (line.flags & DKTL_LINE_OVERSET ? "!" : "") + " ";
+      all += "# ";
+    }
+    return all;
+  };
+  ASSERT_EQ(linesOf(), "90 # 78 72 66 # 78 72 66 # ");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLSelection at{stories[0], 9, 9};
+  ASSERT_EQ(dkTLInsertText(at, u" that has become much longer than it was before somebody typed in it"), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  EXPECT_EQ(linesOf(), "90 84 # 78 72 66 # 78 72 66 # ") << "there is white space";
+  ASSERT_EQ(dkTLInsertText(at, u", and even longer than it was when he thought that he was ready with it"), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  EXPECT_EQ(linesOf(), "90 84 78 72 # 60 54 48 # 60 54 48 # ");
+  at.first = 9;
+  ASSERT_EQ(dkTLSelectionDelete(at), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  EXPECT_EQ(linesOf(), "90 # 78 72 66 # 78 72 66 # ");
+}
+
+TEST(NewTextBox, KeepsItsWidthWhileOthersAreTypedIn) {
+  const EditedPage edited(pageWith("10 90 Td (One text) Tj"));
+  DKTLSelection at;
+  DKFont* font = dkDocGetDefaultFont(edited.doc());
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), {60, 50, 50, 90}, font, 10, u"N", at), 0);
+  const auto widthOf = [&] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_EQ(stories.size(), 2);
+    return stories.back()->galleys[0].box.width();
+  };
+  EXPECT_EQ(widthOf(), 40);
+  ASSERT_EQ(dkTLInsertText(at, u"ew words flow on"), 0);
+  ASSERT_EQ(vnkShowStory(*at.story), 0);
+  EXPECT_GT(at.story->lines.size(), 1);
+  EXPECT_EQ(widthOf(), 40);
+}
+
+TEST(Analysis, TextThatRunsDownFlowsToo) {
+  constexpr char kVertical[] =
+      "/Font<</F<</Type/Font/Subtype/Type0/BaseFont/Mincho/Encoding/UniJIS-UCS2-V/DescendantFonts[<</Type/Font"
+      "/Subtype/CIDFontType0/BaseFont/Mincho/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>]>>>>";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 1 0 0 1 150 90 Tm <304230443046304830AB> Tj 1 0 0 1 134 90 Tm <304B304D> Tj ET", kVertical));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  DKTLStory& story = *stories[0];
+  ASSERT_EQ(story.lines.size(), 2);
+  const DKTLCaret before = dkTLGetCaret(story, {1}), behind = dkTLGetCaret(story, {2});
+  EXPECT_NEAR(before.foot.y - behind.foot.y, 10, 0.01) << "the next letter stands below";
+  EXPECT_NEAR(before.head.x - before.foot.x, 10, 0.01) << "the caret lies level";
+  DKTLSelection at{&story, 1, 1};
+  ASSERT_EQ(dkTLInsertText(at, u"\u3044"), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_EQ(dkTLGetStr(story, 0, 4), u"\u3042\u3044\u3044\u3046");
+  EXPECT_NEAR(dkTLGetCaret(story, {2}).foot.y, behind.foot.y, 0.01);
+}
+
+namespace {
+
+// Hebrew letters from "A" on, most of them half as wide as high. Files show them from left to right.
+PdfBuilder hebrewPage(std::string_view content) {
+  std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Sefer/FirstChar 32/LastChar 90/Widths[";
+  for (char c = 32; c <= 90; ++c) font += c == 'H' ? "600 " : c == 'I' ? "400 " : "500 ";
+  font += "]/Encoding<</Differences[65";
+  for (int i = 57664; i < 57690; ++i) font += "/afii" + std::to_string(i);
+  return PdfBuilder::Page(content, font + "]>>>>>>");
+}
+
+}  // namespace
+
+TEST(Analysis, TextFromTheRightFlowsFromThere) {
+  // Both lines end at 190. The second one has a number.
+  const EditedPage edited(hebrewPage("BT /F 10 Tf 100 80 Td (IH GFED GFED CBA) Tj 45 -12 Td (.BA 12 C) Tj ET"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  DKTLStory& story = *stories[0];
+  const auto read = [&] { return istrtoUTF8(dkTLGetStr(story, 0, dkTLStoryEnd(story))); };
+  EXPECT_EQ(
+      read(),
+      "\u05D0\u05D1\u05D2 \u05D3\u05D4\u05D5\u05D6 \u05D3\u05D4\u05D5\u05D6 \u05D7\u05D8 \u05D2 12 \u05D0\u05D1.");
+  const auto caretAt = [&](std::uint32_t at) { return dkTLGetCaret(story, {at}).foot.x; };
+  EXPECT_NEAR(caretAt(0), 180, 0.01) << "the line begins at the right";
+  EXPECT_NEAR(caretAt(1), 175, 0.01);
+  const std::uint32_t one = 19;
+  ASSERT_EQ(dkTLGetStr(story, one, one + 2), u"12");
+  EXPECT_LT(caretAt(one), caretAt(one + 1)) << "numbers run to the right";
+
+  DKTLSelection at{&story, 3, 3};
+  ASSERT_EQ(dkTLInsertText(at, u"\u05D0"), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_NEAR(caretAt(0), 180, 0.01) << "what was there stays";
+  EXPECT_NEAR(caretAt(4), 160, 0.01);
+  EXPECT_EQ(read().substr(0, 8), "\u05D0\u05D1\u05D2\u05D0");
+  EXPECT_EQ(dkTLCharNearest(story, edited.page(), {160, 82}), DKTLPlace{4});
+}
+
+TEST(Analysis, ArabicLettersJoinAsTheTextAroundThemDoes) {
+  // Beh at the start, in the middle, at the end of a word and alone; files show words from left to right.
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 100 80 Td (D CBBA CBA CA) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Kitab/FirstChar 32/LastChar "
+                                           "68/Widths[300 0 0 0 0 0 0 0 0 0 0 0 0 0 "
+                                           "0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 500 400 600 700]"
+                                           "/Encoding<</Differences[65/uniFE91/uniFE92/uniFE90/uniFE8F]>>>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  DKTLStory& story = *stories[0];
+  const auto codes = [&] {
+    std::string all;
+    for (const DKTLChar& c : story.chars) all += c.length ? static_cast<char>(c.code) : '.';
+    return all;
+  };
+  ASSERT_EQ(codes(), "AC ABC ABBC D.");
+  DKTLSelection at{&story, 2, 2};
+  ASSERT_EQ(dkTLInsertText(at, u"\u0628"), 0);
+  EXPECT_EQ(codes(), "ABC ABC ABBC D.");
+  ASSERT_EQ(dkTLInsertText(at, u" "), 0);
+  ASSERT_EQ(dkTLInsertText(at, u"\u0628"), 0);
+  EXPECT_EQ(codes(), "ABC D ABC ABBC D.");
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  EXPECT_EQ(codes(), "AC ABC ABBC D.");
 }

@@ -4,6 +4,7 @@
 #include "dkd/document/dkdoccollection.h"
 
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkportfolio.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
@@ -110,4 +111,47 @@ TEST(Portfolio, ChangesWithinAPortfolioInAPortfolioAreSavedToo) {
     ASSERT_EQ(dkDocSave(member, path), 0) << vnkErrorMessage();
     EXPECT_FALSE(dkDocCollectionIsModified(doc.get()));
   }
+}
+
+TEST(Portfolio, OfAnotherProgramKeepsWhatItSaysWhenFilesComeMoveAndGo) {
+  const TempFolder folder;
+  const std::string text = folder.write("small.pdf", "broken, but a file");
+  std::unique_ptr<DKDoc> doc =
+      open(portfolio("/Schema<</Length<</Subtype/N/N(Length)>>>>/Sort<</S/Length>>/D(Big.pdf)"));
+  ASSERT_EQ(names(doc.get()), "small.pdf Big.pdf a song.mp3 ");
+  DKDoc* member;
+  ASSERT_EQ(dkDocOpenCollectionFile(doc.get(), 1, {}, member), 0);
+  dkDocInsertBlankPage(member, 1, 50, 60);
+
+  ASSERT_EQ(dkDocAddToPortfolio(doc.get(), {text}, nullptr), 0) << vnkErrorMessage();
+  EXPECT_EQ(names(doc.get()), "small.pdf Big.pdf a song.mp3 small-2.pdf ");
+  ASSERT_EQ(dkDocMovePortfolioMember(doc.get(), 3, 0, true), 0);
+  ASSERT_EQ(dkDocDeletePortfolio(doc.get(), 1), 0);
+  EXPECT_NE(dkDocAddToPortfolio(doc.get(), {text, folder.write("x.exe", "")}, nullptr), 0);
+  EXPECT_NE(dkDocDeletePortfolio(doc.get(), 3), 0);
+  EXPECT_EQ(dkDocGetCollectionFiles(doc.get())[1].doc.get(), member) << "it stays open with its changes";
+
+  const std::string path = folder.file("all.pdf");
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0) << vnkErrorMessage();
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  EXPECT_EQ(names(doc.get()), "small-2.pdf Big.pdf a song.mp3 ");
+  EXPECT_EQ(dkDocGetCollectionInitial(doc.get()), 1);
+  const DKDict* fields = dkDocGetCollectionFiles(doc.get())[1].fields;
+  EXPECT_EQ(dkDictGetInt(fields, dkNameCreate("Length")), 30);
+  const DKDict* collection = dkDictGetDict(doc->catalog, DKN.Collection);
+  EXPECT_TRUE(dkDictGetDict(dkDictGetDict(collection, dkNameCreate("Schema")), dkNameCreate("Length")));
+  std::string bytes;
+  ASSERT_EQ(dkDocReadCollectionFile(doc.get(), 0, bytes), 0);
+  EXPECT_EQ(bytes, "broken, but a file");
+}
+
+TEST(Portfolio, IsMadeOfFilesAndOfTheMembersOfOthers) {
+  const TempFolder folder;
+  const std::string other = folder.write("other.pdf", portfolio("")), note = folder.write("Note.txt", "n");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocCreatePortfolio({note, other}, nullptr, doc), 0) << vnkErrorMessage();
+  EXPECT_EQ(names(doc.get()), "Note.txt a song.mp3 Big.pdf small.pdf ");
+  EXPECT_EQ(dkDocGetCollectionInitial(doc.get()), 0);
+  while (dkDocGetCollectionFiles(doc.get()).size() > 1) ASSERT_EQ(dkDocDeletePortfolio(doc.get(), 0), 0);
+  EXPECT_NE(dkDocDeletePortfolio(doc.get(), 0), 0) << "the last one stays";
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
 #include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/edit/dktledit.h"
@@ -212,7 +213,7 @@ DKTLSelection findPlace(const std::vector<DKTLStory*>& stories, istrview word) {
 
 int typeKey(DKTLSelection& caret, ichar key) {
   const int error = key == u'\b' ? dkTLDeleteChar(caret, true) : dkTLInsertText(caret, istrview(&key, 1));
-  return error ? error : dkTLShow(*caret.story);
+  return error ? error : vnkShowStory(*caret.story);
 }
 
 int type(DKDoc* doc, const Options& options, const Words& words) {

@@ -19,11 +19,14 @@
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/save/dksave.h"
+#include "dkd/visual/dkborder.h"
+#include "dkd/visual/dkcolourarray.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/quaddrag.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "rip/rip.h"
@@ -78,6 +81,15 @@ int colour(DKPage* page, DKVisual* visual) {
   return 0;
 }
 
+// Everything on the page that looks like it.
+int recolour(DKPage* page, DKVisual* visual) {
+  static constexpr double kGreen[] = {0.1, 0.7, 0.2};
+  std::size_t count = 0;
+  if (!visual->gstate->fill.space || visual->gstate->fill.isPattern()) return 0;
+  const DKColour green = dkPageMakeColour(page, DKColourSpace::Family::RGB, kGreen);
+  return dkPageReplaceColours(page, {.from = visual->gstate->fill, .to = green, .convert = true}, count);
+}
+
 struct Edit {
   const char* name;
   int (*run)(DKPage* page, DKVisual* visual);
@@ -95,6 +107,33 @@ const Edit kEdits[] = {
      [](DKPage* p, DKVisual* v) {
        return dkVisualTransform(p, v, about(v, {0.8, 0.6, -0.6, 0.8, 0, 0}));
      }},
+    {"mirror",
+     [](DKPage* p, DKVisual* v) {
+       const DKMatrix matrix = quadStretch(dkVisGetFrame(v), {QuadHandle::Side, 0}, {60, 0}, false);
+       return dkVisualTransform(p, v, matrix, dkMatrixGetLineScale(matrix));
+     }},
+    {"slant", [](DKPage* p, DKVisual* v) { return dkVisualTransform(p, v, quadSkewTo(dkVisGetFrame(v), 20)); }},
+    {"duplicate",
+     [](DKPage* p, DKVisual* v) {
+       const int error = dkVisDuplicate(p, v, v);
+       return error ? error : dkVisualTransform(p, v, dkMatrixTranslation(20, 20));
+     }},
+    {"border",
+     [](DKPage* p, DKVisual* v) {
+       return dkVisAddBorderBackground(p, v, {DKFrame::Border, 3}, v);
+     }},
+    {"turned border",
+     [](DKPage* p, DKVisual* v) {
+       const int error = dkVisAddBorderBackground(p, v, {DKFrame::Border, 3}, v);
+       return error ? error : dkVisualTransform(p, v, about(v, {0.8, 0.6, -0.6, 0.8, 0, 0}));
+     }},
+    {"border and off",
+     [](DKPage* p, DKVisual* v) {
+       const int error = dkVisAddBorderBackground(p, v, {DKFrame::Border, 3}, v);
+       return error ? error : dkVisRemoveBorderBackground(p, v, DKFrame::Border, v);
+     },
+     nullptr, true},
+    {"recolour", recolour, [](const DKVisual* v) { return dkVisIsFilled(v) && v->kind != DKVisualKind::Group; }},
     {"delete", dkPageRemoveVisObject},
     {"group",
      [](DKPage* p, DKVisual* v) {

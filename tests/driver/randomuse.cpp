@@ -7,6 +7,7 @@
 #include <QComboBox>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QNetworkProxy>
 #include <QPushButton>
 #include <QSpinBox>
 #include <QTest>
@@ -24,8 +25,8 @@
 namespace {
 
 // These end the program, start another one, or change how pages are shown.
-const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199, 3272,  3276,  3310,  3315, 3316,
-                         3325, 4682, 4697, 4716, 4747, 4758, 40110, 40413, 57643, 57665};
+const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199,  3272,  3276,  3310,  3315,  3316, 3325,
+                         4682, 4697, 4716, 4747, 4758, 40104, 40106, 40110, 40413, 57643, 57665};
 constexpr int kMostAnswers = 12;  // to dialogs of one step; then they are closed
 constexpr int kStepsOnAFile = 120;
 constexpr int kMostSteps = 24;  // for Undo, of what is looked at
@@ -111,10 +112,13 @@ class Player : public EditorWindow {
     } else if (kind < 6) {
       const QPoint from = place(), to = roll(2) ? place() : from;
       std::printf("mouse %d,%d to %d,%d with tool %d\n", from.x(), from.y(), to.x(), to.y(), view().GetToolMode());
-      QTest::mousePress(port, Qt::LeftButton, {}, from);
+      static constexpr Qt::KeyboardModifier kHeld[] = {Qt::NoModifier, Qt::ShiftModifier, Qt::ControlModifier,
+                                                       Qt::AltModifier};
+      const Qt::KeyboardModifiers held = kHeld[roll(std::size(kHeld))];
+      QTest::mousePress(port, Qt::LeftButton, held, from);
       QTest::mouseMove(port, (from + to) / 2);
       QTest::mouseMove(port, to);
-      QTest::mouseRelease(port, Qt::LeftButton, {}, to);
+      QTest::mouseRelease(port, Qt::LeftButton, held, to);
     } else {
       CommandRouter& router = CommandRouter::get();
       const int id = pick(router.Ids());
@@ -126,12 +130,26 @@ class Player : public EditorWindow {
     return true;
   }
 
+  // A word or a paragraph gets another look.
+  void format(QPoint place) {
+    static constexpr int kCommands[] = {1665, 1666, 1334, 4664, 1327, 1328, 3268,  3269,  3270,
+                                        3271, 3107, 3125, 3285, 4473, 3139, 40113, 40374, 40376};
+    QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, place);
+    if (roll(2)) QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+    for (int i = roll(4); i >= 0; --i) {
+      const int command = kCommands[roll(std::size(kCommands))];
+      std::printf("format %d at %d,%d\n", command, place.x(), place.y());
+      run(command);
+    }
+  }
+
   // Into whatever text is there.
   void type(QPoint place) {
     static constexpr Qt::Key kKeys[] = {Qt::Key_Backspace, Qt::Key_Delete, Qt::Key_Return, Qt::Key_Left,
                                         Qt::Key_Right,     Qt::Key_Up,     Qt::Key_Down,   Qt::Key_End};
     view().SetToolMode(CTalvekSevoView::TextTool);
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+    if (roll(3) == 0) return format(place);
     const int count = 1 + roll(20);
     std::printf("type %d keys at %d,%d\n", count, place.x(), place.y());
     for (int i = 0; i < count; ++i) {
@@ -208,6 +226,8 @@ class Player : public EditorWindow {
 int main(int argc, char** argv) {
   if (argc < 4) return std::fputs("usage: randomuse SEED STEPS FILE ...\n", stderr), 2;
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  // What buttons of forms send goes nowhere.
+  QNetworkProxy::setApplicationProxy(QNetworkProxy(QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), 9));
   QStringList files;
   for (int i = 3; i < argc; ++i) files << QFileInfo(QString::fromLocal8Bit(argv[i])).absoluteFilePath();
   return Player(static_cast<unsigned>(std::atoi(argv[1])), files).Play(std::atoi(argv[2])) != 0;

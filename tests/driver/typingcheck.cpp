@@ -2,6 +2,10 @@
 //
 //   typed    a letter typed: pixels outside of its frame stay as they are
 //   deleted  and deleted again: the whole page looks as before
+//   bold     a word bold, or not any more: the same
+//   bold off and back again: the whole page looks as before
+//   sized, size back: the same with its size
+//   followed words typed: links, highlights and notes lie on the words that they lay on
 //   undone   all edits undone: the page's content is the file's, byte for byte
 //   reread   words typed, saved and opened again: the same frames, paragraphs and lines
 //
@@ -14,13 +18,16 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <functional>
 #include <iterator>
 #include <map>
 #include <string>
 
 #include "corvan2/beginedit.h"
 #include "dkd/document/dkdocstates.h"
+#include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -135,6 +142,23 @@ std::vector<DKTLStory*> storiesOf(DKPage* page) {
   return stories;
 }
 
+constexpr char16_t kTyped[] = u"some typed words ";
+
+// What stands under the annotations of a story, as the page shows it now.
+std::vector<std::string> underOf(DKTLStory& story) {
+  std::vector<std::string> under;
+  story.followers = nullptr;
+  for (const DKTLUnder& each : dkTLGetUnder(story)) {
+    istr text = each.text;
+    for (const istr& blank : {istr(kTyped), istr(u" "), istr(u"\n"), istr(u"\u2028")}) {
+      for (std::size_t at; (at = text.find(blank)) != istr::npos;) text.erase(at, blank.size());
+    }
+    under.push_back(istrtoUTF8(text));
+  }
+  std::sort(under.begin(), under.end());
+  return under;
+}
+
 class Checker {
  public:
   std::map<std::string, Count> counts;
@@ -151,6 +175,7 @@ class Checker {
     for (int i = 0; i < std::min(pages, dkDocGetPageCount(doc.get())); ++i) {
       page_ = i;
       letters(dkDocGetPage(doc.get(), i));
+      formats(dkDocGetPage(doc.get(), i));
       dkPageRelease(doc.get(), i);
     }
   }
@@ -168,8 +193,9 @@ class Checker {
     std::fflush(stdout);
   }
 
-  // A letter into each paragraph, and out again.
-  void letters(DKPage* page) {
+  // An edit in each paragraph, and its opposite. Each gets a place in the middle of the paragraph.
+  using Change = std::function<int(DKTLSelection&)>;
+  void eachPara(DKPage* page, const char* done, const Change& edit, const char* undone, const Change& opposite) {
     std::vector<DKTLStory*> stories;
     if (!dkPageIsEditable(page) || vnkPageBeginEdit(page, stories)) return vnkErrorClear();
     const std::unique_ptr<RipSurface> before = draw(page);
@@ -179,23 +205,51 @@ class Checker {
         const std::uint32_t at = middleOf(story, para);
         DKTLSelection caret{&story, at, at, false};
         const RipBox frame = boxOf(story, page);
-        if (dkTLInsertText(caret, u"n") || dkTLShow(story)) {
+        if (edit(caret) || dkTLShow(story)) {
           tell(vnkErrorMessage().c_str(), &story, para, 0);
           vnkErrorClear();
           ++refused;
           continue;
         }
-        const std::unique_ptr<RipSurface> typed = draw(page);
-        const int outside = differences(before.get(), typed.get(), unite(frame, boxOf(story, page)));
-        counts["typed"].Add(outside == 0);
-        if (outside) tell("typed", &story, para, outside);
-        const bool failed = dkTLDeleteChar(caret, true) || dkTLShow(story);
+        const std::unique_ptr<RipSurface> edited = draw(page);
+        const int outside = differences(before.get(), edited.get(), unite(frame, boxOf(story, page)));
+        counts[done].Add(outside == 0);
+        if (outside) tell(done, &story, para, outside);
+        const bool failed = opposite(caret) || dkTLShow(story);
         const int left = differences(before.get(), draw(page).get(), {});
-        counts["deleted"].Add(!failed && left == 0);
-        if (failed || left) tell("deleted", &story, para, left);
+        counts[undone].Add(!failed && left == 0);
+        if (failed || left) tell(undone, &story, para, left);
         if (left) return;  // all that follows would differ too
       }
     }
+  }
+
+  void letters(DKPage* page) {
+    eachPara(
+        page, "typed", [](DKTLSelection& at) { return dkTLInsertText(at, u"n"); }, "deleted",
+        [](DKTLSelection& at) { return dkTLDeleteChar(at, true); });
+  }
+
+  // A word gets another look, and then the one back that it had.
+  void formats(DKPage* page) {
+    DKTLFormat had, wanted;
+    const auto back = [&](DKTLSelection& range) { return dkTLSelectSetFormat(range, had); };
+    const auto bold = [&](DKTLSelection& range) {
+      dkTLSelectWord(range);
+      had = wanted = {};
+      had.bold = dkTLSelectGetFormat(range).bold.value_or(false);
+      wanted.bold = !*had.bold;
+      return dkTLSelectSetFormat(range, wanted);
+    };
+    const auto size = [&](DKTLSelection& range) {
+      dkTLSelectWord(range);
+      had = wanted = {};
+      had.size = dkTLSelectGetFormat(range).size;
+      if (had.size) wanted.size = *had.size * 1.5;
+      return dkTLSelectSetFormat(range, wanted);
+    };
+    eachPara(page, "bold", bold, "bold off", back);
+    eachPara(page, "sized", size, "size back", back);
   }
 
   // Words into the longest paragraph of each story, then Undo, or saved and read again.
@@ -213,7 +267,12 @@ class Checker {
       for (std::size_t i = 1; i < story->paras.size(); ++i) longest = length(i) > length(longest) ? i : longest;
       const std::uint32_t at = dkTLWordLeft(*story, middleOf(*story, longest));
       DKTLSelection caret{story, at, at, false};
-      if (dkTLInsertText(caret, u"some typed words ") || dkTLShow(*story)) vnkErrorClear();
+      const std::vector<std::string> under = underOf(*story);
+      if (dkTLInsertText(caret, kTyped) || dkTLShow(*story)) vnkErrorClear();
+      // What has no room is hidden with its words.
+      const bool hasRoom = std::none_of(story->galleys.begin(), story->galleys.end(),
+                                        [](const DKTLGalley& galley) { return galley.overset; });
+      if (!under.empty() && hasRoom) follow(under, underOf(*story));
     }
     reread(doc.get(), describe(stories));
     doc = states.Take();
@@ -222,6 +281,16 @@ class Checker {
     counts["undone"].Add(now == program);
     if (now != program) tell("undone", nullptr, 0, 0);
     return true;
+  }
+
+  void follow(const std::vector<std::string>& before, const std::vector<std::string>& now) {
+    counts["followed"].Add(before == now);
+    if (before == now) return;
+    tell("followed", nullptr, 0, 0);
+    for (std::size_t i = 0; verbose && i < std::max(before.size(), now.size()); ++i) {
+      const std::string was = i < before.size() ? before[i] : "-", is = i < now.size() ? now[i] : "-";
+      if (was != is) return void(std::printf("    %s\n    %s\n", was.c_str(), is.c_str()));
+    }
   }
 
   void reread(DKDoc* doc, const std::vector<std::string>& typed) {
@@ -270,6 +339,6 @@ int main(int argc, char** argv) {
       checker.File(argv[i], pages);
   }
   for (const auto& [name, count] : checker.counts)
-    std::printf("%-8s %d of %d, %.2f %%\n", name.c_str(), count.good, count.all, 100.0 * count.good / count.all);
-  std::printf("refused  %d\n", checker.refused);
+    std::printf("%-9s %d of %d, %.2f %%\n", name.c_str(), count.good, count.all, 100.0 * count.good / count.all);
+  std::printf("refused   %d\n", checker.refused);
 }

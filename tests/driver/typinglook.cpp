@@ -1,8 +1,9 @@
 // Types into the middle of a page as users do, with real events: tells how long each key takes until it is painted, and
-// keeps pictures of the window with the caret, behind what was typed, and with marked text.
+// keeps pictures of the window with the caret, behind what was typed, with marked text, and with a narrower frame.
 //
 //     typinglook FILE PAGE FOLDER
 #include <QElapsedTimer>
+#include <QLineEdit>
 #include <QTest>
 #include <algorithm>
 #include <cstdio>
@@ -10,6 +11,7 @@
 #include "corvan2/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
+#include "editor/text/texttool.h"
 #include "tests/windows/editorwindow.h"
 
 namespace {
@@ -45,6 +47,18 @@ QPointF findPlace(DKPage* page) {
   return {shown.x, shown.y};
 }
 
+// The right edge of the text's frame, to the left.
+void dragEdge(CTalvekSevoView& view) {
+  const TextEditor& editor = dynamic_cast<TextTool&>(*view.GetTool(CTalvekSevoView::TextTool)).GetEditor();
+  const TextEditor::Area& frame = editor.GetFrames()[static_cast<std::size_t>(editor.GetFrame())];
+  const Quad quad = dkQuadTransform(frame.quad, dkPageGetMatrix(view.GetDKPage(frame.page)));
+  const QPolygonF corners = CSevoSelectRect::ToClient(view, frame.page, quad);
+  const QPoint edge(static_cast<int>(corners[2].x()), view.viewport()->height() / 2);
+  QTest::mousePress(view.viewport(), Qt::LeftButton, {}, edge);
+  for (int step = 0; step <= 10; ++step) QTest::mouseMove(view.viewport(), edge - QPoint(20 * step, 0));
+  QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, edge - QPoint(200, 0));
+}
+
 int look(const QString& file, int index, const QString& folder) {
   Look window;
   CTalvekSevoView& view = window.view();
@@ -74,6 +88,16 @@ int look(const QString& file, int index, const QString& folder) {
   for (int i = 0; i < 3; ++i) QTest::keyClick(&view, Qt::Key_Down, Qt::ShiftModifier);
   QTest::qWait(50);
   keep("marked");
+  QElapsedTimer timer;
+  timer.start();
+  window.run(1665);
+  view.viewport()->repaint();
+  std::printf("bold: %.1f ms\n", static_cast<double>(timer.nsecsElapsed()) / 1e6);
+  QTest::qWait(800);
+  keep("bold");
+  dragEdge(view);
+  QTest::qWait(800);
+  keep("narrowed");
   std::sort(times.begin(), times.end());
   std::printf("%zu keys: median %.1f, worst %.1f ms\n", times.size(), times[times.size() / 2], times.back());
   return 0;

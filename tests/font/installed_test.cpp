@@ -79,6 +79,11 @@ TEST(FontNames, SpellingsCompare) {
       {"Verdana Fett Kursiv", "VerdanaFettKursiv", "Verdana", "FettKursiv", DKFontStyle::BoldItalic},
       {"Velvet-Regular", "VelvetRegular", "Velvet", "Regular", DKFontStyle::Regular},
       {"MyriadMM_565_600_", "MyriadMM565600", "MyriadMM565600", "Regular", DKFontStyle::Bold},
+      {"ABCDEF+CMR10", "CMR10", "CMR", "Regular", DKFontStyle::Regular},
+      {"CMBX12", "CMBX12", "CMR", "Bold", DKFontStyle::Bold},
+      {"CMBXTI10", "CMBXTI10", "CMR", "BoldItalic", DKFontStyle::BoldItalic},
+      {"SFTI1095", "SFTI1095", "SFRM", "Italic", DKFontStyle::Italic},
+      {"LMRoman12-Bold", "LMRoman12Bold", "LMRoman", "Bold", DKFontStyle::Bold},
       {"宋体", "宋体", "宋体", "Regular", DKFontStyle::Regular},
       {"", "", "", "Regular", DKFontStyle::Regular},
   };

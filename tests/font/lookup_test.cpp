@@ -52,11 +52,10 @@ TEST_F(FontLookup, ByName) {
 
 TEST_F(FontLookup, ByStyle) {
   DKFont* times = dkDocGetFontByName(doc.get(), "Times-Roman");
-  const std::size_t before = dkDocGetFontList(doc.get()).size();
-  EXPECT_TRUE(dkDocHasFamilyStyle(doc.get(), times, DKFontStyle::BoldItalic));
-  EXPECT_EQ(dkDocGetFontList(doc.get()).size(), before) << "asking loads nothing";
   EXPECT_EQ(dkDocFindFamilyStyle(doc.get(), times, DKFontStyle::Regular), times);
   EXPECT_EQ(nameOf(dkDocFindFamilyStyle(doc.get(), times, DKFontStyle::BoldItalic)), "NimbusRoman-BoldItalic");
+  EXPECT_EQ(nameOf(dkDocFindFamilyStyle(doc.get(), times, DKFontStyle::BoldItalic, u"\u0E01")), "none")
+      << "it has no Thai letters";
   EXPECT_EQ(nameOf(dkDocFindFontByFamilyStyle(doc.get(), "DejaVu Sans", DKFontStyle::Bold)), "DejaVuSans-Bold");
   EXPECT_EQ(nameOf(dkDocFindFontByFamilyStyle(doc.get(), "DejaVu Sans", DKFontStyle::Regular)), "DejaVuSans")
       << "neither the light nor the condensed one";

@@ -60,6 +60,38 @@ TEST(BoxText, LinesBreakAtBlanksAndOnceAtEachEnd) {
   EXPECT_EQ(count(u"one\r\ntwo", 200), 1u);
 }
 
+// Where most programs put them: texts that are there stay in place when something is typed.
+TEST(BoxText, TextsStandWhereOthersPutThem) {
+  const auto doc = dkDocCreate(200, 100);
+  DKBoxText how;
+  how.style = dkTextStyleRead("/Helv 12 Tf 0 g");
+  how.border = 1;
+  const auto contentOf = [&](const Rect& box) {
+    DKLookContent look;
+    dkBoxTextAdd(doc.get(), u"Oslo", how, box, look);
+    return look.content;
+  };
+  EXPECT_NE(contentOf({22, 0, 0, 150}).find("1 0 0 1 2 6.548 Tm"), std::string::npos) << contentOf({22, 0, 0, 150});
+  how.several = true;
+  EXPECT_NE(contentOf({733.621, 0, 0, 300}).find("1 0 0 1 2 717.749 Tm"), std::string::npos);
+}
+
+TEST(BoxText, TheCaretStandsBetweenTheLetters) {
+  const auto doc = dkDocCreate(200, 100);
+  DKBoxText how;
+  how.style = dkTextStyleRead("/Cour 10 Tf 0 g");
+  how.several = true;
+  const istr text = u"one two\n\U0001F600x\n";
+  const std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(doc.get(), text, how, {100, 0, 0, 40});
+  std::vector<std::pair<std::size_t, int>> lines;  // the last place of each
+  for (const DKCaretPlace& place : places) {
+    if (lines.empty() || lines.back().second != place.line) lines.push_back({0, place.line});
+    lines.back().first = place.at;
+  }
+  EXPECT_EQ(lines, (std::vector<std::pair<std::size_t, int>>{{3, 0}, {7, 1}, {11, 2}, {12, 3}}));
+  EXPECT_DOUBLE_EQ(places[2].foot.x - places[1].foot.x, 6);
+}
+
 TEST(BoxText, LettersThatTheFontLacksAreSetInOthers) {
   const auto doc = dkDocCreate(200, 100);
   DKBoxText how;

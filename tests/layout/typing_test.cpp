@@ -138,3 +138,35 @@ TEST(Typing, GapsInPlaceOfBlanksKeepTheirWidth) {
   for (int i = 0; i < 2; ++i) EXPECT_DOUBLE_EQ(now->pieces[i].adjust, -300) << i;
   EXPECT_NEAR(story.lines[0].width, width + 2.78 + 5.56, 0.05);
 }
+
+TEST(Typing, ALigatureComesApartWhereSomebodyTypesWithinIt) {
+  FlowingPage page({"A \256nal word\n"});
+  DKTLStory& story = page.story;
+  const auto read = [&] { return istrtoUTF8(dkTLGetStr(story, 0, dkTLStoryEnd(story))); };
+  ASSERT_EQ(read(), "A final word");
+  ASSERT_EQ(dkTLCharGetLetters(story, 2), u"fi");
+  DKTLPlace place = dkTLPlaceRight(story, {2});
+  EXPECT_EQ(place, (DKTLPlace{2, false, 1}));
+  const double before = dkTLGetCaret(story, {2}).foot.x, behind = dkTLGetCaret(story, {3}).foot.x;
+  EXPECT_NEAR(dkTLGetCaret(story, place).foot.x, (before + behind) / 2, 1e-6);
+  EXPECT_EQ(dkTLCharNearest(story, page.page(), dkTLGetCaret(story, place).foot), place);
+  EXPECT_EQ(dkTLPlaceRight(story, place), DKTLPlace{3});
+  EXPECT_EQ(dkTLPlaceLeft(story, {3}), place);
+
+  DKTLSelection at{&story, 2, 2, false, 1};
+  ASSERT_EQ(dkTLInsertText(at, u"-"), 0);
+  EXPECT_EQ(read(), "A f-inal word");
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  EXPECT_EQ(read(), "A final word");
+}
+
+TEST(Typing, OneLetterOfALigatureIsDeletedAtATime) {
+  for (const bool before : {true, false}) {
+    FlowingPage page({"A \256nal word\n"});
+    DKTLSelection at{&page.story, before ? 3U : 2U, before ? 3U : 2U};
+    ASSERT_EQ(dkTLDeleteChar(at, before), 0);
+    EXPECT_EQ(dkTLGetStr(page.story, 0, 5), before ? u"A fna" : u"A ina");
+    EXPECT_EQ(at.last, before ? 3 : 2);
+    ASSERT_EQ(dkTLShow(page.story), 0);
+  }
+}

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/vnkpagetext.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/visual/dkpagetext.h"
 #include "global/vnkerror.h"
 #include "tests/visual/editedpage.h"
@@ -124,4 +125,24 @@ TEST(PageText, WordsThatALineEndPartsAreFound) {
   EXPECT_EQ(found(u"c", false), "c;c;c;") << "each place once";
   EXPECT_EQ(found(u"conductor"), "");
   EXPECT_TRUE(dkPageTextFind({u"con- ducted", {}, {}}, {u"conducted"}).empty()) << "a text that stands nowhere";
+}
+
+TEST(PageText, OnlyTextsOfAFormatAreFound) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 2 0 0 2 10 80 Tm 1 0 0 rg (word) Tj ET BT /F 10 Tf 10 60 Td 0 g (word) Tj ET "
+                       "BT /G 12 Tf 10 40 Td (word) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/G<</Type/Font/Subtype/Type1/BaseFont"
+                       "/ABCDEF+Times-Roman>>>>"));
+  const DKPageText text = vnkPageGetText(edited.page());
+  const struct {
+    DKTextFormat format;
+    std::size_t found;
+  } cases[] = {{{}, 3},
+               {{.size = 10}, 2},
+               {{.fontKey = dkFontNameKey("Times-Roman")}, 1},
+               {{.fill = DKRGB{1, 0, 0}}, 1},
+               {{.size = 12, .fill = DKRGB{1, 0, 0}}, 0},
+               {{.line = DKRGB{0, 0, 0}}, 0}};
+  for (const auto& each : cases)
+    EXPECT_EQ(dkPageTextFind(text, {u"word", false, false, each.format}).size(), each.found) << &each - cases;
 }

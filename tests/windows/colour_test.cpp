@@ -1,6 +1,6 @@
 // Colours in the models that people choose them in.
-#include <QComboBox>
 #include <QDoubleSpinBox>
+#include <QTabBar>
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/visual/dkgstate.h"
@@ -62,9 +62,7 @@ TEST(ColourValue, ItGoesToTheEngineAndComesBack) {
 TEST_F(ColourPicker, AChosenColourStaysInTheInksOfTheOldOne) {
   CColourPicker ink({ColourModel::CMYK, {0, 0, 0, 100}}, nullptr), light({ColourModel::Grey, {0, 0, 0, 0}}, nullptr);
   for (CColourPicker* picker : {&ink, &light}) {
-    auto* model = picker->findChild<QComboBox*>("model");
-    model->setCurrentIndex(2);
-    Q_EMIT model->activated(2);
+    picker->findChild<QTabBar*>("model")->setCurrentIndex(2);
     const double rgb[] = {255, 0, 0};
     const char* numbers[] = {"number1", "number2", "number3"};
     for (int i = 0; i < 3; ++i) picker->findChild<QDoubleSpinBox*>(numbers[i])->setValue(rgb[i]);

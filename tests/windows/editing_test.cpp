@@ -63,13 +63,13 @@ TEST_F(Editing, AStepHoldsWhatWasChangedAndNothingElse) {
   EXPECT_EQ(dkDocGetPage(document().GetDKDoc(), 0)->rotation, 0);
   EXPECT_FALSE(document().IsModified());
 
-  // The same place, and a picture: neither has anything to undo.
+  // The same place, and a border that is not there: neither has anything to undo.
   MovePagesTo({1}, 1);
   MovePagesTo({1}, 2);
   EXPECT_FALSE(document().CanUndo() || document().IsModified());
   open("picture.pdf", PdfBuilder::Page("q 40 0 0 40 20 20 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q"));
   ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(4638));
+  ASSERT_TRUE(run(4642));
   EXPECT_FALSE(document().CanUndo() || document().IsModified());
 }
 

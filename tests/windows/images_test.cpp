@@ -6,6 +6,8 @@
 #include <QDoubleSpinBox>
 #include <QImage>
 #include <QLineEdit>
+#include <QPushButton>
+#include <QTest>
 #include <QTreeWidget>
 
 #include "dkd/content/dkimageinfo.h"
@@ -297,4 +299,76 @@ TEST_F(Images, APageOfAnotherDocumentIsPlacedOnThePage) {
   check();
   EXPECT_TRUE(run(57643));
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 250), Qt::white));
+}
+
+TEST_F(Images, WhatIsSavedInAnotherProgramIsTakenBack) {
+  PdfBuilder pdf = PdfBuilder::Page("q 60 0 0 60 20 20 cm /I Do Q", "/XObject<</I 5 0 R>>");
+  pdf.AddStream("/Subtype/Image/Width 20/Height 20/BitsPerComponent 1/ColorSpace/DeviceGray", std::string(60, '\0'));
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("elsewhere.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  // First half of the new picture, then all of it under another name: it is asked for once, when it is whole.
+  const QString picture = ::picture(folder(), "new.bmp", 20, 20),
+                script = QString::fromStdString(folder().write(
+                    "program", "#!/bin/sh\nhead -c 500 '" + picture.toStdString() + "' > \"$1\"\nsleep 1.5\ncp '" +
+                                   picture.toStdString() + "' \"$1.new\"\nmv \"$1.new\" \"$1\"\n"));
+  QFile::setPermissions(script, QFile::ReadOwner | QFile::ExeOwner);
+  const auto isTaken = [&] { return isNear(colourAt(document().GetDKDoc(), 0, 50, 30), Qt::red); };
+  const auto other = [](QDialog& dialog) { dialog.findChild<QPushButton*>("other")->click(); };
+  answering({other, chooseFile(script), press(QMessageBox::Yes)}, [&] {
+    ASSERT_TRUE(run(40106));
+    EXPECT_TRUE(QTest::qWaitFor(isTaken, 8000));
+  });
+  ASSERT_TRUE(run(57643));
+  EXPECT_FALSE(isTaken());
+}
+
+TEST_F(Images, PicturesTakeTheTurnAndTheFitOfTheOldOne) {
+  const struct {
+    const char* matrix;
+    const char* tag;
+    double x, y;
+    QColor colour;
+  } cases[] = {{"0 60 -60 0 90 20", "", 70, 50, Qt::green},  // its top is at the left
+               {"60 0 0 60 30 20", "", 60, 22, Qt::white},   // twice as wide as high, so it leaves room
+               {"60 0 0 60 30 20", "/VelnoName/a/VelnoScale 1", 60, 22, Qt::red},
+               {"60 0 0 60 30 20", "/VelnoName/a/VelnoScale 1", 20, 50, Qt::white}};  // cropped
+  for (const auto& each : cases) {
+    PdfBuilder pdf = PdfBuilder::Page(std::string("q ") + each.matrix + " cm /I Do Q", "/XObject<</I 5 0 R>>");
+    pdf.AddStream(std::string("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray") + each.tag,
+                  "x");
+    document().OnCloseDocument();
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("turned.pdf", pdf.File()))));
+    ASSERT_TRUE(run(3163));
+    ASSERT_TRUE(run(3203));
+    answering({chooseFile(picture(folder(), "wide.bmp", 40, 20))}, [&] { EXPECT_TRUE(run(3114)); });
+    EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, each.x, each.y), each.colour)) << &each - cases;
+  }
+}
+
+TEST_F(Images, ImagesGetNamesAsTheyAreSelected) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("q 40 0 0 40 10 10 cm /I Do Q q 40 0 0 40 80 10 cm /J Do Q", "/XObject<</I 5 0 R/J 6 0 R>>");
+  for (const char* pixel : {"x", "y"})
+    pdf.AddStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", pixel);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("names.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto click = [&](double x) {
+    const QPoint place = view().DocToClient(view().column().FromPage(0, {x, 30}).toPoint());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+  };
+  const auto isNamed = [&](const char16_t* name) {
+    return QTest::qWaitFor([&] { return dkPageImageNameUsed(view().GetCurrentDKPage(), name); }, 3000);
+  };
+  click(100);
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QLineEdit*>("name")->setText("photo");
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3238)); });
+  EXPECT_TRUE(isNamed(u"photo-0"));
+  click(30);
+  EXPECT_TRUE(isNamed(u"photo-1"));
+  EXPECT_TRUE(run(3238)) << "ends it";
 }

@@ -1,16 +1,27 @@
 // Objects of a page: selecting, changing, drawing and copying them.
 #include <QClipboard>
+#include <QComboBox>
 #include <QDoubleSpinBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QTabBar>
 #include <QTest>
+#include <QTreeWidget>
+#include <tuple>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathshape.h"
+#include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
+#include "editor/objects/transformpane.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
+#include "utils/prefs.h"
+#include "utils/valueedit.h"
 
 namespace {
 
@@ -369,8 +380,97 @@ TEST_F(Objects, ColoursThatWereNotChosenAnewStay) {
   const auto* object = static_cast<const DKPathObject*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
   EXPECT_EQ(object->gstate->lineWidth, 5);
   EXPECT_EQ(object->gstate->fill.space->family, DKColourSpace::Family::Separation);
-  answering({fill({{"fill", 0}})}, [&] { EXPECT_TRUE(run(3206)); });
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QPushButton*>("none")->click();
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3206)); });
   EXPECT_FALSE(object->fill);
+}
+
+TEST_F(Objects, SwatchesAreTakenWithTheirInkAndMixedColoursKeepTheSpace) {
+  const std::string inks =
+      "/ColorSpace<</S[/Separation/Gold/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 .8 0]>>]>>";
+  const PdfBuilder pdf = PdfBuilder::Page("/S cs 1 scn 20 20 40 40 re f 0 1 0 0 k 80 20 40 40 re f", inks);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("swatches.pdf", pdf.File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  QTest::qWait(50);
+  const QPoint second = view().DocToClient(view().column().FromPage(0, {100, 40}).toPoint());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, second);
+  const auto fill = [&]() -> const DKColour& {
+    return dkPageGetContent(view().GetCurrentDKPage())->root->last->gstate->fill;
+  };
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QTabBar*>("model")->setCurrentIndex(2);
+              dialog.findChild<QDoubleSpinBox*>("number1")->setValue(0);
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3206)); });
+  EXPECT_EQ(fill().space->family, DKColourSpace::Family::CMYK) << "mixed of light, and printed with inks";
+  EXPECT_LT(fill().rgb().r, 0.3);
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QTabBar*>("model")->setCurrentIndex(4);
+              auto* list = dialog.findChild<QTreeWidget*>("swatches");
+              Q_EMIT list->itemClicked(list->findItems("Gold=100", Qt::MatchExactly).at(0), 0);
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3206)); });
+  EXPECT_EQ(fill().space->family, DKColourSpace::Family::Separation);
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(fill().space->family, DKColourSpace::Family::Separation);
+}
+
+TEST_F(Objects, AColourIsReplacedOnAllPagesInOneStep) {
+  PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 50 50 re f 0 1 0 rg 60 0 20 20 re f");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 4 0 R>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("recoloured.pdf", pdf.File()))));
+  const auto fill = [&](int page) {
+    const DKRGB rgb = dkPageGetContent(view().GetDKPage(page))->root->first->gstate->fill.rgb();
+    return std::tuple(qRound(rgb.r), qRound(rgb.g), qRound(rgb.b));
+  };
+  const auto choose = [](QDialog& dialog) {
+    for (const auto& [name, text] : {std::pair("find", "R=255 G=0 B=0"), std::pair("replacement", "R=0 G=255 B=0")}) {
+      auto* box = dialog.findChild<QComboBox*>(name);
+      box->setCurrentIndex(box->findText(text));
+    }
+    dialog.accept();
+  };
+  QString result;
+  answering({choose,
+             [&](QDialog& dialog) {
+               result = static_cast<QMessageBox&>(dialog).text();
+               dialog.accept();
+             }},
+            [&] { EXPECT_TRUE(run(40143)); });
+  EXPECT_TRUE(result.contains("2")) << result.toStdString();
+  for (const int page : {0, 1}) EXPECT_EQ(fill(page), std::tuple(0, 1, 0)) << page;
+  ASSERT_TRUE(run(57643));
+  for (const int page : {0, 1}) EXPECT_EQ(fill(page), std::tuple(1, 0, 0)) << page;
+}
+
+TEST_F(Objects, ObjectsGoAcrossPagesInOneStep) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 6 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Rotate 90>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("across.pdf", pdf.File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  ASSERT_TRUE(run(3203));
+  const auto counts = [&] {
+    std::vector<std::size_t> all;
+    for (int i = 0; i < 3; ++i) all.push_back(dkPageGetPickable(view().GetDKPage(i)).size());
+    return all;
+  };
+  using Counts = std::vector<std::size_t>;
+  const auto confirm = [](QDialog& dialog) {
+    EXPECT_TRUE(static_cast<QMessageBox&>(dialog).text().startsWith("Page 3 has a different size or rotation"));
+    static_cast<QMessageBox&>(dialog).button(QMessageBox::Yes)->click();
+  };
+  answering({fill({}), confirm}, [&] { EXPECT_TRUE(run(4157)); });
+  EXPECT_EQ(counts(), (Counts{1, 1, 1}));
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(counts(), (Counts{1, 0, 0}));
 }
 
 TEST_F(Objects, ObjectsThatDifferKeepWhatNobodyChose) {
@@ -403,6 +503,178 @@ TEST_F(Objects, TheRotateToolTurnsWhatTheObjectToolSelected) {
   EXPECT_NEAR(box.width(), 20, 1.5);
   EXPECT_NEAR(box.height(), 80, 1.5);
   EXPECT_NEAR((box.left + box.right) / 2, 100, 1);
+}
+
+namespace {
+
+class Drags : public EditorWindow {
+ protected:
+  void open(const char* content, int tool = CTalvekSevoView::ObjectTool) {
+    document().OnCloseDocument();
+    ASSERT_TRUE(
+        frame().OpenFile(QString::fromStdString(folder().write("drags.pdf", PdfBuilder::Page(content).File()))));
+    view().SetZoom(4, CTalvekSevoView::Custom);
+    view().SetToolMode(tool);
+    QTest::qWait(50);
+  }
+  QPoint at(Point place) { return view().DocToClient(view().column().FromPage(0, {place.x, place.y}).toPoint()); }
+  void drag(Point from, Point to, Qt::KeyboardModifiers keys = {}) {
+    QTest::mousePress(view().viewport(), Qt::LeftButton, keys, at(from));
+    QTest::mouseMove(view().viewport(), at({(from.x + to.x) / 2, (from.y + to.y) / 2}));
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, keys, at(to));
+  }
+  void click(Point place, Qt::KeyboardModifiers keys = {}) {
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, keys, at(place));
+  }
+  DKGroup* root() { return dkPageGetContent(view().GetCurrentDKPage())->root; }
+  /// Left, bottom, right and top of all objects, in whole points.
+  std::vector<std::vector<int>> boxes() {
+    std::vector<std::vector<int>> all;
+    for (const DKVisual* each = root()->first; each; each = each->next) {
+      const Rect& box = each->bbox;
+      all.push_back({qRound(box.left), qRound(box.bottom), qRound(box.right), qRound(box.top)});
+    }
+    return all;
+  }
+  using Boxes = std::vector<std::vector<int>>;
+};
+
+}  // namespace
+
+TEST_F(Drags, HandlesStretchAndMirror) {
+  open("20 20 40 20 re f");
+  click({40, 30});
+  drag({60, 30}, {100, 35});
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 100, 40}})) << "a side pulls one way";
+  drag({100, 40}, {60, 60});
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 60, 60}}));
+  drag({60, 40}, {0, 40});
+  EXPECT_EQ(boxes(), (Boxes{{0, 20, 20, 60}})) << "past the other side";
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 60, 60}}));
+  drag({60, 60}, {70, 70});
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 70, 70}})) << "what came back is selected";
+}
+
+TEST_F(Drags, RulesStayThinWhenTheirTableIsPulledSideways) {
+  open("2 w 20 20 40 20 re S");
+  click({20, 30});
+  drag({61, 30}, {101, 30});
+  EXPECT_NEAR(dkVisGetLineWidth(root()->first), 2, 0.01);
+}
+
+TEST_F(Drags, SidesSlantWithTheRotateTool) {
+  open("20 20 40 20 re f", CTalvekSevoView::RotateTool);
+  click({40, 30});
+  drag({40, 40}, {60, 45});
+  const DKPath& path = static_cast<const DKPathObject*>(root()->first)->path;
+  EXPECT_TRUE(pointsNear(path.points[0], {20, 20}, 0.01));
+  EXPECT_TRUE(pointsNear(path.points[2], {80, 40}, 0.01));
+}
+
+TEST_F(Drags, CtrlLeavesTheOriginalAndShiftKeepsTheDirection) {
+  open("20 20 20 20 re f");
+  drag({30, 30}, {60, 50}, Qt::ControlModifier);
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 40, 40}, {50, 40, 70, 60}}));
+  drag({60, 50}, {90, 55}, Qt::ShiftModifier);
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 40, 40}, {80, 40, 100, 60}})) << "the copy is selected, and goes straight";
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 40, 40}}));
+}
+
+TEST_F(Drags, AltTakesWhatLiesBeneath) {
+  open("10 10 80 80 re f 20 20 60 60 re f 30 30 40 40 re f");
+  click({50, 50});
+  for (const std::size_t expected : {1, 0, 2}) {
+    click({50, 50}, Qt::AltModifier);
+    const Boxes before = boxes();
+    ASSERT_TRUE(run(3123));
+    Boxes left = before;
+    left.erase(left.begin() + static_cast<std::ptrdiff_t>(expected));
+    EXPECT_EQ(boxes(), left) << expected;
+    ASSERT_TRUE(run(57643));
+  }
+}
+
+TEST_F(Drags, ALineHasGripsAtItsEnds) {
+  open("4 w 20 50 m 120 50 l S");
+  click({70, 50});
+  ASSERT_TRUE(run(4307));  // a triangle at the start
+  drag({20, 50}, {20, 90});
+  ASSERT_EQ(root()->first->kind, DKVisualKind::Group) << "the head stays";
+  Point from, to;
+  ASSERT_TRUE(dkVisGetLineEnds(root()->first, from, to));
+  EXPECT_TRUE(pointsNear(from, {20, 90}, 0.01));
+  EXPECT_TRUE(pointsNear(to, {120, 50}, 0.01));
+  EXPECT_NEAR(dkVisGetLineWidth(static_cast<DKGroup*>(root()->first)->first), 4, 0.01);
+}
+
+TEST_F(Drags, ThePaletteTakesNumbersInTheUsersUnit) {
+  open("20 20 40 20 re f");
+  ASSERT_TRUE(run(4712));
+  ASSERT_TRUE(run(3203));
+  QWidget* pane = frame().GetPane(4712);
+  const auto enter = [&](const char* name, const QString& text) {
+    auto* box = pane->findChild<QComboBox*>(name);
+    auto* field = box ? box->lineEdit() : pane->findChild<QLineEdit*>(name);
+    static_cast<TransformPane*>(pane)->Refresh();
+    field->setFocus();
+    field->selectAll();
+    QTest::keyClicks(field, text);
+    QTest::keyClick(field, Qt::Key_Return);
+  };
+  static_cast<COriginButton*>(pane->findChild<QWidget*>("reference"))->SetPoint(7);  // lower left
+  for (const char* unit : {"Inches", "Centimeters", "Millimeters", "Points", "Picas"}) {
+    GetTalvekPreferences().rulerUnits = unit;
+    const double points = kUnitNames[GetTalvekPreferences().GetUnitIndex()].points;
+    enter("x", QString::number(36 / points));
+    enter("y", QString::number(64 / points));
+    enter("width", QString::number(72 / points) + " ");  // both ways
+    EXPECT_EQ(boxes(), (Boxes{{36, 36, 108, 72}})) << unit;
+    enter("height", QString::number(20 / points));
+    EXPECT_EQ(boxes(), (Boxes{{36, 36, 76, 56}})) << unit;
+  }
+  enter("angle", "90");
+  EXPECT_EQ(boxes(), (Boxes{{46, 26, 66, 66}})) << "about the centre";
+  const auto changes = document().GetDKDoc()->changes;
+  auto* field = pane->findChild<QLineEdit*>("x");
+  const QString shown = field->text();
+  field->setFocus();
+  QTest::keyClicks(field, "12");
+  QTest::keyClick(field, Qt::Key_Escape);
+  EXPECT_EQ(field->text(), shown);
+  enter("width", "0");
+  QTest::keyClick(field, Qt::Key_Return);
+  EXPECT_EQ(document().GetDKDoc()->changes, changes) << "nothing was chosen, or nothing that can be";
+}
+
+TEST_F(Drags, ACopyIsTurnedWhileTheObjectStays) {
+  open("20 20 40 20 re f");
+  ASSERT_TRUE(run(3203));
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QRadioButton*>("turn.left")->click();
+              dialog.findChild<QPushButton*>("copy")->click();
+            }},
+            [&] { EXPECT_TRUE(run(3021)); });
+  EXPECT_EQ(boxes(), (Boxes{{20, 20, 60, 40}, {30, 10, 50, 50}}));
+}
+
+TEST_F(Drags, BordersGoAlongAndComeOff) {
+  open("q 40 0 0 20 20 20 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q");
+  click({40, 30});
+  ASSERT_TRUE(run(4639));
+  CommandRouter::get().UpdateAll();
+  EXPECT_TRUE(CommandRouter::get().Action(4639)->isChecked());
+  EXPECT_FALSE(run(4634)) << "a picture needs no ground";
+  drag({40, 30}, {60, 50});
+  EXPECT_EQ(root()->first->kind, DKVisualKind::Group);
+  ASSERT_TRUE(run(4628));
+  EXPECT_EQ(boxes(), (Boxes{{40, 40, 80, 60}}));
+  EXPECT_EQ(root()->first->kind, DKVisualKind::Image);
+  ASSERT_TRUE(run(4628)) << "the picture is still selected";
+  CommandRouter::get().UpdateAll();
+  EXPECT_TRUE(CommandRouter::get().Action(4639)->isChecked()) << "as wide as before";
 }
 
 // The first one has an object.

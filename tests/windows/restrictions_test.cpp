@@ -136,7 +136,12 @@ TEST_F(Restrictions, DocumentsKeepEdgesProportionsFontsAndColours) {
   EXPECT_FALSE(run(3023)) << "there is text among the objects";
 
   restrict("RestrictColours");
-  EXPECT_FALSE(run(3206));
+  answering({[](QDialog& dialog) {
+              EXPECT_TRUE(dialog.findChild<QWidget*>("model")->isHidden()) << "only the document's own colours";
+              EXPECT_FALSE(dialog.findChild<QWidget*>("swatches")->isHidden());
+              dialog.reject();
+            }},
+            [&] { EXPECT_TRUE(run(3206)); });
 
   DKDoc* doc = document().GetDKDoc();
   DKFont* font = dkDocGetFontByName(doc, "Helvetica");

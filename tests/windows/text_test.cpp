@@ -118,29 +118,26 @@ TEST_F(Text, WhatWasTypedStaysSelectedAndIsSaved) {
   EXPECT_EQ(text(), "Old words here");
 }
 
-// What does not flow yet is typed into a field.
-TEST_F(Text, LinesFromRightToLeftAreTypedInAField) {
+TEST_F(Text, ArrowsAndDeletingFollowLinesFromTheRight) {
   const std::string fonts =
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
       "/Encoding<</Differences[65/afii57664/afii57665/afii57666]>>>>>>";
-  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 90 50 Td (ABC) Tj ET", fonts);
-  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("scrolled.pdf", pdf.File()))));
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 90 50 Td (ABC) Tj ET", fonts);  // read from C to A
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("right.pdf", pdf.File()))));
   ASSERT_TRUE(run(3166));
   view().SetZoom(12, CTalvekSevoView::Custom);
   QTest::qWait(50);
   const QPoint place = view().DocToClient(view().column().FromPage(0, {95, 53}).toPoint());
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
-  auto* editor = view().viewport()->findChild<QLineEdit*>();
-  ASSERT_TRUE(editor);
-  const QString before = editor->text();
-  EXPECT_EQ(before.size(), 3);
-  editor->setText(before.left(2));
-  const QPoint corner = editor->pos(), scroll = view().GetScrollPosition();
-  view().SetScrollPosition(scroll - QPoint(0, 30));
-  EXPECT_EQ(editor->pos(), corner + QPoint(0, 30)) << "it goes along with the page";
-  EXPECT_FALSE(document().IsModified()) << "the page may just be drawn";
-  QTest::keyClick(editor, Qt::Key_Return);
-  EXPECT_EQ(vnkPageGetText(view().GetCurrentDKPage()).text.size(), 2u);
+  const auto text = [&] { return vnkPageGetText(view().GetCurrentDKPage()).text; };
+  QTest::keyClick(&view(), Qt::Key_Home);
+  QTest::keyClick(&view(), Qt::Key_Left);
+  QTest::keyClick(&view(), Qt::Key_Backspace);
+  EXPECT_EQ(text(), u"\u05D1\u05D0") << "the first letter stands at the right";
+  QTest::keyClick(&view(), Qt::Key_End);
+  QKeyEvent gimel(QEvent::KeyPress, 0, {}, QString(QChar(0x5D2)));
+  QApplication::sendEvent(&view(), &gimel);
+  EXPECT_EQ(text(), u"\u05D1\u05D0\u05D2");
 }
 
 TEST_F(Text, TurnedTextIsTypedWhereItStands) {

@@ -10,6 +10,8 @@
 #include "platform/style.h"
 #include "sevo/shell/customisedlg.h"
 #include "utils/colourbutton.h"
+#include "utils/fontlist.h"
+#include "utils/valueedit.h"
 
 namespace {
 
@@ -71,6 +73,8 @@ int main(int argc, char** argv) {
   qputenv("QT_SCALE_FACTOR", scale.toLatin1());
   QApplication application(argc, argv);
   CColourButton::Register();
+  CCustFontComboBox::Register();
+  COriginButton::Register();
   CustomiseDialog::Register();
   applyLooks(looks == "dark" ? Looks::Dark : Looks::Light);
   const QString language = argc > 4 ? argv[4] : "";

@@ -3,6 +3,7 @@
 #include <QPainter>
 
 #include "platform/form.h"
+#include "utils/colourpair.h"
 #include "utils/colourpicker.h"
 
 CColourButton::CColourButton() {
@@ -30,4 +31,5 @@ void CColourButton::SetColour(const ColourValue& colour) {
 void CColourButton::Register() {
   Form::RegisterKind("colour", [] { return new CColourButton; });
   CColourPicker::Register();
+  ColourPairCtrl::Register();
 }

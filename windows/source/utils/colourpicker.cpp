@@ -1,12 +1,14 @@
 #include "utils/colourpicker.h"
 
-#include <QComboBox>
+#include <QApplication>
 #include <QDoubleSpinBox>
 #include <QLabel>
 #include <QPainter>
-#include <QPushButton>
 #include <QStyleOptionSlider>
+#include <QTabBar>
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "platform/resource.h"
 
@@ -17,16 +19,18 @@ struct Channel {
   int most;
 };
 struct Tab {
+  const char* name;
   ColourModel model;
   std::vector<Channel> channels;
 };
 
-// In the order of the form's list.
 const Tab kTabs[] = {
-    {ColourModel::Grey, {{"Black:", " %", 100}}},
-    {ColourModel::HSL, {{"Hue:", "\u00b0", 360}, {"Saturation:", " %", 100}, {"Brightness:", " %", 100}}},
-    {ColourModel::RGB, {{"Red:", "", 255}, {"Green:", "", 255}, {"Blue:", "", 255}}},
-    {ColourModel::CMYK, {{"Cyan:", " %", 100}, {"Magenta:", " %", 100}, {"Yellow:", " %", 100}, {"Black:", " %", 100}}},
+    {"Greyscale", ColourModel::Grey, {{"Black:", " %", 100}}},
+    {"HSB", ColourModel::HSL, {{"Hue:", "\u00b0", 360}, {"Saturation:", " %", 100}, {"Brightness:", " %", 100}}},
+    {"RGB", ColourModel::RGB, {{"Red:", "", 255}, {"Green:", "", 255}, {"Blue:", "", 255}}},
+    {"CMYK",
+     ColourModel::CMYK,
+     {{"Cyan:", " %", 100}, {"Magenta:", " %", 100}, {"Yellow:", " %", 100}, {"Black:", " %", 100}}},
 };
 constexpr int kChannels = 4;
 constexpr int kSteps = 12;  // colours that a slider's groove is made of
@@ -80,53 +84,102 @@ void CColourSliderCtrl::paintEvent(QPaintEvent*) {
 
 void CColourPicker::Register() {
   Form::RegisterKind("colourslider", [] { return new CColourSliderCtrl; });
-}
-
-// ---- The dialog
-
-CColourPicker::CColourPicker(const ColourValue& begin, QWidget* parent)
-    : CDialog("ColourPicker", parent), value(begin), tab_(tabOf(begin)), channels_(begin.Get(model())) {
-  Bind("model", tab_);
-  OnUser("model", [this] { changeModel(); });
-  for (int i = 0; i < kChannels; ++i) {
-    OnUser(kSliders[i], [=, this] { changeChannel(i, Item<QSlider>(kSliders[i])->value()); });
-    OnUser(kNumbers[i], [=, this] { changeChannel(i, Item<QDoubleSpinBox>(kNumbers[i])->value()); });
-  }
-  connect(Item<QPushButton>("white"), &QPushButton::clicked, this, [this] { choose(ColourModel::Grey, {0, 0, 0, 0}); });
-  connect(Item<QPushButton>("black"), &QPushButton::clicked, this, [this] {
-    choose(ColourModel::Grey, {100, 0, 0, 0});
+  Form::RegisterKind("colourtabs", [] {
+    auto* tabs = new QTabBar;
+    tabs->setExpanding(false);
+    tabs->setDrawBase(false);
+    for (const Tab& each : kTabs) tabs->addTab(translated(each.name));
+    return tabs;
   });
-  Item<QLabel>("preview")->setMinimumHeight(40);
-  showColours();
 }
 
-ColourModel CColourPicker::model() const {
-  return kTabs[tab_].model;
+// ---- Mixing
+
+ColourMixer::ColourMixer(CDialog& dialog) : dialog_(dialog), tabs_(dialog.Item<QTabBar>("model")) {
+  QObject::connect(tabs_, &QTabBar::currentChanged, &dialog, [this] { changeModel(); });
+  for (int i = 0; i < kChannels; ++i) {
+    dialog.OnUser(kSliders[i], [=, this] { changeChannel(i, dialog_.Item<QSlider>(kSliders[i])->value()); });
+    dialog.OnUser(kNumbers[i], [=, this] { changeChannel(i, dialog_.Item<QDoubleSpinBox>(kNumbers[i])->value()); });
+    auto* number = dialog.Item<QDoubleSpinBox>(kNumbers[i]);  // as wide on all tabs
+    number->setSuffix(" %");
+    number->setMinimumWidth(number->sizeHint().width());
+    QObject::connect(dialog.Item<QSlider>(kSliders[i]), &QSlider::sliderReleased, &dialog, [this] { dragged_ = -1; });
+  }
 }
 
-void CColourPicker::choose(ColourModel from, const ColourChannels& channels) {
-  channels_ = convertColour(from, channels, model());
-  showColours();
+ColourModel ColourMixer::model() const {
+  return model_;
 }
 
-void CColourPicker::changeModel() {
-  const ColourModel before = model();
-  Read();
-  choose(before, channels_);
+void ColourMixer::AddTab(const QString& title) {
+  const QSignalBlocker quiet(tabs_);
+  tabs_->addTab(title);
 }
 
-void CColourPicker::changeChannel(int channel, double amount) {
-  channels_[static_cast<std::size_t>(channel)] = static_cast<float>(amount);
-  showColours();
+bool ColourMixer::IsOwnTab() const {
+  return tabs_->currentIndex() >= static_cast<int>(std::size(kTabs));
 }
 
-void CColourPicker::showColours() {
-  const std::vector<Channel>& shown = kTabs[tab_].channels;
+void ColourMixer::ChooseTab(int tab) {
+  tabs_->setCurrentIndex(tab);
+}
+
+void ColourMixer::SetValue(const ColourValue& value, bool ownModel) {
+  if (ownModel && !IsOwnTab()) {
+    const QSignalBlocker quiet(tabs_);
+    tabs_->setCurrentIndex(tabOf(value));
+    model_ = kTabs[tabs_->currentIndex()].model;
+  }
+  channels_ = value.Get(model_);
+  show();
+}
+
+void ColourMixer::choose(ColourModel from, const ColourChannels& channels) {
+  channels_ = convertColour(from, channels, model_);
+  show();
+}
+
+void ColourMixer::changeModel() {
+  if (!IsOwnTab()) {
+    const ColourModel before = std::exchange(model_, kTabs[tabs_->currentIndex()].model);
+    choose(before, channels_);
+  } else {
+    show();
+  }
+  if (tabChanged) tabChanged();
+}
+
+void ColourMixer::changeChannel(int channel, double amount) {
+  const auto at = static_cast<std::size_t>(channel);
+  const bool together =
+      QApplication::keyboardModifiers() & Qt::ShiftModifier && dialog_.Item<QSlider>(kSliders[channel])->isSliderDown();
+  if (together)
+    dragAll(at, amount);
+  else
+    channels_[at] = static_cast<float>(amount);
+  show();
+  if (changed) changed();
+}
+
+// From where they were when the drag began, so that they come back from 0 in proportion.
+void ColourMixer::dragAll(std::size_t channel, double amount) {
+  if (std::exchange(dragged_, static_cast<int>(channel)) != static_cast<int>(channel)) begun_ = channels_;
+  const std::vector<Channel>& shown = kTabs[tabs_->currentIndex()].channels;
+  const auto to = static_cast<float>(amount);
+  for (std::size_t i = 0; i < shown.size(); ++i) {
+    const float moved = begun_[channel] > 0 ? begun_[i] * to / begun_[channel] : begun_[i] + to;
+    channels_[i] = std::clamp(moved, 0.0F, static_cast<float>(shown[i].most));
+  }
+}
+
+void ColourMixer::show() {
+  const std::vector<Channel> none;
+  const std::vector<Channel>& shown = IsOwnTab() ? none : kTabs[tabs_->currentIndex()].channels;
   for (int i = 0; i < kChannels; ++i) {
     const auto at = static_cast<std::size_t>(i);
-    auto* slider = Item<CColourSliderCtrl>(kSliders[i]);
-    auto* number = Item<QDoubleSpinBox>(kNumbers[i]);
-    auto* label = Item<QLabel>(kLabels[i]);
+    auto* slider = dialog_.Item<CColourSliderCtrl>(kSliders[i]);
+    auto* number = dialog_.Item<QDoubleSpinBox>(kNumbers[i]);
+    auto* label = dialog_.Item<QLabel>(kLabels[i]);
     for (QWidget* widget : std::initializer_list<QWidget*>{slider, number, label})
       widget->setVisible(at < shown.size());
     if (at >= shown.size()) continue;
@@ -141,18 +194,36 @@ void CColourPicker::showColours() {
     for (int step = 0; step <= kSteps; ++step) {
       ColourChannels there = channels_;
       there[at] = static_cast<float>(shown[at].most * step) / kSteps;
-      colours << QGradientStop(static_cast<qreal>(step) / kSteps, toQColor(model(), there));
+      colours << QGradientStop(static_cast<qreal>(step) / kSteps, toQColor(model_, there));
     }
     slider->SetColours(colours);
   }
+}
+
+// ---- The dialog for one colour
+
+CColourPicker::CColourPicker(const ColourValue& begin, QWidget* parent)
+    : CDialog("ColourPicker", parent), value(begin), mixer_(*this) {
+  const auto take = [this](float black) {
+    mixer_.SetValue({ColourModel::Grey, {black, 0, 0, 0}}, false);
+    showPreview();
+  };
+  OnUser("white", [=] { take(0); });
+  OnUser("black", [=] { take(100); });
+  Item<QLabel>("preview")->setMinimumHeight(40);
+  Item<QLabel>("preview")->setScaledContents(true);
+  mixer_.changed = mixer_.tabChanged = [this] { showPreview(); };
+  mixer_.SetValue(begin);
+  showPreview();
+}
+
+void CColourPicker::showPreview() {
   QPixmap colour(64, 64);
-  colour.fill(toQColor(model(), channels_));
-  auto* preview = Item<QLabel>("preview");
-  preview->setScaledContents(true);
-  preview->setPixmap(colour);
+  colour.fill(toQColor(mixer_.model(), mixer_.channels()));
+  Item<QLabel>("preview")->setPixmap(colour);
 }
 
 void CColourPicker::OnOK() {
-  value.Set(model(), ColourValue::State::Colour, channels_);
+  value.Set(mixer_.model(), ColourValue::State::Colour, mixer_.channels());
   End(Accepted);
 }

@@ -3,9 +3,12 @@
 #pragma once
 
 #include <QSlider>
+#include <functional>
 
 #include "platform/dialog.h"
 #include "utils/colourvalue.h"
+
+class QTabBar;
 
 /// A slider that shows on its groove which colours it leads to.
 class CColourSliderCtrl : public QSlider {
@@ -20,27 +23,56 @@ class CColourSliderCtrl : public QSlider {
   QGradientStops colours_;
 };
 
+/// The sliders and numbers that mix a colour, on a tab for each model. The form of their dialog includes "ColourMixer".
+/// While Shift is held, dragging one slider takes the others along in proportion.
+class ColourMixer {
+ public:
+  explicit ColourMixer(CDialog& dialog);
+
+  /// Shows a colour in its own model, or in the one that is chosen.
+  void SetValue(const ColourValue& value, bool ownModel = true);
+  ColourModel model() const;
+  const ColourChannels& channels() const { return channels_; }
+  /// The user has mixed another one.
+  std::function<void()> changed;
+
+  /// Adds a tab that the dialog fills itself.
+  void AddTab(const QString& title);
+  bool IsOwnTab() const;
+  void ChooseTab(int tab);  ///< the dialog's own ones come last
+  std::function<void()> tabChanged;
+
+ private:
+  void choose(ColourModel from, const ColourChannels& channels);
+  void changeModel();
+  void changeChannel(int channel, double amount);
+  void dragAll(std::size_t channel, double amount);
+  void show();
+
+  CDialog& dialog_;
+  QTabBar* tabs_;
+  ColourModel model_ = ColourModel::Grey;  ///< of the last tab that has one
+  ColourChannels channels_{};
+  ColourChannels begun_{};  ///< when all began to be dragged together
+  int dragged_ = -1;
+};
+
 class CColourPicker : public CDialog {
  public:
   CColourPicker(const ColourValue& value, QWidget* parent);
   /// The chosen colour. It stays a mixture of inks when it was one.
   ColourValue value;
 
-  /// Makes the slider a kind of control that forms can have.
+  /// Makes the slider and the tabs kinds of controls that forms can have.
   static void Register();
 
  protected:
   void OnOK() override;
 
  private:
-  ColourModel model() const;
-  void choose(ColourModel model, const ColourChannels& channels);
-  void changeModel();
-  void changeChannel(int channel, double amount);
-  void showColours();
+  void showPreview();
 
-  int tab_;
-  ColourChannels channels_;  ///< in the model of the tab
+  ColourMixer mixer_;
 };
 
 /// A colour as the screen shows it.

@@ -51,8 +51,13 @@ QString askSaveFile(QWidget* parent, const QString& title, const QString& propos
   const QFileInfo info(proposed);
   QFileDialog dialog(parent, title, info.absolutePath());
   dialog.setAcceptMode(QFileDialog::AcceptSave);
-  dialog.setNameFilters({translated(filter), translated("All Files (*)")});
+  const QStringList filters = translated(filter).split(QStringLiteral(";;"));
+  dialog.setNameFilters(filters + QStringList(translated("All Files (*)")));
   dialog.setDefaultSuffix(suffix);
+  QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&dialog, &filters](const QString& chosen) {
+    if (filters.size() > 1 && filters.contains(chosen))
+      dialog.setDefaultSuffix(chosen.section(QStringLiteral("(*."), 1).section(u')', 0, 0));
+  });
   // What stands behind a dot would be taken for the extension.
   const QString name = info.fileName();
   dialog.selectFile(name.contains(u'.') ? name + u'.' + suffix : name);

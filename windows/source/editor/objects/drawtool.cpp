@@ -112,6 +112,8 @@ void DrawTool::Paint(QPainter& painter, int page) {
   painter.setBrush(tracker_.IsClosed() && style.fill.HasColour() ? QBrush(shown(style.fill)) : Qt::NoBrush);
   painter.drawPath(tracker_.GetPath());
   painter.restore();
+  if (tracker_.shape() != ShapeTracker::Scribble)
+    frame_.GetSwitches().PaintCaught(painter, page, tracker_.GetPath().boundingRect());
 }
 
 // The new object is selected, to be moved at once; the pencil stays in the hand.

@@ -76,7 +76,7 @@ int ExtractImage(DKDoc* doc, const DKImage* image, const std::string& path) {
   return pixels ? writePNG(*pixels, path) : vnkErrorOr(VNK_INVALID_IMAGE);
 }
 
-ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
+ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool), external_(frame, tool) {
   using Me = ImageCommands;
   Command(3056, "OnInsertObject", &Me::OnInsert, &Me::OnUpdateInsert);
   Command(3176, "OnPlacePage", &Me::OnPlacePage, &Me::OnUpdateInsert);
@@ -85,6 +85,9 @@ ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame
   Command(40357, "OnSaveReduceFileSize", &Me::OnReduceSize, &Me::OnUpdateInsert);
   Command(4759, "OnImageProps", &Me::OnProperties, &Me::OnUpdateImage);
   Command(3299, "OnImageAttributes", &Me::OnAttributes, &Me::OnUpdateImage);
+  CommandRange(40104, 40104, "OnEditImage", &Me::OnEdit, &Me::OnUpdateEdit);
+  CommandRange(40106, 40106, "OnEditWithImage", &Me::OnEdit, &Me::OnUpdateEdit);
+  Command(3238, "OnNameImages", &Me::OnNameImages, &Me::OnUpdateNameImages);
   Command(3421, "OnExtractImages", &Me::OnExtract, &Me::OnUpdateExtract);
 }
 
@@ -159,6 +162,77 @@ void ImageCommands::OnExtract() {
   }
   if (error) showErrorMessage(translated("The image could not be extracted."));
 }
+
+// ---- Edited elsewhere
+
+// An image that stands in the content itself could not be found again.
+static bool hasObject(const DKImage* image) {
+  return image->ref != 0;
+}
+
+void ImageCommands::OnUpdateEdit(CCmdUI& ui) {
+  const std::vector<DKImage*> all = images();
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  ui.Enable(std::any_of(all.begin(), all.end(), hasObject) && document.CheckPermission(DK_PERM_MODIFY) &&
+            document.CheckPermission(DK_PERM_COPY));
+}
+
+void ImageCommands::OnEdit(int id) {
+  std::vector<DKImage*> chosen = images();
+  std::erase_if(chosen, [](const DKImage* each) { return !hasObject(each); });
+  const bool png = std::any_of(chosen.begin(), chosen.end(), [](const DKImage* each) { return !isJPEG(each); });
+  const std::vector<ImageProgram> programs = FindImagePrograms(png ? "image/png" : "image/jpeg");
+  std::optional<ImageProgram> program;
+  if (id == 40106) {
+    ImageProgramDialog dialog(programs, &frame_);
+    if (dialog.DoModal() != QDialog::Accepted) return;
+    program = dialog.GetProgram();
+  } else if (!programs.empty() && !programs.front().views) {
+    program = programs.front();
+  }
+  for (const DKImage* each : chosen) external_.Edit(tool_.page(), *each, program);
+}
+
+// ---- Names
+
+void ImageCommands::OnUpdateNameImages(CCmdUI& ui) {
+  const bool shown = frame_.GetSevoView().GetToolCommands() == &tool_;
+  ui.Enable(naming_ || (shown && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)));
+  ui.SetCheck(naming_.has_value());
+}
+
+// The command ends it, too.
+void ImageCommands::OnNameImages() {
+  if (naming_) return naming_.reset();
+  NameImagesDlg dialog(&frame_);
+  if (dialog.DoModal() != QDialog::Accepted || dialog.name.isEmpty()) return;
+  naming_ = {dialog.name.toStdU16String(), dialog.scale + 1};
+  NameSelected();
+}
+
+void ImageCommands::NameSelected() {
+  if (!naming_ || tool_.selected().empty()) return;
+  std::vector<DKImage*> unnamed = images();
+  std::erase_if(unnamed, [&](const DKImage* each) {
+    return !hasObject(each) || dkImageGetName(each).find(naming_->name) != istr::npos;
+  });
+  if (unnamed.empty()) return;
+  const bool done = tool_.EditPage(tool_.GetKeptPage(), "Name Images", [&](DKPage* page) {
+    int number = 0;
+    for (DKImage* image : unnamed) {
+      const auto next = [&] { return naming_->name + utf8toistr("-" + std::to_string(number)); };
+      while (dkPageImageNameUsed(page, next())) ++number;
+      DKImageFit fit = dkImageGetFit(image);
+      fit.scale = naming_->scale;
+      if (const int error = dkImageSetName(page, image, next())) return error;
+      if (const int error = dkImageSetFit(page, image, fit)) return error;
+    }
+    return 0;
+  });
+  if (!done) naming_.reset();  // it would fail for each of them
+}
+
+// ---- New images
 
 void ImageCommands::OnUpdateInsert(CCmdUI& ui) {
   ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));

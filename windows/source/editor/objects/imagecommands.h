@@ -2,9 +2,12 @@
 // their pixels as files.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "editor/objects/externalimages.h"
+#include "global/ichar.h"
 #include "platform/command.h"
 
 class CMainFrame;
@@ -17,6 +20,9 @@ struct DKVisual;
 class ImageCommands : public CCmdTarget {
  public:
   ImageCommands(CMainFrame& frame, ObjectTool& tool);
+
+  /// While images are being named, gives the selected ones their names.
+  void NameSelected();
 
  private:
   std::vector<DKImage*> images() const;
@@ -34,10 +40,20 @@ class ImageCommands : public CCmdTarget {
   void OnInsert();
   void OnReplace();
   void OnPlacePage();
+  void OnEdit(int id);
+  void OnUpdateEdit(CCmdUI& ui);
+  void OnNameImages();
+  void OnUpdateNameImages(CCmdUI& ui);
   void insert(const char* name, int page, DKVisual* target);
 
   CMainFrame& frame_;
   ObjectTool& tool_;
+  ExternalImages external_;
+  struct Naming {
+    istr name;
+    int scale;  ///< as DKImageFit has it
+  };
+  std::optional<Naming> naming_;  ///< images get this name as soon as they are selected
 };
 
 /// The ending of the file that an image becomes: "jpg" for one that is stored so, and else "png".

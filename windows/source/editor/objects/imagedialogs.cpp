@@ -84,6 +84,11 @@ DKResampleClass DownsampleImgDlg::Class::Get() const {
   return {wanted, limited ? limit : 0, static_cast<DKResampleClass::Format>(format), quality};
 }
 
+NameImagesDlg::NameImagesDlg(QWidget* parent) : CDialog("NameImages", parent), name(translated("Image")) {
+  Bind("name", name);
+  Bind("scale", scale);
+}
+
 DownsampleImgDlg::DownsampleImgDlg(int pageCount, const PageSelection& selection, bool selected, QWidget* parent)
     : PageRangeDialog("ResampleImages", pageCount, selection, parent) {
   range_.ChooseAll();

@@ -22,6 +22,14 @@ class ImageAttributesDialog : public CDialog {
   int scale_, vertical_, horizontal_;
 };
 
+/// The name that images get with a number behind it, and how others will fill their places.
+class NameImagesDlg : public CDialog {
+ public:
+  explicit NameImagesDlg(QWidget* parent);
+  QString name;
+  int scale = 0;
+};
+
 /// How much coarser images become, on which pages.
 class DownsampleImgDlg : public PageRangeDialog {
  public:

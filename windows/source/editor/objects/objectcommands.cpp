@@ -1,5 +1,7 @@
 #include "editor/objects/objectcommands.h"
 
+#include <QMenu>
+#include <QToolButton>
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
@@ -14,12 +16,16 @@
 #include "dkd/visual/dkvislayers.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
+#include "editor/objects/acrosspages.h"
+#include "editor/objects/colourcommands.h"
 #include "editor/objects/drawtool.h"
 #include "editor/objects/imagecommands.h"
 #include "editor/objects/layerspane.h"
 #include "editor/objects/objectclipboard.h"
 #include "editor/objects/objectdialogs.h"
 #include "editor/objects/objecttool.h"
+#include "editor/objects/transformpane.h"
+#include "global/quaddrag.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/statusbar.h"
@@ -31,12 +37,17 @@ namespace {
 
 constexpr int kStartArrows = 4299, kEndArrows = 4199;  // the commands for no heads; those of the styles follow
 
+// Only texts have a ground.
+bool takesFrame(DKVisual* visual, DKFrame::Kind kind) {
+  return kind == DKFrame::Border || dkVisWithoutBorder(visual)->kind == DKVisualKind::Text;
+}
+
 }  // namespace
 
-ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next, const LayersPane& layers)
-    : frame_(frame), tool_(tool), next_(next), layers_(layers) {
+ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers)
+    : frame_(frame), tool_(tool), layers_(layers) {
   using Me = ObjectCommands;
-  CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSeveral);
+  CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSelected);
   CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateDistribute);
   for (const int id : {3052, 3053, 4655, 4657})
     CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateSelected);
@@ -44,11 +55,9 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle
   Command(3023, "OnScaleObject", &Me::OnScale, &Me::OnUpdateScale);
   Command(3046, "OnGroupUngroup", &Me::OnGroup, &Me::OnUpdateSeveral);
   Command(3047, "OnGroupUngroup", &Me::OnUngroup, &Me::OnUpdateUngroup);
-  Command(3206, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
-  Command(1273, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
-  Command(3112, nullptr, &Me::OnNoFill, &Me::OnUpdateSelected);
-  Command(3219, nullptr, &Me::OnNoLine, &Me::OnUpdateSelected);
-  CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateSelected);
+  CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateBorder);
+  Command(4628, "OnDrawTools", &Me::OnToggleBorder, &Me::OnUpdateToggleBorder);
+  CommandRange(4633, 4635, "OnBackground", &Me::OnBackground, &Me::OnUpdateBackground);
   CommandRange(40378, 40383, "OnLineWidth", &Me::OnLineWidth, &Me::OnUpdateLineWidth);
   CommandRange(40365, 40368, "OnLineDash", &Me::OnLineDash, &Me::OnUpdateLineDash);
   CommandRange(kStartArrows, kStartArrows + kLastArrowStyle, "OnArrows", &Me::OnArrow, &Me::OnUpdateArrow);
@@ -63,11 +72,6 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle
   Command(3055, "OnReleaseClipMask", &Me::OnReleaseClip, &Me::OnUpdateClipped);
   Command(3088, "OnAddToClip", &Me::OnAddToClip, &Me::OnUpdateAddToClip);
   Command(3173, "OnRemoveFromClip", &Me::OnRemoveFromClip, &Me::OnUpdateClipped);
-}
-
-// Some documents keep to the colours that they have, which the pipette takes up.
-void ObjectCommands::OnUpdateColour(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && !GetDocUserRestriction("RestrictColours"));
 }
 
 void ObjectCommands::OnUpdateSelected(CCmdUI& ui) {
@@ -88,9 +92,11 @@ void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
 
 // ---- Places
 
-// Top, middle, bottom, left, centre, right of all selected objects together.
+// Top, middle, bottom, left, centre, right of all selected objects together; of the page for a single one.
 void ObjectCommands::OnAlign(int id) {
-  const QRectF all = tool_.GetBounds();
+  const DKPage* page = tool_.page();
+  const bool single = tool_.selected().size() == 1;
+  const QRectF all = single ? QRectF(0, 0, dkPageGetShownWidth(page), dkPageGetShownHeight(page)) : tool_.GetBounds();
   tool_.TransformEach("Align Objects", [=, this](const DKVisual* each) {
     const QRectF box = tool_.GetBox(each);
     switch (id) {
@@ -144,9 +150,9 @@ void ObjectCommands::OnDistribute(int id) {
 void ObjectCommands::OnRotate() {
   CRotateObjectDialog dialog(&frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
-  const QPointF middle = tool_.GetBounds().center();
-  const DKMatrix turn = dkMatrixRotateAbout(degToRad(dialog.angle), {middle.x(), middle.y()});
-  tool_.TransformEach("Rotate Objects", [=](const DKVisual*) { return turn; });
+  const DKMatrix turn = dkMatrixRotateAbout(degToRad(dialog.GetAngle()), quadCentre(tool_.GetFrame()));
+  tool_.TransformEach(
+      "Rotate Objects", [=](const DKVisual*) { return turn; }, dialog.copy ? ObjectTool::Copy : ObjectTool::Transform);
 }
 
 void ObjectCommands::OnUpdateScale(CCmdUI& ui) {
@@ -157,10 +163,10 @@ void ObjectCommands::OnScale() {
   CScaleObjectDialog dialog(GetDocUserRestriction("PreserveAspectRatio"), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   const double x = dialog.width / 100, y = dialog.height / 100;
-  const QPointF p = tool_.GetBounds().center();
-  const DKMatrix scale{x, 0, 0, y, p.x() * (1 - x), p.y() * (1 - y)};
+  const DKMatrix scale = quadScale(tool_.GetFrame(), quadCentre(tool_.GetFrame()), x, y);
   tool_.TransformEach(
-      "Scale Objects", [=](const DKVisual*) { return scale; }, dialog.lineWidth);
+      "Scale Objects", [=](const DKVisual*) { return scale; },
+      (dialog.lineWidth ? 0 : ObjectTool::KeepLines) | (dialog.copy ? ObjectTool::Copy : 0));
 }
 
 // Selected objects keep their order among each other. When all go one step, those go first that have nothing selected
@@ -367,89 +373,82 @@ void ObjectCommands::OnAddToClip() {
 
 // ---- Paint
 
-// Without any paint an object would be invisible, and gone after the next save.
-static bool isOnlyPaint(const DKVisual* object, bool fill) {
-  const DrawingStyle own = GetStyleOf(object);
-  return fill ? own.fill.HasColour() && !own.line.HasColour() : own.line.HasColour() && !own.fill.HasColour();
-}
+// ---- Borders and backgrounds
 
-static void removePaint(DKPage* page, DKVisual* object, bool fill) {
-  if (isOnlyPaint(object, fill)) return;
-  fill ? dkVisRemoveFill(page, object) : dkVisRemoveStroke(page, object);
-}
-
-// Of the selected objects; without any, of what is drawn next.
-void ObjectCommands::OnColour() {
-  const DrawingStyle now = tool_.selected().empty() ? next_ : GetStyleOf(tool_.selected()[0]);
-  ObjectColourDialog dialog(now.fill, now.line, now.width, &frame_);
-  if (dialog.DoModal() != QDialog::Accepted) return;
-  const ColourValue fill = dialog.GetFill(), line = dialog.GetLine();
-  if (tool_.selected().empty()) {
-    next_ = {fill, line, dialog.width};
-    return;
-  }
-  const bool filled = dialog.IsFillChosen(), lined = dialog.IsLineChosen(), wide = dialog.IsWidthChosen();
-  if (!filled && !lined && !wide) return;
-  tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
-    if (filled && fill.HasColour()) dkVisSetFillColour(page, each, toDKColour(page, fill));
-    if (lined && line.HasColour()) dkVisSetStrokeColour(page, each, toDKColour(page, line));
-    if (filled && !fill.HasColour()) removePaint(page, each, true);
-    if (lined && !line.HasColour()) removePaint(page, each, false);
-    if ((wide || lined) && GetStyleOf(each).line.HasColour()) dkVisSetLineWidth(page, each, dialog.width);
-    return 0;
+void ObjectCommands::addFrame(const DKFrame& frame) {
+  std::vector<DKVisual*> groups;
+  const bool border = frame.kind == DKFrame::Border;
+  const bool done = tool_.Edit(border ? "Border" : "Background", [&](DKPage* page, DKVisual* each) {
+    const int error = takesFrame(each, frame.kind) ? dkVisAddBorderBackground(page, each, frame, each) : 0;
+    groups.push_back(each);
+    return error;
   });
+  if (done) tool_.SetSelected(std::move(groups));
 }
 
-// Of all selected objects that keep the other paint; a message when there is none.
-static void removePaint(ObjectTool& tool, const char* name, bool fill) {
-  const std::vector<DKVisual*>& objects = tool.GetChangeable();
-  if (std::all_of(objects.begin(), objects.end(), [=](const DKVisual* each) { return isOnlyPaint(each, fill); }))
-    return void(showMessage(translated("You must have a stroke colour or a fill colour")));
-  tool.Edit(name, [=](DKPage* page, DKVisual* each) {
-    removePaint(page, each, fill);
-    return 0;
+void ObjectCommands::removeFrame(DKFrame::Kind kind) {
+  std::vector<DKVisual*> objects;
+  const char* name = kind == DKFrame::Border ? "Remove Border" : "Remove Background";
+  const bool done = tool_.Edit(name, [&](DKPage* page, DKVisual* each) {
+    const int error = dkVisRemoveBorderBackground(page, each, kind, each);
+    objects.push_back(each);
+    return error;
   });
-}
-
-void ObjectCommands::OnNoFill() {
-  removePaint(tool_, "No Fill", true);
-}
-
-void ObjectCommands::OnNoLine() {
-  removePaint(tool_, "No Line", false);
-}
-
-// Of shapes only: letters would become blots, and pictures have no line of their own.
-static void setBorder(DKPage* page, DKVisual* visual, double width) {
-  const std::vector<DKPathObject*> lines = dkVisGetLines(visual);
-  const bool withHeads = lines.size() == 1 && dkPathGetArrowGroup(lines[0]) == visual;
-  if (visual->kind == DKVisualKind::Group && !withHeads) {
-    DKVisual* next = nullptr;  // a line can get another group around it
-    for (DKVisual* each = static_cast<DKGroup*>(visual)->first; each; each = next) {
-      next = each->next;
-      setBorder(page, each, width);
-    }
-  } else if (withHeads || visual->kind == DKVisualKind::Path) {
-    if (!dkVisIsStroked(visual))
-      dkVisSetStrokeColour(page, visual, toDKColour(page, ColourValue(ColourModel::Grey, {100, 0, 0, 0})));
-    dkVisSetLineWidth(page, visual, width);
-  }
+  if (done) tool_.SetSelected(std::move(objects));
 }
 
 // 1, 2 or 3 points, another width, or none.
 void ObjectCommands::OnBorder(int id) {
-  if (id == 4642) return OnNoLine();
-  double width = id - 4637;
+  if (id == 4642) return removeFrame(DKFrame::Border);
   if (id == 4641) {
     BorderWidthDlg dialog(&frame_);
+    dialog.width = borderWidth_;
     if (dialog.DoModal() != QDialog::Accepted) return;
-    width = dialog.width;
+    borderWidth_ = dialog.width;
+  } else {
+    borderWidth_ = id - 4637;
   }
-  tool_.Edit("Border", [=](DKPage* page, DKVisual* each) {
-    setBorder(page, each, width);
-    return 0;
-  });
+  addFrame({DKFrame::Border, borderWidth_});
 }
+
+void ObjectCommands::OnUpdateBorder(CCmdUI& ui) {
+  const DKCommon<double>& border = tool_.GetSummary().border;
+  const bool any = !tool_.GetChangeable().empty();
+  const bool usual = border.Is(1) || border.Is(2) || border.Is(3);
+  ui.Enable(any);
+  ui.SetCheck(any && (ui.m_nID == 4642   ? border.state == DKCommon<double>::None
+                      : ui.m_nID == 4641 ? border.state == DKCommon<double>::Same && !usual
+                                         : border.Is(ui.m_nID - 4637)));
+}
+
+// With the width that was chosen last.
+void ObjectCommands::OnToggleBorder() {
+  if (tool_.GetSummary().border.state == DKCommon<double>::Same)
+    removeFrame(DKFrame::Border);
+  else
+    addFrame({DKFrame::Border, borderWidth_});
+}
+
+void ObjectCommands::OnUpdateToggleBorder(CCmdUI& ui) {
+  ui.Enable(!tool_.GetChangeable().empty());
+  ui.SetCheck(ui.enabled() && tool_.GetSummary().border.state == DKCommon<double>::Same);
+}
+
+// None, white or black, behind texts.
+void ObjectCommands::OnBackground(int id) {
+  if (id == 4633) return removeFrame(DKFrame::Background);
+  addFrame({.kind = DKFrame::Background, .white = id == 4634});
+}
+
+void ObjectCommands::OnUpdateBackground(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  ui.Enable(std::any_of(selected.begin(), selected.end(), [&](DKVisual* each) {
+    return ui.m_nID == 4633 ? dkVisHasBorderBackground(each, DKFrame::Background)
+                            : takesFrame(each, DKFrame::Background);
+  }));
+}
+
+// ---- Lines
 
 static constexpr double kLineWidths[] = {1, 2, 4, 6, 8};
 
@@ -459,7 +458,7 @@ void ObjectCommands::OnLineWidth(int id) {
   double width = choice < 5 ? kLineWidths[choice] : 0;
   if (choice == 5) {
     BorderWidthDlg dialog(&frame_);
-    dialog.width = std::max(dkVisGetLineWidth(tool_.selected()[0]), 0.0);
+    dialog.width = tool_.GetSummary().width.value;
     if (dialog.DoModal() != QDialog::Accepted) return;
     width = dialog.width;
   }
@@ -471,9 +470,9 @@ void ObjectCommands::OnLineWidth(int id) {
 
 void ObjectCommands::OnUpdateLineWidth(CCmdUI& ui) {
   const std::vector<DKVisual*>& selected = tool_.GetChangeable();
-  ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
+  ui.Enable(!selected.empty() && tool_.GetSummary().width.state != DKCommon<double>::None);
   const int choice = ui.m_nID - 40378;
-  if (choice < 5) ui.SetCheck(ui.enabled() && dkVisGetLineWidth(selected[0]) == kLineWidths[choice]);
+  if (choice < 5) ui.SetCheck(ui.enabled() && tool_.GetSummary().width.Is(kLineWidths[choice]));
 }
 
 static const std::vector<double> kDashes[] = {{}, {2, 2}, {5, 7}};
@@ -484,7 +483,7 @@ void ObjectCommands::OnLineDash(int id) {
   if (choice < std::size(kDashes)) {
     lengths = kDashes[choice];
   } else {
-    LineDashDlg dialog(dkVisGetLineDash(tool_.selected()[0]), &frame_);
+    LineDashDlg dialog(tool_.GetSummary().dash.value, &frame_);
     if (dialog.DoModal() != QDialog::Accepted || !dialog.IsChanged()) return;
     lengths = dialog.GetLengths();
   }
@@ -496,9 +495,9 @@ void ObjectCommands::OnLineDash(int id) {
 
 void ObjectCommands::OnUpdateLineDash(CCmdUI& ui) {
   const std::vector<DKVisual*>& selected = tool_.GetChangeable();
-  ui.Enable(std::any_of(selected.begin(), selected.end(), dkVisIsStroked));
+  ui.Enable(!selected.empty() && tool_.GetSummary().width.state != DKCommon<double>::None);
   const std::size_t choice = static_cast<std::size_t>(ui.m_nID - 40365);
-  if (choice < std::size(kDashes)) ui.SetCheck(ui.enabled() && dkVisGetLineDash(selected[0]) == kDashes[choice]);
+  if (choice < std::size(kDashes)) ui.SetCheck(ui.enabled() && tool_.GetSummary().dash.Is(kDashes[choice]));
 }
 
 // A line with heads becomes a group, and is none without them.
@@ -520,17 +519,34 @@ void ObjectCommands::OnArrow(int id) {
 }
 
 void ObjectCommands::OnUpdateArrow(CCmdUI& ui) {
-  std::vector<DKPathObject*> lines;
-  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
-  for (std::size_t i = 0; i < selected.size() && lines.empty(); ++i) lines = dkVisGetLines(selected[i]);
-  ui.Enable(!lines.empty());
   const bool atStart = ui.m_nID >= kStartArrows;
-  const DKArrowStyles styles = lines.empty() ? DKArrowStyles() : dkPathGetArrowStyles(lines[0]);
-  ui.SetCheck(!lines.empty() && ui.m_nID == (atStart ? kStartArrows + styles.start : kEndArrows + styles.end));
+  const DKVisSummary& summary = tool_.GetSummary();
+  const DKCommon<int>& style = atStart ? summary.arrowStart : summary.arrowEnd;
+  ui.Enable(!tool_.GetChangeable().empty() && style.state != DKCommon<int>::None);
+  ui.SetCheck(ui.enabled() && style.Is(ui.m_nID - (atStart ? kStartArrows : kEndArrows)));
+}
+
+// Lines that differ, and choices without a picture, leave the button's own.
+void ObjectCommands::ShowChoices() const {
+  static constexpr char kOwnIcon[] = "ownIcon";
+  for (const char* name : {"startArrows", "endArrows", "lineDash", "lineWidth"}) {
+    const QMenu* menu = frame_.PopupMenu(name);
+    for (QToolButton* button : frame_.findChildren<QToolButton*>()) {
+      if (!menu || button->menu() != menu) continue;
+      if (!button->property(kOwnIcon).isValid()) button->setProperty(kOwnIcon, button->icon());
+      const QList<QAction*> entries = menu->actions();
+      const auto chosen = std::find_if(entries.begin(), entries.end(),
+                                       [](const QAction* each) { return each->isChecked() && !each->icon().isNull(); });
+      const bool known = chosen != entries.end() && !tool_.selected().empty();
+      const QIcon icon = known ? (*chosen)->icon() : button->property(kOwnIcon).value<QIcon>();
+      if (button->icon().cacheKey() != icon.cacheKey()) button->setIcon(icon);
+    }
+  }
 }
 
 void ObjectCommands::OnOpacity() {
-  const int shown = qRound(dkVisGetOpacity(tool_.selected()[0]) * 100);
+  const DKCommon<double>& now = tool_.GetSummary().opacity;  // solid when they differ
+  const int shown = now.state == DKCommon<double>::Same ? qRound(now.value * 100) : 100;
   COpacityDialog dialog(shown, &frame_);
   if (dialog.DoModal() != QDialog::Accepted || dialog.opacity == shown) return;
   tool_.Edit("Opacity", [&](DKPage* page, DKVisual* each) {
@@ -544,17 +560,26 @@ void AddObjects(CMainFrame& frame) {
   frame.AddPane(layers, 3257);
   using View = CTalvekSevoView;
   ObjectTool& tool = frame.AddTool({View::ObjectTool, View::RotateTool}, std::make_unique<ObjectTool>(frame));
+  frame.AddPane(new TransformPane(frame, tool), 4712);
   DrawTool& drawing =
       frame.AddTool({DrawTool::Pencil, DrawTool::Rectangle, DrawTool::Line, DrawTool::Ellipse, DrawTool::Pen},
                     std::make_unique<DrawTool>(frame));
   frame.AddTool({View::PipetteTool}, std::make_unique<PipetteTool>(frame, tool, drawing.style));
-  frame.AddCommands(std::make_unique<ObjectCommands>(frame, tool, drawing.style, *layers));
-  frame.AddCommands(std::make_unique<ImageCommands>(frame, tool));
+  auto colours = std::make_unique<ColourCommands>(frame, tool, drawing.style);
+  QObject::connect(&frame, &CMainFrame::Idle, layers, [&colours = *colours] { colours.Refresh(); });
+  frame.AddCommands(std::move(colours));
+  auto objects = std::make_unique<ObjectCommands>(frame, tool, *layers);
+  QObject::connect(&frame, &CMainFrame::Idle, layers, [&objects = *objects] { objects.ShowChoices(); });
+  frame.AddCommands(std::move(objects));
+  auto images = std::make_unique<ImageCommands>(frame, tool);
+  QObject::connect(&frame, &CMainFrame::Idle, layers, [&images = *images] { images.NameSelected(); });
+  frame.AddCommands(std::move(images));
   frame.AddCommands(std::make_unique<ObjectClipboard>(frame, tool));
+  frame.AddCommands(std::make_unique<AcrossPages>(frame, tool));
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&frame, &tool, layers] {
     tool.ForgetUnseen();
     const std::vector<DKVisual*>& selected = tool.selected();
     layers->SelectLayer(selected.empty() ? nullptr : selected.front()->layer);
-    frame.GetStatusBar().ShowObjectSize(selected.empty() ? QSizeF() : tool.GetBounds().size());
+    frame.GetStatusBar().ShowObjects(tool.GetStatus());
   });
 }

@@ -1,17 +1,19 @@
 // The commands of the Object menu: they change what the object tool has selected.
 #pragma once
 
+#include "dkd/visual/dkborder.h"
 #include "platform/command.h"
 
 class CMainFrame;
 class LayersPane;
 class ObjectTool;
-struct DrawingStyle;
 
 class ObjectCommands : public CCmdTarget {
  public:
-  /// `next` is how objects are drawn that are still to come.
-  ObjectCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next, const LayersPane& layers);
+  ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers);
+
+  /// The buttons for arrow heads, dashes and widths show what the selected lines have.
+  void ShowChoices() const;
 
  private:
   void OnAlign(int id);
@@ -21,10 +23,14 @@ class ObjectCommands : public CCmdTarget {
   void OnScale();
   void OnGroup();
   void OnUngroup();
-  void OnColour();
-  void OnNoFill();
-  void OnNoLine();
+  void addFrame(const DKFrame& frame);
+  void removeFrame(DKFrame::Kind kind);
   void OnBorder(int id);
+  void OnUpdateBorder(CCmdUI& ui);
+  void OnToggleBorder();
+  void OnUpdateToggleBorder(CCmdUI& ui);
+  void OnBackground(int id);
+  void OnUpdateBackground(CCmdUI& ui);
   void OnLineWidth(int id);
   void OnUpdateLineWidth(CCmdUI& ui);
   void OnLineDash(int id);
@@ -48,7 +54,6 @@ class ObjectCommands : public CCmdTarget {
   void OnUpdateMakeClip(CCmdUI& ui);
   void OnUpdateAddToClip(CCmdUI& ui);
   void OnUpdateClipped(CCmdUI& ui);
-  void OnUpdateColour(CCmdUI& ui);
   void OnUpdateHide(CCmdUI& ui);
   void OnUpdateSelected(CCmdUI& ui);
   void OnUpdateScale(CCmdUI& ui);
@@ -58,6 +63,6 @@ class ObjectCommands : public CCmdTarget {
 
   CMainFrame& frame_;
   ObjectTool& tool_;
-  DrawingStyle& next_;
   const LayersPane& layers_;
+  double borderWidth_ = 1;  ///< the last one that was chosen
 };

@@ -4,8 +4,6 @@
 #include <algorithm>
 
 #include "platform/resource.h"
-#include "utils/colourbutton.h"
-#include "utils/msgbox.h"
 
 COpacityDialog::COpacityDialog(int percent, QWidget* parent)
     : CDialog("Opacity", parent), opacity(percent), slider_(percent) {
@@ -23,12 +21,29 @@ COpacityDialog::COpacityDialog(int percent, QWidget* parent)
   });
 }
 
-CRotateObjectDialog::CRotateObjectDialog(QWidget* parent) : CDialog("RotateObjects", parent) {
-  Bind("angle", angle);
-  Item<QDoubleSpinBox>("angle")->selectAll();
+CopyDialog::CopyDialog(const QString& form, QWidget* parent) : CDialog(form, parent) {
+  OnUser("copy", [this] {
+    copy = true;
+    accept();
+  });
 }
 
-CScaleObjectDialog::CScaleObjectDialog(bool proportional, QWidget* parent) : CDialog("ScaleObjects", parent) {
+CRotateObjectDialog::CRotateObjectDialog(QWidget* parent) : CopyDialog("RotateObjects", parent) {
+  Bind("turn", turn_);
+  Bind("angle", angle_);
+  OnUser("angle", [this] {
+    Read();
+    turn_ = 0;
+    Show();
+  });
+}
+
+double CRotateObjectDialog::GetAngle() const {
+  const double angles[] = {angle_, -90, 90, 180};
+  return angles[turn_];
+}
+
+CScaleObjectDialog::CScaleObjectDialog(bool proportional, QWidget* parent) : CopyDialog("ScaleObjects", parent) {
   Bind("width", width);
   Bind("height", height);
   Bind("lineWidth", lineWidth, "lineWidth");
@@ -44,44 +59,6 @@ CScaleObjectDialog::CScaleObjectDialog(bool proportional, QWidget* parent) : CDi
   };
   OnUser("width", [=] { tie(&CScaleObjectDialog::width, &CScaleObjectDialog::height); });
   OnUser("height", [=] { tie(&CScaleObjectDialog::height, &CScaleObjectDialog::width); });
-}
-
-ObjectColourDialog::ObjectColourDialog(const ColourValue& fill, const ColourValue& line, double lineWidth,
-                                       QWidget* parent)
-    : CDialog("ObjectColour", parent),
-      width(lineWidth),
-      fill_(fill.HasColour()),
-      line_(line.HasColour()),
-      fillBefore_(fill_),
-      lineBefore_(line_),
-      widthBefore_(lineWidth) {
-  Bind("fill", fill_);
-  Bind("line", line_);
-  Bind("width", width);
-  if (fill_) Item<CColourButton>("fillColour")->SetColour(fill);
-  if (line_) Item<CColourButton>("lineColour")->SetColour(line);
-}
-
-ColourValue ObjectColourDialog::GetFill() const {
-  return fill_ ? Item<CColourButton>("fillColour")->colour() : ColourValue(ColourValue::State::None);
-}
-
-ColourValue ObjectColourDialog::GetLine() const {
-  return line_ ? Item<CColourButton>("lineColour")->colour() : ColourValue(ColourValue::State::None);
-}
-
-bool ObjectColourDialog::IsFillChosen() const {
-  return fill_ != fillBefore_ || (fill_ && Item<CColourButton>("fillColour")->chosen());
-}
-
-bool ObjectColourDialog::IsLineChosen() const {
-  return line_ != lineBefore_ || (line_ && Item<CColourButton>("lineColour")->chosen());
-}
-
-void ObjectColourDialog::OnOK() {
-  if (!fill_ && !line_ && (fillBefore_ || lineBefore_))
-    return void(showMessage(translated("You must have a stroke colour or a fill colour")));
-  End(Accepted);
 }
 
 BorderWidthDlg::BorderWidthDlg(QWidget* parent) : CDialog("BorderWidth", parent) {

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "platform/dialog.h"
-#include "utils/colourvalue.h"
 
 class COpacityDialog : public CDialog {
  public:
@@ -16,13 +15,26 @@ class COpacityDialog : public CDialog {
   int slider_;
 };
 
-class CRotateObjectDialog : public CDialog {
+/// A change that can as well be made to a copy, while the objects stay as they are.
+class CopyDialog : public CDialog {
  public:
-  explicit CRotateObjectDialog(QWidget* parent);
-  double angle = 0;  ///< degrees, anti-clockwise
+  bool copy = false;
+
+ protected:
+  CopyDialog(const QString& form, QWidget* parent);
 };
 
-class CScaleObjectDialog : public CDialog {
+class CRotateObjectDialog : public CopyDialog {
+ public:
+  explicit CRotateObjectDialog(QWidget* parent);
+  double GetAngle() const;  ///< degrees, anti-clockwise
+
+ private:
+  int turn_ = 0;
+  double angle_ = 0;
+};
+
+class CScaleObjectDialog : public CopyDialog {
  public:
   /// `proportional`: the two always go together.
   CScaleObjectDialog(bool proportional, QWidget* parent);
@@ -31,26 +43,6 @@ class CScaleObjectDialog : public CDialog {
 
  private:
   bool tied_ = true;
-};
-
-class ObjectColourDialog : public CDialog {
- public:
-  ObjectColourDialog(const ColourValue& fill, const ColourValue& line, double width, QWidget* parent);
-  ColourValue GetFill() const;
-  ColourValue GetLine() const;
-  double width;
-
-  // Objects differ: what the user left alone stays as each of them has it.
-  bool IsFillChosen() const;
-  bool IsLineChosen() const;
-  bool IsWidthChosen() const { return width != widthBefore_; }
-
- protected:
-  void OnOK() override;
-
- private:
-  bool fill_, line_, fillBefore_, lineBefore_;
-  double widthBefore_;
 };
 
 class BorderWidthDlg : public CDialog {

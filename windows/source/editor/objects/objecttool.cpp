@@ -18,20 +18,37 @@
 #include "dkd/visual/dkvisplaces.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/quaddrag.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/oemdll.h"
+#include "sevo/shell/statusbar.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/prefs.h"
 
 namespace {
 
-constexpr double kTurn = M_PI / 12;  // between the angles that Shift allows
 constexpr std::size_t kMostFrames = 500;
 constexpr int kHoverDelay = 60;  // milliseconds that the mouse has to rest
+
+std::pair<std::uint64_t, std::uint64_t> stateOfDocument() {
+  const DKDoc* doc = GetActiveDKDoc();
+  return doc ? std::pair(doc->serial, doc->changes) : std::pair<std::uint64_t, std::uint64_t>();
+}
+
+Quad quadOf(const QRectF& box) {
+  return quadFromRect({box.bottom(), box.left(), box.top(), box.right()});
+}
+
+QRectF boxOf(const Quad& quad) {
+  const Rect box = rectFromQuad(quad);
+  return {box.left, box.bottom, box.width(), box.height()};
+}
 
 }  // namespace
 
@@ -79,29 +96,30 @@ void ObjectTool::ForgetUnseen() {
 void ObjectTool::Leave() {
   endHover();
   if (drag_ == Drag::Guide) frame_.GetSwitches().DropGuide();
-  selected_.clear();
-  page_ = -1;
   drag_ = Drag::None;
-  frame_.GetSevoView().viewport()->update();
+  SetSelected({});
+}
+
+DKVisual* ObjectTool::objectAt(QPoint client, int& page) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  Point point;
+  page = view.PointToPageSpace(client, point);
+  return page < 0 ? nullptr : dkPageFindObjectAt(dkDocGetPage(GetActiveDKDoc(), page), point, view.column().zoom());
 }
 
 void ObjectTool::Select(QPoint client, bool add) {
-  const CTalvekSevoView& view = frame_.GetSevoView();
-  Point point;
-  const int index = view.PointToPageSpace(client, point);
-  DKVisual* hit = nullptr;
-  if (index >= 0) hit = dkPageFindObjectAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
-  nudged_.invalidate();
-  const auto known = std::find(selected_.begin(), selected_.end(), hit);
-  if (!add && hit && known != selected_.end()) return;  // the others are to be dragged along
-  if (!add || index != page_) selected_.clear();
-  page_ = index;
-  if (hit && (!add || known == selected_.end()))
-    selected_.push_back(hit);
-  else if (hit)
-    selected_.erase(known);
-  if (selected_.empty()) page_ = -1;
-  frame_.GetSevoView().viewport()->update();
+  int index;
+  DKVisual* hit = objectAt(client, index);
+  std::vector<DKVisual*> objects = selected_;
+  const auto known = std::find(objects.begin(), objects.end(), hit);
+  const bool isKnown = hit && known != objects.end();
+  if (!add && isKnown) return;  // the others are to be dragged along
+  if (isKnown)
+    objects.erase(known);
+  else if (!add || index != page_)
+    objects.clear();
+  if (hit && !isKnown) objects.push_back(hit);
+  SetSelected(std::move(objects), index);
 }
 
 void ObjectTool::selectAgain(const DocSelection& selection) {
@@ -125,7 +143,7 @@ void ObjectTool::hover() {
   DKVisual* hit = page && page->content ? dkPageFindObjectAt(page, point, view.column().zoom()) : nullptr;
   if (!hit || std::find(selected_.begin(), selected_.end(), hit) != selected_.end()) return endHover();
   hoverPage_ = index;
-  hoverFrame_ = dkQuadTransform(dkVisGetQuad(hit), dkPageGetMatrix(page));
+  hoverFrame_ = dkQuadTransform(dkVisGetFrame(hit), dkPageGetMatrix(page));
   view.viewport()->update();
 }
 
@@ -135,7 +153,7 @@ void ObjectTool::endHover() {
 }
 
 // Objects that the marked rectangle touches. It may begin and end beside the page, and be as flat as a line.
-void ObjectTool::selectMarked() {
+void ObjectTool::selectMarked(bool add) {
   const CTalvekSevoView& view = frame_.GetSevoView();
   const QRect drawn = QRect(pressed_, view.ClientToDoc(now_)).normalized().adjusted(-2, -2, 2, 2);
   QRectF area;
@@ -143,44 +161,53 @@ void ObjectTool::selectMarked() {
   DKMatrix toPage;
   if (index < 0 || !calcInverseMatrix(toPage, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), index)))) return Leave();
   const Rect marked = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
-  selectOnPage(index, [&](const DKVisual* each) { return dkVisHitRect(each, marked); });
+  const std::vector<DKVisual*> before = add && index == page_ ? selected_ : std::vector<DKVisual*>();
+  const std::unordered_set<const DKVisual*> known(before.begin(), before.end());
+  const bool whole = GetOEMDLL().GetMainFrameOD().SelectsWholeObjects();
+  selectOnPage(index, [&](const DKVisual* each) {
+    return known.contains(each) || (whole ? dkVisIsInRect(each, marked) : dkVisHitRect(each, marked));
+  });
 }
 
-// Groups come before what is in them, which goes with them.
 void ObjectTool::selectOnPage(int index, const std::function<bool(const DKVisual* each)>& wanted) {
-  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  std::vector<DKVisual*> objects;
-  const auto goesWithGroup = [&objects](const DKVisual* each) {
-    const DKVisual* last = objects.empty() ? nullptr : objects.back();
-    return last && last->kind == DKVisualKind::Group && dkVisHasAncestor(each, static_cast<const DKGroup*>(last));
-  };
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (!goesWithGroup(each) && dkPageObjectIsPickable(page, each) && wanted(each)) objects.push_back(each);
-  }
+  std::vector<DKVisual*> objects = dkPageGetPickable(dkDocGetPage(GetActiveDKDoc(), index));
+  std::erase_if(objects, [&](const DKVisual* each) { return !wanted(each); });
   SetSelected(std::move(objects), index);
 }
 
+ObjectTool::Places& ObjectTool::places() const {
+  if (places_ && places_->state == stateOfDocument()) return *places_;
+  places_ = Places{stateOfDocument(), {}, {}};
+  const DKMatrix shown = selected_.empty() ? DKMatrix() : dkPageGetMatrix(page());
+  for (const DKVisual* each : selected_) {
+    const Quad frame = dkQuadTransform(dkVisGetFrame(each), shown);
+    places_->bounds |= boxOf(frame);
+    if (selected_.size() <= kMostFrames) places_->frames.push_back(frame);
+  }
+  if (selected_.size() > kMostFrames) places_->frames = {quadOf(places_->bounds)};
+  return *places_;
+}
+
+Quad ObjectTool::GetFrameOf(const DKVisual* visual) const {
+  return dkQuadTransform(dkVisGetFrame(visual), dkPageGetMatrix(page()));
+}
+
 QRectF ObjectTool::GetBox(const DKVisual* visual) const {
-  const Rect box = rectFromQuad(dkQuadTransform(dkVisGetQuad(visual), dkPageGetMatrix(page())));
-  return {box.left, box.bottom, box.width(), box.height()};
+  return boxOf(GetFrameOf(visual));
 }
 
 QRectF ObjectTool::GetBounds() const {
-  QRectF all;
-  for (const DKVisual* each : selected_) all |= GetBox(each);
-  return all;
+  return places().bounds;
 }
 
-std::vector<Quad> ObjectTool::frames() const {
-  std::vector<Quad> frames;
-  if (selected_.size() > kMostFrames) {
-    const QRectF all = GetBounds();
-    return {quadFromRect({all.bottom(), all.left(), all.top(), all.right()})};
-  }
-  const DKMatrix shown = dkPageGetMatrix(page());
-  for (const DKVisual* each : selected_) frames.push_back(dkQuadTransform(dkVisGetQuad(each), shown));
-  return frames;
+Quad ObjectTool::GetFrame() const {
+  return selected_.size() == 1 ? places().frames[0] : quadOf(places().bounds);
+}
+
+const DKVisSummary& ObjectTool::GetSummary() const {
+  std::optional<DKVisSummary>& summary = places().summary;
+  if (!summary) summary = dkVisListSummarise(selected_, selected_.empty() ? DKMatrix() : dkPageGetMatrix(page()));
+  return *summary;
 }
 
 std::vector<DKVisual*> ObjectTool::GetSelectedInOrder() const {
@@ -195,6 +222,7 @@ std::vector<DKVisual*> ObjectTool::GetSelectedInOrder() const {
 
 void ObjectTool::SetSelected(std::vector<DKVisual*> objects, int page) {
   nudged_.invalidate();
+  places_.reset();
   selected_ = std::move(objects);
   if (page >= 0) page_ = page;
   if (selected_.empty()) page_ = -1;
@@ -223,19 +251,27 @@ bool ObjectTool::MayScale() const {
 
 // A single object has handles at its own corners, however it is turned.
 CSevoSelectRect ObjectTool::around() const {
-  CSevoSelectRect rect;
+  using Rect = CSevoSelectRect;
+  Rect rect;
+  Point from, to;
   if (selected_.empty()) return rect;
-  const QRectF all = GetBounds();
-  const bool single = selected_.size() == 1;
-  rect.SetUp(page_, single ? frames()[0] : quadFromRect({all.bottom(), all.left(), all.top(), all.right()}),
-             rotates() || MayScale() ? CSevoSelectRect::Corners : CSevoSelectRect::None);
+  if (selected_.size() == 1 && !rotates() && dkVisGetLineEnds(selected_[0], from, to)) {
+    const DKMatrix shown = dkPageGetMatrix(page());
+    rect.SetUpLine(page_, dkPointTransform(from, shown), dkPointTransform(to, shown));
+    return rect;
+  }
+  rect.SetUp(page_, GetFrame(),
+             rotates()                                      ? Rect::Turning
+             : !MayScale()                                  ? Rect::None
+             : GetDocUserRestriction("PreserveAspectRatio") ? Rect::Corners
+                                                            : Rect::Free);
   return rect;
 }
 
 bool ObjectTool::isOverSelected(QPoint client) const {
   QPointF place;
   if (selected_.empty() || frame_.GetSevoView().PointToPage(client, place) != page_) return false;
-  const std::vector<Quad> all = frames();
+  const std::vector<Quad>& all = places().frames;
   return std::any_of(all.begin(), all.end(), [&](const Quad& frame) {
     return quadContainsPoint(frame, {place.x(), place.y()});
   });
@@ -245,69 +281,155 @@ bool ObjectTool::rotates() const {
   return frame_.GetSevoView().GetToolMode() == CTalvekSevoView::RotateTool;
 }
 
-// In points of the page as it is shown. The rotate tool turns objects about their middle.
+// In points of the page as it is shown.
 DKMatrix ObjectTool::dragMatrix(QPoint client) const {
+  if (drag_ != Drag::Move && drag_ != Drag::Handle) return {};
+  return KeepLockedEdges(dragged_.Follow(frame_.GetSevoView(), client, QApplication::keyboardModifiers()),
+                         dragged_.quad());
+}
+
+// What is selected already may be dragged at once, wherever its frame lies over nothing else. Whether a click changes
+// the selection is only known when the button is released.
+void ObjectTool::press(QMouseEvent& event) {
   const CTalvekSevoView& view = frame_.GetSevoView();
-  const Qt::KeyboardModifiers keys = QApplication::keyboardModifiers();
-  if (drag_ != Drag::Rotate) return dragged_.Follow(view, client, keys);
-  const QPointF middle = GetBounds().center();
-  const QPointF before = view.column().ToPage(page_, pressed_) - middle;
-  const QPointF after = view.column().ToPage(page_, view.ClientToDoc(client)) - middle;
-  double angle = std::atan2(after.y(), after.x()) - std::atan2(before.y(), before.x());
-  if (keys & Qt::ShiftModifier) angle = std::round(angle / kTurn) * kTurn;
-  return dkMatrixRotateAbout(angle, {middle.x(), middle.y()});
+  const bool shift = event.modifiers() & Qt::ShiftModifier, alt = event.modifiers() & Qt::AltModifier;
+  twice_ = event.type() == QEvent::MouseButtonDblClick;
+  selects_ = false;
+  pressed_ = view.ClientToDoc(now_);
+  grip_ = around().HitTest(view, now_);
+  const bool handle = CSevoSelectRect::IsHandle(grip_);
+  guide_ = handle ? ViewSwitches::Guide() : frame_.GetSwitches().GuideAt(now_);
+  if (handle || guide_.page >= 0) {
+    drag_ = handle ? Drag::Handle : Drag::Guide;
+  } else {
+    int index;
+    DKVisual* hit = objectAt(now_, index);
+    const bool known = hit && std::find(selected_.begin(), selected_.end(), hit) != selected_.end();
+    const bool drags = known || (isOverSelected(now_) && (alt || !hit));
+    if (!drags && (hit || !shift)) {
+      Select(now_, shift);
+      selects_ = true;
+    }
+    drag_ = drags || hit ? Drag::Move : Drag::Mark;
+  }
+  if (drag_ == Drag::Move) grip_ = {CSevoSelectRect::Grip::Inside};
+  dragged_ = around();
+  dragged_.Begin(grip_, pressed_);
+}
+
+// Without Shift the one object that was clicked, with Alt the one beneath it.
+void ObjectTool::click(Qt::KeyboardModifiers keys) {
+  int index;
+  if (keys & Qt::AltModifier) {
+    Point point;
+    const CTalvekSevoView& view = frame_.GetSevoView();
+    index = view.PointToPageSpace(now_, point);
+    if (index < 0) return;
+    DKVisual* current = selected_.empty() ? nullptr : selected_.back();
+    current = dkPageNextObjectBeneath(dkDocGetPage(GetActiveDKDoc(), index), current, point, view.column().zoom());
+    return current ? SetSelected({current}, index) : SetSelected({});
+  }
+  if (selects_) return;
+  if (keys & Qt::ShiftModifier) return Select(now_, true);
+  DKVisual* hit = objectAt(now_, index);
+  hit ? SetSelected({hit}, index) : SetSelected({});
+}
+
+void ObjectTool::moveLineEnd(const DKMatrix& drag) {
+  Edit("Move Line End", [&](DKPage* page, DKVisual* each) {
+    const DKMatrix move = dkPageFromShown(page, drag);
+    Point from, to;
+    DKPathObject* line = dkVisGetLineEnds(each, from, to);
+    const bool done = line && dkPathSetLineEnds(page, line, dkPointTransform(from, move), dkPointTransform(to, move));
+    return done ? 0 : vnkErrorSet(VNK_INVALID_ARGUMENT);
+  });
+}
+
+void ObjectTool::endDrag(Qt::KeyboardModifiers keys) {
+  const DKMatrix drag = dragMatrix(now_);
+  const auto all = [&](const DKVisual*) { return drag; };
+  const bool corner = grip_.on == CSevoSelectRect::Grip::Corner;
+  if (drag_ == Drag::Move)
+    TransformEach(keys & Qt::ControlModifier ? "Copy Objects" : "Move Objects", all,
+                  keys & Qt::ControlModifier ? Copy : Transform);
+  else if (dragged_.IsLine())
+    moveLineEnd(drag);
+  else if (rotates())
+    TransformEach(corner ? "Rotate Objects" : "Skew Objects", all, KeepLines);
+  else
+    TransformEach("Scale Objects", all);
+}
+
+void ObjectTool::release(QMouseEvent& event) {
+  const bool moved = hasMoved();
+  const Drag drag = drag_;
+  if (drag == Drag::Mark && moved) selectMarked(event.modifiers() & Qt::ShiftModifier);
+  if (drag == Drag::Guide && !frame_.GetSwitches().PlaceGuide(guide_, now_))
+    Select(now_, event.modifiers() & Qt::ShiftModifier);
+  // Only now, for the second press can as well begin a drag.
+  const bool text = selected_.size() == 1 && selected_[0]->kind == DKVisualKind::Text;
+  const bool opens = std::exchange(twice_, false) && !moved && drag == Drag::Move && text;
+  if (moved && (drag == Drag::Move || drag == Drag::Handle))
+    endDrag(event.modifiers());
+  else if (drag == Drag::Move && !opens)
+    click(event.modifiers());
+  drag_ = Drag::None;
+  if (opens) Q_EMIT frame_.EditTextAt(now_);
+}
+
+bool ObjectTool::hasMoved() const {
+  return (frame_.GetSevoView().ClientToDoc(now_) - pressed_).manhattanLength() >= QApplication::startDragDistance();
 }
 
 bool ObjectTool::OnMouse(QMouseEvent& event) {
   now_ = event.position().toPoint();
-  CTalvekSevoView& view = frame_.GetSevoView();
-  const bool moved = (view.ClientToDoc(now_) - pressed_).manhattanLength() >= QApplication::startDragDistance();
   if (event.type() == QEvent::MouseMove && !event.buttons())
     hoverTimer_.start();
   else
     endHover();
   const bool left = event.button() == Qt::LeftButton;
-  if (left && (event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick)) {
-    twice_ = event.type() == QEvent::MouseButtonDblClick;
-    pressed_ = view.ClientToDoc(now_);
-    grip_ = around().HitTest(view, now_);
-    const bool handle = CSevoSelectRect::IsHandle(grip_);
-    guide_ = handle ? ViewSwitches::Guide() : frame_.GetSwitches().GuideAt(now_);
-    if (!handle && guide_.page < 0) Select(now_, event.modifiers() & Qt::ShiftModifier);
-    drag_ = guide_.page >= 0    ? Drag::Guide
-            : handle            ? (rotates() ? Drag::Rotate : Drag::Scale)
-            : selected_.empty() ? Drag::Mark
-                                : Drag::Move;
-    if (drag_ == Drag::Move) grip_ = {CSevoSelectRect::Grip::Inside};
-    dragged_ = around();
-    dragged_.Begin(grip_, pressed_);
-  } else if (event.type() == QEvent::MouseButtonRelease && left) {
-    const Drag drag = drag_;
-    if (moved && drag == Drag::Mark) selectMarked();
-    if (drag == Drag::Guide && !frame_.GetSwitches().PlaceGuide(guide_, now_))
-      Select(now_, event.modifiers() & Qt::ShiftModifier);
-    if (moved && (drag == Drag::Move || drag == Drag::Scale || drag == Drag::Rotate))
-      TransformEach(drag == Drag::Move    ? "Move Objects"
-                    : drag == Drag::Scale ? "Scale Objects"
-                                          : "Rotate Objects",
-                    [=, m = dragMatrix(now_)](const DKVisual*) { return m; });
-    drag_ = Drag::None;
-    // Only now, for the second press can as well begin a drag.
-    const bool text = selected_.size() == 1 && selected_[0]->kind == DKVisualKind::Text;
-    if (std::exchange(twice_, false) && !moved && drag == Drag::Move && text) Q_EMIT frame_.EditTextAt(now_);
-  } else if (event.type() != QEvent::MouseMove) {
+  if (left && (event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick))
+    press(event);
+  else if (event.type() == QEvent::MouseButtonRelease && left)
+    release(event);
+  else if (event.type() != QEvent::MouseMove)
     return false;
-  } else if (drag_ == Drag::Guide && moved) {
+  else if (drag_ == Drag::Guide && hasMoved())
     frame_.GetSwitches().ShowGuide(guide_, now_);
-  }
-  view.viewport()->update();
+  if (drag_ == Drag::Move || drag_ == Drag::Handle) frame_.GetStatusBar().ShowObjects(GetStatus());
+  frame_.GetSevoView().viewport()->update();
   return true;
+}
+
+// The place of the upper left corner from that of the page, the new size, or the angle.
+QString ObjectTool::GetStatus() const {
+  if (selected_.empty()) return {};
+  const bool drags = drag_ == Drag::Move || drag_ == Drag::Handle;
+  if (!drags || !hasMoved()) return MainStatusBar::GetSizeText(GetBounds().size());
+  const DKMatrix drag = dragMatrix(now_);
+  const Quad now = dkQuadTransform(dragged_.quad(), drag);
+  const auto degrees = [](double angle) { return QString::number(angle, 'f', 1) + QChar(0xB0); };
+  if (drag_ == Drag::Move) {
+    const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
+    const Rect box = rectFromQuad(now);
+    return translated("X: %1, Y: %2 %3")
+        .arg(box.left / unit.points, 0, 'f', unit.decimals)
+        .arg((dkPageGetShownHeight(page()) - box.top) / unit.points, 0, 'f', unit.decimals)
+        .arg(QString::fromUtf8(unit.abbreviation));
+  }
+  if (dragged_.IsLine()) return degrees(pointAngleDeg(now.p[0], now.p[2]));
+  if (rotates())
+    return degrees(grip_.on == CSevoSelectRect::Grip::Corner ? radToDeg(dkMatrixGetAngle(drag)) : quadGetSkew(now));
+  double width, height;
+  quadGetSize(now, width, height);
+  return MainStatusBar::GetSizeText({width, height});
 }
 
 const char* ObjectTool::GetHint(int tool) const {
   return tool == CTalvekSevoView::RotateTool
-             ? "Drag a corner to turn the selected objects; Shift keeps to steps of 15 degrees"
-             : "Click an object to select it, Shift+click for more; drag it to move it, or a corner to resize it";
+             ? "Drag a corner to turn the selected objects, a side to slant them; Shift keeps to steps of 15 degrees"
+             : "Click an object to select it, Shift+click for more, Alt+click for what lies beneath; drag it to "
+               "move it, with Ctrl a copy of it";
 }
 
 // Selecting and copying is always possible, turning is not.
@@ -321,12 +443,15 @@ const char* ObjectTool::GetContextMenu(int tool, QPoint client) {
   return "object";
 }
 
-QCursor ObjectTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
-  if (drag_ == Drag::Rotate) return Qt::ClosedHandCursor;
-  if (drag_ == Drag::Move || drag_ == Drag::Scale) return dragged_.GetCursor(grip_);
+QCursor ObjectTool::GetCursor(QPoint client, Qt::KeyboardModifiers keys) const {
+  if (drag_ == Drag::Move && keys & Qt::ControlModifier) return Qt::DragCopyCursor;
+  if (drag_ == Drag::Move || drag_ == Drag::Handle) {
+    const Qt::CursorShape shape = dragged_.GetCursor(grip_);
+    return shape == Qt::OpenHandCursor ? Qt::ClosedHandCursor : shape;
+  }
   const CSevoSelectRect rect = around();
   const CSevoSelectRect::Grip grip = rect.HitTest(frame_.GetSevoView(), client);
-  if (CSevoSelectRect::IsHandle(grip)) return rotates() ? Qt::OpenHandCursor : rect.GetCursor(grip);
+  if (CSevoSelectRect::IsHandle(grip)) return rect.GetCursor(grip);
   const ViewSwitches::Guide guide = drag_ == Drag::Guide ? guide_ : frame_.GetSwitches().GuideAt(client);
   if (guide.page >= 0) return guide.vertical ? Qt::SplitHCursor : Qt::SplitVCursor;
   return isOverSelected(client) ? Qt::SizeAllCursor : Qt::ArrowCursor;
@@ -364,10 +489,9 @@ bool ObjectTool::OnKey(QKeyEvent& event) {
 // Steps that follow each other within a second are one for Undo, as while a key is held down.
 void ObjectTool::nudge(double x, double y) {
   constexpr int kPause = 1000;  // milliseconds
-  const auto state = [] { return std::pair(GetActiveDKDoc()->serial, GetActiveDKDoc()->changes); };
-  const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause && nudgedState_ == state();
+  const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause && nudgedState_ == stateOfDocument();
   TransformEach(goesOn ? nullptr : "Move Objects", [=](const DKVisual*) { return dkMatrixTranslation(x, y); });
-  nudgedState_ = state();
+  nudgedState_ = stateOfDocument();
   nudged_.start();
 }
 
@@ -383,7 +507,7 @@ void ObjectTool::paintMoving(QPainter& painter, const DKMatrix& drag) const {
   painter.setTransform(QTransform(drag.a, -drag.b, -drag.c, drag.d, drag.e * zoom, -drag.f * zoom), true);
   painter.translate(-from);
   QPainterPath objects;
-  for (const Quad& frame : frames()) objects.addPolygon(CSevoSelectRect::ToClient(view, page_, frame));
+  for (const Quad& frame : places().frames) objects.addPolygon(CSevoSelectRect::ToClient(view, page_, frame));
   objects.setFillRule(Qt::WindingFill);
   painter.setClipPath(objects, Qt::IntersectClip);
   view.PaintPicture(painter, page_);
@@ -403,16 +527,17 @@ void ObjectTool::Paint(QPainter& painter, int index) {
     painter.drawPolygon(CSevoSelectRect::ToClient(view, index, hoverFrame_));
   }
   if (index != page_ || selected_.empty()) return;
-  const bool dragging = drag_ == Drag::Move || drag_ == Drag::Scale || drag_ == Drag::Rotate;
-  const QRectF box = GetBounds();
-  const Quad all = quadFromRect({box.bottom(), box.left(), box.top(), box.right()});
-  const DKMatrix drag = dragging ? KeepLockedEdges(dragMatrix(now_), all) : DKMatrix();
-  if (dragging) paintMoving(painter, drag);
+  const bool dragging = (drag_ == Drag::Move || drag_ == Drag::Handle) && hasMoved();
+  const DKMatrix drag = dragging ? dragMatrix(now_) : DKMatrix();
+  if (dragging) {
+    paintMoving(painter, drag);
+    if (!rotates()) frame_.GetSwitches().PaintCaught(painter, index, boxOf(dkQuadTransform(dragged_.quad(), drag)));
+  }
   const bool chosen = view.GetToolCommands() == this;  // the pipette only shows what is selected
   // The colour and width of a line could not be seen under a frame.
   const bool line = chosen && selected_.size() == 1 && IsLine(selected_[0]);
   CSevoSelectRect rect;
-  for (const Quad& frame : line ? std::vector<Quad>() : frames()) {
+  for (const Quad& frame : line ? std::vector<Quad>() : places().frames) {
     rect.SetUp(page_, frame, CSevoSelectRect::None);
     rect.Paint(view, painter, drag);
   }
@@ -438,15 +563,19 @@ bool ObjectTool::EditPage(int index, const char* name, const std::function<int(D
 }
 
 void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor,
-                               bool scaleLines) {
-  const DKMatrix toShown = page() ? dkPageGetMatrix(page()) : DKMatrix();
-  DKMatrix back;
-  if (!calcInverseMatrix(back, toShown)) return;
-  Edit(name, [&](DKPage* page, DKVisual* each) {
-    const DKMatrix shown = KeepLockedEdges(matrixFor(each), dkQuadTransform(dkVisGetQuad(each), toShown));
-    const double lineScale = scaleLines ? std::sqrt(std::abs(shown.a * shown.d - shown.b * shown.c)) : 1;
-    return dkVisualTransform(page, each, dkMatrixConcat(dkMatrixConcat(toShown, shown), back), lineScale);
+                               int how) {
+  std::vector<DKVisual*> copies;
+  const bool done = Edit(name, [&](DKPage* page, DKVisual* each) {
+    const DKMatrix shown =
+        KeepLockedEdges(matrixFor(each), dkQuadTransform(dkVisGetFrame(each), dkPageGetMatrix(page)));
+    if (how & Copy) {
+      if (const int error = dkVisDuplicate(page, each, each)) return error;
+      copies.push_back(each);
+    }
+    return dkVisualTransform(page, each, dkPageFromShown(page, shown),
+                             how & KeepLines ? 1 : dkMatrixGetLineScale(shown));
   });
+  if (done && how & Copy) SetSelected(std::move(copies));
 }
 
 void ObjectTool::OnUpdateTool(CCmdUI& ui) {

@@ -1,14 +1,16 @@
-// The object tool selects objects of a page, moves, scales and deletes them; the rotate tool turns them by their
-// corners.
+// The object tool selects objects of a page, moves, stretches and deletes them; the rotate tool turns them by their
+// corners and slants them by their sides. A single line has grips at its ends instead.
 #pragma once
 
 #include <QElapsedTimer>
 #include <QRectF>
 #include <QTimer>
 #include <functional>
+#include <optional>
 #include <utility>
 #include <vector>
 
+#include "dkd/visual/dkvissummary.h"
 #include "global/quad.h"
 #include "platform/command.h"
 #include "sevo/view/selectrect.h"
@@ -33,6 +35,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   const char* GetHint(int tool) const override;
   int GetPermission(int tool) const override;
   const char* GetContextMenu(int tool, QPoint client) override;
+  bool FillsFields() const override { return true; }
   bool ShowsClips() const override { return true; }
   bool KeepsSelection() const override { return true; }
 
@@ -47,15 +50,24 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// Around an object, and around all selected ones, in points of the page as it is shown.
   QRectF GetBox(const DKVisual* visual) const;
   QRectF GetBounds() const;
+  /// The same, but turned like the object, or like a single selected one.
+  Quad GetFrameOf(const DKVisual* visual) const;
+  Quad GetFrame() const;
+  /// What the selected objects have in common, as the page is shown.
+  const DKVisSummary& GetSummary() const;
+  /// For the status bar: how large they are, or what is being done with them.
+  QString GetStatus() const;
 
   /// Changes each selected object; one step for Undo, by this name, or one with the last edit for nullptr. Messages say
   /// why something cannot be; then it returns false.
   bool Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change);
   /// The same for a change of the page as a whole.
   bool EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change);
-  /// The same for movements, in points of the page as it is shown. Lines grow with their object, or keep their width.
+  enum How { Transform = 0, KeepLines = 1, Copy = 2 };
+  /// The same for movements, in points of the page as it is shown. Lines grow with their object, unless they are to
+  /// keep their width. A copy is moved in place of the object, and selected, when that is wanted.
   void TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor,
-                     bool scaleLines = true);
+                     int how = Transform);
 
   /// Some documents let no text be made larger or smaller.
   bool MayScale() const;
@@ -68,11 +80,19 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void ForgetUnseen();
 
  private:
-  enum class Drag { None, Move, Scale, Rotate, Mark, Guide };
+  enum class Drag { None, Move, Handle, Mark, Guide };
 
-  /// Around the selected objects, in points of the page as it is shown; one around all when they are very many.
-  std::vector<Quad> frames() const;
+  /// Where the selected objects are, in points of the page as it is shown, for as long as nothing changes.
+  struct Places {
+    std::pair<std::uint64_t, std::uint64_t> state;  ///< of the document
+    QRectF bounds;
+    std::vector<Quad> frames;  ///< one around all when they are very many
+    std::optional<DKVisSummary> summary = {};
+  };
+  Places& places() const;
   bool rotates() const;
+  /// The object under a point of the window, and its page; nullptr when there is none.
+  DKVisual* objectAt(QPoint client, int& page) const;
   CSevoSelectRect around() const;
   bool isOverSelected(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
@@ -80,7 +100,13 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void nudge(double x, double y);
   void selectAgain(const struct DocSelection& selection);
   void selectOnPage(int index, const std::function<bool(const DKVisual* each)>& wanted);
-  void selectMarked();
+  void selectMarked(bool add);
+  void press(QMouseEvent& event);
+  void release(QMouseEvent& event);
+  bool hasMoved() const;
+  void click(Qt::KeyboardModifiers keys);
+  void endDrag(Qt::KeyboardModifiers keys);
+  void moveLineEnd(const DKMatrix& drag);
   void hover();
   void endHover();
 
@@ -93,10 +119,12 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   CMainFrame& frame_;
   int page_ = -1;
   std::vector<DKVisual*> selected_;
+  mutable std::optional<Places> places_;
   Drag drag_ = Drag::None;
   CSevoSelectRect dragged_;  ///< as it lay when the drag began
   CSevoSelectRect::Grip grip_;
-  bool twice_ = false;  ///< the second of two quick presses
+  bool twice_ = false;    ///< the second of two quick presses
+  bool selects_ = false;  ///< the press has changed what is selected, and the click is done with it
   ViewSwitches::Guide guide_;
   QPoint pressed_;  ///< in the document, which may scroll meanwhile
   QPoint now_;

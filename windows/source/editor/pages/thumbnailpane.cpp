@@ -281,7 +281,7 @@ void ThumbnailPane::showEdit(const DocChange& what) {
   if (what.Has(DocChange::PageList)) return refresh();
   if (what.Has(DocChange::Facts)) list_->viewport()->update();  // labels
   if (what.Has(DocChange::Layers)) return refreshPictures();
-  if (!what.Has(DocChange::Look | DocChange::Text | DocChange::Annots)) return;
+  if (!what.Has(DocChange::Look | DocChange::Text | DocChange::Annots | DocChange::Values)) return;
   for (int page = what.first; page <= what.last; ++page) pictures_.Drop(page);
   drawTimer_.start(what.atOnce ? kTypingPause : kDrawDelay);
 }

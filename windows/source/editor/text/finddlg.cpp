@@ -11,6 +11,7 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "editor/text/findformatdlg.h"
 #include "global/icharcase.h"
 #include "global/vnkerror.h"
 #include "platform/profile.h"
@@ -29,6 +30,7 @@ constexpr char kHistoryKey[] = "Find Replace/Find", kReplacementKey[] = "Find Re
 }  // namespace
 
 CFindDialog::CFindDialog(CMainFrame& frame) : CDialog("Find", &frame), frame_(frame) {
+  OnUser("format", [this] { chooseFormat(); });
   const struct { const char *control, *key; } lists[] = {{"text", kHistoryKey}, {"replacement", kReplacementKey}};
   for (const auto& list : lists) {
     auto* box = Item<QComboBox>(list.control);
@@ -52,6 +54,14 @@ CFindDialog::CFindDialog(CMainFrame& frame) : CDialog("Find", &frame), frame_(fr
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, &CFindDialog::forget);
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, &CFindDialog::forget);
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
+}
+
+void CFindDialog::chooseFormat() {
+  CFindRepFormatDialog dialog(format_, this);
+  if (!GetActiveDKDoc() || dialog.DoModal() != QDialog::Accepted) return;
+  format_ = dialog.GetFormat();
+  const QString text = dialog.GetText();
+  Item<QPushButton>("format")->setText(text.isEmpty() ? translated("For&mat...") : translated("For&mat: %1").arg(text));
 }
 
 void CFindDialog::OnEditFind() {
@@ -131,7 +141,7 @@ void CFindDialog::remember(const char* control, const char* key) {
 
 DKTextSearch CFindDialog::getSearch() const {
   return {Item<QComboBox>("text")->currentText().toStdU16String(), Item<QCheckBox>("matchCase")->isChecked(),
-          Item<QCheckBox>("wholeWords")->isChecked()};
+          Item<QCheckBox>("wholeWords")->isChecked(), format_};
 }
 
 bool CFindDialog::searchPage(int index) {

@@ -31,6 +31,7 @@ class CFindDialog : public CDialog, public CCmdTarget {
   void OnUpdateReplace(CCmdUI& ui);
   void OnUpdateFindAgain(CCmdUI& ui);
 
+  void chooseFormat();
   void forget();
   DKTextSearch getSearch() const;
   bool searchPage(int page);
@@ -46,6 +47,7 @@ class CFindDialog : public CDialog, public CCmdTarget {
 
   CMainFrame& frame_;
   DKTextSearch search_;
+  DKTextFormat format_;  ///< that the text must have
   bool replacing_ = false;
   int page_ = -1;                           ///< whose matches these are
   std::vector<std::vector<Rect>> matches_;  ///< the boxes of each, as the page is shown

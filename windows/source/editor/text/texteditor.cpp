@@ -11,18 +11,21 @@
 #include <cmath>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/edit/dknewtext.h"
+#include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
-#include "dkd/visual/dktextchars.h"
+#include "editor/text/richtext.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
+#include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -31,10 +34,12 @@
 
 namespace {
 
-constexpr int kReach = 8;             // pixels from which a click still means a line
+constexpr int kReach = 8;             // pixels beyond its frame from which a click still means a line
 constexpr int kPause = 3000;          // milliseconds after which typing is another step for Undo
 constexpr int kRoomAroundCaret = 24;  // pixels
-constexpr double kFrameGap = 3;       // points between text and its outline
+constexpr double kNewLine = 1.2;      // heights of letters from the top of a new box to below its first line
+
+constexpr int kIndent = 40044, kOutdent = 40045;  // commands
 
 QPointF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, Point point) {
   const Point place = dkPointTransform(point, shown);
@@ -73,11 +78,6 @@ QString shownText(const istr& text) {
   return QString::fromStdU16String(text).replace(QChar::LineSeparator, u'\n');
 }
 
-double newTextSize() {
-  const double size = QString::fromStdString(GetTalvekPreferences().fontSize).toDouble();
-  return std::clamp(size, 1.0, 1000.0);
-}
-
 bool mayCopy() {
   return GetActiveDocument().CheckPermission(DK_PERM_COPY);
 }
@@ -93,6 +93,7 @@ TextEditor::TextEditor(CMainFrame& frame) : frame_(frame) {
   Command(3123, nullptr, &Me::OnDelete, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateEdit);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  for (const int id : {1273, 3206}) Command(id, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   frame.GetSevoView().installEventFilter(this);
   // Somebody else may have changed the text around the caret.
@@ -109,6 +110,7 @@ void TextEditor::SetMark(const Mark& mark) {
   mark_ = mark;
   fresh_ = false;
   selection_ = {};
+  next_.reset();
   EndRun();
   refused_ = false;
   composed_.clear();
@@ -133,6 +135,7 @@ bool TextEditor::renew() {
   selection_.first = static_cast<std::uint32_t>(std::clamp<std::int64_t>(first, 0, last));
   selection_.last = place.at;
   selection_.atLineEnd = place.atLineEnd;
+  selection_.within = place.within;
   takeShape();
   return true;
 }
@@ -141,6 +144,7 @@ void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   selection_.first = first;
   selection_.last = last.at;
   selection_.atLineEnd = last.atLineEnd;
+  selection_.within = last.within;
   mark_.length = static_cast<std::int64_t>(last.at) - static_cast<std::int64_t>(first);
   // A place in text without room has no point on a page: then the last one stays.
   takeShape();
@@ -160,6 +164,7 @@ void TextEditor::takeShape() {
   }
   for (const DKTLPageQuad& each : dkTLSelectionGetBBoxes(selection_))
     shape_.marked.push_back({indexOf(each.page), each.quad});
+  shape_.frame = static_cast<int>(story.lines[dkTLLineOf(story, selection_.caret())].galley);
   const DKTLCaret caret = dkTLGetCaret(story, selection_.caret());
   if (!caret.page) return;
   shape_.page = indexOf(caret.page);
@@ -190,6 +195,7 @@ void TextEditor::Close() {
   selection_ = {};
   shape_ = {};
   fresh_ = false;
+  next_.reset();
   composed_.clear();
   EndRun();
   blinkTimer_.stop();
@@ -213,39 +219,42 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   if (!page) return false;
   if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), false;
   DKTLPlace place;
-  DKTLStory* story = dkTLFindNearest(stories, page, point, kReach / view.column().zoom(), place);
+  DKTLStory* story = dkTLFindNearest(stories, page, point, kFrameGap + kReach / view.column().zoom(), place);
   if (!story) return false;
-  selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd};
+  selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd, place.within};
   unit_ = unit;
   if (unit == Word) dkTLSelectWord(clicked_);
   if (unit == Paragraph) dkTLSelectParagraph(clicked_);
   refused_ = fresh_ = false;
   column_.reset();
   EndRun();
-  select(clicked_.first, {clicked_.last, clicked_.atLineEnd});
+  select(clicked_.first, clicked_.caret());
   lightCaret();  // the page stays under the mouse, for the next click means the same place
   return true;
 }
 
-void TextEditor::Begin(QPoint client) {
-  int index = -1;
-  Point point;
-  DKPage* page = nearestPage(frame_.GetSevoView(), client, index, point);
-  DKMatrix level;
-  if (!page || !calcInverseMatrix(level, dkPageGetMatrix(page))) return;
+double TextEditor::GetNewSize() {
+  const double size = QString::fromStdString(GetTalvekPreferences().fontSize).toDouble();
+  return std::clamp(size, 1.0, 1000.0);
+}
+
+void TextEditor::Begin(int index, const QRectF& box) {
+  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  DKMatrix toPage;
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
   if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) return;
   Close();
-  const double size = newTextSize();
+  const double size = GetNewSize();
+  const double top = box.bottom();  // points count upward
   fresh_ = true;
   refused_ = false;
-  mark_ = {index, point, 0};
-  const auto above = [&](double height) {
-    const Point up = dkVectorTransform({0, height * size}, level);
-    return Point{point.x + up.x, point.y + up.y};
-  };
+  box_ = box;
+  mark_ = {index, dkPointTransform({box.left(), top - size}, toPage), 0};
+  const Rect frame{top, box.left(), std::min(box.top(), top - kNewLine * size), box.right()};
+  shape_.frames.push_back({index, dkQuadTransform(quadFromRect(frame), toPage)});
   shape_.page = index;
-  shape_.foot = above(-0.2);
-  shape_.head = above(0.8);
+  shape_.foot = dkPointTransform({box.left(), top - kNewLine * size}, toPage);
+  shape_.head = dkPointTransform({box.left(), top - (kNewLine - 1) * size}, toPage);
   lightCaret();
 }
 
@@ -334,25 +343,21 @@ void TextEditor::Paint(QPainter& painter, int index) const {
   QColor colour = view.palette().highlight().color();
 
   colour.setAlpha(140);
-  for (const Shape::Area& each : shape_.frames) {
+  for (const Area& each : shape_.frames) {
     if (each.page != index) continue;
     const QPolygonF frame = toClient(view, index, shown, each.quad);
     painter.setPen(QPen(colour, 1, Qt::DashLine));
     painter.setBrush(Qt::NoBrush);
     painter.drawPolygon(frame);
     if (!each.overset) continue;
-    // Text without room: a red corner where it would go on.
-    const QLineF across(frame[3], frame[0]), up(frame[3], frame[2]);
-    constexpr double kCorner = 10;
-    painter.setPen(Qt::NoPen);
-    painter.setBrush(Qt::red);
-    painter.drawPolygon(QPolygonF({frame[3], across.pointAt(kCorner / std::max(across.length(), kCorner)),
-                                   up.pointAt(kCorner / std::max(up.length(), kCorner))}));
+    // Text without room: a red square where it would go on.
+    constexpr double kSquare = 9;  // pixels
+    painter.fillRect(QRectF(frame[3] + QPointF(kSquare, -kSquare / 2), QSizeF(kSquare, kSquare)), Qt::red);
   }
 
   QPainterPath marked;
   marked.setFillRule(Qt::WindingFill);
-  for (const Shape::Area& each : shape_.marked) {
+  for (const Area& each : shape_.marked) {
     if (each.page == index) marked.addPolygon(toClient(view, index, shown, each.quad));
   }
   colour.setAlpha(90);
@@ -423,12 +428,23 @@ bool TextEditor::moveByKey(const QKeyEvent& event) {
                            event.key() == Qt::Key_PageDown;
   if (!keepsColumn) column_.reset();
   const bool collapses = !extend && !selection_.empty();
-  switch (event.key()) {
+  int key = event.key();
+  if ((key == Qt::Key_Left || key == Qt::Key_Right) && dkTLGoesLeft(story, selection_.caret()))
+    key = key == Qt::Key_Left ? Qt::Key_Right : Qt::Key_Left;
+  switch (key) {
     case Qt::Key_Left:
-      moveTo({far ? dkTLWordLeft(story, at) : collapses ? selection_.begin() : dkTLStepLeft(story, at)}, extend);
+      moveTo(far         ? DKTLPlace{dkTLWordLeft(story, at)}
+             : collapses ? DKTLPlace{selection_.begin()}
+             : extend    ? DKTLPlace{dkTLStepLeft(story, at)}
+                         : dkTLPlaceLeft(story, selection_.caret()),
+             extend);
       return true;
     case Qt::Key_Right:
-      moveTo({far ? dkTLWordRight(story, at) : collapses ? selection_.end() : dkTLStepRight(story, at)}, extend);
+      moveTo(far         ? DKTLPlace{dkTLWordRight(story, at)}
+             : collapses ? DKTLPlace{selection_.end()}
+             : extend    ? DKTLPlace{dkTLStepRight(story, at)}
+                         : dkTLPlaceRight(story, selection_.caret()),
+             extend);
       return true;
     case Qt::Key_Up:
       moveTo(lineAway(-1), extend);
@@ -465,9 +481,9 @@ bool isTyped(const QKeyEvent& event) {
 }
 
 bool isEditKey(int key) {
-  static constexpr int kKeys[] = {Qt::Key_Left,     Qt::Key_Right, Qt::Key_Up,        Qt::Key_Down,  Qt::Key_PageUp,
-                                  Qt::Key_PageDown, Qt::Key_Home,  Qt::Key_End,       Qt::Key_Enter, Qt::Key_Return,
-                                  Qt::Key_Delete,   Qt::Key_Tab,   Qt::Key_Backspace, Qt::Key_Escape};
+  static constexpr int kKeys[] = {Qt::Key_Left,     Qt::Key_Right, Qt::Key_Up,      Qt::Key_Down,      Qt::Key_PageUp,
+                                  Qt::Key_PageDown, Qt::Key_Home,  Qt::Key_End,     Qt::Key_Enter,     Qt::Key_Return,
+                                  Qt::Key_Delete,   Qt::Key_Tab,   Qt::Key_Backtab, Qt::Key_Backspace, Qt::Key_Escape};
   return std::find(std::begin(kKeys), std::end(kKeys), key) != std::end(kKeys);
 }
 
@@ -477,14 +493,24 @@ bool isEditKey(int key) {
 static void tellWhyNot() {
   const int error = vnkErrorCode();
   vnkErrorClear();
-  ShowNotice(error == VNK_NOT_AVAILABLE  ? translated("No font has the character that was typed.")
-             : error == VNK_PERMISSION   ? translated("This text is locked.")
-             : error == VNK_NOT_IN_SCOPE ? translated("Text that runs from right to left can't be typed here yet.")
-                                         : translated("The text could not be changed."));
+  ShowNotice(error == VNK_NOT_AVAILABLE ? translated("No font has the character that was typed.")
+             : error == VNK_PERMISSION  ? translated("This text is locked.")
+                                        : translated("The text could not be changed."));
+}
+
+// Keys that mean something else for objects.
+static int formatKeyOf(const QKeyEvent& event) {
+  constexpr int kWider = 3270, kNarrower = 3271;  // commands
+  if (event.modifiers() != (Qt::ControlModifier | Qt::ShiftModifier)) return 0;
+  const int key = event.key();
+  return key == Qt::Key_BracketRight || key == Qt::Key_BraceRight ? kWider
+         : key == Qt::Key_BracketLeft || key == Qt::Key_BraceLeft ? kNarrower
+                                                                  : 0;
 }
 
 bool TextEditor::takesKey(const QKeyEvent& event) const {
-  return IsOpen() && (isTyped(event) || (isEditKey(event.key()) && !(event.modifiers() & Qt::AltModifier)));
+  return IsOpen() &&
+         (isTyped(event) || formatKeyOf(event) || (isEditKey(event.key()) && !(event.modifiers() & Qt::AltModifier)));
 }
 
 bool TextEditor::OnKey(QKeyEvent& event) {
@@ -495,6 +521,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
     return event.key() == Qt::Key_Escape;
   }
   if (!renew()) return false;
+  if (const int command = formatKeyOf(event)) return CommandRouter::get().Run(command), true;
   const bool whole = event.modifiers() & Qt::ControlModifier;
   switch (event.key()) {
     case Qt::Key_Escape:
@@ -510,8 +537,12 @@ bool TextEditor::OnKey(QKeyEvent& event) {
       EndRun();
       return true;
     case Qt::Key_Tab:
+    case Qt::Key_Backtab:
       if (whole) return false;
-      Type(QStringLiteral("\t"));
+      if (selection_.empty() && dkTLIsBehindLabel(selection_))
+        CommandRouter::get().Run(event.key() == Qt::Key_Tab ? kIndent : kOutdent);
+      else if (event.key() == Qt::Key_Tab)
+        Type(QStringLiteral("\t"));
       return true;
     default:
       if (moveByKey(event)) return true;
@@ -530,8 +561,28 @@ void TextEditor::Type(const QString& text) {
       const std::uint32_t end = at.end() - 1;
       at = {at.story, at.begin(), end};
     }
-    return dkTLInsertText(at, typed);
+    return typeWithFormat(at, typed);
   });
+}
+
+void TextEditor::SetNextFormat(const DKTLFormat& format) {
+  next_ = format;
+  nextAt_ = fresh_ ? 0 : selection_.last;
+}
+
+const DKTLFormat* TextEditor::GetNextFormat() const {
+  return next_ && (fresh_ || (selection_.empty() && selection_.last == nextAt_)) ? &*next_ : nullptr;
+}
+
+// What follows looks like the letter before it: so the format is only needed once.
+int TextEditor::typeWithFormat(DKTLSelection& at, const istr& text) {
+  const std::uint32_t first = at.begin();
+  const std::optional<DKTLFormat> format = GetNextFormat() ? std::exchange(next_, {}) : std::nullopt;
+  if (const int error = dkTLInsertText(at, text)) return error;
+  DKTLSelection typed{at.story, first, at.last};
+  if (format && dkTLSelectSetFormat(typed, *format)) vnkErrorClear();  // the letter stands there all the same
+  at.last = at.first = typed.last;
+  return 0;
 }
 
 // The first letter makes the text, and what follows is typed into it.
@@ -544,23 +595,39 @@ bool TextEditor::typeFirst(const istr& text) {
   if (refused_ && !document.CheckPermission(DK_PERM_MODIFY)) return false;
   if (!document.MayEditPage(mark_.page)) return refused_ = true, false;
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark_.page);
-  DKText* made = nullptr;
+  DKTLSelection made;
   int error = 0;
   changing_ = true;
   document.Edit("Typing", DK_PERM_MODIFY, {DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true}, [&] {
     DKFont* font = dkDocGetFontByName(page->doc, GetTalvekPreferences().fontName);
     if (!font) font = dkDocGetDefaultFont(page->doc);
-    error = dkPageInsertText(page, mark_.at, font, newTextSize(), istrview(text).substr(first, letter - first), made);
+    const Rect box{box_.bottom(), box_.left(), box_.top(), box_.right()};
+    error = vnkPageNewTextBox(page, box, font, GetNewSize(), istrview(text).substr(first, letter - first), made);
     return 0;
   });
   changing_ = false;
   if (error) return tellWhyNot(), false;
-  const Point end = dkTextForEachChar(made, [](const DKPlacedChar&) {});
-  SetMark({mark_.page, dkPointTransform({end.x, 0.3 * made->size}, made->matrix), 0});
+  const std::optional<DKTLFormat> format = std::exchange(next_, {});
+  fresh_ = false;
+  selection_ = made;
+  select(made.first, made.caret());
+  lightCaret();
   run_ = true;
   typed_.start();
+  if (format) {
+    change("Typing", [&](DKTLSelection& at) {
+      DKTLSelection typed{at.story, dkTLStepLeft(*at.story, at.last), at.last};
+      return dkTLSelectSetFormat(typed, *format);
+    });
+  }
   if (letter < text.size()) Type(QString::fromStdU16String(text.substr(letter)));
   return true;
+}
+
+bool TextEditor::Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit) {
+  run_ = goesOn;
+  typed_.start();
+  return change(name, edit);
 }
 
 void TextEditor::remove(bool before, bool word) {
@@ -611,13 +678,14 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   changing_ = true;
   document.Edit(joins ? nullptr : name, DK_PERM_MODIFY, what, [&] {
     error = edit(after);
-    if (!error) error = dkTLShow(story);
+    if (!error) error = vnkShowStory(story);
     for (const DKTLDamage& damage : dkTLTakeDamage(story)) {
       const int page = dkDocFindPage(GetActiveDKDoc(), damage.page->ref);
       const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
       if (page == mark_.page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
       what.first = std::min(what.first, page);
       what.last = std::max(what.last, page);
+      if (damage.annots) what.what |= DocChange::Annots;
     }
     what.atOnce = what.first == what.last;
     return 0;
@@ -633,6 +701,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (hadRoom && hasNoRoom(story))
     SetStatusText(translated("There is no room here for all of the text. The rest is kept, and comes back with room."));
+  if (after.empty() && after.last > selection_.begin()) fontNote_.Look(story, selection_.begin(), after.last);
   run_ = true;
   typed_.start();
   column_.reset();
@@ -640,6 +709,17 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   select(after.first, after.caret());
   showCaret();
   return true;
+}
+
+bool TextEditor::CanChange() {
+  return IsOpen() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && GetSelection();
+}
+
+bool TextEditor::Change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
+  EndRun();
+  const bool changed = change(name, edit);
+  EndRun();
+  return changed;
 }
 
 // ---- Input methods
@@ -690,6 +770,10 @@ bool TextEditor::eventFilter(QObject*, QEvent* event) {
       if (!takesKey(*static_cast<QKeyEvent*>(event))) return false;
       event->accept();
       return true;
+    case QEvent::KeyPress: {  // before the focus goes on to the next control
+      auto& key = *static_cast<QKeyEvent*>(event);
+      return (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab) && OnKey(key);
+    }
     case QEvent::InputMethod:
       compose(*static_cast<QInputMethodEvent*>(event));
       return true;
@@ -752,18 +836,28 @@ void TextEditor::OnDelete() {
   EndRun();
 }
 
-// Text of this window keeps its looks; from elsewhere it comes plain. Other systems end lines with two signs.
+// Text keeps its looks, as far as they are known. Other systems end lines with two signs.
 void TextEditor::OnPaste(int id) {
   const QClipboard& clipboard = *QApplication::clipboard();
-  const bool own = id == 57637 && GetTalvekPreferences().pasteWithFormatting && clipboard.ownsClipboard() &&
-                   !copied_.text.empty() && clipboard.text() == shownText(copied_.text);
   QString text = clipboard.text().remove(QChar(u'\0'));
   text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
   if (text.isEmpty()) return;
-  if (fresh_) return Type(text);
-  EndRun();
+  const bool formatted = id == 57637 && GetTalvekPreferences().pasteWithFormatting;
+  const bool own = clipboard.ownsClipboard() && !copied_.text.empty() && clipboard.text() == shownText(copied_.text);
+  const QMimeData* data = clipboard.mimeData();
+  std::vector<DKTLRich> rich;
+  if (formatted && !own && data && data->hasHtml()) rich = ReadRichText(data->html());
+  if (fresh_) {
+    if (!typeFirst(rich.empty() ? text.toStdU16String() : u"x") || rich.empty()) return;
+    select(0, {selection_.last});  // in its place comes the text
+  } else {
+    EndRun();
+  }
   const istr pasted = text.toStdU16String();
-  change("Paste", [&](DKTLSelection& at) { return own ? dkTLPaste(at, copied_) : dkTLInsertText(at, pasted); });
+  change("Paste", [&](DKTLSelection& at) {
+    if (!rich.empty()) return dkTLPaste(at, dkTLCopyRich(at, rich));
+    return formatted && own ? dkTLPaste(at, copied_) : dkTLInsertText(at, pasted);
+  });
   EndRun();
 }
 
@@ -779,4 +873,12 @@ void TextEditor::OnSelectAll() {
 
 void TextEditor::OnSelectNone() {
   if (renew()) moveTo(selection_.caret(), false);
+}
+
+void TextEditor::OnUpdateColour(CCmdUI& ui) {
+  ui.Enable(CanChange() && !GetDocUserRestriction("RestrictColours"));
+}
+
+void TextEditor::OnColour() {
+  chooseColour();
 }

@@ -15,6 +15,8 @@
 #include <vector>
 
 #include "dkd/edit/dkselcopy.h"
+#include "dkd/edit/dkselformat.h"
+#include "editor/text/fontnote.h"
 #include "platform/command.h"
 
 class CMainFrame;
@@ -35,8 +37,11 @@ class TextEditor : public QObject, public CCmdTarget {
   /// Puts the caret to the text at a point of the window, or selects a word or paragraph there; false, with nothing
   /// changed, where there is no text that can be typed into.
   bool Click(QPoint client, Unit unit, bool extend);
-  /// Puts the caret to an empty place of a page, where text begins when something is typed.
-  void Begin(QPoint client);
+  /// Puts the caret to an empty place of a page, where text begins when something is typed. `box` in points of the page
+  /// as it is shown; its width is where lines break.
+  void Begin(int page, const QRectF& box);
+  /// Of the letters of new text, in points.
+  static double GetNewSize();
   /// Selects up to there, by the unit that was clicked. False over text that doesn't flow on from this.
   bool DragTo(QPoint client);
   /// No caret any longer. What was typed is on the page.
@@ -51,6 +56,17 @@ class TextEditor : public QObject, public CCmdTarget {
   void EndRun() { run_ = false; }
 
   bool HasSelection() const { return mark_.length != 0; }
+  /// The selection in its story as it is now; nullptr where there is no text at the caret.
+  const DKTLSelection* GetSelection() { return !fresh_ && renew() ? &selection_ : nullptr; }
+  /// Whether the text at the caret can be changed, for those who offer to do so.
+  bool CanChange();
+  /// Changes the text as a step for Undo of its own. What is selected stays selected.
+  bool Change(const char* name, const std::function<int(DKTLSelection&)>& edit);
+  /// How what is typed next differs from the letter before it, until the caret moves.
+  void SetNextFormat(const DKTLFormat& format);
+  const DKTLFormat* GetNextFormat() const;  ///< nullptr when it doesn't
+  /// Whether text begins at the caret, where there is none yet.
+  bool IsNew() const { return fresh_; }
   QString GetSelectedText();
   void Paint(QPainter& painter, int page) const;
   /// The object that shows the letter at the caret; nullptr when there is none.
@@ -61,6 +77,22 @@ class TextEditor : public QObject, public CCmdTarget {
 
   /// What "Select All" does where there is no text yet.
   std::function<void()> selectPage;
+  /// Asks for the colour of letters.
+  std::function<void()> chooseColour;
+
+  /// Changes the text while the mouse is down; with `goesOn` it is one step for Undo with the change before.
+  bool Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit);
+
+  /// Around a frame or a piece of text, in page space.
+  struct Area {
+    int page;
+    Quad quad;
+    bool overset = false;
+  };
+  static constexpr double kFrameGap = 3;  ///< points between text and its outline
+  /// The outlines of the text's frames, in their order, and which of them has the caret; -1: none.
+  const std::vector<Area>& GetFrames() const { return shape_.frames; }
+  int GetFrame() const { return shape_.frame; }
 
   /// Where the caret is, whatever becomes of the objects.
   struct Mark {
@@ -78,13 +110,9 @@ class TextEditor : public QObject, public CCmdTarget {
  private:
   /// What is painted, in page space.
   struct Shape {
-    struct Area {
-      int page;
-      Quad quad;
-      bool overset = false;
-    };
     std::vector<Area> frames, marked;
-    int page = -1;  ///< of the caret; -1 where it is not seen
+    int frame = -1;  ///< with the caret
+    int page = -1;   ///< of the caret; -1 where it is not seen
     Point foot, head;
   };
 
@@ -103,6 +131,7 @@ class TextEditor : public QObject, public CCmdTarget {
   DKTLPlace lineAway(int direction);
   DKTLPlace windowAway(int direction);
   bool typeFirst(const istr& text);
+  int typeWithFormat(DKTLSelection& at, const istr& text);
   bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);
   void remove(bool before, bool word);
   QString curled(const QString& text);
@@ -115,6 +144,8 @@ class TextEditor : public QObject, public CCmdTarget {
   void OnDelete();
   void OnSelectAll();
   void OnSelectNone();
+  void OnColour();
+  void OnUpdateColour(CCmdUI& ui);
   void OnUpdateCopy(CCmdUI& ui);
   void OnUpdateEdit(CCmdUI& ui);
   void OnUpdatePaste(CCmdUI& ui);
@@ -128,12 +159,16 @@ class TextEditor : public QObject, public CCmdTarget {
   DKTLSelection clicked_;         ///< what the mouse went down on
   std::optional<double> column_;  ///< that Up and Down keep
   bool fresh_ = false;            ///< there is no text at the caret yet
+  QRectF box_;                    ///< where it will be, in points of the page as it is shown
   bool run_ = false;              ///< keys join the last step for Undo
   bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
   QElapsedTimer typed_;
   QTimer blinkTimer_;
   bool lit_ = true;
-  DKTLCopy copied_;   ///< what this program put onto the clipboard last, with its looks
+  std::optional<DKTLFormat> next_;  ///< see SetNextFormat
+  std::uint32_t nextAt_ = 0;        ///< the place that it was set for
+  DKTLCopy copied_;                 ///< what this program put onto the clipboard last, with its looks
+  FontNote fontNote_;
   QString composed_;  ///< by an input method, and not typed yet
 };

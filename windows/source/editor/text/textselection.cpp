@@ -100,6 +100,16 @@ TextSelection::Place TextSelection::placeAt(QPoint client) {
   return {page, nearest + (behind ? 1 : 0)};
 }
 
+bool TextSelection::HasTextIn(int page, const QRectF& area) {
+  const DKMatrix shown = dkPageGetMatrix(view_.GetDKPage(page));
+  const std::vector<Rect>& boxes = textOf(page).boxes;
+  return std::any_of(boxes.begin(), boxes.end(), [&](const Rect& box) {
+    if (isGap(box)) return false;
+    const Rect place = dkRectTransform(box, shown);
+    return area.intersects(QRectF(place.left, place.bottom, place.width(), place.height()));
+  });
+}
+
 void TextSelection::Begin(QPoint client) {
   Clear();
   from_ = to_ = placeAt(client);

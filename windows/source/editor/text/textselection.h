@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QPoint>
+#include <QRectF>
 #include <map>
 
 #include "dkd/visual/dkpagetext.h"
@@ -18,6 +19,9 @@ class TextSelection {
   void ExtendTo(QPoint client);
   void SelectPage(int page);
   void Clear();
+
+  /// Whether there is any text within a rectangle of a page, in points of the page as it is shown.
+  bool HasTextIn(int page, const QRectF& area);
 
   bool IsEmpty() const { return !(from_ < to_) && !(to_ < from_); }
   /// With the ends of lines as the pages show them.

@@ -4,11 +4,15 @@
 #include <QClipboard>
 #include <QKeyEvent>
 #include <QMouseEvent>
+#include <QPainter>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/finddlg.h"
+#include "editor/text/formatcommands.h"
+#include "editor/text/linktool.h"
+#include "editor/text/paracommands.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -22,7 +26,8 @@ bool mayCopy(CMainFrame& frame) {
 
 }  // namespace
 
-TextTool::TextTool(CMainFrame& frame) : frame_(frame), editor_(frame), field_(frame), selection_(frame.GetSevoView()) {
+TextTool::TextTool(CMainFrame& frame)
+    : frame_(frame), editor_(frame), frames_(frame, editor_), selection_(frame.GetSevoView()) {
   using Me = TextTool;
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateSelected);
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateOpen);
@@ -51,7 +56,6 @@ TextTool::TextTool(CMainFrame& frame) : frame_(frame), editor_(frame), field_(fr
 }
 
 void TextTool::Leave() {
-  if (!field_.Close(true)) field_.Close(false);
   editor_.Close();
   selection_.Clear();
   marking_ = false;
@@ -59,20 +63,33 @@ void TextTool::Leave() {
 
 bool TextTool::EndPendingEdit() {
   editor_.EndRun();
-  return field_.Close(true);
+  return true;
 }
 
 void TextTool::Paint(QPainter& painter, int page) {
-  if (selection_.IsEmpty())
-    editor_.Paint(painter, page);
-  else
-    selection_.Paint(painter, page);
+  if (drawnPage_ == page) {
+    const Rect box{drawn_.bottom(), drawn_.left(), drawn_.top(), drawn_.right()};
+    painter.setPen(QPen(frame_.GetSevoView().palette().highlight().color(), 1, Qt::DashLine));
+    painter.drawPolygon(CSevoSelectRect::ToClient(frame_.GetSevoView(), page, quadFromRect(box)));
+  }
+  if (!selection_.IsEmpty()) return selection_.Paint(painter, page);
+  frames_.Paint(painter, page);
+  editor_.Paint(painter, page);
 }
 
 // ---- The mouse
 
 bool TextTool::OnMouse(QMouseEvent& event) {
   const QPoint place = event.position().toPoint();
+  if (frames_.IsHeld()) {
+    if (event.type() == QEvent::MouseMove) return frames_.DragTo(place, event.modifiers()), true;
+    // An edge that was only clicked stands for the text beside it.
+    if (event.type() != QEvent::MouseButtonRelease || frames_.Release()) return true;
+    press(event);
+  } else if (event.type() == QEvent::MouseButtonPress && event.button() == Qt::LeftButton && !event.modifiers() &&
+             frames_.Press(place)) {
+    return true;
+  }
   if (event.type() == QEvent::MouseMove) {
     if (marking_) dragTo(place);
     return marking_;
@@ -81,7 +98,7 @@ bool TextTool::OnMouse(QMouseEvent& event) {
   if (event.type() == QEvent::MouseButtonRelease) {
     if (std::exchange(following_, false)) frame_.GetSevoView().FollowLink(linkAt(place));
     if (std::exchange(marking_, false)) release(place);
-  } else if (field_.Close(true)) {
+  } else {
     following_ = event.modifiers() & Qt::ControlModifier && linkAt(place).kind != DKLink::None;
     if (!following_) press(event);
   }
@@ -118,15 +135,45 @@ void TextTool::dragTo(QPoint client) {
     if (!selection_.IsEmpty()) selection_.Clear();
     return;
   }
+  if (drawBox(client)) return;
   if (selection_.IsEmpty()) selection_.Begin(view.DocToClient(pressed_));
   selection_.ExtendTo(client);
 }
 
+// From an empty place, for as long as no text comes into the box.
+bool TextTool::drawBox(QPoint client) {
+  constexpr double kLeast = 10;  // points
+  CTalvekSevoView& view = frame_.GetSevoView();
+  drawnPage_ = -1;
+  if (editor_.IsOpen() || !frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) return false;
+  const int page = view.RectToPage(QRect(pressed_, view.ClientToDoc(client)).normalized(), drawn_);
+  if (page < 0 || drawn_.width() < kLeast || drawn_.height() < kLeast || selection_.HasTextIn(page, drawn_))
+    return false;
+  drawnPage_ = page;
+  selection_.Clear();
+  view.viewport()->update();
+  return true;
+}
+
+// A click leaves text the room up to the edge of the page.
+void TextTool::beginText(QPoint client) {
+  constexpr double kMargin = 18;  // points
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  QPointF point;
+  const int index = view.PointToPage(client, point);
+  const DKPage* page = view.GetDKPage(index);
+  if (!page || selection_.HasTextIn(index, QRectF(point, QSizeF(1, 1)))) return;
+  const double right = std::max(dkPageGetShownWidth(page) - kMargin, point.x() + kMargin);
+  const double size = TextEditor::GetNewSize();
+  // The caret stands where the pointer is.
+  editor_.Begin(index, QRectF(QPointF(point.x(), point.y() - 0.5 * size), QPointF(right, point.y() + 0.7 * size)));
+}
+
 void TextTool::release(QPoint client) {
   if (!selection_.IsEmpty()) editor_.Close();
+  if (drawnPage_ >= 0) return editor_.Begin(std::exchange(drawnPage_, -1), drawn_);
   if (selection_.IsEmpty() && !editor_.IsOpen() && !dragged_) {
-    field_.Open(client);
-    if (!field_.GetEdited()) editor_.Begin(client);
+    beginText(client);
     return;
   }
   const bool marked = !selection_.IsEmpty() || editor_.HasSelection();
@@ -137,7 +184,7 @@ void TextTool::release(QPoint client) {
 }
 
 void TextTool::edit(QPoint client) {
-  if (!editor_.Click(client, TextEditor::Character, false)) field_.Open(client);
+  editor_.Click(client, TextEditor::Character, false);
 }
 
 // ---- Links
@@ -152,6 +199,7 @@ DKLink TextTool::linkAt(QPoint client) const {
 
 QCursor TextTool::GetCursor(QPoint client, Qt::KeyboardModifiers keys) const {
   const bool follows = keys & Qt::ControlModifier && linkAt(client).kind != DKLink::None;
+  if (const std::optional<QCursor> cursor = frames_.GetCursor(client); cursor && !follows) return *cursor;
   return follows ? Qt::PointingHandCursor : Qt::IBeamCursor;
 }
 
@@ -187,7 +235,7 @@ void TextTool::OnCopy() {
 
 void TextTool::OnSelectAll() {
   editor_.Close();
-  if (field_.Close(true)) selection_.SelectPage(frame_.GetSevoView().GetCurrentPage());
+  selection_.SelectPage(frame_.GetSevoView().GetCurrentPage());
 }
 
 void TextTool::OnSelectNone() {
@@ -195,6 +243,10 @@ void TextTool::OnSelectNone() {
 }
 
 void AddText(CMainFrame& frame) {
-  frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
+  TextTool& tool = frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
+  frame.AddCommands(std::make_unique<ParaCommands>(frame, tool.GetEditor()));
+  frame.AddCommands(std::make_unique<FormatCommands>(frame, tool.GetEditor()));
+  frame.AddCommandTarget(&tool.GetFrames());
+  frame.AddTool({CTalvekSevoView::LinkTextTool}, std::make_unique<LinkTool>(frame));
   frame.AddCommands(std::make_unique<CFindDialog>(frame));
 }

@@ -5,8 +5,8 @@
 #include <QElapsedTimer>
 
 #include "dkd/form/dklink.h"
-#include "editor/text/linefield.h"
 #include "editor/text/texteditor.h"
+#include "editor/text/textframes.h"
 #include "editor/text/textselection.h"
 #include "platform/command.h"
 #include "sevo/view/viewtool.h"
@@ -14,6 +14,8 @@
 class TextTool : public ViewTool, public CCmdTarget {
  public:
   explicit TextTool(CMainFrame& frame);
+  TextEditor& GetEditor() { return editor_; }
+  TextFrames& GetFrames() { return frames_; }
 
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;
@@ -23,17 +25,20 @@ class TextTool : public ViewTool, public CCmdTarget {
   const char* GetContextMenu(int, QPoint) override { return "text"; }
   CCmdTarget* GetCommands() override { return editor_.IsOpen() ? static_cast<CCmdTarget*>(&editor_) : this; }
   void Paint(QPainter& painter, int page) override;
+  bool FillsFields() const override { return true; }
   bool EndPendingEdit() override;
   void Leave() override;
-  int GetKeptPage() const override { return editor_.IsOpen() ? editor_.GetPage() : field_.GetPage(); }
+  int GetKeptPage() const override { return editor_.GetPage(); }
   bool KeepsPage(int page) const override { return page == GetKeptPage() || editor_.KeepsPage(page); }
 
-  DKVisual* GetEdited() override { return editor_.IsOpen() ? editor_.GetObject() : field_.GetEdited(); }
+  DKVisual* GetEdited() override { return editor_.IsOpen() ? editor_.GetObject() : nullptr; }
 
  private:
   void edit(QPoint client);
   void press(const QMouseEvent& event);
   void dragTo(QPoint client);
+  bool drawBox(QPoint client);
+  void beginText(QPoint client);
   void release(QPoint client);
   DKLink linkAt(QPoint client) const;
 
@@ -45,9 +50,11 @@ class TextTool : public ViewTool, public CCmdTarget {
 
   CMainFrame& frame_;
   TextEditor editor_;
-  LineField field_;                                             ///< for text that does not flow
+  TextFrames frames_;
   TextSelection selection_;                                     ///< over several frames, or where nothing can be typed
   QPoint pressed_;                                              ///< in the document
+  int drawnPage_ = -1;                                          ///< of the new text box that the mouse draws
+  QRectF drawn_;                                                ///< on the page as it is shown
   bool marking_ = false, dragged_ = false, following_ = false;  ///< what the pressed button does
   QElapsedTimer doubled_;                                       ///< since a double click, which a third one follows
 };

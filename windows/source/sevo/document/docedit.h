@@ -14,6 +14,7 @@ struct DocChange {
     Look = 1,      ///< what pages show
     Text = 2,      ///< what they say
     Annots = 4,    ///< comments, links, fields
+    Values = 128,  ///< what fields hold
     PageList = 8,  ///< which pages there are, or their sizes: `first` is then the one to be shown
     Bookmarks = 16,
     Layers = 32,

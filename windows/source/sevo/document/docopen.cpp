@@ -22,6 +22,7 @@
 #include "utils/msgbox.h"
 #include "utils/openfile.h"
 #include "utils/prefs.h"
+#include "utils/taskdialog.h"
 
 CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window) {
   lastAutoSave_.start();
@@ -86,17 +87,19 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   // What is made from a template or a picture is a new document.
   const bool created = dkDocIsTemplate(doc.get()) || IsImageFile(path);
   takeContent(std::move(doc), created ? QString() : path, Load::Opened);
-  if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing)
-    ShowNotice(translated("You will be unable to edit this document unless you know the password."), 3150);
+  if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing) {
+    const bool fills = dkDocHasFormFields(doc_.get()) && CheckPermission(DK_PERM_FILL_FORMS);
+    ShowNotice(translated(fills ? "Editing this document is restricted. You may fill in its form."
+                                : "You will be unable to edit this document unless you know the password."),
+               3150);
+  }
   if (dkDocIsSigned(doc_.get()))
     ShowNotice(
         translated("This document is signed. Its signatures lose their value when it is edited and saved here."));
-  if (dkDocHasXFA(doc_.get()))
-    ShowNotice(
-        translated("This document contains a form generated using XML data stored inside the PDF. This software does "
-                   "not interpret this XML data but just shows the PDF as it is."));
-  else if (dkDocHasFormFields(doc_.get()) && dkDocHasJavaScript(doc_.get()))
-    ShowNotice(translated("This form has JavaScript actions. They are not run here."));
+  if (dkDocHasXFA(doc_.get()) && showXFAFormTaskDlg(window_)) dkDocRemoveXFA(doc_.get());
+  if (dkDocHasFormFields(doc_.get()) && !dkDocHasXFA(doc_.get()) && dkDocHasJavaScript(doc_.get()))
+    ShowNotice(translated(
+        "This form has scripts, which are not run here: nothing that you fill in is checked or worked out."));
   return true;
 }
 

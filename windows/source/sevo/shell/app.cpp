@@ -31,8 +31,10 @@
 #include "utils/appservices.h"
 #include "utils/colourbutton.h"
 #include "utils/filedialogs.h"
+#include "utils/fontlist.h"
 #include "utils/msgbox.h"
 #include "utils/prefs.h"
+#include "utils/valueedit.h"
 
 CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
   SetProductName(product);
@@ -115,6 +117,8 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   if (router.Ids().isEmpty()) router.Load(":/commands.txt");
   CDialog::SetHelp(ShowHelpTopic);
   CColourButton::Register();
+  CCustFontComboBox::Register();
+  COriginButton::Register();
   CustomiseDialog::Register();
   router.SetGate(GetCommandGate, GetWorkModeMark);
   frame_ = std::make_unique<CMainFrame>();

@@ -10,5 +10,6 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddComments);
   FEATURE(AddObjects);
   FEATURE(AddText);
+  FEATURE(AddFields);
   FEATURE(AddExport);
 }

@@ -38,6 +38,7 @@
 #include "sevo/view/view.h"
 #include "sevo/view/viewswitches.h"
 #include "utils/appservices.h"
+#include "utils/barfield.h"
 #include "utils/msgbox.h"
 #include "utils/openfile.h"
 #include "utils/pagecontrols.h"
@@ -80,15 +81,6 @@ QStringList droppedFiles(const QMimeData* data) {
   }
   return files;
 }
-
-// A field of a bar: a click marks all of it, so that typing replaces what stood there.
-class BarField : public QLineEdit {
- protected:
-  void focusInEvent(QFocusEvent* event) override {
-    QLineEdit::focusInEvent(event);
-    QTimer::singleShot(0, this, &QLineEdit::selectAll);  // the press itself still places the caret
-  }
-};
 
 }  // namespace
 
@@ -170,6 +162,12 @@ void CMainFrame::AddCommands(std::unique_ptr<CCmdTarget> commands) {
   commands_.push_back(std::move(commands));
 }
 
+void CMainFrame::AddBarControl(const QString& name, QWidget* control) {
+  control->setParent(this);
+  control->hide();  // until its bar takes it
+  barControls_.insert(name, control);
+}
+
 CDockablePane* CMainFrame::GetPane(int command) const {
   const auto found =
       std::find_if(panes_.begin(), panes_.end(), [command](const auto& each) { return each.first == command; });
@@ -179,8 +177,12 @@ CDockablePane* CMainFrame::GetPane(int command) const {
 void CMainFrame::dockPanes() {
   QDockWidget* last = nullptr;
   for (const auto& [command, pane] : panes_) {
-    addDockWidget(Qt::LeftDockWidgetArea, pane);
     pane->hide();
+    if (!pane->isAreaAllowed(Qt::LeftDockWidgetArea)) {
+      addDockWidget(Qt::RightDockWidgetArea, pane);
+      continue;
+    }
+    addDockWidget(Qt::LeftDockWidgetArea, pane);
     if (last) tabifyDockWidget(last, pane);
     last = pane;
   }
@@ -503,7 +505,9 @@ void CMainFrame::DropFiles(const QStringList& files) {
 QWidget* CMainFrame::OnCreateBarWidget(const QString& name) {
   if (name == u"page") return createPageBox();
   if (name == u"zoom") return createZoomBox();
-  return nullptr;
+  QWidget* control = barControls_.value(name);
+  if (control) control->show();
+  return control;
 }
 
 QWidget* CMainFrame::createPageBox() {

@@ -47,6 +47,8 @@ class CMainFrame : public CFrameWndEx {
     return added;
   }
   void AddCommands(std::unique_ptr<CCmdTarget> commands);
+  /// A control for the bar that has `widget:NAME`.
+  void AddBarControl(const QString& name, QWidget* control);
   /// Who is asked for a command behind the focused pane, the view and the frame: the first one that was added first.
   void AddCommandTarget(CCmdTarget* target) { targets_.push_back(target); }
 
@@ -142,6 +144,7 @@ class CMainFrame : public CFrameWndEx {
   std::vector<std::pair<int, CDockablePane*>> panes_;  ///< with their commands
   std::vector<std::unique_ptr<ViewTool>> tools_;
   std::vector<std::unique_ptr<CCmdTarget>> commands_;
+  QHash<QString, QWidget*> barControls_;
   std::unique_ptr<ViewSwitches> switches_;
   FieldCommands field_;
   std::vector<CCmdTarget*> targets_;

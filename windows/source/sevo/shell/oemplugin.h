@@ -5,6 +5,7 @@
 // program goes on as it would without it. The program only looks these names up; it never links against them.
 #pragma once
 
+#include <QColor>
 #include <QString>
 
 class QMainWindow;
@@ -45,6 +46,11 @@ class OEMMainFrameOD {
   virtual void OnShowPopupMenu(QMenu& /*menu*/) {}
   virtual void OnCommand(QWidget& /*frame*/, int /*command*/) {}
   virtual bool IsCommandEnabled(int /*command*/) { return true; }
+  /// What the user has selected, or draws next, is filled and outlined with other colours; invalid ones for none, and
+  /// for several that differ.
+  virtual void OnColoursChanged(QWidget& /*frame*/, const QColor& /*fill*/, const QColor& /*line*/) {}
+  /// Whether a rectangle drawn with the object tool selects only what lies in it as a whole.
+  virtual bool SelectsWholeObjects() { return false; }
 };
 
 extern "C" {

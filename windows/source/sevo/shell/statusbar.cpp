@@ -17,13 +17,6 @@ namespace {
 constexpr int kShortestTime = 250;  // milliseconds that a text stands at least
 constexpr char kCommand[] = "command";
 
-QString sizeText(QSizeF points) {
-  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
-  return translated(unit.sizeFormat)
-      .arg(points.width() / unit.points, 0, 'f', unit.decimals)
-      .arg(points.height() / unit.points, 0, 'f', unit.decimals);
-}
-
 }  // namespace
 
 MainStatusBar::MainStatusBar() : security_(new QLabel), message_(new QLabel(translated("Ready"))) {
@@ -100,12 +93,19 @@ void MainStatusBar::ShowDocument(DKDoc* doc) {
 
 void MainStatusBar::ShowPage(int index, const DKPage* page) {
   pageLabel_->setText(page ? translated("Page %1 of %2").arg(index + 1).arg(dkDocGetPageCount(page->doc)) : QString());
-  pageSize_->setText(page ? sizeText({dkPageGetShownWidth(page), dkPageGetShownHeight(page)}) : QString());
+  pageSize_->setText(page ? GetSizeText({dkPageGetShownWidth(page), dkPageGetShownHeight(page)}) : QString());
 }
 
-void MainStatusBar::ShowObjectSize(QSizeF size) {
-  objectSize_->setVisible(size.isValid());
-  if (size.isValid()) objectSize_->setText(sizeText(size));
+QString MainStatusBar::GetSizeText(QSizeF points) {
+  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
+  return translated(unit.sizeFormat)
+      .arg(points.width() / unit.points, 0, 'f', unit.decimals)
+      .arg(points.height() / unit.points, 0, 'f', unit.decimals);
+}
+
+void MainStatusBar::ShowObjects(const QString& text) {
+  objectSize_->setVisible(!text.isEmpty());
+  objectSize_->setText(text);
 }
 
 void MainStatusBar::Refresh() {

@@ -22,8 +22,10 @@ class MainStatusBar : public QStatusBar {
   void ShowDocument(DKDoc* doc);
   /// The current page; nullptr when there is none.
   void ShowPage(int index, const DKPage* page);
-  /// The size of what is selected, in points; an invalid one when nothing is.
-  void ShowObjectSize(QSizeF size);
+  /// What there is to know of the selected objects, as their size; empty when there are none.
+  void ShowObjects(const QString& text);
+  /// A size in points as the user reads it.
+  static QString GetSizeText(QSizeF points);
   /// Brings up to date what changes without the document.
   void Refresh();
 

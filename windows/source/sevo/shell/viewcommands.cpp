@@ -6,10 +6,6 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
-#include "dkd/form/dkannot.h"
-#include "dkd/form/dkannotlist.h"
-#include "dkd/form/dkfieldlook.h"
-#include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "platform/profile.h"
 #include "sevo/document/restrictions.h"
@@ -35,7 +31,6 @@ CTalvekSevoView& view() {
 ViewCommands::ViewCommands() {
   using Me = ViewCommands;
   Command(3195, nullptr, &Me::OnGoToPage, &Me::OnUpdateOpen);
-  Command(3298, "OnUpdateGoToField", &Me::OnNextField, &Me::OnUpdateNextField);
   CommandRange(3397, 3400, nullptr, &Me::OnPage, &Me::OnUpdatePage);
   CommandRange(3401, 3402, nullptr, &Me::OnHistory, &Me::OnUpdateHistory);
   Command(1679, nullptr, &Me::OnZoomIn, &Me::OnUpdateOpen);
@@ -61,38 +56,6 @@ void ViewCommands::OnUpdateOpen(CCmdUI& ui) {
 void ViewCommands::OnGoToPage() {
   GoToPageDialog dialog(dkDocGetPageCount(GetActiveDKDoc()), view().GetCurrentPage(), &frame());
   if (dialog.DoModal() == QDialog::Accepted) frame().GoToPage(dialog.GetPage());
-}
-
-static bool isTextField(const DKDict* annot) {
-  return annot && dkDictGetName(annot, DKN.Subtype) == DKN.Widget && dkFieldGetType(annot) == DKN.Tx &&
-         !(dkDictGetInt(annot, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW));
-}
-
-void ViewCommands::OnUpdateNextField(CCmdUI& ui) {
-  ui.Enable(frame().IsDocumentOpen() && dkDocHasFormFields(GetActiveDKDoc()));
-}
-
-// From the last one, as long as its page is the current one, and once round the document.
-void ViewCommands::OnNextField() {
-  const int count = dkDocGetPageCount(GetActiveDKDoc()), current = view().GetCurrentPage();
-  const QString& file = frame().GetActiveDocument().GetPathName();
-  int index = std::exchange(fieldFile_, file) == file && current == fieldPage_ ? field_ + 1 : 0;
-  for (int i = 0; i <= count; ++i, index = 0) {
-    const int number = (current + i) % count;
-    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
-    for (; page && index < dkPageGetAnnotCount(page); ++index) {
-      const DKDict* annot = dkPageGetAnnot(page, index);
-      Rect rect;
-      if (!isTextField(annot) || !dkAnnotGetRect(annot, rect)) continue;
-      if (number != current) frame().GoToPage(number);
-      rect = dkRectTransform(rect, dkPageGetMatrix(page));
-      view().EnsureRectVisible(number, QRectF(rect.left, rect.bottom, rect.width(), rect.height()));
-      SetStatusText(QString::fromStdU16String(dkAnnotGetTitle(annot)));
-      fieldPage_ = view().GetCurrentPage() == number ? number : -1;
-      field_ = index;
-      return;
-    }
-  }
 }
 
 void ViewCommands::OnPage(int id) {

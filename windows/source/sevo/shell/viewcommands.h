@@ -9,8 +9,6 @@ class ViewCommands : public CCmdTarget {
 
  private:
   void OnGoToPage();
-  void OnNextField();
-  void OnUpdateNextField(CCmdUI& ui);
   void OnPage(int id);
   void OnUpdatePage(CCmdUI& ui);
   void OnHistory(int id);
@@ -29,7 +27,4 @@ class ViewCommands : public CCmdTarget {
   void OnUpdateWorkMode(CCmdUI& ui);
   void OnCustomise();
   void OnUpdateOpen(CCmdUI& ui);
-
-  QString fieldFile_;
-  int fieldPage_ = -1, field_ = -1;  ///< the field that was gone to last, by its place among the page's annotations
 };

@@ -12,19 +12,21 @@
 
 // Dragging is left to the view, which moves the pages when nobody else wants the mouse.
 bool CHandTool::OnMouse(QMouseEvent& event) {
-  if (event.button() != Qt::LeftButton) return false;
   const QPoint place = event.position().toPoint();
+  if (given_ && event.type() == QEvent::MouseMove) return view_.GetItems().Drag(place), true;
+  if (event.button() != Qt::LeftButton) return false;
   switch (event.type()) {
     case QEvent::MouseButtonDblClick:
       // The first click may have brought another place under the mouse, which the second one does not mean.
       pressed_ = view_.GetScrollPosition() == scroll_;
       return !pressed_;
     case QEvent::MouseButtonPress:
-      pressed_ = true;
+      given_ = view_.GetItems().Press(place);
+      pressed_ = !given_;
       scroll_ = view_.GetScrollPosition();
-      view_.GetItems().Press(place);
-      return false;
+      return given_;
     case QEvent::MouseButtonRelease:
+      if (std::exchange(given_, false)) return true;
       if (std::exchange(pressed_, false) && !view_.GetItems().Click(place)) view_.ShowTip(place);
       return false;
     default:

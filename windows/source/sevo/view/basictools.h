@@ -17,11 +17,12 @@ class CHandTool : public ViewTool {
   QCursor GetCursor(QPoint client, Qt::KeyboardModifiers keys) const override;
   const char* GetHint(int) const override;
   const char* GetContextMenu(int, QPoint) override { return "page"; }
+  bool FillsFields() const override { return true; }
 
  private:
   CTalvekSevoView& view_;
-  bool pressed_ = false;
-  QPoint scroll_;  ///< what was shown when the mouse went down
+  bool pressed_ = false, given_ = false;  ///< to what lies on the page
+  QPoint scroll_;                         ///< what was shown when the mouse went down
 };
 
 /// Zooms about the place of a click, or to what is marked.

@@ -1,21 +1,27 @@
 #include "sevo/view/pageitems.h"
 
-#include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dklink.h"
 #include "dkd/object/dknames.h"
 #include "platform/busy.h"
 #include "sevo/view/view.h"
 
-namespace {
-
-QString markup(QString text, const char* wrapping) {
+QString MakeTip(QString text, const char* wrapping) {
   static constexpr qsizetype kLongest = 2000;
   if (text.trimmed().isEmpty()) return {};
   if (text.size() > kLongest) text = text.first(kLongest) + QChar(0x2026);
   text = text.toHtmlEscaped().replace(u'\r', QStringLiteral("<br>")).replace(u'\n', QStringLiteral("<br>"));
   return QStringLiteral("<p style='white-space:%1'>%2</p>").arg(wrapping, text);
 }
+
+QRectF GetShownRect(const DKPage* page, const DKDict* annot) {
+  Rect rect;
+  if (!dkAnnotGetRect(annot, rect)) return {};
+  rect = dkRectTransform(rect, dkPageGetMatrix(page));
+  return {rect.left, rect.bottom, rect.width(), rect.height()};
+}
+
+namespace {
 
 class Links : public PageItemKind {
  public:
@@ -28,26 +34,13 @@ class Links : public PageItemKind {
   std::optional<Qt::CursorShape> GetCursor(const PageItem&) const override { return Qt::PointingHandCursor; }
   // Addresses are not wrapped.
   QString GetTip(const PageItem& item) const override {
-    return markup(QString::fromStdString(linkOf(item).target), "pre");
+    return MakeTip(QString::fromStdString(linkOf(item).target), "pre");
   }
 
  private:
   static DKLink linkOf(const PageItem& item) { return dkAnnotGetLinkAt(item.page->doc, item.annot, item.point); }
 
   CTalvekSevoView& view_;
-};
-
-// Form fields; those that are buttons have a text that says what they do.
-class Fields : public PageItemKind {
- public:
-  bool Hit(const PageItem& item) const override {
-    return dkDictGetName(item.annot, DKN.Subtype) == DKN.Widget &&
-           dkAnnotIsAt(item.page, item.annot, item.point, item.zoom);
-  }
-  QString GetTip(const PageItem& item) const override {
-    static const DKName kTooltip = dkNameCreate("TU");
-    return markup(QString::fromStdU16String(dkString2ichar(dkDictGet(item.annot, kTooltip).asString())), "normal");
-  }
 };
 
 // Whatever else somebody has put on a page, with what was written about it.
@@ -58,7 +51,7 @@ class Notes : public PageItemKind {
     return subtype != DKN.Widget && subtype != DKN.Link && dkAnnotIsAt(item.page, item.annot, item.point, item.zoom);
   }
   QString GetTip(const PageItem& item) const override {
-    const QString text = markup(QString::fromStdU16String(dkAnnotGetContents(item.annot)), "normal");
+    const QString text = MakeTip(QString::fromStdU16String(dkAnnotGetContents(item.annot)));
     const QString author = QString::fromStdU16String(dkAnnotGetTitle(item.annot));
     if (text.isEmpty() || author.isEmpty()) return text;
     return QStringLiteral("<b>%1</b><br>").arg(author.toHtmlEscaped()) + text;
@@ -69,7 +62,6 @@ class Notes : public PageItemKind {
 
 PageItems::PageItems(CTalvekSevoView& view) : view_(view) {
   Add(std::make_unique<Notes>());
-  Add(std::make_unique<Fields>());
   Add(std::make_unique<Links>(view));
 }
 
@@ -118,16 +110,41 @@ DKLink PageItems::GetLink(QPoint client) const {
   return index < 0 ? DKLink() : dkPageFindLink(view_.GetDKPage(index), point);
 }
 
-void PageItems::Press(QPoint client) {
-  ask(client, [this](const PageItemKind& kind, const PageItem& item) {
-    if (!dkAnnotHasPressedLook(item.annot) || !kind.Hit(item)) return false;
+void PageItems::Leave() {
+  for (const auto& kind : kinds_) kind->Leave();
+}
+
+bool PageItems::IsFilledIn(QPoint client) const {
+  bool filled = false;
+  ask(client,
+      [&](const PageItemKind& kind, const PageItem& item) { return filled = kind.IsFilledIn(item) && kind.Hit(item); });
+  return filled;
+}
+
+void PageItems::Scroll(const DKDict* field, Point by) {
+  scrolled_ = field;
+  scroll_ = by;
+}
+
+bool PageItems::Press(QPoint client) {
+  holder_ = nullptr;
+  ask(client, [this](PageItemKind& kind, const PageItem& item) {
+    if (!kind.Hit(item)) return false;
+    if (kind.Press(item)) return (holder_ = &kind) != nullptr;
+    if (!dkAnnotHasPressedLook(item.annot)) return false;
     pressed_ = item.annot;
     pressedPage_ = item.index;
     view_.RedrawPage(item.index);
     return true;
   });
+  return holder_ != nullptr;
+}
+
+void PageItems::Drag(QPoint client) const {
+  if (holder_) holder_->Drag(client);
 }
 
 void PageItems::Release() {
+  holder_ = nullptr;
   if (std::exchange(pressed_, nullptr)) view_.RedrawPage(pressedPage_);
 }

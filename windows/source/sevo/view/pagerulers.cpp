@@ -5,6 +5,7 @@
 #include <QPainter>
 #include <QScrollBar>
 #include <cmath>
+#include <functional>
 
 #include "sevo/view/view.h"
 #include "sevo/view/viewswitches.h"
@@ -29,6 +30,7 @@ class RulerBar : public QWidget {
       : QWidget(&view), across_(direction == Qt::Horizontal), view_(view), switches_(switches) {
     setCursor(across_ ? Qt::SplitVCursor : Qt::SplitHCursor);
   }
+  void SetGuest(RulerGuest* guest) { guest_ = guest; }
 
  protected:
   void paintEvent(QPaintEvent*) override {
@@ -44,17 +46,39 @@ class RulerBar : public QWidget {
     const int current = view_.GetCurrentPage();
     if (across_ && current >= 0) scale(painter, current);
     for (int page = first; !across_ && page <= last; ++page) scale(painter, page);
+    int page = -1;
+    QRectF frame;
+    if (!across_ || !guest_ || !guest_->GetFrame(page, frame) || page != current) return;
+    painter.translate(pixelOf(page, frame.left()), 0);
+    guest_->Paint(painter, view_.column().zoom());
   }
 
-  void mousePressEvent(QMouseEvent* event) override { pressed_ = event->button() == Qt::LeftButton; }
+  void mousePressEvent(QMouseEvent* event) override {
+    pressed_ = !guestTakes(*event) && event->button() == Qt::LeftButton;
+  }
   void mouseMoveEvent(QMouseEvent* event) override {
+    if (guestTakes(*event)) return;
+    if (event->buttons() & Qt::LeftButton) pressed_ = true;  // the guest may have let go of it
     if (pressed_) switches_.ShowGuide({-1, !across_}, toView(*event));
   }
   void mouseReleaseEvent(QMouseEvent* event) override {
-    if (std::exchange(pressed_, false)) switches_.PlaceGuide({-1, !across_}, toView(*event));
+    if (!guestTakes(*event) && std::exchange(pressed_, false)) switches_.PlaceGuide({-1, !across_}, toView(*event));
   }
 
  private:
+  // Where a distance from the left or the lower edge of a page lies along the ruler.
+  double pixelOf(int page, double place) const {
+    const QPointF pixel = view_.column().FromPage(page, {place, place}) - view_.GetScrollPosition();
+    return across_ ? pixel.x() : pixel.y();
+  }
+  bool guestTakes(const QMouseEvent& event) {
+    int page = -1;
+    QRectF frame;
+    if (!across_ || !guest_ || !guest_->GetFrame(page, frame) || page != view_.GetCurrentPage()) return false;
+    const QPointF place = event.position() - QPointF(pixelOf(page, frame.left()), 0);
+    return guest_->OnMouse(event, place, view_.column().zoom());
+  }
+
   QPoint toView(const QMouseEvent& event) const {
     return view_.viewport()->mapFromGlobal(event.globalPosition().toPoint());
   }
@@ -62,43 +86,65 @@ class RulerBar : public QWidget {
   void scale(QPainter& painter, int page) const {
     const QRect place = view_.column().page(page).translated(-view_.GetScrollPosition());
     const int from = across_ ? place.left() : place.top(), length = across_ ? place.width() : place.height();
-    painter.fillRect(across_ ? QRect(from, 0, length, height() - 1) : QRect(0, from, width() - 1, length),
-                     palette().base());
+    const auto fill = [&](double begin, double size, const QBrush& brush) {
+      painter.fillRect(across_ ? QRectF(begin, 0, size, height() - 1) : QRectF(0, begin, width() - 1, size), brush);
+    };
+    int edited = -1;
+    QRectF frame;
+    double zero = from;
+    if (guest_ && guest_->GetFrame(edited, frame) && edited == page) {
+      zero = std::round(pixelOf(page, across_ ? frame.left() : frame.bottom()));
+      fill(from, length, palette().button().color().darker(108));
+      fill(zero, pixelOf(page, across_ ? frame.right() : frame.top()) - zero, palette().base());
+    } else {
+      fill(from, length, palette().base());
+    }
     painter.setPen(palette().text().color());
     const int unit = GetTalvekPreferences().GetUnitIndex();
     const Scale& marks = kScales[unit];
-    ticks(painter, from, length, marks.minor, 3);
-    ticks(painter, from, length, marks.middle, 5);
+    const Stretch stretch{static_cast<double>(from), static_cast<double>(from + length), zero};
+    ticks(painter, stretch, marks.minor, 3);
+    ticks(painter, stretch, marks.middle, 5);
     const double zoom = view_.column().zoom();
     // Numbers that would touch each other are left out.
     const double step = marks.number * std::max(1.0, std::ceil(26 / (marks.number * zoom)));
-    for (int i = 1; i * step * zoom < length; ++i) {
-      const int at = from + static_cast<int>(std::lround(i * step * zoom));
-      if (at < -20 || at > (across_ ? width() : height()) + 20) continue;
-      const QString number = QString::number(std::lround(i * step / kUnitNames[unit].points));
+    forEach(stretch, step * zoom, [&](int i, int at) {
+      if (i == 0) return;
+      const QString number = QString::number(std::lround(std::abs(i) * step / kUnitNames[unit].points));
       painter.save();
       painter.translate(across_ ? QPoint(at, 6) : QPoint(6, at));
       if (!across_) painter.rotate(-90);
       painter.drawText(QRect(-20, -6, 40, 12), Qt::AlignCenter, number);
       painter.restore();
-    }
+    });
   }
 
-  void ticks(QPainter& painter, int from, int length, double step, int size) const {
+  // A part of the ruler in pixels, and what it counts from.
+  struct Stretch {
+    double begin, end, zero;
+  };
+  void forEach(const Stretch& stretch, double step, const std::function<void(int, int)>& draw) const {
+    constexpr int kBeyond = 20;  // pixels of a number that is half in sight
+    const double begin = std::max<double>(stretch.begin, -kBeyond);
+    const double end = std::min<double>(stretch.end, (across_ ? width() : height()) + kBeyond);
+    for (int i = static_cast<int>(std::ceil((begin - stretch.zero) / step)); stretch.zero + i * step <= end; ++i)
+      draw(i, static_cast<int>(std::lround(stretch.zero + i * step)));
+  }
+
+  void ticks(QPainter& painter, const Stretch& stretch, double step, int size) const {
     const double pixels = step * view_.column().zoom();
     if (pixels <= 5) return;
-    const int end = (across_ ? height() : width()) - 2, most = across_ ? width() : height();
-    for (int i = std::max(0, static_cast<int>(-from / pixels)); i * pixels <= length; ++i) {
-      const int at = from + static_cast<int>(std::lround(i * pixels));
-      if (at > most) break;
+    const int end = (across_ ? height() : width()) - 2;
+    forEach(stretch, pixels, [&](int, int at) {
       across_ ? painter.drawLine(at, end - size, at, end) : painter.drawLine(end - size, at, end, at);
-    }
+    });
   }
 
   const bool across_;
   bool pressed_ = false;
   CTalvekSevoView& view_;
   ViewSwitches& switches_;
+  RulerGuest* guest_ = nullptr;
 };
 
 PageRulers::PageRulers(CTalvekSevoView& view, ViewSwitches& switches)
@@ -106,15 +152,22 @@ PageRulers::PageRulers(CTalvekSevoView& view, ViewSwitches& switches)
       across_(new RulerBar(Qt::Horizontal, view, switches)),
       down_(new RulerBar(Qt::Vertical, view, switches)) {
   view.viewport()->installEventFilter(this);
-  const auto refresh = [this] {
-    across_->update();
-    down_->update();
-  };
+  const auto refresh = [this] { Refresh(); };
   connect(&view, &CTalvekSevoView::PositionChanged, this, refresh);
   for (const QScrollBar* bar : {view.horizontalScrollBar(), view.verticalScrollBar()}) {
     connect(bar, &QScrollBar::valueChanged, this, refresh);
     connect(bar, &QScrollBar::rangeChanged, this, refresh);
   }
+}
+
+void PageRulers::SetGuest(RulerGuest* guest) {
+  across_->SetGuest(guest);
+  down_->SetGuest(guest);
+}
+
+void PageRulers::Refresh() {
+  across_->update();
+  down_->update();
 }
 
 void PageRulers::SetVisible(bool on) {

@@ -5,16 +5,21 @@
 #include <cmath>
 
 #include "dkd/document/dkguides.h"
+#include "global/quaddrag.h"
 #include "sevo/view/view.h"
 
 namespace {
 
-constexpr int kHandle = 8;   // pixels
-constexpr double kSnap = 8;  // pixels from which guides and grid attract
-constexpr double kSmallestScale = 0.02;
+constexpr int kHandle = 8;           // pixels
+constexpr double kSnap = 8;          // pixels from which guides and grid attract
+constexpr double kTurn = M_PI / 12;  // between the angles that Shift allows
 
 QPointF unit(QPointF way) {
   return way / std::max(std::hypot(way.x(), way.y()), 1e-6);
+}
+
+Point toPoint(QPointF p) {
+  return {p.x(), p.y()};
 }
 
 }  // namespace
@@ -35,17 +40,33 @@ QPointF CSevoSelectRect::place(Grip grip) const {
   return grip.on == Grip::Side ? (corner(grip.index) + corner(grip.index + 1)) / 2 : corner(grip.index);
 }
 
+// Short sides have no handle of their own, which would cover those of the corners.
+template <class Each>
+void CSevoSelectRect::forEachHandle(const CTalvekSevoView& view, const Each& each) const {
+  const QPolygonF corners = ToClient(view, page_, quad_);
+  const bool sides = handles_ == All || handles_ == Free || handles_ == Turning;
+  for (int i = 0; i < 4 && handles_ != None; ++i) {
+    if ((handles_ != Ends || i % 2 == 0) && each(Grip{Grip::Corner, i}, corners[i])) return;
+  }
+  for (int i = 0; i < 4 && sides; ++i) {
+    const QPointF next = corners[(i + 1) % 4], along = next - corners[i];
+    if (std::hypot(along.x(), along.y()) >= 3 * kHandle && each(Grip{Grip::Side, i}, (corners[i] + next) / 2)) return;
+  }
+}
+
+// The middle of something small is there to move it by.
 CSevoSelectRect::Grip CSevoSelectRect::HitTest(const CTalvekSevoView& view, QPoint client) const {
   if (page_ < 0) return {};
   const QPolygonF corners = ToClient(view, page_, quad_);
-  const auto near = [&](QPointF handle) { return (handle - client).manhattanLength() <= kHandle; };
-  for (int i = 0; i < 4 && handles_ != None; ++i) {
-    if (near(corners[i])) return {Grip::Corner, i};
-  }
-  for (int i = 0; i < 4 && handles_ == All; ++i) {
-    if (near((corners[i] + corners[(i + 1) % 4]) / 2)) return {Grip::Side, i};
-  }
-  return {corners.containsPoint(client, Qt::WindingFill) ? Grip::Inside : Grip::Outside};
+  const double toMiddle = ((corners[0] + corners[2]) / 2 - client).manhattanLength();
+  Grip hit{corners.containsPoint(client, Qt::WindingFill) ? Grip::Inside : Grip::Outside};
+  forEachHandle(view, [&](Grip grip, QPointF place) {
+    const double distance = (place - client).manhattanLength();
+    if (distance > kHandle || distance >= toMiddle) return false;
+    hit = grip;
+    return true;
+  });
+  return hit;
 }
 
 // Arrows point across a side, and halve the angle of a corner.
@@ -53,8 +74,11 @@ Qt::CursorShape CSevoSelectRect::GetCursor(Grip grip) const {
   static constexpr Qt::CursorShape kByEighths[] = {Qt::SizeHorCursor, Qt::SizeBDiagCursor, Qt::SizeVerCursor,
                                                    Qt::SizeFDiagCursor};
   if (!IsHandle(grip)) return grip.on == Grip::Inside ? Qt::SizeAllCursor : Qt::ArrowCursor;
+  if (handles_ == Ends) return Qt::CrossCursor;
+  if (handles_ == Turning && grip.on == Grip::Corner) return Qt::OpenHandCursor;
   const QPointF at = corner(grip.index);
   const QPointF inward = grip.on == Grip::Corner ? unit(corner(grip.index + 1) - at) + unit(corner(grip.index + 3) - at)
+                         : handles_ == Turning   ? corner(grip.index + 1) - at
                                                  : place({Grip::Side, grip.index + 2}) - place(grip);
   return kByEighths[(std::lround(std::atan2(inward.y(), inward.x()) / (M_PI / 4)) + 4) % 4];
 }
@@ -74,11 +98,11 @@ DKMatrix CSevoSelectRect::Follow(const CTalvekSevoView& view, QPoint client, Qt:
   const double reach = kSnap / view.column().zoom();
   const bool shift = keys & Qt::ShiftModifier;
   if (IsHandle(grip_)) {
-    if (handles_ == Corners || (shift && grip_.on == Grip::Corner)) return scaleEvenly(by);
-    const QPointF moved = place(grip_) + by;
-    Point snapped{moved.x(), moved.y()};
-    dkPageSnapPoint(page, snapped, reach);
-    return scaleFreely(QPointF(snapped.x, snapped.y) - place(grip_));
+    if (handles_ == Ends) return dragEnd(page, place(grip_) + by, reach, shift);
+    if (handles_ != Turning)
+      return stretch(page, by, reach, handles_ == Corners || (shift && grip_.on == Grip::Corner));
+    if (grip_.on == Grip::Corner) return turn(to - by, to, shift);
+    return quadSlant(quad_, grip_.index, toPoint(by), shift ? kTurn : 0);
   }
   if (shift) std::abs(by.x()) < std::abs(by.y()) ? by.setX(0) : by.setY(0);
   Rect there = rectFromQuad(quad_);
@@ -87,39 +111,44 @@ DKMatrix CSevoSelectRect::Follow(const CTalvekSevoView& view, QPoint client, Qt:
   return {1, 0, 0, 1, by.x() + snap.x, by.y() + snap.y};
 }
 
-// About the opposite corner.
-DKMatrix CSevoSelectRect::scaleEvenly(QPointF by) const {
-  const QPointF fixed = corner(grip_.index + 2), before = corner(grip_.index) - fixed, after = before + by;
-  const double length = QPointF::dotProduct(before, before);
-  const double scale = length > 0 ? std::max(QPointF::dotProduct(before, after) / length, kSmallestScale) : 1;
-  return {scale, 0, 0, scale, fixed.x() * (1 - scale), fixed.y() * (1 - scale)};
+// In proportion a corner stays on its diagonal: it comes to where that crosses a guide.
+DKMatrix CSevoSelectRect::stretch(const DKPage* page, QPointF by, double reach, bool evenly) const {
+  const QuadHandle handle{grip_.on == Grip::Corner ? QuadHandle::Corner : QuadHandle::Side, grip_.index};
+  const Point from = toPoint(place(grip_));
+  if (!evenly) {
+    Point snapped{from.x + by.x(), from.y + by.y()};
+    dkPageSnapPoint(page, snapped, reach);
+    return quadStretch(quad_, handle, {snapped.x - from.x, snapped.y - from.y}, false, handles_ == Free);
+  }
+  const DKMatrix free = quadStretch(quad_, handle, toPoint(by), true, handles_ == Free);
+  const Point fixed = toPoint(place({grip_.on, grip_.index + 2})), at = dkPointTransform(from, free);
+  Point snapped = at;
+  if (!dkPageSnapPoint(page, snapped, reach)) return free;
+  const bool across = std::abs(snapped.x - at.x) > 1e-9;
+  const double before = across ? at.x - fixed.x : at.y - fixed.y;
+  const double after = across ? snapped.x - fixed.x : snapped.y - fixed.y;
+  if (std::abs(before) < 1 || std::abs(after) < 1) return free;
+  const double scale = after / before;
+  return dkMatrixConcat(free, {scale, 0, 0, scale, fixed.x * (1 - scale), fixed.y * (1 - scale)});
 }
 
-// Along the edges of the frame, however it is turned. Where it has no width or height, nothing can grow.
-DKMatrix CSevoSelectRect::scaleFreely(QPointF by) const {
-  QPointF across = unit(corner(3) - corner(0)), up = unit(corner(1) - corner(0));
-  if (across.isNull()) across = up.isNull() ? QPointF(1, 0) : QPointF(up.y(), -up.x());
-  if (up.isNull()) up = {-across.y(), across.x()};
-  const double area = across.x() * up.y() - across.y() * up.x();
-  if (std::abs(area) < 1e-6) return {};
-  const auto alongEdges = [&](QPointF way) {
-    return QPointF(way.x() * up.y() - way.y() * up.x(), across.x() * way.y() - across.y() * way.x()) / area;
-  };
-  const QPointF fixed = place({grip_.on, grip_.index + 2});
-  const QPointF before = alongEdges(place(grip_) - fixed), change = alongEdges(by);
-  const auto factor = [](double size, double more) {
-    return std::abs(size) < 1e-3 ? 1 : std::max(1 + more / size, kSmallestScale);
-  };
-  const double x = factor(before.x(), change.x()), y = factor(before.y(), change.y());
-  DKMatrix matrix{(x * across.x() * up.y() - y * up.x() * across.y()) / area,
-                  across.y() * up.y() * (x - y) / area,
-                  across.x() * up.x() * (y - x) / area,
-                  (y * up.y() * across.x() - x * across.y() * up.x()) / area,
-                  0,
-                  0};
-  matrix.e = fixed.x() - matrix.a * fixed.x() - matrix.c * fixed.y();
-  matrix.f = fixed.y() - matrix.b * fixed.x() - matrix.d * fixed.y();
-  return matrix;
+DKMatrix CSevoSelectRect::turn(QPointF from, QPointF to, bool steps) const {
+  const Point middle = quadCentre(quad_);
+  double angle = pointAngle(middle, toPoint(to)) - pointAngle(middle, toPoint(from));
+  if (steps) angle = std::round(angle / kTurn) * kTurn;
+  return dkMatrixRotateAbout(angle, middle);
+}
+
+DKMatrix CSevoSelectRect::dragEnd(const DKPage* page, QPointF to, double reach, bool steps) const {
+  const Point fixed = toPoint(corner(grip_.index + 2));
+  Point there = toPoint(to);
+  if (steps) {
+    const double angle = std::round(pointAngle(fixed, there) / kTurn) * kTurn, length = pointsDistance(fixed, there);
+    there = {fixed.x + length * std::cos(angle), fixed.y + length * std::sin(angle)};
+  } else {
+    dkPageSnapPoint(page, there, reach);
+  }
+  return quadLineDrag(fixed, toPoint(corner(grip_.index)), there);
 }
 
 // ---- Painting
@@ -132,15 +161,11 @@ void CSevoSelectRect::Paint(const CTalvekSevoView& view, QPainter& painter, cons
 }
 
 void CSevoSelectRect::PaintHandles(const CTalvekSevoView& view, QPainter& painter) const {
-  const QPolygonF corners = ToClient(view, page_, quad_);
-  const auto paint = [&](QPointF at) {
-    painter.drawRect(QRectF(at.x() - kHandle / 2.0, at.y() - kHandle / 2.0, kHandle, kHandle));
-  };
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(QPen(view.palette().highlight().color(), 1.5));
   painter.setBrush(Qt::white);
-  for (int i = 0; i < 4 && handles_ != None; ++i) {
-    paint(corners[i]);
-    if (handles_ == All) paint((corners[i] + corners[(i + 1) % 4]) / 2);
-  }
+  forEachHandle(view, [&](Grip, QPointF at) {
+    painter.drawRect(QRectF(at.x() - kHandle / 2.0, at.y() - kHandle / 2.0, kHandle, kHandle));
+    return false;
+  });
 }

@@ -12,7 +12,14 @@ class QPainter;
 
 class CSevoSelectRect {
  public:
-  enum Handles { None, Corners, All };  ///< Corners: always in proportion
+  enum Handles {
+    None,
+    Corners,  ///< always in proportion
+    All,
+    Free,     ///< the same, and what is dragged past the opposite side is mirrored
+    Turning,  ///< corners turn, sides slant
+    Ends      ///< of a line, see SetUpLine
+  };
   struct Grip {
     enum On { Outside, Inside, Corner, Side } on = Outside;
     int index = 0;  ///< corners as those of a Quad; a side lies between its corner and the next one
@@ -20,6 +27,9 @@ class CSevoSelectRect {
 
   /// Around a quad in points of the page as it is shown. What is being dragged stays so.
   void SetUp(int page, const Quad& shown, Handles handles);
+  /// A line has grips at its ends, the corners 0 and 2.
+  void SetUpLine(int page, Point from, Point to) { SetUp(page, {{from, from, to, to}}, Ends); }
+  bool IsLine() const { return handles_ == Ends; }
   int page() const { return page_; }
   const Quad& quad() const { return quad_; }
 
@@ -30,7 +40,7 @@ class CSevoSelectRect {
   /// A drag begins at a point of the document, which may scroll until it ends.
   void Begin(Grip grip, QPoint document);
   /// From what is in the frame to where the mouse has brought it, in points of the page as it is shown. Guides and grid
-  /// attract it; Shift keeps the direction of a movement, and the proportions.
+  /// attract it; Shift keeps the direction of a movement and the proportions, and turns by steps.
   DKMatrix Follow(const CTalvekSevoView& view, QPoint client, Qt::KeyboardModifiers keys) const;
 
   Qt::CursorShape GetCursor(Grip grip) const;
@@ -44,8 +54,12 @@ class CSevoSelectRect {
  private:
   QPointF corner(int index) const { return {quad_.p[index % 4].x, quad_.p[index % 4].y}; }
   QPointF place(Grip grip) const;
-  DKMatrix scaleEvenly(QPointF by) const;
-  DKMatrix scaleFreely(QPointF by) const;
+  /// Calls `each` for the handles that there are and their places in the window, until it returns true.
+  template <class Each>
+  void forEachHandle(const CTalvekSevoView& view, const Each& each) const;
+  DKMatrix stretch(const struct DKPage* page, QPointF by, double reach, bool evenly) const;
+  DKMatrix turn(QPointF from, QPointF to, bool steps) const;
+  DKMatrix dragEnd(const DKPage* page, QPointF to, double reach, bool steps) const;
 
   int page_ = -1;
   Quad quad_;

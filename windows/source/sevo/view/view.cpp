@@ -100,6 +100,17 @@ void CTalvekSevoView::RedrawPage(int page) {
   drawSoon();
 }
 
+void CTalvekSevoView::RedrawPart(int page, const QRectF& part) {
+  if (!patch(page, part)) RedrawPage(page);
+}
+
+// False where the page has to be drawn as a whole.
+bool CTalvekSevoView::patch(int page, const QRectF& part) {
+  if (drawing_ || !pictures_.Patch(document_.GetDKDoc(), page, part, wishFor(page, {}).annots)) return false;
+  viewport()->update(PageRectToClient(page, part).adjusted(-2, -2, 2, 2));
+  return true;
+}
+
 bool CTalvekSevoView::EndPendingEdit() {
   ViewTool* tool = currentTool();
   return !tool || tool->EndPendingEdit();
@@ -108,6 +119,7 @@ bool CTalvekSevoView::EndPendingEdit() {
 bool CTalvekSevoView::LeaveEditingState() {
   if (!EndPendingEdit()) return false;
   if (ViewTool* tool = currentTool()) tool->Leave();
+  items_.Leave();
   return true;
 }
 
@@ -115,10 +127,9 @@ void CTalvekSevoView::showChange(const DocChange& what) {
   if (what.Has(DocChange::PageList)) {
     RecalcLayout();
     GoToPageIndex(what.first);
-  } else if (what.atOnce && !drawing_ &&
-             pictures_.Patch(document_.GetDKDoc(), what.first, what.area, wishFor(what.first, {}).annots)) {
-    viewport()->update(PageRectToClient(what.first, what.area).adjusted(-2, -2, 2, 2));
-  } else if (what.Has(DocChange::Look | DocChange::Text | DocChange::Annots)) {
+  } else if (what.atOnce && patch(what.first, what.area)) {
+    return;
+  } else if (what.Has(DocChange::Look | DocChange::Text | DocChange::Annots | DocChange::Values)) {
     for (int page = what.first; page <= what.last; ++page) pictures_.Drop(page);
     viewport()->update();
     drawSoon();
@@ -378,10 +389,8 @@ PagePictures::Wish CTalvekSevoView::wishFor(int page, const QRect& window) const
   const double ratio = devicePixelRatioF();
   const QRect place = column_.page(page);
   const QRect seen = (window & place).translated(-place.topLeft());
-  return {page,
-          zoom_ * ratio,
-          QRectF(seen.topLeft() * ratio, QSizeF(seen.size()) * ratio).toAlignedRect(),
-          {zoom_ * 72 / logicalDpiX(), items_.GetPressed()}};
+  return {page, zoom_ * ratio, QRectF(seen.topLeft() * ratio, QSizeF(seen.size()) * ratio).toAlignedRect(),
+          items_.GetLooks(zoom_ * 72 / logicalDpiX())};
 }
 
 // What is missing on the screen comes first, then what scrolling brings next of the pages beside it.

@@ -35,6 +35,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
     ZoomTool = 1,
     SnapshotTool = 7,
     CropTool = 8,
+    LinkTextTool = 9,
     TextTool = 10,
     TextPlusTool = 11,
     ObjectTool = 12,
@@ -50,8 +51,9 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void RecalcLayout();                     ///< pages were added, removed, turned or resized
   void Redraw();                           ///< draws all pages anew
   void RedrawPage(int page);
-  bool EndPendingEdit();     ///< finishes what is being typed or drawn; false when that can't be
-  bool LeaveEditingState();  ///< the same, and lets go of what is selected
+  void RedrawPart(int page, const QRectF& part);  ///< in points as it is shown; at once where that can be
+  bool EndPendingEdit();                          ///< finishes what is being typed or drawn; false when that can't be
+  bool LeaveEditingState();                       ///< the same, and lets go of what is selected
 
   // ---- Pages, counted from 0; -1: none
   int GetCurrentPage() const { return current_; }
@@ -151,10 +153,12 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void turnWindow(int direction);
   void layOut();
 
+  bool patch(int page, const QRectF& part);
   void showChange(const struct DocChange& what);
   void goToChange(const DocChange& what);
 
   ViewTool* currentTool() const { return GetTool(tool_); }
+  ViewTool* toolAt(QPoint client) const;
   bool needsPage(int page) const;
   void releaseHidden();
 
@@ -185,5 +189,6 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   QPoint pressed_, pressedScroll_;  ///< where the mouse went down, and what was shown there
   QTimer edgeTimer_;                ///< runs while something is dragged outside the window
   bool panning_ = false, moved_ = false;
+  ViewTool* pressedTool_ = nullptr;  ///< that the mouse went down for
   QRubberBand* band_ = nullptr;
 };

@@ -36,8 +36,8 @@ void CTalvekSevoView::mousePressEvent(QMouseEvent* event) {
   moved_ = false;
   const bool left = event->button() == Qt::LeftButton;
   const bool marks = left && currentTool() && currentTool()->TakesArea();
-  // What no tool wants moves the pages.
-  panning_ = event->button() == Qt::MiddleButton || (left && !marks);
+  // What no tool wants moves the pages, but for fields that are filled in with another one than the hand.
+  panning_ = event->button() == Qt::MiddleButton || (left && !marks && pressedTool_ == currentTool());
   if (marks) {
     band_ = new QRubberBand(QRubberBand::Rectangle, viewport());
     band_->setGeometry(QRect(pressed_, QSize()));
@@ -101,8 +101,17 @@ void CTalvekSevoView::mouseReleaseEvent(QMouseEvent* event) {
   updateCursor(event->position().toPoint());
 }
 
-bool CTalvekSevoView::toolTakes(QMouseEvent& event) {
+// Fields are filled in while texts and objects are edited, too.
+ViewTool* CTalvekSevoView::toolAt(QPoint client) const {
   ViewTool* tool = currentTool();
+  return tool && tool->FillsFields() && items_.IsFilledIn(client) ? GetTool(HandTool) : tool;
+}
+
+bool CTalvekSevoView::toolTakes(QMouseEvent& event) {
+  const bool pressed = event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick;
+  if (pressed) pressedTool_ = toolAt(event.position().toPoint());
+  ViewTool* tool = pressedTool_ ? pressedTool_ : currentTool();
+  if (event.type() == QEvent::MouseButtonRelease) pressedTool_ = nullptr;
   if (!tool || panning_ || !tool->OnMouse(event)) return false;
   updateCursor(event.position().toPoint());
   return true;
@@ -237,7 +246,7 @@ void CTalvekSevoView::ShowDest(const DKDest& dest) {
 }
 
 void CTalvekSevoView::updateCursor(QPoint client, Qt::KeyboardModifiers keys) {
-  const ViewTool* tool = currentTool();
+  const ViewTool* tool = toolAt(client);
   const QCursor cursor = panning_ ? Qt::ClosedHandCursor : tool ? tool->GetCursor(client, keys) : QCursor();
   if (viewport()->cursor() != cursor) viewport()->setCursor(cursor);
 }

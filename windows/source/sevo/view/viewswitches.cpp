@@ -9,6 +9,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dktextchars.h"
@@ -25,8 +26,8 @@
 
 namespace {
 
-constexpr QColor kGuideColour(149, 200, 188), kMajorLine(230, 230, 230), kMinorLine(242, 242, 242),
-    kFieldShade(220, 220, 255), kBoundary(110, 150, 220), kMarks(60, 130, 230);
+constexpr QColor kGuideColour(149, 200, 188), kCaughtColour(230, 110, 20), kMajorLine(230, 230, 230),
+    kMinorLine(242, 242, 242), kFieldShade(220, 220, 255), kBoundary(110, 150, 220), kMarks(60, 130, 230);
 constexpr double kGrasp = 3;         // pixels beside a guide that still take hold of it
 constexpr double kWordGap = 0.15;    // of the height of a line; smaller gaps are between letters
 constexpr double kClosestLines = 4;  // pixels; closer ones would only darken the page
@@ -110,6 +111,7 @@ void paintFields(QPainter& painter, const PagePainter& place, const DKPage* page
     Rect rect;
     if (!annot || dkDictGetName(annot, DKN.Subtype) != DKN.Widget || !dkAnnotGetRect(annot, rect)) continue;
     if (dkDictGetInt(annot, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW)) continue;
+    if (dkFieldGetFlags(annot) & DK_FIELD_READ_ONLY) continue;
     painter.fillRect(place.ToClient(rect), kFieldShade);
   }
 }
@@ -307,6 +309,31 @@ ViewSwitches::Guide ViewSwitches::GuideAt(QPoint client) const {
     if (near(y, point.y)) return {index, !upright, y};
   }
   return {};
+}
+
+void ViewSwitches::PaintCaught(QPainter& painter, int index, const QRectF& shown) const {
+  const DKPage* page = dkDocGetPage(document_.GetDKDoc(), index);
+  DKMatrix toPage;
+  if (!page || !dkDocReadOptions(page->doc).showGuides || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
+  const Rect box = dkRectTransform({shown.bottom(), shown.left(), shown.top(), shown.right()}, toPage);
+  const Rect margins = dkPageGetMarginRect(page);
+  DKGuides lines = dkPageGetGuides(page);
+  lines.x.insert(lines.x.end(), {margins.left, margins.right});
+  lines.y.insert(lines.y.end(), {margins.bottom, margins.top});
+  const auto meets = [](double line, double a, double b) {
+    return std::abs(line - a) < kGeometryTolerance || std::abs(line - b) < kGeometryTolerance;
+  };
+  painter.save();
+  painter.setRenderHint(QPainter::Antialiasing, false);
+  painter.setPen(QPen(kCaughtColour, 2));
+  const PagePainter place(painter, view_, index, page);
+  for (const double x : lines.x) {
+    if (meets(x, box.left, box.right)) place.LineAtX(x);
+  }
+  for (const double y : lines.y) {
+    if (meets(y, box.bottom, box.top)) place.LineAtY(y);
+  }
+  painter.restore();
 }
 
 void ViewSwitches::ShowGuide(const Guide& guide, QPoint client) {

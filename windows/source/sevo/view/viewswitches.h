@@ -18,6 +18,8 @@ class ViewSwitches : public CCmdTarget {
   ViewSwitches(CTalvekSevoView& view, CTalvekSevoDoc& document);
   ~ViewSwitches() override;
 
+  PageRulers& GetRulers() { return *rulers_; }
+
   struct Guide {
     int page = -1;  ///< -1: none
     bool vertical = false;
@@ -29,6 +31,8 @@ class ViewSwitches : public CCmdTarget {
   void ShowGuide(const Guide& guide, QPoint client);
   /// Leaves it at a point of the window; beside the pages it goes. False when it was not dragged.
   bool PlaceGuide(const Guide& guide, QPoint client);
+  /// Lights up the guides and margins that an edge of a dragged box has come to, in points of the page as it is shown.
+  void PaintCaught(QPainter& painter, int page, const QRectF& box) const;
   /// The drag was given up. False when there was none.
   bool DropGuide();
 

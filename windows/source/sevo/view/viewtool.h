@@ -39,6 +39,8 @@ class ViewTool {
   virtual void OnArea(const QRect&) {}
   /// The paths show that clip others: objects can only be taken out of a clip that is seen.
   virtual bool ShowsClips() const { return false; }
+  /// Form fields answer the mouse as they do with the hand.
+  virtual bool FillsFields() const { return false; }
   /// What is selected stays when one such tool follows another.
   virtual bool KeepsSelection() const { return false; }
 

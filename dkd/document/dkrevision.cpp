@@ -1,0 +1,440 @@
+// Both revisions are walked side by side from their trailers. What a signature allows hangs on the place: a field may
+// get a value and a look that shows it, a list of comments may grow, all else has to be the same. An object that serves
+// at several places is looked at for each kind of place.
+//
+// The old bytes are the beginning of the new ones, so objects without references that lie at the same offset are equal
+// and need no comparison.
+#include "dkd/document/dkrevision.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string_view>
+#include <tuple>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dkpagetree.h"
+#include "dkd/file/dkserialiser.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+
+namespace {
+
+constexpr int kDeepest = 500;
+constexpr double kSameNumber = 1e-6;
+
+const DKName kSig = dkNameCreate("Sig");
+
+bool isOneOf(DKName key, std::initializer_list<std::string_view> names) {
+  return std::ranges::find(names, key->view()) != names.end();
+}
+
+// What hangs on pages to tell readers something, and can be added without a change of the page.
+bool isComment(const DKDict* annot) {
+  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  return subtype &&
+         isOneOf(subtype, {"Text", "FreeText", "Line", "Square", "Circle", "Polygon", "PolyLine", "Highlight",
+                           "Underline", "Squiggly", "StrikeOut", "Stamp", "Caret", "Ink", "Popup"});
+}
+bool isWidget(const DKDict* annot) {
+  return dkDictGet(annot, DKN.Subtype).isName(DKN.Widget);
+}
+
+DKObj inherited(const DKDict* field, DKName key) {
+  for (int i = 0; field && i < kDeepest; ++i, field = dkDictGetDict(field, DKN.Parent)) {
+    if (const DKObj value = dkDictGet(field, key); !value.isNull()) return value;
+  }
+  return {};
+}
+bool isSignatureField(const DKDict* field) {
+  return inherited(field, DKN.FT).isName(kSig);
+}
+
+istr nameOf(const DKDict* field) {
+  istr name;
+  for (int i = 0; field && i < kDeepest; ++i, field = dkDictGetDict(field, DKN.Parent)) {
+    const DKObj part = dkDictGet(field, DKN.T);
+    if (part.type == DKType::String) name = dkString2ichar(part.asString()) + (name.empty() ? u"" : u".") + name;
+  }
+  return name;
+}
+
+bool showsSomething(const DKDict* widget) {
+  constexpr std::int64_t kUnseen = 2 | 32;  // hidden, not to be viewed
+  Rect box;
+  return dkArrayToRect(dkDictGetArray(widget, DKN.Rect), box) && box.width() > 0 && box.height() > 0 &&
+         !(dkDictGetInt(widget, DKN.F) & kUnseen) && dkDictFind(widget, DKN.AP);
+}
+
+class Comparison {
+ public:
+  Comparison(DKDoc* old, DKDoc* now, DKRevisionChanges& changes) : old_(old), now_(now), changes_(changes) {}
+
+  void Run() {
+    const DKDict *before = old_->catalog, *after = now_->catalog;
+    const Step step(*this, "Root");
+    eachKey(before, after, [&](DKName key, const DKObj& a, const DKObj& b) {
+      // Data for checking signatures, what only describes the document, and what certain programs may do with it.
+      if (isOneOf(key, {"DSS", "Extensions", "Version", "Metadata", "StructTreeRoot", "MarkInfo", "Perms", "Type"}))
+        return;
+      if (key == DKN.AcroForm)
+        form(resolve(old_, a).asDict(), resolve(now_, b).asDict());
+      else if (key != DKN.Pages)
+        same(a, b);
+    });
+    pages();
+  }
+
+ private:
+  // Where the walk is, for the message.
+  struct Step {
+    Step(Comparison& comparison, std::string_view name) : path(comparison.path_), length(path.size()) {
+      if (!path.empty()) path += '/';
+      path += name;
+    }
+    ~Step() { path.resize(length); }
+    std::string& path;
+    std::size_t length;
+  };
+
+  static DKObj resolve(DKDoc* doc, const DKObj& value) { return dkDocResolve(doc, value); }
+
+  void differs() {
+    if (!changes_.other) changes_.where = path_;
+    changes_.other = true;
+  }
+
+  template <class Visit>
+  void eachKey(const DKDict* before, const DKDict* after, const Visit& visit) {
+    const auto value = [](const DKDict* dict, DKName key) {
+      const DKObj* found = dkDictFind(dict, key);
+      return found ? *found : DKObj();
+    };
+    for (std::uint32_t i = 0; before && i < before->count; ++i) {
+      const Step step(*this, before->entries[i].key->view());
+      visit(before->entries[i].key, before->entries[i].value, value(after, before->entries[i].key));
+    }
+    for (std::uint32_t i = 0; after && i < after->count; ++i) {
+      if (dkDictFind(before, after->entries[i].key)) continue;
+      const Step step(*this, after->entries[i].key->view());
+      visit(after->entries[i].key, DKObj(), after->entries[i].value);
+    }
+  }
+
+  // ---- What has to be the same
+
+  void same(const DKObj& a, const DKObj& b) {
+    if (!equal(a, b, 0)) differs();
+  }
+
+  bool equal(const DKObj& a, const DKObj& b, int depth) {
+    if (depth > kDeepest) return false;
+    if (a.type == DKType::Ref || b.type == DKType::Ref) {
+      const DKRef x = a.type == DKType::Ref ? a.ref : 0, y = b.type == DKType::Ref ? b.ref : 0;
+      // What is being compared further up counts as equal here.
+      if (x && y && !equal_.emplace(x, y).second) return !unequal_.contains({x, y});
+      const bool result = equalValues(resolve(old_, a), resolve(now_, b), depth);
+      if (x && y && !result) unequal_.emplace(x, y);
+      return result;
+    }
+    return equalValues(a, b, depth);
+  }
+
+  bool equalValues(const DKObj& a, const DKObj& b, int depth) {
+    if (a.isNumber() && b.isNumber()) return std::fabs(a.asReal() - b.asReal()) < kSameNumber;
+    if (a.type != b.type) return false;
+    switch (a.type) {
+      case DKType::Name:
+        return a.name == b.name;
+      case DKType::String:
+        return a.asString() == b.asString();
+      case DKType::Bool:
+        return a.boolean == b.boolean;
+      case DKType::Array:
+        if (a.array->count != b.array->count) return false;
+        for (std::uint32_t i = 0; i < a.array->count; ++i)
+          if (!equal(a.array->items[i], b.array->items[i], depth + 1)) return false;
+        return true;
+      case DKType::Dict:
+        return equalDicts(a.dict, b.dict, depth);
+      case DKType::Stream:
+        return equalDicts(a.stream->dict, b.stream->dict, depth) && equalBytes(a.stream, b.stream);
+      default:
+        return true;
+    }
+  }
+
+  bool equalDicts(const DKDict* a, const DKDict* b, int depth) {
+    // A page, a field or the catalogue, when something leads there, is compared at its own place.
+    const DKObj type = dkDictGet(a, DKN.Type);
+    const bool place = type.isName(DKN.Page) || type.isName(DKN.Catalog) || isWidget(a) || dkDictFind(a, DKN.FT);
+    if (place && depth > 0) return a->ref == b->ref;
+    const auto lacks = [&](const DKDict* in, const DKDictEntry& entry, DKDoc* doc) {
+      return !dkDictFind(in, entry.key) && !resolve(doc, entry.value).isNull();
+    };
+    for (const DKDictEntry& entry : *a) {
+      if (entry.key == DKN.Length) continue;  // of streams, whose bytes are compared
+      const DKObj* other = dkDictFind(b, entry.key);
+      if (other ? !equal(entry.value, *other, depth + 1) : lacks(b, entry, old_)) return false;
+    }
+    return std::none_of(b->begin(), b->end(), [&](const DKDictEntry& entry) { return lacks(a, entry, now_); });
+  }
+
+  static bool equalBytes(const DKStream* a, const DKStream* b) {
+    if (a->offset == b->offset && a->length == b->length && a->offset) return true;
+    std::string x, y;
+    return dkStreamGetRaw(a, x) == 0 && dkStreamGetRaw(b, y) == 0 && x == y;
+  }
+
+  // ---- The form
+
+  void form(const DKDict* before, const DKDict* after) {
+    eachKey(before, after, [&](DKName key, const DKObj& a, const DKObj& b) {
+      if (key == DKN.Fields)
+        fields(resolve(old_, a).asArray(), resolve(now_, b).asArray(), false);
+      else if (key == DKN.DR)
+        grown(a, b, 0);
+      else if (key->view() != "SigFlags" && !(key == DKN.DA && a.isNull()))
+        same(a, b);
+    });
+  }
+
+  // Resources may get further names.
+  void grown(const DKObj& a, const DKObj& b, int depth) {
+    const DKDict *before = resolve(old_, a).asDict(), *after = resolve(now_, b).asDict();
+    if (!before) return;
+    if (!after) return differs();
+    for (const DKDictEntry& entry : *before) {
+      const Step step(*this, entry.key->view());
+      const DKObj* other = dkDictFind(after, entry.key);
+      if (!other)
+        differs();
+      else if (depth == 0 && resolve(old_, entry.value).type == DKType::Dict)
+        grown(entry.value, *other, 1);
+      else
+        same(entry.value, *other);
+    }
+  }
+
+  // Fields are known by their numbers: new ones can stand before the old ones.
+  void fields(const DKArray* before, const DKArray* after, bool valueChanged) {
+    std::set<DKRef> left;
+    for (std::uint32_t i = 0; i < dkArrayGetCount(after); ++i)
+      if (after->items[i].type == DKType::Ref) left.insert(after->items[i].ref);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(before); ++i) {
+      const Step step(*this, std::to_string(i));
+      const DKObj& item = before->items[i];
+      if (item.type != DKType::Ref) {
+        if (i >= dkArrayGetCount(after)) return differs();
+        same(item, after->items[i]);
+      } else if (left.erase(item.ref)) {
+        field(item.ref, valueChanged);
+      } else if (!dkDocGetObj(old_, item.ref).isNull()) {
+        differs();
+      }
+    }
+    for (const DKRef ref : left) newField(ref);
+  }
+
+  void newField(DKRef ref) {
+    const DKDict* field = dkDocGetObj(now_, ref).asDict();
+    if (!field || !seenFields_.insert(ref).second) return;
+    if (!isSignatureField(field)) return differs();
+    if (showsSomething(field)) changes_.signatures.insert(ref);
+    const DKArray* kids = dkDictGetArray(field, DKN.Kids);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(kids); ++i)
+      if (kids->items[i].type == DKType::Ref) newField(kids->items[i].ref);
+  }
+
+  void field(DKRef ref, bool valueChanged) {
+    if (!seenFields_.insert(ref).second) return;
+    const DKDict *before = dkDocGetObj(old_, ref).asDict(), *after = dkDocGetObj(now_, ref).asDict();
+    if (!before && !after) return;
+    if (!before || !after) return differs();
+    const DKObj* const nothing = nullptr;
+    const auto changed = [&](DKName key) {
+      const DKObj *a = dkDictFind(before, key), *b = dkDictFind(after, key);
+      if (a == nothing && b == nothing) return false;
+      return !equal(a ? *a : DKObj(), b ? *b : DKObj(), 0);
+    };
+    const bool signature = isSignatureField(after), wasSigned = dkDictGetDict(before, DKN.V);
+    const bool value = changed(DKN.V) || changed(DKN.AS);
+    valueChanged |= value;
+    if (signature && value) {
+      if (wasSigned) return differs();
+      if (showsSomething(after)) changes_.signatures.insert(ref);
+    }
+    if (!signature && value) changes_.fields.insert(nameOf(after));
+    eachKey(before, after, [&](DKName key, const DKObj& a, const DKObj& b) {
+      if (key == DKN.V || key == DKN.AS || key == DKN.Parent || key == DKN.P || isOneOf(key, {"I", "M"})) return;
+      if (key == DKN.Kids)
+        fields(resolve(old_, a).asArray(), resolve(now_, b).asArray(), valueChanged);
+      else if (!(key == DKN.AP && valueChanged && !wasSigned) &&
+               !(signature && value && isOneOf(key, {"F", "Lock", "MK"})))
+        same(a, b);
+    });
+  }
+
+  // ---- Pages
+
+  void pages() {
+    const std::size_t count = old_->pages.size();
+    const bool same = count == now_->pages.size() &&
+                      std::ranges::equal(old_->pages, now_->pages, {}, &DKPageSlot::ref, &DKPageSlot::ref);
+    const Step step(*this, "Pages");
+    if (!same) return differs();
+    for (std::size_t i = 0; i < count; ++i) {
+      const Step number(*this, std::to_string(i));
+      page(static_cast<int>(i));
+    }
+  }
+
+  void page(int index) {
+    const DKPage *before = dkDocGetPage(old_, index), *after = dkDocGetPage(now_, index);
+    for (const DKName key : {DKN.Resources, DKN.MediaBox, DKN.CropBox, DKN.Rotate}) {
+      const Step step(*this, key->view());
+      same(dkPageGetInherited(before, key), dkPageGetInherited(after, key));
+    }
+    eachKey(before->dict, after->dict, [&](DKName key, const DKObj& a, const DKObj& b) {
+      if (key == DKN.Annots)
+        annots(resolve(old_, a).asArray(), resolve(now_, b).asArray());
+      else if (!isOneOf(key, {"Parent", "Resources", "MediaBox", "CropBox", "Rotate", "StructParents", "Tabs",
+                              "LastModified", "Metadata", "PieceInfo"}))
+        same(a, b);
+    });
+    dkPageRelease(old_, index);
+    dkPageRelease(now_, index);
+  }
+
+  void annots(const DKArray* before, const DKArray* after) {
+    std::set<DKRef> old;
+    std::vector<const DKDict*> direct;
+    for (std::uint32_t i = 0; i < dkArrayGetCount(before); ++i) {
+      if (before->items[i].type == DKType::Ref) old.insert(before->items[i].ref);
+    }
+    for (std::uint32_t i = 0; i < dkArrayGetCount(after); ++i) {
+      const Step step(*this, std::to_string(i));
+      const DKObj& item = after->items[i];
+      const DKDict* annot = resolve(now_, item).asDict();
+      if (!annot) continue;
+      if (item.type == DKType::Ref && old.erase(item.ref)) {
+        if (isWidget(annot))
+          field(item.ref, seenFields_.contains(item.ref));
+        else if (!equal(item, item, 0))
+          isComment(annot) ? void(changes_.comments = true) : differs();
+      } else if (item.type != DKType::Ref && i < dkArrayGetCount(before) && before->items[i].type != DKType::Ref) {
+        if (!equal(before->items[i], item, 0)) isComment(annot) ? void(changes_.comments = true) : differs();
+      } else if (isWidget(annot)) {
+        if (item.type != DKType::Ref) return differs();
+        newField(item.ref);
+      } else if (isComment(annot)) {
+        changes_.comments = true;
+      } else {
+        differs();
+      }
+    }
+    for (const DKRef gone : old) {
+      const DKDict* annot = dkDocGetObj(old_, gone).asDict();
+      if (annot) isComment(annot) ? void(changes_.comments = true) : differs();
+    }
+  }
+
+  DKDoc *old_, *now_;
+  DKRevisionChanges& changes_;
+  std::string path_;
+  std::set<std::pair<DKRef, DKRef>> equal_, unequal_;
+  std::set<DKRef> seenFields_;
+};
+
+// A revision ends with the place of its table, and nothing else behind it.
+bool isRevision(VNKSource& source, std::uint64_t length) {
+  constexpr std::uint64_t kTail = 1024;
+  const std::uint64_t size = std::min(length, kTail);
+  const auto* bytes = reinterpret_cast<const char*>(source.Data(length - size, size));
+  if (!bytes) return false;
+  std::string_view tail(bytes, size);
+  constexpr std::string_view kBegin = "startxref", kEnd = "%%EOF";
+  const std::size_t begin = tail.rfind(kBegin);
+  if (begin == tail.npos) return false;
+  tail.remove_prefix(begin + kBegin.size());
+  const std::size_t end = tail.find(kEnd);
+  if (end == tail.npos) return false;
+  const auto isBlank = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
+  return std::ranges::all_of(tail.substr(0, end), [&](char c) { return isBlank(c) || (c >= '0' && c <= '9'); }) &&
+         std::ranges::all_of(tail.substr(end + kEnd.size()), isBlank);
+}
+
+// A new table can lead to objects among the old bytes that stood for nothing there, or for something else.
+bool leadsBack(const DKDoc* old, const DKDoc* now, std::uint64_t length) {
+  for (std::size_t i = 0; i < now->xref.entries.size(); ++i) {
+    const DKXRefEntry& entry = now->xref.entries[i];
+    if (entry.kind != DKXRefEntry::InFile || entry.place + now->headerOffset >= length) continue;
+    const DKXRefEntry* before = i < old->xref.entries.size() ? &old->xref.entries[i] : nullptr;
+    if (!before || before->kind != entry.kind || before->place != entry.place) return true;
+  }
+  return false;
+}
+
+bool isBlank(VNKSource& source, std::uint64_t from) {
+  const std::uint64_t length = source.size() - from;
+  const auto* bytes = source.Data(from, length);
+  return bytes && std::all_of(bytes, bytes + length, [](unsigned char c) { return c <= ' '; });
+}
+
+}  // namespace
+
+int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& changes) {
+  changes = {};
+  const std::shared_ptr<VNKSource>& source = file->source;
+  if (!isRevision(*source, length)) {
+    changes.other = true;
+    changes.where = "trailer";
+    return 0;
+  }
+  if (isBlank(*source, length)) return 0;
+  if (!isRevision(*source, source->size())) {
+    changes.other = true;
+    changes.where = "trailer";
+    return 0;
+  }
+  std::unique_ptr<DKDoc> old;
+  if (const int error = dkDocOpenSource(VNKSource::Beginning(source, length), file->password, old)) return error;
+  // What was added has to bring its table: other readers may find objects that this one passes over.
+  if (file->xref.start + file->headerOffset < length || file->xref.repaired != old->xref.repaired ||
+      leadsBack(old.get(), file, length)) {
+    changes.other = true;
+    changes.where = "trailer";
+    return 0;
+  }
+  Comparison(old.get(), file, changes).Run();
+  return 0;
+}
+
+std::vector<DKRef> dkDocGetChangedObjects(DKDoc* doc) {
+  std::vector<DKRef> changed;
+  std::unique_ptr<DKDoc> file;
+  const VNKErrorGuard guard;
+  dkDocRebuildPageTree(doc);
+  if (dkDocOpenSource(doc->source, doc->password, file)) return changed;
+  std::string now, before;
+  const std::vector<DKXRefEntry>& entries = doc->xref.entries;
+  for (std::uint32_t number = 1; number < entries.size(); ++number) {
+    const DKXRefEntry& entry = entries[number];
+    if (entry.state != DKXRefEntry::Loaded || entry.kind == DKXRefEntry::Free) continue;
+    const DKRef ref = dkRefMake(number, entry.generation);
+    // New objects go along with those that lead to them.
+    if (number >= file->xref.entries.size() || file->xref.entries[number].kind == DKXRefEntry::Free) continue;
+    const auto textOf = [](const DKObj& value, std::string& text) {
+      text.clear();
+      const DKStream* stream = value.asStream();
+      DKValueWriter writer;
+      stream ? writer.AppendDict(text, stream->dict) : writer.Append(text, value);
+      if (stream) text += stream->bytes ? "new" : std::to_string(stream->offset);
+    };
+    textOf(entry.value, now);
+    textOf(dkDocGetObj(file.get(), ref), before);
+    if (now != before) changed.push_back(ref);
+  }
+  return changed;
+}

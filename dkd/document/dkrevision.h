@@ -1,0 +1,25 @@
+// What happened to a document since an earlier revision of its file, as far as it matters for a signature over that
+// one.
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "dkd/document/dkdoc.h"
+
+struct DKRevisionChanges {
+  bool comments = false;       ///< were added, changed or taken away
+  bool other = false;          ///< anything that signing, filling in and commenting don't do
+  std::string where;           ///< the first such place: "Root/Pages/0/Contents"
+  std::set<istr> fields;       ///< whole names of those that were filled in
+  std::set<DKRef> signatures;  ///< fields of signatures that show something and were not there, or not signed
+};
+
+/// Compares the first `length` bytes of a file, as a document, with the whole, which nobody has edited since it was
+/// opened. Both are read as pages are. Returns 0 or an error code.
+int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& changes);
+
+/// The objects of a document that differ from its file: what a save by appending has to write.
+std::vector<DKRef> dkDocGetChangedObjects(DKDoc* doc);

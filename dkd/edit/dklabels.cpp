@@ -1,0 +1,127 @@
+#include "dkd/edit/dklabels.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dklists.h"
+
+namespace {
+
+constexpr istrview kBullet = u"\u2022", kFirstNumber = u"1.";
+
+// The label that an item should have.
+istr labelFor(const DKTLStory& story, std::uint32_t para) {
+  const DKTLList list = story.paras[para].props.list;
+  if (list == DKTLList::None) return {};
+  const istr own = dkTLLabelGetStr(story, para);
+  const int before = dkTLItemBefore(story, para);
+  const bool fits = dkTLLabelGetKind(own) == list;
+  if (before < 0) return fits ? own : istr(list == DKTLList::Numbers ? kFirstNumber : kBullet);
+  const istr label = dkTLLabelGetStr(story, static_cast<std::uint32_t>(before));
+  if (list == DKTLList::Bullets) return fits ? own : label;
+  const int second = dkTLItemBefore(story, static_cast<std::uint32_t>(before));
+  return dkTLLabelGetNext(label, second < 0 ? istr() : dkTLLabelGetStr(story, static_cast<std::uint32_t>(second)));
+}
+
+// What a new label looks like: those of its list and level, the item before first; else the text.
+const DKTLChar& modelFor(const DKTLStory& story, std::uint32_t para) {
+  const DKTLParaProps& props = story.paras[para].props;
+  const auto isLike = [&](std::uint32_t i) {
+    const DKTLParaProps& other = story.paras[i].props;
+    return i != para && other.list == props.list && other.level == props.level &&
+           story.chars[dkTLParaStart(story, i)].flags & DKTL_LABEL;
+  };
+  std::uint32_t like = para;
+  while (like > 0 && !isLike(like)) --like;
+  if (!isLike(like)) {
+    like = para;
+    while (like + 1 < story.paras.size() && !isLike(like)) ++like;
+  }
+  return story.chars[dkTLParaStart(story, isLike(like) ? like : para)];
+}
+
+// Items that were copied bring their labels as text.
+bool hasTypedLabel(const DKTLStory& story, std::uint32_t para) {
+  const std::uint32_t start = dkTLParaStart(story, para);
+  if (story.paras[para].props.list == DKTLList::None || story.chars[start].flags & DKTL_LABEL) return false;
+  std::uint32_t end = start;
+  while (!(story.chars[end].flags & (DKTL_TAB | DKTL_PARA_END))) ++end;
+  return story.chars[end].flags & DKTL_TAB && dkTLLabelGetKind(dkTLGetStr(story, start, end)) != DKTLList::None;
+}
+
+int setLabel(DKTLSelection& range, std::uint32_t para, istrview label) {
+  DKTLStory& story = *range.story;
+  const std::uint32_t start = dkTLParaStart(story, para), end = dkTLLabelEnd(story, para);
+  std::vector<DKTLChar> made;
+  if (!label.empty()) {
+    const DKTLChar model = modelFor(story, para);
+    if (const int error = dkTLMakeChars(story, start, model, istr(label) + u"\t", made)) return error;
+    for (DKTLChar& c : made) {
+      c.home = story.chars[end].home;  // the model may stand on another page
+      c.flags |= DKTL_LABEL;
+      c.flags &= static_cast<std::uint16_t>(~DKTL_MAY_END);
+    }
+  }
+  dkTLReplaceChars(range, start, end, made);
+  return 0;
+}
+
+// In many lists the numbers end below each other: an item begins where another one does whose number is as long, and
+// moves out when it has no room.
+void fitIndent(DKTLStory& story, std::uint32_t para) {
+  constexpr double kRoom = 0.3;  // ems between the number and its text
+  DKTLParaProps props = story.paras[para].props;
+  if (props.list != DKTLList::Numbers) return;
+  const std::size_t length = dkTLLabelGetStr(story, para).size();
+  double needed = 0;
+  for (std::uint32_t i = dkTLParaStart(story, para); i + 1 < dkTLLabelEnd(story, para); ++i) {
+    const DKTLStyle& style = story.styles[story.chars[i].style];
+    if (needed == 0) needed = kRoom * std::abs(style.size) * std::hypot(style.shape.c, style.shape.d);
+    needed += dkTLCharWidth(story, story.chars[i]);
+  }
+  const auto like = std::find_if(story.paras.begin(), story.paras.end(), [&](const DKTLPara& other) {
+    const auto i = static_cast<std::uint32_t>(&other - story.paras.data());
+    return i != para && other.props.list == props.list && other.props.level == props.level &&
+           dkTLLabelGetStr(story, i).size() == length;
+  });
+  if (like != story.paras.end())
+    props.first = like->props.first;
+  else
+    props.first = std::max(std::min(props.first, props.start - needed), 0.0);
+  if (props != story.paras[para].props) dkTLParaSetProps(story, para, props);
+}
+
+}  // namespace
+
+int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& end) {
+  DKTLStory& story = *range.story;
+  const bool any = std::any_of(story.paras.begin(), story.paras.end(),
+                               [](const DKTLPara& para) { return para.props.list != DKTLList::None; });
+  std::vector<bool> changed(story.paras.size());
+  const std::uint32_t given = end;
+  for (std::uint32_t i = first; i < story.paras.size() && (any || i < given); ++i) {
+    // Behind these paragraphs only those that count on from a changed one: others are as somebody wanted them.
+    const int before = i < given ? 0 : dkTLItemBefore(story, i);
+    const auto number = static_cast<std::uint32_t>(before);
+    if (i >= given && (before < 0 || (number >= given && !changed[number]))) continue;
+    if (hasTypedLabel(story, i)) dkTLTakeLabel(story, i);
+    const istr label = labelFor(story, i);
+    if (label == dkTLLabelGetStr(story, i)) continue;
+    if (const int error = setLabel(range, i, label)) return error;
+    fitIndent(story, i);
+    changed[i] = true;
+    end = std::max(end, i + 1);
+  }
+  return 0;
+}
+
+bool dkTLIsBehindLabel(const DKTLSelection& at) {
+  const std::uint32_t para = dkTLParaOf(*at.story, at.last);
+  return at.story->paras[para].props.list != DKTLList::None && at.last == dkTLLabelEnd(*at.story, para);
+}
+
+bool dkTLIsEmptyItem(const DKTLSelection& at) {
+  return dkTLIsBehindLabel(at) && at.story->chars[at.last].flags & DKTL_PARA_END;
+}

@@ -1,0 +1,14 @@
+// The labels of list items follow their paragraphs: new items get one, numbers count on, and what is no item any more
+// loses its own.
+#pragma once
+
+#include "dkd/edit/dksel.h"
+
+/// Puts the labels of some paragraphs right, and those that count on from them. `end` is then behind the last one that
+/// has changed, and the selection is where its characters are. Returns 0 or an error code.
+int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& end);
+
+/// Whether the caret stands at the beginning of an item.
+bool dkTLIsBehindLabel(const DKTLSelection& at);
+/// Whether it stands in one that has only its label.
+bool dkTLIsEmptyItem(const DKTLSelection& at);

@@ -1,0 +1,231 @@
+// What a format changes is moved by just as much: lines keep the small differences that the file gave them, and stand
+// where they stood when the old format comes back. Then they are broken anew.
+
+#include "dkd/edit/dkparaformat.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "dkd/edit/dklabels.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dklists.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlshow.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kSame = 0.01;  // points
+constexpr double kMost = 10000;
+constexpr double kLevelStep = 18;  // points between the texts of two levels, and from a label to its text
+constexpr int kMostLevels = 30;
+
+struct ParaRange {
+  std::uint32_t first, end;
+};
+
+ParaRange parasOf(const DKTLSelection& range) {
+  const std::uint32_t last = range.empty() ? range.begin() : range.end() - 1;
+  return {dkTLParaOf(*range.story, range.begin()), dkTLParaOf(*range.story, last) + 1};
+}
+
+// Whether all lines begin at its indents.
+bool isFromLeft(const DKTLParaProps& props) {
+  return props.align == DKTLAlign::Left || (props.align == DKTLAlign::Justify && props.lastLine != DKTLLastLine::Right);
+}
+
+// Moves what stands in a line's frame from this line on.
+void moveDown(DKTLStory& story, std::size_t from, double by) {
+  const std::uint32_t galley = story.lines[from].galley;
+  for (std::size_t i = from; i < story.lines.size() && story.lines[i].galley == galley; ++i) {
+    story.lines[i].y -= by;
+    story.lines[i].flags |= DKTL_LINE_MOVED;
+  }
+}
+
+// ---- Lists
+
+// Gives a paragraph the indents that items of its list and level have in this story.
+void takeLevel(const DKTLStory& story, DKTLList list, int level, DKTLParaProps& props) {
+  props.list = list;
+  props.level = static_cast<std::uint8_t>(list == DKTLList::None ? 0 : std::clamp(level, 1, kMostLevels));
+  props.first = kLevelStep * props.level;
+  props.start = props.list == DKTLList::None ? 0 : props.first + kLevelStep;
+  if (props.list == DKTLList::None) return;
+  if (props.align != DKTLAlign::Justify) props.align = DKTLAlign::Left;
+  for (const DKTLPara& para : story.paras) {
+    if (para.props.list != props.list || para.props.level != props.level) continue;
+    props.start = para.props.start;
+    props.first = para.props.first;
+    return;
+  }
+}
+
+void changeLevel(const DKTLStory& story, int by, DKTLParaProps& props) {
+  const DKTLParaProps before = props;
+  const int level = props.level + by;
+  takeLevel(story, level > 0 ? props.list : DKTLList::None, level, props);
+  // Among found items a level without any other one lies beside the next.
+  if (props.list == DKTLList::None || std::abs(props.start - before.start) > 1) return;
+  props.start = std::max(before.start + by * kLevelStep, kLevelStep);
+  props.first = std::max(before.first + by * kLevelStep, 0.0);
+}
+
+// ---- Changing
+
+using Change = std::function<void(DKTLParaProps&)>;
+
+int change(DKTLSelection& range, const Change& edit) {
+  DKTLStory& story = *range.story;
+  if (const int error = dkTLCheckEditable(story)) return error;
+  const ParaRange paras = parasOf(range);
+  bool changed = false, labels = false;
+  for (std::uint32_t i = paras.first; i < paras.end; ++i) {
+    const DKTLParaProps before = story.paras[i].props;
+    DKTLParaProps props = before;
+    edit(props);
+    props.first = std::max(props.first, 0.0);
+    if (props == before) continue;
+    dkTLParaSetProps(story, i, props);
+    changed = true;
+    if (props.list == before.list && props.level == before.level) continue;
+    labels = true;
+    if (before.list == DKTLList::None)
+      dkTLTakeLabel(story, i);
+    else  // it counts anew
+      dkTLReplaceChars(range, dkTLParaStart(story, i), dkTLLabelEnd(story, i), {});
+  }
+  if (!changed) return 0;
+  story.edited = true;
+  std::uint32_t end = paras.end;
+  if (labels) {
+    if (const int error = dkTLUpdateLabels(range, paras.first, end)) return error;
+  }
+  return dkTLReflow(story, dkTLParaStart(story, paras.first), end);
+}
+
+bool isSound(const DKTLParaFormat& format) {
+  const auto within = [](const std::optional<double>& value, double least) {
+    return !value || (*value >= least && *value <= kMost);  // false for what is no number too
+  };
+  const auto sound = [&](const DKTLTab& tab) { return within(tab.at, 0); };
+  return within(format.start, 0) && within(format.first, -kMost) && within(format.end, 0) &&
+         within(format.leading, 0.1) && within(format.spaceAfter, 0) &&
+         (!format.level || (*format.level >= 0 && *format.level <= kMostLevels)) &&
+         (!format.tabs || std::all_of(format.tabs->begin(), format.tabs->end(), sound));
+}
+
+// Without any stop of its own a paragraph has the usual ones.
+void setTabs(DKTLParaProps& props, std::vector<DKTLTab> tabs) {
+  std::stable_sort(tabs.begin(), tabs.end(), [](const DKTLTab& a, const DKTLTab& b) { return a.at < b.at; });
+  props.tabs.reset();
+  if (!tabs.empty()) props.tabs = std::move(tabs);
+}
+
+bool isAt(const DKTLTab& tab, double place) {
+  return std::abs(tab.at - place) < kSame;
+}
+
+}  // namespace
+
+DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range) {
+  const std::vector<DKTLPara>& paras = range.story->paras;
+  const ParaRange touched = parasOf(range);
+  const auto common = [&](const auto& of) -> std::optional<decltype(of(DKTLParaProps{}))> {
+    const auto value = of(paras[touched.first].props);
+    for (std::uint32_t i = touched.first + 1; i < touched.end; ++i) {
+      const auto other = of(paras[i].props);
+      if constexpr (std::is_same_v<decltype(other), const double>) {
+        if (std::abs(other - value) > kSame) return {};
+      } else if (other != value) {
+        return {};
+      }
+    }
+    return value;
+  };
+  DKTLParaFormat format;
+  format.align = common([](const DKTLParaProps& props) { return props.align; });
+  format.lastLine = common([](const DKTLParaProps& props) { return props.lastLine; });
+  format.start = common([](const DKTLParaProps& props) { return props.start; });
+  format.first = common([](const DKTLParaProps& props) { return props.first - props.start; });
+  format.end = common([](const DKTLParaProps& props) { return props.end; });
+  format.leading = common([](const DKTLParaProps& props) { return props.leading; });
+  format.spaceAfter = common([](const DKTLParaProps& props) { return props.spaceAfter; });
+  format.list = common([](const DKTLParaProps& props) { return props.list; });
+  format.level = common([](const DKTLParaProps& props) { return int{props.level}; });
+  format.tabs = paras[touched.first].props.tabs.value_or(std::vector<DKTLTab>());
+  for (std::uint32_t i = touched.first + 1; i < touched.end; ++i) {
+    const std::vector<DKTLTab> others = paras[i].props.tabs.value_or(std::vector<DKTLTab>());
+    std::erase_if(*format.tabs, [&](const DKTLTab& tab) {
+      return std::none_of(others.begin(), others.end(), [&](const DKTLTab& other) { return isAt(other, tab.at); });
+    });
+  }
+  return format;
+}
+
+int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) {
+  if (!isSound(format)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "A paragraph can't have such a format");
+  return change(range, [&](DKTLParaProps& props) {
+    const DKTLList list = format.list.value_or(props.list);
+    if (list != props.list || (format.level && *format.level != props.level))
+      takeLevel(*range.story, list, format.level.value_or(std::max<int>(props.level, 1)), props);
+    const double hang = format.first.value_or(props.first - props.start);
+    if (format.align) props.align = *format.align;
+    if (format.align || format.lastLine) props.lastLine = format.lastLine.value_or(DKTLLastLine::Left);
+    if (format.start) props.start = *format.start;
+    if (format.start || format.first) props.first = props.start + hang;
+    if (format.end) props.end = *format.end;
+    if (format.leading) props.leading = *format.leading;
+    if (format.spaceAfter) props.spaceAfter = *format.spaceAfter;
+    if (format.tabs) setTabs(props, *format.tabs);
+  });
+}
+
+int dkTLSelectIndent(DKTLSelection& range, double by) {
+  return change(range, [&](DKTLParaProps& props) {
+    if (props.list != DKTLList::None) return changeLevel(*range.story, by > 0 ? 1 : -1, props);
+    const double step = std::max(by, -std::min(props.start, props.first));
+    props.start += step;
+    props.first += step;
+    for (std::size_t i = 0; props.tabs && i < props.tabs->size(); ++i) (*props.tabs)[i].at += step;
+  });
+}
+
+int dkTLSelectChangeTab(DKTLSelection& range, const DKTLTab* old, const DKTLTab* now) {
+  return change(range, [&](DKTLParaProps& props) {
+    std::vector<DKTLTab> tabs = props.tabs.value_or(std::vector<DKTLTab>());
+    std::erase_if(tabs, [&](const DKTLTab& tab) { return (old && isAt(tab, old->at)) || (now && isAt(tab, now->at)); });
+    if (now) tabs.push_back(*now);
+    setTabs(props, std::move(tabs));
+  });
+}
+
+void dkTLParaSetProps(DKTLStory& story, std::uint32_t number, const DKTLParaProps& props) {
+  dkTLParaTouch(story, number);
+  DKTLPara& para = story.paras[number];
+  const std::uint32_t start = number ? story.paras[number - 1].end : 0;
+  std::size_t first = dkTLLineOf(story, {start, false});
+  if (story.lines[first].first < start) ++first;  // the paragraph was just parted from the one before
+  std::size_t end = first;
+  for (; end < story.lines.size() && story.lines[end].first < para.end; ++end) dkTLLineTouch(story, story.lines[end]);
+
+  const bool wasFromLeft = isFromLeft(para.props);
+  for (std::size_t i = first; i < end && isFromLeft(props); ++i) {
+    DKTLLine& line = story.lines[i];
+    const bool head = line.flags & DKTL_LINE_FIRST;
+    const double indent = head ? props.first : props.start;
+    if (wasFromLeft)
+      line.x += indent - (head ? para.props.first : para.props.start);
+    else
+      line.x = story.galleys[line.galley].box.left + indent;
+  }
+  if (const double more = props.leading - para.props.leading; more != 0) {
+    for (std::size_t i = std::max<std::size_t>(first, 1); i < end; ++i)
+      if (story.lines[i - 1].galley == story.lines[i].galley) moveDown(story, i, more);
+  }
+  const double more = props.spaceAfter - para.props.spaceAfter;
+  if (more != 0 && end > first && end < story.lines.size() && story.lines[end].galley == story.lines[end - 1].galley)
+    moveDown(story, end, more);
+  para.props = props;
+}

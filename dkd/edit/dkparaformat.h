@@ -1,0 +1,34 @@
+// Formats of paragraphs: how those of a selection are set, and setting them anew.
+#pragma once
+
+#include "dkd/edit/dksel.h"
+
+/// Empty: it differs within the selection, or is to stay as it is. In points.
+struct DKTLParaFormat {
+  std::optional<DKTLAlign> align{};
+  std::optional<DKTLLastLine> lastLine{};
+  std::optional<double> start{}, end{};  ///< indents from the frame's edges
+  std::optional<double> first{};         ///< of the first line, counted from `start`; negative where it hangs out
+  std::optional<double> leading{}, spaceAfter{};
+  std::optional<std::vector<DKTLTab>> tabs{};  ///< those that all paragraphs have; setting replaces all others
+  std::optional<DKTLList> list{};
+  std::optional<int> level{};  ///< of list items, from 1
+};
+
+/// Of the paragraphs that a selection touches, or that holds the caret.
+DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range);
+
+/// Sets them anew; dkTLShow brings them to the page. The selection keeps its characters. Returns 0 or an error code.
+int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format);
+
+/// Moves the paragraphs by an indent, each from where it stands, but not out of the frame; list items change their
+/// level.
+int dkTLSelectIndent(DKTLSelection& range, double by);
+
+/// Puts a stop in the place of another one in each paragraph, and leaves the others alone. Without `old` it is added,
+/// without `now` the old one goes.
+int dkTLSelectChangeTab(DKTLSelection& range, const DKTLTab* old, const DKTLTab* now);
+
+/// Gives one paragraph other properties and moves its lines by what that makes them differ. They are broken anew by
+/// dkTLReflow afterwards.
+void dkTLParaSetProps(DKTLStory& story, std::uint32_t para, const DKTLParaProps& props);

@@ -1,0 +1,37 @@
+// What selected letters look like, and giving them other looks. Whoever changes them notes the state for Undo.
+#pragma once
+
+#include <optional>
+
+#include "dkd/content/dkcolour.h"
+#include "dkd/edit/dksel.h"
+
+/// What letters are filled or outlined with; not at all when it isn't `on`.
+struct DKTLPaint {
+  bool on = true;
+  DKColour colour;
+};
+
+/// Empty members: letters differ, or are to stay as they are.
+struct DKTLFormat {
+  /// Bold and italic letters become those of its family, unless it is such a font itself.
+  std::optional<DKFont*> font = {};
+  std::optional<double> size = {};  ///< points; of small raised letters that of those around them
+  std::optional<double> rise = {}, letterSpace = {}, wordSpace = {};  ///< parts of the size
+  std::optional<double> scale = {};                                   ///< horizontal
+  std::optional<bool> bold = {}, italic = {};
+  std::optional<int> script = {};                            ///< 1 superscript, -1 subscript, 0 neither
+  std::optional<DKTLLineStyle> underline = {}, strike = {};  ///< where all have one, that of the first letter
+  std::optional<DKTLPaint> fill = {}, stroke = {};
+};
+
+/// What all letters of a selection have in common; without one, what would be typed there.
+DKTLFormat dkTLSelectGetFormat(const DKTLSelection& range);
+
+/// Leaves of a format only what another one has too.
+void dkTLFormatKeepCommon(DKTLFormat& common, const DKTLFormat& other);
+
+/// The lines break anew; dkTLShow brings them to the page. Letters that no suitable font shows keep the one that they
+/// have. With `missing` they are put there instead, once each, nothing changes, and the error is VNK_NOT_AVAILABLE;
+/// so it is when no letter could be changed. The selection may become longer, where the new font has no ligatures.
+int dkTLSelectSetFormat(DKTLSelection& range, const DKTLFormat& format, istr* missing = nullptr);

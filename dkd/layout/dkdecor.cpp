@@ -1,0 +1,344 @@
+#include "dkd/layout/dkdecor.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <unordered_map>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisquery.h"
+
+namespace {
+
+constexpr double kNear = 0.05;  // points
+constexpr double kSameWeight = 0.002;
+// What files have counts as a line of its letters within these parts of their size.
+constexpr double kMostWeight = 0.15, kLowest = -0.3, kUnderEnd = 0.02, kStrikeBegin = 0.15, kHighest = 0.5;
+constexpr double kBeyond = 0.35;  // how far it may begin or end beside a letter
+
+const DKTLLineStyle& styleOf(const DKTLStyle& style, bool strike) {
+  return strike ? style.strike : style.underline;
+}
+
+const DKColour& colourOf(const DKTLStyle& style) {
+  if (!style.gstate) return dkInitialColour();
+  return (style.mode & 3) == 1 ? style.gstate->stroke : style.gstate->fill;
+}
+
+bool looksLike(const DKColour& a, const DKColour& b) {
+  return dkColourEqual(a, b) || (!a.isPattern() && !b.isPattern() && a.rgb() == b.rgb());
+}
+
+// ---- Letters that have a line
+
+struct Run {
+  std::uint32_t first, end, line;
+  double x, width, size;  ///< in the frame's space
+};
+
+bool sameRun(const DKTLStyle& a, const DKTLStyle& b, bool strike) {
+  const DKTLLineStyle& style = styleOf(a, strike);
+  return style == styleOf(b, strike) && (style.colour || looksLike(colourOf(a), colourOf(b)));
+}
+
+// Behind the last letter of a line; the blanks behind it have no lines.
+std::uint32_t lettersEnd(const DKTLStory& story, const DKTLLine& line) {
+  constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK;
+  std::uint32_t end = line.end;
+  while (end > line.first && story.chars[end - 1].flags & kWhite) --end;
+  return end;
+}
+
+// One for all letters of a line that have it in common.
+std::vector<Run> findRuns(const DKTLStory& story, bool strike) {
+  std::vector<Run> runs;
+  const bool any = std::any_of(story.styles.begin(), story.styles.end(),
+                               [strike](const DKTLStyle& style) { return styleOf(style, strike).on; });
+  for (std::uint32_t i = 0; any && i < story.lines.size(); ++i) {
+    const DKTLLine& line = story.lines[i];
+    if (line.flags & DKTL_LINE_OVERSET) continue;
+    const std::uint32_t end = lettersEnd(story, line);
+    double x = line.x;
+    bool open = false;
+    for (std::uint32_t at = line.first; at < end; ++at) {
+      const DKTLStyle& style = story.styles[story.chars[at].style];
+      const double width = dkTLCharGetWidth(story, line, at);
+      open = open && sameRun(story.styles[story.chars[at - 1].style], style, strike);
+      if (styleOf(style, strike).on && (style.mode & 3) != 3) {
+        if (!open) runs.push_back({at, at, i, x, 0, 0});
+        open = true;
+        Run& run = runs.back();
+        run.end = at + 1;
+        run.width += width;
+        run.size = std::max(run.size, dkTLStyleGetSize(style));
+      } else {
+        open = false;
+      }
+      x += width;
+    }
+  }
+  return runs;
+}
+
+// ---- Lines in files
+
+// A thin level path, in the space of a frame.
+struct Bar {
+  double left, right, y, weight;
+};
+
+bool getBar(const DKPathObject* path, const DKMatrix& upright, Bar& bar) {
+  Point from, to;
+  if (path->stroke && !path->fill && dkPathGetLine(path->path, from, to)) {
+    from = dkPointTransform(from, upright);
+    to = dkPointTransform(to, upright);
+    bar = {std::min(from.x, to.x), std::max(from.x, to.x), (from.y + to.y) / 2, dkVisGetLineWidth(path)};
+    return std::fabs(from.y - to.y) < kNear;
+  }
+  if (!path->fill || path->stroke || !dkPathIsRectangle(path->path)) return false;
+  const Rect box = dkRectTransform(dkPathGetBounds(path->path), upright);
+  bar = {box.left, box.right, (box.top + box.bottom) / 2, std::fabs(box.height())};
+  return true;
+}
+
+class Finder {
+ public:
+  explicit Finder(DKTLStory& story) : story_(story) {}
+
+  // Nothing is drawn under the blank at a line's end, but it will have it when the line goes on.
+  void JoinLines() {
+    for (std::size_t i = 0; i + 1 < story_.lines.size(); ++i) {
+      const std::uint32_t last = story_.lines[i].end - 1;
+      DKTLChar& blank = story_.chars[last];
+      if (last == 0 || !(blank.flags & (DKTL_GAP | DKTL_BLANK))) continue;
+      const DKTLStyle &before = story_.styles[story_.chars[last - 1].style],
+                      &behind = story_.styles[story_.chars[last + 1].style];
+      DKTLStyle style = story_.styles[blank.style];
+      if (before.underline.on && before.underline == behind.underline) style.underline = before.underline;
+      if (before.strike.on && before.strike == behind.strike) style.strike = before.strike;
+      blank.style = dkTLStyleAdd(story_, style, blank.style);
+    }
+  }
+
+  void Look(DKPage* page) {
+    const DKGroup* root = dkPageGetContent(page)->root;
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind != DKVisualKind::Path || each->locked || each->hidden) continue;
+      auto* path = static_cast<DKPathObject*>(each);
+      for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
+        DKMatrix upright;
+        Bar bar;
+        if (story_.galleys[i].page != page || !calcInverseMatrix(upright, story_.galleys[i].turn)) continue;
+        if (getBar(path, upright, bar) && take(path, bar, i)) break;
+      }
+    }
+  }
+
+ private:
+  bool take(DKPathObject* path, const Bar& bar, std::uint32_t galley) {
+    for (const DKTLLine& line : story_.lines) {
+      if (line.galley != galley || line.texts.empty() || !(line.size > 0)) continue;
+      const double size = line.size, height = (bar.y - line.y) / size;
+      const bool under = height > kLowest && height<kUnderEnd, strike = height> kStrikeBegin && height < kHighest;
+      if ((!under && !strike) || bar.weight > kMostWeight * size) continue;
+      if (bar.right < line.x || bar.left > line.x + line.width) continue;
+      if (dkVisGetFormGroup(path) != dkVisGetFormGroup(line.texts.front())) continue;
+      if (takeLetters(path, bar, line, strike)) return true;
+    }
+    return false;
+  }
+
+  bool takeLetters(DKPathObject* path, const Bar& bar, const DKTLLine& line, bool strike) {
+    const double beyond = kBeyond * static_cast<double>(line.size);
+    DKTLRule rule;
+    std::uint32_t first = line.end;
+    const std::uint32_t last = lettersEnd(story_, line);
+    double x = line.x, begin = 0, end = 0;
+    for (std::uint32_t at = line.first; at < line.end; ++at) {
+      const double width = dkTLCharGetWidth(story_, line, at), middle = x + width / 2;
+      if (middle > bar.left && middle < bar.right && story_.chars[at].length > 0) {
+        if (first == line.end) first = at, begin = x;
+        end = x + width;
+        if (at < last) rule.count = at + 1 - first, rule.width = end - begin;
+        rule.size = std::max(rule.size, dkTLStyleGetSize(story_.styles[story_.chars[at].style]));
+      }
+      x += width;
+    }
+    if (rule.count == 0 || std::fabs(begin - bar.left) > beyond || std::fabs(end - bar.right) > beyond) return false;
+    rule.path = path;
+    rule.strike = strike;
+    rule.found = true;
+    rule.fill = path->fill;
+    const DKColour& colour = path->fill ? path->gstate->fill : path->gstate->stroke;
+    const DKTLStyle& letters = story_.styles[story_.chars[first].style];
+    rule.style = {true, bar.weight / rule.size, (bar.y - line.y) / rule.size, {}};
+    if (!looksLike(colour, colourOf(letters))) rule.style.colour = colour;
+    for (std::uint32_t at = first; at < first + rule.count; ++at) mark(story_.chars[at], rule);
+    story_.rules.push_back(rule);
+    story_.marks.push_back({path, first, line.galley, {begin, line.y}});
+    return true;
+  }
+
+  void mark(DKTLChar& c, const DKTLRule& rule) {
+    DKTLStyle style = story_.styles[c.style];
+    (rule.strike ? style.strike : style.underline) = rule.style;
+    c.style = dkTLStyleAdd(story_, style, c.style);
+  }
+
+  DKTLStory& story_;
+};
+
+// ---- Drawing
+
+class Rules {
+ public:
+  explicit Rules(DKTLStory& story) : story_(story) {}
+
+  void Show() {
+    for (const DKTLMark& mark : story_.marks) marks_[mark.path] = &mark;
+    used_.resize(story_.rules.size());
+    std::vector<std::pair<Run, bool>> missing;
+    for (const bool strike : {false, true}) {
+      for (const Run& run : findRuns(story_, strike)) {
+        if (!isDrawn(run, strike)) missing.push_back({run, strike});
+      }
+    }
+    for (std::size_t i = used_.size(); i-- > 0;) put(i, used_[i]);
+    for (const auto& [run, strike] : missing) draw(run, strike);
+  }
+
+ private:
+  DKPage* pageOf(const Run& run) const { return story_.galleys[story_.lines[run.line].galley].page; }
+
+  // Whether lines that there are lie under all letters of a run: files have one for each piece of text.
+  bool isDrawn(const Run& run, bool strike) {
+    const DKTLLine& line = story_.lines[run.line];
+    std::vector<std::size_t> parts;
+    double x = run.x;
+    for (std::uint32_t at = run.first; at < run.end;) {
+      const auto fits = [&](const DKTLRule& rule) {
+        const auto mark = marks_.find(rule.path);
+        if (rule.strike != strike || mark == marks_.end() || mark->second->galley != line.galley) return false;
+        if (!pointsNear(mark->second->place, {x, line.y}, kNear) || at + rule.count > run.end) return false;
+        if (!(rule.style == styleOf(story_.styles[story_.chars[at].style], strike))) return false;
+        double width = 0, size = 0;
+        for (std::uint32_t i = at; i < at + rule.count; ++i) {
+          width += dkTLCharGetWidth(story_, line, i);
+          size = std::max(size, dkTLStyleGetSize(story_.styles[story_.chars[i].style]));
+        }
+        return std::fabs(width - rule.width) < kNear && std::fabs(size - rule.size) < kNear;
+      };
+      const auto found = std::find_if(story_.rules.begin(), story_.rules.end(), fits);
+      if (found == story_.rules.end()) return false;
+      parts.push_back(static_cast<std::size_t>(found - story_.rules.begin()));
+      x += found->width;
+      at += found->count;
+    }
+    for (const std::size_t part : parts) used_[part] = true;
+    return true;
+  }
+
+  // Shows a line that there is, or takes it away.
+  void put(std::size_t index, bool on) {
+    const DKTLRule rule = story_.rules[index];
+    const bool isOn = rule.path->fill || rule.path->stroke;
+    if (on == isOn) return;
+    DKPage* page = story_.galleys[marks_.at(rule.path)->galley].page;
+    dkTLAddDamage(story_, page, rule.path->bbox);
+    dkVisSetChanged(page, rule.path);
+    if (rule.found) {
+      rule.path->fill = on && rule.fill;
+      rule.path->stroke = on && !rule.fill;
+      return;
+    }
+    dkVisRemove(rule.path);
+    std::erase_if(story_.marks, [&](const DKTLMark& mark) { return mark.path == rule.path; });
+    marks_.clear();  // they have moved
+    for (const DKTLMark& mark : story_.marks) marks_[mark.path] = &mark;
+    story_.rules.erase(story_.rules.begin() + static_cast<std::ptrdiff_t>(index));
+  }
+
+  void draw(const Run& run, bool strike) {
+    const DKTLLine& line = story_.lines[run.line];
+    const DKTLGalley& galley = story_.galleys[line.galley];
+    const DKTLStyle& letters = story_.styles[story_.chars[run.first].style];
+    const DKTLLineStyle& style = styleOf(letters, strike);
+    DKText* text = textAt(line, run.x);
+    if (!text || !text->gstate) return;
+    VNKChain& pool = dkPageGetContent(galley.page)->pool;
+    auto* state = pool.New<DKGState>(*text->gstate);
+    state->stroke = dkPageCopyColour(galley.page, style.colour.value_or(colourOf(letters)));
+    state->strokeAlpha = state->fillAlpha;
+    state->lineWidth = style.weight.value_or(kUsualLineWeight) * run.size;
+    state->lineCap = 0;
+    state->dash = {};
+    const double y = line.y + style.offset.value_or(strike ? kUsualStrike : kUsualUnderline) * run.size;
+    auto* points = pool.NewArray<Point>(2);
+    points[0] = dkPointTransform({run.x, y}, galley.turn);
+    points[1] = dkPointTransform({run.x + run.width, y}, galley.turn);
+    auto* ops = pool.NewArray<std::uint8_t>(2);
+    ops[0] = DKPath::Move;
+    ops[1] = DKPath::Line;
+    auto* path = pool.New<DKPathObject>();
+    path->kind = DKVisualKind::Path;
+    path->gstate = state;
+    path->layer = text->layer;
+    path->path = {ops, points, 2, 2};
+    path->stroke = true;
+    dkVisLinkAfter(text->parent, text, path);
+    dkVisUpdateBounds(path);
+    dkVisSetChanged(galley.page, path);
+    dkTLAddDamage(story_, galley.page, path->bbox);
+    story_.marks.push_back({path, run.first, line.galley, {run.x, line.y}});
+    story_.rules.push_back({path, strike, false, false, run.end - run.first, run.width, run.size, style});
+  }
+
+  // The object that shows the letter at a place of a line.
+  DKText* textAt(const DKTLLine& line, double x) const {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, story_.galleys[line.galley].turn)) return nullptr;
+    DKText* last = nullptr;
+    for (DKText* text : line.texts) {
+      if (last && dkPointTransform({text->matrix.e, text->matrix.f}, upright).x > x + kNear) break;
+      last = text;
+    }
+    return last;
+  }
+
+  DKTLStory& story_;
+  std::unordered_map<const DKVisual*, const DKTLMark*> marks_;
+  std::vector<bool> used_;
+};
+
+}  // namespace
+
+bool DKTLLineStyle::operator==(const DKTLLineStyle& other) const {
+  const auto near = [](const std::optional<double>& a, const std::optional<double>& b) {
+    return a.has_value() == b.has_value() && (!a || std::fabs(*a - *b) < kSameWeight);
+  };
+  return on == other.on && near(weight, other.weight) && near(offset, other.offset) &&
+         colour.has_value() == other.colour.has_value() && (!colour || looksLike(*colour, *other.colour));
+}
+
+void dkTLFindRules(DKTLStory& story) {
+  if (std::exchange(story.rulesFound, true)) return;
+  Finder finder(story);
+  for (const DKTLPageSeen& seen : story.pages) finder.Look(seen.page);
+  if (!story.rules.empty()) finder.JoinLines();
+}
+
+bool dkTLIsRule(const DKTLStory& story, const DKVisual* path) {
+  return std::any_of(story.rules.begin(), story.rules.end(),
+                     [path](const DKTLRule& each) { return each.path == path; });
+}
+
+void dkTLShowRules(DKTLStory& story) {
+  Rules(story).Show();
+}

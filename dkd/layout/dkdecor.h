@@ -1,0 +1,42 @@
+// Lines under letters and through them, as properties of the letters. On the page they are paths.
+//
+// Paths that lie so in a file are found and taken for such lines: then they grow with their letters, and can be taken
+// away. As long as nothing is different they stay the objects that they are.
+#pragma once
+
+#include <optional>
+
+#include "dkd/content/dkcolour.h"
+
+struct DKPathObject;
+struct DKTLStory;
+struct DKVisual;
+
+struct DKTLLineStyle {
+  bool on = false;
+  std::optional<double> weight = {}, offset = {};  ///< parts of the letters' size; empty: as usual
+  std::optional<DKColour> colour = {};             ///< empty: that of the letters
+  bool operator==(const DKTLLineStyle& other) const;
+};
+
+/// Where the middle of such a line is over the baseline, and how thick it is, in parts of the size.
+constexpr double kUsualLineWeight = 0.0493, kUsualUnderline = -0.0757, kUsualStrike = 1.0 / 3;
+
+/// What was drawn for letters that stand side by side. Its place is that of its DKTLMark.
+struct DKTLRule {
+  DKPathObject* path = nullptr;
+  bool strike = false;
+  bool found = false;       ///< in the file: it is only put away, and comes back when the letters are as they were
+  bool fill = false;        ///< how it was painted
+  std::uint32_t count = 0;  ///< characters
+  double width = 0, size = 0;
+  DKTLLineStyle style;
+};
+
+/// Gives the letters of a story the lines that its pages have under them and through them. Changes nothing on the
+/// pages.
+void dkTLFindRules(DKTLStory& story);
+bool dkTLIsRule(const DKTLStory& story, const DKVisual* path);
+
+/// Part of dkTLShow: lines that no longer fit their letters are drawn anew.
+void dkTLShowRules(DKTLStory& story);

@@ -1,0 +1,195 @@
+#include "dkd/layout/dkgalley.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kLeastWidth = 10, kMost = 14'400;  // points
+constexpr double kSame = 0.01;
+
+struct LineRange {
+  std::uint32_t first, end;
+};
+LineRange linesOf(const DKTLStory& story, std::uint32_t galley) {
+  const auto begins = [galley](const DKTLLine& line) { return line.galley >= galley; };
+  const auto ends = [galley](const DKTLLine& line) { return line.galley > galley; };
+  const auto first = std::find_if(story.lines.begin(), story.lines.end(), begins);
+  const auto end = std::find_if(first, story.lines.end(), ends);
+  return {static_cast<std::uint32_t>(first - story.lines.begin()),
+          static_cast<std::uint32_t>(end - story.lines.begin())};
+}
+
+int check(DKTLStory& story, std::uint32_t galley) {
+  if (galley >= story.galleys.size()) return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no such text box");
+  return dkTLCheckEditable(story);
+}
+
+double heightOf(const DKTLLine& line) {
+  return static_cast<double>(line.ascent - line.descent);
+}
+
+// Text stands as high below the upper edge, and as far from the left one, as before.
+void moveLines(DKTLStory& story, const LineRange& lines, double dx) {
+  for (std::uint32_t i = lines.first; i < lines.end; ++i) {
+    DKTLLine& line = story.lines[i];
+    if (story.paras[dkTLParaOf(story, line.first)].props.align != DKTLAlign::Left) dkTLLineTouch(story, line);
+    line.x += dx;
+    line.flags |= DKTL_LINE_MOVED;
+  }
+}
+
+}  // namespace
+
+int dkTLGalleyResize(DKTLStory& story, std::uint32_t number, const Rect& wanted) {
+  if (const int error = check(story, number)) return error;
+  const LineRange lines = linesOf(story, number);
+  DKTLGalley& galley = story.galleys[number];
+  const Rect before = galley.box;
+  Rect box = wanted;
+  for (const double edge : {box.left, box.right, box.top, box.bottom}) {
+    if (!(std::fabs(edge) < kMost * 2)) return vnkErrorSet(VNK_OUT_OF_RANGE, "A text box can't be that large");
+  }
+  const bool leftMoved = std::fabs(box.left - before.left) > kSame,
+             rightMoved = std::fabs(box.right - before.right) > kSame;
+  if (box.width() < kLeastWidth) leftMoved ? box.left = box.right - kLeastWidth : box.right = box.left + kLeastWidth;
+  const double least = lines.first < lines.end ? heightOf(story.lines[lines.first]) : kLeastWidth;
+  const bool topMoved = std::fabs(box.top - before.top) > kSame,
+             bottomMoved = std::fabs(box.bottom - before.bottom) > kSame;
+  if (box.height() < least) topMoved ? box.top = box.bottom + least : box.bottom = box.top - least;
+
+  const std::uint32_t first = lines.first < lines.end ? story.lines[lines.first].first : 0;
+  const std::uint32_t last = lines.first < lines.end ? story.lines[lines.end - 1].first : first;
+  const std::uint32_t endPara = dkTLParaOf(story, last) + 1;
+  if (leftMoved || rightMoved) {
+    for (std::uint32_t para = dkTLParaOf(story, first); para < endPara; ++para) dkTLParaTouch(story, para);
+    moveLines(story, lines, box.left - before.left);
+  }
+  galley.top += box.top - before.top;
+  if (topMoved || bottomMoved) {
+    const double descent = lines.first < lines.end ? static_cast<double>(story.lines[lines.first].descent) : 0;
+    galley.lowest = box.bottom;
+    galley.filled = box.bottom - descent;
+  }
+  galley.box = box;
+  story.edited = true;
+  return dkTLReflow(story, first, endPara);
+}
+
+int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t number, double by) {
+  if (const int error = check(story, number)) return error;
+  DKTLGalley& galley = story.galleys[number];
+  galley.top -= by;
+  galley.box.top -= by;
+  const LineRange lines = linesOf(story, number);
+  return lines.first < lines.end ? dkTLReflow(story, story.lines[lines.first].first) : 0;
+}
+
+// ---- Frames that are parted and joined
+
+int dkTLGalleySplitAfter(DKTLStory& story, std::uint32_t line) {
+  if (line + 1 >= story.lines.size() || story.lines[line].galley != story.lines[line + 1].galley)
+    return vnkErrorSet(VNK_OUT_OF_RANGE, "Nothing stands behind this line");
+  const std::uint32_t number = story.lines[line].galley;
+  if (const int error = check(story, number)) return error;
+  DKTLGalley rest = story.galleys[number];
+  rest.id = 0;
+  rest.dict = nullptr;
+  const DKTLLine &last = story.lines[line], &next = story.lines[line + 1];
+  rest.top = next.y;
+  rest.box.top = next.y + static_cast<double>(next.ascent);
+  DKTLGalley& galley = story.galleys[number];
+  galley.box.bottom = galley.lowest = last.y + static_cast<double>(last.descent);
+  galley.filled = last.y;
+  galley.overset = false;
+  story.galleys.insert(story.galleys.begin() + number + 1, rest);
+  for (std::uint32_t i = line + 1; i < story.lines.size(); ++i) ++story.lines[i].galley;
+  dkTLForgetOriginals(story);
+  dkTLSetChanged(story);
+  return 0;
+}
+
+int dkTLGalleySplitParas(DKTLStory& story, std::uint32_t galley) {
+  bool any = false;
+  const auto isEmpty = [&story](std::uint32_t line) { return story.lines[line].end - story.lines[line].first <= 1; };
+  const LineRange lines = linesOf(story, galley);
+  for (std::uint32_t i = lines.first; i + 1 < lines.end; ++i) {
+    const bool ends = story.chars[story.lines[i].end - 1].flags & DKTL_PARA_END;
+    if (!ends || (isEmpty(i) && isEmpty(i + 1))) continue;
+    if (const int error = dkTLGalleySplitAfter(story, i)) return error;
+    any = true;
+  }
+  return any ? 0 : vnkErrorSet(VNK_NOT_IN_SCOPE, "The text box has a single paragraph");
+}
+
+namespace {
+
+bool canJoin(const DKTLStory& story, std::uint32_t galley) {
+  if (galley + 1 >= story.galleys.size()) return false;
+  const DKTLGalley &upper = story.galleys[galley], &lower = story.galleys[galley + 1];
+  const DKMatrix &a = upper.turn, &b = lower.turn;
+  const auto same = [](double one, double other) { return std::fabs(one - other) < kSame; };
+  if (upper.page != lower.page || !same(a.a, b.a) || !same(a.b, b.b) || !same(a.e, b.e) || !same(a.f, b.f))
+    return false;
+  const LineRange above = linesOf(story, galley), below = linesOf(story, galley + 1);
+  if (above.first == above.end || below.first == below.end) return true;
+  return story.lines[below.first].y < story.lines[above.end - 1].y;
+}
+
+}  // namespace
+
+int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t number) {
+  if (const int error = check(story, number)) return error;
+  if (!canJoin(story, number)) return vnkErrorSet(VNK_NOT_IN_SCOPE, "The next text box does not lie below this one");
+  const LineRange above = linesOf(story, number), below = linesOf(story, number + 1);
+  DKTLGalley &upper = story.galleys[number], lower = story.galleys[number + 1];
+  const Rect box = rectUnion(upper.box, lower.box);
+  // Each paragraph keeps its edges.
+  const auto indent = [&](const LineRange& lines, const Rect& from) {
+    std::uint32_t known = static_cast<std::uint32_t>(story.paras.size());
+    for (std::uint32_t i = lines.first; i < lines.end; ++i) {
+      const std::uint32_t para = dkTLParaOf(story, story.lines[i].first);
+      if (para == std::exchange(known, para) || !(story.lines[i].flags & DKTL_LINE_FIRST)) continue;
+      DKTLParaProps& props = story.paras[para].props;
+      props.start += from.left - box.left;
+      props.first += from.left - box.left;
+      props.end += box.right - from.right;
+    }
+  };
+  indent(above, upper.box);
+  indent(below, lower.box);
+  if (above.first < above.end && below.first < below.end && story.lines[below.first].flags & DKTL_LINE_FIRST) {
+    const std::uint32_t para = dkTLParaOf(story, story.lines[above.end - 1].first);
+    DKTLParaProps& props = story.paras[para].props;
+    const double drop = story.lines[above.end - 1].y - story.lines[below.first].y;
+    if (props.leading > 0) props.spaceAfter = std::max(drop - props.leading, 0.0);
+  }
+  upper.box = box;
+  upper.lowest = std::min(upper.lowest, lower.lowest);
+  upper.filled = std::min(upper.filled, lower.filled);
+  upper.overset = lower.overset;
+  story.galleys.erase(story.galleys.begin() + number + 1);
+  for (std::uint32_t i = below.first; i < story.lines.size(); ++i) --story.lines[i].galley;
+  dkTLForgetOriginals(story);
+  dkTLSetChanged(story);
+  return 0;
+}
+
+int dkTLChainJoinGalleys(DKTLStory& story) {
+  int refused = 0;
+  for (std::uint32_t i = 0; i + 1 < story.galleys.size();) {
+    if (canJoin(story, i)) {
+      if (const int error = dkTLGalleyJoinNext(story, i)) return error;
+    } else {
+      ++refused;
+      ++i;
+    }
+  }
+  return refused ? vnkErrorSet(VNK_NOT_IN_SCOPE, "Failed to join %d Galley/s", refused) : 0;
+}

@@ -1,0 +1,24 @@
+// Text frames by hand: their edges, and which of them belong together.
+//
+// These change a story only; dkTLShow brings it to the page. Whatever comes of it, no text is lost: what finds no room
+// in the last frame is hidden and marked, and is seen again when there is room.
+#pragma once
+
+#include "dkd/layout/dktlstory.h"
+
+/// Gives a frame another box, in its upright space, and lets the text flow anew. It keeps the height that it is given;
+/// with a new width alone it grows and shrinks as before. Boxes that are too small are made as large as they must be.
+int dkTLGalleyResize(DKTLStory& story, std::uint32_t galley, const Rect& box);
+
+/// Moves a frame's upper edge and its text; what loses its room flows on.
+int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t galley, double by);
+
+/// What stands behind a line of a frame gets a frame of its own, in which the text goes on. An error for the last line.
+int dkTLGalleySplitAfter(DKTLStory& story, std::uint32_t line);
+/// Does so behind each paragraph; empty ones that follow each other stay together. An error where there is only one.
+int dkTLGalleySplitParas(DKTLStory& story, std::uint32_t galley);
+
+/// One frame in place of this one and the next, which has to lie below it on the same page.
+int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t galley);
+/// Joins all frames of a story that can be; an error when two of them can't.
+int dkTLChainJoinGalleys(DKTLStory& story);

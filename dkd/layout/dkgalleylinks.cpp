@@ -1,0 +1,162 @@
+// No object changes its place when frames are linked: only from then on text that has no room finds it elsewhere.
+
+#include "dkd/layout/dkgalleylinks.h"
+
+#include <algorithm>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+void notePage(DKTLStory& story, DKPage* page) {
+  const auto known = std::find_if(story.pages.begin(), story.pages.end(),
+                                  [page](const DKTLPageSeen& seen) { return seen.page == page; });
+  if (known == story.pages.end()) story.pages.push_back({page, page->changeCount, dkPageGetContent(page)->life});
+}
+
+template <class Items>
+void append(Items& items, const Items& more) {
+  items.insert(items.end(), more.begin(), more.end());
+}
+
+// Text without room goes into the last frame, and what is stored of the frames has changed.
+int flowOn(DKTLStory& story) {
+  dkTLForgetOriginals(story);
+  dkTLSetChanged(story);
+  return dkTLReflow(story, dkTLStoryEnd(story));
+}
+
+}  // namespace
+
+int dkTLLinkGalleys(DKTLStory& story, DKTLStory& next) {
+  if (&story == &next) return vnkErrorSet(VNK_INVALID_ARGUMENT, "This text flows on there already");
+  if (const int error = dkTLCheckEditable(story)) return error;
+  if (const int error = dkTLCheckEditable(next)) return error;
+  if (story.styles.size() + next.styles.size() > 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
+  const auto chars = static_cast<std::uint32_t>(story.chars.size()),
+             homes = static_cast<std::uint32_t>(story.homes.size()),
+             galleys = static_cast<std::uint32_t>(story.galleys.size());
+  const auto styles = static_cast<std::uint16_t>(story.styles.size());
+  for (DKTLChar& c : next.chars) {
+    c.home += homes;
+    c.style = static_cast<std::uint16_t>(c.style + styles);
+  }
+  for (DKTLLine& line : next.lines) {
+    line.first += chars;
+    line.end += chars;
+    line.galley += galleys;
+  }
+  for (DKTLPara& para : next.paras) para.end += chars;
+  for (DKTLMark& mark : next.marks) mark.at += chars;
+  append(story.chars, next.chars);
+  append(story.styles, next.styles);
+  append(story.homes, next.homes);
+  append(story.homePages, next.homePages);
+  append(story.lines, next.lines);
+  append(story.paras, next.paras);
+  append(story.galleys, next.galleys);
+  append(story.marks, next.marks);
+  for (const DKTLPageSeen& seen : next.pages) notePage(story, seen.page);
+  dkTLShownJoin(story, next);
+  next = {};
+  return flowOn(story);
+}
+
+int dkTLAddGalley(DKTLStory& story, DKPage* page, const DKMatrix& turn, const Rect& box) {
+  if (const int error = dkTLCheckEditable(story)) return error;
+  if (const int error = dkPageCheckEditable(page)) return error;
+  const DKTLLine& last = story.lines.back();
+  DKTLGalley galley;
+  galley.page = page;
+  galley.turn = turn;
+  galley.box = box;
+  galley.lowest = box.bottom;
+  galley.top = box.top - static_cast<double>(last.ascent);
+  galley.filled = box.bottom - static_cast<double>(last.descent);
+  story.galleys.push_back(galley);
+  notePage(story, page);
+  return flowOn(story);
+}
+
+namespace {
+
+// A frame that leaves its story ends with a paragraph, and so does the one before it.
+int endWithPara(DKTLStory& story, std::uint32_t galley) {
+  for (std::size_t i = story.lines.size() - 1; i-- > 0;) {
+    if (story.lines[i].galley != galley || story.lines[i + 1].galley == galley) continue;
+    const DKTLChar& last = story.chars[story.lines[i].end - 1];
+    if (last.flags & DKTL_PARA_END) return 0;
+    const std::uint32_t end = story.lines[i].end,
+                        blanks = last.flags & (DKTL_GAP | DKTL_BLANK | DKTL_LINE_BREAK) ? 1 : 0;
+    DKTLSelection at{&story, end - blanks, end, true};
+    return dkTLInsertText(at, u"\n");
+  }
+  return 0;
+}
+
+void separate(DKTLStory& story, std::uint32_t galley) {
+  for (DKTLLine& line : story.lines) {
+    if (line.galley == galley && dkTLLineIsShared(story, line)) dkTLLineTouch(story, line);
+  }
+}
+
+}  // namespace
+
+int dkTLUnlinkGalley(DKTLStory& story, std::uint32_t number, DKTLStory& own) {
+  if (number >= story.galleys.size() || story.galleys.size() < 2)
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "This text box is not linked");
+  if (const int error = dkTLCheckEditable(story)) return error;
+  for (const std::uint32_t each : {number, number - 1}) {
+    if (const int error = number == 0 && each != 0 ? 0 : endWithPara(story, each)) return error;
+  }
+  separate(story, number);
+  if (const int error = dkTLShow(story)) return error;
+
+  const auto isOwn = [number](const DKTLLine& line) { return line.galley == number; };
+  const auto begin = std::find_if(story.lines.begin(), story.lines.end(), isOwn);
+  const auto end = std::find_if_not(begin, story.lines.end(), isOwn);
+  if (begin == end || end - begin == static_cast<std::ptrdiff_t>(story.lines.size()))
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "One of the text boxes has no text");
+  const std::uint32_t first = begin->first, last = std::prev(end)->end, count = last - first;
+  const std::uint32_t para = dkTLParaOf(story, first), endPara = dkTLParaOf(story, last - 1) + 1;
+
+  own = {};
+  own.chars.assign(story.chars.begin() + first, story.chars.begin() + last);
+  own.styles = story.styles;
+  own.homes = story.homes;
+  own.homePages = story.homePages;
+  own.lines.assign(begin, end);
+  own.paras.assign(story.paras.begin() + para, story.paras.begin() + endPara);
+  own.galleys = {story.galleys[number]};
+  own.pages = story.pages;
+  own.firstFit = story.firstFit;
+  own.blanksAtEnds = story.blanksAtEnds;
+  for (DKTLLine& line : own.lines) {
+    line.first -= first;
+    line.end -= first;
+    line.galley = 0;
+  }
+  for (DKTLPara& each : own.paras) each.end -= first;
+  own.shown = dkTLShownOfPart(story, own);
+
+  const auto rest = story.lines.erase(begin, end);
+  for (auto line = rest; line != story.lines.end(); ++line) {
+    line->first -= count;
+    line->end -= count;
+    --line->galley;
+  }
+  story.chars.erase(story.chars.begin() + first, story.chars.begin() + last);
+  const auto paras = story.paras.erase(story.paras.begin() + para, story.paras.begin() + endPara);
+  for (auto each = paras; each != story.paras.end(); ++each) each->end -= count;
+  story.galleys.erase(story.galleys.begin() + number);
+  std::erase_if(story.marks, [&](const DKTLMark& mark) { return mark.at >= first && mark.at < last; });
+  for (DKTLMark& mark : story.marks) mark.at -= mark.at >= last ? count : 0;
+  if (const int error = flowOn(own)) return error;
+  return flowOn(story);
+}

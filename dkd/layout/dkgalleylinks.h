@@ -1,0 +1,14 @@
+// Text that flows from frame to frame: frames join a story and leave it.
+#pragma once
+
+#include "dkd/layout/dktlstory.h"
+
+/// Lets text that has no room in a story flow on into the frames of another one, whose text stands behind it then. The
+/// other one is empty afterwards.
+int dkTLLinkGalleys(DKTLStory& story, DKTLStory& next);
+
+/// Lets it flow on into an empty frame, whose space and box are given.
+int dkTLAddGalley(DKTLStory& story, DKPage* page, const DKMatrix& turn, const Rect& box);
+
+/// Takes a frame out of a story that has others, together with the text in it, which becomes a story of its own.
+int dkTLUnlinkGalley(DKTLStory& story, std::uint32_t galley, DKTLStory& own);

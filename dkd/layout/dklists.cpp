@@ -1,0 +1,247 @@
+// A paragraph is an item when it begins with a bullet, when its lines hang behind the label, or when the next label
+// goes on from it and their texts align. So neither a dialogue with dashes nor a sentence that begins with a year is a
+// list.
+
+#include "dkd/layout/dklists.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "dkd/layout/dktlplace.h"
+#include "global/icharcase.h"
+#include "global/ichartype.h"
+#include "global/roman.h"
+
+namespace {
+
+constexpr double kAligned = 0.2;  // ems between texts that are meant to align
+constexpr double kWideGap = 0.5;  // ems that are more than a blank
+constexpr double kWidest = 3.5;   // ems from a label to its text
+constexpr std::uint32_t kLongest = 8;
+constexpr std::size_t kFarthest = 20;  // paragraphs between two items
+constexpr int kMostLevels = 30;
+constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK | DKTL_TAB, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
+
+// ---- Labels
+
+// "(iv)" in its parts.
+struct Number {
+  enum Kind { None, Digits, Letter, Roman } kind = None;
+  istr before, digits, after;
+  int value = 0;
+};
+
+int romanValue(istrview digits) {
+  constexpr int kMostRoman = 50;
+  const istr small = istrLower(digits);
+  for (int i = 1; i <= kMostRoman; ++i)
+    if (istrLower(utf8toistr(romanNumeral(i))) == small) return i;
+  return 0;
+}
+
+Number parse(istrview label, bool roman) {
+  Number number;
+  const bool bracket = label.starts_with(u'(');
+  if (bracket) label.remove_prefix(1);
+  if (label.size() < 2 || !(label.back() == u')' || (label.back() == u'.' && !bracket))) return {};
+  number.before = bracket ? u"(" : u"";
+  number.after = label.back();
+  label.remove_suffix(1);
+  number.digits = label;
+  if (std::all_of(label.begin(), label.end(), [](ichar c) { return c >= u'0' && c <= u'9'; })) {
+    if (label.size() > 3) return {};
+    for (const ichar c : label) number.value = 10 * number.value + (c - u'0');
+    number.kind = Number::Digits;
+  } else if (const int value = romanValue(label); value > 0 && (roman || label.size() > 1)) {
+    number.value = value;
+    number.kind = Number::Roman;
+  } else if (label.size() == 1 && ((label[0] >= u'a' && label[0] <= u'z') || (label[0] >= u'A' && label[0] <= u'Z'))) {
+    number.value = istrLower(label)[0] - u'a' + 1;
+    number.kind = Number::Letter;
+  }
+  return number;
+}
+
+// "i." begins with numerals, and goes on with them where the one before did.
+Number parseBehind(istrview label, istrview before) {
+  const Number letter = parse(label, false), roman = parse(label, true);
+  if (letter.kind != Number::Letter || roman.kind != Number::Roman) return letter.kind ? letter : roman;
+  if (before.empty()) return roman.value == 1 ? roman : letter;
+  return parse(before, false).value + 1 == letter.value ? letter : roman;
+}
+
+istr write(const Number& number) {
+  const bool large = vnkToLower(char32_t{number.digits[0]}) != char32_t{number.digits[0]};
+  istr digits;
+  if (number.kind == Number::Digits)
+    digits = utf8toistr(std::to_string(number.value));
+  else if (number.kind == Number::Letter)
+    digits = static_cast<ichar>(u'a' + (number.value - 1) % 26);
+  else
+    digits = istrLower(utf8toistr(romanNumeral(number.value)));
+  return number.before + (large ? istrUpper(digits) : digits) + number.after;
+}
+
+// ---- Finding
+
+// The first word of a paragraph, when it could be a label.
+struct Candidate {
+  DKTLList kind = DKTLList::None;
+  istr label;
+  std::uint32_t first = 0, end = 0;  ///< the white space behind it
+  double text = 0;                   ///< where the text behind it begins
+  double size = 0;
+  bool hangs = false;  ///< the other lines stand below the text
+  bool tight = false;  ///< no more than a blank parts them
+};
+
+double sizeOf(const DKTLStory& story, const DKTLChar& c) {
+  const DKTLStyle& style = story.styles[c.style];
+  return std::abs(style.size) * std::hypot(style.shape.c, style.shape.d);
+}
+
+Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
+  Candidate found;
+  const std::uint32_t start = dkTLParaStart(story, para), end = story.paras[para].end;
+  const std::size_t number = dkTLLineOf(story, {start, false});
+  const DKTLLine& line = story.lines[number];
+  std::uint32_t at = start;
+  double x = line.x;
+  for (; at < end && !(story.chars[at].flags & (kWhite | kEnd)); ++at) {
+    if (at - start >= kLongest) return {};
+    found.label += dkTLCharGetStr(story, at);
+    x += dkTLCharWidth(story, story.chars[at]);
+  }
+  found.first = at;
+  const double behind = x;
+  for (; at < end && story.chars[at].flags & kWhite; ++at) x += dkTLCharWidth(story, story.chars[at]);
+  if (at == found.first || at >= line.end || story.chars[at].flags & kEnd || story.styles.empty()) return {};
+  found.end = at;
+  found.text = x - story.galleys[line.galley].box.left;
+  found.size = sizeOf(story, story.chars[at]);
+  if (x - behind < kWidest * found.size) found.kind = dkTLLabelGetKind(found.label);
+  found.tight = x - behind < kWideGap * found.size;
+  if (number + 1 < story.lines.size() && story.lines[number + 1].first < end) {
+    const DKTLLine& next = story.lines[number + 1];
+    found.hangs = line.x < next.x - kAligned * found.size &&
+                  std::abs(next.x - story.galleys[next.galley].box.left - found.text) < kAligned * found.size;
+  }
+  return found;
+}
+
+bool alignWith(const Candidate& a, const Candidate& b) {
+  return a.kind != DKTLList::None && a.kind == b.kind && std::abs(a.text - b.text) < kAligned * a.size;
+}
+bool goOn(const Candidate& a, const Candidate& b) {
+  return a.kind == DKTLList::Numbers ? dkTLLabelGetNext(a.label, {}) == b.label : a.label == b.label && !a.tight;
+}
+
+bool isItem(const std::vector<Candidate>& candidates, std::size_t at) {
+  const Candidate& item = candidates[at];
+  if (item.kind == DKTLList::None) return false;
+  if (item.hangs || (item.kind == DKTLList::Bullets && !vnkIsHyphen(char32_t{item.label[0]}))) return true;
+  // Text without a label, and lists within the item, may stand between it and the next.
+  const std::size_t first = at - std::min(at, kFarthest), end = std::min(at + kFarthest, candidates.size());
+  std::size_t before = at, behind = at + 1;
+  while (before > first && !alignWith(candidates[before - 1], item)) --before;
+  while (behind < end && !alignWith(item, candidates[behind])) ++behind;
+  return (before > first && goOn(candidates[before - 1], item)) || (behind < end && goOn(item, candidates[behind]));
+}
+
+// The white space behind a label becomes one tab.
+void markLabel(DKTLStory& story, std::uint32_t start, const Candidate& item) {
+  for (std::uint32_t i = start; i < item.end; ++i) {
+    story.chars[i].flags |= DKTL_LABEL;
+    story.chars[i].flags &= static_cast<std::uint16_t>(~DKTL_MAY_END);
+  }
+  DKTLChar& tab = story.chars[item.end - 1];
+  const DKTLStyle& style = story.styles[tab.style];
+  const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+  if (unit != 0) tab.adjust = -dkTLCharWidth(story, tab) / unit * 1000;
+  tab.advance = 0;
+  tab.code = kNoCode;
+  tab.length = 0;
+  tab.unit = u'\t';
+  tab.flags = DKTL_TAB | DKTL_LABEL;
+}
+
+// An item belongs to the level whose text begins where its own does.
+void findLevels(DKTLStory& story) {
+  std::vector<double> open;  // where the texts of the levels begin
+  for (DKTLPara& para : story.paras) {
+    if (para.props.list == DKTLList::None) {
+      if (!open.empty() && para.props.start < open.front() - 1) open.clear();
+      continue;
+    }
+    while (!open.empty() && para.props.start < open.back() - 1) open.pop_back();
+    if (open.empty() || para.props.start > open.back() + 1) open.push_back(para.props.start);
+    para.props.level = static_cast<std::uint8_t>(std::min<std::size_t>(open.size(), kMostLevels));
+  }
+}
+
+}  // namespace
+
+DKTLList dkTLLabelGetKind(istrview label) {
+  if (label.size() == 1 && vnkIsBullet(char32_t{label[0]})) return DKTLList::Bullets;
+  return parse(label, true).kind != Number::None ? DKTLList::Numbers : DKTLList::None;
+}
+
+istr dkTLLabelGetNext(istrview label, istrview before) {
+  Number number = parseBehind(label, before);
+  if (number.kind == Number::None) return istr(label);
+  ++number.value;
+  return write(number);
+}
+
+void dkTLFindLists(DKTLStory& story) {
+  std::vector<Candidate> candidates;
+  for (std::uint32_t i = 0; i < story.paras.size(); ++i) candidates.push_back(candidateOf(story, i));
+  bool any = false;
+  for (std::uint32_t i = 0; i < candidates.size(); ++i) {
+    DKTLParaProps& props = story.paras[i].props;
+    const bool known = std::exchange(props.list, DKTLList::None) == candidates[i].kind;  // as the file says
+    if (candidates[i].kind == DKTLList::None || !(known || isItem(candidates, i))) continue;
+    if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) continue;
+    markLabel(story, dkTLParaStart(story, i), candidates[i]);
+    props.list = candidates[i].kind;
+    props.start = candidates[i].text;
+    any = true;
+  }
+  if (any) findLevels(story);
+}
+
+void dkTLTakeLabel(DKTLStory& story, std::uint32_t para) {
+  const Candidate item = candidateOf(story, para);
+  if (item.kind != DKTLList::None) markLabel(story, dkTLParaStart(story, para), item);
+}
+
+std::uint32_t dkTLParaStart(const DKTLStory& story, std::uint32_t para) {
+  return para ? story.paras[para - 1].end : 0;
+}
+
+std::uint32_t dkTLLabelEnd(const DKTLStory& story, std::uint32_t para) {
+  std::uint32_t at = dkTLParaStart(story, para);
+  while (at < story.paras[para].end && story.chars[at].flags & DKTL_LABEL) ++at;
+  return at;
+}
+
+istr dkTLLabelGetStr(const DKTLStory& story, std::uint32_t para) {
+  istr label;
+  for (std::uint32_t i = dkTLParaStart(story, para); i < dkTLLabelEnd(story, para); ++i)
+    if (!(story.chars[i].flags & kWhite)) label += dkTLCharGetStr(story, i);
+  return label;
+}
+
+int dkTLItemBefore(const DKTLStory& story, std::uint32_t para) {
+  const DKTLParaProps& item = story.paras[para].props;
+  for (std::uint32_t i = para; i-- > 0;) {
+    const DKTLParaProps& props = story.paras[i].props;
+    if (props.list == DKTLList::None || props.level > item.level) continue;
+    if (props.level < item.level || props.list != item.list) return -1;
+    const istr label = dkTLLabelGetStr(story, para);
+    const bool begins = parse(label, true).value == 1 && dkTLLabelGetNext(dkTLLabelGetStr(story, i), {}) != label;
+    return begins ? -1 : static_cast<int>(i);
+  }
+  return -1;
+}

@@ -1,0 +1,27 @@
+// Items of lists: the labels that they begin with, and which paragraphs of a page are items.
+//
+// A label is a bullet or a number and the tab behind it; its characters are marked (DKTL_LABEL), so that the caret
+// passes them. Indents tell the levels.
+#pragma once
+
+#include "dkd/layout/dktlstory.h"
+
+/// What a text would label as the first word of a paragraph: "•", "3.", "(b)", "iv)".
+DKTLList dkTLLabelGetKind(istrview label);
+
+/// The label of the next item; that of the item before tells whether "v." is a letter or a numeral.
+istr dkTLLabelGetNext(istrview label, istrview before);
+
+/// Marks the items among the paragraphs of a story that was just made.
+void dkTLFindLists(DKTLStory& story);
+/// Marks the first word of a paragraph as its label when it could be one.
+void dkTLTakeLabel(DKTLStory& story, std::uint32_t para);
+
+std::uint32_t dkTLParaStart(const DKTLStory& story, std::uint32_t para);
+/// Behind the label of a paragraph; its start when it has none.
+std::uint32_t dkTLLabelEnd(const DKTLStory& story, std::uint32_t para);
+/// Without the tab.
+istr dkTLLabelGetStr(const DKTLStory& story, std::uint32_t para);
+
+/// The item that this one counts on from, past those below it and past other text; -1 for the first of a list.
+int dkTLItemBefore(const DKTLStory& story, std::uint32_t para);

@@ -1,0 +1,263 @@
+#include "dkd/layout/dktabs.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dktextchars.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr double kBeyond = 0.05;           // points from which on a stop lies behind a place
+constexpr double kStandard = 72;           // points between the stops of paragraphs without own ones
+constexpr double kSameWidth = 0.05;        // points
+constexpr double kLeastWidth = 0.25;       // ems between two texts that have no room for their stop
+constexpr double kLeastBehindLabel = 0.1;  // ems
+constexpr double kSameStop = 1;            // points between the ends of lines that dots lead to
+constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
+
+double unitOf(const DKTLStory& story, const DKTLChar& c) {
+  const DKTLStyle& style = story.styles[c.style];
+  return style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+}
+
+void setWidth(const DKTLStory& story, DKTLChar& tab, double width) {
+  const double unit = unitOf(story, tab);
+  if (unit == 0) return;
+  width = std::max(width, (tab.flags & DKTL_LABEL ? kLeastBehindLabel : kLeastWidth) * std::abs(unit));
+  if (std::abs(width - dkTLCharWidth(story, tab)) > kSameWidth)
+    tab.adjust = (static_cast<double>(tab.advance) - width) / unit * 1000;
+}
+
+// The sign is a code of the font around the tab; without one the tab stays white.
+void setLeader(const DKTLStory& story, DKTLChar& tab, char32_t leader) {
+  DKFont* font = story.styles[tab.style].font;
+  istr sign;
+  if (leader) istrAppend(sign, leader);
+  if (tab.length > 0 && dkTextOfCode(font, tab.code, tab.length) == sign) return;
+  const std::optional<DKFontCode> code = leader ? dkFontGetGlyphIndex(font, leader) : std::nullopt;
+  tab.code = code ? code->code : kNoCode;
+  tab.length = code ? static_cast<std::uint8_t>(code->length) : std::uint8_t{0};
+}
+
+bool isDecimalSign(const DKTLStory& story, std::uint32_t at, std::uint32_t end) {
+  const ichar sign = story.chars[at].unit;
+  return (sign == u'.' || sign == u',') && at + 1 < end && vnkIsDigit(story.chars[at + 1].unit);
+}
+
+// What stands before the stop of the text behind a tab, which reaches to the next tab or to the line's end.
+double widthBeforeStop(const DKTLStory& story, DKTLTabKind kind, std::uint32_t first, std::uint32_t end) {
+  if (kind == DKTLTabKind::Start) return 0;
+  double width = 0, visible = 0;
+  for (std::uint32_t i = first; i < end && !(story.chars[i].flags & (DKTL_TAB | kEnd)); ++i) {
+    const DKTLChar& c = story.chars[i];
+    if (kind == DKTLTabKind::Decimal && isDecimalSign(story, i, end)) return width;
+    if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < end) continue;
+    width += dkTLCharWidth(story, c);
+    if (!(c.flags & (DKTL_GAP | DKTL_BLANK))) visible = width;
+  }
+  return kind == DKTLTabKind::Centre ? visible / 2 : visible;
+}
+
+}  // namespace
+
+std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x) {
+  std::optional<DKTLTab> next;
+  const auto offer = [&](const DKTLTab& tab) {
+    if (tab.at > x + kBeyond && (!next || tab.at < next->at)) next = tab;
+  };
+  if (props.tabs) std::for_each(props.tabs->begin(), props.tabs->end(), offer);
+  const bool none = props.tabs && props.tabs->empty();
+  if (!next && !none) offer({kStandard * (std::floor((x + kBeyond) / kStandard) + 1)});
+  offer({props.start});
+  return next;
+}
+
+bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line, double x, double end, bool tight) {
+  bool fits = true, open = false;  // whether text runs on from a stop
+  double reached = x;
+  for (std::uint32_t i = line.first; i < line.end; ++i) {
+    DKTLChar& c = story.chars[i];
+    if (c.flags & DKTL_TAB) {
+      const bool label = c.flags & DKTL_LABEL;
+      const std::optional<DKTLTab> stop = label && x < props.start ? DKTLTab{props.start} : dkTLTabNext(props, x);
+      if (stop) {
+        const double width = stop->at - x - widthBeforeStop(story, stop->kind, i + 1, line.end);
+        setWidth(story, c, tight && stop->kind != DKTLTabKind::Start ? 0 : width);
+        setLeader(story, c, stop->leader);
+        fits &= width >= 0 || label;
+      }
+      open = !label && !(stop && stop->kind != DKTLTabKind::Start);
+    }
+    if (c.flags & kEnd || (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end)) continue;
+    x += dkTLCharWidth(story, c);
+    if (!(c.flags & (DKTL_GAP | DKTL_BLANK))) reached = x;
+  }
+  return fits && !(open && reached > end);
+}
+
+DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double sign) {
+  constexpr int kMost = 500;
+  DKTLLeaders leaders;
+  leaders.step = std::max(stop.step, sign);
+  if (!(leaders.step > kBeyond)) return leaders;
+  const double first = std::ceil((x - stop.phase) / leaders.step - kSameWidth);
+  leaders.x = stop.phase + first * leaders.step;
+  const double count = std::floor((x + width - leaders.x - sign) / leaders.step + kSameWidth) + 1;
+  leaders.count = static_cast<int>(std::clamp(count, 0.0, static_cast<double>(kMost)));
+  return leaders;
+}
+
+// ---- Leaders that files have as single signs
+
+namespace {
+
+// Characters of a line that are dots with even gaps, and the white space around them.
+struct Dots {
+  std::uint32_t first = 0, end = 0, sign = 0;
+  double x = 0, width = 0;     ///< with the white space, from the frame's edge
+  double begin = 0, step = 0;  ///< of the dots themselves
+};
+
+void makeTab(const DKTLStory& story, DKTLChar& c, double width) {
+  c.flags = DKTL_TAB;
+  c.unit = u'\t';
+  c.advance = 0;
+  c.adjust = -width / unitOf(story, c) * 1000;
+}
+
+bool isDot(const DKTLChar& c) {
+  return c.unit == u'.' && !(c.flags & (DKTL_TAB | kWhite));
+}
+
+// The dots from a character on, as far as they are even; returns how many.
+int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, double x, Dots& dots) {
+  constexpr double kEven = 0.25;  // of a step
+  dots = {first, first, first, x, 0, x, 0};
+  double last = x;
+  int count = 0;
+  for (std::uint32_t i = first; i < line.end; ++i) {
+    const DKTLChar& c = story.chars[i];
+    if (isDot(c)) {
+      const double step = x - last;
+      if (c.style != story.chars[first].style || (count > 1 && std::abs(step - dots.step) > kEven * dots.step)) break;
+      if (count == 1) dots.step = step;
+      last = x;
+      dots.end = i + 1;
+      ++count;
+    } else if (!(c.flags & kWhite)) {
+      break;
+    }
+    x += dkTLCharWidth(story, c);
+  }
+  if (count > 1) dots.step = (last - dots.begin) / (count - 1);
+  return count;
+}
+
+void takeWhiteSpace(const DKTLStory& story, const DKTLLine& line, Dots& dots) {
+  while (dots.first > line.first && story.chars[dots.first - 1].flags & kWhite)
+    dots.x -= dkTLCharWidth(story, story.chars[--dots.first]);
+  while (dots.end < line.end && story.chars[dots.end].flags & kWhite) ++dots.end;
+  dots.width = 0;
+  for (std::uint32_t i = dots.first; i < dots.end; ++i) dots.width += dkTLCharWidth(story, story.chars[i]);
+}
+
+// The longest row of dots that leads to something; `known`: the line ends where such lines do, so two are enough.
+Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
+  Dots best;
+  int most = known ? 1 : 0;
+  double x = line.x - story.galleys[line.galley].box.left;
+  for (std::uint32_t i = line.first; i < line.end;) {
+    Dots dots;
+    const int count = isDot(story.chars[i]) ? readDots(story, line, i, x, dots) : 0;
+    if (count > most && dkTLIsLeader(known ? std::max(count, 4) : count, dkTLGetStr(story, dots.end, line.end))) {
+      most = count;
+      best = dots;
+    }
+    const std::uint32_t next = std::max(i + 1, dots.end);
+    for (; i < next; ++i) x += dkTLCharWidth(story, story.chars[i]);
+  }
+  if (best.end > 0) takeWhiteSpace(story, line, best);
+  return best;
+}
+
+}  // namespace
+
+bool dkTLIsLeader(int dots, istrview behind) {
+  constexpr int kEllipsis = 3, kMany = 8;
+  constexpr std::size_t kLongestNumber = 6;
+  if (dots <= kEllipsis) return false;
+  while (!behind.empty() && vnkIsSpace(char32_t{behind.front()})) behind.remove_prefix(1);
+  while (!behind.empty() && vnkIsSpace(char32_t{behind.back()})) behind.remove_suffix(1);
+  return dots >= kMany || (!behind.empty() && behind.size() <= kLongestNumber &&
+                           std::all_of(behind.begin(), behind.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); }));
+}
+
+static void findLeaders(DKTLStory& story) {
+  std::vector<DKTLChar> chars;
+  std::uint32_t taken = 0;  // characters of the old row that have been looked at
+  std::size_t para = 0;
+  const auto takeUpTo = [&](std::uint32_t end) {
+    chars.insert(chars.end(), story.chars.begin() + taken, story.chars.begin() + end);
+    taken = end;
+  };
+  std::vector<std::optional<DKTLTab>> stops(story.galleys.size());  // where the last such line of each frame ends
+  for (DKTLLine& line : story.lines) {
+    const bool program = para < story.paras.size() && story.paras[para].props.keepLines;
+    const double right = line.x + line.width - story.galleys[line.galley].box.left;
+    std::optional<DKTLTab>& stop = stops[line.galley];
+    const bool known = stop && std::abs(stop->at - right) < kSameStop;
+    const Dots dots = program ? Dots{} : findDots(story, line, known);
+    const std::uint32_t end = line.end;
+    line.first = static_cast<std::uint32_t>(chars.size());
+    if (dots.end > dots.first) {
+      takeUpTo(dots.first);
+      chars.push_back(story.chars[dots.sign]);
+      makeTab(story, chars.back(), dots.width);
+      taken = dots.end;
+      DKTLParaProps& props = story.paras[para].props;
+      // A single line tells nothing of the others: what was taken for their indent is what the dots lead to.
+      if (line.flags & DKTL_LINE_FIRST && props.start > dots.x) props.start = props.first;
+      stop = {right, DKTLTabKind::End, U'.', dots.step, dots.begin};
+      // Stops that the paragraph is known to have stay.
+      std::vector<DKTLTab> tabs = props.tabs.value_or(std::vector<DKTLTab>());
+      std::erase_if(tabs, [right](const DKTLTab& tab) { return tab.at > right - kSameStop; });
+      tabs.push_back(*stop);
+      props.tabs = std::move(tabs);
+    }
+    takeUpTo(end);
+    line.end = static_cast<std::uint32_t>(chars.size());
+    if (para < story.paras.size() && story.paras[para].end == end) story.paras[para++].end = line.end;
+  }
+  story.chars = std::move(chars);
+}
+
+// White space that ends where a stop wants it to.
+static void findGaps(DKTLStory& story) {
+  constexpr double kAtStop = 0.3;                  // points
+  constexpr double kLeast = 0.5, kLeastUsual = 1;  // ems; at a stop that nobody has set it may be chance
+  for (const DKTLLine& line : story.lines) {
+    const DKTLParaProps& props = story.paras[dkTLParaOf(story, line.first)].props;
+    double x = line.x - story.galleys[line.galley].box.left;
+    for (std::uint32_t i = line.first; i < line.end; ++i) {
+      DKTLChar& c = story.chars[i];
+      const double width = dkTLCharWidth(story, c);
+      const double least = (props.tabs ? kLeast : kLeastUsual) * std::abs(unitOf(story, c));
+      const bool gap = c.flags & DKTL_GAP && c.length == 0 && i + 1 < line.end && width > least;
+      if (const std::optional<DKTLTab> stop = gap ? dkTLTabNext(props, x) : std::nullopt) {
+        const double end = stop->at - widthBeforeStop(story, stop->kind, i + 1, line.end);
+        const bool chance = !props.tabs && stop->at != props.start && props.align == DKTLAlign::Justify;
+        if (std::abs(x + width - end) < kAtStop && !chance) makeTab(story, c, width);
+      }
+      x += width;
+    }
+  }
+}
+
+void dkTLFindTabs(DKTLStory& story) {
+  if (story.styles.empty()) return;
+  findLeaders(story);
+  findGaps(story);
+}

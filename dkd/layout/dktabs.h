@@ -1,0 +1,28 @@
+// Tabs: how wide they are is decided by the stops of their paragraph, once it is known where their line breaks.
+#pragma once
+
+#include "dkd/layout/dktlstory.h"
+
+/// The stop that a tab leads to from a place, counted from the frame's edge: the paragraph's own, behind them one every
+/// 72 points. Where text hangs out of its paragraph the indent is one too. Nothing when the paragraph wants no stops.
+std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x);
+
+/// Gives the tabs of a line their widths, and the signs that lead to their stops; `tight`: those whose text ends or has
+/// its middle at the stop are as narrow as they may be. The line reaches from `x` to `end`, counted from the frame's
+/// edge. Returns whether what stands behind its tabs has room.
+bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line, double x, double end, bool tight);
+
+/// The signs that fill a tab.
+struct DKTLLeaders {
+  double x = 0, step = 0;  ///< where the first one begins, and from each to the next
+  int count = 0;
+};
+/// `x`: where the tab begins, from the frame's edge; `sign`: how wide one is.
+DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double sign);
+
+/// Whether so many dots lead to what stands behind them in their line: more than an ellipsis, and a few only to a
+/// number.
+bool dkTLIsLeader(int dots, istrview behind);
+
+/// Finds the tabs in a story that was just made: rows of dots that lead to something, and gaps that end at a stop.
+void dkTLFindTabs(DKTLStory& story);

@@ -1,0 +1,80 @@
+#include "dkd/layout/dktlstyle.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double kBoldLine = 1.0 / 25;  // of the size
+constexpr double kLeastBoldLine = 0.01, kMostBoldLine = 0.08;
+
+bool near(double a, double b) {
+  return std::fabs(a - b) < 1e-7;
+}
+
+bool sameMatrix(const DKMatrix& a, const DKMatrix& b) {
+  constexpr double kSameHeight = 1e-4;
+  return near(a.a, b.a) && near(a.b, b.b) && near(a.c, b.c) && near(a.d, b.d) && std::fabs(a.f - b.f) < kSameHeight;
+}
+
+// Glyphs that are little pages may count downward; then the text around them does too.
+bool standsOnHead(const DKFont* font) {
+  return font->kind() == DKFont::Kind::Type3 && font->matrix().d < 0;
+}
+
+}  // namespace
+
+bool dkTLStyleEqual(const DKTLStyle& a, const DKTLStyle& b) {
+  return a.font == b.font && near(a.size, b.size) && near(a.charSpace, b.charSpace) && near(a.wordSpace, b.wordSpace) &&
+         near(a.rise, b.rise) && near(a.scale, b.scale) && a.mode == b.mode && a.gstate == b.gstate &&
+         a.layer == b.layer && sameMatrix(a.shape, b.shape) && sameMatrix(a.pen, b.pen) && a.pen.e == b.pen.e &&
+         a.underline == b.underline && a.strike == b.strike;
+}
+
+std::uint16_t dkTLStyleAdd(DKTLStory& story, const DKTLStyle& style, std::uint16_t otherwise) {
+  std::vector<DKTLStyle>& styles = story.styles;
+  const auto same =
+      std::find_if(styles.begin(), styles.end(), [&](const DKTLStyle& each) { return dkTLStyleEqual(each, style); });
+  if (same == styles.end() && styles.size() >= 0xFFFF) return otherwise;
+  const auto index = static_cast<std::uint16_t>(same - styles.begin());
+  if (same == styles.end()) styles.push_back(style);
+  return index;
+}
+
+void dkTLStyleSetFont(DKTLStyle& style, DKFont* font) {
+  const DKFont* before = style.font;
+  if (standsOnHead(before) != standsOnHead(font)) style.shape = dkMatrixConcat({1, 0, 0, -1, 0, 0}, style.shape);
+  style.size *= before->em() / font->em();
+  style.font = font;
+  style.fontObject = font->dict()->ref ? DKObj::Ref(font->dict()->ref) : DKObj(font->dict());
+}
+
+double dkTLStyleGetSize(const DKTLStyle& style) {
+  return std::fabs(style.size) * style.font->em() * std::hypot(style.shape.c, style.shape.d);
+}
+
+static double penScale(const DKTLStyle& style) {
+  const double scale = std::sqrt(std::fabs(style.pen.a * style.pen.d - style.pen.b * style.pen.c));
+  return scale > 0 ? scale : 1;
+}
+
+bool dkTLStyleIsOutlined(const DKTLStyle& style) {
+  if ((style.mode & 3) != 2 || !style.gstate || !dkColourEqual(style.gstate->fill, style.gstate->stroke)) return false;
+  const double part = style.gstate->lineWidth * penScale(style) / std::max(dkTLStyleGetSize(style), 1e-6);
+  return part > kLeastBoldLine && part < kMostBoldLine;
+}
+
+void dkTLStyleOutline(const DKTLStyle& style, DKGState& state) {
+  state.stroke = state.fill;
+  state.strokeAlpha = state.fillAlpha;
+  state.lineWidth = kBoldLine * dkTLStyleGetSize(style) / penScale(style);
+  state.lineJoin = 1;  // corners of letters would get thorns
+  state.dash = {};
+}
+
+float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code) {
+  std::string bytes;
+  dkFontAppendCode(bytes, code);
+  std::size_t at = 0;
+  return static_cast<float>(dkTLStyleAdvance(style, style.font->Next(bytes, at).width));
+}

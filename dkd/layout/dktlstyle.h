@@ -1,0 +1,24 @@
+// What letters of a story look like: compared, shared and measured.
+#pragma once
+
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/layout/dktlstory.h"
+
+bool dkTLStyleEqual(const DKTLStyle& a, const DKTLStyle& b);
+
+/// The number of a style in its story, which gets it when it has none like it; `otherwise` when there are too many.
+std::uint16_t dkTLStyleAdd(DKTLStory& story, const DKTLStyle& style, std::uint16_t otherwise);
+
+/// Gives letters another font; they stay as large as they are.
+void dkTLStyleSetFont(DKTLStyle& style, DKFont* font);
+
+/// Of the letters, in points of the frame's space.
+double dkTLStyleGetSize(const DKTLStyle& style);
+
+/// Letters are made bold by an outline in their own colour, where their font has no bold ones.
+bool dkTLStyleIsOutlined(const DKTLStyle& style);
+/// The state has to be a new one.
+void dkTLStyleOutline(const DKTLStyle& style, DKGState& state);
+
+/// How far a code moves the pen; see DKTLChar.
+float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code);

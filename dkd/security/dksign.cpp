@@ -1,0 +1,306 @@
+// The signature dictionary is written with room for the signature, which begins with a random mark. In the complete
+// file that mark tells where the dictionary stands. Then the ranges are put in, all but the signature is digested, and
+// the signature goes into its room.
+#include "dkd/security/dksign.h"
+
+#include <openssl/err.h>
+#include <openssl/pkcs12.h>
+#include <openssl/provider.h>
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+
+#include "dkd/file/dkserialiser.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/form/dkannotstore.h"
+#include "dkd/form/dkboxtext.h"
+#include "dkd/form/dkfieldadd.h"
+#include "dkd/object/dkdictmatrix.h"
+#include "dkd/object/dknames.h"
+#include "dkd/save/dkredact.h"
+#include "dkd/save/dksave.h"
+#include "dkd/security/dksignature.h"
+#include "dkd/security/dkx509.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "global/vnkutils.h"
+
+using KeyPtr = std::unique_ptr<EVP_PKEY, DKRelease<EVP_PKEY_free>>;
+
+struct DKIdentity::Keys {
+  KeyPtr key;
+  X509Ptr certificate;
+  std::vector<X509Ptr> others;
+};
+
+namespace {
+
+constexpr std::size_t kSpareRoom = 2048;  // for what a signature has besides certificates and its value
+constexpr std::int64_t kWidest = 9'999'999'999'999;
+constexpr std::size_t kMark = 16;
+
+// Files of the old kind need algorithms that the library offers only on request, in a context of their own.
+bool parseFile(std::string_view bytes, const std::string& password, EVP_PKEY*& key, X509*& certificate,
+               STACK_OF(X509) * &others) {
+  const unsigned char* at = dkBytesOf(bytes);
+  std::unique_ptr<PKCS12, DKRelease<PKCS12_free>> file(d2i_PKCS12(nullptr, &at, static_cast<long>(bytes.size())));
+  if (!file) return false;
+  if (PKCS12_parse(file.get(), password.c_str(), &key, &certificate, &others) == 1) return true;
+  const std::unique_ptr<OSSL_LIB_CTX, DKRelease<OSSL_LIB_CTX_free>> context(OSSL_LIB_CTX_new());
+  OSSL_PROVIDER* legacy = OSSL_PROVIDER_load(context.get(), "legacy");
+  OSSL_PROVIDER* usual = OSSL_PROVIDER_load(context.get(), "default");
+  PKCS12* old = PKCS12_init_ex(NID_pkcs7_data, context.get(), nullptr);
+  at = dkBytesOf(bytes);
+  const bool read = legacy && old && d2i_PKCS12(&old, &at, static_cast<long>(bytes.size())) &&
+                    PKCS12_parse(old, password.c_str(), &key, &certificate, &others) == 1;
+  // The key has to work when this context is gone.
+  if (read && key) {
+    unsigned char* der = nullptr;
+    const int length = i2d_PrivateKey(key, &der);
+    const unsigned char* from = der;
+    EVP_PKEY* own = d2i_AutoPrivateKey(nullptr, &from, length);
+    OPENSSL_clear_free(der, static_cast<std::size_t>(std::max(length, 0)));
+    EVP_PKEY_free(std::exchange(key, own));
+  }
+  PKCS12_free(old);
+  OSSL_PROVIDER_unload(legacy);
+  OSSL_PROVIDER_unload(usual);
+  return read;
+}
+
+// As the file has it, without brackets.
+std::string toHex(std::string_view bytes) {
+  std::string text;
+  dkAppendString(text, bytes, true);
+  return text.substr(1, text.size() - 2);
+}
+
+// Enough for the largest value of the key; elliptic curves give shorter ones now and then.
+std::size_t roomFor(const DKIdentity::Keys& keys) {
+  std::size_t room = kSpareRoom + static_cast<std::size_t>(EVP_PKEY_get_size(keys.key.get()));
+  room += static_cast<std::size_t>(i2d_X509(keys.certificate.get(), nullptr));
+  for (const X509Ptr& other : keys.others) room += static_cast<std::size_t>(i2d_X509(other.get(), nullptr));
+  return room;
+}
+
+// ---- The signature itself
+
+std::string digestOf(VNKSource& source, std::uint64_t gap, std::uint64_t next, VNKProgress* progress) {
+  constexpr std::uint64_t kPiece = 1 << 20;
+  const DigestPtr context(EVP_MD_CTX_new());
+  EVP_DigestInit_ex(context.get(), EVP_sha256(), nullptr);
+  for (const auto& [from, to] : {std::pair(std::uint64_t{0}, gap), std::pair(next, source.size())}) {
+    for (std::uint64_t at = from; at < to; at += kPiece) {
+      const std::uint64_t length = std::min(kPiece, to - at);
+      const unsigned char* bytes = source.Data(at, length);
+      if (!bytes || (progress && progress->PollStep())) return {};
+      EVP_DigestUpdate(context.get(), bytes, length);
+    }
+  }
+  std::string digest(EVP_MAX_MD_SIZE, '\0');
+  unsigned length = 0;
+  EVP_DigestFinal_ex(context.get(), reinterpret_cast<unsigned char*>(digest.data()), &length);
+  digest.resize(length);
+  return digest;
+}
+
+std::string sign(const DKIdentity::Keys& keys, const std::string& digest, std::time_t when) {
+  constexpr unsigned kFlags = CMS_DETACHED | CMS_BINARY | CMS_PARTIAL | CMS_NOSMIMECAP;
+  const CMSPtr cms(CMS_sign(nullptr, nullptr, nullptr, nullptr, kFlags));
+  if (!cms) return {};
+  CMS_SignerInfo* signer = CMS_add1_signer(cms.get(), keys.certificate.get(), keys.key.get(), EVP_sha256(), kFlags);
+  for (const X509Ptr& other : keys.others) CMS_add1_cert(cms.get(), other.get());
+  const std::unique_ptr<ASN1_TIME, DKRelease<ASN1_TIME_free>> time(ASN1_TIME_adj(nullptr, when, 0, 0));
+  std::string der;
+  const bool signedSoundly =
+      signer && time &&
+      CMS_signed_add1_attr_by_NID(signer, NID_pkcs9_contentType, V_ASN1_OBJECT, OBJ_nid2obj(NID_pkcs7_data), -1) == 1 &&
+      CMS_signed_add1_attr_by_NID(signer, NID_pkcs9_signingTime, time->type, time.get(), -1) == 1 &&
+      CMS_signed_add1_attr_by_NID(signer, NID_pkcs9_messageDigest, V_ASN1_OCTET_STRING, digest.data(),
+                                  static_cast<int>(digest.size())) == 1 &&
+      CMS_SignerInfo_sign(signer) == 1;
+  if (signedSoundly) {
+    unsigned char* bytes = nullptr;
+    const int length = i2d_CMS_ContentInfo(cms.get(), &bytes);
+    if (length > 0) der.assign(reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(length));
+    OPENSSL_free(bytes);
+  }
+  return der;
+}
+
+int failed(const char* what) {
+  char reason[256] = "";
+  if (const unsigned long code = ERR_peek_last_error()) ERR_error_string_n(code, reason, sizeof reason);
+  ERR_clear_error();
+  return vnkErrorSet(VNK_NOT_AVAILABLE, "%s %s", what, reason);
+}
+
+// Puts the signature into the complete file.
+int complete(VNKFileReplacement& file, const DKIdentity::Keys& keys, const std::string& mark, std::size_t room,
+             std::time_t when, VNKProgress* progress) {
+  const std::string wanted = "<" + toHex(mark);
+  std::uint64_t gap = 0, size = 0, ranges = 0;
+  std::size_t rangesLength = 0;
+  {
+    std::shared_ptr<VNKSource> source;
+    if (const int error = file.Reread(source)) return error;
+    size = source->size();
+    const auto* bytes = reinterpret_cast<const char*>(source->Data(0, size));
+    if (!bytes) return vnkErrorSet(VNK_READ_FAILED, "The new file can't be read");
+    const std::string_view all(bytes, size);
+    gap = all.rfind(wanted);
+    const std::string_view before = all.substr(0, std::min<std::uint64_t>(gap, size));
+    ranges = before.rfind("/ByteRange");
+    ranges = ranges == before.npos ? ranges : before.find('[', ranges);
+    const std::size_t end = ranges == before.npos ? before.npos : before.find(']', ranges);
+    if (gap == all.npos || end == before.npos) return failed("The signature has no place in the new file.");
+    rangesLength = end + 1 - ranges;
+  }
+  const std::uint64_t next = gap + 2 * room + 2;
+  std::string text = "[0 " + std::to_string(gap) + " " + std::to_string(next) + " " + std::to_string(size - next);
+  text.resize(rangesLength - 1, ' ');
+  if (const int error = file.Change(ranges, text + "]")) return error;
+  std::string digest;
+  {
+    std::shared_ptr<VNKSource> source;
+    if (const int error = file.Reread(source)) return error;
+    digest = digestOf(*source, gap, next, progress);
+  }
+  if (digest.empty()) return progress && progress->cancelled() ? VNK_CANCEL : failed("The new file can't be read.");
+  std::string signature = sign(keys, digest, when);
+  if (signature.empty() || signature.size() > room) return failed("The document could not be signed.");
+  signature.resize(room);
+  return file.Change(gap + 1, toHex(signature));
+}
+
+// ---- The field
+
+// Text upright as the page is shown.
+DKAnnotLook makeLook(DKPage* page, const Rect& rect, const DKIdentity& identity, std::time_t when) {
+  DKDoc* doc = page->doc;
+  const bool across = page->rotation & 1;
+  const Point size{across ? rect.height() : rect.width(), across ? rect.width() : rect.height()};
+  char date[64];
+  std::tm local{};
+  localtime_r(&when, &local);
+  std::strftime(date, sizeof date, "%Y-%m-%d %H:%M:%S %z", &local);
+  DKBoxText how;
+  how.style = {"Helv", 0, "0 g"};
+  how.several = true;
+  DKLookContent look;
+  dkBoxTextAdd(doc, u"Digitally signed by " + identity.Describe().name + u"\n" + utf8toistr(date), how,
+               {size.y, 0, 0, size.x}, look);
+
+  DKDict* resources = dkDictCreate(doc, doc->pool);
+  for (const auto& [name, font] : look.fonts)
+    dkDictPut(dkDictMakeDict(resources, DKN.Font), dkNameCreate(name), DKObj(font->dict()));
+  DKDict* dict = dkDictCreate(doc, doc->pool);
+  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
+  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
+  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, {size.y, 0, 0, size.x})));
+  static constexpr DKMatrix kTurns[] = {{}, {0, 1, -1, 0, 0, 0}, {-1, 0, 0, -1, 0, 0}, {0, -1, 1, 0, 0, 0}};
+  dkDictPutMatrix(dict, DKN.Matrix, kTurns[page->rotation]);
+  dkDictPut(dict, DKN.Resources, DKObj(resources));
+  return {dkStreamCreate(doc, doc->pool, dict, look.content), rect};
+}
+
+DKDict* makeSignature(DKDoc* doc, const DKIdentity& identity, const std::string& mark, std::size_t room,
+                      std::time_t when) {
+  VNKChain& pool = doc->pool;
+  DKDict* dict = dkDictCreate(doc, pool);
+  dkDictPut(dict, DKN.Type, DKObj(dkNameCreate("Sig")));
+  dkDictPut(dict, DKN.Filter, DKObj(dkNameCreate("Adobe.PPKLite")));
+  dkDictPut(dict, dkNameCreate("SubFilter"), DKObj(dkNameCreate("adbe.pkcs7.detached")));
+  dkDictPut(dict, dkNameCreate("Name"), DKObj(dkStringCreateText(pool, identity.Describe().name)));
+  char date[32];
+  std::tm utc{};
+  gmtime_r(&when, &utc);
+  std::strftime(date, sizeof date, "D:%Y%m%d%H%M%SZ", &utc);
+  dkDictPut(dict, DKN.M, DKObj(dkStringCreate(pool, date)));
+  DKArray* ranges = dkArrayCreate(doc, pool, 4);
+  for (const std::int64_t each : {std::int64_t{0}, kWidest, kWidest, kWidest}) dkArrayAppend(ranges, DKObj(each));
+  dkDictPut(dict, DKN.ByteRange, DKObj(ranges));
+  dkDictPut(dict, DKN.Contents, DKObj(dkStringCreate(pool, mark + std::string(room - mark.size(), '\0'), true)));
+  dkDocAddObj(doc, DKObj(dict));
+  return dict;
+}
+
+}  // namespace
+
+DKIdentity::DKIdentity() : keys_(std::make_unique<Keys>()) {}
+DKIdentity::~DKIdentity() = default;
+
+int DKIdentity::Load(const std::string& path, const std::string& password, std::unique_ptr<DKIdentity>& identity) {
+  std::string bytes;
+  if (const int error = vnkReadFile(path, bytes)) return error;
+  EVP_PKEY* key = nullptr;
+  X509* certificate = nullptr;
+  STACK_OF(X509)* others = nullptr;
+  const bool read = parseFile(bytes, password, key, certificate, others);
+  std::unique_ptr<DKIdentity> made(new DKIdentity);
+  made->keys_->key.reset(key);
+  made->keys_->certificate.reset(certificate);
+  for (int i = 0; i < sk_X509_num(others); ++i) made->keys_->others.emplace_back(sk_X509_value(others, i));
+  sk_X509_free(others);
+  OPENSSL_cleanse(bytes.data(), bytes.size());
+  const unsigned long reason = ERR_peek_last_error();
+  ERR_clear_error();
+  if (!read && ERR_GET_LIB(reason) == ERR_LIB_PKCS12 && ERR_GET_REASON(reason) == PKCS12_R_MAC_VERIFY_FAILURE)
+    return vnkErrorSet(VNK_PERMISSION, "The password is wrong");
+  if (!read || !key || !certificate)
+    return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "'%s' has no certificate with a key", path.c_str());
+  identity = std::move(made);
+  return 0;
+}
+
+DKCertificate DKIdentity::Describe() const {
+  return dkX509Describe(keys_->certificate.get());
+}
+
+DKSignRoad dkDocGetSignRoad(DKDoc* doc) {
+  std::vector<DKSignature> signatures;
+  const SignatureTrust nobody;
+  const VNKErrorGuard guard;
+  if (dkDocValidateSignatures(doc, nobody, nullptr, signatures)) signatures.clear();
+  const bool intact = std::ranges::any_of(signatures, [](const DKSignature& each) {
+    return each.content == DKSigned::Whole || each.content == DKSigned::Filled;
+  });
+  if (!intact) return DKSignRoad::Whole;
+  const bool keeps = !doc->xref.repaired && doc->xref.start != 0 && !doc->saveSecurity && !dkDocHasRedactions(doc) &&
+                     std::ranges::none_of(signatures, &DKSignature::closed);
+  return keeps ? DKSignRoad::Append : DKSignRoad::Lose;
+}
+
+int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path,
+              VNKProgress* progress) {
+  DKDoc* doc = page->doc;
+  const DKIdentity::Keys& keys = identity.Get();
+  const DKSignRoad road = dkDocGetSignRoad(doc);
+  const std::time_t when = std::time(nullptr);
+  const std::size_t room = roomFor(keys);
+  std::string mark(kMark, '\0');
+  vnkRandomBytes(mark.data(), mark.size());
+
+  NewFieldProps props;
+  props.annotFlags = 4 | 128;  // printed, and not moved by accident
+  DKDict* widget = dkPageAddWidget(page, props, DKFieldKind::Signature, rect);
+  if (!widget) return vnkErrorOr(VNK_INVALID_ARGUMENT);
+  int error = dkAnnotStoreLook(widget, makeLook(page, rect, identity, when));
+  if (!error) {
+    dkDictPut(widget, DKN.V, DKObj::Ref(makeSignature(doc, identity, mark, room, when)->ref));
+    constexpr int kExistAndAppendOnly = 3;
+    dkDictPut(dkDictGetDict(doc->catalog, DKN.AcroForm), dkNameCreate("SigFlags"), DKObj(kExistAndAppendOnly));
+    DKSaveOptions options;
+    options.append = road == DKSignRoad::Append;
+    options.complete = [&](VNKFileReplacement& file) { return complete(file, keys, mark, room, when, progress); };
+    error = dkDocSave(doc, path, progress, options);
+  }
+  if (error) {
+    const VNKErrorGuard guard;
+    dkPageRemoveAcroForm(page, widget);
+  }
+  return error;
+}

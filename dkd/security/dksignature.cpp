@@ -1,0 +1,491 @@
+// First the bytes of all signatures are checked, then what came after each of them: a later signature may have added a
+// field that shows something, and that counts only when it is sound itself.
+#include "dkd/security/dksignature.h"
+
+#include <openssl/err.h>
+#include <openssl/ts.h>
+
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <map>
+#include <set>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkrevision.h"
+#include "dkd/file/dkscan.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dkx509.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+constexpr int kDeepest = 100;
+const DKName kSig = dkNameCreate("Sig"), kLock = dkNameCreate("Lock"), kAction = dkNameCreate("Action"),
+             kReference = dkNameCreate("Reference"), kTransformMethod = dkNameCreate("TransformMethod"),
+             kTransformParams = dkNameCreate("TransformParams"), kSubFilter = dkNameCreate("SubFilter");
+
+// ---- Digests of what was signed
+
+// Nearly all ranges begin at 0. So one running digest serves them all: it is copied at each gap.
+class Digests {
+ public:
+  Digests(VNKSource& source, VNKProgress* progress) : source_(source), progress_(progress) {}
+
+  struct Ranges {
+    std::uint64_t gap, next, end;  ///< what lies before `gap` and from `next` to `end` is signed
+  };
+
+  /// Empty when the bytes could not be read or somebody stopped it.
+  std::string Get(const EVP_MD* kind, const Ranges& ranges) {
+    std::map<std::uint64_t, DigestPtr>& known = known_[EVP_MD_get_type(kind)];
+    auto after = known.upper_bound(ranges.gap);
+    DigestPtr running(EVP_MD_CTX_new());
+    std::uint64_t from = 0;
+    if (after == known.begin()) {
+      if (EVP_DigestInit_ex(running.get(), kind, nullptr) != 1) return {};
+    } else {
+      --after;
+      from = after->first;
+      EVP_MD_CTX_copy_ex(running.get(), after->second.get());
+    }
+    if (!add(running.get(), from, ranges.gap)) return {};
+    DigestPtr copy(EVP_MD_CTX_new());
+    EVP_MD_CTX_copy_ex(copy.get(), running.get());
+    known[ranges.gap] = std::move(copy);
+    if (!add(running.get(), ranges.next, ranges.end)) return {};
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    unsigned length = 0;
+    if (EVP_DigestFinal_ex(running.get(), digest, &length) != 1) return {};
+    return {reinterpret_cast<const char*>(digest), length};
+  }
+
+ private:
+  bool add(EVP_MD_CTX* digest, std::uint64_t from, std::uint64_t to) {
+    constexpr std::uint64_t kPiece = 1 << 20;
+    for (; from < to; from += kPiece) {
+      const std::uint64_t length = std::min(kPiece, to - from);
+      const unsigned char* bytes = source_.Data(from, length);
+      if (!bytes || (progress_ && progress_->PollStep()) || EVP_DigestUpdate(digest, bytes, length) != 1) return false;
+    }
+    return true;
+  }
+
+  VNKSource& source_;
+  VNKProgress* progress_;
+  std::map<int, std::map<std::uint64_t, DigestPtr>> known_;
+};
+
+// ---- One signature
+
+struct Signature {
+  DKSignature result;
+  const DKDict *field = nullptr, *dict = nullptr;
+  bool timestamp = false;
+  Digests::Ranges ranges{};
+  std::string contents;
+  bool intact = false;
+  std::vector<X509Ptr> certificates;  // the signer first
+  std::vector<CRLPtr> revoked;
+
+  void Refuse(DKSigned content, std::string_view reason) {
+    intact = false;
+    result.content = content;
+    result.reason = reason;
+  }
+};
+
+bool fromHex(std::string_view text, std::string& bytes) {
+  int digits = 0, value = 0;
+  for (const char c : text) {
+    if (dkIsSpace(static_cast<unsigned char>(c))) continue;
+    const int digit = c >= '0' && c <= '9' ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1;
+    if (digit < 0) return false;
+    value = value << 4 | digit;
+    if (++digits % 2 == 0) bytes += static_cast<char>(value & 0xFF);
+  }
+  if (digits % 2) bytes += static_cast<char>(value << 4);
+  return true;
+}
+
+// Two ranges, from the beginning on, with nothing between them but the signature itself.
+bool readRanges(VNKSource& source, Signature& signature) {
+  const DKArray* range = dkDictGetArray(signature.dict, DKN.ByteRange);
+  std::array<std::int64_t, 4> numbers{};
+  if (dkArrayGetCount(range) != numbers.size()) return false;
+  for (std::size_t i = 0; i < numbers.size(); ++i) {
+    const DKObj value = dkArrayGet(range, i);
+    numbers[i] = value.type == DKType::Int ? value.integer : -1;
+  }
+  const auto size = static_cast<std::int64_t>(source.size());
+  const auto [start, first, next, second] = numbers;
+  if (start != 0 || first <= 0 || next <= first + 1 || second <= 0 || next > size || second > size - next) return false;
+  signature.ranges = {static_cast<std::uint64_t>(first), static_cast<std::uint64_t>(next),
+                      static_cast<std::uint64_t>(next + second)};
+  const auto length = static_cast<std::uint64_t>(next - first);
+  const auto* bytes = reinterpret_cast<const char*>(source.Data(signature.ranges.gap, length));
+  if (!bytes) return false;
+  const std::string_view gap(bytes, length);
+  const std::string_view contents = dkDictGet(signature.dict, DKN.Contents).asString();
+  return gap.front() == '<' && gap.back() == '>' && fromHex(gap.substr(1, gap.size() - 2), signature.contents) &&
+         signature.contents == contents && !contents.empty();
+}
+
+// A dictionary elsewhere can name the ranges of another signature, with its contents.
+bool isOwnPlace(DKDoc* doc, const Signature& signature) {
+  const DKRef ref = signature.dict->ref ? signature.dict->ref : signature.field->ref;
+  const std::uint32_t number = dkRefNumber(ref);
+  if (number == 0 || number >= doc->xref.entries.size()) return false;
+  const DKXRefEntry& entry = doc->xref.entries[number];
+  const std::uint64_t place = entry.place + doc->headerOffset, gap = signature.ranges.gap;
+  if (entry.kind != DKXRefEntry::InFile || place >= gap) return false;
+  const auto* bytes = reinterpret_cast<const char*>(doc->source->Data(place, gap - place));
+  return bytes && std::string_view(bytes, gap - place).find("endobj") == std::string_view::npos;
+}
+
+bool isBroken(int digest) {
+  return digest == NID_md5 || digest == NID_md4 || digest == NID_md2 || digest == NID_undef;
+}
+
+void keepCertificates(CMS_ContentInfo* cms, X509* signer, Signature& signature) {
+  const auto add = [&](X509* each) {
+    X509_up_ref(each);
+    signature.certificates.emplace_back(each);
+  };
+  if (signer) add(signer);
+  STACK_OF(X509)* certificates = CMS_get1_certs(cms);
+  for (int i = 0; i < sk_X509_num(certificates); ++i) add(sk_X509_value(certificates, i));
+  sk_X509_pop_free(certificates, X509_free);
+  STACK_OF(X509_CRL)* lists = CMS_get1_crls(cms);
+  for (int i = 0; i < sk_X509_CRL_num(lists); ++i) {
+    X509_CRL_up_ref(sk_X509_CRL_value(lists, i));
+    signature.revoked.emplace_back(sk_X509_CRL_value(lists, i));
+  }
+  sk_X509_CRL_pop_free(lists, X509_CRL_free);
+}
+
+std::string contentOf(CMS_ContentInfo* cms) {
+  ASN1_OCTET_STRING** content = CMS_get0_content(cms);
+  if (!content || !*content) return {};
+  return {reinterpret_cast<const char*>(ASN1_STRING_get0_data(*content)),
+          static_cast<std::size_t>(ASN1_STRING_length(*content))};
+}
+
+std::string octetsOf(CMS_SignerInfo* signer, int nid) {
+  const auto* octets = static_cast<const ASN1_OCTET_STRING*>(
+      CMS_signed_get0_data_by_OBJ(signer, OBJ_nid2obj(nid), -3, V_ASN1_OCTET_STRING));
+  if (!octets) return {};
+  return {reinterpret_cast<const char*>(ASN1_STRING_get0_data(octets)),
+          static_cast<std::size_t>(ASN1_STRING_length(octets))};
+}
+
+std::int64_t signingTimeOf(CMS_SignerInfo* signer) {
+  const int at = CMS_signed_get_attr_by_NID(signer, NID_pkcs9_signingTime, -1);
+  const ASN1_TYPE* value = at < 0 ? nullptr : X509_ATTRIBUTE_get0_type(CMS_signed_get_attr(signer, at), 0);
+  return value && (value->type == V_ASN1_UTCTIME || value->type == V_ASN1_GENERALIZEDTIME)
+             ? dkASN1Seconds(value->value.asn1_string)
+             : 0;
+}
+
+// Whether the signer has signed this digest, without further attributes.
+bool isSignedDigest(EVP_PKEY* key, const EVP_MD* kind, std::string_view digest, std::string_view value) {
+  const std::unique_ptr<EVP_PKEY_CTX, DKRelease<EVP_PKEY_CTX_free>> context(EVP_PKEY_CTX_new(key, nullptr));
+  return context && EVP_PKEY_verify_init(context.get()) == 1 &&
+         EVP_PKEY_CTX_set_signature_md(context.get(), kind) > 0 &&
+         EVP_PKEY_verify(context.get(), dkBytesOf(value), value.size(), dkBytesOf(digest), digest.size()) == 1;
+}
+
+class Checker {
+ public:
+  Checker(DKDoc* file, VNKProgress* progress) : file_(file), digests_(*file->source, progress) {}
+
+  void Bytes(Signature& signature) {
+    const DKName kind = dkDictGetName(signature.dict, kSubFilter);
+    const std::string_view name = kind ? kind->view() : std::string_view();
+    if (!readRanges(*file_->source, signature) || !isOwnPlace(file_, signature))
+      return signature.Refuse(DKSigned::Changed, "the signed bytes are not given soundly");
+    if (name == "adbe.x509.rsa_sha1")
+      plain(signature);
+    else if (name == "adbe.pkcs7.detached" || name == "ETSI.CAdES.detached" || name == "adbe.pkcs7.sha1" ||
+             signature.timestamp)
+      message(signature, name == "adbe.pkcs7.sha1");
+    else
+      signature.Refuse(DKSigned::Unchecked, "the kind of signature is unknown");
+    ERR_clear_error();
+  }
+
+ private:
+  void message(Signature& signature, bool digestWithin) {
+    const unsigned char* at = dkBytesOf(signature.contents);
+    const CMSPtr cms(d2i_CMS_ContentInfo(nullptr, &at, static_cast<long>(signature.contents.size())));
+    STACK_OF(CMS_SignerInfo)* signers = cms ? CMS_get0_SignerInfos(cms.get()) : nullptr;
+    if (sk_CMS_SignerInfo_num(signers) != 1)
+      return signature.Refuse(DKSigned::Unchecked, "the signature can't be read");
+    CMS_SignerInfo* signer = sk_CMS_SignerInfo_value(signers, 0);
+    CMS_set1_signers_certs(cms.get(), nullptr, 0);
+    X509* certificate = nullptr;
+    EVP_PKEY* key = nullptr;
+    X509_ALGOR *digestKind = nullptr, *signatureKind = nullptr;
+    CMS_SignerInfo_get0_algs(signer, &key, &certificate, &digestKind, &signatureKind);
+    keepCertificates(cms.get(), certificate, signature);
+    if (const std::int64_t time = signingTimeOf(signer)) signature.result.signedOn = time;
+    if (!certificate) return signature.Refuse(DKSigned::Unchecked, "the signer's certificate is missing");
+    const int digest = OBJ_obj2nid(digestKind->algorithm);
+    const EVP_MD* kind = EVP_get_digestbynid(digest);
+    if (!kind || isBroken(digest)) return signature.Refuse(DKSigned::Unchecked, "the algorithm is unknown or broken");
+
+    // What the signer has signed is a digest of the bytes, or a content that holds one.
+    std::string wanted;
+    const std::string content = contentOf(cms.get());
+    if (signature.timestamp || digestWithin) {
+      if (!holdsDigest(content, signature)) return signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
+      unsigned char bytes[EVP_MAX_MD_SIZE];
+      unsigned length = 0;
+      EVP_Digest(content.data(), content.size(), bytes, &length, kind, nullptr);
+      wanted.assign(reinterpret_cast<const char*>(bytes), length);
+    } else {
+      wanted = digests_.Get(kind, signature.ranges);
+    }
+    bool sound = false;
+    if (CMS_signed_get_attr_count(signer) >= 0) {
+      sound = octetsOf(signer, NID_pkcs9_messageDigest) == wanted && CMS_SignerInfo_verify(signer) == 1;
+    } else {
+      const ASN1_OCTET_STRING* value = CMS_SignerInfo_get0_signature(signer);
+      sound = isSignedDigest(key, kind, wanted,
+                             {reinterpret_cast<const char*>(ASN1_STRING_get0_data(value)),
+                              static_cast<std::size_t>(ASN1_STRING_length(value))});
+    }
+    signature.intact = sound && !wanted.empty();
+    if (!signature.intact) signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
+  }
+
+  // The digest of the ranges itself, or the imprint that a timestamp has of them.
+  bool holdsDigest(const std::string& content, const Signature& signature) {
+    if (!signature.timestamp) return content == digests_.Get(EVP_sha1(), signature.ranges);
+    const unsigned char* at = dkBytesOf(content);
+    const std::unique_ptr<TS_TST_INFO, DKRelease<TS_TST_INFO_free>> stamp(
+        d2i_TS_TST_INFO(nullptr, &at, static_cast<long>(content.size())));
+    TS_MSG_IMPRINT* imprint = stamp ? TS_TST_INFO_get_msg_imprint(stamp.get()) : nullptr;
+    const int digest = imprint ? OBJ_obj2nid(TS_MSG_IMPRINT_get_algo(imprint)->algorithm) : NID_undef;
+    const EVP_MD* kind = isBroken(digest) ? nullptr : EVP_get_digestbynid(digest);
+    if (!kind) return false;
+    const ASN1_OCTET_STRING* value = TS_MSG_IMPRINT_get_msg(imprint);
+    const std::string found = digests_.Get(kind, signature.ranges);
+    return !found.empty() && std::string_view(reinterpret_cast<const char*>(ASN1_STRING_get0_data(value)),
+                                              static_cast<std::size_t>(ASN1_STRING_length(value))) == found;
+  }
+
+  // An RSA value alone, with the certificates beside it.
+  void plain(Signature& signature) {
+    const DKObj certificates = dkDictGet(signature.dict, dkNameCreate("Cert"));
+    const auto add = [&](const DKObj& value) {
+      if (X509Ptr each = dkX509Read(value.asString())) signature.certificates.push_back(std::move(each));
+    };
+    if (certificates.type == DKType::String) add(certificates);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(certificates.asArray()); ++i) add(dkArrayGet(certificates.array, i));
+    const unsigned char* at = dkBytesOf(signature.contents);
+    const std::unique_ptr<ASN1_OCTET_STRING, DKRelease<ASN1_OCTET_STRING_free>> value(
+        d2i_ASN1_OCTET_STRING(nullptr, &at, static_cast<long>(signature.contents.size())));
+    if (signature.certificates.empty() || !value)
+      return signature.Refuse(DKSigned::Unchecked, "the signature can't be read");
+    EVP_PKEY* key = X509_get0_pubkey(signature.certificates.front().get());
+    for (const EVP_MD* kind : {EVP_sha1(), EVP_sha256(), EVP_sha384(), EVP_sha512(), EVP_ripemd160()}) {
+      const std::string digest = key ? digests_.Get(kind, signature.ranges) : std::string();
+      signature.intact =
+          !digest.empty() && isSignedDigest(key, kind, digest,
+                                            {reinterpret_cast<const char*>(ASN1_STRING_get0_data(value.get())),
+                                             static_cast<std::size_t>(ASN1_STRING_length(value.get()))});
+      if (signature.intact) return;
+    }
+    signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
+  }
+
+  DKDoc* file_;
+  Digests digests_;
+};
+
+// ---- What signatures allow
+
+struct Rules {
+  int level = 0;  // of DocMDP: 1 nothing, 2 filling in and signing, 3 comments too; 0: nobody has said anything
+  struct Fields {
+    istr action;  // "All", "Include" or "Exclude"
+    std::set<istr> names;
+  };
+  std::vector<Fields> locked;
+
+  void Restrict(std::int64_t other) {
+    if (other >= 1 && other <= 3) level = level ? std::min(level, static_cast<int>(other)) : static_cast<int>(other);
+  }
+  void Lock(const DKDict* dict) {
+    const DKName action = dkDictGetName(dict, kAction);
+    if (!action) return;
+    Fields fields{utf8toistr(action->view()), {}};
+    const DKArray* names = dkDictGetArray(dict, DKN.Fields);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(names); ++i)
+      fields.names.insert(dkString2ichar(dkArrayGet(names, i).asString()));
+    locked.push_back(std::move(fields));
+  }
+  void Add(const Signature& signature) {
+    const DKArray* references = dkDictGetArray(signature.dict, kReference);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(references); ++i) {
+      const DKDict* reference = dkArrayGet(references, i).asDict();
+      const DKName method = dkDictGetName(reference, kTransformMethod);
+      const DKDict* parameters = dkDictGetDict(reference, kTransformParams);
+      if (method && method->view() == "DocMDP") Restrict(dkDictGetInt(parameters, DKN.P, 2));
+      if (method && method->view() == "FieldMDP") Lock(parameters);
+    }
+    if (const DKDict* lock = dkDictGetDict(signature.field, kLock)) {
+      Lock(lock);
+      Restrict(dkDictGetInt(lock, DKN.P));
+    }
+  }
+  bool Allows(const istr& field) const {
+    return std::ranges::none_of(locked, [&](const Fields& each) {
+      // A name stands for the fields below it too.
+      const bool named = std::ranges::any_of(each.names, [&](const istr& name) {
+        return field == name || (field.starts_with(name) && field.size() > name.size() && field[name.size()] == u'.');
+      });
+      return each.action == u"All" || (each.action == u"Include" ? named : !named);
+    });
+  }
+};
+
+void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vector<Signature>& all,
+           Signature& signature) {
+  const auto sound = [&](DKRef field) {
+    return std::ranges::any_of(all, [&](const Signature& each) {
+      return each.result.field == field && each.intact && each.ranges.end > signature.ranges.end;
+    });
+  };
+  std::string reason;
+  if (changes.other)
+    reason = "changed later: " + changes.where;
+  else if (!std::ranges::all_of(changes.signatures, sound))
+    reason = "a later signature is not sound";
+  else if (rules.level == 1 && (changes.comments || !changes.fields.empty() || !changes.signatures.empty()))
+    reason = "the document was certified without any change";
+  else if (rules.level == 2 && changes.comments)
+    reason = "comments came later, which the certification forbids";
+  else if (!std::ranges::all_of(changes.fields, [&](const istr& name) { return rules.Allows(name); }))
+    reason = "a locked field was filled in later";
+  if (!reason.empty()) return signature.Refuse(DKSigned::Changed, reason);
+  const bool filled = changes.comments || !changes.fields.empty();
+  signature.result.content = filled ? DKSigned::Filled : DKSigned::Whole;
+  signature.result.formFilled = filled && !changes.comments && rules.level >= 2;
+}
+
+// ---- All of them
+
+void findFields(const DKArray* fields, const DKObj& kind, const istr& above, int depth, std::set<const DKDict*>& seen,
+                std::vector<Signature>& found) {
+  for (std::uint32_t i = 0; i < dkArrayGetCount(fields) && depth < kDeepest; ++i) {
+    const DKDict* field = dkArrayGet(fields, i).asDict();
+    if (!field || !seen.insert(field).second) continue;
+    const istr part = dkString2ichar(dkDictGet(field, DKN.T).asString());
+    const istr name = above.empty() || part.empty() ? above + part : above + u"." + part;
+    const DKObj own = dkDictGet(field, DKN.FT);
+    const DKObj inherited = own.isNull() ? kind : own;
+    const DKDict* value = inherited.isName(kSig) ? dkDictGetDict(field, DKN.V) : nullptr;
+    if (value) {
+      Signature& signature = found.emplace_back();
+      signature.result.field = field->ref;
+      signature.result.fieldName = name;
+      signature.field = field;
+      signature.dict = value;
+      const DKName type = dkDictGetName(value, DKN.Type), filter = dkDictGetName(value, kSubFilter);
+      signature.timestamp = (type && type->view() == "DocTimeStamp") || (filter && filter->view() == "ETSI.RFC3161");
+      if (const DKObj date = dkDictGet(value, DKN.M); date.type == DKType::String)
+        pdDateParse(date.asString(), signature.result.signedOn);
+    }
+    findFields(dkDictGetArray(field, DKN.Kids), inherited, name, depth + 1, seen, found);
+  }
+}
+
+// What the document keeps for checks that come later.
+void addStored(DKDoc* doc, Signature& signature) {
+  const DKDict* store = dkDictGetDict(doc->catalog, dkNameCreate("DSS"));
+  const auto each = [&](const char* key, const std::function<void(std::string_view)>& add) {
+    const DKArray* list = dkDictGetArray(store, dkNameCreate(key));
+    for (std::uint32_t i = 0; i < dkArrayGetCount(list); ++i) {
+      DKStreamData data;
+      const DKStream* stream = dkArrayGet(list, i).asStream();
+      if (stream && dkStreamDecode(stream, data) == 0) add(data.bytes);
+    }
+  };
+  each("Certs", [&](std::string_view der) {
+    if (X509Ptr certificate = dkX509Read(der)) signature.certificates.push_back(std::move(certificate));
+  });
+  each("CRLs", [&](std::string_view der) {
+    if (CRLPtr list = dkCRLRead(der)) signature.revoked.push_back(std::move(list));
+  });
+}
+
+void checkTrust(DKDoc* doc, const SignatureTrust& trust, Signature& signature) {
+  if (signature.certificates.empty()) return;
+  addStored(doc, signature);
+  DKChainCheck check;
+  check.signedOn = signature.result.signedOn;
+  for (const X509Ptr& each : signature.certificates) check.certificates.push_back(each.get());
+  for (const CRLPtr& each : signature.revoked) check.revoked.push_back(each.get());
+  DKChainResult result = dkTrustCheckChain(trust, check);
+  signature.result.trusted = result.trusted;
+  signature.result.chain = std::move(result.chain);
+  if (signature.result.reason.empty()) signature.result.reason = std::move(result.reason);
+}
+
+}  // namespace
+
+int dkDocValidateSignatures(DKDoc* doc, const SignatureTrust& trust, VNKProgress* progress,
+                            std::vector<DKSignature>& signatures) {
+  signatures.clear();
+  const VNKErrorGuard guard;
+  std::unique_ptr<DKDoc> file;  // the open document may have changes that its file has not
+  if (const int error = dkDocOpenSource(doc->source, doc->password, file)) return error;
+  std::vector<Signature> found;
+  std::set<const DKDict*> seen;
+  findFields(dkDictGetArray(dkDictGetDict(file->catalog, DKN.AcroForm), DKN.Fields), {}, {}, 0, seen, found);
+  if (std::ranges::all_of(found, &Signature::timestamp)) return 0;
+
+  Checker checker(file.get(), progress);
+  for (Signature& each : found) {
+    checker.Bytes(each);
+    if (progress && progress->cancelled()) return VNK_CANCEL;
+  }
+  std::map<std::uint64_t, DKRevisionChanges> changes;  // by the end of the revision
+  for (Signature& each : found) {
+    if (each.timestamp || !each.intact) continue;
+    const auto [since, fresh] = changes.try_emplace(each.ranges.end);
+    if (fresh && dkDocCompareRevision(file.get(), each.ranges.end, since->second) != 0) since->second.other = true;
+    if (progress && progress->PollStep()) return VNK_CANCEL;
+    Rules rules;
+    for (const Signature& other : found) {
+      if (other.ranges.end && other.ranges.end <= each.ranges.end) rules.Add(other);
+    }
+    judge(rules, since->second, found, each);
+    each.result.closed = rules.level == 1;
+  }
+  for (Signature& each : found) {
+    if (each.timestamp) continue;
+    checkTrust(file.get(), trust, each);
+    signatures.push_back(std::move(each.result));
+  }
+  return 0;
+}
+
+DKSignedState dkSignaturesGetState(const std::vector<DKSignature>& signatures) {
+  DKSignedState state = DKSignedState::Certified;
+  for (const DKSignature& each : signatures) {
+    const bool whole = each.content == DKSigned::Whole || each.formFilled;
+    const DKSignedState own = each.content == DKSigned::Changed || each.content == DKSigned::Unchecked
+                                  ? DKSignedState::Invalid
+                              : whole && each.trusted ? DKSignedState::Certified
+                                                      : DKSignedState::Problems;
+    state = std::max(state, own);
+  }
+  return state;
+}

@@ -1,0 +1,42 @@
+// The signatures of a document: whether what was signed is still there, what came later, and who vouches for the
+// signer.
+//
+// All is read from the file that the document was opened from, so what is checked is what is shown.
+#pragma once
+
+#include <vector>
+
+#include "dkd/object/dkobj.h"
+#include "dkd/security/dktrust.h"
+
+class VNKProgress;
+
+enum class DKSigned : std::uint8_t {
+  Whole,      ///< what was appended only signs
+  Filled,     ///< fields were filled in or comments added, and nothing forbids it
+  Changed,    ///< anything else was changed, or the bytes don't match
+  Unchecked,  ///< unreadable, or of an unknown kind
+};
+
+struct DKSignature {
+  DKRef field = 0;
+  istr fieldName;
+  DKSigned content = DKSigned::Unchecked;
+  bool formFilled = false;  ///< only fields were filled in, as the certification of the document allows
+  bool closed = false;      ///< the document was certified against any change, a further signature too
+  bool trusted = false;
+  std::string reason;                ///< why it is not trusted, was changed or could not be checked
+  std::int64_t signedOn = 0;         ///< what the signer claims
+  std::vector<DKCertificate> chain;  ///< the signer first
+};
+
+/// For the document as a whole.
+enum class DKSignedState : std::uint8_t { Certified, Problems, Invalid };
+
+/// Checks all signatures; none for a document with timestamps only. Returns 0 or an error code, `VNK_CANCEL` when the
+/// progress object stopped it.
+int dkDocValidateSignatures(DKDoc* doc, const SignatureTrust& trust, VNKProgress* progress,
+                            std::vector<DKSignature>& signatures);
+
+/// What the worst signature says.
+DKSignedState dkSignaturesGetState(const std::vector<DKSignature>& signatures);

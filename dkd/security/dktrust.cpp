@@ -1,0 +1,215 @@
+#include "dkd/security/dktrust.h"
+
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/pkcs7.h>
+#include <openssl/x509v3.h>
+
+#include <algorithm>
+#include <ctime>
+
+#include "dkd/security/dkx509.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+
+namespace {
+
+constexpr int kLongestChain = 4;  // certificates between the signer's and the anchor
+
+std::string derOf(const X509* certificate) {
+  unsigned char* bytes = nullptr;
+  const int length = i2d_X509(certificate, &bytes);
+  std::string der(reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(std::max(length, 0)));
+  OPENSSL_free(bytes);
+  return der;
+}
+
+istr entryOf(const X509_NAME* name, int nid) {
+  const int at = X509_NAME_get_index_by_NID(const_cast<X509_NAME*>(name), nid, -1);
+  if (at < 0) return {};
+  unsigned char* utf8 = nullptr;
+  const int length = ASN1_STRING_to_UTF8(&utf8, X509_NAME_ENTRY_get_data(X509_NAME_get_entry(name, at)));
+  if (length < 0) return {};
+  istr text = utf8toistr({reinterpret_cast<const char*>(utf8), static_cast<std::size_t>(length)});
+  OPENSSL_free(utf8);
+  // Line ends and direction marks could make a name look like another one, or like a message.
+  std::erase_if(text, [](ichar c) {
+    return c < 0x20 || c == 0x7F || (c >= 0x200E && c <= 0x200F) || (c >= 0x2028 && c <= 0x202E) ||
+           (c >= 0x2066 && c <= 0x2069);
+  });
+  return text;
+}
+
+istr displayName(const X509* certificate) {
+  istr name = entryOf(X509_get_subject_name(certificate), NID_commonName);
+  istr address;
+  if (STACK_OF(OPENSSL_STRING)* list = X509_get1_email(const_cast<X509*>(certificate))) {
+    if (sk_OPENSSL_STRING_num(list) > 0) address = utf8toistr(sk_OPENSSL_STRING_value(list, 0));
+    X509_email_free(list);
+  }
+  if (name.empty()) return address;
+  return address.empty() ? name : name + u" <" + address + u">";
+}
+
+bool isForServers(X509* certificate) {
+  const std::uint32_t usage = X509_get_extended_key_usage(certificate);
+  return usage != UINT32_MAX && (usage & XKU_SSL_SERVER);
+}
+
+bool hasWeakDigest(const X509* certificate) {
+  int digest = NID_undef;
+  OBJ_find_sigid_algs(X509_get_signature_nid(certificate), &digest, nullptr);
+  return digest == NID_md5 || digest == NID_md4 || digest == NID_md2;
+}
+
+bool isValidAt(const X509* certificate, std::int64_t when) {
+  return dkASN1Seconds(X509_get0_notBefore(certificate)) <= when &&
+         when <= dkASN1Seconds(X509_get0_notAfter(certificate));
+}
+
+// Lists count whose issuer is in the chain and has signed them.
+bool isRevoked(X509* certificate, X509* issuer, const std::vector<X509_CRL*>& lists) {
+  return std::ranges::any_of(lists, [&](X509_CRL* list) {
+    if (X509_NAME_cmp(X509_CRL_get_issuer(list), X509_get_subject_name(issuer)) != 0) return false;
+    if (X509_CRL_verify(list, X509_get0_pubkey(issuer)) != 1) return false;
+    X509_REVOKED* entry = nullptr;
+    return X509_CRL_get0_by_cert(list, &entry, certificate) == 1;
+  });
+}
+
+// The store's certificates have their groups beside them.
+DKTrustGroup groupOf(const SignatureTrust& trust, const X509* certificate) {
+  const auto& entries = trust.Get().entries;
+  const auto found = std::ranges::find_if(
+      entries, [&](const auto& each) { return X509_cmp(each.certificate.get(), certificate) == 0; });
+  return found == entries.end() ? DKTrustGroup::None : found->group;
+}
+
+bool standsForItself(DKTrustGroup group) {
+  return group == DKTrustGroup::UserSelfSigned || group == DKTrustGroup::Personal;
+}
+
+}  // namespace
+
+X509Ptr dkX509Read(std::string_view der) {
+  const unsigned char* at = dkBytesOf(der);
+  return X509Ptr(d2i_X509(nullptr, &at, static_cast<long>(der.size())));
+}
+CRLPtr dkCRLRead(std::string_view der) {
+  const unsigned char* at = dkBytesOf(der);
+  return CRLPtr(d2i_X509_CRL(nullptr, &at, static_cast<long>(der.size())));
+}
+
+std::int64_t dkASN1Seconds(const ASN1_TIME* time) {
+  std::tm utc{};
+  return time && ASN1_TIME_to_tm(time, &utc) == 1 ? timegm(&utc) : 0;
+}
+
+DKCertificate dkX509Describe(const X509* certificate) {
+  DKCertificate result;
+  result.der = derOf(certificate);
+  result.name = displayName(certificate);
+  result.organisation = entryOf(X509_get_subject_name(certificate), NID_organizationName);
+  result.issuer = entryOf(X509_get_issuer_name(certificate), NID_commonName);
+  if (result.issuer.empty()) result.issuer = entryOf(X509_get_issuer_name(certificate), NID_organizationName);
+  result.from = dkASN1Seconds(X509_get0_notBefore(certificate));
+  result.to = dkASN1Seconds(X509_get0_notAfter(certificate));
+  return result;
+}
+
+DKChainResult dkTrustCheckChain(const SignatureTrust& trust, const DKChainCheck& check) {
+  DKChainResult result;
+  X509* signer = check.certificates.front();
+  const std::unique_ptr<X509_STORE, DKRelease<X509_STORE_free>> store(X509_STORE_new());
+  for (const auto& entry : trust.Get().entries) {
+    if (!standsForItself(entry.group)) X509_STORE_add_cert(store.get(), entry.certificate.get());
+  }
+  STACK_OF(X509)* others = sk_X509_new_null();
+  for (X509* each : check.certificates) sk_X509_push(others, each);
+
+  const std::unique_ptr<X509_STORE_CTX, DKRelease<X509_STORE_CTX_free>> context(X509_STORE_CTX_new());
+  X509_STORE_CTX_init(context.get(), store.get(), signer, others);
+  X509_VERIFY_PARAM* parameters = X509_STORE_CTX_get0_param(context.get());
+  X509_VERIFY_PARAM_set_flags(parameters, X509_V_FLAG_CHECK_SS_SIGNATURE | X509_V_FLAG_PARTIAL_CHAIN);
+  X509_VERIFY_PARAM_set_depth(parameters, kLongestChain);
+  if (check.signedOn) X509_VERIFY_PARAM_set_time(parameters, check.signedOn);
+  result.trusted = X509_verify_cert(context.get()) == 1;
+  if (!result.trusted) result.reason = X509_verify_cert_error_string(X509_STORE_CTX_get_error(context.get()));
+
+  std::vector<X509*> chain;
+  STACK_OF(X509)* const found = X509_STORE_CTX_get0_chain(context.get());
+  for (int i = 0; i < sk_X509_num(found); ++i) chain.push_back(sk_X509_value(found, i));
+  if (chain.empty()) chain.push_back(signer);
+  if (standsForItself(groupOf(trust, signer))) {
+    result.trusted = isValidAt(signer, check.signedOn ? check.signedOn : std::time(nullptr));
+    result.reason = result.trusted ? "" : X509_verify_cert_error_string(X509_V_ERR_CERT_HAS_EXPIRED);
+  }
+
+  std::vector<X509_CRL*> lists = check.revoked;
+  for (const CRLPtr& list : trust.Get().revoked) lists.push_back(list.get());
+  const auto refuse = [&](const char* reason) {
+    result.trusted = false;
+    result.reason = reason;
+  };
+  for (std::size_t i = 0; i < chain.size(); ++i) {
+    DKCertificate described = dkX509Describe(chain[i]);
+    described.group = groupOf(trust, chain[i]);
+    result.chain.push_back(std::move(described));
+    if (i + 1 < chain.size() && hasWeakDigest(chain[i])) refuse("a certificate is signed with a broken algorithm");
+    if (i + 1 < chain.size() && isRevoked(chain[i], chain[i + 1], lists))
+      refuse(X509_verify_cert_error_string(X509_V_ERR_CERT_REVOKED));
+  }
+  if (isForServers(signer)) refuse("the certificate is a web server's, not a signer's");
+  sk_X509_free(others);
+  ERR_clear_error();
+  return result;
+}
+
+SignatureTrust::SignatureTrust() : certificates_(std::make_unique<Certificates>()) {}
+SignatureTrust::~SignatureTrust() = default;
+
+bool SignatureTrust::Add(std::string_view der, DKTrustGroup group) {
+  X509Ptr certificate = dkX509Read(der);
+  if (!certificate) return false;
+  certificates_->entries.push_back({std::move(certificate), group});
+  return true;
+}
+
+bool SignatureTrust::AddRevocationList(std::string_view der) {
+  CRLPtr list = dkCRLRead(der);
+  if (!list) return false;
+  certificates_->revoked.push_back(std::move(list));
+  return true;
+}
+
+// What the file is says its content.
+int SignatureTrust::AddFile(const std::string& path, DKTrustGroup group) {
+  std::string bytes;
+  if (const int error = vnkReadFile(path, bytes)) return error;
+  const std::size_t before = certificates_->entries.size();
+  if (Add(bytes, group)) return 0;
+  const auto add = [&](X509* certificate) { certificates_->entries.push_back({X509Ptr(certificate), group}); };
+  const auto open = [&] { return BIOPtr(BIO_new_mem_buf(bytes.data(), static_cast<int>(bytes.size()))); };
+  for (const BIOPtr file = open(); X509* each = PEM_read_bio_X509(file.get(), nullptr, nullptr, nullptr);) add(each);
+  if (certificates_->entries.size() == before) {
+    const unsigned char* at = dkBytesOf(bytes);
+    using PKCS7Ptr = std::unique_ptr<PKCS7, DKRelease<PKCS7_free>>;
+    PKCS7Ptr bag(d2i_PKCS7(nullptr, &at, static_cast<long>(bytes.size())));
+    if (!bag) bag.reset(PEM_read_bio_PKCS7(open().get(), nullptr, nullptr, nullptr));
+    const STACK_OF(X509)* list = bag && PKCS7_type_is_signed(bag.get()) ? bag->d.sign->cert : nullptr;
+    for (int i = 0; i < sk_X509_num(list); ++i) {
+      X509* each = sk_X509_value(list, i);
+      X509_up_ref(each);
+      add(each);
+    }
+  }
+  ERR_clear_error();
+  return certificates_->entries.size() > before
+             ? 0
+             : vnkErrorSet(VNK_UNEXPECTED_FORMAT, "There is no certificate in '%s'", path.c_str());
+}
+
+void SignatureTrust::AddSystemAnchors() {
+  AddFile(X509_get_default_cert_file(), DKTrustGroup::System);
+  vnkErrorClear();
+}

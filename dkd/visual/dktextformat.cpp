@@ -1,0 +1,27 @@
+#include "dkd/visual/dktextformat.h"
+
+#include <cmath>
+
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/visual/dkvisquery.h"
+
+static bool looksAlike(const DKColour& colour, const DKRGB& wanted) {
+  constexpr float kSeen = 2.5F / 255;
+  if (!colour.space || colour.isPattern()) return false;
+  const DKRGB is = colour.rgb();
+  return std::abs(is.r - wanted.r) < kSeen && std::abs(is.g - wanted.g) < kSeen && std::abs(is.b - wanted.b) < kSeen;
+}
+
+double dkTextGetSize(const DKText* text) {
+  return std::abs(text->size) * std::hypot(text->matrix.c, text->matrix.d);
+}
+
+bool dkTextHasFormat(const DKText* text, const DKTextFormat& format) {
+  constexpr double kRounded = 0.05;  // sizes are shown with one decimal
+  if (!format.fontKey.empty() && (!text->font || dkFontNameKey(text->font->wish().name) != format.fontKey))
+    return false;
+  if (format.size > 0 && std::abs(dkTextGetSize(text) - format.size) > kRounded) return false;
+  if (format.fill && !(dkVisIsFilled(text) && looksAlike(text->gstate->fill, *format.fill))) return false;
+  return !format.line || (dkVisIsStroked(text) && looksAlike(text->gstate->stroke, *format.line));
+}

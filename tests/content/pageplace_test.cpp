@@ -1,0 +1,115 @@
+// Watermarks: where they stand, and that they leave no trace.
+#include "dkd/content/dkpageplace.h"
+
+#include <gtest/gtest.h>
+
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvispaint.h"
+#include "global/vnkfile.h"
+#include "tests/support/drawnpage.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+std::unique_ptr<DKDoc> opened(const std::string& file) {
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  return doc;
+}
+
+std::unique_ptr<DKDoc> savedAndOpened(DKDoc* doc) {
+  const TempFolder folder;
+  const std::string path = (folder.path() / "saved.pdf").string();
+  std::unique_ptr<DKDoc> again;
+  EXPECT_EQ(dkDocSave(doc, path), 0);
+  EXPECT_EQ(dkDocOpen(path, {}, again), 0);
+  return again;
+}
+
+// Contents and resources, with the numbers of objects.
+std::string saidBy(const DKDoc* doc) {
+  const DKDict* page = doc->pages[0].page->dict;
+  std::string text;
+  for (const DKName key : {DKN.Contents, DKN.Resources}) {
+    const DKObj* value = dkDictFind(page, key);
+    text += value ? dkObjToString(*value) : "none";
+    const DKDict* dict = value ? dkDocResolve(page->doc, *value).asDict() : nullptr;
+    for (std::uint32_t i = 0; dict && i < dict->count; ++i) text += dict->entries[i].key->text;
+  }
+  return text;
+}
+
+const DKGroup* findForm(DKPage* page) {
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind == DKVisualKind::Group && static_cast<const DKGroup*>(each)->form)
+      return static_cast<const DKGroup*>(each);
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+TEST(Watermark, StandsUprightInTheMiddleOfWhatIsSeenAndLeavesNoTrace) {
+  const std::unique_ptr<DKDoc> mark = opened(PdfBuilder::Page("0 0 20 10 re f").File());  // 200 by 100 points
+  struct Case {
+    int rotation;
+    Rect crop;
+    const char* content;
+  };
+  const Rect whole{100, 0, 0, 200}, part{90, 20, 10, 120};
+  for (const Case& each : std::initializer_list<Case>{
+           {0, whole, "0 0 10 10 re f"},
+           {0, part, "0 0 10 10 re f"},
+           {1, whole, "2 0 0 2 30 30 cm q"},
+           {3, part, "Q Q 0.5 0 0 0.5 9 9 cm /Span BMC BT"},
+       }) {
+    for (const bool behind : {true, false}) {
+      SCOPED_TRACE(std::string(each.content) + (behind ? " behind" : " in front"));
+      std::unique_ptr<DKDoc> doc = opened(PdfBuilder::Page(each.content).File());
+      DKPage* page = dkDocGetPage(doc.get(), 0);
+      dkPageSetCropBox(page, each.crop);
+      dkPageSetRotation(page, each.rotation);
+      const std::string before = saidBy(doc.get());
+      DKWatermark watermark{dkDocGetPage(mark.get(), 0), behind};
+      watermark.opacity = 0.5;
+      ASSERT_EQ(dkPagesAddWatermark(doc.get(), {0}, watermark, nullptr), 0);
+      ASSERT_EQ(dkPagesAddWatermark(doc.get(), {0}, watermark, nullptr), 0);
+
+      const DKGroup* form = findForm(page);
+      ASSERT_TRUE(form && form->locked);
+      const DKMatrix shown = dkMatrixConcat(form->matrix, dkPageGetMatrix(page));
+      EXPECT_NEAR(shown.a, 1, 1e-9);
+      EXPECT_NEAR(shown.b, 0, 1e-9);
+      EXPECT_NEAR(shown.e, dkPageGetShownWidth(page) / 2 - 100, 1e-9);
+      EXPECT_NEAR(shown.f, dkPageGetShownHeight(page) / 2 - 50, 1e-9);
+
+      int count = 0;
+      std::unique_ptr<DKDoc> again = savedAndOpened(doc.get());
+      dkDocGetPage(again.get(), 0);
+      ASSERT_EQ(dkDocRemovePlaced(again.get(), DKPlaced::Watermark, count), 0);
+      EXPECT_EQ(count, 1);
+      EXPECT_FALSE(findForm(dkDocGetPage(again.get(), 0)));
+      ASSERT_EQ(dkDocRemovePlaced(doc.get(), DKPlaced::Watermark, count), 0);
+      EXPECT_EQ(saidBy(doc.get()), before);
+    }
+  }
+}
+
+TEST(Watermark, ComesOffAPageThatWasWrittenAnewSince) {
+  const std::unique_ptr<DKDoc> mark = opened(PdfBuilder::Page("0 0 20 10 re f").File());
+  std::unique_ptr<DKDoc> doc = opened(PdfBuilder::Page("0 0 10 10 re f").File());
+  ASSERT_EQ(dkPagesAddWatermark(doc.get(), {0}, {dkDocGetPage(mark.get(), 0), false}, nullptr), 0);
+  dkPageSetChanged(dkDocGetPage(doc.get(), 0));
+  doc = savedAndOpened(doc.get());
+  ASSERT_TRUE(findForm(dkDocGetPage(doc.get(), 0)));
+  int count = 0;
+  ASSERT_EQ(dkDocRemovePlaced(doc.get(), DKPlaced::Watermark, count), 0);
+  EXPECT_EQ(count, 1);
+  doc = savedAndOpened(doc.get());
+  const DKGroup* root = dkPageGetContent(dkDocGetPage(doc.get(), 0))->root;
+  EXPECT_TRUE(root->first && root->first == root->last && root->first->kind == DKVisualKind::Path);
+}

@@ -1,0 +1,48 @@
+// Text that is printed over itself to be bold.
+#include "corvan2/beginedit.h"
+#include "dkd/edit/dkselformat.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dktlshow.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>";
+
+std::string print(const char* colour, double x, const char* text) {
+  return std::string(colour) + " g BT /F 10 Tf " + std::to_string(x) + " 70 Td (" + text + ") Tj ET ";
+}
+
+std::vector<DKTLStory*> storiesOf(EditedPage& page) {
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  return stories;
+}
+
+}  // namespace
+
+TEST(BoldCopies, AreOneTextForThoseWhoEdit) {
+  EditedPage page(PdfBuilder::Page(
+      print("0", 20, "Bold words") + print("0", 20.2, "Bold words") + print("0", 19.8, "Bold words"), kFonts));
+  const std::string tree = page.Tree();
+  std::vector<DKTLStory*> stories = storiesOf(page);
+  ASSERT_EQ(stories.size(), 1U);
+  DKTLStory& story = *stories[0];
+  EXPECT_EQ(dkTLGetStr(story, 0, dkTLStoryEnd(story)), u"Bold words");
+  EXPECT_EQ(dkTLSelectGetFormat({&story, 0, 4}).bold, true);
+  DKTLSelection caret{&story, 4, 4};
+  ASSERT_EQ(dkTLInsertText(caret, u"er"), 0);
+  ASSERT_EQ(dkTLShow(story), 0);
+  int shown = 0;
+  for (int i = 0; const DKVisual* each = page.At(i); ++i) shown += !each->excluded;
+  EXPECT_EQ(shown, 1) << "no copy of the old words is left";
+  ASSERT_EQ(dkTLDeleteChar(caret, true), 0);
+  ASSERT_EQ(dkTLDeleteChar(caret, true), 0);
+  ASSERT_EQ(dkTLShow(story), 0);
+  EXPECT_EQ(page.Tree(), tree);
+}
+
+TEST(BoldCopies, ShadowsAreTextsOfTheirOwn) {
+  EditedPage page(PdfBuilder::Page(print("0.8", 20.3, "Shadow") + print("0", 20, "Shadow"), kFonts));
+  EXPECT_EQ(storiesOf(page).size(), 2U);
+}

@@ -1,0 +1,74 @@
+// Commands about what belongs to words, and about the frames that text flows through.
+#include <charconv>
+#include <cstdio>
+#include <set>
+
+#include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfontlookup.h"
+#include "dkd/form/dkannotfollow.h"
+#include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "tests/driver/commands.h"
+
+namespace {
+
+// Page, kind and words of each link, highlight and note, in the order of the text.
+int under(DKDoc* doc, const Options&, const Words& words) {
+  std::set<const DKDict*> seen;  // a story can run over several pages
+  return forEachPage(doc, words, 1, [&](DKPage* page, int index) {
+    std::vector<DKTLStory*> stories;
+    if (const int error = vnkPageBeginEdit(page, stories)) return error;
+    for (DKTLStory* story : stories) {
+      for (const DKTLUnder& each : dkTLGetUnder(*story)) {
+        if (each.page != page || !seen.insert(each.annot).second) continue;
+        std::printf("%d\t%s\t%s\n", index + 1, std::string(dkDictGetName(each.annot, DKN.Subtype)->view()).c_str(),
+                    istrtoUTF8(each.text).c_str());
+      }
+    }
+    return 0;
+  });
+}
+
+// A box of the page as it is shown: left, bottom, right and top in points, with commas.
+bool readBox(const std::string& word, Rect& box) {
+  double* const edges[] = {&box.left, &box.bottom, &box.right, &box.top};
+  const char *at = word.data(), *end = at + word.size();
+  for (double* edge : edges) {
+    const auto [behind, error] = std::from_chars(at, end, *edge);
+    if (error != std::errc()) return false;
+    at = behind + (behind < end);
+  }
+  return box.left < box.right && box.bottom < box.top;
+}
+
+int textBox(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  Rect box;
+  std::string text;
+  if (!page || !readBox(words[3], box)) return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no such place");
+  if (const int error = vnkReadFile(words[6], text)) return error;
+  DKFont* font = dkDocGetFontByName(doc, words[4]);
+  if (!font) return vnkErrorSet(VNK_NOT_AVAILABLE, "Font %s not available", words[4].c_str());
+  const istr letters = utf8toistr(text);
+  std::size_t first = 0;
+  istrNext(letters, first);
+  double size = 0;
+  std::from_chars(words[5].data(), words[5].data() + words[5].size(), size);
+  DKTLSelection at;
+  if (const int error = vnkPageNewTextBox(page, box, font, size, letters.substr(0, first), at)) return error;
+  if (const int error = dkTLInsertText(at, istrview(letters).substr(first))) return error;
+  if (const int error = vnkShowStory(*at.story)) return error;
+  return dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kTextBox(
+    "textbox IN OUT PAGE LEFT,BOTTOM,RIGHT,TOP FONT SIZE FILE\n         a new box with the text of a file", 7, 7,
+    textBox);
+const DriverCommand kUnder("under FILE [FIRST [LAST]]\n         the words under each link, highlight and note", 1, 3,
+                           under);
+
+}  // namespace

@@ -1,0 +1,57 @@
+// Commands for signatures.
+#include <cstdio>
+#include <cstdlib>
+
+#include "dkd/security/dksign.h"
+#include "dkd/security/dksignature.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "tests/driver/commands.h"
+#include "tests/support/forgeries.h"
+
+namespace {
+
+int signatures(DKDoc* doc, const Options&, const Words& words) {
+  SignatureTrust trust;
+  for (std::size_t i = 1; i < words.size(); ++i) {
+    if (const int error = trust.AddFile(words[i], DKTrustGroup::UserAnchor)) return error;
+  }
+  std::vector<DKSignature> found;
+  if (const int error = dkDocValidateSignatures(doc, trust, nullptr, found)) return error;
+  for (const DKSignature& each : found) {
+    const char* content = each.content == DKSigned::Whole    ? "whole"
+                          : each.content == DKSigned::Filled ? "filled"
+                                                             : "bad";
+    const istr signer = each.chain.empty() ? istr() : each.chain[0].name;
+    std::printf("%s\t%s\t%s\t%s\t%s\n", istrtoUTF8(each.fieldName).c_str(), content,
+                each.trusted ? "trusted" : "untrusted", istrtoUTF8(signer).c_str(), each.reason.c_str());
+  }
+  return 0;
+}
+
+// The rectangle is given on the page as it is shown.
+int sign(DKDoc* doc, const Options&, const Words& words) {
+  std::unique_ptr<DKIdentity> identity;
+  if (const int error = DKIdentity::Load(words[2], words[3], identity)) return error;
+  DKPage* page = findPage(doc, words[4]);
+  if (!page) return VNK_OUT_OF_RANGE;
+  const auto number = [&](std::size_t i) { return std::atof(words[i].c_str()); };
+  DKMatrix toPage;
+  calcInverseMatrix(toPage, dkPageGetMatrix(page));
+  return dkDocSign(page, dkRectTransform({number(8), number(5), number(6), number(7)}, toPage), *identity, words[1]);
+}
+
+int forge(DKDoc*, const Options&, const Words& words) {
+  std::string file;
+  if (const int error = vnkReadFile(words[0], file)) return error;
+  for (const Forgery& each : forgeriesOf(file)) {
+    if (const int error = vnkWriteFile(vnkPathJoin(words[1], each.name + ".pdf"), each.file)) return error;
+  }
+  return 0;
+}
+
+const DriverCommand kForge("forge SIGNED.pdf FOLDER                   every forgery of it", 2, 2, forge);
+const DriverCommand kSign("sign IN OUT KEY.p12 PASSWORD PAGE LEFT BOTTOM RIGHT TOP", 9, 9, sign);
+const DriverCommand kSignatures("signatures FILE [TRUSTED.pem ...]", 1, 100, signatures);
+
+}  // namespace

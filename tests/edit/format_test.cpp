@@ -1,0 +1,159 @@
+// Letters get another font, size and colour, and their old ones back.
+#include "dkd/edit/dkselformat.h"
+
+#include "corvan2/beginedit.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/layout/dktlshow.h"
+#include "global/vnkerror.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+// Three lines of a paragraph with a bold and a coloured word, in the standard fonts, and one in a font that has no
+// bold letters.
+constexpr char kText[] =
+    "BT /F 10 Tf 12 TL 20 170 Td (One two three four five six seven) Tj T* (eight ) Tj /B 10 Tf (nine) Tj /F 10 Tf "
+    "( ten eleven twelve thirt) Tj T* (end of ) Tj 1 0 0 rg (it) Tj 0 g (.) Tj /X 10 Tf 0 -50 Td (Unheard words) Tj ET";
+constexpr char kFonts[] =
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>/B<</Type/Font/Subtype/Type1"
+    "/BaseFont/Helvetica-Bold/Encoding/WinAnsiEncoding>>/X<</Type/Font/Subtype/TrueType/BaseFont/Unheard"
+    "/Encoding/WinAnsiEncoding>>>>";
+
+class FormattedPage : public EditedPage {
+ public:
+  FormattedPage() : EditedPage(PdfBuilder::Page(kText, kFonts)) {}
+
+  DKTLSelection Find(istrview words) const {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(page(), stories), 0);
+    for (DKTLStory* story : stories) {
+      const std::size_t at = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(words);
+      const auto first = static_cast<std::uint32_t>(at);
+      if (at != istr::npos) return {story, first, first + static_cast<std::uint32_t>(words.size())};
+    }
+    ADD_FAILURE() << istrtoUTF8(words);
+    return {};
+  }
+  DKTLFormat Get(istrview words) const { return dkTLSelectGetFormat(Find(words)); }
+  int Set(istrview words, const DKTLFormat& format, istr* missing = nullptr) {
+    DKTLSelection range = Find(words);
+    const int error = dkTLSelectSetFormat(range, format, missing);
+    return error ? error : dkTLShow(*range.story);
+  }
+  std::string FontOf(istrview words) const {
+    const DKTLFormat format = Get(words);
+    return format.font ? std::string((*format.font)->baseFont()->view()) : "several";
+  }
+  double HeightOf(istrview words) const {
+    const DKTLSelection range = Find(words);
+    return range.story->lines[dkTLLineOf(*range.story, {range.first})].y;
+  }
+};
+
+DKTLFormat bold(bool on) {
+  DKTLFormat format;
+  format.bold = on;
+  return format;
+}
+DKTLFormat sized(double size) {
+  DKTLFormat format;
+  format.size = size;
+  return format;
+}
+DKTLFormat script(int up) {
+  DKTLFormat format;
+  format.script = up;
+  return format;
+}
+
+}  // namespace
+
+TEST(Formats, TellWhatAllLettersHave) {
+  const FormattedPage page;
+  const DKTLFormat one = page.Get(u"two"), all = page.Get(u"One two three four five six seven eight nine ten");
+  EXPECT_EQ(one.size, 10);
+  EXPECT_EQ(one.bold, false);
+  EXPECT_EQ(page.Get(u"nine").bold, true);
+  EXPECT_EQ(all.size, 10);
+  EXPECT_FALSE(all.bold.has_value()) << "some are, some aren't";
+  EXPECT_TRUE(all.font.has_value()) << "one family";
+  EXPECT_TRUE(all.fill.has_value());
+  EXPECT_FALSE(page.Get(u"of it.").fill.has_value());
+  const DKTLSelection caret = page.Find(u"nine");
+  EXPECT_EQ(dkTLSelectGetFormat({caret.story, caret.last, caret.last}).bold, true) << "as the letter before";
+}
+
+TEST(Formats, BoldComesFromTheFamilyAndLeavesNoTrace) {
+  FormattedPage page;
+  const std::string tree = page.Tree();
+  ASSERT_EQ(page.Set(u"three", bold(true)), 0);
+  EXPECT_EQ(page.FontOf(u"three"), "Helvetica-Bold") << "the one that the text has";
+  EXPECT_EQ(page.FontOf(u"two"), "Helvetica");
+  page.SaveAndReopen(false);
+  EXPECT_EQ(page.Get(u"three").bold, true);
+
+  FormattedPage again;
+  ASSERT_EQ(again.Set(u"three", bold(true)), 0);
+  EXPECT_NE(again.Tree(), tree);
+  ASSERT_EQ(again.Set(u"three", bold(false)), 0);
+  EXPECT_EQ(again.Tree(), tree);
+}
+
+TEST(Formats, LettersWithoutBoldOnesAreOutlined) {
+  FormattedPage page;
+  ASSERT_EQ(page.Set(u"Unheard", bold(true)), 0);
+  EXPECT_EQ(page.FontOf(u"Unheard"), "Unheard");
+  const DKTLSelection range = page.Find(u"Unheard");
+  const DKTLStyle& style = range.story->styles[range.story->chars[range.first].style];
+  EXPECT_EQ(style.mode, 2);
+  EXPECT_NEAR(style.gstate->lineWidth, 0.4, 1e-6);
+  EXPECT_EQ(page.Get(u"Unheard").bold, true);
+  EXPECT_FALSE(page.Get(u"Unheard").stroke->on) << "that is how it is bold";
+  ASSERT_EQ(page.Set(u"Unheard", bold(false)), 0);
+  EXPECT_EQ(static_cast<DKText*>(page.At(6))->mode, 0);
+}
+
+TEST(Formats, MissingLettersAreToldBeforeAnythingChanges) {
+  FormattedPage page;
+  ASSERT_EQ(page.Set(u"two", sized(12)), 0);
+  DKTLSelection range = page.Find(u"three");
+  ASSERT_EQ(dkTLInsertText(range, u"t\u0436ree"), 0);
+  ASSERT_EQ(dkTLShow(*range.story), 0);
+  DKTLFormat format;
+  format.font = page.Get(u"Unheard").font;
+  istr missing;
+  EXPECT_EQ(page.Set(u"two t\u0436ree", format, &missing), VNK_NOT_AVAILABLE);
+  EXPECT_EQ(missing, u"\u0436");
+  EXPECT_EQ(page.FontOf(u"two"), "Helvetica");
+  ASSERT_EQ(page.Set(u"two t\u0436ree", format), 0) << "who goes on changes the others";
+  EXPECT_EQ(page.FontOf(u"two"), "Unheard");
+  EXPECT_EQ(page.FontOf(u"ree"), "Unheard");
+  EXPECT_NE(page.FontOf(u"\u0436"), "Unheard");
+}
+
+TEST(Formats, LargerLettersPushLinesApart) {
+  FormattedPage page;
+  const double one = page.HeightOf(u"One"), eight = page.HeightOf(u"eight"), end = page.HeightOf(u"end of");
+  ASSERT_EQ(page.Set(u"eight nine", sized(20)), 0);
+  EXPECT_EQ(page.HeightOf(u"One"), one);
+  EXPECT_NEAR(page.HeightOf(u"eight"), eight - 12, 0.01) << "as far as their size asks for";
+  ASSERT_EQ(page.Set(u"eight nine", sized(10)), 0);
+  EXPECT_NEAR(page.HeightOf(u"eight"), eight, 1e-6);
+  EXPECT_NEAR(page.HeightOf(u"end of"), end, 1e-6);
+}
+
+TEST(Formats, SuperscriptsGoBackToTheLettersAroundThem) {
+  FormattedPage page;
+  ASSERT_EQ(page.Set(u"two", script(1)), 0);
+  const DKTLSelection range = page.Find(u"two");
+  const DKTLStyle& style = range.story->styles[range.story->chars[range.first].style];
+  EXPECT_NEAR(style.size, 6.25, 1e-9);
+  EXPECT_NEAR(style.rise, 3.125, 1e-9);
+  EXPECT_EQ(page.Get(u"two").script, 1);
+  EXPECT_EQ(page.Get(u"two").size, 10) << "the size that people gave them";
+  ASSERT_EQ(page.Set(u"two three", sized(20)), 0);
+  EXPECT_EQ(page.Get(u"two").script, 1);
+  ASSERT_EQ(page.Set(u"two", script(0)), 0);
+  EXPECT_EQ(page.Get(u"two three").size, 20);
+}

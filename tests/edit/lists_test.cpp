@@ -1,0 +1,121 @@
+// Lists: found, made, counted and ended.
+#include "dkd/edit/dkparaformat.h"
+#include "dkd/layout/dklists.h"
+#include "tests/layout/flowingpage.h"
+
+namespace {
+
+const std::vector<std::string> kPlain = {"Bread\n", "Milk\n", "Some honey\n"};
+
+int setList(FlowingPage& page, istrview from, istrview to, DKTLList list) {
+  DKTLSelection range{&page.story, page.Behind(from).last, page.Behind(to).last};
+  if (const int error = dkTLSelectSetParaFormat(range, {.list = list})) return error;
+  return dkTLShow(page.story);
+}
+
+std::string textOf(const FlowingPage& page) {
+  return istrtoUTF8(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story)));
+}
+
+}  // namespace
+
+TEST(Lists, LabelsGoOnAsTheyBegan) {
+  const struct {
+    istrview before, label, next;
+  } cases[] = {{u"", u"1.", u"2."},    {u"", u"9)", u"10)"},        {u"", u"(b)", u"(c)"},
+               {u"", u"i.", u"ii."},   {u"h.", u"i.", u"j."},       {u"iv.", u"v.", u"vi."},
+               {u"", u"III.", u"IV."}, {u"", u"\u2022", u"\u2022"}, {u"(iv)", u"(v)", u"(vi)"}};
+  for (const auto& each : cases)
+    EXPECT_EQ(dkTLLabelGetNext(each.label, each.before), each.next) << istrtoUTF8(each.label);
+  for (const istrview text : {u"3", u"1999.", u"Dr.", u"(", u"and", u".", u"()"})
+    EXPECT_EQ(dkTLLabelGetKind(text), DKTLList::None) << istrtoUTF8(text);
+}
+
+TEST(Lists, ParagraphsBecomeItemsAndParagraphsAgain) {
+  FlowingPage page(kPlain);
+  const std::string tree = page.Tree();
+  ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Numbers), 0);
+  EXPECT_EQ(textOf(page), "1.\tBread\n2.\tMilk\n3.\tSome honey");
+  ASSERT_EQ(setList(page, u"Milk", u"Milk", DKTLList::None), 0);
+  EXPECT_EQ(textOf(page), "1.\tBread\nMilk\n2.\tSome honey");
+  ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Bullets), 0);
+  EXPECT_EQ(textOf(page), "\u2022\tBread\n\u2022\tMilk\n\u2022\tSome honey");
+  ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::None), 0);
+  EXPECT_EQ(page.Tree(), tree);
+}
+
+TEST(Lists, ReturnMakesTheNextItemAndEndsTheList) {
+  FlowingPage page(kPlain);
+  ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Numbers), 0);
+  page.Type(u"Bread", u"\n");
+  EXPECT_EQ(textOf(page), "1.\tBread\n2.\t\n3.\tMilk\n4.\tSome honey");
+  DKTLSelection at = page.Behind(u"2.\t");
+  ASSERT_EQ(dkTLInsertText(at, u"\n"), 0);
+  EXPECT_EQ(textOf(page), "1.\tBread\n\n2.\tMilk\n3.\tSome honey");
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  EXPECT_EQ(textOf(page), "1.\tBread\n2.\tMilk\n3.\tSome honey");
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  page.SaveAndReopen(false);
+}
+
+TEST(Lists, ItemsThatGoAreNotCounted) {
+  FlowingPage page(kPlain);
+  ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Numbers), 0);
+  DKTLSelection first = page.Behind(u"Bread");
+  dkTLSelectParagraph(first);
+  ASSERT_EQ(dkTLSelectionDelete(first), 0);
+  EXPECT_EQ(textOf(page), "1.\tMilk\n2.\tSome honey");
+  DKTLSelection at = page.Behind(u"2.\t");
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  EXPECT_EQ(textOf(page), "1.\tMilk\nSome honey") << "the label goes first";
+}
+
+TEST(Lists, LevelsCountByThemselves) {
+  FlowingPage page(kPlain);
+  ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Numbers), 0);
+  DKTLSelection at = page.Behind(u"Milk");
+  ASSERT_EQ(dkTLSelectIndent(at, 18), 0);
+  EXPECT_EQ(textOf(page), "1.\tBread\n1.\tMilk\n2.\tSome honey");
+  EXPECT_EQ(page.story.paras[1].props.start, page.story.paras[0].props.start + 18);
+  ASSERT_EQ(dkTLSelectIndent(at, -18), 0);
+  ASSERT_EQ(dkTLSelectIndent(at, -18), 0);
+  EXPECT_EQ(textOf(page), "1.\tBread\nMilk\n2.\tSome honey");
+}
+
+TEST(Lists, ASignThatIsThereIsTakenOver) {
+  FlowingPage page({"- Bread\n", "5. Milk\n"});
+  EXPECT_EQ(page.story.paras[0].props.list, DKTLList::None);
+  ASSERT_EQ(setList(page, u"Bread", u"Bread", DKTLList::Bullets), 0);
+  ASSERT_EQ(setList(page, u"Milk", u"Milk", DKTLList::Numbers), 0);
+  EXPECT_EQ(textOf(page), "-\tBread\n5.\tMilk");
+}
+
+TEST(Lists, AreFoundByHangingLinesOrNeighbours) {
+  const FlowingPage list({"1. Bread\n", "2. Milk\n", "4. Honey\n"});
+  EXPECT_EQ(list.story.paras[1].props.list, DKTLList::Numbers);
+  EXPECT_EQ(list.story.paras[2].props.list, DKTLList::None);
+  const FlowingPage talk({"- Hello.\n", "- Good morning.\n", "1999. A year.\n"});
+  for (const DKTLPara& para : talk.story.paras) EXPECT_EQ(para.props.list, DKTLList::None);
+}
+
+TEST(Lists, LongNumbersMoveOutOfTheirText) {
+  FlowingPage page({"Bread\n", "Milk\n"});
+  DKTLSelection all{&page.story, 0, dkTLStoryEnd(page.story)};
+  ASSERT_EQ(dkTLSelectSetParaFormat(all, {.first = -12, .list = DKTLList::Numbers}), 0);
+  const double text = dkTLGetColumn(page.story, {dkTLLabelEnd(page.story, 1), false});
+  for (int i = 0; i < 12; ++i) page.Type(u"Bread", u"\nx");
+  const auto last = static_cast<std::uint32_t>(page.story.paras.size() - 1);
+  EXPECT_EQ(dkTLLabelGetStr(page.story, last), u"14.");
+  EXPECT_NEAR(dkTLGetColumn(page.story, {dkTLLabelEnd(page.story, last), false}), text, 0.1);
+  EXPECT_LT(page.story.paras[last].props.first, page.story.paras[0].props.first);
+}
+
+TEST(Lists, CopiedItemsBringNoSecondSign) {
+  FlowingPage page(kPlain);
+  ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Numbers), 0);
+  const DKTLSelection two{&page.story, page.Behind(u"Bre").last, page.Behind(u"Mil").last};
+  const istr copied = dkTLSelectionGetText(two);
+  EXPECT_EQ(copied, u"ad\n2.\tMil");
+  page.Type(u"honey", copied);
+  EXPECT_EQ(textOf(page), "1.\tBread\n2.\tMilk\n3.\tSome honeyad\n4.\tMil");
+}

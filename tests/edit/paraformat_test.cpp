@@ -1,0 +1,107 @@
+// Formats of paragraphs: what a selection has, and setting it.
+#include "dkd/edit/dkparaformat.h"
+
+#include "tests/layout/flowingpage.h"
+
+namespace {
+
+const std::vector<std::string> kText = {"The quick brown fox jumps over the", "lazy dog and sleeps.\n",
+                                        "Another paragraph stands here.\n"};
+constexpr char kBefore[] =
+    "88 The quick brown fox jumps over the|76 lazy dog and sleeps.|64 Another paragraph stands here.|";
+
+void set(FlowingPage& page, istrview from, istrview to, const DKTLParaFormat& format) {
+  DKTLSelection range{&page.story, page.Behind(from).last, page.Behind(to).last};
+  ASSERT_EQ(dkTLSelectSetParaFormat(range, format), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+}
+
+// Where the first line that shows something of a paragraph begins on the page.
+double leftOf(const FlowingPage& page, std::size_t line) {
+  return page.story.lines[line].shown.x;
+}
+
+}  // namespace
+
+TEST(ParaFormat, LinesTakeTheirNewRoomAndTheOldOneAgain) {
+  FlowingPage page(kText);
+  const std::string tree = page.Tree();
+  set(page, u"quick", u"quick", {.start = 30, .first = -10});
+  EXPECT_EQ(page.Lines(),
+            "88 The quick brown fox jumps|76 over the lazy dog and sleeps.|64 Another paragraph stands here.|");
+  EXPECT_DOUBLE_EQ(leftOf(page, 0), 40);
+  EXPECT_DOUBLE_EQ(leftOf(page, 1), 50);
+  EXPECT_DOUBLE_EQ(leftOf(page, 2), 20);
+  set(page, u"quick", u"quick", {.start = 0, .first = 0});
+  EXPECT_EQ(page.Lines(), kBefore);
+  EXPECT_EQ(page.Tree(), tree);
+}
+
+TEST(ParaFormat, AlignmentComesAndGoesWithoutATrace) {
+  for (const DKTLAlign align : {DKTLAlign::Centre, DKTLAlign::Right, DKTLAlign::Justify}) {
+    FlowingPage page(kText);
+    const std::string tree = page.Tree();
+    const double width = page.story.lines[1].width;
+    set(page, u"quick", u"Another", {.align = align});
+    EXPECT_EQ(page.Lines(), kBefore) << static_cast<int>(align);
+    const double white = align == DKTLAlign::Justify ? 0 : align == DKTLAlign::Right ? 160 - width : (160 - width) / 2;
+    EXPECT_NEAR(leftOf(page, 1), 20 + white, 1e-6);
+    const double filled = align == DKTLAlign::Justify ? 160 : page.story.lines[0].width;
+    EXPECT_NEAR(page.story.lines[0].width, filled, 0.01);
+    set(page, u"quick", u"Another", {.align = DKTLAlign::Left});
+    EXPECT_EQ(page.Tree(), tree) << static_cast<int>(align);
+  }
+}
+
+TEST(ParaFormat, TheLastLineOfAJustifiedParagraphIsFilledOrMoved) {
+  FlowingPage page(kText);
+  const std::string tree = page.Tree();
+  const double width = page.story.lines[1].width;
+  set(page, u"quick", u"quick", {.align = DKTLAlign::Justify, .lastLine = DKTLLastLine::Fill});
+  EXPECT_NEAR(page.story.lines[1].width, 160, 0.01);
+  set(page, u"quick", u"quick", {.lastLine = DKTLLastLine::Right});
+  EXPECT_NEAR(leftOf(page, 1), 180 - width, 0.01);
+  page.Type(u"lazy", u" old");
+  EXPECT_LT(leftOf(page, 1), 180 - width - 10);
+  page.Delete(u" old", 4);
+  set(page, u"quick", u"quick", {.align = DKTLAlign::Left});
+  EXPECT_EQ(page.Tree(), tree);
+}
+
+TEST(ParaFormat, SpacingMovesWhatStandsBelow) {
+  FlowingPage page(kText, {.leading = 12});
+  const std::string tree = page.Tree();
+  set(page, u"quick", u"quick", {.leading = 20, .spaceAfter = 6});
+  EXPECT_EQ(page.Lines(),
+            "88 The quick brown fox jumps over the|68 lazy dog and sleeps.|50 Another paragraph stands here.|");
+  page.Type(u"lazy dog", u" with all of its many friends");
+  EXPECT_EQ(page.Lines(),
+            "88 The quick brown fox jumps over the|68 lazy dog with all of its many friends|48 and sleeps.|"
+            "30 Another paragraph stands here.|");
+  page.Delete(u" with all of its many friends", 29);
+  set(page, u"quick", u"quick", {.leading = 12, .spaceAfter = 0});
+  EXPECT_EQ(page.Tree(), tree);
+}
+
+TEST(ParaFormat, ASelectionHasWhatAllOfItsParagraphsHave) {
+  FlowingPage page(kText);
+  set(page, u"Another", u"Another", {.align = DKTLAlign::Centre, .spaceAfter = 4});
+  const DKTLSelection all{&page.story, 0, dkTLStoryEnd(page.story)};
+  const DKTLParaFormat format = dkTLSelectGetParaFormat(all);
+  EXPECT_FALSE(format.align);
+  EXPECT_FALSE(format.spaceAfter);
+  EXPECT_EQ(format.start, 0.0);
+  EXPECT_EQ(dkTLSelectGetParaFormat(page.Behind(u"Another")).align, DKTLAlign::Centre);
+}
+
+TEST(ParaFormat, IndentsStayWithinTheFrame) {
+  FlowingPage page(kText);
+  set(page, u"quick", u"quick", {.start = 10, .first = 5});
+  DKTLSelection all{&page.story, 0, dkTLStoryEnd(page.story)};
+  ASSERT_EQ(dkTLSelectIndent(all, -20), 0);
+  EXPECT_EQ(page.story.paras[0].props.start, 0);
+  EXPECT_EQ(page.story.paras[0].props.first, 5);
+  EXPECT_EQ(page.story.paras[1].props.start, 0);
+  EXPECT_NE(dkTLSelectSetParaFormat(all, {.start = std::nan("")}), 0);
+  EXPECT_NE(dkTLSelectSetParaFormat(all, {.leading = -3}), 0);
+}

@@ -1,0 +1,94 @@
+// Tabs: where they lead, and what leads there.
+#include "dkd/edit/dkparaformat.h"
+#include "tests/layout/flowingpage.h"
+
+namespace {
+
+// From the frame's edge.
+double placeOf(const FlowingPage& page, std::uint32_t at) {
+  return dkTLGetColumn(page.story, {at, false});
+}
+
+}  // namespace
+
+TEST(Tabs, TextStandsAtItsStop) {
+  const struct {
+    DKTLTab stop;
+    istrview behind;  // the letter that stands
+    double expected;
+  } cases[] = {{{100, DKTLTabKind::Start}, u"a\t", 100},
+               {{100, DKTLTabKind::End}, u"12.50", 100},
+               {{100, DKTLTabKind::Decimal}, u"12", 100},
+               {{100, DKTLTabKind::Centre}, u"\t", 100}};
+  for (const auto& each : cases) {
+    FlowingPage page({"a\n"});
+    DKTLSelection all{&page.story, 0, 1};
+    ASSERT_EQ(dkTLSelectChangeTab(all, nullptr, &each.stop), 0);
+    page.Type(u"a", u"\t12.50");
+    double place = placeOf(page, page.Behind(each.behind).last);
+    if (each.stop.kind == DKTLTabKind::Centre) place = (place + placeOf(page, page.Behind(u"12.50").last)) / 2;
+    EXPECT_NEAR(place, each.expected, 0.1) << static_cast<int>(each.stop.kind);
+  }
+}
+
+TEST(Tabs, WithoutStopsThereIsOneEveryInch) {
+  FlowingPage page({"a\n", "b\n"});
+  page.Type(u"a", u"\tx");
+  EXPECT_NEAR(placeOf(page, page.Behind(u"\t").last), 72, 0.1);
+  page.Type(u"a", u" and some more words");
+  EXPECT_NEAR(placeOf(page, page.Behind(u"\t").last), 144, 0.1);
+}
+
+TEST(Tabs, LeadersGrowAndShrinkWithTheTitle) {
+  const std::vector<std::string> contents = {"First title . . . . . . . . . . . . . . . . . . 1\n",
+                                             "Second . . . . . . . . . . . . . . . . . . . . 2\n"};
+  FlowingPage page(contents);
+  const std::string tree = page.Tree();
+  EXPECT_EQ(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story)), u"First title\t1\nSecond\t2");
+  const double number = placeOf(page, page.Behind(u"First title\t").last);
+  const auto dots = [&] {
+    const std::string shown = page.Lines();
+    return std::count(shown.begin(), shown.begin() + static_cast<std::ptrdiff_t>(shown.find("|76")), '.');
+  };
+  page.Type(u"First", u" and longest");
+  EXPECT_LT(dots(), 10);
+  EXPECT_NEAR(placeOf(page, page.Behind(u"title\t").last), number, 0.1);
+  page.Delete(u" and longest", 12);
+  EXPECT_EQ(page.Tree(), tree);
+  page.Delete(u"First title", 6);
+  EXPECT_GT(dots(), 20);
+  page.SaveAndReopen(false);
+}
+
+TEST(Tabs, ALeaderIsSetAndChanged) {
+  FlowingPage page({"a\n"});
+  DKTLSelection all{&page.story, 0, 1};
+  const DKTLTab dots{100, DKTLTabKind::End, U'.'}, lines{100, DKTLTabKind::End, U'_'}, none{100, DKTLTabKind::End};
+  ASSERT_EQ(dkTLSelectChangeTab(all, nullptr, &dots), 0);
+  page.Type(u"a", u"\t9");
+  EXPECT_NE(page.Lines().find("....."), std::string::npos) << page.Lines();
+  ASSERT_EQ(dkTLSelectChangeTab(all, &dots, &lines), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_NE(page.Lines().find("_____"), std::string::npos) << page.Lines();
+  ASSERT_EQ(dkTLSelectChangeTab(all, &lines, &none), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_EQ(page.Lines().find_first_of("._"), std::string::npos) << page.Lines();
+}
+
+TEST(Tabs, AnEllipsisLeadsNowhere) {
+  const FlowingPage page({"Wait for it . . . it comes, 1, 2, . . . . and so on.\n"});
+  EXPECT_EQ(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story)).find(u'\t'), istr::npos);
+}
+
+TEST(Tabs, GapsThatEndAtAStopAreTabsAgain) {
+  FlowingPage page({"a\n"});
+  page.Type(u"a", u"\tb c");
+  DKTLSourceGalley source;
+  source.galley = page.story.galleys[0];
+  DKText* text = page.story.lines[0].texts[0];
+  source.lines = {{{{text, 0, 1, false}, {text, 1, 4, true}}, DKTLLineEnd::Para}};
+  source.paras = {{}};
+  DKTLStory again;
+  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, again), 0);
+  EXPECT_EQ(dkTLGetStr(again, 0, 5), u"a\tb c");
+}

@@ -1,0 +1,231 @@
+// Documents that are signed here, and what becomes of the signature when somebody touches them.
+#include "dkd/security/dksignature.h"
+
+#include <gtest/gtest.h>
+#include <openssl/pkcs12.h>
+#include <openssl/rsa.h>
+#include <openssl/x509v3.h>
+
+#include "dkd/document/dkrevision.h"
+#include "dkd/form/dkfield.h"
+#include "dkd/form/dkfieldadd.h"
+#include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
+#include "dkd/security/dksign.h"
+#include "dkd/security/dkx509.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "tests/support/forgeries.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+using KeyPtr = std::unique_ptr<EVP_PKEY, DKRelease<EVP_PKEY_free>>;
+
+struct Person {
+  KeyPtr key;
+  X509Ptr certificate;
+
+  std::string der() const {
+    unsigned char* bytes = nullptr;
+    const int length = i2d_X509(certificate.get(), &bytes);
+    const std::string text(reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(length));
+    OPENSSL_free(bytes);
+    return text;
+  }
+};
+
+// `usage` is what the certificate may serve for; "CA" vouches for others.
+Person makePerson(const char* name, bool curve, const Person* issuer, const char* usage = nullptr, long days = 30) {
+  Person person{KeyPtr(curve ? EVP_EC_gen("P-256") : EVP_RSA_gen(2048)), X509Ptr(X509_new())};
+  X509* x = person.certificate.get();
+  static long serial = 0;
+  X509_set_version(x, 2);
+  ASN1_INTEGER_set(X509_get_serialNumber(x), ++serial);
+  X509_gmtime_adj(X509_getm_notBefore(x), -60 * 24 * 3600);
+  X509_gmtime_adj(X509_getm_notAfter(x), days * 24 * 3600);
+  X509_set_pubkey(x, person.key.get());
+  X509_NAME_add_entry_by_txt(X509_get_subject_name(x), "CN", MBSTRING_UTF8,
+                             reinterpret_cast<const unsigned char*>(name), -1, -1, 0);
+  X509_set_issuer_name(x, X509_get_subject_name(issuer ? issuer->certificate.get() : x));
+  const bool vouches = usage && std::string(usage) == "CA";
+  const auto extend = [&](int nid, const char* value) {
+    X509_EXTENSION* extension = X509V3_EXT_conf_nid(nullptr, nullptr, nid, value);
+    X509_add_ext(x, extension, -1);
+    X509_EXTENSION_free(extension);
+  };
+  if (vouches) extend(NID_basic_constraints, "critical,CA:TRUE");
+  if (usage && !vouches) extend(NID_ext_key_usage, usage);
+  X509_sign(x, issuer ? issuer->key.get() : person.key.get(), EVP_sha256());
+  return person;
+}
+
+class Signatures : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    root_ = new Person(makePerson("Root", true, nullptr, "CA"));
+    anna_ = new Person(makePerson("Anna <A HREF=x>\n", false, root_, "emailProtection"));
+  }
+  static void TearDownTestSuite() {
+    delete root_;
+    delete anna_;
+  }
+
+  std::unique_ptr<DKIdentity> identityOf(const Person& person) {
+    const std::string path = folder_.file("key.p12");
+    PKCS12* file = PKCS12_create("pw", "", person.key.get(), person.certificate.get(), nullptr, 0, 0, 0, 0, 0);
+    const BIOPtr out(BIO_new_file(path.c_str(), "wb"));
+    i2d_PKCS12_bio(out.get(), file);
+    PKCS12_free(file);
+    BIO_flush(out.get());
+    std::unique_ptr<DKIdentity> identity;
+    EXPECT_EQ(DKIdentity::Load(path, "wrong", identity), VNK_PERMISSION);
+    EXPECT_EQ(DKIdentity::Load(path, "pw", identity), 0) << vnkErrorMessage();
+    return identity;
+  }
+
+  std::string sign(const std::string& file, const Person& person) {
+    std::unique_ptr<DKDoc> doc;
+    EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    const std::string path = folder_.file("signed.pdf");
+    EXPECT_EQ(dkDocSign(dkDocGetPage(doc.get(), 0), {60, 10, 20, 110}, *identityOf(person), path), 0)
+        << vnkErrorMessage();
+    return readWholeFile(path);
+  }
+
+  std::vector<DKSignature> check(const std::string& file, const SignatureTrust& trust) {
+    std::unique_ptr<DKDoc> doc;
+    std::vector<DKSignature> found;
+    EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    EXPECT_EQ(dkDocValidateSignatures(doc.get(), trust, nullptr, found), 0) << vnkErrorMessage();
+    return found;
+  }
+  std::vector<DKSignature> check(const std::string& file) {
+    SignatureTrust trust;
+    trust.Add(root_->der(), DKTrustGroup::UserAnchor);
+    return check(file, trust);
+  }
+
+  TempFolder folder_;
+  static Person *root_, *anna_;
+};
+Person* Signatures::root_;
+Person* Signatures::anna_;
+
+}  // namespace
+
+TEST_F(Signatures, NoForgeryPassesAndNoHarmlessAdditionIsBlamed) {
+  const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_);
+  const std::vector<DKSignature> sound = check(file);
+  ASSERT_EQ(sound.size(), 1u);
+  EXPECT_EQ(sound[0].content, DKSigned::Whole) << sound[0].reason;
+  EXPECT_TRUE(sound[0].trusted) << sound[0].reason;
+  EXPECT_EQ(istrtoUTF8(sound[0].chain[0].name), "Anna <A HREF=x>");
+  EXPECT_EQ(dkSignaturesGetState(sound), DKSignedState::Certified);
+
+  const std::vector<Forgery> forgeries = forgeriesOf(file);
+  EXPECT_EQ(forgeries.size(), 15u);
+  for (const Forgery& forgery : forgeries) {
+    const std::vector<DKSignature> found = check(forgery.file);
+    ASSERT_FALSE(found.empty()) << forgery.name;
+    EXPECT_EQ(dkSignaturesGetState(found), DKSignedState::Invalid) << forgery.name;
+  }
+  for (const Forgery& addition : harmlessAdditionsTo(file))
+    EXPECT_EQ(dkSignaturesGetState(check(addition.file)), DKSignedState::Certified) << addition.name;
+  for (std::size_t at = 9; at < file.size(); at += file.size() / 40) {
+    const std::size_t contents = file.rfind("/Contents<") + 9;
+    if (at >= contents && at <= file.find('>', contents)) continue;  // the signature itself
+    std::string flipped = file;
+    flipped[at] = static_cast<char>(flipped[at] ^ 1);
+    std::unique_ptr<DKDoc> doc;
+    if (dkDocOpenSource(VNKSource::FromMemory(flipped), {}, doc)) continue;
+    const std::vector<DKSignature> found = check(flipped);
+    EXPECT_TRUE(found.empty() || dkSignaturesGetState(found) == DKSignedState::Invalid) << at;
+  }
+}
+
+TEST_F(Signatures, ASecondOneAndFilledFieldsLeaveTheFirstIntact) {
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);
+  ASSERT_TRUE(dkPageAddWidget(dkDocGetPage(doc.get(), 0), {}, DKFieldKind::Text, {90, 10, 70, 110}));
+  const std::string form = folder_.file("form.pdf");
+  ASSERT_EQ(dkDocSave(doc.get(), form), 0);
+
+  const std::string first = sign(readWholeFile(form), *anna_);
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(first), {}, doc), 0);
+  EXPECT_EQ(dkDocGetSignRoad(doc.get()), DKSignRoad::Append);
+  EXPECT_TRUE(dkDocGetChangedObjects(doc.get()).empty());
+  DKDict* field = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0];
+  ASSERT_EQ(dkAcroFormSetValue(doc.get(), field, u"Oslo 7"), 0);
+  DKSaveOptions append;
+  append.append = true;
+  const std::string filled = folder_.file("filled.pdf");
+  ASSERT_EQ(dkDocSave(doc.get(), filled, nullptr, append), 0) << vnkErrorMessage();
+  EXPECT_TRUE(readWholeFile(filled).starts_with(first));
+  EXPECT_EQ(check(readWholeFile(filled))[0].content, DKSigned::Filled);
+
+  const std::string second = sign(readWholeFile(filled), makePerson("Bo", true, root_));
+  const std::vector<DKSignature> found = check(second);
+  ASSERT_EQ(found.size(), 2u);
+  EXPECT_EQ(found[0].content, DKSigned::Filled) << found[0].reason;
+  EXPECT_EQ(found[1].content, DKSigned::Whole) << found[1].reason;
+  EXPECT_EQ(dkSignaturesGetState(found), DKSignedState::Problems);
+}
+
+TEST_F(Signatures, WhoVouchesForTheSigner) {
+  const std::string page = PdfBuilder::Page("0 0 9 9 re f").File();
+  const Person self = makePerson("Self", true, nullptr), middle = makePerson("Middle", true, root_, "CA");
+  struct Case {
+    const char* name;
+    Person signer;
+    bool trusted;
+  };
+  std::vector<Case> cases;
+  cases.push_back({"by the root", makePerson("A", true, root_), true});
+  cases.push_back({"by somebody who is not in the file", makePerson("B", true, &middle), false});
+  cases.push_back({"expired", makePerson("C", true, root_, nullptr, -1), false});
+  cases.push_back({"for web servers", makePerson("D", true, root_, "serverAuth"), false});
+  cases.push_back({"by a signer who may not vouch", makePerson("E", true, anna_), false});
+  for (const Case& each : cases) {
+    const std::vector<DKSignature> found = check(sign(page, each.signer));
+    EXPECT_EQ(found[0].trusted, each.trusted) << each.name << ": " << found[0].reason;
+    EXPECT_EQ(found[0].reason.empty(), each.trusted) << each.name;
+    EXPECT_EQ(found[0].content, DKSigned::Whole);
+  }
+  SignatureTrust accepted;
+  EXPECT_FALSE(check(sign(page, self), accepted)[0].trusted);
+  accepted.Add(self.der(), DKTrustGroup::UserSelfSigned);
+  EXPECT_TRUE(check(sign(page, self), accepted)[0].trusted);
+
+  // Taken back by the root.
+  const Person gone = makePerson("Gone", true, root_);
+  const CRLPtr list(X509_CRL_new());
+  X509_CRL_set_version(list.get(), 1);
+  X509_CRL_set_issuer_name(list.get(), X509_get_subject_name(root_->certificate.get()));
+  const std::unique_ptr<ASN1_TIME, DKRelease<ASN1_TIME_free>> now(X509_gmtime_adj(nullptr, 0));
+  X509_CRL_set1_lastUpdate(list.get(), now.get());
+  X509_REVOKED* entry = X509_REVOKED_new();
+  X509_REVOKED_set_serialNumber(entry, X509_get_serialNumber(gone.certificate.get()));
+  X509_REVOKED_set_revocationDate(entry, now.get());
+  X509_CRL_add0_revoked(list.get(), entry);
+  X509_CRL_sign(list.get(), root_->key.get(), EVP_sha256());
+  unsigned char* bytes = nullptr;
+  const int length = i2d_X509_CRL(list.get(), &bytes);
+  SignatureTrust trust;
+  trust.Add(root_->der(), DKTrustGroup::UserAnchor);
+  EXPECT_TRUE(check(sign(page, gone), trust)[0].trusted);
+  EXPECT_TRUE(trust.AddRevocationList({reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(length)}));
+  OPENSSL_free(bytes);
+  EXPECT_FALSE(check(sign(page, gone), trust)[0].trusted);
+}
+
+TEST_F(Signatures, ASigningThatFailsLeavesFileAndDocumentAsTheyWere) {
+  const std::string path = folder_.write("kept.pdf", PdfBuilder::Page("0 0 9 9 re f").File());
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  EXPECT_NE(dkDocSign(page, {60, 10, 20, 110}, *identityOf(*anna_), "/dev/null/none.pdf"), 0);
+  EXPECT_TRUE(dkPageGetWidgets(page).empty());
+  EXPECT_EQ(readWholeFile(path), PdfBuilder::Page("0 0 9 9 re f").File());
+}

@@ -1,0 +1,160 @@
+// Making form fields with the mouse, and changing what they are.
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPushButton>
+#include <QTest>
+
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfieldedit.h"
+#include "dkd/form/dkformaction.h"
+#include "dkd/object/dknames.h"
+#include "platform/profile.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+class FieldTools : public EditorWindow {
+ protected:
+  void SetUp() override {
+    EditorWindow::SetUp();
+    profile().remove("WidgetPrefs");
+    ASSERT_TRUE(document().OnNewDocument(200, 300, 2));
+    view().SetZoom(2, CTalvekSevoView::Custom);
+    view().GoToPageIndex(0);
+  }
+  QPoint at(double x, double y) { return view().PageRectToClient(0, {x, y, 0, 0}).topLeft(); }
+  void drag(QPoint from, QPoint to, Qt::KeyboardModifiers keys = {}) {
+    QTest::mousePress(view().viewport(), Qt::LeftButton, keys, from);
+    const QPoint middle = (from + to) / 2;
+    for (const QPoint place : {middle, to}) {
+      QMouseEvent move(QEvent::MouseMove, place, view().viewport()->mapToGlobal(place), Qt::NoButton, Qt::LeftButton,
+                       keys);
+      QApplication::sendEvent(view().viewport(), &move);
+    }
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, keys, to);
+  }
+  void click(double x, double y) { QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(x, y)); }
+  void key(Qt::Key key, Qt::KeyboardModifiers held = {}) { QTest::keyClick(&view(), key, held); }
+  std::vector<DKDict*> fields(int page = 0) { return dkPageGetWidgets(view().GetDKPage(page)); }
+  Rect rectOf(int index) {
+    Rect rect;
+    EXPECT_TRUE(dkAnnotGetRect(fields()[static_cast<std::size_t>(index)], rect));
+    return rect;
+  }
+};
+
+QAbstractButton* button(QDialog& dialog, const char* name) {
+  return dialog.findChild<QAbstractButton*>(name);
+}
+
+// Shows a page of the properties.
+void showPage(QDialog& dialog, int page) {
+  dialog.findChild<QListWidget*>()->setCurrentRow(page);
+}
+
+}  // namespace
+
+TEST_F(FieldTools, FieldsAreDrawnMovedAndDeleted) {
+  ASSERT_TRUE(run(40149));
+  drag(at(20, 250), at(120, 270));
+  ASSERT_EQ(fields().size(), 1u);
+  EXPECT_TRUE(rectEqual(rectOf(0), {270, 20, 250, 120}));
+  EXPECT_EQ(dkAcroFormGetKind(fields()[0]), DKFieldKind::Text);
+  key(Qt::Key_Left, Qt::ShiftModifier);
+  key(Qt::Key_Up);
+  EXPECT_TRUE(rectEqual(rectOf(0), {271, 10, 251, 110}));
+  drag(at(50, 260), at(70, 200));
+  EXPECT_NEAR(rectOf(0).left, 30, 1);
+  EXPECT_NEAR(rectOf(0).bottom, 191, 1);
+  drag(at(rectOf(0).right, rectOf(0).bottom), at(180, 150));
+  EXPECT_NEAR(rectOf(0).right, 180, 1);
+  EXPECT_NEAR(rectOf(0).bottom, 150, 1);
+
+  ASSERT_TRUE(run(57634));
+  ASSERT_TRUE(run(57637));
+  ASSERT_EQ(fields().size(), 2u);
+  EXPECT_NE(dkFieldGetName(fields()[0]), dkFieldGetName(fields()[1]));
+  key(Qt::Key_Delete);
+  EXPECT_EQ(fields().size(), 1u);
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(fields().size(), 2u);
+  click(190, 10);
+  key(Qt::Key_Delete);
+  EXPECT_EQ(fields().size(), 2u) << "nothing is selected";
+}
+
+TEST_F(FieldTools, RadioButtonsJoinTheOneThatIsSelected) {
+  ASSERT_TRUE(run(40153));
+  drag(at(20, 250), at(40, 255));
+  drag(at(60, 250), at(80, 270));
+  click(5, 5);
+  drag(at(100, 250), at(120, 270));
+  ASSERT_EQ(fields().size(), 3u);
+  EXPECT_NEAR(rectOf(0).height(), 20, 0.6) << "boxes are square";
+  EXPECT_EQ(dkFieldGetName(fields()[0]), dkFieldGetName(fields()[1]));
+  EXPECT_NE(dkFieldGetName(fields()[0]), dkFieldGetName(fields()[2]));
+}
+
+TEST_F(FieldTools, PropertiesAreAskedAndRemembered) {
+  ASSERT_TRUE(run(40149));
+  drag(at(20, 250), at(120, 270));
+  const auto change = [](QDialog& dialog) {
+    showPage(dialog, 0);
+    dialog.findChild<QLineEdit*>("name")->setText("a.b");
+    dialog.accept();  // says that this can't be
+    dialog.findChild<QLineEdit*>("name")->setText("town");
+    showPage(dialog, 1);
+    button(dialog, "fill")->click();
+    showPage(dialog, 2);
+    button(dialog, "limited")->click();
+    dialog.accept();
+  };
+  answering({change, press(QMessageBox::Ok)}, [&] { ASSERT_TRUE(run(40049)); });
+  const DKDict* field = fields()[0];
+  EXPECT_EQ(dkFieldGetName(field), u"town");
+  EXPECT_FALSE(dkAcroFormGetColour(field, DKN.BG));
+  EXPECT_EQ(dkFieldGetInherited(field, DKN.MaxLen).asInt(), 1);
+  // The next one is like it.
+  drag(at(20, 200), at(120, 220));
+  EXPECT_FALSE(dkAcroFormGetColour(fields()[1], DKN.BG));
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(dkFieldGetName(fields()[0]), u"Text-1-1") << "one step";
+}
+
+TEST_F(FieldTools, ItemsAndActionsAreChosen) {
+  ASSERT_TRUE(run(40152));
+  drag(at(20, 250), at(120, 270));
+  answering({[](QDialog& dialog) {
+              showPage(dialog, 2);
+              for (const char* label : {"Rome", "Oslo"}) {
+                dialog.findChild<QLineEdit*>("label")->setText(label);
+                button(dialog, "add")->setEnabled(true);
+                button(dialog, "add")->click();
+              }
+              button(dialog, "sort")->click();
+              dialog.accept();
+            }},
+            [&] { ASSERT_TRUE(run(40049)); });
+  const auto options = dkAcroFormGetOptions(fields()[0]);
+  ASSERT_EQ(options.size(), 2u);
+  EXPECT_EQ(options[0].text, u"Oslo");
+
+  ASSERT_TRUE(run(40150));
+  drag(at(20, 200), at(120, 220));
+  const auto submit = [](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("url")->setText("https://example.org/form");
+    button(dialog, "format.2")->click();
+    dialog.accept();
+  };
+  answering({[](QDialog& dialog) {
+               showPage(dialog, 3);
+               dialog.findChild<QComboBox*>("action")->setCurrentIndex(1);
+               dialog.accept();
+             },
+             submit},
+            [&] { ASSERT_TRUE(run(40049)); });
+  EXPECT_EQ(dkAcroFormGetSubmitURL(fields()[1]), "https://example.org/form");
+  EXPECT_EQ(dkAcroFormGetSubmitFormat(fields()[1]), DKFormFormat::XML);
+}

@@ -1,0 +1,214 @@
+// The Text Format bar and its keys, on text and on selected objects.
+#include <QComboBox>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QToolBar>
+
+#include "dkd/edit/dkselformat.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "tests/windows/typingwindow.h"
+
+namespace {
+
+class Formatting : public TypingWindow {
+ protected:
+  // What a word looks like now.
+  DKTLFormat formatOf(istrview word) {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    for (DKTLStory* story : stories) {
+      const std::size_t at = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(word);
+      if (at == istr::npos) continue;
+      const auto first = static_cast<std::uint32_t>(at);
+      return dkTLSelectGetFormat({story, first, first + static_cast<std::uint32_t>(word.size())});
+    }
+    ADD_FAILURE() << istrtoUTF8(word) << " is not there";
+    return {};
+  }
+  bool isBold(istrview word) { return formatOf(word).bold.value_or(false); }
+  bool isLit(int command) {
+    QAction* action = CommandRouter::get().Action(command);
+    QTest::qWait(1);
+    CommandRouter::get().Update(*action);
+    return action->isChecked();
+  }
+  void select(const char* word) { QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, placeOf(word, 1)); }
+  QComboBox* box(const char* name) {
+    auto* control = qobject_cast<QComboBox*>(frame().GetBarControl("TextFormatBar", QStringLiteral("widget:") + name));
+    EXPECT_TRUE(control) << name;
+    return control;
+  }
+  void enter(const char* name, const QString& text) {
+    QLineEdit* field = box(name)->lineEdit();
+    field->setFocus();
+    field->selectAll();
+    QTest::keyClicks(field, text);
+    QTest::keyClick(field, Qt::Key_Return);
+  }
+};
+
+}  // namespace
+
+TEST_F(Formatting, KeysChangeTheSelectionInOneStep) {
+  open(kText);
+  select("three");
+  key(Qt::Key_B, Qt::ControlModifier);
+  EXPECT_TRUE(isBold(u"three"));
+  EXPECT_FALSE(isBold(u"two"));
+  EXPECT_TRUE(isLit(1665));
+  EXPECT_EQ(copied(), "three") << "it stays selected";
+  ASSERT_TRUE(run(57643));
+  EXPECT_FALSE(isBold(u"three"));
+  EXPECT_FALSE(isLit(1665));
+  EXPECT_EQ(copied(), "three") << "Undo gives the selection back";
+  EXPECT_FALSE(document().CanUndo());
+}
+
+TEST_F(Formatting, WithoutASelectionItIsTheWordOrWhatComesNext) {
+  open(kText);
+  click("three", 2);
+  ASSERT_TRUE(run(1666));
+  EXPECT_EQ(formatOf(u"three").italic, true);
+  EXPECT_EQ(formatOf(u"two three").italic, std::nullopt);
+  type("X");
+  EXPECT_EQ(formatOf(u"thXree").italic, true) << "the caret is where it was";
+
+  click("five", 4);
+  key(Qt::Key_Right);
+  const bool couldUndo = document().CanUndo();
+  ASSERT_TRUE(run(1665));
+  EXPECT_TRUE(isLit(1665));
+  EXPECT_EQ(document().CanUndo(), couldUndo);
+  type("new ");
+  EXPECT_TRUE(isBold(u"new"));
+  EXPECT_FALSE(isBold(u"five"));
+  EXPECT_FALSE(isBold(u"six"));
+}
+
+TEST_F(Formatting, TheFieldsShowAndSetFontAndSize) {
+  open(kText);
+  click("three", 2);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return box("fontSize")->currentText() == "10"; }));
+  select("three");
+  enter("fontSize", "14.5");
+  EXPECT_NEAR(formatOf(u"three").size.value_or(0), 14.5, 1e-6);
+  EXPECT_TRUE(view().hasFocus()) << "typing goes on";
+  enter("fontSize", "nonsense");
+  EXPECT_NEAR(formatOf(u"three").size.value_or(0), 14.5, 1e-6);
+  EXPECT_EQ(box("fontSize")->currentText(), "14.5");
+  enter("fontName", "DejaVu Sans");
+  const DKTLFormat format = formatOf(u"three");
+  ASSERT_TRUE(format.font);
+  EXPECT_NE((*format.font)->baseFont()->view().find("DejaVuSans"), std::string_view::npos);
+  ASSERT_TRUE(run(3203));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return box("fontSize")->currentText().isEmpty(); })) << "they differ";
+}
+
+TEST_F(Formatting, TheObjectToolChangesWholeObjects) {
+  open("BT /F 10 Tf 10 80 Td (One two) Tj ET BT /F 10 Tf 10 30 Td (Other) Tj ET");
+  ASSERT_TRUE(run(3163));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("two", 1));
+  EXPECT_FALSE(isLit(1665));
+  ASSERT_TRUE(run(1665));
+  EXPECT_TRUE(isBold(u"One two"));
+  EXPECT_FALSE(isBold(u"Other"));
+  EXPECT_TRUE(isLit(1665)) << "the object is still selected";
+  ASSERT_TRUE(run(1665));
+  EXPECT_FALSE(isBold(u"One two"));
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_FALSE(document().CanUndo());
+}
+
+TEST_F(Formatting, DialogsLeaveAloneWhatStaysEmpty) {
+  open(kText);
+  select("three");
+  const auto enterNumbers = [](std::vector<std::pair<const char*, const char*>> numbers) {
+    return [numbers](QDialog& dialog) {
+      for (const auto& [name, text] : numbers) dialog.findChild<QLineEdit*>(name)->setText(text);
+      dialog.accept();
+    };
+  };
+  answering({enterNumbers({{"letters", "100"}})}, [&] { run(3125); });
+  EXPECT_NEAR(formatOf(u"three").letterSpace.value_or(0), 0.1, 1e-6);
+  EXPECT_NEAR(formatOf(u"three").wordSpace.value_or(1), 0, 1e-6);
+  answering({enterNumbers({{"rise", "-30"}})}, [&] { run(4473); });
+  EXPECT_NEAR(formatOf(u"three").rise.value_or(0), -0.3, 1e-6);
+  answering({enterNumbers({{"scale", "80"}})}, [&] { run(3285); });
+  EXPECT_NEAR(formatOf(u"three").scale.value_or(0), 0.8, 1e-6);
+  EXPECT_NEAR(formatOf(u"three").letterSpace.value_or(0), 0.1, 1e-6);
+
+  ASSERT_TRUE(run(3203));
+  answering({[](QDialog& dialog) {
+              EXPECT_EQ(dialog.findChild<QLineEdit*>("rise")->text(), "") << "they differ";
+              dialog.accept();
+            }},
+            [&] { run(4473); });
+  EXPECT_NEAR(formatOf(u"three").rise.value_or(0), -0.3, 1e-6);
+}
+
+TEST_F(Formatting, KeysStepSizesAndSpacingAndCaseChanges) {
+  open(kText);
+  select("three");
+  key(Qt::Key_BraceRight, Qt::ControlModifier | Qt::ShiftModifier);
+  EXPECT_NEAR(formatOf(u"three").letterSpace.value_or(0), 0.01, 1e-6);
+  ASSERT_TRUE(run(3269));
+  EXPECT_NEAR(formatOf(u"three").size.value_or(0), 11, 1e-6);
+  ASSERT_TRUE(run(40374));
+  EXPECT_NE(text().find("One two THREE four"), std::string::npos) << text();
+  EXPECT_EQ(copied(), "THREE");
+  EXPECT_NEAR(formatOf(u"THREE").size.value_or(0), 11, 1e-6);
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(40376));
+  EXPECT_NE(text().find("One Two Three Four"), std::string::npos) << text();
+  EXPECT_NE(text().find("Eight Nine"), std::string::npos) << text();
+}
+
+TEST_F(Formatting, LinesUnderLettersHaveTheirOptions) {
+  open(kText);
+  select("three");
+  EXPECT_FALSE(run(3139)) << "there is no line yet";
+  key(Qt::Key_U, Qt::ControlModifier);
+  EXPECT_TRUE(isLit(1334));
+  EXPECT_FALSE(isLit(4664));
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QAbstractButton*>("autoWeight")->click();
+              dialog.findChild<QLineEdit*>("weight")->setText("1");
+              dialog.accept();
+            }},
+            [&] { run(3139); });
+  const DKTLFormat format = formatOf(u"three");
+  ASSERT_TRUE(format.underline && format.underline->weight);
+  EXPECT_NEAR(*format.underline->weight, 0.1, 1e-6);
+  EXPECT_FALSE(format.underline->offset);
+  ASSERT_TRUE(run(1334));
+  EXPECT_FALSE(isLit(1334));
+}
+
+TEST_F(Formatting, TheBrowserFindsFontsAndTellsWhatTheyLack) {
+  open("BT /F 10 Tf 10 80 Td (One two) Tj ET");
+  select("two");
+  const auto chooseBold = [](QDialog& dialog) {
+    auto* filter = dialog.findChild<QLineEdit*>("filter");
+    QTest::keyClicks(filter, "dejavu sans mono");
+    auto* families = dialog.findChild<QListWidget*>("families");
+    EXPECT_EQ(families->count(), 1);
+    auto* variations = dialog.findChild<QListWidget*>("variations");
+    const auto bold = variations->findItems("Bold", Qt::MatchExactly);
+    ASSERT_EQ(bold.size(), 1);
+    variations->setCurrentItem(bold[0]);
+    dialog.accept();
+  };
+  answering({chooseBold}, [&] { run(40113); });
+  EXPECT_TRUE(isBold(u"two"));
+  EXPECT_FALSE(isBold(u"One"));
+
+  // This font has no Latin letters: people are asked before anything changes.
+  const auto refuse = [](QDialog& dialog) {
+    EXPECT_FALSE(dialog.findChild<QAbstractButton*>("ok")->isEnabled());
+    dialog.reject();
+  };
+  answering({refuse}, [&] { enter("fontName", "Droid Sans Fallback"); });
+  EXPECT_TRUE(isBold(u"two"));
+}

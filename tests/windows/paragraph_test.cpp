@@ -1,0 +1,117 @@
+// Commands for paragraphs, and the window for their spacing.
+#include <QDoubleSpinBox>
+
+#include "tests/windows/typingwindow.h"
+
+namespace {
+
+class Paragraphs : public TypingWindow {
+ protected:
+  // Where the first letter of a word stands, in points from the left edge of the page.
+  double leftOf(const char* word) {
+    const QPoint place = placeOf(word);
+    QPointF point;
+    EXPECT_EQ(view().PointToPage(place, point), 0);
+    return point.x();
+  }
+  bool isChecked(int command) {
+    QAction& action = *CommandRouter::get().Action(command);
+    CommandRouter::get().Update(action);
+    return action.isEnabled() && action.isChecked();
+  }
+};
+
+}  // namespace
+
+TEST_F(Paragraphs, KeysAlignWhatIsSelectedAndUndoBringsItBack) {
+  open(kText);
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(1722)) << "nothing is clicked yet";
+  click("Last", 2);
+  EXPECT_TRUE(isChecked(1720));
+  const double left = leftOf("Last");
+  key(Qt::Key_R, Qt::ControlModifier);
+  EXPECT_TRUE(isChecked(1723));
+  EXPECT_FALSE(isChecked(1720));
+  EXPECT_GT(leftOf("Last"), left + 20);
+  key(Qt::Key_A, Qt::ControlModifier);
+  ASSERT_TRUE(run(40044));
+  EXPECT_NEAR(leftOf("One"), left + 18, 0.5);
+  EXPECT_EQ(copied().substr(0, 3), "One") << "all is still selected";
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_NEAR(leftOf("Last"), left, 0.5);
+  EXPECT_FALSE(document().CanUndo());
+}
+
+TEST_F(Paragraphs, ListsAreTypedOn) {
+  open(kText);
+  click("Last");
+  ASSERT_TRUE(run(40042));
+  EXPECT_TRUE(isChecked(40042));
+  key(Qt::Key_End);
+  key(Qt::Key_Return);
+  type("More");
+  EXPECT_NE(text().find("1.\tLast words\n2.\tMore"), std::string::npos) << text();
+  key(Qt::Key_Home);
+  key(Qt::Key_Tab);
+  EXPECT_NE(text().find("1.\tLast words\n1.\tMore"), std::string::npos) << text();
+  key(Qt::Key_Backtab, Qt::ShiftModifier);
+  key(Qt::Key_End);
+  key(Qt::Key_Return);
+  key(Qt::Key_Return);
+  type("End");
+  EXPECT_NE(text().find("1.\tLast words\n2.\tMore\nEnd"), std::string::npos) << text();
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text().find("End"), std::string::npos);
+}
+
+TEST_F(Paragraphs, SpacingIsSetBesideTheWork) {
+  open(kText);
+  click("two");
+  ASSERT_TRUE(run(4800));
+  QDialog* window = nullptr;
+  for (QWidget* each : QApplication::topLevelWidgets())
+    if (each->isVisible() && each->windowTitle() == "Text Spacing") window = qobject_cast<QDialog*>(each);
+  ASSERT_TRUE(window);
+  auto* leading = window->findChild<QDoubleSpinBox*>("leading");
+  ASSERT_TRUE(leading);
+  EXPECT_NEAR(leading->value(), 12, 0.01);
+  const int before = placeOf("eight").y();
+  leading->selectAll();
+  QTest::keyClicks(leading, "18");
+  QTest::keyClick(leading, Qt::Key_Return);
+  EXPECT_NEAR(placeOf("eight").y() - before, 6 * 3, 1) << "three pixels a point";
+  QTest::keyClick(window, Qt::Key_Escape);
+  EXPECT_FALSE(window->isVisible());
+}
+
+TEST_F(Paragraphs, IndentsAndTabsAreDraggedOnTheRuler) {
+  open(kText);
+  click("two");
+  QTest::qWait(250);
+  QWidget* ruler = view().childAt(view().viewport()->geometry().center().x(), 5);
+  ASSERT_TRUE(ruler);
+  // In points from the left edge of the text.
+  const auto at = [&](double points, int y) {
+    const double left = placeOf("One").x() + ruler->mapFromGlobal(view().viewport()->mapToGlobal(QPoint())).x();
+    return QPoint(static_cast<int>(std::lround(left + 3 * points)), y);
+  };
+  const double left = leftOf("One");
+  const auto drag = [&](double from, int fromY, double to, int toY) {
+    const QPoint begin = at(from, fromY), end = at(to, toY);
+    QTest::mousePress(ruler, Qt::LeftButton, Qt::ShiftModifier, begin);
+    QTest::mouseMove(ruler, end);
+    QTest::mouseRelease(ruler, Qt::LeftButton, Qt::ShiftModifier, end);
+    QTest::qWait(150);
+  };
+  drag(0, 17, 20, 17);
+  EXPECT_NEAR(leftOf("One"), left + 20, 1);
+  ASSERT_TRUE(run(57643));
+  QTest::qWait(150);
+  drag(50, 12, 60, 12);
+  click("two");
+  type("\t");
+  EXPECT_NEAR(leftOf("two"), left + 60, 1);
+  drag(60, 12, 60, 60);
+  EXPECT_NEAR(leftOf("two"), left + 72, 1) << "without own stops there is one every inch";
+}

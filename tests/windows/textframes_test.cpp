@@ -1,0 +1,178 @@
+// Frames of text on the page: their edges are dragged, and commands part and join them.
+#include <QMimeData>
+
+#include "dkd/font/dkfont.h"
+#include "dkd/layout/dktlstory.h"
+#include "editor/text/texttool.h"
+#include "sevo/view/selectrect.h"
+#include "tests/windows/typingwindow.h"
+
+namespace {
+
+class TextFramesTest : public TypingWindow {
+ protected:
+  TextEditor& editor() { return dynamic_cast<TextTool&>(*view().GetTool(CTalvekSevoView::TextTool)).GetEditor(); }
+
+  // The middle of a frame's side: left, top, right, bottom.
+  QPoint side(int index) {
+    const TextEditor::Area& frame = editor().GetFrames()[static_cast<std::size_t>(editor().GetFrame())];
+    const Quad quad = dkQuadTransform(frame.quad, dkPageGetMatrix(view().GetDKPage(frame.page)));
+    const QPolygonF corners = CSevoSelectRect::ToClient(view(), frame.page, quad);
+    return ((corners[index] + corners[(index + 1) % 4]) / 2).toPoint();
+  }
+  void drag(QPoint from, QPoint by) {
+    QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
+    for (int step = 1; step <= 5; ++step) QTest::mouseMove(view().viewport(), from + by * step / 5);
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, from + by);
+  }
+  std::size_t lineCount() { return editor().GetSelection()->story->lines.size(); }
+};
+
+}  // namespace
+
+TEST_F(TextFramesTest, AnEdgeIsDraggedAndTheTextFlowsAnewAsOneStep) {
+  open(kText);
+  click("three", 2);
+  const std::size_t before = lineCount();
+  const std::string text = this->text();
+  const ViewTool& tool = *view().GetTool(CTalvekSevoView::TextTool);
+  EXPECT_EQ(tool.GetCursor(side(2), {}).shape(), Qt::SizeHorCursor);
+  EXPECT_EQ(tool.GetCursor(placeOf("three", 2), {}).shape(), Qt::IBeamCursor);
+  drag(side(2), {-150, 0});
+  EXPECT_GT(lineCount(), before);
+  EXPECT_EQ(this->text(), text);
+  type("X");
+  EXPECT_NE(this->text().find("thXree"), std::string::npos) << "the caret stays in its place";
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_FALSE(document().CanUndo()) << "however far the mouse went, it is one step";
+  EXPECT_EQ(lineCount(), before);
+}
+
+TEST_F(TextFramesTest, AnEdgeThatIsOnlyClickedPutsTheCaretBesideIt) {
+  open(kText);
+  click("three", 2);
+  QPoint left = side(0);
+  left.setY(placeOf("eight").y());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, left);
+  EXPECT_FALSE(document().IsModified());
+  type("X");
+  EXPECT_NE(text().find("Xeight"), std::string::npos) << text();
+}
+
+TEST_F(TextFramesTest, ParagraphsGetBoxesOfTheirOwn) {
+  open(
+      "BT /F 10 Tf 12 TL 10 80 Td (One two three four five six seven) Tj T* (eight nine ten.) Tj T* (Last words) Tj "
+      "ET");
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(3229));
+  click("three", 2);
+  key(Qt::Key_End);
+  if (editor().GetSelection()->story->paras.size() == 1) {
+    click("Last");
+    type("\n");
+  }
+  ASSERT_TRUE(run(3229));
+  EXPECT_EQ(editor().GetFrames().size(), 2);
+  ASSERT_TRUE(run(3230));
+  EXPECT_EQ(editor().GetFrames().size(), 1);
+}
+
+namespace {
+
+// A paragraph that fills its frame down to a rule, and one beside it.
+constexpr char kTwoBoxes[] =
+    "BT /F 10 Tf 12 TL 10 80 Td (One two three four) Tj T* (five six seven eight) Tj T* (nine ten eleven.) Tj ET "
+    "10 50 90 1 re f BT /F 8 Tf 130 80 Td (Beside) Tj ET";
+
+}  // namespace
+
+TEST_F(TextFramesTest, TextFlowsOnIntoTheBoxThatIsClickedNext) {
+  open(kTwoBoxes);
+  ASSERT_EQ(text(), "One two three four five six seven eight nine ten eleven./Beside");
+  ASSERT_TRUE(run(3167));
+  click("two");
+  click("Beside", 2);
+  EXPECT_EQ(text(), "One two three four five six seven eight nine ten eleven.\nBeside");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(), "One two three four five six seven eight nine ten eleven./Beside");
+}
+
+TEST_F(TextFramesTest, TextWithoutRoomGoesOnInABoxThatIsDrawn) {
+  open(kTwoBoxes);
+  click("seven");
+  type("and some more words that have no room here ");
+  ASSERT_TRUE(editor().GetFrames()[0].overset);
+  ASSERT_TRUE(run(3167));
+  const QPoint place = placeOf("Beside");
+  click("two");
+  drag(place + QPoint(0, 60), {150, 150});
+  EXPECT_NE(text().find("some more words"), std::string::npos);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+  ASSERT_EQ(stories[0]->galleys.size(), 2);
+  EXPECT_FALSE(stories[0]->galleys[0].overset);
+  EXPECT_EQ(stories[0]->lines.back().galley, 1);
+  click("two");  // a linked one is taken out
+  ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+  EXPECT_EQ(stories[0]->galleys.size(), 1);
+}
+
+TEST_F(TextFramesTest, ABoxIsDrawnWhereThereIsNoTextAndKeepsItsWidth) {
+  open(kTwoBoxes);
+  const QPoint place = placeOf("Beside") + QPoint(-20, 130);
+  drag(place, {150, 80});
+  EXPECT_FALSE(document().IsModified());
+  type("New words that are long enough");
+  EXPECT_NE(text().find("New words that are long enough"), std::string::npos) << text();
+  EXPECT_GT(lineCount(), 1);
+  EXPECT_NEAR(editor().GetSelection()->story->galleys[0].box.width(), 50, 0.5);
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text().find("New"), std::string::npos) << "all of it is one step";
+  // Over text the mouse marks it.
+  drag(place, placeOf("One") - place);
+  EXPECT_NE(copied().find("two"), std::string::npos);
+}
+
+TEST_F(TextFramesTest, TextOfOtherProgramsKeepsItsLooks) {
+  open(kTwoBoxes);
+  const auto paste = [this](const char* html) {
+    auto* data = new QMimeData;
+    data->setHtml(html);
+    data->setText("plain");
+    QApplication::clipboard()->setMimeData(data);
+    ASSERT_TRUE(run(57637));
+  };
+  const auto fontOf = [this](istrview word) {
+    const DKTLStory& story = *editor().GetSelection()->story;
+    const std::size_t at = dkTLGetStr(story, 0, dkTLStoryEnd(story)).find(word);
+    return std::string(story.styles[story.chars.at(at).style].font->baseFont()->view());
+  };
+  click("two", 0);
+  paste("<p>some <b>strong</b> and <i>slanted</i> <img src='x.png'>&lt;words&gt;</p>");
+  EXPECT_NE(text().find("One some strong and slanted <words>two"), std::string::npos) << text();
+  EXPECT_NE(fontOf(u"strong").find("Bold"), std::string::npos) << fontOf(u"strong");
+  EXPECT_EQ(fontOf(u"slanted").find("Bold"), std::string::npos);
+  EXPECT_EQ(fontOf(u"some"), "Helvetica");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text().find("strong"), std::string::npos);
+
+  drag(placeOf("Beside") + QPoint(-20, 130), {150, 80});
+  paste("<ul><li>One</li><li>Two</li></ul>");
+  EXPECT_NE(text().find("\u2022 One\n\u2022 Two"), std::string::npos) << text();
+  EXPECT_EQ(text().find("/x"), std::string::npos);
+}
+
+TEST_F(TextFramesTest, ABoxLeavesItsTextForAnother) {
+  open(
+      "BT /F 10 Tf 10 80 Td (One two) Tj ET 10 60 90 1 re f BT /F 8 Tf 130 80 Td (Beside) Tj ET "
+      "BT /F 12 Tf 10 20 Td (Below) Tj ET");
+  ASSERT_TRUE(run(3167));
+  click("two");
+  click("Beside", 2);
+  ASSERT_EQ(text(), "One two\nBeside/Below");
+  key(Qt::Key_Escape);
+  click("Below", 2);
+  click("Beside", 2);
+  EXPECT_NE(text().find("Below\nBeside"), std::string::npos) << text();
+  EXPECT_NE(text().find("One two"), std::string::npos);
+}

@@ -1,0 +1,673 @@
+#include "editor/fields/fieldeditor.h"
+
+#include <QApplication>
+#include <QInputMethodEvent>
+#include <QKeyEvent>
+#include <QListWidget>
+#include <QMenu>
+#include <QMimeData>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QPlainTextEdit>
+#include <QTimer>
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/form/dkannotlist.h"
+#include "dkd/object/dknames.h"
+#include "editor/fields/fieldfilling.h"
+#include "editor/fields/formactions.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+
+namespace {
+
+constexpr int kAround = 3;  // pixels between a field and the edge of what lies over it
+constexpr int kShownItems = 5;
+
+// Not with Ctrl or Alt, and none of those that belong to the window.
+bool isPlain(const QKeyEvent& event) {
+  return !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) &&
+         (event.key() < Qt::Key_F1 || event.key() > Qt::Key_F35);
+}
+
+bool presses(const QKeyEvent& event) {
+  return isPlain(event) &&
+         (event.key() == Qt::Key_Space || event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter);
+}
+
+}  // namespace
+
+// ---- What all have
+
+WidgetField::WidgetField(FieldFilling& filling, int page, DKDict* widget)
+    : QWidget(filling.view().viewport()), filling_(filling), page_(page), widget_(widget) {
+  setFocusPolicy(Qt::StrongFocus);
+  const DKPage* dkPage = filling.view().GetDKPage(page);
+  setObjectName("field" + QString::number(dkPageFindAnnot(dkPage, widget)));
+  setAccessibleName(QString::fromStdU16String(dkFieldGetName(widget)));
+  Place();
+}
+
+WidgetField* WidgetField::Create(FieldFilling& filling, int page, DKDict* widget) {
+  switch (dkAcroFormGetKind(widget)) {
+    case DKFieldKind::Text:
+      return new WidgetTextField(filling, page, widget);
+    case DKFieldKind::Combo:
+      return new WidgetComboField(filling, page, widget);
+    case DKFieldKind::List:
+      return new WidgetListBoxField(filling, page, widget);
+    case DKFieldKind::Button:
+      return new WidgetButtonField(filling, page, widget);
+    default:
+      return new WidgetRadioField(filling, page, widget);
+  }
+}
+
+void WidgetField::Place() {
+  const CTalvekSevoView& view = filling_.view();
+  const DKPage* page = view.GetDKPage(page_);
+  if (page)
+    setGeometry(
+        view.PageRectToClient(page_, GetShownRect(page, widget_)).adjusted(-kAround, -kAround, kAround, kAround));
+}
+
+bool WidgetField::pagePoint(QPoint local, Point& point) const {
+  const CTalvekSevoView& view = filling_.view();
+  const DKPage* page = view.GetDKPage(page_);
+  DKMatrix toPage;
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return false;
+  const QPointF shown = view.column().ToPage(page_, view.ClientToDoc(local + pos()));
+  point = dkPointTransform({shown.x(), shown.y()}, toPage);
+  return true;
+}
+
+QPointF WidgetField::toLocal(Point point) const {
+  const CTalvekSevoView& view = filling_.view();
+  const Point shown = dkPointTransform(point, dkPageGetMatrix(view.GetDKPage(page_)));
+  return view.column().FromPage(page_, {shown.x, shown.y}) - QPointF(view.GetScrollPosition() + pos());
+}
+
+// Tab goes through the form, not through the window.
+bool WidgetField::event(QEvent* event) {
+  if (event->type() == QEvent::KeyPress || event->type() == QEvent::ShortcutOverride) {
+    auto& key = static_cast<QKeyEvent&>(*event);
+    const bool tab = (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab) && isPlain(key);
+    if (event->type() == QEvent::ShortcutOverride) {
+      if (!tab && key.key() != Qt::Key_Escape && !TakesKey(key)) return QWidget::event(event);
+      event->accept();
+      return true;
+    }
+    if (tab) {
+      filling_.GoOn(key.key() == Qt::Key_Backtab || key.modifiers() & Qt::ShiftModifier);
+      return true;
+    }
+    if (OnKey(key)) return true;
+    if (key.key() == Qt::Key_Escape) {
+      filling_.Close();
+      return true;
+    }
+  }
+  return QWidget::event(event);
+}
+
+void WidgetField::mousePressEvent(QMouseEvent* event) {
+  Point point;
+  if (event->button() == Qt::LeftButton && pagePoint(event->position().toPoint(), point))
+    Click(point, event->modifiers());
+}
+
+void WidgetField::mouseMoveEvent(QMouseEvent* event) {
+  if (event->buttons() & Qt::LeftButton) DragTo(event->position().toPoint());
+}
+
+void WidgetField::DragTo(QPoint local) {
+  Point point;
+  if (pagePoint(local, point)) Drag(point);
+}
+
+void WidgetField::contextMenuEvent(QContextMenuEvent* event) {
+  if (focusProxy()) filling_.frame().PopupMenu(QStringLiteral("text"))->popup(event->globalPos());
+}
+
+void WidgetField::paintEvent(QPaintEvent*) {
+  QPainter painter(this);
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setPen(QPen(palette().highlight().color(), 1.5));
+  painter.drawRoundedRect(QRectF(rect()).adjusted(1, 1, -1, -1), 2, 2);
+}
+
+// A menu or another window takes the keyboard only for a while.
+void WidgetField::focusOutEvent(QFocusEvent* event) {
+  update();
+  const Qt::FocusReason reason = event->reason();
+  if (reason != Qt::PopupFocusReason && reason != Qt::MenuBarFocusReason && reason != Qt::ActiveWindowFocusReason)
+    filling_.Close();
+}
+
+// ---- Boxes and buttons
+
+bool WidgetRadioField::TakesKey(const QKeyEvent& event) const {
+  return presses(event);
+}
+
+bool WidgetRadioField::OnKey(QKeyEvent& event) {
+  if (!presses(event)) return false;
+  toggle();
+  return true;
+}
+
+void WidgetRadioField::toggle() {
+  const bool radio = dkAcroFormGetKind(widget()) == DKFieldKind::Radio, on = dkAcroFormIsOn(doc(), widget());
+  if (!radio || !on) filling_.Change([&] { return dkAcroFormSetOn(doc(), widget(), !on); });
+}
+
+bool WidgetButtonField::TakesKey(const QKeyEvent& event) const {
+  return presses(event);
+}
+
+bool WidgetButtonField::OnKey(QKeyEvent& event) {
+  if (!presses(event)) return false;
+  Click({}, {});
+  return true;
+}
+
+void WidgetButtonField::Click(Point, Qt::KeyboardModifiers) {
+  PerformButtonAction(filling_.frame(), widget());
+}
+
+// ---- Lists
+
+WidgetListBoxField::WidgetListBoxField(FieldFilling& filling, int page, DKDict* widget)
+    : WidgetField(filling, page, widget) {
+  const std::vector<int> chosen = dkAcroFormGetSelectedIndexes(widget);
+  current_ = anchor_ = chosen.empty() ? 0 : chosen.back();
+  const DKFieldRows rows = dkFieldGetRows(doc(), widget);
+  scroll_.y = rows.first * rows.height;
+}
+
+void WidgetListBoxField::Click(Point point, Qt::KeyboardModifiers keys) {
+  const int item = dkFieldGetItemAt(doc(), widget(), point, &scroll_);
+  if (item >= 0) choose(item, keys);
+}
+
+void WidgetListBoxField::Drag(Point point) {
+  const int item = dkFieldGetItemAt(doc(), widget(), point, &scroll_);
+  const bool several = dkFieldGetFlags(widget()) & DK_FIELD_SEVERAL;
+  if (item >= 0 && item != current_) choose(item, several ? Qt::ShiftModifier : Qt::NoModifier);
+}
+
+// Ctrl adds and removes one, Shift takes all from the last one that was chosen without it.
+void WidgetListBoxField::choose(int item, Qt::KeyboardModifiers keys) {
+  const bool several = dkFieldGetFlags(widget()) & DK_FIELD_SEVERAL;
+  std::vector<int> chosen{item};
+  if (several && keys & Qt::ShiftModifier) {
+    chosen.clear();
+    for (int i = std::min(item, anchor_); i <= std::max(item, anchor_); ++i) chosen.push_back(i);
+  } else if (several && keys & Qt::ControlModifier) {
+    chosen = dkAcroFormGetSelectedIndexes(widget());
+    const auto known = std::ranges::find(chosen, item);
+    known == chosen.end() ? chosen.push_back(item) : void(chosen.erase(known));
+  }
+  if (!(keys & Qt::ShiftModifier)) anchor_ = item;
+  current_ = item;
+  const DKFieldRows rows = dkFieldGetRows(doc(), widget(), &scroll_);
+  scrollTo(std::clamp(rows.first, item - rows.seen + 1, item));
+  if (chosen != dkAcroFormGetSelectedIndexes(widget()))
+    filling_.Change([&] { return dkAcroFormSetSelectedIndexes(doc(), widget(), chosen); });
+}
+
+void WidgetListBoxField::scrollTo(int first) {
+  const DKFieldRows rows = dkFieldGetRows(doc(), widget(), &scroll_);
+  scroll_.y = std::clamp(first, 0, std::max(rows.count - rows.seen, 0)) * rows.height;
+  filling_.Scroll(&scroll_);
+}
+
+void WidgetListBoxField::wheelEvent(QWheelEvent* event) {
+  constexpr int kNotch = 120, kRowsANotch = 3;
+  const DKFieldRows rows = dkFieldGetRows(doc(), widget(), &scroll_);
+  if (rows.count <= rows.seen) return event->ignore();
+  scrollTo(rows.first - event->angleDelta().y() * kRowsANotch / kNotch);
+  event->accept();
+}
+
+bool WidgetListBoxField::TakesKey(const QKeyEvent& event) const {
+  return isPlain(event) || event.key() == Qt::Key_Space;
+}
+
+// Letters find the next item that begins with them.
+bool WidgetListBoxField::OnKey(QKeyEvent& event) {
+  const DKFieldRows rows = dkFieldGetRows(doc(), widget(), &scroll_);
+  const auto go = [&](int item) {
+    if (rows.count) choose(std::clamp(item, 0, rows.count - 1), event.modifiers() & Qt::ShiftModifier);
+    return true;
+  };
+  switch (event.key()) {
+    case Qt::Key_Up:
+      return go(current_ - 1);
+    case Qt::Key_Down:
+      return go(current_ + 1);
+    case Qt::Key_PageUp:
+      return go(current_ - rows.seen);
+    case Qt::Key_PageDown:
+      return go(current_ + rows.seen);
+    case Qt::Key_Home:
+      return go(0);
+    case Qt::Key_End:
+      return go(rows.count - 1);
+    default:
+      break;
+  }
+  const QString letter = event.text();
+  if (!isPlain(event) || letter.trimmed().isEmpty()) return false;
+  const std::vector<DKFieldOption> options = dkAcroFormGetOptions(widget());
+  for (int i = 1; i <= rows.count; ++i) {
+    const int item = (current_ + i) % rows.count;
+    if (QString::fromStdU16String(options[static_cast<std::size_t>(item)].text).startsWith(letter, Qt::CaseInsensitive))
+      return go(item);
+  }
+  return true;
+}
+
+// ---- Texts
+
+// Holds the text while it is edited, and knows the keys for that. It shows nothing.
+class WidgetTextField::Input : public QPlainTextEdit {
+ public:
+  explicit Input(WidgetTextField& field) : QPlainTextEdit(&field), field_(field) {
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    setFrameShape(NoFrame);
+    setUndoRedoEnabled(false);
+    setLineWrapMode(NoWrap);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    viewport()->setAutoFillBackground(false);
+    setContextMenuPolicy(Qt::NoContextMenu);
+  }
+  const QString& composed() const { return composed_; }
+
+ protected:
+  // Undo is the document's.
+  bool event(QEvent* event) override {
+    if (event->type() == QEvent::ShortcutOverride) {
+      const auto* key = static_cast<QKeyEvent*>(event);
+      if (key->matches(QKeySequence::Undo) || key->matches(QKeySequence::Redo)) return false;
+      if (isPlain(*key)) return event->accept(), true;
+    }
+    return QPlainTextEdit::event(event);
+  }
+  void keyPressEvent(QKeyEvent* event) override {
+    if (!field_.OnKey(*event)) QPlainTextEdit::keyPressEvent(event);
+  }
+  void focusInEvent(QFocusEvent* event) override {
+    QPlainTextEdit::focusInEvent(event);
+    field_.update();
+  }
+  void focusOutEvent(QFocusEvent* event) override {
+    QPlainTextEdit::focusOutEvent(event);
+    field_.focusOutEvent(event);
+  }
+  void paintEvent(QPaintEvent*) override {}
+  void insertFromMimeData(const QMimeData* source) override {
+    QString text = source->text().remove(QChar(u'\0'));
+    if (!(dkFieldGetFlags(field_.widget()) & DK_FIELD_MULTILINE) ||
+        dkAcroFormGetKind(field_.widget()) != DKFieldKind::Text)
+      text = text.replace(QStringLiteral("\r\n"), QStringLiteral(" ")).replace(u'\r', u' ').replace(u'\n', u' ');
+    insertPlainText(text);
+  }
+  void inputMethodEvent(QInputMethodEvent* event) override {
+    composed_ = event->preeditString();
+    QInputMethodEvent commit;
+    commit.setCommitString(event->commitString(), event->replacementStart(), event->replacementLength());
+    QPlainTextEdit::inputMethodEvent(&commit);
+    field_.update();
+  }
+  QVariant inputMethodQuery(Qt::InputMethodQuery query) const override {
+    const QPoint corner = mapFromParent(QPoint());
+    if (query == Qt::ImCursorRectangle || query == Qt::ImAnchorRectangle) return field_.caretRect().translated(corner);
+    return QPlainTextEdit::inputMethodQuery(query);
+  }
+
+ private:
+  WidgetTextField& field_;
+  QString composed_;  ///< by an input method, and not typed yet
+};
+
+WidgetTextField::WidgetTextField(FieldFilling& filling, int page, DKDict* widget)
+    : WidgetField(filling, page, widget), input_(new Input(*this)) {
+  setFocusProxy(input_);
+  setCursor(Qt::IBeamCursor);
+  Refresh();
+  connect(input_, &QPlainTextEdit::textChanged, this, [this] { takeText(); });
+  connect(input_, &QPlainTextEdit::cursorPositionChanged, this, [this] { takeCaret(); });
+  connect(input_, &QPlainTextEdit::selectionChanged, this, [this] { update(); });
+  if (const int flash = QApplication::cursorFlashTime(); flash > 0) {
+    auto* blink = new QTimer(this);
+    connect(blink, &QTimer::timeout, this, [this] {
+      lit_ = !lit_;
+      update();
+    });
+    blink->start(flash / 2);
+  }
+}
+
+void WidgetTextField::Refresh() {
+  QString text = QString::fromStdU16String(dkAcroFormGetValue(widget()));
+  text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
+  if (text == text_ && !laid_.places.empty()) return;
+  text_ = text;
+  loading_ = true;
+  const std::pair<int, int> marked = GetMarked();
+  input_->setPlainText(text);
+  SetMarked(marked);
+  loading_ = false;
+  layOut();
+}
+
+std::pair<int, int> WidgetTextField::GetMarked() const {
+  return {input_->textCursor().anchor(), input_->textCursor().position()};
+}
+
+void WidgetTextField::SetMarked(std::pair<int, int> marked) {
+  const int end = static_cast<int>(text_.size());
+  QTextCursor cursor = input_->textCursor();
+  cursor.setPosition(std::clamp(marked.first, 0, end));
+  cursor.setPosition(std::clamp(marked.second, 0, end), QTextCursor::KeepAnchor);
+  input_->setTextCursor(cursor);
+}
+
+void WidgetTextField::Enter() {
+  input_->selectAll();
+}
+
+// What was typed goes into the field, as far as that takes it.
+void WidgetTextField::takeText() {
+  if (loading_) return;
+  loading_ = true;
+  const std::int64_t most =
+      dkAcroFormGetKind(widget()) == DKFieldKind::Text ? dkFieldGetInherited(widget(), DKN.MaxLen).asInt() : 0;
+  const auto length = [this] { return static_cast<std::int64_t>(input_->toPlainText().size()); };
+  if (most > 0 && length() > most && length() > text_.size()) {
+    QTextCursor typed = input_->textCursor();
+    const std::int64_t excess = std::min(length() - most, length() - static_cast<std::int64_t>(text_.size()));
+    typed.setPosition(typed.position() - static_cast<int>(excess), QTextCursor::KeepAnchor);
+    typed.removeSelectedText();
+  }
+  const QString text = input_->toPlainText();
+  if (text != text_) {
+    const QString before = std::exchange(text_, text);
+    const bool taken = filling_.Change([&] {
+      const int error = dkAcroFormSetValue(doc(), widget(), text.toStdU16String());
+      if (!error) layOut();
+      return error;
+    });
+    if (!taken) {
+      text_ = before;
+      input_->setPlainText(before);
+      layOut();
+    }
+  }
+  loading_ = false;
+}
+
+void WidgetTextField::takeCaret() {
+  if (!loading_) layOut();
+}
+
+// The places of the caret, with that which it has now in sight.
+void WidgetTextField::layOut() {
+  const auto caret = static_cast<std::size_t>(input_->textCursor().position());
+  laid_ = dkFieldLayText(doc(), widget(), text_.toStdU16String(), caret, laid_.scroll);
+  const bool moved = laid_.scroll.x > 0 || laid_.scroll.y > 0;
+  filling_.Scroll(moved ? &laid_.scroll : nullptr);
+  lit_ = true;
+  update();
+}
+
+// ---- Places in the text
+
+const DKCaretPlace* WidgetTextField::placeOf(int position) const {
+  const auto at = std::ranges::lower_bound(laid_.places, static_cast<std::size_t>(position), {}, &DKCaretPlace::at);
+  return at != laid_.places.end() ? &*at : laid_.places.empty() ? nullptr : &laid_.places.back();
+}
+
+std::size_t WidgetTextField::positionAt(Point point) const {
+  const DKCaretPlace* nearest = nullptr;
+  double least = 0;
+  for (const DKCaretPlace& each : laid_.places) {
+    const Point up{each.head.x - each.foot.x, each.head.y - each.foot.y};
+    const double height = std::max(up.x * up.x + up.y * up.y, 1e-6);
+    const double above = ((point.x - each.foot.x) * up.x + (point.y - each.foot.y) * up.y) / height - 0.5;
+    if (nearest && std::abs(above) >= least) continue;
+    nearest = &each;
+    least = std::abs(above) - 1e-6;
+  }
+  return nearest ? positionIn(nearest->line, point) : 0;
+}
+
+std::size_t WidgetTextField::positionIn(int line, Point point) const {
+  std::size_t position = 0;
+  double least = HUGE_VAL;
+  for (const DKCaretPlace& each : laid_.places) {
+    if (each.line != line) continue;
+    const Point up{each.head.x - each.foot.x, each.head.y - each.foot.y};
+    const double beside = std::abs((point.x - each.foot.x) * up.y - (point.y - each.foot.y) * up.x);
+    if (beside >= least) continue;
+    least = beside;
+    position = each.at;
+  }
+  return position;
+}
+
+void WidgetTextField::moveTo(std::size_t at, bool extend) {
+  QTextCursor cursor = input_->textCursor();
+  cursor.setPosition(static_cast<int>(at), extend ? QTextCursor::KeepAnchor : QTextCursor::MoveAnchor);
+  input_->setTextCursor(cursor);
+}
+
+QRectF WidgetTextField::caretRect() const {
+  const DKCaretPlace* place = placeOf(input_->textCursor().position());
+  return place ? QRectF(toLocal(place->foot), toLocal(place->head)).normalized() : QRectF();
+}
+
+// ---- Mouse, keys and painting
+
+void WidgetTextField::Click(Point point, Qt::KeyboardModifiers keys) {
+  moveTo(positionAt(point), keys & Qt::ShiftModifier);
+}
+
+void WidgetTextField::Drag(Point point) {
+  if (typable_) moveTo(positionAt(point), true);
+}
+
+void WidgetTextField::mouseDoubleClickEvent(QMouseEvent* event) {
+  QTextCursor cursor = input_->textCursor();
+  if (event->button() != Qt::LeftButton) return;
+  cursor.select(QTextCursor::WordUnderCursor);
+  input_->setTextCursor(cursor);
+}
+
+// Lines are those of the page: the input knows nothing of them.
+bool WidgetTextField::moveByKey(const QKeyEvent& event) {
+  const DKCaretPlace* caret = placeOf(input_->textCursor().position());
+  if (!caret || event.modifiers() & Qt::ControlModifier) return false;
+  int away = 0;
+  switch (event.key()) {
+    case Qt::Key_Up:
+    case Qt::Key_Down:
+      away = event.key() == Qt::Key_Up ? -1 : 1;
+      break;
+    case Qt::Key_PageUp:
+    case Qt::Key_PageDown:
+      away = event.key() == Qt::Key_PageUp ? -laid_.places.back().line : laid_.places.back().line;
+      break;
+    case Qt::Key_Home:
+    case Qt::Key_End: {
+      std::size_t first = caret->at, last = caret->at;
+      for (const DKCaretPlace& each : laid_.places) {
+        if (each.line != caret->line) continue;
+        first = std::min(first, each.at);
+        last = std::max(last, each.at);
+      }
+      moveTo(event.key() == Qt::Key_Home ? first : last, event.modifiers() & Qt::ShiftModifier);
+      return true;
+    }
+    default:
+      return false;
+  }
+  const int line = std::clamp(caret->line + away, 0, laid_.places.back().line);
+  if (line != caret->line) moveTo(positionIn(line, caret->foot), event.modifiers() & Qt::ShiftModifier);
+  return true;
+}
+
+bool WidgetTextField::OnKey(QKeyEvent& event) {
+  const bool back = event.key() == Qt::Key_Backtab || event.modifiers() & Qt::ShiftModifier;
+  switch (event.key()) {
+    case Qt::Key_Tab:
+    case Qt::Key_Backtab:
+      filling_.GoOn(back);
+      return true;
+    case Qt::Key_Escape:
+      filling_.Revert();
+      return true;
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+      if (dkAcroFormGetKind(widget()) == DKFieldKind::Text && dkFieldGetFlags(widget()) & DK_FIELD_MULTILINE)
+        return false;
+      filling_.Close();
+      return true;
+    default:
+      return moveByKey(event);
+  }
+}
+
+void WidgetTextField::paintEvent(QPaintEvent* event) {
+  WidgetField::paintEvent(event);
+  if (!typable_ || laid_.places.empty()) return;
+  QPainter painter(this);
+  painter.setClipRect(rect().adjusted(kAround, kAround, -kAround, -kAround));
+  const QTextCursor cursor = input_->textCursor();
+  const auto first = static_cast<std::size_t>(cursor.selectionStart());
+  const auto last = static_cast<std::size_t>(cursor.selectionEnd());
+  QColor shade = palette().highlight().color();
+  shade.setAlpha(90);
+  for (std::size_t i = 0; i + 1 < laid_.places.size(); ++i) {
+    const DKCaretPlace &from = laid_.places[i], &to = laid_.places[i + 1];
+    if (from.at < first || from.at >= last || from.line != to.line) continue;
+    painter.fillRect(QRectF(toLocal(from.foot), toLocal(to.head)).normalized(), shade);
+  }
+  const QRectF caret = caretRect();
+  if (!input_->composed().isEmpty()) {
+    QFont font;
+    font.setPixelSize(std::max(qRound(caret.height() * 0.8), 6));
+    font.setUnderline(true);
+    painter.setFont(font);
+    const QRectF place(caret.topLeft(),
+                       QSizeF(painter.fontMetrics().horizontalAdvance(input_->composed()), caret.height()));
+    painter.fillRect(place, Qt::white);
+    painter.drawText(place, Qt::AlignVCenter | Qt::TextDontClip, input_->composed());
+  } else if (lit_ && input_->hasFocus()) {
+    // On whole pixels it is equally dark everywhere.
+    const QRect line = caret.toAlignedRect();
+    painter.fillRect(QRect(line.topLeft(), line.size().expandedTo({1, 1})), Qt::black);
+  }
+}
+
+// ---- Combo boxes
+
+WidgetComboField::WidgetComboField(FieldFilling& filling, int page, DKDict* widget)
+    : WidgetTextField(filling, page, widget) {
+  typable_ = dkFieldGetFlags(widget) & DK_FIELD_FREE_TEXT;
+  input_->setReadOnly(!typable_);
+  if (!typable_) setCursor(Qt::PointingHandCursor);
+}
+
+QRect WidgetComboField::arrow() const {
+  const int side = std::min(height(), width() / 2);
+  return {width() - side, 0, side, height()};
+}
+
+void WidgetComboField::paintEvent(QPaintEvent* event) {
+  WidgetTextField::paintEvent(event);
+  QPainter painter(this);
+  painter.setRenderHint(QPainter::Antialiasing);
+  const QPointF middle = QRectF(arrow()).center();
+  const double size = std::clamp(arrow().height() / 6.0, 2.0, 6.0);
+  painter.setPen(Qt::NoPen);
+  painter.setBrush(palette().highlight());
+  painter.drawPolygon(
+      QPolygonF{middle + QPointF(-size, -size / 2), middle + QPointF(size, -size / 2), middle + QPointF(0, size / 2)});
+}
+
+void WidgetComboField::Click(Point point, Qt::KeyboardModifiers keys) {
+  if (typable_ && !QRectF(arrow()).contains(toLocal(point))) return WidgetTextField::Click(point, keys);
+  dropDown();
+}
+
+bool WidgetComboField::OnKey(QKeyEvent& event) {
+  const std::vector<int> chosen = dkAcroFormGetSelectedIndexes(widget());
+  const int item = chosen.empty() ? -1 : chosen[0];
+  const bool alt = event.modifiers() & Qt::AltModifier;
+  switch (event.key()) {
+    case Qt::Key_Up:
+      return choose(item - 1), true;
+    case Qt::Key_Down:
+      return alt ? dropDown() : choose(item + 1), true;
+    case Qt::Key_Space:
+      if (!typable_) return dropDown(), true;
+      break;
+    default:
+      break;
+  }
+  if (WidgetTextField::OnKey(event)) return true;
+  if (typable_ || !isPlain(event)) return false;
+  const std::vector<DKFieldOption> options = dkAcroFormGetOptions(widget());
+  if (event.text().trimmed().isEmpty()) return true;
+  const int count = static_cast<int>(options.size());
+  for (int i = 1; i <= count; ++i) {
+    const int next = (item + i) % count;
+    const QString text = QString::fromStdU16String(options[static_cast<std::size_t>(next)].text);
+    if (text.startsWith(event.text(), Qt::CaseInsensitive)) return choose(next), true;
+  }
+  return true;
+}
+
+void WidgetComboField::choose(int item) {
+  if (item < 0 || item >= static_cast<int>(dkAcroFormGetOptions(widget()).size())) return;
+  filling_.Change([&] { return dkAcroFormSetSelectedIndexes(doc(), widget(), {item}); });
+  Refresh();
+  if (typable_) Enter();
+}
+
+// Its letters are as large as those of the field, and can be read.
+void WidgetComboField::dropDown() {
+  constexpr int kSmallest = 11, kLargest = 40;
+  list_ = new QListWidget(this);
+  list_->setWindowFlag(Qt::Popup);
+  list_->setAttribute(Qt::WA_DeleteOnClose);
+  list_->setObjectName(QStringLiteral("fieldList"));
+  QFont font = list_->font();
+  font.setPixelSize(std::clamp(qRound(caretRect().height() * 0.8), kSmallest, kLargest));
+  list_->setFont(font);
+  for (const DKFieldOption& option : dkAcroFormGetOptions(widget()))
+    list_->addItem(QString::fromStdU16String(option.text));
+  if (list_->count() == 0) return delete list_;
+  const std::vector<int> chosen = dkAcroFormGetSelectedIndexes(widget());
+  list_->setCurrentRow(chosen.empty() ? 0 : chosen[0]);
+  const auto take = [this](const QListWidgetItem* item) {
+    if (!list_) return;
+    const int row = list_->row(item);
+    list_->close();
+    choose(row);
+  };
+  connect(list_, &QListWidget::itemClicked, this, take);
+  connect(list_, &QListWidget::itemActivated, this, take);
+  const int rows = std::min(list_->count(), kShownItems), frame = 2 * list_->frameWidth();
+  const int bar = list_->count() > rows ? list_->style()->pixelMetric(QStyle::PM_ScrollBarExtent) : 0;
+  const QRect field = rect().adjusted(kAround, kAround, -kAround, -kAround);
+  list_->setGeometry(QRect(mapToGlobal(field.bottomLeft() + QPoint(0, 1)),
+                           QSize(std::max(field.width(), list_->sizeHintForColumn(0) + frame + bar),
+                                 rows * list_->sizeHintForRow(0) + frame)));
+  list_->show();
+  list_->setFocus(Qt::PopupFocusReason);
+}

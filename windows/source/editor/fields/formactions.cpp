@@ -1,0 +1,169 @@
+#include "editor/fields/formactions.h"
+
+#include <QFileInfo>
+#include <QProcess>
+#include <QTemporaryDir>
+#include <QUrl>
+
+#include "dkd/document/dkdocoptions.h"
+#include "dkd/form/dkformaction.h"
+#include "dkd/form/dklink.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+#include "utils/webaccess.h"
+
+namespace {
+
+DocChange wholeForm() {
+  return {DocChange::Values | DocChange::Annots, 0, dkDocGetPageCount(GetActiveDKDoc()) - 1};
+}
+
+// ---- Sending
+
+const char* extensionOf(DKFormFormat format) {
+  switch (format) {
+    case DKFormFormat::FDF:
+      return "fdf";
+    case DKFormFormat::XML:
+      return "xml";
+    case DKFormFormat::PDF:
+      return "pdf";
+    default:
+      return "txt";
+  }
+}
+
+// The file that is sent. Whoever gets it needs it for longer than this call, so it goes with the program.
+int exportFormForSubmit(DKDoc* doc, const DKDict* widget, DKFormFormat format, QString& path) {
+  if (format == DKFormFormat::PDF) {
+    path = QString::fromStdString(doc->path);
+    return 0;
+  }
+  QTemporaryDir folder(QString::fromStdString(vnkPathJoin(vnkTmpDir(), "form-XXXXXX")));
+  if (!folder.isValid()) return vnkErrorSet(VNK_SYSTEM, "%s", folder.errorString().toUtf8().constData());
+  folder.setAutoRemove(false);
+  path = folder.filePath(QStringLiteral("form.") + QLatin1String(extensionOf(format)));
+  return dkDocExtractFormToFile(doc, path.toStdString(), format, dkAcroFormGetSubmitFieldArray(widget));
+}
+
+// Mail programs that stay open are left alone: then the message is on the screen.
+int sendMailWithAttachment(const QUrl& address, const QString& path) {
+  constexpr int kPatience = 10'000;  // milliseconds
+  auto* mail = new QProcess(GetMainFrame());
+  QObject::connect(mail, &QProcess::finished, mail, &QObject::deleteLater);
+  // Only the address counts: the rest could name other files to be sent.
+  mail->start(QStringLiteral("xdg-email"),
+              {QStringLiteral("--subject"), translated("Exported Form Data"), QStringLiteral("--attach"), path,
+               QStringLiteral("mailto:") + address.path()});
+  if (!mail->waitForStarted()) {
+    delete mail;
+    return vnkErrorSet(VNK_SYSTEM, "There is no mail program that could be asked");
+  }
+  if (!mail->waitForFinished(kPatience) || mail->exitCode() == 0) return 0;
+  return vnkErrorSet(VNK_SYSTEM, "The mail program did not take the message");
+}
+
+}  // namespace
+
+int GetFillPermission() {
+  return GetActiveDocument().CheckPermission(DK_PERM_MODIFY) ? DK_PERM_MODIFY : DK_PERM_FILL_FORMS;
+}
+
+int submitForm(CMainFrame& frame, const DKDict* widget) {
+  DKDoc* doc = GetActiveDKDoc();
+  const DKFormFormat format = dkAcroFormGetSubmitFormat(widget);
+  const QUrl address(QString::fromStdString(dkAcroFormGetSubmitURL(widget)));
+  const QString scheme = address.scheme().toLower();
+  if (address.isEmpty()) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The button doesn't say where to send the form");
+  if (scheme != u"http" && scheme != u"https" && scheme != u"mailto")
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "Forms can't be sent to '%s'", address.toString().toUtf8().constData());
+  const CWebAccess web(&frame);
+  if (format == DKFormFormat::Query && scheme != u"mailto")
+    return web.Post(
+        address, QByteArray::fromStdString(dkDocExtractFormText(doc, format, dkAcroFormGetSubmitFieldArray(widget))));
+  QString path;
+  if (const int error = exportFormForSubmit(doc, widget, format, path)) return error;
+  return scheme == u"mailto" ? sendMailWithAttachment(address, path)
+                             : web.UploadFile(address, path, QFileInfo(path).fileName());
+}
+
+// ---- Buttons
+
+static void runSubmitAction(CMainFrame& frame, const DKDict* widget) {
+  const CTalvekSevoDoc& document = frame.GetActiveDocument();
+  if (dkAcroFormGetSubmitFormat(widget) == DKFormFormat::PDF &&
+      (document.IsModified() || document.GetPathName().isEmpty())) {
+    showMessage(
+        translated("The Document has been modified.\nYou must save the document before you can submit the form."));
+  } else if (submitForm(frame, widget)) {
+    showErrorMessage(translated("Unable to Submit Form"));
+  } else {
+    ShowNotice(translated("The Form has been succesfully submitted."));
+  }
+}
+
+// What is sent first was not reset yet.
+void PerformButtonAction(CMainFrame& frame, DKDict* widget) {
+  DKDoc* doc = GetActiveDKDoc();
+  if (const DKLink link = dkDictReadLink(doc, widget); link.kind != DKLink::None)
+    return frame.GetSevoView().FollowLink(link);
+  const auto has = [widget](DKFormAction kind) { return dkAcroFormHasAction(widget, kind); };
+  const bool sendsFirst = dkAcroFormGetActionKind(widget) == DKFormAction::Submit;
+  const bool changes = has(DKFormAction::Import) || has(DKFormAction::Reset) || has(DKFormAction::Hide);
+  if (sendsFirst) runSubmitAction(frame, widget);
+  const bool done =
+      !changes || frame.GetActiveDocument().Edit(
+                      "Form Action", GetFillPermission(), wholeForm(),
+                      [&] { return dkAcroFormExecuteActions(doc, widget); }, "Unable to perform Form's Action.");
+  if (!sendsFirst && done && has(DKFormAction::Submit)) runSubmitAction(frame, widget);
+  if (has(DKFormAction::JavaScript)) SetStatusText(translated("This button has a script. Scripts are not run here."));
+}
+
+// ---- Data as files
+
+FormDataCommands::FormDataCommands(CMainFrame& frame) : frame_(frame) {
+  Command(40156, "OnFormEdit", &FormDataCommands::OnExport, &FormDataCommands::OnUpdateExport);
+  Command(40157, "OnFormEdit", &FormDataCommands::OnImport, &FormDataCommands::OnUpdateImport);
+}
+
+void FormDataCommands::OnUpdateExport(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen() && dkDocHasFormFields(GetActiveDKDoc()));
+}
+
+void FormDataCommands::OnUpdateImport(CCmdUI& ui) {
+  OnUpdateExport(ui);
+  if (ui.enabled()) ui.Enable(frame_.GetActiveDocument().CheckPermission(GetFillPermission()));
+}
+
+void FormDataCommands::OnExport() {
+  const QFileInfo file(frame_.GetActiveDocument().GetPathName());
+  const QString proposed =
+      file.fileName().isEmpty() ? translated("Untitled") : file.path() + u'/' + file.completeBaseName();
+  const QString path = askSaveFile(&frame_, translated("Export form"), proposed,
+                                   translated("Form data (*.fdf);;XML (*.xml);;Query text (*.txt)"), "fdf");
+  if (path.isEmpty()) return;
+  const QString suffix = QFileInfo(path).suffix().toLower();
+  const DKFormFormat format = suffix == u"xml"   ? DKFormFormat::XML
+                              : suffix == u"txt" ? DKFormFormat::Query
+                                                 : DKFormFormat::FDF;
+  if (dkDocExtractFormToFile(GetActiveDKDoc(), path.toStdString(), format))
+    showErrorMessage(translated("The form could not be exported."));
+}
+
+void FormDataCommands::OnImport() {
+  const QString path = askOpenFile(&frame_, translated("Import form"), translated("Form data (*.fdf)"));
+  if (path.isEmpty()) return;
+  bool changed = false;
+  const bool done = frame_.GetActiveDocument().Edit(
+      "Import Form", GetFillPermission(), wholeForm(),
+      [&] { return dkDocImportForm(GetActiveDKDoc(), path.toStdString(), changed); },
+      "The form could not be imported.");
+  if (done && !changed) showMessage(translated("No field of this form has a name that the file knows."));
+}

@@ -1,0 +1,155 @@
+#include "editor/objects/acrosspages.h"
+
+#include <QFileInfo>
+#include <QPushButton>
+#include <algorithm>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/save/dksave.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkoutlines.h"
+#include "editor/objects/objecttool.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+#include "utils/progress.h"
+
+namespace {
+
+constexpr int kDelete = 4158;
+
+// By how many pages differ, the third standing for all others.
+constexpr const char* kCloneWarnings[] = {
+    "Page %1 has a different size or rotation to the source page.\n\nYour cloned objects may appear in the wrong "
+    "position on this page.\n\nDo you wish to continue?",
+    "Pages %1 and %2 have different sizes (or rotations) to the source page.\n\nYour cloned objects may appear in the "
+    "wrong position on these pages.\n\nDo you wish to continue?",
+    "Pages %1, %2, %3, and possibly others have different sizes (or rotations) to the source page.\n\nYour cloned "
+    "objects may appear in the wrong position on these pages.\n\nDo you wish to continue?"};
+constexpr const char* kDeleteWarnings[] = {
+    "Page %1 has a different size or rotation to the source page.\n\nObjects may be deleted from the wrong position on "
+    "this page.\n\nDo you wish to continue?",
+    "Pages %1 and %2 have different sizes (or rotations) to the source page.\n\nObjects may be deleted from the wrong "
+    "position on these pages.\n\nDo you wish to continue?",
+    "Pages %1, %2, %3, and possibly others have different sizes (or rotations) to the source page.\n\nObjects may be "
+    "deleted from the wrong position on these pages.\n\nDo you wish to continue?"};
+
+}  // namespace
+
+CDuplicateAcrossPagesDialog::CDuplicateAcrossPagesDialog(bool deletes, int pageCount, const PageSelection& selection,
+                                                         QWidget* parent)
+    : PageRangeDialog(deletes ? "DeleteAcrossPages" : "CloneAcrossPages", pageCount, selection, parent),
+      deletes_(deletes) {
+  Item<QPushButton>("ok")->setText(translated(deletes ? "&Delete" : "&Clone"));
+  item("range.current")->hide();  // that is where the objects are
+  if (selection.pages.empty()) range_.ChooseAll();
+  if (!deletes) Bind("replace", replace_);
+}
+
+DKAcrossPages::What CDuplicateAcrossPagesDialog::GetWhat() const {
+  return deletes_ ? DKAcrossPages::Delete : replace_ ? DKAcrossPages::Replace : DKAcrossPages::Copy;
+}
+
+AcrossPages::AcrossPages(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
+  using Me = AcrossPages;
+  CommandRange(4157, kDelete, "OnAcrossPages", &Me::OnAcross, &Me::OnUpdateAcross);
+  Command(3240, "OnCreateTextOutlines", &Me::OnOutlines, &Me::OnUpdateOutlines);
+}
+
+void AcrossPages::OnUpdateAcross(CCmdUI& ui) {
+  ui.Enable(!tool_.GetChangeable().empty() && dkDocGetPageCount(GetActiveDKDoc()) > 1);
+}
+
+bool AcrossPages::confirmPlaces(const std::vector<int>& pages, bool deletes) const {
+  std::vector<int> others;
+  for (const int index : pages) {
+    if (!DKAcrossPages::IsAlike(dkDocGetPage(GetActiveDKDoc(), index), tool_.page())) others.push_back(index + 1);
+    if (others.size() == std::size(kCloneWarnings)) break;
+  }
+  if (others.empty()) return true;
+  QString text = translated((deletes ? kDeleteWarnings : kCloneWarnings)[others.size() - 1]);
+  for (const int number : others) text = text.arg(number);
+  return showMessage(text, true);
+}
+
+void AcrossPages::OnAcross(int id) {
+  const bool deletes = id == kDelete;
+  DKDoc* doc = GetActiveDKDoc();
+  CDuplicateAcrossPagesDialog dialog(deletes, dkDocGetPageCount(doc), frame_.GetPageSelection(), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted || !confirmPlaces(dialog.pages, deletes)) return;
+  DKAcrossPages across;
+  if (across.Begin(tool_.page(), tool_.GetSelectedInOrder(), dialog.GetWhat()))
+    return showErrorMessage(translated("The objects could not be copied."));
+  const int source = tool_.GetKeptPage();
+  const bool goes = deletes && std::find(dialog.pages.begin(), dialog.pages.end(), source) != dialog.pages.end();
+  if (goes) tool_.Leave();
+  int unread = 0;
+  const auto change = [&] {
+    CProgressDialog progress(translated(deletes ? "Delete Across Pages" : "Clone Across Pages"), &frame_);
+    for (const int index : dialog.pages) {
+      const int error = across.Apply(dkDocGetPage(doc, index));
+      if (error == VNK_PARSING)
+        ++unread;
+      else if (error)
+        return error;
+      frame_.GetSevoView().ReleasePage(index);
+      if (progress.progress().Add(100.0 / static_cast<double>(dialog.pages.size()))) return vnkErrorSet(VNK_CANCEL);
+    }
+    vnkErrorClear();
+    return 0;
+  };
+  const DocChange what{DocChange::Look | DocChange::Text, dialog.pages.front(), dialog.pages.back()};
+  frame_.GetActiveDocument().Edit(deletes ? "Delete Across Pages" : "Clone Across Pages", DK_PERM_MODIFY, what, change,
+                                  "The objects could not be changed.");
+  if (unread)
+    showMessage(translated("Pages that could not be read to their end, and stay as they are: %1").arg(unread));
+}
+
+// ---- Texts as shapes
+
+void AcrossPages::OnUpdateOutlines(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+// The document is copied as it is now, and the copy converted.
+void AcrossPages::OnOutlines() {
+  const bool wanted = showMessage(
+      translated("This saves a new document in which all text is shapes. It looks the same and needs no fonts, but its "
+                 "text can no longer be edited, searched or copied. The open document stays as it is.\n\nDo you want "
+                 "to continue?"),
+      true);
+  if (!wanted) return;
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const QString stem = QFileInfo(document.GetTitle()).completeBaseName();
+  const QString target =
+      askSaveFile(&frame_, translated("Create Outlines"), GetDialogStartFolder() + u'/' + stem + "-outlines",
+                  translated("PDF Document (*.pdf)"), "pdf");
+  if (target.isEmpty()) return;
+  if (QFileInfo(target) == QFileInfo(document.GetPathName()))
+    return void(showMessage(translated("Please choose another name: the open document stays as it is.")));
+  std::string copy;
+  std::unique_ptr<DKDoc> doc;
+  std::size_t kept = 0;
+  int error = vnkTmpName(copy, "pdf");
+  if (!error) error = document.SaveCopy(QString::fromStdString(copy));
+  if (!error) error = dkDocOpen(copy, GetActiveDKDoc()->password, doc);
+  if (!error) {
+    CProgressDialog progress(translated("Create Outlines"), &frame_);
+    error = dkDocCreateTextOutlines(doc, &progress.progress(), kept);
+    if (!error) error = dkDocSave(doc.get(), target.toStdString());
+  }
+  doc.reset();
+  {
+    const VNKErrorGuard guard;
+    vnkUnlink(copy);
+  }
+  if (error) return showErrorMessage(translated("The document could not be saved."));
+  QString result = translated("Saved as '%1'.").arg(target);
+  if (kept) result += u' ' + translated("Texts whose fonts have no outlines stay text: %1").arg(kept);
+  ShowNotice(result);
+}

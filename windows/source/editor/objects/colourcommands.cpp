@@ -1,0 +1,162 @@
+#include "editor/objects/colourcommands.h"
+
+#include <algorithm>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkcolourarray.h"
+#include "dkd/visual/dkvispaint.h"
+#include "editor/objects/colourdialogs.h"
+#include "editor/objects/drawtool.h"
+#include "editor/objects/objecttool.h"
+#include "global/vnkerror.h"
+#include "platform/resource.h"
+#include "sevo/document/docrestrictions.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/shell/oemdll.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/msgbox.h"
+#include "utils/progress.h"
+
+namespace {
+
+constexpr int kColourButton = 1273;
+
+ColourValue valueOf(const DKCommon<DKColour>& colour) {
+  using Common = DKCommon<DKColour>;
+  return colour.state == Common::Same    ? makeColourValue(colour.value)
+         : colour.state == Common::Mixed ? ColourValue(ColourValue::State::NoValue)
+                                         : ColourValue(ColourValue::State::None);
+}
+
+// Without any paint an object would be invisible, and gone after the next save.
+bool isOnlyPaint(const DKVisual* object, bool fill) {
+  const DrawingStyle own = GetStyleOf(object);
+  return fill ? own.fill.HasColour() && !own.line.HasColour() : own.line.HasColour() && !own.fill.HasColour();
+}
+
+void removePaint(DKPage* page, DKVisual* object, bool fill) {
+  if (isOnlyPaint(object, fill)) return;
+  fill ? dkVisRemoveFill(page, object) : dkVisRemoveStroke(page, object);
+}
+
+// Of all selected objects that keep the other paint; a message when there is none.
+void removePaint(ObjectTool& tool, const char* name, bool fill) {
+  const std::vector<DKVisual*>& objects = tool.GetChangeable();
+  if (std::all_of(objects.begin(), objects.end(), [=](const DKVisual* each) { return isOnlyPaint(each, fill); }))
+    return void(showMessage(translated("You must have a stroke colour or a fill colour")));
+  tool.Edit(name, [=](DKPage* page, DKVisual* each) {
+    removePaint(page, each, fill);
+    return 0;
+  });
+}
+
+}  // namespace
+
+ColourCommands::ColourCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next)
+    : frame_(frame), tool_(tool), next_(next) {
+  using Me = ColourCommands;
+  Command(3206, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
+  Command(kColourButton, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
+  Command(3112, nullptr, &Me::OnNoFill, &Me::OnUpdateSelected);
+  Command(3219, nullptr, &Me::OnNoLine, &Me::OnUpdateSelected);
+  Command(40143, "OnUpdateFindRepColours", &Me::OnReplace, &Me::OnUpdateReplace);
+}
+
+void ColourCommands::OnUpdateColour(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void ColourCommands::OnUpdateSelected(CCmdUI& ui) {
+  ui.Enable(!tool_.GetChangeable().empty());
+}
+
+void ColourCommands::OnUpdateReplace(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && !GetDocUserRestriction("RestrictColours"));
+}
+
+ColourPair ColourCommands::getColours() const {
+  if (tool_.selected().empty()) return {next_.fill, next_.line};
+  const DKVisSummary& summary = tool_.GetSummary();
+  return {valueOf(summary.fill), valueOf(summary.line)};
+}
+
+void ColourCommands::Refresh() {
+  const ColourPair now = getColours();
+  if (shown_ == now) return;
+  shown_ = now;
+  CommandRouter::get().Action(kColourButton)->setIcon(colourPairIcon(now));
+  const auto colour = [](const ColourValue& value) { return value.HasColour() ? toQColor(value) : QColor(); };
+  GetOEMDLL().GetMainFrameOD().OnColoursChanged(frame_, colour(now.fill), colour(now.line));
+}
+
+void ColourCommands::OnColour() {
+  const bool any = !tool_.selected().empty();
+  const DKCommon<double> width = any ? tool_.GetSummary().width : DKCommon<double>{DKCommon<double>::Same, next_.width};
+  ObjectColourDialog dialog(getColours(),
+                            width.state == DKCommon<double>::Same ? std::optional(width.value) : std::nullopt,
+                            GetDocUserRestriction("RestrictColours"), &frame_);
+  const ColourPair before = getColours();
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const bool line = dialog.GetPart() == ColourPairCtrl::Line;
+  if (dialog.changesAll)
+    return replace(line ? before.line : before.fill, line ? dialog.GetColours().line : dialog.GetColours().fill);
+  if (!any) {
+    next_ = {dialog.GetColours().fill, dialog.GetColours().line, dialog.GetWidth().value_or(next_.width)};
+    return;
+  }
+  using State = ColourValue::State;
+  const ChosenColour &fill = dialog.GetFill(), &stroke = dialog.GetLine();
+  if (fill.value.state() == State::NoValue && stroke.value.state() == State::NoValue && !dialog.GetWidth()) return;
+  tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
+    if (fill.value.HasColour()) dkVisSetFillColour(page, each, fill.Get(page), fill.converts());
+    if (stroke.value.HasColour()) dkVisSetStrokeColour(page, each, stroke.Get(page), stroke.converts());
+    if (fill.value.state() == State::None) removePaint(page, each, true);
+    if (stroke.value.state() == State::None) removePaint(page, each, false);
+    if (dialog.GetWidth()) dkVisSetLineWidth(page, each, *dialog.GetWidth());
+    return 0;
+  });
+}
+
+void ColourCommands::OnNoFill() {
+  removePaint(tool_, "No Fill", true);
+}
+
+void ColourCommands::OnNoLine() {
+  removePaint(tool_, "No Line", false);
+}
+
+void ColourCommands::OnReplace() {
+  const ColourPair now = getColours();
+  const ColourValue& known = tool_.selected().empty() ? ColourValue(ColourValue::State::NoValue)
+                             : now.fill.HasColour()   ? now.fill
+                                                      : now.line;
+  replace(known, known);
+}
+
+void ColourCommands::replace(const ColourValue& find, const ColourValue& replacement) {
+  DKDoc* doc = GetActiveDKDoc();
+  FindRepColourDlg dialog(find, replacement, dkDocGetPageCount(doc), frame_.GetPageSelection(), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  std::size_t count = 0;
+  int unread = 0;
+  const DocChange what{DocChange::Look, dialog.pages.front(), dialog.pages.back()};
+  const auto change = [&] {
+    CProgressDialog progress(translated("Find/Replace Colour"), &frame_);
+    for (const int index : dialog.pages) {
+      DKPage* page = dkDocGetPage(doc, index);
+      if (dkPageReplaceColours(page, dialog.GetRequest(page), count)) ++unread;
+      frame_.GetSevoView().ReleasePage(index);
+      if (progress.progress().Add(100.0 / static_cast<double>(dialog.pages.size()))) return vnkErrorSet(VNK_CANCEL);
+    }
+    vnkErrorClear();
+    return 0;
+  };
+  frame_.GetActiveDocument().Edit("Find/Replace Colour", DK_PERM_MODIFY, what, change,
+                                  "The colours could not be changed.");
+  QString result = translated("Changes made: %1").arg(count);
+  if (unread)
+    result += u'\n' + translated("Pages that could not be read to their end, and stay as they are: %1").arg(unread);
+  showMessage(result);
+}

@@ -1,0 +1,84 @@
+// Dialogs in which colours of objects are chosen and exchanged.
+#pragma once
+
+#include <QIcon>
+#include <optional>
+#include <vector>
+
+#include "dkd/visual/dkcolourarray.h"
+#include "utils/colourpair.h"
+#include "utils/colourpicker.h"
+#include "utils/pagecontrols.h"
+
+class QComboBox;
+
+/// A colour as it is to be given to objects.
+struct ChosenColour {
+  ColourValue value{ColourValue::State::NoValue};
+  DKColour swatch;  ///< one of the document's own, which is taken as it is, ink and all
+
+  bool IsSwatch() const { return swatch.space; }
+  DKColour Get(DKPage* page) const { return IsSwatch() ? swatch : toDKColour(page, value); }
+  /// Mixed colours go into the space of the one that they replace.
+  bool converts() const { return !IsSwatch(); }
+};
+
+/// Fill and line in one window. What nobody touches has no value afterwards, and stays as each object has it.
+class ObjectColourDialog : public CDialog {
+ public:
+  /// Colours that differ have no value, and neither has a width. Some documents keep to their own colours.
+  ObjectColourDialog(const ColourPair& colours, std::optional<double> width, bool onlySwatches, QWidget* parent);
+
+  const ChosenColour& GetFill() const { return chosen_[ColourPairCtrl::Fill]; }
+  const ChosenColour& GetLine() const { return chosen_[ColourPairCtrl::Line]; }
+  std::optional<double> GetWidth() const;
+  /// The colours as they are shown, chosen or not.
+  const ColourPair& GetColours() const { return now_; }
+  /// The colour that is being edited is to be exchanged in the whole document.
+  bool changesAll = false;
+  ColourPairCtrl::Part GetPart() const;
+
+ protected:
+  void OnOK() override;
+
+ private:
+  ColourValue& current();
+  void take(const ColourValue& value, const DKColour& swatch = {});
+  void swap();
+  void reset();
+  void showColour();
+  void showTab();
+  void fillSwatches();
+
+  const ColourPair before_;
+  ColourPair now_;
+  ChosenColour chosen_[2];
+  ColourMixer mixer_;
+  double width_, widthBefore_;
+  std::vector<DKSwatch> swatches_;
+  bool filled_ = false;
+};
+
+/// Exchanges one colour for another on many pages.
+class FindRepColourDlg : public PageRangeDialog {
+ public:
+  /// Begins with these colours, as far as they are any.
+  FindRepColourDlg(const ColourValue& find, const ColourValue& replacement, int pageCount,
+                   const PageSelection& selection, QWidget* parent);
+  /// For a page; the colours are put into its memory.
+  DKReplaceColours GetRequest(DKPage* page) const;
+
+ private:
+  struct Choice {
+    QComboBox* box;
+    ColourValue other;  ///< one that the document does not have yet
+  };
+  void begin(Choice& choice, const ColourValue& value);
+  void chooseOther(Choice& choice);
+  ChosenColour get(const Choice& choice) const;
+  void keepOne(const char* changed, const char* other);
+
+  std::vector<DKSwatch> swatches_;
+  Choice find_, replacement_;
+  bool fills_ = true, lines_ = true, texts_ = true, shapes_ = true;
+};

@@ -1,0 +1,475 @@
+#include "editor/text/formatcommands.h"
+
+#include <QLineEdit>
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "corvan2/beginedit.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dkselcase.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkvisplaces.h"
+#include "editor/text/fontbrowser.h"
+#include "editor/text/formatdialogs.h"
+#include "editor/text/missingchars.h"
+#include "editor/text/texteditor.h"
+#include "global/vnkerror.h"
+#include "global/vnkutils.h"
+#include "platform/resource.h"
+#include "sevo/document/docrestrictions.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/barfield.h"
+#include "utils/colourpicker.h"
+#include "utils/fontlist.h"
+#include "utils/msgbox.h"
+#include "utils/prefs.h"
+
+namespace {
+
+// A command that switches something on and off again.
+struct Switch {
+  int command;
+  const char* name;
+  bool (*isOn)(const DKTLFormat& format);
+  void (*set)(DKTLFormat& format, bool on);
+};
+constexpr Switch kSwitches[] = {
+    {1665, "Bold", [](const DKTLFormat& format) { return format.bold.value_or(false); },
+     [](DKTLFormat& format, bool on) { format.bold = on; }},
+    {1666, "Italic", [](const DKTLFormat& format) { return format.italic.value_or(false); },
+     [](DKTLFormat& format, bool on) { format.italic = on; }},
+    {1334, "Underline", [](const DKTLFormat& format) { return format.underline && format.underline->on; },
+     [](DKTLFormat& format, bool on) { format.underline = {.on = on}; }},
+    {4664, "Strikethrough", [](const DKTLFormat& format) { return format.strike && format.strike->on; },
+     [](DKTLFormat& format, bool on) { format.strike = {.on = on}; }},
+    {1327, "Superscript", [](const DKTLFormat& format) { return format.script == 1; },
+     [](DKTLFormat& format, bool on) { format.script = on ? 1 : 0; }},
+    {1328, "Subscript", [](const DKTLFormat& format) { return format.script == -1; },
+     [](DKTLFormat& format, bool on) { format.script = on ? -1 : 0; }},
+};
+const Switch& switchOf(int command) {
+  return *std::find_if(std::begin(kSwitches), std::end(kSwitches),
+                       [command](const Switch& each) { return each.command == command; });
+}
+
+constexpr const char* kSizes[] = {"4",  "6",  "8",  "9",  "10", "12", "14", "16", "18",
+                                  "20", "22", "24", "26", "28", "36", "48", "72"};
+constexpr double kLeastSize = 1, kMostSize = 2000;
+constexpr int kStrikeOptions = 3140, kLarger = 3269, kWider = 3270, kUpperCase = 40374;  // commands
+constexpr double kSpacingStep = 0.01;                                                    // of the size
+
+// The sizes of the list; beyond it and between small ones a point.
+double nextSize(double size, bool larger) {
+  double next = larger ? std::floor(size) + 1 : std::max(std::ceil(size) - 1, kLeastSize);
+  if (size < 12 || size > 72) return std::min(next, kMostSize);
+  const auto value = [](const char* text) { return std::atof(text); };
+  for (const char* each : kSizes) {
+    if (larger && value(each) > size + 0.05) return value(each);
+    if (!larger && value(each) < size - 0.05) next = value(each);
+  }
+  return next;
+}
+
+QString sizeText(double size) {
+  return QString::fromStdString(vnkFtoa(size, 1));
+}
+
+// Between two words, or at the edge of one, a command means what comes next.
+bool isInWord(const DKTLSelection& caret) {
+  return caret.last > 0 && dkTLCharIsInWord(*caret.story, caret.last - 1) && dkTLCharIsInWord(*caret.story, caret.last);
+}
+
+void addText(std::vector<DKTLSelection>& ranges, std::span<DKTLStory* const> stories, const DKVisual* visual) {
+  if (visual->kind == DKVisualKind::Text) {
+    const DKTLSelection range = dkTLSelectText(stories, static_cast<const DKText*>(visual));
+    if (range.story) ranges.push_back(range);
+  } else if (visual->kind == DKVisualKind::Group) {
+    const auto* group = static_cast<const DKGroup*>(visual);
+    for (const DKVisual* each = group->first; each; each = each->next) addText(ranges, stories, each);
+  }
+}
+
+}  // namespace
+
+FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
+  using Me = FormatCommands;
+  for (const Switch& each : kSwitches)
+    CommandRange(each.command, each.command, nullptr, &Me::OnStyle, &Me::OnUpdateStyle);
+  for (const int id : {1560, 40113}) Command(id, "OnUpdateFonts", &Me::OnFonts, &Me::OnUpdateText);
+  Command(3012, "OnUpdateShortcuts", &Me::OnShortcuts);
+  Command(3107, nullptr, &Me::OnFontSize, &Me::OnUpdateSize);
+  Command(3125, nullptr, &Me::OnSpacing, &Me::OnUpdateText);
+  Command(3285, "OnUpdateHorizontalScale", &Me::OnScale, &Me::OnUpdateText);
+  Command(4473, "OnTextRise", &Me::OnRise, &Me::OnUpdateText);
+  CommandRange(kStrikeOptions - 1, kStrikeOptions, nullptr, &Me::OnLineOptions, &Me::OnUpdateLineOptions);
+  CommandRange(kLarger - 1, kLarger, nullptr, &Me::OnSizeStep, &Me::OnUpdateSize);
+  CommandRange(kWider, kWider + 1, nullptr, &Me::OnSpacingStep, &Me::OnUpdateText);
+  CommandRange(kUpperCase, kUpperCase + 2, nullptr, &Me::OnCase, &Me::OnUpdateSelected);
+  editor.chooseColour = [this] { OnColour(); };
+  makeBoxes();
+  connect(&frame, &CMainFrame::Idle, this, &FormatCommands::showState);
+}
+
+// ---- What a command acts on
+
+FormatCommands::Objects FormatCommands::selectedObjects() const {
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const DocSelection selected = document.getSelection ? document.getSelection() : DocSelection();
+  if (selected.places.empty()) return {};
+  Objects objects;
+  objects.page = dkDocGetPage(document.GetDKDoc(), selected.page);
+  objects.all = dkPageFindAtPlaces(objects.page, selected.places);
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(objects.page, stories)) return vnkErrorClear(), objects;
+  for (const DKVisual* each : objects.all) addText(objects.texts, stories, each);
+  return objects;
+}
+
+static void merge(DKTLFormat& format, const DKTLFormat& other) {
+  const auto take = [](auto& member, const auto& value) {
+    if (value) member = value;
+  };
+  take(format.font, other.font);
+  take(format.size, other.size);
+  take(format.bold, other.bold);
+  take(format.italic, other.italic);
+  take(format.underline, other.underline);
+  take(format.strike, other.strike);
+  take(format.script, other.script);
+  take(format.fill, other.fill);
+}
+
+const DKTLFormat& FormatCommands::current() {
+  if (std::exchange(known_, true)) return current_;
+  QTimer::singleShot(0, this, [this] { known_ = false; });
+  current_ = {};
+  if (editor_.IsOpen()) {
+    const DKTLSelection* selection = editor_.GetSelection();
+    hasText_ = selection || editor_.IsNew();
+    if (selection) current_ = dkTLSelectGetFormat(*selection);
+    if (const DKTLFormat* next = editor_.GetNextFormat()) merge(current_, *next);
+    return current_;
+  }
+  hasText_ = false;
+  for (const DKTLSelection& range : selectedObjects().texts) {
+    const DKTLFormat format = dkTLSelectGetFormat(range);
+    std::exchange(hasText_, true) ? dkTLFormatKeepCommon(current_, format) : void(current_ = format);
+  }
+  return current_;
+}
+
+const DKTLFormat& FormatCommands::now() {
+  known_ = false;
+  return current();
+}
+
+bool FormatCommands::canFormat() {
+  if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) return false;
+  current();
+  return hasText_;
+}
+
+// ---- Changing it
+
+void FormatCommands::apply(const char* name, const DKTLFormat& wanted) {
+  DKTLFormat format = wanted;
+  const DKTLSelection* selection = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
+  if (editor_.IsOpen() && (!selection || (selection->empty() && !isInWord(*selection)))) {
+    DKTLFormat next = editor_.GetNextFormat() ? *editor_.GetNextFormat() : DKTLFormat();
+    merge(next, format);
+    editor_.SetNextFormat(next);
+    return leaveBoxes();
+  }
+  // Who chooses a font is told what it lacks; bold and italic letters may come from several.
+  istr missing;
+  int error = change(
+      name, [&](DKTLSelection& range) { return dkTLSelectSetFormat(range, format, format.font ? &missing : nullptr); });
+  if (!missing.empty()) {
+    vnkErrorClear();
+    MissingCharsDlg dialog(*format.font, missing, &frame_);
+    const int answer = dialog.DoModal();
+    if (answer == QDialog::Accepted) format.font = dialog.GetFont();
+    const auto set = [&](DKTLSelection& range) { return dkTLSelectSetFormat(range, format); };
+    error = answer == QDialog::Rejected ? 0 : change(name, set);
+  }
+  tell(error);
+}
+
+void FormatCommands::tell(int error) {
+  if (error) {
+    vnkErrorClear();
+    showMessage(translated(error == VNK_NOT_AVAILABLE
+                               ? "The fonts required to produce that text style are not available.\nTry using a "
+                                 "different font."
+                               : "The text could not be changed."));
+  }
+  leaveBoxes();
+}
+
+int FormatCommands::change(const char* name, const Change& change) {
+  if (!editor_.IsOpen()) return changeObjects(name, change);
+  int error = 0;
+  editor_.Change(name, [&](DKTLSelection& range) {
+    DKTLSelection letters = range;
+    if (range.empty()) dkTLSelectWord(letters);
+    error = change(letters);
+    if (!range.empty()) range = letters;
+    return 0;  // what was refused has changed nothing
+  });
+  return error;
+}
+
+// Each run of letters that look alike takes its own step.
+void FormatCommands::changeRuns(const char* name, const std::function<void(DKTLFormat& format)>& step) {
+  tell(change(name, [&](DKTLSelection& range) {
+    const std::vector<DKTLChar>& chars = range.story->chars;
+    for (std::uint32_t end = range.end(), first = end; first > range.begin(); end = first) {
+      while (first > range.begin() && chars[first - 1].style == chars[end - 1].style) --first;
+      DKTLSelection run{range.story, first, end};
+      const DKTLFormat now = dkTLSelectGetFormat(run);
+      DKTLFormat format;
+      format.size = now.size;
+      format.letterSpace = now.letterSpace;
+      step(format);
+      if (const int error = dkTLSelectSetFormat(run, format)) return error;
+    }
+    return 0;
+  }));
+}
+
+// The objects that show a range now.
+static void addObjects(std::vector<DKVisual*>& objects, const DKTLSelection& range) {
+  DKTLStory* const stories[] = {range.story};
+  for (const DKTLLine& line : range.story->lines) {
+    if (line.first >= range.last || line.end <= range.first) continue;
+    for (DKText* text : line.texts) {
+      const DKTLSelection shown = dkTLSelectText(stories, text);
+      if (shown.first < range.last && shown.last > range.first) objects.push_back(text);
+    }
+  }
+}
+
+int FormatCommands::changeObjects(const char* name, const Change& change) {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  Objects objects = selectedObjects();
+  if (objects.texts.empty()) return 0;
+  std::vector<DKTLSelection>& ranges = objects.texts;
+  // A ligature that is opened moves all behind it.
+  std::sort(ranges.begin(), ranges.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
+  const int index = dkDocFindPage(document.GetDKDoc(), objects.page->ref);
+  DocChange what{DocChange::Look | DocChange::Text, index, index};
+  int error = 0;
+  document.Edit(name, DK_PERM_MODIFY, what, [&] {
+    for (DKTLSelection& range : ranges) {
+      if (const int failed = change(range)) error = failed;
+    }
+    for (const DKTLSelection& range : ranges) {
+      if (const int failed = dkTLShow(*range.story)) return failed;
+      for (const DKTLDamage& damage : dkTLTakeDamage(*range.story)) {
+        const int page = dkDocFindPage(document.GetDKDoc(), damage.page->ref);
+        what.first = std::min(what.first, page);
+        what.last = std::max(what.last, page);
+      }
+    }
+    return 0;
+  });
+  // Texts were made anew; pictures and groups are what they were.
+  std::erase_if(objects.all, [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
+  for (const DKTLSelection& range : ranges) addObjects(objects.all, range);
+  document.setSelection({index, dkPageGetPlaces(objects.page, objects.all)});
+  return error;
+}
+
+void FormatCommands::OnStyle(int id) {
+  const Switch& chosen = switchOf(id);
+  DKTLFormat format;
+  chosen.set(format, !chosen.isOn(now()));
+  apply(chosen.name, format);
+}
+
+void FormatCommands::OnUpdateStyle(CCmdUI& ui) {
+  ui.Enable(canFormat());
+  ui.SetCheck(ui.enabled() && switchOf(ui.m_nID).isOn(current()));
+}
+
+// ---- Sizes, distances and case
+
+void FormatCommands::OnUpdateText(CCmdUI& ui) {
+  ui.Enable(canFormat());
+}
+
+// Some documents let no text be made larger or smaller.
+void FormatCommands::OnUpdateSize(CCmdUI& ui) {
+  ui.Enable(canFormat() && !GetDocUserRestriction("NoTextResize"));
+}
+
+void FormatCommands::OnUpdateSelected(CCmdUI& ui) {
+  ui.Enable(editor_.CanChange() && editor_.HasSelection());
+}
+
+// There people choose the very font, and not only its family.
+void FormatCommands::OnFonts() {
+  const DKTLFormat format = now();
+  const DKName name = format.font ? (*format.font)->baseFont() : nullptr;
+  QString words = editor_.GetSelectedText();
+  if (!editor_.IsOpen()) {
+    for (const DKTLSelection& range : selectedObjects().texts)
+      words += QString::fromStdU16String(dkTLSelectionGetText(range)) + u' ';
+  }
+  FontDlg dialog(words, std::string(name ? stripSubsetTag(name->view()) : std::string_view()), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  DKFont* font = LoadFont(GetActiveDKDoc(), dialog.GetChoice());
+  if (!font) return void(showErrorMessage(translated("The font cannot be used.")));
+  const DKFontStyle style = dkFontGetStyleCode(font);
+  GetTalvekPreferences().fontName = stripSubsetTag(dialog.GetChoice().name);
+  apply("Font", {.font = font, .bold = dkFontStyleIsBold(style), .italic = dkFontStyleIsItalic(style)});
+}
+
+void FormatCommands::OnFontSize() {
+  CFontSizeDlg dialog(now().size, &frame_);
+  if (dialog.DoModal() == QDialog::Accepted && dialog.Get(0)) apply("Font Size", {.size = dialog.Get(0)});
+}
+
+static std::optional<double> times(std::optional<double> value, double factor) {
+  return value ? std::optional(*value * factor) : std::nullopt;
+}
+
+void FormatCommands::OnSpacing() {
+  CLetterSpaceDlg dialog(times(now().letterSpace, 1000), times(now().wordSpace, 1000), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted || (!dialog.Get(0) && !dialog.Get(1))) return;
+  apply("Letter Spacing", {.letterSpace = times(dialog.Get(0), 0.001), .wordSpace = times(dialog.Get(1), 0.001)});
+}
+
+void FormatCommands::OnScale() {
+  CHorizScaleDlg dialog(times(now().scale, 100), &frame_);
+  if (dialog.DoModal() == QDialog::Accepted && dialog.Get(0))
+    apply("Horizontal Scale", {.scale = times(dialog.Get(0), 0.01)});
+}
+
+void FormatCommands::OnRise() {
+  CTextRiseDlg dialog(times(now().rise, 100), &frame_);
+  if (dialog.DoModal() == QDialog::Accepted && dialog.Get(0)) apply("Text Rise", {.rise = times(dialog.Get(0), 0.01)});
+}
+
+void FormatCommands::OnColour() {
+  const std::optional<DKTLPaint> fill = now().fill;
+  CColourPicker dialog(fill && fill->on ? makeColourValue(fill->colour) : ColourValue(), &frame_);
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());
+  if (dialog.DoModal() == QDialog::Accepted && page)
+    apply("Colour", {.fill = DKTLPaint{true, toDKColour(page, dialog.value)}});
+}
+
+static const std::optional<DKTLLineStyle>& lineOf(const DKTLFormat& format, int command) {
+  return command == kStrikeOptions ? format.strike : format.underline;
+}
+
+void FormatCommands::OnUpdateLineOptions(CCmdUI& ui) {
+  ui.Enable(canFormat() && lineOf(current(), ui.m_nID) && lineOf(current(), ui.m_nID)->on);
+}
+
+void FormatCommands::OnLineOptions(int id) {
+  const DKTLFormat format = now();
+  const bool strike = id == kStrikeOptions;
+  const ColourValue text = format.fill ? makeColourValue(format.fill->colour) : ColourValue();
+  CDecorationDlg dialog(*lineOf(format, id), strike, format.size.value_or(12), text, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  DKPage* page = editor_.IsOpen() ? dkDocGetPage(GetActiveDKDoc(), editor_.GetPage()) : selectedObjects().page;
+  const DKTLLineStyle style = dialog.GetStyle(page);
+  strike ? apply("Strikethrough", {.strike = style}) : apply("Underline", {.underline = style});
+}
+
+void FormatCommands::OnShortcuts() {
+  CShortcuts(&frame_).DoModal();
+}
+
+void FormatCommands::OnSizeStep(int id) {
+  changeRuns("Font Size", [id](DKTLFormat& format) {
+    format.letterSpace.reset();
+    if (format.size) format.size = nextSize(*format.size, id == kLarger);
+  });
+}
+
+void FormatCommands::OnSpacingStep(int id) {
+  changeRuns("Letter Spacing", [id](DKTLFormat& format) {
+    format.size.reset();
+    format.letterSpace = format.letterSpace.value_or(0) + (id == kWider ? kSpacingStep : -kSpacingStep);
+  });
+}
+
+void FormatCommands::OnCase(int id) {
+  const auto mode = static_cast<IstrCase>(id - kUpperCase + static_cast<int>(IstrCase::Upper));
+  tell(change("Change Case", [mode](DKTLSelection& range) { return dkTLSelectChangeCase(range, mode); }));
+}
+
+// ---- Font and size on the bar
+
+void FormatCommands::makeBoxes() {
+  fonts_ = new CCustFontComboBox;
+  fonts_->setToolTip(translated("Font"));
+  frame_.AddBarControl("fontName", fonts_);
+  connect(fonts_, &QComboBox::activated, this, &FormatCommands::fontChosen);
+  connect(fonts_->lineEdit(), &QLineEdit::returnPressed, this, &FormatCommands::fontChosen);
+
+  sizes_ = new QComboBox;
+  sizes_->setLineEdit(new BarField);
+  sizes_->setInsertPolicy(QComboBox::NoInsert);
+  sizes_->setCompleter(nullptr);
+  sizes_->setFixedWidth(64);
+  sizes_->setMaxVisibleItems(static_cast<int>(std::size(kSizes)));
+  sizes_->setToolTip(translated("Font size"));
+  for (const char* size : kSizes) sizes_->addItem(size);
+  frame_.AddBarControl("fontSize", sizes_);
+  connect(sizes_, &QComboBox::activated, this, &FormatCommands::sizeChosen);
+  connect(sizes_->lineEdit(), &QLineEdit::returnPressed, this, &FormatCommands::sizeChosen);
+}
+
+// New text begins with what was chosen last.
+void FormatCommands::fontChosen() {
+  const FontVariation choice = fonts_->GetChoice();
+  DKFont* font = LoadFont(GetActiveDKDoc(), choice);
+  if (!font) return leaveBoxes();
+  GetTalvekPreferences().fontName = stripSubsetTag(choice.name);
+  DKTLFormat format;
+  format.font = font;
+  apply("Font", format);
+}
+
+void FormatCommands::sizeChosen() {
+  bool isNumber = false;
+  const double size = QLocale().toDouble(sizes_->currentText(), &isNumber);
+  if (!isNumber || size < kLeastSize || size > kMostSize) return leaveBoxes();
+  GetTalvekPreferences().fontSize = vnkFtoa(size, 1);
+  DKTLFormat format;
+  format.size = size;
+  apply("Font Size", format);
+}
+
+// Typing goes on in the text, and the fields show what is there now.
+void FormatCommands::leaveBoxes() {
+  frame_.GetSevoView().setFocus();
+  known_ = false;
+  showState();
+}
+
+void FormatCommands::showState() {
+  const bool on = canFormat();
+  for (QComboBox* box : {static_cast<QComboBox*>(fonts_), sizes_}) box->setEnabled(on);
+  if (fonts_->hasFocus() || sizes_->hasFocus()) return;  // somebody types there
+  const DKTLFormat& format = current();
+  const TalvekPreferences& prefs = GetTalvekPreferences();
+  const bool fresh = editor_.IsNew() && on;
+  const DKName name = format.font ? (*format.font)->baseFont() : nullptr;
+  fonts_->SelectFont(!on ? std::string_view() : name ? name->view() : fresh ? prefs.fontName : std::string_view());
+  const QString size = !on           ? QString()
+                       : format.size ? sizeText(*format.size)
+                       : fresh       ? QString::fromStdString(prefs.fontSize)
+                                     : QString();
+  if (size != sizes_->currentText()) sizes_->setEditText(size);
+}

@@ -1,0 +1,74 @@
+// The looks of letters: the Text Format bar with its commands and keys.
+//
+// They act on what is selected in the text, else on the word around the caret; between two words on what is typed next.
+// With the object tool they act on all text of the selected objects.
+#pragma once
+
+#include <QObject>
+#include <functional>
+
+#include "dkd/edit/dkselformat.h"
+#include "platform/command.h"
+
+class CCustFontComboBox;
+class CMainFrame;
+class QComboBox;
+class TextEditor;
+
+class FormatCommands : public QObject, public CCmdTarget {
+ public:
+  FormatCommands(CMainFrame& frame, TextEditor& editor);
+
+ private:
+  /// What the object tool has selected, and the text in it.
+  struct Objects {
+    DKPage* page = nullptr;
+    std::vector<DKVisual*> all;
+    std::vector<DKTLSelection> texts;
+  };
+  Objects selectedObjects() const;
+  /// What all letters have that a command would change.
+  const DKTLFormat& current();
+  const DKTLFormat& now();  ///< the same, for a command that may follow another at once
+  bool canFormat();
+  void apply(const char* name, const DKTLFormat& format);
+  /// Each returns an error code; 0 where nothing was selected.
+  using Change = std::function<int(DKTLSelection& range)>;
+  int change(const char* name, const Change& change);
+  int changeObjects(const char* name, const Change& change);
+  void changeRuns(const char* name, const std::function<void(DKTLFormat& format)>& step);
+  void tell(int error);
+
+  void makeBoxes();
+  void fontChosen();
+  void sizeChosen();
+  void leaveBoxes();
+  void showState();
+
+  void OnFonts();
+  void OnFontSize();
+  void OnSpacing();
+  void OnScale();
+  void OnRise();
+  void OnColour();
+  void OnShortcuts();
+  void OnLineOptions(int id);
+  void OnUpdateLineOptions(CCmdUI& ui);
+  void OnSizeStep(int id);
+  void OnSpacingStep(int id);
+  void OnCase(int id);
+  void OnUpdateText(CCmdUI& ui);
+  void OnUpdateSize(CCmdUI& ui);
+  void OnUpdateSelected(CCmdUI& ui);
+  void OnStyle(int id);
+  void OnUpdateStyle(CCmdUI& ui);
+
+  CMainFrame& frame_;
+  TextEditor& editor_;
+  CCustFontComboBox* fonts_;
+  QComboBox* sizes_;
+
+  DKTLFormat current_;
+  bool known_ = false;    ///< it holds until the next input
+  bool hasText_ = false;  ///< there is something that can have a format
+};

@@ -1,0 +1,261 @@
+#include "editor/text/linktool.h"
+
+#include <QKeyEvent>
+#include <QMouseEvent>
+#include <QPainter>
+#include <algorithm>
+
+#include "corvan2/beginedit.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkgalleylinks.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/selectrect.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+constexpr int kSplit = 3229, kMerge = 3230;  // commands
+constexpr double kAround = 3;                // points between text and its outline
+constexpr double kLeastSide = 15;            // points of a new box
+
+Quad outlineOf(const DKTLGalley& galley) {
+  Rect box = galley.box;
+  rectGrow(box, kAround, kAround);
+  return dkQuadTransform(quadFromRect(box), galley.turn);
+}
+
+}  // namespace
+
+LinkTool::LinkTool(CMainFrame& frame) : frame_(frame) {
+  using Me = LinkTool;
+  CommandRange(kSplit, kMerge, nullptr, &Me::OnSplit, &Me::OnUpdate);
+  Command(4761, nullptr, &Me::OnUnlink, &Me::OnUpdate);
+  Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  refresh_.setSingleShot(true);
+  QObject::connect(&refresh_, &QTimer::timeout, &frame, [this] { refresh(); });
+  QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, &frame, [this] {
+    outlines_.clear();
+    frame_.GetSevoView().viewport()->update();
+  });
+}
+
+void LinkTool::Leave() {
+  selected_ = {};
+  outlines_.clear();
+  frame_.GetSevoView().viewport()->update();
+}
+
+const char* LinkTool::GetHint(int) const {
+  return "Click text boxes one after the other: text without room flows on. Click a linked one to take it out";
+}
+
+int LinkTool::GetPermission(int) const {
+  return DK_PERM_MODIFY;
+}
+
+// ---- Frames
+
+LinkTool::Place LinkTool::placeAt(QPoint client) const {
+  Place place;
+  place.page = frame_.GetSevoView().PointToPageSpace(client, place.middle);
+  return place;
+}
+
+// The smallest frame at a place: some lie within others.
+LinkTool::Found LinkTool::find(const Place& place) const {
+  DKPage* page = frame_.GetSevoView().GetDKPage(place.page);
+  std::vector<DKTLStory*> stories;
+  if (!page || vnkPageBeginEdit(page, stories)) return vnkErrorClear(), Found();
+  Found found;
+  double least = 0;
+  for (DKTLStory* story : stories) {
+    for (std::uint32_t i = 0; i < story->galleys.size(); ++i) {
+      const DKTLGalley& galley = story->galleys[i];
+      const double area = rectArea(galley.box);
+      if (galley.page != page || !quadContainsPoint(outlineOf(galley), place.middle)) continue;
+      if (found.story && area >= least) continue;
+      found = {story, i};
+      least = area;
+    }
+  }
+  return found;
+}
+
+void LinkTool::refresh() {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const auto [first, last] = view.GetVisiblePages();
+  const DKTLStory* selected = HasSelection() ? find(selected_).story : nullptr;
+  outlines_.clear();
+  for (int i = first; i <= last; ++i) {
+    DKPage* page = view.GetDKPage(i);
+    std::vector<DKTLStory*> stories;
+    std::vector<Outline>& outlines = outlines_[i];
+    if (!page || vnkPageBeginEdit(page, stories)) {
+      vnkErrorClear();
+      continue;
+    }
+    for (const DKTLStory* story : stories) {
+      int number = 0;
+      for (const DKTLGalley& galley : story->galleys) {
+        ++number;
+        if (galley.page != page) continue;
+        const Quad quad = outlineOf(galley);
+        outlines.push_back({{i, quadCentre(quad)},
+                            dkQuadTransform(quad, dkPageGetMatrix(page)),
+                            story == selected ? number : 0,
+                            galley.overset});
+      }
+    }
+  }
+  view.viewport()->update();
+}
+
+// Boxes of the selected text have their numbers in it.
+void LinkTool::Paint(QPainter& painter, int page) {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const auto known = outlines_.find(page);
+  if (known == outlines_.end()) return refresh_.start(0);
+  painter.setRenderHint(QPainter::Antialiasing);
+  const QColor colour = view.palette().highlight().color();
+  const QFontMetrics letters(view.font());
+  const int side = letters.height() + 4;
+  for (const Outline& each : known->second) {
+    const QPolygonF frame = CSevoSelectRect::ToClient(view, page, each.quad);
+    QColor fill = colour;
+    fill.setAlpha(each.number ? 40 : 0);
+    painter.setPen(QPen(each.overset ? QColor(Qt::red) : colour, each.number ? 2 : 1));
+    painter.setBrush(fill);
+    painter.drawPolygon(frame);
+    if (!each.number) continue;
+    const QRectF badge(frame[1] - QPointF(side / 2.0, side / 2.0), QSizeF(side, side));
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(colour);
+    painter.drawEllipse(badge);
+    painter.setPen(view.palette().highlightedText().color());
+    painter.drawText(badge, Qt::AlignCenter, QString::number(each.number));
+  }
+}
+
+// ---- The mouse
+
+QCursor LinkTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
+  const Place place = placeAt(client);
+  const auto known = outlines_.find(place.page);
+  const DKPage* page = frame_.GetSevoView().GetDKPage(place.page);
+  if (known == outlines_.end() || !page) return Qt::ArrowCursor;
+  const Point shown = dkPointTransform(place.middle, dkPageGetMatrix(page));
+  const bool over = std::any_of(known->second.begin(), known->second.end(),
+                                [&](const Outline& each) { return quadContainsPoint(each.quad, shown); });
+  return over ? Qt::PointingHandCursor : HasSelection() ? Qt::CrossCursor : Qt::ArrowCursor;
+}
+
+bool LinkTool::OnMouse(QMouseEvent& event) {
+  const bool pressed = event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick;
+  if (!pressed || event.button() != Qt::LeftButton) return false;
+  const Place place = placeAt(event.position().toPoint());
+  if (!find(place).story) return false;
+  click(place);
+  return true;
+}
+
+bool LinkTool::OnKey(QKeyEvent& event) {
+  if (event.key() != Qt::Key_Escape || !HasSelection()) return false;
+  OnSelectNone();
+  return true;
+}
+
+void LinkTool::click(const Place& place) {
+  const Found clicked = find(place), selected = HasSelection() ? find(selected_) : Found();
+  if (!selected.story) {
+    selected_ = place;
+  } else if (clicked.story == selected.story) {
+    if (clicked.story->galleys.size() < 2) return OnSelectNone();
+    return unlink(place);
+  } else {
+    edit("Link Text", [&](DKTLStory& story) {
+      // Only the box that was clicked leaves its own text.
+      if (clicked.story->galleys.size() > 1) {
+        if (const int error = vnkUnlinkGalley(*clicked.story, clicked.galley)) return error;
+      }
+      DKTLStory* next = find(place).story;
+      return next ? vnkLinkStories(story, *next) : vnkErrorSet(VNK_DOES_NOT_EXIST, "There is no text box");
+    });
+  }
+  refresh_.start(0);
+}
+
+void LinkTool::unlink(const Place& place) {
+  edit("Unlink Text", [&](DKTLStory& story) { return vnkUnlinkGalley(story, find(place).galley); });
+  // What is left of the text stays selected.
+  if (find(selected_).story == find(place).story) OnSelectNone();
+}
+
+void LinkTool::OnArea(const QRect& document) {
+  QRectF part;
+  const int index = frame_.GetSevoView().RectToPage(document, part);
+  DKPage* page = frame_.GetSevoView().GetDKPage(index);
+  DKMatrix turn;
+  if (!page || part.width() < kLeastSide || part.height() < kLeastSide ||
+      !calcInverseMatrix(turn, dkPageGetMatrix(page)))
+    return;
+  const Rect box{part.bottom(), part.left(), part.top(), part.right()};  // upward
+  edit("Link Text", [&](DKTLStory& story) { return dkTLAddGalley(story, page, turn, box); });
+}
+
+// ---- Changes
+
+bool LinkTool::edit(const char* name, const std::function<int(DKTLStory& story)>& change) {
+  const Found selected = find(selected_);
+  if (!selected.story) return false;
+  DocChange what{DocChange::Look | DocChange::Text, selected_.page, selected_.page, {}, true};
+  return frame_.GetActiveDocument().Edit(
+      name, DK_PERM_MODIFY, what,
+      [&] {
+        if (const int error = change(*selected.story)) return error;
+        if (const int error = dkTLShow(*selected.story)) return error;
+        for (const DKTLDamage& damage : dkTLTakeDamage(*selected.story)) {
+          const int page = dkDocFindPage(GetActiveDKDoc(), damage.page->ref);
+          what.first = std::min(what.first, page);
+          what.last = std::max(what.last, page);
+        }
+        return 0;
+      },
+      "These text boxes can't be linked.");
+}
+
+// ---- Commands
+
+void LinkTool::OnUpdateSelected(CCmdUI& ui) {
+  ui.Enable(HasSelection());
+}
+
+void LinkTool::OnUpdate(CCmdUI& ui) {
+  const DKTLStory* story = HasSelection() ? find(selected_).story : nullptr;
+  ui.Enable(story && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
+            (ui.m_nID == kSplit ? story->paras.size() : story->galleys.size()) > 1);
+}
+
+void LinkTool::OnSelectNone() {
+  selected_ = {};
+  outlines_.clear();
+  frame_.GetSevoView().viewport()->update();
+}
+
+void LinkTool::OnUnlink() {
+  unlink(Place(selected_));
+}
+
+void LinkTool::OnSplit(int id) {
+  const std::uint32_t galley = find(selected_).galley;
+  edit(id == kSplit ? "Split Text Box" : "Merge Text Boxes", [&](DKTLStory& story) {
+    return id == kSplit ? dkTLGalleySplitParas(story, galley) : dkTLChainJoinGalleys(story);
+  });
+}

@@ -1,0 +1,92 @@
+#include "editor/text/paracommands.h"
+
+#include <algorithm>
+
+#include "editor/text/texteditor.h"
+#include "sevo/shell/mainframe.h"
+
+namespace {
+
+// Numbers of commands.
+constexpr struct {
+  int command;
+  DKTLAlign align;
+  DKTLLastLine lastLine;
+} kAligns[] = {{1720, DKTLAlign::Left, DKTLLastLine::Left},    {1722, DKTLAlign::Centre, DKTLLastLine::Left},
+               {1723, DKTLAlign::Right, DKTLLastLine::Left},   {1724, DKTLAlign::Justify, DKTLLastLine::Left},
+               {1725, DKTLAlign::Justify, DKTLLastLine::Fill}, {1726, DKTLAlign::Justify, DKTLLastLine::Right}};
+constexpr int kBullets = 40041, kNumbers = 40042;
+constexpr int kIndent = 40044, kOutdent = 40045;
+constexpr int kMoreLeading = 3274, kLessLeading = 3275;
+constexpr double kIndentStep = 18, kLeadingStep = 1;  // points
+constexpr double kLeastLeading = 1;
+
+DKTLParaFormat alignOf(int command) {
+  const auto* found = std::find_if(std::begin(kAligns), std::end(kAligns),
+                                   [command](const auto& each) { return each.command == command; });
+  return {.align = found->align, .lastLine = found->lastLine};
+}
+DKTLList listOf(int command) {
+  return command == kBullets ? DKTLList::Bullets : DKTLList::Numbers;
+}
+
+}  // namespace
+
+ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor)
+    : editor_(editor), spacing_(frame, editor), ruler_(frame, editor) {
+  using Me = ParaCommands;
+  Command(4800, nullptr, &Me::OnSpacing, &Me::OnUpdate);
+  for (const auto& each : kAligns) CommandRange(each.command, each.command, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);
+  CommandRange(kBullets, kNumbers, nullptr, &Me::OnList, &Me::OnUpdateList);
+  CommandRange(kIndent, kOutdent, nullptr, &Me::OnIndent, &Me::OnUpdate);
+  CommandRange(kMoreLeading, kLessLeading, nullptr, &Me::OnLeading, &Me::OnUpdate);
+}
+
+void ParaCommands::OnUpdate(CCmdUI& ui) {
+  ui.Enable(editor_.CanChange());
+}
+
+void ParaCommands::OnUpdateAlign(CCmdUI& ui) {
+  const DKTLSelection* selection = editor_.GetSelection();
+  const DKTLParaFormat format = selection ? dkTLSelectGetParaFormat(*selection) : DKTLParaFormat();
+  const DKTLParaFormat wanted = alignOf(ui.m_nID);
+  ui.SetCheck(format.align == wanted.align && format.lastLine == wanted.lastLine);
+  OnUpdate(ui);
+}
+
+void ParaCommands::OnUpdateList(CCmdUI& ui) {
+  const DKTLSelection* selection = editor_.GetSelection();
+  ui.SetCheck(selection && dkTLSelectGetParaFormat(*selection).list == listOf(ui.m_nID));
+  OnUpdate(ui);
+}
+
+void ParaCommands::OnAlign(int id) {
+  editor_.Change("Alignment", [id](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, alignOf(id)); });
+}
+
+// The same command again makes paragraphs of the items.
+void ParaCommands::OnList(int id) {
+  editor_.Change("List", [id](DKTLSelection& range) {
+    const bool isOn = dkTLSelectGetParaFormat(range).list == listOf(id);
+    return dkTLSelectSetParaFormat(range, {.list = isOn ? DKTLList::None : listOf(id)});
+  });
+}
+
+void ParaCommands::OnIndent(int id) {
+  const double by = id == kIndent ? kIndentStep : -kIndentStep;
+  editor_.Change("Indent", [by](DKTLSelection& range) { return dkTLSelectIndent(range, by); });
+}
+
+void ParaCommands::OnLeading(int id) {
+  const double by = id == kMoreLeading ? kLeadingStep : -kLeadingStep;
+  editor_.Change("Line Spacing", [by](DKTLSelection& range) {
+    DKTLSelection first = range;
+    first.last = first.first = range.begin();
+    const double now = dkTLSelectGetParaFormat(first).leading.value_or(0);
+    return dkTLSelectSetParaFormat(range, {.leading = std::max(now + by, kLeastLeading)});
+  });
+}
+
+void ParaCommands::OnSpacing() {
+  spacing_.Open();
+}

@@ -1,0 +1,29 @@
+// Commands for the paragraphs that the caret or the selection of the text tool is in.
+#pragma once
+
+#include "dkd/edit/dkparaformat.h"
+#include "editor/text/textruler.h"
+#include "editor/text/textspacing.h"
+#include "platform/command.h"
+
+class CMainFrame;
+class TextEditor;
+
+class ParaCommands : public CCmdTarget {
+ public:
+  ParaCommands(CMainFrame& frame, TextEditor& editor);
+
+ private:
+  void OnAlign(int id);
+  void OnList(int id);
+  void OnIndent(int id);
+  void OnLeading(int id);
+  void OnSpacing();
+  void OnUpdate(CCmdUI& ui);
+  void OnUpdateAlign(CCmdUI& ui);
+  void OnUpdateList(CCmdUI& ui);
+
+  TextEditor& editor_;
+  CTextSpacingDialog spacing_;
+  TextRuler ruler_;
+};

@@ -1,0 +1,136 @@
+#include "editor/text/textframes.h"
+
+#include <QApplication>
+#include <QPainter>
+#include <QPolygonF>
+
+#include "corvan2/beginedit.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalley.h"
+#include "editor/text/texteditor.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+
+namespace {
+
+constexpr int kSplit = 3229, kMerge = 3230;    // commands
+constexpr double kInside = 1.5, kOutside = 5;  // pixels on either side of an edge from which it is taken
+
+// How far a point lies outside an edge; nothing beyond its ends. Corners go round as those of a Quad do.
+std::optional<double> beyond(const QPolygonF& corners, int side, QPointF point) {
+  const QPointF from = corners[side], to = corners[(side + 1) % 4], middle = corners.boundingRect().center();
+  const double length = QLineF(from, to).length();
+  if (length < 1) return {};
+  const QPointF along = (to - from) / length, out(along.y(), -along.x());
+  const double at = QPointF::dotProduct(point - from, along), off = QPointF::dotProduct(point - from, out);
+  if (at < -kOutside || at > length + kOutside) return {};
+  return QPointF::dotProduct(middle - from, out) < 0 ? off : -off;
+}
+
+}  // namespace
+
+TextFrames::TextFrames(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
+  CommandRange(kSplit, kMerge, nullptr, &TextFrames::OnSplit, &TextFrames::OnUpdate);
+  Command(4761, nullptr, &TextFrames::OnUnlink, &TextFrames::OnUpdate);
+}
+
+// Letters near an edge are for the caret: only what lies outside of them takes hold of it.
+TextFrames::Hit TextFrames::hitTest(QPoint client) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const auto& frames = editor_.GetFrames();
+  for (std::size_t i = 0; i < frames.size(); ++i) {
+    const DKPage* page = view.GetDKPage(frames[i].page);
+    if (!page) continue;
+    Hit hit{static_cast<int>(i), {}, {}};
+    hit.rect.SetUp(frames[i].page, dkQuadTransform(frames[i].quad, dkPageGetMatrix(page)), CSevoSelectRect::All);
+    const QPolygonF corners = CSevoSelectRect::ToClient(view, frames[i].page, hit.rect.quad());
+    for (int side = 0; side < 4; ++side) {
+      const std::optional<double> off = beyond(corners, side, client);
+      if (!off || *off < -kInside || *off > kOutside) continue;
+      hit.grip = hit.rect.HitTest(view, client);
+      if (!CSevoSelectRect::IsHandle(hit.grip)) hit.grip = {CSevoSelectRect::Grip::Side, side};
+      return hit;
+    }
+  }
+  return {};
+}
+
+std::optional<QCursor> TextFrames::GetCursor(QPoint client) const {
+  const Hit hit = hitTest(client);
+  return hit.frame < 0 ? std::nullopt : std::optional<QCursor>(hit.rect.GetCursor(hit.grip));
+}
+
+bool TextFrames::Press(QPoint client) {
+  const Hit hit = hitTest(client);
+  if (hit.frame < 0 || !editor_.CanChange()) return false;
+  held_ = hit.frame;
+  rect_ = hit.rect;
+  pressed_ = client;
+  moved_ = false;
+  rect_.Begin(hit.grip, frame_.GetSevoView().ClientToDoc(client));
+  return true;
+}
+
+void TextFrames::DragTo(QPoint client, Qt::KeyboardModifiers keys) {
+  if (!moved_ && (client - pressed_).manhattanLength() < QApplication::startDragDistance()) return;
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const DKPage* page = view.GetDKPage(rect_.page());
+  DKMatrix toPage;
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
+  const Quad quad = dkQuadTransform(dkQuadTransform(rect_.quad(), rect_.Follow(view, client, keys)), toPage);
+  const auto resize = [&](DKTLSelection& range) {
+    DKMatrix upright;
+    const auto number = static_cast<std::uint32_t>(held_);
+    if (number >= range.story->galleys.size() || !calcInverseMatrix(upright, range.story->galleys[number].turn))
+      return 0;
+    Rect box = rectFromQuad(dkQuadTransform(quad, upright));
+    rectGrow(box, -TextEditor::kFrameGap, -TextEditor::kFrameGap);
+    return dkTLGalleyResize(*range.story, number, box);
+  };
+  if (!editor_.Drag("Resize Text Box", moved_, resize)) return void(held_ = -1);
+  moved_ = true;
+}
+
+bool TextFrames::Release() {
+  held_ = -1;
+  editor_.EndRun();
+  return moved_;
+}
+
+void TextFrames::Paint(QPainter& painter, int page) const {
+  const int current = editor_.GetFrame();
+  const auto& frames = editor_.GetFrames();
+  if (current < 0 || frames[static_cast<std::size_t>(current)].page != page) return;
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  CSevoSelectRect rect;
+  const Quad& quad = frames[static_cast<std::size_t>(current)].quad;
+  rect.SetUp(page, dkQuadTransform(quad, dkPageGetMatrix(view.GetDKPage(page))), CSevoSelectRect::All);
+  rect.PaintHandles(view, painter);
+}
+
+// ---- Commands
+
+void TextFrames::OnUpdate(CCmdUI& ui) {
+  const DKTLSelection* selection = editor_.CanChange() ? editor_.GetSelection() : nullptr;
+  ui.Enable(selection &&
+            (ui.m_nID == kSplit ? selection->story->paras.size() > 1 : selection->story->galleys.size() > 1));
+}
+
+void TextFrames::OnSplit(int id) {
+  const auto number = static_cast<std::uint32_t>(editor_.GetFrame());
+  editor_.Change(id == kSplit ? "Split Text Box" : "Merge Text Boxes", [&](DKTLSelection& range) {
+    return id == kSplit ? dkTLGalleySplitParas(*range.story, number) : dkTLChainJoinGalleys(*range.story);
+  });
+}
+
+// The caret goes with its text.
+void TextFrames::OnUnlink() {
+  const auto number = static_cast<std::uint32_t>(editor_.GetFrame());
+  const TextEditor::Mark mark = editor_.GetMark();
+  const auto unlink = [number](DKTLSelection& range) {
+    range = {range.story, 0, 0, false};
+    return vnkUnlinkGalley(*range.story, number);
+  };
+  if (editor_.Change("Unlink Text", unlink)) editor_.SetMark(mark);
+}

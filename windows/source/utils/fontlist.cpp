@@ -1,0 +1,63 @@
+#include "utils/fontlist.h"
+
+#include <QAbstractItemView>
+#include <QLineEdit>
+
+#include "dkd/document/dkdoc.h"
+#include "global/vnkutils.h"
+#include "platform/form.h"
+#include "utils/appservices.h"
+#include "utils/barfield.h"
+
+namespace {
+constexpr int kFieldWidth = 170, kListWidth = 300;
+}
+
+CCustFontComboBox::CCustFontComboBox() {
+  setLineEdit(new BarField);
+  setInsertPolicy(NoInsert);
+  setFixedWidth(kFieldWidth);
+  setMaxVisibleItems(20);
+  view()->setMinimumWidth(kListWidth);
+  view()->setItemDelegate(new FontDelegate(this));
+}
+
+void CCustFontComboBox::showPopup() {
+  fill();
+  setCurrentIndex(findText(currentText(), Qt::MatchFixedString));
+  QComboBox::showPopup();
+}
+
+void CCustFontComboBox::fill() {
+  DKDoc* doc = GetActiveDKDoc();
+  const std::uint64_t serial = doc ? doc->serial : 0, changes = doc ? doc->changes : 0;
+  if (serial == document_ && changes == changes_ && count()) return;
+  document_ = serial;
+  changes_ = changes;
+  const QString shown = currentText();
+  const QSignalBlocker quiet(this);
+  clear();
+  const auto add = [this](const FontFamily& family) {
+    addItem(family.name, QVariant::fromValue(family.variations.front()));
+  };
+  for (const FontFamily& family : GetDocumentFamilies(doc)) add(family);
+  if (count() && !GetInstalledFamilies().empty()) insertSeparator(count());
+  for (const FontFamily& family : GetInstalledFamilies()) add(family);
+  setEditText(shown);
+}
+
+void CCustFontComboBox::SelectFont(std::string_view name) {
+  const QString family = name.empty() ? QString() : GetFamilyName(stripSubsetTag(name));
+  if (family != currentText()) setEditText(family);
+}
+
+FontVariation CCustFontComboBox::GetChoice() {
+  fill();
+  const bool chosen = itemText(currentIndex()) == currentText();
+  const int index = chosen ? currentIndex() : findText(currentText().trimmed(), Qt::MatchFixedString);
+  return index < 0 ? FontVariation() : itemData(index).value<FontVariation>();
+}
+
+void CCustFontComboBox::Register() {
+  Form::RegisterKind("fonts", [] { return new CCustFontComboBox; });
+}

@@ -1,0 +1,69 @@
+#include "utils/taskdialog.h"
+
+#include <QCommandLinkButton>
+#include <QDialog>
+#include <QLabel>
+#include <QVBoxLayout>
+
+#include "platform/resource.h"
+#include "utils/appservices.h"
+
+namespace {
+
+constexpr int kWidth = 520;
+
+QLabel* addText(QVBoxLayout& column, const QString& text, double size = 1) {
+  auto* label = new QLabel(text);
+  label->setTextFormat(Qt::PlainText);
+  label->setWordWrap(true);
+  QFont font = label->font();
+  font.setPointSizeF(font.pointSizeF() * size);
+  label->setFont(font);
+  column.addWidget(label);
+  return label;
+}
+
+}  // namespace
+
+int runTaskDialog(QWidget* parent, const QString& question, const QString& content,
+                  const std::vector<TaskChoice>& choices) {
+  QDialog dialog(parent);
+  dialog.setWindowTitle(GetApplicationTitle());
+  auto* column = new QVBoxLayout(&dialog);
+  addText(*column, question, 1.3)->setMinimumWidth(kWidth);
+  addText(*column, content);
+  int chosen = choices.front().id;
+  for (const TaskChoice& choice : choices) {
+    auto* button = new QCommandLinkButton(choice.text);
+    button->setObjectName("choice" + QString::number(choice.id));
+    button->setDefault(choice.id == chosen);
+    QObject::connect(button, &QCommandLinkButton::clicked, &dialog, [&dialog, &chosen, id = choice.id] {
+      chosen = id;
+      dialog.accept();
+    });
+    column->addWidget(button);
+    // The button's own explanation would stand in one line.
+    addText(*column, choice.explanation)->setIndent(button->iconSize().width() + 16);
+  }
+  dialog.exec();
+  return chosen;
+}
+
+bool showXFAFormTaskDlg(QWidget* parent) {
+  constexpr int kLeave = 1, kLoad = 10;
+  return runTaskDialog(
+             parent, translated("LiveCycle interactive form"),
+             translated("This document contains a form generated using XML data stored inside the PDF.\nThis software "
+                        "does not interpret this XML data but just shows the PDF as it is.") +
+                 QStringLiteral("\n\n") +
+                 translated("Other, free PDF viewers can be used to fill-in interactive forms"),
+             {{kLeave, translated("&Do not load the form components."),
+               translated("The form will remain in the PDF after saving. Any edits you make may not show up when "
+                          "viewed in a LiveCycle-compatible viewer (which rebuilds the display based upon the XML data "
+                          "stored inside the PDF).")},
+              {kLoad, translated("&Load the form components."),
+               translated("This form may not display correctly and any LiveCycle definition will be removed on saving. "
+                          "Do this if you do not care about the LiveCycle data and just want to print the PDF or use "
+                          "with a viewer without LiveCycle capability. Changes you make will be visible in all "
+                          "viewers.")}}) == kLoad;
+}

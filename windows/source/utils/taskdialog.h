@@ -1,0 +1,18 @@
+// Questions whose answers need a word of explanation: each is a button of its own.
+#pragma once
+
+#include <QString>
+#include <vector>
+
+class QWidget;
+
+struct TaskChoice {
+  int id;
+  QString text, explanation;
+};
+/// Shows the question and waits. Gives the chosen id, the first one when the window is closed; Return takes that too.
+int runTaskDialog(QWidget* parent, const QString& question, const QString& content,
+                  const std::vector<TaskChoice>& choices);
+
+/// Whether a document with an XML form is to have the fields that it has for other programs, and lose the XML.
+bool showXFAFormTaskDlg(QWidget* parent);
