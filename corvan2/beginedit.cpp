@@ -107,8 +107,10 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
       const VNKLine& line = page.lines[galley.lines[i]];
       source.lines.push_back(sourceLine(page, line));
       source.lines.back().overset = vnkLineIsOverset(page, line);
-      if (galley.frame && i + 1 < galley.lines.size())
-        source.lines.back().blanks = page.lines[galley.lines[i + 1]].stored->blanksBefore;
+      if (galley.frame && i + 1 < galley.lines.size()) {
+        const DKTextLayout& next = *page.lines[galley.lines[i + 1]].stored;
+        source.lines.back().blanks = next.tabsBefore > 0 && next.blanksBefore == 0 ? -1 : next.blanksBefore;
+      }
       source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para : lineEnd(page, galley, i, para.props);
     }
     if (!open) endPara(source, before && &para == &galley.paras.front() ? *before : para);

@@ -27,7 +27,8 @@ const DKName kObject = dkNameCreate("VelnoObject"), kGalley = dkNameCreate("Gall
              kQuad = dkNameCreate("Quad"), kNextID = dkNameCreate("NextID"), kPrevID = dkNameCreate("PrevID"),
              kNextPg = dkNameCreate("NextPg"), kPrevPg = dkNameCreate("PrevPg"), kLastLine = dkNameCreate("LastLine"),
              kPrevLine = dkNameCreate("PrevLine"), kEmptyBehind = dkNameCreate("EmptyParas"),
-             kSpace = dkNameCreate("Space"), kOverset = dkNameCreate("Overset"), kGIDArray = dkNameCreate("GIDArray");
+             kSpace = dkNameCreate("Space"), kTab = dkNameCreate("Tab"), kOverset = dkNameCreate("Overset"),
+             kGIDArray = dkNameCreate("GIDArray");
 
 struct EndName {
   DKName name;
@@ -129,14 +130,15 @@ void writeFrame(std::string& out, DKDoc* doc, const DKTextFrame* frame) {
 
 bool dkTextPointRead(DKTextLayout& said, DKMark::Type type, DKName tag, const DKObj& properties) {
   if (type == DKMark::Point) {
-    static const DKName kOthers[] = {dkNameCreate("TabTrailers"), dkNameCreate("Tab"), dkNameCreate("LTR"),
-                                     dkNameCreate("RTL")};
+    static const DKName kOthers[] = {dkNameCreate("TabTrailers"), dkNameCreate("LTR"), dkNameCreate("RTL")};
     constexpr int kMost = 255;  // lines or blanks
     const std::optional<DKTLLineEnd> end = endFromName(tag);
     if (tag == kSpace) said.blanksBefore += said.blanksBefore < kMost;
     if (end >= DKTLLineEnd::Break) said.ends += said.ends < kMost;
     said.lineBefore = std::max(said.lineBefore, end);
-    return end || tag == kSpace || std::find(std::begin(kOthers), std::end(kOthers), tag) != std::end(kOthers);
+    if (tag == kTab) said.tabsBefore += said.tabsBefore < kMost;
+    return end || tag == kSpace || tag == kTab ||
+           std::find(std::begin(kOthers), std::end(kOthers), tag) != std::end(kOthers);
   }
   const DKDict* dict = properties.asDict();
   if (type != DKMark::PointWithProperties || tag != kObject || !dict) return false;
@@ -148,7 +150,7 @@ bool dkTextPointRead(DKTextLayout& said, DKMark::Type type, DKName tag, const DK
 }
 
 bool dkTextPointHasTag(std::string_view tag) {
-  return tag == kObject->view() || tag == kSpace->view() ||
+  return tag == kObject->view() || tag == kSpace->view() || tag == kTab->view() ||
          std::any_of(std::begin(kEnds), std::end(kEnds), [&](const EndName& each) { return tag == each.name->view(); });
 }
 
@@ -175,14 +177,15 @@ std::string dkTextPointsWrite(DKTextLayout& said, DKDoc* doc, const DKText* next
     dkAppendName(out, nameOf(layout.para));
     out += ">>DP\n";
   }
-  for (int i = layout.lineBefore ? std::max<int>(layout.ends, 1) : 0; i > 0; --i) {
-    dkAppendName(out, nameOfEnd(layout.lineBefore));
-    out += " MP\n";
-  }
-  for (int i = 0; i < layout.blanksBefore; ++i) {
-    dkAppendName(out, kSpace);
-    out += " MP\n";
-  }
+  const auto put = [&out](DKName tag, int times) {
+    for (; times > 0; --times) {
+      dkAppendName(out, tag);
+      out += " MP\n";
+    }
+  };
+  if (layout.lineBefore) put(nameOfEnd(layout.lineBefore), std::max<int>(layout.ends, 1));
+  put(kSpace, layout.blanksBefore);
+  put(kTab, layout.tabsBefore);
   return out;
 }
 
@@ -297,6 +300,7 @@ DKTextLayout* dkTextLayoutOfRest(VNKChain& pool, const DKText* text, const DKTex
   layout->lineBefore.reset();
   layout->ends = 0;
   layout->blanksBefore = 0;
+  layout->tabsBefore = 0;
   layout->place.x += rest->matrix.e - text->matrix.e;
   layout->place.y += rest->matrix.f - text->matrix.f;
   ++layout->frame->texts;
@@ -305,7 +309,8 @@ DKTextLayout* dkTextLayoutOfRest(VNKChain& pool, const DKText* text, const DKTex
 
 bool dkTextLayoutGoesOn(const DKText* text, const DKText* next) {
   const DKTextLayout *a = text->layout, *b = next->layout;
-  return a == b || (a && b && a->frame == b->frame && a->para == b->para && !b->lineBefore && !b->ends);
+  return a == b ||
+         (a && b && a->frame == b->frame && a->para == b->para && !b->lineBefore && !b->ends && !b->tabsBefore);
 }
 
 // ---- The properties of paragraphs

@@ -47,6 +47,8 @@ struct DKTextLayout {
   std::uint16_t ends = 0;
   /// Blanks at the end of that line that aren't shown. None are counted where there is one, as between any two words.
   std::uint8_t blanksBefore = 0;
+  /// Tabs that it stands behind. Signs that fill a tab are a text of their own, which counts it too.
+  std::uint8_t tabsBefore = 0;
   Point place = {};  ///< where the text stood then
 };
 

@@ -14,6 +14,7 @@
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstore.h"
@@ -577,10 +578,14 @@ class Show {
       const double unit = dkTLStyleUnit(style) / 1000;
       const double gap = c.flags & kBlank && unit != 0 && i >= line.first + line.firm ? line.gap / unit : 0;
       if (!segment.pieces.empty() && (segment.home != c.home || segment.style != c.style)) finish(line, segment, x);
-      if (c.flags & DKTL_TAB && c.length > 0) {
+      if (c.flags & DKTL_TAB) {
         finish(line, segment, x);
-        makeLeaders(line, c, x);
-        continue;
+        ++tabs_;
+        if (c.length > 0) {
+          makeLeaders(line, c, x);
+          if (tabs_ == 0) tabs_ = 1;  // what comes next is no sign that fills it
+          continue;
+        }
       }
       if (c.length == 0) {
         if (segment.pieces.empty())
@@ -598,6 +603,7 @@ class Show {
       segment.pieces.back().adjust = c.adjust - gap;
     }
     finish(line, segment, x);
+    tabs_ = 0;
   }
 
   // The signs of a tab stand by themselves; `x` is then behind the tab.
@@ -709,6 +715,9 @@ class Show {
     pieces[text->pieceCount - 1].adjust = 0;  // it has moved the next one
     dkVisUpdateBounds(text);
 
+    if (tabs_ > 0)
+      (text->layout = pool.New<DKTextLayout>())->tabsBefore =
+          static_cast<std::uint8_t>(std::min(std::exchange(tabs_, 0), 100));
     link(home, number, text);
     leaveClips(page, text);
     shown_.made.insert(text);
@@ -742,6 +751,7 @@ class Show {
 
   DKTLStory& story_;
   DKTLShown& shown_;
+  int tabs_ = 0;                                     ///< that the next object stands behind
   std::unordered_map<std::uint32_t, DKText*> last_;  ///< made for a home, this time
   std::map<std::pair<DKPage*, const DKGState*>, const DKGState*> states_;
 };

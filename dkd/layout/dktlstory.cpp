@@ -11,6 +11,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
@@ -93,6 +94,7 @@ class StoryMaker {
         return vnkErrorSet(VNK_INVALID_ARGUMENT, "A text frame has no area");
       std::size_t para = 0;
       for (const DKTLSourceLine& line : source.lines) {
+        props_ = propsOf(galleys.subspan(static_cast<std::size_t>(&source - galleys.data())), para);
         if (const int error = addLine(line)) return error;
         if (line.end != DKTLLineEnd::Para) continue;
         endPara(para < source.paras.size() ? source.paras[para] : DKTLParaProps{},
@@ -133,6 +135,15 @@ class StoryMaker {
 
  private:
   std::uint32_t charCount() const { return static_cast<std::uint32_t>(story_.chars.size()); }
+
+  // A paragraph that goes on in another frame stands with those of the frame where it ends.
+  static const DKTLParaProps* propsOf(std::span<const DKTLSourceGalley> galleys, std::size_t para) {
+    for (const DKTLSourceGalley& each : galleys) {
+      if (para < each.paras.size()) return &each.paras[para];
+      para = 0;
+    }
+    return nullptr;
+  }
 
   void notePage(DKPage* page) {
     for (const DKTLPageSeen& seen : story_.pages) {
@@ -292,6 +303,8 @@ class StoryMaker {
           line.texts.push_back(span.text);
       }
       parts_[span.text].push_back({span.first, static_cast<std::uint32_t>(last)});
+      if (span.first == 0 && span.text->layout && span.text->layout->tabsBefore)
+        tabs_.push_back({charCount(), span.text->layout->tabsBefore});
       for (std::size_t i = span.first; i < last; ++i) {
         const Code& code = codes[i];
         DKTLChar c;
@@ -315,6 +328,7 @@ class StoryMaker {
     }
     if (charCount() > line.first) story_.chars.back().adjust = 0;  // nothing follows
     line.width = end - line.x;
+    for (; !tabs_.empty(); tabs_.pop_back()) takeTabs(line, tabs_.back());
     const std::span<DKTLChar> chars = std::span(story_.chars).subspan(line.first);
     if (std::any_of(chars.begin(), chars.end(), [](const DKTLChar& c) { return c.level % 2 != 0; }))
       dkTLPutInOrder(chars, false);
@@ -408,6 +422,53 @@ class StoryMaker {
   }
 
   // White space that no code shows becomes a character; any other distance belongs to the one before.
+  // The file has tabs before a character. They are white space, or the signs that fill one begin with it.
+  struct Tabs {
+    std::uint32_t at;
+    std::uint8_t count;
+  };
+  void takeTabs(DKTLLine& line, const Tabs& tabs) {
+    const std::uint32_t at = tabs.at;
+    std::vector<DKTLChar>& chars = story_.chars;
+    const auto isGap = [&](std::uint32_t i) { return i < chars.size() && chars[i].flags & DKTL_GAP; };
+    DKTLChar tab = chars[at];
+    std::uint32_t first = at, end = at;
+    while (end < chars.size() && chars[end].home == tab.home && (chars[end].unit == tab.unit || isGap(end))) ++end;
+    if (!isLeader(tab.unit) || (end < chars.size() && chars[end].home == tab.home)) {
+      end = at;
+      tab.code = kNoCode;
+      tab.length = 0;
+    }
+    while (end > at && isGap(end)) ++end;
+    if (end > at && end < chars.size() && chars[end].flags & DKTL_TAB) ++end;  // the same one, behind its signs
+    while (first > line.first && isGap(first - 1)) --first;
+    double width = 0;
+    for (std::uint32_t i = first; i < end; ++i) width += dkTLCharWidth(story_, chars[i]);
+    if (first == line.first) {  // the line begins with it
+      const double indent = !props_ ? 0 : line.flags & DKTL_LINE_FIRST ? props_->first : props_->start;
+      const double more = std::max(line.x - story_.galleys.back().box.left - indent, 0.0);
+      line.x -= more;
+      line.width += more;
+      width += more;
+    } else if (first == at) {
+      width += dkTLCharWidth(story_, chars[first - 1]) - static_cast<double>(chars[first - 1].advance);
+      chars[first - 1].adjust = 0;
+    }
+    const double unit = dkTLStyleUnit(story_.styles[tab.style]);
+    tab.advance = 0;
+    tab.adjust = unit == 0 ? 0 : -width / unit * 1000;
+    tab.flags = DKTL_TAB;
+    tab.unit = u'\t';
+    auto place = chars.erase(chars.begin() + first, chars.begin() + end);
+    place = chars.insert(place, tabs.count, tab);
+    while (++place != chars.end() && place - chars.begin() < first + tabs.count) place->adjust = 0;
+  }
+  bool isLeader(char16_t unit) const {
+    return props_ && props_->tabs &&
+           std::any_of(props_->tabs->begin(), props_->tabs->end(),
+                       [unit](const DKTLTab& tab) { return tab.leader == unit; });
+  }
+
   void addDistance(double distance, bool gap) {
     DKTLChar& before = story_.chars.back();
     const DKTLStyle& style = story_.styles[before.style];
@@ -439,7 +500,7 @@ class StoryMaker {
     if (end == DKTLLineEnd::Hyphen && !hasOtherHyphen()) {
       last.flags |= DKTL_SOFT_HYPHEN;
       last.flags &= static_cast<std::uint16_t>(~DKTL_MAY_END);
-    } else if (blanks > 0) {
+    } else if (blanks != 0) {
       for (; blanks > 0; --blanks) addSign(DKTL_GAP);
     } else if (!(last.flags & (DKTL_BLANK | DKTL_MAY_END))) {
       addSign(DKTL_GAP);
@@ -624,6 +685,8 @@ class StoryMaker {
   bool overset_ = false;  ///< the line that is read
   int lastMode_ = 0;
   std::map<std::pair<const DKGState*, double>, const DKGState*> outlined_;
+  const DKTLParaProps* props_ = nullptr;  ///< of the paragraph that is read
+  std::vector<Tabs> tabs_;                ///< of a line
   double lastAdjust_ = 0;
   const DKText* lastText_ = nullptr;
   std::uint32_t lastCode_ = 0;

@@ -200,7 +200,9 @@ struct DKTLSourceLine {
   DKTLLineEnd end = DKTLLineEnd::Wrap;
   std::vector<DKTLSpan> copies = {};  ///< that are printed over others
   bool overset = false;               ///< it had no room: its texts are invisible
-  int blanks = 0;                     ///< that part it from the next one and aren't shown, where that is known
+  /// That part it from the next one and aren't shown, where that is known; -1 for none. Else there is one, unless the
+  /// line could end there without.
+  int blanks = 0;
 };
 /// What analysis found: a frame's lines from top to bottom. The last one ends a paragraph.
 struct DKTLSourceGalley {
