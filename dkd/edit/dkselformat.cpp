@@ -32,6 +32,7 @@ constexpr double kRisen = 0.05;                           // of the size; less i
 constexpr double kSmaller = 0.95;                         // times the letters around them are superscripts at most
 constexpr double kScriptSize = 0.625, kScriptRise = 0.5;  // of new ones, in parts of the size around and of their own
 constexpr double kNearScript = 1.4;                       // points by which those that are there may differ in size
+constexpr double kLeastGap = 0.1, kMostGap = 0.7;         // ems, between two words
 constexpr double kUsualGap = 0.278;                       // ems, for fonts without a blank
 
 bool isLetter(const DKTLChar& c) {
@@ -568,14 +569,27 @@ class Formatter {
     c.length = 0;
     c.advance = 0;
     c.flags = static_cast<std::uint16_t>((c.flags & ~DKTL_BLANK) | DKTL_GAP);
-    const auto other = std::find_if(story_.chars.begin(), story_.chars.end(), [&](const DKTLChar& each) {
-      return each.flags & DKTL_GAP && each.code == kNoCode && each.adjust != 0 &&
-             story_.styles[each.style].font == style.font;
-    });
-    if (other != story_.chars.end())
-      c.adjust = other->adjust;
+    if (const std::optional<double> usual = usualGap(style.font))
+      c.adjust = *usual;
     else if (!wasGap)
       c.adjust = -1000 * kUsualGap * style.font->em();
+  }
+
+  // Between the words of a font. Some gaps are wider: behind numbers and titles.
+  std::optional<double> usualGap(const DKFont* font) {
+    const auto [known, fresh] = gaps_.try_emplace(font);
+    if (!fresh) return known->second;
+    std::vector<double> gaps;
+    for (const DKTLChar& each : story_.chars) {
+      const double ems = -each.adjust / 1000 / font->em();
+      if (each.flags & DKTL_GAP && each.code == kNoCode && ems > kLeastGap && ems < kMostGap &&
+          story_.styles[each.style].font == font)
+        gaps.push_back(each.adjust);
+    }
+    if (gaps.empty()) return {};
+    const auto middle = gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2);
+    std::nth_element(gaps.begin(), middle, gaps.end());
+    return known->second = *middle;
   }
 
   // As other letters of the text have it, else as the font gives it. Ligatures may be written as their letters.
@@ -678,6 +692,7 @@ class Formatter {
   std::map<std::pair<std::uint16_t, istr>, Look> looks_;
   istr missing_;
   std::map<std::pair<const DKFont*, istr>, std::optional<DKFontCode>> codes_;
+  std::map<const DKFont*, std::optional<double>> gaps_;
   struct Ligature {
     std::uint32_t at;
     istr letters;

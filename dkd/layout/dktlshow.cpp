@@ -256,6 +256,12 @@ static void findMarks(DKTLStory& story, DKPage* page) {
   }
 }
 
+std::unordered_set<const DKText*> dkTLGetTexts(const DKTLStory& story) {
+  std::unordered_set<const DKText*> texts(story.shown->loose.begin(), story.shown->loose.end());
+  for (const DKTLLine& line : story.lines) texts.insert(line.texts.begin(), line.texts.end());
+  return texts;
+}
+
 void dkTLSetChanged(DKTLStory& story) {
   story.edited = true;
   for (DKTLPageSeen& seen : story.pages) {

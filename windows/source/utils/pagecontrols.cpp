@@ -8,8 +8,11 @@
 #include <numeric>
 #include <utility>
 
+#include "platform/profile.h"
 #include "platform/resource.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 
 void limitPageNumber(Form& form, const char* number, const char* count, int pageCount) {
@@ -24,7 +27,7 @@ void limitPageNumber(Form& form, const char* number, const char* count, int page
 QString PageSelection::GetText() const {
   constexpr std::size_t kMost = 10;
   QStringList numbers;
-  for (std::size_t i = 0; i < std::min(pages.size(), kMost); ++i) numbers << QString::number(pages[i] + 1);
+  for (std::size_t i = 0; i < std::min(pages.size(), kMost); ++i) numbers << GetPageName(GetActiveDKDoc(), pages[i]);
   if (pages.size() > kMost) numbers << QStringLiteral("…");
   return translated("Selected Pages: %1").arg(numbers.join(QStringLiteral(", ")));
 }
@@ -100,11 +103,13 @@ const PageSizeEntry kPageSizes[7] = {{"A3", 842, 1191},
                                      {"Legal", 612, 1008},
                                      {"US Letter", 612, 792}};
 
-PageSizeControls::PageSizeControls(CDialog& dialog) : dialog_(dialog), choice_(Standard) {
+// Begins with the size that the pages have now, and in the user's unit.
+PageSizeControls::PageSizeControls(CDialog& dialog)
+    : dialog_(dialog), choice_(CurrentSize), units_(GetTalvekPreferences().GetUnitIndex()), shownUnits_(units_) {
   const QLocale locale = QLocale::system();
   const bool letter = locale.territory() == QLocale::UnitedStates || locale.territory() == QLocale::Canada;
   standard_ = letter ? 6 : 1;
-  shownUnits_ = units_ = locale.measurementSystem() == QLocale::MetricSystem ? 1 : 0;
+  rememberIn(units_);
   width_ = kPageSizes[standard_].width / kUnitNames[units_].points;
   height_ = kPageSizes[standard_].height / kUnitNames[units_].points;
   dialog.Bind("size", choice_, "choice");
@@ -118,10 +123,20 @@ PageSizeControls::PageSizeControls(CDialog& dialog) : dialog_(dialog), choice_(S
   for (const char* control : {"width", "height"}) {
     dialog.OnUser(control, [this] { dialog_.Item<QAbstractButton>("size.custom")->setChecked(true); });
   }
-  // The unit that the profile remembers is the one that the remembered numbers are in.
-  dialog.Load();
-  shownUnits_ = units_;
   limit();
+}
+
+// What the profile remembers follows the user's unit.
+void PageSizeControls::rememberIn(int units) {
+  const QString section = dialog_.objectName() + u'/';
+  const int before = profile().value(section + QStringLiteral("units"), units).toInt();
+  if (before == units || before < 0 || before >= static_cast<int>(std::size(kUnitNames))) return;
+  for (const char* number : {"width", "height"}) {
+    const QString key = section + QLatin1String(number);
+    const double points = profile().value(key).toDouble() * kUnitNames[before].points;
+    if (profile().contains(key)) profile().setValue(key, points / kUnitNames[units].points);
+  }
+  profile().setValue(section + QStringLiteral("units"), units);
 }
 
 // The largest page that other programs show.

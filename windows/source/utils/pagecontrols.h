@@ -73,6 +73,7 @@ class PageSizeControls {
   QSizeF GetSize() const;
 
  private:
+  void rememberIn(int units);
   void chooseStandard();
   void changeUnit();
   void limit();

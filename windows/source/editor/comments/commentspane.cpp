@@ -72,6 +72,7 @@ CommentsPane::CommentsPane(CMainFrame& frame)
   Command(kDelete, nullptr, &CommentsPane::OnDelete, &CommentsPane::OnUpdateDelete);
   SetContent({kDelete}, tree_);
   tree_->setMinimumWidth(200);
+  SayWhenEmpty(translated("No comments in this document."));
   tree_->setHeaderHidden(true);
   tree_->setUniformRowHeights(true);
   tree_->setFrameShape(QFrame::NoFrame);

@@ -605,6 +605,10 @@ void ObjectTool::OnSelectAll() {
   selectOnPage(frame_.GetSevoView().GetCurrentPage(), [](const DKVisual*) { return true; });
 }
 
+QRect ObjectTool::GetSubject() const {
+  return selected_.empty() ? QRect() : frame_.GetSevoView().PageRectToClient(page_, GetBounds());
+}
+
 void ObjectTool::OnSelectNone() {
   Leave();
 }

@@ -10,6 +10,7 @@
 #include "dkd/document/dkpage.h"
 #include "platform/resource.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 
 // A document keeps at least one page.
@@ -30,7 +31,7 @@ RotatePageDialog::RotatePageDialog(const DKDoc* doc, const PageSelection& select
                                    Direction direction, QWidget* parent)
     : PageRangeDialog("RotatePages", dkDocGetPageCount(doc), selection, parent), direction_(direction) {
   Bind("direction", direction_);
-  Item<QLabel>("rotation")->setText(translated("%1 degs").arg(currentRotation * 90));
+  Item<QLabel>("rotation")->setText(QString::number(currentRotation * 90) + QChar(0xB0));
 }
 
 PageSidesDialog::PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection,
@@ -111,9 +112,10 @@ void ReorderPageDialog::OnOK() {
   End(Accepted);
 }
 
-InsertPagesDialog::InsertPagesDialog(const QString& file, int sourceCount, int pageCount, int currentPage,
+InsertPagesDialog::InsertPagesDialog(const QString& file, DKDoc* source, int pageCount, int currentPage,
                                      QWidget* parent)
-    : PageRangeDialog("InsertPages", sourceCount, {0}, parent), place_(*this, pageCount, currentPage) {
+    : PageRangeDialog("InsertPages", dkDocGetPageCount(source), {0}, parent), place_(*this, pageCount, currentPage) {
+  for (const char* number : {"from", "to"}) Item<PageNumberBox>(number)->SetDocument(source);
   Item<QLabel>("file")->setText(QFileInfo(file).fileName());
   range_.ChooseAll();
 }
@@ -123,12 +125,13 @@ InsertNewPageDialog::InsertNewPageDialog(int pageCount, int currentPage, QWidget
   Bind("pages", pages);
 }
 
-ReplacePageDialog::ReplacePageDialog(const QString& file, int sourceCount, int pageCount, int currentPage,
+ReplacePageDialog::ReplacePageDialog(const QString& file, DKDoc* source, int pageCount, int currentPage,
                                      QWidget* parent)
     : CDialog("ReplacePage", parent), target_(currentPage + 1) {
   Bind("source", source_);
   Bind("target", target_);
-  limitPageNumber(*this, "source", "sourceCount", sourceCount);
+  limitPageNumber(*this, "source", "sourceCount", dkDocGetPageCount(source));
+  Item<PageNumberBox>("source")->SetDocument(source);
   limitPageNumber(*this, "target", "targetCount", pageCount);
   Item<QLabel>("file")->setText(QFileInfo(file).fileName());
 }

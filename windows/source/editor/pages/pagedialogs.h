@@ -98,7 +98,7 @@ class ReorderPageDialog : public CDialog {
 /// Pages of another file.
 class InsertPagesDialog : public PageRangeDialog {
  public:
-  InsertPagesDialog(const QString& file, int sourceCount, int pageCount, int currentPage, QWidget* parent);
+  InsertPagesDialog(const QString& file, DKDoc* source, int pageCount, int currentPage, QWidget* parent);
   int GetIndex() const { return place_.GetIndex(); }
 
  private:
@@ -120,7 +120,7 @@ class InsertNewPageDialog : public CDialog {
 /// One page by one of another file.
 class ReplacePageDialog : public CDialog {
  public:
-  ReplacePageDialog(const QString& file, int sourceCount, int pageCount, int currentPage, QWidget* parent);
+  ReplacePageDialog(const QString& file, DKDoc* source, int pageCount, int currentPage, QWidget* parent);
   int GetSource() const { return source_ - 1; }
   int GetTarget() const { return target_ - 1; }
 

@@ -69,6 +69,8 @@ class TextEditor : public QObject, public CCmdTarget {
   bool IsNew() const { return fresh_; }
   QString GetSelectedText();
   void Paint(QPainter& painter, int page) const;
+  /// Caret and marked text in the window.
+  QRect GetSubject() const;
   /// The object that shows the letter at the caret; nullptr when there is none.
   struct DKText* GetObject();
   int GetPage() const { return mark_.page; }

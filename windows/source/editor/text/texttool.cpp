@@ -7,7 +7,6 @@
 #include <QPainter>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/finddlg.h"
 #include "editor/text/formatcommands.h"
@@ -17,6 +16,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/pagenumber.h"
 
 namespace {
 
@@ -208,8 +208,7 @@ QString TextTool::GetTip(QPoint client) const {
   if (link.kind == DKLink::None) return {};
   if (link.kind != DKLink::Place)
     return translated("Ctrl+click: %1").arg(QString::fromStdString(link.target).toHtmlEscaped());
-  const istr label = dkPageLabelAddPageNumber(dkDocGetPageLabel(GetActiveDKDoc(), link.dest.page), link.dest.page + 1);
-  return translated("Ctrl+click: page %1").arg(QString::fromStdU16String(label).toHtmlEscaped());
+  return translated("Ctrl+click: page %1").arg(GetPageName(GetActiveDKDoc(), link.dest.page).toHtmlEscaped());
 }
 
 // ---- Keys and commands

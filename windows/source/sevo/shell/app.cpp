@@ -33,6 +33,7 @@
 #include "utils/filedialogs.h"
 #include "utils/fontlist.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 #include "utils/valueedit.h"
 
@@ -115,6 +116,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
 
   CommandRouter& router = CommandRouter::get();
   if (router.Ids().isEmpty()) router.Load(":/commands.txt");
+  PageNumberBox::Register();
   CDialog::SetHelp(ShowHelpTopic);
   CColourButton::Register();
   CCustFontComboBox::Register();

@@ -69,6 +69,8 @@ class CMainFrame : public CFrameWndEx {
 
   /// See the global function of this name.
   bool SetStatusText(const QString& text);
+  /// Without a document there are no panes, and one bar only.
+  void ShowBarsForDocument();
   /// Shows in the status bar and the title what the document is now.
   void UpdateDocumentIndicators();
 
