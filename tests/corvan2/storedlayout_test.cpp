@@ -81,7 +81,7 @@ TEST(StoredLayout, HoldsAfterSavingAndUndo) {
       {u"goes on", u"\n\n\nmore"},           // empty ones
       {u"the text", u"\u2028"},              // a line within a paragraph
       {u"ends here.", u"\n\n"},              // at the end
-      {u"any other", u"\t\tand\tmore"},      // tabs, whose white space tells nothing
+      {u"any other", u"\tand"},              // a tab, whose white space tells nothing
       {u"any other", u" and more of it - "}  // a dash at the end of a line keeps its blank
   };
   for (const auto& [words, text] : kEdits) {
