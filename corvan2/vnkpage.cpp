@@ -2,12 +2,10 @@
 
 #include "corvan2/vnkdoc.h"
 #include "dkd/layout/dkgalleyio.h"
-#include "dkd/visual/dkpagecontent.h"
 
 VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   VNKPage result;
   result.page = page;
-  dkPageGetContent(page);
   dkPageCheckFrames(page);
   vnkPageFindWords(result);
   if (!alone) vnkPageDropCopies(result);

@@ -194,8 +194,8 @@ std::string dkTextPointsWrite(DKTextLayout& said, DKDoc* doc, const DKText* next
 namespace {
 
 template <class Visit>
-void forEachLaidOut(const DKPage* page, const Visit& visit) {
-  const DKGroup* root = page->content->root;
+void forEachLaidOut(DKPage* page, const Visit& visit) {
+  const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind != DKVisualKind::Text || each->excluded) continue;
     if (auto* text = static_cast<DKText*>(each); text->layout) visit(text);

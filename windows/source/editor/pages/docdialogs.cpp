@@ -196,8 +196,9 @@ CChangeLog::CChangeLog(DKDoc* doc, QWidget* parent) : CDialog("ChangeLog", paren
 // ---- User restrictions
 
 // The boxes are named by the restrictions.
-static constexpr const char* kRestrictions[] = {"ApprovalRequired", "NoSystemFonts", "RestrictColours",
-                                                "NoTextResize",     "LockLeft",      "PreserveAspectRatio"};
+static constexpr const char* kRestrictions[] = {"ApprovalRequired",   "FlightCheckDocs", "NoSystemFonts",
+                                                "RestrictColours",    "NoTextResize",    "LockLeft",
+                                                "PreserveAspectRatio"};
 
 UserConfigDialog::UserConfigDialog(DKDoc* doc, QWidget* parent) : CDialog("UserRestrictions", parent), doc_(doc) {
   for (const char* name : kRestrictions) Item<QCheckBox>(name)->setChecked(dkDocGetUserRestriction(doc, name));

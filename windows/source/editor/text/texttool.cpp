@@ -50,6 +50,9 @@ TextTool::TextTool(CMainFrame& frame)
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);
     edit(client);
   });
+  QObject::connect(&frame, &CMainFrame::AskMarkedText, &frame, [this](std::vector<std::pair<int, Quad>>& lines) {
+    editor_.IsOpen() ? editor_.GetMarked(lines) : selection_.GetMarked(lines);
+  });
   QObject::connect(&frame, &CMainFrame::AskSelection, &frame, [this](OEMSelection& selection) {
     if (GetEdited()) selection = OEM_TYPING;
   });

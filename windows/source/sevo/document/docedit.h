@@ -45,4 +45,5 @@ struct DocSelection {
   bool typing = false;
   Point caret = {};         ///< in page space
   std::int64_t marked = 0;  ///< characters before the caret that are selected; negative: behind it
+  int comment = -1;         ///< that is selected, by its place among the annotations of the page
 };

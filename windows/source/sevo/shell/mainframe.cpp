@@ -126,6 +126,7 @@ CMainFrame::CMainFrame()
   middle->setFocusProxy(view_);
   switches_ = std::make_unique<ViewSwitches>(*view_, document_);
   AddCommandTarget(switches_.get());
+  document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
   AddFeatures(*this);
   AddCommands(std::make_unique<ViewCommands>());
   makeBars();
@@ -362,7 +363,6 @@ void CMainFrame::connectDocument() {
     const bool shown = what.Has(DocChange::PageList | DocChange::Facts) || isWindowModified() != document_.IsModified();
     if (shown) UpdateDocumentIndicators();  // most keys change nothing of it
   });
-  document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
 }
 
 // ---- The document comes and goes

@@ -93,6 +93,8 @@ class CMainFrame : public CFrameWndEx {
   void InsertFile(const QString& path);
   /// What the user can act on now: whoever has something of it says so.
   void AskSelection(OEMSelection& selection);
+  /// Whoever has marked text says where it lies: a quad for each line, in page space, with the number of its page.
+  void AskMarkedText(std::vector<std::pair<int, Quad>>& lines);
 
  protected:
   QWidget* OnCreateBarWidget(const QString& name) override;
