@@ -15,10 +15,13 @@
 #include "dkd/edit/dknewtext.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkgalleylinks.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstore.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/ichartype.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -146,6 +149,20 @@ class StoryFinder {
     return 0;
   }
 
+  /// The text that comes to the page from the one before, and goes on from there.
+  int Continue(DKTLStory& story) {
+    noteKnown();
+    const Part first{analysed(page_), 0};
+    const int galley = vnkPageMainGalley(*first.page, false);
+    if (galley < 0) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text ends here");
+    Chain chain{{first.page, static_cast<std::uint32_t>(galley)}};
+    const Chain columns = columnsAround(chain.front()).second;
+    chain.insert(chain.end(), columns.begin(), columns.end());
+    Follow open;
+    followBehind(chain, open);
+    return make(chain, open, story);
+  }
+
  private:
   std::shared_ptr<const VNKPage> analysed(DKPage* page) {
     std::shared_ptr<const VNKPage>& result = analysed_[page];
@@ -185,12 +202,7 @@ class StoryFinder {
   int addNew(Chain chain) {
     if (chain.empty()) return 0;
     const Follow open = follow(chain);
-    DKTLStory& story = *stories_.emplace_back(std::make_shared<DKTLStory>());
-    if (const int error = make(chain, story)) return error;
-    story.openBefore = open.before;
-    story.openBehind = open.behind;
-    dkTLStoreLayout(story, false);
-    return 0;
+    return make(chain, open, *stories_.emplace_back(std::make_shared<DKTLStory>()));
   }
 
   // As far as they lie on the page.
@@ -253,13 +265,17 @@ class StoryFinder {
   // Paragraphs that began on a page before, and text that goes on behind.
   struct Follow {
     bool before = true, behind = true;  ///< text may go on there, though it doesn't belong to the story
+    bool para = false;                  ///< its last paragraph does
   };
   Follow follow(Chain& chain) {
     Follow open;
-    int before = 0, behind = 0;
-    while (before < kMostPages && addBefore(chain, open.before)) ++before;
-    while (behind < kMostPages && addBehind(chain, open.behind)) ++behind;
+    for (int i = 0; i < kMostPages && addBefore(chain, open.before); ++i) continue;
+    followBehind(chain, open);
     return open;
+  }
+  void followBehind(Chain& chain, Follow& open) {
+    int pages = 0;
+    while (addBehind(chain, open, pages < kMostPages)) ++pages;
   }
   bool addBefore(Chain& chain, bool& open) {
     Part part;
@@ -275,16 +291,19 @@ class StoryFinder {
     chain.insert(chain.begin(), columns.begin(), columns.end());
     return true;
   }
-  bool addBehind(Chain& chain, bool& open) {
+  // `add`: else it only looks.
+  bool addBehind(Chain& chain, Follow& open, bool add) {
     Part part;
-    open = false;
+    open.behind = open.para = false;
     if (!findBeside(chain, true, part)) return false;
     const Part& last = chain.back();
     const VNKFlow flow = flowOf(last, part);
     // A full page hands on what is typed on it, also where a paragraph ends with it.
-    open = flow.linked;
+    open.behind = flow.linked;
     const bool known = linkOf(last, true) || linkOf(part, false);
     if (!flow.para && !(flow.linked && (known || isFull(last)))) return false;
+    open.para = flow.para;
+    if (!add) return false;
     part.continues = flow.para;
     chain.push_back(part);
     const Chain columns = columnsAround(part).second;
@@ -347,11 +366,11 @@ class StoryFinder {
     }
   }
 
-  static int make(const Chain& chain, DKTLStory& story) {
+  static int make(const Chain& chain, const Follow& open, DKTLStory& story) {
     std::vector<DKTLSourceGalley> galleys;
     const VNKPara* before = nullptr;
     for (std::size_t i = 0; i < chain.size(); ++i) {
-      const bool goesOn = i + 1 < chain.size() && chain[i + 1].continues;
+      const bool goesOn = i + 1 < chain.size() ? chain[i + 1].continues : open.para;
       galleys.push_back(sourceGalley(chain[i], goesOn, chain[i].continues ? before : nullptr));
       // A paragraph may fill whole frames.
       if (!chain[i].continues || chain[i].get().paras.size() > 1) before = &chain[i].get().paras.back();
@@ -360,7 +379,13 @@ class StoryFinder {
       if (!chain[i].frame() && i + 1 < chain.size() && !galleys[i].galley.id)
         galleys[i].galley.id = linkOf(chain[i + 1], false);
     }
-    return dkTLCreateFromTexts(galleys, story);
+    if (open.para) endPara(galleys.back(), chain.back().get().paras.back());
+    if (const int error = dkTLCreateFromTexts(galleys, story)) return error;
+    story.openBefore = open.before;
+    story.openBehind = open.behind;
+    story.paraOpen = open.para;
+    dkTLStoreLayout(story, false);
+    return 0;
   }
 
   DKPage* page_;
@@ -394,11 +419,32 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
   return 0;
 }
 
+int vnkStoryAddPages(DKTLStory& story) {
+  DKPage* last = story.galleys.back().page;
+  DKPage* page = dkDocGetPage(last->doc, dkDocFindPage(last->doc, last->ref) + 1);
+  story.openBehind = false;
+  if (!page) return 0;
+  DKTLStory next;
+  if (const int error = StoryFinder(page).Continue(next)) return error;
+  const std::uint32_t behind = dkTLStoryEnd(story);
+  if (const int error = dkTLAppendStory(story, next, story.paraOpen)) return error;
+  return dkTLReflow(story, behind);
+}
+
+// Stories that were made for distant pages can have frames in common.
+static bool overlap(const DKTLStory& a, const DKTLStory& b) {
+  return std::any_of(a.galleys.begin(), a.galleys.end(), [&b](const DKTLGalley& galley) {
+    return std::any_of(b.galleys.begin(), b.galleys.end(),
+                       [&galley](const DKTLGalley& other) { return galley.stored && galley.stored == other.stored; });
+  });
+}
+
 VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) {
   for (const auto& [ref, of] : dkDocCache<Stories>(doc).pages) {
     if (of.life.expired()) continue;
     for (const auto& each : of.stories)
-      if (each.get() != changing && dkTLStoryIsCurrent(*each)) others_.push_back(each);
+      if (each.get() != changing && dkTLStoryIsCurrent(*each) && !(changing && overlap(*each, *changing)))
+        others_.push_back(each);
   }
 }
 

@@ -106,7 +106,7 @@ class StoryMaker {
     if (!(story_.chars.back().flags & DKTL_PARA_END)) {
       addSign(DKTL_PARA_END);
       story_.lines.back().end = charCount();
-      endPara({});
+      endPara(props_ ? *props_ : DKTLParaProps{});
     }
     dkTLFindTabs(story_);
     dkTLFindLists(story_);

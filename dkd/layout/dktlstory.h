@@ -181,7 +181,8 @@ struct DKTLStory {
   bool rulesFound = false;
   /// Its text goes on before its first page and behind its last one: there are too many for one story.
   bool openBefore = false, openBehind = false;
-  bool edited = false;  ///< by typing, since its paragraphs were written into the objects
+  bool paraOpen = false;  ///< so does its last paragraph, whose end is only the story's
+  bool edited = false;    ///< by typing, since its paragraphs were written into the objects
 };
 
 // ---- Making a story of objects
