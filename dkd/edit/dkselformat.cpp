@@ -98,7 +98,7 @@ double widthOf(const DKTLStyle& style) {
 }
 // What stands in their measure goes with the letters.
 void resize(DKTLStyle& style, double factor) {
-  for (double* each : {&style.size, &style.charSpace, &style.rise, &style.shape.f}) *each *= factor;
+  for (double* each : {&style.size, &style.charSpace, &style.wordSpace, &style.rise, &style.shape.f}) *each *= factor;
 }
 
 // The letters around a superscript or subscript: the nearest ones of the paragraph that stand on the line, before it or
@@ -161,6 +161,7 @@ static DKTLFormat formatAt(const DKTLStory& story, std::uint32_t at) {
   format.size = dkTLStyleGetSize(base ? *base : style);
   format.rise = std::fabs(riseOf(style)) < 1e-4 ? 0 : riseOf(style);
   format.letterSpace = style.charSpace / letterUnit(style);
+  format.wordSpace = style.wordSpace / letterUnit(style);
   format.scale = widthOf(style);
   format.bold = isBold(style);
   format.italic = isItalic(style);
@@ -224,10 +225,12 @@ DKTLFormat dkTLSelectGetFormat(const DKTLSelection& range) {
   look(true);
   if (!common) look(false);  // blanks, or an empty paragraph
   if (!common) return {};
-  const std::optional<double> spread = usualAdjust(story, first, end, false);
-  if (!spread) common->letterSpace.reset();
-  if (common->letterSpace) *common->letterSpace -= *spread / 1000;
-  if (const std::optional<double> blanks = usualAdjust(story, first, end, true)) common->wordSpace = -*blanks / 1000;
+  for (const bool blanks : {false, true}) {
+    std::optional<double>& space = blanks ? common->wordSpace : common->letterSpace;
+    const std::optional<double> usual = usualAdjust(story, first, end, blanks);
+    if (!usual) space.reset();
+    if (space) *space -= *usual / 1000;
+  }
   return *common;
 }
 
@@ -244,12 +247,14 @@ class Formatter {
     first_ = range.begin();
     end_ = range.end();
     findNeighbours();
+    spread_ = usualAdjust(story_, first_, end_, false).value_or(0);
+    wordSpread_ = usualAdjust(story_, first_, end_, true).value_or(0);
     plan();
     if (!missing_.empty() && (missing || !anyChange())) {
       if (missing) *missing = missing_;
       return vnkErrorSet(VNK_NOT_AVAILABLE, "No suitable font has the characters '%s'", istrtoUTF8(missing_).c_str());
     }
-    if (!anyChange() && !format_.letterSpace && !format_.wordSpace) return 0;
+    if (!anyChange()) return 0;
     touch();
     noteSizes();
     apply();
@@ -399,7 +404,9 @@ class Formatter {
     if (format_.rise) setRise(style, *format_.rise);
     if (format_.underline) style.underline = *format_.underline;
     if (format_.strike) style.strike = *format_.strike;
-    if (format_.letterSpace) style.charSpace = *format_.letterSpace * letterUnit(style);
+    // What stands behind the letters themselves stays there.
+    if (format_.letterSpace) style.charSpace = (*format_.letterSpace + spread_ / 1000) * letterUnit(style);
+    if (format_.wordSpace) style.wordSpace = (*format_.wordSpace + wordSpread_ / 1000) * letterUnit(style);
     paint(style, before, face.outlined, pageOf(at));
     const std::uint16_t changed = dkTLStyleAdd(story_, style, number);
     if (changed == neighbours_.size()) {
@@ -505,7 +512,6 @@ class Formatter {
   }
 
   void apply() {
-    const std::optional<double> spread = usualAdjust(story_, first_, end_, false);
     const std::uint16_t change = dkDocGetChangeNumber(doc_);
     for (std::uint32_t i = first_; i < end_; ++i) {
       DKTLChar& c = story_.chars[i];
@@ -516,29 +522,16 @@ class Formatter {
       const bool blank = c.flags & (DKTL_BLANK | DKTL_GAP);
       if (look->second.otherFont) {
         setCode(c, i, read, story_.styles[look->second.style]);
-        if (!blank) c.adjust = spread.value_or(0);  // kerning was made for the old letters
+        if (!blank) c.adjust = spread_;  // kerning was made for the old letters
       }
-      if (format_.letterSpace && !blank) c.adjust -= spread.value_or(0);
       c.style = look->second.style;
       if (c.code != kNoCode) c.advance = dkTLStyleGetAdvance(story_.styles[c.style], {c.code, c.length});
-      if (format_.wordSpace && blank) c.adjust = -1000 * (*format_.wordSpace + (c.code == kNoCode ? blankOf(c) : 0));
       c.flags |= DKTL_BESIDE;
       if (look->second.otherFont) c.flags &= static_cast<std::uint16_t>(~DKTL_OTHER_FONT);
       if (look->second.standsIn) c.flags |= DKTL_OTHER_FONT;
       c.change = change;
     }
     story_.edited = true;
-  }
-
-  // The width of a blank in a letter's font, in ems.
-  double blankOf(const DKTLChar& c) const {
-    DKFont* font = story_.styles[c.style].font;
-    const std::optional<DKFontCode> code = dkFontGetGlyphIndex(font, U' ');
-    if (!code) return kUsualGap * font->em();
-    std::string bytes;
-    dkFontAppendCode(bytes, *code);
-    std::size_t at = 0;
-    return font->Next(bytes, at).width;
   }
 
   void setCode(DKTLChar& c, std::uint32_t at, const istr& read, const DKTLStyle& style) {
@@ -636,7 +629,8 @@ class Formatter {
     if (isBold(now) != isBold(before) || isItalic(now) != isItalic(before)) return false;
     if (!near(dkTLStyleGetSize(now), dkTLStyleGetSize(before), kSameSize) ||
         !near(riseOf(now), riseOf(before), kSamePart) || !near(widthOf(now), widthOf(before), kSamePart) ||
-        !near(now.charSpace / letterUnit(now), before.charSpace / letterUnit(before), kSamePart))
+        !near(now.charSpace / letterUnit(now), before.charSpace / letterUnit(before), kSamePart) ||
+        !near(now.wordSpace / letterUnit(now), before.wordSpace / letterUnit(before), kSamePart))
       return false;
     if (!(now.underline == before.underline) || !(now.strike == before.strike)) return false;
     Painted painted = paintedBy(now.mode), then = paintedBy(before.mode);
@@ -699,7 +693,8 @@ class Formatter {
   };
   std::vector<Ligature> opened_;
   std::map<std::pair<std::uint16_t, std::uint16_t>, bool> alike_;
-  std::vector<double> sizes_;  ///< of the paragraphs before
+  double spread_ = 0, wordSpread_ = 0;  ///< adjustments that all letters have, and all blanks
+  std::vector<double> sizes_;           ///< of the paragraphs before
 };
 
 }  // namespace

@@ -582,7 +582,8 @@ class Show {
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
       const DKTLStyle& style = story_.styles[c.style];
       const double unit = dkTLStyleUnit(style) / 1000;
-      const double gap = c.flags & kBlank && unit != 0 && i >= line.first + line.firm ? line.gap / unit : 0;
+      const double justified = i >= line.first + line.firm ? line.gap : 0;
+      const double gap = c.flags & kBlank && unit != 0 ? justified / unit + style.wordSpace / style.size * 1000 : 0;
       if (!segment.pieces.empty() && (segment.home != c.home || segment.style != c.style)) finish(line, segment, x);
       if (c.flags & DKTL_TAB) {
         finish(line, segment, x);

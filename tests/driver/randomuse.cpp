@@ -172,7 +172,9 @@ class Player : public EditorWindow {
     const std::string path = folder().file("check.pdf");
     {
       const DKModifyLock lock(doc);
-      if (dkDocSave(doc, path)) fault("it cannot be saved");
+      DKSaveOptions options;
+      options.alone = true;  // of a portfolio the file that is shown
+      if (dkDocSave(doc, path, nullptr, options)) fault("it cannot be saved");
     }
     if (dkDocOpen(path, {}, saved) == 0 && now.Difference(DrawnPage(saved.get(), 1)) > kSeen)
       fault("the saved file looks different");

@@ -1,6 +1,7 @@
 #include "utils/pagecontrols.h"
 
 #include <QAbstractButton>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDoubleSpinBox>
 #include <QLabel>
@@ -193,4 +194,39 @@ PagePlaceControls::PagePlaceControls(CDialog& dialog, int pageCount, int current
 int PagePlaceControls::GetIndex() const {
   const int page = position_ == 0 ? 0 : position_ == 1 ? pageCount_ - 1 : page_ - 1;
   return page + (placement_ == 0 ? 1 : 0);
+}
+
+// ---- How far from the sides
+
+PageSidesControls::PageSidesControls(CDialog& dialog, const QMarginsF& now) : dialog_(dialog) {
+  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
+  top_ = now.top() / unit.points;
+  left_ = now.left() / unit.points;
+  bottom_ = now.bottom() / unit.points;
+  right_ = now.right() / unit.points;
+  tied_ =
+      qFuzzyCompare(1 + top_, 1 + left_) && qFuzzyCompare(1 + top_, 1 + bottom_) && qFuzzyCompare(1 + top_, 1 + right_);
+  const struct {
+    const char* name;
+    double& value;
+  } sides[] = {{"top", top_}, {"left", left_}, {"bottom", bottom_}, {"right", right_}};
+  for (const auto& side : sides) {
+    dialog.Bind(side.name, side.value);
+    dialog.Item<QDoubleSpinBox>(side.name)->setSuffix(QStringLiteral(" ") + unit.abbreviation);
+    dialog.OnUser(side.name, [this, name = side.name] {
+      if (dialog_.Item<QCheckBox>("tied")->isChecked()) tie(dialog_.Item<QDoubleSpinBox>(name)->value());
+    });
+  }
+  dialog.Bind("tied", tied_);
+  dialog.OnUser("reset", [this] { tie(0); });
+}
+
+void PageSidesControls::tie(double value) {
+  dialog_.Read();
+  top_ = left_ = bottom_ = right_ = value;
+  dialog_.Show();
+}
+
+QMarginsF PageSidesControls::GetSides() const {
+  return QMarginsF(left_, top_, right_, bottom_) * kUnitNames[GetTalvekPreferences().GetUnitIndex()].points;
 }

@@ -320,7 +320,8 @@ void PageCommands::OnPageLabels() {
 // ---- The document
 
 void PageCommands::OnDocProperties() {
-  DocPropsDialog(frame().GetActiveDocument(), &frame()).DoModal();
+  DKDoc* portfolio = frame().GetActiveDocument().GetPortfolio();
+  Q_EMIT frame().ShowProperties(portfolio ? portfolio : GetActiveDKDoc());
 }
 
 void PageCommands::OnSecurity() {
@@ -379,4 +380,6 @@ void AddPages(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<PageCommands>());
   QObject::connect(&frame, &CMainFrame::InsertFile, &frame, insertDocument);
   QObject::connect(&frame, &CMainFrame::JoinFiles, &frame, askToJoin);
+  QObject::connect(&frame, &CMainFrame::ShowProperties, &frame,
+                   [&frame](DKDoc* doc) { DocPropsDialog(doc, &frame).DoModal(); });
 }

@@ -1,10 +1,8 @@
 #include "editor/pages/pagedialogs.h"
 
-#include <QCheckBox>
 #include <QDoubleSpinBox>
 #include <QFileInfo>
 #include <QLabel>
-#include <QPushButton>
 #include <numeric>
 
 #include "dkd/document/dkpage.h"
@@ -32,41 +30,6 @@ RotatePageDialog::RotatePageDialog(const DKDoc* doc, const PageSelection& select
     : PageRangeDialog("RotatePages", dkDocGetPageCount(doc), selection, parent), direction_(direction) {
   Bind("direction", direction_);
   Item<QLabel>("rotation")->setText(QString::number(currentRotation * 90) + QChar(0xB0));
-}
-
-PageSidesDialog::PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection,
-                                 const QMarginsF& now, QWidget* parent)
-    : PageRangeDialog(form, pageCount, selection, parent) {
-  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
-  top_ = now.top() / unit.points;
-  left_ = now.left() / unit.points;
-  bottom_ = now.bottom() / unit.points;
-  right_ = now.right() / unit.points;
-  tied_ =
-      qFuzzyCompare(1 + top_, 1 + left_) && qFuzzyCompare(1 + top_, 1 + bottom_) && qFuzzyCompare(1 + top_, 1 + right_);
-  const struct {
-    const char* name;
-    double& value;
-  } sides[] = {{"top", top_}, {"left", left_}, {"bottom", bottom_}, {"right", right_}};
-  for (const auto& side : sides) {
-    Bind(side.name, side.value);
-    Item<QDoubleSpinBox>(side.name)->setSuffix(QStringLiteral(" ") + unit.abbreviation);
-    OnUser(side.name, [this, name = side.name] {
-      if (Item<QCheckBox>("tied")->isChecked()) tie(Item<QDoubleSpinBox>(name)->value());
-    });
-  }
-  Bind("tied", tied_);
-  connect(Item<QPushButton>("reset"), &QPushButton::clicked, this, [this] { tie(0); });
-}
-
-void PageSidesDialog::tie(double value) {
-  Read();
-  top_ = left_ = bottom_ = right_ = value;
-  Show();
-}
-
-QMarginsF PageSidesDialog::GetSides() const {
-  return QMarginsF(left_, top_, right_, bottom_) * kUnitNames[GetTalvekPreferences().GetUnitIndex()].points;
 }
 
 CSplitDoc::CSplitDoc(int pageCount, QWidget* parent) : CDialog("SplitDocument", parent) {

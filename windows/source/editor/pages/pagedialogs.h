@@ -1,8 +1,6 @@
 // The dialogs of the Pages menu. They ask; the page commands act on the answers.
 #pragma once
 
-#include <QMarginsF>
-
 #include "utils/pagecontrols.h"
 
 struct DKDoc;
@@ -42,14 +40,12 @@ class PageSidesDialog : public PageRangeDialog {
  public:
   /// `now` holds how it is on the current page now, in points.
   PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection, const QMarginsF& now,
-                  QWidget* parent);
-  QMarginsF GetSides() const;
+                  QWidget* parent)
+      : PageRangeDialog(form, pageCount, selection, parent), sides_(*this, now) {}
+  QMarginsF GetSides() const { return sides_.GetSides(); }
 
  private:
-  void tie(double value);
-
-  double top_, left_, bottom_, right_;
-  bool tied_;
+  PageSidesControls sides_;
 };
 
 class AutoCropDialog : public PageRangeDialog {

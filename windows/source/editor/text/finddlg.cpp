@@ -21,12 +21,12 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/combohistory.h"
 #include "utils/msgbox.h"
 #include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 namespace {
-constexpr int kHistory = 20;
 constexpr int kTypingPause = 200;  // milliseconds
 constexpr int kReplace = 3071;     // the command
 constexpr char kHistoryKey[] = "Find Replace/Find", kReplacementKey[] = "Find Replace/Replace";
@@ -35,12 +35,7 @@ constexpr char kHistoryKey[] = "Find Replace/Find", kReplacementKey[] = "Find Re
 CFindDialog::CFindDialog(CMainFrame& frame) : CDialog("Find", &frame), frame_(frame) {
   OnUser("format", [this] { chooseFormat(); });
   const struct { const char *control, *key; } lists[] = {{"text", kHistoryKey}, {"replacement", kReplacementKey}};
-  for (const auto& list : lists) {
-    auto* box = Item<QComboBox>(list.control);
-    box->setInsertPolicy(QComboBox::NoInsert);
-    box->setCompleter(nullptr);  // it would write another word's case
-    box->addItems(profile().value(list.key).toStringList());
-  }
+  for (const auto& list : lists) LoadComboHistory(*Item<QComboBox>(list.control), list.key);
   Item<QComboBox>("replacement")->setEditText({});
   auto* next = Item<QPushButton>("next");
   next->setAutoDefault(true);
@@ -134,18 +129,6 @@ void CFindDialog::forget() {
   frame_.GetSevoView().viewport()->update();
 }
 
-void CFindDialog::remember(const char* control, const char* key) {
-  auto* list = Item<QComboBox>(control);
-  const QString text = list->currentText();
-  QStringList history{text};
-  for (int i = 0; i < list->count(); ++i) {
-    if (list->itemText(i) != text && history.size() < kHistory) history << list->itemText(i);
-  }
-  list->clear();
-  list->addItems(history);
-  profile().setValue(key, history);
-}
-
 DKTextSearch CFindDialog::getSearch() const {
   return {Item<QComboBox>("text")->currentText().toStdU16String(), Item<QCheckBox>("matchCase")->isChecked(),
           Item<QCheckBox>("wholeWords")->isChecked(), format_};
@@ -205,7 +188,7 @@ void CFindDialog::FindNext(bool forward) {
   const DKTextSearch search = getSearch();
   const bool same = search == search_;
   search_ = search;
-  if (Item<QComboBox>("text")->itemText(0) != typed) remember("text", kHistoryKey);
+  if (Item<QComboBox>("text")->itemText(0) != typed) SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
   const int current = frame_.GetSevoView().GetCurrentPage();
   const bool goesOn = same && page_ == current && !matches_.empty();
   if (goesOn && (forward ? current_ + 1 < matches_.size() : current_ > 0))
@@ -267,7 +250,7 @@ void CFindDialog::replace() {
   const DKPageText text = vnkPageGetText(page);
   const std::vector<DKTextRange> found = dkPageTextFind(text, search_);
   if (current >= found.size()) return FindNext();
-  remember("replacement", kReplacementKey);
+  SaveComboHistory(*Item<QComboBox>("replacement"), kReplacementKey);
   const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();
   const Rect& box = matches_[current].front();
   const DocChange what{DocChange::Look | DocChange::Text, index, index,
@@ -324,8 +307,8 @@ void CFindDialog::replaceAll() {
   DKDoc* doc = GetActiveDKDoc();
   search_ = getSearch();
   if (search_.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
-  remember("text", kHistoryKey);
-  remember("replacement", kReplacementKey);
+  SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
+  SaveComboHistory(*Item<QComboBox>("replacement"), kReplacementKey);
   const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();
   const int count = dkDocGetPageCount(doc);
   int replaced = 0, left = 0;

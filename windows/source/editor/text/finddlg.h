@@ -45,7 +45,6 @@ class CFindDialog : public CDialog, public CCmdTarget {
   int replaceOnPage(int page, istrview text, int& replaced, int& left);
   void show(int page, std::size_t match);
   void paint(QPainter& painter, int page) const;
-  void remember(const char* control, const char* key);
   void showReplacing(bool on);
 
   CMainFrame& frame_;

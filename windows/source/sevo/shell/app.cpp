@@ -254,7 +254,8 @@ void CTalvekSevoApp::OnSaveAsTemplate() {
 void CTalvekSevoApp::OnAttachToEmail() {
   static const QTemporaryDir folder;
   const CTalvekSevoDoc& document = frame_->GetActiveDocument();
-  const QString path = folder.filePath(QFileInfo(document.GetTitle()).completeBaseName() + QStringLiteral(".pdf"));
+  const QString name = document.GetPortfolio() ? document.GetPathName() : document.GetTitle();
+  const QString path = folder.filePath(QFileInfo(name).completeBaseName() + QStringLiteral(".pdf"));
   if (!frame_->GetSevoView().LeaveEditingState()) return;
   if (document.SaveCopy(path))
     showErrorMessage(translated("The document could not be written for sending."));

@@ -127,6 +127,8 @@ CMainFrame::CMainFrame()
   switches_ = std::make_unique<ViewSwitches>(*view_, document_);
   AddCommandTarget(switches_.get());
   document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
+  // Before the panes hear of a document: some are there for certain ones only.
+  connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::ShowBarsForDocument);
   AddFeatures(*this);
   AddCommands(std::make_unique<ViewCommands>());
   makeBars();
@@ -373,9 +375,8 @@ bool CMainFrame::OpenFile(const QString& path) {
 
 // Undo comes here too: it writes nothing, and leaves the focus where it is.
 void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
-  const bool again = how == CTalvekSevoDoc::Load::Again;
+  const bool again = how == CTalvekSevoDoc::Load::Again, member = how == CTalvekSevoDoc::Load::Member;
   const QString& path = document_.GetPathName();
-  ShowBarsForDocument();
   centre_->setCurrentWidget(view_);
   if (again) {
     view_->SetUpDocument(place_.page, place_.tool);
@@ -383,13 +384,14 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
     view_->SetScrollPosition(place_.scroll);
   } else {
     notices_->Clear();
-    view_->SetUpDocument(-1, document_.CheckPermission(DK_PERM_MODIFY) ? defaultTool() : CTalvekSevoView::HandTool);
+    const int tool = member ? place_.tool : defaultTool();
+    view_->SetUpDocument(-1, document_.CheckPermission(DK_PERM_MODIFY) ? tool : CTalvekSevoView::HandTool);
     showInitialView();
-    view_->setFocus();
+    if (!member) view_->setFocus();
   }
   if (!path.isEmpty() && !(again && GetRecentFiles().value(0) == path)) addRecentFile(path);
   UpdateDocumentIndicators();
-  if (!again) GetOEMDLL().GetMainFrameOD().OnDocumentOpened(path);
+  if (!again && !member) GetOEMDLL().GetMainFrameOD().OnDocumentOpened(path);
 }
 
 // The document's own wish comes first, unless the user wants always the same.
@@ -502,7 +504,9 @@ void CMainFrame::dropEvent(QDropEvent* event) {
 
 void CMainFrame::DropFiles(const QStringList& files) {
   if (files.size() > 1) {
-    Q_EMIT JoinFiles(files);
+    DropFileMultiDialog dialog(this);
+    if (!dialog.HasChoice() || dialog.DoModal() != QDialog::Accepted) return;
+    dialog.GetAction() == DropFileMultiDialog::Join ? Q_EMIT JoinFiles(files) : Q_EMIT MakePortfolio(files);
     return;
   }
   if (!IsDocumentOpen()) {
@@ -590,6 +594,8 @@ void CMainFrame::UpdateDocumentIndicators() {
   DKDoc* doc = document_.GetDKDoc();
   const QString& program = GetApplicationTitle();
   QString title = doc ? document_.GetTitle() + QStringLiteral("[*] - ") + program : program;
+  if (document_.GetPortfolioItem() >= 0)
+    title.prepend(QFileInfo(document_.GetPathName()).fileName() + QStringLiteral(": "));
   GetOEMDLL().GetMainFrameOD().OnUpdateFrameTitle(*this, title);
   setWindowTitle(title);
   setWindowModified(document_.IsModified());
