@@ -71,8 +71,10 @@ const DKDict* dkDocGetParaDict(DKDoc* doc, const DKTLParaProps& props, const DKF
   VNKChain scratch;
   DKDict* dict = dkDictCopy(doc, scratch, like);
   dkDictPut(dict, DKN.Type, DKObj(kPara));
-  if (font) {
-    const DKName name = dkNameCreate(dkFontGetName(font).substr(0, kLongestName));
+  std::string fontName = font ? dkFontGetName(font).substr(0, kLongestName) : std::string();
+  std::erase(fontName, '\0');  // no name may have it
+  if (!fontName.empty()) {
+    const DKName name = dkNameCreate(fontName);
     if (name != dkDictGetName(dict, DKN.FontName) || sizeKey(size) != sizeKey(dkDictGetReal(dict, kFontSize)))
       dkDictRemove(dict, DKN.Parent);
     dkDictPut(dict, DKN.FontName, DKObj(name));
