@@ -199,12 +199,6 @@ void dkAnnotSetRect(DKDict* annot, const Rect& rect) {
   put(annot, rectKey(annot), DKObj(dkRectToArray(annot->doc, rect)));
 }
 
-DKAnnotBorder dkAnnotGetBorderWidth(const DKDict* annot) {
-  const DKArray* border = dkDictGetArray(annot, DKN.Border);
-  if (!border) return {};
-  return {static_cast<int>(std::clamp<std::int64_t>(dkArrayGet(border, 2).asInt(1), 0, 10'000)), border->count == 4};
-}
-
 void dkAnnotSetBorderWidth(DKDict* annot, int width) {
   const DKArray* old = dkDictGetArray(annot, DKN.Border);
   const auto radius = [old](std::size_t i) { return DKObj(dkArrayGet(old, i).asReal()); };
@@ -330,7 +324,16 @@ int dkAnnotSetURL(DKDict* annot, std::string_view url) {
   DKDict* action = actionOf(annot);
   if (!action) return vnkErrorCode();
   const bool whole = url.find("://") != url.npos || url.find("mailto:") != url.npos;
-  put(action, DKN.URI, DKObj(dkStringCreate(*action->pool, (whole ? "" : "http://") + std::string(url))));
+  std::string address = whole ? "" : "http://";
+  for (const char byte : url) {  // an address has neither blanks nor letters beyond ASCII
+    constexpr char kDigits[] = "0123456789ABCDEF";
+    const auto code = static_cast<unsigned char>(byte);
+    if (code > ' ' && code < 0x7F)
+      address += byte;
+    else
+      address += {'%', kDigits[code >> 4], kDigits[code & 15]};
+  }
+  put(action, DKN.URI, DKObj(dkStringCreate(*action->pool, address)));
   return 0;
 }
 

@@ -51,11 +51,6 @@ DKStream* dkFormInitAppearanceDict(DKDoc* doc, int width, int height);
 bool dkAnnotGetRect(const DKDict* annot, Rect& rect);
 void dkAnnotSetRect(DKDict* annot, const Rect& rect);
 
-struct DKAnnotBorder {
-  int width = 0;
-  bool dashed = false;
-};
-DKAnnotBorder dkAnnotGetBorderWidth(const DKDict* annot);
 void dkAnnotSetBorderWidth(DKDict* annot, int width);  ///< the border is solid then
 double dkAnnotGetBorderStyleWidth(const DKDict* annot);
 void dkAnnotSetBorderStyleWidth(DKDict* annot, double width);
