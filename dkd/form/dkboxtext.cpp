@@ -195,11 +195,21 @@ std::vector<Line> linesOf(const Letters& letters, double room) {
   return lines;
 }
 
+double longestWord(const Letters& letters) {
+  double longest = 1, width = 0;
+  for (const Letter& letter : letters) {
+    width = letter.font && !letter.blank ? width + letter.width : 0;
+    longest = std::max(longest, width);
+  }
+  return longest;
+}
+
 /// Sizes that the style leaves open: the largest for the height of a line, or the usual one for several, and smaller
 /// where letters would be cut.
 double chooseSize(const Letters& letters, const DKBoxText& how, double pitch, const Rect& box, Point room) {
   if (how.several) {
-    double size = kSizeOfLines;
+    double size =
+        how.largest > 0 ? std::min(std::max(room.x / longestWord(letters), kSmallest), how.largest) : kSizeOfLines;
     while (size > kSmallest && static_cast<double>(linesOf(letters, room.x / size).size()) * pitch * size > room.y)
       size -= kSizeStep;
     return size;

@@ -48,6 +48,7 @@ struct DKBoxText {
   bool low = false;        ///< several lines end at the bottom of the box
   int cells = 0;           ///< of the same width, for a letter each; 0 without
   double border = 0;       ///< the width of the frame, which the text keeps off
+  double largest = 0;      ///< size of several lines where it is open, if words stay whole then; 0: the usual one
   Point scroll;            ///< what is seen first lies as far to the right and below the beginning
 };
 

@@ -72,10 +72,6 @@ int sendMailWithAttachment(const QUrl& address, const QString& path) {
 
 }  // namespace
 
-int GetFillPermission() {
-  return GetActiveDocument().CheckPermission(DK_PERM_MODIFY) ? DK_PERM_MODIFY : DK_PERM_FILL_FORMS;
-}
-
 int submitForm(CMainFrame& frame, const DKDict* widget) {
   DKDoc* doc = GetActiveDKDoc();
   const DKFormFormat format = dkAcroFormGetSubmitFormat(widget);
@@ -120,7 +116,7 @@ void PerformButtonAction(CMainFrame& frame, DKDict* widget) {
   if (sendsFirst) runSubmitAction(frame, widget);
   const bool done =
       !changes || frame.GetActiveDocument().Edit(
-                      "Form Action", GetFillPermission(), wholeForm(),
+                      "Form Action", DK_PERM_FILL_FORMS, wholeForm(),
                       [&] { return dkAcroFormExecuteActions(doc, widget); }, "Unable to perform Form's Action.");
   if (!sendsFirst && done && has(DKFormAction::Submit)) runSubmitAction(frame, widget);
   if (has(DKFormAction::JavaScript)) SetStatusText(translated("This button has a script. Scripts are not run here."));
@@ -139,7 +135,7 @@ void FormDataCommands::OnUpdateExport(CCmdUI& ui) {
 
 void FormDataCommands::OnUpdateImport(CCmdUI& ui) {
   OnUpdateExport(ui);
-  if (ui.enabled()) ui.Enable(frame_.GetActiveDocument().CheckPermission(GetFillPermission()));
+  if (ui.enabled()) ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_FILL_FORMS));
 }
 
 void FormDataCommands::OnExport() {
@@ -162,7 +158,7 @@ void FormDataCommands::OnImport() {
   if (path.isEmpty()) return;
   bool changed = false;
   const bool done = frame_.GetActiveDocument().Edit(
-      "Import Form", GetFillPermission(), wholeForm(),
+      "Import Form", DK_PERM_FILL_FORMS, wholeForm(),
       [&] { return dkDocImportForm(GetActiveDKDoc(), path.toStdString(), changed); },
       "The form could not be imported.");
   if (done && !changed) showMessage(translated("No field of this form has a name that the file knows."));

@@ -15,4 +15,5 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddExport);
   FEATURE(AddStamping);
   FEATURE(AddPortfolio);
+  FEATURE(AddSigning);
 }
