@@ -29,6 +29,7 @@ class ParaFinder {
       galley_ = &galley;
       edge_ = std::min(findEdge(), findNeighbour());
       findLeaders();
+      setRight_ = isSetRight();
       split();
       for (VNKPara& para : galley.paras) describe(para);
       measureSpaces();
@@ -108,14 +109,14 @@ class ParaFinder {
   // that word is nearer, and tells nothing.
   double raggedEdge(double longest) const {
     double next = 1e9;
-    for (const VNKSurroundings::Extent& extent : around_.extents) {
-      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1)
-        longest = std::max(longest, static_cast<double>(extent.right));
-    }
+    const auto tells = [this](const VNKSurroundings::Extent& extent) {
+      return !extent.fixed && std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1;
+    };
+    for (const VNKSurroundings::Extent& extent : around_.extents)
+      if (tells(extent)) longest = std::max(longest, static_cast<double>(extent.right));
     for (const VNKSurroundings::Extent& extent : around_.extents) {
       const double reached = static_cast<double>(extent.next);
-      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1 && reached > longest)
-        next = std::min(next, reached);
+      if (tells(extent) && reached > longest) next = std::min(next, reached);
     }
     const double size = page_.lines[galley_->lines.front()].size;
     return next < longest + kLongestWord * size ? (longest + next) / 2 : longest;
@@ -131,6 +132,17 @@ class ParaFinder {
       edge = std::max(ends[i], ends[end - 1]);
     }
     return edge;
+  }
+
+  // Lines that end below each other and begin anywhere.
+  bool isSetRight() const {
+    std::size_t ends = 0, begins = 0;
+    for (std::size_t i = 1; i < count(); ++i) {
+      const double aligned = kAligned * line(i).size;
+      ends += std::abs(line(i).right - line(i - 1).right) < aligned;
+      begins += std::abs(line(i).left - line(i - 1).left) < aligned;
+    }
+    return count() > 2 && ends * 5 >= (count() - 1) * 4 && begins * 4 < count();
   }
 
   // Long titles leave no room for dots, but their numbers stand below the others.
@@ -169,6 +181,8 @@ class ParaFinder {
     if (above.fixed && next.fixed) return false;
     if (above.leader) return true;
     if (above.bold != next.bold && !above.hyphen && !full) return true;
+    if (setRight_)
+      return !next.lower && above.left - galley_->box.left > above.blank + next.firstWord + kAligned * above.size;
     if (endsEarly(first, at)) return true;
     const bool hangs =
         at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
@@ -228,7 +242,9 @@ class ParaFinder {
     }
     const double aligned = kAligned * head.size;
     const bool evenLeft = most - least<aligned, evenRight = lines> 1 && right - shortest < aligned;
-    if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own
+    if (setRight_)
+      props.align = DKTLAlign::Right;
+    else if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
     else if (evenRight && (lines > 2 || edge_ - right < aligned))
       props.align = DKTLAlign::Justify;
@@ -262,6 +278,7 @@ class ParaFinder {
   std::vector<Ink> inks_;  ///< what each frame covers
   VNKGalley* galley_ = nullptr;
   double edge_ = 0;
+  bool setRight_ = false;  ///< the frame's lines are
 };
 
 }  // namespace

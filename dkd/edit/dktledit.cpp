@@ -158,9 +158,12 @@ class Edit {
     return c;
   }
 
-  // As wide as the gaps between words that the text has already.
+  // As wide as the gaps between words that the text has already, or as its letters where they are all alike.
   double gapOf(const DKTLChar& model) const {
-    const DKFont* font = story_.styles[model.style].font;
+    const DKTLStyle& style = story_.styles[model.style];
+    const DKFont* font = style.font;
+    if (dkFontIsFixedPitch(font) && model.advance > 0)
+      return -1000 * static_cast<double>(model.advance) / dkTLStyleUnit(style);
     for (const DKTLChar& c : story_.chars) {
       if (c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font)
         return c.adjust;

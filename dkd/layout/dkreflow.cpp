@@ -171,6 +171,7 @@ class Reflow {
         break;
       }
     }
+    if (x >= right) x = galley.box.left;  // somebody made the frame narrower than the indent
     return {x, right - x, number};
   }
 
