@@ -456,7 +456,10 @@ class Reflow {
   double dropOf(std::size_t line) const {
     const std::size_t para = dkTLParaOf(story_, story_.lines[line].first);
     const bool first = story_.lines[line].flags & DKTL_LINE_FIRST;
-    return leadingOf(para) + (first && para > 0 ? story_.paras[para - 1].props.spaceAfter : 0);
+    double leading = leadingOf(para);
+    const double size = story_.paras[para].resized ? dkTLParaGetSize(story_, static_cast<std::uint32_t>(para)) : 0;
+    if (size > 0) leading *= static_cast<double>(story_.lines[line].size) / size;
+    return leading + (first && para > 0 ? story_.paras[para - 1].props.spaceAfter : 0);
   }
 
   void moveTo(std::size_t line, std::uint32_t galley, double y) {

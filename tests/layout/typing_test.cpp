@@ -69,6 +69,19 @@ TEST(Typing, UnderlinesGoWithTheirWords) {
   EXPECT_EQ(page.Colour(90, 40.5), "FF0000");
 }
 
+TEST(Typing, SignsThatNobodyCanReadGoWithTheirWords) {
+  // The large brackets of formulas, behind "lazy" in the second line.
+  FlowingPage page(kText, {}, "", "BT /F 10 Tf 40 76 Td (\\001) Tj ET");
+  const auto* sign = static_cast<DKText*>(page.root()->last);
+  while (sign->kind != DKVisualKind::Text) sign = static_cast<DKText*>(sign->prev);
+  const double before = sign->matrix.e;
+  page.Type(u"jumps over the", u" very");
+  EXPECT_NEAR(sign->matrix.f, 76, 0.01);
+  EXPECT_GT(sign->matrix.e, before + 10);
+  page.Delete(u" very", 5);
+  EXPECT_NEAR(sign->matrix.e, before, 0.01);
+}
+
 TEST(Typing, TextLeavesAClipThatWasMadeForItsLine) {
   FlowingPage page({"Short\n"}, {}, "q 18 84 40 14 re W n ", " Q");
   page.Type(u"Short", u" but growing");
