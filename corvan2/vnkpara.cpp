@@ -179,7 +179,7 @@ class ParaFinder {
     if (std::abs(above.size - next.size) > 0.08 * size) return true;
     if (above.base - next.base > kMoreSpace * around_.Leading(size)) return true;
     if (above.fixed && next.fixed) return false;
-    if (above.leader) return true;
+    if (above.leader || above.endsAtEdge || next.endsAtEdge) return true;
     if (above.bold != next.bold && !above.hyphen && !full) return true;
     if (setRight_)
       return !next.lower && above.left - galley_->box.left > above.blank + next.firstWord + kAligned * above.size;
@@ -227,11 +227,13 @@ class ParaFinder {
     const VNKLine& head = line(para.first);
     const std::size_t lines = para.end - para.first;
     DKTLParaProps& props = para.props;
-    double left = lines > 1 ? line(para.first + 1).left : head.textLeft, right = head.right;
+    double left = lines > 1 ? line(para.first + 1).left : head.endsAtEdge ? head.left : head.textLeft;
+    double right = head.right;
     double least = head.left, most = head.left, shortest = head.right;
     for (std::size_t i = para.first; i < para.end; ++i) {
       const VNKLine& each = line(i);
       props.keepLines |= each.fixed && lines > 1;
+      if (each.endsAtEdge) props.tabs = {{each.right - galley_->box.left, DKTLTabKind::End}};
       right = std::max(right, each.right);
       if (i + 1 < para.end) shortest = std::min(shortest, each.right);
       if (i > para.first) {

@@ -16,6 +16,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
@@ -253,6 +254,8 @@ class Formatter {
     touch();
     noteSizes();
     apply();
+    // Letters that join have codes of their own in each font.
+    if (format_.font || format_.bold || format_.italic) dkTLJoinLetters(story_, first_, end_);
     if (const int error = flow()) return error;
     return openLigatures(range);
   }

@@ -82,8 +82,15 @@ bool sameShown(const DKTLChar& a, const DKTLChar& b) {
 // Whether lines of two paragraphs have the same room.
 bool sameEdges(const DKTLParaProps& a, const DKTLParaProps& b) {
   const auto same = [](double one, double other) { return std::fabs(one - other) < kSameWidth; };
+  const auto sameTabs = [&] {
+    if (!a.tabs || !b.tabs) return a.tabs == b.tabs;
+    return std::equal(a.tabs->begin(), a.tabs->end(), b.tabs->begin(), b.tabs->end(),
+                      [&](const DKTLTab& one, const DKTLTab& other) {
+                        return one.kind == other.kind && one.leader == other.leader && same(one.at, other.at);
+                      });
+  };
   return a.align == b.align && a.lastLine == b.lastLine && same(a.start, b.start) && same(a.first, b.first) &&
-         same(a.end, b.end) && a.tabs == b.tabs;
+         same(a.end, b.end) && sameTabs();
 }
 
 }  // namespace

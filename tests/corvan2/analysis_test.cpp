@@ -80,6 +80,24 @@ TEST(Analysis, LinesThatEndBelowEachOtherAreSetRight) {
   EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Right);
 }
 
+TEST(Analysis, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {
+  const std::string line = "(these lines are as long as all of the others here and there) Tj T* ";
+  const EditedPage edited(pageWith("6 TL 10 90 Td " + line + line + line + line +
+                                   "(entry) Tj 114.23 0 Td ([kind]) Tj -114.23 -6 Td (another line) Tj"));
+  EXPECT_NE(read(edited.page()).find("|entry\t[kind]|another line#"), std::string::npos) << read(edited.page());
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLStory& story = *stories[0];
+  const std::uint32_t entry = story.paras[story.paras.size() - 3].end;
+  const auto endOfKind = [&] {
+    return dkTLGetCaret(story, {story.paras[story.paras.size() - 2].end - 1, true}).foot.x;
+  };
+  EXPECT_NEAR(endOfKind(), 136.18, 0.1);
+  DKTLSelection at{&story, entry + 5, entry + 5};
+  ASSERT_EQ(dkTLInsertText(at, u" of more"), 0);
+  EXPECT_NEAR(endOfKind(), 136.18, 0.1);
+}
+
 TEST(Analysis, TextFlowsFromColumnToColumn) {
   // One operator shows lines of both columns, as some files have it.
   const EditedPage edited(

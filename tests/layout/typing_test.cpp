@@ -50,6 +50,17 @@ TEST(Typing, ParagraphsArePartedAndJoined) {
             "88 The quick brown fox jumps over the|76 lazy dog and sleeps.Another|64 paragraph stands here.|");
 }
 
+TEST(Typing, ThePartsOfAParagraphStandAsOthersDo) {
+  FlowingPage page({"One.\n", "Two.\n", "Title.\n"}, {.leading = 12});
+  page.story.paras[1].props.spaceAfter = 20;  // before the title
+  page.story.paras[2].props.leading = 18;
+  page.Type(u"Tw", u"\n");
+  EXPECT_EQ(page.Lines(), "88 One.|76 Tw|64 o.|52 Title.|");
+  page.Delete(u"Tw\n", 1);
+  EXPECT_EQ(page.Lines(), "88 One.|76 Two.|64 Title.|");
+  EXPECT_EQ(page.story.paras[1].props.spaceAfter, 20);
+}
+
 TEST(Typing, HyphensThatOnlyPartedAWordVanish) {
   FlowingPage page({"The quick brown fox will now con-", "duct the music of the lazy dog.\n"});
   page.Type(u"quick", u" red");

@@ -210,6 +210,7 @@ void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path
   dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_.get(), "NoSystemFonts");
   if (how != Load::Again) {
     undo_.clear();
+    prepared_.reset();
     redo_.clear();
     handOff_.clear();
     history_ = {};
@@ -241,6 +242,7 @@ void CTalvekSevoDoc::OnCloseDocument() {
   doc_.reset();
   path_.clear();
   undo_.clear();
+  prepared_.reset();
   redo_.clear();
   history_ = {};
   Q_EMIT ContentClosed();
@@ -254,6 +256,7 @@ bool CTalvekSevoDoc::Revert() {
     return false;
   }
   undo_.clear();
+  prepared_.reset();
   redo_.clear();
   takeContent(std::move(doc), path_, Load::Again);
   return true;
