@@ -202,9 +202,11 @@ class LineFinder {
 
   // A word or two at the edge that long lines show: what an entry is, or the number of a formula.
   bool isSetAgainstEdge(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) {
-    if (right.left - left.right < kSureTab * right.size ||
-        right.right - right.left > kShort * (right.right - left.left))
-      return false;
+    const double gap = right.left - left.right;
+    if (gap < kSureTab * right.size || right.right - right.left > kShort * (right.right - left.left)) return false;
+    // In a line that was justified hard all gaps are wide, those between sentences most.
+    for (std::size_t i = 1; i < left.words.size(); ++i)
+      if (3 * (word(left.words[i]).left - word(left.words[i - 1]).right) > gap) return false;
     if (long_.empty()) {
       for (const VNKLine& line : page_.lines)
         if (!line.words.empty() && line.right - line.left > kLong * line.size) long_.push_back(&line);
