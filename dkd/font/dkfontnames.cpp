@@ -182,8 +182,12 @@ std::string dkFontNameKey(std::string_view name) {
   return vnkStrLower(dkFontGetFamilyAndStyle(name).name);
 }
 
+// Latin Modern has a short name in its files.
 std::string dkFontFamilyKey(std::string_view name) {
-  return vnkStrLower(dkFontGetFamilyAndStyle(name).family);
+  std::string key = vnkStrLower(dkFontGetFamilyAndStyle(name).family);
+  for (const std::string_view kind : {"roman", "sans", "mono"})
+    if (key.starts_with("lm") && key.substr(2) == kind) return "latinmodern" + std::string(kind);
+  return key;
 }
 
 DKFontStyle dkFontGetStyleCode(std::string_view raw) {

@@ -492,8 +492,9 @@ class Reflow {
     for (;;) {
       const Range own = linesOf(number), next = linesOf(number + 1);
       if (own.first == own.end || next.first == next.end) return;
-      const double y = lines()[own.end - 1].y - dropOf(next.first);
+      double y = lines()[own.end - 1].y - dropOf(next.first);
       if (y < galley.filled - kSpare) return;
+      if (y < galley.filled + kSpare) y = galley.filled;  // it stood there
       moveTo(next.first, number, y);
       if (next.first + 1 < next.end)
         shiftBelow(next.first + 1, story_.galleys[number + 1].top - lines()[next.first + 1].y, number + 1);
