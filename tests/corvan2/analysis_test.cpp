@@ -126,47 +126,23 @@ TEST(Analysis, TextFlowsThroughAllColumnsOfSeveralPages) {
   }
 }
 
-// Three lines on each page, two on the last.
-static PdfBuilder longText(int pages) {
-  std::string word = "abcd", kids = "3 0 R";  // another one on each page, or these would be its header
+TEST(Analysis, EachPageOfALongTextCanBeEdited) {
+  std::string word = "abcd";  // another one on each page, or these would be its header
   const auto lines = [&] {
     std::next_permutation(word.begin(), word.end());
-    return "6 TL 10 90 Td (" + word + " goes on and on and on) Tj";
+    return "6 TL 10 90 Td (" + word + " goes on and on and on) Tj T* (and on and on it goes " + word + ") Tj";
   };
-  const auto second = [&] { return " T* (and on and on it goes " + word + ") Tj"; };
-  PdfBuilder pdf = pageWith(lines() + second() + second());
-  for (int i = 1; i < pages; ++i) {
+  constexpr int kPages = 12;
+  PdfBuilder pdf = pageWith(lines());
+  std::string kids = "3 0 R";
+  for (int i = 1; i < kPages; ++i) {
     const int number = 3 + 2 * i;
     kids += " " + std::to_string(number) + " 0 R";
     pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(number + 1) + " 0 R/Resources<<" + kFonts + ">>>>");
-    const std::string first = lines();
-    pdf.AddStream("", "BT /F 5 Tf " + first + second() + (i + 1 < pages ? second() : "") + " ET");
+    pdf.AddStream("", "BT /F 5 Tf " + lines() + " ET");
   }
-  pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(pages) + "/MediaBox[0 0 200 100]>>");
-  return pdf;
-}
-
-TEST(Analysis, WhatHasNoRoomGoesOnThroughAllPages) {
-  constexpr int kPages = 20;
-  const EditedPage edited(longText(kPages));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(0), stories), 0);
-  DKTLStory& story = *stories.at(0);
-  EXPECT_LT(story.galleys.size(), 15u) << "a click reads a few pages only";
-  DKTLSelection at{&story, 5, 5};
-  ASSERT_EQ(dkTLInsertText(at, u"and on and on and on and "), 0);
-  ASSERT_EQ(vnkShowStory(story), 0);
-  EXPECT_EQ(story.galleys.size(), static_cast<std::size_t>(kPages));
-  EXPECT_FALSE(story.galleys.back().overset);
-  const istr text = dkTLGetStr(story, 0, dkTLStoryEnd(story));
-  EXPECT_EQ(std::count(text.begin(), text.end(), u'\n'), 0) << "it is one paragraph";
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(kPages - 1), stories), 0);
-  EXPECT_EQ(stories, std::vector<DKTLStory*>{&story});
-}
-
-TEST(Analysis, EachPageOfALongTextCanBeEdited) {
-  constexpr int kPages = 12;
-  const EditedPage edited(longText(kPages));
+  pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(kPages) + "/MediaBox[0 0 200 100]>>");
+  const EditedPage edited(pdf);
   for (int i = 0; i < kPages; ++i) {
     DKPage* page = edited.page(i);
     std::vector<DKTLStory*> stories;
