@@ -4,7 +4,6 @@
 #include <deque>
 #include <map>
 #include <memory>
-#include <optional>
 #include <set>
 #include <unordered_map>
 #include <utility>
@@ -13,20 +12,16 @@
 #include "corvan2/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dknewtext.h"
-#include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkgalleylinks.h"
-#include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/ichartype.h"
-#include "global/vnkerror.h"
 
 namespace {
 
-// In ems at the foot of a page that is full: a title and the first lines of its text stay together.
-constexpr double kLineLeft = 6;
-constexpr double kNotes = 0.95;  // times the size of the text that they belong to
-constexpr int kMostPages = 8;    // in each direction that the paragraphs of a story are followed
+constexpr double kLineLeft = 1.5;  // ems at the foot of a page that is full
+constexpr double kNotes = 0.95;    // times the size of the text that they belong to
+constexpr int kMostPages = 8;      // in each direction that the paragraphs of a story are followed
 
 // The stories of a document. One that runs over several pages belongs to each of them.
 struct Stories {
@@ -36,13 +31,6 @@ struct Stories {
     std::vector<std::shared_ptr<DKTLStory>> stories;
   };
   std::map<DKRef, OfPage> pages;
-  /// Where text goes on behind a story that got no more pages.
-  struct Next {
-    DKRef page;
-    bool para = false;    ///< its last paragraph does
-    bool hyphen = false;  ///< and its last word
-  };
-  std::vector<std::pair<std::weak_ptr<const DKTLStory>, Next>> next;
 };
 
 // A frame on its page.
@@ -123,18 +111,6 @@ class StoryFinder {
     return 0;
   }
 
-  // The text that begins with the main frame of the page, as if nothing stood before it.
-  int RunFromHere(DKTLStory& story, std::optional<Stories::Next>& next) {
-    const auto page = analysed(page_);
-    const int main = vnkPageMainGalley(*page, false);
-    if (main < 0) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "There is no text");
-    const Part first{page, static_cast<std::uint32_t>(main)};
-    Chain chain = columnsAround(first).second;
-    chain.push_front(first);
-    next = follow(chain);
-    return make(chain, story);
-  }
-
  private:
   std::shared_ptr<const VNKPage> analysed(DKPage* page) {
     std::shared_ptr<const VNKPage>& result = analysed_[page];
@@ -144,9 +120,8 @@ class StoryFinder {
 
   int addNew(Chain chain) {
     if (chain.empty()) return 0;
-    followBack(chain);
+    follow(chain);
     stories_.push_back(std::make_shared<DKTLStory>());
-    if (const std::optional<Stories::Next> next = follow(chain)) known_.next.emplace_back(stories_.back(), *next);
     return make(chain, *stories_.back());
   }
 
@@ -182,31 +157,22 @@ class StoryFinder {
     return false;
   }
 
-  // Paragraphs that began on a page before.
-  void followBack(Chain& chain) {
+  // Paragraphs that began on a page before, and text that goes on behind.
+  void follow(Chain& chain) {
     const int index = dkDocFindPage(doc_, page_->ref);
+    if (index < 0) return;
     for (int i = index; i > 0 && i > index - kMostPages; --i) {
       const Part& first = chain.front();
       if (static_cast<int>(first.galley) != vnkPageMainGalley(*first.page, false)) break;
       const auto before = analysed(dkDocGetPage(doc_, i - 1));
       if (!addBefore(chain, before)) break;
     }
-  }
-  // Text that goes on behind. Returns where it does so beyond the last page that it got.
-  std::optional<Stories::Next> follow(Chain& chain) {
-    const int index = dkDocFindPage(doc_, page_->ref);
-    for (int i = index; index >= 0 && i + 1 < dkDocGetPageCount(doc_); ++i) {
-      const Part last = chain.back();
+    for (int i = index; i + 1 < dkDocGetPageCount(doc_) && i < index + kMostPages; ++i) {
+      const Part& last = chain.back();
       if (static_cast<int>(last.galley) != vnkPageMainGalley(*last.page, true)) break;
       const auto next = analysed(dkDocGetPage(doc_, i + 1));
-      const std::size_t count = chain.size();
       if (!addBehind(chain, next)) break;
-      if (i < index + kMostPages) continue;
-      const bool para = chain[count].continues;
-      chain.resize(count, last);
-      return Stories::Next{next->page->ref, para, para && last.page->lines[last.get().lines.back()].hyphen};
     }
-    return {};
   }
   bool addBefore(Chain& chain, const std::shared_ptr<const VNKPage>& before) {
     const int galley = vnkPageMainGalley(*before, true);
@@ -305,30 +271,6 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
   }
   for (const auto& story : known.pages[page->ref].stories) stories.push_back(story.get());
   return 0;
-}
-
-bool vnkStoryGoOn(DKTLStory& story) {
-  const VNKErrorGuard guard;
-  DKDoc* doc = story.pages.front().page->doc;
-  Stories& known = dkDocCache<Stories>(doc);
-  std::erase_if(known.next, [](const auto& each) { return each.first.expired(); });
-  const auto found = std::find_if(known.next.begin(), known.next.end(),
-                                  [&story](const auto& each) { return each.first.lock().get() == &story; });
-  if (found == known.next.end()) return false;
-  const auto [self, next] = *found;
-  known.next.erase(found);
-  const int index = dkDocFindPage(doc, next.page);
-  DKTLStory rest;
-  std::optional<Stories::Next> behind;
-  if (index < 0 || StoryFinder(dkDocGetPage(doc, index)).RunFromHere(rest, behind)) return false;
-  // Others that were made of these pages would show the same text.
-  for (const DKTLPageSeen& seen : rest.pages) known.pages.erase(seen.page->ref);
-  const std::uint32_t end = dkTLStoryEnd(story);
-  if (dkTLLinkGalleys(story, rest)) return false;
-  if (behind) known.next.emplace_back(self, *behind);
-  if (!next.para) return true;
-  DKTLSelection parted{&story, next.hyphen ? end - 1 : end, end + 1};
-  return !(next.hyphen ? dkTLSelectionDelete(parted) : dkTLInsertText(parted, u" "));
 }
 
 VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) {

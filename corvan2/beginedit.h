@@ -10,10 +10,6 @@
 /// one of their pages changes otherwise or leaves memory. Changes no object. Returns 0 or an error code.
 int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories);
 
-/// Stories have a few pages of a long text only. Gives this one the next pages, for what has no room in it; false when
-/// the text doesn't go on.
-bool vnkStoryGoOn(DKTLStory& story);
-
 /// Within its block one story changes pages, or a new one comes: all others that are known still hold afterwards,
 /// unless they had objects in common with it.
 class VNKOtherStories {

@@ -176,8 +176,6 @@ class Room {
 }  // namespace
 
 int vnkShowStory(DKTLStory& story) {
-  while (story.galleys.back().overset && vnkStoryGoOn(story)) {
-  }
   const VNKOtherStories others(story.pages.front().page->doc, &story);
   return Room(story).Run();
 }
