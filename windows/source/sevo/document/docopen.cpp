@@ -216,6 +216,7 @@ void CTalvekSevoDoc::takeContent(std::shared_ptr<DKDoc> doc, const QString& path
   dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_.get(), "NoSystemFonts");
   if (how != Load::Again) {
     undo_.clear();
+    prepared_.reset();
     redo_.clear();
     handOff_.clear();
     history_ = {};
@@ -249,6 +250,7 @@ void CTalvekSevoDoc::OnCloseDocument() {
   portfolio_.reset();
   path_.clear();
   undo_.clear();
+  prepared_.reset();
   redo_.clear();
   history_ = {};
   Q_EMIT ContentClosed();
@@ -262,6 +264,7 @@ bool CTalvekSevoDoc::Revert() {
     return false;
   }
   undo_.clear();
+  prepared_.reset();
   redo_.clear();
   const int shown = GetPortfolioItem();
   takeContent(std::move(doc), path_, portfolio_ ? Load::Opened : Load::Again);
