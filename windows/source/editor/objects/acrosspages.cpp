@@ -4,6 +4,7 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
@@ -82,8 +83,12 @@ void AcrossPages::OnAcross(int id) {
   DKDoc* doc = GetActiveDKDoc();
   CDuplicateAcrossPagesDialog dialog(deletes, dkDocGetPageCount(doc), frame_.GetPageSelection(), &frame_);
   if (dialog.DoModal() != QDialog::Accepted || !confirmPlaces(dialog.pages, deletes)) return;
+  // Headers are locked where they lie, and are known by what they are.
+  std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  const auto isHeader = [](const DKVisual* each) { return dkVisIsPlaced(each, DKPlaced::Header); };
+  const bool headers = deletes && std::erase_if(objects, isHeader) > 0;
   DKAcrossPages across;
-  if (across.Begin(tool_.page(), tool_.GetSelectedInOrder(), dialog.GetWhat()))
+  if (across.Begin(tool_.page(), objects, dialog.GetWhat()))
     return showErrorMessage(translated("The objects could not be copied."));
   const int source = tool_.GetKeptPage();
   const bool goes = deletes && std::find(dialog.pages.begin(), dialog.pages.end(), source) != dialog.pages.end();
@@ -91,6 +96,9 @@ void AcrossPages::OnAcross(int id) {
   int unread = 0;
   const auto change = [&] {
     CProgressDialog progress(translated(deletes ? "Delete Across Pages" : "Clone Across Pages"), &frame_);
+    int count = 0;
+    if (const int error = headers ? dkDocRemovePlaced(doc, DKPlaced::Header, count, &dialog.pages) : 0) return error;
+    if (objects.empty()) return 0;
     for (const int index : dialog.pages) {
       const int error = across.Apply(dkDocGetPage(doc, index));
       if (error == VNK_PARSING)
@@ -103,7 +111,8 @@ void AcrossPages::OnAcross(int id) {
     vnkErrorClear();
     return 0;
   };
-  const DocChange what{DocChange::Look | DocChange::Text, dialog.pages.front(), dialog.pages.back()};
+  const DocChange what{headers ? DocChange::PageList : DocChange::Look | DocChange::Text, dialog.pages.front(),
+                       dialog.pages.back()};
   frame_.GetActiveDocument().Edit(deletes ? "Delete Across Pages" : "Clone Across Pages", DK_PERM_MODIFY, what, change,
                                   "The objects could not be changed.");
   if (unread)
