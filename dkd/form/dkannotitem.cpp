@@ -17,6 +17,10 @@ namespace {
 const DKName kInk = dkNameCreate("Ink"), kInkList = dkNameCreate("InkList"), kLine = dkNameCreate("Line");
 const DKName kCircle = dkNameCreate("Circle"), kSubj = dkNameCreate("Subj"), kOpen = dkNameCreate("Open");
 
+// Of new text boxes.
+constexpr char kTextFont[] = "Helv";
+constexpr double kTextSize = 12;
+
 DKObj coordinate(double value) {
   return DKObj(std::round(value * 1000) / 1000);
 }
@@ -45,7 +49,22 @@ void putStrokes(DKDict* annot, DKName subtype, const std::vector<std::vector<Poi
   dkDictPut(annot, kInkList, DKObj(list));
 }
 
-Rect placeOf(const DKNewComment& comment) {
+// A text box is as high as it is drawn, or as its text needs.
+Rect textBoxRect(const DKPage* page, const DKNewComment& comment) {
+  DKMatrix toPage;
+  Rect shown = dkRectTransform(comment.rect, dkPageGetMatrix(page));
+  if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return comment.rect;
+  DKBoxText how;
+  how.style = {kTextFont, kTextSize};
+  how.several = true;
+  how.border = comment.lineWidth;
+  const std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(page->doc, comment.contents, how, shown);
+  if (!places.empty()) shown.bottom = std::min(shown.bottom, places.back().foot.y - std::max(2 * how.border, 2.0));
+  return dkRectTransform(shown, toPage);
+}
+
+Rect placeOf(const DKPage* page, const DKNewComment& comment) {
+  if (comment.subtype == DKN.FreeText) return textBoxRect(page, comment);
   if (comment.subtype != DKN.Text) return comment.rect;
   const DKNoteIcon& icon = dkNoteIconFind(comment.name);
   const Rect& rect = comment.rect;
@@ -118,7 +137,8 @@ bool dkAnnotItemHitTest(const DKPage* page, const DKDict* annot, Point point, do
 // ---- Making and deleting
 
 DKDict* dkAnnotItemNew(DKPage* page, const DKNewComment& comment) {
-  DKDict* annot = dkAnnotCreate(page, placeOf(comment), comment.subtype, comment.popup ? &*comment.popup : nullptr);
+  DKDict* annot =
+      dkAnnotCreate(page, placeOf(page, comment), comment.subtype, comment.popup ? &*comment.popup : nullptr);
   if (!annot) return nullptr;
   dkDictPut(annot, DKN.P, DKObj::Ref(page->ref));
   if (!comment.quads.empty()) putQuads(annot, comment.quads);
@@ -206,8 +226,8 @@ void dkAnnotSetTextStyle(DKDict* annot, const DKRGB& colour) {
   DKLookContent operands;
   operands.Add({colour.r, colour.g, colour.b}, "rg");
   style.colour = operands.content.substr(0, operands.content.size() - 1);
-  if (style.font.empty()) style.font = "Helv";
-  if (style.size <= 0) style.size = 12;
+  if (style.font.empty()) style.font = kTextFont;
+  if (style.size <= 0) style.size = kTextSize;
   dkDictPut(annot, DKN.DA, DKObj(dkStringCreate(*annot->pool, dkTextStyleWrite(style))));
 }
 
