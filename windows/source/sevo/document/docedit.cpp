@@ -114,8 +114,15 @@ void CTalvekSevoDoc::Redo() {
   goBack(redo_, undo_);
 }
 
+// What it did was before the eyes of the user, who may be elsewhere by now.
+void CTalvekSevoDoc::ForgetUndoStep() {
+  const std::size_t steps = undo_.size();
+  goBack(undo_, redo_, false);
+  if (undo_.size() < steps) redo_.clear();
+}
+
 // The document as it is now becomes a step of the other list.
-void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to) {
+void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to, bool goesThere) {
   if ((leaveEditingState && !leaveEditingState()) || from.empty()) return;
   noteState(to, from.back().name, from.back().what);
   const UndoStep step = std::move(from.back());
@@ -133,6 +140,6 @@ void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to
   DocChange what = step.what;
   if (step.selected.page == what.first) what.area |= areaOf(doc_.get(), step.selected);
   Q_EMIT Edited(what);
-  Q_EMIT WentBack(what);
+  if (goesThere) Q_EMIT WentBack(what);
   if (setSelection) setSelection(step.selected);
 }

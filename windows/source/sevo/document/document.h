@@ -87,6 +87,8 @@ class CTalvekSevoDoc : public QObject {
   QString GetRedoName() const { return redo_.empty() ? QString() : redo_.back().name; }
   void Undo();
   void Redo();
+  /// Undoes the last step where it stands: somebody has given it up, or it came to nothing. There is no Redo of it.
+  void ForgetUndoStep();
 
   /// Writes a copy for recovery when it is time; called when the window is idle.
   void CheckAutoSave();
@@ -158,7 +160,7 @@ class CTalvekSevoDoc : public QObject {
   };
   /// Of the shown document, unless it is of the portfolio.
   bool noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what, DKDoc* doc = nullptr);
-  void goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to);
+  void goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to, bool goesThere = true);
 
   struct Portfolio;
   DKDoc* wholeDoc() const;  ///< what the file holds: the shown document, or its portfolio
