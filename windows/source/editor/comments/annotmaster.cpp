@@ -157,21 +157,24 @@ Comment CAnnotMaster::Add(const char* name, int index, DKNewComment comment) {
   return added;
 }
 
-// The dialog shows a draft, which never gets into the document.
-void CAnnotMaster::AddTextBox(int index, const Rect& place) {
-  const CTalvekSevoView& view = frame_.GetSevoView();
-  DKDoc* doc = GetActiveDKDoc();
-  DKPage* page = dkDocGetPage(doc, index);
-  DKMatrix toPage;
-  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
-  const Style& style = GetStyle(DKN.FreeText);
+// What the dialog begins with; it never gets into the document.
+static DKDict* draftTextBox(DKDoc* doc, const CAnnotMaster::Style& style) {
+  const DKModifyLock lock(doc);
   DKDict* draft = dkDictCreate(doc, doc->pool);
   dkDictPut(draft, DKN.Subtype, DKObj(DKN.FreeText));
   dkDictSetText(draft, DKN.T, getUserName().toStdU16String());
   dkAnnotSetTextStyle(draft, style.colour);
   if (style.interior) dkAnnotSetColour(draft, *style.interior);
+  return draft;
+}
 
+void CAnnotMaster::AddTextBox(int index, const Rect& place) {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  DKMatrix toPage;
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
   const QRect object = view.PageRectToClient(index, {place.left, place.bottom, place.width(), place.height()});
+  const DKDict* draft = draftTextBox(GetActiveDKDoc(), GetStyle(DKN.FreeText));
   CommentDialog dialog(draft, QRect(view.viewport()->mapToGlobal(object.topLeft()), object.size()), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   const CommentProperties chosen = dialog.Get();
