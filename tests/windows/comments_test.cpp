@@ -410,7 +410,9 @@ TEST_F(Comments, ATipShowsWhatNoWindowDoes) {
   EXPECT_TRUE(tip(30).isEmpty());
   EXPECT_TRUE(tip(70).contains("Ada") && tip(70).contains("Why &lt;here&gt;?"));
   ASSERT_TRUE(run(3155));
+  click(at(50, 20));
   QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 20));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(50, 20));
   ASSERT_TRUE(note());
   EXPECT_TRUE(tip(70).isEmpty());
 }
