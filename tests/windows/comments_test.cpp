@@ -405,14 +405,14 @@ TEST_F(Comments, TextIsHighlightedInTheCommentingMode) {
 }
 
 TEST_F(Comments, ATipShowsWhatNoWindowDoes) {
-  openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/Rect[50 10 90 40]/Contents(Why <here>?)/T(Ada)>>");
+  openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/IC[1 1 0]/Rect[50 10 90 40]/Contents(Why <here>?)/T(Ada)>>");
   const auto tip = [&](double x) { return view().GetItems().GetTip(at(x, 20)); };
   EXPECT_TRUE(tip(30).isEmpty());
   EXPECT_TRUE(tip(70).contains("Ada") && tip(70).contains("Why &lt;here&gt;?"));
   ASSERT_TRUE(run(3155));
-  click(at(50, 20));
-  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 20));
-  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(50, 20));
+  click(at(70, 25));
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(70, 25));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(70, 25));
   ASSERT_TRUE(note());
   EXPECT_TRUE(tip(70).isEmpty());
 }

@@ -30,7 +30,7 @@ DKPage* pageOf(const Comment& comment) {
 
 CAnnotMaster::CAnnotMaster(CMainFrame& frame) : QObject(&frame), frame_(frame) {
   styles_[DKN.Text] = {{1, 1, 0}};
-  styles_[DKN.FreeText] = {{0, 0, 0}};
+  styles_[DKN.FreeText] = {{0, 0, 0}, DKRGB{1, 1, 1}};  // readable wherever it stands
   const auto percent = [](const char* key, int otherwise) {
     return static_cast<float>(profile().value(QStringLiteral("Highlight/") + key, otherwise).toInt()) / 100;
   };
