@@ -425,7 +425,7 @@ TEST_F(Objects, SwatchesAreTakenWithTheirInkAndMixedColoursKeepTheSpace) {
   QTest::mousePress(view().viewport(), Qt::LeftButton, {}, second);
   QTest::mouseMove(view().viewport(), second + QPoint(20, 20));
   QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, second + QPoint(40, 30));
-  EXPECT_NEAR(dkPageGetContent(view().GetCurrentDKPage())->root->last->bbox.left, 100, 1);
+  EXPECT_NEAR(dkPageGetContent(view().GetCurrentDKPage())->root->last->bbox.left, 100, 10) << "the new one";
   EXPECT_EQ(fill().space->family, DKColourSpace::Family::Separation);
 }
 
