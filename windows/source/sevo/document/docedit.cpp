@@ -114,32 +114,41 @@ void CTalvekSevoDoc::Redo() {
   goBack(redo_, undo_);
 }
 
-// What it did was before the eyes of the user, who may be elsewhere by now.
-void CTalvekSevoDoc::ForgetUndoStep() {
-  const std::size_t steps = undo_.size();
-  goBack(undo_, redo_, false);
-  if (undo_.size() < steps) redo_.clear();
-}
-
-// The document as it is now becomes a step of the other list.
-void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to, bool goesThere) {
-  if ((leaveEditingState && !leaveEditingState()) || from.empty()) return;
-  noteState(to, from.back().name, from.back().what);
-  const UndoStep step = std::move(from.back());
-  from.pop_back();
+// False when the document of that time can't be had.
+bool CTalvekSevoDoc::restore(const UndoStep& step) {
   std::unique_ptr<DKDoc> before = step.states->Take();
-  if (!before) {
-    to.clear();
-    return showErrorMessage(translated("The last change could not be undone."));
-  }
+  if (!before) return false;
   before->path = doc_->path;
   if (step.modified) dkDocSetModified(before.get());
   dkDocSetHiddenObjects(before.get(), step.hidden);
   dkDocPassAutosave(doc_.get(), before.get());
   takeContent(std::move(before), path_, Load::Again);
+  return true;
+}
+
+// The document as it is now becomes a step of the other list.
+void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to) {
+  if ((leaveEditingState && !leaveEditingState()) || from.empty()) return;
+  noteState(to, from.back().name, from.back().what);
+  const UndoStep step = std::move(from.back());
+  from.pop_back();
+  if (!restore(step)) {
+    to.clear();
+    return showErrorMessage(translated("The last change could not be undone."));
+  }
   DocChange what = step.what;
   if (step.selected.page == what.first) what.area |= areaOf(doc_.get(), step.selected);
   Q_EMIT Edited(what);
-  if (goesThere) Q_EMIT WentBack(what);
+  Q_EMIT WentBack(what);
+  if (setSelection) setSelection(step.selected);
+}
+
+// What it did was before the eyes of the user, who may be elsewhere by now.
+void CTalvekSevoDoc::ForgetUndoStep() {
+  if ((leaveEditingState && !leaveEditingState()) || undo_.empty()) return;
+  const UndoStep step = std::move(undo_.back());
+  undo_.pop_back();
+  if (!restore(step)) return showErrorMessage(translated("The last change could not be undone."));
+  Q_EMIT Edited(step.what);
   if (setSelection) setSelection(step.selected);
 }

@@ -160,7 +160,8 @@ class CTalvekSevoDoc : public QObject {
   };
   /// Of the shown document, unless it is of the portfolio.
   bool noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what, DKDoc* doc = nullptr);
-  void goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to, bool goesThere = true);
+  bool restore(const UndoStep& step);
+  void goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to);
 
   struct Portfolio;
   DKDoc* wholeDoc() const;  ///< what the file holds: the shown document, or its portfolio
