@@ -17,10 +17,6 @@ namespace {
 const DKName kInk = dkNameCreate("Ink"), kInkList = dkNameCreate("InkList"), kLine = dkNameCreate("Line");
 const DKName kCircle = dkNameCreate("Circle"), kSubj = dkNameCreate("Subj"), kOpen = dkNameCreate("Open");
 
-// Of new text boxes.
-constexpr char kTextFont[] = "Helv";
-constexpr double kTextSize = 12;
-
 DKObj coordinate(double value) {
   return DKObj(std::round(value * 1000) / 1000);
 }
@@ -50,12 +46,12 @@ void putStrokes(DKDict* annot, DKName subtype, const std::vector<std::vector<Poi
 }
 
 // A text box is as high as it is drawn, or as its text needs.
-Rect textBoxRect(const DKPage* page, const DKNewComment& comment) {
+Rect textBoxRect(const DKPage* page, const DKNewComment& comment, const DKTextStyle& style) {
   DKMatrix toPage;
   Rect shown = dkRectTransform(comment.rect, dkPageGetMatrix(page));
   if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return comment.rect;
   DKBoxText how;
-  how.style = {kTextFont, kTextSize};
+  how.style = style;
   how.several = true;
   how.border = comment.lineWidth;
   const std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(page->doc, comment.contents, how, shown);
@@ -63,8 +59,7 @@ Rect textBoxRect(const DKPage* page, const DKNewComment& comment) {
   return dkRectTransform(shown, toPage);
 }
 
-Rect placeOf(const DKPage* page, const DKNewComment& comment) {
-  if (comment.subtype == DKN.FreeText) return textBoxRect(page, comment);
+Rect placeOf(const DKNewComment& comment) {
   if (comment.subtype != DKN.Text) return comment.rect;
   const DKNoteIcon& icon = dkNoteIconFind(comment.name);
   const Rect& rect = comment.rect;
@@ -137,8 +132,7 @@ bool dkAnnotItemHitTest(const DKPage* page, const DKDict* annot, Point point, do
 // ---- Making and deleting
 
 DKDict* dkAnnotItemNew(DKPage* page, const DKNewComment& comment) {
-  DKDict* annot =
-      dkAnnotCreate(page, placeOf(page, comment), comment.subtype, comment.popup ? &*comment.popup : nullptr);
+  DKDict* annot = dkAnnotCreate(page, placeOf(comment), comment.subtype, comment.popup ? &*comment.popup : nullptr);
   if (!annot) return nullptr;
   dkDictPut(annot, DKN.P, DKObj::Ref(page->ref));
   if (!comment.quads.empty()) putQuads(annot, comment.quads);
@@ -146,6 +140,7 @@ DKDict* dkAnnotItemNew(DKPage* page, const DKNewComment& comment) {
   if (!comment.name.empty()) dkAnnotSetIconName(annot, comment.name);
   if (comment.subtype == DKN.FreeText) {
     dkAnnotSetTextStyle(annot, comment.colour);
+    dkAnnotSetRect(annot, textBoxRect(page, comment, dkTextStyleRead(dkDictGet(annot, DKN.DA).asString())));
     if (page->rotation != 0) dkDictPut(annot, DKN.Rotate, DKObj(90 * page->rotation));  // upright as it is shown
   } else if (comment.subtype != DKN.Stamp) {
     dkAnnotSetColour(annot, comment.colour);
@@ -226,8 +221,8 @@ void dkAnnotSetTextStyle(DKDict* annot, const DKRGB& colour) {
   DKLookContent operands;
   operands.Add({colour.r, colour.g, colour.b}, "rg");
   style.colour = operands.content.substr(0, operands.content.size() - 1);
-  if (style.font.empty()) style.font = kTextFont;
-  if (style.size <= 0) style.size = kTextSize;
+  if (style.font.empty()) style.font = "Helv";
+  if (style.size <= 0) style.size = 12;
   dkDictPut(annot, DKN.DA, DKObj(dkStringCreate(*annot->pool, dkTextStyleWrite(style))));
 }
 

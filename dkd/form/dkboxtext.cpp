@@ -13,7 +13,6 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/object/dknames.h"
-#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"
@@ -214,14 +213,6 @@ double chooseSize(const Letters& letters, const DKBoxText& how, double pitch, co
   return size;
 }
 
-double marginOf(const DKBoxText& how) {
-  return std::max(2 * how.border, 2.0);
-}
-
-Point roomIn(const Rect& box, const DKBoxText& how) {
-  return {std::max(box.width() - 2 * marginOf(how), 1.0), std::max(box.height() - 2 * marginOf(how), 1.0)};
-}
-
 /// A text in its box: each line with the point where its first letter stands.
 struct Layout {
   struct Row {
@@ -244,8 +235,8 @@ Layout layOut(DKDoc* doc, DKFont* font, istrview text, const DKBoxText& how, con
   Layout layout;
   layout.letters = lettersOf(doc, font, text.substr(0, kMostLetters), how.several);
   const LineMetrics line = lineOf(font);
-  const double margin = marginOf(how);
-  const Point room = roomIn(box, how);
+  const double margin = std::max(2 * how.border, 2.0);
+  const Point room{std::max(box.width() - 2 * margin, 1.0), std::max(box.height() - 2 * margin, 1.0)};
   const double size =
       how.style.size > 1 ? std::min(how.style.size, kLargest) : chooseSize(layout.letters, how, line.height, box, room);
   layout.size = size;
@@ -382,31 +373,6 @@ std::string DKLookContent::NameFont(DKFont* font, std::string_view wish) {
 double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how) {
   const Letters letters = lettersOf(doc, how.font, text, false);
   return widthOf(letters.data(), letters.data() + letters.size()) * how.style.size;
-}
-
-istr dkBoxTextInShownOrder(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box) {
-  DKFont* font = how.font ? how.font : dkTextStyleFindFont(doc, how.style);
-  istr shown;
-  for (std::size_t begin = 0; begin <= text.size();) {
-    const std::size_t end = std::min(text.find_first_of(u"\r\n", begin), text.size());
-    const istrview paragraph = text.substr(begin, end - begin);
-    const istr whole = istrToShow(paragraph);
-    if (whole == paragraph) {
-      shown += paragraph;
-    } else {
-      const Letters letters = lettersOf(doc, font, paragraph, true);
-      for (const Line& line : linesOf(letters, roomIn(box, how).x / how.style.size)) {
-        if (line.begin != letters.data()) shown += u'\n';
-        if (line.begin == line.end) continue;
-        const std::size_t first = line.begin->at;
-        const std::size_t last = line.end == letters.data() + letters.size() ? paragraph.size() : line.end->at;
-        shown += istrJoinArabic(istrToShow(paragraph.substr(first, last - first), whole));
-      }
-    }
-    if (end < text.size()) shown += u'\n';
-    begin = end + (text.substr(end, 2) == u"\r\n" ? 2 : 1);
-  }
-  return shown;
 }
 
 double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look) {

@@ -54,10 +54,6 @@ struct DKBoxText {
 /// How long a text is in one line, in letters of the style's size.
 double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how);
 
-/// A box sets letters from left to right, one after the other. Text with Arabic or Hebrew is broken into lines first,
-/// and these are put into the order in which they are shown.
-istr dkBoxTextInShownOrder(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box);
-
 /// Adds a text in a box. Gives the size of its letters, which matters where the style leaves it open.
 double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look);
 

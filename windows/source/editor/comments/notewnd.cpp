@@ -221,8 +221,8 @@ class NoteTips : public PageItemKind {
   }
   QString GetTip(const PageItem& item) const override {
     if (windows_.IsOpen({item.index, item.annot})) return {};
-    const QString text = MakeTip(toQt(dkAnnotGetContents(item.annot)));
-    const QString author = toQt(dkAnnotGetTitle(item.annot));
+    const QString text = MakeTip(QString::fromStdU16String(dkAnnotGetContents(item.annot)));
+    const QString author = QString::fromStdU16String(dkAnnotGetTitle(item.annot));
     if (text.isEmpty() || author.isEmpty()) return text;
     return QStringLiteral("<b>%1</b><br>").arg(author.toHtmlEscaped()) + text;
   }

@@ -78,27 +78,33 @@ bool AcrossPages::confirmPlaces(const std::vector<int>& pages, bool deletes) con
   return showMessage(text, true);
 }
 
+// They are locked where they lie on the other pages, and known by what they are.
+bool AcrossPages::deleteHeaders(const std::vector<int>& pages) {
+  int count = 0;
+  return frame_.GetActiveDocument().Edit(
+      "Delete Across Pages", DK_PERM_MODIFY, {DocChange::PageList, pages.front(), pages.back()},
+      [&] { return dkDocRemovePlaced(GetActiveDKDoc(), DKPlaced::Header, count, &pages); },
+      "The objects could not be changed.");
+}
+
 void AcrossPages::OnAcross(int id) {
   const bool deletes = id == kDelete;
   DKDoc* doc = GetActiveDKDoc();
   CDuplicateAcrossPagesDialog dialog(deletes, dkDocGetPageCount(doc), frame_.GetPageSelection(), &frame_);
   if (dialog.DoModal() != QDialog::Accepted || !confirmPlaces(dialog.pages, deletes)) return;
-  // Headers are locked where they lie, and are known by what they are.
   std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
   const auto isHeader = [](const DKVisual* each) { return dkVisIsPlaced(each, DKPlaced::Header); };
   const bool headers = deletes && std::erase_if(objects, isHeader) > 0;
   DKAcrossPages across;
   if (across.Begin(tool_.page(), objects, dialog.GetWhat()))
     return showErrorMessage(translated("The objects could not be copied."));
+  if (headers && (!deleteHeaders(dialog.pages) || objects.empty())) return;
   const int source = tool_.GetKeptPage();
   const bool goes = deletes && std::find(dialog.pages.begin(), dialog.pages.end(), source) != dialog.pages.end();
   if (goes) tool_.Leave();
   int unread = 0;
   const auto change = [&] {
     CProgressDialog progress(translated(deletes ? "Delete Across Pages" : "Clone Across Pages"), &frame_);
-    int count = 0;
-    if (const int error = headers ? dkDocRemovePlaced(doc, DKPlaced::Header, count, &dialog.pages) : 0) return error;
-    if (objects.empty()) return 0;
     for (const int index : dialog.pages) {
       const int error = across.Apply(dkDocGetPage(doc, index));
       if (error == VNK_PARSING)
@@ -111,8 +117,7 @@ void AcrossPages::OnAcross(int id) {
     vnkErrorClear();
     return 0;
   };
-  const DocChange what{headers ? DocChange::PageList : DocChange::Look | DocChange::Text, dialog.pages.front(),
-                       dialog.pages.back()};
+  const DocChange what{DocChange::Look | DocChange::Text, dialog.pages.front(), dialog.pages.back()};
   frame_.GetActiveDocument().Edit(deletes ? "Delete Across Pages" : "Clone Across Pages", DK_PERM_MODIFY, what, change,
                                   "The objects could not be changed.");
   if (unread)
