@@ -156,3 +156,13 @@ void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to
   Q_EMIT WentBack(what);
   if (setSelection) setSelection(step.selected);
 }
+
+// What it did was before the eyes of the user, who may be elsewhere by now.
+void CTalvekSevoDoc::ForgetUndoStep() {
+  if ((leaveEditingState && !leaveEditingState()) || undo_.empty()) return;
+  const UndoStep step = std::move(undo_.back());
+  undo_.pop_back();
+  if (!restore(step)) return showErrorMessage(translated("The last change could not be undone."));
+  Q_EMIT Edited(step.what);
+  if (setSelection) setSelection(step.selected);
+}

@@ -97,6 +97,8 @@ class CTalvekSevoDoc : public QObject {
   QString GetRedoName() const { return redo_.empty() ? QString() : redo_.back().name; }
   void Undo();
   void Redo();
+  /// Undoes the last step where it stands: somebody has given it up, or it came to nothing. There is no Redo of it.
+  void ForgetUndoStep();
 
   /// Writes a copy for recovery when it is time; called when the window is idle.
   void CheckAutoSave();
