@@ -166,3 +166,51 @@ std::vector<Rect> dkPageTextGetBoxes(const DKPageText& page, const DKTextRange& 
   }
   return boxes;
 }
+
+// The cell of a letter without the room that fonts leave for the highest accents.
+static Quad letterQuad(const DKText* text, const Rect& box) {
+  constexpr double kHighest = 0.85, kLowest = -0.23;  // of the font's size
+  Quad quad = quadFromRect(box);
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const Quad cell = dkTextCell(text, c);
+    if (!rectEqual(rectFromQuad(cell), box)) return;
+    quad = cell;
+    const double down = text->font->descent(), height = text->font->ascent() - down;
+    if (text->font->vertical() || text->font->kind() == DKFont::Kind::Type3 || !(height > 0)) return;
+    const auto at = [&](int side, double level) {
+      const Point low = cell.p[side ? 3 : 0], high = cell.p[side ? 2 : 1];
+      const double share = std::clamp((level - down) / height, 0.0, 1.0);
+      return Point{low.x + (high.x - low.x) * share, low.y + (high.y - low.y) * share};
+    };
+    quad = {{at(0, kLowest), at(0, kHighest), at(1, kHighest), at(1, kLowest)}};
+  });
+  return quad;
+}
+
+std::vector<Quad> dkPageTextGetQuads(const DKPageText& page, const DKTextRange& range) {
+  std::vector<Quad> quads;
+  const Rect* last = nullptr;
+  for (std::size_t i = range.first; i < range.first + range.length && i < page.boxes.size(); ++i) {
+    const Rect& box = page.boxes[i];
+    if (!page.owners[i]) continue;
+    const Quad quad = letterQuad(page.owners[i], box);
+    Quad joined;
+    if (last && !dkTextBoxesAreOnOtherLines(*last, box) && quadUnion(joined, quads.back(), quad))
+      quads.back() = joined;
+    else
+      quads.push_back(quad);
+    last = &box;
+  }
+  return quads;
+}
+
+istr dkPageTextGetInside(const DKPageText& page, const Quad& place) {
+  istr inside;
+  for (std::size_t i = 0; i < page.text.size(); ++i) {
+    const bool gap = !page.owners[i];
+    if (gap ? !inside.empty() && inside.back() != u' ' : quadContainsPoint(place, rectCentre(page.boxes[i])))
+      inside += page.text[i];
+  }
+  while (!inside.empty() && isBlank(inside.back())) inside.pop_back();
+  return inside;
+}

@@ -46,3 +46,7 @@ int dkPageTextReplace(DKPage* page, const DKPageText& text, const DKTextRange& r
 
 /// The boxes of a range, joined where they stand side by side.
 std::vector<Rect> dkPageTextGetBoxes(const DKPageText& page, const DKTextRange& range);
+/// The same turned like the letters, and only as high as these reach: other lines stay free.
+std::vector<Quad> dkPageTextGetQuads(const DKPageText& page, const DKTextRange& range);
+/// The letters whose middle lies in a place.
+istr dkPageTextGetInside(const DKPageText& page, const Quad& place);

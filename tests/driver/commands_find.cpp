@@ -1,0 +1,75 @@
+// Commands that find and redact.
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "corvan2/vnkpagetext.h"
+#include "dkd/edit/dkannotredact.h"
+#include "dkd/edit/dkpageredact.h"
+#include "dkd/save/dkredact.h"
+#include "dkd/save/dksave.h"
+#include "global/vnkerror.h"
+#include "tests/driver/commands.h"
+
+namespace {
+
+const DKRedactStyle kStyle;
+
+bool has(const Words& words, std::size_t from, std::string_view option) {
+  return std::find(words.begin() + static_cast<std::ptrdiff_t>(from), words.end(), option) != words.end();
+}
+
+int redact(DKDoc* doc, const Options&, const Words& words) {
+  const DKTextSearch search{utf8toistr(words[2]), false, has(words, 3, "words")};
+  int count = 0;
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    DKPage* page = dkDocGetPage(doc, i);
+    const DKPageText text = vnkPageGetText(page);
+    std::vector<Quad> places;
+    for (const DKTextRange& range : dkPageTextFind(text, search)) {
+      for (const Quad& quad : dkPageTextGetQuads(text, range)) places.push_back(quad);
+      dkDocAddRedaction(doc, istrview(text.text).substr(range.first, range.length), {.wholeWords = true});
+      ++count;
+    }
+    if (places.empty()) continue;
+    if (dkPageRedact(page, places, kStyle)) {
+      std::printf("page %d: %s\n", i + 1, vnkErrorMessage().c_str());
+      continue;
+    }
+    dkPageRelease(doc, i);
+  }
+  dkDocAddRedaction(doc, search.text, {.wholeWords = true});
+  dkDocRedactAnnots(doc);
+  std::printf("%d places\n", count);
+  return dkDocSave(doc, words[1]);
+}
+
+int redactArea(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  if (!page) return VNK_OUT_OF_RANGE;
+  const auto number = [&](std::size_t i) { return std::strtod(words[i].c_str(), nullptr); };
+  const Quad place = quadFromRect({number(6), number(3), number(4), number(5)});
+  const istr gone = dkPageTextGetInside(vnkPageGetText(page), place);
+  if (const int error = dkPageRedact(page, {&place, 1}, kStyle)) return error;
+  dkDocAddRedaction(doc, gone, {.wholeWords = true});
+  dkDocRedactAnnots(doc);
+  return dkDocSave(doc, words[1]);
+}
+
+int unbox(DKDoc* doc, const Options&, const Words& words) {
+  int count = 0;
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    count += dkPageRemoveRedactBoxes(dkDocGetPage(doc, i));
+    dkPageRelease(doc, i);
+  }
+  std::printf("%d boxes\n", count);
+  return dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kRedact("redact IN OUT TEXT [words]", 3, 4, redact);
+const DriverCommand kRedactArea("redact-area IN OUT PAGE LEFT BOTTOM RIGHT TOP", 7, 7, redactArea);
+const DriverCommand kUnbox("unbox IN OUT", 2, 2, unbox);
+
+}  // namespace
