@@ -6,6 +6,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
+#include "global/icharfind.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -72,6 +73,16 @@ istr dkPageTextGetLines(const DKPageText& page, const DKTextRange& range) {
 
 namespace {
 
+// Straight quotation marks, as people type them. No letter changes its place.
+istr withStraightQuotes(istrview text) {
+  istr straight(text);
+  for (ichar& unit : straight) {
+    if (unit == 0x2032 || (unit >= 0x2018 && unit <= 0x201B)) unit = u'\'';
+    if (unit == 0x2033 || (unit >= 0x201C && unit <= 0x201F)) unit = u'"';
+  }
+  return straight;
+}
+
 void findIn(istrview text, const DKTextSearch& search, const istr& wanted, std::vector<DKTextRange>& found) {
   for (std::size_t at = 0;; at += wanted.size()) {
     at = search.matchCase ? text.find(wanted, at) : istristr(text, wanted, at);
@@ -79,6 +90,38 @@ void findIn(istrview text, const DKTextSearch& search, const istr& wanted, std::
     const bool whole = isWordEnd(text, at) && isWordEnd(text, at + wanted.size());
     if (!search.wholeWords || whole) found.push_back({at, wanted.size()});
   }
+}
+
+// Calls `each` with the words of a text: runs of letters and digits.
+template <class Each>
+void forEachWord(istrview text, const Each& each) {
+  for (std::size_t at = 0, end; at < text.size(); at = end + 1) {
+    for (end = at; end < text.size() && vnkIsAlnum(static_cast<char32_t>(text[end]));) ++end;
+    if (end > at) each(at, end - at);
+  }
+}
+
+void findPattern(const DKPageText& page, const DKTextSearch& search, const istr& wanted,
+                 std::vector<DKTextRange>& found) {
+  const IstrFindOptions options{search.matchCase, true, search.wholeWords};
+  const istr text = withStraightQuotes(page.text);
+  const bool oneWord = search.wholeWords && std::none_of(wanted.begin(), wanted.end(), isBlank);
+  std::size_t begin = 0;
+  const auto findUpTo = [&](std::size_t end) {
+    const istrview para = istrview(text).substr(begin, end - begin);
+    if (oneWord) {
+      forEachWord(para, [&](std::size_t at, std::size_t length) {
+        if (istrFind(para.substr(at, length), wanted, options).length == length) found.push_back({begin + at, length});
+      });
+    } else {
+      for (IstrMatch match = istrFind(para, wanted, options); match && match.length;
+           match = istrFind(para, wanted, options, match.at + match.length))
+        found.push_back({begin + match.at, match.length});
+    }
+    begin = end;
+  };
+  for (const std::size_t end : page.paras) findUpTo(end);
+  findUpTo(text.size());
 }
 
 // A hyphen at the end of a line parts a word, or belongs to it. So the page is also searched with the lines joined,
@@ -102,7 +145,7 @@ void findAcrossLines(const DKPageText& page, const DKTextSearch& search, const i
   }
   if (!parted) return;
   std::vector<DKTextRange> matches;
-  findIn(joined, search, wanted, matches);
+  findIn(withStraightQuotes(joined), search, wanted, matches);
   for (const DKTextRange& match : matches) {
     const std::size_t first = places[match.first], last = places[match.first + match.length - 1];
     if (last - first >= match.length) found.push_back({first, last - first + 1});
@@ -112,10 +155,14 @@ void findAcrossLines(const DKPageText& page, const DKTextSearch& search, const i
 }  // namespace
 
 std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search) {
-  const istr wanted = withSingleBlanks(search.text);
+  const istr wanted = withStraightQuotes(withSingleBlanks(search.text));
   std::vector<DKTextRange> found;
   if (wanted.empty()) return found;
-  findIn(page.text, search, wanted, found);
+  if (search.wildcards) {
+    findPattern(page, search, wanted, found);
+    return found;
+  }
+  findIn(withStraightQuotes(page.text), search, wanted, found);
   const std::size_t direct = found.size();
   for (const bool withHyphens : {false, true}) findAcrossLines(page, search, wanted, withHyphens, found);
   if (found.size() == direct) return found;

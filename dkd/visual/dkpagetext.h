@@ -9,9 +9,10 @@
 struct DKText;
 
 struct DKPageText {
-  istr text;                    ///< never two white spaces in a row
-  std::vector<Rect> boxes;      ///< of each code unit, in page space; empty for white space that is only a gap
-  std::vector<DKText*> owners;  ///< the object that shows each code unit; nullptr for such white space
+  istr text;                       ///< never two white spaces in a row
+  std::vector<Rect> boxes;         ///< of each code unit, in page space; empty for white space that is only a gap
+  std::vector<DKText*> owners;     ///< the object that shows each code unit; nullptr for such white space
+  std::vector<std::size_t> paras;  ///< where each paragraph ends, ascending
 };
 
 struct DKTextRange {
@@ -34,9 +35,12 @@ inline bool dkTextBoxIsUpright(const Rect& box) {
 struct DKTextSearch {
   istr text;
   bool matchCase = false, wholeWords = false;
+  /// See icharfind.h. A star stays within its paragraph, and with whole words within one.
+  bool wildcards = false;
   bool operator==(const DKTextSearch&) const = default;
 };
-/// All places of a text, in their order. White space matches any other, and words may be parted at the end of a line.
+/// All places of a text, in their order. White space matches any other, quotation marks match straight ones, and words
+/// may be parted at the end of a line.
 std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search);
 
 /// Puts another text in the place of a range. What stands behind it on the same line moves along.

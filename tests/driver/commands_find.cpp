@@ -21,8 +21,32 @@ bool has(const Words& words, std::size_t from, std::string_view option) {
   return std::find(words.begin() + static_cast<std::ptrdiff_t>(from), words.end(), option) != words.end();
 }
 
+DKTextSearch searchOf(const Words& words, std::size_t at) {
+  return {utf8toistr(words[at]), has(words, at + 1, "case"), has(words, at + 1, "words"),
+          has(words, at + 1, "wildcards")};
+}
+
+// Each match in a line: page, left and bottom of its first letter, and the text around it.
+int find(DKDoc* doc, const Options&, const Words& words) {
+  constexpr std::size_t kContext = 30;
+  const DKTextSearch search = searchOf(words, 1);
+  const bool odd = has(words, 2, "odd"), even = has(words, 2, "even");
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    if ((odd && i % 2 != 0) || (even && i % 2 == 0)) continue;
+    const DKPageText text = vnkPageGetText(dkDocGetPage(doc, i));
+    for (const DKTextRange& range : dkPageTextFind(text, search)) {
+      const std::size_t from = range.first - std::min(range.first, kContext);
+      const istrview around = istrview(text.text).substr(from, range.first - from + range.length + kContext);
+      const Rect& box = text.boxes[range.first];
+      std::printf("%d\t%.1f %.1f\t%s\n", i + 1, box.left, box.bottom, istrtoUTF8(around).c_str());
+    }
+    dkPageRelease(doc, i);
+  }
+  return 0;
+}
+
 int redact(DKDoc* doc, const Options&, const Words& words) {
-  const DKTextSearch search{utf8toistr(words[2]), false, has(words, 3, "words")};
+  const DKTextSearch search = searchOf(words, 2);
   int count = 0;
   for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
     DKPage* page = dkDocGetPage(doc, i);
@@ -68,7 +92,8 @@ int unbox(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
-const DriverCommand kRedact("redact IN OUT TEXT [words]", 3, 4, redact);
+const DriverCommand kFind("find FILE TEXT [case] [words] [wildcards] [odd|even]", 2, 6, find);
+const DriverCommand kRedact("redact IN OUT TEXT [case] [words] [wildcards]", 3, 6, redact);
 const DriverCommand kRedactArea("redact-area IN OUT PAGE LEFT BOTTOM RIGHT TOP", 7, 7, redactArea);
 const DriverCommand kUnbox("unbox IN OUT", 2, 2, unbox);
 
