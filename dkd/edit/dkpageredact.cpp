@@ -13,6 +13,7 @@
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
+#include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathcut.h"
 #include "dkd/visual/dkpathgeom.h"
@@ -433,6 +434,31 @@ int dkPageRedact(DKPage* page, std::span<const Quad> places, const DKRedactStyle
     covered.push_back(box);
     if (const int error = putBox(page, place, style)) return error;
   }
+  return 0;
+}
+
+static void noteWords(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges) {
+  dkDocAddRedaction(page->doc, {}, {});  // a drawing is a redaction too
+  for (const DKTextRange& range : ranges)
+    dkDocAddRedaction(page->doc, istrview(text.text).substr(range.first, range.length), {.wholeWords = true});
+}
+
+int dkPageRedactText(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges,
+                     const DKRedactStyle& style) {
+  std::vector<Quad> places;
+  for (const DKTextRange& range : ranges) {
+    const std::vector<Quad> quads = dkPageTextGetQuads(text, range);
+    places.insert(places.end(), quads.begin(), quads.end());
+  }
+  if (places.empty()) return 0;
+  if (const int error = dkPageRedact(page, places, style)) return error;
+  noteWords(page, text, ranges);
+  return 0;
+}
+
+int dkPageRedactArea(DKPage* page, const DKPageText& text, const Quad& area, const DKRedactStyle& style) {
+  if (const int error = dkPageRedact(page, {&area, 1}, style)) return error;
+  noteWords(page, text, dkPageTextFindInside(text, {&area, 1}));
   return 0;
 }
 

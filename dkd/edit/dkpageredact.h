@@ -10,10 +10,9 @@
 #include <span>
 
 #include "dkd/content/dkcolour.h"
+#include "dkd/visual/dkpagetext.h"
 #include "global/ichar.h"
 #include "global/quad.h"
-
-struct DKPage;
 
 struct DKRedactStyle {
   DKRGB fill;
@@ -22,6 +21,12 @@ struct DKRedactStyle {
 
 /// Returns 0, or an error code for a page that cannot be written anew; then it is as it was.
 int dkPageRedact(DKPage* page, std::span<const Quad> places, const DKRedactStyle& style);
+
+/// The same for ranges of the page's text, or for an area. Their words are then to go from the whole file too: when all
+/// pages are done, dkDocRedactAnnots takes them out of what stands beside the pages, and each save out of the rest.
+int dkPageRedactText(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges,
+                     const DKRedactStyle& style);
+int dkPageRedactArea(DKPage* page, const DKPageText& text, const Quad& area, const DKRedactStyle& style);
 
 /// Takes the boxes of all redactions off a page; below them is nothing. Gives their number.
 int dkPageRemoveRedactBoxes(DKPage* page);

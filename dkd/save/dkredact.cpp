@@ -21,7 +21,7 @@ struct Redactions {
     IstrFindOptions options;
   };
   std::vector<Entry> entries;  // the longest first: a word may be part of a redacted sentence
-  bool any = false;
+  std::size_t count = 0;
 };
 
 const std::vector<Redactions::Entry>& entriesOf(DKDoc* doc) {
@@ -50,16 +50,16 @@ bool holdsText(DKName key) {
 }  // namespace
 
 void dkDocAddRedaction(DKDoc* doc, istrview text, const IstrFindOptions& options) {
-  auto& [entries, any] = dkDocCache<Redactions>(doc);
-  any = true;
+  auto& [entries, count] = dkDocCache<Redactions>(doc);
+  ++count;
   const auto known = [&](const Redactions::Entry& entry) { return entry.text == text; };
   if (text.empty() || text.size() > kLongest || std::any_of(entries.begin(), entries.end(), known)) return;
   const auto shorter = [&](const Redactions::Entry& entry) { return entry.text.size() < text.size(); };
   entries.insert(std::find_if(entries.begin(), entries.end(), shorter), {istr(text), options});
 }
 
-bool dkDocHasRedactions(DKDoc* doc) {
-  return dkDocCache<Redactions>(doc).any;
+std::size_t dkDocCountRedactions(DKDoc* doc) {
+  return dkDocCache<Redactions>(doc).count;
 }
 
 std::shared_ptr<void> dkDocCopyRedactions(DKDoc* doc) {

@@ -15,7 +15,11 @@ struct DKDoc;
 
 /// A long text counts as a redaction, but nobody looks for it elsewhere: it would be there by chance only in parts.
 void dkDocAddRedaction(DKDoc* doc, istrview text, const IstrFindOptions& options);
-bool dkDocHasRedactions(DKDoc* doc);
+/// How often something was redacted since the document was opened.
+std::size_t dkDocCountRedactions(DKDoc* doc);
+inline bool dkDocHasRedactions(DKDoc* doc) {
+  return dkDocCountRedactions(doc) > 0;
+}
 /// All of them as they are now, to be given to another state of the document.
 std::shared_ptr<void> dkDocCopyRedactions(DKDoc* doc);
 void dkDocSetRedactions(DKDoc* doc, const std::shared_ptr<void>& redactions);

@@ -251,13 +251,19 @@ std::vector<Quad> dkPageTextGetQuads(const DKPageText& page, const DKTextRange& 
   return quads;
 }
 
-istr dkPageTextGetInside(const DKPageText& page, const Quad& place) {
-  istr inside;
+std::vector<DKTextRange> dkPageTextFindInside(const DKPageText& page, std::span<const Quad> places) {
+  std::vector<DKTextRange> found;
+  bool goesOn = false;  // blanks between two such letters belong to them
   for (std::size_t i = 0; i < page.text.size(); ++i) {
-    const bool gap = !page.owners[i];
-    if (gap ? !inside.empty() && inside.back() != u' ' : quadContainsPoint(place, rectCentre(page.boxes[i])))
-      inside += page.text[i];
+    if (!page.owners[i]) continue;
+    const Point middle = rectCentre(page.boxes[i]);
+    const bool inside =
+        std::any_of(places.begin(), places.end(), [&](const Quad& place) { return quadContainsPoint(place, middle); });
+    if (inside && goesOn)
+      found.back().length = i + 1 - found.back().first;
+    else if (inside)
+      found.push_back({i, 1});
+    goesOn = inside;
   }
-  while (!inside.empty() && isBlank(inside.back())) inside.pop_back();
-  return inside;
+  return found;
 }

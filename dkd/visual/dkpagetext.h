@@ -2,6 +2,7 @@
 // and replace.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "dkd/document/dkpage.h"
@@ -52,5 +53,5 @@ int dkPageTextReplace(DKPage* page, const DKPageText& text, const DKTextRange& r
 std::vector<Rect> dkPageTextGetBoxes(const DKPageText& page, const DKTextRange& range);
 /// The same turned like the letters, and only as high as these reach: other lines stay free.
 std::vector<Quad> dkPageTextGetQuads(const DKPageText& page, const DKTextRange& range);
-/// The letters whose middle lies in a place.
-istr dkPageTextGetInside(const DKPageText& page, const Quad& place);
+/// The letters whose middle lies in one of these places.
+std::vector<DKTextRange> dkPageTextFindInside(const DKPageText& page, std::span<const Quad> places);

@@ -47,26 +47,20 @@ int find(DKDoc* doc, const Options&, const Words& words) {
 
 int redact(DKDoc* doc, const Options&, const Words& words) {
   const DKTextSearch search = searchOf(words, 2);
-  int count = 0;
+  std::size_t count = 0;
   for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
     DKPage* page = dkDocGetPage(doc, i);
     const DKPageText text = vnkPageGetText(page);
-    std::vector<Quad> places;
-    for (const DKTextRange& range : dkPageTextFind(text, search)) {
-      for (const Quad& quad : dkPageTextGetQuads(text, range)) places.push_back(quad);
-      dkDocAddRedaction(doc, istrview(text.text).substr(range.first, range.length), {.wholeWords = true});
-      ++count;
-    }
-    if (places.empty()) continue;
-    if (dkPageRedact(page, places, kStyle)) {
+    const std::vector<DKTextRange> found = dkPageTextFind(text, search);
+    if (dkPageRedactText(page, text, found, kStyle))
       std::printf("page %d: %s\n", i + 1, vnkErrorMessage().c_str());
-      continue;
-    }
+    else
+      count += found.size();
     dkPageRelease(doc, i);
   }
-  dkDocAddRedaction(doc, search.text, {.wholeWords = true});
+  if (!search.wildcards) dkDocAddRedaction(doc, search.text, {.wholeWords = true});
   dkDocRedactAnnots(doc);
-  std::printf("%d places\n", count);
+  std::printf("%zu places\n", count);
   return dkDocSave(doc, words[1]);
 }
 
@@ -74,10 +68,8 @@ int redactArea(DKDoc* doc, const Options&, const Words& words) {
   DKPage* page = findPage(doc, words[2]);
   if (!page) return VNK_OUT_OF_RANGE;
   const auto number = [&](std::size_t i) { return std::strtod(words[i].c_str(), nullptr); };
-  const Quad place = quadFromRect({number(6), number(3), number(4), number(5)});
-  const istr gone = dkPageTextGetInside(vnkPageGetText(page), place);
-  if (const int error = dkPageRedact(page, {&place, 1}, kStyle)) return error;
-  dkDocAddRedaction(doc, gone, {.wholeWords = true});
+  const Quad area = quadFromRect({number(6), number(3), number(4), number(5)});
+  if (const int error = dkPageRedactArea(page, vnkPageGetText(page), area, kStyle)) return error;
   dkDocRedactAnnots(doc);
   return dkDocSave(doc, words[1]);
 }

@@ -147,6 +147,14 @@ istr TextSelection::GetText() const {
   return all;
 }
 
+std::map<int, std::vector<Quad>> TextSelection::GetPlaces() const {
+  std::map<int, std::vector<Quad>> places;
+  for (const auto& [page, text] : texts_) {
+    if (const DKTextRange range = rangeOn(page); range.length) places[page] = dkPageTextGetQuads(text, range);
+  }
+  return places;
+}
+
 void TextSelection::Paint(QPainter& painter, int page) const {
   const DKTextRange range = rangeOn(page);
   const DKPage* record = range.length ? dkDocGetPage(GetActiveDKDoc(), page) : nullptr;

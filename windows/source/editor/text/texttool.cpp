@@ -8,9 +8,8 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
-#include "editor/text/finddlg.h"
-#include "editor/text/paracommands.h"
 #include "editor/text/formatcommands.h"
+#include "editor/text/paracommands.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -142,6 +141,17 @@ void TextTool::edit(QPoint client) {
   if (!editor_.Click(client, TextEditor::Character, false)) field_.Open(client);
 }
 
+MarkedText TextTool::GetMarkedText() {
+  if (!selection_.IsEmpty()) return {QString::fromStdU16String(selection_.GetText()), selection_.GetPlaces()};
+  if (!editor_.HasSelection()) return {};
+  MarkedText marked{editor_.GetSelectedText(), {}};
+  const DKTLSelection* selection = editor_.GetSelection();
+  if (!selection) return {};
+  for (const DKTLPageQuad& line : dkTLSelectionGetBBoxes(*selection))
+    marked.places[dkDocFindPage(line.page->doc, line.page->ref)].push_back(line.quad);
+  return marked;
+}
+
 // ---- Links
 
 const char* TextTool::GetHint(int) const {
@@ -200,5 +210,4 @@ void AddText(CMainFrame& frame) {
   TextTool& tool = frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
   frame.AddCommands(std::make_unique<ParaCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<FormatCommands>(frame, tool.GetEditor()));
-  frame.AddCommands(std::make_unique<CFindDialog>(frame));
 }

@@ -1,0 +1,15 @@
+// What the frame gets to find text and to redact it.
+#include "editor/find/finddlg.h"
+#include "editor/find/findresults.h"
+#include "editor/find/redactdlg.h"
+#include "editor/find/redacttool.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+
+void AddFind(CMainFrame& frame) {
+  auto* results = new FindResults(frame);
+  frame.AddPane(results, 3261);
+  frame.AddCommands(std::make_unique<CFindDialog>(frame, *results));
+  frame.AddCommands(std::make_unique<CFindRedactDialog>(frame));
+  frame.AddTool({RedactTool::kNumber}, std::make_unique<RedactTool>(frame));
+}

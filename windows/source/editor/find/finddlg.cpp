@@ -1,0 +1,300 @@
+#include "editor/find/finddlg.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <algorithm>
+
+#include "corvan2/beginedit.h"
+#include "corvan2/vnkpagetext.h"
+#include "dkd/edit/dkfind.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "editor/find/findhistory.h"
+#include "editor/find/findresults.h"
+#include "global/icharcase.h"
+#include "global/vnkerror.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/progress.h"
+
+namespace {
+
+constexpr int kReplace = 3071;  // the command
+constexpr char kPlaceKey[] = "Places/Find";
+constexpr char kHistoryKey[] = "Find Replace/Find", kReplacementKey[] = "Find Replace/Replace";
+constexpr qsizetype kLongestWords = 80;  // marked text that is longer is no text to be looked for
+
+// "\n" and "\\" as people type them for a new line and a backslash.
+istr withEscapes(const QString& typed) {
+  QString text;
+  for (qsizetype i = 0; i < typed.size(); ++i) {
+    const QChar next = i + 1 < typed.size() ? typed[i + 1] : QChar();
+    const bool escape = typed[i] == u'\\' && (next == u'n' || next == u'r' || next == u'\\');
+    text += escape ? (next == u'\\' ? QChar(u'\\') : QChar(u'\n')) : typed[i];
+    if (escape) ++i;
+  }
+  return text.toStdU16String();
+}
+
+class SearchRangeDialog : public CDialog {
+ public:
+  SearchRangeDialog(FindPages& pages, int pageCount, int current, QWidget* parent)
+      : CDialog("SearchRange", parent), pages_(pages), pageCount_(pageCount), current_(current) {
+    first_ = pages.first + 1;
+    last_ = pages.last < 0 ? pageCount : pages.last + 1;
+    restriction_ = pages.restriction;
+    choice_ = pages.first == 0 && pages.last < 0 ? All : Pages;
+    Bind("pages", choice_);
+    Bind("from", first_);
+    Bind("to", last_);
+    Bind("restriction", restriction_);
+    for (const char* number : {"from", "to"}) OnUser(number, [this] { chooseNumbers(); });
+  }
+
+ protected:
+  void OnOK() override {
+    const int least = std::clamp(std::min(first_, last_), 1, pageCount_),
+              most = std::clamp(std::max(first_, last_), 1, pageCount_);
+    pages_ = {0, -1, restriction_};
+    if (choice_ == Current) pages_ = {current_, current_, 0};
+    if (choice_ == Pages) pages_ = {least - 1, most - 1, restriction_};
+    End(Accepted);
+  }
+
+ private:
+  enum Choice { Current, All, Pages };
+
+  void chooseNumbers() {
+    Read();
+    choice_ = Pages;
+    Show();
+  }
+
+  FindPages& pages_;
+  int pageCount_, current_, choice_, first_, last_, restriction_;
+};
+
+}  // namespace
+
+CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
+    : CDialog("Find", &frame), frame_(frame), results_(results), finder_(frame) {
+  LoadHistory(*Item<QComboBox>("text"), kHistoryKey);
+  LoadHistory(*Item<QComboBox>("replacement"), kReplacementKey);
+  auto* next = Item<QPushButton>("next");
+  next->setAutoDefault(true);
+  next->setDefault(true);
+  connect(next, &QPushButton::clicked, this, [this] { FindNext(); });
+  connect(Item<QPushButton>("previous"), &QPushButton::clicked, this, [this] { FindNext(false); });
+  connect(Item<QPushButton>("findAll"), &QPushButton::clicked, this, [this] { findAll(); });
+  connect(Item<QPushButton>("replace"), &QPushButton::clicked, this, [this] { replace(); });
+  connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
+  connect(Item<QLabel>("pages"), &QLabel::linkActivated, this, [this] { choosePages(); });
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
+    if (how != CTalvekSevoDoc::Load::Again) finder_.pages = {};
+    showPages();
+  });
+  showReplacing(false);
+  showPages();
+  using Me = CFindDialog;
+  Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateFind);
+  Command(kReplace, "OnUpdateReplace", &Me::OnEditReplace, &Me::OnUpdateReplace);
+  Command(57640, "OnUpdateFind", &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
+}
+
+void CFindDialog::OnEditFind() {
+  Open();
+}
+
+void CFindDialog::OnEditReplace() {
+  Open(true);
+}
+
+void CFindDialog::OnEditFindAgain() {
+  FindNext();
+}
+
+void CFindDialog::OnUpdateFind(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen());
+}
+
+void CFindDialog::OnUpdateReplace(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void CFindDialog::OnUpdateFindAgain(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen() && !search_.text.empty());
+}
+
+// In the small form the button asks for the large one.
+void CFindDialog::showReplacing(bool on) {
+  replacing_ = on;
+  for (const char* control : {"replaceLabel", "replacement", "replaceAll"}) item(control)->setVisible(on);
+  Item<QPushButton>("replace")->setText(translated("&Replace") + (on ? QString() : QStringLiteral(" >>")));
+  setWindowTitle(translated(on ? "Find & Replace Text" : "Find"));
+  adjustSize();
+}
+
+void CFindDialog::Open(bool replace) {
+  showReplacing(replace);
+  if (!isVisible()) Item<QLabel>("status")->clear();
+  Enable({"replace"}, CommandRouter::get().IsEnabled(kReplace));
+  auto* text = Item<QComboBox>("text");
+  ViewTool* tool = frame_.GetSevoView().GetTool(frame_.GetSevoView().GetToolMode());
+  if (const QString marked = tool ? tool->GetMarkedText().text.simplified() : QString();
+      !marked.isEmpty() && marked.size() <= kLongestWords)
+    text->setEditText(marked);
+  if (!isVisible()) {
+    // Beside the text: in the upper right corner, until the user puts it elsewhere.
+    adjustSize();
+    const CTalvekSevoView& view = frame_.GetSevoView();
+    move(view.mapToGlobal(QPoint(view.width() - width() - 24, 8)));
+    restoreGeometry(profile().value(kPlaceKey).toByteArray());
+  }
+  QDialog::show();
+  activateWindow();
+  text->setFocus();
+  text->lineEdit()->selectAll();
+}
+
+void CFindDialog::OnCancel() {
+  profile().setValue(kPlaceKey, saveGeometry());
+  hide();
+  finder_.Forget();
+}
+
+DKTextSearch CFindDialog::getSearch() const {
+  return {Item<QComboBox>("text")->currentText().toStdU16String(), Item<QCheckBox>("matchCase")->isChecked(),
+          Item<QCheckBox>("wholeWords")->isChecked(), Item<QCheckBox>("wildcards")->isChecked()};
+}
+
+// ---- Where is searched
+
+void CFindDialog::choosePages() {
+  if (!frame_.IsDocumentOpen()) return;
+  SearchRangeDialog(finder_.pages, dkDocGetPageCount(GetActiveDKDoc()), frame_.GetSevoView().GetCurrentPage(), this)
+      .DoModal();
+  showPages();
+}
+
+void CFindDialog::showPages() {
+  const FindPages& pages = finder_.pages;
+  QString text = pages.last < 0 ? translated("Search all pages")
+                 : pages.first == pages.last
+                     ? translated("Search page %1").arg(pages.first + 1)
+                     : translated("Search pages %1 - %2").arg(pages.first + 1).arg(pages.last + 1);
+  if (pages.restriction) text += u' ' + translated(pages.restriction == 1 ? "even pages only" : "odd pages only");
+  Item<QLabel>("pages")->setText(QStringLiteral("<a href=\"range\">%1</a>").arg(text.toHtmlEscaped()));
+}
+
+// ---- Find
+
+void CFindDialog::FindNext(bool forward) {
+  if (!frame_.IsDocumentOpen() || Item<QComboBox>("text")->currentText().isEmpty())
+    return Open(replacing_ && isVisible());
+  const DKTextSearch search = getSearch();
+  if (search != search_) RememberText(*Item<QComboBox>("text"), kHistoryKey);
+  search_ = search;
+  say(finder_.Next(search, forward, this));
+}
+
+void CFindDialog::say(TextFinder::Result result) {
+  QString text;
+  if (result == TextFinder::NotFound)
+    text = translated("'%1' was not found.").arg(QString::fromStdU16String(search_.text));
+  if (result == TextFinder::Found) {
+    text = translated("Page %1: %2 of %3").arg(finder_.page() + 1).arg(finder_.current() + 1).arg(finder_.count());
+    if (!finder_.IsSeen()) text += u'\n' + translated("This text cannot be seen on the page.");
+  }
+  Item<QLabel>("status")->setText(text);
+}
+
+void CFindDialog::findAll() {
+  search_ = getSearch();
+  if (!frame_.IsDocumentOpen() || search_.text.empty()) return;
+  RememberText(*Item<QComboBox>("text"), kHistoryKey);
+  const int found = results_.FindText(search_, finder_.pages, this);
+  Item<QLabel>("status")->setText(found < 0 ? translated("The search was stopped.")
+                                            : translated("%1 found").arg(found));
+}
+
+// ---- Replace
+
+// The match that is shown, and then on to the next one; without one it only finds.
+void CFindDialog::replace() {
+  if (!replacing_) return Open(true);
+  if (!frame_.GetSevoView().LeaveEditingState()) return;  // what was typed on the page may change its matches
+  const DKTextSearch search = getSearch();
+  if (!finder_.Shows(search)) return FindNext();
+  const int page = finder_.page();
+  const std::size_t current = finder_.current();
+  if (!frame_.GetActiveDocument().MayEditPage(page)) return;
+  RememberText(*Item<QComboBox>("replacement"), kReplacementKey);
+  DKReplaceCount count;
+  const DocChange what{DocChange::Look | DocChange::Text, page, page};
+  const auto change = [&] { return replaceOnPage(page, static_cast<int>(current), count); };
+  if (!frame_.GetActiveDocument().Edit("Replace", DK_PERM_MODIFY, what, change, "The text could not be changed."))
+    return;
+  // What was written may hold the searched text again: go on behind it.
+  const istr written = withEscapes(Item<QComboBox>("replacement")->currentText());
+  const std::size_t again = count.left ? 1 : dkPageTextFind({written, {}, {}, {}}, search).size();
+  say(finder_.GoOn(page, current + again, this));
+  if (count.left)
+    Item<QLabel>("status")->setText(translated("Left unchanged, for it runs over several texts: %1").arg(1));
+}
+
+int CFindDialog::replaceOnPage(int index, int match, DKReplaceCount& count) {
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  if (!page || !finder_.pages.Has(index)) return 0;
+  const DKPageText text = vnkPageGetText(page);
+  const istr replacement = withEscapes(Item<QComboBox>("replacement")->currentText());
+  std::vector<DKReplacement> replacements;
+  for (const DKTextRange& range : dkPageTextFind(text, search_)) {
+    // Who looks for any capitals wants those of the place that is found.
+    const istrview found = istrview(text.text).substr(range.first, range.length);
+    replacements.push_back({range, search_.matchCase ? replacement : istrTakeCapitals(replacement, found)});
+  }
+  if (match >= 0 && static_cast<std::size_t>(match) < replacements.size())
+    replacements = {replacements[static_cast<std::size_t>(match)]};
+  if (replacements.empty()) return 0;
+  if (!dkPageIsEditable(page)) {  // it would lose the rest when it is written anew
+    count.left += static_cast<int>(replacements.size());
+    return 0;
+  }
+  std::vector<DKTLStory*> stories;
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  return dkPageReplace(page, stories, text, replacements, count);
+}
+
+void CFindDialog::replaceAll() {
+  search_ = getSearch();
+  if (!frame_.IsDocumentOpen() || search_.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
+  RememberText(*Item<QComboBox>("text"), kHistoryKey);
+  RememberText(*Item<QComboBox>("replacement"), kReplacementKey);
+  const int pageCount = dkDocGetPageCount(GetActiveDKDoc());
+  DKReplaceCount count;
+  DocChange what{DocChange::Look | DocChange::Text};
+  const auto change = [&] {
+    int error = 0;
+    CProgressDialog progress(translated("Replace All"), this);
+    for (int page = 0; page < pageCount && !error; ++page) {
+      const int before = count.replaced;
+      error = replaceOnPage(page, -1, count);
+      if (count.replaced > before) what.last = page;
+      if (count.replaced > before && what.first < 0) what.first = page;
+      frame_.GetSevoView().ReleasePage(page);
+      if (!error && progress.progress().Add(100.0 / pageCount)) error = vnkErrorSet(VNK_CANCEL);
+    }
+    QString result = translated("%1 changes").arg(count.replaced);
+    if (count.left) result += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(count.left);
+    Item<QLabel>("status")->setText(result);
+    return error;
+  };
+  frame_.GetActiveDocument().Edit("Replace All", DK_PERM_MODIFY, what, change, "The text could not be changed.");
+  finder_.Forget();
+}
