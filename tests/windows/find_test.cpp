@@ -7,7 +7,11 @@
 
 #include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkbookmark.h"
+#include "dkd/object/dknames.h"
 #include "editor/find/finddlg.h"
+#include "editor/find/findotherdlg.h"
 #include "editor/find/findresults.h"
 #include "editor/find/redactdlg.h"
 #include "editor/find/redacttool.h"
@@ -98,4 +102,43 @@ TEST_F(Find, MarkedTextAndDrawnAreasAreRedacted) {
   EXPECT_EQ(text(0).find("page"), std::string::npos);
   ASSERT_TRUE(run(57643));
   EXPECT_EQ(text(0), "A on page 1");
+}
+
+TEST_F(Find, CommentsBookmarksAndLinksAreSearchedAndChanged) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R 6 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Text/Rect[10 10 30 30]/Contents(Ask the old firm)/RC(<p>old</p>)>>");
+  pdf.Add("<</Type/Annot/Subtype/Link/Rect[50 10 90 30]/A<</S/URI/URI(http://old.example.com/)>>>>");
+  pdf.Add("<</First 8 0 R/Last 8 0 R/Count 1>>");
+  pdf.Add("<</Title(The old place)/Parent 7 0 R/Dest[3 0 R/Fit]>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("others.pdf", pdf.File()))));
+  const struct {
+    int command;
+    const char* found;
+    const char* replaced;
+  } cases[] = {
+      {40011, "Ask the old firm", "Replaced 1 occurrences in comments"},
+      {40008, "The old place", "Replaced 1 occurrences in bookmarks"},
+      {40013, "http://old.example.com/", "Replaced 1 occurrences in links"},
+  };
+  for (const auto& [command, found, replaced] : cases) {
+    ASSERT_TRUE(run(command));
+    QDialog* dialog = nullptr;
+    for (auto* each : frame().findChildren<CFindOtherDialog*>()) dialog = each->isVisible() ? each : dialog;
+    ASSERT_TRUE(dialog) << command;
+    dialog->findChild<QComboBox*>("text")->setEditText("old");
+    dialog->findChild<QComboBox*>("replacement")->setEditText("new");
+    click(*dialog, "next");
+    EXPECT_EQ(status(*dialog), found);
+    click(*dialog, "replaceAll");
+    EXPECT_EQ(status(*dialog), replaced);
+    dialog->reject();
+  }
+  DKDoc* doc = document().GetDKDoc();
+  const DKDict* note = dkPageGetAnnot(dkDocGetPage(doc, 0), 0);
+  EXPECT_EQ(istrtoUTF8(dkAnnotGetContents(note)), "Ask the new firm");
+  EXPECT_EQ(dkDictFind(note, DKN.RC), nullptr);
+  EXPECT_EQ(dkDictReadLink(doc, dkPageGetAnnot(dkDocGetPage(doc, 0), 1)).target, "http://new.example.com/");
+  EXPECT_EQ(istrtoUTF8(dkDocGetBookmarks(doc).at(0).title), "The new place");
 }

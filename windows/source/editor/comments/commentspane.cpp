@@ -20,7 +20,7 @@
 namespace {
 
 constexpr int kAnnot = Qt::UserRole, kPage = Qt::UserRole + 1, kNamed = Qt::UserRole + 2;
-constexpr int kDelete = 40015;
+constexpr int kDelete = 40015, kFind = 40011;
 
 DKDict* annotOf(const QTreeWidgetItem* row) {
   return row ? static_cast<DKDict*>(row->data(0, kAnnot).value<void*>()) : nullptr;
@@ -70,7 +70,7 @@ class InOneLine : public QStyledItemDelegate {
 CommentsPane::CommentsPane(CMainFrame& frame)
     : CDockablePane("Comments", translated("Comments"), &frame), frame_(frame), tree_(new QTreeWidget) {
   Command(kDelete, nullptr, &CommentsPane::OnDelete, &CommentsPane::OnUpdateDelete);
-  SetContent({kDelete}, tree_);
+  SetContent({kDelete, kFind}, tree_);
   tree_->setMinimumWidth(200);
   tree_->setHeaderHidden(true);
   tree_->setUniformRowHeights(true);
@@ -97,6 +97,7 @@ CommentsPane::CommentsPane(CMainFrame& frame)
   connect(&document, &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
     if (!filling_ && what.Has(DocChange::Annots | DocChange::PageList)) refresh(true);
   });
+  connect(&frame, &CMainFrame::ShowAnnot, this, [this](int, const DKDict* annot) { select(annot); });
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
 }
 
@@ -193,6 +194,17 @@ void CommentsPane::addGroup(const char* title, std::vector<Comment> comments, QS
     row->setData(0, kNamed, stamp || withKind);
     showText(*row);
     if (!stamp && !withKind && hasOwnText(each.annot)) row->setFlags(row->flags() | Qt::ItemIsEditable);
+  }
+}
+
+// The first one of the groups that have it.
+void CommentsPane::select(const DKDict* annot) {
+  if (dkDictGetName(annot, DKN.Subtype) == DKN.Link) return;
+  show();
+  raise();
+  if (!filled_) fill();
+  for (QTreeWidgetItemIterator row(tree_); *row; ++row) {
+    if (annotOf(*row) == annot) return tree_->setCurrentItem(*row);
   }
 }
 

@@ -94,6 +94,8 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   connect(Item<QPushButton>("findAll"), &QPushButton::clicked, this, [this] { findAll(); });
   connect(Item<QPushButton>("replace"), &QPushButton::clicked, this, [this] { replace(); });
   connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
+  Item<QLabel>("pages")->setTextFormat(Qt::RichText);
+  Item<QLabel>("pages")->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
   connect(Item<QLabel>("pages"), &QLabel::linkActivated, this, [this] { choosePages(); });
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
     if (how != CTalvekSevoDoc::Load::Again) finder_.pages = {};

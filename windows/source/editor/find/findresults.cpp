@@ -41,8 +41,9 @@ class MatchDelegate : public QStyledItemDelegate {
     QTextLine line = layout.createLine();
     line.setNumColumns(static_cast<int>(text.size()));
     layout.endLayout();
-    // The match itself is always seen.
-    const double end = line.cursorToX(match.start + match.length), off = std::max(0.0, end - place.width());
+    // The match itself is always seen, with some of the words before it.
+    const double begin = line.cursorToX(match.start), end = line.cursorToX(match.start + match.length);
+    const double off = end > place.width() * 0.75 ? std::max(0.0, begin - place.width() * 0.25) : 0;
     painter->save();
     painter->setClipRect(place);
     const bool selected = option.state & QStyle::State_Selected;

@@ -19,6 +19,7 @@ class QLineEdit;
 class QStackedWidget;
 class StartPage;
 class ViewSwitches;
+struct DKDict;
 struct DKVisual;
 struct PageSelection;
 
@@ -85,6 +86,9 @@ class CMainFrame : public CFrameWndEx {
   void EditTextAt(QPoint client);
   /// Takes the object tool and selects an object with it.
   void SelectObject(int page, DKVisual* object);
+  /// Selects a comment or link, or a bookmark, in the pane that lists it.
+  void ShowAnnot(int page, DKDict* annot);
+  void ShowBookmark(DKDict* item);
   /// Asks in which order files become one document.
   void JoinFiles(const QStringList& files);
   /// Asks which pages of a file go where in the open document.
