@@ -99,8 +99,9 @@ std::vector<DKText*> restOf(VNKChain& pool, const DKText* text, const std::vecto
     bool fresh = true;  // its characters begin a piece of their own
     for (std::size_t at = 0; at < bytes.size(); ++index) {
       const std::size_t begin = at;
-      text->font->Next(bytes, at);
+      const DKFontChar code = text->font->Next(bytes, at);
       if (gone[index]) {
+        dkDocAddRedactedCode(text->font->doc(), text->font->dict()->ref, code.code);
         finish();
         fresh = true;
         continue;

@@ -22,6 +22,7 @@ struct Redactions {
   };
   std::vector<Entry> entries;  // the longest first: a word may be part of a redacted sentence
   std::size_t count = 0;
+  std::map<DKRef, std::set<std::uint32_t>> codes;
 };
 
 const std::vector<Redactions::Entry>& entriesOf(DKDoc* doc) {
@@ -50,12 +51,20 @@ bool holdsText(DKName key) {
 }  // namespace
 
 void dkDocAddRedaction(DKDoc* doc, istrview text, const IstrFindOptions& options) {
-  auto& [entries, count] = dkDocCache<Redactions>(doc);
-  ++count;
+  std::vector<Redactions::Entry>& entries = dkDocCache<Redactions>(doc).entries;
+  ++dkDocCache<Redactions>(doc).count;
   const auto known = [&](const Redactions::Entry& entry) { return entry.text == text; };
   if (text.empty() || text.size() > kLongest || std::any_of(entries.begin(), entries.end(), known)) return;
   const auto shorter = [&](const Redactions::Entry& entry) { return entry.text.size() < text.size(); };
   entries.insert(std::find_if(entries.begin(), entries.end(), shorter), {istr(text), options});
+}
+
+void dkDocAddRedactedCode(DKDoc* doc, DKRef font, std::uint32_t code) {
+  if (font) dkDocCache<Redactions>(doc).codes[font].insert(code);
+}
+
+const std::map<DKRef, std::set<std::uint32_t>>& dkDocGetRedactedCodes(DKDoc* doc) {
+  return dkDocCache<Redactions>(doc).codes;
 }
 
 std::size_t dkDocCountRedactions(DKDoc* doc) {

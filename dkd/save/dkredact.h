@@ -6,6 +6,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "dkd/object/dkobj.h"
@@ -23,6 +24,11 @@ inline bool dkDocHasRedactions(DKDoc* doc) {
 /// All of them as they are now, to be given to another state of the document.
 std::shared_ptr<void> dkDocCopyRedactions(DKDoc* doc);
 void dkDocSetRedactions(DKDoc* doc, const std::shared_ptr<void>& redactions);
+
+/// Notes a letter that was taken off a page, by its font (an object of the document) and its code there.
+void dkDocAddRedactedCode(DKDoc* doc, DKRef font, std::uint32_t code);
+/// The codes of all of them by font.
+const std::map<DKRef, std::set<std::uint32_t>>& dkDocGetRedactedCodes(DKDoc* doc);
 
 // ---- These replace the redacted words by "XXXX". False when there are none.
 

@@ -25,6 +25,7 @@
 #include "dkd/save/dkappend.h"
 #include "dkd/save/dkpdfa.h"
 #include "dkd/save/dkredact.h"
+#include "dkd/save/dkredactfonts.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -606,6 +607,10 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
     touchInfo(doc);
   }
   const HiddenEntries hidden(doc, options.finalSave);
+  DKFontsWithoutRedacted fonts;
+  if (options.redactStrings && !dkDocGetRedactedCodes(doc).empty()) {
+    if (const int error = fonts.Clean(doc, progress)) return error;
+  }
   return FileWriter(doc, out, progress, options).Run();
 }
 
