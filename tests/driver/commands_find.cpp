@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "corvan2/vnkpagetext.h"
+#include "corvan2/vnkreplace.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/edit/dkpageredact.h"
 #include "dkd/save/dkredact.h"
@@ -84,6 +85,16 @@ int unbox(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
+// What the dialog does with each file of its list.
+int replaceFile(DKDoc*, const Options&, const Words& words) {
+  VNKFileMatches matches;
+  const int error =
+      vnkFileReplaceText(words[0], words[1], {{utf8toistr(words[2])}, utf8toistr(words[3])}, nullptr, matches);
+  std::printf("%d replaced, %d left\n", matches.count.replaced, matches.count.left);
+  return error;
+}
+
+const DriverCommand kReplaceFile("replace-file IN OUT TEXT REPLACEMENT", 4, 4, replaceFile);
 const DriverCommand kFind("find FILE TEXT [case] [words] [wildcards] [odd|even]", 2, 6, find);
 const DriverCommand kRedact("redact IN OUT TEXT [case] [words] [wildcards]", 3, 6, redact);
 const DriverCommand kRedactArea("redact-area IN OUT PAGE LEFT BOTTOM RIGHT TOP", 7, 7, redactArea);

@@ -1,6 +1,8 @@
 // Results of a search, ranges, and redacting in the window.
 #include <QComboBox>
+#include <QDir>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTest>
 #include <QTreeWidget>
@@ -11,6 +13,7 @@
 #include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
 #include "editor/find/finddlg.h"
+#include "editor/find/findfilesdlg.h"
 #include "editor/find/findotherdlg.h"
 #include "editor/find/findresults.h"
 #include "editor/find/redactdlg.h"
@@ -141,4 +144,49 @@ TEST_F(Find, CommentsBookmarksAndLinksAreSearchedAndChanged) {
   EXPECT_EQ(dkDictFind(note, DKN.RC), nullptr);
   EXPECT_EQ(dkDictReadLink(doc, dkPageGetAnnot(dkDocGetPage(doc, 0), 1)).target, "http://new.example.com/");
   EXPECT_EQ(istrtoUTF8(dkDocGetBookmarks(doc).at(0).title), "The new place");
+}
+
+TEST_F(Find, FilesAreChangedIntoAFolderAndTheOthersStay) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const auto file = [&](const char* words) {
+    return PdfBuilder::Page("BT /F 10 Tf 10 70 Td (" + std::string(words) + ") Tj ET", fonts).File();
+  };
+  const QString root = QString::fromStdString(folder().file("batch"));
+  for (const char* each : {"one", "two", "out", "bad"}) ASSERT_TRUE(QDir().mkpath(root + u'/' + each));
+  const auto write = [&](const char* name, const std::string& bytes) {
+    QFile out(root + u'/' + name);
+    ASSERT_TRUE(out.open(QIODevice::WriteOnly));
+    out.write(bytes.data(), static_cast<qint64>(bytes.size()));
+  };
+  write("one/a.pdf", file("old paper"));
+  write("two/a.pdf", file("Old trail, old"));
+  write("two/b.pdf", file("nothing"));
+  write("two/c.pdf", "no document");
+  ASSERT_TRUE(run(3259));
+  auto& files = dialog<CFindFilesDialog>();
+  files.AddFiles({root + "/one/a.pdf", root + "/one", root + "/two"});
+  auto* list = files.findChild<QTreeWidget*>("files");
+  ASSERT_EQ(list->topLevelItemCount(), 4) << "none comes twice";
+  files.findChild<QComboBox*>("text")->setEditText("old");
+  files.findChild<QComboBox*>("replacement")->setEditText("new");
+  click(files, "findAll");
+  EXPECT_EQ(status(files), "Files: 4, matches: 3, failed: 1");
+  auto* results = frame().GetPane(3261)->findChild<QTreeWidget*>();
+  EXPECT_EQ(results->topLevelItemCount(), 3);
+
+  const auto choose = [&](QDialog& setup) {
+    for (const char* box : {"processed", "errors"}) setup.findChild<QAbstractButton*>(box)->click();
+    setup.findChild<QLineEdit*>("processedFolder")->setText(root + "/out");
+    setup.findChild<QLineEdit*>("errorFolder")->setText(root + "/bad");
+    setup.accept();
+  };
+  answering({choose}, [&] { click(files, "replaceAll"); });
+  EXPECT_EQ(status(files), "Files: 4, matches: 3, failed: 1");
+  EXPECT_EQ(QDir(root + "/out").entryList(QDir::Files), (QStringList{"a 2.pdf", "a.pdf"}));
+  EXPECT_EQ(QDir(root + "/bad").entryList(QDir::Files), QStringList{"c.pdf"});
+  ASSERT_TRUE(frame().OpenFile(root + "/out/a 2.pdf"));
+  EXPECT_EQ(text(0), "New trail, new");
+  ASSERT_TRUE(frame().OpenFile(root + "/two/a.pdf"));
+  EXPECT_EQ(text(0), "Old trail, old");
+  files.reject();
 }

@@ -97,7 +97,7 @@ CommentsPane::CommentsPane(CMainFrame& frame)
   connect(&document, &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
     if (!filling_ && what.Has(DocChange::Annots | DocChange::PageList)) refresh(true);
   });
-  connect(&frame, &CMainFrame::ShowAnnot, this, [this](int, const DKDict* annot) { select(annot); });
+  connect(&frame, &CMainFrame::ShowComment, this, &CommentsPane::select);
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
 }
 
@@ -198,8 +198,7 @@ void CommentsPane::addGroup(const char* title, std::vector<Comment> comments, QS
 }
 
 // The first one of the groups that have it.
-void CommentsPane::select(const DKDict* annot) {
-  if (dkDictGetName(annot, DKN.Subtype) == DKN.Link) return;
+void CommentsPane::select(DKDict* annot) {
   show();
   raise();
   if (!filled_) fill();

@@ -28,7 +28,7 @@ class CommentsPane : public CDockablePane {
   void notePlace();
   void returnToPlace();
   void addGroup(const char* title, std::vector<Comment> comments, QString (*nameOf)(const Comment&), bool withKind);
-  void select(const DKDict* annot);
+  void select(DKDict* annot);
   void goTo(const QTreeWidgetItem* row);
   void changeText(const QTreeWidgetItem* row);
   void paint(QPainter& painter, int page) const;

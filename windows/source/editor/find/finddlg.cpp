@@ -7,14 +7,10 @@
 #include <QPushButton>
 #include <algorithm>
 
-#include "corvan2/beginedit.h"
 #include "corvan2/vnkpagetext.h"
-#include "dkd/edit/dkfind.h"
 #include "dkd/security/dksecurity.h"
-#include "dkd/visual/dkpagecontent.h"
 #include "editor/find/findhistory.h"
 #include "editor/find/findresults.h"
-#include "global/icharcase.h"
 #include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -239,38 +235,21 @@ void CFindDialog::replace() {
   RememberText(*Item<QComboBox>("replacement"), kReplacementKey);
   DKReplaceCount count;
   const DocChange what{DocChange::Look | DocChange::Text, page, page};
-  const auto change = [&] { return replaceOnPage(page, static_cast<int>(current), count); };
+  const VNKReplaceWhat replacement = getReplacement();
+  const auto change = [&] {
+    return vnkPageReplaceText(dkDocGetPage(GetActiveDKDoc(), page), replacement, count, static_cast<int>(current));
+  };
   if (!frame_.GetActiveDocument().Edit("Replace", DK_PERM_MODIFY, what, change, "The text could not be changed."))
     return;
   // What was written may hold the searched text again: go on behind it.
-  const istr written = withEscapes(Item<QComboBox>("replacement")->currentText());
-  const std::size_t again = count.left ? 1 : dkPageTextFind({written, {}, {}, {}}, search).size();
+  const std::size_t again = count.left ? 1 : dkPageTextFind({replacement.text, {}, {}, {}}, search).size();
   say(finder_.GoOn(page, current + again, this));
   if (count.left)
     Item<QLabel>("status")->setText(translated("Left unchanged, for it runs over several texts: %1").arg(1));
 }
 
-int CFindDialog::replaceOnPage(int index, int match, DKReplaceCount& count) {
-  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  if (!page || !finder_.pages.Has(index)) return 0;
-  const DKPageText text = vnkPageGetText(page);
-  const istr replacement = withEscapes(Item<QComboBox>("replacement")->currentText());
-  std::vector<DKReplacement> replacements;
-  for (const DKTextRange& range : dkPageTextFind(text, search_)) {
-    // Who looks for any capitals wants those of the place that is found.
-    const istrview found = istrview(text.text).substr(range.first, range.length);
-    replacements.push_back({range, search_.matchCase ? replacement : istrTakeCapitals(replacement, found)});
-  }
-  if (match >= 0 && static_cast<std::size_t>(match) < replacements.size())
-    replacements = {replacements[static_cast<std::size_t>(match)]};
-  if (replacements.empty()) return 0;
-  if (!dkPageIsEditable(page)) {  // it would lose the rest when it is written anew
-    count.left += static_cast<int>(replacements.size());
-    return 0;
-  }
-  std::vector<DKTLStory*> stories;
-  if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  return dkPageReplace(page, stories, text, replacements, count);
+VNKReplaceWhat CFindDialog::getReplacement() const {
+  return {getSearch(), withEscapes(Item<QComboBox>("replacement")->currentText())};
 }
 
 void CFindDialog::replaceAll() {
@@ -278,7 +257,9 @@ void CFindDialog::replaceAll() {
   if (!frame_.IsDocumentOpen() || search_.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
   RememberText(*Item<QComboBox>("text"), kHistoryKey);
   RememberText(*Item<QComboBox>("replacement"), kReplacementKey);
-  const int pageCount = dkDocGetPageCount(GetActiveDKDoc());
+  DKDoc* doc = GetActiveDKDoc();
+  const int pageCount = dkDocGetPageCount(doc);
+  const VNKReplaceWhat replacement = getReplacement();
   DKReplaceCount count;
   DocChange what{DocChange::Look | DocChange::Text};
   const auto change = [&] {
@@ -286,7 +267,7 @@ void CFindDialog::replaceAll() {
     CProgressDialog progress(translated("Replace All"), this);
     for (int page = 0; page < pageCount && !error; ++page) {
       const int before = count.replaced;
-      error = replaceOnPage(page, -1, count);
+      if (finder_.pages.Has(page)) error = vnkPageReplaceText(dkDocGetPage(doc, page), replacement, count);
       if (count.replaced > before) what.last = page;
       if (count.replaced > before && what.first < 0) what.first = page;
       frame_.GetSevoView().ReleasePage(page);

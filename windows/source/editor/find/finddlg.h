@@ -2,6 +2,7 @@
 // beside the work.
 #pragma once
 
+#include "corvan2/vnkreplace.h"
 #include "editor/find/textfinder.h"
 #include "platform/command.h"
 #include "platform/dialog.h"
@@ -33,8 +34,7 @@ class CFindDialog : public CDialog, public CCmdTarget {
   void findAll();
   void replace();
   void replaceAll();
-  /// Replaces the matches of a page, or one of them. Returns 0 or an error code.
-  int replaceOnPage(int page, int match, struct DKReplaceCount& count);
+  VNKReplaceWhat getReplacement() const;
   void choosePages();
   void showPages();
   void showReplacing(bool on);

@@ -1,5 +1,6 @@
 #include "editor/find/findresults.h"
 
+#include <QFileInfo>
 #include <QHeaderView>
 #include <QPainter>
 #include <QStyledItemDelegate>
@@ -56,9 +57,12 @@ class MatchDelegate : public QStyledItemDelegate {
 }  // namespace
 
 FindResults::FindResults(CMainFrame& frame)
-    : CDockablePane("FindResults", translated("Find Results"), &frame), finder_(frame), list_(new QTreeWidget) {
+    : CDockablePane("FindResults", translated("Find Results"), &frame),
+      frame_(frame),
+      finder_(frame),
+      list_(new QTreeWidget) {
   SetContent({}, list_);
-  list_->setHeaderLabels({translated("Text"), translated("Page")});
+  list_->setHeaderLabels({translated("Text"), translated("Page"), translated("File")});
   list_->header()->setSectionResizeMode(0, QHeaderView::Stretch);
   list_->header()->setSectionResizeMode(1, QHeaderView::ResizeToContents);
   list_->header()->setStretchLastSection(false);
@@ -69,42 +73,47 @@ FindResults::FindResults(CMainFrame& frame)
   connect(list_, &QTreeWidget::itemActivated, this, [this](const QTreeWidgetItem* item) { open(item); });
   connect(list_, &QTreeWidget::itemDoubleClicked, this, [this](const QTreeWidgetItem* item) { open(item); });
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
-    if (how != CTalvekSevoDoc::Load::Again) clear();
+    if (how != CTalvekSevoDoc::Load::Again && !rows_.empty() && rows_[0].path.isEmpty()) clear();
   });
-  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentClosed, this, &FindResults::clear);
 }
 
 void FindResults::clear() {
   list_->clear();
   rows_.clear();
-  searches_.clear();
 }
 
-void FindResults::add(const Row& row, const DKPageText& text, const DKTextRange& range) {
+void FindResults::Add(const QString& path, int page, const DKPageText& text, const DKTextRange& range) {
   constexpr std::size_t kBefore = 40, kBehind = 80;
   const std::size_t from = range.first - std::min(range.first, kBefore);
   auto* item = new QTreeWidgetItem(
       {QString::fromStdU16String(text.text.substr(from, range.first - from + range.length + kBehind)),
-       QString::number(row.page + 1)});
+       QString::number(page + 1), QFileInfo(path).fileName()});
+  item->setToolTip(2, path);
   item->setData(0, kFirst, static_cast<int>(range.first - from));
   item->setData(0, kLength, static_cast<int>(range.length));
   item->setTextAlignment(1, Qt::AlignRight | Qt::AlignVCenter);
   list_->addTopLevelItem(item);
-  rows_.push_back(row);
+  rows_.push_back({path, page, range.first});
+}
+
+void FindResults::Begin(const DKTextSearch& search) {
+  clear();
+  search_ = search;
+  list_->showColumn(2);
+  show();
+  raise();
 }
 
 int FindResults::FindText(const DKTextSearch& search, const FindPages& pages, QWidget* window) {
-  clear();
-  searches_.push_back(search);
-  show();
-  raise();
+  Begin(search);
+  list_->hideColumn(2);
   DKDoc* doc = GetActiveDKDoc();
   const int count = dkDocGetPageCount(doc);
   CProgressDialog progress(translated("Find All"), window);
   for (int page = 0; page < count; ++page) {
     if (pages.Has(page)) {
       const DKPageText text = vnkPageGetText(dkDocGetPage(doc, page));
-      for (const DKTextRange& range : dkPageTextFind(text, search)) add({0, page, range.first}, text, range);
+      for (const DKTextRange& range : dkPageTextFind(text, search)) Add({}, page, text, range);
       GetMainFrame()->GetSevoView().ReleasePage(page);
     }
     if (progress.progress().Add(100.0 / count)) {
@@ -118,7 +127,8 @@ int FindResults::FindText(const DKTextSearch& search, const FindPages& pages, QW
 void FindResults::open(const QTreeWidgetItem* item) {
   const int index = list_->indexOfTopLevelItem(const_cast<QTreeWidgetItem*>(item));
   if (index < 0 || static_cast<std::size_t>(index) >= rows_.size()) return;
-  const Row& row = rows_[static_cast<std::size_t>(index)];
-  if (finder_.ShowNear(searches_[static_cast<std::size_t>(row.search)], row.page, row.place) == TextFinder::NotFound)
+  const Row row = rows_[static_cast<std::size_t>(index)];
+  if (!row.path.isEmpty() && row.path != frame_.GetActiveDocument().GetPathName() && !frame_.OpenFile(row.path)) return;
+  if (finder_.ShowNear(search_, row.page, row.place) == TextFinder::NotFound)
     SetStatusText(translated("This text is no longer on its page."));
 }

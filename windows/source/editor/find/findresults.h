@@ -17,19 +17,22 @@ class FindResults : public CDockablePane {
   /// Fills the list with the matches on these pages, while it still searches, and shows the pane. Returns how many
   /// there are, -1 when the user stopped it.
   int FindText(const DKTextSearch& search, const FindPages& pages, QWidget* window);
+  /// The same for matches that somebody else finds, in files that may not be open.
+  void Begin(const DKTextSearch& search);
+  void Add(const QString& path, int page, const DKPageText& text, const DKTextRange& range);
 
  private:
   struct Row {
-    int search;  ///< into `searches_`
+    QString path;  ///< of the file; empty for the open document
     int page;
     std::size_t place;  ///< in the page's text
   };
   void clear();
-  void add(const Row& row, const DKPageText& text, const DKTextRange& range);
   void open(const QTreeWidgetItem* item);
 
+  CMainFrame& frame_;
   TextFinder finder_;
   QTreeWidget* list_;
-  std::vector<DKTextSearch> searches_;
+  DKTextSearch search_;
   std::vector<Row> rows_;
 };

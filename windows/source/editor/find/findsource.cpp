@@ -30,16 +30,14 @@ class CommentSource : public FindSource {
 
   std::vector<FindEntry> Read(DKDoc* doc) const override {
     std::vector<FindEntry> entries;
-    forEachAnnot(doc, [&](DKDict* annot, int page) {
+    forEachAnnot(doc, [&](DKDict* annot, int) {
       const DKName subtype = dkDictGetName(annot, DKN.Subtype);
       if (subtype == DKN.Popup || subtype == DKN.Link || subtype == DKN.Widget) return;
-      if (istr text = dkAnnotGetContents(annot); !text.empty()) entries.push_back({annot, page, std::move(text)});
+      if (istr text = dkAnnotGetContents(annot); !text.empty()) entries.push_back({annot, -1, std::move(text)});
     });
     return entries;
   }
-  void Show(CMainFrame& frame, const FindEntry& entry) const override {
-    Q_EMIT frame.ShowAnnot(entry.page, entry.item);
-  }
+  void Show(CMainFrame& frame, const FindEntry& entry) const override { Q_EMIT frame.ShowComment(entry.item); }
   int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
     // What is drawn on the page as well would not change with it.
     if (dkDictGetName(entry.item, DKN.Subtype) == DKN.FreeText) return VNK_NOT_IN_SCOPE;
@@ -84,9 +82,7 @@ class LinkSource : public FindSource {
     });
     return entries;
   }
-  void Show(CMainFrame& frame, const FindEntry& entry) const override {
-    Q_EMIT frame.ShowAnnot(entry.page, entry.item);
-  }
+  void Show(CMainFrame&, const FindEntry&) const override {}  // its place on the page is all there is
   int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
     const std::string target = istrtoUTF8(text);
     const bool file = dkDictReadLink(doc, entry.item).kind == DKLink::File;

@@ -15,7 +15,7 @@ struct DKDoc;
 
 struct FindEntry {
   DKDict* item;
-  int page;  ///< -1 for bookmarks
+  int page;  ///< on which its place is to be shown; -1 where a pane does that
   istr text;
 };
 

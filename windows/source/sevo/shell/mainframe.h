@@ -86,8 +86,8 @@ class CMainFrame : public CFrameWndEx {
   void EditTextAt(QPoint client);
   /// Takes the object tool and selects an object with it.
   void SelectObject(int page, DKVisual* object);
-  /// Selects a comment or link, or a bookmark, in the pane that lists it.
-  void ShowAnnot(int page, DKDict* annot);
+  /// Selects a comment or a bookmark in the pane that lists it, and shows its place.
+  void ShowComment(DKDict* annot);
   void ShowBookmark(DKDict* item);
   /// Asks in which order files become one document.
   void JoinFiles(const QStringList& files);
