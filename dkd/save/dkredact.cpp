@@ -53,6 +53,7 @@ bool holdsText(DKName key) {
 void dkDocAddRedaction(DKDoc* doc, istrview text, const IstrFindOptions& options) {
   std::vector<Redactions::Entry>& entries = dkDocCache<Redactions>(doc).entries;
   ++dkDocCache<Redactions>(doc).count;
+  dkDocSetModified(doc);  // the next save has other texts
   const auto known = [&](const Redactions::Entry& entry) { return entry.text == text; };
   if (text.empty() || text.size() > kLongest || std::any_of(entries.begin(), entries.end(), known)) return;
   const auto shorter = [&](const Redactions::Entry& entry) { return entry.text.size() < text.size(); };

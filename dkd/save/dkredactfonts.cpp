@@ -183,17 +183,20 @@ class Cleaner {
     return users;
   }
 
+  // What changes is a copy of the entries.
   void keep(DKDict* dict) {
-    restore_.push_back([dict, entries = std::vector<DKDictEntry>(dict->begin(), dict->end())] {
-      while (dict->count) dkDictRemove(dict, dict->entries[0].key);
-      for (const DKDictEntry& entry : entries) dkDictPut(dict, entry.key, entry.value);
-    });
+    restore_.push_back([dict, before = *dict] { *dict = before; });
+    dict->entries = copyOf(dict->entries, dict->count, dict->capacity);
   }
   void keep(DKArray* array) {
-    restore_.push_back([array, items = std::vector<DKObj>(array->begin(), array->end())] {
-      array->count = 0;
-      for (const DKObj& item : items) dkArrayAppend(array, item);
-    });
+    restore_.push_back([array, before = *array] { *array = before; });
+    array->items = copyOf(array->items, array->count, array->capacity);
+  }
+  template <class Item>
+  Item* copyOf(const Item* items, std::uint32_t count, std::uint32_t capacity) {
+    Item* copy = doc_->pool.NewArray<Item>(std::max(capacity, 1u));
+    std::copy_n(items, count, copy);
+    return copy;
   }
   void keep(DKStream* stream) {
     keep(stream->dict);

@@ -4,8 +4,12 @@
 #include "dkd/content/dkimagecodecs.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/edit/dkannotredact.h"
+#include "dkd/edit/dknewtext.h"
 #include "dkd/edit/dkpageredact.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontembed.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
@@ -172,4 +176,33 @@ TEST(Redact, APageThatCannotBeWrittenStaysAsItIs) {
   EXPECT_EQ(dkPageRedact(unreadable.page(), {&place, 1}, kStyle), VNK_UNSUPPORTED_IMAGE);
   EXPECT_EQ(readAll(unreadable.page()), "secret");
   EXPECT_FALSE(unreadable.page()->changed);
+}
+
+TEST(Redact, LettersThatNothingShowsLeaveTheFontOfTheFileOnly) {
+  const auto& installed = dkInstalledFontsByName(dkFontNameKey("LiberationSans"));
+  if (installed.empty()) GTEST_SKIP() << "the font is not installed";
+  const auto doc = dkDocCreate(300, 100);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  DKFont* font = dkLoadFontFileFont(doc.get(), *installed[0]);
+  DKText* text = nullptr;
+  ASSERT_EQ(dkPageInsertText(page, {10, 50}, font, 12, u"We meet in Rome at noon", text), 0);
+  ASSERT_EQ(dkPageRedactText(page, vnkPageGetText(page), dkPageTextFind(vnkPageGetText(page), {u"Rome"}), kStyle), 0);
+
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> saved;
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("a.pdf")), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, saved), 0);
+  const auto inkOf = [](DKDoc* in, char32_t letter) {
+    for (std::uint32_t number = 1; number < in->xref.entries.size(); ++number) {
+      const DKObj value = dkDocGetObj(in, dkRefMake(number, 0));
+      DKFont* each = value.type == DKType::Dict && dkDictGet(value.dict, DKN.Subtype).isName(DKN.Type0)
+                         ? dkDocGetFont(in, value)
+                         : nullptr;
+      if (each) return dkFontGetGlyphIndex(each, letter).has_value();
+    }
+    return false;
+  };
+  EXPECT_FALSE(inkOf(saved.get(), U'R'));
+  EXPECT_TRUE(inkOf(saved.get(), U'e'));
+  EXPECT_TRUE(inkOf(doc.get(), U'R')) << "people can type it again";
 }
