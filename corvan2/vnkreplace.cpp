@@ -1,5 +1,7 @@
 #include "corvan2/vnkreplace.h"
 
+#include <algorithm>
+
 #include "corvan2/beginedit.h"
 #include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
@@ -11,10 +13,23 @@
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 
+std::vector<DKTextRange> vnkPageFindText(const DKPage* page, const DKPageText& text, const DKTextSearch& search,
+                                         const VNKFindAreas& areas) {
+  std::vector<DKTextRange> found = dkPageTextFind(text, search);
+  if (areas.empty()) return found;
+  const auto area = areas.find(dkDocFindPage(page->doc, page->ref));
+  std::erase_if(found, [&](const DKTextRange& range) {
+    return area == areas.end() || std::none_of(area->second.begin(), area->second.end(), [&](const Quad& quad) {
+             return quadContainsPoint(quad, rectCentre(text.boxes[range.first]));
+           });
+  });
+  return found;
+}
+
 int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
   const DKPageText text = vnkPageGetText(page);
   std::vector<DKReplacement> replacements;
-  for (const DKTextRange& range : dkPageTextFind(text, what.search)) {
+  for (const DKTextRange& range : vnkPageFindText(page, text, what.search, what.areas)) {
     const istrview found = istrview(text.text).substr(range.first, range.length);
     replacements.push_back({range, what.search.matchCase ? what.text : istrTakeCapitals(what.text, found)});
   }

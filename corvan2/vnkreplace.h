@@ -2,15 +2,23 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <string>
 
 #include "dkd/edit/dkfind.h"
 
 class VNKProgress;
 
+/// Areas of pages that a search is limited to, by page; empty for no limit.
+using VNKFindAreas = std::map<int, std::vector<Quad>>;
+/// The matches of a page within them.
+std::vector<DKTextRange> vnkPageFindText(const DKPage* page, const DKPageText& text, const DKTextSearch& search,
+                                         const VNKFindAreas& areas);
+
 struct VNKReplaceWhat {
   DKTextSearch search;
   istr text;  ///< takes on the capitals of what it replaces, when the search does not tell them apart
+  VNKFindAreas areas = {};
 };
 
 /// All matches of a page, or one of them, by its number. Returns 0 or an error code.

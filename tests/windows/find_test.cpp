@@ -26,6 +26,12 @@ namespace {
 
 class Find : public EditorWindow {
  protected:
+  // The next test has the whole window for its page again.
+  void TearDown() override {
+    for (const int pane : {3261, 4479, 3201}) frame().GetPane(pane)->hide();
+    EditorWindow::TearDown();
+  }
+
   // Three pages: "A secret on page N", and on the last one a picture besides.
   void openPages() {
     const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
@@ -68,6 +74,26 @@ TEST_F(Find, AllMatchesAreListedAndLeadToTheirPlaces) {
   EXPECT_TRUE(find.findChild<QLabel*>("pages")->text().contains("Search pages 2 - 3"));
   click(find, "findAll");
   EXPECT_EQ(status(find), "2 found");
+  find.reject();
+}
+
+TEST_F(Find, MuchMarkedTextIsWhereIsSearched) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const std::string line = "(one secret word and another secret word and others)";
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 6 Tf 10 90 Td " + line + " Tj 0 -8 Td " + line + " Tj 0 -40 Td (a secret apart) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("marked.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3166));
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(9, 92));
+  QTest::mouseMove(view().viewport(), at(80, 84));
+  QTest::mouseMove(view().viewport(), at(190, 84));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(190, 84));
+  ASSERT_TRUE(run(57636));
+  auto& find = dialog<CFindDialog>();
+  find.findChild<QComboBox*>("text")->setEditText("secret");
+  click(find, "findAll");
+  EXPECT_EQ(status(find), "4 found");
   find.reject();
 }
 

@@ -144,9 +144,14 @@ void CFindDialog::Open(bool replace) {
   Enable({"replace"}, CommandRouter::get().IsEnabled(kReplace));
   auto* text = Item<QComboBox>("text");
   ViewTool* tool = frame_.GetSevoView().GetTool(frame_.GetSevoView().GetToolMode());
-  if (const QString marked = tool ? tool->GetMarkedText().text.simplified() : QString();
-      !marked.isEmpty() && marked.size() <= kLongestWords)
-    text->setEditText(marked);
+  const MarkedText marked = tool && frame_.IsDocumentOpen() ? tool->GetMarkedText() : MarkedText();
+  const QString words = marked.text.simplified();
+  if (!words.isEmpty() && words.size() <= kLongestWords) text->setEditText(words);
+  if (words.size() > kLongestWords)
+    finder_.pages = {.marked = marked.places};
+  else if (!finder_.pages.marked.empty())
+    finder_.pages = {};
+  showPages();
   if (!isVisible()) {
     // Beside the text: in the upper right corner, until the user puts it elsewhere.
     adjustSize();
@@ -182,10 +187,12 @@ void CFindDialog::choosePages() {
 
 void CFindDialog::showPages() {
   const FindPages& pages = finder_.pages;
-  QString text = pages.last < 0 ? translated("Search all pages")
-                 : pages.first == pages.last
-                     ? translated("Search page %1").arg(pages.first + 1)
-                     : translated("Search pages %1 - %2").arg(pages.first + 1).arg(pages.last + 1);
+  QString text = translated("Search all pages");
+  if (!pages.marked.empty())
+    text = translated("Search the marked text only");
+  else if (pages.last >= 0)
+    text = pages.first == pages.last ? translated("Search page %1").arg(pages.first + 1)
+                                     : translated("Search pages %1 - %2").arg(pages.first + 1).arg(pages.last + 1);
   if (pages.restriction) text += u' ' + translated(pages.restriction == 1 ? "even pages only" : "odd pages only");
   Item<QLabel>("pages")->setText(QStringLiteral("<a href=\"range\">%1</a>").arg(text.toHtmlEscaped()));
 }
@@ -249,7 +256,7 @@ void CFindDialog::replace() {
 }
 
 VNKReplaceWhat CFindDialog::getReplacement() const {
-  return {getSearch(), withEscapes(Item<QComboBox>("replacement")->currentText())};
+  return {getSearch(), withEscapes(Item<QComboBox>("replacement")->currentText()), finder_.pages.marked};
 }
 
 void CFindDialog::replaceAll() {

@@ -113,7 +113,8 @@ int FindResults::FindText(const DKTextSearch& search, const FindPages& pages, QW
   for (int page = 0; page < count; ++page) {
     if (pages.Has(page)) {
       const DKPageText text = vnkPageGetText(dkDocGetPage(doc, page));
-      for (const DKTextRange& range : dkPageTextFind(text, search)) Add({}, page, text, range);
+      for (const DKTextRange& range : vnkPageFindText(dkDocGetPage(doc, page), text, search, pages.marked))
+        Add({}, page, text, range);
       GetMainFrame()->GetSevoView().ReleasePage(page);
     }
     if (progress.progress().Add(100.0 / count)) {

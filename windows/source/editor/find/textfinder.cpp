@@ -14,7 +14,8 @@
 
 bool FindPages::Has(int page) const {
   const bool even = page % 2 != 0;  // of the numbers from 1
-  return page >= first && (last < 0 || page <= last) && (restriction == 0 || even == (restriction == 1));
+  return (marked.empty() || marked.contains(page)) && page >= first && (last < 0 || page <= last) &&
+         (restriction == 0 || even == (restriction == 1));
 }
 
 TextFinder::TextFinder(CMainFrame& frame) : frame_(frame) {
@@ -40,7 +41,7 @@ bool TextFinder::searchPage(int index) {
   if (!page) return false;
   const DKPageText text = vnkPageGetText(page);
   const DKMatrix shown = dkPageGetMatrix(page);
-  for (const DKTextRange& range : dkPageTextFind(text, search_)) {
+  for (const DKTextRange& range : vnkPageFindText(page, text, search_, pages.marked)) {
     std::vector<Rect> boxes = dkPageTextGetBoxes(text, range);
     if (boxes.empty()) continue;
     const DKText* owner = text.owners[range.first];

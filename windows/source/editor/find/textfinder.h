@@ -5,7 +5,7 @@
 #include <QObject>
 #include <vector>
 
-#include "dkd/visual/dkpagetext.h"
+#include "corvan2/vnkreplace.h"
 
 class CMainFrame;
 class QPainter;
@@ -14,7 +14,7 @@ class QPainter;
 struct FindPages {
   int first = 0, last = -1;  ///< -1: to the end of the document
   int restriction = 0;       ///< 1: even pages only, 2: odd ones, as people count them
-  bool operator==(const FindPages&) const = default;
+  VNKFindAreas marked = {};  ///< the text that was marked, when only that is searched
   bool Has(int page) const;
 };
 

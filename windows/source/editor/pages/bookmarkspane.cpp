@@ -25,7 +25,7 @@ DKDict* itemOf(const QTreeWidgetItem* row) {
   return row ? static_cast<DKDict*>(row->data(0, kItem).value<void*>()) : nullptr;
 }
 
-// What the window shows now: the upper left corner of its page.
+// What the window shows now: the upper left corner of its page, and the zoom.
 DKDest placeOf(const CTalvekSevoView& view) {
   DKDest dest;
   dest.page = view.GetCurrentPage();
@@ -34,8 +34,12 @@ DKDest placeOf(const CTalvekSevoView& view) {
   DKMatrix toPage;
   if (page && calcInverseMatrix(toPage, dkPageGetMatrix(page))) {
     const QPointF corner = view.column().ToPage(dest.page, view.GetScrollPosition());
-    dest.hasTop = true;
-    dest.top = dkPointTransform({corner.x(), std::min(corner.y(), dkPageGetShownHeight(page))}, toPage).y;
+    const Point place =
+        dkPointTransform({std::max(corner.x(), 0.0), std::min(corner.y(), dkPageGetShownHeight(page))}, toPage);
+    dest.hasLeft = dest.hasTop = true;
+    dest.left = place.x;
+    dest.top = place.y;
+    dest.zoom = std::round(view.GetZoomScale() * 100) / 100;
   }
   return dest;
 }
@@ -102,6 +106,9 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
   Command(3425, nullptr, &BookmarksPane::OnDeleteBookmarks, &BookmarksPane::OnUpdateDelete);
   SetContent({3424, 3425, 40008}, tree_);
   tree_->setMinimumWidth(200);
+  tree_->setContextMenuPolicy(Qt::CustomContextMenu);
+  connect(tree_, &QWidget::customContextMenuRequested, this,
+          [this](QPoint place) { frame_.PopupMenu("bookmarks")->popup(tree_->viewport()->mapToGlobal(place)); });
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   connect(&document, &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
     if (how != CTalvekSevoDoc::Load::Again) {
