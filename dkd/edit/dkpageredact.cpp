@@ -213,6 +213,7 @@ class Redactor {
         const auto* image = static_cast<const DKImage*>(each);
         if (const int error = dkImageRedact(page_->doc, image, places_.quads, images_[image])) return error;
         if (images_[image].stream == image->stream) continue;
+        shareData(image);
       }
       sayings_.Note();
       concerned_.push_back(each);
@@ -237,6 +238,20 @@ class Redactor {
         return clipsByShape(static_cast<const DKGroup*>(visual));
       default:
         return false;
+    }
+  }
+
+  // A picture that is drawn many times is mostly changed in the same way.
+  void shareData(const DKImage* image) {
+    DKImage& changed = images_[image];
+    const auto bytesOf = [](const DKStream* stream) { return std::string_view(stream->bytes, stream->length); };
+    for (const auto& [other, result] : images_) {
+      const bool same = other != image && static_cast<const DKImage*>(other)->stream == image->stream && image->ref &&
+                        result.stream != image->stream && bytesOf(result.stream) == bytesOf(changed.stream);
+      if (!same) continue;
+      changed.stream = result.stream;
+      changed.ref = result.ref;
+      return;
     }
   }
 

@@ -292,10 +292,50 @@ std::map<std::string, std::string> dkDocRenameRedacted(DKDoc* doc) {
   return names;
 }
 
-void dkDocDropPrivateCopies(DKDoc* doc) {
+// In older files the names of destinations are no texts, and stand in a dictionary.
+static std::map<DKName, DKName> renamePlaces(DKDoc* doc) {
+  std::map<DKName, DKName> renamed;
+  DKDict* places = dkDictGetDict(doc->catalog, DKN.Dests);
+  for (std::uint32_t i = 0; places && i < places->count; ++i) {
+    const DKName old = places->entries[i].key;
+    istr text = utf8toistr(old->view());
+    if (!dkTextRedact(doc, text)) continue;
+    DKName name = dkNameCreate(istrtoUTF8(text));
+    for (int number = 2; dkDictFind(places, name); ++number)
+      name = dkNameCreate(istrtoUTF8(text) + std::to_string(number));
+    renamed.emplace(old, name);
+    const DKObj place = places->entries[i].value;
+    dkDictRemove(places, old);
+    dkDictPut(places, name, place);
+    i = static_cast<std::uint32_t>(-1);  // the entries have another order now
+  }
+  return renamed;
+}
+
+static void renameIn(const DKObj& value, const std::map<DKName, DKName>& renamed, int depth = 0) {
+  constexpr int kDeepest = 50;
+  if (depth > kDeepest) return;
+  if (value.type == DKType::Array) {
+    for (const DKObj& item : *value.array) renameIn(item, renamed, depth + 1);
+  } else if (DKDict* dict = value.asDict(); dict && (depth == 0 || !dict->ref)) {
+    for (std::uint32_t i = 0; i < dict->count; ++i) {
+      DKDictEntry& entry = dict->entries[i];
+      const auto found = renamed.find(entry.value.asName());
+      if ((entry.key == DKN.D || entry.key == DKN.Dest) && found != renamed.end())
+        entry.value = DKObj(found->second);
+      else
+        renameIn(entry.value, renamed, depth + 1);
+    }
+  }
+}
+
+void dkDocPrepareRedactedSave(DKDoc* doc) {
   static const DKName kThumb = dkNameCreate("Thumb");
+  const std::map<DKName, DKName> renamed = renamePlaces(doc);
   for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
-    DKDict* dict = dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation)).asDict();
+    const DKObj value = dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation));
+    if (!renamed.empty()) renameIn(value, renamed);
+    DKDict* dict = value.asDict();
     if (!dict) continue;
     for (const DKName key : {DKN.PieceInfo, kThumb}) dkDictRemove(dict, key);
   }

@@ -44,5 +44,6 @@ bool dkMarkupRedact(DKDoc* doc, std::string& xml);
 
 /// The names of destinations and the like that have redacted words, with new ones that keep their order.
 std::map<std::string, std::string> dkDocRenameRedacted(DKDoc* doc);
-/// Drops what other programs keep of the document for themselves, and small pictures of pages.
-void dkDocDropPrivateCopies(DKDoc* doc);
+/// Drops what other programs keep of the document for themselves, and small pictures of pages; gives the destinations of
+/// older files other names where these have redacted words.
+void dkDocPrepareRedactedSave(DKDoc* doc);

@@ -151,7 +151,7 @@ class FileWriter {
     dkDictRemove(doc_->catalog, DKN.Perms);  // they certify the bytes of the old file
     if (const int error = PrepareSecurity()) return error;
     redact_ = options_.redactStrings && dkDocHasRedactions(doc_);
-    if (redact_) dkDocDropPrivateCopies(doc_);
+    if (redact_) dkDocPrepareRedactedSave(doc_);
     if (const int error = reachable_.Collect(progress_)) return error;
     if (doc_->xref.cut) return vnkErrorSet(VNK_LIMIT, "The document has objects that are too large to read");
     NumberObjects();

@@ -161,7 +161,8 @@ TEST(Save, RedactedWordsAreNowhereInTheTexts) {
   PdfBuilder pdf = PdfBuilder::Page("", "/Properties<</A 5 0 R/B 6 0 R/C 7 0 R/E 9 0 R/G 10 0 R>>");
   pdf.Replace(1,
               "<</Type/Catalog/Pages 2 0 R/Metadata 8 0 R/Names<</Dests<</Names[(Alpha)[3 0 R/Fit](Smith)[3 0 R/Fit]"
-              "(Zeta)[3 0 R/Fit]]>>>>/OpenAction<</S/GoTo/D(Smith)>>/PieceInfo<</Other(Smith)>>>>");
+              "(Zeta)[3 0 R/Fit]]>>>>/Dests<</Smith[3 0 R/Fit]/XXXX[3 0 "
+              "R/Fit]>>/AA<</WC<</S/GoTo/D/Smith>>>>/OpenAction<</S/GoTo/D(Smith)>>/PieceInfo<</Other(Smith)>>>>");
   pdf.Add(
       "<</Title(About Smithers and smith)/Author<FEFF0053006D006900740068>/Subject<FEFF0053006D006900AD00740068>>>");
   pdf.Add("<</Type/FontDescriptor/CharSet(/smith)>>");
@@ -180,7 +181,7 @@ TEST(Save, RedactedWordsAreNowhereInTheTexts) {
   for (const char* text :
        {"(About Smithers and XXXX)", "Author<58585858>", "Subject<58585858>", "CharSet(/smith)", "Contents(Smith)",
         "Name(XXXX)", "<t>XXXX \xC3\xA9</t>", "DA(/Smith 12 Tf)", "Lang(smith)", "DeviceRGB 1(smith )",
-        "getField\\('XXXX'\\)", "(Alpha)[3 0 R/Fit](Alpha )[3 0 R/Fit](Zeta)", "D(Alpha )"})
+        "getField\\('XXXX'\\)", "(Alpha)[3 0 R/Fit](Alpha )[3 0 R/Fit](Zeta)", "D(Alpha )", "/D/XXXX2"})
     EXPECT_NE(saved.find(text), std::string::npos) << text;
   EXPECT_EQ(saved.find("PieceInfo"), std::string::npos);
 
