@@ -111,6 +111,10 @@ TEST_F(Find, WhatIsRedactedComesBackWithUndoOnly) {
   click(redact, "all");
   EXPECT_EQ(status(redact), "Redacted 2 occurrences");
   EXPECT_EQ(text(1) + text(2), "A on page 2A on page 3");
+  GetTalvekPreferences().backupOnSave = false;
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("redacted.pdf"))));
+  GetTalvekPreferences().backupOnSave = true;
+  EXPECT_EQ(text(1) + text(2), "A on page 2A on page 3");
   ASSERT_TRUE(run(57643));
   EXPECT_EQ(text(1) + text(2), "A secret on page 2A secret on page 3") << "one step for Undo";
   ASSERT_TRUE(run(57643));
