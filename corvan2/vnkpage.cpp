@@ -1,10 +1,13 @@
 #include "corvan2/vnkpage.h"
 
+#include "dkd/edit/dkpageredact.h"
+
 #include "corvan2/vnkdoc.h"
 
 VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   VNKPage result;
   result.page = page;
+  result.redacted = dkPageGetRedactBoxes(page);
   vnkPageFindWords(result);
   if (!alone) vnkPageDropCopies(result);
   vnkPageFindLines(result);

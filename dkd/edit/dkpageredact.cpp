@@ -478,19 +478,34 @@ int dkPageRedactArea(DKPage* page, const DKPageText& text, const Quad& area, con
   return 0;
 }
 
-int dkPageRemoveRedactBoxes(DKPage* page) {
-  DKGroup* root = dkPageGetContent(page)->root;
+// Calls `each` for what stands between the marks of redactions, these included, and counts them.
+template <class Each>
+static int forEachInRedactMarks(DKPage* page, const Each& each) {
   int count = 0, depth = 0;
-  for (DKVisual *each = root->first, *next; each; each = next) {
-    next = each->next;
-    const DKMark* mark = each->kind == DKVisualKind::Mark ? static_cast<const DKMark*>(each) : nullptr;
+  for (DKVisual *visual = dkPageGetContent(page)->root->first, *next; visual; visual = next) {
+    next = visual->next;
+    const DKMark* mark = visual->kind == DKVisualKind::Mark ? static_cast<const DKMark*>(visual) : nullptr;
     const bool begins = mark && (mark->type == DKMark::Begin || mark->type == DKMark::BeginWithProperties);
     if (depth == 0 && !(begins && mark->tag == DKN.Redact)) continue;
     if (depth == 0) ++count;
     if (begins) ++depth;
     if (mark && mark->type == DKMark::End) --depth;
-    dkVisSetChanged(page, each);
-    dkVisRemove(each);
+    each(visual);
   }
   return count;
+}
+
+std::vector<DKVisual*> dkPageGetRedactBoxes(DKPage* page) {
+  std::vector<DKVisual*> boxes;
+  forEachInRedactMarks(page, [&](DKVisual* visual) {
+    if (visual->kind != DKVisualKind::Mark) boxes.push_back(visual);
+  });
+  return boxes;
+}
+
+int dkPageRemoveRedactBoxes(DKPage* page) {
+  return forEachInRedactMarks(page, [&](DKVisual* visual) {
+    dkVisSetChanged(page, visual);
+    dkVisRemove(visual);
+  });
 }

@@ -14,6 +14,8 @@
 #include "global/ichar.h"
 #include "global/quad.h"
 
+struct DKVisual;
+
 struct DKRedactStyle {
   DKRGB fill;
   istr label;  ///< stands on boxes that have room for it
@@ -28,5 +30,7 @@ int dkPageRedactText(DKPage* page, const DKPageText& text, std::span<const DKTex
                      const DKRedactStyle& style);
 int dkPageRedactArea(DKPage* page, const DKPageText& text, const Quad& area, const DKRedactStyle& style);
 
+/// The boxes of all redactions on a page, with their labels, in drawing order.
+std::vector<DKVisual*> dkPageGetRedactBoxes(DKPage* page);
 /// Takes the boxes of all redactions off a page; below them is nothing. Gives their number.
 int dkPageRemoveRedactBoxes(DKPage* page);

@@ -11,6 +11,7 @@
 #include <unordered_set>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkpageredact.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
@@ -191,17 +192,24 @@ static Point placeOf(const DKTLStory& story, std::uint32_t at, std::uint32_t& li
   return {x, story.lines[line].y};
 }
 
-// Paths that lie within the letters of one line belong to them: underlines, strikes, colours behind words.
+// Paths that lie within the letters of one line belong to them: underlines, strikes, colours behind words, and boxes
+// over redacted ones with their labels.
 static void findMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;  // points beyond the letters
   const DKGroup* root = dkPageGetContent(page)->root;
+  const std::vector<DKVisual*> redacted = dkPageGetRedactBoxes(page);
+  const DKVisual* shape = nullptr;  // a label stands behind its box, and goes where that goes
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind != DKVisualKind::Path || each->locked || each->hidden || dkTLIsRule(story, each)) continue;
+    const bool label = each->kind == DKVisualKind::Text && shape &&
+                       std::find(redacted.begin(), redacted.end(), each) != redacted.end();
+    if (!label) shape = each;
+    if ((each->kind != DKVisualKind::Path && !label) || each->locked || each->hidden || dkTLIsRule(story, each))
+      continue;
     for (const DKTLLine& line : story.lines) {
       const DKTLGalley& galley = story.galleys[line.galley];
       DKMatrix upright;
       if (galley.page != page || line.texts.empty() || !calcInverseMatrix(upright, galley.turn)) continue;
-      const Rect box = dkRectTransform(each->bbox, upright);
+      const Rect box = dkRectTransform(shape->bbox, upright);
       if (box.left < line.x - kReach || box.right > line.x + line.width + kReach ||
           box.top > line.y + line.ascent + kReach || box.bottom < line.y + line.descent - kReach ||
           box.width() < box.height())

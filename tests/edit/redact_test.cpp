@@ -1,4 +1,5 @@
 // What is redacted is gone, and nothing beside it has moved.
+#include "corvan2/beginedit.h"
 #include "corvan2/vnkpagetext.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimagecodecs.h"
@@ -6,11 +7,13 @@
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/edit/dknewtext.h"
 #include "dkd/edit/dkpageredact.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontembed.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
 #include "global/vnkerror.h"
@@ -205,4 +208,27 @@ TEST(Redact, LettersThatNothingShowsLeaveTheFontOfTheFileOnly) {
   EXPECT_FALSE(inkOf(saved.get(), U'R'));
   EXPECT_TRUE(inkOf(saved.get(), U'e'));
   EXPECT_TRUE(inkOf(doc.get(), U'R')) << "people can type it again";
+}
+
+TEST(Redact, TheBoxGoesWithItsLineWhenTextIsTyped) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 8 Tf 10 80 Td (The lines of a paragraph flow on and on until) Tj "
+                       "0 -10 Td (they meet somebody of importance, whoever) Tj 0 -10 Td (that is.) Tj ET",
+                       kFonts));
+  DKPage* page = edited.page();
+  const DKPageText text = vnkPageGetText(page);
+  ASSERT_EQ(dkPageRedactText(page, text, dkPageTextFind(text, {u"somebody of"}), {{0, 0, 0}, u"B"}), 0);
+  std::vector<DKVisual*> boxes = dkPageGetRedactBoxes(page);
+  ASSERT_EQ(boxes.size(), 2u) << "with its label";
+  const double box = boxes[0]->bbox.left, label = boxes[1]->bbox.left;
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
+  ASSERT_EQ(stories.size(), 1u) << "the gap parts no columns";
+  const std::uint32_t at = 49;  // behind "they"
+  DKTLSelection caret{stories[0], at, at};
+  ASSERT_EQ(dkTLInsertText(caret, u" will"), 0);
+  ASSERT_EQ(dkTLShow(*stories[0]), 0);
+  EXPECT_GT(boxes[0]->bbox.left, box + 5);
+  EXPECT_NEAR(boxes[1]->bbox.left - label, boxes[0]->bbox.left - box, 0.01);
+  EXPECT_EQ(readAll(page).find('B'), std::string::npos) << "labels are no text";
 }
