@@ -30,6 +30,8 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   std::size_t count = 0;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     Rect seen;
+    // Text flows around the boxes of redacted words as it did around these.
+    if (std::find(page.redacted.begin(), page.redacted.end(), each) != page.redacted.end()) continue;
     if (!isVisible(page.page, each) || !dkVisGetVisibleRect(page.page, each, seen)) continue;
     if (++count > kMost) return {};
     // The box of a path has room for the corners of thick lines.

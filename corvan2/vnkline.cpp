@@ -58,7 +58,13 @@ bool isItemLabel(istrview text) {
 
 class LineFinder {
  public:
-  explicit LineFinder(VNKPage& page) : page_(page) {}
+  explicit LineFinder(VNKPage& page) : page_(page), redacted_(page.turns.size()) {
+    for (std::size_t turn = 0; turn < redacted_.size() && !page.redacted.empty(); ++turn) {
+      DKMatrix upright;
+      if (!calcInverseMatrix(upright, page.turns[turn])) continue;
+      for (const DKVisual* each : page.redacted) redacted_[turn].push_back(dkRectTransform(each->bbox, upright));
+    }
+  }
 
   void Run() {
     page_.lines.clear();
@@ -88,9 +94,18 @@ class LineFinder {
       add(page_.lines.back(), i);
     }
   }
+  // White space of a line without what redacted words took of it.
+  double gapBetween(std::uint16_t turn, double base, double left, double right) const {
+    double gap = right - left;
+    for (const Rect& box : redacted_[turn]) {
+      if (box.bottom < base && box.top > base)
+        gap -= std::max(0.0, std::min(box.right, right) - std::max(box.left, left));
+    }
+    return gap;
+  }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {
     if (line.turn != next.turn) return false;
-    const double size = std::max(line.size, next.size), gap = next.left - line.right;
+    const double size = std::max(line.size, next.size), gap = gapBetween(line.turn, line.base, line.right, next.left);
     if (gap < -kOverlap * size || gap > kSureGap * size || next.left < line.left - kTouching * size) return false;
     const double up = next.base - line.base;
     const VNKWord& last = word(line.words.back());  // lines of scanned pages can lean a little
@@ -194,7 +209,8 @@ class LineFinder {
     }
   }
   bool belongTogether(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
-    const double size = std::min(left.size, right.size), gap = right.left - left.right;
+    const double size = std::min(left.size, right.size), gap = gapBetween(left.turn, left.base, left.right, right.left);
+    if (gap < right.left - left.right) return gap < kWidestGap * size;  // something was redacted there
     if (gap < -kOverlap * size)
       return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
     if (gap < kTouching * size) return true;
@@ -401,7 +417,7 @@ class LineFinder {
     for (const std::uint32_t i : line.words) {
       VNKWord& each = page_.words[i];
       if (each.blank) continue;
-      each.tab = each.left - end > widest;
+      each.tab = gapBetween(line.turn, line.base, end, each.left) > widest;
       if ((each.tab || (line.label && (white || each.gap))) && line.textLeft == line.left) line.textLeft = each.left;
       line.tab |= each.tab;
       white = each.blankBehind;
@@ -431,6 +447,7 @@ class LineFinder {
   }
 
   VNKPage& page_;
+  std::vector<std::vector<Rect>> redacted_;  ///< boxes in each upright space
   std::vector<std::uint32_t> order_;
   std::vector<const VNKLine*> long_;  ///< lines that show where the text's edge is
 };

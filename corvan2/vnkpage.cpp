@@ -1,5 +1,7 @@
 #include "corvan2/vnkpage.h"
 
+#include "dkd/edit/dkpageredact.h"
+
 #include "corvan2/vnkdoc.h"
 #include "dkd/layout/dkgalleyio.h"
 
@@ -7,6 +9,7 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   VNKPage result;
   result.page = page;
   dkPageCheckFrames(page);
+  result.redacted = dkPageGetRedactBoxes(page);
   vnkPageFindWords(result);
   if (!alone) vnkPageDropCopies(result);
   vnkPageFindLines(result);

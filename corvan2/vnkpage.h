@@ -102,6 +102,7 @@ struct VNKPage {
   std::vector<DKMatrix> turns;  ///< from each upright space to page space
   istr letters;
   std::vector<const DKFont*> fixedFonts;  ///< whose letters are all as wide as each other
+  std::vector<DKVisual*> redacted;        ///< boxes where words were, and their labels: these are no text
   std::vector<VNKWord> words;             ///< in drawing order
   std::vector<VNKCopy> copies;            ///< that were taken out of them
   std::vector<VNKLine> lines;

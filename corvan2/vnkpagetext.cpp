@@ -17,12 +17,15 @@ class TextWriter {
 
   DKPageText Run() {
     for (const VNKGalley& galley : page_.galleys) {
-      for (const std::uint32_t i : galley.lines) {
-        add(page_.lines[i]);
+      auto para = galley.paras.begin();
+      for (std::uint32_t i = 0; i < galley.lines.size(); ++i) {
+        add(page_.lines[galley.lines[i]]);
         append(u' ', {}, nullptr);
+        for (; para != galley.paras.end() && para->end <= i + 1; ++para) text_.paras.push_back(text_.text.size());
       }
     }
     if (!text_.text.empty() && text_.text.back() == u' ') dropLast();
+    for (std::size_t& end : text_.paras) end = std::min(end, text_.text.size());
     return std::move(text_);
   }
 

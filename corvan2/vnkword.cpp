@@ -151,20 +151,21 @@ class WordFinder {
 
 }  // namespace
 
-static void findIn(const DKPage* page, const DKGroup* group, WordFinder& finder) {
+static void findIn(const VNKPage& page, const DKGroup* group, WordFinder& finder) {
   const bool all = dkSettings().includeCroppedText;
   for (DKVisual* each = group->first; each; each = each->next) {
-    if (dkVisIsHidden(page, each)) continue;
+    if (dkVisIsHidden(page.page, each)) continue;
     if (each->kind == DKVisualKind::Group) findIn(page, static_cast<const DKGroup*>(each), finder);
     if (each->kind != DKVisualKind::Text) continue;
+    if (std::find(page.redacted.begin(), page.redacted.end(), each) != page.redacted.end()) continue;
     auto* text = static_cast<DKText*>(each);
     const bool overset = text->layout && text->layout->frame->overset;  // it may reach below the page
-    if (all || overset || rectOverlap(each->bbox, page->cropBox)) finder.Add(text);
+    if (all || overset || rectOverlap(each->bbox, page.page->cropBox)) finder.Add(text);
   }
 }
 
 void vnkPageFindWords(VNKPage& page) {
   WordFinder finder(page);
-  findIn(page.page, dkPageGetContent(page.page)->root, finder);
+  findIn(page, dkPageGetContent(page.page)->root, finder);
   finder.FindFixedFonts();
 }

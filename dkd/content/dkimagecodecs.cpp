@@ -11,6 +11,7 @@
 #include <memory>
 
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 
 namespace {
@@ -199,4 +200,29 @@ int dkJPXDecode(std::string_view in, int reduce, bool indexes, DKSamples& out) {
     return vnkErrorSet(VNK_INVALID_IMAGE, "JPEG 2000 data are damaged");
   }
   return fillSamples(*made, out);
+}
+
+int dkJPEGEncode(const std::uint8_t* pixels, int width, int height, VNKPixelKind kind, int quality, std::string& data) {
+  std::string path;
+  if (const int error = vnkTmpName(path, "jpg")) return error;
+  const auto write = [&] {
+    std::unique_ptr<VNKImageOutput> output;
+    if (const int error = VNKImageOutput::Create(VNKImageFormat::JPEG, path, output)) return error;
+    output->jpegQuality = quality;
+    output->jpegKeepsInks = true;
+    VNKImagePage page;
+    page.width = width;
+    page.height = height;
+    page.kind = kind;
+    if (const int error = output->Begin(page)) return error;
+    const std::size_t row = vnkPixelRowBytes(kind, width);
+    for (int y = 0; y < height; ++y) {
+      if (const int error = output->WriteRow(pixels + row * static_cast<std::size_t>(y))) return error;
+    }
+    if (const int error = output->End()) return error;
+    return vnkReadFile(path, data);
+  };
+  const int error = write();
+  vnkUnlink(path);
+  return error;
 }

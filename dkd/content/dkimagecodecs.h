@@ -1,8 +1,10 @@
-// JPEG and JPEG 2000 to rows of samples.
+// JPEG and JPEG 2000 to rows of samples, and samples to JPEG.
 #pragma once
 
 #include <string>
 #include <string_view>
+
+#include "global/vnkimageout.h"
 
 class VNKProgress;
 
@@ -18,3 +20,6 @@ struct DKSamples {
 int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples& out, VNKProgress* progress = nullptr);
 /// `indexes`: the samples stay indexes where the data have a palette of their own.
 int dkJPXDecode(std::string_view in, int reduce, bool indexes, DKSamples& out);
+
+/// Packs whole rows of pixels. CMYK stays as it is. Returns 0 or an error code.
+int dkJPEGEncode(const std::uint8_t* pixels, int width, int height, VNKPixelKind kind, int quality, std::string& data);

@@ -76,13 +76,13 @@ void DKValueWriter::appendRef(std::string& out, DKRef target) const {
   out += " R";
 }
 
-void DKValueWriter::appendString(std::string& out, const DKSTRING& text, bool sealed) const {
+void DKValueWriter::appendString(std::string& out, const DKSTRING& text, bool sealed, DKName key) const {
   if (sealed || (!security && !changeText)) {
     dkAppendString(out, text.view(), text.hex);
     return;
   }
   std::string bytes(text.view());
-  if (changeText) changeText(bytes);
+  if (changeText && key != DKN.Indexed) changeText(key, bytes);
   if (security) dkSecurityEncryptString(*security, ref, bytes);
   dkAppendString(out, bytes, text.hex);
 }
@@ -104,14 +104,14 @@ void DKValueWriter::appendDict(std::string& out, const DKDict* dict, DKName leav
     if (changeText && entry.key == kVKUID) continue;  // with other strings it is not the same object any more
     dkAppendName(out, entry.key);
     if (signature && entry.key == DKN.Contents && entry.value.type == DKType::String)
-      appendString(out, *entry.value.string, true);
+      appendString(out, *entry.value.string, true, entry.key);
     else
-      append(out, entry.value, depth + 1);
+      append(out, entry.value, depth + 1, entry.key);
   }
   out += ">>";
 }
 
-void DKValueWriter::append(std::string& out, const DKObj& value, int depth) const {
+void DKValueWriter::append(std::string& out, const DKObj& value, int depth, DKName key) const {
   if (depth > kDeepest) {
     separate(out);
     out += "null";
@@ -142,7 +142,7 @@ void DKValueWriter::append(std::string& out, const DKObj& value, int depth) cons
       out += value.name->view();
       break;
     case DKType::String:
-      appendString(out, *value.string, false);
+      appendString(out, *value.string, false, key);
       break;
     case DKType::Ref:
       appendRef(out, value.ref);
@@ -162,7 +162,8 @@ void DKValueWriter::append(std::string& out, const DKObj& value, int depth) cons
         break;
       }
       out += '[';
-      for (const DKObj& item : *value.array) append(out, item, depth + 1);
+      if (value.array->count && value.array->items[0].isName(DKN.Indexed)) key = DKN.Indexed;
+      for (const DKObj& item : *value.array) append(out, item, depth + 1, key);
       out += ']';
       break;
   }

@@ -447,8 +447,10 @@ void DKFont::loadType3Height() {
   const double top = std::max(box[1] * matrix_.d, box[3] * matrix_.d),
                bottom = std::min(box[1] * matrix_.d, box[3] * matrix_.d);
   const bool sound = top - bottom > height * 0.3 && top - bottom < height * 4;
-  ascent_ = sound ? top : height * 0.75;
-  descent_ = sound ? bottom : height * -0.25;
+  constexpr double kAscent = 0.75, kDescent = 0.25;
+  const bool onHead = matrix_.d < 0;  // and the text matrix turns them back
+  ascent_ = sound ? top : height * (onHead ? kDescent : kAscent);
+  descent_ = sound ? bottom : -height * (onHead ? kAscent : kDescent);
 }
 
 DKStream* DKFont::CharProc(std::uint32_t code) const {

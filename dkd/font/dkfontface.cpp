@@ -235,3 +235,19 @@ bool DKFontFace::HasInk(unsigned glyph) const {
 double DKFontFace::Advance(unsigned glyph) {
   return Outline(glyph).advance;
 }
+
+std::vector<unsigned> DKFontFace::GetParts(unsigned glyph) const {
+  std::vector<unsigned> parts;
+  if (FT_Load_Glyph(face_, glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP | FT_LOAD_NO_RECURSE) !=
+          0 ||
+      face_->glyph->format != FT_GLYPH_FORMAT_COMPOSITE)
+    return parts;
+  for (FT_UInt i = 0; i < face_->glyph->num_subglyphs; ++i) {
+    FT_Int index, arg1, arg2;
+    FT_UInt flags;
+    FT_Matrix transform;
+    if (FT_Get_SubGlyph_Info(face_->glyph, i, &index, &flags, &arg1, &arg2, &transform) == 0)
+      parts.push_back(static_cast<unsigned>(index));
+  }
+  return parts;
+}

@@ -60,6 +60,8 @@ class DKFontFace {
   const DKGlyphOutline& Outline(unsigned glyph);
   bool HasInk(unsigned glyph) const;  ///< subsets of a font often keep the numbers of glyphs that they emptied
   double Advance(unsigned glyph);
+  /// The glyphs that one is put together from, as an accented letter can be; mostly none.
+  std::vector<unsigned> GetParts(unsigned glyph) const;
 
  private:
   DKFontFace() = default;

@@ -11,6 +11,7 @@
 #include <unordered_set>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkpageredact.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkbidi.h"
@@ -256,16 +257,22 @@ static Rect inkOf(const DKVisual* visual) {
   return ink;
 }
 
-// Paths that lie within the letters of one line belong to them: underlines, strikes, colours behind words. So do signs
-// in its middle that can't be read.
+// Paths that lie within the letters of one line belong to them: underlines, strikes, colours behind words, and boxes
+// over redacted ones with their labels. So do signs in its middle that can't be read.
 static void findMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;  // points beyond the letters
   const DKGroup* root = dkPageGetContent(page)->root;
+  const std::vector<DKVisual*> redacted = dkPageGetRedactBoxes(page);
+  const DKVisual* shape = nullptr;  // a label stands behind its box, and goes where that goes
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    const bool sign = isUnreadSign(each);
-    if ((each->kind != DKVisualKind::Path && !sign) || each->locked || each->hidden || dkTLIsRule(story, each))
+    const bool label = each->kind == DKVisualKind::Text && shape &&
+                       std::find(redacted.begin(), redacted.end(), each) != redacted.end();
+    if (!label) shape = each;
+    const bool sign = !label && isUnreadSign(each);
+    if ((each->kind != DKVisualKind::Path && !sign && !label) || each->locked || each->hidden ||
+        dkTLIsRule(story, each))
       continue;
-    const Rect ink = inkOf(each);
+    const Rect ink = inkOf(shape);
     for (const DKTLLine& line : story.lines) {
       const DKTLGalley& galley = story.galleys[line.galley];
       DKMatrix upright;

@@ -8,6 +8,7 @@
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkredact.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -204,5 +205,7 @@ int dkDocAppend(DKDoc* doc, VNKOutput& out, const std::vector<DKRef>& changed, V
   if (doc->xref.repaired || doc->xref.start == 0)
     return vnkErrorSet(VNK_NOT_AVAILABLE, "Only a sound file can be added to");
   if (doc->saveSecurity) return vnkErrorSet(VNK_NOT_AVAILABLE, "New protection needs a new file");
+  if (dkDocHasRedactions(doc))
+    return vnkErrorSet(VNK_NOT_AVAILABLE, "The file would keep what was redacted. Save and open it anew first");
   return Addition(doc, out, progress).Run(changed);
 }

@@ -1,11 +1,19 @@
 #include "dkd/save/dkredact.h"
 
 #include <algorithm>
+#include <charconv>
 #include <vector>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/object/dknumtree.h"
+#include "global/icharcase.h"
 
 namespace {
+
+constexpr std::size_t kLongest = 80;
+constexpr ichar kSoftHyphen = 0xAD;
 
 struct Redactions {
   struct Entry {
@@ -13,27 +21,55 @@ struct Redactions {
     IstrFindOptions options;
   };
   std::vector<Entry> entries;  // the longest first: a word may be part of a redacted sentence
+  std::size_t count = 0;
+  std::map<DKRef, std::set<std::uint32_t>> codes;
 };
 
-bool redact(DKDoc* doc, istr& text) {
-  std::size_t count = 0;
-  for (const Redactions::Entry& entry : dkDocCache<Redactions>(doc).entries)
-    count += istrReplaceAll(text, entry.text, u"XXXX", entry.options);
-  return count > 0;
+const std::vector<Redactions::Entry>& entriesOf(DKDoc* doc) {
+  return dkDocCache<Redactions>(doc).entries;
+}
+
+// Strings that are no texts for people, by their keys.
+bool holdsText(DKName key) {
+  static const DKName kOthers[] = {DKN.DA,
+                                   dkNameCreate("DS"),
+                                   DKN.ID,
+                                   DKN.M,
+                                   DKN.NM,
+                                   DKN.ModDate,
+                                   DKN.Lang,
+                                   DKN.CreationDate,
+                                   DKN.Registry,
+                                   DKN.LastModified,
+                                   DKN.Ordering,
+                                   dkNameCreate("RegistryName"),
+                                   dkNameCreate("CheckSum"),
+                                   dkNameCreate("OutputConditionIdentifier")};
+  return std::find(std::begin(kOthers), std::end(kOthers), key) == std::end(kOthers);
 }
 
 }  // namespace
 
 void dkDocAddRedaction(DKDoc* doc, istrview text, const IstrFindOptions& options) {
   std::vector<Redactions::Entry>& entries = dkDocCache<Redactions>(doc).entries;
+  ++dkDocCache<Redactions>(doc).count;
+  dkDocSetModified(doc);  // the next save has other texts
   const auto known = [&](const Redactions::Entry& entry) { return entry.text == text; };
-  if (text.empty() || std::any_of(entries.begin(), entries.end(), known)) return;
+  if (text.empty() || text.size() > kLongest || std::any_of(entries.begin(), entries.end(), known)) return;
   const auto shorter = [&](const Redactions::Entry& entry) { return entry.text.size() < text.size(); };
   entries.insert(std::find_if(entries.begin(), entries.end(), shorter), {istr(text), options});
 }
 
-bool dkDocHasRedactions(DKDoc* doc) {
-  return !dkDocCache<Redactions>(doc).entries.empty();
+void dkDocAddRedactedCode(DKDoc* doc, DKRef font, std::uint32_t code) {
+  if (font) dkDocCache<Redactions>(doc).codes[font].insert(code);
+}
+
+const std::map<DKRef, std::set<std::uint32_t>>& dkDocGetRedactedCodes(DKDoc* doc) {
+  return dkDocCache<Redactions>(doc).codes;
+}
+
+std::size_t dkDocCountRedactions(DKDoc* doc) {
+  return dkDocCache<Redactions>(doc).count;
 }
 
 std::shared_ptr<void> dkDocCopyRedactions(DKDoc* doc) {
@@ -44,9 +80,26 @@ void dkDocSetRedactions(DKDoc* doc, const std::shared_ptr<void>& redactions) {
   dkDocCache<Redactions>(doc) = *static_cast<const Redactions*>(redactions.get());
 }
 
-bool dkStringRedact(DKDoc* doc, std::string& bytes) {
+bool dkTextRedact(DKDoc* doc, istr& text) {
+  const auto replaceIn = [doc](istr& in) {
+    std::size_t count = 0;
+    for (const Redactions::Entry& entry : entriesOf(doc))
+      count += istrReplaceAll(in, entry.text, u"XXXX", entry.options);
+    return count > 0;
+  };
+  const bool found = replaceIn(text);
+  if (text.find(kSoftHyphen) == istr::npos) return found;
+  istr joined = text;
+  std::erase(joined, kSoftHyphen);
+  if (!replaceIn(joined)) return found;
+  text = joined;
+  return true;
+}
+
+bool dkStringRedact(DKDoc* doc, DKName key, std::string& bytes) {
+  if (!holdsText(key)) return false;
   istr text = dkString2ichar(bytes);
-  if (!redact(doc, text)) return false;
+  if (!dkTextRedact(doc, text)) return false;
   VNKChain scratch;
   bytes = dkStringCreateText(scratch, text)->view();
   return true;
@@ -54,7 +107,236 @@ bool dkStringRedact(DKDoc* doc, std::string& bytes) {
 
 bool dkUTF8Redact(DKDoc* doc, std::string& text) {
   istr characters = utf8toistr(text);
-  if (!redact(doc, characters)) return false;
+  if (!dkTextRedact(doc, characters)) return false;
   text = istrtoUTF8(characters);
   return true;
+}
+
+// ---- XML
+
+namespace {
+
+// Characters as people read them, each with its place in the markup.
+struct MarkupText {
+  istr text;
+  struct Source {
+    std::size_t begin, end;
+  };
+  std::vector<Source> sources;  // of each unit; an empty one for a blank that only parts two texts
+
+  void Add(istrview units, std::size_t begin, std::size_t end) {
+    for (const ichar unit : units) {
+      text += unit;
+      sources.push_back({begin, end});
+    }
+  }
+};
+
+class Markup {
+ public:
+  Markup(DKDoc* doc, std::string& xml) : doc_(doc), xml_(xml) {}
+
+  bool Redact() {
+    bool found = false;
+    for (const bool joined : {false, true}) {
+      gone_.clear();
+      read(joined);
+      found |= cut();
+    }
+    return found;
+  }
+
+ private:
+  // Texts by themselves with the values of attributes, or all texts as they follow each other: tags within a line do
+  // not part words, others do.
+  void read(bool joined) {
+    MarkupText text;
+    for (std::size_t at = 0; at < xml_.size();) {
+      const std::size_t tag = std::min(xml_.find('<', at), xml_.size());
+      addText(text, at, tag);
+      if (!joined) find(text);
+      at = endOfTag(tag);
+      if (!joined) findInAttributes(tag, at);
+      if (joined && partsWords(tag)) text.Add(u" ", tag, tag);
+    }
+    find(text);
+  }
+
+  std::size_t endOfTag(std::size_t tag) const {
+    const std::string_view rest = std::string_view(xml_).substr(tag);
+    const std::string_view end = rest.starts_with("<!--") ? "-->" : rest.starts_with("<![CDATA[") ? "[" : ">";
+    const std::size_t found = xml_.find(end, tag + (end == "[" ? 3 : 0));
+    return found == std::string::npos ? xml_.size() : found + end.size();
+  }
+
+  bool partsWords(std::size_t tag) const {
+    const std::size_t slash = tag + 1 < xml_.size() && xml_[tag + 1] == '/' ? 2 : 1;
+    const std::size_t end = std::min(xml_.find_first_of(" \t\r\n/>", tag + slash), xml_.size());
+    std::string_view name = std::string_view(xml_).substr(std::min(tag + slash, end), end - std::min(tag + slash, end));
+    name.remove_prefix(name.find(':') == std::string_view::npos ? 0 : name.find(':') + 1);
+    constexpr std::string_view kWithinLines[] = {"span", "b", "i", "u", "em", "strong", "sub", "sup", "font", "a"};
+    return std::find(std::begin(kWithinLines), std::end(kWithinLines), name) == std::end(kWithinLines);
+  }
+
+  void findInAttributes(std::size_t tag, std::size_t end) {
+    for (std::size_t at = xml_.find_first_of("\"'", tag); at < end; at = xml_.find_first_of("\"'", at + 1)) {
+      const std::size_t close = xml_.find(xml_[at], at + 1);
+      if (close >= end) return;
+      const std::size_t name = xml_.find_last_of(" \t\r\n", at) + 1;
+      const std::string_view key = std::string_view(xml_).substr(name, at - name);
+      // These say what the markup is.
+      const bool fixed = key.starts_with("xmlns") || key.starts_with("rdf:") || key.starts_with("xml:") ||
+                         key.starts_with("x:") || xml_[tag + 1] == '?' || xml_[tag + 1] == '!';
+      MarkupText text;
+      if (!fixed) addText(text, at + 1, close);
+      find(text);
+      at = close;
+    }
+  }
+
+  void addText(MarkupText& text, std::size_t at, std::size_t end) const {
+    while (at < end) {
+      const std::size_t begin = at;
+      if (xml_[at] == '&') {
+        const std::size_t semicolon = xml_.find(';', at);
+        if (semicolon < end) {
+          text.Add(characterOf(std::string_view(xml_).substr(at + 1, semicolon - at - 1)), begin, semicolon + 1);
+          at = semicolon + 1;
+          continue;
+        }
+      }
+      do ++at;
+      while (at < end && (static_cast<unsigned char>(xml_[at]) & 0xC0) == 0x80);
+      text.Add(utf8toistr(std::string_view(xml_).substr(begin, at - begin)), begin, at);
+    }
+  }
+
+  static istr characterOf(std::string_view reference) {
+    constexpr std::pair<std::string_view, ichar> kNamed[] = {
+        {"amp", u'&'}, {"lt", u'<'}, {"gt", u'>'}, {"quot", u'"'}, {"apos", u'\''}};
+    for (const auto& [name, unit] : kNamed) {
+      if (reference == name) return istr(1, unit);
+    }
+    if (!reference.starts_with("#")) return u" ";
+    const bool hex = reference.starts_with("#x") || reference.starts_with("#X");
+    reference.remove_prefix(hex ? 2 : 1);
+    unsigned value = 0;
+    std::from_chars(reference.data(), reference.data() + reference.size(), value, hex ? 16 : 10);
+    istr character;
+    istrAppend(character, value);
+    return character;
+  }
+
+  // Notes the redacted words of a text, and empties it.
+  void find(MarkupText& text) {
+    for (const Redactions::Entry& entry : entriesOf(doc_)) {
+      for (IstrMatch match = istrFind(text.text, entry.text, entry.options); match && match.length;
+           match = istrFind(text.text, entry.text, entry.options, match.at + match.length)) {
+        for (std::size_t i = match.at; i < match.at + match.length; ++i)
+          gone_.push_back({text.sources[i].begin, text.sources[i].end, i == match.at});
+      }
+    }
+    text = {};
+  }
+
+  bool cut() {
+    std::sort(gone_.begin(), gone_.end(), [](const Gone& a, const Gone& b) { return a.begin < b.begin; });
+    std::string kept;
+    std::size_t at = 0;
+    for (const Gone& each : gone_) {
+      if (each.begin < at || each.end == each.begin) continue;
+      kept.append(xml_, at, each.begin - at);
+      if (each.first) kept += "XXXX";
+      at = each.end;
+    }
+    if (at == 0) return false;
+    xml_.replace(0, at, kept);
+    return true;
+  }
+
+  struct Gone {
+    std::size_t begin, end;
+    bool first;  ///< of its word
+  };
+  DKDoc* doc_;
+  std::string& xml_;
+  std::vector<Gone> gone_;
+};
+
+}  // namespace
+
+bool dkMarkupRedact(DKDoc* doc, std::string& xml) {
+  return Markup(doc, xml).Redact();
+}
+
+// ---- For a save
+
+// A name that has to go becomes the one before it with a blank: readers look for names by halves, so their order has to
+// last.
+std::map<std::string, std::string> dkDocRenameRedacted(DKDoc* doc) {
+  std::map<std::string, std::string> names;
+  const DKDict* trees = dkDictGetDict(doc->catalog, DKN.Names);
+  for (std::uint32_t i = 0; trees && i < trees->count; ++i) {
+    const std::vector<DKNameTreeEntry> entries = dkNameTreeRead(dkDictGetDict(trees, trees->entries[i].key));
+    std::string before;
+    for (const DKNameTreeEntry& entry : entries) {
+      std::string name(entry.key), redacted = name;
+      if (dkStringRedact(doc, DKN.Names, redacted)) {
+        const bool wide = before.starts_with("\xFE\xFF");
+        name = before + (wide ? std::string("\0 ", 2) : std::string(" "));
+        names.emplace(entry.key, name);
+      }
+      before = name;
+    }
+  }
+  return names;
+}
+
+// In older files the names of destinations are no texts, and stand in a dictionary.
+static std::map<DKName, DKName> renamePlaces(DKDoc* doc) {
+  std::map<DKName, DKName> renamed;
+  DKDict* places = dkDictGetDict(doc->catalog, DKN.Dests);
+  for (std::uint32_t i = 0; places && i < places->count; ++i) {
+    const DKName old = places->entries[i].key;
+    istr text = utf8toistr(old->view());
+    if (!dkTextRedact(doc, text)) continue;
+    DKName name = dkNameCreate(istrtoUTF8(text));
+    for (int number = 2; dkDictFind(places, name); ++number)
+      name = dkNameCreate(istrtoUTF8(text) + std::to_string(number));
+    renamed.emplace(old, name);
+    const DKObj place = places->entries[i].value;
+    dkDictRemove(places, old);
+    dkDictPut(places, name, place);
+    i = static_cast<std::uint32_t>(-1);  // the entries have another order now
+  }
+  return renamed;
+}
+
+static void renameIn(const DKObj& value, const std::map<DKName, DKName>& renamed, int depth = 0) {
+  constexpr int kDeepest = 50;
+  if (depth > kDeepest) return;
+  if (value.type == DKType::Array) {
+    for (const DKObj& item : *value.array) renameIn(item, renamed, depth + 1);
+  } else if (DKDict* dict = value.asDict(); dict && (depth == 0 || !dict->ref)) {
+    for (std::uint32_t i = 0; i < dict->count; ++i) {
+      DKDictEntry& entry = dict->entries[i];
+      const auto found = renamed.find(entry.value.asName());
+      if ((entry.key == DKN.D || entry.key == DKN.Dest) && found != renamed.end())
+        entry.value = DKObj(found->second);
+      else
+        renameIn(entry.value, renamed, depth + 1);
+    }
+  }
+}
+
+void dkDocPrepareRedactedSave(DKDoc* doc) {
+  static const DKName kThumb = dkNameCreate("Thumb");
+  const std::map<DKName, DKName> renamed = renamePlaces(doc);
+  for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
+    const DKObj value = dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation));
+    if (!renamed.empty()) renameIn(value, renamed);
+    DKDict* dict = value.asDict();
+    if (!dict) continue;
+    for (const DKName key : {DKN.PieceInfo, kThumb}) dkDictRemove(dict, key);
+  }
 }

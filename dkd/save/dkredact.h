@@ -1,23 +1,49 @@
-// Redacted words in the strings of a document: titles, bookmarks, comments, field values.
+// Redacted words in the texts of a document: titles, bookmarks, comments, field values, metadata.
 //
 // Redacting text on a page removes it there. The same words are remembered with the document, so that every save also
-// takes them out of the strings and the metadata that it writes.
+// takes them out of all texts that it writes. What only looks like text stays: identifiers, dates, palettes, markup.
 #pragma once
 
+#include <map>
 #include <memory>
+#include <set>
 #include <string>
 
+#include "dkd/object/dkobj.h"
 #include "global/icharfind.h"
 
 struct DKDoc;
 
+/// A long text counts as a redaction, but nobody looks for it elsewhere: it would be there by chance only in parts.
 void dkDocAddRedaction(DKDoc* doc, istrview text, const IstrFindOptions& options);
-bool dkDocHasRedactions(DKDoc* doc);
+/// How often something was redacted since the document was opened.
+std::size_t dkDocCountRedactions(DKDoc* doc);
+inline bool dkDocHasRedactions(DKDoc* doc) {
+  return dkDocCountRedactions(doc) > 0;
+}
 /// All of them as they are now, to be given to another state of the document.
 std::shared_ptr<void> dkDocCopyRedactions(DKDoc* doc);
 void dkDocSetRedactions(DKDoc* doc, const std::shared_ptr<void>& redactions);
 
-/// Replaces the redacted words of a PDF text string by "XXXX". False when it has none.
-bool dkStringRedact(DKDoc* doc, std::string& bytes);
-/// The same for UTF-8.
+/// Notes a letter that was taken off a page, by its font (an object of the document) and its code there.
+void dkDocAddRedactedCode(DKDoc* doc, DKRef font, std::uint32_t code);
+/// The codes of all of them by font.
+const std::map<DKRef, std::set<std::uint32_t>>& dkDocGetRedactedCodes(DKDoc* doc);
+
+// ---- These replace the redacted words by "XXXX". False when there are none.
+
+bool dkTextRedact(DKDoc* doc, istr& text);
+/// A PDF text string; `key` is that of the dictionary entry which it stands under.
+bool dkStringRedact(DKDoc* doc, DKName key, std::string& bytes);
+/// Plain UTF-8.
 bool dkUTF8Redact(DKDoc* doc, std::string& text);
+/// XML: texts and the values of attributes, also where markup or character references part the words.
+bool dkMarkupRedact(DKDoc* doc, std::string& xml);
+
+// ---- For a save
+
+/// The names of destinations and the like that have redacted words, with new ones that keep their order.
+std::map<std::string, std::string> dkDocRenameRedacted(DKDoc* doc);
+/// Drops what other programs keep of the document for themselves, and small pictures of pages; gives the destinations of
+/// older files other names where these have redacted words.
+void dkDocPrepareRedactedSave(DKDoc* doc);

@@ -1,7 +1,9 @@
 #include "dkd/save/dksave.h"
 
 #include <algorithm>
+#include <map>
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 #include "dkd/content/dkmarks.h"
@@ -15,6 +17,7 @@
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dkrevision.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/edit/dkannotredact.h"
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
@@ -22,6 +25,7 @@
 #include "dkd/save/dkappend.h"
 #include "dkd/save/dkpdfa.h"
 #include "dkd/save/dkredact.h"
+#include "dkd/save/dkredactfonts.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -146,6 +150,8 @@ class FileWriter {
     }
     dkDictRemove(doc_->catalog, DKN.Perms);  // they certify the bytes of the old file
     if (const int error = PrepareSecurity()) return error;
+    redact_ = options_.redactStrings && dkDocHasRedactions(doc_);
+    if (redact_) dkDocPrepareRedactedSave(doc_);
     if (const int error = reachable_.Collect(progress_)) return error;
     if (doc_->xref.cut) return vnkErrorSet(VNK_LIMIT, "The document has objects that are too large to read");
     NumberObjects();
@@ -153,8 +159,7 @@ class FileWriter {
     WriteHeader();
     writer_.reference = [this](DKRef ref) { return Renumbered(ref); };
     writer_.security = security_;
-    redact_ = options_.redactStrings && dkDocHasRedactions(doc_);
-    if (redact_) writer_.changeText = [this](std::string& bytes) { dkStringRedact(doc_, bytes); };
+    if (redact_) ChooseTexts();
     if (const int error = WriteObjects()) return error;
     if (!useStream_ && out_.position() > kLargestTableOffset)
       return vnkErrorSet(VNK_LIMIT, "The file is too large for a cross-reference table");
@@ -331,16 +336,55 @@ class FileWriter {
     return dict;
   }
 
-  // Metadata without redacted words, and in a final save page content that does not tell what was edited.
+  // Strings and streams that hold texts for people, where redacted words may stand.
+  void ChooseTexts() {
+    names_ = dkDocRenameRedacted(doc_);
+    writer_.changeText = [this](DKName key, std::string& bytes) {
+      static const DKName kNaming[] = {DKN.Names, DKN.Limits, DKN.D, DKN.Dest};
+      const bool names = std::find(std::begin(kNaming), std::end(kNaming), key) != std::end(kNaming);
+      const auto renamed = names ? names_.find(bytes) : names_.end();
+      if (renamed != names_.end())
+        bytes = renamed->second;
+      else
+        dkStringRedact(doc_, key, bytes);
+    };
+    for (std::uint32_t number = 1; number < reachable_.end(); ++number) {
+      if (reachable_.Has(number)) ChooseTextStreams(dkDocGetObj(doc_, dkRefMake(number, 0)), nullptr, 0);
+    }
+  }
+
+  void ChooseTextStreams(const DKObj& value, DKName key, int depth) {
+    static const DKName kTexts[] = {DKN.Metadata, DKN.XFA, DKN.RC, DKN.RV, DKN.V, DKN.DV, dkNameCreate("JS")};
+    constexpr int kDeepest = 100;
+    if (depth > kDeepest) return;
+    if (depth > 0 && (value.type == DKType::Ref || value.type == DKType::Stream)) {
+      if (std::find(std::begin(kTexts), std::end(kTexts), key) == std::end(kTexts)) return;
+      const DKObj target = dkDocResolve(doc_, value);
+      if (target.type == DKType::Stream) textStreams_.insert(target.stream);
+      if (target.type == DKType::Array) ChooseTextStreams(target, key, depth + 1);
+    } else if (value.type == DKType::Array) {
+      for (const DKObj& item : *value.array) ChooseTextStreams(item, key, depth + 1);
+    } else if (const DKDict* dict = value.asDict()) {
+      for (const DKDictEntry& entry : *dict) ChooseTextStreams(entry.value, entry.key, depth + 1);
+    }
+  }
+
+  bool RedactText(std::string& bytes) const {
+    const std::size_t first = bytes.find_first_not_of(" \t\r\n\xEF\xBB\xBF");
+    const bool markup = first != std::string::npos && bytes[first] == '<';
+    return markup ? dkMarkupRedact(doc_, bytes) : dkUTF8Redact(doc_, bytes);
+  }
+
+  // Texts without redacted words, and in a final save page content that does not tell what was edited.
   const DKStream* Changed(const DKStream* stream, VNKChain& scratch) {
     const DKName type = dkDictGetName(stream->dict, DKN.Type), subtype = dkDictGetName(stream->dict, DKN.Subtype);
-    const bool redacts = redact_ && type == DKN.Metadata;
+    const bool redacts = textStreams_.contains(stream);
     const bool cleans = options_.finalSave && (subtype ? subtype == DKN.Form : !type);
     if (!redacts && !cleans) return stream;
     const VNKErrorGuard guard;
     DKStreamData data;
     if (dkStreamDecode(stream, data) != 0 || (cleans && (data.imageFilter || data.damaged))) return stream;
-    if (!(redacts ? dkUTF8Redact(doc_, data.bytes) : dkContentDropPoints(data.bytes))) return stream;
+    if (!(redacts ? RedactText(data.bytes) : dkContentDropPoints(data.bytes))) return stream;
     return dkStreamCreate(doc_, scratch, dkDictCopy(doc_, scratch, stream->dict), data.bytes);
   }
 
@@ -466,6 +510,8 @@ class FileWriter {
   std::uint32_t encryptNumber_ = 0;
   std::string newId_, text_;
   bool useStream_ = false, redact_ = false;
+  std::map<std::string, std::string> names_;  // of destinations and the like, which are written otherwise
+  std::unordered_set<const DKStream*> textStreams_;
 };
 
 // Notes who changed the document and when; documents without an information dictionary get none.
@@ -552,12 +598,19 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
     if (const int error = dkDocStoreCollection(doc, progress, options)) return error;
   }
   if (const int error = writeChangedPages(doc, progress)) return error;
+  if (options.redactStrings && dkDocHasRedactions(doc)) {
+    if (const int error = dkDocEmptyUndrawnForms(doc, progress)) return error;
+  }
   if (options.touchInfo) {
     if (dkDocIsModified(doc)) dkDocDropPDFAIntent(doc);
     if (dkDocIsModified(doc) && !options.finalSave) dkDocAddChangeInfo(doc);
     touchInfo(doc);
   }
   const HiddenEntries hidden(doc, options.finalSave);
+  DKFontsWithoutRedacted fonts;
+  if (options.redactStrings && !dkDocGetRedactedCodes(doc).empty()) {
+    if (const int error = fonts.Clean(doc, progress)) return error;
+  }
   return FileWriter(doc, out, progress, options).Run();
 }
 

@@ -7,6 +7,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
+#include "global/icharfind.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -73,6 +74,16 @@ istr dkPageTextGetLines(const DKPageText& page, const DKTextRange& range) {
 
 namespace {
 
+// Straight quotation marks, as people type them. No letter changes its place.
+istr withStraightQuotes(istrview text) {
+  istr straight(text);
+  for (ichar& unit : straight) {
+    if (unit == 0x2032 || (unit >= 0x2018 && unit <= 0x201B)) unit = u'\'';
+    if (unit == 0x2033 || (unit >= 0x201C && unit <= 0x201F)) unit = u'"';
+  }
+  return straight;
+}
+
 void findIn(istrview text, const DKTextSearch& search, const istr& wanted, std::vector<DKTextRange>& found) {
   for (std::size_t at = 0;; at += wanted.size()) {
     at = search.matchCase ? text.find(wanted, at) : istristr(text, wanted, at);
@@ -80,6 +91,38 @@ void findIn(istrview text, const DKTextSearch& search, const istr& wanted, std::
     const bool whole = isWordEnd(text, at) && isWordEnd(text, at + wanted.size());
     if (!search.wholeWords || whole) found.push_back({at, wanted.size()});
   }
+}
+
+// Calls `each` with the words of a text: runs of letters and digits.
+template <class Each>
+void forEachWord(istrview text, const Each& each) {
+  for (std::size_t at = 0, end; at < text.size(); at = end + 1) {
+    for (end = at; end < text.size() && vnkIsAlnum(static_cast<char32_t>(text[end]));) ++end;
+    if (end > at) each(at, end - at);
+  }
+}
+
+void findPattern(const DKPageText& page, const DKTextSearch& search, const istr& wanted,
+                 std::vector<DKTextRange>& found) {
+  const IstrFindOptions options{search.matchCase, true, search.wholeWords};
+  const istr text = withStraightQuotes(page.text);
+  const bool oneWord = search.wholeWords && std::none_of(wanted.begin(), wanted.end(), isBlank);
+  std::size_t begin = 0;
+  const auto findUpTo = [&](std::size_t end) {
+    const istrview para = istrview(text).substr(begin, end - begin);
+    if (oneWord) {
+      forEachWord(para, [&](std::size_t at, std::size_t length) {
+        if (istrFind(para.substr(at, length), wanted, options).length == length) found.push_back({begin + at, length});
+      });
+    } else {
+      for (IstrMatch match = istrFind(para, wanted, options); match && match.length;
+           match = istrFind(para, wanted, options, match.at + match.length))
+        found.push_back({begin + match.at, match.length});
+    }
+    begin = end;
+  };
+  for (const std::size_t end : page.paras) findUpTo(end);
+  findUpTo(text.size());
 }
 
 // A hyphen at the end of a line parts a word, or belongs to it. So the page is also searched with the lines joined,
@@ -103,7 +146,7 @@ void findAcrossLines(const DKPageText& page, const DKTextSearch& search, const i
   }
   if (!parted) return;
   std::vector<DKTextRange> matches;
-  findIn(joined, search, wanted, matches);
+  findIn(withStraightQuotes(joined), search, wanted, matches);
   for (const DKTextRange& match : matches) {
     const std::size_t first = places[match.first], last = places[match.first + match.length - 1];
     if (last - first >= match.length) found.push_back({first, last - first + 1});
@@ -123,10 +166,14 @@ static bool hasFormat(const DKPageText& page, const DKTextRange& range, const DK
 }
 
 std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search) {
-  const istr wanted = withSingleBlanks(search.text);
+  const istr wanted = withStraightQuotes(withSingleBlanks(search.text));
   std::vector<DKTextRange> found;
   if (wanted.empty()) return found;
-  findIn(page.text, search, wanted, found);
+  if (search.wildcards) {
+    findPattern(page, search, wanted, found);
+    return found;
+  }
+  findIn(withStraightQuotes(page.text), search, wanted, found);
   const std::size_t direct = found.size();
   for (const bool withHyphens : {false, true}) findAcrossLines(page, search, wanted, withHyphens, found);
   const bool parted = found.size() > direct;
@@ -183,10 +230,23 @@ std::vector<Rect> dkPageTextGetBoxes(const DKPageText& page, const DKTextRange& 
 
 namespace {
 
+// The cell of a letter without the room that fonts leave for the highest accents: other lines stay free.
+Quad letterOf(const DKText* text, const Quad& cell) {
+  constexpr double kHighest = 0.85, kLowest = -0.23;  // of the font's size
+  const double down = text->font->descent(), height = text->font->ascent() - down;
+  if (text->font->vertical() || text->font->kind() == DKFont::Kind::Type3 || !(height > 0)) return cell;
+  const auto at = [&](int side, double level) {
+    const Point low = cell.p[side ? 3 : 0], high = cell.p[side ? 2 : 1];
+    const double share = std::clamp((level - down) / height, 0.0, 1.0);
+    return Point{low.x + (high.x - low.x) * share, low.y + (high.y - low.y) * share};
+  };
+  return {{at(0, kLowest), at(0, kHighest), at(1, kHighest), at(1, kLowest)}};
+}
+
 // The cells of an object's characters, in the order in which its line shows them.
 class Cells {
  public:
-  explicit Cells(const DKText* text) {
+  explicit Cells(const DKText* text) : text_(text) {
     dkTextForEachChar(text, [&](const DKPlacedChar& c) { quads_.push_back(dkTextCell(text, c)); });
   }
   /// The one that a box was made from. Text is read in one direction or the other, so it is near the last one.
@@ -197,12 +257,13 @@ class Cells {
       const std::size_t at = (i % 2 ? last_ + step : last_ + count - step % count) % count;
       if (!rectEqual(rectFromQuad(quads_[at]), box)) continue;
       last_ = at;
-      return quads_[at];
+      return letterOf(text_, quads_[at]);
     }
     return quadFromRect(box);
   }
 
  private:
+  const DKText* text_;
   std::vector<Quad> quads_;
   std::size_t last_ = 0;
 };
@@ -244,4 +305,21 @@ std::vector<Quad> dkPageTextGetQuads(const DKPageText& page, const DKTextRange& 
     if (quads.empty() || !join(quads.back(), cell)) quads.push_back(cell);
   }
   return quads;
+}
+
+std::vector<DKTextRange> dkPageTextFindInside(const DKPageText& page, std::span<const Quad> places) {
+  std::vector<DKTextRange> found;
+  bool goesOn = false;  // blanks between two such letters belong to them
+  for (std::size_t i = 0; i < page.text.size(); ++i) {
+    if (!page.owners[i]) continue;
+    const Point middle = rectCentre(page.boxes[i]);
+    const bool inside =
+        std::any_of(places.begin(), places.end(), [&](const Quad& place) { return quadContainsPoint(place, middle); });
+    if (inside && goesOn)
+      found.back().length = i + 1 - found.back().first;
+    else if (inside)
+      found.push_back({i, 1});
+    goesOn = inside;
+  }
+  return found;
 }

@@ -2,6 +2,7 @@
 // and replace.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "dkd/document/dkpage.h"
@@ -10,9 +11,10 @@
 struct DKText;
 
 struct DKPageText {
-  istr text;                    ///< never two white spaces in a row
-  std::vector<Rect> boxes;      ///< of each code unit, in page space; empty for white space that is only a gap
-  std::vector<DKText*> owners;  ///< the object that shows each code unit; nullptr for such white space
+  istr text;                       ///< never two white spaces in a row
+  std::vector<Rect> boxes;         ///< of each code unit, in page space; empty for white space that is only a gap
+  std::vector<DKText*> owners;     ///< the object that shows each code unit; nullptr for such white space
+  std::vector<std::size_t> paras;  ///< where each paragraph ends, ascending
 };
 
 struct DKTextRange {
@@ -35,10 +37,13 @@ inline bool dkTextBoxIsUpright(const Rect& box) {
 struct DKTextSearch {
   istr text;
   bool matchCase = false, wholeWords = false;
+  /// See icharfind.h. A star stays within its paragraph, and with whole words within one.
+  bool wildcards = false;
   DKTextFormat format = {};  ///< that all of it has
   bool operator==(const DKTextSearch&) const = default;
 };
-/// All places of a text, in their order. White space matches any other, and words may be parted at the end of a line.
+/// All places of a text, in their order. White space matches any other, quotation marks match straight ones, and words
+/// may be parted at the end of a line.
 std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search);
 
 /// Puts another text in the place of a range. What stands behind it on the same line moves along.
@@ -48,5 +53,7 @@ int dkPageTextReplace(DKPage* page, const DKPageText& text, const DKTextRange& r
 
 /// The boxes of a range, joined where they stand side by side.
 std::vector<Rect> dkPageTextGetBoxes(const DKPageText& page, const DKTextRange& range);
-/// The same for text in any direction: p[0] is where its lower edge begins.
+/// The same turned like the letters, and only as high as these reach: other lines stay free.
 std::vector<Quad> dkPageTextGetQuads(const DKPageText& page, const DKTextRange& range);
+/// The letters whose middle lies in one of these places.
+std::vector<DKTextRange> dkPageTextFindInside(const DKPageText& page, std::span<const Quad> places);

@@ -6,6 +6,7 @@
 
 #include "dkd/content/dkcolour.h"
 #include "dkd/content/dkimage.h"
+#include "dkd/content/dkimagecodecs.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkfilters.h"
@@ -15,7 +16,6 @@
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
-#include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 
 namespace {
@@ -81,31 +81,6 @@ std::string makeBits(const Bytes& grey, int width) {
   return rows;
 }
 
-int encodeJPEG(const Bytes& pixels, int width, int height, VNKPixelKind kind, int quality, std::string& file) {
-  std::string path;
-  if (const int error = vnkTmpName(path, "jpg")) return error;
-  const auto write = [&] {
-    std::unique_ptr<VNKImageOutput> output;
-    if (const int error = VNKImageOutput::Create(VNKImageFormat::JPEG, path, output)) return error;
-    output->jpegQuality = quality;
-    output->jpegKeepsInks = true;
-    VNKImagePage page;
-    page.width = width;
-    page.height = height;
-    page.kind = kind;
-    if (const int error = output->Begin(page)) return error;
-    const std::size_t row = vnkPixelRowBytes(page.kind, width);
-    for (int y = 0; y < height; ++y) {
-      if (const int error = output->WriteRow(&pixels[row * static_cast<std::size_t>(y)])) return error;
-    }
-    if (const int error = output->End()) return error;
-    return vnkReadFile(path, file);
-  };
-  const int error = write();
-  vnkUnlink(path);
-  return error;
-}
-
 bool isFax(Format format) {
   return format == Format::Group3 || format == Format::Group4;
 }
@@ -139,7 +114,7 @@ int DKImageResampler::makeData(DKDoc* doc, const DKImage* image, const Wish& wis
     for (std::uint8_t& each : small) each = static_cast<std::uint8_t>(255 - each);
   }
   if (wish.format == Format::JPEG)
-    return encodeJPEG(small, wish.width, wish.height, wish.kind, wish.quality, data.content);
+    return dkJPEGEncode(small.data(), wish.width, wish.height, wish.kind, wish.quality, data.content);
   if (isFax(wish.format))
     data.content = dkFaxEncode(makeBits(small, wish.width), wish.width, wish.format == Format::Group4 ? -1 : 0);
   else

@@ -156,13 +156,20 @@ TEST(Save, WhatTheCatalogueListsForCleanUpStaysOnlyInTheDocument) {
     EXPECT_TRUE(dkDictFind(doc->catalog, dkNameCreate(kept))) << kept;
 }
 
-TEST(Save, RedactedWordsAreNowhereInTheStrings) {
+TEST(Save, RedactedWordsAreNowhereInTheTexts) {
   const TempFolder folder;
-  PdfBuilder pdf = PdfBuilder::Page("", "/Properties<</A 5 0 R/B 6 0 R/C 7 0 R/D 8 0 R>>");
-  pdf.Add("<</Title(About Smithers and smith)/Author<FEFF0053006D006900740068>>>");
+  PdfBuilder pdf = PdfBuilder::Page("", "/Properties<</A 5 0 R/B 6 0 R/C 7 0 R/E 9 0 R/G 10 0 R>>");
+  pdf.Replace(1,
+              "<</Type/Catalog/Pages 2 0 R/Metadata 8 0 R/Names<</Dests<</Names[(Alpha)[3 0 R/Fit](Smith)[3 0 R/Fit]"
+              "(Zeta)[3 0 R/Fit]]>>>>/Dests<</Smith[3 0 R/Fit]/XXXX[3 0 "
+              "R/Fit]>>/AA<</WC<</S/GoTo/D/Smith>>>>/OpenAction<</S/GoTo/D(Smith)>>/PieceInfo<</Other(Smith)>>>>");
+  pdf.Add(
+      "<</Title(About Smithers and smith)/Author<FEFF0053006D006900740068>/Subject<FEFF0053006D006900AD00740068>>>");
   pdf.Add("<</Type/FontDescriptor/CharSet(/smith)>>");
   pdf.Add("<</ByteRange[0 1 2 3]/Contents(Smith)/Name(Smith)>>");
-  pdf.AddStream("/Type/Metadata", "<t>Smith \xC3\xA9</t>");
+  pdf.AddStream("/Type/Metadata", "<t>Smi&#116;h \xC3\xA9</t>");
+  pdf.Add("<</DA(/Smith 12 Tf)/Lang(smith)/Colour[/Indexed/DeviceRGB 1(smith )]>>");
+  pdf.Add("<</S/JavaScript/JS(getField\\('Smith'\\))>>");
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
   IstrFindOptions options;
@@ -171,9 +178,38 @@ TEST(Save, RedactedWordsAreNowhereInTheStrings) {
   const std::string path = folder.file("out.pdf");
   ASSERT_EQ(saveReadable(doc.get(), path), 0);
   const std::string saved = readWholeFile(path);
-  for (const char* text : {"(About Smithers and XXXX)", "Author<58585858>", "CharSet(/smith)", "Contents(Smith)",
-                           "Name(XXXX)", "<t>XXXX \xC3\xA9<"})
+  for (const char* text :
+       {"(About Smithers and XXXX)", "Author<58585858>", "Subject<58585858>", "CharSet(/smith)", "Contents(Smith)",
+        "Name(XXXX)", "<t>XXXX \xC3\xA9</t>", "DA(/Smith 12 Tf)", "Lang(smith)", "DeviceRGB 1(smith )",
+        "getField\\('XXXX'\\)", "(Alpha)[3 0 R/Fit](Alpha )[3 0 R/Fit](Zeta)", "D(Alpha )", "/D/XXXX2"})
     EXPECT_NE(saved.find(text), std::string::npos) << text;
+  EXPECT_EQ(saved.find("PieceInfo"), std::string::npos);
+
+  dkDocAddRedaction(doc.get(), istr(200, u'n'), options);
+  DKSaveOptions append;
+  append.append = true;
+  EXPECT_NE(dkDocSave(doc.get(), path, nullptr, append), 0) << "the old bytes have the words";
+}
+
+TEST(Save, RedactedWordsArePartedByMarkupOrWithinIt) {
+  std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
+  dkDocAddRedaction(doc.get(), u"Smith", {.wholeWords = true});
+  const struct {
+    std::string xml, redacted;
+  } cases[] = {
+      {"<p>S<b>mit</b>h's</p>", "<p>XXXX<b></b>'s</p>"},
+      {"<li>John</li><li>Smith</li>", "<li>John</li><li>XXXX</li>"},
+      {"<t xmlns:smith='smith:ns' name=\"Smith\"/>", "<t xmlns:smith='smith:ns' name=\"XXXX\"/>"},
+      {"<Smith>&#x53;mi&#116;h &amp; Smithers</Smith>", "<Smith>XXXX &amp; Smithers</Smith>"},
+      {"<!-- a < b --><t>smith", "<!-- a < b --><t>XXXX"},
+  };
+  for (const auto& [xml, redacted] : cases) {
+    std::string text = xml;
+    EXPECT_TRUE(dkMarkupRedact(doc.get(), text));
+    EXPECT_EQ(text, redacted);
+  }
+  std::string other = "<smith>Goldsmith</smith>";
+  EXPECT_FALSE(dkMarkupRedact(doc.get(), other));
 }
 
 TEST(Save, ACircularPageTreeIsWrittenSound) {

@@ -43,6 +43,27 @@ TEST(PageText, QuadsLieAlongTurnedLines) {
   }
 }
 
+TEST(PageText, WildcardsStayWithinTheirParagraphOrWord) {
+  const DKPageText text{u"It\u2019s Smith, Smithson and Smyth. Smith again", {}, {}, {32}};
+  const struct {
+    DKTextSearch search;
+    std::vector<istr> found;
+  } cases[] = {
+      {{u"sm?th", false, true, true}, {u"Smith", u"Smyth", u"Smith"}},
+      {{u"smith*", false, true, true}, {u"Smith", u"Smithson", u"Smith"}},
+      {{u"smith+", false, true, true}, {u"Smithson"}},
+      {{u"S*h", true, false, true}, {u"Smith", u"Smith", u"Smyth", u"Smith"}},
+      {{u"smyth*", false, false, true}, {u"Smyth. "}},
+      {{u"it's", false, false, false}, {u"It\u2019s"}},
+  };
+  for (const auto& [search, expected] : cases) {
+    std::vector<istr> found;
+    for (const DKTextRange& range : dkPageTextFind(text, search))
+      found.push_back(text.text.substr(range.first, range.length));
+    EXPECT_EQ(found, expected) << istrtoUTF8(search.text);
+  }
+}
+
 TEST(PageText, RangesAreReplacedFromTheLastOneOn) {
   const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td [(one)-400(two one)] TJ 0 -12 Td (one) Tj ET",
                                            "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
@@ -140,7 +161,7 @@ TEST(PageText, WordsThatALineEndPartsAreFound) {
   EXPECT_EQ(found(u"con-"), "con-;");
   EXPECT_EQ(found(u"c", false), "c;c;c;") << "each place once";
   EXPECT_EQ(found(u"conductor"), "");
-  EXPECT_TRUE(dkPageTextFind({u"con- ducted", {}, {}}, {u"conducted"}).empty()) << "a text that stands nowhere";
+  EXPECT_TRUE(dkPageTextFind({u"con- ducted", {}, {}, {}}, {u"conducted"}).empty()) << "a text that stands nowhere";
 }
 
 TEST(PageText, OnlyTextsOfAFormatAreFound) {
@@ -160,5 +181,5 @@ TEST(PageText, OnlyTextsOfAFormatAreFound) {
                {{.size = 12, .fill = DKRGB{1, 0, 0}}, 0},
                {{.line = DKRGB{0, 0, 0}}, 0}};
   for (const auto& each : cases)
-    EXPECT_EQ(dkPageTextFind(text, {u"word", false, false, each.format}).size(), each.found) << &each - cases;
+    EXPECT_EQ(dkPageTextFind(text, {u"word", false, false, false, each.format}).size(), each.found) << &each - cases;
 }

@@ -8,7 +8,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
-#include "editor/text/finddlg.h"
+#include "editor/find/finddlg.h"
 #include "sevo/document/restrictions.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"

@@ -20,7 +20,7 @@
 namespace {
 
 constexpr int kAnnot = Qt::UserRole, kPage = Qt::UserRole + 1, kContents = Qt::UserRole + 2;
-constexpr int kDelete = 40015;
+constexpr int kDelete = 40015, kFind = 40011;
 constexpr const char* kTitles[] = {"Pages", "Types", "Authors"};
 
 Comment commentOf(const QTreeWidgetItem* row) {
@@ -75,7 +75,7 @@ CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
       master_(master),
       tree_(new QTreeWidget) {
   Command(kDelete, nullptr, &CommentsPane::OnDelete, &CommentsPane::OnUpdateDelete);
-  SetContent({kDelete}, tree_);
+  SetContent({kDelete, kFind}, tree_);
   tree_->setMinimumWidth(200);
   SayWhenEmpty(translated("No comments in this document."));
   tree_->setHeaderHidden(true);
@@ -111,6 +111,12 @@ CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
     filled_&& onePage ? refreshPage(what.first) : refresh(true);
   });
   connect(&master, &CAnnotMaster::Selected, this, &CommentsPane::select);
+  connect(&frame, &CMainFrame::ShowComment, this, [this](const DKDict* annot) {
+    show();
+    raise();
+    if (!filled_) fill();
+    if (const auto rows = rows_.find(annot); rows != rows_.end()) tree_->setCurrentItem(rows->second.front());
+  });
 }
 
 // ---- The list

@@ -98,9 +98,12 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
     : CDockablePane("Bookmarks", translated("Bookmarks"), &frame), frame_(frame), tree_(new Tree(*this)) {
   Command(3424, nullptr, &BookmarksPane::OnNewBookmark, &BookmarksPane::OnUpdateEdit);
   Command(3425, nullptr, &BookmarksPane::OnDeleteBookmarks, &BookmarksPane::OnUpdateDelete);
-  SetContent({3424, 3425}, tree_);
+  SetContent({3424, 3425, 40008}, tree_);
   tree_->setMinimumWidth(200);
   SayWhenEmpty(translated("No bookmarks in this document."));
+  tree_->setContextMenuPolicy(Qt::CustomContextMenu);
+  connect(tree_, &QWidget::customContextMenuRequested, this,
+          [this](QPoint place) { frame_.PopupMenu("bookmarks")->popup(tree_->viewport()->mapToGlobal(place)); });
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   connect(&document, &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
     if (how != CTalvekSevoDoc::Load::Again) {
@@ -110,6 +113,15 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
     refresh();
   });
   connect(&document, &CTalvekSevoDoc::ContentClosed, this, &BookmarksPane::refresh);
+  connect(&frame, &CMainFrame::ShowBookmark, this, [this](const DKDict* item) {
+    show();
+    raise();
+    for (QTreeWidgetItemIterator row(tree_); *row; ++row) {
+      if (itemOf(*row) != item) continue;
+      tree_->setCurrentItem(*row);
+      goTo(*row);
+    }
+  });
   const auto note = [this](bool open) {
     return [this, open](QTreeWidgetItem* row) {
       if (const DKDict* item = filling_ ? nullptr : itemOf(row)) opened_[item->ref] = open;

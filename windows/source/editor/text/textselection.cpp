@@ -159,10 +159,12 @@ istr TextSelection::GetText() const {
   return all;
 }
 
-void TextSelection::GetMarked(std::vector<std::pair<int, Quad>>& lines) const {
+std::map<int, std::vector<Quad>> TextSelection::GetPlaces() const {
+  std::map<int, std::vector<Quad>> places;
   for (const auto& [page, text] : texts_) {
-    for (const Quad& quad : dkPageTextGetQuads(text, rangeOn(page))) lines.emplace_back(page, quad);
+    if (const DKTextRange range = rangeOn(page); range.length) places[page] = dkPageTextGetQuads(text, range);
   }
+  return places;
 }
 
 void TextSelection::Paint(QPainter& painter, int page) const {

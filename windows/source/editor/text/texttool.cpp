@@ -8,7 +8,6 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
-#include "editor/text/finddlg.h"
 #include "editor/text/formatcommands.h"
 #include "editor/text/linktexttool.h"
 #include "editor/text/paracommands.h"
@@ -51,7 +50,10 @@ TextTool::TextTool(CMainFrame& frame)
     edit(client);
   });
   QObject::connect(&frame, &CMainFrame::AskMarkedText, &frame, [this](std::vector<std::pair<int, Quad>>& lines) {
-    editor_.IsOpen() ? editor_.GetMarked(lines) : selection_.GetMarked(lines);
+    if (editor_.IsOpen()) return editor_.GetMarked(lines);
+    for (const auto& [page, places] : selection_.GetPlaces()) {
+      for (const Quad& place : places) lines.emplace_back(page, place);
+    }
   });
   QObject::connect(&frame, &CMainFrame::AskSelection, &frame, [this](OEMSelection& selection) {
     if (GetEdited()) selection = OEM_TYPING;
@@ -190,6 +192,17 @@ void TextTool::edit(QPoint client) {
   editor_.Click(client, TextEditor::Character, false);
 }
 
+MarkedText TextTool::GetMarkedText() {
+  if (!selection_.IsEmpty()) return {QString::fromStdU16String(selection_.GetText()), selection_.GetPlaces()};
+  if (!editor_.HasSelection()) return {};
+  MarkedText marked{editor_.GetSelectedText(), {}};
+  const DKTLSelection* selection = editor_.GetSelection();
+  if (!selection) return {};
+  for (const DKTLPageQuad& line : dkTLSelectionGetBBoxes(*selection))
+    marked.places[dkDocFindPage(line.page->doc, line.page->ref)].push_back(line.quad);
+  return marked;
+}
+
 // ---- Links
 
 const char* TextTool::GetHint(int) const {
@@ -250,5 +263,4 @@ void AddText(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<FormatCommands>(frame, tool.GetEditor()));
   frame.AddCommandTarget(&tool.GetFrames());
   frame.AddTool({CTalvekSevoView::LinkTextTool}, std::make_unique<LinkTextTool>(frame));
-  frame.AddCommands(std::make_unique<CFindDialog>(frame));
 }

@@ -32,6 +32,7 @@ class TextTool : public ViewTool, public CCmdTarget {
   int GetKeptPage() const override { return editor_.GetPage(); }
   bool KeepsPage(int page) const override { return page == GetKeptPage() || editor_.KeepsPage(page); }
 
+  MarkedText GetMarkedText() override;
   DKVisual* GetEdited() override { return editor_.IsOpen() ? editor_.GetObject() : nullptr; }
 
  private:

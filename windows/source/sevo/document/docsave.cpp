@@ -286,8 +286,12 @@ void CTalvekSevoDoc::CheckAutoSave() {
     lastAutoSave_.restart();
     return;
   }
-  if (lastAutoSave_.elapsed() < preferences.autoSaveInterval * 60'000LL) return;
+  // A copy that still has what was redacted since is made anew at once.
+  const std::size_t redactions = dkDocCountRedactions(doc_.get());
+  const bool overdue = autoSavedChanges_ >= 0 && redactions > autoSavedRedactions_;
+  if (!overdue && lastAutoSave_.elapsed() < preferences.autoSaveInterval * 60'000LL) return;
   lastAutoSave_.restart();
+  autoSavedRedactions_ = redactions;
   SetStatusText(translated("Auto-saving backup..."));
   if (markForApproval() == 0 && dkDocAutosave(wholeDoc(), path_.toStdString()) == 0)
     autoSavedChanges_ = countChanges();

@@ -202,5 +202,6 @@ class CTalvekSevoDoc : public QObject {
   VNKHistoryPos remembered_;  ///< where the view was last known to be
   bool savesTemplate_ = false;
   QElapsedTimer lastAutoSave_;
-  std::int64_t autoSavedChanges_ = -1;  ///< that the last copy had; -1: there is none
+  std::int64_t autoSavedChanges_ = -1;   ///< that the last copy had; -1: there is none
+  std::size_t autoSavedRedactions_ = 0;  ///< the same
 };

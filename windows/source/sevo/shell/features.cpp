@@ -10,6 +10,7 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddComments);
   FEATURE(AddObjects);
   FEATURE(AddText);
+  FEATURE(AddFind);
   FEATURE(AddFields);
   FEATURE(AddLinks);
   FEATURE(AddExport);

@@ -91,6 +91,9 @@ class CMainFrame : public CFrameWndEx {
   /// Asks what picture a part of a page becomes, given in points of the page as it is shown. An area that is marked
   /// for that keeps the answers.
   void ExportPicture(int page, const QRectF& part, DKDict* area);
+  /// Selects a comment or a bookmark in the pane that lists it, and shows its place.
+  void ShowComment(DKDict* annot);
+  void ShowBookmark(DKDict* item);
   /// Asks in which order files become one document.
   void JoinFiles(const QStringList& files);
   /// Asks in which order files become a portfolio.

@@ -5,12 +5,22 @@
 #include <QCursor>
 #include <QRect>
 #include <QString>
+#include <map>
+#include <vector>
+
+#include "global/quad.h"
 
 class CCmdTarget;
 class QKeyEvent;
 class QMouseEvent;
 class QPainter;
 struct DKVisual;
+
+/// Text that is marked on pages.
+struct MarkedText {
+  QString text;
+  std::map<int, std::vector<Quad>> places;  ///< by page, in page space
+};
 
 class ViewTool {
  public:
@@ -48,6 +58,7 @@ class ViewTool {
   virtual QRect GetSubject() const { return {}; }
   /// The object that is being edited, for the object tool to select when that comes next; nullptr for none.
   virtual DKVisual* GetEdited() { return nullptr; }
+  virtual MarkedText GetMarkedText() { return {}; }
   /// Paints over the picture of a page, in the window's pixels.
   virtual void Paint(QPainter&, int) {}
   /// Finishes what is being typed or dragged; false when that cannot be, and the user has seen why.

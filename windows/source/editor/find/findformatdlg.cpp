@@ -1,4 +1,4 @@
-#include "editor/text/findformatdlg.h"
+#include "editor/find/findformatdlg.h"
 
 #include <QCheckBox>
 #include <QComboBox>

@@ -4,18 +4,18 @@
 
 #include <QTimer>
 
-#include "dkd/visual/dkpagetext.h"
+#include "corvan2/vnkreplace.h"
+#include "editor/find/textfinder.h"
 #include "platform/command.h"
 #include "platform/dialog.h"
 
-class CMainFrame;
-class QPainter;
+class FindResults;
 
 class CFindDialog : public CDialog, public CCmdTarget {
  public:
-  explicit CFindDialog(CMainFrame& frame);
+  CFindDialog(CMainFrame& frame, FindResults& results);
 
-  /// Shows the dialog with its text selected, with or without what replaces it.
+  /// Shows the dialog with its text selected, with or without what replaces it. It begins with the marked text.
   void Open(bool replace = false);
   /// Goes to the next place of the last text, or to the one before.
   void FindNext(bool forward = true);
@@ -31,29 +31,25 @@ class CFindDialog : public CDialog, public CCmdTarget {
   void OnUpdateReplace(CCmdUI& ui);
   void OnUpdateFindAgain(CCmdUI& ui);
 
-  void chooseFormat();
-  void forget();
   DKTextSearch getSearch() const;
-  bool searchPage(int page);
-  void searchFrom(int page, bool forward);
+  void chooseFormat();
   void searchTyped();
   void restart();
-  void showNothing();
+  void say(TextFinder::Result result);
+  void findAll();
   void replace();
   void replaceAll();
-  istr written(const DKPageText& text, const DKTextRange& range, istrview replacement) const;
-  int replaceOnPage(int page, istrview text, int& replaced, int& left);
-  void show(int page, std::size_t match);
-  void paint(QPainter& painter, int page) const;
+  VNKReplaceWhat getReplacement() const;
+  void choosePages();
+  void showPages();
   void showReplacing(bool on);
 
   CMainFrame& frame_;
-  DKTextSearch search_;
+  FindResults& results_;
+  TextFinder finder_;
+  DKTextSearch search_;  ///< the last one
   DKTextFormat format_;  ///< that the text must have
   bool replacing_ = false;
-  int page_ = -1;                           ///< whose matches these are
-  std::vector<std::vector<Rect>> matches_;  ///< the boxes of each, as the page is shown
-  std::size_t current_ = 0;
   QTimer typing_;                 ///< runs until nothing was typed for a moment
   int begun_ = 0, searched_ = 0;  ///< the page where the search began, and how many have been searched since
 };

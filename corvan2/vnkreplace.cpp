@@ -1,0 +1,110 @@
+#include "corvan2/vnkreplace.h"
+
+#include <algorithm>
+
+#include "corvan2/beginedit.h"
+#include "corvan2/vnkpagetext.h"
+#include "dkd/document/dkdoccollection.h"
+#include "dkd/document/dkdocoptions.h"
+#include "dkd/save/dksave.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/icharcase.h"
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+
+std::vector<DKTextRange> vnkPageFindText(const DKPage* page, const DKPageText& text, const DKTextSearch& search,
+                                         const VNKFindAreas& areas) {
+  std::vector<DKTextRange> found = dkPageTextFind(text, search);
+  if (areas.empty()) return found;
+  const auto area = areas.find(dkDocFindPage(page->doc, page->ref));
+  std::erase_if(found, [&](const DKTextRange& range) {
+    return area == areas.end() || std::none_of(area->second.begin(), area->second.end(), [&](const Quad& quad) {
+             return quadContainsPoint(quad, rectCentre(text.boxes[range.first]));
+           });
+  });
+  return found;
+}
+
+int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
+  const DKPageText text = vnkPageGetText(page);
+  std::vector<DKReplacement> replacements;
+  for (const DKTextRange& range : vnkPageFindText(page, text, what.search, what.areas)) {
+    const istrview found = istrview(text.text).substr(range.first, range.length);
+    replacements.push_back({range, what.search.matchCase ? what.text : istrTakeCapitals(what.text, found)});
+  }
+  if (match >= 0 && static_cast<std::size_t>(match) < replacements.size())
+    replacements = {replacements[static_cast<std::size_t>(match)]};
+  if (replacements.empty()) return 0;
+  if (!dkPageIsEditable(page)) {  // it would lose the rest when it is written anew
+    count.left += static_cast<int>(replacements.size());
+    return 0;
+  }
+  std::vector<DKTLStory*> stories;
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  return dkPageReplace(page, stories, text, replacements, count);
+}
+
+namespace {
+
+// The document, or the documents that a portfolio holds.
+int forEachDocument(DKDoc* doc, VNKFileMatches& matches, const std::function<int(DKDoc* doc)>& each) {
+  if (const int error = each(doc)) return error;
+  std::vector<DKCollectionFile>& members = dkDocGetCollectionFiles(doc);
+  for (std::size_t i = 0; i < members.size(); ++i) {
+    if (members[i].kind != DKCollectionFile::Kind::PDF) continue;
+    DKDoc* member = nullptr;
+    if (dkDocOpenCollectionFile(doc, i, {}, member) != 0) {
+      matches.unread += (matches.unread.empty() ? "" : ", ") + members[i].name;
+      vnkErrorClear();
+    } else if (const int error = each(member)) {
+      return error;
+    }
+  }
+  return 0;
+}
+
+int forEachPage(DKDoc* doc, VNKProgress* progress, const std::function<int(DKPage* page, int index)>& each) {
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    if (progress && progress->CheckCancel()) return VNK_CANCEL;
+    if (const int error = each(dkDocGetPage(doc, i), i)) return error;
+    dkPageRelease(doc, i);
+  }
+  return 0;
+}
+
+int replaceIn(DKDoc* doc, const VNKReplaceWhat& what, VNKProgress* progress, VNKFileMatches& matches) {
+  return forEachDocument(doc, matches, [&](DKDoc* each) {
+    const int before = matches.count.replaced;
+    const int error =
+        forEachPage(each, progress, [&](DKPage* page, int) { return vnkPageReplaceText(page, what, matches.count); });
+    if (error || matches.count.replaced == before) return error;
+    if (!dkDocIsAllowed(each, DK_PERM_MODIFY)) return vnkErrorSet(VNK_PERMISSION, "The document may not be changed");
+    if (dkDocIsSigned(each)) return vnkErrorSet(VNK_PERMISSION, "The document is signed, and would not be any more");
+    return 0;
+  });
+}
+
+}  // namespace
+
+int vnkDocFindText(DKDoc* doc, const DKTextSearch& search, VNKProgress* progress, VNKFileMatches& matches,
+                   const std::function<void(int page, const DKPageText& text, const DKTextRange& range)>& each) {
+  return forEachDocument(doc, matches, [&](DKDoc* one) {
+    return forEachPage(one, progress, [&](DKPage* page, int index) {
+      const DKPageText text = vnkPageGetText(page);
+      for (const DKTextRange& range : dkPageTextFind(text, search)) {
+        ++matches.count.replaced;
+        if (one == doc) each(index, text, range);
+      }
+      return 0;
+    });
+  });
+}
+
+int vnkFileReplaceText(const std::string& path, const std::string& target, const VNKReplaceWhat& what,
+                       VNKProgress* progress, VNKFileMatches& matches) {
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(path, {}, doc)) return error;
+  if (const int error = replaceIn(doc.get(), what, progress, matches)) return error;
+  return matches.count.replaced ? dkDocSave(doc.get(), target, progress) : 0;
+}

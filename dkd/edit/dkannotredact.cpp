@@ -1,0 +1,183 @@
+#include "dkd/edit/dkannotredact.h"
+
+#include <algorithm>
+#include <memory>
+#include <unordered_set>
+
+#include "dkd/file/dkstream.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfield.h"
+#include "dkd/form/dkfieldlook.h"
+#include "dkd/object/dknames.h"
+#include "dkd/save/dkredact.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextreplace.h"
+#include "dkd/visual/dktextsplit.h"
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+
+namespace {
+
+constexpr ichar kGone[] = u"XXXX";
+const DKName kRichTexts[] = {DKN.RC, DKN.RV};
+
+// ---- What lies below redacted places
+
+// The share of a rectangle that the places cover.
+double coveredShare(const Rect& rect, std::span<const Quad> places) {
+  double area = 0;
+  for (const Quad& place : places) {
+    Rect common;
+    if (rectIntersect(common, rect, rectFromQuad(place))) area += rectArea(common);
+  }
+  return rectIsEmpty(rect) ? 0 : area / rectArea(rect);
+}
+
+bool isDrawing(DKName subtype) {
+  static const DKName kDrawings[] = {DKN.Ink, DKN.Stamp, DKN.Line, DKN.Polygon, DKN.PolyLine, DKN.Circle};
+  return std::find(std::begin(kDrawings), std::end(kDrawings), subtype) != std::end(kDrawings);
+}
+
+void empty(DKDoc* doc, DKDict* annot) {
+  const VNKErrorGuard guard;
+  if (dkDictGetName(annot, DKN.Subtype) == DKN.Widget) {
+    if (!dkFieldGetValues(annot, DKN.DV).empty()) dkFieldPut(doc, annot, DKN.DV, {});
+    const DKFieldKind kind = dkAcroFormGetKind(annot);
+    if (kind == DKFieldKind::Text && !dkAcroFormGetValue(annot).empty()) dkAcroFormSetValue(doc, annot, kGone);
+    if (kind == DKFieldKind::Combo || kind == DKFieldKind::List) dkAcroFormSetSelectedIndexes(doc, annot, {});
+    return;
+  }
+  if (!dkAnnotGetContents(annot).empty()) dkDictSetText(annot, DKN.Contents, kGone);
+  for (const DKName key : kRichTexts) dkDictRemove(annot, key);
+  if (dkDictGetName(annot, DKN.Subtype) == DKN.FreeText) dkDictRemove(annot, DKN.AP);
+}
+
+// ---- Redacted words
+
+// A string, or the strings in an array; streams are changed by each save.
+bool redactEntry(DKDoc* doc, DKDict* dict, DKName key) {
+  const DKObj value = dkDictGet(dict, key);
+  if (value.type == DKType::Array) {
+    bool changed = false;
+    for (std::uint32_t i = 0; i < value.array->count; ++i) {
+      DKObj& item = value.array->items[i];
+      if (item.type == DKType::Array) {  // an option with another text than its value
+        for (std::uint32_t k = 0; k < item.array->count; ++k) {
+          std::string bytes(item.array->items[k].asString());
+          if (!dkStringRedact(doc, key, bytes)) continue;
+          item.array->items[k] = DKObj(dkStringCreate(doc->pool, bytes));
+          changed = true;
+        }
+        continue;
+      }
+      std::string bytes(item.asString());
+      if (!dkStringRedact(doc, key, bytes)) continue;
+      item = DKObj(dkStringCreate(doc->pool, bytes));
+      changed = true;
+    }
+    return changed;
+  }
+  std::string bytes(value.asString());
+  const bool rich = std::find(std::begin(kRichTexts), std::end(kRichTexts), key) != std::end(kRichTexts);
+  if (!(rich ? dkMarkupRedact(doc, bytes) : dkStringRedact(doc, key, bytes))) return false;
+  dkDictPut(dict, key, DKObj(dkStringCreate(doc->pool, bytes)));
+  return true;
+}
+
+bool showsRedacted(DKDoc* doc, DKStream* look) {
+  const std::unique_ptr<DKPageContent> content = dkContentFromStream(doc, look, nullptr, {});
+  dkContentTidyTexts(*content);
+  istr text;
+  for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
+    if (each->kind == DKVisualKind::Text) text += dkTextGetString(static_cast<const DKText*>(each)) + u' ';
+  }
+  return dkTextRedact(doc, text);
+}
+
+// Of all states and moments that an annotation has a look for.
+bool anyShowsRedacted(DKDoc* doc, const DKDict* looks, int depth = 0) {
+  constexpr int kDeepest = 2;
+  for (std::uint32_t i = 0; looks && i < looks->count; ++i) {
+    const DKObj look = dkDictGet(looks, looks->entries[i].key);
+    if (look.type == DKType::Stream ? showsRedacted(doc, look.stream)
+                                    : depth < kDeepest && anyShowsRedacted(doc, look.asDict(), depth + 1))
+      return true;
+  }
+  return false;
+}
+
+void redactAnnot(DKDoc* doc, DKDict* annot) {
+  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  bool changed = redactEntry(doc, annot, DKN.Contents);
+  changed |= redactEntry(doc, annot, DKN.RC);
+  const bool field = subtype == DKN.Widget;
+  if (field) {
+    static const DKName kCaptions[] = {DKN.CA, DKN.RC, dkNameCreate("AC")};
+    if (DKDict* looks = dkDictGetDict(annot, DKN.MK)) {
+      for (const DKName key : kCaptions) changed |= redactEntry(doc, looks, key);
+    }
+    constexpr int kHighest = 50;
+    DKDict* each = annot;
+    for (int height = 0; each && height < kHighest; each = dkDictGetDict(each, DKN.Parent), ++height) {
+      for (const DKName key : {DKN.V, DKN.DV, DKN.RV, DKN.Opt}) changed |= redactEntry(doc, each, key);
+    }
+  }
+  const DKDict* looks = dkDictGetDict(annot, DKN.AP);
+  if (!looks || (!changed && !anyShowsRedacted(doc, looks))) return;
+  const VNKErrorGuard guard;
+  if (field) dkAcroFormUpdateAppearanceStream(doc, annot);
+  if (anyShowsRedacted(doc, dkDictGetDict(annot, DKN.AP))) dkDictRemove(annot, DKN.AP);
+}
+
+}  // namespace
+
+void dkPageRedactAnnots(DKPage* page, std::span<const Quad> places) {
+  constexpr double kMost = 0.6;
+  for (int i = dkPageGetAnnotCount(page); i-- > 0;) {
+    DKDict* annot = dkPageGetAnnot(page, i);
+    Rect rect;
+    if (!annot || !dkAnnotGetRect(annot, rect) || coveredShare(rect, places) < kMost) continue;
+    const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+    if (subtype == DKN.Link || isDrawing(subtype))
+      dkPageDeleteAnnot(page, i);
+    else
+      empty(page->doc, annot);
+  }
+}
+
+void dkDocRedactAnnots(DKDoc* doc) {
+  for (const DKPageSlot& slot : doc->pages) {
+    const DKArray* annots = dkDictGetArray(dkDocGetObj(doc, slot.ref).asDict(), DKN.Annots);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+      if (DKDict* annot = dkArrayGet(annots, i).asDict()) redactAnnot(doc, annot);
+    }
+  }
+}
+
+// ---- Forms
+
+// All that a page draws. One that nobody has looked at is let go again.
+static void takeOutDrawn(DKDoc* doc, int index, std::unordered_set<const DKStream*>& forms) {
+  const bool read = doc->pages[static_cast<std::size_t>(index)].page == nullptr;
+  const DKGroup* root = dkPageGetContent(dkDocGetPage(doc, index))->root;
+  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind == DKVisualKind::Group) forms.erase(static_cast<const DKGroup*>(each)->form);
+  }
+  if (read) dkPageRelease(doc, index);
+}
+
+int dkDocEmptyUndrawnForms(DKDoc* doc, VNKProgress* progress) {
+  std::unordered_set<const DKStream*> forms;
+  for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
+    DKStream* stream = dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation)).asStream();
+    if (!stream || dkDictGetName(stream->dict, DKN.Subtype) != DKN.Form) continue;
+    if (progress && progress->Poll()) return VNK_CANCEL;
+    if (showsRedacted(doc, stream)) forms.insert(stream);
+  }
+  for (int i = 0; i < dkDocGetPageCount(doc) && !forms.empty(); ++i) {
+    if (progress && progress->Poll()) return VNK_CANCEL;
+    takeOutDrawn(doc, i, forms);
+  }
+  for (const DKStream* form : forms) dkStreamSetContent(const_cast<DKStream*>(form), {});
+  return 0;
+}

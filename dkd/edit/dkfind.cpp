@@ -1,0 +1,75 @@
+#include "dkd/edit/dkfind.h"
+
+#include <algorithm>
+
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dktlshow.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+// Blanks can be gaps, and a hyphen at the end of a line may belong to the line only.
+istr lettersOf(istrview text) {
+  istr letters;
+  std::copy_if(text.begin(), text.end(), std::back_inserter(letters), [](ichar unit) {
+    return !vnkIsSpace(static_cast<char32_t>(unit)) && !vnkIsHyphen(static_cast<char32_t>(unit));
+  });
+  return letters;
+}
+
+// A point within a letter, near its beginning or its end.
+Point pointIn(const DKPageText& text, std::size_t at, bool end) {
+  constexpr double kNear = 0.2;
+  const Quad quad = dkPageTextGetQuads(text, {at, 1}).at(0);
+  const double share = end ? 1 - kNear : kNear;
+  const Point left{(quad.p[0].x + quad.p[1].x) / 2, (quad.p[0].y + quad.p[1].y) / 2},
+      right{(quad.p[2].x + quad.p[3].x) / 2, (quad.p[2].y + quad.p[3].y) / 2};
+  return {left.x + (right.x - left.x) * share, left.y + (right.y - left.y) * share};
+}
+
+}  // namespace
+
+DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage* page, const DKPageText& text,
+                              const DKTextRange& range) {
+  std::size_t first = range.first, last = range.first + range.length;
+  while (first < last && !text.owners[first]) ++first;
+  while (last > first && !text.owners[last - 1]) --last;
+  if (first == last) return {};
+  constexpr double kReach = 1;  // points
+  DKTLPlace from, to;
+  DKTLStory* story = dkTLFindNearest(stories, page, pointIn(text, first, false), kReach, from);
+  if (!story || dkTLFindNearest(stories, page, pointIn(text, last - 1, true), kReach, to) != story) return {};
+  const DKTLSelection selection{story, from.at, to.at, to.atLineEnd};
+  const bool same = from.at < to.at && lettersOf(dkTLSelectionGetText(selection)) ==
+                                           lettersOf(istrview(text.text).substr(first, last - first));
+  return same ? selection : DKTLSelection{};
+}
+
+int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
+                  std::span<const DKReplacement> replacements, DKReplaceCount& count) {
+  // All are found before the first one changes. From the last one on, those before it keep their places.
+  std::vector<DKTLSelection> selections;
+  for (const DKReplacement& each : replacements) selections.push_back(dkFindInStories(stories, page, text, each.range));
+  std::vector<DKTLStory*> changed;
+  for (std::size_t i = replacements.size(); i-- > 0;) {
+    DKTLStory*& story = selections[i].story;
+    if (!story) continue;
+    const int error = dkTLInsertText(selections[i], replacements[i].text);
+    if (error && error != VNK_NOT_IN_SCOPE) return error;
+    if (error)
+      story = nullptr;
+    else if (std::find(changed.begin(), changed.end(), story) == changed.end())
+      changed.push_back(story);
+  }
+  for (DKTLStory* story : changed) {
+    if (const int error = dkTLShow(*story)) return error;
+  }
+  for (std::size_t i = replacements.size(); i-- > 0;) {
+    const int error =
+        selections[i].story ? 0 : dkPageTextReplace(page, text, replacements[i].range, replacements[i].text);
+    if (error && error != VNK_NOT_IN_SCOPE) return error;
+    ++(error ? count.left : count.replaced);
+  }
+  return 0;
+}

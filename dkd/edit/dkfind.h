@@ -1,0 +1,27 @@
+// Puts other text in the place of what was found on a page (dkPageTextFind).
+//
+// Where text flows, its paragraph is set anew. Other text, such as that which runs down, is changed line by line.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "dkd/edit/dksel.h"
+#include "dkd/visual/dkpagetext.h"
+
+/// A range of the page's text in one of the stories that it has there; no story where it does not flow.
+DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage* page, const DKPageText& text,
+                              const DKTextRange& range);
+
+struct DKReplacement {
+  DKTextRange range;
+  istr text;
+};
+struct DKReplaceCount {
+  int replaced = 0, left = 0;  ///< the second runs over several objects of text that does not flow
+};
+
+/// Replaces ranges, which stand in their order, and counts them. `stories` are those of vnkPageBeginEdit, `text` is the
+/// page's as it was then. Returns 0 or an error code; then some may have been replaced.
+int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
+                  std::span<const DKReplacement> replacements, DKReplaceCount& count);

@@ -1,0 +1,511 @@
+#include "dkd/edit/dkpageredact.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+#include <vector>
+
+#include "dkd/content/dkimageredact.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dkannotredact.h"
+#include "dkd/edit/dknewtext.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkknownfonts.h"
+#include "dkd/object/dknames.h"
+#include "dkd/object/dknumtree.h"
+#include "dkd/save/dkredact.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathcut.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvispaint.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+using GroupType = DKGroup::Type;
+
+constexpr double kTouch = 0.01;  // points; what lies on the edge of a place is in it
+
+class Places {
+ public:
+  explicit Places(std::span<const Quad> quads) : quads(quads) {
+    for (const Quad& quad : quads) boxes_.push_back(rectFromQuad(quad));
+  }
+  bool Have(Point p) const {
+    for (std::size_t i = 0; i < quads.size(); ++i) {
+      if (rectHasPointTol(boxes_[i], p, kTouch) && quadHasPointTol(quads[i], p, kTouch)) return true;
+    }
+    return false;
+  }
+  bool Touch(const Rect& box) const {
+    return std::any_of(boxes_.begin(), boxes_.end(), [&](const Rect& place) { return rectOverlap(place, box); });
+  }
+
+  const std::span<const Quad> quads;
+
+ private:
+  std::vector<Rect> boxes_;
+};
+
+// ---- Letters
+
+// Which characters of a text go. Blanks between two that go are part of one gap.
+std::vector<bool> findGone(const DKText* text, const Places& places) {
+  std::vector<bool> gone, blank;
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const Quad cell = dkTextCell(text, c);
+    gone.push_back(places.Have({(cell.p[0].x + cell.p[2].x) / 2, (cell.p[0].y + cell.p[2].y) / 2}));
+    const istr letters = text->font->Unicode(c.code, c.length);
+    blank.push_back(!letters.empty() &&
+                    std::all_of(letters.begin(), letters.end(), [](ichar unit) { return vnkIsSpace(char32_t{unit}); }));
+  });
+  for (std::size_t i = 1; i < gone.size(); ++i) {
+    if (gone[i] || !gone[i - 1] || !blank[i]) continue;
+    std::size_t end = i;
+    while (end < gone.size() && blank[end] && !gone[end]) ++end;
+    if (end < gone.size() && gone[end])
+      std::fill(gone.begin() + static_cast<std::ptrdiff_t>(i), gone.begin() + static_cast<std::ptrdiff_t>(end), true);
+  }
+  return gone;
+}
+
+bool hasAny(const std::vector<bool>& gone) {
+  return std::find(gone.begin(), gone.end(), true) != gone.end();
+}
+
+// Texts for what is left of one, each where its characters stood.
+std::vector<DKText*> restOf(VNKChain& pool, const DKText* text, const std::vector<bool>& gone) {
+  std::vector<Point> starts;  // on the page
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) { starts.push_back(dkPointTransform(c.pen, c.matrix)); });
+  std::vector<DKText*> rest;
+  std::vector<DKTextPiece> pieces;
+  const auto finish = [&] {
+    if (pieces.empty()) return;
+    pieces.back().adjust = 0;
+    auto* stored = pool.NewArray<DKTextPiece>(pieces.size());
+    std::copy(pieces.begin(), pieces.end(), stored);
+    rest.back()->pieces = stored;
+    rest.back()->pieceCount = static_cast<std::uint32_t>(pieces.size());
+    dkVisUpdateBounds(rest.back());
+    pieces.clear();
+  };
+  std::size_t index = 0;
+  for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
+    const DKTextPiece& piece = text->pieces[i];
+    const std::string_view bytes(piece.bytes, piece.length);
+    bool fresh = true;  // its characters begin a piece of their own
+    for (std::size_t at = 0; at < bytes.size(); ++index) {
+      const std::size_t begin = at;
+      const DKFontChar code = text->font->Next(bytes, at);
+      if (gone[index]) {
+        dkDocAddRedactedCode(text->font->doc(), text->font->dict()->ref, code.code);
+        finish();
+        fresh = true;
+        continue;
+      }
+      if (pieces.empty()) {
+        rest.push_back(pool.New<DKText>(*text));
+        DKMatrix& matrix = rest.back()->matrix;
+        matrix.e = starts[index].x - matrix.c * text->rise;
+        matrix.f = starts[index].y - matrix.d * text->rise;
+      }
+      if (fresh) pieces.push_back({piece.bytes + begin, 0, 0, piece.change});
+      fresh = false;
+      pieces.back().length += static_cast<std::uint32_t>(at - begin);
+    }
+    if (!pieces.empty()) pieces.back().adjust += piece.adjust;
+  }
+  finish();
+  return rest;
+}
+
+// ---- What is said of removed objects
+
+// Texts that stand for others: in the marks around them, and in the tree of the document's structure.
+const DKName kSpoken[] = {dkNameCreate("ActualText"), dkNameCreate("Alt"), DKN.E};
+
+bool speaks(const DKDict* dict) {
+  return std::any_of(std::begin(kSpoken), std::end(kSpoken), [&](DKName key) { return dkDictFind(dict, key); });
+}
+
+class Sayings {
+ public:
+  explicit Sayings(DKPage* page) : page_(page) {}
+
+  /// Goes along with the objects in drawing order.
+  void Pass(DKVisual* visual) {
+    while (!around_.empty() && around_.back().form && !dkVisHasAncestor(visual, around_.back().form)) leaveForm();
+    if (visual->kind == DKVisualKind::Group && static_cast<DKGroup*>(visual)->type == GroupType::Form)
+      around_.push_back({nullptr, static_cast<DKGroup*>(visual)});
+    if (visual->kind != DKVisualKind::Mark) return;
+    auto* mark = static_cast<DKMark*>(visual);
+    if (mark->type == DKMark::Begin || mark->type == DKMark::BeginWithProperties)
+      around_.push_back({mark, nullptr});
+    else if (mark->type == DKMark::End && !around_.empty() && around_.back().mark)
+      around_.pop_back();
+  }
+  /// What is around the last object that was passed says something of it.
+  void Note() {
+    const DKGroup* form = nullptr;
+    for (const Around& each : around_) {
+      if (each.form) form = each.form;
+      if (each.mark && each.mark->type == DKMark::BeginWithProperties) marks_.emplace(each.mark, form);
+    }
+  }
+  void Remove() {
+    for (const auto& [mark, form] : marks_) {
+      DKDict* properties = mark->properties.type == DKType::Ref ? dkDocResolve(page_->doc, mark->properties).asDict()
+                                                                : mark->properties.asDict();
+      if (!properties) continue;
+      const DKObj id = dkDictGet(properties, DKN.MCID);
+      if (id.isNumber()) removeFromStructure(form ? form->form->dict : page_->dict, id.asInt());
+      if (!speaks(properties)) continue;
+      properties = dkDictCopy(page_->doc, dkPageGetContent(page_)->pool, properties);
+      for (const DKName key : kSpoken) dkDictRemove(properties, key);
+      mark->properties = DKObj(properties);
+      dkVisSetChanged(page_, mark);
+    }
+  }
+
+ private:
+  struct Around {
+    DKMark* mark;
+    const DKGroup* form;
+  };
+  void leaveForm() {
+    while (!around_.back().form) around_.pop_back();
+    around_.pop_back();
+  }
+  void removeFromStructure(const DKDict* owner, std::int64_t id) {
+    const DKDict* tree = dkDictGetDict(dkDictGetDict(page_->doc->catalog, DKN.StructTreeRoot), DKN.ParentTree);
+    const DKObj place = dkDictGet(owner, DKN.StructParents);
+    if (!tree || !place.isNumber() || id < 0) return;
+    constexpr int kDeepest = 100;
+    DKDict* element = dkArrayGet(dkNumTreeGet(tree, place.asInt()).asArray(), static_cast<std::size_t>(id)).asDict();
+    for (int depth = 0; element && depth < kDeepest; element = dkDictGetDict(element, DKN.P), ++depth) {
+      if (!speaks(element)) continue;
+      for (const DKName key : kSpoken) dkDictRemove(element, key);
+    }
+  }
+
+  DKPage* page_;
+  std::vector<Around> around_;                         ///< marks and forms, innermost last
+  std::unordered_map<DKMark*, const DKGroup*> marks_;  ///< with the forms that they stand in
+};
+
+// ---- A page
+
+class Redactor {
+ public:
+  Redactor(DKPage* page, std::span<const Quad> places)
+      : page_(page), content_(dkPageGetContent(page)), pool_(content_->pool), places_(places), sayings_(page) {}
+
+  int Run() {
+    // Everything is looked at before anything changes.
+    for (DKVisual* each = content_->root; each; each = dkVisGetNextInTree(each, content_->root)) {
+      sayings_.Pass(each);
+      if (!isConcerned(each)) continue;
+      if (const int error = dkPageCheckEditable(page_, each)) return error;
+      if (each->kind == DKVisualKind::Image) {
+        const auto* image = static_cast<const DKImage*>(each);
+        if (const int error = dkImageRedact(page_->doc, image, places_.quads, images_[image])) return error;
+        if (images_[image].stream == image->stream) continue;
+        shareData(image);
+      }
+      sayings_.Note();
+      concerned_.push_back(each);
+    }
+    sayings_.Remove();
+    for (DKVisual* each : concerned_) change(each);
+    return 0;
+  }
+
+ private:
+  bool isConcerned(const DKVisual* visual) const {
+    switch (visual->kind) {
+      case DKVisualKind::Text:
+        return hasAny(findGone(static_cast<const DKText*>(visual), places_));
+      case DKVisualKind::Path:
+        return places_.Touch(dkPathGetBounds(static_cast<const DKPathObject*>(visual)->path)) &&
+               !isPlainArea(static_cast<const DKPathObject*>(visual));
+      case DKVisualKind::Image:
+        return places_.Touch(
+            rectFromQuad(dkQuadTransform(quadFromRect({1, 0, 0, 1}), static_cast<const DKImage*>(visual)->matrix)));
+      case DKVisualKind::Group:
+        return clipsByShape(static_cast<const DKGroup*>(visual));
+      default:
+        return false;
+    }
+  }
+
+  // A picture that is drawn many times is mostly changed in the same way.
+  void shareData(const DKImage* image) {
+    DKImage& changed = images_[image];
+    const auto bytesOf = [](const DKStream* stream) { return std::string_view(stream->bytes, stream->length); };
+    for (const auto& [other, result] : images_) {
+      const bool same = other != image && static_cast<const DKImage*>(other)->stream == image->stream && image->ref &&
+                        result.stream != image->stream && bytesOf(result.stream) == bytesOf(changed.stream);
+      if (!same) continue;
+      changed.stream = result.stream;
+      changed.ref = result.ref;
+      return;
+    }
+  }
+
+  // A rectangle around a place tells nothing of what stood there.
+  bool isPlainArea(const DKPathObject* object) const {
+    if (object->stroke || !dkPathIsRectangle(object->path)) return false;
+    const Rect box = dkPathGetBounds(object->path);
+    return std::all_of(places_.quads.begin(), places_.quads.end(), [&](const Quad& quad) {
+      const Rect place = rectFromQuad(quad);
+      return !rectOverlap(place, box) || rectInsideTol(place, box, kTouch);
+    });
+  }
+
+  // Letters and drawings can also be holes through which something else is seen.
+  bool clipsByShape(const DKGroup* group) const {
+    if (group->type != GroupType::Clip || dkVisIsFormBox(group)) return false;
+    for (const DKVisual* each = group->clipTexts; each; each = each->next) {
+      if (hasAny(findGone(static_cast<const DKText*>(each), places_))) return true;
+    }
+    return !group->clipTexts && !dkPathIsRectangle(group->path) && places_.Touch(dkPathGetBounds(group->path));
+  }
+
+  void change(DKVisual* visual) {
+    dkVisSetChanged(page_, visual);
+    switch (visual->kind) {
+      case DKVisualKind::Text:
+        return changeText(static_cast<DKText*>(visual));
+      case DKVisualKind::Path:
+        return changePath(static_cast<DKPathObject*>(visual));
+      case DKVisualKind::Image:
+        static_cast<DKImage*>(visual)->stream = images_[visual].stream;
+        static_cast<DKImage*>(visual)->ref = images_[visual].ref;
+        return;
+      default:
+        return changeClip(static_cast<DKGroup*>(visual));
+    }
+  }
+
+  void changeText(DKText* text) {
+    DKVisual* after = text;
+    for (DKText* rest : restOf(pool_, text, findGone(text, places_))) {
+      dkVisLinkAfter(text->parent, after, rest);
+      after = rest;
+    }
+    dkVisRemove(text);
+  }
+
+  void changePath(DKPathObject* object) {
+    if (object->fill && object->stroke) {  // the edge of a cut has no line
+      auto* lines = static_cast<DKPathObject*>(dkVisCopy(page_, object));
+      dkVisLinkAfter(object->parent, object, lines);
+      object->stroke = lines->fill = false;
+      changePath(lines);
+    }
+    const bool rule = dkPathIsRectangle(object->path);
+    for (const Quad& quad : places_.quads)
+      object->path =
+          object->stroke ? dkPathCutLines(pool_, object->path, quad) : dkPathCutArea(pool_, object->path, quad);
+    if (rule) splitRule(object);
+    dkVisUpdateBounds(object);
+    if (object->path.opCount == 0) dkVisRemove(object);
+  }
+
+  // Viewers put thin rectangles onto whole pixels when they stand alone.
+  void splitRule(DKPathObject* object) {
+    const DKPath all = object->path;
+    const auto end = [&](std::uint32_t op) {
+      do ++op;
+      while (op < all.opCount && all.ops[op] != DKPath::Move);
+      return op;
+    };
+    const std::uint32_t first = all.opCount ? end(0) : 0;
+    const auto pointsIn = [&](std::uint32_t from, std::uint32_t to) {
+      return static_cast<std::uint32_t>(
+          std::count_if(all.ops + from, all.ops + to, [](std::uint8_t op) { return op != DKPath::Close; }));
+    };
+    object->path.opCount = first;
+    object->path.pointCount = pointsIn(0, first);
+    DKVisual* after = object;
+    for (std::uint32_t op = first, point = object->path.pointCount; op < all.opCount;) {
+      const std::uint32_t next = end(op), count = pointsIn(op, next);
+      auto* part = static_cast<DKPathObject*>(dkVisCopy(page_, object));
+      part->path = {all.ops + op, all.points + point, next - op, count};
+      dkVisUpdateBounds(part);
+      dkVisLinkAfter(object->parent, after, part);
+      after = part;
+      op = next;
+      point += count;
+    }
+  }
+
+  void changeClip(DKGroup* group) {
+    if (!group->clipTexts) {
+      for (const Quad& quad : places_.quads) group->path = dkPathCutArea(pool_, group->path, quad);
+      if (group->path.opCount == 0) dkVisRemove(group);
+      return;
+    }
+    DKVisual* first = nullptr;
+    DKVisual** end = &first;
+    for (const DKVisual* each = group->clipTexts; each; each = each->next) {
+      const auto* text = static_cast<const DKText*>(each);
+      for (DKText* rest : restOf(pool_, text, findGone(text, places_))) {
+        rest->next = nullptr;
+        *end = rest;
+        end = &rest->next;
+      }
+    }
+    group->clipTexts = first;
+    if (!first) dkVisRemove(group);
+  }
+
+  DKPage* page_;
+  DKPageContent* content_;
+  VNKChain& pool_;
+  const Places places_;
+  Sayings sayings_;
+  std::vector<DKVisual*> concerned_;
+  std::unordered_map<const DKVisual*, DKImage> images_;  ///< as they will be
+};
+
+// ---- Boxes
+
+DKMark* makeMark(DKPage* page, DKMark::Type type) {
+  DKPageContent* content = dkPageGetContent(page);
+  auto* mark = content->pool.New<DKMark>();
+  mark->kind = DKVisualKind::Mark;
+  mark->type = type;
+  mark->tag = type == DKMark::End ? nullptr : DKN.Redact;
+  mark->gstate = content->root->gstate;
+  return mark;
+}
+
+// Black or white, whichever is read better on a colour.
+DKColour labelColour(DKPage* page, const DKRGB& fill) {
+  const double grey[1] = {0.299 * fill.r + 0.587 * fill.g + 0.114 * fill.b > 0.5 ? 0.0 : 1.0};
+  return dkPageMakeColour(page, DKColourSpace::Family::Gray, grey);
+}
+
+double widthOf(const DKText* text) {
+  return dkTextForEachChar(text, [](const DKPlacedChar&) {}).x;
+}
+
+// In the middle of the box along its longer side, or not at all.
+void putLabel(DKPage* page, const Quad& box, const DKRedactStyle& style) {
+  constexpr double kSize = 0.7, kMargin = 0.15, kBaseline = 0.28;  // of the height of the box
+  double width, height;
+  quadGetSize(box, width, height);
+  if (style.label.empty() || width < height) return;
+  const VNKErrorGuard guard;
+  DKFont* font = dkDocGetFont(page->doc, DKObj(dkFontCreateStandard(page->doc, dkNameCreate("Helvetica"))));
+  DKText* text = nullptr;
+  if (dkPageInsertText(page, box.p[0], font, height * kSize, style.label, text)) return;
+  const double used = widthOf(text);
+  if (text->next || used > width - 2 * kMargin * height) {  // too long, or the font lacks something
+    DKVisual* next;
+    for (DKVisual* each = text; each; each = next) {
+      next = each->next;
+      dkVisRemove(each);
+    }
+    return;
+  }
+  const Point along{(box.p[3].x - box.p[0].x) / width, (box.p[3].y - box.p[0].y) / width},
+      up{(box.p[1].x - box.p[0].x) / height, (box.p[1].y - box.p[0].y) / height};
+  const double x = (width - used) / 2, y = height * kBaseline;
+  text->matrix = {
+      along.x, along.y, up.x, up.y, box.p[0].x + along.x * x + up.x * y, box.p[0].y + along.y * x + up.y * y};
+  dkVisSetFillColour(page, text, labelColour(page, style.fill));
+  dkVisUpdateBounds(text);
+  return;
+}
+
+int putBox(DKPage* page, const Quad& place, const DKRedactStyle& style) {
+  static constexpr std::uint8_t kOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
+  DKGroup* root = dkPageGetContent(page)->root;
+  if (const int error = dkVisInsertAfter(page, root, root->last, makeMark(page, DKMark::Begin))) return error;
+  const double values[3] = {style.fill.r, style.fill.g, style.fill.b};
+  const DKColour colour = dkPageMakeColour(page, DKColourSpace::Family::RGB, values);
+  dkPageDrawPath(page, {kOps, place.p, 5, 4}, {&colour, nullptr, 0});
+  putLabel(page, place, style);
+  return dkVisInsertAfter(page, root, root->last, makeMark(page, DKMark::End));
+}
+
+}  // namespace
+
+int dkPageRedact(DKPage* page, std::span<const Quad> places, const DKRedactStyle& style) {
+  if (const int error = dkPageCheckEditable(page)) return error;
+  if (const int error = Redactor(page, places).Run()) return error;
+  dkPageRedactAnnots(page, places);
+  std::vector<Rect> covered;
+  for (const Quad& place : places) {
+    const Rect box = rectFromQuad(place);
+    const auto isAround = [&](const Rect& other) {
+      return rectInsideTol(box, other, 1);
+    };  // copies of the same letters
+    if (std::any_of(covered.begin(), covered.end(), isAround)) continue;
+    covered.push_back(box);
+    if (const int error = putBox(page, place, style)) return error;
+  }
+  return 0;
+}
+
+static void noteWords(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges) {
+  dkDocAddRedaction(page->doc, {}, {});  // a drawing is a redaction too
+  for (const DKTextRange& range : ranges)
+    dkDocAddRedaction(page->doc, istrview(text.text).substr(range.first, range.length), {.wholeWords = true});
+}
+
+int dkPageRedactText(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges,
+                     const DKRedactStyle& style) {
+  std::vector<Quad> places;
+  for (const DKTextRange& range : ranges) {
+    const std::vector<Quad> quads = dkPageTextGetQuads(text, range);
+    places.insert(places.end(), quads.begin(), quads.end());
+  }
+  if (places.empty()) return 0;
+  if (const int error = dkPageRedact(page, places, style)) return error;
+  noteWords(page, text, ranges);
+  return 0;
+}
+
+int dkPageRedactArea(DKPage* page, const DKPageText& text, const Quad& area, const DKRedactStyle& style) {
+  if (const int error = dkPageRedact(page, {&area, 1}, style)) return error;
+  noteWords(page, text, dkPageTextFindInside(text, {&area, 1}));
+  return 0;
+}
+
+// Calls `each` for what stands between the marks of redactions, these included, and counts them.
+template <class Each>
+static int forEachInRedactMarks(DKPage* page, const Each& each) {
+  int count = 0, depth = 0;
+  for (DKVisual *visual = dkPageGetContent(page)->root->first, *next; visual; visual = next) {
+    next = visual->next;
+    const DKMark* mark = visual->kind == DKVisualKind::Mark ? static_cast<const DKMark*>(visual) : nullptr;
+    const bool begins = mark && (mark->type == DKMark::Begin || mark->type == DKMark::BeginWithProperties);
+    if (depth == 0 && !(begins && mark->tag == DKN.Redact)) continue;
+    if (depth == 0) ++count;
+    if (begins) ++depth;
+    if (mark && mark->type == DKMark::End) --depth;
+    each(visual);
+  }
+  return count;
+}
+
+std::vector<DKVisual*> dkPageGetRedactBoxes(DKPage* page) {
+  std::vector<DKVisual*> boxes;
+  forEachInRedactMarks(page, [&](DKVisual* visual) {
+    if (visual->kind != DKVisualKind::Mark) boxes.push_back(visual);
+  });
+  return boxes;
+}
+
+int dkPageRemoveRedactBoxes(DKPage* page) {
+  return forEachInRedactMarks(page, [&](DKVisual* visual) {
+    dkVisSetChanged(page, visual);
+    dkVisRemove(visual);
+  });
+}

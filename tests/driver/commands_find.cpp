@@ -1,0 +1,103 @@
+// Commands that find and redact.
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "corvan2/vnkpagetext.h"
+#include "corvan2/vnkreplace.h"
+#include "dkd/edit/dkannotredact.h"
+#include "dkd/edit/dkpageredact.h"
+#include "dkd/save/dkredact.h"
+#include "dkd/save/dksave.h"
+#include "global/vnkerror.h"
+#include "tests/driver/commands.h"
+
+namespace {
+
+const DKRedactStyle kStyle;
+
+bool has(const Words& words, std::size_t from, std::string_view option) {
+  return std::find(words.begin() + static_cast<std::ptrdiff_t>(from), words.end(), option) != words.end();
+}
+
+DKTextSearch searchOf(const Words& words, std::size_t at) {
+  return {utf8toistr(words[at]), has(words, at + 1, "case"), has(words, at + 1, "words"),
+          has(words, at + 1, "wildcards")};
+}
+
+// Each match in a line: page, left and bottom of its first letter, and the text around it.
+int find(DKDoc* doc, const Options&, const Words& words) {
+  constexpr std::size_t kContext = 30;
+  const DKTextSearch search = searchOf(words, 1);
+  const bool odd = has(words, 2, "odd"), even = has(words, 2, "even");
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    if ((odd && i % 2 != 0) || (even && i % 2 == 0)) continue;
+    const DKPageText text = vnkPageGetText(dkDocGetPage(doc, i));
+    for (const DKTextRange& range : dkPageTextFind(text, search)) {
+      const std::size_t from = range.first - std::min(range.first, kContext);
+      const istrview around = istrview(text.text).substr(from, range.first - from + range.length + kContext);
+      const Rect& box = text.boxes[range.first];
+      std::printf("%d\t%.1f %.1f\t%s\n", i + 1, box.left, box.bottom, istrtoUTF8(around).c_str());
+    }
+    dkPageRelease(doc, i);
+  }
+  return 0;
+}
+
+int redact(DKDoc* doc, const Options&, const Words& words) {
+  const DKTextSearch search = searchOf(words, 2);
+  std::size_t count = 0;
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    DKPage* page = dkDocGetPage(doc, i);
+    const DKPageText text = vnkPageGetText(page);
+    const std::vector<DKTextRange> found = dkPageTextFind(text, search);
+    if (dkPageRedactText(page, text, found, kStyle))
+      std::printf("page %d: %s\n", i + 1, vnkErrorMessage().c_str());
+    else
+      count += found.size();
+    dkPageRelease(doc, i);
+  }
+  if (!search.wildcards) dkDocAddRedaction(doc, search.text, {.wholeWords = true});
+  dkDocRedactAnnots(doc);
+  std::printf("%zu places\n", count);
+  return dkDocSave(doc, words[1]);
+}
+
+int redactArea(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  if (!page) return VNK_OUT_OF_RANGE;
+  const auto number = [&](std::size_t i) { return std::strtod(words[i].c_str(), nullptr); };
+  const Quad area = quadFromRect({number(6), number(3), number(4), number(5)});
+  if (const int error = dkPageRedactArea(page, vnkPageGetText(page), area, kStyle)) return error;
+  dkDocRedactAnnots(doc);
+  return dkDocSave(doc, words[1]);
+}
+
+int unbox(DKDoc* doc, const Options&, const Words& words) {
+  int count = 0;
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    count += dkPageRemoveRedactBoxes(dkDocGetPage(doc, i));
+    dkPageRelease(doc, i);
+  }
+  std::printf("%d boxes\n", count);
+  return dkDocSave(doc, words[1]);
+}
+
+// What the dialog does with each file of its list.
+int replaceFile(DKDoc*, const Options&, const Words& words) {
+  VNKFileMatches matches;
+  const int error =
+      vnkFileReplaceText(words[0], words[1], {{utf8toistr(words[2])}, utf8toistr(words[3])}, nullptr, matches);
+  std::printf("%d replaced, %d left\n", matches.count.replaced, matches.count.left);
+  return error;
+}
+
+const DriverCommand kReplaceFile("replace-file IN OUT TEXT REPLACEMENT", 4, 4, replaceFile);
+const DriverCommand kFind("find FILE TEXT [case] [words] [wildcards] [odd|even]", 2, 6, find);
+const DriverCommand kRedact("redact IN OUT TEXT [case] [words] [wildcards]", 3, 6, redact);
+const DriverCommand kRedactArea("redact-area IN OUT PAGE LEFT BOTTOM RIGHT TOP", 7, 7, redactArea);
+const DriverCommand kUnbox("unbox IN OUT", 2, 2, unbox);
+
+}  // namespace

@@ -1,0 +1,234 @@
+// What is redacted is gone, and nothing beside it has moved.
+#include "corvan2/beginedit.h"
+#include "corvan2/vnkpagetext.h"
+#include "dkd/content/dkimage.h"
+#include "dkd/content/dkimagecodecs.h"
+#include "dkd/content/dkimageinfo.h"
+#include "dkd/edit/dkannotredact.h"
+#include "dkd/edit/dknewtext.h"
+#include "dkd/edit/dkpageredact.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontembed.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/object/dknames.h"
+#include "dkd/save/dkredact.h"
+#include "global/vnkerror.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+const DKRedactStyle kStyle{{0, 0, 0}, {}};
+
+std::vector<Quad> placesOf(DKPage* page, istrview word) {
+  const DKPageText text = vnkPageGetText(page);
+  std::vector<Quad> places;
+  for (const DKTextRange& range : dkPageTextFind(text, {istr(word)})) {
+    const std::vector<Quad> quads = dkPageTextGetQuads(text, range);
+    places.insert(places.end(), quads.begin(), quads.end());
+  }
+  return places;
+}
+
+std::string readAll(DKPage* page) {
+  return istrtoUTF8(vnkPageGetText(page).text);
+}
+
+// The page's content as it is written, with the forms that it draws.
+std::string written(const EditedPage& edited) {
+  const TempFolder folder;
+  DKSaveOptions options;
+  options.form = DKSaveOptions::Form::Table;
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocSave(edited.doc(), folder.file("a.pdf"), nullptr, options), 0);
+  EXPECT_EQ(dkDocOpen(folder.file("a.pdf"), {}, doc), 0);
+  std::string all = readWholeFile(folder.file("a.pdf"));
+  for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
+    DKStreamData data;
+    const DKStream* stream = dkDocGetObj(doc.get(), dkRefMake(number, 0)).asStream();
+    if (stream && dkStreamDecode(stream, data) == 0) all += data.bytes;
+  }
+  return all;
+}
+
+}  // namespace
+
+TEST(Redact, LettersGoWithAllTheirCopiesAndTheRestStays) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td (My secret word) Tj 0 -11 Td (secretly here) Tj ET "
+      "BT /F 10 Tf 10.2 80 Td (My secret word) Tj ET BT 3 Tr /F 10 Tf 10 80 Td (My) Tj ( secret) Tj ET "
+      "/Span<</ActualText(a secret)/MCID 0>>BDC BT 0 Tr /F 10 Tf 10 40 Td (secret) Tj ET EMC /Fm Do",
+      std::string(kFonts) + "/XObject<</Fm 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<<" + std::string(kFonts) + ">>",
+                "BT /F 10 Tf 10 20 Td (a secret in a form) Tj ET");
+  EditedPage edited(pdf);
+  const auto leftOf = [&](istrview word) {
+    const DKPageText text = vnkPageGetText(edited.page());
+    return text.boxes.at(text.text.find(word)).left;
+  };
+  const double word = leftOf(u"word"), form = leftOf(u"in a");
+  ASSERT_EQ(dkPageRedact(edited.page(), placesOf(edited.page(), u"secret"), kStyle), 0);
+  EXPECT_EQ(readAll(edited.page()).find("secret"), std::string::npos);
+  EXPECT_NE(readAll(edited.page()).find("ly here"), std::string::npos);
+  EXPECT_NEAR(leftOf(u"word"), word, 0.01);
+  EXPECT_NEAR(leftOf(u"in a"), form, 0.01);
+  EXPECT_EQ(edited.Colour(30, 82), "000000") << "the box";
+  EXPECT_EQ(written(edited).find("secret"), std::string::npos) << "in the mark, the copies or the old form";
+  EXPECT_EQ(dkPageRemoveRedactBoxes(edited.page()), 4);
+  EXPECT_EQ(edited.Colour(30, 82), "FFFFFF");
+  edited.SaveAndReopen(false);
+}
+
+TEST(Redact, DrawingsAreCutAtTheEdgeAndPlainAreasStay) {
+  EditedPage edited(
+      PdfBuilder::Page("0.8 g 0 0 200 100 re f 1 0 0 rg 20 20 100 10 re f 0 0 1 RG 2 w 10 60 m 190 60 l S "
+                       "0 1 0 rg 50 80 m 60 95 70 95 80 80 c h f"));
+  const Quad places[] = {quadFromRect({70, 40, 10, 60}), quadFromRect({99, 45, 75, 90})};
+  ASSERT_EQ(dkPageRedact(edited.page(), places, kStyle), 0);
+  EXPECT_EQ(dkPageRemoveRedactBoxes(edited.page()), 2);
+  const DrawnPage drawn(edited.doc(), 2);
+  EXPECT_EQ(drawn.At(50, 25), "CCCCCC");
+  EXPECT_EQ(drawn.At(30, 25), "FF0000");
+  EXPECT_EQ(drawn.At(70, 25), "FF0000");
+  EXPECT_EQ(drawn.At(50, 60), "CCCCCC");
+  EXPECT_EQ(drawn.At(39, 60), "0000FF");
+  EXPECT_EQ(drawn.At(61, 60), "0000FF");
+  EXPECT_EQ(drawn.At(65, 85), "CCCCCC") << "the whole figure lay in the place";
+  edited.SaveAndReopen();
+}
+
+TEST(Redact, PicturesLoseTheirSamplesBelowTheBoxOnly) {
+  // Red and black rows as plain samples and as a JPEG picture, drawn twice each.
+  constexpr int kSize = 64;
+  std::string samples;
+  for (int i = 0; i < kSize * kSize; ++i)
+    samples += i / kSize % 16 < 8 ? std::string("\xFF\0\0", 3) : std::string(3, '\0');
+  std::string jpeg;
+  ASSERT_EQ(
+      dkJPEGEncode(reinterpret_cast<const std::uint8_t*>(samples.data()), kSize, kSize, VNKPixelKind::RGB, 90, jpeg),
+      0);
+  PdfBuilder pdf = PdfBuilder::Page(
+      "q 64 0 0 64 0 0 cm /A Do Q q 64 0 0 64 100 0 cm /B Do Q q 10 0 0 10 0 80 cm /A Do Q q 10 0 0 10 20 80 cm /B Do "
+      "Q",
+      "/XObject<</A 5 0 R/B 6 0 R>>");
+  const std::string keys = "/Type/XObject/Subtype/Image/Width 64/Height 64/ColorSpace/DeviceRGB/BitsPerComponent 8";
+  pdf.AddStream(keys + "/Metadata 1 0 R", samples);
+  pdf.AddStream(keys + "/Filter/DCTDecode", jpeg);
+  EditedPage edited(pdf);
+  const auto pixelsOf = [&](int number) {
+    const DKImage* image = dkPageGetImageArray(edited.page(), true).at(static_cast<std::size_t>(number));
+    return dkImageLoad(edited.doc(), image, kSize, kSize)->rgb;
+  };
+  std::vector<std::uint8_t> before[4], after[4];
+  for (int i = 0; i < 4; ++i) before[i] = pixelsOf(i);
+  const Quad places[] = {quadFromRect({40, 10, 20, 30}), quadFromRect({40, 110, 20, 130})};
+  ASSERT_EQ(dkPageRedact(edited.page(), places, kStyle), 0);
+  for (int i = 0; i < 4; ++i) after[i] = pixelsOf(i);
+  const auto at = [](int x, int y) { return static_cast<std::size_t>(3 * (y * kSize + x)); };
+  for (const int i : {0, 1}) {
+    EXPECT_GT(after[i][at(20, 30) + 1], 230) << "white now";
+    EXPECT_GT(after[i][at(11, 25) + 1], 200) << "up to the edge";
+    const int far = i == 0 ? 1 : 16;  // JPEG blocks with their colours, which two blocks share
+    for (const auto& [x, y] :
+         {std::pair{10 - far, 30}, std::pair{30 + far, 30}, std::pair{20, 24 - far}, std::pair{20, 44 + far}})
+      for (int c = 0; c < 3; ++c)
+        EXPECT_EQ(after[i][at(x, y) + c], before[i][at(x, y) + c]) << i << " " << x << " " << y;
+  }
+  EXPECT_EQ(after[2], before[2]) << "another place that draws the same";
+  EXPECT_EQ(after[3], before[3]);
+  edited.SaveAndReopen();
+}
+
+TEST(Redact, CommentsFieldsAndLinksLoseTheWordToo) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (secret) Tj ET", kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[5 0 R 6 0 R 7 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Link/Rect[10 78 38 88]/A<</S/URI/URI(http://x.org/)>>>>");
+  pdf.Add("<</Type/Annot/Subtype/FreeText/Rect[100 10 180 30]/Contents(Our Secret)/AP<</N 8 0 R>>>>");
+  pdf.Add("<</Type/Annot/Subtype/Link/Rect[10 10 38 20]/A<</S/URI/URI(http://y.org/)>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 80 20]/Resources<<" + std::string(kFonts) + ">>",
+                "BT /F 10 Tf 2 5 Td (Our Sec) Tj (ret) Tj ET");
+  const EditedPage edited(pdf);
+  DKPage* page = edited.page();
+  const std::vector<Quad> places = placesOf(page, u"secret");
+  ASSERT_EQ(dkPageRedact(page, places, kStyle), 0);
+  dkDocAddRedaction(edited.doc(), u"secret", {.wholeWords = true});
+  dkDocRedactAnnots(edited.doc());
+  ASSERT_EQ(dkPageGetAnnotCount(page), 2) << "the link over the word led nowhere else";
+  EXPECT_EQ(istrtoUTF8(dkAnnotGetContents(dkPageGetAnnot(page, 0))), "Our XXXX");
+  EXPECT_EQ(dkDictFind(dkPageGetAnnot(page, 0), DKN.AP), nullptr);
+}
+
+TEST(Redact, APageThatCannotBeWrittenStaysAsItIs) {
+  const EditedPage damaged(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (secret) Tj ET", kFonts));
+  dkPageGetContent(damaged.page())->complete = false;
+  const Quad place = quadFromRect({100, 0, 0, 200});
+  EXPECT_EQ(dkPageRedact(damaged.page(), {&place, 1}, kStyle), VNK_PARSING);
+  EXPECT_EQ(readAll(damaged.page()), "secret");
+
+  PdfBuilder picture = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (secret) Tj ET q 50 0 0 50 0 0 cm /P Do Q",
+                                        std::string(kFonts) + "/XObject<</P 5 0 R>>");
+  picture.AddStream(
+      "/Type/XObject/Subtype/Image/Width 8/Height 8/ColorSpace/DeviceRGB/BitsPerComponent 8/Filter/JPXDecode",
+      "no picture");
+  const EditedPage unreadable(picture);
+  EXPECT_EQ(dkPageRedact(unreadable.page(), {&place, 1}, kStyle), VNK_UNSUPPORTED_IMAGE);
+  EXPECT_EQ(readAll(unreadable.page()), "secret");
+  EXPECT_FALSE(unreadable.page()->changed);
+}
+
+TEST(Redact, LettersThatNothingShowsLeaveTheFontOfTheFileOnly) {
+  const auto& installed = dkInstalledFontsByName(dkFontNameKey("LiberationSans"));
+  if (installed.empty()) GTEST_SKIP() << "the font is not installed";
+  const auto doc = dkDocCreate(300, 100);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  DKFont* font = dkLoadFontFileFont(doc.get(), *installed[0]);
+  DKText* text = nullptr;
+  ASSERT_EQ(dkPageInsertText(page, {10, 50}, font, 12, u"We meet in Rome at noon", text), 0);
+  ASSERT_EQ(dkPageRedactText(page, vnkPageGetText(page), dkPageTextFind(vnkPageGetText(page), {u"Rome"}), kStyle), 0);
+
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> saved;
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("a.pdf")), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, saved), 0);
+  const auto inkOf = [](DKDoc* in, char32_t letter) {
+    for (std::uint32_t number = 1; number < in->xref.entries.size(); ++number) {
+      const DKObj value = dkDocGetObj(in, dkRefMake(number, 0));
+      DKFont* each = value.type == DKType::Dict && dkDictGet(value.dict, DKN.Subtype).isName(DKN.Type0)
+                         ? dkDocGetFont(in, value)
+                         : nullptr;
+      if (each) return dkFontGetGlyphIndex(each, letter).has_value();
+    }
+    return false;
+  };
+  EXPECT_FALSE(inkOf(saved.get(), U'R'));
+  EXPECT_TRUE(inkOf(saved.get(), U'e'));
+  EXPECT_TRUE(inkOf(doc.get(), U'R')) << "people can type it again";
+}
+
+TEST(Redact, TheBoxGoesWithItsLineWhenTextIsTyped) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 8 Tf 10 80 Td (The lines of a paragraph flow on and on until) Tj "
+                       "0 -10 Td (they meet somebody of importance, whoever) Tj 0 -10 Td (that is.) Tj ET",
+                       kFonts));
+  DKPage* page = edited.page();
+  const DKPageText text = vnkPageGetText(page);
+  ASSERT_EQ(dkPageRedactText(page, text, dkPageTextFind(text, {u"somebody of"}), {{0, 0, 0}, u"B"}), 0);
+  std::vector<DKVisual*> boxes = dkPageGetRedactBoxes(page);
+  ASSERT_EQ(boxes.size(), 2u) << "with its label";
+  const double box = boxes[0]->bbox.left, label = boxes[1]->bbox.left;
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
+  ASSERT_EQ(stories.size(), 1u) << "the gap parts no columns";
+  const std::uint32_t at = 49;  // behind "they"
+  DKTLSelection caret{stories[0], at, at};
+  ASSERT_EQ(dkTLInsertText(caret, u" will"), 0);
+  ASSERT_EQ(dkTLShow(*stories[0]), 0);
+  EXPECT_GT(boxes[0]->bbox.left, box + 5);
+  EXPECT_NEAR(boxes[1]->bbox.left - label, boxes[0]->bbox.left - box, 0.01);
+  EXPECT_EQ(readAll(page).find('B'), std::string::npos) << "labels are no text";
+}

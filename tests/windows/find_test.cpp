@@ -1,0 +1,222 @@
+// Results of a search, ranges, and redacting in the window.
+#include <QComboBox>
+#include <QDir>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTest>
+#include <QTreeWidget>
+
+#include "corvan2/vnkpagetext.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkbookmark.h"
+#include "dkd/object/dknames.h"
+#include "editor/find/finddlg.h"
+#include "editor/find/findfilesdlg.h"
+#include "editor/find/findotherdlg.h"
+#include "editor/find/findresults.h"
+#include "editor/find/redactdlg.h"
+#include "editor/find/redacttool.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+#include "utils/prefs.h"
+
+namespace {
+
+class Find : public EditorWindow {
+ protected:
+  // The next test has the whole window for its page again.
+  void TearDown() override {
+    for (const int pane : {3261, 4479, 3201}) frame().GetPane(pane)->hide();
+    EditorWindow::TearDown();
+  }
+
+  // Three pages: "A secret on page N", and on the last one a picture besides.
+  void openPages() {
+    const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+    PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (A secret on page 1) Tj ET", fonts);
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+    for (int page = 2; page <= 3; ++page) {
+      pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(2 * page + 2) + " 0 R/Resources<<" + fonts +
+              ">>>>");
+      pdf.AddStream("", "BT /F 10 Tf 10 70 Td (A secret on page " + std::to_string(page) + ") Tj ET");
+    }
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("secrets.pdf", pdf.File()))));
+  }
+  template <class Dialog>
+  Dialog& dialog() {
+    Dialog* found = nullptr;
+    for (QDialog* each : frame().findChildren<QDialog*>()) found = found ? found : dynamic_cast<Dialog*>(each);
+    return *found;
+  }
+  std::string text(int page) { return istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text); }
+  static void click(QDialog& dialog, const char* button) { dialog.findChild<QAbstractButton*>(button)->click(); }
+  static QString status(QDialog& dialog) { return dialog.findChild<QLabel*>("status")->text(); }
+};
+
+}  // namespace
+
+TEST_F(Find, AllMatchesAreListedAndLeadToTheirPlaces) {
+  openPages();
+  ASSERT_TRUE(run(57636));
+  auto& find = dialog<CFindDialog>();
+  find.findChild<QComboBox*>("text")->setEditText("secret");
+  click(find, "findAll");
+  EXPECT_EQ(status(find), "3 found");
+  auto* list = frame().GetPane(3261)->findChild<QTreeWidget*>();
+  ASSERT_EQ(list->topLevelItemCount(), 3);
+  EXPECT_EQ(list->topLevelItem(2)->text(0), "A secret on page 3");
+  Q_EMIT list->itemActivated(list->topLevelItem(2), 0);
+  EXPECT_EQ(view().GetCurrentPage(), 2);
+
+  answering({fill({{"from", 2}, {"to", 3}})}, [&] { Q_EMIT find.findChild<QLabel*>("pages")->linkActivated("range"); });
+  EXPECT_TRUE(find.findChild<QLabel*>("pages")->text().contains("Search pages 2 - 3"));
+  click(find, "findAll");
+  EXPECT_EQ(status(find), "2 found");
+  find.reject();
+}
+
+TEST_F(Find, MuchMarkedTextIsWhereIsSearched) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const std::string line = "(one secret word and another secret word and others)";
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 6 Tf 10 90 Td " + line + " Tj 0 -8 Td " + line + " Tj 0 -40 Td (a secret apart) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("marked.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3166));
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(9, 92));
+  QTest::mouseMove(view().viewport(), at(80, 84));
+  QTest::mouseMove(view().viewport(), at(190, 84));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(190, 84));
+  ASSERT_TRUE(run(57636));
+  auto& find = dialog<CFindDialog>();
+  find.findChild<QComboBox*>("text")->setEditText("secret");
+  click(find, "findAll");
+  EXPECT_EQ(status(find), "4 found");
+  find.reject();
+}
+
+TEST_F(Find, WhatIsRedactedComesBackWithUndoOnly) {
+  openPages();
+  GetTalvekPreferences().redactColour = 9;
+  ASSERT_TRUE(run(4715));
+  auto& redact = dialog<CFindRedactDialog>();
+  redact.findChild<QComboBox*>("text")->setEditText("secret");
+  click(redact, "next");
+  EXPECT_EQ(text(0), "A secret on page 1") << "it is shown first";
+  click(redact, "next");
+  EXPECT_EQ(text(0), "A on page 1");
+  EXPECT_EQ(view().GetCurrentPage(), 1);
+  click(redact, "all");
+  EXPECT_EQ(status(redact), "Redacted 2 occurrences");
+  EXPECT_EQ(text(1) + text(2), "A on page 2A on page 3");
+  GetTalvekPreferences().backupOnSave = false;
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("redacted.pdf"))));
+  GetTalvekPreferences().backupOnSave = true;
+  EXPECT_EQ(text(1) + text(2), "A on page 2A on page 3");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(1) + text(2), "A secret on page 2A secret on page 3") << "one step for Undo";
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(0), "A secret on page 1");
+  redact.reject();
+}
+
+TEST_F(Find, MarkedTextAndDrawnAreasAreRedacted) {
+  openPages();
+  ASSERT_TRUE(run(3166));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(4686)) << "nothing is marked";
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(30, 73));
+  ASSERT_TRUE(run(4686));
+  EXPECT_EQ(text(0), "A on page 1");
+
+  mark(RedactTool::kNumber, QRectF(55, 60, 60, 30));
+  EXPECT_EQ(text(0).find("page"), std::string::npos);
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(0), "A on page 1");
+}
+
+TEST_F(Find, CommentsBookmarksAndLinksAreSearchedAndChanged) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R 6 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Text/Rect[10 10 30 30]/Contents(Ask the old firm)/RC(<p>old</p>)>>");
+  pdf.Add("<</Type/Annot/Subtype/Link/Rect[50 10 90 30]/A<</S/URI/URI(http://old.example.com/)>>>>");
+  pdf.Add("<</First 8 0 R/Last 8 0 R/Count 1>>");
+  pdf.Add("<</Title(The old place)/Parent 7 0 R/Dest[3 0 R/Fit]>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("others.pdf", pdf.File()))));
+  const struct {
+    int command;
+    const char* found;
+    const char* replaced;
+  } cases[] = {
+      {40011, "Ask the old firm", "Replaced 1 occurrences in comments"},
+      {40008, "The old place", "Replaced 1 occurrences in bookmarks"},
+      {40013, "http://old.example.com/", "Replaced 1 occurrences in links"},
+  };
+  for (const auto& [command, found, replaced] : cases) {
+    ASSERT_TRUE(run(command));
+    QDialog* dialog = nullptr;
+    for (auto* each : frame().findChildren<CFindOtherDialog*>()) dialog = each->isVisible() ? each : dialog;
+    ASSERT_TRUE(dialog) << command;
+    dialog->findChild<QComboBox*>("text")->setEditText("old");
+    dialog->findChild<QComboBox*>("replacement")->setEditText("new");
+    click(*dialog, "next");
+    EXPECT_EQ(status(*dialog), found);
+    click(*dialog, "replaceAll");
+    EXPECT_EQ(status(*dialog), replaced);
+    dialog->reject();
+  }
+  DKDoc* doc = document().GetDKDoc();
+  const DKDict* note = dkPageGetAnnot(dkDocGetPage(doc, 0), 0);
+  EXPECT_EQ(istrtoUTF8(dkAnnotGetContents(note)), "Ask the new firm");
+  EXPECT_EQ(dkDictFind(note, DKN.RC), nullptr);
+  EXPECT_EQ(dkDictReadLink(doc, dkPageGetAnnot(dkDocGetPage(doc, 0), 1)).target, "http://new.example.com/");
+  EXPECT_EQ(istrtoUTF8(dkDocGetBookmarks(doc).at(0).title), "The new place");
+}
+
+TEST_F(Find, FilesAreChangedIntoAFolderAndTheOthersStay) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const auto file = [&](const char* words) {
+    return PdfBuilder::Page("BT /F 10 Tf 10 70 Td (" + std::string(words) + ") Tj ET", fonts).File();
+  };
+  const QString root = QString::fromStdString(folder().file("batch"));
+  for (const char* each : {"one", "two", "out", "bad"}) ASSERT_TRUE(QDir().mkpath(root + u'/' + each));
+  const auto write = [&](const char* name, const std::string& bytes) {
+    QFile out(root + u'/' + name);
+    ASSERT_TRUE(out.open(QIODevice::WriteOnly));
+    out.write(bytes.data(), static_cast<qint64>(bytes.size()));
+  };
+  write("one/a.pdf", file("old paper"));
+  write("two/a.pdf", file("Old trail, old"));
+  write("two/b.pdf", file("nothing"));
+  write("two/c.pdf", "no document");
+  ASSERT_TRUE(run(3259));
+  auto& files = dialog<CFindFilesDialog>();
+  files.AddFiles({root + "/one/a.pdf", root + "/one", root + "/two"});
+  auto* list = files.findChild<QTreeWidget*>("files");
+  ASSERT_EQ(list->topLevelItemCount(), 4) << "none comes twice";
+  files.findChild<QComboBox*>("text")->setEditText("old");
+  files.findChild<QComboBox*>("replacement")->setEditText("new");
+  click(files, "findAll");
+  EXPECT_EQ(status(files), "Files: 4, matches: 3, failed: 1");
+  auto* results = frame().GetPane(3261)->findChild<QTreeWidget*>();
+  EXPECT_EQ(results->topLevelItemCount(), 3);
+
+  const auto choose = [&](QDialog& setup) {
+    for (const char* box : {"processed", "errors"}) setup.findChild<QAbstractButton*>(box)->click();
+    setup.findChild<QLineEdit*>("processedFolder")->setText(root + "/out");
+    setup.findChild<QLineEdit*>("errorFolder")->setText(root + "/bad");
+    setup.accept();
+  };
+  answering({choose}, [&] { click(files, "replaceAll"); });
+  EXPECT_EQ(status(files), "Files: 4, matches: 3, failed: 1");
+  EXPECT_EQ(QDir(root + "/out").entryList(QDir::Files), (QStringList{"a 2.pdf", "a.pdf"}));
+  EXPECT_EQ(QDir(root + "/bad").entryList(QDir::Files), QStringList{"c.pdf"});
+  ASSERT_TRUE(frame().OpenFile(root + "/out/a 2.pdf"));
+  EXPECT_EQ(text(0), "New trail, new");
+  ASSERT_TRUE(frame().OpenFile(root + "/two/a.pdf"));
+  EXPECT_EQ(text(0), "Old trail, old");
+  files.reject();
+}

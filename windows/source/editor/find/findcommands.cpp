@@ -1,0 +1,24 @@
+// What the frame gets to find text and to redact it.
+#include "editor/find/finddlg.h"
+#include "editor/find/findfilesdlg.h"
+#include "editor/find/findotherdlg.h"
+#include "editor/find/findresults.h"
+#include "editor/find/redactdlg.h"
+#include "editor/find/redacttool.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+
+void AddFind(CMainFrame& frame) {
+  auto* results = new FindResults(frame);
+  frame.AddPane(results, 3261);
+  frame.AddCommands(std::make_unique<CFindDialog>(frame, *results));
+  frame.AddCommands(std::make_unique<CFindFilesDialog>(frame, *results));
+  frame.AddCommands(std::make_unique<CFindRedactDialog>(frame));
+  const auto add = [&frame](std::unique_ptr<FindSource> source, int command, const char* gate) {
+    frame.AddCommands(std::make_unique<CFindOtherDialog>(frame, std::move(source), command, gate));
+  };
+  add(MakeCommentSource(), 40011, "OnFindRepAnnots");
+  add(MakeBookmarkSource(), 40008, "OnFindRepBookmarks");
+  add(MakeLinkSource(), 40013, "OnFindRepHyperlinks");
+  frame.AddTool({RedactTool::kNumber}, std::make_unique<RedactTool>(frame));
+}

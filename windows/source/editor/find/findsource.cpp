@@ -1,0 +1,105 @@
+#include "editor/find/findsource.h"
+
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkbookmark.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "sevo/shell/mainframe.h"
+
+namespace {
+
+// Reads the annotations without the pages' records, which would have to be kept or let go.
+template <class Each>
+void forEachAnnot(DKDoc* doc, const Each& each) {
+  for (int page = 0; page < dkDocGetPageCount(doc); ++page) {
+    const DKDict* dict = dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(page)].ref).asDict();
+    const DKArray* annots = dkDictGetArray(dict, DKN.Annots);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+      if (DKDict* annot = dkArrayGet(annots, i).asDict()) each(annot, page);
+    }
+  }
+}
+
+class CommentSource : public FindSource {
+ public:
+  CommentSource()
+      : FindSource("Find and Replace in Comments", "FindRepAnnots", "Replaced %1 occurrences in comments",
+                   DK_PERM_ANNOTATE, DocChange::Annots) {}
+
+  std::vector<FindEntry> Read(DKDoc* doc) const override {
+    std::vector<FindEntry> entries;
+    forEachAnnot(doc, [&](DKDict* annot, int) {
+      const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+      if (subtype == DKN.Popup || subtype == DKN.Link || subtype == DKN.Widget) return;
+      if (istr text = dkAnnotGetContents(annot); !text.empty()) entries.push_back({annot, -1, std::move(text)});
+    });
+    return entries;
+  }
+  void Show(CMainFrame& frame, const FindEntry& entry) const override { Q_EMIT frame.ShowComment(entry.item); }
+  int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
+    // What is drawn on the page as well would not change with it.
+    if (dkDictGetName(entry.item, DKN.Subtype) == DKN.FreeText) return VNK_NOT_IN_SCOPE;
+    dkDictSetText(entry.item, DKN.Contents, text);
+    dkDictRemove(entry.item, DKN.RC);  // other programs would still show the old text from there
+    dkDocSetModified(doc);
+    return 0;
+  }
+};
+
+class BookmarkSource : public FindSource {
+ public:
+  BookmarkSource()
+      : FindSource("Find and Replace in Bookmarks", "FindRepBookmarks", "Replaced %1 occurrences in bookmarks",
+                   DK_PERM_ASSEMBLE, DocChange::Bookmarks) {}
+
+  std::vector<FindEntry> Read(DKDoc* doc) const override {
+    std::vector<FindEntry> entries;
+    for (DKBookmark& each : dkDocGetBookmarks(doc)) entries.push_back({each.item, -1, std::move(each.title)});
+    return entries;
+  }
+  void Show(CMainFrame& frame, const FindEntry& entry) const override { Q_EMIT frame.ShowBookmark(entry.item); }
+  int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
+    dkBookmarkSetTitle(doc, entry.item, text);
+    return 0;
+  }
+};
+
+class LinkSource : public FindSource {
+ public:
+  LinkSource()
+      : FindSource("Find and Replace in Hyperlinks", "FindRepHyperlink", "Replaced %1 occurrences in links",
+                   DK_PERM_MODIFY, DocChange::Annots) {}
+
+  std::vector<FindEntry> Read(DKDoc* doc) const override {
+    std::vector<FindEntry> entries;
+    forEachAnnot(doc, [&](DKDict* annot, int page) {
+      if (dkDictGetName(annot, DKN.Subtype) != DKN.Link) return;
+      const DKLink link = dkDictReadLink(doc, annot);
+      if (link.kind == DKLink::URI || link.kind == DKLink::File)
+        entries.push_back({annot, page, utf8toistr(link.target)});
+    });
+    return entries;
+  }
+  void Show(CMainFrame&, const FindEntry&) const override {}  // its place on the page is all there is
+  int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
+    const std::string target = istrtoUTF8(text);
+    const bool file = dkDictReadLink(doc, entry.item).kind == DKLink::File;
+    const int error = file ? dkAnnotSetActionFile(entry.item, target) : dkAnnotSetURL(entry.item, target);
+    if (!error) dkDocSetModified(doc);
+    return error;
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<FindSource> MakeCommentSource() {
+  return std::make_unique<CommentSource>();
+}
+std::unique_ptr<FindSource> MakeBookmarkSource() {
+  return std::make_unique<BookmarkSource>();
+}
+std::unique_ptr<FindSource> MakeLinkSource() {
+  return std::make_unique<LinkSource>();
+}

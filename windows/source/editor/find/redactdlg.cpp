@@ -1,0 +1,253 @@
+#include "editor/find/redactdlg.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <map>
+
+#include "corvan2/vnkpagetext.h"
+#include "dkd/edit/dkannotredact.h"
+#include "dkd/object/dknames.h"
+#include "dkd/save/dkredact.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "utils/combohistory.h"
+#include "global/vnkerror.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/msgbox.h"
+#include "utils/prefs.h"
+#include "utils/progress.h"
+#include "utils/redactstyle.h"
+
+namespace {
+
+constexpr int kRedactSelection = 4686;
+constexpr char kPlaceKey[] = "Places/FindRedact";
+constexpr char kHistoryKey[] = "Watermark dialog/Find Save", kLabelKey[] = "Watermark dialog/RedactStyleDialog";
+constexpr char kFailed[] = "The text could not be redacted.";
+
+class CRedactStyle : public CDialog {
+ public:
+  explicit CRedactStyle(QWidget* parent) : CDialog("RedactStyle", parent) {
+    const TalvekPreferences& preferences = GetTalvekPreferences();
+    auto* colours = Item<QComboBox>("colour");
+    for (const RedactColour& colour : kRedactColours) {
+      QPixmap picture(16, 12);
+      picture.fill(QColor(colour.red, colour.green, colour.blue));
+      colours->addItem(picture, translated(colour.name));
+    }
+    colours->setCurrentIndex(preferences.redactColour);
+    LoadComboHistory(*Item<QComboBox>("label"), kLabelKey);
+    Item<QComboBox>("label")->setEditText(QString::fromStdU16String(preferences.redactLabel));
+  }
+
+ protected:
+  void OnOK() override {
+    TalvekPreferences& preferences = GetTalvekPreferences();
+    preferences.redactColour = Item<QComboBox>("colour")->currentIndex();
+    preferences.redactLabel = Item<QComboBox>("label")->currentText().toStdU16String();
+    if (!preferences.redactLabel.empty()) SaveComboHistory(*Item<QComboBox>("label"), kLabelKey);
+    End(Accepted);
+  }
+};
+
+// What no search for text has looked into.
+struct Unsearched {
+  std::vector<int> pictures;  ///< pages that are nothing else
+  bool attachments = false;
+};
+
+bool isPicture(DKPage* page, const DKPageText& text) {
+  if (!text.text.empty()) return false;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind == DKVisualKind::Image) return true;
+  }
+  return false;
+}
+
+QString pageList(const std::vector<int>& pages) {
+  constexpr std::size_t kMost = 10;
+  QStringList numbers;
+  for (std::size_t i = 0; i < std::min(pages.size(), kMost); ++i) numbers << QString::number(pages[i] + 1);
+  return numbers.join(QStringLiteral(", ")) + (pages.size() > kMost ? QStringLiteral(", ...") : QString());
+}
+
+}  // namespace
+
+CFindRedactDialog::CFindRedactDialog(CMainFrame& frame) : CDialog("FindRedact", &frame), frame_(frame), finder_(frame) {
+  LoadComboHistory(*Item<QComboBox>("text"), kHistoryKey);
+  auto* next = Item<QPushButton>("next");
+  next->setAutoDefault(true);
+  next->setDefault(true);
+  connect(next, &QPushButton::clicked, this, [this] { redactNext(); });
+  connect(Item<QPushButton>("all"), &QPushButton::clicked, this, [this] { redactAll(); });
+  connect(Item<QPushButton>("style"), &QPushButton::clicked, this, [this] { CRedactStyle(this).DoModal(); });
+  using Me = CFindRedactDialog;
+  for (const int id : {4700, 4715, 4773}) Command(id, "OnUpdateFindRedact", &Me::OnFindRedact, &Me::OnUpdateEdit);
+  for (const int id : {kRedactSelection, 4709}) Command(id, "OnRedact", &Me::OnRedactSelection, &Me::OnUpdateSelection);
+  for (const int id : {4729, 4772}) Command(id, "OnRedact", &Me::OnStyle, &Me::OnUpdateEdit);
+}
+
+void CFindRedactDialog::OnUpdateEdit(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+// ---- Marked text
+
+static MarkedText markedText(CMainFrame& frame) {
+  ViewTool* tool = frame.GetSevoView().GetTool(frame.GetSevoView().GetToolMode());
+  return tool && frame.IsDocumentOpen() ? tool->GetMarkedText() : MarkedText();
+}
+
+void CFindRedactDialog::OnUpdateSelection(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && !markedText(frame_).places.empty());
+}
+
+void CFindRedactDialog::OnRedactSelection() {
+  const MarkedText marked = markedText(frame_);
+  if (marked.places.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
+  const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, marked.places.begin()->first,
+                       marked.places.rbegin()->first};
+  const auto change = [&] {
+    DKDoc* doc = GetActiveDKDoc();
+    for (const auto& [index, places] : marked.places) {
+      DKPage* page = dkDocGetPage(doc, index);
+      const DKPageText text = vnkPageGetText(page);
+      if (const int error = dkPageRedactText(page, text, dkPageTextFindInside(text, places), GetRedactStyle()))
+        return error;
+    }
+    dkDocRedactAnnots(doc);
+    return 0;
+  };
+  frame_.GetActiveDocument().Edit("Redact", DK_PERM_MODIFY, what, change, kFailed);
+}
+
+// Who chooses the style with marked text means that text.
+void CFindRedactDialog::OnStyle() {
+  if (CRedactStyle(&frame_).DoModal() == Accepted && CommandRouter::get().IsEnabled(kRedactSelection))
+    OnRedactSelection();
+}
+
+// ---- Finding
+
+void CFindRedactDialog::OnFindRedact() {
+  auto* text = Item<QComboBox>("text");
+  constexpr qsizetype kLongestWords = 80;
+  const QString marked = markedText(frame_).text.simplified();
+  if (!marked.isEmpty() && marked.size() <= kLongestWords) text->setEditText(marked);
+  if (!isVisible()) {
+    say({});
+    adjustSize();
+    const CTalvekSevoView& view = frame_.GetSevoView();
+    move(view.mapToGlobal(QPoint(view.width() - width() - 24, 8)));
+    restoreGeometry(profile().value(kPlaceKey).toByteArray());
+  }
+  QDialog::show();
+  activateWindow();
+  text->setFocus();
+  text->lineEdit()->selectAll();
+}
+
+void CFindRedactDialog::OnCancel() {
+  profile().setValue(kPlaceKey, saveGeometry());
+  hide();
+  finder_.Forget();
+}
+
+void CFindRedactDialog::say(const QString& text) {
+  Item<QLabel>("status")->setText(text);
+}
+
+DKTextSearch CFindRedactDialog::getSearch() const {
+  return {Item<QComboBox>("text")->currentText().toStdU16String(), false, Item<QCheckBox>("wholeWords")->isChecked(),
+          Item<QCheckBox>("wildcards")->isChecked()};
+}
+
+// The match that is shown, and then on to the next one; without one it only finds.
+void CFindRedactDialog::redactNext() {
+  const DKTextSearch search = getSearch();
+  if (!frame_.IsDocumentOpen() || search.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
+  TextFinder::Result result;
+  if (!finder_.Shows(search)) {
+    SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
+    result = finder_.Next(search, true, this);
+  } else {
+    const int index = finder_.page();
+    const std::size_t match = finder_.current();
+    const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, index, index};
+    const auto change = [&] {
+      DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+      const DKPageText text = vnkPageGetText(page);
+      const std::vector<DKTextRange> found = dkPageTextFind(text, search);
+      if (match >= found.size()) return 0;
+      if (const int error = dkPageRedactText(page, text, {&found[match], 1}, GetRedactStyle())) return error;
+      dkDocRedactAnnots(page->doc);
+      return 0;
+    };
+    if (!frame_.GetActiveDocument().Edit("Redact", DK_PERM_MODIFY, what, change, kFailed)) return;
+    result = finder_.GoOn(index, match, this);
+  }
+  if (result == TextFinder::Found)
+    say(translated("Page %1: %2 of %3").arg(finder_.page() + 1).arg(finder_.current() + 1).arg(finder_.count()));
+  else
+    say(result == TextFinder::Stopped ? QString()
+                                      : translated("'%1' was not found.").arg(QString::fromStdU16String(search.text)));
+}
+
+void CFindRedactDialog::redactAll() {
+  const DKTextSearch search = getSearch();
+  if (!frame_.IsDocumentOpen() || search.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
+  SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
+  DKDoc* doc = GetActiveDKDoc();
+  const int pageCount = dkDocGetPageCount(doc);
+  std::size_t count = 0;
+  std::vector<int> refused;
+  Unsearched unsearched;
+  bool stopped = false;
+  DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots};
+  const auto change = [&] {
+    CProgressDialog progress(translated("Redact All"), this);
+    for (int index = 0; index < pageCount && !stopped; ++index) {
+      DKPage* page = dkDocGetPage(doc, index);
+      const DKPageText text = vnkPageGetText(page);
+      const std::vector<DKTextRange> found = dkPageTextFind(text, search);
+      if (isPicture(page, text)) unsearched.pictures.push_back(index);
+      if (!found.empty() && dkPageRedactText(page, text, found, GetRedactStyle())) {
+        refused.push_back(index);
+        vnkErrorClear();
+      } else if (!found.empty()) {
+        count += found.size();
+        what.last = index;
+        if (what.first < 0) what.first = index;
+      }
+      frame_.GetSevoView().ReleasePage(index);
+      stopped = progress.progress().Add(100.0 / pageCount);
+    }
+    vnkErrorClear();
+    // The words can also stand where no page has them.
+    if (!search.wildcards) dkDocAddRedaction(doc, search.text, {.wholeWords = true});
+    dkDocRedactAnnots(doc);
+    return 0;
+  };
+  if (!frame_.GetActiveDocument().Edit("Redact All", DK_PERM_MODIFY, what, change, kFailed)) return;
+  finder_.Forget();
+
+  unsearched.attachments = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles"));
+  QStringList message{translated("Redacted %1 occurrences").arg(count)};
+  if (stopped) message << translated("The search was stopped: the pages behind the last one were not searched.");
+  if (!refused.empty())
+    message
+        << translated("These pages are too damaged to be changed, and still have the text: %1").arg(pageList(refused));
+  if (!unsearched.pictures.empty())
+    message << translated("These pages are pictures, in which no text is found: %1").arg(pageList(unsearched.pictures));
+  if (unsearched.attachments) message << translated("Attached files were not searched.");
+  say(message.first());
+  if (message.size() > 1) showMessage(message.join(QStringLiteral("\n\n")));
+}

@@ -1,0 +1,29 @@
+// Finds text and redacts it, match by match or all at once; and how redacted places look.
+#pragma once
+
+#include "editor/find/textfinder.h"
+#include "platform/command.h"
+#include "platform/dialog.h"
+
+class CFindRedactDialog : public CDialog, public CCmdTarget {
+ public:
+  explicit CFindRedactDialog(CMainFrame& frame);
+
+ protected:
+  void OnCancel() override;
+
+ private:
+  void OnFindRedact();
+  void OnRedactSelection();
+  void OnStyle();
+  void OnUpdateEdit(CCmdUI& ui);
+  void OnUpdateSelection(CCmdUI& ui);
+
+  DKTextSearch getSearch() const;
+  void redactNext();
+  void redactAll();
+  void say(const QString& text);
+
+  CMainFrame& frame_;
+  TextFinder finder_;
+};
