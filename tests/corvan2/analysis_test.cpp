@@ -5,6 +5,7 @@
 #include "corvan2/makeroom.h"
 #include "corvan2/vnkpagetext.h"
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dktlplace.h"
@@ -425,5 +426,13 @@ TEST(Analysis, ArabicLettersJoinAsTheTextAroundThemDoes) {
   ASSERT_EQ(dkTLDeleteChar(at, true), 0);
   ASSERT_EQ(dkTLDeleteChar(at, true), 0);
   ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  EXPECT_EQ(codes(), "AC ABC ABBC D.");
+
+  // No other font has all of their forms.
+  DKTLSelection all{&story, 0, 11};
+  DKFont* font = story.styles[story.chars[0].style].font;
+  ASSERT_EQ(dkTLSelectSetFormat(all, {.bold = true}), 0);
+  EXPECT_EQ(dkTLSelectGetFormat(all).bold, true);
+  EXPECT_EQ(story.styles[story.chars[0].style].font, font);
   EXPECT_EQ(codes(), "AC ABC ABBC D.");
 }
