@@ -99,6 +99,12 @@ TEST(Analysis, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {
   EXPECT_NEAR(endOfKind(), 136.18, 0.1);
 }
 
+TEST(Analysis, TextThatNobodySeesIsNoPartOfOthers) {
+  const EditedPage edited(pageWith(
+      "6 TL 10 90 Td (Some words that can be seen by) Tj T* (all and go on here.) Tj 3 Tr 0 -6 Td (Hidden words) Tj"));
+  EXPECT_EQ(read(edited.page()), "Some words that can be seen by all and go on here.#Hidden words#");
+}
+
 TEST(Analysis, TextFlowsFromColumnToColumn) {
   // One operator shows lines of both columns, as some files have it.
   const EditedPage edited(
