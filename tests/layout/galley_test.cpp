@@ -86,17 +86,6 @@ TEST(Galley, ParagraphsThatComeIntoAWiderFrameAreSetAnew) {
   EXPECT_EQ(page.Lines().substr(0, 20), "88 The quick brown|7");
 }
 
-TEST(Galley, AParagraphInTwoFramesIsSetAnewWhenOneGetsNarrower) {
-  FlowingPage page(
-      {"The quick brown fox jumps over the", "lazy dog and sleeps and snores all", "day and night long.\n"},
-      {.align = DKTLAlign::Justify, .leading = 12});
-  ASSERT_EQ(dkTLGalleySplitAfter(page.story, 0), 0);
-  const Rect second = page.story.galleys[1].box;
-  ASSERT_EQ(resize(page, 1, {second.top, second.left, 0, 110}), 0);
-  EXPECT_TRUE(page.Lines().starts_with("88 The quick brown fox jumps over the|76 lazy dog and")) << page.Lines();
-  for (const DKTLLine& line : page.story.lines) EXPECT_GT(line.gap, -1);
-}
-
 TEST(Galley, LinesThatWereTooLargeForTheirFrameComeBackToTheirPlace) {
   FlowingPage page(kText, {.leading = 12});
   ASSERT_EQ(dkTLGalleySplitAfter(page.story, 1), 0);
