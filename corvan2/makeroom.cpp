@@ -90,6 +90,34 @@ class Room {
     return blank || text->mode == 3;
   }
 
+  // Whether something is drawn around the text of a frame and would not move with it: the borders of a table, the
+  // ground of a box. What lies under all of the page, and under words, does no harm.
+  static bool isDrawnAround(const DKTLStory& story, const DKTLGalley& galley, const Rect& growing) {
+    constexpr double kReach = 2, kAround = 6;  // points beyond the letters, for what belongs to a line and to a frame
+    Rect around = galley.box;
+    rectGrow(around, kAround, kAround);
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, galley.turn)) return true;
+    const auto belongsToLine = [&](const Rect& box) {
+      return box.width() > box.height() &&
+             std::any_of(story.lines.begin(), story.lines.end(), [&](const DKTLLine& line) {
+               return &story.galleys[line.galley] == &galley && box.left > line.x - kReach &&
+                      box.right < line.x + line.width + kReach && box.top < line.y + line.ascent + kReach &&
+                      box.bottom > line.y + line.descent - kReach;
+             });
+    };
+    const DKGroup* root = dkPageGetContent(galley.page)->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      Rect seen;
+      if ((each->kind != DKVisualKind::Path && each->kind != DKVisualKind::Image) ||
+          !dkVisGetVisibleRect(galley.page, each, seen))
+        continue;
+      const Rect box = dkRectTransform(seen, upright);
+      if (rectOverlap(box, around) && !rectInside(growing, box) && !belongsToLine(box)) return true;
+    }
+    return false;
+  }
+
   // The frames that stand in the way. Nothing when it is something else than text.
   std::vector<Below> findBelow(const DKTLStory& story, const DKTLGalley& galley) const {
     std::vector<DKTLStory*> stories;
@@ -109,6 +137,8 @@ class Room {
       }
     }
     if (!touches) return {};
+    for (const Below& each : below)
+      if (isDrawnAround(*each.story, each.story->galleys[each.galley], galley.box)) return {};
     // Only those in sight; they move the ones below themselves.
     std::erase_if(below, [&](const Below& each) {
       const Rect& box = each.story->galleys[each.galley].box;

@@ -68,13 +68,17 @@ class WordFinder {
     wordSpread_ = text_->wordSpace * wide;
     return true;
   }
+  // Text that nobody sees has a space of its own: it may lie over other text, which it has nothing to do with.
   std::uint16_t findTurn() {
     static const double kSame = std::cos(degToRad(kSameDirection));
     std::vector<DKMatrix>& turns = page_.turns;
-    const auto same = [&](const DKMatrix& m) { return m.a * along_.x + m.b * along_.y > kSame; };
-    const auto found = std::find_if(turns.begin(), turns.end(), same);
-    if (found != turns.end()) return static_cast<std::uint16_t>(found - turns.begin());
+    const bool unseen = (text_->mode & 3) == 3;
+    for (std::size_t i = 0; i < turns.size(); ++i) {
+      if (unseen_[i] == unseen && turns[i].a * along_.x + turns[i].b * along_.y > kSame)
+        return static_cast<std::uint16_t>(i);
+    }
     turns.push_back({along_.x, along_.y, -along_.y, along_.x, 0, 0});
+    unseen_.push_back(unseen);
     return static_cast<std::uint16_t>(turns.size() - 1);
   }
   Point upright(Point p) const { return {p.x * along_.x + p.y * along_.y, p.y * along_.x - p.x * along_.y}; }
@@ -143,6 +147,7 @@ class WordFinder {
   std::uint32_t code_ = 0;
   bool open_ = false;  ///< the last word may go on
   std::uint16_t turn_ = 0;
+  std::vector<bool> unseen_;  ///< by turn
   Point along_;
   double scale_ = 0, size_ = 0, ascent_ = 0, descent_ = 0, spread_ = 0, wordSpread_ = 0;
   int blanks_ = 0;  ///< behind the last letter

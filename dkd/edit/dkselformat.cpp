@@ -24,6 +24,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvispaint.h"
 #include "global/icharorder.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -260,7 +261,9 @@ class Formatter {
     noteSizes();
     apply();
     // Letters that join have codes of their own in each font.
-    if (format_.font || format_.bold || format_.italic) dkTLJoinLetters(story_, first_, end_);
+    const bool otherFont =
+        std::any_of(looks_.begin(), looks_.end(), [](const auto& each) { return each.second.otherFont; });
+    if (otherFont) dkTLJoinLetters(story_, first_, end_);
     if (const int error = flow()) return error;
     return openLigatures(range);
   }
@@ -350,6 +353,11 @@ class Formatter {
     bool standsIn = false;
   };
 
+  // Letters that join have several forms, of which another font of the document may have any: they keep their own.
+  static bool hasJoined(const istr& text) {
+    constexpr ichar kArabic = 0x600;  // Hebrew stands before it
+    return std::any_of(text.begin(), text.end(), [](ichar c) { return c >= kArabic && vnkIsRtl(char32_t{c}); });
+  }
   static bool shows(DKFont* font, const istr& text) { return dkFontFindMissing(font, text).empty(); }
 
   std::optional<Face> findFace(const DKTLStyle& style, const istr& text, bool forAll) const {
@@ -359,6 +367,8 @@ class Formatter {
     const bool exact = format_.font && own != DKFontStyle::Regular;
     const bool bold = format_.bold.value_or(exact ? dkFontStyleIsBold(own) : isBold(style));
     const bool italic = format_.italic.value_or(exact ? dkFontStyleIsItalic(own) : isItalic(style));
+    if (!format_.font && hasJoined(text) && italic == isItalic(style) && (bold || !dkFontStyleIsBold(own)))
+      return Face{base, bold && !dkFontStyleIsBold(own)};
     if (DKFont* font = findFont(base, style.font, dkFontStyleMake(bold, italic), text, forAll)) return Face{font};
     if (bold && !forAll && base->kind() != DKFont::Kind::Type3) {
       if (DKFont* font = findFont(base, style.font, dkFontStyleMake(false, italic), text, forAll))

@@ -229,6 +229,15 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
     DKFont* loaded = dkLoadFontFileFont(doc, *installed, font->vertical());
     if (loaded && dkFontAddCharacters(loaded, text).empty()) return loaded;
   }
+  // Some documents want no others than their own.
+  for (const bool alike : {true, false}) {
+    DKFont* other = findInDocument(doc, [&](const DKFontListEntry& entry) {
+      DKFont* each = dkDocGetFont(doc, DKObj(entry.dict));
+      return each->vertical() == font->vertical() && (!alike || dkFontGetStyleCode(each) == look.style) &&
+             dkFontFindMissing(each, text).empty();
+    });
+    if (other) return other;
+  }
   return nullptr;
 }
 

@@ -210,15 +210,17 @@ void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para,
   const auto begin = story.chars.begin() + first;
   const auto& paras = story.shown->paras;
   const auto original = std::find_if(paras.begin(), paras.end(), [&](const OriginalPara& each) {
-    return each.chars.size() == end - first &&
+    return each.chars.size() == end - first && story.homePages[each.chars[0].home] == story.homePages[begin->home] &&
            std::equal(each.chars.begin(), each.chars.end(), begin,
                       [](const DKTLChar& a, const DKTLChar& b) { return a.unit == b.unit; });
   });
   if (original == paras.end()) return;
   for (std::uint32_t i = first; i < end; ++i) {
     const DKTLChar& before = original->chars[i - first];
-    if (!alike(story.chars[i].style, before.style)) continue;
     const std::uint32_t home = story.chars[i].home;
+    // Another paragraph may have the same words, on a page whose memory goes before this one's.
+    if (story.homePages[home] != story.homePages[before.home]) continue;
+    if (!alike(story.chars[i].style, before.style)) continue;
     story.chars[i] = before;
     story.chars[i].home = home;
   }

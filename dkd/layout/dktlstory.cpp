@@ -716,9 +716,12 @@ bool dkTLStoryIsCurrent(const DKTLStory& story) {
 }
 
 double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para) {
-  const DKTLLine& line = story.lines[dkTLLineOf(story, {para ? story.paras[para - 1].end : 0, false})];
-  const DKTLParaProps& props = story.paras[para].props;
-  return story.galleys[line.galley].box.width() - props.start - props.end;
+  const DKTLPara& own = story.paras[para];
+  const std::uint32_t first = story.lines[dkTLLineOf(story, {para ? story.paras[para - 1].end : 0, false})].galley,
+                      last = std::max(first, story.lines[dkTLLineOf(story, {own.end - 1, false})].galley);
+  double width = 0;
+  for (std::uint32_t i = first; i <= last; ++i) width += story.galleys[i].box.width();
+  return width / (last - first + 1) - own.props.start - own.props.end;
 }
 
 double dkTLParaGetSize(const DKTLStory& story, std::uint32_t para) {

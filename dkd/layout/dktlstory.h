@@ -227,7 +227,7 @@ std::uint32_t dkTLCountFirm(const DKTLStory& story, const DKTLLine& line);
 /// Whether a line may end behind a character though no blank follows.
 bool dkTLMayEndBehind(char32_t character);
 
-/// The room between the indents of a paragraph, in the frame that it begins in.
+/// The room between the indents of a paragraph, on average of the frames that it lies in.
 double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para);
 
 /// The size that most letters of a paragraph have; its leading belongs to them.

@@ -5,6 +5,7 @@
 #include "corvan2/makeroom.h"
 #include "corvan2/vnkpagetext.h"
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dktlplace.h"
@@ -123,6 +124,12 @@ TEST(Analysis, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {
   DKTLSelection at{&story, entry + 5, entry + 5};
   ASSERT_EQ(dkTLInsertText(at, u" of more"), 0);
   EXPECT_NEAR(endOfKind(), 136.18, 0.1);
+}
+
+TEST(Analysis, TextThatNobodySeesIsNoPartOfOthers) {
+  const EditedPage edited(pageWith(
+      "6 TL 10 90 Td (Some words that can be seen by) Tj T* (all and go on here.) Tj 3 Tr 0 -6 Td (Hidden words) Tj"));
+  EXPECT_EQ(read(edited.page()), "Some words that can be seen by all and go on here.#Hidden words#");
 }
 
 TEST(Analysis, TextFlowsFromColumnToColumn) {
@@ -428,5 +435,13 @@ TEST(Analysis, ArabicLettersJoinAsTheTextAroundThemDoes) {
   ASSERT_EQ(dkTLDeleteChar(at, true), 0);
   ASSERT_EQ(dkTLDeleteChar(at, true), 0);
   ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  EXPECT_EQ(codes(), "AC ABC ABBC D.");
+
+  // No other font has all of their forms.
+  DKTLSelection all{&story, 0, 11};
+  DKFont* font = story.styles[story.chars[0].style].font;
+  ASSERT_EQ(dkTLSelectSetFormat(all, {.bold = true}), 0);
+  EXPECT_EQ(dkTLSelectGetFormat(all).bold, true);
+  EXPECT_EQ(story.styles[story.chars[0].style].font, font);
   EXPECT_EQ(codes(), "AC ABC ABBC D.");
 }

@@ -24,9 +24,9 @@
 
 namespace {
 
-// These end the program, start another one, or change how pages are shown.
-const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199,  3272,  3276,  3310,  3315,  3316, 3325,
-                         4682, 4697, 4716, 4747, 4758, 40104, 40106, 40110, 40413, 57643, 57665};
+// These end the program, start another one, open a file anew, or change how pages are shown.
+const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199, 3212, 57616, 57617, 57618, 57619, 3272,  3276,  3310,
+                         3315, 3316, 3325, 4682, 4697, 4716, 4747, 4758,  40104, 40106, 40110, 40413, 57643, 57665};
 constexpr int kMostAnswers = 12;  // to dialogs of one step; then they are closed
 constexpr int kStepsOnAFile = 120;
 constexpr int kMostSteps = 24;  // for Undo, of what is looked at
@@ -134,10 +134,11 @@ class Player : public EditorWindow {
     return true;
   }
 
-  // A word or a paragraph gets another look.
+  // A word or a paragraph gets another look, or is copied.
   void format(QPoint place) {
-    static constexpr int kCommands[] = {1665, 1666, 1334, 4664, 1327, 1328, 3268,  3269,  3270,
-                                        3271, 3107, 3125, 3285, 4473, 3139, 40113, 40374, 40376};
+    static constexpr int kCommands[] = {1665,  1666,  1334,  4664,  1327,  1328,  3268,  3269,  3270, 3271, 3107,
+                                        3125,  3285,  4473,  3139,  40113, 40374, 40376, 1720,  1722, 1723, 1724,
+                                        40041, 40042, 40044, 40045, 3274,  3275,  57634, 57635, 57637};
     QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, place);
     if (roll(2)) QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
     for (int i = roll(4); i >= 0; --i) {

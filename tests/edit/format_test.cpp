@@ -175,3 +175,36 @@ TEST(Formats, SuperscriptsGoBackToTheLettersAroundThem) {
   ASSERT_EQ(page.Set(u"two", script(0)), 0);
   EXPECT_EQ(page.Get(u"two three").size, 20);
 }
+
+// Pages leave memory one by one.
+TEST(Format, TheSameWordsOnAnotherPageLendNoLooks) {
+  constexpr char kSame[] = "BT /F 10 Tf 20 70 Td (Same) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page(kSame, kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", kSame);
+  const EditedPage edited(pdf);
+  std::vector<DKTLSourceGalley> galleys(2);
+  for (const int i : {0, 1}) {
+    DKTLSourceGalley& galley = galleys[static_cast<std::size_t>(i)];
+    auto* text = static_cast<DKText*>(dkPageGetContent(edited.page(i))->root->first);
+    ASSERT_EQ(text->kind, DKVisualKind::Text);
+    galley.galley.page = edited.page(i);
+    galley.galley.box = {90, 20, 0, 180};
+    galley.lines = {{{{text, 0, 4, false}}, DKTLLineEnd::Para}};
+    galley.paras = {{.leading = 12}};
+  }
+  DKTLStory story;
+  ASSERT_EQ(dkTLCreateFromTexts(galleys, story), 0);
+  const auto stateOf = [&](std::uint32_t at) { return story.styles[story.chars[at].style].gstate; };
+  const DKGState* own = stateOf(5);
+  for (const std::uint32_t word : {0U, 5U}) {
+    for (const bool bold : {true, false}) {
+      DKTLSelection range{&story, word, word + 4};
+      ASSERT_EQ(dkTLSelectSetFormat(range, {.bold = bold}), 0);
+      ASSERT_EQ(dkTLShow(story), 0);
+    }
+  }
+  EXPECT_EQ(stateOf(5), own);
+  EXPECT_NE(stateOf(0), own);
+}
