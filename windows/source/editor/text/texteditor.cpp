@@ -82,9 +82,14 @@ bool mayCopy() {
   return GetActiveDocument().CheckPermission(DK_PERM_COPY);
 }
 
+bool hasNoRoom(const DKTLStory& story) {
+  return std::any_of(story.galleys.begin(), story.galleys.end(), [](const DKTLGalley& each) { return each.overset; });
+}
+
 }  // namespace
 
-TextEditor::TextEditor(CMainFrame& frame) : frame_(frame) {
+TextEditor::TextEditor(CMainFrame& frame)
+    : frame_(frame), oversetNote_(frame, [this] { return GetSelection() && hasNoRoom(*selection_.story); }) {
   using Me = TextEditor;
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateCopy);
   Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCopy);
@@ -659,10 +664,6 @@ static bool isUnseen(const DKTLStory& story, std::uint32_t at) {
   return style < story.styles.size() && story.styles[style].mode == 3;
 }
 
-static bool hasNoRoom(const DKTLStory& story) {
-  return std::any_of(story.galleys.begin(), story.galleys.end(), [](const DKTLGalley& each) { return each.overset; });
-}
-
 // All of it stands in the document when this returns. On one page only the band that changed is drawn, at once.
 bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
   if (!renew()) return false;
@@ -699,8 +700,10 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   }
   if (!joins && isUnseen(story, after.begin() ? after.begin() - 1 : 0))
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
-  if (hadRoom && hasNoRoom(story))
+  if (hadRoom && hasNoRoom(story)) {
     SetStatusText(translated("There is no room here for all of the text. The rest is kept, and comes back with room."));
+    oversetNote_.Request();
+  }
   if (after.empty() && after.last > selection_.begin()) fontNote_.Look(story, selection_.begin(), after.last);
   run_ = true;
   typed_.start();

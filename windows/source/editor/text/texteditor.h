@@ -17,6 +17,7 @@
 #include "dkd/edit/dkselcopy.h"
 #include "dkd/edit/dkselformat.h"
 #include "editor/text/fontnote.h"
+#include "editor/text/oversetnote.h"
 #include "platform/command.h"
 
 class CMainFrame;
@@ -170,5 +171,6 @@ class TextEditor : public QObject, public CCmdTarget {
   std::uint32_t nextAt_ = 0;        ///< the place that it was set for
   DKTLCopy copied_;                 ///< what this program put onto the clipboard last, with its looks
   FontNote fontNote_;
+  OversetNote oversetNote_;
   QString composed_;  ///< by an input method, and not typed yet
 };

@@ -3,6 +3,7 @@
 #include <QMessageBox>
 #include <QScopedValueRollback>
 
+#include "corvan2/dkflightcheck.h"
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkrespages.h"
@@ -12,6 +13,7 @@
 #include "dkd/security/dkprotection.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "platform/command.h"
 #include "platform/resource.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/document/document.h"
@@ -22,10 +24,12 @@
 #include "utils/msgbox.h"
 #include "utils/prefs.h"
 #include "utils/progress.h"
+#include "utils/taskdialog.h"
 
 namespace {
 
 constexpr int kBackupNumbers = 10;
+constexpr int kProblemReport = 3032;  // the command
 
 // Where the old file waits until the new one is written: the last backup stays until then.
 std::string waitingName(const std::string& path) {
@@ -55,6 +59,21 @@ std::shared_ptr<VNKSource> holdContent(const std::string& path) {
   std::shared_ptr<VNKSource> source;
   if (vnkFileExists(path)) VNKSource::Open(path, source);
   return source;
+}
+
+// Text that has no room is not seen in the file. False when the user wants to see to it, or has stopped the search.
+bool checkBeforeSave(DKDoc* doc, QWidget* window) {
+  if (!GetTalvekPreferences().checkForOverset || GetRestrictions().IsDisabled("OnFlightCheck")) return true;
+  std::vector<DKFlightCheckItem> items;
+  {
+    CProgressDialog progress(translated("Preparing to Save"), window);
+    const int error = dkFlightCheckRun(doc, true, &progress.progress(), items);
+    vnkErrorClear();  // a page that can't be checked can be saved all the same
+    if (error == VNK_CANCEL) return false;
+  }
+  if (items.empty() || !showTextProblemsTaskDlg(window)) return true;
+  CommandRouter::get().Run(kProblemReport);
+  return false;
 }
 
 void putBack(const std::string& path, VNKSource* previous) {
@@ -152,6 +171,7 @@ int CTalvekSevoDoc::markForApproval() const {
 
 bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& options) {
   if (!doc_ || (leaveEditingState && !leaveEditingState()) || hasShortPassword()) return false;
+  if (!checkBeforeSave(doc_.get(), window_)) return false;
   const std::string target = path.toStdString();
   if (IsApprovalLocked(doc_.get()))
     showMessage(translated("This document requires approval and will be saved with a watermark"));

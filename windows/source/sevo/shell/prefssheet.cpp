@@ -8,6 +8,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
+#include "sevo/document/restrictions.h"
 #include "sevo/shell/languages.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -93,6 +94,8 @@ class SavingPage : public CPropertyPage {
     Bind("autoSave", preferences.doAutoSave);
     Bind("minutes", preferences.autoSaveInterval);
     Bind("pdf14", preferences.savePDF14);
+    Bind("overset", preferences.checkForOverset);
+    item("overset")->setHidden(GetRestrictions().IsDisabled("OnFlightCheck"));
   }
   bool OnOK() override {
     setUserName(name_);
