@@ -1,10 +1,12 @@
 #include "corvan2/dkflightcheck.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string>
 
 #include "corvan2/beginedit.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/vnkprogress.h"
 
@@ -12,6 +14,7 @@ namespace {
 
 constexpr int kPagesKept = 9;  // that a story is followed over
 constexpr int kWords = 6;      // that tell a box from others
+constexpr double kSeen = 0.1;  // of the size
 
 // The text of a frame that is seen.
 struct Seen {
@@ -41,8 +44,10 @@ istr firstWords(const istr& text) {
 DKFlightCheckItem itemFor(const DKTLStory& story, std::uint32_t number, int page) {
   const DKTLGalley& galley = story.galleys[number];
   const Seen seen = seenIn(story, number);
-  DKFlightCheckItem item{page, firstWords(dkTLGetStr(story, seen.first, seen.end)),
-                         dkPointTransform({galley.box.left, galley.box.top}, galley.turn)};
+  DKFlightCheckItem item;
+  item.page = page;
+  item.text = firstWords(dkTLGetStr(story, seen.first, seen.end));
+  item.end = dkPointTransform({galley.box.left, galley.box.top}, galley.turn);
   if (seen.end == 0) return item;
   const DKTLPlace last = dkTLLineEnd(story, dkTLLineOf(story, {seen.end, true}));
   const DKTLCaret caret = dkTLGetCaret(story, last);
@@ -51,13 +56,22 @@ DKFlightCheckItem itemFor(const DKTLStory& story, std::uint32_t number, int page
   return item;
 }
 
+// By how many percent fitting has changed its letters, either way; 0 when hardly anybody sees it.
+int resizedBy(const DKTLStory& story) {
+  const double part = std::fabs(dkTLStoryGetTextScale(story) - 1);
+  return part > kSeen ? static_cast<int>(std::lround(100 * part)) : 0;
+}
+
 int checkPage(DKPage* page, int index, std::vector<DKFlightCheckItem>& items) {
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
   for (const DKTLStory* story : stories) {
     for (std::uint32_t i = 0; i < story->galleys.size(); ++i) {
       const DKTLGalley& galley = story->galleys[i];
-      if (galley.page == page && galley.overset) items.push_back(itemFor(*story, i, index));
+      const int percent = galley.overset ? 0 : resizedBy(*story);
+      if (galley.page != page || (!galley.overset && percent == 0)) continue;
+      items.push_back(itemFor(*story, i, index));
+      items.back().percent = percent;
     }
   }
   return 0;

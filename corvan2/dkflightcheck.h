@@ -11,7 +11,8 @@ class VNKProgress;
 struct DKDoc;
 
 struct DKFlightCheckItem {
-  int page;                  ///< that has the box
+  int page = 0;              ///< that has the box
+  int percent = 0;           ///< by which fitting has changed the size of its text; 0: it has no room
   istr text;                 ///< the first words in it
   Point end;                 ///< of the text that is seen there, in page space
   std::uint32_t length = 0;  ///< of that text

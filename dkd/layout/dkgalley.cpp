@@ -72,14 +72,18 @@ int dkTLGalleyResize(DKTLStory& story, std::uint32_t number, const Rect& wanted)
     moveLines(story, lines, box.left - before.left);
   }
   galley.top += box.top - before.top;
-  if (topMoved || bottomMoved) {
-    const double descent = lines.first < lines.end ? static_cast<double>(story.lines[lines.first].descent) : 0;
-    galley.lowest = box.bottom;
-    galley.filled = box.bottom - descent;
-  }
   galley.box = box;
+  if (topMoved || bottomMoved) dkTLGalleyKeepHeight(story, number);
   story.edited = true;
   return dkTLReflow(story, first, endPara);
+}
+
+void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t number) {
+  const LineRange lines = linesOf(story, number);
+  DKTLGalley& galley = story.galleys[number];
+  galley.lowest = galley.box.bottom;
+  galley.filled = galley.lowest;
+  if (lines.first < lines.end) galley.filled -= static_cast<double>(story.lines[lines.first].descent);
 }
 
 int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t number, double by) {

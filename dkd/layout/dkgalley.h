@@ -10,6 +10,9 @@
 /// with a new width alone it grows and shrinks as before. Boxes that are too small are made as large as they must be.
 int dkTLGalleyResize(DKTLStory& story, std::uint32_t galley, const Rect& box);
 
+/// Text no longer makes the frame higher.
+void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t galley);
+
 /// Moves a frame's upper edge and its text; what loses its room flows on.
 int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t galley, double by);
 

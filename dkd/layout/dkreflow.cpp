@@ -13,6 +13,7 @@
 #include <set>
 
 #include "dkd/font/dkfont.h"
+#include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkjustify.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
@@ -409,7 +410,7 @@ class Reflow {
     for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
       // What stood above may have gone to the frame before.
       const Range own = linesOf(i);
-      if (own.first < own.end) shiftBelow(own.first, story_.galleys[i].top - lines()[own.first].y, i);
+      if (own.first < own.end) shiftBelow(own.first, topOf(i, lines()[own.first]) - lines()[own.first].y, i);
       const bool last = i + 1 == story_.galleys.size();
       if (!last) {
         handOn(i);
@@ -431,8 +432,18 @@ class Reflow {
         bottom = any ? std::min(bottom, line.y + line.descent) : line.y + line.descent;
         any = true;
       }
-      if (any) galley.box.bottom = std::min(galley.box.bottom, bottom);
+      if (!any) continue;
+      galley.box.bottom = std::min(galley.box.bottom, bottom);
+      const DKTLVAlign align = dkTLGalleyGetVAlign(galley);
+      const double free = bottom - galley.box.bottom;
+      if (align != DKTLVAlign::Top) shiftBelow(linesOf(i).first, align == DKTLVAlign::Middle ? -free / 2 : -free, i);
     }
+  }
+
+  // The baseline of a frame's first line, before the text goes to its middle or its lower edge.
+  double topOf(std::uint32_t galley, const DKTLLine& line) const {
+    const DKTLGalley& own = story_.galleys[galley];
+    return dkTLGalleyGetVAlign(own) == DKTLVAlign::Top ? own.top : own.box.top - static_cast<double>(line.ascent);
   }
 
   bool isBlankLine(const DKTLLine& line) const {

@@ -49,6 +49,10 @@ void dkTLStyleSetFont(DKTLStyle& style, DKFont* font) {
   style.fontObject = font->dict()->ref ? DKObj::Ref(font->dict()->ref) : DKObj(font->dict());
 }
 
+void dkTLStyleResize(DKTLStyle& style, double factor) {
+  for (double* each : {&style.size, &style.charSpace, &style.rise, &style.shape.f}) *each *= factor;
+}
+
 double dkTLStyleGetSize(const DKTLStyle& style) {
   return std::fabs(style.size) * style.font->em() * std::hypot(style.shape.c, style.shape.d);
 }

@@ -12,6 +12,9 @@ std::uint16_t dkTLStyleAdd(DKTLStory& story, const DKTLStyle& style, std::uint16
 /// Gives letters another font; they stay as large as they are.
 void dkTLStyleSetFont(DKTLStyle& style, DKFont* font);
 
+/// Makes letters larger or smaller, with all that stands in their measure.
+void dkTLStyleResize(DKTLStyle& style, double factor);
+
 /// Of the letters, in points of the frame's space.
 double dkTLStyleGetSize(const DKTLStyle& style);
 

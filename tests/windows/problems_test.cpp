@@ -49,6 +49,26 @@ TEST_F(ProblemsTest, AreListedAndGoneTo) {
   EXPECT_FALSE(report().Item<QLabel>("count")->text().isEmpty());
 }
 
+TEST_F(ProblemsTest, AreMendedByMakingTheTextSmaller) {
+  overfill();
+  ASSERT_TRUE(run(3032));
+  auto& autoFix = *report().Item<QPushButton>("autoFix");
+  autoFix.click();
+  EXPECT_FALSE(autoFix.isEnabled()) << "it is only told that the text is much smaller now";
+  const auto isOverset = [this] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    return stories[0]->galleys[0].overset;
+  };
+  EXPECT_FALSE(isOverset());
+  click("eleven");
+  type("and now there are even more of them ");
+  EXPECT_TRUE(isOverset());
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !isOverset(); })) << "it is fitted again when typing rests";
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text().find("even more"), std::string::npos) << "in one step with what was typed";
+}
+
 TEST_F(ProblemsTest, AreAskedAboutBeforeASave) {
   constexpr int kSave = 6, kView = 7;
   overfill();

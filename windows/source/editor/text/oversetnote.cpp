@@ -20,10 +20,13 @@ class OversetWarning : public CDialog {
     font.setPointSizeF(font.pointSizeF() * 1.3);
     font.setBold(true);
     title->setFont(font);
-    for (const char* name : {"bigger", "smaller"}) {
-      auto* link = Item<QLabel>(name);
+    const struct {
+      const char *name, *topic;
+    } links[] = {{"bigger", "Oversettext"}, {"smaller", "Oversettext"}, {"fitting", "TextFitting"}};
+    for (const auto& each : links) {
+      auto* link = Item<QLabel>(each.name);
       link->setTextFormat(Qt::RichText);
-      link->setText(QStringLiteral("<a href='Oversettext'>%1</a>").arg(link->text().toHtmlEscaped()));
+      link->setText(QStringLiteral("<a href='%1'>%2</a>").arg(each.topic, link->text().toHtmlEscaped()));
       connect(link, &QLabel::linkActivated, this, &ShowHelpTopic);
     }
     Bind("again", silent_);

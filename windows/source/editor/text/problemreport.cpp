@@ -6,6 +6,7 @@
 #include <QTreeWidget>
 #include <algorithm>
 
+#include "dkd/layout/dkautofit.h"
 #include "editor/text/texteditor.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
@@ -14,12 +15,24 @@
 #include "utils/msgbox.h"
 #include "utils/progress.h"
 
+namespace {
+constexpr int kFitting = 3267;  // the command
+}  // namespace
+
 CFlightCheckResults::CFlightCheckResults(CMainFrame& frame, TextEditor& editor)
     : CResultsBaseDlg("ProblemReport", &frame), frame_(frame), editor_(editor) {
   GetList().header()->setStretchLastSection(false);
   GetList().header()->setSectionResizeMode(1, QHeaderView::Stretch);
-  connect(Item<QPushButton>("refresh"), &QPushButton::clicked, this, [this] {
-    if (run()) fillResults();
+  connect(Item<QPushButton>("refresh"), &QPushButton::clicked, this, &CFlightCheckResults::refresh);
+  connect(Item<QPushButton>("autoFix"), &QPushButton::clicked, this, &CFlightCheckResults::autoFix);
+  connect(Item<QPushButton>("fitting"), &QPushButton::clicked, this, [this] {
+    GoToResult(GetRow());
+    if (CommandRouter::get().Run(kFitting)) refresh();
+  });
+  connect(&GetList(), &QTreeWidget::itemSelectionChanged, this, [this] {
+    const bool any = GetRow() >= 0;
+    Enable({"fitting"}, any);
+    Enable({"autoFix"}, any && items_[static_cast<std::size_t>(GetRow())].percent == 0);
   });
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
     if (how != CTalvekSevoDoc::Load::Again) hide();
@@ -31,6 +44,23 @@ CFlightCheckResults::CFlightCheckResults(CMainFrame& frame, TextEditor& editor)
 
 void CFlightCheckResults::OnUpdateFlightCheck(CCmdUI& ui) {
   ui.Enable(frame_.IsDocumentOpen());
+}
+
+void CFlightCheckResults::refresh() {
+  if (run()) fillResults();
+}
+
+// Whatever it takes to be seen.
+void CFlightCheckResults::autoFix() {
+  GoToResult(GetRow());
+  editor_.Change("Text Fitting", [](DKTLSelection& range) {
+    DKTLAutofitSettings settings = dkTLStoryGetAutofitSettings(*range.story);
+    settings.shrink = settings.shrinkFonts = settings.shrinkLeading = true;
+    settings.minFontSize = 0.3;
+    const int error = dkTLStorySetAutofitSettings(*range.story, settings);
+    return error ? error : dkTLAutofit(*range.story);
+  });
+  refresh();
 }
 
 void CFlightCheckResults::OnFlightCheck() {
@@ -55,8 +85,9 @@ void CFlightCheckResults::fillResults() {
   const int row = std::max(GetRow(), 0);
   GetList().clear();
   for (const DKFlightCheckItem& item : items_) {
-    auto* line = new QTreeWidgetItem(
-        {translated("Overset text"), QString::fromStdU16String(item.text), QString::number(item.page + 1)});
+    const QString problem =
+        item.percent ? translated("Auto-fit size change (%1%)").arg(item.percent) : translated("Overset text");
+    auto* line = new QTreeWidgetItem({problem, QString::fromStdU16String(item.text), QString::number(item.page + 1)});
     line->setTextAlignment(2, Qt::AlignRight | Qt::AlignVCenter);
     GetList().addTopLevelItem(line);
   }

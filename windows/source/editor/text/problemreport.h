@@ -20,6 +20,8 @@ class CFlightCheckResults : public CResultsBaseDlg, public CCmdTarget {
  private:
   void OnFlightCheck();
   void OnUpdateFlightCheck(CCmdUI& ui);
+  void refresh();
+  void autoFix();
   bool run();
   void fillResults();
 

@@ -7,16 +7,19 @@
 #include <QMimeData>
 #include <QPainter>
 #include <QPainterPath>
+#include <QScopedValueRollback>
 #include <algorithm>
 #include <cmath>
 
 #include "corvan2/beginedit.h"
 #include "corvan2/makeroom.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
@@ -36,6 +39,7 @@ namespace {
 
 constexpr int kReach = 8;             // pixels beyond its frame from which a click still means a line
 constexpr int kPause = 3000;          // milliseconds after which typing is another step for Undo
+constexpr int kRest = 500;            // milliseconds after which text is fitted to its box
 constexpr int kRoomAroundCaret = 24;  // pixels
 constexpr double kNewLine = 1.2;      // heights of letters from the top of a new box to below its first line
 
@@ -100,10 +104,14 @@ TextEditor::TextEditor(CMainFrame& frame)
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
   for (const int id : {1273, 3206}) Command(id, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
+  fitTimer_.setSingleShot(true);
+  fitTimer_.setInterval(kRest);
+  connect(&fitTimer_, &QTimer::timeout, this, [this] { fitNow(); });
   frame.GetSevoView().installEventFilter(this);
   // Somebody else may have changed the text around the caret.
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this] {
     if (changing_ || !IsOpen() || fresh_) return;
+    waits_ = false;
     selection_ = {};
     renew() ? frame_.GetSevoView().viewport()->update() : Close();
   });
@@ -112,6 +120,7 @@ TextEditor::TextEditor(CMainFrame& frame)
 // ---- The mark and the story
 
 void TextEditor::SetMark(const Mark& mark) {
+  fitNow();
   mark_ = mark;
   fresh_ = false;
   selection_ = {};
@@ -195,6 +204,7 @@ QString TextEditor::GetSelectedText() {
 }
 
 void TextEditor::Close() {
+  fitNow();
   frame_.GetSevoView().viewport()->update();
   mark_ = {};
   selection_ = {};
@@ -211,6 +221,7 @@ void TextEditor::Close() {
 // ---- The mouse
 
 bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
+  fitNow();
   const CTalvekSevoView& view = frame_.GetSevoView();
   if (extend && IsOpen() && !fresh_) {
     unit_ = Character;
@@ -700,7 +711,9 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   }
   if (!joins && isUnseen(story, after.begin() ? after.begin() - 1 : 0))
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
-  if (hadRoom && hasNoRoom(story)) {
+  if (dkTLStoryIsFitted(story)) {
+    if (!fitting_) fitLater();
+  } else if (hadRoom && hasNoRoom(story)) {
     SetStatusText(translated("There is no room here for all of the text. The rest is kept, and comes back with room."));
     oversetNote_.Request();
   }
@@ -714,6 +727,27 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   return true;
 }
 
+// Text that keeps to its box would jump with each key.
+void TextEditor::fitLater() {
+  DKDoc* doc = GetActiveDKDoc();
+  dkDocSetAutoFitQueuing(doc, true);
+  dkDocQueueAutoFit(doc, selection_.story, [this] { fit(); });
+  fitTimer_.start();
+  waits_ = true;
+}
+
+void TextEditor::fitNow() {
+  fitTimer_.stop();
+  if (DKDoc* doc = GetActiveDKDoc()) dkDocRunAutoFit(doc);
+}
+
+// One step for Undo with what was typed.
+void TextEditor::fit() {
+  if (!std::exchange(waits_, false)) return;
+  const QScopedValueRollback<bool> fitting(fitting_, true);
+  Drag("Text Fitting", true, [](DKTLSelection& range) { return dkTLAutofit(*range.story); });
+}
+
 bool TextEditor::CanChange() {
   return IsOpen() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && GetSelection();
 }
@@ -721,6 +755,7 @@ bool TextEditor::CanChange() {
 bool TextEditor::Change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
   EndRun();
   const bool changed = change(name, edit);
+  fitNow();
   EndRun();
   return changed;
 }

@@ -135,6 +135,9 @@ class TextEditor : public QObject, public CCmdTarget {
   int typeWithFormat(DKTLSelection& at, const istr& text);
   bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);
   void remove(bool before, bool word);
+  void fitLater();
+  void fitNow();
+  void fit();
   QString curled(const QString& text);
   void compose(const QInputMethodEvent& event);
   QVariant inputState(Qt::InputMethodQuery query) const;
@@ -172,5 +175,7 @@ class TextEditor : public QObject, public CCmdTarget {
   DKTLCopy copied_;                 ///< what this program put onto the clipboard last, with its looks
   FontNote fontNote_;
   OversetNote oversetNote_;
-  QString composed_;  ///< by an input method, and not typed yet
+  QTimer fitTimer_;                       ///< runs until typing rests
+  bool waits_ = false, fitting_ = false;  ///< for that, and right now
+  QString composed_;                      ///< by an input method, and not typed yet
 };

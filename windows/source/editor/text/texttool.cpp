@@ -14,6 +14,7 @@
 #include "editor/text/linktool.h"
 #include "editor/text/paracommands.h"
 #include "editor/text/problemreport.h"
+#include "editor/text/textfitting.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -247,6 +248,7 @@ void AddText(CMainFrame& frame) {
   TextTool& tool = frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
   frame.AddCommands(std::make_unique<ParaCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<FormatCommands>(frame, tool.GetEditor()));
+  frame.AddCommands(std::make_unique<FittingCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<CFlightCheckResults>(frame, tool.GetEditor()));
   frame.AddCommandTarget(&tool.GetFrames());
   frame.AddTool({CTalvekSevoView::LinkTextTool}, std::make_unique<LinkTool>(frame));

@@ -2,6 +2,7 @@
 #include <QFileInfo>
 #include <QMessageBox>
 #include <QScopedValueRollback>
+#include <algorithm>
 
 #include "corvan2/dkflightcheck.h"
 #include "dkd/document/dkautosave.h"
@@ -71,7 +72,8 @@ bool checkBeforeSave(DKDoc* doc, QWidget* window) {
     vnkErrorClear();  // a page that can't be checked can be saved all the same
     if (error == VNK_CANCEL) return false;
   }
-  if (items.empty() || !showTextProblemsTaskDlg(window)) return true;
+  const bool hides = std::any_of(items.begin(), items.end(), [](const auto& item) { return item.percent == 0; });
+  if (!hides || !showTextProblemsTaskDlg(window)) return true;
   CommandRouter::get().Run(kProblemReport);
   return false;
 }
