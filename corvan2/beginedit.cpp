@@ -69,6 +69,7 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const DKTLParaProps
   source.galley.turn = page.turns[galley.turn];
   source.galley.box = galley.box;
   source.galley.lowest = galley.lowest;
+  source.galley.around = galley.around;
   for (const VNKPara& para : galley.paras) {
     const bool open = goesOn && &para == &galley.paras.back();
     for (std::uint32_t i = para.first; i < para.end; ++i) {

@@ -15,6 +15,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkjustify.h"
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -146,9 +147,27 @@ class Reflow {
   struct Room {
     double x, width;
     std::uint32_t galley;
+    DKTLPush push = {};
   };
   // Where the line stands that will be the paragraph's `index`-th; as the one that is there now, where there is one.
-  Room roomOf(std::size_t para, std::size_t index, std::size_t first, std::size_t end) {
+  Room roomOf(std::size_t para, std::size_t index, std::size_t first, std::size_t end, double leading) {
+    const std::size_t like = std::min(first + index, end - 1);
+    const DKTLLine& line = lines()[like];
+    Room room = roomWithoutPictures(para, index, first, end);
+    if (story_.galleys[room.galley].around.empty() || std::isnan(line.y)) return room;
+    room.push = pushOf(line, line.y - leading * static_cast<double>(first + index - like));
+    room.x += room.push.left;
+    room.width -= room.push.left + room.push.right;
+    return room;
+  }
+  DKTLPush pushOf(const DKTLLine& line, double baseline) const {
+    return dkTLGalleyGetPush(story_.galleys[line.galley], baseline, static_cast<double>(line.size));
+  }
+  static bool isSamePush(const DKTLPush& a, const DKTLPush& b) {
+    return std::fabs(a.left - b.left) < kSameRoom && std::fabs(a.right - b.right) < kSameRoom;
+  }
+
+  Room roomWithoutPictures(std::size_t para, std::size_t index, std::size_t first, std::size_t end) {
     const DKTLParaProps& props = story_.paras[para].props;
     const std::size_t like = std::min(first + index, end - 1);
     const std::uint32_t number = lines()[like].galley;
@@ -164,11 +183,11 @@ class Reflow {
              lines()[i].galley == number;
     };
     if (first + index < end && stands(first + index)) {
-      x = lines()[first + index].x;
+      x = lines()[first + index].x - lines()[first + index].push.left;
     } else if (!isFirst) {
       for (std::size_t i = end; i-- > first;) {
         if (!stands(i)) continue;
-        x = lines()[i].x;
+        x = lines()[i].x - lines()[i].push.left;
         break;
       }
     }
@@ -197,12 +216,13 @@ class Reflow {
 
     const bool cheapest = story_.paras[para].props.align == DKTLAlign::Justify && !story_.firstFit;
     const double width = dkTLParaGetWidth(story_, static_cast<std::uint32_t>(para));
-    const bool anew = std::fabs(std::exchange(story_.paras[para].width, width) - width) > kSameRoom;
+    bool anew = std::fabs(std::exchange(story_.paras[para].width, width) - width) > kSameRoom;
     std::vector<Room> rooms;
     std::vector<double> widths;
     for (std::size_t i = 0; i <= behind - first + 1; ++i) {
-      rooms.push_back(roomOf(para, i, first, behind));
+      rooms.push_back(roomOf(para, i, first, behind, leading));
       widths.push_back(rooms.back().width);
+      if (first + i < behind) anew |= !isSamePush(rooms.back().push, lines()[first + i].push);
     }
     Words words;
     std::vector<DKTLBreak> breaks;
@@ -211,7 +231,7 @@ class Reflow {
     for (int pass = 0; pass < kMostPasses; ++pass) {
       setTabs(para, ends, rooms, true);
       words = wordsOf(start, end, first, behind, cheapest, anew);
-      breaks = endsAsBefore(para, words);
+      breaks = endsAsBefore(para, words, rooms);
       if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
       ends.clear();
       for (const DKTLBreak& each : breaks) ends.push_back(words.ends[each.end - 1]);
@@ -252,11 +272,12 @@ class Reflow {
   }
 
   // A paragraph that holds again what it held in the file has the same lines too.
-  std::vector<DKTLBreak> endsAsBefore(std::size_t para, const Words& words) const {
+  std::vector<DKTLBreak> endsAsBefore(std::size_t para, const Words& words, std::span<const Room> rooms) const {
     std::vector<DKTLBreak> breaks;
     const std::uint32_t start = startOf(para);
     const bool justified = story_.paras[para].props.align == DKTLAlign::Justify;
-    for (const std::uint32_t end : dkTLParaFindEnds(story_, static_cast<std::uint32_t>(para))) {
+    const auto pushOf = [rooms](std::size_t line) { return rooms[std::min(line, rooms.size() - 1)].push; };
+    for (const std::uint32_t end : dkTLParaFindEnds(story_, static_cast<std::uint32_t>(para), pushOf)) {
       const auto word = std::find(words.ends.begin(), words.ends.end(), start + end);
       if (word == words.ends.end()) return {};
       const bool last = start + end == story_.paras[para].end;
@@ -279,10 +300,12 @@ class Reflow {
       const bool stretched = align == DKTLAlign::Justify && to < story_.paras[para].end;
       const bool aligned = align == DKTLAlign::Centre || align == DKTLAlign::Right || lastLine == DKTLLastLine::Right;
       if (stretched && std::fabs(old.x - room.x) > kSamePlace) continue;
+      if ((stretched || aligned) && !isSamePush(old.push, room.push)) continue;
       DKTLLine line = old;
       old.texts.clear();
       old.flags |= DKTL_LINE_CHANGED;  // nothing of it is left to be kept
       if (!aligned) move(line, room.x, line.y, room.galley);
+      line.push = room.push;
       return line;
     }
     DKTLLine line;
@@ -290,6 +313,7 @@ class Reflow {
     line.end = to;
     line.galley = room.galley;
     line.flags = DKTL_LINE_CHANGED;
+    line.push = room.push;
     measure(line, wanted.gap != 0 || lastLine == DKTLLastLine::Fill ? room.width : 0);
     line.x = room.x;
     if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
@@ -432,11 +456,21 @@ class Reflow {
         bottom = any ? std::min(bottom, line.y + line.descent) : line.y + line.descent;
         any = true;
       }
+      noteMovedBesidePictures(i);
       if (!any) continue;
       galley.box.bottom = std::min(galley.box.bottom, bottom);
       const DKTLVAlign align = dkTLGalleyGetVAlign(galley);
       const double free = bottom - galley.box.bottom;
       if (align != DKTLVAlign::Top) shiftBelow(linesOf(i).first, align == DKTLVAlign::Middle ? -free / 2 : -free, i);
+    }
+  }
+
+  // Lines that have come beside a picture, or down from it, have other room now.
+  void noteMovedBesidePictures(std::uint32_t galley) {
+    if (story_.galleys[galley].around.empty()) return;
+    for (const DKTLLine& line : lines()) {
+      if (line.galley == galley && !isSamePush(line.push, pushOf(line, line.y)))
+        narrowed_.insert(dkTLParaOf(story_, line.first));
     }
   }
 

@@ -12,6 +12,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -109,6 +110,8 @@ class StoryMaker {
     dkTLFindLists(story_);
     measureBlanks();
     placeEmptyLines();
+    for (DKTLLine& line : story_.lines)
+      line.push = dkTLGalleyGetPush(story_.galleys[line.galley], line.y, static_cast<double>(line.size));
     findKeptEnds();
     findFirstFit();
     int shown = 0;
@@ -577,7 +580,7 @@ class StoryMaker {
       DKTLChar& last = story_.chars[line.end - 1];
       last.flags |= DKTL_ENDED_LINE;
       if (line.end >= para.end || last.flags & (DKTL_LINE_BREAK | DKTL_SOFT_HYPHEN)) continue;
-      const double room = story_.galleys[line.galley].box.right - para.props.end - line.x;
+      const double room = story_.galleys[line.galley].box.right - line.push.right - para.props.end - line.x;
       const double needed = line.width + dkTLCharWidth(story_, last) + firstWordOf(next);
       const bool hasRoom = para.props.align != DKTLAlign::Justify && room - needed > kRoomLeft * room;
       if (para.props.keepLines || hasRoom) last.flags |= DKTL_KEPT_END;

@@ -89,6 +89,11 @@ DKTLReach dkTLStyleReach(const DKTLStyle& style);
 /// that it held then, they are put back, bytes and all.
 struct DKTLShown;
 
+/// How far a line is pushed from the edges of its frame, see dkrunaround.h.
+struct DKTLPush {
+  double left = 0, right = 0;
+};
+
 struct DKTLLine {
   std::uint32_t first = 0, end = 0;  ///< characters; the sign that ends the line is one of them
   std::uint32_t galley = 0;          ///< into `galleys`
@@ -96,6 +101,7 @@ struct DKTLLine {
   float ascent = 0, descent = 0;     ///< the descent is negative
   float size = 0;                    ///< of its largest letters
   float gap = 0;                     ///< added at each blank to justify it
+  DKTLPush push;                     ///< by pictures that it stands beside, when its end was decided
   std::uint32_t firm = 0;            ///< so many characters stay as they are then: they stand up to its last tab
   std::uint16_t flags = 0;           ///< DKTLLineFlag
   std::vector<DKText*> texts;        ///< that show it now, from left to right; none of a line that changed
@@ -123,6 +129,7 @@ struct DKTLGalley {
   DKPage* page = nullptr;
   DKMatrix turn;                        ///< from its upright space to page space
   Rect box;                             ///< in its upright space; `right` is the edge at which lines break
+  std::vector<Rect> around;             ///< places in it, such as those of pictures, that its lines keep out of
   double lowest = 0;                    ///< how far down it may grow before it meets something
   double top = 0;                       ///< the baseline of its first line
   double filled = 0;                    ///< how far down its text went at first: so far text comes back into it
