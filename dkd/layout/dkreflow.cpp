@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <map>
 #include <optional>
 #include <set>
 
@@ -20,6 +21,7 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
+#include "dkd/layout/dkwordparts.h"
 
 namespace {
 
@@ -32,7 +34,7 @@ constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | D
 
 class Reflow {
  public:
-  explicit Reflow(DKTLStory& story) : story_(story) {}
+  explicit Reflow(DKTLStory& story) : story_(story), parter_(story) {}
 
   void Run(std::uint32_t from, std::size_t end) {
     std::size_t para = dkTLParaOf(story_, from);
@@ -76,6 +78,7 @@ class Reflow {
     Words result;
     DKTLWord word{};
     bool blankSeen = false, kept = false;
+    const std::map<std::uint32_t, float> hyphens = parter_.Find(dkTLParaOf(story_, start));
     const auto finish = [&](std::uint32_t at) {
       word.mayEnd = true;
       word.mustEnd |= kept;
@@ -115,7 +118,9 @@ class Reflow {
         word.width += static_cast<float>(dkTLCharWidth(story_, c));
         ++word.glyphs;
         const bool goesOn = i + 1 < end && !(story_.chars[i + 1].flags & (kBlank | kEnd));
-        if (c.flags & DKTL_MAY_END && goesOn) finish(i + 1);
+        const float hyphen = hyphens.count(i) ? hyphens.at(i) : 0;
+        if (hyphen > 0) word.hyphen = hyphen;
+        if ((c.flags & DKTL_MAY_END && goesOn) || hyphen > 0) finish(i + 1);
       }
     }
     if (result.ends.empty() || result.ends.back() < end) finish(end);
@@ -242,7 +247,9 @@ class Reflow {
     std::uint32_t from = start;
     for (std::size_t i = 0; i < breaks.size(); ++i) {
       const std::uint32_t to = ends[i];
-      made.push_back(lineFor(para, from, to, breaks[i], rooms[std::min(i, rooms.size() - 1)], first, behind));
+      const DKTLWord& last = words.words[breaks[i].end - 1];
+      const float hyphen = story_.chars[to - 1].flags & DKTL_SOFT_HYPHEN ? 0 : last.hyphen;
+      made.push_back(lineFor(para, from, to, breaks[i], hyphen, rooms[std::min(i, rooms.size() - 1)], first, behind));
       if (i == 0)
         made.back().flags |= DKTL_LINE_FIRST;
       else
@@ -287,8 +294,8 @@ class Reflow {
   }
 
   // The line that shows these characters already, or a new one. Its height is not decided yet.
-  DKTLLine lineFor(std::size_t para, std::uint32_t from, std::uint32_t to, const DKTLBreak& wanted, const Room& room,
-                   std::size_t first, std::size_t behind) {
+  DKTLLine lineFor(std::size_t para, std::uint32_t from, std::uint32_t to, const DKTLBreak& wanted, float hyphen,
+                   const Room& room, std::size_t first, std::size_t behind) {
     const DKTLAlign align = story_.paras[para].props.align;
     const bool last = to == story_.paras[para].end || story_.chars[to - 1].flags & DKTL_LINE_BREAK;
     const DKTLLastLine lastLine =
@@ -314,6 +321,7 @@ class Reflow {
     line.galley = room.galley;
     line.flags = DKTL_LINE_CHANGED;
     line.push = room.push;
+    line.hyphen = hyphen;
     measure(line, wanted.gap != 0 || lastLine == DKTLLastLine::Fill ? room.width : 0);
     line.x = room.x;
     if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
@@ -339,6 +347,7 @@ class Reflow {
       }
       heighten(line, story_.styles[c.style]);
     }
+    if (line.hyphen > 0) visible += static_cast<double>(line.hyphen);
     if (line.ascent == 0 && line.end > line.first && !story_.styles.empty())
       heighten(line, story_.styles[story_.chars[line.first].style]);
     line.gap = room > 0 && between > 0 ? static_cast<float>((room - visible) / between) : 0;
@@ -547,6 +556,7 @@ class Reflow {
   };
 
   DKTLStory& story_;
+  const DKTLWordParter parter_;
   std::optional<Place> above_;      ///< where the last line stood that was there before, while a paragraph is cut up
   std::set<std::size_t> narrowed_;  ///< paragraphs that have come into a frame of another width
 };

@@ -16,6 +16,7 @@
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
@@ -602,7 +603,17 @@ class Show {
       segment.pieces.back().length += c.length;
       segment.pieces.back().adjust = c.adjust - gap;
     }
+    if (line.hyphen > 0 && !segment.pieces.empty()) addHyphen(segment);
     finish(line, segment, x);
+  }
+
+  // Behind the last letter of a word that goes on in the next line.
+  void addHyphen(Segment& segment) {
+    const std::optional<DKFontCode> code = dkTLStyleGetHyphen(story_.styles[segment.style]);
+    if (!code) return;
+    dkFontAppendCode(segment.bytes, *code);
+    const std::uint16_t change = segment.pieces.back().change;
+    segment.pieces.push_back({nullptr, static_cast<std::uint32_t>(code->length), 0, change});
   }
 
   // The signs of a tab stand by themselves; `x` is then behind the tab.

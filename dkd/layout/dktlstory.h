@@ -102,6 +102,7 @@ struct DKTLLine {
   float size = 0;                    ///< of its largest letters
   float gap = 0;                     ///< added at each blank to justify it
   DKTLPush push;                     ///< by pictures that it stands beside, when its end was decided
+  float hyphen = 0;                  ///< width of one that ends it though no character stands for it; else 0
   std::uint32_t firm = 0;            ///< so many characters stay as they are then: they stand up to its last tab
   std::uint16_t flags = 0;           ///< DKTLLineFlag
   std::vector<DKText*> texts;        ///< that show it now, from left to right; none of a line that changed

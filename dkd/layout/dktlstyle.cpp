@@ -76,6 +76,14 @@ void dkTLStyleOutline(const DKTLStyle& style, DKGState& state) {
   state.dash = {};
 }
 
+std::optional<DKFontCode> dkTLStyleGetHyphen(const DKTLStyle& style) {
+  for (const char32_t hyphen : {U'-', U'\u2010', U'\u00AD'}) {
+    if (!dkFontCheckChar(style.font, hyphen)) continue;
+    if (const std::optional<DKFontCode> code = dkFontGetGlyphIndex(style.font, hyphen)) return code;
+  }
+  return {};
+}
+
 float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code) {
   std::string bytes;
   dkFontAppendCode(bytes, code);

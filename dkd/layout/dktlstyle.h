@@ -23,5 +23,8 @@ bool dkTLStyleIsOutlined(const DKTLStyle& style);
 /// The state has to be a new one.
 void dkTLStyleOutline(const DKTLStyle& style, DKGState& state);
 
+/// The hyphen that parts a word in these letters, if their font has one.
+std::optional<DKFontCode> dkTLStyleGetHyphen(const DKTLStyle& style);
+
 /// How far a code moves the pen; see DKTLChar.
 float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code);

@@ -39,6 +39,7 @@ ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor)
   for (const auto& each : kAligns) CommandRange(each.command, each.command, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);
   CommandRange(kBullets, kNumbers, nullptr, &Me::OnList, &Me::OnUpdateList);
   CommandRange(kIndent, kOutdent, nullptr, &Me::OnIndent, &Me::OnUpdate);
+  Command(4792, nullptr, &Me::OnHyphenate, &Me::OnUpdateHyphenate);
   CommandRange(kMoreLeading, kLessLeading, nullptr, &Me::OnLeading, &Me::OnUpdate);
 }
 
@@ -84,6 +85,18 @@ void ParaCommands::OnLeading(int id) {
     first.last = first.first = range.begin();
     const double now = dkTLSelectGetParaFormat(first).leading.value_or(0);
     return dkTLSelectSetParaFormat(range, {.leading = std::max(now + by, kLeastLeading)});
+  });
+}
+
+void ParaCommands::OnUpdateHyphenate(CCmdUI& ui) {
+  const DKTLSelection* selection = editor_.GetSelection();
+  ui.SetCheck(selection && dkTLSelectGetParaFormat(*selection).hyphenate == false);
+  OnUpdate(ui);
+}
+
+void ParaCommands::OnHyphenate() {
+  editor_.Change("Hyphenation", [](DKTLSelection& range) {
+    return dkTLSelectSetParaFormat(range, {.hyphenate = dkTLSelectGetParaFormat(range).hyphenate == false});
   });
 }
 

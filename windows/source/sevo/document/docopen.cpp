@@ -22,6 +22,7 @@
 #include "utils/msgbox.h"
 #include "utils/openfile.h"
 #include "utils/prefs.h"
+#include "utils/spelllanguage.h"
 #include "utils/taskdialog.h"
 
 CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window) {
@@ -202,7 +203,7 @@ bool CTalvekSevoDoc::OnNewDocument(double width, double height, int pages) {
 void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path, Load how) {
   const DocSelection selected = doc_ && how == Load::Again && getSelection ? getSelection() : DocSelection();
   Q_EMIT ContentGoing();
-  dkDocSetHyphenation(doc.get(), GetTalvekPreferences().hyphenation);
+  SetHyphenationDictionary(doc.get());
   if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
   doc_ = std::move(doc);
   path_ = path;

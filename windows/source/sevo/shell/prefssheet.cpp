@@ -17,6 +17,7 @@
 #include "utils/msgbox.h"
 #include "utils/pagecontrols.h"
 #include "utils/prefs.h"
+#include "utils/spelllanguage.h"
 
 namespace {
 
@@ -83,6 +84,24 @@ class EditingPage : public CPropertyPage {
 
   int units_;
   QString stamps_ = QString::fromStdString(GetUserStampsFolder());
+};
+
+class SpellingPage : public CPropertyPage {
+ public:
+  explicit SpellingPage(DKDoc* doc) : CPropertyPage("PrefsSpelling"), doc_(doc), language_(GetSpellLanguageIndex()) {
+    for (const SpellLanguage& each : kSpellLanguages) Item<QComboBox>("spelling")->addItem(translated(each.name));
+    Bind("spelling", language_);
+    Bind("hyphenation", GetTalvekPreferences().hyphenation);
+  }
+  bool OnOK() override {
+    GetTalvekPreferences().language = kSpellLanguages[language_].code;
+    if (doc_) SetHyphenationDictionary(doc_);
+    return true;
+  }
+
+ private:
+  DKDoc* doc_;
+  int language_;
 };
 
 class SavingPage : public CPropertyPage {
@@ -189,6 +208,7 @@ void ShowPreferences(CMainFrame& frame) {
   CPropertySheet sheet(translated("Preferences"), "DovraPrefs", &frame);
   sheet.AddPage(new AppearancePage);
   sheet.AddPage(new EditingPage);
+  sheet.AddPage(new SpellingPage(GetActiveDKDoc()));
   sheet.AddPage(new SavingPage);
   sheet.AddPage(new LoadingPage(GetActiveDKDoc()));
   if (sheet.DoModal() != QDialog::Accepted) return;
