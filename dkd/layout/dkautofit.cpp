@@ -59,14 +59,6 @@ double readFactor(const DKDict* dict, DKName key, double otherwise) {
   return value >= kLeast && value <= kMost ? value : otherwise;
 }
 
-// Others may hold the dictionary that a frame has.
-DKDict* ownDict(DKTLGalley& galley) {
-  DKDoc* doc = galley.page->doc;
-  DKDict* dict = dkDictCopy(doc, doc->pool, galley.dict);
-  galley.dict = dict;
-  return dict;
-}
-
 double bottomOf(const DKTLLine& line) {
   return line.y + static_cast<double>(line.descent);
 }
@@ -207,7 +199,7 @@ class Fit {
   }
 
   void store() {
-    DKDict* dict = ownDict(story_.galleys.front());
+    DKDict* dict = dkTLGalleyOwnDict(story_.galleys.front());
     const auto put = [dict](DKName key, double value, double usual) {
       value == usual ? void(dkDictRemove(dict, key)) : dkDictPut(dict, key, DKObj(value));
     };
@@ -238,7 +230,7 @@ DKTLAutofitSettings dkTLStoryGetAutofitSettings(const DKTLStory& story) {
 
 int dkTLStorySetAutofitSettings(DKTLStory& story, const DKTLAutofitSettings& settings) {
   if (const int error = dkTLCheckEditable(story)) return error;
-  DKDict* dict = ownDict(story.galleys.front());
+  DKDict* dict = dkTLGalleyOwnDict(story.galleys.front());
   for (const auto& each : kSwitches) dkDictPut(dict, each.key, DKObj(settings.*each.value ? 1 : 0));
   for (const auto& each : kFactors) dkDictPut(dict, each.key, DKObj(settings.*each.value));
   for (const auto& each : kSpaces) dkDictPut(dict, each.key, DKObj(settings.*each.value));
@@ -256,7 +248,7 @@ DKTLVAlign dkTLGalleyGetVAlign(const DKTLGalley& galley) {
 int dkTLStorySetVAlign(DKTLStory& story, DKTLVAlign align) {
   if (const int error = dkTLCheckEditable(story)) return error;
   for (std::uint32_t i = 0; i < story.galleys.size(); ++i) {
-    dkDictPut(ownDict(story.galleys[i]), kVAlign, DKObj(kVAligns[static_cast<int>(align)]));
+    dkDictPut(dkTLGalleyOwnDict(story.galleys[i]), kVAlign, DKObj(kVAligns[static_cast<int>(align)]));
     dkTLGalleyKeepHeight(story, i);
   }
   dkTLSetChanged(story);

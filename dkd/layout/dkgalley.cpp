@@ -197,3 +197,28 @@ int dkTLChainJoinGalleys(DKTLStory& story) {
   }
   return refused ? vnkErrorSet(VNK_NOT_IN_SCOPE, "Failed to join %d Galley/s", refused) : 0;
 }
+
+// ---- Dictionaries
+
+DKDict* dkTLGalleyOwnDict(DKTLGalley& galley) {
+  DKDoc* doc = galley.page->doc;
+  DKDict* dict = dkDictCopy(doc, doc->pool, galley.dict);
+  galley.dict = dict;
+  return dict;
+}
+
+static const DKName kTextPlus = dkNameCreate("TextPlus"), kCheckBox = dkNameCreate("CheckBox");
+
+void dkTLGalleySetTextPlus(DKTLGalley& galley, bool cross) {
+  DKDict* dict = dkTLGalleyOwnDict(galley);
+  dkDictPut(dict, kTextPlus, DKObj(1));
+  if (cross) dkDictPut(dict, kCheckBox, DKObj(1));
+}
+
+bool dkTLGalleyIsTextPlus(const DKTLGalley& galley) {
+  return dkDictGetInt(galley.dict, kTextPlus) != 0;
+}
+
+bool dkTLGalleyIsCheckBox(const DKTLGalley& galley) {
+  return dkDictGetInt(galley.dict, kCheckBox) != 0;
+}

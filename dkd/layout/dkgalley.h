@@ -25,3 +25,13 @@ int dkTLGalleySplitParas(DKTLStory& story, std::uint32_t galley);
 int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t galley);
 /// Joins all frames of a story that can be; an error when two of them can't.
 int dkTLChainJoinGalleys(DKTLStory& story);
+
+// ---- What a frame's dictionary says
+
+/// To be changed by whoever asks: no other frame has it.
+DKDict* dkTLGalleyOwnDict(DKTLGalley& galley);
+
+/// Text that was filled into a form without fields; `cross`: into a small square.
+void dkTLGalleySetTextPlus(DKTLGalley& galley, bool cross);
+bool dkTLGalleyIsTextPlus(const DKTLGalley& galley);
+bool dkTLGalleyIsCheckBox(const DKTLGalley& galley);

@@ -21,6 +21,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
@@ -92,8 +93,11 @@ bool hasNoRoom(const DKTLStory& story) {
 
 }  // namespace
 
-TextEditor::TextEditor(CMainFrame& frame)
-    : frame_(frame), oversetNote_(frame, [this] { return GetSelection() && hasNoRoom(*selection_.story); }) {
+TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
+    : frame_(frame),
+      textPlus_(textPlus),
+      permission_(textPlus ? DK_PERM_FILL_FORMS : DK_PERM_MODIFY),
+      oversetNote_(frame, [this] { return GetSelection() && hasNoRoom(*selection_.story); }) {
   using Me = TextEditor;
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateCopy);
   Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCopy);
@@ -134,12 +138,20 @@ void TextEditor::SetMark(const Mark& mark) {
     Close();
 }
 
+// Who may only fill in forms doesn't touch other texts.
+int TextEditor::findStories(DKPage* page, std::vector<DKTLStory*>& stories) const {
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  if (textPlus_)
+    std::erase_if(stories, [](const DKTLStory* story) { return !dkTLGalleyIsTextPlus(story->galleys.front()); });
+  return 0;
+}
+
 // Finds the story of the mark again when the one that was known is gone. Asking is cheap while the page stays as it is.
 bool TextEditor::renew() {
   DKPage* page = mark_.page < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), mark_.page);
   std::vector<DKTLStory*> stories;
   if (!page || fresh_) return false;
-  if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), false;
+  if (findStories(page, stories)) return vnkErrorClear(), false;
   if (std::find(stories.begin(), stories.end(), selection_.story) != stories.end()) return true;
   DKTLPlace place;
   selection_.story = dkTLFindNearest(stories, page, mark_.at, kReach, place);
@@ -233,7 +245,7 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   DKPage* page = nearestPage(view, client, index, point);
   std::vector<DKTLStory*> stories;
   if (!page) return false;
-  if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), false;
+  if (findStories(page, stories)) return vnkErrorClear(), false;
   DKTLPlace place;
   DKTLStory* story = dkTLFindNearest(stories, page, point, kFrameGap + kReach / view.column().zoom(), place);
   if (!story) return false;
@@ -254,14 +266,19 @@ double TextEditor::GetNewSize() {
   return std::clamp(size, 1.0, 1000.0);
 }
 
-void TextEditor::Begin(int index, const QRectF& box) {
+double TextEditor::GetSizeOfNew() const {
+  if (!textPlus_) return GetNewSize();
+  return std::clamp(QString::fromStdString(GetTalvekPreferences().textPlusFontSize).toDouble(), 1.0, 1000.0);
+}
+
+void TextEditor::Begin(int index, const QRectF& box, double size) {
   const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   DKMatrix toPage;
   if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
-  if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) return;
+  if (!frame_.GetActiveDocument().CheckPermission(permission_)) return;
   Close();
-  const double size = GetNewSize();
   const double top = box.bottom();  // points count upward
+  newSize_ = size;
   fresh_ = true;
   refused_ = false;
   box_ = box;
@@ -608,17 +625,19 @@ bool TextEditor::typeFirst(const istr& text) {
   const std::size_t first = letter;
   istrNext(text, letter);
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  if (refused_ && !document.CheckPermission(DK_PERM_MODIFY)) return false;
+  if (refused_ && !document.CheckPermission(permission_)) return false;
   if (!document.MayEditPage(mark_.page)) return refused_ = true, false;
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark_.page);
   DKTLSelection made;
   int error = 0;
   changing_ = true;
-  document.Edit("Typing", DK_PERM_MODIFY, {DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true}, [&] {
-    DKFont* font = dkDocGetFontByName(page->doc, GetTalvekPreferences().fontName);
+  document.Edit("Typing", permission_, {DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true}, [&] {
+    const TalvekPreferences& preferences = GetTalvekPreferences();
+    DKFont* font = dkDocGetFontByName(page->doc, textPlus_ ? preferences.textPlusFontName : preferences.fontName);
     if (!font) font = dkDocGetDefaultFont(page->doc);
     const Rect box{box_.bottom(), box_.left(), box_.top(), box_.right()};
-    error = vnkPageNewTextBox(page, box, font, GetNewSize(), istrview(text).substr(first, letter - first), made);
+    error = vnkPageNewTextBox(page, box, font, newSize_, istrview(text).substr(first, letter - first), made);
+    if (!error && textPlus_) dkTLGalleySetTextPlus(made.story->galleys.front(), false);
     return 0;
   });
   changing_ = false;
@@ -679,7 +698,7 @@ static bool isUnseen(const DKTLStory& story, std::uint32_t at) {
 bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
   if (!renew()) return false;
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  if (refused_ && !document.CheckPermission(DK_PERM_MODIFY)) return false;
+  if (refused_ && !document.CheckPermission(permission_)) return false;
   if (!document.MayEditPage(mark_.page)) return refused_ = true, false;
   const bool joins = run_ && typed_.isValid() && typed_.elapsed() < kPause;
   DKTLSelection after = selection_;
@@ -688,7 +707,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   int error = 0;
   const bool hadRoom = !hasNoRoom(story);
   changing_ = true;
-  document.Edit(joins ? nullptr : name, DK_PERM_MODIFY, what, [&] {
+  document.Edit(joins ? nullptr : name, permission_, what, [&] {
     error = edit(after);
     if (!error) error = vnkShowStory(story);
     for (const DKTLDamage& damage : dkTLTakeDamage(story)) {
@@ -749,7 +768,7 @@ void TextEditor::fit() {
 }
 
 bool TextEditor::CanChange() {
-  return IsOpen() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && GetSelection();
+  return IsOpen() && frame_.GetActiveDocument().CheckPermission(permission_) && GetSelection();
 }
 
 bool TextEditor::Change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
@@ -838,7 +857,7 @@ bool TextEditor::eventFilter(QObject*, QEvent* event) {
 
 void TextEditor::OnUpdateCopy(CCmdUI& ui) {
   const bool cuts = ui.m_nID == 57635;
-  ui.Enable(HasSelection() && mayCopy() && (!cuts || frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)));
+  ui.Enable(HasSelection() && mayCopy() && (!cuts || frame_.GetActiveDocument().CheckPermission(permission_)));
 }
 
 void TextEditor::OnUpdateEdit(CCmdUI& ui) {
@@ -847,11 +866,11 @@ void TextEditor::OnUpdateEdit(CCmdUI& ui) {
 
 void TextEditor::OnUpdatePaste(CCmdUI& ui) {
   const QMimeData* data = QApplication::clipboard()->mimeData();
-  ui.Enable(IsOpen() && data && data->hasText() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+  ui.Enable(IsOpen() && data && data->hasText() && frame_.GetActiveDocument().CheckPermission(permission_));
 }
 
 void TextEditor::OnUpdateSelected(CCmdUI& ui) {
-  ui.Enable(HasSelection() && (ui.m_nID != 3123 || frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)));
+  ui.Enable(HasSelection() && (ui.m_nID != 3123 || frame_.GetActiveDocument().CheckPermission(permission_)));
 }
 
 void TextEditor::OnCopy() {

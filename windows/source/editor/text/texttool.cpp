@@ -15,6 +15,7 @@
 #include "editor/text/paracommands.h"
 #include "editor/text/problemreport.h"
 #include "editor/text/textfitting.h"
+#include "editor/text/textplus.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -251,6 +252,7 @@ void AddText(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<FittingCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<CFlightCheckResults>(frame, tool.GetEditor()));
   frame.AddCommandTarget(&tool.GetFrames());
+  frame.AddTool({CTalvekSevoView::TextPlusTool}, std::make_unique<TextPlusTool>(frame));
   frame.AddTool({CTalvekSevoView::LinkTextTool}, std::make_unique<LinkTool>(frame));
   frame.AddCommands(std::make_unique<CFindDialog>(frame));
 }
