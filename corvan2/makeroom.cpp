@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 #include <vector>
 
 #include "corvan2/beginedit.h"
@@ -10,6 +11,9 @@
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -55,11 +59,34 @@ class Room {
     DKTLStory* story;
     std::uint32_t galley;
   };
+  // Text that can't be read belongs to no frame, and would stay where it is.
+  static bool isUnreadBelow(const std::vector<DKTLStory*>& stories, const DKTLGalley& galley) {
+    std::unordered_set<const DKText*> read;
+    for (const DKTLStory* story : stories) read.merge(dkTLGetTexts(*story));
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, galley.turn)) return true;
+    const DKGroup* root = dkPageGetContent(galley.page)->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
+      Rect seen;
+      if (!text || read.contains(text) || isBlank(text) || !dkVisGetVisibleRect(galley.page, text, seen)) continue;
+      const Rect box = dkRectTransform(seen, upright);
+      if (box.bottom < galley.lowest && box.left < galley.box.right && box.right > galley.box.left) return true;
+    }
+    return false;
+  }
+  static bool isBlank(const DKText* text) {
+    bool blank = true;
+    dkTextForEachChar(text,
+                      [&](const DKPlacedChar& c) { blank &= dkTextOfCode(text->font, c.code, c.length) == u" "; });
+    return blank || text->mode == 3;
+  }
+
   // The frames that stand in the way. Nothing when it is something else than text.
   std::vector<Below> findBelow(const DKTLStory& story, const DKTLGalley& galley) const {
     std::vector<DKTLStory*> stories;
     std::vector<Below> below;
-    if (vnkPageBeginEdit(galley.page, stories)) return {};
+    if (vnkPageBeginEdit(galley.page, stories) || isUnreadBelow(stories, galley)) return {};
     double highest = galley.lowest - kSpare;
     bool touches = false;
     for (DKTLStory* other : stories) {
@@ -103,32 +130,50 @@ class Room {
     if (std::fabs(by) < kSame) return !galley.overset;
     const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley) : std::vector<Below>();
     if (below.empty() || !move(below, by, depth)) return !galley.overset;
-    galley.pushed += by;
-    galley.lowest -= by;
-    dkTLReflow(story, story.lines.back().first);
+    steps_.push_back({&story, kRoom, by});
+    makeRoom(story, by);
     return !galley.overset;
   }
 
   static double descentOf(const DKTLStory& story) { return static_cast<double>(story.lines.back().descent); }
 
-  // All or none of them.
+  static void makeRoom(DKTLStory& story, double by) {
+    story.galleys.back().pushed += by;
+    story.galleys.back().lowest -= by;
+    dkTLReflow(story, story.lines.back().first);
+  }
+
+  // All or none of them, with all that they have moved themselves.
   bool move(const std::vector<Below>& below, double by, int depth) {
-    for (std::size_t i = 0; i < below.size(); ++i) {
-      DKTLStory& story = *below[i].story;
+    const std::size_t before = steps_.size();
+    for (const Below& each : below) {
+      DKTLStory& story = *each.story;
       const bool hadRoom = !story.galleys.back().overset;
-      if (dkTLGalleyMoveDown(story, below[i].galley, by)) return moveBack(below, i, by, depth), false;
+      if (dkTLGalleyMoveDown(story, each.galley, by)) return takeBack(before), false;
+      steps_.push_back({&story, each.galley, by});
       if (std::find(moved_.begin(), moved_.end(), &story) == moved_.end()) moved_.push_back(&story);
-      if (!settle(story, depth + 1) && hadRoom) return moveBack(below, i + 1, by, depth), false;
+      if (!settle(story, depth + 1) && hadRoom) return takeBack(before), false;
     }
     return true;
   }
-  void moveBack(const std::vector<Below>& below, std::size_t count, double by, int depth) {
-    for (std::size_t i = 0; i < count; ++i) {
-      dkTLGalleyMoveDown(*below[i].story, below[i].galley, -by);
-      settle(*below[i].story, depth + 1);
+
+  void takeBack(std::size_t count) {
+    for (; steps_.size() > count; steps_.pop_back()) {
+      const Step& step = steps_.back();
+      if (step.galley == kRoom)
+        makeRoom(*step.story, -step.by);
+      else
+        dkTLGalleyMoveDown(*step.story, step.galley, -step.by);
     }
   }
 
+  static constexpr std::uint32_t kRoom = UINT32_MAX;
+  struct Step {
+    DKTLStory* story;
+    std::uint32_t galley;  ///< that was moved down; kRoom: the last one got room instead
+    double by;
+  };
+  std::vector<Step> steps_;
   DKTLStory& story_;
   std::vector<DKTLStory*> moved_;
 };

@@ -87,6 +87,11 @@ istr istrToShow(istrview read, istrview before) {
   return reorder(read, UBIDI_REORDER_DEFAULT, mixed ? istrIsRightToLeft(before) : letters.toLeft > 0).text;
 }
 
+istr istrToShow(istrview read) {
+  const UBiDiDirection first = ubidi_getBaseDirection(read.data(), static_cast<int32_t>(read.size()));
+  return reorder(read, UBIDI_REORDER_DEFAULT, first == UBIDI_RTL).text;
+}
+
 istr istrSpellOut(istrview text) {
   istr letters;
   for (const ichar c : text) {

@@ -22,6 +22,9 @@ IstrOrder istrToRead(istrview shown, bool fromRight);
 /// has letters of both.
 istr istrToShow(istrview read, istrview before);
 
+/// The same for a new line, which begins where its first letter does.
+istr istrToShow(istrview read);
+
 /// The letters that people type for ligatures and for the forms in which Arabic letters join.
 istr istrSpellOut(istrview text);
 

@@ -91,6 +91,8 @@ class CommandRouter : public QObject {
 
   /// Runs a command as a click on it would; false when it is disabled or nobody has it.
   bool Run(int id);
+  /// Whether the command that runs now was called by its key, and not from a menu or bar.
+  bool IsCalledByKey() const { return calledByKey_; }
   /// Whether anybody can do it, though perhaps not now.
   static bool IsBuilt(int id);
   /// Whether a command could run now.
@@ -124,5 +126,6 @@ class CommandRouter : public QObject {
   std::function<Route()> route_;
   std::function<CommandGate(int, const char*)> gate_;
   std::function<QString()> mark_;
+  bool keyPressed_ = false, calledByKey_ = false;
   QHash<int, QString> marked_;  ///< captions of the commands that carry a mark now
 };

@@ -7,17 +7,30 @@
 #include <QListWidget>
 #include <QPushButton>
 #include <QShortcut>
+#include <QShowEvent>
 #include <QStackedWidget>
 #include <QVBoxLayout>
 
+#include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/windowplace.h"
 
 namespace {
 
 std::function<void(const QString&)>& helpViewer() {
   static std::function<void(const QString&)> viewer;
   return viewer;
+}
+
+std::function<QRect()>& subjectFinder() {
+  static std::function<QRect()> find;
+  return find;
+}
+
+// While work is going on, what it is about may be in pieces.
+QRect subject() {
+  return subjectFinder() && !CBusyScope::busy() ? subjectFinder()() : QRect();
 }
 
 // The topic is asked for when help is wanted: pages of a sheet have their own.
@@ -35,6 +48,10 @@ void offerHelp(QDialog& dialog, QDialogButtonBox& buttons, std::function<QString
 
 void CDialog::SetHelp(std::function<void(const QString& topic)> show) {
   helpViewer() = std::move(show);
+}
+
+void CDialog::SetSubject(std::function<QRect()> find) {
+  subjectFinder() = std::move(find);
 }
 
 CDialog::CDialog(const QString& form, QWidget* parent) : QDialog(parent), Form(*this, form) {
@@ -57,14 +74,15 @@ void CDialog::begin() {
 // Ready to type: the first field is marked whole, with the value that it shows now.
 void CDialog::showEvent(QShowEvent* event) {
   begin();
+  if (!event->spontaneous()) placeWindow(*this, objectName(), subject());
   QDialog::showEvent(event);
+  if (!focusWidget()) focusNextChild();  // as the window would do when it becomes active, which is too late
   if (auto* number = qobject_cast<QAbstractSpinBox*>(focusWidget())) number->selectAll();
   if (auto* field = qobject_cast<QLineEdit*>(focusWidget())) field->selectAll();
 }
 
 int CDialog::DoModal() {
   begin();
-  restoreGeometry(profile().value(QStringLiteral("Places/") + objectName()).toByteArray());
   return exec();
 }
 
@@ -75,7 +93,7 @@ void CDialog::accept() {
 
 void CDialog::End(int result) {
   if (result == Accepted) Save();
-  profile().setValue(QStringLiteral("Places/") + objectName(), saveGeometry());
+  keepWindowPlace(*this, objectName());
   done(result);
 }
 
@@ -88,6 +106,7 @@ CPropertyPage::CPropertyPage(const QString& form) : Form(*this, form) {
 CPropertySheet::CPropertySheet(const QString& title, const QString& key, QWidget* parent)
     : QDialog(parent), titles_(new QListWidget), pages_(new QStackedWidget), key_(key) {
   setWindowTitle(title);
+  titles_->setAccessibleName(title);
   auto* grid = new QGridLayout(this);
   grid->addWidget(titles_, 0, 0);
   grid->addWidget(pages_, 0, 1);
@@ -123,13 +142,17 @@ void CPropertySheet::showPage(int index) {
   pages_->setCurrentIndex(index);
 }
 
+void CPropertySheet::showEvent(QShowEvent* event) {
+  if (!event->spontaneous()) placeWindow(*this, key_, subject());
+  QDialog::showEvent(event);
+}
+
 int CPropertySheet::DoModal() {
-  restoreGeometry(profile().value(QStringLiteral("Places/") + key_).toByteArray());
   const QString lastPage = key_ + QStringLiteral("/LastPane");
   titles_->setCurrentRow(std::clamp(profile().value(lastPage).toInt(), 0, pages_->count() - 1));
   const int result = exec();
   profile().setValue(lastPage, titles_->currentRow());
-  profile().setValue(QStringLiteral("Places/") + key_, saveGeometry());
+  keepWindowPlace(*this, key_);
   return result;
 }
 

@@ -16,6 +16,9 @@ class CDialog : public QDialog, public Form {
   /// Shows the dialog and waits for its end; QDialog::Accepted when the user chose OK.
   int DoModal();
 
+  /// What people are working on, as a part of the screen: dialogs open beside it. Nothing for an empty rectangle.
+  static void SetSubject(std::function<QRect()> find);
+
   /// What shows the help topics of forms. Dialogs that have one get a button for it, and the key F1.
   static void SetHelp(std::function<void(const QString& topic)> show);
 
@@ -55,6 +58,9 @@ class CPropertySheet : public QDialog {
   void AddPage(CPropertyPage* page);  ///< the sheet takes the page over
   int DoModal();
   void accept() override;
+
+ protected:
+  void showEvent(QShowEvent* event) override;
 
  private:
   CPropertyPage* page(int index) const;

@@ -122,7 +122,7 @@ void FormBuilder::line(const ResLine& line) {
     box->addLayout(grid);
     box->addStretch();
     level.tabs->addTab(page, line.tokens.value(1).text);
-    open_ << Level{line.indent, grid};
+    open_ << Level{line.indent, grid, nullptr, nullptr, line.tokens.value(1).text};
     return;
   }
   if (!level.grid) qFatal("form %s, line %d: no place for a row", qPrintable(form_.name_), line.number);
@@ -159,7 +159,7 @@ void FormBuilder::group(QGridLayout& grid, const ResLine& line) {
   auto* inside = new QGridLayout(box);
   inside->setColumnStretch(1, 1);
   grid.addWidget(box, grid.rowCount(), 0, 1, 2);
-  open_ << Level{line.indent, inside};
+  open_ << Level{line.indent, inside, nullptr, nullptr, box->title()};
 }
 
 void FormBuilder::buttons(const ResLine& line) {
@@ -198,6 +198,7 @@ void FormBuilder::row(QGridLayout& grid, const ResLine& line) {
     if (label && widget && widget->focusPolicy() != Qt::NoFocus) label->setBuddy(widget);
     label = dynamic_cast<QLabel*>(widget);
   }
+  nameFields(widgets);
   const int at = grid.rowCount();
   if (widgets.size() == 1 && widgets[0]) {
     grid.addWidget(widgets[0], at, 0, 1, 2);
@@ -215,6 +216,34 @@ void FormBuilder::row(QGridLayout& grid, const ResLine& line) {
   }
   if (!filled) beside->addStretch();
   grid.addLayout(beside, at, 1);
+}
+
+// Screen readers call a field by the text that leads to it. A field without one is named after the last text in its
+// row, with a number when there are several, or after the group that it stands in.
+void FormBuilder::nameFields(const QWidgetList& row) const {
+  QString caption = form_.title_;
+  for (const Level& level : open_) caption = level.title.isEmpty() ? caption : level.title;
+  int fields = 0;
+  const QWidget* buddy = nullptr;
+  for (QWidget* widget : row) {
+    const auto* label = dynamic_cast<const QLabel*>(widget);
+    const auto* button = dynamic_cast<const QAbstractButton*>(widget);
+    // Buttons of other kinds show what was chosen with them.
+    const bool leads = label || dynamic_cast<const QCheckBox*>(widget) || dynamic_cast<const QRadioButton*>(widget);
+    const QString text = !leads ? QString() : label ? label->text() : button->text();
+    if (!text.isEmpty()) {
+      caption = text;
+      fields = 0;
+      buddy = label ? label->buddy() : nullptr;
+    } else if (widget && widget->focusPolicy() != Qt::NoFocus && typeid(*widget) != typeid(QPushButton)) {
+      ++fields;
+      if (widget == buddy || !widget->accessibleName().isEmpty()) continue;
+      QString name = caption;
+      name.remove(u'&');
+      if (name.endsWith(u':')) name.chop(1);
+      widget->setAccessibleName(fields == 1 ? name : name + u' ' + QString::number(fields));
+    }
+  }
 }
 
 QWidget* FormBuilder::control(TokenIterator& at, TokenIterator end) {
@@ -312,6 +341,7 @@ void FormBuilder::applyOptions(QWidget& widget, const QHash<QString, QString>& o
     widget.setMinimumHeight(metrics.lineSpacing() * rows + 10);
   }
   if (options.contains("tip")) widget.setToolTip(options["tip"]);
+  if (options.contains("name")) widget.setAccessibleName(options["name"]);
   if (options.contains("stretch")) widget.setProperty("stretch", true);
   if (options.contains("readonly")) widget.setProperty("readOnly", true);
 }

@@ -19,10 +19,12 @@ class FormBuilder {
     QGridLayout* grid;  ///< where rows go, or nullptr
     QBoxLayout* columns = nullptr;
     QTabWidget* tabs = nullptr;
+    QString title = {};  ///< of the group or page; that of the form in all others
   };
   using TokenIterator = QVector<ResToken>::const_iterator;
 
   void line(const ResLine& line);
+  void nameFields(const QWidgetList& row) const;
   void row(QGridLayout& grid, const ResLine& line);
   void group(QGridLayout& grid, const ResLine& line);
   void buttons(const ResLine& line);

@@ -1,10 +1,12 @@
 #include "platform/frame.h"
 
-#include <QApplication>
-#include <QEvent>
+#include <QAbstractItemView>
+#include <QKeyEvent>
+#include <QLabel>
 #include <QMenu>
 #include <QMenuBar>
 #include <QRegularExpression>
+#include <QStatusBar>
 #include <QToolBar>
 #include <QToolButton>
 #include <QVBoxLayout>
@@ -17,7 +19,7 @@
 namespace {
 constexpr int kIdleInterval = 100;                    // milliseconds from an input to the idle pass
 constexpr int kRegularInterval = 1000;                // milliseconds between two passes without input
-constexpr int kLayoutVersion = 1;                     // a layout saved under another number is not restored
+constexpr int kLayoutVersion = 2;                     // a layout saved under another number is not restored
 const QString kButtons = QStringLiteral("Buttons/");  // of each toolbar that the user changed
 }  // namespace
 
@@ -42,6 +44,42 @@ void CDockablePane::SetContent(std::initializer_list<int> commands, QWidget* con
   setWidget(inside);
 }
 
+void CDockablePane::SayWhenEmpty(const QString& text) {
+  auto* list = findChild<QAbstractItemView*>();
+  auto* label = new QLabel(text);
+  label->setAlignment(Qt::AlignCenter);
+  label->setWordWrap(true);
+  label->setForegroundRole(QPalette::PlaceholderText);
+  (new QVBoxLayout(list->viewport()))->addWidget(label);
+  const auto show = [model = list->model(), label] { label->setVisible(model->rowCount() == 0); };
+  connect(list->model(), &QAbstractItemModel::rowsInserted, label, show);
+  connect(list->model(), &QAbstractItemModel::rowsRemoved, label, show);
+  connect(list->model(), &QAbstractItemModel::modelReset, label, show);
+}
+
+void CDockablePane::Activate() {
+  show();
+  raise();
+  if (isFloating()) activateWindow();
+  QWidget* list = findChild<QAbstractItemView*>();
+  (list ? list : widget())->setFocus();
+}
+
+void CDockablePane::PutAway() {
+  if (IsActive()) leave();
+  hide();
+}
+
+void CDockablePane::leave() {
+  QWidget* window = parentWidget()->window();
+  window->activateWindow();
+  static_cast<QMainWindow*>(window)->centralWidget()->setFocus();
+}
+
+void CDockablePane::keyPressEvent(QKeyEvent* event) {
+  event->key() == Qt::Key_Escape ? leave() : QDockWidget::keyPressEvent(event);
+}
+
 CFrameWndEx::CFrameWndEx() {
   setDockOptions(AnimatedDocks | AllowTabbedDocks | AllowNestedDocks);
   setMinimumSize(400, 350);
@@ -61,6 +99,7 @@ void CFrameWndEx::idlePass() {
   CommandRouter::get().UpdateAll();
   updateMenuButtons();
   hideEmptyMenus();
+  placeStatus();
   OnIdle();
 }
 
@@ -187,8 +226,10 @@ void CFrameWndEx::addBarItem(QToolBar& bar, const QString& item) {
     bar.addAction(control);
   else if (item.startsWith(u"menu:"))
     control = addMenuButton(bar, item.section(u':', 1, 1), item.section(u':', 2));
-  else if (QWidget* widget = OnCreateBarWidget(item.section(u':', 1)))
+  else if (QWidget* widget = OnCreateBarWidget(item.section(u':', 1))) {
+    if (widget->accessibleName().isEmpty()) widget->setAccessibleName(widget->toolTip());
     control = bar.addWidget(widget);
+  }
 }
 
 // Such a button is grey when its whole menu is.
@@ -258,6 +299,8 @@ void CFrameWndEx::addEntries(const ResLine& line, QWidget* container) {
     } else if (action) {
       container->addAction(action);
       addAction(action);  // its keys work without a menu being open
+    } else if (token.text == u"bars") {
+      barMenu_ = menu;  // filled when all bars are there
     } else {
       menu->addSeparator();
     }
@@ -323,13 +366,80 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
     if (!menu) qFatal("%s: there is no popup %s", qPrintable(resource), qPrintable(name));
     button->setMenu(menu);
     button->setToolTip(menu->title());
+    button->setAccessibleName(menu->title());
   }
   keepWhatIsBuilt();
+  if (barMenu_) {
+    QList<QToolBar*> bars = bars_.values();
+    std::sort(bars.begin(), bars.end(),
+              [](auto* a, auto* b) { return a->windowTitle().localeAwareCompare(b->windowTitle()) < 0; });
+    for (const QToolBar* bar : bars) barMenu_->addAction(bar->toggleViewAction());
+  }
   for (QToolBar* bar : std::as_const(bars_)) {
     const QString key = kButtons + bar->objectName();
     if (profile().contains(key)) fillBar(*bar, profile().value(key).toString().split(u' ', Qt::SkipEmptyParts));
   }
+  keepStandardBars();
+}
+
+// ---- The bars as a whole
+
+void CFrameWndEx::SetStatus(QWidget* status, int letters) {
+  statusCells_ = status;
+  statusLetters_ = letters;
+  statusPlace_ = new QWidget;
+  (new QHBoxLayout(statusPlace_))->setContentsMargins({});
+  statusBeside_ = new QToolBar(this);
+  statusBeside_->setObjectName(QStringLiteral("Status"));
+  statusBeside_->setMovable(false);
+  statusBeside_->toggleViewAction()->setVisible(false);
+  statusBeside_->addWidget(statusPlace_);
+  statusBar()->setSizeGripEnabled(false);
+  statusBar()->addWidget(status, 1);
+}
+
+void CFrameWndEx::keepStandardBars() {
+  if (statusBeside_) addToolBar(Qt::BottomToolBarArea, statusBeside_);  // behind all others
   standardBars_ = saveState(kLayoutVersion);
+}
+
+void CFrameWndEx::placeStatus() {
+  if (!statusCells_) return;
+  int bars = 0;
+  for (const QToolBar* bar : std::as_const(bars_)) {
+    const bool below = toolBarArea(bar) == Qt::BottomToolBarArea && !bar->isHidden() && !bar->isFloating();
+    if (below) bars += bar->sizeHint().width();
+  }
+  const bool beside = bars > 0 && bars + statusLetters_ * fontMetrics().averageCharWidth() <= width();
+  if (beside != IsStatusBesideBars()) {
+    beside ? statusPlace_->layout()->addWidget(statusCells_) : statusBar()->addWidget(statusCells_, 1);
+    statusCells_->show();
+  }
+  statusBeside_->setVisible(beside);
+  statusBar()->setVisible(!beside);
+}
+
+void CFrameWndEx::resizeEvent(QResizeEvent* event) {
+  QMainWindow::resizeEvent(event);
+  placeStatus();
+}
+
+void CFrameWndEx::HideBarsBut(const QString& bar) {
+  if (allBars_.isEmpty()) allBars_ = saveState(kLayoutVersion);
+  for (QDockWidget* each : findChildren<QDockWidget*>(Qt::FindDirectChildrenOnly)) each->hide();
+  for (QToolBar* each : std::as_const(bars_)) {
+    if (each->objectName() != bar) each->hide();
+  }
+}
+
+// With those that were switched on meanwhile.
+void CFrameWndEx::ShowBarsAgain() {
+  if (allBars_.isEmpty()) return;
+  QList<QToolBar*> seen = bars_.values();
+  seen.removeIf([](const QToolBar* each) { return each->isHidden(); });
+  restoreState(std::exchange(allBars_, {}), kLayoutVersion);
+  for (QToolBar* each : seen) each->show();
+  placeStatus();
 }
 
 void CFrameWndEx::DockBars(const BarLists& lists) {
@@ -359,7 +469,7 @@ void CFrameWndEx::DockBars(const BarLists& lists) {
       first &= !begun;
     }
   }
-  standardBars_ = saveState(kLayoutVersion);
+  keepStandardBars();
 }
 
 void CFrameWndEx::ResetBars() {
@@ -372,12 +482,17 @@ QWidget* CFrameWndEx::OnCreateBarWidget(const QString& name) {
   qFatal("no bar control %s", qPrintable(name));
 }
 
-void CFrameWndEx::SaveBarState(const QString& section) const {
-  profile().setValue(section + QStringLiteral("/Frame"), saveGeometry());
-  profile().setValue(section + QStringLiteral("/Bars"), saveState(kLayoutVersion));
+void CFrameWndEx::SaveBarState(const QString& section) {
+  const auto save = [&](const char* name, const QByteArray& now, QByteArray& saved) {
+    if (std::exchange(saved, now) != now) profile().setValue(section + QLatin1String(name), now);
+  };
+  save("/Frame", saveGeometry(), savedFrame_);
+  save("/Bars", allBars_.isEmpty() ? saveState(kLayoutVersion) : allBars_, savedBars_);
 }
 
 bool CFrameWndEx::LoadBarState(const QString& section) {
   restoreGeometry(profile().value(section + QStringLiteral("/Frame")).toByteArray());
-  return restoreState(profile().value(section + QStringLiteral("/Bars")).toByteArray(), kLayoutVersion);
+  const bool known = restoreState(profile().value(section + QStringLiteral("/Bars")).toByteArray(), kLayoutVersion);
+  savedBars_ = saveState(kLayoutVersion);
+  return known;
 }

@@ -1,6 +1,7 @@
 // The main window: menus and bars made from data, panes that dock, and a place on the screen that is remembered.
 #pragma once
 
+#include <QApplication>
 #include <QDockWidget>
 #include <QHash>
 #include <QMainWindow>
@@ -21,9 +22,21 @@ class CDockablePane : public QDockWidget, public CCmdTarget {
   /// Whether there is anything to be seen in it; while there is not, the command that shows it is grey.
   virtual bool HasContent() const { return true; }
 
+  /// Whether the keyboard goes there.
+  bool IsActive() const { return isAncestorOf(QApplication::focusWidget()); }
+  /// Comes to the front and takes the keyboard. Escape gives it back to the middle of the main window.
+  void Activate();
+  void PutAway();
+
  protected:
+  void keyPressEvent(QKeyEvent* event) override;
   /// Puts buttons for these commands above what the pane shows.
   void SetContent(std::initializer_list<int> commands, QWidget* content);
+  /// What is to be read where the pane's list has no rows.
+  void SayWhenEmpty(const QString& text);
+
+ private:
+  void leave();
 };
 
 /// Which toolbars stand where: names separated by commas, a line for each row. Each bar stands to the left of the one
@@ -39,7 +52,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   /// Makes the menu bar and the toolbars, once all commands are bound: a bar of which nothing is built is left out. A
   /// bar's line is: bar NAME "Title" [area=bottom] [hidden] [break]; below it
   /// stand command numbers, "-", menu:POPUP:ICON for a button that opens a context menu, and widget:NAME for what
-  /// OnCreateBarWidget makes.
+  /// OnCreateBarWidget makes. In a menu, "bars" stands for what shows and hides each bar.
   void LoadMenus(const QString& resource);
 
   /// A context menu of the resource; the frame owns it.
@@ -61,13 +74,20 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   /// A control of a bar; nullptr for other items.
   QWidget* GetBarControl(const QString& bar, const QString& item) const;
 
-  /// Places of the window, its bars and its panes.
-  void SaveBarState(const QString& section) const;
+  /// Places of the window, its bars and its panes. They are written only when they have changed.
+  void SaveBarState(const QString& section);
   bool LoadBarState(const QString& section);
+  /// Hides all panes, and all bars but one, as long as there is nothing for them to work on.
+  void HideBarsBut(const QString& bar);
+  void ShowBarsAgain();
   /// Puts the bars back where the resource has them, with what it has on them.
   void ResetBars();
 
  protected:
+  /// Gives the frame what tells its state. That stands beside the bars at the bottom where there is room for a text of
+  /// this many letters, and else below them.
+  void SetStatus(QWidget* status, int letters);
+  bool IsStatusBesideBars() const { return statusPlace_->isAncestorOf(statusCells_); }
   /// Called before a menu is shown; its actions are brought up to date afterwards.
   virtual void OnShowPopupMenu(QMenu&) {}
   /// A control of a bar; nullptr for one that is not built.
@@ -76,6 +96,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   virtual void OnIdle() {}
   bool eventFilter(QObject* watched, QEvent* event) override;
   void showEvent(QShowEvent* event) override;
+  void resizeEvent(QResizeEvent* event) override;
 
  private:
   void idlePass();
@@ -89,14 +110,21 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   void updateMenuButtons();
   void hideEmptyMenus();
   void keepWhatIsBuilt();
+  void keepStandardBars();
+  void placeStatus();
 
   QHash<QString, QMenu*> popups_;
   QHash<QString, QToolBar*> bars_;
   QHash<QString, QStringList> standardItems_;  ///< of each bar
   QHash<QString, QAction*> controls_;          ///< by bar and item, "NavBar/widget:page"
   BarLists lists_;
+  QMenu* barMenu_ = nullptr;
   std::vector<std::pair<QToolButton*, QString>> menuButtons_;  ///< of the bars, with the names of their menus
   QTimer soon_, regular_;
-  QByteArray standardBars_;
+  QByteArray standardBars_, savedBars_, savedFrame_;
+  QByteArray allBars_;                                       ///< and panes, while most of them are hidden
+  QWidget *statusCells_ = nullptr, *statusPlace_ = nullptr;  ///< the place is beside the bars
+  QToolBar* statusBeside_ = nullptr;
+  int statusLetters_ = 0;
   bool shown_ = false;
 };

@@ -12,8 +12,8 @@ namespace {
 
 class ThemedIconEngine : public QIconEngine {
  public:
-  explicit ThemedIconEngine(const QString& name) : name_(name) {
-    QFile file(QStringLiteral(":/icons/%1.svg").arg(name));
+  explicit ThemedIconEngine(const QString& name) : name_(name), mirrored_(name.endsWith(u'<')) {
+    QFile file(QStringLiteral(":/icons/%1.svg").arg(mirrored_ ? name.chopped(1) : name));
     if (!file.open(QIODevice::ReadOnly)) qFatal("There is no icon %s", qPrintable(name));
     svg_ = file.readAll();
   }
@@ -52,10 +52,14 @@ class ThemedIconEngine : public QIconEngine {
   void draw(QPainter& painter, const QRect& area, QIcon::Mode mode) const {
     QByteArray svg = svg_;
     svg.replace("currentColor", colour(mode).name().toLatin1());
+    painter.save();
+    if (mirrored_) painter.setTransform(QTransform(-1, 0, 0, 1, 2 * area.left() + area.width(), 0), true);
     QSvgRenderer(svg).render(&painter, area);
+    painter.restore();
   }
 
   QString name_;
+  bool mirrored_;
   QByteArray svg_;
 };
 

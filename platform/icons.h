@@ -3,5 +3,5 @@
 
 #include <QIcon>
 
-/// The icon `name`; it follows later changes of the palette.
+/// The icon `name`, which follows later changes of the palette; `name<` is the same the other way round.
 QIcon themedIcon(const QString& name);

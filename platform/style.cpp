@@ -127,6 +127,7 @@ int CAppStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidg
                          QStyleHintReturn* result) const {
   // The shadow behind grey texts makes them look bold on dark menus.
   if (hint == SH_DialogButtonBox_ButtonsHaveIcons || hint == SH_EtchDisabledText) return 0;
+  if (hint == SH_Slider_AbsoluteSetButtons) return Qt::LeftButton;  // a click beside the thumb brings it there
   return QProxyStyle::styleHint(hint, option, widget, result);
 }
 

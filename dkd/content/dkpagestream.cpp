@@ -112,14 +112,17 @@ int writeChangedForms(DKPage* page, DKGroup* group, const DKDict* resources) {
 
 }  // namespace
 
+int dkPageWriteForms(DKPage* page) {
+  const DKPageContent* content = dkPageGetContent(page);
+  return content->complete ? writeChangedForms(page, content->root, page->resources) : incomplete();
+}
+
 int dkPageStreamModify(DKPage* page) {
-  DKPageContent* content = dkPageGetContent(page);
-  if (!content->complete) return incomplete();
   DKDoc* doc = page->doc;
   DKDict* resources = dkDictCreate(doc, doc->pool);
-  if (const int error = writeChangedForms(page, content->root, page->resources)) return error;
+  if (const int error = dkPageWriteForms(page)) return error;
   DKContentWriter writer(doc, page->resources, resources, decimalsFor(page));
-  writer.Write(content->root);
+  writer.Write(dkPageGetContent(page)->root);
   completeResources(page, resources, page->resources);
   if (const DKObj* guides = dkDictFind(page->resources, kGuideResources))
     dkDictPut(resources, kGuideResources, *guides);

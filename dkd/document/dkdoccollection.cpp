@@ -21,13 +21,12 @@ using Files = std::vector<DKCollectionFile>;
 const DKName kSort = dkNameCreate("Sort"), kCI = dkNameCreate("CI"), kUF = dkNameCreate("UF"),
              kCheckSum = dkNameCreate("CheckSum"), kEmbeddedFiles = dkNameCreate("EmbeddedFiles");
 
-// Members stay in memory from when they are opened. PDF files hardly shrink when they are packed, so together they
-// never get this large in a sound portfolio.
+// PDF files hardly shrink when they are packed, so those that are open together never get this large in a sound
+// portfolio.
 constexpr std::uint64_t kMembersFree = std::uint64_t{256} << 20, kMembersPerByte = 20;
 
 struct Collection {
   bool read = false;
-  std::uint64_t opened = 0;  // bytes of the members in memory
   Files files;
   int initial = -1;
 };
@@ -135,12 +134,6 @@ Collection& collectionOf(DKDoc* doc) {
   return collection;
 }
 
-// A member can be a portfolio itself.
-bool isChanged(const DKCollectionFile& file) {
-  return file.doc &&
-         (dkDocIsModified(file.doc.get()) || std::ranges::any_of(dkDocGetCollectionFiles(file.doc.get()), isChanged));
-}
-
 // The new bytes become an object of their own: the old one may serve elsewhere.
 void replaceData(DKDoc* doc, const DKCollectionFile& file, const std::string& bytes) {
   DKDict* dict = dkDictCopy(doc, doc->pool, dataOf(file)->dict);
@@ -186,17 +179,23 @@ int dkDocOpenCollectionFile(DKDoc* portfolio, std::size_t index, istrview passwo
     DKStreamData data;
     if (const int error = dkStreamDecode(dataOf(file), data)) return error;
     const std::uint64_t size = data.bytes.size();
-    std::uint64_t& opened = collectionOf(portfolio).opened;
+    std::uint64_t opened = 0;
+    for (const DKCollectionFile& each : files) opened += each.doc ? each.doc->source->size() : 0;
     if (opened + size > kMembersFree + kMembersPerByte * portfolio->source->size())
       return vnkErrorSet(VNK_LIMIT, "The files of this portfolio are too large together");
-    if (const int error = dkDocOpenSource(VNKSource::FromMemory(std::move(data.bytes)), password, file.doc))
-      return error;
-    opened += size;
-    file.doc->path = file.name;
-    dkDocCache<Parent>(file.doc.get()).portfolio = portfolio;
+    std::unique_ptr<DKDoc> doc;
+    if (const int error = dkDocOpenSource(VNKSource::FromMemory(std::move(data.bytes)), password, doc)) return error;
+    dkDocSetCollectionMember(portfolio, index, std::move(doc));
   }
   member = file.doc.get();
   return 0;
+}
+
+void dkDocSetCollectionMember(DKDoc* portfolio, std::size_t index, std::shared_ptr<DKDoc> member) {
+  DKCollectionFile& file = dkDocGetCollectionFiles(portfolio)[index];
+  member->path = file.name;
+  dkDocCache<Parent>(member.get()).portfolio = portfolio;
+  file.doc = std::move(member);
 }
 
 DKDoc* dkDocGetCollectionParent(const DKDoc* member) {
@@ -222,9 +221,15 @@ int dkDocExtractCollectionFile(DKDoc* portfolio, std::size_t index, const std::s
   return error ? error : damage;
 }
 
+// A member can be a portfolio itself.
+bool dkCollectionFileIsModified(const DKCollectionFile& file) {
+  return file.doc && (dkDocIsModified(file.doc.get()) ||
+                      std::ranges::any_of(dkDocGetCollectionFiles(file.doc.get()), dkCollectionFileIsModified));
+}
+
 bool dkDocCollectionIsModified(DKDoc* doc) {
   DKDoc* parent = dkDocGetCollectionParent(doc);
-  return std::ranges::any_of(dkDocGetCollectionFiles(parent ? parent : doc), isChanged);
+  return std::ranges::any_of(dkDocGetCollectionFiles(parent ? parent : doc), dkCollectionFileIsModified);
 }
 
 int dkDocCollectionPageCount(DKDoc* doc) {
@@ -262,7 +267,7 @@ int dkDocJoinCollection(std::unique_ptr<DKDoc>& doc) {
 
 int dkDocStoreCollection(DKDoc* portfolio, VNKProgress* progress, const DKSaveOptions& options) {
   for (const DKCollectionFile& file : dkDocGetCollectionFiles(portfolio)) {
-    if (!isChanged(file)) continue;
+    if (!file.selected || !dkCollectionFileIsModified(file)) continue;
     VNKMemoryOutput out;
     if (const int error = dkDocWrite(file.doc.get(), out, progress, options)) return error;
     const std::string bytes = out.Take();

@@ -18,7 +18,8 @@ struct DKCollectionFile {
   std::string name;                                                                    ///< the file's, without a folder
   DKDict* specification = nullptr;                                                     ///< that names the file's data
   const DKDict* fields = nullptr;  ///< what the list shows of it, or nullptr
-  std::unique_ptr<DKDoc> doc;      ///< made when the member is opened
+  std::shared_ptr<DKDoc> doc;      ///< made when the member is opened; whoever resets it forgets its changes
+  bool selected = true;            ///< the next save takes its changes
 };
 
 /// The members in the order of their list, read when they are first asked for; none for other documents. They belong
@@ -34,6 +35,8 @@ void dkDocReadCollectionAnew(DKDoc* doc);
 
 /// Opens a PDF member. Returns 0, 29 when it needs another password, or another error code.
 int dkDocOpenCollectionFile(DKDoc* portfolio, std::size_t index, istrview password, DKDoc*& member);
+/// Puts another document in the place of a member, such as one of its earlier states.
+void dkDocSetCollectionMember(DKDoc* portfolio, std::size_t index, std::shared_ptr<DKDoc> member);
 /// The portfolio of an opened member; nullptr for any other document.
 DKDoc* dkDocGetCollectionParent(const DKDoc* member);
 
@@ -43,6 +46,8 @@ int dkDocReadCollectionFile(DKDoc* portfolio, std::size_t index, std::string& by
 /// Writes a member as a file. Returns 0 or an error code, also when only a part of it could be read and written.
 int dkDocExtractCollectionFile(DKDoc* portfolio, std::size_t index, const std::string& path);
 
+/// Whether an opened member was changed.
+bool dkCollectionFileIsModified(const DKCollectionFile& file);
 /// An opened member of the portfolio, or of the one that a member belongs to, was changed.
 bool dkDocCollectionIsModified(DKDoc* doc);
 /// The pages of all PDF members that open without a password; those of the document itself when it is no portfolio.

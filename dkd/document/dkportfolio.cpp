@@ -92,9 +92,10 @@ int readAll(const std::vector<std::string>& paths, VNKProgress* progress, std::v
   for (std::size_t i = 0; i < paths.size(); ++i) {
     if (progress) {
       progress->Status(0, "Adding sub-file " + std::to_string(i + 1) + " of " + std::to_string(paths.size()));
-      if (progress->Add(progress->total() / static_cast<double>(paths.size()))) return VNK_CANCEL;
+      if (progress->CheckCancel()) return VNK_CANCEL;
     }
     if (const int error = readItems(paths[i], items)) return error;
+    if (progress) progress->Add(progress->total() / static_cast<double>(paths.size()));
   }
   return 0;
 }
@@ -183,21 +184,13 @@ std::vector<DKDict*> orderOf(DKDoc* doc) {
   return specifications;
 }
 
-std::string freeName(const std::string& name, std::set<std::string>& taken) {
-  const std::filesystem::path path(name);
-  std::string result = name;
-  for (int i = 2; !taken.insert(vnkStrLower(result)).second; ++i)
-    result = path.stem().string() + "-" + std::to_string(i) + path.extension().string();
-  return result;
-}
-
 void addItems(DKDoc* doc, std::vector<Item>& items) {
   std::vector<DKDict*> order = orderOf(doc);
   std::set<std::string> taken;
   for (const DKCollectionFile& file : dkDocGetCollectionFiles(doc)) taken.insert(vnkStrLower(file.name));
   std::vector<DKNameTreeEntry> tree = readTree(doc);
   for (Item& item : items) {
-    item.name = freeName(item.name, taken);
+    item.name = collectionFreeName(item.name, taken);
     const DKObj specification = makeSpecification(doc, item);
     tree.push_back({dkStringCreate(doc->pool, withMark(item.name))->view(), specification});
     order.push_back(dkDocResolve(doc, specification).asDict());
@@ -222,6 +215,14 @@ std::string_view collectionPathMimeType(std::string_view path) {
   const std::string lower = vnkStrLower(extension);
   const auto* found = std::ranges::find(kTypes, lower, [](const auto& each) { return each.first; });
   return found == std::end(kTypes) ? std::string_view() : found->second;
+}
+
+std::string collectionFreeName(const std::string& name, std::set<std::string>& taken) {
+  const std::filesystem::path path(name);
+  std::string result = name;
+  for (int i = 2; !taken.insert(vnkStrLower(result)).second; ++i)
+    result = path.stem().string() + "-" + std::to_string(i) + path.extension().string();
+  return result;
 }
 
 int dkDocCreatePortfolio(const std::vector<std::string>& paths, VNKProgress* progress, std::unique_ptr<DKDoc>& doc) {

@@ -4,6 +4,7 @@
 // editor's own as soon as somebody adds or moves a file.
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -11,6 +12,9 @@
 
 /// The MIME type of files that a portfolio takes, by their extension; empty for all others.
 std::string_view collectionPathMimeType(std::string_view path);
+
+/// The name itself, or with a number when it was taken. Case makes no difference.
+std::string collectionFreeName(const std::string& name, std::set<std::string>& taken);
 
 /// A portfolio of files, in this order; the first one is shown first. Of portfolios among them it gets the members.
 /// Returns 0 or an error code.

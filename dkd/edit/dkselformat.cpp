@@ -32,6 +32,7 @@ constexpr double kRisen = 0.05;                           // of the size; less i
 constexpr double kSmaller = 0.95;                         // times the letters around them are superscripts at most
 constexpr double kScriptSize = 0.625, kScriptRise = 0.5;  // of new ones, in parts of the size around and of their own
 constexpr double kNearScript = 1.4;                       // points by which those that are there may differ in size
+constexpr double kLeastGap = 0.1, kMostGap = 0.7;         // ems, between two words
 constexpr double kUsualGap = 0.278;                       // ems, for fonts without a blank
 
 bool isLetter(const DKTLChar& c) {
@@ -156,6 +157,7 @@ static DKTLFormat formatAt(const DKTLStory& story, std::uint32_t at) {
   format.size = dkTLStyleGetSize(base ? *base : style);
   format.rise = std::fabs(riseOf(style)) < 1e-4 ? 0 : riseOf(style);
   format.letterSpace = style.charSpace / letterUnit(style);
+  format.wordSpace = style.wordSpace / letterUnit(style);
   format.scale = widthOf(style);
   format.bold = isBold(style);
   format.italic = isItalic(style);
@@ -219,10 +221,12 @@ DKTLFormat dkTLSelectGetFormat(const DKTLSelection& range) {
   look(true);
   if (!common) look(false);  // blanks, or an empty paragraph
   if (!common) return {};
-  const std::optional<double> spread = usualAdjust(story, first, end, false);
-  if (!spread) common->letterSpace.reset();
-  if (common->letterSpace) *common->letterSpace -= *spread / 1000;
-  if (const std::optional<double> blanks = usualAdjust(story, first, end, true)) common->wordSpace = -*blanks / 1000;
+  for (const bool blanks : {false, true}) {
+    std::optional<double>& space = blanks ? common->wordSpace : common->letterSpace;
+    const std::optional<double> usual = usualAdjust(story, first, end, blanks);
+    if (!usual) space.reset();
+    if (space) *space -= *usual / 1000;
+  }
   return *common;
 }
 
@@ -239,12 +243,14 @@ class Formatter {
     first_ = range.begin();
     end_ = range.end();
     findNeighbours();
+    spread_ = usualAdjust(story_, first_, end_, false).value_or(0);
+    wordSpread_ = usualAdjust(story_, first_, end_, true).value_or(0);
     plan();
     if (!missing_.empty() && (missing || !anyChange())) {
       if (missing) *missing = missing_;
       return vnkErrorSet(VNK_NOT_AVAILABLE, "No suitable font has the characters '%s'", istrtoUTF8(missing_).c_str());
     }
-    if (!anyChange() && !format_.letterSpace && !format_.wordSpace) return 0;
+    if (!anyChange()) return 0;
     touch();
     noteSizes();
     apply();
@@ -394,7 +400,9 @@ class Formatter {
     if (format_.rise) setRise(style, *format_.rise);
     if (format_.underline) style.underline = *format_.underline;
     if (format_.strike) style.strike = *format_.strike;
-    if (format_.letterSpace) style.charSpace = *format_.letterSpace * letterUnit(style);
+    // What stands behind the letters themselves stays there.
+    if (format_.letterSpace) style.charSpace = (*format_.letterSpace + spread_ / 1000) * letterUnit(style);
+    if (format_.wordSpace) style.wordSpace = (*format_.wordSpace + wordSpread_ / 1000) * letterUnit(style);
     paint(style, before, face.outlined, pageOf(at));
     const std::uint16_t changed = dkTLStyleAdd(story_, style, number);
     if (changed == neighbours_.size()) {
@@ -500,7 +508,6 @@ class Formatter {
   }
 
   void apply() {
-    const std::optional<double> spread = usualAdjust(story_, first_, end_, false);
     const std::uint16_t change = dkDocGetChangeNumber(doc_);
     for (std::uint32_t i = first_; i < end_; ++i) {
       DKTLChar& c = story_.chars[i];
@@ -511,29 +518,16 @@ class Formatter {
       const bool blank = c.flags & (DKTL_BLANK | DKTL_GAP);
       if (look->second.otherFont) {
         setCode(c, i, read, story_.styles[look->second.style]);
-        if (!blank) c.adjust = spread.value_or(0);  // kerning was made for the old letters
+        if (!blank) c.adjust = spread_;  // kerning was made for the old letters
       }
-      if (format_.letterSpace && !blank) c.adjust -= spread.value_or(0);
       c.style = look->second.style;
       if (c.code != kNoCode) c.advance = dkTLStyleGetAdvance(story_.styles[c.style], {c.code, c.length});
-      if (format_.wordSpace && blank) c.adjust = -1000 * (*format_.wordSpace + (c.code == kNoCode ? blankOf(c) : 0));
       c.flags |= DKTL_BESIDE;
       if (look->second.otherFont) c.flags &= static_cast<std::uint16_t>(~DKTL_OTHER_FONT);
       if (look->second.standsIn) c.flags |= DKTL_OTHER_FONT;
       c.change = change;
     }
     story_.edited = true;
-  }
-
-  // The width of a blank in a letter's font, in ems.
-  double blankOf(const DKTLChar& c) const {
-    DKFont* font = story_.styles[c.style].font;
-    const std::optional<DKFontCode> code = dkFontGetGlyphIndex(font, U' ');
-    if (!code) return kUsualGap * font->em();
-    std::string bytes;
-    dkFontAppendCode(bytes, *code);
-    std::size_t at = 0;
-    return font->Next(bytes, at).width;
   }
 
   void setCode(DKTLChar& c, std::uint32_t at, const istr& read, const DKTLStyle& style) {
@@ -564,14 +558,27 @@ class Formatter {
     c.length = 0;
     c.advance = 0;
     c.flags = static_cast<std::uint16_t>((c.flags & ~DKTL_BLANK) | DKTL_GAP);
-    const auto other = std::find_if(story_.chars.begin(), story_.chars.end(), [&](const DKTLChar& each) {
-      return each.flags & DKTL_GAP && each.code == kNoCode && each.adjust != 0 &&
-             story_.styles[each.style].font == style.font;
-    });
-    if (other != story_.chars.end())
-      c.adjust = other->adjust;
+    if (const std::optional<double> usual = usualGap(style.font))
+      c.adjust = *usual;
     else if (!wasGap)
       c.adjust = -1000 * kUsualGap * style.font->em();
+  }
+
+  // Between the words of a font. Some gaps are wider: behind numbers and titles.
+  std::optional<double> usualGap(const DKFont* font) {
+    const auto [known, fresh] = gaps_.try_emplace(font);
+    if (!fresh) return known->second;
+    std::vector<double> gaps;
+    for (const DKTLChar& each : story_.chars) {
+      const double ems = -each.adjust / 1000 / font->em();
+      if (each.flags & DKTL_GAP && each.code == kNoCode && ems > kLeastGap && ems < kMostGap &&
+          story_.styles[each.style].font == font)
+        gaps.push_back(each.adjust);
+    }
+    if (gaps.empty()) return {};
+    const auto middle = gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2);
+    std::nth_element(gaps.begin(), middle, gaps.end());
+    return known->second = *middle;
   }
 
   // As other letters of the text have it, else as the font gives it. Ligatures may be written as their letters.
@@ -618,7 +625,8 @@ class Formatter {
     if (isBold(now) != isBold(before) || isItalic(now) != isItalic(before)) return false;
     if (!near(dkTLStyleGetSize(now), dkTLStyleGetSize(before), kSameSize) ||
         !near(riseOf(now), riseOf(before), kSamePart) || !near(widthOf(now), widthOf(before), kSamePart) ||
-        !near(now.charSpace / letterUnit(now), before.charSpace / letterUnit(before), kSamePart))
+        !near(now.charSpace / letterUnit(now), before.charSpace / letterUnit(before), kSamePart) ||
+        !near(now.wordSpace / letterUnit(now), before.wordSpace / letterUnit(before), kSamePart))
       return false;
     if (!(now.underline == before.underline) || !(now.strike == before.strike)) return false;
     Painted painted = paintedBy(now.mode), then = paintedBy(before.mode);
@@ -674,13 +682,15 @@ class Formatter {
   std::map<std::pair<std::uint16_t, istr>, Look> looks_;
   istr missing_;
   std::map<std::pair<const DKFont*, istr>, std::optional<DKFontCode>> codes_;
+  std::map<const DKFont*, std::optional<double>> gaps_;
   struct Ligature {
     std::uint32_t at;
     istr letters;
   };
   std::vector<Ligature> opened_;
   std::map<std::pair<std::uint16_t, std::uint16_t>, bool> alike_;
-  std::vector<double> sizes_;  ///< of the paragraphs before
+  double spread_ = 0, wordSpread_ = 0;  ///< adjustments that all letters have, and all blanks
+  std::vector<double> sizes_;           ///< of the paragraphs before
 };
 
 }  // namespace

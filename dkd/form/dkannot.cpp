@@ -89,17 +89,22 @@ static void multiply(DKPageContent& appearance) {
   form->transparency = true;
 }
 
+std::unique_ptr<DKPageContent> dkPageGetAppearance(DKPage* page, const DKDict* annot, const DKAnnotView& view) {
+  if (!isShown(annot, view.print)) return nullptr;
+  const DKAnnotLook look = lookOf(page, annot, view);
+  if (!look.form) return nullptr;
+  const DKMatrix matrix = dkAnnotGetMatrix(page, annot, look.place, look.form, view.zoom);
+  auto appearance = dkContentFromForm(page->doc, look.form, page->resources, matrix, dkDictGet(annot, DKN.OC));
+  if (dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Highlight"))) multiply(*appearance);
+  return appearance;
+}
+
 std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, const DKAnnotView& view) {
   std::vector<std::unique_ptr<DKPageContent>> appearances;
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   for (std::uint32_t i = 0; annots && i < annots->count; ++i) {
-    const DKDict* annot = dkArrayGet(annots, i).asDict();
-    if (!isShown(annot, view.print)) continue;
-    const DKAnnotLook look = lookOf(page, annot, view);
-    if (!look.form) continue;
-    const DKMatrix matrix = dkAnnotGetMatrix(page, annot, look.place, look.form, view.zoom);
-    appearances.push_back(dkContentFromForm(page->doc, look.form, page->resources, matrix, dkDictGet(annot, DKN.OC)));
-    if (dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Highlight"))) multiply(*appearances.back());
+    if (auto appearance = dkPageGetAppearance(page, dkArrayGet(annots, i).asDict(), view))
+      appearances.push_back(std::move(appearance));
   }
   return appearances;
 }

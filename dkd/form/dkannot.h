@@ -22,7 +22,7 @@ struct DKAnnotView {
   const DKDict* pressed = nullptr;   ///< the one that the mouse holds down
   bool print = false;                ///< those that are for paper, not those for the screen
   const DKDict* scrolled = nullptr;  ///< the field that shows another part of what it holds, while somebody is in it
-  Point scroll;                      ///< how far that part lies to the right and below the beginning
+  Point scroll{};                    ///< how far that part lies to the right and below the beginning
 };
 
 /// The stream that shows an annotation in its present state; nullptr when it has none. Without a look of its own for
@@ -36,6 +36,8 @@ bool dkAnnotHasPressedLook(const DKDict* annot);
 DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance,
                           double zoom = 1);
 
+/// What an annotation shows, as a form where it stands on its page; nullptr when that is nothing.
+std::unique_ptr<DKPageContent> dkPageGetAppearance(DKPage* page, const DKDict* annot, const DKAnnotView& view = {});
 /// The appearances of a page's visible annotations, in drawing order, each as a form. Those that the file leaves out
 /// are made, see dkannotlook.h.
 std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, const DKAnnotView& view = {});

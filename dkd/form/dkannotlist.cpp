@@ -143,16 +143,18 @@ DKDict* dkAnnotCreate(DKPage* page, const Rect& rect, DKName subtype, const DKPo
   dkAnnotSetRect(annot, rect);
   if (subtype != DKN.Link)
     dkDictPut(annot, DKN.F, DKObj(subtype == DKN.Text || subtype == DKN.Popup ? kNoteFlags : DK_ANNOT_PRINT));
-  if (popup) {
-    DKDict* window = newObject(page->doc, DKN.Popup);
-    dkAnnotSetRect(window, popup->box);
-    dkDictPut(window, DKN.Parent, DKObj::Ref(annot->ref));
-    dkDictPut(window, DKN.F, DKObj(kNoteFlags));
-    dkAnnotSetOpen(window, popup->open);
-    if (dkPageAddAnnot(page, window)) return nullptr;
-    dkDictPut(annot, DKN.Popup, DKObj::Ref(window->ref));
-  }
-  return annot;
+  return popup && !dkAnnotAddPopup(page, annot, *popup) ? nullptr : annot;
+}
+
+DKDict* dkAnnotAddPopup(DKPage* page, DKDict* annot, const DKPopup& popup) {
+  DKDict* window = newObject(page->doc, DKN.Popup);
+  dkAnnotSetRect(window, popup.box);
+  dkDictPut(window, DKN.Parent, DKObj::Ref(annot->ref));
+  dkDictPut(window, DKN.F, DKObj(kNoteFlags));
+  dkAnnotSetOpen(window, popup.open);
+  if (dkPageAddAnnot(page, window)) return nullptr;
+  put(annot, DKN.Popup, DKObj::Ref(window->ref));
+  return window;
 }
 
 DKDict* dkDocCreateLinkAnnot(DKDoc* doc, const Rect& rect) {
@@ -250,7 +252,6 @@ void dkAnnotSetIconName(DKDict* annot, std::string_view name) {
     return;
   }
   put(annot, DKN.Name, DKObj(dkNameCreate(name)));
-  dkDictRemove(annot, DKN.NM);
 }
 
 void dkAnnotSetOpen(DKDict* annot, bool open) {

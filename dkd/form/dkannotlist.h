@@ -37,6 +37,8 @@ struct DKPopup {
 
 /// A new annotation, which is on no page yet. Its popup, when it gets one, is on the page at once.
 DKDict* dkAnnotCreate(DKPage* page, const Rect& rect, DKName subtype, const DKPopup* popup = nullptr);
+/// Gives an annotation, which must be an object of its own, its window. nullptr, with an error, when that can't be.
+DKDict* dkAnnotAddPopup(DKPage* page, DKDict* annot, const DKPopup& popup);
 /// A new link with a thin border and no action, on no page yet.
 DKDict* dkDocCreateLinkAnnot(DKDoc* doc, const Rect& rect);
 

@@ -4,17 +4,13 @@
 #include "dkd/form/dkannotlook.h"
 
 #include <algorithm>
-#include <array>
-#include <map>
 #include <string>
 #include <unordered_map>
-#include <vector>
 
-#include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
-#include "dkd/font/dkknownfonts.h"
 #include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/form/dkstamp.h"
 #include "dkd/object/dknames.h"
@@ -22,9 +18,7 @@
 
 namespace {
 
-constexpr std::uint32_t kMostQuads = 20'000;
-constexpr double kPressed = 0.7;               // what a pressed note keeps of its light
-constexpr std::size_t kMostContent = 4 << 20;  // bytes; wide waves under many quads would fill the memory
+constexpr double kPressed = 0.7;  // what a pressed note keeps of its light
 
 constexpr DKNoteIcon kNoteIcons[] = {
     // A sheet with a folded corner and three lines of writing.
@@ -57,16 +51,12 @@ constexpr DKNoteIcon kNoteIcons[] = {
      "0.2 g 10.5 19.8 m 9 19.8 l 6.3 19.8 4.8 18 4.8 15.6 c 4.8 13.2 6.3 11.4 9 11.4 c 10.5 11.4 l h f"},
 };
 
-constexpr double kCapitalHeight = 0.72;
-constexpr int kFirstLetter = 128;  // the code of a stamp's first letter beyond ASCII
-
-/// All that makes the form of a look. Without fonts of its own, "F" is that of stamps.
+/// All that makes the form of a look.
 struct Drawing : DKLookContent {
   Rect box;
   double opacity = 1;
   bool multiply = false;
   int turned = 0;                     ///< quadrants counterclockwise
-  istr letters;                       ///< beyond ASCII, which have the codes from 128 on
   const DKStream* picture = nullptr;  ///< that the content draws as "X"
 };
 
@@ -80,39 +70,20 @@ DKArray* numbers(DKDoc* doc, std::initializer_list<double> values) {
 
 struct KnownForms {
   std::unordered_map<std::string, DKStream*> forms;
-  std::map<istr, DKDict*> stampFonts;  // by their letters beyond ASCII
 };
 
-DKDict* stampFont(DKDoc* doc, const istr& letters) {
-  static const DKName kHelveticaBold = dkNameCreate("Helvetica-Bold");
-  DKDict*& font = dkDocCache<KnownForms>(doc).stampFonts[letters];
-  if (font) return font;
-  font = dkFontCreateStandard(doc, kHelveticaBold);
-  if (letters.empty()) return font;
-  DKArray* differences = dkArrayCreate(doc, doc->pool);
-  dkArrayAppend(differences, DKObj(kFirstLetter));
-  for (const ichar letter : letters) {
-    std::string name = "uni";
-    for (int shift = 12; shift >= 0; shift -= 4) name += "0123456789ABCDEF"[letter >> shift & 15];
-    dkArrayAppend(differences, DKObj(dkNameCreate(name)));
-  }
-  dkDictPut(dkDictMakeDict(font, DKN.Encoding), DKN.Differences, DKObj(differences));
-  return font;
-}
-
-// "F" is the font of stamps, "G" the state with the annotation's opacity.
+// "G" is the state with the annotation's opacity.
 DKDict* makeResources(DKDoc* doc, const Drawing& drawing) {
-  static const DKName kF = dkNameCreate("F"), kG = dkNameCreate("G"), kX = dkNameCreate("X");
+  static const DKName kG = dkNameCreate("G"), kX = dkNameCreate("X");
   const auto dict = [doc] { return dkDictCreate(doc, doc->pool); };
   DKDict *resources = dict(), *fonts = dict(), *states = dict(), *state = dict();
   for (const auto& [name, font] : drawing.fonts) dkDictPut(fonts, dkNameCreate(name), DKObj(font->dict()));
-  if (drawing.fonts.empty()) dkDictPut(fonts, kF, DKObj(stampFont(doc, drawing.letters)));
+  if (fonts->count) dkDictPut(resources, DKN.Font, DKObj(fonts));
   if (drawing.picture) dkDictPut(dkDictMakeDict(resources, DKN.XObject), kX, DKObj::Ref(drawing.picture->dict->ref));
   dkDictPut(state, DKN.CA, DKObj(drawing.opacity));
   dkDictPut(state, DKN.ca, DKObj(drawing.opacity));
   if (drawing.multiply) dkDictPut(state, DKN.BM, DKObj(DKN.Multiply));
   dkDictPut(states, kG, DKObj(state));
-  dkDictPut(resources, DKN.Font, DKObj(fonts));
   dkDictPut(resources, DKN.ExtGState, DKObj(states));
   return resources;
 }
@@ -136,7 +107,6 @@ DKStream* formOf(DKDoc* doc, const Drawing& drawing) {
     vnkAppendReal(key, part);
     key += ' ';
   }
-  key += istrtoUTF8(drawing.letters);
   for (const auto& [name, font] : drawing.fonts)
     vnkAppendInteger(key += ' ', static_cast<std::int64_t>(reinterpret_cast<std::uintptr_t>(font)));
   if (drawing.picture) vnkAppendInteger(key, dkRefNumber(drawing.picture->dict->ref));
@@ -145,60 +115,13 @@ DKStream* formOf(DKDoc* doc, const Drawing& drawing) {
   return form;
 }
 
-// ---- What the annotation says
-
-// The colour's numbers; an empty text when there is none.
-struct Colour {
-  std::string numbers;
-  std::size_t count = 0;
-  std::string Fill() const { return numbers + (count == 1 ? "g\n" : count == 3 ? "rg\n" : "k\n"); }
-  std::string Stroke() const { return numbers + (count == 1 ? "G\n" : count == 3 ? "RG\n" : "K\n"); }
-  explicit operator bool() const { return count != 0; }
-};
-
-// `light` darkens it when it is below 1.
-Colour colourOf(const DKDict* annot, double light = 1) {
-  double values[4];
-  const std::size_t count = dkArrayGetReals(dkDictGetArray(annot, DKN.C), values, 4);
-  Colour colour;
-  if (count == 0 || count == 2) return colour;
-  colour.count = count;
-  // More ink is darker in CMYK.
-  if (count == 4) values[3] = 1 - (1 - values[3]) * light;
-  for (std::size_t i = 0; count != 4 && i < count; ++i) values[i] *= light;
-  for (std::size_t i = 0; i < count; ++i) {
-    vnkAppendFixed(colour.numbers, std::clamp(values[i], 0.0, 1.0), 3);
-    colour.numbers += ' ';
-  }
-  return colour;
-}
-
-// The quads of marked text: upper left, upper right, lower left and lower right corner, as programs write them.
-using MarkedQuad = std::array<Point, 4>;
-std::vector<MarkedQuad> quadsOf(const DKDict* annot) {
-  const DKArray* points = dkDictGetArray(annot, DKN.QuadPoints);
-  std::vector<MarkedQuad> quads(std::min(dkArrayGetCount(points) / 8, kMostQuads));
-  for (std::size_t i = 0; i < quads.size(); ++i) {
-    for (std::size_t p = 0; p < 4; ++p) {
-      quads[i][p] = {dkArrayGet(points, i * 8 + p * 2).asReal(), dkArrayGet(points, i * 8 + p * 2 + 1).asReal()};
-    }
-  }
-  return quads;
-}
-
-Rect boundsOf(const MarkedQuad& quad) {
-  const auto [left, right] = std::minmax({quad[0].x, quad[1].x, quad[2].x, quad[3].x});
-  const auto [bottom, top] = std::minmax({quad[0].y, quad[1].y, quad[2].y, quad[3].y});
-  return {top, left, bottom, right};
-}
-
 // ---- Notes and stamps
 
 bool drawNote(const DKDict* annot, bool pressed, Drawing& drawing, Rect& place) {
   const DKName name = dkDictGetName(annot, DKN.Name);
   const DKNoteIcon& icon = dkNoteIconFind(name ? name->view() : "");
-  Colour colour = colourOf(annot, pressed ? kPressed : 1);
-  if (!colour) colour = pressed ? Colour{"0.7 0.7 0 ", 3} : Colour{"1 1 0 ", 3};
+  DKAnnotColour colour = dkAnnotReadColour(annot, DKN.C, pressed ? kPressed : 1);
+  if (!colour) colour = {pressed ? "0.7 0.7 0 " : "1 1 0 ", 3};
   drawing.content = colour.Fill() + "0.2 G 1 w 1 j 1 J\n";
   drawing.content += icon.content;
   drawing.box = {icon.height, 0, 0, icon.width};
@@ -206,44 +129,33 @@ bool drawNote(const DKDict* annot, bool pressed, Drawing& drawing, Rect& place) 
   return true;
 }
 
-// A caption as bytes for its font, and how long it is at the size 1. False when no font has all its letters.
-bool writeCaption(DKDoc* doc, istrview caption, istr& letters, std::string& bytes, double& width) {
-  bytes.clear();
-  letters.clear();
-  width = 0;
-  for (const ichar c : caption) {
-    if (c >= kFirstLetter && letters.find(c) == istr::npos) letters += c;
-    bytes += static_cast<char>(c < kFirstLetter ? c : kFirstLetter + letters.find(c));
-  }
-  const DKFont* font = dkDocGetFont(doc, DKObj(stampFont(doc, letters)));
-  bool whole = font && letters.size() <= 256 - kFirstLetter;
-  for (std::size_t at = 0; whole && at < bytes.size();) {
-    const DKFontChar next = font->Next(bytes, at);
-    width += next.width;
-    whole = font->CanShow(next.code, next.length);
-  }
-  return whole;
+// Draws the caption in a frame; gives its size.
+Point drawStandardStamp(DKDoc* doc, const DKStandardStamp& stamp, DKAnnotColour colour, Drawing& drawing) {
+  constexpr double kSize = 20, kHeight = 36, kMargin = 14;
+  const DKModifyLock lock(doc);  // a font that stands in is no change
+  if (!colour) colour = {std::string(stamp.colour) + ' ', 3};
+  DKBoxText text;
+  text.style = {"HeBo", kSize, colour.Fill()};
+  text.font = dkTextStyleFindFont(doc, text.style);
+  text.align = 1;
+  const istr caption = dkStampGetCaption(stamp);
+  const double width = dkBoxTextGetWidth(doc, caption, text) + 2 * kMargin;
+  drawing.content = colour.Stroke() + "2.5 w 1 j\n";
+  drawing.Add({2, 2, width - 4, kHeight - 4}, "re S");
+  drawing.box = {kHeight, 0, 0, width};
+  dkBoxTextAdd(doc, caption, text, drawing.box, drawing);
+  return {width, kHeight};
 }
 
-// Draws the caption in a frame; gives its size.
-Point drawStandardStamp(DKDoc* doc, const DKStandardStamp& stamp, Colour colour, Drawing& drawing) {
-  constexpr double kSize = 20, kHeight = 36, kMargin = 14;
-  std::string bytes;
-  double width = 0;
-  if (!writeCaption(doc, dkStampGetCaption(stamp), drawing.letters, bytes, width))
-    writeCaption(doc, dkStampGetCaption(stamp, false), drawing.letters, bytes, width);
-  width = width * kSize + 2 * kMargin;
-
-  if (!colour) colour = {std::string(stamp.colour) + ' ', 3};
-  drawing.content = colour.Fill() + colour.Stroke() + "2.5 w 1 j\n";
-  drawing.Add({2, 2, width - 4, kHeight - 4}, "re S");
-  drawing.content += "BT /F ";
-  drawing.Add({kSize}, "Tf");
-  drawing.Add({kMargin, (kHeight - kCapitalHeight * kSize) / 2}, "Td");
-  dkAppendString(drawing.content, bytes, true);
-  drawing.content += " Tj ET\n";
-  drawing.box = {kHeight, 0, 0, width};
-  return {width, kHeight};
+// Draws a stamp in a box of its own size, which it gives.
+Point drawStampAlone(DKDoc* doc, std::string_view name, const DKAnnotColour& colour, Drawing& drawing) {
+  const DKStandardStamp* stamp = dkStampFind(name);
+  const DKUserStamp user = stamp ? DKUserStamp() : dkUserStampGet(doc, name);
+  if (!user.form) return drawStandardStamp(doc, stamp ? *stamp : dkStampGetFallback(), colour, drawing);
+  drawing.picture = user.form;
+  drawing.content = "/X Do\n";
+  drawing.box = user.box;
+  return {user.box.width(), user.box.height()};
 }
 
 // Upright on the page as it is shown, and as large as the rectangle allows.
@@ -252,17 +164,7 @@ bool drawStamp(const DKPage* page, const DKDict* annot, Drawing& drawing, Rect& 
   if (!name || place.width() <= 0 || place.height() <= 0) return false;
   const bool keepsUpright = dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ROTATE;  // whoever places it turns it then
   drawing.turned = keepsUpright ? 0 : page->rotation;
-  const DKStandardStamp* stamp = dkStampFind(name->view());
-  const DKUserStamp user = stamp ? DKUserStamp() : dkUserStampGet(page->doc, name->view());
-  Point size;
-  if (user.form) {
-    drawing.picture = user.form;
-    drawing.content = "/X Do\n";
-    drawing.box = user.box;
-    size = {user.box.width(), user.box.height()};
-  } else {
-    size = drawStandardStamp(page->doc, stamp ? *stamp : dkStampGetFallback(), colourOf(annot), drawing);
-  }
+  Point size = drawStampAlone(page->doc, name->view(), dkAnnotReadColour(annot, DKN.C), drawing);
   if (size.x <= 0 || size.y <= 0) return false;
   if (drawing.turned % 2 != 0) std::swap(size.x, size.y);
   const double scale = std::min(place.width() / size.x, place.height() / size.y);
@@ -282,77 +184,11 @@ bool drawField(const DKPage* page, const DKDict* annot, const Point* scroll, Dra
   return !drawing.content.empty();
 }
 
-// ---- Markup and shapes, drawn where they stand
-
-void drawHighlight(const MarkedQuad& quad, Drawing& drawing) {
-  const Rect box = boundsOf(quad);
-  drawing.Add({box.left, box.bottom, box.width(), box.height()}, "re f");
-}
-
-void drawUnderline(const MarkedQuad& quad, Drawing& drawing) {
-  drawing.Add({quad[2].x, quad[2].y}, "m");
-  drawing.Add({quad[3].x, quad[3].y}, "l S");
-}
-
-void drawStrikeOut(const MarkedQuad& quad, Drawing& drawing) {
-  drawing.Add({(quad[0].x + quad[2].x) / 2, (quad[0].y + quad[2].y) / 2}, "m");
-  drawing.Add({(quad[1].x + quad[3].x) / 2, (quad[1].y + quad[3].y) / 2}, "l S");
-}
-
-void drawSquiggly(const MarkedQuad& quad, Drawing& drawing) {
-  const Rect box = boundsOf(quad);
-  const double width = std::min(box.width(), 20'000.0);
-  const int count = width <= 20 ? 10 : static_cast<int>(width / 2);
-  for (int i = 0; i < count; ++i) {
-    drawing.Add({box.left + width / count * i, box.bottom + (i % 2) * box.height() / 4}, i == 0 ? "m" : "l");
-  }
-  drawing.content += "S\n";
-}
-
-using DrawQuad = void (*)(const MarkedQuad&, Drawing&);
-struct Markup {
-  DKName subtype;
-  DrawQuad draw;
-};
-
-bool drawMarkup(const DKDict* annot, DrawQuad draw, Drawing& drawing, Rect& place) {
-  const std::vector<MarkedQuad> quads = quadsOf(annot);
-  if (quads.empty()) return false;
-  place = boundsOf(quads[0]);
-  for (const MarkedQuad& quad : quads) {
-    if (drawing.content.size() > kMostContent) break;
-    place = rectUnion(place, boundsOf(quad));
-    draw(quad, drawing);
-  }
-  return true;
-}
-
-bool drawShape(const DKDict* annot, Drawing& drawing, Rect& place) {
-  static const Markup kMarkups[] = {{DKN.Underline, drawUnderline},
-                                    {DKN.StrikeOut, drawStrikeOut},
-                                    {DKN.Squiggly, drawSquiggly},
-                                    {dkNameCreate("Highlight"), drawHighlight}};
-  const Colour colour = colourOf(annot);
-  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-  if (!colour) return false;
-  drawing.content = colour.Fill() + colour.Stroke() + "1 w\n";
-  double margin = 1;  // half the width of the lines, and some more for their corners
-  if (subtype == DKN.Square) {
-    const double width = std::clamp(dkDictGetReal(dkDictGetDict(annot, DKN.BS), DKN.W), 0.0, 1000.0);
-    if (place.width() <= 0 || place.height() <= 0) return false;
-    drawing.Add({width}, "w");
-    drawing.Add({place.left, place.bottom, place.width(), place.height()}, "re S");
-    margin += width;
-  } else if (subtype == DKN.Caret) {
-    drawing.Add({place.left, place.bottom}, "m");
-    drawing.Add({(place.left + place.right) / 2, place.top}, "l");
-    drawing.Add({place.right, place.bottom}, "l S");
-  } else {
-    const auto* markup = std::ranges::find(kMarkups, subtype, &Markup::subtype);
-    if (markup == std::end(kMarkups) || !drawMarkup(annot, markup->draw, drawing, place)) return false;
-    drawing.multiply = markup->draw == drawHighlight;  // the text stays readable
-  }
-  place = {place.top + margin, place.left - margin, place.bottom - margin, place.right + margin};
+// A marker pen leaves the text readable.
+bool drawOnPage(const DKDict* annot, DKName subtype, Drawing& drawing, Rect& place) {
+  const DKModifyLock lock(annot->doc);
+  if (!dkAnnotDraw(annot, drawing, place)) return false;
+  drawing.multiply = subtype->view() == "Highlight";
   drawing.box = place;
   return true;
 }
@@ -364,6 +200,11 @@ const DKNoteIcon& dkNoteIconFind(std::string_view name) {
   return found == std::end(kNoteIcons) ? kNoteIcons[0] : *found;
 }
 
+Point dkStampGetSize(DKDoc* doc, std::string_view name) {
+  Drawing drawing;
+  return drawStampAlone(doc, name, {}, drawing);
+}
+
 DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool pressed, const Point* scroll) {
   DKAnnotLook look;
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), look.place)) return look;
@@ -373,7 +214,7 @@ DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool press
   const bool drawn = subtype == DKN.Text     ? drawNote(annot, pressed, drawing, look.place)
                      : subtype == DKN.Stamp  ? drawStamp(page, annot, drawing, look.place)
                      : subtype == DKN.Widget ? drawField(page, annot, scroll, drawing, look.place)
-                                             : drawShape(annot, drawing, look.place);
+                                             : subtype && drawOnPage(annot, subtype, drawing, look.place);
   if (!drawn) return look;
   look.form = formOf(page->doc, drawing);
   return look;

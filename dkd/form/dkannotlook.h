@@ -1,4 +1,4 @@
-// Looks of annotations whose file gives them none: note icons, stamps, form fields, text markup, squares and carets.
+// Looks of annotations whose file gives them none: note icons, stamps, form fields, and what dkannotdraw.h draws.
 #pragma once
 
 #include <string_view>
@@ -27,3 +27,6 @@ struct DKNoteIcon {
 
 /// The icon of this name; that of "Note" for any other name.
 const DKNoteIcon& dkNoteIconFind(std::string_view name);
+
+/// How large a stamp is when nobody wants it otherwise, in points as it is read.
+Point dkStampGetSize(DKDoc* doc, std::string_view name);

@@ -370,6 +370,11 @@ std::string DKLookContent::NameFont(DKFont* font, std::string_view wish) {
   return name;
 }
 
+double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how) {
+  const Letters letters = lettersOf(doc, how.font, text, false);
+  return widthOf(letters.data(), letters.data() + letters.size()) * how.style.size;
+}
+
 double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look) {
   DKFont* font = how.font ? how.font : dkTextStyleFindFont(doc, how.style);
   if (!font || text.empty()) return how.style.size;

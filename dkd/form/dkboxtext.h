@@ -51,6 +51,9 @@ struct DKBoxText {
   Point scroll;            ///< what is seen first lies as far to the right and below the beginning
 };
 
+/// How long a text is in one line, in letters of the style's size.
+double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how);
+
 /// Adds a text in a box. Gives the size of its letters, which matters where the style leaves it open.
 double dkBoxTextAdd(DKDoc* doc, istrview text, const DKBoxText& how, const Rect& box, DKLookContent& look);
 

@@ -12,13 +12,19 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontembed.h"
+#include "dkd/font/dkfontfind.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/font/dkinstalledfonts.h"
 #include "dkd/form/dkboxtext.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
+#include "global/vnknumbers.h"
 #include "global/vnkprogress.h"
+#include "global/vnkutils.h"
 
 namespace {
 
@@ -87,12 +93,43 @@ bool has(istrview text, istrview macro) {
 
 // ---- Fonts
 
+// A font of that name which the document has may know a few letters only: an installed one of the same widths is
+// better.
 DKFont* fontOf(DKDoc* doc, const HeaderFooterItem& item) {
-  DKFont* font = dkDocGetFontByName(doc, item.font.empty() ? "Arial" : item.font, false);
+  const std::string name = item.font.empty() ? "Arial" : item.font, key = dkFontNameKey(name);
+  DKFont* font = nullptr;
+  if (dkInstalledFontsByFamily(key).empty() && dkInstalledFontsByName(key).empty()) {
+    for (const std::string& family : dkFontStandInFamilies(name)) {
+      if (!font) font = dkDocGetFontByName(doc, family, false);
+    }
+  }
+  if (!font) font = dkDocGetFontByName(doc, name, false);
   return font && !font->vertical() ? font : dkDocGetDefaultFont(doc);
 }
 
 // ---- Forms
+
+// A box sets letters from left to right, one after the other; Arabic and Hebrew read the other way.
+istr shownOrder(istrview text) {
+  istr shown;
+  for (std::size_t begin = 0; begin <= text.size();) {
+    const std::size_t end = std::min(text.find(u'\n', begin), text.size());
+    const istrview line = text.substr(begin, end - begin);
+    shown += istrJoinArabic(istrToShow(line));
+    if (end < text.size()) shown += u'\n';
+    begin = end + 1;
+  }
+  return shown;
+}
+
+// The operators that say how letters are painted.
+std::string paintOf(const std::string& fill, std::string stroke, double size) {
+  if (stroke.empty()) return fill;
+  for (char& c : stroke) c = vnkToUpper(c);
+  stroke += ' ';
+  vnkAppendFixed(stroke, size / 30, 3);
+  return fill + '\n' + stroke + (fill.empty() ? " w 1 Tr" : " w 2 Tr");
+}
 
 class FormMaker {
  public:
@@ -101,20 +138,21 @@ class FormMaker {
   struct Style {
     DKFont* font;
     double size;
-    std::string colour;
+    std::string colour, stroke;
     HeaderFooterItem::Position position;
   };
 
   DKLookContent Lay(istrview text, const Style& style, Point size) const {
     DKBoxText how;
-    how.style = {"F", style.size, style.colour};
+    how.style = {"F", style.size, paintOf(style.colour, style.stroke, style.size)};
     how.font = style.font;
     how.align = alignOf(style.position);
     how.several = true;
     how.low = isBottom(style.position);
     DKLookContent look;
     constexpr double kOwnMargin = 2;  // that a text keeps from its box
-    dkBoxTextAdd(doc_, text, how, {size.y + kOwnMargin, -kOwnMargin, -kOwnMargin, size.x + kOwnMargin}, look);
+    dkBoxTextAdd(doc_, shownOrder(text), how, {size.y + kOwnMargin, -kOwnMargin, -kOwnMargin, size.x + kOwnMargin},
+                 look);
     return look;
   }
 
@@ -170,6 +208,7 @@ void forEachField(Fields& fields, const Entry& entry) {
   entry("DocCount", fields.run.docCount);
   entry("Size", fields.style.size);
   entry("Colour", fields.style.colour);
+  entry("Stroke", fields.style.stroke);
 }
 
 DKRef writeFields(DKDoc* doc, Fields fields) {
@@ -205,7 +244,9 @@ bool readFields(DKDoc* doc, const DKDict* dict, Fields& fields) {
       value = static_cast<Value>(found.asInt());
   };
   forEachField(fields, get);
-  fields.style.colour = dkTextStyleRead(fields.style.colour).colour;  // operators from a file go no further
+  for (std::string* colour : {&fields.style.colour, &fields.style.stroke}) {
+    if (!colour->empty()) *colour = dkTextStyleRead(*colour).colour;  // operators from a file go no further
+  }
   const std::int64_t position = dkDictGetInt(dict, dkNameCreate("Position"));
   fields.style.position = static_cast<HeaderFooterItem::Position>(
       std::clamp<std::int64_t>(position, HeaderFooterItem::TopLeft, HeaderFooterItem::BottomCentre));
@@ -233,7 +274,7 @@ class Stamper {
       if (!font) return vnkErrorSet(VNK_NOT_AVAILABLE, "Font %s not available", item.font.c_str());
       istr letters = item.text + date_ + run_.batesPrefix + run_.batesSuffix + utf8toistr(run_.pageFormat);
       if (dkFontIsFromFile(font)) dkFontEmbedCharacters(font, letters.append(kDigits));
-      styles_.push_back({font, item.size, item.colour, item.position});
+      styles_.push_back({font, item.size, item.colour, item.stroke, item.position});
     }
     for (const int index : pages_) {
       if (const int error = Page(index)) return error;
@@ -328,7 +369,18 @@ istr vnkFieldMacroPageNumber(const HeaderFooterRun& run, std::int64_t number, in
   return text;
 }
 
-Rect dkHeaderFooterGetRect(const HeaderFooterItem& item, double width, double height) {
+Rect dkHeaderFooterGetRect(const HeaderFooterItem& wish, double width, double height) {
+  // On a receipt the margins may be all there is: they leave room for a line and a few letters.
+  constexpr double kLine = 1.5, kLetters = 4;  // sizes
+  HeaderFooterItem item = wish;
+  const auto squeeze = [](double& one, double& other, double room) {
+    if (one + other <= room) return;
+    const double factor = std::max(room, 0.0) / (one + other);
+    one *= factor;
+    other *= factor;
+  };
+  squeeze(item.top, item.bottom, height - kLine * item.size);
+  squeeze(item.left, item.right, width - kLetters * item.size);
   const int align = alignOf(item.position);
   const double room = align == 1 ? width : width - item.left - item.right;
   const double w = std::clamp(kWidth, 0.0, std::max(room, 0.0));

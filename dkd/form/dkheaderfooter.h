@@ -21,7 +21,8 @@ struct HeaderFooterItem {
   double top = 36, left = 36, bottom = 36, right = 36;  ///< margins, from the edges of what is seen
   std::string font;                                     ///< its name; empty for the usual one
   double size = 10;
-  std::string colour = "0 g";  ///< operands and operator
+  std::string colour = "0 g";  ///< operands and operator; empty for letters that are not filled
+  std::string stroke;          ///< the same for their outlines
 };
 
 /// Texts, the pages that get them, and how numbers are written.
@@ -47,7 +48,8 @@ std::vector<istr> dkHeaderSplitTextIntoMacros(istrview text);
 istr vnkFieldMacroGenBatesNumber(const HeaderFooterRun& run);
 istr vnkFieldMacroPageNumber(const HeaderFooterRun& run, std::int64_t number, int pageCount);
 
-/// The place of a text on a page of this size. It is never wider or higher than the margins leave.
+/// The place of a text on a page of this size. It is never wider or higher than the margins leave, which are smaller on
+/// pages that have no room for them.
 Rect dkHeaderFooterGetRect(const HeaderFooterItem& item, double width, double height);
 
 /// Puts the texts on the document's pages, all or nothing, and counts the Bates number on. Returns 0 or an error code.

@@ -80,26 +80,6 @@ void scaleText(DKDoc* doc, DKDict* annot, double scale) {
   if (!text.empty()) dkDictPut(annot, DKN.DA, DKObj(dkStringCreate(doc->pool, text)));
 }
 
-void moveAnnot(DKDoc* doc, DKDict* annot, const DKMatrix& matrix) {
-  static const DKName kPointLists[] = {DKN.QuadPoints,          DKN.Vertices,        DKN.L, dkNameCreate("CL"),
-                                       dkNameCreate("InkList"), dkNameCreate("Path")};
-  static const DKName kRD = dkNameCreate("RD");
-  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-  Rect box;
-  if (dkArrayToRect(dkDictGetArray(annot, DKN.Rect), box)) {
-    Rect moved = dkRectTransform(box, matrix);
-    if (subtype == DKN.Text || subtype == DKN.Popup || dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ZOOM)
-      moved = {moved.top, moved.left, moved.top - box.height(), moved.left + box.width()};
-    dkDictPut(annot, DKN.Rect, DKObj(movedRect(doc, moved)));
-  }
-  for (const DKName key : kPointLists) {
-    if (const DKArray* points = dkDictGetArray(annot, key)) dkDictPut(annot, key, movedPoints(doc, points, matrix));
-  }
-  if (const DKArray* margins = dkDictGetArray(annot, kRD))
-    dkDictPut(annot, kRD, movedPoints(doc, margins, {matrix.a, 0, 0, matrix.d, 0, 0}));
-  if (subtype == DKN.Widget || subtype == DKN.FreeText) scaleText(doc, annot, std::min(matrix.a, matrix.d));
-}
-
 // Destinations are arrays that begin with their page and say how it is shown. They stand in links, bookmarks, actions
 // and lists of names, so all objects are looked through.
 class DestMover {
@@ -144,12 +124,34 @@ class DestMover {
 
 }  // namespace
 
+void dkAnnotMove(DKDict* annot, const DKMatrix& matrix) {
+  DKDoc* doc = annot->doc;
+  static const DKName kPointLists[] = {DKN.QuadPoints,          DKN.Vertices,        DKN.L, dkNameCreate("CL"),
+                                       dkNameCreate("InkList"), dkNameCreate("Path")};
+  static const DKName kRD = dkNameCreate("RD");
+  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  Rect box;
+  if (dkArrayToRect(dkDictGetArray(annot, DKN.Rect), box)) {
+    Rect moved = dkRectTransform(box, matrix);
+    if (subtype == DKN.Text || subtype == DKN.Popup || dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ZOOM)
+      moved = {moved.top, moved.left, moved.top - box.height(), moved.left + box.width()};
+    dkDictPut(annot, DKN.Rect, DKObj(movedRect(doc, moved)));
+  }
+  for (const DKName key : kPointLists) {
+    if (const DKArray* points = dkDictGetArray(annot, key)) dkDictPut(annot, key, movedPoints(doc, points, matrix));
+  }
+  if (const DKArray* margins = dkDictGetArray(annot, kRD))
+    dkDictPut(annot, kRD, movedPoints(doc, margins, {matrix.a, 0, 0, matrix.d, 0, 0}));
+  const double scale = std::min(matrix.a, matrix.d);
+  if (scale != 1 && (subtype == DKN.Widget || subtype == DKN.FreeText)) scaleText(doc, annot, scale);
+}
+
 void dkPageMoveAnnots(DKPage* page, const DKMatrix& matrix) {
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   std::unordered_set<const DKDict*> moved;  // damaged lists can name one twice
   for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
     DKDict* annot = dkArrayGet(annots, i).asDict();
-    if (annot && moved.insert(annot).second) moveAnnot(page->doc, annot, matrix);
+    if (annot && moved.insert(annot).second) dkAnnotMove(annot, matrix);
   }
   const DKArray* beads = dkDictGetArray(page->dict, DKN.B);
   for (std::uint32_t i = 0; i < dkArrayGetCount(beads); ++i) {

@@ -7,8 +7,11 @@
 
 #include "dkd/document/dkpage.h"
 
-/// Moves the annotations of a page and the parts of articles on it. Notes keep their size; the text of fields grows
-/// with them. The matrix may scale and move, not turn.
+/// Moves one annotation with all its points. Notes keep their size; the text of fields grows with them. The matrix may
+/// scale and move, not turn.
+void dkAnnotMove(DKDict* annot, const DKMatrix& matrix);
+
+/// Moves the annotations of a page and the parts of articles on it, in the same way.
 void dkPageMoveAnnots(DKPage* page, const DKMatrix& matrix);
 
 /// Moves the destinations on some pages, given by the object numbers of these, wherever the document holds them.

@@ -20,6 +20,7 @@ constexpr std::string_view kGreen = "0.12 0.45 0.16", kRed = "0.72 0.09 0.09", k
 constexpr DKStandardStamp kStamps[] = {
     {"Approved", "Approved", kGreen},
     {"AsIs", "As Is", kBlue},
+    {"Completed", "Completed", kGreen},
     {"Confidential", "Confidential", kRed},
     {"Departmental", "Departmental", kBlue},
     {"Draft", "Draft", kRed},
@@ -28,17 +29,16 @@ constexpr DKStandardStamp kStamps[] = {
     {"Final", "Final", kGreen},
     {"ForComment", "For Comment", kBlue},
     {"ForPublicRelease", "For Public Release", kGreen},
+    {"InformationOnly", "Information Only", kBlue},
     {"NotApproved", "Not Approved", kRed},
     {"NotForPublicRelease", "Not For Public Release", kRed},
+    {"PreliminaryResults", "Preliminary Results", kBlue},
     {"Sold", "Sold", kBlue},
     {"TopSecret", "Top Secret", kRed},
+    {"Void", "Void", kRed},
+    {"InitialHere", "Initial Here", kBlue},
     {"SignHere", "Sign Here", kRed},
     {"Witness", "Witness", kBlue},
-    {"InitialHere", "Initial Here", kBlue},
-    {"Completed", "Completed", kGreen},
-    {"Void", "Void", kRed},
-    {"PreliminaryResults", "Preliminary Results", kBlue},
-    {"InformationOnly", "Information Only", kBlue},
     {"Accepted", "Accepted", kGreen},
     {"Rejected", "Rejected", kRed},
 };
@@ -63,6 +63,10 @@ struct UserStamps {
 
 }  // namespace
 
+std::span<const DKStandardStamp> dkStampGetAll() {
+  return kStamps;
+}
+
 const DKStandardStamp* dkStampFind(std::string_view name) {
   if (name.starts_with("SB") || name.starts_with("SH")) name.remove_prefix(2);
   const auto* found = std::ranges::find(kStamps, name, &DKStandardStamp::name);
@@ -73,9 +77,9 @@ const DKStandardStamp& dkStampGetFallback() {
   return *dkStampFind("Confidential");
 }
 
-istr dkStampGetCaption(const DKStandardStamp& stamp, bool localised) {
+istr dkStampGetCaption(const DKStandardStamp& stamp) {
   const auto translate = dkSettings().translate;
-  istr caption = utf8toistr(localised && translate ? translate(stamp.caption) : stamp.caption);
+  istr caption = utf8toistr(translate ? translate(stamp.caption) : stamp.caption);
   std::ranges::transform(caption, caption.begin(), [](ichar c) { return vnkToUpper(c); });
   return caption;
 }

@@ -1,6 +1,7 @@
 // Stamps: the standard ones with their captions, and those that users keep as PDF files.
 #pragma once
 
+#include <span>
 #include <string_view>
 
 #include "dkd/document/dkpage.h"
@@ -11,13 +12,15 @@ struct DKStandardStamp {
   std::string_view colour;  ///< operands for red, green and blue
 };
 
+/// In the order in which menus have them.
+std::span<const DKStandardStamp> dkStampGetAll();
 /// The stamp of this name, with or without its prefix SB or SH; nullptr for any other name.
 const DKStandardStamp* dkStampFind(std::string_view name);
 /// Stands for stamps that are not known.
 const DKStandardStamp& dkStampGetFallback();
 
-/// The caption in capitals, in the language of the interface or in English.
-istr dkStampGetCaption(const DKStandardStamp& stamp, bool localised = true);
+/// The caption in capitals, in the language of the interface.
+istr dkStampGetCaption(const DKStandardStamp& stamp);
 
 /// What the first page of a user's stamp shows, as a form that is never saved. It comes from the folder that the
 /// settings name, and is read once for a document.

@@ -267,6 +267,12 @@ static void findMarks(DKTLStory& story, DKPage* page) {
   }
 }
 
+std::unordered_set<const DKText*> dkTLGetTexts(const DKTLStory& story) {
+  std::unordered_set<const DKText*> texts(story.shown->loose.begin(), story.shown->loose.end());
+  for (const DKTLLine& line : story.lines) texts.insert(line.texts.begin(), line.texts.end());
+  return texts;
+}
+
 void dkTLSetChanged(DKTLStory& story) {
   story.edited = true;
   for (DKTLPageSeen& seen : story.pages) {
@@ -581,7 +587,8 @@ class Show {
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
       const DKTLStyle& style = story_.styles[c.style];
       const double unit = dkTLStyleUnit(style) / 1000;
-      const double gap = c.flags & kBlank && unit != 0 && i >= line.first + line.firm ? line.gap / unit : 0;
+      const double justified = i >= line.first + line.firm ? line.gap : 0;
+      const double gap = c.flags & kBlank && unit != 0 ? justified / unit + style.wordSpace / style.size * 1000 : 0;
       if (!segment.pieces.empty() && (segment.home != c.home || segment.style != c.style)) finish(line, segment, x);
       if (c.flags & DKTL_TAB && c.length > 0) {
         finish(line, segment, x);

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "dkd/layout/dktlstory.h"
 
@@ -16,6 +17,9 @@ int dkTLCheckEditable(DKTLStory& story);
 
 /// Counts a change of a story's frames that shows nothing new on its pages.
 void dkTLSetChanged(DKTLStory& story);
+
+/// The objects by which the pages show a story now, those of lines that have changed since among them.
+std::unordered_set<const DKText*> dkTLGetTexts(const DKTLStory& story);
 
 /// Notes an area of a page that has to be drawn anew; `annots`: it has other annotations now.
 void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots = false);

@@ -629,8 +629,11 @@ double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para) {
 }
 
 double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c) {
-  if (c.adjust == 0) return c.advance;
-  return c.advance - c.adjust / 1000 * dkTLStyleUnit(story.styles[c.style]);
+  const bool blank = c.flags & (DKTL_GAP | DKTL_BLANK);
+  if (c.adjust == 0 && (!blank || story.styles.empty())) return c.advance;
+  const DKTLStyle& style = story.styles[c.style];
+  const double spaced = blank && style.size != 0 ? style.wordSpace / style.size : 0;
+  return c.advance + (spaced - c.adjust / 1000) * dkTLStyleUnit(style);
 }
 
 static bool runsDown(const DKTLStyle& style) {

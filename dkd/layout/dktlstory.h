@@ -62,7 +62,8 @@ struct DKTLChar {
 struct DKTLStyle {
   DKFont* font = nullptr;
   DKObj fontObject;
-  double size = 1, charSpace = 0, wordSpace = 0, rise = 0, scale = 1;  ///< in the units of the text's own space
+  /// In the units of the text's own space. What files add between words is an adjustment of each blank.
+  double size = 1, charSpace = 0, wordSpace = 0, rise = 0, scale = 1;
   int mode = 0;
   DKMatrix shape;  ///< from text space to the frame's upright space: slant, mirroring, scale; `f` is the height over
                    ///< the line's baseline, `e` is 0

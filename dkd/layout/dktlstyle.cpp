@@ -50,7 +50,7 @@ void dkTLStyleSetFont(DKTLStyle& style, DKFont* font) {
 }
 
 void dkTLStyleResize(DKTLStyle& style, double factor) {
-  for (double* each : {&style.size, &style.charSpace, &style.rise, &style.shape.f}) *each *= factor;
+  for (double* each : {&style.size, &style.charSpace, &style.wordSpace, &style.rise, &style.shape.f}) *each *= factor;
 }
 
 double dkTLStyleGetSize(const DKTLStyle& style) {

@@ -541,7 +541,7 @@ void markSaved(DKDoc* doc, bool withMembers) {
   }
   dkDocSetUnmodified(doc);
   for (const DKCollectionFile& member : dkDocGetCollectionFiles(doc)) {
-    if (member.doc && withMembers) markSaved(member.doc.get(), true);
+    if (member.doc && member.selected && withMembers) markSaved(member.doc.get(), true);
   }
 }
 
@@ -563,7 +563,11 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
 
 int dkDocSave(DKDoc* doc, const std::string& path, VNKProgress* progress, const DKSaveOptions& options) {
   DKDoc* portfolio = dkDocGetCollectionParent(doc);
-  if (portfolio && !options.alone) return dkDocSave(portfolio, path, progress, options);
+  if (portfolio && !options.alone) {
+    DKSaveOptions whole = options;
+    whole.append = false;  // the member becomes another part of the file
+    return dkDocSave(portfolio, path, progress, whole);
+  }
   vnkRemoveLeftovers(path);
   VNKFileReplacement file;
   if (const int error = file.Open(path)) return error;

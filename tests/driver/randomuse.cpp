@@ -73,7 +73,7 @@ class Player : public EditorWindow {
   int roll(int sides) { return static_cast<int>(dice_() % static_cast<unsigned>(sides)); }
   template <class List>
   auto pick(const List& list) {
-    return list[roll(static_cast<int>(list.size()))];
+    return list[roll(static_cast<int>(std::size(list)))];
   }
 
   // Copies, as the editor may save them.
@@ -110,6 +110,8 @@ class Player : public EditorWindow {
     } else if (kind > 9) {
       type(place());
     } else if (kind < 6) {
+      static constexpr int kCommentTools[] = {CTalvekSevoView::HandTool, 22, 31, 32, 33, 34, 35, 36};
+      if (roll(3) == 0) view().SetToolMode(pick(kCommentTools));
       const QPoint from = place(), to = roll(2) ? place() : from;
       std::printf("mouse %d,%d to %d,%d with tool %d\n", from.x(), from.y(), to.x(), to.y(), view().GetToolMode());
       static constexpr Qt::KeyboardModifier kHeld[] = {Qt::NoModifier, Qt::ShiftModifier, Qt::ControlModifier,
@@ -170,7 +172,9 @@ class Player : public EditorWindow {
     const std::string path = folder().file("check.pdf");
     {
       const DKModifyLock lock(doc);
-      if (dkDocSave(doc, path)) fault("it cannot be saved");
+      DKSaveOptions options;
+      options.alone = true;  // of a portfolio the file that is shown
+      if (dkDocSave(doc, path, nullptr, options)) fault("it cannot be saved");
     }
     if (dkDocOpen(path, {}, saved) == 0 && now.Difference(DrawnPage(saved.get(), 1)) > kSeen)
       fault("the saved file looks different");

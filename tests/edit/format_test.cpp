@@ -143,6 +143,24 @@ TEST(Formats, LargerLettersPushLinesApart) {
   EXPECT_NEAR(page.HeightOf(u"end of"), end, 1e-6);
 }
 
+TEST(Formats, SpacingIsWhatPeopleSeeHoweverItIsWritten) {
+  // Set wide by adjustments between the letters, as word processors write it.
+  EditedPage page(
+      PdfBuilder::Page("BT /F 10 Tf 20 70 Td [(w)-100(i)-100(d)-100(e)-100(l)-100(y) ( set words)] TJ ET", kFonts));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  DKTLSelection word{stories[0], 0, 6}, all{stories[0], 0, dkTLStoryEnd(*stories[0])};
+  EXPECT_NEAR(dkTLSelectGetFormat(word).letterSpace.value_or(0), 0.1, 1e-6);
+  const double before = stories[0]->lines[0].width;
+  ASSERT_EQ(dkTLSelectSetFormat(word, {.letterSpace = 0}), 0);
+  EXPECT_NEAR(stories[0]->lines[0].width, before - 5, 1.01) << "a point between two letters";
+  EXPECT_NEAR(dkTLSelectGetFormat(word).letterSpace.value_or(1), 0, 1e-6);
+  const double narrow = stories[0]->lines[0].width;
+  ASSERT_EQ(dkTLSelectSetFormat(all, {.wordSpace = 0.5}), 0);
+  EXPECT_NEAR(stories[0]->lines[0].width, narrow + 10, 0.01) << "two blanks";
+  EXPECT_NEAR(dkTLSelectGetFormat(all).wordSpace.value_or(0), 0.5, 1e-6);
+}
+
 TEST(Formats, SuperscriptsGoBackToTheLettersAroundThem) {
   FormattedPage page;
   ASSERT_EQ(page.Set(u"two", script(1)), 0);

@@ -9,6 +9,7 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/save/dkheaderfiles.h"
 #include "dkd/save/dksave.h"
+#include "dkd/visual/dkvisual.h"
 #include "global/vnkerror.h"
 #include "tests/support/tempfolder.h"
 
@@ -24,7 +25,7 @@ HeaderFooterRun runWith(istrview text, HeaderFooterItem::Position position) {
 
 std::string textOf(DKDoc* doc, int page) {
   std::string text = istrtoUTF8(vnkPageGetText(dkDocGetPage(doc, page)).text);
-  while (!text.empty() && text.back() <= ' ') text.pop_back();
+  while (!text.empty() && static_cast<unsigned char>(text.back()) <= ' ') text.pop_back();
   return text;
 }
 
@@ -80,6 +81,7 @@ TEST(HeaderFooter, PlacesLieWithinTheMargins) {
   EXPECT_EQ(place(HeaderFooterItem::BottomRight, 612, 792), (std::vector<double>{176, 36, 576, 236}));
   EXPECT_EQ(place(HeaderFooterItem::TopCentre, 612, 792), (std::vector<double>{106, 556, 506, 756}));
   EXPECT_EQ(place(HeaderFooterItem::TopLeft, 200, 150), (std::vector<double>{36, 36, 164, 114}));
+  EXPECT_EQ(place(HeaderFooterItem::TopLeft, 200, 50), (std::vector<double>{36, 17.5, 164, 32.5})) << "a receipt";
 }
 
 TEST(HeaderFooter, BatesNumbersGoOnFromFileToFileAndOverThoseThatFail) {
@@ -104,4 +106,42 @@ TEST(HeaderFooter, BatesNumbersGoOnFromFileToFileAndOverThoseThatFail) {
   std::unique_ptr<DKDoc> last;
   ASSERT_EQ(dkDocOpen(files[2].saved, {}, last), 0);
   EXPECT_EQ(textOf(last.get(), 0), "000003 3/3");
+}
+
+TEST(HeaderFooter, NoResultReplacesAFileThatIsStillToBeRead) {
+  const TempFolder folder;
+  std::filesystem::create_directories(folder.file("in"));
+  std::filesystem::create_directories(folder.file("out"));
+  std::vector<HeaderFooterFile> files(4);
+  const char* names[] = {"in/a.pdf", "out/a.pdf", "in/b.pdf", "out/a-2.pdf"};
+  for (std::size_t i = 0; i < files.size(); ++i) files[i].path = folder.file(names[i]);
+  EXPECT_EQ(vnkHeaderFileNames(files, folder.file("out")),
+            (std::vector<std::string>{"a-3.pdf", "a.pdf", "b.pdf", "a-2.pdf"}));
+  EXPECT_EQ(vnkHeaderFileNames(files), (std::vector<std::string>{"a.pdf", "a-3.pdf", "b.pdf", "a-2.pdf"}));
+}
+
+TEST(HeaderFooter, LettersHaveOutlinesAlsoAfterAnUpdate) {
+  const std::unique_ptr<DKDoc> doc = documentOf(1);
+  HeaderFooterRun run = runWith(u"[PAGENUM]", HeaderFooterItem::TopLeft);
+  run.items[0].colour.clear();
+  run.items[0].stroke = "1 0 0 rg";
+  ASSERT_EQ(dkDocAddHeaderFooter(doc.get(), run, nullptr), 0);
+  const auto mode = [&](int page) { return vnkPageGetText(dkDocGetPage(doc.get(), page)).owners.at(0)->mode; };
+  EXPECT_EQ(mode(0), 1);
+  dkDocInsertBlankPage(doc.get(), 0, 300, 200);
+  int updated = 0;
+  ASSERT_EQ(vnkFieldMacrosUpdate(doc.get(), updated), 0);
+  EXPECT_EQ(updated, 1);
+  EXPECT_EQ(mode(1), 1);
+}
+
+TEST(HeaderFooter, TextsReadAsTheyWereTyped) {
+  const std::unique_ptr<DKDoc> doc = documentOf(3);
+  const istrview texts[] = {u"\u0391\u03B8\u03AE\u03BD\u03B1", u"\u6771\u4EAC", u"\u0645\u0631\u062D\u0628\u0627 12"};
+  for (int i = 0; i < 3; ++i) {
+    HeaderFooterRun run = runWith(texts[i], HeaderFooterItem::TopLeft);
+    run.first = run.last = i;
+    ASSERT_EQ(dkDocAddHeaderFooter(doc.get(), run, nullptr), 0);
+    EXPECT_EQ(textOf(doc.get(), i), istrtoUTF8(texts[i]));
+  }
 }

@@ -1,10 +1,13 @@
-// The pane of comments.
+// People comment on pages, and find their comments in the pane.
+#include <QComboBox>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QTest>
+#include <QToolButton>
 #include <QTreeWidget>
 
-#include "dkd/document/dkpage.h"
-#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkannotdraw.h"
+#include "dkd/form/dkannotitem.h"
 #include "dkd/object/dknames.h"
 #include "sevo/document/restrictions.h"
 #include "tests/support/pdfbuilder.h"
@@ -12,7 +15,62 @@
 
 namespace {
 
-class Comments : public EditorWindow {};
+class Comments : public EditorWindow {
+ protected:
+  void SetUp() override {
+    EditorWindow::SetUp();
+    setUserName("Zoë");
+    frame().show();
+  }
+  // A page of 200 by 100 points, twice as large on the screen.
+  void openPage(const std::string& annots = "") {
+    PdfBuilder pdf = PdfBuilder::Page("BT /F 20 Tf 20 50 Td (Heading) Tj ET",
+                                      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+    if (!annots.empty())
+      pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>/Annots[" + annots + "]>>");
+    document().OnCloseDocument();
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("page.pdf", pdf.File()))));
+    view().SetZoom(2, CTalvekSevoView::Custom);
+    QTest::qWait(20);
+  }
+  QPoint at(double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); }
+  void drag(QPoint from, QPoint to) {
+    QWidget* window = view().viewport();
+    QTest::mousePress(window, Qt::LeftButton, {}, from);
+    QTest::mouseMove(window, (from + to) / 2);
+    QTest::mouseMove(window, to);
+    QTest::mouseRelease(window, Qt::LeftButton, {}, to);
+  }
+  void click(QPoint place) { QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place); }
+  std::vector<DKDict*> comments() {
+    std::vector<DKDict*> all;
+    const DKPage* page = view().GetDKPage(0);
+    for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+      if (dkAnnotIsComment(dkPageGetAnnot(page, i))) all.push_back(dkPageGetAnnot(page, i));
+    }
+    return all;
+  }
+  std::string kinds() {
+    std::string all;
+    for (const DKDict* each : comments()) all += std::string(dkDictGetName(each, DKN.Subtype)->view()) + ' ';
+    return all;
+  }
+  QPlainTextEdit* note() {
+    const auto* window = view().viewport()->findChild<QWidget*>("note");
+    return window ? window->findChild<QPlainTextEdit*>() : nullptr;
+  }
+};
+
+// Writes a text in the place of that of the selected row.
+void typeInto(QTreeWidget* tree, const char* text) {
+  tree->editItem(tree->currentItem());
+  const QPointer<QLineEdit> editor = tree->findChild<QLineEdit*>();
+  ASSERT_TRUE(editor);
+  editor->selectAll();
+  QTest::keyClicks(editor, text);
+  QTest::keyClick(editor, Qt::Key_Return);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !editor; }, 3000));
+}
 
 }  // namespace
 
@@ -36,8 +94,7 @@ TEST_F(Comments, CommentsAreListedChangedAndDeleted) {
   EXPECT_EQ(texts(), "Pages|Page 2|First|Second|Types|Square|Second|Text|First|Authors|Ada|Text: First");
   tree->setCurrentItem(tree->topLevelItem(0)->child(0)->child(0));
   EXPECT_EQ(view().GetCurrentPage(), 1);
-  tree->currentItem()->setText(0, "Changed");
-  QTest::qWait(5);
+  typeInto(tree, "Changed");
   EXPECT_TRUE(texts().endsWith("Ada|Text: Changed"));
   tree->setCurrentItem(tree->topLevelItem(0)->child(0));
   answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(40015)); });
@@ -102,5 +159,269 @@ TEST_F(Comments, AnEditedCommentKeepsItsLines) {
   EXPECT_NE(messageOf([&] { type(" still"); }), "");
   EXPECT_EQ(dkAnnotGetContents(annot()), u"One\nTwo more");
   GetRestrictions().SetWorkMode(WorkMode::Editing);
+  frame().GetPane(4479)->hide();
+}
+
+// The tools stay in the hand; what was drawn last is selected.
+TEST_F(Comments, ShapesAreDrawnOnePerGesture) {
+  openPage();
+  const std::pair<int, const char*> tools[] = {{3426, "Square"}, {3427, "Circle"}, {3430, "Ink"}, {3431, "Line"}};
+  std::string expected;
+  double left = 10;
+  for (const auto& [tool, kind] : tools) {
+    ASSERT_TRUE(run(tool));
+    drag(at(left, 20), at(left + 25, 60));
+    left += 40;
+    expected += std::string(kind) + ' ';
+    EXPECT_EQ(kinds(), expected);
+    EXPECT_EQ(document().GetUndoName().left(4), "Add ");
+    click(at(180, 90));
+    EXPECT_EQ(kinds(), expected) << "a click draws nothing";
+  }
+  ASSERT_TRUE(run(3429));
+  for (const QPoint& corner : {at(20, 70), at(100, 70), at(60, 95)}) click(corner);
+  QTest::keyClick(&view(), Qt::Key_Return);
+  EXPECT_EQ(kinds(), expected + "Polygon ");
+  const DKDict* polygon = comments().back();
+  EXPECT_EQ(dkAnnotGetStrokes(polygon)[0].size(), 3u);
+  EXPECT_EQ(dkAnnotGetTitle(polygon), u"Zoë");
+  for (int i = 0; i < 5; ++i) ASSERT_TRUE(run(57643));
+  EXPECT_EQ(kinds(), "");
+}
+
+TEST_F(Comments, TheHandMovesResizesAndDeletesThem) {
+  openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/BS<</W 2>>/Rect[40 30 100 70]/Contents(Old)>>");
+  const auto rect = [&] {
+    Rect box;
+    dkAnnotGetRect(comments().at(0), box);
+    return dkAnnotGetInnerRect(comments().at(0), box);
+  };
+  ASSERT_TRUE(run(3155));
+  click(at(70, 50));
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_EQ(kinds(), "Square ") << "it is empty there, and was not selected";
+  drag(at(70, 30), at(90, 40));
+  EXPECT_NEAR(rect().left, 60, 0.5);
+  EXPECT_NEAR(rect().bottom, 40, 0.5);
+  QTest::keyClick(&view(), Qt::Key_Right, Qt::ShiftModifier);
+  QTest::keyClick(&view(), Qt::Key_Right);
+  EXPECT_NEAR(rect().left, 71, 0.5);
+  const QPoint corner = at(rect().right + 2, rect().top + 2);
+  drag(corner, corner + QPoint(20, 0));
+  EXPECT_NEAR(rect().width(), 70, 1.5);
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Old");
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_NEAR(rect().left, 60, 0.5) << "both steps of the keys are one";
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_EQ(kinds(), "") << "Undo leaves it selected";
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(kinds(), "Square ");
+}
+
+TEST_F(Comments, PagesAreDraggedOverHighlights) {
+  openPage("<</Type/Annot/Subtype/Highlight/C[1 1 0]/Rect[20 20 180 80]/QuadPoints[20 80 180 80 20 20 180 20]>>");
+  ASSERT_TRUE(run(3155));
+  const auto left = [&] { return dkAnnotGetMarkedQuads(comments().at(0))[0].p[0].x; };
+  drag(at(50, 50), at(70, 50));
+  EXPECT_EQ(left(), 20);
+  drag(at(50, 50), at(70, 50));
+  EXPECT_NEAR(left(), 40, 0.6) << "once it is selected it can be moved";
+}
+
+TEST_F(Comments, ADoubleClickOpensANoteUnlessItDrags) {
+  openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/IC[1 1 0]/Rect[40 30 60 50]/Contents(One)>>");
+  ASSERT_TRUE(run(3155));
+  QWidget* window = view().viewport();
+  QTest::mouseClick(window, Qt::LeftButton, {}, at(50, 40));
+  QTest::mouseDClick(window, Qt::LeftButton, {}, at(50, 40));
+  QTest::mouseRelease(window, Qt::LeftButton, {}, at(50, 40));
+  ASSERT_TRUE(note());
+  EXPECT_EQ(note()->toPlainText(), "One");
+  view().viewport()->findChild<QToolButton*>()->click();
+  QTest::qWait(10);
+  EXPECT_FALSE(note());
+  QMouseEvent press(QEvent::MouseButtonDblClick, at(50, 40), window->mapToGlobal(at(50, 40)), Qt::LeftButton,
+                    Qt::LeftButton, Qt::NoModifier);
+  QApplication::sendEvent(window, &press);
+  QTest::mouseMove(window, at(60, 40));
+  QTest::mouseMove(window, at(70, 40));
+  QTest::mouseRelease(window, Qt::LeftButton, {}, at(70, 40));
+  EXPECT_FALSE(note());
+  Rect rect;
+  dkAnnotGetRect(comments()[0], rect);
+  EXPECT_NEAR(rect.left, 60, 1);
+}
+
+TEST_F(Comments, ANoteIsWrittenWhereItWasSet) {
+  openPage();
+  ASSERT_TRUE(run(3428));
+  click(at(50, 50));
+  ASSERT_EQ(kinds(), "Text ");
+  ASSERT_TRUE(note());
+  QApplication::setActiveWindow(&frame());
+  note()->setFocus();
+  QTest::keyClicks(note(), "First");
+  QTest::keyClick(note(), Qt::Key_Return);
+  QTest::keyClicks(note(), "second");
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(dkAnnotGetContents(comments().at(0)), u"First\rsecond") << "Ctrl+S takes what stands there";
+  ASSERT_TRUE(note());
+  EXPECT_EQ(note()->textCursor().position(), 12) << "and leaves the caret";
+  for (const char* more : {" li", "ne"}) {
+    QTest::keyClicks(note(), more);
+    EXPECT_TRUE(document().leaveEditingState());  // as after a rest
+  }
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(note()->toPlainText(), "First\nsecond") << "what was typed in one go is one step";
+  ASSERT_TRUE(run(57644));
+  ASSERT_TRUE(document().DoSave());
+  ASSERT_TRUE(document().Revert());
+  QTest::qWait(20);
+  ASSERT_TRUE(note()) << "it was open, so it is open again";
+  EXPECT_EQ(note()->toPlainText(), "First\nsecond line");
+  ASSERT_TRUE(run(3155));
+  click(at(50, 50));
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_EQ(kinds(), "");
+  QTest::qWait(20);
+  EXPECT_FALSE(note());
+}
+
+TEST_F(Comments, StampsAreChosenFromTheirMenu) {
+  openPage();
+  ASSERT_TRUE(run(4615));
+  drag(at(20, 80), at(120, 40));
+  ASSERT_EQ(kinds(), "Stamp ");
+  EXPECT_EQ(dkDictGetName(comments()[0], DKN.Name)->view(), "Sold");
+  Rect rect;
+  dkAnnotGetRect(comments()[0], rect);
+  EXPECT_NEAR(rect.width(), 100, 1);
+  EXPECT_NEAR(rect.top, 80, 1);
+  const auto choose = [](QDialog& dialog) {
+    auto* list = dialog.findChild<QComboBox*>("name");
+    EXPECT_EQ(list->currentText(), "Sold");
+    list->setCurrentIndex(list->findText("Draft"));
+    dialog.accept();
+  };
+  answering({choose}, [&] { EXPECT_TRUE(run(4)); });
+  EXPECT_EQ(dkDictGetName(comments()[0], DKN.Name)->view(), "Draft");
+}
+
+// A text box of another program keeps its look when only its author changes.
+TEST_F(Comments, PropertiesChangeWhatWasChosenOnly) {
+  openPage(
+      "<</Type/Annot/Subtype/FreeText/Rect[20 20 100 60]/DA(/Helv 10 Tf 0 g)/Contents(One\\rtwo)/RC(<p>One</p>)"
+      "/AP<</N 4 0 R>>>>");
+  ASSERT_TRUE(run(3155));
+  click(at(50, 40));
+  const auto look = [&] { return *dkDictFind(dkDictGetDict(comments().at(0), DKN.AP), DKN.N); };
+  const DKObj before = look();
+  const auto rename = [](QDialog& dialog) {
+    EXPECT_EQ(dialog.findChild<QPlainTextEdit*>()->toPlainText(), "One\ntwo");
+    dialog.findChild<QLineEdit*>("author")->setText("Ada");
+    dialog.accept();
+  };
+  answering({rename}, [&] { EXPECT_TRUE(run(4)); });
+  EXPECT_EQ(dkAnnotGetTitle(comments()[0]), u"Ada");
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"One\rtwo");
+  EXPECT_TRUE(dkDictFind(comments()[0], DKN.RC));
+  EXPECT_TRUE(dkObjEqual(look(), before));
+  const auto type = [](QDialog& dialog) {
+    dialog.findChild<QPlainTextEdit*>()->setPlainText("Three");
+    dialog.accept();
+  };
+  answering({type}, [&] { EXPECT_TRUE(run(4)); });
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Three");
+  EXPECT_FALSE(dkObjEqual(look(), before));
+}
+
+TEST_F(Comments, TheRowAndTheCommentSelectEachOther) {
+  openPage(
+      "<</Type/Annot/Subtype/Square/C[1 0 0]/IC[1 1 0]/Rect[40 30 60 50]/T(Ada)/Contents(One)>>"
+      "<</Type/Annot/Subtype/Square/C[1 0 0]/IC[1 1 0]/Rect[80 30 100 50]/T(Ada)/Contents(Two)>>");
+  ASSERT_TRUE(run(4479));
+  auto* tree = frame().GetPane(4479)->findChild<QTreeWidget*>();
+  ASSERT_TRUE(run(3155));
+  click(at(90, 40));
+  ASSERT_TRUE(tree->currentItem());
+  EXPECT_EQ(tree->currentItem()->text(0), "Two");
+  ASSERT_TRUE(run(3166));
+  tree->setCurrentItem(tree->topLevelItem(2)->child(0)->child(0));
+  EXPECT_EQ(view().GetToolMode(), CTalvekSevoView::HandTool);
+  typeInto(tree, "Changed");
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Changed") << "without what stands before it in the row";
+  EXPECT_EQ(tree->currentItem()->text(0), "Square: Changed");
+  view().setFocus();
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_EQ(kinds(), "Square ");
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Two");
+  frame().GetPane(4479)->hide();
+}
+
+TEST_F(Comments, WhoMayNotCommentOnlyReads) {
+  openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/IC[1 1 0]/Rect[40 30 60 50]/Contents(One)>>");
+  GetRestrictions().SetWorkMode(WorkMode::Viewing);
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(3428));
+  EXPECT_FALSE(run(4));
+  ASSERT_TRUE(run(3155));
+  click(at(50, 40));
+  EXPECT_NE(messageOf([&] { QTest::keyClick(&view(), Qt::Key_Delete); }), "");
+  EXPECT_EQ(kinds(), "Square ");
+  GetRestrictions().SetWorkMode(WorkMode::Commenting);
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_EQ(kinds(), "");
+  GetRestrictions().SetWorkMode(WorkMode::Editing);
+}
+
+TEST_F(Comments, MarkedTextIsHighlightedAndFreedAgain) {
+  openPage();
+  ASSERT_TRUE(run(3166));
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 55));
+  QAction* highlight = CommandRouter::get().Action(4474);
+  ASSERT_TRUE(run(4474));
+  ASSERT_EQ(kinds(), "Highlight ");
+  const std::vector<Quad> quads = dkAnnotGetMarkedQuads(comments()[0]);
+  ASSERT_EQ(quads.size(), 1u);
+  EXPECT_NEAR(quads[0].p[0].x, 20, 1);
+  EXPECT_NEAR(quads[0].p[3].x, 93, 8);
+  CommandRouter::get().UpdateAll();
+  EXPECT_EQ(highlight->text(), "Remove &Highlight");
+  ASSERT_TRUE(run(4474));
+  EXPECT_EQ(kinds(), "");
+  CommandRouter::get().UpdateAll();
+  EXPECT_EQ(highlight->text(), "&Highlight Text");
+}
+
+// Rings, a comment that is listed twice and on two pages, windows without a place, rectangles of nothing and of all.
+TEST_F(Comments, DamagedOnesAreSelectedMovedAndDeletedLikeOthers) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  const std::string annots = "/Annots[6 0 R 7 0 R 8 0 R 6 0 R 9 0 R 3 0 R 99 0 R 10 0 R]";
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R" + annots + ">>");
+  pdf.Add("<</Type/Page/Parent 2 0 R" + annots + ">>");
+  pdf.Add("<</Subtype/Text/Rect[20 20 40 40]/IRT 7 0 R/Popup 6 0 R/Parent 6 0 R/Open true/Contents(Ring)>>");
+  pdf.Add("<</Subtype/Square/C[1 0 0]/IC[1 0 0]/Rect[60 20 80 40]/IRT 6 0 R/Popup 8 0 R>>");
+  pdf.Add("<</Subtype/Popup/Parent 8 0 R/Popup 7 0 R/Rect[0 0 0 0]/Open true>>");
+  pdf.Add("<</Subtype/Circle/C[1 0 0]/IC[1 0 0]/Rect[100 40 100 40]>>");
+  pdf.Add(
+      "<</Subtype/Line/C[1 0 0]/L[-1e9 50 1e9 50]/Rect[-1e9 -1e9 1e9 1e9]/Popup<</Rect[1e9 1e9 2e9 2e9]/Open true>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("rings.pdf", pdf.File()))));
+  view().SetZoom(2, CTalvekSevoView::Custom);
+  ASSERT_TRUE(run(4479));
+  auto* tree = frame().GetPane(4479)->findChild<QTreeWidget*>();
+  ASSERT_TRUE(run(3155));
+  for (const QPoint& place : {at(25, 35), at(70, 30), at(100, 40), at(150, 50)}) {
+    drag(place, place + QPoint(10, 10));
+    QTest::keyClick(&view(), Qt::Key_Up);
+    QTest::qWait(10);
+  }
+  for (int i = 0; i < 10 && tree->topLevelItemCount(); ++i) {
+    tree->setCurrentItem(tree->topLevelItem(0)->child(0)->child(0));
+    ASSERT_TRUE(run(40015));
+  }
+  EXPECT_EQ(kinds(), "");
+  while (document().CanUndo()) run(57643);
+  EXPECT_EQ(kinds(), "Text Square Text Circle Line ");
   frame().GetPane(4479)->hide();
 }

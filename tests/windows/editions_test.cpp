@@ -21,13 +21,13 @@ TEST_F(Editions, TheLibraryOfAnEditionNamesItAndAddsItsMenusAndBars) {
   menu->menu()->actions().at(1)->trigger();
   EXPECT_EQ(frame().property("sampleCommand").toString(), "1 en") << "without a document too";
 
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("edition.pdf", 1))));
   EXPECT_FALSE(frame().Bar("StdBar")->isHidden());
   EXPECT_TRUE(frame().Bar("TextFormatBar")->isHidden());
   EXPECT_TRUE(frame().Bar("PagesBar")->isHidden()) << "no row has it";
   EXPECT_EQ(frame().Bar("ToolBar")->y(), frame().Bar("StdBar")->y());
   EXPECT_LT(frame().Bar("ToolBar")->x(), frame().Bar("StdBar")->x()) << "a row begins on the right";
 
-  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("edition.pdf", 1))));
   ASSERT_TRUE(run(3394));
   EXPECT_TRUE(QTest::qWaitFor([&] { return frame().property("sampleZoom").toDouble() == 1; }, 3000));
 

@@ -55,15 +55,18 @@ void EditorWindow::stop() {
 
 void EditorWindow::answering(std::vector<std::function<void(QDialog&)>> answers, const std::function<void()>& action) {
   std::size_t next = 0;
+  QList<const QDialog*> answering;  // keys let events through, so that there are further looks meanwhile
   // An answer can open a further dialog before it returns, so each look is a timer of its own.
   QObject looks;
   std::function<void()> look = [&] {
     QTimer::singleShot(5, &looks, look);
     if (CBusyScope::busy()) return;  // a user's click would wait for the end of the drawing too
     auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-    if (!dialog || !dialog->isVisible()) return;
+    if (!dialog || !dialog->isVisible() || answering.contains(dialog)) return;
     if (next < answers.size()) {
+      answering << dialog;
       answers[next++](*dialog);
+      answering.removeLast();
       return;
     }
     const auto* message = qobject_cast<QMessageBox*>(dialog);

@@ -6,8 +6,8 @@
 #include <QDoubleSpinBox>
 #include <QFileDialog>
 #include <QLineEdit>
-#include <QListWidget>
 #include <QPushButton>
+#include <QTreeWidget>
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
@@ -160,8 +160,9 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
             [&] { Q_EMIT frame().InsertFile(QString::fromStdString(path)); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 1, 2, 2, 3}));
   CJoinFilesDialog join(&frame());
-  answering({typePassword("wrong"), typePassword("owner")}, [&] { join.AddFiles({QString::fromStdString(path)}); });
-  EXPECT_EQ(join.findChild<QListWidget*>("files")->count(), 1);
+  const QString message = messageOf([&] { join.AddFiles({QString::fromStdString(path)}); });
+  EXPECT_TRUE(message.contains(QString::fromStdString(path))) << message.toStdString();
+  EXPECT_EQ(join.findChild<QTreeWidget*>("files")->topLevelItemCount(), 0);
 
   // A password that is not known can be taken away by who has the other one.
   document().OnCloseDocument();
@@ -290,10 +291,11 @@ TEST_F(Files, ADotInANameIsNoExtension) {
 
 TEST_F(Files, SeveralFilesAreOfferedForJoiningAndATopicIsABookmark) {
   const QString a = QString::fromStdString(pagesFile("a.pdf", 2)), b = QString::fromStdString(pagesFile("b.pdf", 3));
-  answering({[](QDialog& dialog) {
-              EXPECT_EQ(dialog.findChild<QListWidget*>("files")->count(), 2);
-              dialog.reject();
-            }},
+  answering({[](QDialog& dialog) { dialog.accept(); },
+             [](QDialog& dialog) {
+               EXPECT_EQ(dialog.findChild<QTreeWidget*>("files")->topLevelItemCount(), 2);
+               dialog.reject();
+             }},
             [&] {
               start({a, b});
             });

@@ -86,6 +86,20 @@ TEST_F(Formatting, WithoutASelectionItIsTheWordOrWhatComesNext) {
   EXPECT_FALSE(isBold(u"six"));
 }
 
+TEST_F(Formatting, NewTextBeginsAsItWasChosen) {
+  open(kText);
+  view().SetScrollPosition({0, 0});
+  const QPointF empty = view().column().FromPage(0, {150, 95});
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, view().DocToClient(empty.toPoint()));
+  enter("fontSize", "7");
+  ASSERT_TRUE(run(1666));
+  EXPECT_TRUE(isLit(1666));
+  type("New");
+  EXPECT_NE(text().find("New"), std::string::npos) << text();
+  EXPECT_NEAR(formatOf(u"New").size.value_or(0), 7, 1e-6);
+  EXPECT_EQ(formatOf(u"New").italic, true);
+}
+
 TEST_F(Formatting, TheFieldsShowAndSetFontAndSize) {
   open(kText);
   click("three", 2);

@@ -80,7 +80,7 @@ TEST_F(Images, PicturesAndDocumentsAreJoined) {
   const QString pages = QString::fromStdString(pagesFile("joined-with.pdf", 2));
   const QString target = QString::fromStdString(folder().file("album.pdf"));
   VNKProgress progress(100);
-  ASSERT_EQ(joinFiles({{picture(folder(), "first.jpg", 100, 100), {}}, {pages, {}}}, target, progress), 0);
+  ASSERT_EQ(joinFiles({picture(folder(), "first.jpg", 100, 100), pages}, target, progress), 0);
   ASSERT_TRUE(frame().OpenFile(target));
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 3);
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 297, 400), Qt::red));

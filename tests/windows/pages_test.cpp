@@ -174,9 +174,9 @@ TEST_F(Pages, DocumentsAreSplitAndJoinedAgain) {
   const std::vector<PagesFile> files = GetSplitPages(5, 2, "part");
   EXPECT_EQ(files.size(), 3u);
   ASSERT_EQ(WritePagesFiles(document().GetDKDoc(), folder().path(), files, nullptr), 0);
-  std::vector<JoinedFile> parts;
+  QStringList parts;
   for (const char* name : {"part-005-005.pdf", "part-001-002.pdf", "part-003-004.pdf", "part-001-002.pdf"})
-    parts.push_back({QString::fromStdString(folder().file(name)), {}});
+    parts << QString::fromStdString(folder().file(name));
   const QString joined = QString::fromStdString(folder().file("joined.pdf"));
   VNKProgress progress;
   ASSERT_EQ(joinFiles(parts, joined, progress), 0);
@@ -190,4 +190,37 @@ TEST_F(Pages, ADocumentKeepsItsLastPage) {
             [&] { EXPECT_TRUE(run(3145)); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 2}));
   EXPECT_FALSE(document().IsModified());
+}
+
+TEST_F(Pages, AListOfFilesIsPutInOrder) {
+  const QString all = QString::fromStdString(folder().file("list"));
+  QDir().mkpath(all + "/inner");
+  QFile::link(all, all + "/inner/circle");
+  const struct {
+    const char* name;
+    int pages;
+  } files[] = {{"b10.pdf", 3}, {"b9.PDF", 2}, {"inner/c.pdf", 4}};
+  for (const auto& [name, pages] : files)
+    QFile::rename(QString::fromStdString(pagesFile("made.pdf", pages)), all + '/' + name);
+  folder().write("list/.hidden.pdf", "");
+  folder().write("list/notes.txt", "");
+
+  CJoinFilesDialog dialog(&frame());
+  dialog.AddFiles({all, all + "/b9.PDF"});
+  const auto* list = dialog.findChild<QTreeWidget*>("files");
+  const auto shown = [&] {
+    QStringList rows;
+    for (int i = 0; i < list->topLevelItemCount(); ++i)
+      rows << list->topLevelItem(i)->text(0) + ' ' + list->topLevelItem(i)->text(2);
+    return rows.join(", ").toStdString();
+  };
+  const auto click = [&](const char* button) { dialog.findChild<QAbstractButton*>(button)->click(); };
+  EXPECT_EQ(shown(), "b9.PDF 1-2, b10.pdf 3-5, c.pdf 6-9");
+  list->topLevelItem(1)->setSelected(true);
+  list->topLevelItem(2)->setSelected(true);
+  click("up");
+  EXPECT_EQ(shown(), "b10.pdf 1-3, c.pdf 4-7, b9.PDF 8-9");
+  click("remove");
+  EXPECT_EQ(shown(), "b9.PDF 1-2");
+  EXPECT_FALSE(dialog.findChild<QAbstractButton*>("ok")->isEnabled()) << "one file cannot be joined";
 }

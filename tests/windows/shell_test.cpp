@@ -169,7 +169,7 @@ TEST_F(Shell, WhatIsNotBuiltIsOfferedNowhere) {
   answering({look}, [&] { EXPECT_TRUE(run(3325)); });
 
   // It appears by itself once somebody can do it.
-  constexpr int kUnbuilt = 20000;
+  constexpr int kUnbuilt = 877;
   ASSERT_FALSE(CommandRouter::IsBuilt(kUnbuilt));
   class Feature : public CCmdTarget {
    public:

@@ -12,6 +12,7 @@
 #include "utils/colourbutton.h"
 #include "utils/fontlist.h"
 #include "utils/valueedit.h"
+#include "utils/pagenumber.h"
 
 namespace {
 
@@ -72,6 +73,7 @@ int main(int argc, char** argv) {
   const QString folder = argv[1], looks = argc > 2 ? argv[2] : "light", scale = argc > 3 ? argv[3] : "1";
   qputenv("QT_SCALE_FACTOR", scale.toLatin1());
   QApplication application(argc, argv);
+  PageNumberBox::Register();
   CColourButton::Register();
   CCustFontComboBox::Register();
   COriginButton::Register();

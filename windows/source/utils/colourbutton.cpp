@@ -26,6 +26,7 @@ void CColourButton::SetColour(const ColourValue& colour) {
   setIconSize({40, 16});
   setIcon(picture);
   setText(shown.name());
+  setAccessibleDescription(shown.name());
 }
 
 void CColourButton::Register() {

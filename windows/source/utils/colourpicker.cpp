@@ -185,6 +185,7 @@ void ColourMixer::show() {
     if (at >= shown.size()) continue;
     const QSignalBlocker quietSlider(slider), quietNumber(number);
     label->setText(translated(shown[at].name));
+    number->setAccessibleName(label->text());
     slider->setRange(0, shown[at].most);
     number->setRange(0, shown[at].most);
     number->setSuffix(QString::fromUtf8(shown[at].unit));

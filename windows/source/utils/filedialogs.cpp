@@ -23,17 +23,14 @@ QStringList askExisting(QWidget* parent, const QString& title, const QString& fi
 
 // Whether files of these names may be written into a folder.
 bool mayReplace(const QString& folder, const QStringList& names) {
-  constexpr int kShown = 8;
   QStringList existing;
   for (const QString& name : names) {
     if (QFileInfo::exists(folder + u'/' + name)) existing << name;
   }
   if (existing.isEmpty()) return true;
-  QString list = existing.mid(0, kShown).join(u'\n');
-  if (existing.size() > kShown) list += u'\n' + translated("and %1 more").arg(existing.size() - kShown);
   const QString question = translated("These files are in the folder already. Do you want to replace them?");
-  return askMessage(question + QStringLiteral("\n\n") + list, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) ==
-         QMessageBox::Yes;
+  return askMessage(question + QStringLiteral("\n\n") + shortList(existing), QMessageBox::Yes | QMessageBox::No,
+                    QMessageBox::No) == QMessageBox::Yes;
 }
 
 }  // namespace

@@ -73,3 +73,9 @@ void showErrorMessage(const QString& text) {
     show(QMessageBox::Critical, text + QStringLiteral("\n\n") + lastErrorText(), QMessageBox::Ok);
   vnkErrorClear();
 }
+
+QString shortList(const QStringList& lines) {
+  constexpr int kShown = 8;
+  const QString first = lines.mid(0, kShown).join(u'\n');
+  return lines.size() <= kShown ? first : first + u'\n' + translated("and %1 more").arg(lines.size() - kShown);
+}

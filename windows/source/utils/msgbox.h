@@ -16,3 +16,6 @@ void showErrorMessage(const QString& text);
 
 /// The last error as people read it: "Write failed: 'x.pdf': No space left on device".
 QString lastErrorText();
+
+/// The first lines of a list that may be longer than a message, and how many more there are.
+QString shortList(const QStringList& lines);

@@ -1,6 +1,7 @@
 #include "utils/pagecontrols.h"
 
 #include <QAbstractButton>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDoubleSpinBox>
 #include <QLabel>
@@ -8,8 +9,11 @@
 #include <numeric>
 #include <utility>
 
+#include "platform/profile.h"
 #include "platform/resource.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 
 void limitPageNumber(Form& form, const char* number, const char* count, int pageCount) {
@@ -24,7 +28,7 @@ void limitPageNumber(Form& form, const char* number, const char* count, int page
 QString PageSelection::GetText() const {
   constexpr std::size_t kMost = 10;
   QStringList numbers;
-  for (std::size_t i = 0; i < std::min(pages.size(), kMost); ++i) numbers << QString::number(pages[i] + 1);
+  for (std::size_t i = 0; i < std::min(pages.size(), kMost); ++i) numbers << GetPageName(GetActiveDKDoc(), pages[i]);
   if (pages.size() > kMost) numbers << QStringLiteral("…");
   return translated("Selected Pages: %1").arg(numbers.join(QStringLiteral(", ")));
 }
@@ -100,11 +104,13 @@ const PageSizeEntry kPageSizes[7] = {{"A3", 842, 1191},
                                      {"Legal", 612, 1008},
                                      {"US Letter", 612, 792}};
 
-PageSizeControls::PageSizeControls(CDialog& dialog) : dialog_(dialog), choice_(Standard) {
+// Begins with the size that the pages have now, and in the user's unit.
+PageSizeControls::PageSizeControls(CDialog& dialog)
+    : dialog_(dialog), choice_(CurrentSize), units_(GetTalvekPreferences().GetUnitIndex()), shownUnits_(units_) {
   const QLocale locale = QLocale::system();
   const bool letter = locale.territory() == QLocale::UnitedStates || locale.territory() == QLocale::Canada;
   standard_ = letter ? 6 : 1;
-  shownUnits_ = units_ = locale.measurementSystem() == QLocale::MetricSystem ? 1 : 0;
+  rememberIn(units_);
   width_ = kPageSizes[standard_].width / kUnitNames[units_].points;
   height_ = kPageSizes[standard_].height / kUnitNames[units_].points;
   dialog.Bind("size", choice_, "choice");
@@ -118,10 +124,20 @@ PageSizeControls::PageSizeControls(CDialog& dialog) : dialog_(dialog), choice_(S
   for (const char* control : {"width", "height"}) {
     dialog.OnUser(control, [this] { dialog_.Item<QAbstractButton>("size.custom")->setChecked(true); });
   }
-  // The unit that the profile remembers is the one that the remembered numbers are in.
-  dialog.Load();
-  shownUnits_ = units_;
   limit();
+}
+
+// What the profile remembers follows the user's unit.
+void PageSizeControls::rememberIn(int units) {
+  const QString section = dialog_.objectName() + u'/';
+  const int before = profile().value(section + QStringLiteral("units"), units).toInt();
+  if (before == units || before < 0 || before >= static_cast<int>(std::size(kUnitNames))) return;
+  for (const char* number : {"width", "height"}) {
+    const QString key = section + QLatin1String(number);
+    const double points = profile().value(key).toDouble() * kUnitNames[before].points;
+    if (profile().contains(key)) profile().setValue(key, points / kUnitNames[units].points);
+  }
+  profile().setValue(section + QStringLiteral("units"), units);
 }
 
 // The largest page that other programs show.
@@ -178,4 +194,39 @@ PagePlaceControls::PagePlaceControls(CDialog& dialog, int pageCount, int current
 int PagePlaceControls::GetIndex() const {
   const int page = position_ == 0 ? 0 : position_ == 1 ? pageCount_ - 1 : page_ - 1;
   return page + (placement_ == 0 ? 1 : 0);
+}
+
+// ---- How far from the sides
+
+PageSidesControls::PageSidesControls(CDialog& dialog, const QMarginsF& now) : dialog_(dialog) {
+  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
+  top_ = now.top() / unit.points;
+  left_ = now.left() / unit.points;
+  bottom_ = now.bottom() / unit.points;
+  right_ = now.right() / unit.points;
+  tied_ =
+      qFuzzyCompare(1 + top_, 1 + left_) && qFuzzyCompare(1 + top_, 1 + bottom_) && qFuzzyCompare(1 + top_, 1 + right_);
+  const struct {
+    const char* name;
+    double& value;
+  } sides[] = {{"top", top_}, {"left", left_}, {"bottom", bottom_}, {"right", right_}};
+  for (const auto& side : sides) {
+    dialog.Bind(side.name, side.value);
+    dialog.Item<QDoubleSpinBox>(side.name)->setSuffix(QStringLiteral(" ") + unit.abbreviation);
+    dialog.OnUser(side.name, [this, name = side.name] {
+      if (dialog_.Item<QCheckBox>("tied")->isChecked()) tie(dialog_.Item<QDoubleSpinBox>(name)->value());
+    });
+  }
+  dialog.Bind("tied", tied_);
+  dialog.OnUser("reset", [this] { tie(0); });
+}
+
+void PageSidesControls::tie(double value) {
+  dialog_.Read();
+  top_ = left_ = bottom_ = right_ = value;
+  dialog_.Show();
+}
+
+QMarginsF PageSidesControls::GetSides() const {
+  return QMarginsF(left_, top_, right_, bottom_) * kUnitNames[GetTalvekPreferences().GetUnitIndex()].points;
 }

@@ -4,6 +4,7 @@
 // controls to itself.
 #pragma once
 
+#include <QMarginsF>
 #include <QSizeF>
 #include <algorithm>
 #include <vector>
@@ -73,6 +74,7 @@ class PageSizeControls {
   QSizeF GetSize() const;
 
  private:
+  void rememberIn(int units);
   void chooseStandard();
   void changeUnit();
   void limit();
@@ -92,6 +94,21 @@ class PagePlaceControls {
  private:
   int pageCount_;
   int placement_ = 0, position_ = 2, page_;
+};
+
+/// How far from the sides of a page something ends, in the user's unit.
+class PageSidesControls {
+ public:
+  /// `now` is in points.
+  PageSidesControls(CDialog& dialog, const QMarginsF& now);
+  QMarginsF GetSides() const;
+
+ private:
+  void tie(double value);
+
+  CDialog& dialog_;
+  double top_, left_, bottom_, right_;
+  bool tied_;
 };
 
 /// "of 12" behind a page number, whose control cannot leave the document.

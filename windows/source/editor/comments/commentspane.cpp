@@ -1,14 +1,13 @@
 #include "editor/comments/commentspane.h"
 
-#include <QPainter>
+#include <QLineEdit>
+#include <QMenu>
 #include <QScrollBar>
 #include <QShortcut>
 #include <QStyledItemDelegate>
 #include <QTreeWidget>
 #include <algorithm>
 
-#include "dkd/form/dkannot.h"
-#include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
@@ -16,26 +15,17 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 
 namespace {
 
-constexpr int kAnnot = Qt::UserRole, kPage = Qt::UserRole + 1, kNamed = Qt::UserRole + 2;
+constexpr int kAnnot = Qt::UserRole, kPage = Qt::UserRole + 1, kContents = Qt::UserRole + 2;
 constexpr int kDelete = 40015;
+constexpr const char* kTitles[] = {"Pages", "Types", "Authors"};
 
-DKDict* annotOf(const QTreeWidgetItem* row) {
-  return row ? static_cast<DKDict*>(row->data(0, kAnnot).value<void*>()) : nullptr;
-}
-
-// Links and form fields are no comments, a popup belongs to its note, and a watermark to the page.
-bool isComment(const DKDict* annot) {
-  const DKName subtype = annot ? dkDictGetName(annot, DKN.Subtype) : nullptr;
-  return subtype && subtype != DKN.Popup && subtype != DKN.Link && subtype != DKN.Widget &&
-         subtype->view() != "Watermark";
-}
-
-// What is drawn on the page as well would not change with the text of the comment.
-bool hasOwnText(const DKDict* annot) {
-  return annot && dkDictGetName(annot, DKN.Subtype) != DKN.FreeText;
+Comment commentOf(const QTreeWidgetItem* row) {
+  auto* annot = row ? static_cast<DKDict*>(row->data(0, kAnnot).value<void*>()) : nullptr;
+  return annot ? Comment{row->data(0, kPage).toInt(), annot} : Comment();
 }
 
 QIcon colourIcon(const DKDict* annot) {
@@ -49,37 +39,59 @@ QString toQt(const istr& text) {
   return QString::fromStdU16String(text);
 }
 
-// The row holds the whole text, so that an edit keeps its lines.
-void showText(QTreeWidgetItem& row) {
-  const DKDict* annot = annotOf(&row);
+// Stamps are told by their names, and below their authors all comments by their kinds.
+void showComment(QTreeWidgetItem& row, bool withKind) {
+  const DKDict* annot = commentOf(&row).annot;
   const QString contents = toQt(dkAnnotGetContents(annot));
-  const bool named = row.data(0, kNamed).toBool();
+  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  const bool named = withKind || subtype == DKN.Stamp;
   const QString text = named ? toQt(dkAnnotGetDisplayText(annot, DKAnnotPrefix::SubtypeOrStamp)) : contents;
-  row.setText(0, text.trimmed().isEmpty() ? toQt(utf8toistr(dkDictGetName(annot, DKN.Subtype)->view())) : text);
-  row.setToolTip(0, Qt::convertFromPlainText(contents));
+  const QString shown = text.trimmed().isEmpty() ? toQt(utf8toistr(subtype->view())) : text;
+  if (row.text(0) != shown) row.setText(0, shown);
+  if (row.data(0, kContents).toString() != contents) row.setToolTip(0, Qt::convertFromPlainText(contents));
+  row.setData(0, kContents, contents);
+  row.setIcon(0, colourIcon(annot));
 }
 
-class InOneLine : public QStyledItemDelegate {
+// Rows have one line. What is typed into them is the text of the comment, without what stands before it.
+class CommentRow : public QStyledItemDelegate {
  public:
   using QStyledItemDelegate::QStyledItemDelegate;
   QString displayText(const QVariant& value, const QLocale&) const override { return value.toString().simplified(); }
+  void setEditorData(QWidget* editor, const QModelIndex& index) const override {
+    static_cast<QLineEdit*>(editor)->setText(index.data(kContents).toString());
+  }
+  void setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& index) const override {
+    const QString text = static_cast<QLineEdit*>(editor)->text();
+    if (text != index.data(kContents).toString()) model->setData(index, text, kContents);
+  }
 };
 
 }  // namespace
 
-CommentsPane::CommentsPane(CMainFrame& frame)
-    : CDockablePane("Comments", translated("Comments"), &frame), frame_(frame), tree_(new QTreeWidget) {
+CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
+    : CDockablePane("Comments", translated("Comments"), &frame),
+      frame_(frame),
+      master_(master),
+      tree_(new QTreeWidget) {
   Command(kDelete, nullptr, &CommentsPane::OnDelete, &CommentsPane::OnUpdateDelete);
   SetContent({kDelete}, tree_);
   tree_->setMinimumWidth(200);
+  SayWhenEmpty(translated("No comments in this document."));
   tree_->setHeaderHidden(true);
   tree_->setUniformRowHeights(true);
   tree_->setFrameShape(QFrame::NoFrame);
-  tree_->setItemDelegate(new InOneLine(tree_));
+  tree_->setItemDelegate(new CommentRow(tree_));
   tree_->setEditTriggers(QAbstractItemView::DoubleClicked | QAbstractItemView::EditKeyPressed);
-  auto* remove = new QShortcut(Qt::Key_Delete, tree_);
-  remove->setContext(Qt::WidgetShortcut);
-  connect(remove, &QShortcut::activated, this, [] { CommandRouter::get().Run(kDelete); });
+  tree_->setContextMenuPolicy(Qt::CustomContextMenu);
+  connect(tree_, &QWidget::customContextMenuRequested, this, [this](QPoint place) {
+    if (commentOf(tree_->itemAt(place))) frame_.PopupMenu("comment")->popup(tree_->viewport()->mapToGlobal(place));
+  });
+  for (const int key : {Qt::Key_Delete, Qt::Key_Backspace}) {
+    auto* remove = new QShortcut(key, tree_);
+    remove->setContext(Qt::WidgetShortcut);
+    connect(remove, &QShortcut::activated, this, [] { CommandRouter::get().Run(kDelete); });
+  }
   connect(tree_, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* row) {
     if (!filling_) goTo(row);
   });
@@ -88,16 +100,39 @@ CommentsPane::CommentsPane(CMainFrame& frame)
   });
   connect(this, &QDockWidget::visibilityChanged, this, [this](bool visible) {
     if (visible && !filled_) fill();
-    frame_.GetSevoView().viewport()->update();
   });
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   connect(&document, &CTalvekSevoDoc::ContentLoaded, this,
           [this](CTalvekSevoDoc::Load how) { refresh(how == CTalvekSevoDoc::Load::Again); });
   connect(&document, &CTalvekSevoDoc::ContentClosed, this, [this] { refresh(false); });
   connect(&document, &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
-    if (!filling_ && what.Has(DocChange::Annots | DocChange::PageList)) refresh(true);
+    if (!what.Has(DocChange::Annots | DocChange::PageList)) return;
+    const bool onePage = what.first >= 0 && what.first == what.last && !what.Has(DocChange::PageList);
+    filled_&& onePage ? refreshPage(what.first) : refresh(true);
   });
-  frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
+  connect(&master, &CAnnotMaster::Selected, this, &CommentsPane::select);
+}
+
+// ---- The list
+
+QString CommentsPane::groupOf(Grouping grouping, const Entry& entry) {
+  return grouping == Pages   ? translated("Page %1").arg(GetPageName(GetActiveDKDoc(), entry.comment.page))
+         : grouping == Kinds ? entry.kind
+                             : entry.author;
+}
+
+std::vector<CommentsPane::Entry> CommentsPane::entriesOn(int number) {
+  std::vector<Entry> entries;
+  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
+  for (int i = 0; page && i < dkPageGetAnnotCount(page); ++i) {
+    DKDict* annot = dkPageGetAnnot(page, i);
+    if (!dkAnnotIsComment(annot)) continue;
+    const std::string_view kind = dkDictGetName(annot, DKN.Subtype)->view();
+    entries.push_back({{number, annot},
+                       QString::fromUtf8(kind.data(), static_cast<qsizetype>(kind.size())),
+                       toQt(dkAnnotGetTitle(annot)).simplified()});
+  }
+  return entries;
 }
 
 void CommentsPane::refresh(bool same) {
@@ -110,39 +145,40 @@ void CommentsPane::refresh(bool same) {
   }
   filling_ = true;
   tree_->clear();
+  rows_.clear();
   filling_ = filled_ = false;
-  shown_ = nullptr;
   if (isVisible()) fill();
 }
 
 void CommentsPane::fill() {
   const DKDoc* doc = GetActiveDKDoc();
-  std::vector<Comment> comments;
+  std::vector<Entry> entries;
   for (int number = 0; doc && number < dkDocGetPageCount(doc); ++number) {
-    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
-    for (int i = 0; page && i < dkPageGetAnnotCount(page); ++i) {
-      DKDict* annot = dkPageGetAnnot(page, i);
-      if (!isComment(annot)) continue;
-      const std::string_view kind = dkDictGetName(annot, DKN.Subtype)->view();
-      comments.push_back({annot, number, QString::fromUtf8(kind.data(), static_cast<qsizetype>(kind.size())),
-                          toQt(dkAnnotGetTitle(annot)).simplified()});
-    }
+    std::vector<Entry> more = entriesOn(number);
+    std::move(more.begin(), more.end(), std::back_inserter(entries));
   }
   filling_ = true;
-  addGroup(
-      "Pages", comments, [](const Comment& each) { return translated("Page %1").arg(each.page + 1); }, false);
-  const auto sorted = [&comments](auto key) {
-    std::stable_sort(comments.begin(), comments.end(),
-                     [&](const Comment& a, const Comment& b) { return a.*key < b.*key; });
-    return comments;
-  };
-  addGroup(
-      "Types", sorted(&Comment::kind), [](const Comment& each) { return each.kind; }, false);
-  addGroup(
-      "Authors", sorted(&Comment::author), [](const Comment& each) { return each.author; }, true);
+  for (const Grouping grouping : {Pages, Kinds, Authors}) {
+    // Comments of one group stand one after the other.
+    if (grouping != Pages) {
+      std::ranges::stable_sort(entries, {}, [grouping](const Entry& each) { return groupOf(grouping, each); });
+    }
+    QTreeWidgetItem* group = nullptr;
+    for (const Entry& each : entries) {
+      const QString name = groupOf(grouping, each);
+      if (name.isEmpty()) continue;
+      if (!group || group->text(0) != name) {
+        QTreeWidgetItem* top = tree_->topLevelItem(grouping);
+        if (!top) top = new QTreeWidgetItem(tree_, {translated(kTitles[grouping])});
+        group = new QTreeWidgetItem(top, {name});
+      }
+      addRow(group, group->childCount(), grouping, each);
+    }
+  }
   returnToPlace();
   filling_ = false;
   filled_ = true;
+  select(master_.GetSelected());
 }
 
 static QString groupName(const QTreeWidgetItem* group) {
@@ -170,110 +206,149 @@ void CommentsPane::returnToPlace() {
   QTreeWidgetItem* row = current_.empty() ? nullptr : tree_->invisibleRootItem();
   for (const int number : current_) row = row ? row->child(std::min(number, row->childCount() - 1)) : nullptr;
   if (row) tree_->setCurrentItem(row);
-  shown_ = annotOf(row);
-  shownPage_ = shown_ ? row->data(0, kPage).toInt() : -1;
   tree_->doItemsLayout();
   tree_->verticalScrollBar()->setValue(scrolled_);
 }
 
-// Comments of one name stand one after the other; those without one, as without an author, are left out.
-void CommentsPane::addGroup(const char* title, std::vector<Comment> comments, QString (*nameOf)(const Comment&),
-                            bool withKind) {
-  std::erase_if(comments, [&](const Comment& each) { return nameOf(each).isEmpty(); });
-  if (comments.empty()) return;
-  auto* top = new QTreeWidgetItem(tree_, {translated(title)});
-  QTreeWidgetItem* group = nullptr;
-  for (const Comment& each : comments) {
-    if (!group || group->text(0) != nameOf(each)) group = new QTreeWidgetItem(top, {nameOf(each)});
-    const bool stamp = each.kind == u"Stamp";
-    auto* row = new QTreeWidgetItem(group);
-    row->setIcon(0, colourIcon(each.annot));
-    row->setData(0, kAnnot, QVariant::fromValue(static_cast<void*>(each.annot)));
-    row->setData(0, kPage, each.page);
-    row->setData(0, kNamed, stamp || withKind);
-    showText(*row);
-    if (!stamp && !withKind && hasOwnText(each.annot)) row->setFlags(row->flags() | Qt::ItemIsEditable);
-  }
+void CommentsPane::addRow(QTreeWidgetItem* group, int at, Grouping grouping, const Entry& entry) {
+  auto* row = new QTreeWidgetItem;
+  row->setData(0, kAnnot, QVariant::fromValue(static_cast<void*>(entry.comment.annot)));
+  row->setData(0, kPage, entry.comment.page);
+  row->setFlags(row->flags() | Qt::ItemIsEditable);
+  showComment(*row, grouping == Authors);
+  group->insertChild(at, row);
+  rows_[entry.comment.annot].push_back(row);
 }
 
-void CommentsPane::goTo(const QTreeWidgetItem* row) {
-  shown_ = annotOf(row);
-  CTalvekSevoView& view = frame_.GetSevoView();
-  view.viewport()->update();
-  Rect rect;
-  if (!shown_ || !dkAnnotGetRect(shown_, rect)) return;
-  shownPage_ = row->data(0, kPage).toInt();
-  if (shownPage_ != view.GetCurrentPage()) frame_.GoToPage(shownPage_);
-  rect = dkRectTransform(rect, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), shownPage_)));
-  view.EnsureRectVisible(shownPage_, QRectF(rect.left, rect.bottom, rect.width(), rect.height()));
-}
+// ---- One page of it
 
-void CommentsPane::paint(QPainter& painter, int page) const {
-  Rect rect;
-  const CTalvekSevoView& view = frame_.GetSevoView();
-  const DKPage* on = dkDocGetPage(GetActiveDKDoc(), page);
-  if (!shown_ || page != shownPage_ || !isVisible()) return;
-  if (!dkAnnotGetSeenRect(on, shown_, rect, view.GetZoomScale()) && !dkAnnotGetRect(shown_, rect)) return;
-  rect = dkRectTransform(rect, dkPageGetMatrix(on));
-  painter.setPen(QPen(view.palette().highlight().color(), 1.5));
-  painter.setBrush(Qt::NoBrush);
-  painter.drawRect(
-      view.PageRectToClient(page, QRectF(rect.left, rect.bottom, rect.width(), rect.height())).adjusted(-3, -3, 3, 3));
-}
-
-// The same comment stands in other groups too.
-void CommentsPane::changeText(const QTreeWidgetItem* row) {
-  DKDict* annot = annotOf(row);
-  if (!annot) return;
-  if (frame_.GetActiveDocument().CheckPermission(DK_PERM_ANNOTATE)) {
-    const int page = row->data(0, kPage).toInt();
-    filling_ = true;  // the list stays while one of its rows changes
-    frame_.GetActiveDocument().Edit("Edit Comment", DK_PERM_ANNOTATE, {DocChange::Annots, page, page}, [&] {
-      dkDictSetText(annot, DKN.Contents, row->text(0).toStdU16String());
-      dkDictRemove(annot, DKN.RC);  // other programs would still show the old text from there
-      dkDocSetModified(GetActiveDKDoc());
-      return 0;
-    });
-  } else {  // the reason is told when the row is done with its change
-    const auto tellWhy = [this] { frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE); };
-    QMetaObject::invokeMethod(this, tellWhy, Qt::QueuedConnection);
+void CommentsPane::refreshPage(int page) {
+  const std::vector<Entry> entries = entriesOn(page);
+  std::vector<const DKDict*> gone;
+  const QTreeWidgetItem* pages = tree_->topLevelItem(Pages);
+  for (int i = 0; pages && i < pages->childCount(); ++i) {
+    const QTreeWidgetItem* group = pages->child(i);
+    if (commentOf(group->child(0)).page != page) continue;
+    for (int row = 0; row < group->childCount(); ++row) gone.push_back(commentOf(group->child(row)).annot);
   }
   filling_ = true;
-  for (QTreeWidgetItemIterator each(tree_); *each; ++each) {
-    if (annotOf(*each) == annot) showText(**each);
+  for (const Entry& each : entries) std::erase(gone, each.comment.annot);
+  for (const DKDict* annot : gone) removeRows(annot);
+  for (const Entry& each : entries) {
+    const auto known = rows_.find(each.comment.annot);
+    const auto standsRight = [&](const QTreeWidgetItem* row) {
+      const auto grouping = static_cast<Grouping>(tree_->indexOfTopLevelItem(row->parent()->parent()));
+      return row->parent()->text(0) == groupOf(grouping, each);
+    };
+    const std::size_t wanted = each.author.isEmpty() ? 2 : 3;
+    if (known != rows_.end() && known->second.size() == wanted && std::ranges::all_of(known->second, standsRight)) {
+      for (QTreeWidgetItem* row : known->second)
+        showComment(*row, tree_->indexOfTopLevelItem(row->parent()->parent()) == Authors);
+    } else {
+      removeRows(each.comment.annot);
+      addEntry(each);
+    }
   }
   filling_ = false;
 }
 
-void CommentsPane::OnUpdateDelete(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_ANNOTATE) && isVisible() && tree_->currentItem());
+void CommentsPane::addEntry(const Entry& entry) {
+  for (const Grouping grouping : {Pages, Kinds, Authors}) {
+    if (groupOf(grouping, entry).isEmpty()) continue;
+    QTreeWidgetItem* group = groupFor(grouping, entry);
+    int at = group->childCount();
+    while (at > 0 && commentOf(group->child(at - 1)).page > entry.comment.page) --at;
+    addRow(group, at, grouping, entry);
+  }
 }
 
-// One comment, or all of a group.
+QTreeWidgetItem* CommentsPane::groupFor(Grouping grouping, const Entry& entry) {
+  QTreeWidgetItem* top = tree_->topLevelItem(grouping);
+  if (!top) {
+    top = new QTreeWidgetItem(tree_, {translated(kTitles[grouping])});
+    top->setExpanded(grouping == Pages);
+  }
+  const QString name = groupOf(grouping, entry);
+  int at = 0;
+  for (; at < top->childCount(); ++at) {
+    QTreeWidgetItem* group = top->child(at);
+    if (group->text(0) == name) return group;
+    if (grouping == Pages ? commentOf(group->child(0)).page > entry.comment.page : group->text(0) > name) break;
+  }
+  auto* group = new QTreeWidgetItem({name});
+  top->insertChild(at, group);
+  group->setExpanded(top->isExpanded());
+  return group;
+}
+
+void CommentsPane::removeRows(const DKDict* annot) {
+  const auto known = rows_.find(annot);
+  if (known == rows_.end()) return;
+  for (const QTreeWidgetItem* row : known->second) {
+    // Groups go with their last rows.
+    while (row->parent() && row->parent()->childCount() == 1) row = row->parent();
+    delete row;
+  }
+  rows_.erase(known);
+}
+
+// ---- The list and the pages
+
+void CommentsPane::goTo(const QTreeWidgetItem* row) {
+  const Comment comment = commentOf(row);
+  if (!comment) return;
+  CTalvekSevoView& view = frame_.GetSevoView();
+  if (view.GetToolMode() != CTalvekSevoView::HandTool) view.SetToolMode(CTalvekSevoView::HandTool);
+  if (comment.page != view.GetCurrentPage()) frame_.GoToPage(comment.page);
+  view.EnsureRectVisible(comment.page, master_.GetBox(comment));
+  master_.Select(comment);
+}
+
+// In the grouping where the user is.
+void CommentsPane::select(const Comment& comment) {
+  const auto known = rows_.find(comment.annot);
+  if (!filled_ || filling_ || known == rows_.end()) return;
+  const auto topOf = [](const QTreeWidgetItem* row) {
+    while (row && row->parent()) row = row->parent();
+    return row;
+  };
+  QTreeWidgetItem* best = known->second.front();
+  for (QTreeWidgetItem* row : known->second) {
+    if (topOf(row) == topOf(tree_->currentItem())) best = row;
+  }
+  if (best == tree_->currentItem()) return;
+  filling_ = true;
+  tree_->setCurrentItem(best);
+  filling_ = false;
+}
+
+void CommentsPane::changeText(const QTreeWidgetItem* row) {
+  const Comment comment = commentOf(row);
+  if (!comment) return;
+  const istr text = row->data(0, kContents).toString().toStdU16String();
+  if (master_.MayChange()) {
+    master_.Edit("Edit Comment", comment,
+                 [&](DKPage* page) { return dkAnnotItemSetContents(page, comment.annot, text); });
+  } else {  // the reason is told when the row is done with its change
+    const auto tellWhy = [this] { frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE); };
+    QMetaObject::invokeMethod(this, tellWhy, Qt::QueuedConnection);
+  }
+  refreshPage(comment.page);
+}
+
+void CommentsPane::OnUpdateDelete(CCmdUI& ui) {
+  ui.Enable(master_.MayChange() && isVisible() && tree_->currentItem());
+}
+
+// One comment, or all of a group. The next one is selected then.
 void CommentsPane::OnDelete() {
   const QTreeWidgetItem* row = tree_->currentItem();
   if (row->childCount() > 0 && !showMessage(translated("Delete all the comments in this group?"), true)) return;
-  std::vector<std::pair<int, DKDict*>> comments;
+  std::vector<Comment> comments;
   const auto collect = [&](const auto& self, const QTreeWidgetItem* item) -> void {
-    if (DKDict* annot = annotOf(item)) comments.emplace_back(item->data(0, kPage).toInt(), annot);
+    if (const Comment comment = commentOf(item)) comments.push_back(comment);
     for (int i = 0; i < item->childCount(); ++i) self(self, item->child(i));
   };
   collect(collect, row);
-  if (comments.empty()) return;
-  const auto [first, last] = std::minmax_element(comments.begin(), comments.end());
-  const auto remove = [&] {
-    for (const auto& [number, annot] : comments) {
-      DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
-      dkAnnotItemDeletePopup(page, annot);
-      const int index = dkPageFindAnnot(page, annot);
-      if (const int error = index < 0 ? 0 : dkPageDeleteAnnot(page, index)) return error;
-    }
-    return 0;
-  };
-  frame_.GetActiveDocument().Edit("Delete Comment", DK_PERM_ANNOTATE, {DocChange::Annots, first->first, last->first},
-                                  remove, "The comments could not be deleted.");
-}
-
-void AddComments(CMainFrame& frame) {
-  frame.AddPane(new CommentsPane(frame), 4479);
+  if (master_.Delete(comments)) goTo(tree_->currentItem());
 }

@@ -52,7 +52,9 @@ void ExportCommands::OnExportAs() {
   if (error)
     showErrorMessage(translated("The pages could not be exported."));
   else
-    SetStatusText(translated("Extracted %1 pages").arg(dialog.pages.size()));
+    SetStatusText((dialog.pages.size() == 1 ? translated("Exported 1 page to %2")
+                                            : translated("Exported %1 pages to %2").arg(dialog.pages.size()))
+                      .arg(QFileInfo(target).fileName()));
 }
 
 void ExportCommands::takeSnapshot(int page, const QRectF& area) {

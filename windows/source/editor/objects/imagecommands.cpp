@@ -289,7 +289,7 @@ void ImageCommands::OnPlacePage() {
     return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
   int number = 0;
   if (dkDocGetPageCount(source.get()) > 1) {
-    PlacePageDialog dialog(path, dkDocGetPageCount(source.get()), &frame_);
+    PlacePageDialog dialog(path, source.get(), &frame_);
     if (dialog.DoModal() != QDialog::Accepted) return;
     number = dialog.GetPage();
   }

@@ -8,8 +8,10 @@
 #include <cstring>
 
 #include "dkd/content/dkcolour.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "platform/resource.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 
 namespace {
@@ -132,8 +134,9 @@ DKResampleSettings DownsampleImgDlg::GetSettings() const {
   return {colour_.Get(), grey_.Get(), mono, toGrey_, cut_};
 }
 
-PlacePageDialog::PlacePageDialog(const QString& file, int pageCount, QWidget* parent) : CDialog("PlacePage", parent) {
+PlacePageDialog::PlacePageDialog(const QString& file, DKDoc* source, QWidget* parent) : CDialog("PlacePage", parent) {
   Bind("page", page_);
-  limitPageNumber(*this, "page", "count", pageCount);
+  limitPageNumber(*this, "page", "count", dkDocGetPageCount(source));
+  Item<PageNumberBox>("page")->SetDocument(source);
   Item<QLabel>("file")->setText(QFileInfo(file).fileName());
 }

@@ -55,7 +55,7 @@ class DownsampleImgDlg : public PageRangeDialog {
 /// Which page of another file is placed on this one.
 class PlacePageDialog : public CDialog {
  public:
-  PlacePageDialog(const QString& file, int pageCount, QWidget* parent);
+  PlacePageDialog(const QString& file, DKDoc* source, QWidget* parent);
   int GetPage() const { return page_ - 1; }
 
  private:

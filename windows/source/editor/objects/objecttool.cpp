@@ -61,10 +61,14 @@ ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
   hoverTimer_.setInterval(kHoverDelay);
   QObject::connect(&hoverTimer_, &QTimer::timeout, &hoverTimer_, [this] { hover(); });
   CTalvekSevoDoc& document = frame.GetActiveDocument();
-  document.getSelection = [this] {
-    return selected_.empty() ? DocSelection() : DocSelection{page_, dkPageGetPlaces(page(), selected_)};
+  document.getSelection = [this, others = document.getSelection] {
+    if (selected_.empty()) return others ? others() : DocSelection();
+    return DocSelection{page_, dkPageGetPlaces(page(), selected_)};
   };
-  document.setSelection = [this](const DocSelection& selection) { selectAgain(selection); };
+  document.setSelection = [this, others = document.setSelection](const DocSelection& selection) {
+    if (others) others(selection);
+    selectAgain(selection);
+  };
   QObject::connect(&frame, &CMainFrame::SelectObject, &hoverTimer_, [this](int page, DKVisual* object) {
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
     const bool emptied = object->kind == DKVisualKind::Text && !static_cast<const DKText*>(object)->pieceCount;
@@ -603,6 +607,10 @@ void ObjectTool::Remove(const char* name) {
 void ObjectTool::OnSelectAll() {
   Leave();
   selectOnPage(frame_.GetSevoView().GetCurrentPage(), [](const DKVisual*) { return true; });
+}
+
+QRect ObjectTool::GetSubject() const {
+  return selected_.empty() ? QRect() : frame_.GetSevoView().PageRectToClient(page_, GetBounds());
 }
 
 void ObjectTool::OnSelectNone() {

@@ -30,6 +30,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   QCursor GetCursor(QPoint client, Qt::KeyboardModifiers keys) const override;
   void Paint(QPainter& painter, int page) override;
   void Leave() override;
+  QRect GetSubject() const override;
   int GetKeptPage() const override { return page_; }
   CCmdTarget* GetCommands() override { return this; }
   const char* GetHint(int tool) const override;

@@ -84,7 +84,9 @@ class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
         this, [this, moved, target = itemOf(row), place] { pane_.move(moved, target, place); }, Qt::QueuedConnection);
   }
   void keyPressEvent(QKeyEvent* event) override {
-    if (event->key() == Qt::Key_Delete)
+    if (state() == EditingState)  // Return only ends the name
+      QTreeWidget::keyPressEvent(event);
+    else if (event->key() == Qt::Key_Delete)
       CommandRouter::get().Run(3425);
     else if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
       pane_.goTo(currentItem());
@@ -102,6 +104,7 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
   Command(3425, nullptr, &BookmarksPane::OnDeleteBookmarks, &BookmarksPane::OnUpdateDelete);
   SetContent({3424, 3425}, tree_);
   tree_->setMinimumWidth(200);
+  SayWhenEmpty(translated("No bookmarks in this document."));
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   connect(&document, &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
     if (how != CTalvekSevoDoc::Load::Again) {

@@ -7,6 +7,7 @@
 #include <QTreeWidget>
 
 #include "dkd/document/dkchanges.h"
+#include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpagelabels.h"
@@ -14,6 +15,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
+#include "global/vnkfile.h"
 #include "global/vnkutils.h"
 #include "platform/resource.h"
 #include "sevo/document/document.h"
@@ -68,9 +70,11 @@ QString securityText(const DKDoc* doc) {
 
 // ---- Properties
 
-DocPropsDialog::DocPropsDialog(const CTalvekSevoDoc& document, QWidget* parent)
-    : CDialog("DocumentProperties", parent), doc_(document.GetDKDoc()) {
-  name_ = document.GetPathName().isEmpty() ? document.GetTitle() : document.GetPathName();
+DocPropsDialog::DocPropsDialog(DKDoc* doc, QWidget* parent) : CDialog("DocumentProperties", parent), doc_(doc) {
+  const CTalvekSevoDoc& document = GetActiveDocument();
+  const bool member = dkDocGetCollectionParent(doc) != nullptr;
+  name_ = member || document.GetPathName().isEmpty() ? document.GetTitle() : document.GetPathName();
+  if (member) Item<QLabel>("nameLabel")->setText(translated("Name in  Portfolio:"));
   const struct {
     const char *control, *key;
     QString& member;
@@ -82,7 +86,7 @@ DocPropsDialog::DocPropsDialog(const CTalvekSevoDoc& document, QWidget* parent)
     text.member = info(doc_, text.key);
     Bind(text.control, text.member);
   }
-  const double bytes = static_cast<double>(QFileInfo(document.GetPathName()).size());
+  const double bytes = static_cast<double>(member ? doc->source->size() : QFileInfo(document.GetPathName()).size());
   const auto show = [this](const char* control, const QString& text) { Item<QLabel>(control)->setText(text); };
   show("size", translated("%1 MB (%2 KB)").arg(bytes / 1024 / 1024, 0, 'f', 2).arg(bytes / 1024, 0, 'f', 1));
   show("created", dateText(info(doc_, "CreationDate").toStdString()));
@@ -110,7 +114,10 @@ void DocPropsDialog::OnOK() {
     return 0;
   };
   const bool any = std::any_of(std::begin(texts), std::end(texts), changed);
-  if (!any || GetActiveDocument().Edit("Document Properties", DK_PERM_MODIFY, {DocChange::Facts}, change))
+  CTalvekSevoDoc& document = GetActiveDocument();
+  if (!any || (doc_ == document.GetDKDoc()
+                   ? document.Edit("Document Properties", DK_PERM_MODIFY, {DocChange::Facts}, change)
+                   : document.EditPortfolio("Document Properties", change, "The document could not be changed.")))
     End(Accepted);
 }
 
@@ -196,8 +203,9 @@ CChangeLog::CChangeLog(DKDoc* doc, QWidget* parent) : CDialog("ChangeLog", paren
 // ---- User restrictions
 
 // The boxes are named by the restrictions.
-static constexpr const char* kRestrictions[] = {"ApprovalRequired", "NoSystemFonts", "RestrictColours",
-                                                "NoTextResize",     "LockLeft",      "PreserveAspectRatio"};
+static constexpr const char* kRestrictions[] = {"ApprovalRequired",   "FlightCheckDocs", "NoSystemFonts",
+                                                "RestrictColours",    "NoTextResize",    "LockLeft",
+                                                "PreserveAspectRatio"};
 
 UserConfigDialog::UserConfigDialog(DKDoc* doc, QWidget* parent) : CDialog("UserRestrictions", parent), doc_(doc) {
   for (const char* name : kRestrictions) Item<QCheckBox>(name)->setChecked(dkDocGetUserRestriction(doc, name));

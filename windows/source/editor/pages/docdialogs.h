@@ -11,7 +11,8 @@ class QTreeWidget;
 
 class DocPropsDialog : public CDialog {
  public:
-  DocPropsDialog(const CTalvekSevoDoc& document, QWidget* parent);
+  /// Of the shown document, or of the portfolio that it is in.
+  DocPropsDialog(DKDoc* doc, QWidget* parent);
 
  protected:
   void OnOK() override;

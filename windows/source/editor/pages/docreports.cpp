@@ -16,6 +16,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 CDocumentFonts::CDocumentFonts(DKDoc* doc, QWidget* parent) : CDialog("DocumentFonts", parent) {
@@ -31,7 +32,7 @@ CDocumentFonts::CDocumentFonts(DKDoc* doc, QWidget* parent) : CDialog("DocumentF
         {QString::fromStdString(entry.name), translated(dkFontListGetTypeText(entry)),
          dkFontListEntryIsEmbedded(entry) ? translated("Embedded") : QString::fromStdString(program),
          dkFontListEntryHasToUnicode(entry) ? translated("Yes") : QString(),
-         QString::number(dkFontGetMappableCount(font)), entry.page >= 0 ? QString::number(entry.page + 1) : QString()});
+         QString::number(dkFontGetMappableCount(font)), entry.page >= 0 ? GetPageName(doc, entry.page) : QString()});
   }
   for (int column = 0; column < 5; ++column) list->resizeColumnToContents(column);
   Item<QLabel>("count")->setText(translated("Number of fonts: %1").arg(fonts.size()));

@@ -48,7 +48,7 @@ PageSelection selection() {
 void insertDocument(const QString& path) {
   const auto source = OpenPageSource(path, &frame());
   if (!source) return;
-  InsertPagesDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
+  InsertPagesDialog dialog(path, source.get(), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   EditPagesSlowly(
       "Insert Document", dialog.GetIndex(), "Unable To Insert Page/s into Document", [&](VNKProgress* progress) {
@@ -172,7 +172,7 @@ void PageCommands::OnReplacePages() {
   const QString path = askOpenFile(&frame(), translated("Select PDF file containing the pages to be inserted"));
   const auto source = path.isEmpty() ? nullptr : OpenPageSource(path, &frame());
   if (!source) return;
-  ReplacePageDialog dialog(path, dkDocGetPageCount(source.get()), pageCount(), currentPage(), &frame());
+  ReplacePageDialog dialog(path, source.get(), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   const int target = dialog.GetTarget();
   EditPages("Replace Page", target, "Unable To Insert Page/s into Document", [&] {
@@ -320,7 +320,8 @@ void PageCommands::OnPageLabels() {
 // ---- The document
 
 void PageCommands::OnDocProperties() {
-  DocPropsDialog(frame().GetActiveDocument(), &frame()).DoModal();
+  DKDoc* portfolio = frame().GetActiveDocument().GetPortfolio();
+  Q_EMIT frame().ShowProperties(portfolio ? portfolio : GetActiveDKDoc());
 }
 
 void PageCommands::OnSecurity() {
@@ -379,4 +380,6 @@ void AddPages(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<PageCommands>());
   QObject::connect(&frame, &CMainFrame::InsertFile, &frame, insertDocument);
   QObject::connect(&frame, &CMainFrame::JoinFiles, &frame, askToJoin);
+  QObject::connect(&frame, &CMainFrame::ShowProperties, &frame,
+                   [&frame](DKDoc* doc) { DocPropsDialog(doc, &frame).DoModal(); });
 }

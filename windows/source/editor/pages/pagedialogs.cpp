@@ -1,15 +1,14 @@
 #include "editor/pages/pagedialogs.h"
 
-#include <QCheckBox>
 #include <QDoubleSpinBox>
 #include <QFileInfo>
 #include <QLabel>
-#include <QPushButton>
 #include <numeric>
 
 #include "dkd/document/dkpage.h"
 #include "platform/resource.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 
 // A document keeps at least one page.
@@ -30,42 +29,7 @@ RotatePageDialog::RotatePageDialog(const DKDoc* doc, const PageSelection& select
                                    Direction direction, QWidget* parent)
     : PageRangeDialog("RotatePages", dkDocGetPageCount(doc), selection, parent), direction_(direction) {
   Bind("direction", direction_);
-  Item<QLabel>("rotation")->setText(translated("%1 degs").arg(currentRotation * 90));
-}
-
-PageSidesDialog::PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection,
-                                 const QMarginsF& now, QWidget* parent)
-    : PageRangeDialog(form, pageCount, selection, parent) {
-  const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
-  top_ = now.top() / unit.points;
-  left_ = now.left() / unit.points;
-  bottom_ = now.bottom() / unit.points;
-  right_ = now.right() / unit.points;
-  tied_ =
-      qFuzzyCompare(1 + top_, 1 + left_) && qFuzzyCompare(1 + top_, 1 + bottom_) && qFuzzyCompare(1 + top_, 1 + right_);
-  const struct {
-    const char* name;
-    double& value;
-  } sides[] = {{"top", top_}, {"left", left_}, {"bottom", bottom_}, {"right", right_}};
-  for (const auto& side : sides) {
-    Bind(side.name, side.value);
-    Item<QDoubleSpinBox>(side.name)->setSuffix(QStringLiteral(" ") + unit.abbreviation);
-    OnUser(side.name, [this, name = side.name] {
-      if (Item<QCheckBox>("tied")->isChecked()) tie(Item<QDoubleSpinBox>(name)->value());
-    });
-  }
-  Bind("tied", tied_);
-  connect(Item<QPushButton>("reset"), &QPushButton::clicked, this, [this] { tie(0); });
-}
-
-void PageSidesDialog::tie(double value) {
-  Read();
-  top_ = left_ = bottom_ = right_ = value;
-  Show();
-}
-
-QMarginsF PageSidesDialog::GetSides() const {
-  return QMarginsF(left_, top_, right_, bottom_) * kUnitNames[GetTalvekPreferences().GetUnitIndex()].points;
+  Item<QLabel>("rotation")->setText(QString::number(currentRotation * 90) + QChar(0xB0));
 }
 
 CSplitDoc::CSplitDoc(int pageCount, QWidget* parent) : CDialog("SplitDocument", parent) {
@@ -111,9 +75,10 @@ void ReorderPageDialog::OnOK() {
   End(Accepted);
 }
 
-InsertPagesDialog::InsertPagesDialog(const QString& file, int sourceCount, int pageCount, int currentPage,
+InsertPagesDialog::InsertPagesDialog(const QString& file, DKDoc* source, int pageCount, int currentPage,
                                      QWidget* parent)
-    : PageRangeDialog("InsertPages", sourceCount, {0}, parent), place_(*this, pageCount, currentPage) {
+    : PageRangeDialog("InsertPages", dkDocGetPageCount(source), {0}, parent), place_(*this, pageCount, currentPage) {
+  for (const char* number : {"from", "to"}) Item<PageNumberBox>(number)->SetDocument(source);
   Item<QLabel>("file")->setText(QFileInfo(file).fileName());
   range_.ChooseAll();
 }
@@ -123,12 +88,13 @@ InsertNewPageDialog::InsertNewPageDialog(int pageCount, int currentPage, QWidget
   Bind("pages", pages);
 }
 
-ReplacePageDialog::ReplacePageDialog(const QString& file, int sourceCount, int pageCount, int currentPage,
+ReplacePageDialog::ReplacePageDialog(const QString& file, DKDoc* source, int pageCount, int currentPage,
                                      QWidget* parent)
     : CDialog("ReplacePage", parent), target_(currentPage + 1) {
   Bind("source", source_);
   Bind("target", target_);
-  limitPageNumber(*this, "source", "sourceCount", sourceCount);
+  limitPageNumber(*this, "source", "sourceCount", dkDocGetPageCount(source));
+  Item<PageNumberBox>("source")->SetDocument(source);
   limitPageNumber(*this, "target", "targetCount", pageCount);
   Item<QLabel>("file")->setText(QFileInfo(file).fileName());
 }

@@ -1,8 +1,6 @@
 // The dialogs of the Pages menu. They ask; the page commands act on the answers.
 #pragma once
 
-#include <QMarginsF>
-
 #include "utils/pagecontrols.h"
 
 struct DKDoc;
@@ -42,14 +40,12 @@ class PageSidesDialog : public PageRangeDialog {
  public:
   /// `now` holds how it is on the current page now, in points.
   PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection, const QMarginsF& now,
-                  QWidget* parent);
-  QMarginsF GetSides() const;
+                  QWidget* parent)
+      : PageRangeDialog(form, pageCount, selection, parent), sides_(*this, now) {}
+  QMarginsF GetSides() const { return sides_.GetSides(); }
 
  private:
-  void tie(double value);
-
-  double top_, left_, bottom_, right_;
-  bool tied_;
+  PageSidesControls sides_;
 };
 
 class AutoCropDialog : public PageRangeDialog {
@@ -98,7 +94,7 @@ class ReorderPageDialog : public CDialog {
 /// Pages of another file.
 class InsertPagesDialog : public PageRangeDialog {
  public:
-  InsertPagesDialog(const QString& file, int sourceCount, int pageCount, int currentPage, QWidget* parent);
+  InsertPagesDialog(const QString& file, DKDoc* source, int pageCount, int currentPage, QWidget* parent);
   int GetIndex() const { return place_.GetIndex(); }
 
  private:
@@ -120,7 +116,7 @@ class InsertNewPageDialog : public CDialog {
 /// One page by one of another file.
 class ReplacePageDialog : public CDialog {
  public:
-  ReplacePageDialog(const QString& file, int sourceCount, int pageCount, int currentPage, QWidget* parent);
+  ReplacePageDialog(const QString& file, DKDoc* source, int pageCount, int currentPage, QWidget* parent);
   int GetSource() const { return source_ - 1; }
   int GetTarget() const { return target_ - 1; }
 

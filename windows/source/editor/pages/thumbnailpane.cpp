@@ -11,7 +11,6 @@
 #include <algorithm>
 
 #include "dkd/document/dkdocpages.h"
-#include "dkd/document/dkpagelabels.h"
 #include "editor/pages/pagecommands.h"
 #include "editor/pages/pageops.h"
 #include "global/vnkerror.h"
@@ -22,6 +21,7 @@
 #include "utils/appservices.h"
 #include "utils/calmdrag.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 
 namespace {
 
@@ -62,7 +62,7 @@ class ThumbnailPane::Model : public QAbstractListModel {
   QVariant data(const QModelIndex& index, int role) const override {
     DKDoc* doc = GetActiveDKDoc();
     if (role != Qt::DisplayRole || !doc) return {};
-    return QString::fromStdU16String(dkPageLabelAddPageNumber(dkDocGetPageLabel(doc, index.row()), index.row() + 1));
+    return GetPageName(doc, index.row());
   }
   Qt::ItemFlags flags(const QModelIndex& index) const override {
     if (!index.isValid()) return Qt::ItemIsDropEnabled;

@@ -14,30 +14,28 @@
 #include "editor/text/findformatdlg.h"
 #include "global/icharcase.h"
 #include "global/vnkerror.h"
+#include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/windowplace.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/combohistory.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 namespace {
-constexpr int kHistory = 20;
-constexpr int kReplace = 3071;  // the command
-constexpr char kPlaceKey[] = "Places/Find";
+constexpr int kTypingPause = 200;  // milliseconds
+constexpr int kReplace = 3071;     // the command
 constexpr char kHistoryKey[] = "Find Replace/Find", kReplacementKey[] = "Find Replace/Replace";
 }  // namespace
 
 CFindDialog::CFindDialog(CMainFrame& frame) : CDialog("Find", &frame), frame_(frame) {
   OnUser("format", [this] { chooseFormat(); });
   const struct { const char *control, *key; } lists[] = {{"text", kHistoryKey}, {"replacement", kReplacementKey}};
-  for (const auto& list : lists) {
-    auto* box = Item<QComboBox>(list.control);
-    box->setInsertPolicy(QComboBox::NoInsert);
-    box->setCompleter(nullptr);  // it would write another word's case
-    box->addItems(profile().value(list.key).toStringList());
-  }
+  for (const auto& list : lists) LoadComboHistory(*Item<QComboBox>(list.control), list.key);
   Item<QComboBox>("replacement")->setEditText({});
   auto* next = Item<QPushButton>("next");
   next->setAutoDefault(true);
@@ -46,6 +44,10 @@ CFindDialog::CFindDialog(CMainFrame& frame) : CDialog("Find", &frame), frame_(fr
   connect(Item<QPushButton>("previous"), &QPushButton::clicked, this, [this] { FindNext(false); });
   connect(Item<QPushButton>("replace"), &QPushButton::clicked, this, [this] { replace(); });
   connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
+  typing_.setSingleShot(true);
+  typing_.setInterval(kTypingPause);
+  connect(&typing_, &QTimer::timeout, this, [this] { searchTyped(); });
+  for (const char* control : {"text", "matchCase", "wholeWords"}) OnUser(control, [this] { restart(); });
   showReplacing(false);
   using Me = CFindDialog;
   Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateFind);
@@ -103,10 +105,9 @@ void CFindDialog::Open(bool replace) {
   Enable({"replace"}, CommandRouter::get().IsEnabled(kReplace));
   if (!isVisible()) {
     // Beside the text: in the upper right corner, until the user puts it elsewhere.
-    adjustSize();
     const CTalvekSevoView& view = frame_.GetSevoView();
     move(view.mapToGlobal(QPoint(view.width() - width() - 24, 8)));
-    restoreGeometry(profile().value(kPlaceKey).toByteArray());
+    begun_ = std::max(view.GetCurrentPage(), 0);
   }
   QDialog::show();
   activateWindow();
@@ -116,7 +117,8 @@ void CFindDialog::Open(bool replace) {
 }
 
 void CFindDialog::OnCancel() {
-  profile().setValue(kPlaceKey, saveGeometry());
+  typing_.stop();
+  keepWindowPlace(*this, objectName());
   hide();
   forget();
 }
@@ -125,18 +127,6 @@ void CFindDialog::forget() {
   page_ = -1;
   matches_.clear();
   frame_.GetSevoView().viewport()->update();
-}
-
-void CFindDialog::remember(const char* control, const char* key) {
-  auto* list = Item<QComboBox>(control);
-  const QString text = list->currentText();
-  QStringList history{text};
-  for (int i = 0; i < list->count(); ++i) {
-    if (list->itemText(i) != text && history.size() < kHistory) history << list->itemText(i);
-  }
-  list->clear();
-  list->addItems(history);
-  profile().setValue(key, history);
 }
 
 DKTextSearch CFindDialog::getSearch() const {
@@ -160,15 +150,45 @@ bool CFindDialog::searchPage(int index) {
   return !matches_.empty();
 }
 
+void CFindDialog::restart() {
+  searched_ = 0;
+  typing_.start();
+}
+
+// From where the search began, whatever the first letters have led to. Other input comes first, and then it goes on.
+void CFindDialog::searchTyped() {
+  CTalvekSevoView& view = frame_.GetSevoView();
+  search_ = getSearch();
+  if (!GetActiveDKDoc() || search_.text.empty()) {
+    Item<QLabel>("status")->clear();
+    return forget();
+  }
+  if (CBusyScope::busy()) return typing_.start();
+  const int count = dkDocGetPageCount(GetActiveDKDoc());
+  const auto page = [&] { return (begun_ + searched_) % count; };
+  Item<QLabel>("status")->setText(translated("Searching..."));  // seen only when it takes long
+  {
+    CInputWatch input;
+    while (searched_ < count && !searchPage(page())) {
+      ++searched_;
+      if (input.Poll()) return typing_.start();
+    }
+  }
+  if (searched_ == count) return showNothing();
+  if (view.GetCurrentPage() != begun_) view.GoToPageIndex(page());  // Back leads to the beginning at once
+  show(page(), 0);
+}
+
 // From the match that is shown, or from the page that is, once round the document.
 void CFindDialog::FindNext(bool forward) {
+  typing_.stop();
   DKDoc* doc = GetActiveDKDoc();
   const QString typed = Item<QComboBox>("text")->currentText();
   if (!doc || typed.isEmpty()) return Open(replacing_ && isVisible());
   const DKTextSearch search = getSearch();
   const bool same = search == search_;
   search_ = search;
-  if (!same) remember("text", kHistoryKey);
+  if (Item<QComboBox>("text")->itemText(0) != typed) SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
   const int current = frame_.GetSevoView().GetCurrentPage();
   const bool goesOn = same && page_ == current && !matches_.empty();
   if (goesOn && (forward ? current_ + 1 < matches_.size() : current_ > 0))
@@ -192,8 +212,12 @@ void CFindDialog::searchFrom(int start, bool forward) {
       }
     }
   }
+  showNothing();
+}
+
+void CFindDialog::showNothing() {
   forget();
-  status->setText(translated("'%1' was not found.").arg(QString::fromStdU16String(search_.text)));
+  Item<QLabel>("status")->setText(translated("'%1' was not found.").arg(QString::fromStdU16String(search_.text)));
 }
 
 void CFindDialog::show(int page, std::size_t match) {
@@ -201,9 +225,14 @@ void CFindDialog::show(int page, std::size_t match) {
   const Rect& box = matches_[match].front();
   CTalvekSevoView& view = frame_.GetSevoView();
   if (page != view.GetCurrentPage()) frame_.GoToPage(page);
-  view.EnsureRectVisible(page, QRectF(box.left, box.bottom, box.right - box.left, box.top - box.bottom));
+  const QRectF place(box.left, box.bottom, box.right - box.left, box.top - box.bottom);
+  view.EnsureRectVisible(page, place, isVisible() ? frameGeometry() : QRect());
+  // At the ends of the document there is nothing left to scroll.
+  const QRect seen = view.PageRectToClient(page, place);
+  if (isVisible()) moveWindowOff(*this, seen.translated(view.viewport()->mapToGlobal(QPoint())));
   view.viewport()->update();
-  Item<QLabel>("status")->setText(translated("Page %1: %2 of %3").arg(page + 1).arg(match + 1).arg(matches_.size()));
+  Item<QLabel>("status")->setText(
+      translated("Page %1: %2 of %3").arg(GetPageName(GetActiveDKDoc(), page)).arg(match + 1).arg(matches_.size()));
 }
 
 // ---- Replace
@@ -221,7 +250,7 @@ void CFindDialog::replace() {
   const DKPageText text = vnkPageGetText(page);
   const std::vector<DKTextRange> found = dkPageTextFind(text, search_);
   if (current >= found.size()) return FindNext();
-  remember("replacement", kReplacementKey);
+  SaveComboHistory(*Item<QComboBox>("replacement"), kReplacementKey);
   const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();
   const Rect& box = matches_[current].front();
   const DocChange what{DocChange::Look | DocChange::Text, index, index,
@@ -278,8 +307,8 @@ void CFindDialog::replaceAll() {
   DKDoc* doc = GetActiveDKDoc();
   search_ = getSearch();
   if (search_.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
-  remember("text", kHistoryKey);
-  remember("replacement", kReplacementKey);
+  SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
+  SaveComboHistory(*Item<QComboBox>("replacement"), kReplacementKey);
   const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();
   const int count = dkDocGetPageCount(doc);
   int replaced = 0, left = 0;

@@ -1,8 +1,8 @@
-// Finds text in the document, page after page, marks it there, and puts other text in its place. The dialog stays open
+// Finds text in the document while it is typed, marks it there, and puts other text in its place. The dialog stays open
 // beside the work.
 #pragma once
 
-#include <QPointer>
+#include <QTimer>
 
 #include "dkd/visual/dkpagetext.h"
 #include "platform/command.h"
@@ -36,13 +36,15 @@ class CFindDialog : public CDialog, public CCmdTarget {
   DKTextSearch getSearch() const;
   bool searchPage(int page);
   void searchFrom(int page, bool forward);
+  void searchTyped();
+  void restart();
+  void showNothing();
   void replace();
   void replaceAll();
   istr written(const DKPageText& text, const DKTextRange& range, istrview replacement) const;
   int replaceOnPage(int page, istrview text, int& replaced, int& left);
   void show(int page, std::size_t match);
   void paint(QPainter& painter, int page) const;
-  void remember(const char* control, const char* key);
   void showReplacing(bool on);
 
   CMainFrame& frame_;
@@ -52,4 +54,6 @@ class CFindDialog : public CDialog, public CCmdTarget {
   int page_ = -1;                           ///< whose matches these are
   std::vector<std::vector<Rect>> matches_;  ///< the boxes of each, as the page is shown
   std::size_t current_ = 0;
+  QTimer typing_;                 ///< runs until nothing was typed for a moment
+  int begun_ = 0, searched_ = 0;  ///< the page where the search began, and how many have been searched since
 };

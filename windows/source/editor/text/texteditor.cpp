@@ -333,6 +333,16 @@ QRect TextEditor::caretRect() const {
   return shape_.page < 0 ? QRect() : toClient(frame_.GetSevoView(), shape_.page, shape_.foot, shape_.head);
 }
 
+QRect TextEditor::GetSubject() const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  QRect all = caretRect();
+  for (const Area& each : shape_.marked) {
+    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), each.page);
+    if (page) all |= toClient(view, each.page, dkPageGetMatrix(page), each.quad).boundingRect().toAlignedRect();
+  }
+  return all;
+}
+
 // It is lit while it moves, and blinks when it rests.
 void TextEditor::lightCaret() {
   CTalvekSevoView& view = frame_.GetSevoView();

@@ -71,8 +71,14 @@ class TextEditor : public QObject, public CCmdTarget {
   const DKTLFormat* GetNextFormat() const;  ///< nullptr when it doesn't
   /// Whether text begins at the caret, where there is none yet.
   bool IsNew() const { return fresh_; }
+  /// Adds a quad for each selected line, in page space, with the number of its page.
+  void GetMarked(std::vector<std::pair<int, Quad>>& lines) const {
+    for (const Area& each : shape_.marked) lines.emplace_back(each.page, each.quad);
+  }
   QString GetSelectedText();
   void Paint(QPainter& painter, int page) const;
+  /// Caret and marked text in the window.
+  QRect GetSubject() const;
   /// The object that shows the letter at the caret; nullptr when there is none.
   struct DKText* GetObject();
   int GetPage() const { return mark_.page; }

@@ -157,6 +157,12 @@ istr TextSelection::GetText() const {
   return all;
 }
 
+void TextSelection::GetMarked(std::vector<std::pair<int, Quad>>& lines) const {
+  for (const auto& [page, text] : texts_) {
+    for (const Rect& box : dkPageTextGetBoxes(text, rangeOn(page))) lines.emplace_back(page, quadFromRect(box));
+  }
+}
+
 void TextSelection::Paint(QPainter& painter, int page) const {
   const DKTextRange range = rangeOn(page);
   const DKPage* record = range.length ? dkDocGetPage(GetActiveDKDoc(), page) : nullptr;

@@ -26,6 +26,8 @@ class TextSelection {
   bool IsEmpty() const { return !(from_ < to_) && !(to_ < from_); }
   /// With the ends of lines as the pages show them.
   istr GetText() const;
+  /// Adds a quad for each line, in page space, with the number of its page.
+  void GetMarked(std::vector<std::pair<int, Quad>>& lines) const;
   void Paint(QPainter& painter, int page) const;
 
  private:

@@ -7,7 +7,6 @@
 #include <QPainter>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/document/dkpagelabels.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/finddlg.h"
 #include "editor/text/formatcommands.h"
@@ -20,6 +19,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/pagenumber.h"
 
 namespace {
 
@@ -52,6 +52,9 @@ TextTool::TextTool(CMainFrame& frame)
   QObject::connect(&frame, &CMainFrame::EditTextAt, &frame, [this](QPoint client) {
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);
     edit(client);
+  });
+  QObject::connect(&frame, &CMainFrame::AskMarkedText, &frame, [this](std::vector<std::pair<int, Quad>>& lines) {
+    editor_.IsOpen() ? editor_.GetMarked(lines) : selection_.GetMarked(lines);
   });
   QObject::connect(&frame, &CMainFrame::AskSelection, &frame, [this](OEMSelection& selection) {
     if (GetEdited()) selection = OEM_TYPING;
@@ -211,8 +214,7 @@ QString TextTool::GetTip(QPoint client) const {
   if (link.kind == DKLink::None) return {};
   if (link.kind != DKLink::Place)
     return translated("Ctrl+click: %1").arg(QString::fromStdString(link.target).toHtmlEscaped());
-  const istr label = dkPageLabelAddPageNumber(dkDocGetPageLabel(GetActiveDKDoc(), link.dest.page), link.dest.page + 1);
-  return translated("Ctrl+click: page %1").arg(QString::fromStdU16String(label).toHtmlEscaped());
+  return translated("Ctrl+click: page %1").arg(GetPageName(GetActiveDKDoc(), link.dest.page).toHtmlEscaped());
 }
 
 // ---- Keys and commands

@@ -24,6 +24,7 @@ class TextTool : public ViewTool, public CCmdTarget {
   const char* GetHint(int) const override;
   const char* GetContextMenu(int, QPoint) override { return "text"; }
   CCmdTarget* GetCommands() override { return editor_.IsOpen() ? static_cast<CCmdTarget*>(&editor_) : this; }
+  QRect GetSubject() const override { return editor_.IsOpen() ? editor_.GetSubject() : QRect(); }
   void Paint(QPainter& painter, int page) override;
   bool FillsFields() const override { return true; }
   bool EndPendingEdit() override;

@@ -80,15 +80,16 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
 }
 
 // Steps from before a save are of the file as it was then. False when the document cannot be noted.
-bool CTalvekSevoDoc::noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what) {
+bool CTalvekSevoDoc::noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what, DKDoc* doc) {
   const VNKErrorGuard guard;
-  const DKModifyLock lock(doc_.get());
+  if (!doc) doc = doc_.get();
+  const DKModifyLock lock(doc);
   std::shared_ptr<DKDocStates> states = steps.empty() ? nullptr : steps.back().states;
-  if (!states || !states->AreOf(doc_.get())) states = std::make_shared<DKDocStates>(doc_.get());
+  if (!states || !states->AreOf(doc)) states = std::make_shared<DKDocStates>(doc);
   // A step that is missing would make the one before it undo two edits.
-  if (states->Add(doc_.get())) return steps.clear(), false;
+  if (states->Add(doc)) return steps.clear(), false;
   const DocSelection selected = getSelection ? getSelection() : DocSelection();
-  steps.push_back({name, std::move(states), IsModified(), dkDocGetHiddenObjects(doc_.get()), what, selected});
+  steps.push_back({name, std::move(states), dkDocIsModified(doc), dkDocGetHiddenObjects(doc), what, selected});
   const auto bytes = [&] {
     std::size_t sum = 0;
     const DKDocStates* last = nullptr;

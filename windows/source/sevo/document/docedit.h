@@ -18,7 +18,8 @@ struct DocChange {
     PageList = 8,  ///< which pages there are, or their sizes: `first` is then the one to be shown
     Bookmarks = 16,
     Layers = 32,
-    Facts = 64,  ///< titles, labels, restrictions, guides
+    Facts = 64,     ///< titles, labels, restrictions, guides
+    Members = 256,  ///< the files of a portfolio
   };
   int what = 0;
   int first = -1, last = -1;  ///< pages; -1 for a change of the document as a whole
@@ -45,4 +46,5 @@ struct DocSelection {
   bool typing = false;
   Point caret = {};         ///< in page space
   std::int64_t marked = 0;  ///< characters before the caret that are selected; negative: behind it
+  int comment = -1;         ///< that is selected, by its place among the annotations of the page
 };

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "dkd/document/dkautosave.h"
+#include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dklayoutinfo.h"
@@ -32,11 +33,15 @@ CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window) {
 CTalvekSevoDoc::~CTalvekSevoDoc() = default;
 
 QString CTalvekSevoDoc::GetTitle() const {
+  return GetPortfolioItem() < 0 ? fileTitle() : QString::fromStdString(doc_->path);
+}
+
+QString CTalvekSevoDoc::fileTitle() const {
   return path_.isEmpty() ? translated("Untitled") : QFileInfo(path_).fileName();
 }
 
 bool CTalvekSevoDoc::IsModified() const {
-  return doc_ && dkDocIsModified(doc_.get());
+  return doc_ && (dkDocIsModified(wholeDoc()) || dkDocCollectionIsModified(wholeDoc()));
 }
 
 // What cannot be done in a work mode, whatever the document allows.
@@ -200,9 +205,10 @@ bool CTalvekSevoDoc::OnNewDocument(double width, double height, int pages) {
 }
 
 // The old engine document goes only now, when there is a new one.
-void CTalvekSevoDoc::takeContent(std::unique_ptr<DKDoc> doc, const QString& path, Load how) {
+void CTalvekSevoDoc::takeContent(std::shared_ptr<DKDoc> doc, const QString& path, Load how) {
   const DocSelection selected = doc_ && how == Load::Again && getSelection ? getSelection() : DocSelection();
   Q_EMIT ContentGoing();
+  doc = placeInPortfolio(std::move(doc), how);
   SetHyphenationDictionary(doc.get());
   if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
   doc_ = std::move(doc);
@@ -240,6 +246,7 @@ void CTalvekSevoDoc::OnCloseDocument() {
   if (!doc_) return;
   Q_EMIT ContentGoing();
   doc_.reset();
+  portfolio_.reset();
   path_.clear();
   undo_.clear();
   redo_.clear();
@@ -256,6 +263,8 @@ bool CTalvekSevoDoc::Revert() {
   }
   undo_.clear();
   redo_.clear();
-  takeContent(std::move(doc), path_, Load::Again);
+  const int shown = GetPortfolioItem();
+  takeContent(std::move(doc), path_, portfolio_ ? Load::Opened : Load::Again);
+  if (shown >= 0) showNearestMember(shown);
   return true;
 }

@@ -89,7 +89,7 @@ void putBack(const std::string& path, VNKSource* previous) {
 bool CTalvekSevoDoc::SaveModified() {
   if (leaveEditingState && !leaveEditingState()) return false;
   if (!IsModified()) return true;
-  const auto answer = askMessage(translated("Save changes to %1?").arg(GetTitle()),
+  const auto answer = askMessage(translated("Save changes to %1?").arg(fileTitle()),
                                  QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel, QMessageBox::Save);
   return answer == QMessageBox::Discard || (answer == QMessageBox::Save && DoSave());
 }
@@ -172,7 +172,8 @@ int CTalvekSevoDoc::markForApproval() const {
 }
 
 bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& options) {
-  if (!doc_ || (leaveEditingState && !leaveEditingState()) || hasShortPassword()) return false;
+  if (!doc_ || (leaveEditingState && !leaveEditingState()) || hasShortPassword() || !chooseMembers()) return false;
+  const auto later = qScopeGuard([this] { selectAllMembers(); });  // copies for recovery have everything
   if (!checkBeforeSave(doc_.get(), window_)) return false;
   const std::string target = path.toStdString();
   if (IsApprovalLocked(doc_.get()))
@@ -209,7 +210,8 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
     for (UndoStep& step : *steps) step.modified = true;
   }
   dkDocSetHiddenObjects(saved.get(), dkDocGetHiddenObjects(doc_.get()));
-  takeContent(std::move(saved), path, Load::Again);
+  portfolioSaved(path);
+  takeContent(portfolio_ ? doc_ : std::move(saved), path, Load::Again);
   dropHandOff();
   if (!noBackup.isEmpty())
     showMessage(translated("The backup of this document could not be made. It is saved without one.") +
@@ -230,7 +232,7 @@ bool CTalvekSevoDoc::SaveAsTemplate(const QString& path) {
 
 int CTalvekSevoDoc::SaveCopy(const QString& path) const {
   if (const int error = markForApproval()) return error;
-  const DKModifyLock lock(doc_.get());
+  const DKModifyLock lock(wholeDoc());
   DKSaveOptions options;
   options.touchInfo = false;
   return dkDocSave(doc_.get(), path.toStdString(), nullptr, options);
@@ -238,9 +240,10 @@ int CTalvekSevoDoc::SaveCopy(const QString& path) const {
 
 // What was written is read back with the passwords that it was given, the owner's first: it keeps all rights.
 int CTalvekSevoDoc::openAgain(const std::function<int(istrview password)>& open) {
+  DKDoc* whole = wholeDoc();
   int error = VNK_MISMATCH;
   for (const istr& password :
-       {dkDocGetSaveOwnerPassword(doc_.get()), doc_->password, dkDocGetSaveUserPassword(doc_.get()), istr()}) {
+       {dkDocGetSaveOwnerPassword(whole), whole->password, dkDocGetSaveUserPassword(whole), istr()}) {
     error = open(password);
     if (error != VNK_MISMATCH) break;
   }
@@ -249,15 +252,15 @@ int CTalvekSevoDoc::openAgain(const std::function<int(istrview password)>& open)
 
 void CTalvekSevoDoc::CheckAutoSave() {
   const TalvekPreferences& preferences = GetTalvekPreferences();
-  if (!preferences.doAutoSave || !IsModified() || static_cast<std::int64_t>(doc_->changes) == autoSavedChanges_) {
+  if (!preferences.doAutoSave || !IsModified() || countChanges() == autoSavedChanges_) {
     lastAutoSave_.restart();
     return;
   }
   if (lastAutoSave_.elapsed() < preferences.autoSaveInterval * 60'000LL) return;
   lastAutoSave_.restart();
   SetStatusText(translated("Auto-saving backup..."));
-  if (markForApproval() == 0 && dkDocAutosave(doc_.get(), path_.toStdString()) == 0)
-    autoSavedChanges_ = static_cast<std::int64_t>(doc_->changes);
+  if (markForApproval() == 0 && dkDocAutosave(wholeDoc(), path_.toStdString()) == 0)
+    autoSavedChanges_ = countChanges();
   else
     ShowNotice(translated("The backup could not be saved: %1").arg(lastErrorText()));
   SetStatusText({});

@@ -28,7 +28,8 @@ class CTalvekSevoDoc : public QObject {
   enum class Load {
     Opened,
     Created,
-    Again,  ///< the same document, after a save or undone: the view stays where it is
+    Again,   ///< the same document, after a save or undone: the view stays where it is
+    Member,  ///< another file of the same portfolio: the tool stays
   };
 
   /// `window` owns the messages and questions.
@@ -96,6 +97,24 @@ class CTalvekSevoDoc : public QObject {
   std::function<DocSelection()> getSelection;
   std::function<void(const DocSelection&)> setSelection;
 
+  // ---- Portfolios: one of their files is shown, the others wait with their changes and their Undo
+
+  /// The open portfolio; nullptr for any other document.
+  DKDoc* GetPortfolio() const;
+  /// Which of its files is shown; -1 for its own pages.
+  int GetPortfolioItem() const;
+  /// Shows another file, and asks for its password. False when it cannot be shown: the user has seen why.
+  bool OpenPortfolioItem(int index);
+  /// Lets a file go that was opened for a moment, unless it is shown or was changed.
+  void ReleasePortfolioItem(int index);
+  /// Whether files may be added, moved and removed.
+  bool MayEditPortfolio() const;
+  /// `Edit` for the list of files. It has steps of its own.
+  bool EditPortfolio(const char* name, const std::function<int()>& change, const char* failure);
+  /// The name of the step that the list would take back, or do again; empty when there is none.
+  QString GetPortfolioStep(bool redo) const;
+  void UndoPortfolio(bool redo);
+
   const VNKHistory& GetHistory() const { return history_; }
   /// The place before or behind the present one, which it becomes; nullptr when there is none.
   const VNKHistoryPos* HistoryStep(bool back);
@@ -120,7 +139,7 @@ class CTalvekSevoDoc : public QObject {
   int loadPDF(const QString& path, std::unique_ptr<DKDoc>& doc);
   bool recoverAutosave(const QString& path, bool& opened);
   int checkDocumentAllowed(DKDoc* doc) const;
-  void takeContent(std::unique_ptr<DKDoc> doc, const QString& path, Load how);
+  void takeContent(std::shared_ptr<DKDoc> doc, const QString& path, Load how);
   bool hasShortPassword();
   QString askSaveName();
   bool confirmBackup();
@@ -137,12 +156,27 @@ class CTalvekSevoDoc : public QObject {
     DocChange what;         ///< that the step does
     DocSelection selected;  ///< before it
   };
-  bool noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what);
+  /// Of the shown document, unless it is of the portfolio.
+  bool noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what, DKDoc* doc = nullptr);
   void goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to);
+
+  struct Portfolio;
+  DKDoc* wholeDoc() const;  ///< what the file holds: the shown document, or its portfolio
+  QString fileTitle() const;
+  std::int64_t countChanges() const;
+  std::shared_ptr<DKDoc> placeInPortfolio(std::shared_ptr<DKDoc> doc, Load how);
+  void keepMembers();
+  void replacePortfolio(std::shared_ptr<DKDoc> doc);
+  void showMember(int index);
+  void showNearestMember(int index);
+  bool chooseMembers();
+  void selectAllMembers();
+  void portfolioSaved(const QString& path);
 
   QWidget* window_;
   QStringList handOff_;  ///< files that another program left for this document
-  std::unique_ptr<DKDoc> doc_;
+  std::shared_ptr<DKDoc> doc_;
+  std::shared_ptr<Portfolio> portfolio_;  ///< whose file is shown
   QString path_;
   std::deque<UndoStep> undo_, redo_;
   VNKHistory history_;

@@ -38,12 +38,18 @@ static int openWith(const QString& path, istrview password, QWidget* window, std
 
 int openWithPassword(const QString& path, QWidget* window, std::unique_ptr<DKDoc>& doc, istrview password) {
   if (!vnkFileExists(path.toStdString())) return vnkErrorSet(VNK_OPEN_FAILED, "File does not exist");
-  int error = openWith(path, password, window, doc);
+  const auto open = [&](istrview word) { return openWith(path, word, window, doc); };
+  return askForPassword(QFileInfo(path).fileName(), window, open, password);
+}
+
+int askForPassword(const QString& name, QWidget* window, const std::function<int(istrview password)>& open,
+                   istrview password) {
+  int error = open(password);
   for (int attempt = 0; error == VNK_MISMATCH; ++attempt) {
     PasswordDlg dialog(attempt, window);
-    dialog.SetTexts(dialog.windowTitle() + QStringLiteral(" - ") + QFileInfo(path).fileName(), {});
+    dialog.SetTexts(dialog.windowTitle() + QStringLiteral(" - ") + name, {});
     if (dialog.DoModal() != QDialog::Accepted) return vnkErrorSet(VNK_CANCEL);
-    error = openWith(path, dialog.password.toStdU16String(), window, doc);
+    error = open(dialog.password.toStdU16String());
   }
   return error;
 }

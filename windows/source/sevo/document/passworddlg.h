@@ -1,6 +1,7 @@
 // Asks for one password, and for those of files that are opened.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "global/ichar.h"
@@ -18,8 +19,11 @@ class PasswordDlg : public CDialog {
   QString password;
 };
 
-/// Opens a file, and asks for its password as long as it wants another one. `password` is tried first. Returns 0 or an
-/// error code.
+/// Opens something, and asks for its password as long as it wants another one. `password` is tried first. Returns 0 or
+/// an error code.
+int askForPassword(const QString& name, QWidget* window, const std::function<int(istrview password)>& open,
+                   istrview password = {});
+/// The same for a file.
 int openWithPassword(const QString& path, QWidget* window, std::unique_ptr<DKDoc>& doc, istrview password = {});
 
 /// The same for a file whose pages go into another document, where its protection would be gone: who may not copy and

@@ -33,6 +33,7 @@
 #include "utils/filedialogs.h"
 #include "utils/fontlist.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 #include "utils/valueedit.h"
 
@@ -115,6 +116,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
 
   CommandRouter& router = CommandRouter::get();
   if (router.Ids().isEmpty()) router.Load(":/commands.txt");
+  PageNumberBox::Register();
   CDialog::SetHelp(ShowHelpTopic);
   CColourButton::Register();
   CCustFontComboBox::Register();
@@ -252,7 +254,8 @@ void CTalvekSevoApp::OnSaveAsTemplate() {
 void CTalvekSevoApp::OnAttachToEmail() {
   static const QTemporaryDir folder;
   const CTalvekSevoDoc& document = frame_->GetActiveDocument();
-  const QString path = folder.filePath(QFileInfo(document.GetTitle()).completeBaseName() + QStringLiteral(".pdf"));
+  const QString name = document.GetPortfolio() ? document.GetPathName() : document.GetTitle();
+  const QString path = folder.filePath(QFileInfo(name).completeBaseName() + QStringLiteral(".pdf"));
   if (!frame_->GetSevoView().LeaveEditingState()) return;
   if (document.SaveCopy(path))
     showErrorMessage(translated("The document could not be written for sending."));

@@ -1,8 +1,9 @@
-// What to do with a file that was dropped on the window while a document is open.
+// What to do with files that were dropped on the window.
 #pragma once
 
 #include "platform/dialog.h"
 
+/// With one, while a document is open.
 class DropFileDialog : public CDialog {
  public:
   enum Action { Open, NewWindow, Insert };
@@ -17,4 +18,22 @@ class DropFileDialog : public CDialog {
  private:
   bool mayInsert_;
   int action_ = Open;
+};
+
+/// With several.
+class DropFileMultiDialog : public CDialog {
+ public:
+  enum Action { Join, Portfolio };
+
+  explicit DropFileMultiDialog(QWidget* parent);
+  /// Whether the product allows any of it.
+  bool HasChoice() const { return mayJoin_ || mayCreate_; }
+  Action GetAction() const { return static_cast<Action>(action_); }
+
+ protected:
+  void OnInitDialog() override;
+
+ private:
+  bool mayJoin_, mayCreate_;
+  int action_ = Join;
 };

@@ -12,4 +12,6 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddText);
   FEATURE(AddFields);
   FEATURE(AddExport);
+  FEATURE(AddStamping);
+  FEATURE(AddPortfolio);
 }

@@ -42,12 +42,14 @@
 #include "utils/msgbox.h"
 #include "utils/openfile.h"
 #include "utils/pagecontrols.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 
 namespace {
 
 constexpr int kRecentFiles = 4;
-constexpr int kInsertPages = 3144, kCustomise = 3325;                  // commands
+constexpr int kStatusLetters = 110;                    // the sentence about a tool and the cells behind it
+constexpr int kInsertPages = 3144, kCustomise = 3325;  // commands
 constexpr int kThumbnails = 40334, kBookmarks = 3201, kLayers = 3257;  // and those of panes that documents ask for
 // Each major version begins with its own bars.
 const QString kLayout = QStringLiteral("Settings") + QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
@@ -109,7 +111,8 @@ CMainFrame::CMainFrame()
   theFrame = this;
   setAcceptDrops(true);
   status_ = new MainStatusBar;
-  setStatusBar(status_);
+  status_->setSizeGripEnabled(false);
+  SetStatus(status_, kStatusLetters);
   centre_->addWidget(start_);
   centre_->addWidget(view_);
   notices_ = new NoticeBar;
@@ -120,14 +123,20 @@ CMainFrame::CMainFrame()
   column->addWidget(notices_);
   column->addWidget(centre_, 1);
   setCentralWidget(middle);
+  middle->setFocusProxy(view_);
   switches_ = std::make_unique<ViewSwitches>(*view_, document_);
   AddCommandTarget(switches_.get());
+  document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
+  // Before the panes hear of a document: some are there for certain ones only.
+  connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::ShowBarsForDocument);
   AddFeatures(*this);
   AddCommands(std::make_unique<ViewCommands>());
   makeBars();
   dockPanes();
+  CDialog::SetSubject([this] { return view_->GetSubject(); });
   resize(QSize(1180, 860).boundedTo(screen()->availableSize() * 0.94));
   LoadBarState(kLayout);
+  ShowBarsForDocument();
   connectDocument();
   CommandRouter::get().SetRoute([this] {
     std::vector<CCmdTarget*> route;
@@ -148,6 +157,9 @@ CMainFrame::CMainFrame()
 
 void CMainFrame::AddPane(CDockablePane* pane, int command) {
   panes_.emplace_back(command, pane);
+  for (QAbstractItemView* list : pane->findChildren<QAbstractItemView*>()) {
+    if (list->accessibleName().isEmpty()) list->setAccessibleName(pane->windowTitle());
+  }
   AddCommandTarget(pane);  // its buttons work without the focus too
   CommandRange(command, command, nullptr, &CMainFrame::OnPane, &CMainFrame::OnUpdatePane);
 }
@@ -190,9 +202,9 @@ void CMainFrame::dockPanes() {
 
 void CMainFrame::OnPane(int id) {
   CDockablePane* pane = GetPane(id);
-  const bool show = pane->isHidden() || pane->visibleRegion().isEmpty();  // it can lie behind another one
-  pane->setVisible(show);
-  if (show) pane->raise();
+  const bool hidden = pane->isHidden() || pane->visibleRegion().isEmpty();  // it can lie behind another one
+  const bool leadsThere = CommandRouter::get().IsCalledByKey() && !pane->IsActive();
+  hidden || leadsThere ? pane->Activate() : pane->PutAway();
 }
 
 void CMainFrame::OnUpdatePane(CCmdUI& ui) {
@@ -217,6 +229,10 @@ void CMainFrame::makeBars() {
   for (const char* name : {"TextFormatBar", "NavBar"}) {
     if (QToolBar* bar = Bar(name)) bar->setAllowedAreas(Qt::TopToolBarArea | Qt::BottomToolBarArea);
   }
+}
+
+void CMainFrame::ShowBarsForDocument() {
+  IsDocumentOpen() ? ShowBarsAgain() : HideBarsBut("StdBar");
 }
 
 // What the product configuration and the customisation library make of the menus and bars.
@@ -307,6 +323,7 @@ void CMainFrame::OnShowPopupMenu(QMenu& menu) {
 
 CMainFrame::~CMainFrame() {
   CommandRouter::get().SetRoute({});
+  CDialog::SetSubject({});
   theFrame = nullptr;
   for (const auto& [command, pane] : panes_) delete pane;
   commands_.clear();
@@ -326,6 +343,7 @@ void CMainFrame::connectDocument() {
     view_->RecalcLayout();
     start_->Refresh();
     notices_->Clear();
+    ShowBarsForDocument();
     centre_->setCurrentWidget(start_);
     UpdateDocumentIndicators();
     GetOEMDLL().GetMainFrameOD().OnDocumentClosed();
@@ -347,7 +365,6 @@ void CMainFrame::connectDocument() {
     const bool shown = what.Has(DocChange::PageList | DocChange::Facts) || isWindowModified() != document_.IsModified();
     if (shown) UpdateDocumentIndicators();  // most keys change nothing of it
   });
-  document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
 }
 
 // ---- The document comes and goes
@@ -358,7 +375,7 @@ bool CMainFrame::OpenFile(const QString& path) {
 
 // Undo comes here too: it writes nothing, and leaves the focus where it is.
 void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
-  const bool again = how == CTalvekSevoDoc::Load::Again;
+  const bool again = how == CTalvekSevoDoc::Load::Again, member = how == CTalvekSevoDoc::Load::Member;
   const QString& path = document_.GetPathName();
   centre_->setCurrentWidget(view_);
   if (again) {
@@ -367,13 +384,14 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
     view_->SetScrollPosition(place_.scroll);
   } else {
     notices_->Clear();
-    view_->SetUpDocument(-1, document_.CheckPermission(DK_PERM_MODIFY) ? defaultTool() : CTalvekSevoView::HandTool);
+    const int tool = member ? place_.tool : defaultTool();
+    view_->SetUpDocument(-1, document_.CheckPermission(DK_PERM_MODIFY) ? tool : CTalvekSevoView::HandTool);
     showInitialView();
-    view_->setFocus();
+    if (!member) view_->setFocus();
   }
   if (!path.isEmpty() && !(again && GetRecentFiles().value(0) == path)) addRecentFile(path);
   UpdateDocumentIndicators();
-  if (!again) GetOEMDLL().GetMainFrameOD().OnDocumentOpened(path);
+  if (!again && !member) GetOEMDLL().GetMainFrameOD().OnDocumentOpened(path);
 }
 
 // The document's own wish comes first, unless the user wants always the same.
@@ -486,7 +504,9 @@ void CMainFrame::dropEvent(QDropEvent* event) {
 
 void CMainFrame::DropFiles(const QStringList& files) {
   if (files.size() > 1) {
-    Q_EMIT JoinFiles(files);
+    DropFileMultiDialog dialog(this);
+    if (!dialog.HasChoice() || dialog.DoModal() != QDialog::Accepted) return;
+    dialog.GetAction() == DropFileMultiDialog::Join ? Q_EMIT JoinFiles(files) : Q_EMIT MakePortfolio(files);
     return;
   }
   if (!IsDocumentOpen()) {
@@ -518,8 +538,10 @@ QWidget* CMainFrame::createPageBox() {
   pageBox_->setAlignment(Qt::AlignRight);
   pageBox_->setFixedWidth(64);
   box->setToolTip(translated("Go to page"));
+  pageBox_->setAccessibleName(box->toolTip());
   pageCount_ = new QLabel;
-  pageCount_->setMinimumWidth(pageCount_->fontMetrics().horizontalAdvance("(9999 of 9999)"));  // buttons stay in place
+  pageCount_->setMinimumWidth(pageCount_->fontMetrics().horizontalAdvance(
+      translated("(%1 of %2)").arg(9999).arg(9999)));  // buttons stay in place
   box->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
   row->addWidget(pageBox_);
   row->addWidget(pageCount_);
@@ -540,19 +562,14 @@ QWidget* CMainFrame::createZoomBox() {
   return zoomBox_;
 }
 
-// A page is found by its label first, as the document shows it, and else by its number.
 void CMainFrame::pageTyped() {
-  const QString typed = pageBox_->text().trimmed();
+  const QString typed = pageBox_->text();
   DKDoc* doc = document_.GetDKDoc();
   if (!doc) return;
-  int page = typed.toInt() - 1;
-  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
-    if (QString::fromStdU16String(dkDocGetPageLabel(doc, i)) == typed) {
-      page = i;
-      break;
-    }
-  }
-  if (page >= 0 && page < dkDocGetPageCount(doc)) GoToPage(page);
+  if (const int page = FindPage(doc, typed); page >= 0)
+    GoToPage(page);
+  else
+    SetStatusText(translated("There is no page %1.").arg(typed));
   view_->setFocus();  // the box keeps what is typed as long as it has the focus
   showPosition();
 }
@@ -577,6 +594,8 @@ void CMainFrame::UpdateDocumentIndicators() {
   DKDoc* doc = document_.GetDKDoc();
   const QString& program = GetApplicationTitle();
   QString title = doc ? document_.GetTitle() + QStringLiteral("[*] - ") + program : program;
+  if (document_.GetPortfolioItem() >= 0)
+    title.prepend(QFileInfo(document_.GetPathName()).fileName() + QStringLiteral(": "));
   GetOEMDLL().GetMainFrameOD().OnUpdateFrameTitle(*this, title);
   setWindowTitle(title);
   setWindowModified(document_.IsModified());
@@ -608,6 +627,8 @@ void CMainFrame::OnIdle() {
   if (isWindowModified() != document_.IsModified()) UpdateDocumentIndicators();
   document_.CheckAutoSave();
   status_->Refresh();
+  status_->ShowPageNumber(!IsStatusBesideBars());  // it stands on the bar
+  if (IsDocumentOpen()) SaveBarState(kLayout);     // further windows begin with the same bars
   Q_EMIT Idle();
   reportState();
 }

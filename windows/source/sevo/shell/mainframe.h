@@ -64,11 +64,13 @@ class CMainFrame : public CFrameWndEx {
   bool OpenFile(const QString& path);
   QStringList GetRecentFiles() const;
   void ForgetRecentFile(const QString& path);
-  /// Several files can be joined; a single one is opened, or inserted into the open document.
+  /// Several files can be joined, or made a portfolio; a single one is opened, or inserted into the open document.
   void DropFiles(const QStringList& files);
 
   /// See the global function of this name.
   bool SetStatusText(const QString& text);
+  /// Without a document there are no panes, and one bar only.
+  void ShowBarsForDocument();
   /// Shows in the status bar and the title what the document is now.
   void UpdateDocumentIndicators();
 
@@ -87,10 +89,16 @@ class CMainFrame : public CFrameWndEx {
   void SelectObject(int page, DKVisual* object);
   /// Asks in which order files become one document.
   void JoinFiles(const QStringList& files);
+  /// Asks in which order files become a portfolio.
+  void MakePortfolio(const QStringList& files);
   /// Asks which pages of a file go where in the open document.
   void InsertFile(const QString& path);
+  /// Shows what a document says of itself: the shown one, or its portfolio.
+  void ShowProperties(DKDoc* doc);
   /// What the user can act on now: whoever has something of it says so.
   void AskSelection(OEMSelection& selection);
+  /// Whoever has marked text says where it lies: a quad for each line, in page space, with the number of its page.
+  void AskMarkedText(std::vector<std::pair<int, Quad>>& lines);
 
  protected:
   QWidget* OnCreateBarWidget(const QString& name) override;

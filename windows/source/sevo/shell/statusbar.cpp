@@ -10,6 +10,7 @@
 #include "platform/icons.h"
 #include "platform/lockkeys.h"
 #include "platform/resource.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 
 namespace {
@@ -92,7 +93,9 @@ void MainStatusBar::ShowDocument(DKDoc* doc) {
 }
 
 void MainStatusBar::ShowPage(int index, const DKPage* page) {
-  pageLabel_->setText(page ? translated("Page %1 of %2").arg(index + 1).arg(dkDocGetPageCount(page->doc)) : QString());
+  pageLabel_->setText(
+      page ? translated("Page %1 of %2").arg(GetPageName(page->doc, index)).arg(dkDocGetPageCount(page->doc))
+           : QString());
   pageSize_->setText(page ? GetSizeText({dkPageGetShownWidth(page), dkPageGetShownHeight(page)}) : QString());
 }
 

@@ -3,9 +3,9 @@
 #pragma once
 
 #include <QElapsedTimer>
+#include <QLabel>
 #include <QStatusBar>
 
-class QLabel;
 struct DKDoc;
 struct DKPage;
 
@@ -20,6 +20,7 @@ class MainStatusBar : public QStatusBar {
   void SetHint(const QString& hint);
 
   void ShowDocument(DKDoc* doc);
+  void ShowPageNumber(bool on) { pageLabel_->setVisible(on); }
   /// The current page; nullptr when there is none.
   void ShowPage(int index, const DKPage* page);
   /// What there is to know of the selected objects, as their size; empty when there are none.

@@ -166,5 +166,7 @@ void ViewCommands::OnUpdateWorkMode(CCmdUI& ui) {
 }
 
 void ViewCommands::OnCustomise() {
+  frame().ShowBarsAgain();  // to be seen while they are chosen
   CustomiseDialog(frame()).DoModal();
+  frame().ShowBarsForDocument();
 }

@@ -12,6 +12,7 @@
 
 // Dragging is left to the view, which moves the pages when nobody else wants the mouse.
 bool CHandTool::OnMouse(QMouseEvent& event) {
+  if (!given_ && selector_ && selector_->OnMouse(event)) return true;
   const QPoint place = event.position().toPoint();
   if (given_ && event.type() == QEvent::MouseMove) return view_.GetItems().Drag(place), true;
   if (event.button() != Qt::LeftButton) return false;
@@ -38,8 +39,15 @@ const char* CHandTool::GetHint(int) const {
   return "Drag to move the page; click a link to follow it";
 }
 
-QCursor CHandTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
+const char* CHandTool::GetContextMenu(int tool, QPoint client) {
+  const char* menu = selector_ ? selector_->GetContextMenu(tool, client) : nullptr;
+  return menu ? menu : "page";
+}
+
+QCursor CHandTool::GetCursor(QPoint client, Qt::KeyboardModifiers keys) const {
   if (!view_.column().count()) return Qt::ArrowCursor;
+  const QCursor cursor = selector_ ? selector_->GetCursor(client, keys) : QCursor(Qt::ArrowCursor);
+  if (cursor.shape() != Qt::ArrowCursor) return cursor;
   return view_.GetItems().GetCursor(client).value_or(Qt::OpenHandCursor);
 }
 

@@ -13,14 +13,27 @@ class CHandTool : public ViewTool {
  public:
   explicit CHandTool(CTalvekSevoView& view) : view_(view) {}
 
+  /// A tool that selects what lies on pages has the mouse and the keys first while the hand is chosen, too. Where it
+  /// has no pointer of its own it gives the arrow.
+  void SetSelector(ViewTool* selector) { selector_ = selector; }
+
   bool OnMouse(QMouseEvent& event) override;
   QCursor GetCursor(QPoint client, Qt::KeyboardModifiers keys) const override;
   const char* GetHint(int) const override;
-  const char* GetContextMenu(int, QPoint) override { return "page"; }
+  const char* GetContextMenu(int tool, QPoint client) override;
   bool FillsFields() const override { return true; }
+  bool OnKey(QKeyEvent& event) override { return selector_ && selector_->OnKey(event); }
+  CCmdTarget* GetCommands() override { return selector_ ? selector_->GetCommands() : nullptr; }
+  void Paint(QPainter& painter, int page) override {
+    if (selector_) selector_->Paint(painter, page);
+  }
+  void Leave() override {
+    if (selector_) selector_->Leave();
+  }
 
  private:
   CTalvekSevoView& view_;
+  ViewTool* selector_ = nullptr;
   bool pressed_ = false, given_ = false;  ///< to what lies on the page
   QPoint scroll_;                         ///< what was shown when the mouse went down
 };

@@ -2,6 +2,7 @@
 
 #include <QAccessibleWidget>
 #include <QPainter>
+#include <QRubberBand>
 #include <QScrollBar>
 #include <algorithm>
 #include <cmath>
@@ -13,6 +14,7 @@
 #include "platform/resource.h"
 #include "sevo/document/document.h"
 #include "utils/appservices.h"
+#include "utils/pagenumber.h"
 
 namespace {
 
@@ -147,9 +149,10 @@ void CTalvekSevoView::goToChange(const DocChange& what) {
 }
 
 void CTalvekSevoView::tellPlace() {
-  const QString name =
-      current_ < 0 ? QString()
-                   : translated("%1, page %2 of %3").arg(document_.GetTitle()).arg(current_ + 1).arg(column_.count());
+  const QString name = current_ < 0 ? QString()
+                                    : translated("%1, page %2 of %3")
+                                          .arg(document_.GetTitle(), GetPageName(document_.GetDKDoc(), current_))
+                                          .arg(column_.count());
   if (name != accessibleName()) setAccessibleName(name);
 }
 
@@ -353,10 +356,21 @@ int CTalvekSevoView::RectToPage(const QRect& document, QRectF& part) const {
   return page;
 }
 
-void CTalvekSevoView::EnsureRectVisible(int page, const QRectF& rect) {
-  const QRect place = PageRectToClient(page, rect.normalized().adjusted(-10, -10, 10, 10));
-  if (viewport()->rect().contains(place)) return;
-  SetScrollPosition(GetScrollPosition() + place.center() - middle());
+void CTalvekSevoView::EnsureRectVisible(int page, const QRectF& rect, const QRect& covered) {
+  const auto place = [&] { return PageRectToClient(page, rect.normalized().adjusted(-10, -10, 10, 10)); };
+  const QRect cover(viewport()->mapFromGlobal(covered.topLeft()), covered.size());
+  if (viewport()->rect().contains(place()) && !place().intersects(cover)) return;
+  SetScrollPosition(GetScrollPosition() + place().center() - middle());
+  if (!place().intersects(cover)) return;
+  const bool below = cover.bottom() + place().height() < viewport()->height();
+  SetScrollPosition(GetScrollPosition() +
+                    QPoint(0, below ? place().top() - cover.bottom() - 1 : place().bottom() - cover.top() + 1));
+}
+
+QRect CTalvekSevoView::GetSubject() const {
+  const ViewTool* tool = currentTool();
+  const QRect subject = (band_ ? band_->geometry() : tool ? tool->GetSubject() : QRect()) & viewport()->rect();
+  return subject.isEmpty() ? QRect() : subject.translated(viewport()->mapToGlobal(QPoint()));
 }
 
 // ---- Places that Back and Forward return to
@@ -500,9 +514,11 @@ void CTalvekSevoView::resizeEvent(QResizeEvent*) {
   if (column_.count() == 0) return;
   const int page = current_;
   const QPointF corner = column_.ToPage(page, GetScrollPosition());
+  const int above = column_.page(page).top() - GetScrollPosition().y();  // is as high at any zoom
   // The bounds of what is visible on a page cannot change with the window.
   arrange(mode_ == Custom || mode_ == ActualSize ? zoom_ : drawing_ && mode_ == FitVisible ? zoom_ : fitZoom(mode_));
-  verticalScrollBar()->setValue(static_cast<int>(std::lround(column_.FromPage(page, corner).y())));
+  verticalScrollBar()->setValue(above > 0 ? column_.page(page).top() - above
+                                          : static_cast<int>(std::lround(column_.FromPage(page, corner).y())));
   current_ = page;
   if (isFitted() && (!drawing_ || mode_ != FitVisible)) alignSideways();
   Q_EMIT PositionChanged();

@@ -91,7 +91,10 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   /// The page that a rectangle of the document lies on for the most part, and what it covers there; -1 when that is
   /// next to nothing.
   int RectToPage(const QRect& document, QRectF& part) const;
-  void EnsureRectVisible(int page, const QRectF& rect);
+  /// Scrolls there when needed, and out from under a window that covers a part of the screen.
+  void EnsureRectVisible(int page, const QRectF& rect, const QRect& covered = {});
+  /// What a dialog that opens now is about, on the screen; empty when that is nothing on the pages.
+  QRect GetSubject() const;
 
   // ---- Places that Back and Forward return to
   void RememberPlace();
@@ -105,6 +108,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   /// It must live as long as the view.
   void AddTool(int number, ViewTool* tool) { tools_[number] = tool; }
   CCmdTarget* GetToolCommands() const;
+  CHandTool& GetHand() { return hand_; }
   PageItems& GetItems() { return items_; }
   /// What there is to be read at a point of the window; false when that is nothing.
   bool ShowTip(QPoint client);

@@ -94,9 +94,9 @@ void CTalvekSevoView::mouseReleaseEvent(QMouseEvent* event) {
   const bool dragged = std::exchange(panning_, false) && moved_;
   if (!dragged && toolTakes(*event)) return;
   if (band_) {
-    const QRect marked = band_->geometry().translated(GetScrollPosition());
-    delete std::exchange(band_, nullptr);
-    if (moved_) currentTool()->OnArea(marked);
+    // What is marked stays to be seen while a dialog asks about it.
+    if (moved_) currentTool()->OnArea(band_->geometry().translated(GetScrollPosition()));
+    delete std::exchange(band_, nullptr);  // another tool may have come, and taken it away
   }
   updateCursor(event->position().toPoint());
 }

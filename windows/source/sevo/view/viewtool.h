@@ -3,13 +3,13 @@
 #pragma once
 
 #include <QCursor>
+#include <QRect>
 #include <QString>
 
 class CCmdTarget;
 class QKeyEvent;
 class QMouseEvent;
 class QPainter;
-class QRect;
 struct DKVisual;
 
 class ViewTool {
@@ -44,6 +44,8 @@ class ViewTool {
   /// What is selected stays when one such tool follows another.
   virtual bool KeepsSelection() const { return false; }
 
+  /// What the user has selected or drawn, in the window's pixels: dialogs open beside it.
+  virtual QRect GetSubject() const { return {}; }
   /// The object that is being edited, for the object tool to select when that comes next; nullptr for none.
   virtual DKVisual* GetEdited() { return nullptr; }
   /// Paints over the picture of a page, in the window's pixels.

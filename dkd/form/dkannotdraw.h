@@ -1,0 +1,32 @@
+// What comments without an appearance show: marked text, shapes, lines, ink and text boxes, as content that is drawn
+// where it stands on the page.
+#pragma once
+
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkboxtext.h"
+
+/// The colour's operands; without any there is no colour.
+struct DKAnnotColour {
+  std::string numbers;
+  std::size_t count = 0;
+  std::string Fill() const { return numbers + (count == 1 ? "g\n" : count == 3 ? "rg\n" : "k\n"); }
+  std::string Stroke() const { return numbers + (count == 1 ? "G\n" : count == 3 ? "RG\n" : "K\n"); }
+  explicit operator bool() const { return count != 0; }
+};
+/// `light` darkens it when it is below 1.
+DKAnnotColour dkAnnotReadColour(const DKDict* annot, DKName key, double light = 1);
+
+/// The width of its lines, from either of the entries that can hold it; `missing` where none does.
+double dkAnnotGetLineWidth(const DKDict* annot, double missing = 1);
+
+/// The quads of marked text, each as it is read: p[0] is where its lower edge begins.
+std::vector<Quad> dkAnnotGetMarkedQuads(const DKDict* annot);
+
+/// The strokes of ink, or the one of a line or polygon. Empty for what has no points of its own.
+std::vector<std::vector<Point>> dkAnnotGetStrokes(const DKDict* annot);
+
+/// The rectangle of an annotation without the margins that its lines take.
+Rect dkAnnotGetInnerRect(const DKDict* annot, const Rect& rect);
+
+/// Adds what it shows, and gives the box that this covers. False for other kinds, and when there is nothing to be seen.
+bool dkAnnotDraw(const DKDict* annot, DKLookContent& look, Rect& place);

@@ -1,0 +1,347 @@
+// The objects of a look are read onto a sheet of their own, a page that is none of the document's. There they are
+// edited like those of any page, and go back as a new stream: two comments can share the old one.
+#include "dkd/form/dkannotstyle.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "dkd/content/dkpagestream.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotdraw.h"
+#include "dkd/form/dkannotitem.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkplaces.h"
+#include "dkd/object/dkdictmatrix.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kLeastSize = 1;  // of what is left between the lines of a small shape
+
+const DKName kIC = dkNameCreate("IC"), kRD = dkNameCreate("RD");
+
+bool isMarkup(const DKDict* annot) {
+  return dkDictGetArray(annot, DKN.QuadPoints) != nullptr;
+}
+
+// ---- Sheets
+
+class LookSheet {
+ public:
+  LookSheet(const DKPage* page, DKDict* annot, DKName key) : annot_(annot), key_(key) {
+    DKStream* look = dkDictGet(dkDictGetDict(annot, DKN.AP), key).asStream();
+    if (!look || !dkAnnotGetRect(annot, rect_)) return;
+    const DKMatrix matrix = dkAnnotGetMatrix(page, annot, rect_, look);
+    sheet_.doc = page->doc;
+    sheet_.dict = dkDictCreate(page->doc, page->doc->pool);
+    sheet_.resources = page->resources;
+    sheet_.mediaBox = sheet_.cropBox = page->mediaBox;
+    sheet_.content = dkContentFromForm(page->doc, look, page->resources, matrix, {});
+    DKVisual* first = sheet_.content->root->first;
+    if (!sheet_.content->complete || !first || first->kind != DKVisualKind::Group) return;
+    auto* form = static_cast<DKGroup*>(first);
+    if (form->type == DKGroup::Type::Form && !form->damaged) form_ = form;
+    toPage_ = dkMatrixConcat(dkDictGetMatrix(look->dict, DKN.Matrix), matrix);
+  }
+
+  /// False when the look can't be changed, or there is none.
+  explicit operator bool() const { return form_ != nullptr; }
+  DKPage* page() { return &sheet_; }
+  const Rect& rect() const { return rect_; }
+
+  std::vector<DKVisual*> objects() const {
+    std::vector<DKVisual*> objects;
+    const DKVisual* first = form_->first;
+    if (first && dkVisIsFormBox(first)) first = static_cast<const DKGroup*>(first)->first;
+    for (const DKVisual* each = first; each; each = each->next) objects.push_back(const_cast<DKVisual*>(each));
+    return objects;
+  }
+
+  /// Calls `edit` for each path and text.
+  template <class Edit>
+  void ForEachPainted(const Edit& edit) {
+    std::vector<DKVisual*> painted;
+    for (DKVisual* each = form_->first; each; each = dkVisGetNextInTree(each, form_)) {
+      if (each->kind == DKVisualKind::Path || each->kind == DKVisualKind::Text) painted.push_back(each);
+    }
+    for (DKVisual* each : painted) edit(each);
+  }
+
+  /// Becomes the look of the annotation, with another box on the page where that has changed.
+  int Store(const Rect& box) {
+    const bool resized = !rectEqual(box, rect_);
+    if (!form_->changed && !resized) return 0;
+    form_->changed = true;
+    if (const int error = dkPageWriteForms(&sheet_)) return error;
+    DKMatrix toForm;
+    if (resized && calcInverseMatrix(toForm, toPage_))
+      dkDictPut(form_->form->dict, DKN.BBox, DKObj(dkRectToArray(sheet_.doc, dkRectTransform(box, toForm))));
+    DKDict* looks = dkDictCopy(sheet_.doc, *annot_->pool, dkDictGetDict(annot_, DKN.AP));
+    dkDictPut(looks, key_, DKObj::Ref(form_->form->dict->ref));
+    dkDictPut(annot_, DKN.AP, DKObj(looks));
+    dkDocSetModified(sheet_.doc);
+    return 0;
+  }
+
+ private:
+  DKDict* annot_;
+  const DKName key_;
+  Rect rect_;
+  DKPage sheet_;
+  DKGroup* form_ = nullptr;
+  DKMatrix toPage_;
+};
+
+// Edits each look that an annotation has. One that can't be edited, or was never there, is made anew from what the
+// annotation says by now.
+template <class Edit>
+int editLooks(DKPage* page, DKDict* annot, const Rect& box, const Edit& edit) {
+  bool any = false;
+  for (const DKName key : {DKN.N, DKN.D, DKN.R}) {
+    LookSheet sheet(page, annot, key);
+    if (!sheet) continue;
+    edit(sheet);
+    if (const int error = sheet.Store(box)) return error;
+    any |= key == DKN.N;
+  }
+  if (!any) return dkAnnotItemWriteAppearance(page, annot);
+  Rect old;
+  if (dkAnnotGetRect(annot, old) && !rectEqual(old, box)) dkAnnotSetRect(annot, box);
+  return 0;
+}
+
+template <class Edit>
+int editLooks(DKPage* page, DKDict* annot, const Edit& edit) {
+  Rect rect;
+  dkAnnotGetRect(annot, rect);
+  return editLooks(page, annot, rect, edit);
+}
+
+DKColour makeColour(DKPage* sheet, const DKRGB& colour) {
+  const double values[] = {colour.r, colour.g, colour.b};
+  return dkPageMakeColour(sheet, DKColourSpace::Family::RGB, values);
+}
+
+bool alike(const DKRGB& a, const DKRGB& b) {
+  constexpr float kStep = 1 / 255.0f;
+  return std::abs(a.r - b.r) < kStep && std::abs(a.g - b.g) < kStep && std::abs(a.b - b.b) < kStep;
+}
+
+// ---- Text boxes
+
+// Other programs read the colour of the text from the style that editors of rich text keep, and from a text with
+// markup.
+void setTextColour(DKDict* annot, const DKRGB& colour) {
+  static const DKName kDS = dkNameCreate("DS"), kIT = dkNameCreate("IT");
+  dkAnnotSetTextStyle(annot, colour);
+  std::string css(dkDictGet(annot, kDS).asString());
+  if (!css.empty()) {
+    constexpr std::string_view kKey = "color:#";
+    std::string digits;
+    for (const float part : {colour.r, colour.g, colour.b}) {
+      const int value = static_cast<int>(std::lround(part * 255));
+      digits += "0123456789ABCDEF"[value >> 4 & 15];
+      digits += "0123456789ABCDEF"[value & 15];
+    }
+    const std::size_t at = css.find(kKey);
+    if (at == css.npos)
+      css.append(";").append(kKey) += digits;
+    else
+      css.replace(at + kKey.size(), 6, digits);
+    dkDictPut(annot, kDS, DKObj(dkStringCreate(*annot->pool, css)));
+  }
+  dkDictRemove(annot, DKN.RC);
+  dkDictRemove(annot, kIT);
+}
+
+// ---- Sizes
+
+// Where the shape itself lies in its rectangle, which has room for the lines around it.
+Rect shapeIn(const DKDict* annot, const Rect& rect) {
+  const std::vector<std::vector<Point>> strokes = dkAnnotGetStrokes(annot);
+  if (strokes.empty()) return dkAnnotGetInnerRect(annot, rect);
+  Rect shape{strokes[0][0].y, strokes[0][0].x, strokes[0][0].y, strokes[0][0].x};
+  for (const std::vector<Point>& stroke : strokes) {
+    for (const Point& point : stroke) rectAddPoint(shape, point);
+  }
+  return rectInside(shape, rect) ? shape : rect;  // some files have other points than rectangles
+}
+
+// What maps one range onto another; a range without a length is only moved.
+void fit(double from, double to, double newFrom, double newTo, double& scale, double& shift) {
+  const double length = to - from;
+  scale = length > kGeometryTolerance ? std::max(newTo - newFrom, kLeastSize) / length : 1;
+  const double middle = (newFrom + newTo) / 2;
+  shift = middle - scale * (from + to) / 2;
+}
+
+}  // namespace
+
+// ---- Colours
+
+std::optional<DKRGB> dkAnnotItemGetStrokeColour(const DKDict* annot) {
+  if (dkDictGetName(annot, DKN.Subtype) != DKN.FreeText) return dkAnnotGetColour(annot);
+  const std::string operands = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString()).colour;
+  const char *at = operands.data(), *const end = at + operands.size();
+  double values[4];
+  int count = 0;
+  for (; count < 4; ++count, ++at) {
+    const auto [next, error] = std::from_chars(at, end, values[count]);
+    if (error != std::errc()) break;
+    at = next;
+  }
+  using Family = DKColourSpace::Family;
+  return dkColourDevice(count == 1 ? Family::Gray : count == 3 ? Family::RGB : Family::CMYK)->ToRGB(values);
+}
+
+// Paints the lines and texts of a look. What it shows in other colours than that of the comment, such as the ground of
+// a stamp, stays, unless nothing there has that colour.
+static void paintLook(LookSheet& sheet, const DKDict* annot, const std::optional<DKRGB>& old, const DKRGB& colour) {
+  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  const DKColour ink = makeColour(sheet.page(), colour);
+  // A shape with another colour inside is filled with that.
+  const auto fillCounts = [&](const DKVisual* each) {
+    return dkVisIsFilled(each) && (each->kind == DKVisualKind::Text || isMarkup(annot) ||
+                                   (subtype != DKN.FreeText && !dkDictFind(annot, kIC)));
+  };
+  bool known = false;
+  sheet.ForEachPainted([&](DKVisual* each) {
+    known |= old && ((dkVisIsStroked(each) && alike(each->gstate->stroke.rgb(), *old)) ||
+                     (fillCounts(each) && alike(each->gstate->fill.rgb(), *old)));
+  });
+  if (!known && subtype == DKN.Stamp) return;
+  sheet.ForEachPainted([&](DKVisual* each) {
+    const DKRGB inside = each->gstate->fill.rgb();
+    const bool whole = each->kind == DKVisualKind::Text || isMarkup(annot) || alike(inside, each->gstate->stroke.rgb());
+    const bool fill = fillCounts(each) && (known ? alike(inside, *old) : whole);
+    const bool stroke = dkVisIsStroked(each) && (!known || alike(each->gstate->stroke.rgb(), *old));
+    if (fill) dkVisSetFillColour(sheet.page(), each, ink);
+    if (stroke) dkVisSetStrokeColour(sheet.page(), each, ink);
+  });
+}
+
+int dkAnnotItemSetStrokeColour(DKPage* page, DKDict* annot, const DKRGB& colour) {
+  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  const std::optional<DKRGB> old = dkAnnotItemGetStrokeColour(annot);
+  if (const int error = dkAnnotItemTouch(page, annot)) return error;
+  if (subtype == DKN.FreeText)
+    setTextColour(annot, colour);
+  else
+    dkAnnotSetColour(annot, colour);
+  if (subtype == DKN.Text) return dkAnnotItemWriteAppearance(page, annot);
+  return editLooks(page, annot, [&](LookSheet& sheet) { paintLook(sheet, annot, old, colour); });
+}
+
+std::optional<DKRGB> dkAnnotItemGetFillColour(const DKDict* annot) {
+  if (dkDictGetName(annot, DKN.Subtype) == DKN.FreeText) return dkAnnotGetColour(annot);
+  double values[3];
+  if (dkArrayGetReals(dkDictGetArray(annot, kIC), values, 3) != 3) return {};
+  return DKRGB{static_cast<float>(values[0]), static_cast<float>(values[1]), static_cast<float>(values[2])};
+}
+
+int dkAnnotItemSetFillColour(DKPage* page, DKDict* annot, const std::optional<DKRGB>& colour) {
+  const bool box = dkDictGetName(annot, DKN.Subtype) == DKN.FreeText;
+  const bool had = dkAnnotItemGetFillColour(annot).has_value();
+  if (const int error = dkAnnotItemTouch(page, annot)) return error;
+  if (colour)
+    dkAnnotSetColour(annot, *colour, box ? DKAnnotPaint::Stroke : DKAnnotPaint::Interior);
+  else
+    dkDictRemove(annot, box ? DKN.C : kIC);
+  // What was never painted behind a text isn't there to be coloured.
+  if (box && had != colour.has_value()) return dkAnnotItemWriteAppearance(page, annot);
+  return editLooks(page, annot, [&](LookSheet& sheet) {
+    sheet.ForEachPainted([&](DKVisual* each) {
+      if (each->kind != DKVisualKind::Path) return;
+      if (colour && (!box || dkVisIsFilled(each)))
+        dkVisSetFillColour(sheet.page(), each, makeColour(sheet.page(), *colour));
+      else if (!colour && dkVisIsStroked(each))
+        dkVisRemoveFill(sheet.page(), each);
+    });
+  });
+}
+
+// ---- Lines
+
+// The rectangle grows with the lines, and what lies within them stays.
+int dkAnnotItemSetLineWidth(DKPage* page, DKDict* annot, double width) {
+  const double more = (width - dkAnnotGetLineWidth(annot, dkDictGetName(annot, DKN.Subtype) == DKN.Square ? 0 : 1)) / 2;
+  if (const int error = dkAnnotItemTouch(page, annot)) return error;
+  dkAnnotSetBorderStyleWidth(annot, width);
+  Rect rect;
+  dkAnnotGetRect(annot, rect);
+  const Rect inner = shapeIn(annot, rect);
+  Rect box{rect.top + more, rect.left - more, rect.bottom - more, rect.right + more};
+  if (!rectInside(inner, box)) box = rectUnion(inner, box);
+  if (dkDictFind(annot, kRD)) dkAnnotSetInnerRect(annot, box, inner);
+  return editLooks(page, annot, box, [&](LookSheet& sheet) {
+    sheet.ForEachPainted([&](DKVisual* each) {
+      if (each->kind == DKVisualKind::Path) dkVisSetLineWidth(sheet.page(), each, width);
+    });
+  });
+}
+
+// ---- Opacity
+
+double dkAnnotItemGetOpacity(const DKDict* annot) {
+  return std::clamp(dkDictGetReal(annot, DKN.CA, 1), 0.0, 1.0);
+}
+
+// Objects that are lighter than others stay so.
+int dkAnnotItemSetOpacity(DKPage* page, DKDict* annot, double opacity) {
+  if (const int error = dkAnnotItemTouch(page, annot)) return error;
+  dkDictPut(annot, DKN.CA, DKObj(std::clamp(opacity, 0.0, 1.0)));
+  return editLooks(page, annot, [&](LookSheet& sheet) {
+    double most = 0;
+    for (const DKVisual* each : sheet.objects()) {
+      if (each->kind != DKVisualKind::Mark) most = std::max(most, dkVisGetOpacity(each));
+    }
+    for (DKVisual* each : sheet.objects())
+      dkVisSetOpacity(sheet.page(), each, most > 0 ? opacity * dkVisGetOpacity(each) / most : opacity);
+  });
+}
+
+// ---- Size
+
+bool dkAnnotItemIsResizable(const DKDict* annot) {
+  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  return subtype != DKN.Text && subtype != DKN.FreeText;
+}
+
+int dkAnnotItemSetRect(DKPage* page, DKDict* annot, const Rect& rect) {
+  if (const int error = dkAnnotItemTouch(page, annot)) return error;
+  // Only a look that is stored says how much room it takes.
+  if (!dkDictGetDict(annot, DKN.AP)) {
+    if (const int error = dkAnnotItemWriteAppearance(page, annot)) return error;
+  }
+  Rect old;
+  if (!dkAnnotGetRect(annot, old)) return vnkErrorSet(VNK_MISSING_KEY, "The comment has no place");
+  if (dkDictGetName(annot, DKN.Subtype) == DKN.Stamp) {
+    dkAnnotSetRect(annot, rect);
+    return 0;
+  }
+  const Rect shape = shapeIn(annot, old);
+  const Rect wanted{rect.top - (old.top - shape.top), rect.left + (shape.left - old.left),
+                    rect.bottom + (shape.bottom - old.bottom), rect.right - (old.right - shape.right)};
+  DKMatrix matrix;
+  fit(shape.left, shape.right, wanted.left, wanted.right, matrix.a, matrix.e);
+  fit(shape.bottom, shape.top, wanted.bottom, wanted.top, matrix.d, matrix.f);
+  const Rect now = dkRectTransform(shape, matrix);
+  const Rect box{now.top + old.top - shape.top, now.left - (shape.left - old.left),
+                 now.bottom - (shape.bottom - old.bottom), now.right + old.right - shape.right};
+  const int error = editLooks(page, annot, box, [&](LookSheet& sheet) {
+    for (DKVisual* each : sheet.objects()) dkVisualTransform(sheet.page(), each, matrix);
+  });
+  if (error) return error;
+  dkAnnotMove(annot, matrix);
+  dkAnnotSetRect(annot, box);
+  if (dkDictFind(annot, kRD)) dkAnnotSetInnerRect(annot, box, now);
+  return 0;
+}

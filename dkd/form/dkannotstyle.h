@@ -1,0 +1,28 @@
+// What comments look like, whoever made them: colours, lines, opacity and size are changed in the look that the file
+// has for them, so that clouds, captions and the stamps of a company stay what they are.
+//
+// Each function returns 0 or an error code, and counts as an edit of the comment.
+#pragma once
+
+#include <optional>
+
+#include "dkd/content/dkcolour.h"
+#include "dkd/document/dkpage.h"
+
+/// The colour of the lines and of texts; of marked text and notes that of the whole.
+std::optional<DKRGB> dkAnnotItemGetStrokeColour(const DKDict* annot);
+int dkAnnotItemSetStrokeColour(DKPage* page, DKDict* annot, const DKRGB& colour);
+
+/// The colour inside of shapes and behind the text of a box; nothing for none.
+std::optional<DKRGB> dkAnnotItemGetFillColour(const DKDict* annot);
+int dkAnnotItemSetFillColour(DKPage* page, DKDict* annot, const std::optional<DKRGB>& colour);
+
+int dkAnnotItemSetLineWidth(DKPage* page, DKDict* annot, double width);
+
+double dkAnnotItemGetOpacity(const DKDict* annot);
+int dkAnnotItemSetOpacity(DKPage* page, DKDict* annot, double opacity);  ///< 0 to 1
+
+/// Notes and text boxes are only moved.
+bool dkAnnotItemIsResizable(const DKDict* annot);
+/// Lets it fill another rectangle of the page. Lines keep their width, but for those of stamps.
+int dkAnnotItemSetRect(DKPage* page, DKDict* annot, const Rect& rect);

@@ -1,0 +1,513 @@
+// Everyday jobs from end to end, with the keys and the mouse as the desktop sends them, in a window that stands on the
+// second screen. Every dialog has to open inside the window and beside what it is about, and every control needs a name
+// of its own. With DOVRA_PICTURES=FOLDER the tests keep pictures of what people see.
+#include <QAccessible>
+#include <QClipboard>
+#include <QComboBox>
+#include <QDoubleSpinBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListView>
+#include <QPainter>
+#include <QRubberBand>
+#include <QTest>
+#include <QTimer>
+#include <QToolBar>
+#include <QToolButton>
+#include <QTreeWidget>
+
+#include "corvan2/vnkpagetext.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkbookmark.h"
+#include "dkd/security/dkprotection.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagetext.h"
+#include "platform/busy.h"
+#include "platform/dialog.h"
+#include "platform/profile.h"
+#include "sevo/shell/statusbar.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+constexpr int kPages = 69, kRoman = 6;  // the pages 1 to 6 are numbered in Roman figures
+
+// A book: each page has a heading, a paragraph and a blue square.
+std::string book() {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R/PageLabels<</Nums[0<</S/r>>6<</S/D>>]>>>>");
+  pdf.Add("");
+  pdf.Add("<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>");
+  std::string kids;
+  for (int i = 0; i < kPages; ++i) {
+    const int number = pdf.AddStream(
+        "", "BT /F 20 Tf 50 430 Td (Chapter " + std::to_string(i + 1) +
+                ") Tj /F 11 Tf 14 TL 0 -40 Td (A paragraph that has been set in lines, and goes) Tj T* (on until it "
+                "ends here.) Tj ET 0 0.3 0.8 rg 150 150 80 80 re f");
+    const int page = pdf.Add("<</Type/Page/Parent 2 0 R/Resources 3 0 R/Contents " + std::to_string(number) + " 0 R>>");
+    kids += std::to_string(page) + " 0 R ";
+  }
+  pdf.Replace(2, "<</Type/Pages/MediaBox[0 0 400 500]/Count " + std::to_string(kPages) + "/Kids[" + kids + "]>>");
+  return pdf.File();
+}
+
+class Everyday : public EditorWindow {
+ protected:
+  void SetUp() override {
+    start({});
+    if (qgetenv("DOVRA_LOOKS") == "dark") applyLooks(Looks::Dark);
+    const QRect second = QApplication::screens().last()->availableGeometry();
+    frame().setGeometry(QRect(second.topLeft() + QPoint(150, 100), QSize(1180, 860)));
+    file_ = QString::fromStdString(folder().write("book.pdf", book()));
+    ASSERT_TRUE(frame().OpenFile(file_));
+    settle();
+  }
+
+  // Other tests begin with the standard bars.
+  void TearDown() override {
+    EditorWindow::TearDown();
+    profile().clear();
+  }
+
+  // Window managers give the keyboard back to the window below when a dialog closes, and buttons need a moment until
+  // they know what can be done now.
+  void settle() {
+    QWidget* dialog = QApplication::activeModalWidget();
+    if (!QGuiApplication::focusWindow()) (dialog ? dialog : &frame())->activateWindow();
+    QTest::qWait(150);
+  }
+  void keep(QWidget& window, const QString& name) {
+    const QString folder = qEnvironmentVariable("DOVRA_PICTURES");
+    if (folder.isEmpty()) return;
+    QTest::qWait(100);
+    QPixmap picture = frame().grab();
+    if (&window != &frame()) {
+      QPainter painter(&picture);
+      const QPoint place = window.pos() - frame().pos();
+      painter.drawPixmap(place, window.grab());
+      painter.drawRect(QRect(place, window.size()));
+    }
+    picture.save(folder + u'/' + name + ".png");
+  }
+
+  static void waitForKeyboard(const QWidget& window) {
+    EXPECT_TRUE(QTest::qWaitFor([&] { return QGuiApplication::focusWindow() == window.windowHandle(); }));
+  }
+  // To the window that has the keyboard.
+  static void key(Qt::Key key, Qt::KeyboardModifiers with = {}) {
+    QTest::keyClick(QGuiApplication::focusWindow(), key, with);
+  }
+  static void type(const QString& text) {
+    for (const QChar letter : text) QTest::keyClick(QGuiApplication::focusWindow(), letter.toLatin1());
+  }
+  // As somebody who comes to the field with the Tab key.
+  static void enter(QDialog& dialog, const char* field, const QString& text) {
+    dialog.findChild<QWidget*>(field)->setFocus(Qt::TabFocusReason);
+    type(text);
+  }
+  void press(QPoint place) { QTest::mousePress(frame().windowHandle(), Qt::LeftButton, {}, place); }
+  void click(QPoint place) {
+    QTest::mouseClick(frame().windowHandle(), Qt::LeftButton, {}, place);
+    settle();
+  }
+  void drag(QPoint from, QPoint to) {
+    press(from);
+    QTest::mouseMove(frame().windowHandle(), (from + to) / 2);
+    QTest::mouseMove(frame().windowHandle(), to);
+    QTest::mouseRelease(frame().windowHandle(), Qt::LeftButton, {}, to);
+    settle();
+  }
+  // A point of the current page, from its lower left corner.
+  QPoint at(double x, double y) {
+    const int page = view().GetCurrentPage();
+    return view().viewport()->mapTo(&frame(), view().DocToClient(view().column().FromPage(page, {x, y}).toPoint()));
+  }
+  QPoint button(int command) {
+    for (const QToolButton* each : frame().findChildren<QToolButton*>()) {
+      if (each->isVisible() && each->defaultAction() == CommandRouter::get().Action(command))
+        return each->mapTo(&frame(), each->rect().center());
+    }
+    ADD_FAILURE() << "no button for " << command;
+    return {};
+  }
+
+  // Looks where a dialog stands before it is answered. `subject` is what it is about, in the frame.
+  std::function<void(QDialog&)> seen(const char* name, const std::function<void(QDialog&)>& reply,
+                                     const QRect& subject = {}) {
+    return [=, this](QDialog& dialog) {
+      SCOPED_TRACE(name);
+      EXPECT_TRUE(frame().frameGeometry().contains(dialog.frameGeometry())) << "outside the window";
+      EXPECT_FALSE(dialog.frameGeometry().intersects(subject.translated(frame().geometry().topLeft())));
+      keep(dialog, name);
+      reply(dialog);
+    };
+  }
+  void answer(const std::function<void()>& action, std::vector<std::function<void(QDialog&)>> replies) {
+    for (auto& reply : replies) {
+      reply = [reply](QDialog& dialog) {
+        waitForKeyboard(dialog);
+        reply(dialog);
+      };
+    }
+    answering(std::move(replies), action);
+    settle();
+  }
+  static void accept(QDialog&) { key(Qt::Key_Return); }
+
+  QString textOf(int page) {
+    return QString::fromStdU16String(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text);
+  }
+  int count() { return dkDocGetPageCount(document().GetDKDoc()); }
+
+  QString file_;
+};
+
+}  // namespace
+
+TEST_F(Everyday, TheWindowShowsWhatThereIsUseFor) {
+  keep(frame(), "window");
+  const auto bars = [&] {
+    int seen = 0;
+    for (const QToolBar* bar : frame().Bars()) seen += bar->isVisible();
+    return seen;
+  };
+  const int all = bars();
+  EXPECT_GT(all, 3);
+  const int height = view().height();
+  frame().resize(1440, 860);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return view().height() > height + 15; })) << "the status stands beside the bars";
+  keep(frame(), "window-wide");
+
+  // The key of a pane leads there, Escape back, and the key pressed there closes it.
+  CDockablePane* bookmarks = frame().GetPane(3201);
+  view().setFocus();
+  key(Qt::Key_F5);
+  EXPECT_TRUE(bookmarks->IsActive());
+  keep(frame(), "bookmarks");
+  key(Qt::Key_Escape);
+  EXPECT_TRUE(view().hasFocus());
+  key(Qt::Key_F5);
+  EXPECT_TRUE(bookmarks->IsActive());
+  key(Qt::Key_F5);
+  EXPECT_FALSE(bookmarks->isVisible());
+  EXPECT_TRUE(view().hasFocus());
+  key(Qt::Key_F5);
+  key(Qt::Key_Escape);
+  EXPECT_TRUE(run(3201));  // as from the menu, where it has a tick
+  EXPECT_FALSE(bookmarks->isVisible());
+
+  key(Qt::Key_F5);
+  key(Qt::Key_W, Qt::ControlModifier);
+  EXPECT_EQ(bars(), 1);
+  EXPECT_FALSE(bookmarks->isVisible());
+  keep(frame(), "no-document");
+  start({file_});
+  EXPECT_EQ(bars(), all);
+  EXPECT_TRUE(frame().GetPane(3201)->isVisible()) << "as it was when the document went";
+}
+
+TEST_F(Everyday, PagesAreFoundByWhatIsPrintedOnThem) {
+  const auto* box = frame().GetBarControl("NavBar", "widget:page")->findChild<QLineEdit*>();
+  const auto ask = [] { key(Qt::Key_G, Qt::ControlModifier); };
+  const struct {
+    const char* typed;
+    int page;
+  } cases[] = {{"7", 12}, {"10", 15}, {"69", 68}, {"iii", 2}, {"3", 8}};
+  for (const auto& each : cases) {
+    const auto enter = [&](QDialog&) {
+      type(each.typed);
+      key(Qt::Key_Return);
+    };
+    view().GoToPageIndex(30);
+    answer(ask, {seen("go-to", enter)});
+    EXPECT_EQ(view().GetCurrentPage(), each.page) << each.typed;
+    view().GoToPageIndex(30);
+    click(box->mapTo(&frame(), box->rect().center()));
+    type(each.typed);
+    key(Qt::Key_Return);
+    EXPECT_EQ(view().GetCurrentPage(), each.page) << each.typed;
+    EXPECT_TRUE(view().hasFocus());
+  }
+  // What no page can come of can't be typed, and Return alone stays where one is.
+  view().GoToPageIndex(7);
+  const auto refuse = [](QDialog& dialog) {
+    const auto* page = dialog.findChild<QDoubleSpinBox*>("page");
+    EXPECT_EQ(page->text(), "2 (8)");
+    type("70");
+    EXPECT_EQ(page->text(), "7");
+    type("xyz");
+    EXPECT_EQ(page->text(), "7");
+    key(Qt::Key_Escape);
+  };
+  answer(ask, {refuse});
+  answer(ask, {accept});
+  EXPECT_EQ(view().GetCurrentPage(), 7);
+}
+
+TEST_F(Everyday, FindSearchesWhileOneTypesAndCoversNothing) {
+  key(Qt::Key_F, Qt::ControlModifier);
+  QDialog* find = nullptr;
+  for (QDialog* each : frame().findChildren<QDialog*>()) find = each->isVisible() ? each : find;
+  ASSERT_TRUE(find);
+  ASSERT_TRUE(QTest::qWaitForWindowActive(find));
+  const auto* status = find->findChild<QLabel*>("status");
+  const auto isSeen = [&](double x, double y) {
+    const QPoint place = at(x, y);
+    return view().viewport()->rect().contains(view().viewport()->mapFrom(&frame(), place)) &&
+           !find->frameGeometry().contains(frame().mapToGlobal(place));
+  };
+  type("Chapter 1");
+  EXPECT_TRUE(QTest::qWaitFor([&] { return status->text() == "Page i (1): 1 of 1"; })) << status->text().toStdString();
+  EXPECT_TRUE(isSeen(60, 435));
+  keep(*find, "find");
+  type("6");
+  EXPECT_TRUE(QTest::qWaitFor([&] { return status->text() == "Page 10 (16): 1 of 1"; }));
+  EXPECT_TRUE(isSeen(60, 435));
+  key(Qt::Key_Backspace);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return view().GetCurrentPage() == 0; })) << "from where the search began";
+  key(Qt::Key_Return);
+  EXPECT_EQ(view().GetCurrentPage(), 9);
+  // Wherever the window stands.
+  for (const QPoint place : {QPoint(300, 120), QPoint(350, 300), QPoint(300, 500)}) {
+    find->move(frame().pos() + place);
+    key(Qt::Key_Return);
+    EXPECT_TRUE(isSeen(60, 435)) << place.y();
+  }
+  key(Qt::Key_Escape);
+  EXPECT_FALSE(find->isVisible());
+  EXPECT_TRUE(run(3401));
+  EXPECT_TRUE(run(3401));
+}
+
+TEST_F(Everyday, TextIsCopiedTypedAndUndone) {
+  key(Qt::Key_T);
+  ASSERT_EQ(view().GetToolMode(), CTalvekSevoView::TextTool);
+  const QPoint word = at(75, 390);
+  click(word);
+  QTest::lastMouseTimestamp -= QTest::mouseDoubleClickInterval - 100;
+  QTest::mouseClick(frame().windowHandle(), Qt::LeftButton, {}, word);
+  key(Qt::Key_C, Qt::ControlModifier);
+  EXPECT_EQ(QApplication::clipboard()->text().trimmed(), "paragraph");
+  EXPECT_TRUE(view().GetSubject().contains(frame().mapToGlobal(word))) << "dialogs keep off it";
+  type("story");
+  EXPECT_TRUE(textOf(0).contains("A story that")) << textOf(0).toStdString();
+  key(Qt::Key_Z, Qt::ControlModifier);
+  EXPECT_TRUE(textOf(0).contains("A paragraph that")) << textOf(0).toStdString();
+}
+
+TEST_F(Everyday, PagesAreCroppedTurnedMovedAndDeleted) {
+  DKDoc* doc = document().GetDKDoc();
+  view().SetZoom(0, CTalvekSevoView::FitPage);
+  settle();
+  key(Qt::Key_C);
+  const QRect area(at(40, 440), at(300, 320));
+  const auto isAreaMarked = [this] {
+    const QList<QRubberBand*> bands = view().viewport()->findChildren<QRubberBand*>();
+    return std::ranges::any_of(bands, [](const QRubberBand* band) { return band->isVisible(); });
+  };
+  const auto crop = [&](QDialog& dialog) {
+    EXPECT_TRUE(isAreaMarked()) << "what is marked stays in sight";
+    EXPECT_NEAR(dialog.findChild<QDoubleSpinBox*>("left")->value(), 40 * 2.54 / 72, 0.1);
+    key(Qt::Key_Return);
+  };
+  answer([&] { drag(area.topLeft(), area.bottomRight()); }, {seen("crop", crop, area)});
+  EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(doc, 0)), 260, 4);
+  EXPECT_FALSE(isAreaMarked());
+
+  const QRect part(at(80, 120), at(160, 60));
+  run(40124);
+  answer([&] { drag(part.topLeft(), part.bottomRight()); }, {seen(
+                                                                "snapshot", [](QDialog& d) { d.reject(); }, part)});
+
+  answer([&] { click(button(855)); }, {seen("rotate", accept)});
+  EXPECT_EQ(dkDocGetPage(doc, 0)->rotation, 3);
+  answer([] { key(Qt::Key_D, Qt::ControlModifier | Qt::ShiftModifier); }, {seen("delete", accept)});
+  EXPECT_EQ(count(), kPages - 1);
+  EXPECT_TRUE(textOf(0).startsWith("Chapter 2"));
+  const auto behindSecond = [](QDialog& dialog) {
+    enter(dialog, "page", "ii");
+    key(Qt::Key_Return);
+  };
+  answer([&] { click(button(3168)); }, {seen("move", behindSecond)});
+  EXPECT_TRUE(textOf(1).startsWith("Chapter 2"));
+  EXPECT_EQ(view().GetCurrentPage(), 1);
+  answer([&] { click(button(3180)); }, {seen("insert", accept)});
+  EXPECT_EQ(count(), kPages);
+  EXPECT_EQ(dkPageGetShownWidth(dkDocGetPage(doc, 2)), 400) << "as large as the pages that are there";
+
+  const TempFolder target;
+  const auto firstThree = [](QDialog& dialog) {
+    enter(dialog, "to", "2");
+    enter(dialog, "from", "i");
+    dialog.findChild<QAbstractButton*>("separate")->click();
+    key(Qt::Key_Return);
+  };
+  const QString folder = QString::fromStdString(target.path().string());
+  answer([&] { click(button(3146)); },
+         {seen("extract", firstThree), seen("extract-folder", chooseFile(folder)), seen("extracted", accept)});
+  EXPECT_EQ(QDir(folder).entryList({"*.pdf"}).size(), 8);
+}
+
+TEST_F(Everyday, ObjectsAreDrawnColouredAndMoved) {
+  const auto last = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root->last; };
+  frame().Bar("DrawBar")->show();
+  view().SetZoom(1.5, CTalvekSevoView::Custom);
+  view().EnsureRectVisible(0, QRectF(60, 60, 250, 250));
+  settle();
+  click(button(3405));
+  drag(at(60, 100), at(300, 100));
+  EXPECT_TRUE(run(4209)) << "what was drawn is selected, and gets an arrow head";
+  EXPECT_EQ(last()->kind, DKVisualKind::Group);
+  keep(frame(), "arrow");
+
+  key(Qt::Key_V);
+  const QRect square(at(150, 230), at(230, 150));
+  click(square.center());
+  const auto white = [](QDialog& dialog) {
+    dialog.findChild<QAbstractButton*>("white")->click();
+    key(Qt::Key_Return);
+  };
+  answer([] { key(Qt::Key_F); }, {seen("colour", white, square)});
+  EXPECT_EQ(document().GetUndoName(), "Colour");
+  drag(square.center(), square.center() + QPoint(30, 0));
+  EXPECT_EQ(document().GetUndoName(), "Move Objects");
+  keep(frame(), "moved");
+  const double zoom = view().GetZoomScale();
+  key(Qt::Key_Plus, Qt::ControlModifier);
+  EXPECT_NEAR(view().GetZoomScale(), 1.5 * zoom, 0.02);
+  EXPECT_TRUE(CommandRouter::get().IsEnabled(57635)) << "it is still selected";
+}
+
+TEST_F(Everyday, DocumentsGetBookmarksAndPasswordsAndAreExported) {
+  key(Qt::Key_F5);
+  settle();
+  click(button(3424));
+  type("Begin");
+  key(Qt::Key_Return);
+  settle();
+  ASSERT_EQ(dkDocGetBookmarks(document().GetDKDoc()).size(), 1u);
+  EXPECT_EQ(dkDocGetBookmarks(document().GetDKDoc())[0].title, u"Begin");
+  EXPECT_EQ(view().GetScrollPosition().y(), 0) << "a name scrolls nothing";
+
+  const auto protect = [](QDialog& dialog) {
+    dialog.findChild<QComboBox*>("level")->setFocus();
+    key(Qt::Key_End);
+    dialog.findChild<QAbstractButton*>("change")->click();
+    enter(dialog, "master", "secret");
+    key(Qt::Key_Return);
+  };
+  const auto repeat = [](QDialog&) {
+    type("secret");
+    key(Qt::Key_Return);
+  };
+  answer([&] { run(3150); }, {seen("security", protect), seen("verify", repeat)});
+  EXPECT_GT(dkDocGetEncryptionVersion(document().GetDKDoc()), 0);
+  key(Qt::Key_S, Qt::ControlModifier);
+  EXPECT_FALSE(document().IsModified());
+
+  QTest::qWait(300);  // for so long the text of the last job stays
+  const QString picture = QString::fromStdString(folder().file("page.png"));
+  const auto choose = [](QDialog& dialog) {
+    auto* format = dialog.findChild<QComboBox*>("format");
+    format->setFocus();
+    key(Qt::Key_P);  // "Plain Text", "PNG"
+    while (format->currentText() != u"PNG") key(Qt::Key_Down);
+    dialog.findChild<QAbstractButton*>("range.current")->click();
+    key(Qt::Key_Return);
+  };
+  answer([&] { run(4469); }, {seen("export", choose), seen("export-file", chooseFile(picture))});
+  EXPECT_GT(QImage(picture).width(), 300);
+  const QList<QLabel*> cells = frame().GetStatusBar().findChildren<QLabel*>();
+  EXPECT_TRUE(std::any_of(cells.begin(), cells.end(),
+                          [](const QLabel* each) { return each->text() == "Exported 1 page to page.png"; }));
+}
+
+namespace {
+
+// What a screen reader finds in a window: controls without a name, or with that of another one.
+void findNameless(QAccessibleInterface& in, QMap<QString, QAccessible::Role>& names, QStringList& faults) {
+  static const QSet<int> controls{QAccessible::PushButton, QAccessible::ButtonMenu,  QAccessible::ButtonDropDown,
+                                  QAccessible::CheckBox,   QAccessible::RadioButton, QAccessible::EditableText,
+                                  QAccessible::ComboBox,   QAccessible::SpinBox,     QAccessible::Slider,
+                                  QAccessible::List,       QAccessible::Tree,        QAccessible::Table,
+                                  QAccessible::Document};
+  if (in.state().invisible || (in.object() && in.object()->objectName().startsWith("qt_"))) return;
+  if (controls.contains(in.role())) {
+    QString name = in.text(QAccessible::Name);
+    // A list with a label before it has its value in the place of a name.
+    for (const auto& [label, relation] : in.relations(QAccessible::Label))
+      if (qobject_cast<const QLabel*>(label->object())) name = label->text(QAccessible::Name);
+    const QString what = QStringLiteral("%1 (role %2) in %3")
+                             .arg(in.object() ? in.object()->objectName() : QString())
+                             .arg(in.role())
+                             .arg(in.parent() ? in.parent()->text(QAccessible::Name) : QString());
+    if (name.isEmpty()) faults << "no name: " + what;
+    const auto* button = qobject_cast<const QToolButton*>(in.object());
+    const bool command = button && button->defaultAction();  // one can stand on two bars
+    if (names.contains(name) && names[name] == in.role() && !command) faults << "again '" + name + "': " + what;
+    names.insert(name, in.role());
+    return;  // its parts are named after it
+  }
+  for (int i = 0; i < in.childCount(); ++i) {
+    if (QAccessibleInterface* child = in.child(i)) findNameless(*child, names, faults);
+  }
+}
+
+std::string findNameless(QWidget& window) {
+  QMap<QString, QAccessible::Role> names;
+  QStringList faults;
+  findNameless(*QAccessible::queryAccessibleInterface(&window), names, faults);
+  return faults.join('\n').toStdString();
+}
+
+}  // namespace
+
+TEST_F(Everyday, EveryControlHasANameOfItsOwn) {
+  frame().resize(1600, 900);
+  for (QToolBar* bar : frame().Bars()) bar->show();
+  for (const int pane : {40334, 3201, 3257, 4479}) run(pane);
+  settle();
+  EXPECT_EQ(findNameless(frame()), "");
+  keep(frame(), "all-bars");
+}
+
+// Whatever opens one: with something selected, which it must not cover when there is room beside it.
+TEST_F(Everyday, DialogsOpenInsideTheWindowAndSayWhatTheyAskFor) {
+  const QSet<int> others{3120, 3129, 3199, 3276, 3310, 4682, 4716};  // start other programs
+  frame().resize(1180, 860);
+  QMap<QString, int> seen;
+  int id = 0;
+  QTimer looks;
+  QObject::connect(&looks, &QTimer::timeout, [&] {
+    auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    if (!dialog || !dialog->isVisible()) return;
+    const QString title = dialog->windowTitle();
+    const bool own = dynamic_cast<CDialog*>(dialog) || dynamic_cast<CPropertySheet*>(dialog);
+    if (own && !seen.contains(title)) {
+      SCOPED_TRACE(title.toStdString());
+      const QRect place = dialog->frameGeometry(), subject = view().GetSubject();
+      const QSize both = place.size() + subject.size(), room = frame().size();
+      EXPECT_TRUE(frame().frameGeometry().contains(place)) << "outside the window";
+      EXPECT_FALSE(place.intersects(subject) && (both.width() < room.width() / 2 || both.height() < room.height() / 2));
+      EXPECT_EQ(findNameless(*dialog), "");
+      keep(*dialog, QStringLiteral("dialog-%1").arg(id));
+    }
+    seen.insert(title, id);
+    dialog->reject();
+  });
+  looks.start(2);
+  for (const int tool : {3166, 3163}) {
+    for (const int each : CommandRouter::get().Ids()) {
+      if (others.contains(each) || !CommandRouter::get().Action(each)->text().contains("...")) continue;
+      id = each;
+      if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
+      ASSERT_TRUE(frame().OpenFile(file_));
+      run(tool);
+      view().EnsureRectVisible(0, QRectF(150, 150, 80, 80));
+      if (tool == 3163) QTest::mouseClick(frame().windowHandle(), Qt::LeftButton, {}, at(190, 190));
+      run(each);
+    }
+  }
+  EXPECT_GT(seen.size(), 30);
+}

@@ -1,0 +1,96 @@
+// Watermarks, and headers with numbers, as people put them on pages.
+#include <QComboBox>
+#include <QDir>
+#include <QLineEdit>
+#include <QTest>
+
+#include "corvan2/vnkpagetext.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "tests/windows/editorwindow.h"
+#include "utils/multifiledlg.h"
+
+namespace {
+
+constexpr int kAddWatermark = 4123, kRemoveWatermark = 4124;
+
+class Stamping : public EditorWindow {
+ protected:
+  /// The numbers of the pages on which something is drawn.
+  std::vector<int> drawnPages() {
+    std::vector<int> pages;
+    DKDoc* doc = document().GetDKDoc();
+    for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+      if (dkPageGetContent(dkDocGetPage(doc, i))->root->first) pages.push_back(i + 1);
+    }
+    return pages;
+  }
+};
+
+std::function<void(QDialog&)> watermark(const QString& file, std::vector<FormEntry> entries) {
+  return [=](QDialog& dialog) {
+    dialog.findChild<QComboBox*>("file")->setCurrentText(file);
+    fill(entries)(dialog);
+  };
+}
+
+}  // namespace
+
+TEST_F(Stamping, AWatermarkComesAndGoesInOneStep) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("marked.pdf", 5))));
+  const QString draft = QString::fromStdString(GetProgramFolder() + "/watermarks/en/Draft.pdf");
+  ASSERT_TRUE(QFileInfo::exists(draft));
+  answering({watermark(draft, {{"restriction", 2}, {"opacity", 2}})}, [&] { EXPECT_TRUE(run(kAddWatermark)); });
+  EXPECT_EQ(drawnPages(), (std::vector{1, 3, 5}));
+  document().Undo();
+  EXPECT_EQ(drawnPages(), std::vector<int>());
+  EXPECT_FALSE(document().CanUndo());
+  document().Redo();
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_TRUE(run(kRemoveWatermark));
+  EXPECT_EQ(drawnPages(), std::vector<int>());
+  messageOf([&] { run(kRemoveWatermark); });  // there is none
+}
+
+TEST_F(Stamping, AWatermarkThatCannotBeReadLeavesTheDialogOpen) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 2))));
+  const auto close = [](QDialog& dialog) { dialog.reject(); };
+  answering({watermark("/nowhere.pdf", {}), press(QMessageBox::Ok), close}, [&] { run(kAddWatermark); });
+  EXPECT_FALSE(document().IsModified());
+}
+
+// ---- Numbers on many files
+
+TEST_F(Stamping, FilesAreNumberedWithoutAGap) {
+  const QString results = QString::fromStdString(folder().file("numbered"));
+  QDir().mkpath(results);
+  const QStringList files{QString::fromStdString(pagesFile("first.pdf", 2)),
+                          QString::fromStdString(pagesFile("second.pdf", 3))};
+  const auto choose = [&](QDialog& dialog) {
+    dynamic_cast<CMultiFileDialog&>(dialog).AddFiles(files);
+    dialog.accept();
+  };
+  const auto write = [](QDialog& dialog) {
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    auto* text = dialog.findChild<QLineEdit*>("text5");
+    auto* options = dialog.findChild<QAbstractButton*>("options");
+    text->setFocus();
+    text->setText("No. ");
+    EXPECT_FALSE(options->isEnabled());
+    dialog.findChild<QAbstractButton*>("bates")->click();
+    EXPECT_EQ(text->text(), "No. [BATES]");
+    EXPECT_TRUE(options->isEnabled());
+    options->click();
+    dialog.accept();
+  };
+  QString message;
+  const auto read = [&](QDialog& dialog) {
+    message = dynamic_cast<QMessageBox&>(dialog).text();
+    dialog.accept();
+  };
+  answering({choose, chooseFile(results), write, fill({{"digits", 4}, {"start", 98}}), read},
+            [&] { EXPECT_TRUE(run(40019)); });
+  EXPECT_TRUE(message.contains("Processed 2 files")) << message.toStdString();
+  ASSERT_TRUE(frame().OpenFile(results + "/second.pdf"));
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 2)).text), "No. 0102");
+}

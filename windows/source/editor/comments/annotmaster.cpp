@@ -1,0 +1,241 @@
+#include "editor/comments/annotmaster.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotstyle.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "editor/comments/commentdialogs.h"
+#include "global/vnkerror.h"
+#include "platform/busy.h"
+#include "platform/profile.h"
+#include "sevo/document/document.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/colourpicker.h"
+
+namespace {
+
+constexpr double kReach = 5;   // pixels beside a line that still hit it
+constexpr double kAround = 2;  // points around a comment that are drawn anew with it
+
+DKPage* pageOf(const Comment& comment) {
+  return comment ? dkDocGetPage(GetActiveDKDoc(), comment.page) : nullptr;
+}
+
+}  // namespace
+
+CAnnotMaster::CAnnotMaster(CMainFrame& frame) : QObject(&frame), frame_(frame) {
+  styles_[DKN.Text] = {{1, 1, 0}};
+  const auto percent = [](const char* key, int otherwise) {
+    return static_cast<float>(profile().value(QStringLiteral("Highlight/") + key, otherwise).toInt()) / 100;
+  };
+  styles_[dkNameCreate("Highlight")] = {
+      {percent("highlightR", 100), percent("highlightG", 100), percent("highlightB", 0)}};
+  highlightOpacity = static_cast<double>(percent("highlightOpacity", 100));
+
+  // The place in the list of the page is the same before a save and after it, and in each state that Undo brings back.
+  CTalvekSevoDoc& document = frame.GetActiveDocument();
+  document.getSelection = [this, others = document.getSelection] {
+    if (!selected_) return others ? others() : DocSelection();
+    DocSelection selection{selected_.page};
+    selection.comment = dkPageFindAnnot(pageOf(selected_), selected_.annot);
+    return selection;
+  };
+  document.setSelection = [this, others = document.setSelection](const DocSelection& selection) {
+    if (others) others(selection);
+    const DKPage* page = selection.comment < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), selection.page);
+    DKDict* annot =
+        page && selection.comment < dkPageGetAnnotCount(page) ? dkPageGetAnnot(page, selection.comment) : nullptr;
+    if (dkAnnotIsComment(annot)) Select({selection.page, annot});
+  };
+  connect(&document, &CTalvekSevoDoc::ContentGoing, this, [this] { Select({}); });
+}
+
+CAnnotMaster::Style& CAnnotMaster::GetStyle(DKName subtype) {
+  return styles_.try_emplace(subtype, Style{{1, 0, 0}}).first->second;
+}
+
+// ---- The selection
+
+Comment CAnnotMaster::FindAt(QPoint client) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  Point point;
+  const int index = CBusyScope::busy() ? -1 : view.PointToPageSpace(client, point);
+  const DKPage* page = view.GetDKPage(index);
+  const double reach = kReach / view.column().zoom();
+  for (int i = page ? dkPageGetAnnotCount(page) : 0; i-- > 0;) {
+    DKDict* annot = dkPageGetAnnot(page, i);
+    if (dkAnnotIsComment(annot)) {
+      if (dkAnnotItemHitTest(page, annot, point, reach, view.GetZoomScale())) return {index, annot};
+    } else if (annot && !dkDictGet(annot, DKN.Subtype).isName(DKN.Popup) &&
+               dkAnnotIsAt(page, annot, point, view.GetZoomScale())) {
+      return {};
+    }
+  }
+  return {};
+}
+
+void CAnnotMaster::Select(const Comment& comment) {
+  if (comment == selected_) return;
+  selected_ = comment;
+  nudged_.invalidate();
+  frame_.GetSevoView().viewport()->update();
+  Q_EMIT Selected(selected_);
+}
+
+QRectF CAnnotMaster::GetBox(const Comment& comment) const {
+  const DKPage* page = pageOf(comment);
+  Rect rect;
+  if (!page || (!dkAnnotGetSeenRect(page, comment.annot, rect, frame_.GetSevoView().GetZoomScale()) &&
+                !dkAnnotGetRect(comment.annot, rect)))
+    return {};
+  rect = dkRectTransform(rect, dkPageGetMatrix(page));
+  return {rect.left, rect.bottom, rect.width(), rect.height()};
+}
+
+// ---- Changes
+
+bool CAnnotMaster::MayChange() const {
+  return frame_.GetActiveDocument().CheckPermission(DK_PERM_ANNOTATE);
+}
+
+// Only where the comment is the page looks otherwise, so that it is right at once.
+DocChange CAnnotMaster::changeOf(const Comment& comment) const {
+  const QRectF box = GetBox(comment);
+  DocChange what{DocChange::Annots, comment.page, comment.page};
+  if (!box.isEmpty()) what.area = box.adjusted(-kAround, -kAround, kAround, kAround);
+  what.atOnce = true;
+  return what;
+}
+
+bool CAnnotMaster::Edit(const char* name, const Comment& comment, const std::function<int(DKPage* page)>& change,
+                        Run run) {
+  DKPage* page = pageOf(comment);
+  if (!page) return false;
+  DocChange what = changeOf(comment);
+  what.typed = run == Typed;
+  const auto stepNow = [&] { return Step{name, comment, GetActiveDKDoc()->serial, GetActiveDKDoc()->changes}; };
+  const bool goesOn = run != Single && last_ == stepNow();
+  const bool done = frame_.GetActiveDocument().Edit(
+      goesOn ? nullptr : name, DK_PERM_ANNOTATE, what,
+      [&] {
+        const int error = change(page);
+        if (dkPageFindAnnot(page, comment.annot) >= 0) what.area |= changeOf(comment).area;
+        return error;
+      },
+      "The comment could not be changed.");
+  last_ = done ? stepNow() : Step();
+  return done;
+}
+
+Comment CAnnotMaster::Add(const char* name, int index, DKNewComment comment) {
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  if (!page) return {};
+  const Style& style = GetStyle(comment.subtype);
+  const bool markup = !comment.quads.empty();
+  comment.colour = style.colour;
+  if (!markup) comment.interior = style.interior;
+  comment.lineWidth = lineWidth;
+  comment.opacity = markup ? highlightOpacity : comment.subtype == DKN.Text ? 1 : opacity;
+  comment.author = getUserName().toStdU16String();
+  Comment added{index};
+  DocChange what = changeOf(added);
+  const auto add = [&] {
+    added.annot = dkAnnotItemNew(page, comment);
+    what.area = changeOf(added).area;
+    return added ? 0 : vnkErrorOr(VNK_INVALID_DATA);
+  };
+  if (!frame_.GetActiveDocument().Edit(name, DK_PERM_ANNOTATE, what, add, "The comment could not be made.")) return {};
+  Select(added);
+  return added;
+}
+
+bool CAnnotMaster::Delete(const std::vector<Comment>& comments) {
+  if (comments.empty()) return false;
+  const auto [first, last] = std::ranges::minmax_element(comments, {}, &Comment::page);
+  DocChange what = changeOf(comments[0]);
+  if (comments.size() > 1) what = {DocChange::Annots, first->page, last->page};
+  const auto remove = [&] {
+    int error = 0;
+    for (const Comment& each : comments) error = error ? error : dkAnnotItemDelete(pageOf(each), each.annot);
+    return error;
+  };
+  const Comment selected = selected_;
+  if (!frame_.GetActiveDocument().Edit("Delete Comment", DK_PERM_ANNOTATE, what, remove,
+                                       "The comments could not be deleted."))
+    return false;
+  if (std::ranges::find(comments, selected) != comments.end() && selected == selected_) Select({});
+  return true;
+}
+
+// Steps that follow each other within a second are one for Undo, as while a key is held down.
+void CAnnotMaster::Nudge(double x, double y) {
+  constexpr int kPause = 1000;  // milliseconds
+  DKMatrix toPage;
+  const DKPage* page = pageOf(selected_);
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
+  if (!nudged_.isValid() || nudged_.elapsed() > kPause) EndRun();
+  const Point way = dkVectorTransform({x, y}, toPage);
+  Edit(
+      "Move Comment", selected_, [&](DKPage* on) { return dkAnnotItemMove(on, selected_.annot, way.x, way.y); },
+      Repeated);
+  nudged_.start();
+}
+
+// What was chosen holds for the next comments of the kind, too.
+void CAnnotMaster::ShowProperties(const Comment& comment) {
+  CTalvekSevoView& view = frame_.GetSevoView();
+  if (!pageOf(comment) || !frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE)) return;
+  const QRect object = view.PageRectToClient(comment.page, GetBox(comment));
+  const CommentProperties before = CommentProperties::Of(comment.annot);
+  CommentDialog dialog(comment.annot, QRect(view.viewport()->mapToGlobal(object.topLeft()), object.size()), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const CommentProperties after = dialog.Get();
+  const DKName subtype = dkDictGetName(comment.annot, DKN.Subtype);
+  const bool done = after == before || Edit("Edit Comment", comment,
+                                            [&](DKPage* page) { return after.Apply(before, page, comment.annot); });
+  if (done) rememberStyle(subtype, after);
+}
+
+void CAnnotMaster::ChooseColour(const Comment& comment) {
+  if (!pageOf(comment)) return;
+  const DKRGB before = dkAnnotItemGetStrokeColour(comment.annot).value_or(DKRGB());
+  CColourPicker picker({ColourModel::RGB, {before.r * 255, before.g * 255, before.b * 255}}, &frame_);
+  if (picker.DoModal() != QDialog::Accepted) return;
+  const ColourChannels rgb = picker.value.Get(ColourModel::RGB);
+  const DKRGB colour{rgb[0] / 255, rgb[1] / 255, rgb[2] / 255};
+  if (Edit("Colour", comment, [&](DKPage* page) { return dkAnnotItemSetStrokeColour(page, comment.annot, colour); }))
+    GetStyle(dkDictGetName(comment.annot, DKN.Subtype)).colour = colour;
+}
+
+void CAnnotMaster::rememberStyle(DKName subtype, const CommentProperties& chosen) {
+  Style& style = GetStyle(subtype);
+  if (chosen.colour) style.colour = *chosen.colour;
+  style.interior = chosen.interior;
+  if (subtype == DKN.Text) {
+    if (!chosen.name.empty()) noteIcon = chosen.name;
+  } else if (subtype == DKN.Stamp) {
+    stamp = chosen.name;
+  } else if (subtype->view() == "Highlight") {
+    highlightOpacity = chosen.opacity;
+    const auto store = [](const char* key, double value) {
+      profile().setValue(QStringLiteral("Highlight/") + key, static_cast<int>(std::lround(value * 100)));
+    };
+    store("highlightR", static_cast<double>(style.colour.r));
+    store("highlightG", static_cast<double>(style.colour.g));
+    store("highlightB", static_cast<double>(style.colour.b));
+    store("highlightOpacity", chosen.opacity);
+  } else if (subtype != DKN.FreeText) {
+    lineWidth = chosen.lineWidth;
+    opacity = chosen.opacity;
+  }
+}
+
+bool CAnnotMaster::KnowsUserName() {
+  return !profile().value("GeneralInfo/UserName").toString().isEmpty() ||
+         CUserNameDlg(GetMainFrame()).DoModal() == QDialog::Accepted;
+}

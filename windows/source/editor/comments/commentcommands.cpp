@@ -1,0 +1,177 @@
+#include "editor/comments/commentcommands.h"
+
+#include <QDir>
+#include <QMenu>
+#include <QTimer>
+
+#include <algorithm>
+
+#include "dkd/document/dksettings.h"
+#include "dkd/form/dkannotdraw.h"
+#include "dkd/form/dkstamp.h"
+#include "dkd/object/dknames.h"
+#include "editor/comments/annotmaster.h"
+#include "editor/comments/commentspane.h"
+#include "editor/comments/commenttool.h"
+#include "editor/comments/notewnd.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+
+namespace {
+
+constexpr int kStamps = 4600, kUserStamps = 20000, kStampTool = 3432, kPreferences = 3185;
+
+const DKName kHighlight = dkNameCreate("Highlight");
+
+QStringList userStamps() {
+  QStringList names;
+  const QDir folder(QString::fromStdString(dkSettings().userStampFolder));
+  for (const QFileInfo& file : folder.entryInfoList({"*.pdf"}, QDir::Files, QDir::Name | QDir::IgnoreCase))
+    names << file.completeBaseName();
+  return names;
+}
+
+}  // namespace
+
+CommentCommands::CommentCommands(CMainFrame& frame, CAnnotMaster& master) : frame_(frame), master_(master) {
+  using Me = CommentCommands;
+  CommandRange(kStamps, kStamps + static_cast<int>(dkStampGetAll().size()) - 1, nullptr, &Me::OnStamp,
+               &Me::OnUpdateStamp);
+  Command(kUserStamps, nullptr, &Me::OnStampFolder, &Me::OnUpdateStampFolder);
+  Command(4474, nullptr, &Me::OnHighlight, &Me::OnUpdateHighlight);
+  Command(4475, nullptr, &Me::OnRemoveHighlights, &Me::OnUpdateHighlights);
+  Command(4793, nullptr, &Me::OnHighlightOptions, &Me::OnUpdateHighlights);
+  Command(4794, nullptr, &Me::OnHighlightNotes, &Me::OnUpdateHighlights);
+  // The menus are made when all commands are known.
+  QTimer::singleShot(0, &frame, [this] {
+    if (QMenu* menu = frame_.PopupMenu("stamps"))
+      QObject::connect(menu, &QMenu::aboutToShow, menu, [this, menu] { addUserStamps(*menu); });
+  });
+}
+
+// ---- Highlights of marked text
+
+std::map<int, std::vector<Quad>> CommentCommands::getMarked() const {
+  std::vector<std::pair<int, Quad>> lines;
+  Q_EMIT frame_.AskMarkedText(lines);
+  std::map<int, std::vector<Quad>> pages;
+  for (const auto& [page, quad] : lines) pages[page].push_back(quad);
+  return pages;
+}
+
+// Lines can touch those beside them.
+static bool covers(const Quad& a, const Quad& b) {
+  Rect common;
+  const Rect one = rectFromQuad(a), other = rectFromQuad(b);
+  return rectIntersect(common, one, other) && common.height() > std::min(one.height(), other.height()) / 2;
+}
+
+std::vector<Comment> CommentCommands::getHighlights() const {
+  std::vector<Comment> found;
+  for (const auto& [number, marked] : getMarked()) {
+    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
+    for (int i = 0; page && i < dkPageGetAnnotCount(page); ++i) {
+      DKDict* annot = dkPageGetAnnot(page, i);
+      if (!annot || !dkDictGet(annot, DKN.Subtype).isName(kHighlight)) continue;
+      const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
+      const bool hit = std::ranges::any_of(quads, [&](const Quad& quad) {
+        return std::ranges::any_of(marked, [&](const Quad& line) { return covers(quad, line); });
+      });
+      if (hit) found.push_back({number, annot});
+    }
+  }
+  return found;
+}
+
+// One for each page, and one step for all of them.
+void CommentCommands::OnHighlight() {
+  if (!getHighlights().empty()) return OnRemoveHighlights();
+  if (!CAnnotMaster::KnowsUserName()) return;
+  const char* step = "Add Highlight";
+  for (auto& [page, quads] : getMarked()) {
+    DKNewComment highlight;
+    highlight.subtype = kHighlight;
+    highlight.quads = std::move(quads);
+    if (!master_.Add(step, page, std::move(highlight))) return;
+    step = nullptr;
+  }
+}
+
+void CommentCommands::OnRemoveHighlights() {
+  master_.Delete(getHighlights());
+}
+
+void CommentCommands::OnHighlightOptions() {
+  for (const Comment& each : getHighlights()) master_.ShowProperties(each);
+}
+
+void CommentCommands::OnHighlightNotes() {
+  for (const Comment& each : getHighlights()) Q_EMIT master_.OpenNote(each);
+}
+
+void CommentCommands::OnUpdateHighlight(CCmdUI& ui) {
+  const bool highlighted = !getHighlights().empty();
+  ui.SetText(translated(highlighted ? "Remove &Highlight" : "&Highlight Text"));
+  ui.SetCheck(highlighted);
+  ui.Enable(master_.MayChange() && !getMarked().empty());
+}
+
+void CommentCommands::OnUpdateHighlights(CCmdUI& ui) {
+  ui.Enable((ui.m_nID == 4794 || master_.MayChange()) && !getHighlights().empty());
+}
+
+// ---- Stamps
+
+void CommentCommands::takeStamp(std::string_view name) {
+  master_.stamp = name;
+  CommandRouter::get().Run(kStampTool);
+}
+
+void CommentCommands::OnStamp(int id) {
+  takeStamp(dkStampGetAll()[static_cast<std::size_t>(id - kStamps)].name);
+}
+
+void CommentCommands::OnUpdateStamp(CCmdUI& ui) {
+  ui.Enable(master_.MayChange());
+  ui.SetCheck(master_.stamp == dkStampGetAll()[static_cast<std::size_t>(ui.m_nID - kStamps)].name);
+}
+
+void CommentCommands::OnStampFolder() {
+  constexpr int kEditingPage = 1;  // which asks for the folder
+  profile().setValue("DovraPrefs/LastPane", kEditingPage);
+  CommandRouter::get().Run(kPreferences);
+}
+
+void CommentCommands::OnUpdateStampFolder(CCmdUI& ui) {
+  ui.SetVisible(userStamps().isEmpty());
+}
+
+// They stand where else the user is asked for their folder.
+void CommentCommands::addUserStamps(QMenu& menu) {
+  for (QAction* each : menu.actions()) {
+    if (each->property("userStamp").toBool()) delete each;
+  }
+  for (const QString& name : userStamps()) {
+    QAction* action = menu.addAction(QString(name).replace(u'&', QStringLiteral("&&")));
+    action->setProperty("userStamp", true);
+    action->setCheckable(true);
+    action->setChecked(master_.stamp == name.toStdString());
+    action->setEnabled(master_.MayChange());
+    QObject::connect(action, &QAction::triggered, &menu, [this, name] { takeStamp(name.toStdString()); });
+  }
+}
+
+void AddComments(CMainFrame& frame) {
+  auto* master = new CAnnotMaster(frame);
+  frame.AddPane(new CommentsPane(frame, *master), 4479);
+  using Tool = CommentTool;
+  CommentTool& tool =
+      frame.AddTool({Tool::Note, Tool::Square, Tool::Ellipse, Tool::Polygon, Tool::Scribble, Tool::Line, Tool::Stamp},
+                    std::make_unique<CommentTool>(frame, *master));
+  frame.GetSevoView().GetHand().SetSelector(&tool);
+  new NoteWindows(frame, *master);
+  frame.AddCommands(std::make_unique<CommentCommands>(frame, *master));
+}

@@ -1,0 +1,19 @@
+// Puts headers, footers and running numbers on the pages of many files.
+#pragma once
+
+#include "utils/multifiledlg.h"
+
+class CBatesFileDialog : public CMultiFileDialog {
+ public:
+  explicit CBatesFileDialog(QWidget* parent);
+
+ protected:
+  bool IsAcceptableFile(const QString& path) const override;
+  void OnFileOpened(const QString& path, DKDoc* doc) override;
+  void OnOK() override;
+
+ private:
+  bool mayBreakSignatures() const;
+
+  QSet<QString> signed_;  ///< of the files that were ever in the list
+};

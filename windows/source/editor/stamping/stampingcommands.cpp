@@ -1,0 +1,70 @@
+#include "editor/stamping/stampingcommands.h"
+
+#include "dkd/content/dkpageplace.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/form/dkheaderfooter.h"
+#include "dkd/security/dksecurity.h"
+#include "editor/stamping/batesfiledlg.h"
+#include "editor/stamping/watermarkdlg.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/msgbox.h"
+#include "utils/progress.h"
+
+StampingCommands::StampingCommands(CMainFrame& frame) : frame_(frame) {
+  using Me = StampingCommands;
+  Command(4123, "OnAddWatermark", &Me::OnAddWatermark, &Me::OnUpdateChange);
+  Command(4124, "OnRemoveWatermark", &Me::OnRemoveWatermark, &Me::OnUpdateChange);
+  Command(4156, "OnUpdateFields", &Me::OnUpdateFields, &Me::OnUpdateChange);
+  Command(40019, "OnAddBatesNumbering", &Me::OnAddBatesNumbering);
+}
+
+void StampingCommands::OnUpdateChange(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+// The objects of pages are not read for it, so damaged pages get theirs too.
+static bool editAllPages(CMainFrame& frame, const char* name, const std::function<int()>& change, const char* failure) {
+  const int current = frame.GetSevoView().GetCurrentPage();
+  return frame.GetActiveDocument().Edit(name, DK_PERM_MODIFY, {DocChange::PageList, current, current}, change, failure);
+}
+
+void StampingCommands::OnAddWatermark() {
+  QWidget* window = nullptr;
+  const auto place = [&](const DKWatermark& watermark, const std::vector<int>& pages) {
+    const auto change = [&] {
+      CProgressDialog progress(translated("Add Watermark"), window);
+      return dkPagesAddWatermark(GetActiveDKDoc(), pages, watermark, &progress.progress());
+    };
+    return editAllPages(frame_, "Add Watermark", change, "The watermark could not be added.");
+  };
+  WatermarkDialog dialog(dkDocGetPageCount(GetActiveDKDoc()), frame_.GetPageSelection(), place, &frame_);
+  window = &dialog;
+  dialog.DoModal();
+}
+
+void StampingCommands::OnRemoveWatermark() {
+  int count = 0;
+  const bool done = editAllPages(
+      frame_, "Remove Watermark", [&] { return dkDocRemovePlaced(GetActiveDKDoc(), DKPlaced::Watermark, count); },
+      "The watermarks could not be removed.");
+  if (done && count == 0) showMessage(translated("There is no watermark in this document."));
+}
+
+void StampingCommands::OnUpdateFields() {
+  int count = 0;
+  const bool done = editAllPages(
+      frame_, "Update Fields", [&] { return vnkFieldMacrosUpdate(GetActiveDKDoc(), count); },
+      "The fields could not be updated.");
+  if (done) SetStatusText(translated("Fields updated: %1").arg(count));
+}
+
+void StampingCommands::OnAddBatesNumbering() {
+  CBatesFileDialog(&frame_).DoModal();
+}
+
+void AddStamping(CMainFrame& frame) {
+  frame.AddCommands(std::make_unique<StampingCommands>(frame));
+}

@@ -1,0 +1,110 @@
+#include "editor/stamping/watermarkdlg.h"
+
+#include <QComboBox>
+#include <QDoubleSpinBox>
+#include <QFileInfo>
+#include <QLineEdit>
+#include <QPushButton>
+
+#include "dkd/content/dkpageplace.h"
+#include "dkd/document/dkdoc.h"
+#include "global/vnkerror.h"
+#include "platform/resource.h"
+#include "sevo/document/passworddlg.h"
+#include "sevo/shell/languages.h"
+#include "utils/appservices.h"
+#include "utils/combohistory.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+#include "utils/openfile.h"
+
+namespace {
+
+constexpr char kFilesKey[] = "AddWatermark/files";
+constexpr double kOpacities[] = {1, 0.75, 0.5, 0.25};  // in the order of the list
+
+// Where the built-in watermarks are in the language of the interface, else in English.
+QString builtInFolder() {
+  const QString all = QString::fromStdString(GetProgramFolder()) + QStringLiteral("/watermarks/");
+  const QString own = all + QLatin1String(GetUILanguage().code);
+  return QFileInfo(own).isDir() ? own : all + QStringLiteral("en");
+}
+
+}  // namespace
+
+WatermarkDialog::WatermarkDialog(int pageCount, const PageSelection& selection, Place place, QWidget* parent)
+    : PageRangeDialog("AddWatermark", pageCount, selection, parent), place_(std::move(place)) {
+  if (selection.pages.size() < 2) range_.ChooseAll();
+  auto* files = Item<QComboBox>("file");
+  LoadComboHistory(*files, kFilesKey);
+  Bind("file", file_, "file");
+  Bind("page", page_, "page");
+  Bind("location", location_, "location");
+  Bind("fit", fit_, "fit");
+  Bind("opacity", opacity_, "opacity");
+  Item<QPushButton>("ok")->setText(translated("Apply"));
+  connect(Item<QPushButton>("browse"), &QPushButton::clicked, this, &WatermarkDialog::browse);
+  connect(Item<QPushButton>("builtIn"), &QPushButton::clicked, this, &WatermarkDialog::browseBuiltIn);
+  connect(files, &QComboBox::activated, this, &WatermarkDialog::showPageCount);
+  connect(files->lineEdit(), &QLineEdit::editingFinished, this, &WatermarkDialog::showPageCount);
+}
+
+void WatermarkDialog::browse() {
+  chooseFile(askOpenFile(this, translated("Select PDF file to use as a watermark")));
+}
+
+void WatermarkDialog::browseBuiltIn() {
+  if (!QFileInfo(builtInFolder()).isDir()) {
+    showMessage(translated(
+        "The built-in watermarks folder is missing. \nPlease try running the installer again to restore it."));
+    return browse();
+  }
+  const QString before = GetDialogStartFolder();
+  SetDialogStartFolder(builtInFolder() + QStringLiteral("/."));
+  chooseFile(askOpenFile(this, translated("Select PDF file to use as a watermark"), kPdfFilter));
+  SetDialogStartFolder(before + QStringLiteral("/."));
+}
+
+void WatermarkDialog::chooseFile(const QString& path) {
+  if (path.isEmpty()) return;
+  Item<QComboBox>("file")->setCurrentText(path);
+  Item<QDoubleSpinBox>("page")->setValue(1);
+  showPageCount();
+}
+
+// A file that cannot be opened without questions shows its pages when it is used.
+void WatermarkDialog::showPageCount() {
+  const VNKErrorGuard guard;
+  std::unique_ptr<DKDoc> doc;
+  const QString path = Item<QComboBox>("file")->currentText();
+  const int count = path.isEmpty() || openPagesFile(path, {}, doc) ? 1 : dkDocGetPageCount(doc.get());
+  limitPageNumber(*this, "page", "pageCount", count);
+  for (const char* control : {"pageLabel", "page", "pageCount"}) item(control)->setVisible(count > 1);
+}
+
+std::unique_ptr<DKDoc> WatermarkDialog::openFile() {
+  std::unique_ptr<DKDoc> doc;
+  if (file_.isEmpty()) {
+    showMessage(translated("Please enter the file name of the PDF to be used for the watermark"));
+  } else if (!QFileInfo(file_).isFile()) {
+    showMessage(
+        translated("Cannot open watermark file:\n\"%1\"\n\nPlease check the file name and try again").arg(file_));
+  } else if (openForPages(file_, this, doc)) {
+    showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file_));
+  }
+  return doc;
+}
+
+void WatermarkDialog::OnOK() {
+  pages = range_.GetPages();
+  const std::unique_ptr<DKDoc> doc = pages.empty() ? nullptr : openFile();
+  if (!doc) return;
+  SaveComboHistory(*Item<QComboBox>("file"), kFilesKey);
+  const DKWatermark watermark{dkDocGetPage(doc.get(), page_ - 1), location_ == 0, fit_,
+                              kOpacities[static_cast<std::size_t>(opacity_)]};
+  if (!watermark.source) {
+    showMessage(translated("Please enter a valid page range"));
+  } else if (place_(watermark, pages)) {
+    End(Accepted);
+  }
+}
