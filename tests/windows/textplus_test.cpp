@@ -1,5 +1,10 @@
 // Forms without fields are filled in where they have boxes and rules.
+#include <QComboBox>
+#include <QLineEdit>
+#include <QToolBar>
+
 #include "tests/windows/typingwindow.h"
+#include "utils/prefs.h"
 
 namespace {
 
@@ -52,6 +57,18 @@ TEST_F(TextPlusTest, TypesIntoCellsAndOnRules) {
   clickAt(14, 17);
   type("x");
   EXPECT_EQ(text(), before) << "other text can't be changed";
+}
+
+TEST_F(TextPlusTest, HasAFontOfItsOwn) {
+  auto* size = frame().findChild<QToolBar*>("TextFormatBar")->findChildren<QComboBox*>().last();
+  size->setEditText("6");
+  QTest::keyClick(size->lineEdit(), Qt::Key_Return);
+  clickAt(40, 77);
+  type("A");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+  EXPECT_EQ(stories.back()->lines[0].size, 6);
+  EXPECT_EQ(GetTalvekPreferences().fontSize, "12") << "that is for other text";
 }
 
 TEST_F(TextPlusTest, ASmallSquareGetsACrossAndLosesIt) {

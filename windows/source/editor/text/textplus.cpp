@@ -16,7 +16,8 @@ namespace {
 constexpr double kLine = 1.2;      // times the size: a line of text
 constexpr double kCapital = 0.72;  // times the size: how high and wide an X is
 const QString kCross = QStringLiteral("X");
-constexpr double kIndent = 2;  // points from the left edge of a box
+constexpr double kUsualSize = 14;  // by which small squares and the room over rules are measured
+constexpr double kIndent = 2;      // points from the left edge of a box
 
 }  // namespace
 
@@ -50,7 +51,8 @@ std::optional<TextPlusTool::Place> TextPlusTool::placeAt(QPoint client) const {
   const int index = view.PointToPageSpace(client, point);
   DKPage* page = view.GetDKPage(index);
   if (!page || !frame_.GetActiveDocument().CheckPermission(DK_PERM_FILL_FORMS)) return {};
-  const std::optional<DKTypingBox> found = dkPageFindTypingBox(page, point, editor_.GetSizeOfNew());
+  const std::optional<DKTypingBox> found =
+      dkPageFindTypingBox(page, point, std::max(editor_.GetSizeOfNew(), kUsualSize));
   if (!found) return {};
   const Rect box = dkRectTransform(found->box, dkPageGetMatrix(page));
   return Place{index, QRectF(box.left, box.bottom, box.width(), box.height()), found->rule, found->cross};
