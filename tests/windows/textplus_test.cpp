@@ -61,6 +61,7 @@ TEST_F(TextPlusTest, TypesIntoCellsAndOnRules) {
 
 TEST_F(TextPlusTest, HasAFontOfItsOwn) {
   auto* size = frame().findChild<QToolBar*>("TextFormatBar")->findChildren<QComboBox*>().last();
+  const std::string others = GetTalvekPreferences().fontSize;
   size->setEditText("6");
   QTest::keyClick(size->lineEdit(), Qt::Key_Return);
   clickAt(40, 77);
@@ -68,7 +69,7 @@ TEST_F(TextPlusTest, HasAFontOfItsOwn) {
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
   EXPECT_EQ(stories.back()->lines[0].size, 6);
-  EXPECT_EQ(GetTalvekPreferences().fontSize, "12") << "that is for other text";
+  EXPECT_EQ(GetTalvekPreferences().fontSize, others);
 }
 
 TEST_F(TextPlusTest, ASmallSquareGetsACrossAndLosesIt) {
