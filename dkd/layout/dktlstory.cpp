@@ -10,6 +10,7 @@
 #include <unordered_map>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/font/dkfontshape.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkrunaround.h"
@@ -383,13 +384,15 @@ class StoryMaker {
     c.unit = text.empty() ? u'\0' : text[0];
     std::size_t at = 0;
     const char32_t character = text.empty() ? 0 : istrNext(text, at);
-    if (!text.empty() && vnkIsSpace(character)) c.flags |= DKTL_BLANK;
+    if (!text.empty() && vnkIsSpace(character) && !dkCharIsShaped(character)) c.flags |= DKTL_BLANK;
     if (vnkIsRtl(character)) c.level = 1;
     if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
     if (isLigature(text)) c.flags |= DKTL_LIGATURE;
+    if (font->ShowsPart(c.code)) c.flags |= DKTL_PART;
   }
   static bool isLigature(const istr& text) {
     if (text.size() < 2 && (text.empty() || text[0] < 0xFB00 || text[0] > 0xFB06)) return false;
+    if (dkCharIsShaped(text[0])) return false;
     const istr letters = istrSpellOut(text);
     return std::all_of(letters.begin(), letters.end(), [](ichar c) { return vnkIsAlpha(c) && !vnkIsRtl(c); });
   }

@@ -41,6 +41,7 @@ enum DKTLCharFlag : std::uint16_t {
   DKTL_BESIDE = 2048,      ///< something was deleted before or behind it, or it has got another look
   DKTL_OTHER_FONT = 4096,  ///< typed, and lacking in the font of the text around it
   DKTL_LIGATURE = 8192,    ///< shows several letters, between which the caret can stand
+  DKTL_PART = 16384,       ///< shows a part of what the character before it reads as
   DKTL_ENDED_LINE = 1024,  ///< the file has a line end behind it
   DKTL_KEPT_END = 512,     ///< a line ends behind it though the next word would have had room: verse, addresses, code
 };
