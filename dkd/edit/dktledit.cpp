@@ -9,6 +9,7 @@
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkshapewords.h"
@@ -323,7 +324,8 @@ int dkTLInsertText(DKTLSelection& at, istrview text) {
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
   // A replaced text gives its looks to the new one.
-  const DKTLChar model = at.story->chars[dkTLFindModel(*at.story, at.empty() ? at.first : at.begin() + 1)];
+  DKTLChar model = at.story->chars[dkTLFindModel(*at.story, at.empty() ? at.first : at.begin() + 1)];
+  dkTLLeaveField(*at.story, model);
   if (const int error = edit.Make(at.begin(), model, text, made)) return error;
   if (text == u"\n" && at.empty() && dkTLIsEmptyItem(at)) return dkTLSelectIndent(at, -1);  // it ends the list
   return made.empty() && at.empty() ? 0 : replace(at, made);

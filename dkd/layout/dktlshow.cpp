@@ -712,6 +712,7 @@ class Show {
     text->scale = style.scale;
     text->mode = line.flags & DKTL_LINE_OVERSET ? 3 : style.mode;
     text->pen = style.pen;
+    text->field = style.field;
     DKMatrix place = style.shape;
     place.e = x;
     place.f += line.y;

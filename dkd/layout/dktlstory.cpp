@@ -184,6 +184,7 @@ class StoryMaker {
     style.pen = text->pen;
     style.gstate = text->gstate;
     style.layer = text->layer;
+    style.field = text->field;
     if (bold && text->mode == 0 && text->gstate) {
       style.mode = 2;
       style.gstate = outlined(style);

@@ -71,6 +71,7 @@ struct DKTLStyle {
   DKMatrix pen;
   const DKGState* gstate = nullptr;
   const DKLayerLink* layer = nullptr;
+  std::uint32_t field = 0;          ///< see DKText
   DKTLLineStyle underline, strike;  ///< known when dkTLFindRules has looked for them
 };
 

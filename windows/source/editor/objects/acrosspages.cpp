@@ -4,6 +4,7 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "corvan2/pagenumbers.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
@@ -88,11 +89,12 @@ void AcrossPages::OnAcross(int id) {
   const int source = tool_.GetKeptPage();
   const bool goes = deletes && std::find(dialog.pages.begin(), dialog.pages.end(), source) != dialog.pages.end();
   if (goes) tool_.Leave();
-  int unread = 0;
+  int unread = 0, numbers = 0;
   const auto change = [&] {
     CProgressDialog progress(translated(deletes ? "Delete Across Pages" : "Clone Across Pages"), &frame_);
     for (const int index : dialog.pages) {
-      const int error = across.Apply(dkDocGetPage(doc, index));
+      int error = across.Apply(dkDocGetPage(doc, index));
+      if (!error && !deletes) error = vnkPageUpdateNumbers(dkDocGetPage(doc, index), numbers);
       if (error == VNK_PARSING)
         ++unread;
       else if (error)

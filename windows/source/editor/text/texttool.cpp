@@ -11,6 +11,7 @@
 #include "editor/text/finddlg.h"
 #include "editor/text/formatcommands.h"
 #include "editor/text/linktool.h"
+#include "editor/text/pagenumbers.h"
 #include "editor/text/paracommands.h"
 #include "editor/text/problemreport.h"
 #include "editor/text/textfitting.h"
@@ -252,6 +253,7 @@ void AddText(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<ParaCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<FormatCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<FittingCommands>(frame, tool.GetEditor()));
+  frame.AddCommands(std::make_unique<PageNumberCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<CFlightCheckResults>(frame, tool.GetEditor()));
   frame.AddCommandTarget(&tool.GetFrames());
   frame.AddTool({CTalvekSevoView::TextPlusTool}, std::make_unique<TextPlusTool>(frame));
