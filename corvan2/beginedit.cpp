@@ -10,12 +10,18 @@
 
 #include "corvan2/galleychains.h"
 #include "corvan2/vnkpage.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dknewtext.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkgalleylinks.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstore.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/ichartype.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -39,6 +45,7 @@ struct Part {
   std::uint32_t galley;
   bool continues = false;  ///< its first paragraph began in the part before
   const VNKGalley& get() const { return page->galleys[galley]; }
+  const DKTextFrame* frame() const { return get().frame; }
 };
 using Chain = std::deque<Part>;
 
@@ -60,8 +67,30 @@ DKTLSourceLine sourceLine(const VNKPage& page, const VNKLine& line) {
   return source;
 }
 
-// `goesOn`: its last paragraph ends in the frame behind it. `before`: the properties of the one that it begins with.
-DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const DKTLParaProps* before) {
+// What ends a line that doesn't end its paragraph. Only the line behind it tells it in the file.
+DKTLLineEnd lineEnd(const VNKPage& page, const VNKGalley& galley, std::uint32_t i, const DKTLParaProps& props) {
+  const VNKLine& line = page.lines[galley.lines[i]];
+  const bool last = i + 1 == galley.lines.size();
+  if (galley.frame) {
+    const auto end = last ? galley.frame->lastLine : page.lines[galley.lines[i + 1]].stored->lineBefore;
+    return last && line.hyphen && end != DKTLLineEnd::Break ? DKTLLineEnd::Hyphen : end.value_or(DKTLLineEnd::Wrap);
+  }
+  return props.keepLines ? DKTLLineEnd::Break : line.hyphen ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
+}
+
+void endPara(DKTLSourceGalley& source, const VNKPara& para) {
+  source.paras.push_back(para.props);
+  source.dicts.push_back(para.dict);
+}
+void addEmptyParas(DKTLSourceGalley& source, const VNKPara& like, int count) {
+  for (; count > 0; --count) {
+    source.lines.push_back({{}, DKTLLineEnd::Para});
+    endPara(source, like);
+  }
+}
+
+// `goesOn`: its last paragraph ends in the frame behind it. `before`: the beginning of the one that it goes on with.
+DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* before) {
   const VNKPage& page = *part.page;
   const VNKGalley& galley = part.get();
   DKTLSourceGalley source;
@@ -70,18 +99,27 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const DKTLParaProps
   source.galley.box = galley.box;
   source.galley.lowest = galley.lowest;
   source.galley.around = galley.around;
+  if (galley.frame) {
+    source.galley.id = galley.frame->id;
+    source.galley.dict = galley.frame->others;
+    source.galley.stored = galley.frame;
+  }
   for (const VNKPara& para : galley.paras) {
     const bool open = goesOn && &para == &galley.paras.back();
+    addEmptyParas(source, para, para.emptyBefore);
     for (std::uint32_t i = para.first; i < para.end; ++i) {
       const VNKLine& line = page.lines[galley.lines[i]];
       source.lines.push_back(sourceLine(page, line));
-      source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para
-                                : para.props.keepLines     ? DKTLLineEnd::Break
-                                : line.hyphen              ? DKTLLineEnd::Hyphen
-                                                           : DKTLLineEnd::Wrap;
+      source.lines.back().overset = vnkLineIsOverset(page, line);
+      if (galley.frame && i + 1 < galley.lines.size()) {
+        const DKTextLayout& next = *page.lines[galley.lines[i + 1]].stored;
+        source.lines.back().blanks = next.tabsBefore > 0 && next.blanksBefore == 0 ? -1 : next.blanksBefore;
+      }
+      source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para : lineEnd(page, galley, i, para.props);
     }
-    if (!open) source.paras.push_back(before && &para == &galley.paras.front() ? *before : para.props);
+    if (!open) endPara(source, before && &para == &galley.paras.front() ? *before : para);
   }
+  if (galley.frame) addEmptyParas(source, galley.paras.back(), galley.frame->emptyBehind);
   return source;
 }
 
@@ -112,18 +150,60 @@ class StoryFinder {
     return 0;
   }
 
+  /// The text that comes to the page from the one before, and goes on from there.
+  int Continue(DKTLStory& story) {
+    noteKnown();
+    const Part first{analysed(page_), 0};
+    const int galley = vnkPageMainGalley(*first.page, false);
+    if (galley < 0) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text ends here");
+    Chain chain{{first.page, static_cast<std::uint32_t>(galley)}};
+    const Chain columns = columnsAround(chain.front()).second;
+    chain.insert(chain.end(), columns.begin(), columns.end());
+    Follow open;
+    followBehind(chain, open);
+    return make(chain, open, story);
+  }
+
  private:
   std::shared_ptr<const VNKPage> analysed(DKPage* page) {
     std::shared_ptr<const VNKPage>& result = analysed_[page];
-    if (!result) result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
+    if (!result) {
+      result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
+      if (cutTexts(*result)) result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
+    }
     return result;
+  }
+
+  // A text that several lines share, as the cells of a row, belongs to no frame. Each of them gets its own, and so do
+  // blanks before a line, which don't belong to it.
+  bool cutTexts(const VNKPage& page) const {
+    struct Begin {
+      std::uint32_t code;
+      const VNKLine* line;
+    };
+    std::unordered_map<DKText*, std::vector<Begin>> texts;
+    for (const VNKGalley& galley : page.galleys) {
+      for (const std::uint32_t i : galley.lines) {
+        for (const std::uint32_t word : page.lines[i].words)
+          texts[page.words[word].text].push_back({page.words[word].first, &page.lines[i]});
+      }
+    }
+    bool any = false;
+    for (auto& [text, begins] : texts) {
+      std::sort(begins.begin(), begins.end(), [](const Begin& a, const Begin& b) { return a.code < b.code; });
+      for (std::size_t i = shown_.contains(text) ? 0 : begins.size(); i-- > 0;) {
+        if (i > 0 ? begins[i].line == begins[i - 1].line : begins[i].code == 0) continue;
+        dkContentSplitTextAt(*dkPageGetContent(page.page), text, begins[i].code);
+        any = true;
+      }
+    }
+    return any;
   }
 
   int addNew(Chain chain) {
     if (chain.empty()) return 0;
-    follow(chain);
-    stories_.push_back(std::make_shared<DKTLStory>());
-    return make(chain, *stories_.back());
+    const Follow open = follow(chain);
+    return make(chain, open, *stories_.emplace_back(std::make_shared<DKTLStory>()));
   }
 
   // As far as they lie on the page.
@@ -149,58 +229,114 @@ class StoryFinder {
     for (auto chain = chains.rbegin(); chain != chains.rend(); ++chain) {
       const Part& last = chain->back();
       const double size = last.page->lines[last.get().lines.back()].size;
-      if (size < kNotes * part.page->lines[part.get().lines.front()].size) continue;
-      const VNKFlow flow = vnkGalleyFlow(*last.page, last.get(), *part.page, part.get());
+      const bool stored = last.frame() && part.frame();
+      if (stored ? last.frame()->next != part.frame()->id
+                 : last.frame() || part.frame() || size < kNotes * part.page->lines[part.get().lines.front()].size)
+        continue;
+      const VNKFlow flow = flowOf(last, part);
       part.continues = flow.para;
       if (flow.linked) chain->push_back(part);
       return flow.linked;
     }
     return false;
   }
+  // Whether text flows from one frame into another one. What is stored tells it, else how they look. Only edited pages
+  // have something stored; then a link may lead to a frame that nobody knows yet.
+  static VNKFlow flowOf(const Part& from, const Part& to) {
+    if (endsThere(from, true) || endsThere(to, false)) return {};
+    const std::int64_t next = linkOf(from, true), previous = linkOf(to, false);
+    if (!next && !previous) return vnkGalleyFlow(*from.page, from.get(), *to.page, to.get());
+    if ((next && to.frame() && to.frame()->id != next) || (previous && from.frame() && from.frame()->id != previous))
+      return {};
+    return {true, (next ? from.frame()->lastLine : to.frame()->lineBefore) != DKTLLineEnd::Para};
+  }
+  static std::int64_t linkOf(const Part& part, bool behind) {
+    return !part.frame() ? 0 : behind ? part.frame()->next : part.frame()->previous;
+  }
+  // Pages may have been moved since the link was stored.
+  int pageOfLink(const Part& part, bool behind) const {
+    const int index = dkDocFindPageByGID(doc_, linkOf(part, behind));
+    return index >= 0 ? index : dkDocFindPage(doc_, behind ? part.frame()->nextPage : part.frame()->previousPage);
+  }
+  // Whether the file says that no text goes on.
+  static bool endsThere(const Part& part, bool behind) {
+    return part.frame() && !(behind ? part.frame()->lastLine : part.frame()->lineBefore);
+  }
 
   // Paragraphs that began on a page before, and text that goes on behind.
-  void follow(Chain& chain) {
-    const int index = dkDocFindPage(doc_, page_->ref);
-    if (index < 0) return;
-    for (int i = index; i > 0 && i > index - kMostPages; --i) {
-      const Part& first = chain.front();
-      if (static_cast<int>(first.galley) != vnkPageMainGalley(*first.page, false)) break;
-      const auto before = analysed(dkDocGetPage(doc_, i - 1));
-      if (!addBefore(chain, before)) break;
-    }
-    for (int i = index; i + 1 < dkDocGetPageCount(doc_) && i < index + kMostPages; ++i) {
-      const Part& last = chain.back();
-      if (static_cast<int>(last.galley) != vnkPageMainGalley(*last.page, true)) break;
-      const auto next = analysed(dkDocGetPage(doc_, i + 1));
-      if (!addBehind(chain, next)) break;
-    }
+  struct Follow {
+    bool before = true, behind = true;  ///< text may go on there, though it doesn't belong to the story
+    bool para = false;                  ///< its last paragraph does
+  };
+  Follow follow(Chain& chain) {
+    Follow open;
+    for (int i = 0; i < kMostPages && addBefore(chain, open.before); ++i) continue;
+    followBehind(chain, open);
+    return open;
   }
-  bool addBefore(Chain& chain, const std::shared_ptr<const VNKPage>& before) {
-    const int galley = vnkPageMainGalley(*before, true);
-    if (galley < 0) return false;
-    Part part{before, static_cast<std::uint32_t>(galley)};
-    if (!canFlow(part) || !vnkGalleyFlow(*before, part.get(), *chain.front().page, chain.front().get()).para)
-      return false;
-    chain.front().continues = true;
+  void followBehind(Chain& chain, Follow& open) {
+    int pages = 0;
+    while (addBehind(chain, open, pages < kMostPages)) ++pages;
+  }
+  bool addBefore(Chain& chain, bool& open) {
+    Part part;
+    open = false;
+    if (!findBeside(chain, false, part)) return false;
+    const VNKFlow flow = flowOf(part, chain.front());
+    open = flow.linked;
+    if (!flow.para) return false;
+    chain.front().continues = flow.para;
     const Chain columns = columnsAround(part).first;
-    if (!columns.empty()) part.continues = vnkGalleyFlow(*before, columns.back().get(), *before, part.get()).para;
+    if (!columns.empty()) part.continues = flowOf(columns.back(), part).para;
     chain.push_front(part);
     chain.insert(chain.begin(), columns.begin(), columns.end());
     return true;
   }
-  bool addBehind(Chain& chain, const std::shared_ptr<const VNKPage>& next) {
-    const int galley = vnkPageMainGalley(*next, false);
-    if (galley < 0) return false;
-    Part part{next, static_cast<std::uint32_t>(galley)};
+  // `add`: else it only looks.
+  bool addBehind(Chain& chain, Follow& open, bool add) {
+    Part part;
+    open.behind = open.para = false;
+    if (!findBeside(chain, true, part)) return false;
     const Part& last = chain.back();
-    const VNKFlow flow = vnkGalleyFlow(*last.page, last.get(), *next, part.get());
+    const VNKFlow flow = flowOf(last, part);
     // A full page hands on what is typed on it, also where a paragraph ends with it.
-    if (!canFlow(part) || !(flow.para || (flow.linked && isFull(last)))) return false;
+    open.behind = flow.linked;
+    const bool known = linkOf(last, true) || linkOf(part, false);
+    if (!flow.para && !(flow.linked && (known || isFull(last)))) return false;
+    open.para = flow.para;
+    if (!add) return false;
     part.continues = flow.para;
     chain.push_back(part);
     const Chain columns = columnsAround(part).second;
     chain.insert(chain.end(), columns.begin(), columns.end());
     return true;
+  }
+
+  // The frame on another page that text may go on in behind a chain, or come from before it.
+  bool findBeside(const Chain& chain, bool behind, Part& part) {
+    const Part& end = behind ? chain.back() : chain.front();
+    const std::int64_t id = linkOf(end, behind);
+    if (endsThere(end, behind) || (!id && static_cast<int>(end.galley) != vnkPageMainGalley(*end.page, behind)))
+      return false;
+    const int own = dkDocFindPage(doc_, end.page->page->ref);
+    const int index = id ? pageOfLink(end, behind) : own + (behind ? 1 : -1);
+    DKPage* page = own < 0 || index == own ? nullptr : dkDocGetPage(doc_, index);
+    if (!page) return false;
+    part = {analysed(page), 0};
+    const std::vector<VNKGalley>& galleys = part.page->galleys;
+    const auto named = std::find_if(galleys.begin(), galleys.end(),
+                                    [id](const VNKGalley& each) { return id && each.frame && each.frame->id == id; });
+    const int galley =
+        named != galleys.end() ? static_cast<int>(named - galleys.begin()) : vnkPageMainGalley(*part.page, !behind);
+    if (galley < 0) return false;
+    part.galley = static_cast<std::uint32_t>(galley);
+    if (part.frame() && named == galleys.end()) {
+      const std::int64_t back = linkOf(part, !behind);
+      if (id || (back && pageOfLink(part, !behind) != own)) return false;  // it leads elsewhere
+    }
+    const bool known =
+        std::any_of(chain.begin(), chain.end(), [&](const Part& each) { return each.page == part.page; });
+    return !known && canFlow(part);
   }
   static bool isFull(const Part& part) {
     const VNKGalley& galley = part.get();
@@ -231,16 +367,26 @@ class StoryFinder {
     }
   }
 
-  static int make(const Chain& chain, DKTLStory& story) {
+  static int make(const Chain& chain, const Follow& open, DKTLStory& story) {
     std::vector<DKTLSourceGalley> galleys;
-    const DKTLParaProps* before = nullptr;
+    const VNKPara* before = nullptr;
     for (std::size_t i = 0; i < chain.size(); ++i) {
-      const bool goesOn = i + 1 < chain.size() && chain[i + 1].continues;
+      const bool goesOn = i + 1 < chain.size() ? chain[i + 1].continues : open.para;
       galleys.push_back(sourceGalley(chain[i], goesOn, chain[i].continues ? before : nullptr));
       // A paragraph may fill whole frames.
-      if (!chain[i].continues || chain[i].get().paras.size() > 1) before = &chain[i].get().paras.back().props;
+      if (!chain[i].continues || chain[i].get().paras.size() > 1) before = &chain[i].get().paras.back();
+      // A stored frame has given its neighbour a number.
+      if (!chain[i].frame() && i > 0) galleys[i].galley.id = linkOf(chain[i - 1], true);
+      if (!chain[i].frame() && i + 1 < chain.size() && !galleys[i].galley.id)
+        galleys[i].galley.id = linkOf(chain[i + 1], false);
     }
-    return dkTLCreateFromTexts(galleys, story);
+    if (open.para) endPara(galleys.back(), chain.back().get().paras.back());
+    if (const int error = dkTLCreateFromTexts(galleys, story)) return error;
+    story.openBefore = open.before;
+    story.openBehind = open.behind;
+    story.paraOpen = open.para;
+    dkTLStoreLayout(story, false);
+    return 0;
   }
 
   DKPage* page_;
@@ -274,11 +420,32 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
   return 0;
 }
 
+int vnkStoryAddPages(DKTLStory& story) {
+  DKPage* last = story.galleys.back().page;
+  DKPage* page = dkDocGetPage(last->doc, dkDocFindPage(last->doc, last->ref) + 1);
+  story.openBehind = false;
+  if (!page) return 0;
+  DKTLStory next;
+  if (const int error = StoryFinder(page).Continue(next)) return error;
+  const std::uint32_t behind = dkTLStoryEnd(story);
+  if (const int error = dkTLAppendStory(story, next, story.paraOpen)) return error;
+  return dkTLReflow(story, behind);
+}
+
+// Stories that were made for distant pages can have frames in common.
+static bool overlap(const DKTLStory& a, const DKTLStory& b) {
+  return std::any_of(a.galleys.begin(), a.galleys.end(), [&b](const DKTLGalley& galley) {
+    return std::any_of(b.galleys.begin(), b.galleys.end(),
+                       [&galley](const DKTLGalley& other) { return galley.stored && galley.stored == other.stored; });
+  });
+}
+
 VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) {
   for (const auto& [ref, of] : dkDocCache<Stories>(doc).pages) {
     if (of.life.expired()) continue;
     for (const auto& each : of.stories)
-      if (each.get() != changing && dkTLStoryIsCurrent(*each)) others_.push_back(each);
+      if (each.get() != changing && dkTLStoryIsCurrent(*each) && !(changing && overlap(*each, *changing)))
+        others_.push_back(each);
   }
 }
 

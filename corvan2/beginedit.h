@@ -10,6 +10,9 @@
 /// one of their pages changes otherwise or leaves memory. Changes no object. Returns 0 or an error code.
 int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories);
 
+/// Takes the next pages of a long text into its story, which ends before them, and lets its text flow on there.
+int vnkStoryAddPages(DKTLStory& story);
+
 /// Within its block one story changes pages, or a new one comes: all others that are known still hold afterwards,
 /// unless they had objects in common with it.
 class VNKOtherStories {

@@ -22,6 +22,11 @@ class CellFinder {
     std::vector<VNKGalley> result;
     for (const VNKGalley& galley : page_.galleys) {
       const std::vector<char> cells = findCells(galley);
+      if (galley.frame) {  // stays whole
+        result.push_back(galley);
+        result.back().cell = cells.front();
+        continue;
+      }
       for (std::uint32_t first = 0, end; first < cells.size(); first = end) {
         end = first + 1;
         while (!cells[first] && end < cells.size() && !cells[end]) ++end;

@@ -5,13 +5,21 @@
 #include <utility>
 
 #include "corvan2/vnkdoc.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "global/ichartype.h"
 
 namespace {
 
 using Words = std::set<std::pair<const DKText*, std::uint32_t>>;
 
+// A stored frame lies in its own space, and so tells its side.
+bool isFromRight(const DKTextFrame& frame) {
+  const Point *p = frame.quad.p, along{p[3].x - p[0].x, p[3].y - p[0].y}, up{p[1].x - p[0].x, p[1].y - p[0].y};
+  return along.x * up.y < along.y * up.x;
+}
+
 bool isFromRight(const VNKPage& page, const VNKGalley& galley) {
+  if (galley.frame) return isFromRight(*galley.frame);
   const auto count = std::count_if(galley.lines.begin(), galley.lines.end(),
                                    [&page](std::uint32_t i) { return page.lines[i].fromRight; });
   return 2 * static_cast<std::size_t>(count) > galley.lines.size();
@@ -101,7 +109,9 @@ void append(VNKPage& page, VNKPage&& more) {
 }  // namespace
 
 void vnkPageAddFromRight(VNKPage& page) {
-  if (std::none_of(page.lines.begin(), page.lines.end(), [](const VNKLine& line) { return line.fromRight; })) return;
+  if (std::none_of(page.lines.begin(), page.lines.end(),
+                   [](const VNKLine& line) { return line.stored ? isFromRight(*line.stored->frame) : line.fromRight; }))
+    return;
   VNKPage other;
   other.page = page.page;
   vnkPageFindWords(other);

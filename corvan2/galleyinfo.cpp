@@ -10,6 +10,7 @@
 
 #include "corvan2/rules.h"
 #include "corvan2/vnkdoc.h"
+#include "dkd/layout/dkgalleyio.h"
 
 namespace {
 
@@ -66,14 +67,16 @@ class GalleyFinder {
 
   void place(std::size_t at) {
     const VNKLine& next = line(at);
+    if (next.stored) return placeStored(at);
     std::erase_if(frames_, [&](const Frame& f) { return f.base - next.base > 2 * kFarthest * next.size; });
     if (next.running) {
       page_.galleys.push_back({{order_[at]}, {}, {}, 0, next.turn, true});
       return;
     }
     Frame* above = findAbove(next);
-    const bool apart = above && (above->base - next.base > kFarthest * next.size || hasNeighbour(at, *above) ||
-                                 isRuledOff(*above, next));
+    const bool apart =
+        above && (page_.galleys[above->galley].frame || above->base - next.base > kFarthest * next.size ||
+                  hasNeighbour(at, *above) || isRuledOff(*above, next));
     if (apart) above = nullptr;
     if (!above) {
       page_.galleys.emplace_back().turn = next.turn;
@@ -84,6 +87,21 @@ class GalleyFinder {
     above->right = std::max(above->right, next.right);
     above->base = next.base;
     page_.galleys[above->galley].lines.push_back(order_[at]);
+  }
+
+  // The file tells where it belongs.
+  void placeStored(std::size_t at) {
+    const VNKLine& next = line(at);
+    DKTextFrame* frame = next.stored->frame;
+    const auto [place, fresh] = stored_.try_emplace(frame, static_cast<std::uint32_t>(page_.galleys.size()));
+    if (fresh) {
+      VNKGalley& galley = page_.galleys.emplace_back();
+      galley.turn = next.turn;
+      galley.running = next.running;
+      galley.frame = frame;
+    }
+    page_.galleys[place->second].lines.push_back(order_[at]);
+    frames_.push_back({next.left, next.right, next.base, place->second});
   }
 
   // The one frame in sight above a line; nullptr where there are none or several.
@@ -159,17 +177,27 @@ class GalleyFinder {
     galley.box = {first.top, first.left, first.bottom, first.right};
     for (const std::uint32_t i : galley.lines) {
       const VNKLine& each = page_.lines[i];
+      if (vnkLineIsOverset(page_, each)) continue;
       galley.box = {std::max(galley.box.top, each.top), std::min(galley.box.left, each.left),
                     std::min(galley.box.bottom, each.bottom), std::max(galley.box.right, each.right)};
     }
+    if (galley.frame) takeBox(galley);
     galley.lowest = galley.box.bottom;
+  }
+  // As it was stored; it may have been wider than its text.
+  void takeBox(VNKGalley& galley) const {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, page_.turns[galley.turn])) return;
+    const Rect box = rectFromQuad(dkQuadTransform(galley.frame->quad, upright));
+    galley.box = {box.top, box.left, std::min(galley.box.bottom, box.bottom), box.right};
   }
 
   VNKPage& page_;
   const VNKSurroundings& around_;
   std::vector<std::uint32_t> order_;
   std::vector<Frame> frames_;
-  std::map<std::uint16_t, VNKObstacles> obstacles_;  ///< by turn
+  std::map<std::uint16_t, VNKObstacles> obstacles_;     ///< by turn
+  std::map<const DKTextFrame*, std::uint32_t> stored_;  ///< their place in the page's list
 };
 
 }  // namespace

@@ -5,12 +5,14 @@
 // tab, a line that was justified hard) or parts two columns; then it goes on above and below.
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 #include <numeric>
 
 #include "corvan2/vnkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dktabs.h"
 #include "global/icharcase.h"
 #include "global/icharorder.h"
@@ -54,9 +56,11 @@ class LineFinder {
   explicit LineFinder(VNKPage& page) : page_(page) {}
 
   void Run() {
+    page_.lines.clear();
     inDrawingOrder();
     attachScripts();
     joinRows();
+    takeStored();
     for (VNKLine& line : page_.lines) finish(line);
     std::erase_if(page_.lines, [](const VNKLine& line) { return line.words.empty(); });
   }
@@ -69,6 +73,7 @@ class LineFinder {
   void inDrawingOrder() {
     for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& next = word(i);
+      if (next.text->layout) continue;
       const bool sameText = next.follows && !page_.lines.empty() && page_.lines.back().words.back() + 1 == i;
       if (!sameText && (page_.lines.empty() || !goesOn(page_.lines.back(), next))) {
         if (next.blank) continue;  // shows nothing and parts nothing
@@ -246,12 +251,48 @@ class LineFinder {
     return isItemLabel(text);
   }
 
+  // ---- Where the file tells it
+
+  // Each stored line has a text that begins it; the others belong to the line whose height they have.
+  void takeStored() {
+    std::map<const DKTextFrame*, std::map<double, std::size_t>> lines;  // by height
+    std::vector<std::uint32_t> others;
+    const DKText* begun = nullptr;
+    for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& next = word(i);
+      if (!next.text->layout) continue;
+      if (next.text == begun) {
+        add(page_.lines.back(), i);
+      } else if (next.text->layout->lineBefore) {
+        begun = next.text;
+        VNKLine& line = page_.lines.emplace_back();
+        line.turn = next.turn;
+        line.stored = begun->layout;
+        line.size = 0;
+        add(line, i);
+        lines[begun->layout->frame].emplace(next.base, page_.lines.size() - 1);
+      } else {
+        others.push_back(i);
+      }
+    }
+    for (const std::uint32_t i : others) {
+      const std::map<double, std::size_t>& known = lines[word(i).text->layout->frame];
+      if (known.empty()) continue;  // nobody sees what isn't in a line: see vnkPageDropTornFrames
+      auto line = known.lower_bound(word(i).base);
+      if (line == known.end() ||
+          (line != known.begin() && line->first - word(i).base > word(i).base - std::prev(line)->first))
+        --line;
+      add(page_.lines[line->second], i);
+    }
+  }
+
   // ---- What is known of a whole line
 
   void finish(VNKLine& line) const {
     std::stable_sort(line.words.begin(), line.words.end(),
                      [&](std::uint32_t i, std::uint32_t j) { return word(i).left < word(j).left; });
-    while (!line.words.empty() && word(line.words.front()).blank) line.words.erase(line.words.begin());
+    // Somebody typed those that are stored.
+    while (!line.stored && !line.words.empty() && word(line.words.front()).blank) line.words.erase(line.words.begin());
     if (line.words.empty()) return;
     measure(line);
     readGaps(line);
@@ -264,9 +305,11 @@ class LineFinder {
     line.left = word(line.words.front()).left;
     line.right = line.left;
     line.bold = line.fixed = true;
+    const bool empty =
+        std::all_of(line.words.begin(), line.words.end(), [&](std::uint32_t i) { return word(i).blank; });
     for (const std::uint32_t i : line.words) {
       const VNKWord& each = word(i);
-      if (each.blank) continue;
+      if (each.blank && !empty) continue;
       styles[{std::round(each.size * 20) / 20, std::round(each.base * 20) / 20}] += each.length;
       fonts[each.text->font] += each.length;
       line.right = std::max(line.right, each.right);

@@ -1,13 +1,16 @@
 #include "corvan2/vnkpage.h"
 
 #include "corvan2/vnkdoc.h"
+#include "dkd/layout/dkgalleyio.h"
 
 VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   VNKPage result;
   result.page = page;
+  dkPageCheckFrames(page);
   vnkPageFindWords(result);
   if (!alone) vnkPageDropCopies(result);
   vnkPageFindLines(result);
+  if (vnkPageDropTornFrames(result)) vnkPageFindLines(result);
   const VNKSurroundings around = vnkPageLookAround(result, alone ? 0 : kPagesAround);
   vnkPageFindGalleys(result, around);
   vnkPageFindParas(result, around);

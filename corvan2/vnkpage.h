@@ -19,6 +19,8 @@
 #include "global/ichar.h"
 
 struct DKPage;
+struct DKTextFrame;
+struct DKTextLayout;
 struct VNKSurroundings;
 
 /// Codes of one text object that stand side by side, and the blank codes behind them.
@@ -65,13 +67,16 @@ struct VNKLine {
   bool sentenceEnd = false;          ///< ends one
   bool lower = false;                ///< begins with a small letter
   bool rightToLeft = false, vertical = false;
-  bool running = false;  ///< the header or footer of the page
+  bool running = false;                  ///< the header or footer of the page
+  const DKTextLayout* stored = nullptr;  ///< of the text that begins it, where the file tells its frame
 };
 
 /// Lines that flow on into each other.
 struct VNKPara {
   std::uint32_t first = 0, end = 0;  ///< into the frame's lines
   DKTLParaProps props;
+  const DKDict* dict = nullptr;   ///< as stored
+  std::uint16_t emptyBefore = 0;  ///< empty paragraphs before it
 };
 
 struct VNKGalley {
@@ -80,8 +85,9 @@ struct VNKGalley {
   Rect box;           ///< `right` is the edge at which lines break
   double lowest = 0;  ///< how far down it may grow
   std::uint16_t turn = 0;
-  bool running = false;  ///< the header or footer of the page
-  bool cell = false;     ///< of a table
+  bool running = false;          ///< the header or footer of the page
+  bool cell = false;             ///< of a table
+  DKTextFrame* frame = nullptr;  ///< where the file tells how it was laid out
 
   /// Its text is in another frame too, which counts from the side from which it is read.
   bool elsewhere = false;
@@ -114,11 +120,19 @@ std::span<const VNKCopy> vnkWordGetCopies(const VNKPage& page, const VNKWord& wo
 /// The letters of a line with single blanks and tabs, as they stand from left to right.
 istr vnkLineText(const VNKPage& page, const VNKLine& line);
 
-// ---- The steps, each of which reads what those before it made
+// ---- The steps, each of which reads what those before it made. Where the page brings a layout of its own, that
+// replaces them frame by frame.
 
 void vnkPageFindWords(VNKPage& page);
 void vnkPageDropCopies(VNKPage& page);  ///< for those who edit: other readers find them one by one
 void vnkPageFindLines(VNKPage& page);
+/// Forgets stored frames whose lines don't stand there as they were. True when there are some: the lines are to be
+/// found anew then.
+bool vnkPageDropTornFrames(VNKPage& page);
+/// Whether a stored line had no room in its frame, so that nobody sees it.
+bool vnkLineIsOverset(const VNKPage& page, const VNKLine& line);
+/// The paragraphs of a stored frame.
+void vnkGalleyReadParas(const VNKPage& page, VNKGalley& galley);
 void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindCells(VNKPage& page);

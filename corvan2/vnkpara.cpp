@@ -64,6 +64,10 @@ class ParaFinder {
   void Run() {
     for (const VNKGalley& galley : page_.galleys) inks_.push_back({galley.box, galley.turn});
     for (VNKGalley& galley : page_.galleys) {
+      if (galley.frame) {
+        vnkGalleyReadParas(page_, galley);
+        continue;
+      }
       galley_ = &galley;
       const Unpushed lines(page_, galley);
       edge_ = std::min(findEdge(), findNeighbour());

@@ -6,6 +6,7 @@
 #include "corvan2/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisflags.h"
@@ -156,7 +157,9 @@ static void findIn(const DKPage* page, const DKGroup* group, WordFinder& finder)
     if (dkVisIsHidden(page, each)) continue;
     if (each->kind == DKVisualKind::Group) findIn(page, static_cast<const DKGroup*>(each), finder);
     if (each->kind != DKVisualKind::Text) continue;
-    if (all || rectOverlap(each->bbox, page->cropBox)) finder.Add(static_cast<DKText*>(each));
+    auto* text = static_cast<DKText*>(each);
+    const bool overset = text->layout && text->layout->frame->overset;  // it may reach below the page
+    if (all || overset || rectOverlap(each->bbox, page->cropBox)) finder.Add(text);
   }
 }
 

@@ -87,9 +87,32 @@ istr istrToShow(istrview read, istrview before) {
   return reorder(read, UBIDI_REORDER_DEFAULT, mixed ? istrIsRightToLeft(before) : letters.toLeft > 0).text;
 }
 
-istr istrToShow(istrview read) {
-  const UBiDiDirection first = ubidi_getBaseDirection(read.data(), static_cast<int32_t>(read.size()));
-  return reorder(read, UBIDI_REORDER_DEFAULT, first == UBIDI_RTL).text;
+IstrShapes istrToShapes(istrview read) {
+  const auto length = static_cast<int32_t>(read.size());
+  IstrShapes shapes{istr(read), std::vector<std::uint8_t>(read.size())};
+  if (!Letters(read).toLeft) return shapes;
+  const std::unique_ptr<UBiDi, decltype(&ubidi_close)> lines(ubidi_open(), ubidi_close);
+  UErrorCode status = U_ZERO_ERROR;
+  ubidi_setPara(lines.get(), read.data(), length, UBIDI_DEFAULT_LTR, nullptr, &status);
+  const UBiDiLevel* levels = ubidi_getLevels(lines.get(), &status);
+  if (U_FAILURE(status)) return shapes;
+  std::copy(levels, levels + read.size(), shapes.levels.begin());
+  // A form of two letters leaves a blank beside it.
+  u_shapeArabic(read.data(), length, shapes.text.data(), length,
+                U_SHAPE_LETTERS_SHAPE | U_SHAPE_TEXT_DIRECTION_LOGICAL | U_SHAPE_LENGTH_FIXED_SPACES_NEAR, &status);
+  if (U_FAILURE(status)) shapes.text = read;
+  for (std::size_t i = 0; i < read.size(); ++i) {
+    ichar& shape = shapes.text[i];
+    if (shape == u' ' && read[i] != u' ') shape = 0;
+    if (shapes.levels[i] % 2 && !U16_IS_SURROGATE(shape)) shape = static_cast<ichar>(u_charMirror(shape));
+  }
+  return shapes;
+}
+
+std::vector<std::int32_t> istrOrderLine(const std::vector<std::uint8_t>& levels) {
+  std::vector<std::int32_t> order(levels.size());
+  ubidi_reorderVisual(levels.data(), static_cast<int32_t>(levels.size()), order.data());
+  return order;
 }
 
 istr istrSpellOut(istrview text) {

@@ -22,11 +22,18 @@ IstrOrder istrToRead(istrview shown, bool fromRight);
 /// has letters of both.
 istr istrToShow(istrview read, istrview before);
 
-/// The same for a new line, which begins where its first letter does.
-istr istrToShow(istrview read);
-
 /// The letters that people type for ligatures and for the forms in which Arabic letters join.
 istr istrSpellOut(istrview text);
+
+/// A text as fonts show it, while each letter keeps its place.
+struct IstrShapes {
+  istr text;  ///< Arabic letters are joined and brackets turned round; 0 for a letter that is part of the one beside it
+  std::vector<std::uint8_t> levels;  ///< how deep a letter lies in texts of other directions: odd ones run to the left
+};
+/// Of one or several lines, each of which begins where its first letter does.
+IstrShapes istrToShapes(istrview read);
+/// Which letters of a line stand where, from left to right.
+std::vector<std::int32_t> istrOrderLine(const std::vector<std::uint8_t>& levels);
 
 /// Gives the Arabic letters of whole words, which stand from left to right, the forms in which they join. Other texts
 /// stay as they are.

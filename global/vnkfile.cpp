@@ -13,7 +13,6 @@
 #include <filesystem>
 #include <mutex>
 #include <set>
-#include <shared_mutex>
 
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -34,8 +33,8 @@ std::int64_t timeOfChange(const struct stat& status) {
   return static_cast<std::int64_t>(status.st_mtim.tv_sec) * 1'000'000'000 + status.st_mtim.tv_nsec;
 }
 
-// Sources that still read from their files, and the lock under which they do.
-std::shared_mutex readingLock;
+// Sources that still read from their files, and the lock under which they do: one can serve several threads.
+std::mutex readingLock;
 std::set<VNKSource*> readers;
 
 bool readFully(int descriptor, unsigned char* to, std::uint64_t offset, std::uint64_t length) {
@@ -79,7 +78,7 @@ int VNKSource::Open(const std::string& path, std::shared_ptr<VNKSource>& source)
     if (!made->load(0, made->size_)) return systemError(VNK_READ_FAILED, "Cannot read", path);
     made->loaded_.clear();
   } else {
-    const std::unique_lock lock(readingLock);
+    const std::lock_guard lock(readingLock);
     readers.insert(made.get());
   }
   source = std::move(made);
@@ -96,7 +95,7 @@ std::shared_ptr<VNKSource> VNKSource::FromMemory(std::string bytes) {
 
 VNKSource::~VNKSource() {
   if (!loaded_.empty()) {
-    const std::unique_lock lock(readingLock);
+    const std::lock_guard lock(readingLock);
     readers.erase(this);
   }
   if (mapped_) munmap(const_cast<unsigned char*>(base_), mapped_);
@@ -117,7 +116,7 @@ std::shared_ptr<VNKSource> VNKSource::Beginning(std::shared_ptr<VNKSource> sourc
 bool VNKSource::load(std::uint64_t offset, std::uint64_t length) {
   if (length == 0) return true;
   if (whole_) return whole_->Data(offset, length) || (failed_ = true, false);
-  const std::shared_lock lock(readingLock);
+  const std::lock_guard lock(readingLock);
   for (std::uint64_t piece = offset / kPiece; piece <= (offset + length - 1) / kPiece; ++piece) {
     if (loaded_[piece]) continue;
     const std::uint64_t start = piece * kPiece;
@@ -136,7 +135,7 @@ bool VNKSource::load(std::uint64_t offset, std::uint64_t length) {
 void VNKSource::moveReaders(int from, int copy) {
   struct stat file, other;
   if (fstat(from, &file) != 0) return;
-  const std::unique_lock lock(readingLock);
+  const std::lock_guard lock(readingLock);
   for (const VNKSource* each : readers) {
     const bool same =
         fstat(each->descriptor_, &other) == 0 && other.st_ino == file.st_ino && other.st_dev == file.st_dev;

@@ -44,11 +44,7 @@ bool isRound(const DKMatrix& m, double& scale) {
 DKObj copyForDocument(DKDoc* doc, const DKDict* dict) {
   std::string text;
   DKValueWriter().AppendDict(text, dict);
-  DKScanner scanner(text);
-  scanner.SetTarget(doc, doc->pool);
-  DKObj copy;
-  scanner.Value(copy, true);
-  return copy;
+  return dkDocReadValue(doc, text);
 }
 
 std::uint64_t identityOf(const DKObj& object) {
@@ -365,6 +361,14 @@ void DKContentWriter::write(const DKPathObject* object) {
   if (withPen) restore();
 }
 
+// What the layout of the text is to remember; other programs pass over it.
+std::string DKContentWriter::textPoints(const DKText* text) {
+  if (pageNumber_ == 0) return {};
+  return dkMarkText(said_, doc_, text, [this](const DKDict* para) {
+    return resource(kParaCategory, DKObj(const_cast<DKDict*>(para)), "Para" + std::to_string(pageNumber_) + '-');
+  });
+}
+
 void DKContentWriter::write(const DKText* object) {
   // The glyphs of a Type 3 font are little pages that begin with the whole state; line widths count in their space.
   const bool pages = object->font->kind() == DKFont::Kind::Type3;
@@ -387,6 +391,7 @@ void DKContentWriter::write(const DKText* object) {
   syncText(*object);
   matrix(withPen ? dkMatrixConcat(object->matrix, toPen) : object->matrix);
   word("Tm");
+  out_ += textPoints(object);
   if (object->pieceCount) out_ += dkMarkTextPiece(said_, object->pieces[0]);
   out_ += '[';
   for (std::uint32_t i = 0; i < object->pieceCount; ++i) {

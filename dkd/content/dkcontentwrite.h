@@ -17,6 +17,9 @@ class DKContentWriter {
   /// there. `decimals` is for points.
   DKContentWriter(DKDoc* doc, const DKDict* old, DKDict* resources, int decimals);
 
+  /// The layout of the texts is written too, for the page of this number, which counts from 1.
+  void KeepLayout(int pageNumber) { pageNumber_ = pageNumber; }
+
   void Write(const DKGroup* page);
   /// The content of a form; `toForm` leads from page space to the form's own.
   void WriteForm(const DKGroup* form, const DKMatrix& toForm);
@@ -41,6 +44,7 @@ class DKContentWriter {
   void children(const DKGroup* group);
   void write(const DKPathObject* object);
   void write(const DKText* object);
+  std::string textPoints(const DKText* text);
   void write(const DKImage* object);
   void inlineImage(const DKImage* object);
   void write(const DKShadingObject* object);
@@ -87,6 +91,7 @@ class DKContentWriter {
   std::vector<State> saved_;
   bool inText_ = false, inForm_ = false;
   int openMarks_ = 0;
+  int pageNumber_ = 0;
   DKMarked said_;
 
   struct Known {

@@ -326,6 +326,10 @@ void DKInterpreter::mark(DKMark::Type type) {
   DKObj properties = withProperties ? operand(0) : DKObj();
   if (const DKName name = properties.asName()) properties = resourceRef(DKN.Properties, name);
 
+  if (const DKName para = dkTextPointGetParaName(tag, properties)) {
+    if (const DKObj found = resource(kParaCategory, para); !found.isNull()) properties = found;
+  }
+
   OpenMark open{layer_, nullptr, 0, marked_.locked};
   open.meaning = dkMarkRead(marked_, type, tag, properties);
   if (open.meaning == DKMarkMeaning::Group) {

@@ -17,6 +17,8 @@ class DKInterpreter {
   DKInterpreter(DKDoc* doc, DKPageContent& content);
 
   void SetStart(const DKMatrix& matrix, const DKGState* start);
+  /// Texts get the layout that their marks tell; else those are passed over.
+  void ReadLayout() { readsLayout_ = true; }
   void SetProgress(VNKProgress* progress) { progress_ = progress; }
 
   /// What the program names is looked for in its own resources (or nullptr), then in those of the content around it.
@@ -184,6 +186,7 @@ class DKInterpreter {
   };
   std::vector<OpenMark> marks_;
   DKMarked marked_;  ///< what is met now
+  bool readsLayout_ = false;
   std::vector<const DKStream*> running_;
   VNKProgress* progress_ = nullptr;
   std::size_t budget_;                                 ///< objects that the content may still have

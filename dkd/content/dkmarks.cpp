@@ -5,7 +5,7 @@
 #include "dkd/file/dkscan.h"
 #include "dkd/object/dknames.h"
 
-const DKName kGroupTag = dkNameCreate("VelnoGroup");
+const DKName kGroupTag = dkNameCreate("VelnoGroup"), kParaCategory = dkNameCreate("Para");
 
 namespace {
 
@@ -31,7 +31,7 @@ DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const 
     marked.field = static_cast<std::uint32_t>(dkDictGetInt(properties.asDict(), kField));
   else if (type == DKMark::Point && tag == kAttribsEnd)
     marked.field = 0;
-  else
+  else if (!dkTextPointRead(marked.text, type, tag, properties))
     return DKMarkMeaning::Object;
   return DKMarkMeaning::Field;
 }
@@ -49,6 +49,11 @@ std::string dkMarkObject(DKMarked& said, const DKVisual* next) {
   return marks;
 }
 
+std::string dkMarkText(DKMarked& said, DKDoc* doc, const DKText* next,
+                       const std::function<DKName(const DKDict*)>& nameOf) {
+  return dkTextPointsWrite(said.text, doc, next, nameOf);
+}
+
 std::string dkMarkTextPiece(DKMarked& said, const DKTextPiece& next) {
   if (next.change == said.change) return {};
   said.change = next.change;
@@ -61,18 +66,33 @@ DKObj dkMarkNewGroup(DKDoc* doc, VNKChain& pool) {
   return DKObj(properties);
 }
 
-bool dkContentDropChanges(std::string& content) {
-  const std::string tag = operand(kChangeTag);
+// The value behind a tag and its operator; the length of all that, or 0 when something else stands there.
+static std::size_t pointLength(std::string_view rest, DKMark::Type type) {
+  VNKChain scratch;
+  DKScanner scanner(rest);
+  scanner.SetTarget(nullptr, scratch);
+  DKObj properties;
+  const bool withProperties = type == DKMark::PointWithProperties;
+  if (withProperties && (!scanner.Value(properties, false) || properties.type != DKType::Dict)) return 0;
+  return scanner.Accept(withProperties ? "DP" : "MP") ? scanner.position() : 0;
+}
+
+bool dkContentDropPoints(std::string& content) {
   std::string kept;
   std::size_t from = 0;
-  for (std::size_t at = content.find(tag); at != std::string::npos; at = content.find(tag, at + tag.size())) {
-    VNKChain scratch;
-    DKScanner scanner(std::string_view(content).substr(at + tag.size()));
-    scanner.SetTarget(nullptr, scratch);
-    DKObj properties;
-    if (!scanner.Value(properties, false) || properties.type != DKType::Dict || !scanner.Accept("DP")) continue;
+  for (std::size_t at = content.find('/'); at != std::string::npos; at = content.find('/', at + 1)) {
+    std::size_t end = at + 1;
+    while (end < content.size() && dkIsRegular(static_cast<unsigned char>(content[end]))) ++end;
+    const std::string_view tag(content.data() + at + 1, end - at - 1);
+    const bool changes = tag == kChangeTag->view();
+    if (!changes && !dkTextPointHasTag(tag)) continue;
+    const std::string_view rest = std::string_view(content).substr(end);
+    std::size_t length = pointLength(rest, DKMark::PointWithProperties);
+    if (length == 0 && !changes) length = pointLength(rest, DKMark::Point);
+    if (length == 0) continue;
     kept.append(content, from, at - from);
-    from = at + tag.size() + scanner.position();
+    from = end + length;
+    at = from - 1;
   }
   if (from == 0) return false;
   content.replace(0, from, kept);

@@ -165,5 +165,6 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
     text->mode -= 4;
     if (text->mode == 3) return;
   }
+  if (readsLayout_) text->layout = dkTextPointsTake(marked_.text, pool_);
   append(text, box);
 }

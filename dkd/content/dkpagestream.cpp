@@ -11,7 +11,9 @@
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkobjectids.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpatterns.h"
@@ -38,6 +40,11 @@ void completeResources(DKPage* page, DKDict* resources, const DKDict* old) {
 int decimalsFor(const DKPage* page) {
   const double size = std::max(page->mediaBox.width(), page->mediaBox.height());
   return size < 10 ? 7 : size < 100 ? 6 : 5;
+}
+
+// The number under which the layout of a page's texts is kept, from 1 on; 0 when it isn't.
+int layoutNumber(const DKPage* page) {
+  return dkSettings().storeLayoutInfo ? std::max(dkDocFindPage(page->doc, page->ref), 0) + 1 : 0;
 }
 
 int incomplete() {
@@ -80,6 +87,7 @@ int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
   if (!old) old = outerResources;
   DKDict* resources = dkDictCreate(doc, doc->pool);
   DKContentWriter writer(doc, old, resources, decimalsFor(page));
+  writer.KeepLayout(layoutNumber(page));
   writer.WriteForm(group, toForm);
   completeResources(page, resources, old);
 
@@ -118,10 +126,12 @@ int dkPageWriteForms(DKPage* page) {
 }
 
 int dkPageStreamModify(DKPage* page) {
+  if (dkSettings().storeLayoutInfo) dkPageCheckFrames(page);
   DKDoc* doc = page->doc;
   DKDict* resources = dkDictCreate(doc, doc->pool);
   if (const int error = dkPageWriteForms(page)) return error;
   DKContentWriter writer(doc, page->resources, resources, decimalsFor(page));
+  writer.KeepLayout(layoutNumber(page));
   writer.Write(dkPageGetContent(page)->root);
   completeResources(page, resources, page->resources);
   if (const DKObj* guides = dkDictFind(page->resources, kGuideResources))
@@ -132,6 +142,6 @@ int dkPageStreamModify(DKPage* page) {
   dkDictPut(page->dict, DKN.Resources, DKObj(resources));
   page->resources = resources;
   page->changed = false;
-  dkPageSetValidStructure(page, false);
+  dkPageSetValidStructure(page, dkPageStoreFrames(page));
   return 0;
 }

@@ -8,6 +8,7 @@
 
 #include "dkd/content/dkpagestream.h"
 #include "dkd/content/dkresources.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkobjectids.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
@@ -375,6 +376,10 @@ int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vect
   Importer importer(target, source);
   for (const DKPage* page : pages) copies.push_back(importer.Page(page));
   if (const int error = importer.Finish(progress)) return error;
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    DKDict* copy = dkDocGetObj(target, copies[i]).asDict();
+    if (dkPageHasFrames(copy)) dkDocSetValidStructure(target, copy, dkPageHasValidStructure(pages[i]));
+  }
   linkLayers(target, source, importer.layers());
   linkFields(target, source, copies);
   target->version = std::max(target->version, source->version);

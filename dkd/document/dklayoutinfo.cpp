@@ -15,6 +15,7 @@ namespace {
 const DKName kMaxGID = dkNameCreate("MaxGID"), kGIDArray = dkNameCreate("GIDArray"), kOID = dkNameCreate("VKOID"),
              kValidStructure = dkNameCreate("VNKValidStructure");
 constexpr std::size_t kOIDLength = 19;
+constexpr std::int64_t kMostGIDs = 2'000'000'000;
 
 struct LaidOut {
   std::uint32_t generation, changeCount;
@@ -31,10 +32,19 @@ struct LayoutState {
   std::unordered_map<DKRef, LaidOut> laidOut;
   bool queuesFits = false;
   std::vector<WaitingFit> fits;
+  std::int64_t greatestGID = -1;  // -1 until it is asked for
 };
 
 LayoutState& stateOf(DKDoc* doc) {
   return dkDocCache<LayoutState>(doc);
+}
+
+// Numbers of frames keep 32 bits, whatever a file says.
+std::int64_t& greatestGID(DKDoc* doc) {
+  std::int64_t& greatest = stateOf(doc).greatestGID;
+  if (greatest < 0)
+    greatest = std::clamp<std::int64_t>(dkDictGetInt(dkDocGetPrivateDict(doc, false), kMaxGID), 0, kMostGIDs);
+  return greatest;
 }
 
 std::string_view infoDate(DKDoc* doc) {
@@ -107,21 +117,25 @@ bool dkPageHasValidStructure(const DKPage* page) {
 }
 
 void dkPageSetValidStructure(DKPage* page, bool valid) {
-  DKDoc* doc = page->doc;
+  dkDocSetValidStructure(page->doc, page->dict, valid);
+}
+
+void dkDocSetValidStructure(DKDoc* doc, DKDict* page, bool valid) {
   const bool others = dkDocLayoutInfoValid(doc);
   if (!valid) {
-    if (others) dkDictPut(page->dict, kValidStructure, DKObj(0));
+    if (others) dkDictPut(page, kValidStructure, DKObj(0));
     return;
   }
   if (!others) {
     // From now on the file's date counts for all pages, so those whose layout is old have to say so.
     for (const DKPageSlot& slot : doc->pages) {
-      if (DKDict* dict = dkDocGetObj(doc, slot.ref).asDict()) dkDictPut(dict, kValidStructure, DKObj(0));
+      DKDict* dict = dkDocGetObj(doc, slot.ref).asDict();
+      if (dkPageHasFrames(dict)) dkDictPut(dict, kValidStructure, DKObj(0));
     }
     if (infoDate(doc).empty()) dkDocSetModDate(doc);
     dkDictPut(dkDocGetPrivateDict(doc, true), DKN.ModDate, dkDictGet(dkDocGetInfoDict(doc, false), DKN.ModDate));
   }
-  dkDictRemove(page->dict, kValidStructure);
+  dkDictRemove(page, kValidStructure);
 }
 
 void dkDocSetModDate(DKDoc* doc) {
@@ -136,19 +150,36 @@ void dkDocSetModDate(DKDoc* doc) {
 }
 
 std::int64_t dkDocNextGID(DKDoc* doc) {
+  return ++greatestGID(doc);
+}
+void dkDocReserveGID(DKDoc* doc, std::int64_t gid) {
+  std::int64_t& greatest = greatestGID(doc);
+  greatest = std::max(greatest, gid);
+}
+void dkDocKeepGIDs(DKDoc* doc) {
+  const std::int64_t greatest = greatestGID(doc);
   DKDict* dict = dkDocGetPrivateDict(doc, true);
-  const std::int64_t next = std::max<std::int64_t>(dkDictGetInt(dict, kMaxGID), 0) + 1;
-  dkDictPut(dict, kMaxGID, DKObj(next));
-  return next;
+  if (dkDictGetInt(dict, kMaxGID) != greatest) dkDictPut(dict, kMaxGID, DKObj(greatest));
+}
+
+bool dkPageHasFrames(const DKDict* page) {
+  return dkDictFind(page, kGIDArray) != nullptr;
+}
+
+static bool hasGID(const DKDict* page, std::int64_t gid) {
+  const DKArray* gids = dkDictGetArray(page, kGIDArray);
+  return gids && std::any_of(gids->begin(), gids->end(),
+                             [gid](const DKObj& each) { return each.type == DKType::Int && each.integer == gid; });
+}
+
+void dkDocNoteGID(DKDoc* doc, DKRef page, std::int64_t gid) {
+  DKDict* dict = dkDocGetObj(doc, page).asDict();
+  if (dict && !hasGID(dict, gid)) dkArrayAppend(dkDictMakeArray(dict, kGIDArray), DKObj(gid));
 }
 
 int dkDocFindPageByGID(DKDoc* doc, std::int64_t gid) {
-  const auto has = [&](const DKPageSlot& slot) {
-    const DKArray* gids = dkDictGetArray(dkDocGetObj(doc, slot.ref).asDict(), kGIDArray);
-    return gids && std::any_of(gids->begin(), gids->end(),
-                               [gid](const DKObj& each) { return each.type == DKType::Int && each.integer == gid; });
-  };
-  const auto found = std::ranges::find_if(doc->pages, has);
+  const auto found = std::ranges::find_if(
+      doc->pages, [&](const DKPageSlot& slot) { return hasGID(dkDocGetObj(doc, slot.ref).asDict(), gid); });
   return found == doc->pages.end() ? -1 : static_cast<int>(found - doc->pages.begin());
 }
 

@@ -9,6 +9,8 @@
 #include <functional>
 #include <string>
 
+#include "dkd/object/dkobj.h"
+
 struct DKDoc;
 struct DKPage;
 
@@ -43,12 +45,22 @@ bool dkDocLayoutInfoValid(DKDoc* doc);
 /// The layout that stands in the page's content is its own. Content that is written anew without it loses that.
 bool dkPageHasValidStructure(const DKPage* page);
 void dkPageSetValidStructure(DKPage* page, bool valid);
+/// The same for a page that was copied from another document, by its dictionary.
+void dkDocSetValidStructure(DKDoc* doc, DKDict* page, bool valid);
 
 /// Notes the present time as that of the last change. The stored layout stays valid when the settings want it kept.
 void dkDocSetModDate(DKDoc* doc);
 
-/// A number for a new text frame, which no other one of the document ever had.
+/// A number for a new text frame, which no other one of the document has. The file only notes it with dkDocKeepGIDs,
+/// when such a frame is written.
 std::int64_t dkDocNextGID(DKDoc* doc);
+void dkDocReserveGID(DKDoc* doc, std::int64_t gid);  ///< a frame has it already
+void dkDocKeepGIDs(DKDoc* doc);
+/// Whether the dictionary of a page lists frames.
+bool dkPageHasFrames(const DKDict* page);
+/// Notes in a page's dictionary that it has this frame. Its content need not tell of it: text flows there from an
+/// edited page.
+void dkDocNoteGID(DKDoc* doc, DKRef page, std::int64_t gid);
 /// The first page with the frame of this number, -1 when there is none.
 int dkDocFindPageByGID(DKDoc* doc, std::int64_t gid);
 

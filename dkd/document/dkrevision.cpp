@@ -252,11 +252,9 @@ class Comparison {
     const DKDict *before = dkDocGetObj(old_, ref).asDict(), *after = dkDocGetObj(now_, ref).asDict();
     if (!before && !after) return;
     if (!before || !after) return differs();
-    const DKObj* const nothing = nullptr;
     const auto changed = [&](DKName key) {
       const DKObj *a = dkDictFind(before, key), *b = dkDictFind(after, key);
-      if (a == nothing && b == nothing) return false;
-      return !equal(a ? *a : DKObj(), b ? *b : DKObj(), 0);
+      return (a || b) && !equal(a ? *a : DKObj(), b ? *b : DKObj(), 0);
     };
     const bool signature = isSignatureField(after), wasSigned = dkDictGetDict(before, DKN.V);
     const bool value = changed(DKN.V) || changed(DKN.AS);
@@ -386,27 +384,21 @@ bool isBlank(VNKSource& source, std::uint64_t from) {
 
 int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& changes) {
   changes = {};
+  const auto unsound = [&changes] {
+    changes.other = true;
+    changes.where = "trailer";
+    return 0;
+  };
   const std::shared_ptr<VNKSource>& source = file->source;
-  if (!isRevision(*source, length)) {
-    changes.other = true;
-    changes.where = "trailer";
-    return 0;
-  }
+  if (!isRevision(*source, length)) return unsound();
   if (isBlank(*source, length)) return 0;
-  if (!isRevision(*source, source->size())) {
-    changes.other = true;
-    changes.where = "trailer";
-    return 0;
-  }
+  if (!isRevision(*source, source->size())) return unsound();
   std::unique_ptr<DKDoc> old;
   if (const int error = dkDocOpenSource(VNKSource::Beginning(source, length), file->password, old)) return error;
   // What was added has to bring its table: other readers may find objects that this one passes over.
   if (file->xref.start + file->headerOffset < length || file->xref.repaired != old->xref.repaired ||
-      leadsBack(old.get(), file, length)) {
-    changes.other = true;
-    changes.where = "trailer";
-    return 0;
-  }
+      leadsBack(old.get(), file, length))
+    return unsound();
   Comparison(old.get(), file, changes).Run();
   return 0;
 }

@@ -1,4 +1,5 @@
 #include "dkd/file/dkscan.h"
+#include "dkd/document/dkdoc.h"
 
 #include <algorithm>
 #include <charconv>
@@ -381,4 +382,12 @@ DKObj DKScanner::dictionary(bool references, int depth) {
   DKDict* dict = pool_ ? dkDictCreateFrom(doc_, *pool_, entries.data() + first, entries.size() - first) : nullptr;
   entries.resize(first);
   return DKObj(dict);
+}
+
+DKObj dkDocReadValue(DKDoc* doc, std::string_view text) {
+  DKScanner scanner(text);
+  scanner.SetTarget(doc, doc->pool);
+  DKObj value;
+  scanner.Value(value, true);
+  return value;
 }

@@ -79,3 +79,6 @@ class DKScanner {
   DKRef ref_ = 0;
   bool cutShort_ = false;
 };
+
+/// A value of the document, references included, from its text.
+DKObj dkDocReadValue(DKDoc* doc, std::string_view text);

@@ -260,34 +260,6 @@ bool drawCaret(DKLookContent& look, Rect& place) {
   return true;
 }
 
-// Text that is read from the right is broken into lines first, and then put into the order in which fonts are shown.
-istr inShownOrder(DKDoc* doc, const istr& text, const DKBoxText& how, double room) {
-  istr shown, line;
-  const auto endLine = [&] {
-    if (!shown.empty()) shown += u'\n';
-    shown += istrJoinArabic(istrToShow(line, {}));
-    line.clear();
-  };
-  for (std::size_t at = 0; at < text.size();) {
-    const bool ends = text[at] == u'\r' || text[at] == u'\n';
-    const std::size_t next = ends ? at : std::min(text.find_first_of(u" \r\n", at), text.size());
-    const istr word = text.substr(at, next - at);
-    const istr longer = line.empty() ? word : line + u' ' + word;
-    if (!line.empty() && dkBoxTextGetWidth(doc, longer, how) > room) {
-      endLine();
-      line = word;
-    } else {
-      line = longer;
-    }
-    at = next + (next < text.size() && text[next] == u' ' ? 1 : 0);
-    if (!ends) continue;
-    endLine();
-    at += text[at] == u'\r' && at + 1 < text.size() && text[at + 1] == u'\n' ? 2 : 1;
-  }
-  endLine();
-  return shown;
-}
-
 // The box of a text that is turned by quadrants counter-clockwise, and from there to the page.
 DKMatrix turnedBox(const Rect& box, int quadrants, Rect& own) {
   own = {box.height(), 0, 0, box.width()};
@@ -305,7 +277,6 @@ DKMatrix turnedBox(const Rect& box, int quadrants, Rect& own) {
 }
 
 bool drawTextBox(const DKDict* annot, DKLookContent& look, const Rect& place) {
-  constexpr std::size_t kMostLetters = 20'000;  // that are measured word by word
   if (place.width() <= 0 || place.height() <= 0) return false;
   const DKAnnotColour ground = dkAnnotReadColour(annot, DKN.C);
   const double width = dkAnnotGetLineWidth(annot, 0);
@@ -327,11 +298,8 @@ bool drawTextBox(const DKDict* annot, DKLookContent& look, const Rect& place) {
   Rect box;
   const int quadrants = static_cast<int>(((dkDictGetInt(annot, DKN.Rotate) / 90) % 4 + 4) % 4);
   const DKMatrix turn = turnedBox(inner, quadrants, box);
-  istr text = dkAnnotGetContents(annot);
-  if (text.size() < kMostLetters && istrIsRightToLeft(text)) {
-    text = inShownOrder(annot->doc, text, how, box.width() - 2 * std::max(2 * width, 2.0));
-    if (!dkDictFind(annot, DKN.Q)) how.align = 2;
-  }
+  const istr text = dkAnnotGetContents(annot);
+  if (!dkDictFind(annot, DKN.Q) && istrIsRightToLeft(text)) how.align = 2;
   look.content += "q\n";
   look.Add({turn.a, turn.b, turn.c, turn.d, turn.e, turn.f}, "cm");
   dkBoxTextAdd(annot->doc, text, how, box, look);

@@ -364,6 +364,20 @@ void dkTLFollowInsert(DKTLStory& story, std::uint32_t at, std::uint32_t count) {
   }
 }
 
+void dkTLFollowAppend(DKTLStory& story, const DKTLStory& next, std::uint32_t chars, std::uint32_t galleys) {
+  if (!story.followers || !next.followers) return;
+  const auto count = [galleys](std::vector<Piece>& pieces) {
+    for (Piece& piece : pieces) piece.galley += galleys;
+  };
+  for (Follower follower : next.followers->all) {
+    for (Chars& range : follower.chars) range = {range.first + chars, range.end + chars};
+    count(follower.pieces);
+    for (Annot& annot : follower.annots) count(annot.pieces);
+    story.followers->all.push_back(std::move(follower));
+  }
+  story.followers->Note(story);
+}
+
 void dkTLFollowRemove(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
   if (!story.followers) return;
   const auto moved = [&](std::uint32_t at) { return at <= first ? at : at >= end ? at - (end - first) : first; };

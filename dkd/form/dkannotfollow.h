@@ -17,6 +17,9 @@ void dkTLFindFollowers(DKTLStory& story);
 void dkTLFollowInsert(DKTLStory& story, std::uint32_t at, std::uint32_t count);
 void dkTLFollowRemove(DKTLStory& story, std::uint32_t first, std::uint32_t end);
 
+/// Takes over those of a story that was put behind this one, from this character and frame on.
+void dkTLFollowAppend(DKTLStory& story, const DKTLStory& next, std::uint32_t chars, std::uint32_t galleys);
+
 /// Brings the annotations to where their characters are now, and notes what is to be drawn anew.
 void dkPageFollowText(DKTLStory& story);
 

@@ -203,9 +203,7 @@ void dkAnnotSetInnerRect(DKDict* annot, const Rect& rect, const Rect& inner) {
 
 void dkAnnotSetTextStyle(DKDict* annot, const DKRGB& colour) {
   DKTextStyle style = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString());
-  DKLookContent operands;
-  operands.Add({colour.r, colour.g, colour.b}, "rg");
-  style.colour = operands.content.substr(0, operands.content.size() - 1);
+  dkTextStyleSetColour(style, colour);
   if (style.font.empty()) style.font = "Helv";
   if (style.size <= 0) style.size = 12;
   dkDictPut(annot, DKN.DA, DKObj(dkStringCreate(*annot->pool, dkTextStyleWrite(style))));

@@ -199,12 +199,6 @@ void dkAnnotSetRect(DKDict* annot, const Rect& rect) {
   put(annot, rectKey(annot), DKObj(dkRectToArray(annot->doc, rect)));
 }
 
-DKAnnotBorder dkAnnotGetBorderWidth(const DKDict* annot) {
-  const DKArray* border = dkDictGetArray(annot, DKN.Border);
-  if (!border) return {};
-  return {static_cast<int>(std::clamp<std::int64_t>(dkArrayGet(border, 2).asInt(1), 0, 10'000)), border->count == 4};
-}
-
 void dkAnnotSetBorderWidth(DKDict* annot, int width) {
   const DKArray* old = dkDictGetArray(annot, DKN.Border);
   const auto radius = [old](std::size_t i) { return DKObj(dkArrayGet(old, i).asReal()); };
@@ -220,12 +214,10 @@ void dkAnnotSetBorderStyleWidth(DKDict* annot, double width) {
   put(dkDictMakeDict(annot, DKN.BS), DKN.W, DKObj(width));
 }
 
-std::optional<DKRGB> dkAnnotGetColour(const DKDict* annot) {
+std::optional<DKRGB> dkArrayToRGB(const DKArray* array) {
   using Family = DKColourSpace::Family;
   double values[4];
-  const DKArray* colour = dkDictGetArray(annot, DKN.C);
-  if (!dkArrayGetCount(colour)) return {};
-  switch (dkArrayGetReals(colour, values, 4)) {
+  switch (dkArrayGetReals(array, values, 4)) {
     case 1:
       return dkColourDevice(Family::Gray)->ToRGB(values);
     case 3:
@@ -233,17 +225,28 @@ std::optional<DKRGB> dkAnnotGetColour(const DKDict* annot) {
     case 4:
       return dkColourDevice(Family::CMYK)->ToRGB(values);
     default:
-      vnkErrorSet(VNK_SYNTAX, "Array too short for annot colour");
       return {};
   }
 }
 
+// Rounded, since a float's own digits would stand in the file.
+DKObj dkRGBToArray(DKDoc* doc, const DKRGB& colour) {
+  DKArray* array = dkArrayCreate(doc, doc->pool, 3);
+  for (const float part : {colour.r, colour.g, colour.b})
+    dkArrayAppend(array, DKObj(std::round(double(part) * 1e5) / 1e5));
+  return DKObj(array);
+}
+
+std::optional<DKRGB> dkAnnotGetColour(const DKDict* annot) {
+  const DKArray* array = dkDictGetArray(annot, DKN.C);
+  const std::optional<DKRGB> colour = dkArrayToRGB(array);
+  if (!colour && dkArrayGetCount(array)) vnkErrorSet(VNK_SYNTAX, "Array too short for annot colour");
+  return colour;
+}
+
 void dkAnnotSetColour(DKDict* annot, const DKRGB& colour, DKAnnotPaint paint) {
   static const DKName kIC = dkNameCreate("IC");
-  // Rounded, since a float's own digits would stand in the file.
-  const auto component = [](float value) { return DKObj(std::round(double(value) * 1e5) / 1e5); };
-  put(annot, paint == DKAnnotPaint::Stroke ? DKN.C : kIC,
-      DKObj(numbers(annot, {component(colour.r), component(colour.g), component(colour.b)})));
+  put(annot, paint == DKAnnotPaint::Stroke ? DKN.C : kIC, dkRGBToArray(annot->doc, colour));
 }
 
 void dkAnnotSetIconName(DKDict* annot, std::string_view name) {
@@ -330,7 +333,16 @@ int dkAnnotSetURL(DKDict* annot, std::string_view url) {
   DKDict* action = actionOf(annot);
   if (!action) return vnkErrorCode();
   const bool whole = url.find("://") != url.npos || url.find("mailto:") != url.npos;
-  put(action, DKN.URI, DKObj(dkStringCreate(*action->pool, (whole ? "" : "http://") + std::string(url))));
+  std::string address = whole ? "" : "http://";
+  for (const char byte : url) {  // an address has neither blanks nor letters beyond ASCII
+    constexpr char kDigits[] = "0123456789ABCDEF";
+    const auto code = static_cast<unsigned char>(byte);
+    if (code > ' ' && code < 0x7F)
+      address += byte;
+    else
+      address += {'%', kDigits[code >> 4], kDigits[code & 15]};
+  }
+  put(action, DKN.URI, DKObj(dkStringCreate(*action->pool, address)));
   return 0;
 }
 

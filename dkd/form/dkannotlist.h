@@ -51,14 +51,13 @@ DKStream* dkFormInitAppearanceDict(DKDoc* doc, int width, int height);
 bool dkAnnotGetRect(const DKDict* annot, Rect& rect);
 void dkAnnotSetRect(DKDict* annot, const Rect& rect);
 
-struct DKAnnotBorder {
-  int width = 0;
-  bool dashed = false;
-};
-DKAnnotBorder dkAnnotGetBorderWidth(const DKDict* annot);
 void dkAnnotSetBorderWidth(DKDict* annot, int width);  ///< the border is solid then
 double dkAnnotGetBorderStyleWidth(const DKDict* annot);
 void dkAnnotSetBorderStyleWidth(DKDict* annot, double width);
+
+/// Colours as annotations and fields have them: one, three or four numbers, and nothing for any other array.
+std::optional<DKRGB> dkArrayToRGB(const DKArray* array);
+DKObj dkRGBToArray(DKDoc* doc, const DKRGB& colour);
 
 /// Nothing for an annotation without a colour, and with an error for a damaged one.
 std::optional<DKRGB> dkAnnotGetColour(const DKDict* annot);

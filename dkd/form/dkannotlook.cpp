@@ -10,6 +10,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/form/dkstamp.h"
@@ -193,6 +194,12 @@ bool drawOnPage(const DKDict* annot, DKName subtype, Drawing& drawing, Rect& pla
   return true;
 }
 
+bool drawBorder(const DKDict* annot, Drawing& drawing, Rect& place) {
+  const bool drawn = dkAnnotDrawBorder(annot, drawing, place);
+  drawing.box = place;
+  return drawn;
+}
+
 }  // namespace
 
 const DKNoteIcon& dkNoteIconFind(std::string_view name) {
@@ -214,6 +221,7 @@ DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool press
   const bool drawn = subtype == DKN.Text     ? drawNote(annot, pressed, drawing, look.place)
                      : subtype == DKN.Stamp  ? drawStamp(page, annot, drawing, look.place)
                      : subtype == DKN.Widget ? drawField(page, annot, scroll, drawing, look.place)
+                     : subtype == DKN.Link   ? drawBorder(annot, drawing, look.place)
                                              : subtype && drawOnPage(annot, subtype, drawing, look.place);
   if (!drawn) return look;
   look.form = formOf(page->doc, drawing);

@@ -3,7 +3,6 @@
 #include "dkd/form/dkannotstyle.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 
 #include "dkd/content/dkpagestream.h"
@@ -55,7 +54,6 @@ class LookSheet {
   /// False when the look can't be changed, or there is none.
   explicit operator bool() const { return form_ != nullptr; }
   DKPage* page() { return &sheet_; }
-  const Rect& rect() const { return rect_; }
 
   std::vector<DKVisual*> objects() const {
     std::vector<DKVisual*> objects;
@@ -189,17 +187,7 @@ void fit(double from, double to, double newFrom, double newTo, double& scale, do
 
 std::optional<DKRGB> dkAnnotItemGetStrokeColour(const DKDict* annot) {
   if (dkDictGetName(annot, DKN.Subtype) != DKN.FreeText) return dkAnnotGetColour(annot);
-  const std::string operands = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString()).colour;
-  const char *at = operands.data(), *const end = at + operands.size();
-  double values[4];
-  int count = 0;
-  for (; count < 4; ++count, ++at) {
-    const auto [next, error] = std::from_chars(at, end, values[count]);
-    if (error != std::errc()) break;
-    at = next;
-  }
-  using Family = DKColourSpace::Family;
-  return dkColourDevice(count == 1 ? Family::Gray : count == 3 ? Family::RGB : Family::CMYK)->ToRGB(values);
+  return dkTextStyleGetColour(dkTextStyleRead(dkDictGet(annot, DKN.DA).asString()));
 }
 
 // Paints the lines and texts of a look. What it shows in other colours than that of the comment, such as the ground of
@@ -242,9 +230,7 @@ int dkAnnotItemSetStrokeColour(DKPage* page, DKDict* annot, const DKRGB& colour)
 
 std::optional<DKRGB> dkAnnotItemGetFillColour(const DKDict* annot) {
   if (dkDictGetName(annot, DKN.Subtype) == DKN.FreeText) return dkAnnotGetColour(annot);
-  double values[3];
-  if (dkArrayGetReals(dkDictGetArray(annot, kIC), values, 3) != 3) return {};
-  return DKRGB{static_cast<float>(values[0]), static_cast<float>(values[1]), static_cast<float>(values[2])};
+  return dkArrayToRGB(dkDictGetArray(annot, kIC));
 }
 
 int dkAnnotItemSetFillColour(DKPage* page, DKDict* annot, const std::optional<DKRGB>& colour) {

@@ -3,9 +3,11 @@
 #include "dkd/form/dkboxtext.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <map>
 
+#include "dkd/content/dkcolour.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkserialiser.h"
@@ -13,6 +15,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/object/dknames.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"
@@ -90,7 +93,10 @@ struct Letter {
   DKFontCode code{};
   double width = 0;
   bool blank = false;
-  std::size_t at = 0;  ///< in the text
+  std::size_t at = 0;      ///< in the text
+  std::uint8_t level = 0;  ///< see IstrShapes
+
+  bool runsLeft() const { return level % 2 != 0; }
 };
 using Letters = std::vector<Letter>;
 
@@ -109,12 +115,15 @@ bool addLetter(DKFont* font, char32_t character, std::size_t place, Letters& let
 // where the word stands in the text.
 void addForeignWord(DKDoc* doc, DKFont* font, istrview word, std::size_t begin, Letters& letters) {
   const VNKErrorGuard guard;
-  const auto [place, fresh] = dkDocCache<BoxFonts>(doc).forWords.try_emplace({font, istr(word)});
-  if (fresh) place->second = dkFontFindSubstituteForText(doc, font, word);
+  istr shown(word);
+  std::erase(shown, u'\0');
+  const auto [place, fresh] = dkDocCache<BoxFonts>(doc).forWords.try_emplace({font, shown});
+  if (fresh) place->second = dkFontFindSubstituteForText(doc, font, shown);
   DKFont* whole = place->second;
   for (std::size_t at = 0; at < word.size();) {
     const std::size_t place = begin + at;
     const char32_t character = istrNext(word, at);
+    if (!character) continue;  // part of the one beside it
     if ((whole && addLetter(whole, character, place, letters)) || addLetter(font, character, place, letters)) continue;
     if (DKFont* other = dkFontFindSubstitute(doc, font, character)) addLetter(other, character, place, letters);
   }
@@ -124,7 +133,8 @@ void addWord(DKDoc* doc, DKFont* font, istrview word, std::size_t begin, Letters
   const std::size_t before = letters.size();
   for (std::size_t at = 0; at < word.size();) {
     const std::size_t place = begin + at;
-    if (addLetter(font, istrNext(word, at), place, letters)) continue;
+    const char32_t character = istrNext(word, at);
+    if (!character || addLetter(font, character, place, letters)) continue;
     letters.resize(before);
     addForeignWord(doc, font, word, begin, letters);
     return;
@@ -133,6 +143,7 @@ void addWord(DKDoc* doc, DKFont* font, istrview word, std::size_t begin, Letters
 
 // A line end is one, however it is written. Where there is one line only it is a blank.
 Letters lettersOf(DKDoc* doc, DKFont* font, istrview text, bool several) {
+  const IstrShapes shapes = istrToShapes(text);
   Letters letters;
   letters.reserve(text.size());
   for (std::size_t at = 0; at < text.size();) {
@@ -148,8 +159,9 @@ Letters lettersOf(DKDoc* doc, DKFont* font, istrview text, bool several) {
     }
     const std::size_t begin = at;
     while (at < text.size() && !vnkIsSpace(text[at]) && text[at] != u'\r' && text[at] != u'\n') ++at;
-    if (c >= 0x20) addWord(doc, font, text.substr(begin, at - begin), begin, letters);
+    if (c >= 0x20) addWord(doc, font, istrview(shapes.text).substr(begin, at - begin), begin, letters);
   }
+  for (Letter& letter : letters) letter.level = shapes.levels[letter.at];
   return letters;
 }
 
@@ -195,11 +207,30 @@ std::vector<Line> linesOf(const Letters& letters, double room) {
   return lines;
 }
 
+double longestWord(const Letters& letters) {
+  double longest = 1, width = 0;
+  for (const Letter& letter : letters) {
+    width = letter.font && !letter.blank ? width + letter.width : 0;
+    longest = std::max(longest, width);
+  }
+  return longest;
+}
+
+// From the order in which a line is read to that from left to right.
+void putInOrder(Letter* begin, const Letter* end) {
+  if (std::none_of<const Letter*>(begin, end, [](const Letter& each) { return each.runsLeft(); })) return;
+  const Letters read(begin, const_cast<Letter*>(end));
+  std::vector<std::uint8_t> levels;
+  for (const Letter& letter : read) levels.push_back(letter.level);
+  for (const std::int32_t each : istrOrderLine(levels)) *begin++ = read[static_cast<std::size_t>(each)];
+}
+
 /// Sizes that the style leaves open: the largest for the height of a line, or the usual one for several, and smaller
 /// where letters would be cut.
 double chooseSize(const Letters& letters, const DKBoxText& how, double pitch, const Rect& box, Point room) {
   if (how.several) {
-    double size = kSizeOfLines;
+    double size =
+        how.largest > 0 ? std::min(std::max(room.x / longestWord(letters), kSmallest), how.largest) : kSizeOfLines;
     while (size > kSmallest && static_cast<double>(linesOf(letters, room.x / size).size()) * pitch * size > room.y)
       size -= kSizeStep;
     return size;
@@ -252,6 +283,7 @@ Layout layOut(DKDoc* doc, DKFont* font, istrview text, const DKBoxText& how, con
     y = box.bottom + margin - layout.descent + static_cast<double>(lines.size() - 1) * line.height * size;
   y += how.scroll.y;
   for (const Line& each : lines) {
+    putInOrder(layout.letters.data() + (each.begin - layout.letters.data()), each.end);
     const double free = std::max(room.x - each.width * size, 0.0);  // of a long line the beginning is shown
     const double indent = how.align == 1 ? free / 2 : how.align == 2 ? free : 0;
     layout.rows.push_back({each, {layout.cell ? box.left : box.left + margin + indent - how.scroll.x, y}});
@@ -335,6 +367,29 @@ std::string dkTextStyleWrite(const DKTextStyle& style) {
   return text + " Tf " + style.colour;
 }
 
+DKRGB dkTextStyleGetColour(const DKTextStyle& style) {
+  using Family = DKColourSpace::Family;
+  const char *at = style.colour.data(), *const end = at + style.colour.size();
+  double values[4];
+  int count = 0;
+  for (; count < 4; ++count, ++at) {
+    const auto [next, error] = std::from_chars(at, end, values[count]);
+    if (error != std::errc()) break;
+    at = next;
+  }
+  const Family family = count == 1 ? Family::Gray : count == 3 ? Family::RGB : Family::CMYK;
+  return count == 0 || count == 2 ? DKRGB() : dkColourDevice(family)->ToRGB(values);
+}
+
+void dkTextStyleSetColour(DKTextStyle& style, const DKRGB& colour) {
+  style.colour.clear();
+  for (const float part : {colour.r, colour.g, colour.b}) {
+    vnkAppendFixed(style.colour, part, 3);
+    style.colour += ' ';
+  }
+  style.colour += "rg";
+}
+
 DKFont* dkTextStyleFindFont(DKDoc* doc, const DKTextStyle& style, const DKDict* resources) {
   const DKName name = dkNameCreate(style.font);
   const DKDict* form = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.DR);
@@ -408,15 +463,22 @@ std::vector<DKCaretPlace> dkBoxTextGetPlaces(DKDoc* doc, istrview text, const DK
     const auto add = [&, y = begin.y](std::size_t at, double x) {
       places.push_back({at, static_cast<int>(i), {x, y + layout.descent}, {x, y + layout.ascent}});
     };
-    double x = begin.x;
+    const auto row = static_cast<std::ptrdiff_t>(places.size());
+    double x = begin.x, end = begin.x;  // where the line ends for those who read it
+    std::size_t last = 0;
     for (const Letter* each = line.begin; each != line.end; ++each) {
-      add(each->at, layout.cell ? layout.inCell(layout.rows[i], *each) : x);
+      const double left = layout.cell ? layout.inCell(layout.rows[i], *each) : x;
+      const double right = left + layout.widthOf(*each);
       x += layout.cell ? layout.cell : layout.widthOf(*each);
+      add(each->at, each->runsLeft() ? right : left);
+      if (each->at < last) continue;
+      last = each->at;
+      end = each->runsLeft() ? left : layout.cell ? std::min(x + layout.cell / 2, box.right - 1) : x;
     }
-    if (layout.cell) x = std::min(x + layout.cell / 2, box.right - 1);
+    std::sort(places.begin() + row, places.end(), [](const auto& a, const auto& b) { return a.at < b.at; });
     const Letter* next = i + 1 < layout.rows.size() ? layout.rows[i + 1].line.begin : nullptr;
-    for (const Letter* each = line.end; next && each != next; ++each) add(each->at, x);
-    if (!next) add(text.size(), x);
+    for (const Letter* each = line.end; next && each != next; ++each) add(each->at, end);
+    if (!next) add(text.size(), end);
   }
   return places;
 }

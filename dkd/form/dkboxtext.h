@@ -12,6 +12,7 @@
 #include "global/quad.h"
 
 class DKFont;
+struct DKRGB;
 
 /// What a default appearance says, such as "/Helv 12 Tf 0 0 1 rg".
 struct DKTextStyle {
@@ -21,6 +22,9 @@ struct DKTextStyle {
 };
 DKTextStyle dkTextStyleRead(std::string_view appearance);
 std::string dkTextStyleWrite(const DKTextStyle& style);
+/// Its colour as it is seen; black when the style names none.
+DKRGB dkTextStyleGetColour(const DKTextStyle& style);
+void dkTextStyleSetColour(DKTextStyle& style, const DKRGB& colour);
 
 /// The font of a style: from these resources, from the form's, or the well-known one that its name stands for.
 /// nullptr only where no font can be had at all.
@@ -48,6 +52,7 @@ struct DKBoxText {
   bool low = false;        ///< several lines end at the bottom of the box
   int cells = 0;           ///< of the same width, for a letter each; 0 without
   double border = 0;       ///< the width of the frame, which the text keeps off
+  double largest = 0;      ///< size of several lines where it is open, if words stay whole then; 0: the usual one
   Point scroll;            ///< what is seen first lies as far to the right and below the beginning
 };
 

@@ -124,25 +124,7 @@ bool dkAcroFormSetFieldFlags(DKDoc* doc, DKDict* widget, std::int64_t flags) {
 }
 
 std::optional<DKRGB> dkAcroFormGetColour(const DKDict* widget, DKName key) {
-  using Family = DKColourSpace::Family;
-  double values[4];
-  switch (dkArrayGetReals(dkDictGetArray(dkDictGetDict(widget, DKN.MK), key), values, 4)) {
-    case 1:
-      return dkColourDevice(Family::Gray)->ToRGB(values);
-    case 3:
-      return dkColourDevice(Family::RGB)->ToRGB(values);
-    case 4:
-      return dkColourDevice(Family::CMYK)->ToRGB(values);
-    default:
-      return {};
-  }
-}
-
-DKObj dkRGBToArray(DKDoc* doc, const DKRGB& colour) {
-  DKArray* array = dkArrayCreate(doc, doc->pool, 3);
-  for (const float part : {colour.r, colour.g, colour.b})
-    dkArrayAppend(array, DKObj(std::round(double(part) * 1e5) / 1e5));
-  return DKObj(array);
+  return dkArrayToRGB(dkDictGetArray(dkDictGetDict(widget, DKN.MK), key));
 }
 
 bool dkAcroFormSetColour(DKDoc* doc, DKDict* widget, DKName key, const std::optional<DKRGB>& colour) {

@@ -33,7 +33,6 @@ bool dkAcroFormSetFieldFlags(DKDoc* doc, DKDict* widget, std::int64_t flags);
 
 /// The colour of the background (BG) or of the frame (BC); nothing without one.
 std::optional<DKRGB> dkAcroFormGetColour(const DKDict* widget, DKName key);
-DKObj dkRGBToArray(DKDoc* doc, const DKRGB& colour);  ///< as files have it
 bool dkAcroFormSetColour(DKDoc* doc, DKDict* widget, DKName key, const std::optional<DKRGB>& colour);
 bool dkAcroFormSetBorderWidth(DKDoc* doc, DKDict* widget, double width);
 DKTextStyle dkAcroFormGetTextStyle(DKDoc* doc, const DKDict* widget);

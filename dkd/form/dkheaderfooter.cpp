@@ -19,7 +19,6 @@
 #include "dkd/form/dkboxtext.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"
@@ -109,19 +108,6 @@ DKFont* fontOf(DKDoc* doc, const HeaderFooterItem& item) {
 
 // ---- Forms
 
-// A box sets letters from left to right, one after the other; Arabic and Hebrew read the other way.
-istr shownOrder(istrview text) {
-  istr shown;
-  for (std::size_t begin = 0; begin <= text.size();) {
-    const std::size_t end = std::min(text.find(u'\n', begin), text.size());
-    const istrview line = text.substr(begin, end - begin);
-    shown += istrJoinArabic(istrToShow(line));
-    if (end < text.size()) shown += u'\n';
-    begin = end + 1;
-  }
-  return shown;
-}
-
 // The operators that say how letters are painted.
 std::string paintOf(const std::string& fill, std::string stroke, double size) {
   if (stroke.empty()) return fill;
@@ -151,8 +137,8 @@ class FormMaker {
     how.low = isBottom(style.position);
     DKLookContent look;
     constexpr double kOwnMargin = 2;  // that a text keeps from its box
-    dkBoxTextAdd(doc_, shownOrder(text), how, {size.y + kOwnMargin, -kOwnMargin, -kOwnMargin, size.x + kOwnMargin},
-                 look);
+    dkBoxTextAdd(doc_, text, how,
+                 {size.y + kOwnMargin, -kOwnMargin, -kOwnMargin, size.x + kOwnMargin}, look);
     return look;
   }
 

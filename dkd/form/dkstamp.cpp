@@ -43,20 +43,6 @@ constexpr DKStandardStamp kStamps[] = {
     {"Rejected", "Rejected", kRed},
 };
 
-DKUserStamp load(DKDoc* doc, const std::string& path) {
-  const VNKErrorGuard guard;
-  const DKModifyLock lock(doc);
-  DKUserStamp stamp;
-  std::unique_ptr<DKDoc> file;
-  if (!vnkFileExists(path) || dkDocOpen(path, {}, file)) return stamp;
-  DKPage* page = dkDocGetPage(file.get(), 0);
-  const Rect box = dkPageVisibleBounds(page);
-  const DKMatrix turn = dkPageGetMatrix(page);
-  stamp.box = dkRectTransform(box, turn);
-  stamp.form = dkDocResolve(doc, dkObjCopyToDoc(doc, file.get(), DKObj(dkPageMakeForm(page, box, turn)))).asStream();
-  return stamp;
-}
-
 struct UserStamps {
   std::unordered_map<std::string, DKUserStamp> byPath;
 };
@@ -84,6 +70,20 @@ istr dkStampGetCaption(const DKStandardStamp& stamp) {
   return caption;
 }
 
+DKUserStamp dkStampLoad(DKDoc* doc, const std::string& path) {
+  const VNKErrorGuard guard;
+  const DKModifyLock lock(doc);
+  DKUserStamp stamp;
+  std::unique_ptr<DKDoc> file;
+  if (!vnkFileExists(path) || dkDocOpen(path, {}, file)) return stamp;
+  DKPage* page = dkDocGetPage(file.get(), 0);
+  const Rect box = dkPageVisibleBounds(page);
+  const DKMatrix turn = dkPageGetMatrix(page);
+  stamp.box = dkRectTransform(box, turn);
+  stamp.form = dkDocResolve(doc, dkObjCopyToDoc(doc, file.get(), DKObj(dkPageMakeForm(page, box, turn)))).asStream();
+  return stamp;
+}
+
 const DKUserStamp& dkUserStampGet(DKDoc* doc, std::string_view name) {
   static const DKUserStamp kNone;
   const std::string& folder = dkSettings().userStampFolder;
@@ -92,6 +92,6 @@ const DKUserStamp& dkUserStampGet(DKDoc* doc, std::string_view name) {
   if (folder.empty() || !plain) return kNone;
   const std::string path = vnkPathJoin(folder, std::string(name) + ".pdf");
   const auto [known, fresh] = dkDocCache<UserStamps>(doc).byPath.try_emplace(path);
-  if (fresh) known->second = load(doc, path);
+  if (fresh) known->second = dkStampLoad(doc, path);
   return known->second;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "dkd/document/dkpage.h"
@@ -22,10 +23,12 @@ const DKStandardStamp& dkStampGetFallback();
 /// The caption in capitals, in the language of the interface.
 istr dkStampGetCaption(const DKStandardStamp& stamp);
 
-/// What the first page of a user's stamp shows, as a form that is never saved. It comes from the folder that the
-/// settings name, and is read once for a document.
+/// What the first page of a file shows, as a form.
 struct DKUserStamp {
-  DKStream* form = nullptr;  ///< nullptr when the user has no stamp of this name
+  DKStream* form = nullptr;  ///< nullptr when there is no such file, or it can't be read
   Rect box;                  ///< that it covers
 };
+DKUserStamp dkStampLoad(DKDoc* doc, const std::string& path);
+/// That of a user's stamp, which is never saved. It comes from the folder that the settings name, and is read once for
+/// a document.
 const DKUserStamp& dkUserStampGet(DKDoc* doc, std::string_view name);

@@ -78,9 +78,17 @@ int dkTLGalleyResize(DKTLStory& story, std::uint32_t number, const Rect& wanted)
   return dkTLReflow(story, first, endPara);
 }
 
+static const DKName kCanGrow = dkNameCreate("CanGrow");
+
+bool dkTLGalleyCanGrow(const DKTLGalley& galley) {
+  const DKObj stored = dkDictGet(galley.dict, kCanGrow);
+  return stored.isNull() || stored.asBool();
+}
+
 void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t number) {
   const LineRange lines = linesOf(story, number);
   DKTLGalley& galley = story.galleys[number];
+  if (dkTLGalleyCanGrow(galley)) dkDictPut(dkTLGalleyOwnDict(galley), kCanGrow, DKObj(false));
   galley.lowest = galley.box.bottom;
   galley.filled = galley.lowest;
   if (lines.first < lines.end) galley.filled -= static_cast<double>(story.lines[lines.first].descent);

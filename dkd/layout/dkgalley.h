@@ -12,6 +12,7 @@ int dkTLGalleyResize(DKTLStory& story, std::uint32_t galley, const Rect& box);
 
 /// Text no longer makes the frame higher.
 void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t galley);
+bool dkTLGalleyCanGrow(const DKTLGalley& galley);
 
 /// Moves a frame's upper edge and its text; what loses its room flows on.
 int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t galley, double by);

@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -34,11 +35,24 @@ int flowOn(DKTLStory& story) {
 
 }  // namespace
 
-int dkTLLinkGalleys(DKTLStory& story, DKTLStory& next) {
-  if (&story == &next) return vnkErrorSet(VNK_INVALID_ARGUMENT, "This text flows on there already");
+// The sign at its end only stood for what was not known then.
+static void openLastPara(DKTLStory& story, DKTLStory& next) {
+  story.chars.pop_back();
+  --story.lines.back().end;
+  --story.paras.back().end;
+  DKTLPara& rest = next.paras.front();
+  const std::uint32_t end = rest.end;
+  rest = story.paras.back();
+  rest.end = end;
+  story.paras.pop_back();
+  next.lines.front().flags &= static_cast<std::uint16_t>(~DKTL_LINE_FIRST);
+}
+
+int dkTLAppendStory(DKTLStory& story, DKTLStory& next, bool goesOn) {
   if (const int error = dkTLCheckEditable(story)) return error;
   if (const int error = dkTLCheckEditable(next)) return error;
   if (story.styles.size() + next.styles.size() > 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
+  if (goesOn) openLastPara(story, next);
   const auto chars = static_cast<std::uint32_t>(story.chars.size()),
              homes = static_cast<std::uint32_t>(story.homes.size()),
              galleys = static_cast<std::uint32_t>(story.galleys.size());
@@ -62,9 +76,20 @@ int dkTLLinkGalleys(DKTLStory& story, DKTLStory& next) {
   append(story.paras, next.paras);
   append(story.galleys, next.galleys);
   append(story.marks, next.marks);
+  append(story.rules, next.rules);
+  story.parted.merge(next.parted);
+  story.openBehind = next.openBehind;
+  story.paraOpen = next.paraOpen;
   for (const DKTLPageSeen& seen : next.pages) notePage(story, seen.page);
   dkTLShownJoin(story, next);
+  dkTLFollowAppend(story, next, chars, galleys);
   next = {};
+  return 0;
+}
+
+int dkTLLinkGalleys(DKTLStory& story, DKTLStory& next) {
+  if (&story == &next) return vnkErrorSet(VNK_INVALID_ARGUMENT, "This text flows on there already");
+  if (const int error = dkTLAppendStory(story, next, false)) return error;
   return flowOn(story);
 }
 

@@ -3,6 +3,10 @@
 
 #include "dkd/layout/dktlstory.h"
 
+/// Puts the text of another story behind that of a story; `goesOn`: the last paragraph goes on in it. No object
+/// changes, and nothing flows yet. The other one is empty afterwards.
+int dkTLAppendStory(DKTLStory& story, DKTLStory& next, bool goesOn);
+
 /// Lets text that has no room in a story flow on into the frames of another one, whose text stands behind it then. The
 /// other one is empty afterwards.
 int dkTLLinkGalleys(DKTLStory& story, DKTLStory& next);

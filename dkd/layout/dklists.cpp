@@ -201,7 +201,8 @@ void dkTLFindLists(DKTLStory& story) {
   for (std::uint32_t i = 0; i < candidates.size(); ++i) {
     DKTLParaProps& props = story.paras[i].props;
     const bool known = std::exchange(props.list, DKTLList::None) == candidates[i].kind;  // as the file says
-    if (candidates[i].kind == DKTLList::None || !(known || isItem(candidates, i))) continue;
+    const bool stored = story.paras[i].dict != nullptr;                                  // then nobody has to guess
+    if (candidates[i].kind == DKTLList::None || !(known || (!stored && isItem(candidates, i)))) continue;
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) continue;
     markLabel(story, dkTLParaStart(story, i), candidates[i]);
     props.list = candidates[i].kind;

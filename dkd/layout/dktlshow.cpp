@@ -14,8 +14,10 @@
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstore.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
@@ -27,7 +29,7 @@
 
 namespace {
 
-constexpr double kSamePlace = 1e-6, kSameWidth = 0.01, kNear = 0.05;
+constexpr double kSamePlace = 1e-6, kSameWidth = 0.01, kNear = 0.1;
 constexpr double kNoAdjust = 0.01;  // thousandths of the size
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
@@ -143,7 +145,8 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   const std::vector<DKText*> texts = std::exchange(line.texts, {});
   const bool shared =
       std::any_of(texts.begin(), texts.end(), [&](const DKText* text) { return shown.shared.contains(text); });
-  if (!shown.made.contains(texts.front()) && !shared) {
+  // What nobody saw is made anew when it has room.
+  if (!shown.made.contains(texts.front()) && !shared && !(line.flags & DKTL_LINE_OVERSET)) {
     const auto [original, fresh] = shown.originals.try_emplace(texts.front());
     if (fresh)
       original->second = {{story.chars.begin() + line.first, story.chars.begin() + line.end},
@@ -342,6 +345,7 @@ class Show {
     moveMarks();
     dkTLShowRules(story_);
     dkPageFollowText(story_);
+    dkTLStoreLayout(story_, true);
     for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
     return 0;
   }
@@ -422,6 +426,10 @@ class Show {
     // Only its lines tell where the middle of a frame is, and how far each line of a program is indented.
     const bool sameFormat = sameEdges(story_.paras[dkTLParaOf(story_, line.first)].props, original->props);
     if (sameFormat && original->isFirst == ((line.flags & DKTL_LINE_FIRST) != 0)) line.x = original->left;
+    if (pointsNear(original->place, {line.x, line.y}, kNear)) {  // distances are only measured
+      line.x = original->place.x;
+      line.y = original->place.y;
+    }
     line.width = original->width;
     line.texts = original->texts;
     line.flags &= static_cast<std::uint16_t>(~DKTL_LINE_CHANGED);
@@ -500,6 +508,7 @@ class Show {
     if (!seen) return;
     VNKChain& pool = dkPageGetContent(page)->pool;
     auto* copy = pool.New<DKText>(*text);
+    copy->layout = nullptr;
     dkVisLinkAfter(text->parent, const_cast<DKText*>(text), copy);
     if (DKText* behind = part.end < index ? dkTextSplitAt(page, copy, part.end) : nullptr) dkVisRemove(behind);
     if (DKText* own = part.first > 0 ? dkTextSplitAt(page, copy, part.first) : nullptr) {
@@ -590,10 +599,14 @@ class Show {
       const double justified = i >= line.first + line.firm ? line.gap : 0;
       const double gap = c.flags & kBlank && unit != 0 ? justified / unit + style.wordSpace / style.size * 1000 : 0;
       if (!segment.pieces.empty() && (segment.home != c.home || segment.style != c.style)) finish(line, segment, x);
-      if (c.flags & DKTL_TAB && c.length > 0) {
+      if (c.flags & DKTL_TAB) {
         finish(line, segment, x);
-        makeLeaders(line, c, x);
-        continue;
+        ++tabs_;
+        if (c.length > 0) {
+          makeLeaders(line, c, x);
+          if (tabs_ == 0) tabs_ = 1;  // what comes next is no sign that fills it
+          continue;
+        }
       }
       if (c.length == 0) {
         if (segment.pieces.empty())
@@ -612,6 +625,7 @@ class Show {
     }
     if (line.hyphen > 0 && !segment.pieces.empty()) addHyphen(segment);
     finish(line, segment, x);
+    tabs_ = 0;
   }
 
   // Behind the last letter of a word that goes on in the next line.
@@ -733,6 +747,9 @@ class Show {
     pieces[text->pieceCount - 1].adjust = 0;  // it has moved the next one
     dkVisUpdateBounds(text);
 
+    if (tabs_ > 0)
+      (text->layout = pool.New<DKTextLayout>())->tabsBefore =
+          static_cast<std::uint8_t>(std::min(std::exchange(tabs_, 0), 100));
     link(home, number, text);
     leaveClips(page, text);
     shown_.made.insert(text);
@@ -766,6 +783,7 @@ class Show {
 
   DKTLStory& story_;
   DKTLShown& shown_;
+  int tabs_ = 0;                                     ///< that the next object stands behind
   std::unordered_map<std::uint32_t, DKText*> last_;  ///< made for a home, this time
   std::map<std::pair<DKPage*, const DKGState*>, const DKGState*> states_;
 };

@@ -12,6 +12,8 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontshape.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktabs.h"
@@ -95,9 +97,11 @@ class StoryMaker {
         return vnkErrorSet(VNK_INVALID_ARGUMENT, "A text frame has no area");
       std::size_t para = 0;
       for (const DKTLSourceLine& line : source.lines) {
+        props_ = propsOf(galleys.subspan(static_cast<std::size_t>(&source - galleys.data())), para);
         if (const int error = addLine(line)) return error;
         if (line.end != DKTLLineEnd::Para) continue;
-        endPara(para < source.paras.size() ? source.paras[para] : DKTLParaProps{});
+        endPara(para < source.paras.size() ? source.paras[para] : DKTLParaProps{},
+                para < source.dicts.size() ? source.dicts[para] : nullptr);
         ++para;
       }
     }
@@ -105,7 +109,7 @@ class StoryMaker {
     if (!(story_.chars.back().flags & DKTL_PARA_END)) {
       addSign(DKTL_PARA_END);
       story_.lines.back().end = charCount();
-      endPara({});
+      endPara(props_ ? *props_ : DKTLParaProps{});
     }
     dkTLFindTabs(story_);
     dkTLFindLists(story_);
@@ -125,15 +129,28 @@ class StoryMaker {
     for (DKTLLine& line : story_.lines) {
       line.shown = {line.x, line.y};
       DKTLGalley& galley = story_.galleys[line.galley];
+      if (line.flags & DKTL_LINE_OVERSET) continue;
       if (std::isnan(galley.top)) galley.top = line.y;
       galley.filled = std::isnan(galley.filled) ? line.y : std::min(galley.filled, line.y);
     }
+    for (std::uint32_t i = 0; i < story_.galleys.size(); ++i)
+      if (!dkTLGalleyCanGrow(story_.galleys[i])) dkTLGalleyKeepHeight(story_, i);
+    findParted();
     story_.shown = dkTLShownCreate(story_, std::move(parts_));
     return 0;
   }
 
  private:
   std::uint32_t charCount() const { return static_cast<std::uint32_t>(story_.chars.size()); }
+
+  // A paragraph that goes on in another frame stands with those of the frame where it ends.
+  static const DKTLParaProps* propsOf(std::span<const DKTLSourceGalley> galleys, std::size_t para) {
+    for (const DKTLSourceGalley& each : galleys) {
+      if (para < each.paras.size()) return &each.paras[para];
+      para = 0;
+    }
+    return nullptr;
+  }
 
   void notePage(DKPage* page) {
     for (const DKTLPageSeen& seen : story_.pages) {
@@ -176,11 +193,19 @@ class StoryMaker {
     style.charSpace = text->charSpace;
     style.rise = text->rise;
     style.scale = text->scale;
-    style.mode = text->mode;
+    // Text without room looked like what is before it.
+    if (!overset_) lastMode_ = text->mode;
+    style.mode = lastMode_;
     style.shape = dkMatrixConcat(text->matrix, upright_);
     style.shape.e = 0;
     style.shape.f -= baseline;
     if (std::fabs(style.shape.f) < 1e-4) style.shape.f = 0;
+    if (style.size < 0) {  // letters on their head in a space that stands on its head
+      style.shape = dkMatrixConcat({-1, 0, 0, -1, 0, 0}, style.shape);
+      style.size = -style.size;
+      style.charSpace = -style.charSpace;
+      style.rise = -style.rise;
+    }
     style.pen = text->pen;
     style.gstate = text->gstate;
     style.layer = text->layer;
@@ -236,6 +261,11 @@ class StoryMaker {
     line.first = charCount();
     line.galley = static_cast<std::uint32_t>(story_.galleys.size() - 1);
     if (story_.chars.empty() || story_.chars.back().flags & DKTL_PARA_END) line.flags |= DKTL_LINE_FIRST;
+    overset_ = source.overset;
+    if (overset_) {
+      line.flags |= DKTL_LINE_OVERSET;
+      story_.galleys.back().overset = true;
+    }
     if (const DKText* main = mainText(source)) {
       line.y = dkPointTransform({main->matrix.e, main->matrix.f}, upright_).y;
       const bool fromRight = dkTLGalleyIsFromRight(story_.galleys.back());
@@ -246,7 +276,7 @@ class StoryMaker {
         line.texts.push_back(copy.text);
       parts_[copy.text].push_back({copy.first, copy.end});
     }
-    endLine(source.end);
+    endLine(source.end, source.blanks);
     line.end = charCount();
     story_.lines.push_back(std::move(line));
     return 0;
@@ -281,6 +311,8 @@ class StoryMaker {
           line.texts.push_back(span.text);
       }
       parts_[span.text].push_back({span.first, static_cast<std::uint32_t>(last)});
+      if (span.first == 0 && span.text->layout && span.text->layout->tabsBefore)
+        tabs_.push_back({charCount(), span.text->layout->tabsBefore});
       for (std::size_t i = span.first; i < last; ++i) {
         const Code& code = codes[i];
         DKTLChar c;
@@ -304,6 +336,7 @@ class StoryMaker {
     }
     if (charCount() > line.first) story_.chars.back().adjust = 0;  // nothing follows
     line.width = end - line.x;
+    for (; !tabs_.empty(); tabs_.pop_back()) takeTabs(line, tabs_.back());
     const std::span<DKTLChar> chars = std::span(story_.chars).subspan(line.first);
     if (std::any_of(chars.begin(), chars.end(), [](const DKTLChar& c) { return c.level % 2 != 0; }))
       dkTLPutInOrder(chars, false);
@@ -399,6 +432,53 @@ class StoryMaker {
   }
 
   // White space that no code shows becomes a character; any other distance belongs to the one before.
+  // The file has tabs before a character. They are white space, or the signs that fill one begin with it.
+  struct Tabs {
+    std::uint32_t at;
+    std::uint8_t count;
+  };
+  void takeTabs(DKTLLine& line, const Tabs& tabs) {
+    const std::uint32_t at = tabs.at;
+    std::vector<DKTLChar>& chars = story_.chars;
+    const auto isGap = [&](std::uint32_t i) { return i < chars.size() && chars[i].flags & DKTL_GAP; };
+    DKTLChar tab = chars[at];
+    std::uint32_t first = at, end = at;
+    while (end < chars.size() && chars[end].home == tab.home && (chars[end].unit == tab.unit || isGap(end))) ++end;
+    if (!isLeader(tab.unit) || (end < chars.size() && chars[end].home == tab.home)) {
+      end = at;
+      tab.code = kNoCode;
+      tab.length = 0;
+    }
+    while (end > at && isGap(end)) ++end;
+    if (end > at && end < chars.size() && chars[end].flags & DKTL_TAB) ++end;  // the same one, behind its signs
+    while (first > line.first && isGap(first - 1)) --first;
+    double width = 0;
+    for (std::uint32_t i = first; i < end; ++i) width += dkTLCharWidth(story_, chars[i]);
+    if (first == line.first) {  // the line begins with it
+      const double indent = !props_ ? 0 : line.flags & DKTL_LINE_FIRST ? props_->first : props_->start;
+      const double more = std::max(line.x - story_.galleys.back().box.left - indent, 0.0);
+      line.x -= more;
+      line.width += more;
+      width += more;
+    } else if (first == at) {
+      width += dkTLCharWidth(story_, chars[first - 1]) - static_cast<double>(chars[first - 1].advance);
+      chars[first - 1].adjust = 0;
+    }
+    const double unit = dkTLStyleUnit(story_.styles[tab.style]);
+    tab.advance = 0;
+    tab.adjust = unit == 0 ? 0 : -width / unit * 1000;
+    tab.flags = DKTL_TAB;
+    tab.unit = u'\t';
+    auto place = chars.erase(chars.begin() + first, chars.begin() + end);
+    place = chars.insert(place, tabs.count, tab);
+    while (++place != chars.end() && place - chars.begin() < first + tabs.count) place->adjust = 0;
+  }
+  bool isLeader(char16_t unit) const {
+    return props_ && props_->tabs &&
+           std::any_of(props_->tabs->begin(), props_->tabs->end(),
+                       [unit](const DKTLTab& tab) { return tab.leader == unit; });
+  }
+
   void addDistance(double distance, bool gap) {
     DKTLChar& before = story_.chars.back();
     const DKTLStyle& style = story_.styles[before.style];
@@ -422,7 +502,7 @@ class StoryMaker {
     line.size = std::max(line.size, static_cast<float>(dkTLStyleGetSize(story_.styles[style])));
   }
 
-  void endLine(DKTLLineEnd end) {
+  void endLine(DKTLLineEnd end, int blanks) {
     if (end == DKTLLineEnd::Para) return addSign(DKTL_PARA_END);
     if (end == DKTLLineEnd::Break) return addSign(DKTL_LINE_BREAK);
     if (story_.chars.empty()) return;
@@ -430,6 +510,8 @@ class StoryMaker {
     if (end == DKTLLineEnd::Hyphen && !hasOtherHyphen()) {
       last.flags |= DKTL_SOFT_HYPHEN;
       last.flags &= static_cast<std::uint16_t>(~DKTL_MAY_END);
+    } else if (blanks != 0) {
+      for (; blanks > 0; --blanks) addSign(DKTL_GAP);
     } else if (!(last.flags & (DKTL_BLANK | DKTL_MAY_END))) {
       addSign(DKTL_GAP);
     }
@@ -445,7 +527,20 @@ class StoryMaker {
     return false;
   }
 
-  void endPara(const DKTLParaProps& props) { story_.paras.push_back({charCount(), props, nullptr}); }
+  void endPara(const DKTLParaProps& props, const DKDict* dict = nullptr) {
+    story_.paras.push_back({charCount(), props, dict});
+    story_.paras.back().dictProps = props;
+  }
+
+  // Texts that several lines share, as the cells of a row.
+  void findParted() {
+    std::unordered_set<const DKText*> seen;
+    for (const DKTLLine& line : story_.lines) {
+      for (const DKText* text : line.texts) {
+        if (!seen.insert(text).second) story_.parted.insert(text);
+      }
+    }
+  }
 
   // ---- Blanks
 
@@ -597,7 +692,11 @@ class StoryMaker {
   std::unordered_map<const DKText*, std::uint32_t> homes_;
   std::unordered_map<const DKFont*, std::vector<std::uint16_t>> styles_;
   DKTLShownParts parts_;
+  bool overset_ = false;  ///< the line that is read
+  int lastMode_ = 0;
   std::map<std::pair<const DKGState*, double>, const DKGState*> outlined_;
+  const DKTLParaProps* props_ = nullptr;  ///< of the paragraph that is read
+  std::vector<Tabs> tabs_;                ///< of a line
   double lastAdjust_ = 0;
   const DKText* lastText_ = nullptr;
   std::uint32_t lastCode_ = 0;

@@ -340,7 +340,7 @@ class FileWriter {
     const VNKErrorGuard guard;
     DKStreamData data;
     if (dkStreamDecode(stream, data) != 0 || (cleans && (data.imageFilter || data.damaged))) return stream;
-    if (!(redacts ? dkUTF8Redact(doc_, data.bytes) : dkContentDropChanges(data.bytes))) return stream;
+    if (!(redacts ? dkUTF8Redact(doc_, data.bytes) : dkContentDropPoints(data.bytes))) return stream;
     return dkStreamCreate(doc_, scratch, dkDictCopy(doc_, scratch, stream->dict), data.bytes);
   }
 

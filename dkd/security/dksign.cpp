@@ -4,20 +4,16 @@
 #include "dkd/security/dksign.h"
 
 #include <openssl/err.h>
-#include <openssl/pkcs12.h>
-#include <openssl/provider.h>
 
 #include <algorithm>
 #include <cstring>
 #include <ctime>
 
+#include "dkd/document/dkdoccollection.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
-#include "dkd/font/dkfont.h"
 #include "dkd/form/dkannotstore.h"
-#include "dkd/form/dkboxtext.h"
 #include "dkd/form/dkfieldadd.h"
-#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/save/dksave.h"
@@ -28,48 +24,11 @@
 #include "global/vnkprogress.h"
 #include "global/vnkutils.h"
 
-using KeyPtr = std::unique_ptr<EVP_PKEY, DKRelease<EVP_PKEY_free>>;
-
-struct DKIdentity::Keys {
-  KeyPtr key;
-  X509Ptr certificate;
-  std::vector<X509Ptr> others;
-};
-
 namespace {
 
 constexpr std::size_t kSpareRoom = 2048;  // for what a signature has besides certificates and its value
 constexpr std::int64_t kWidest = 9'999'999'999'999;
 constexpr std::size_t kMark = 16;
-
-// Files of the old kind need algorithms that the library offers only on request, in a context of their own.
-bool parseFile(std::string_view bytes, const std::string& password, EVP_PKEY*& key, X509*& certificate,
-               STACK_OF(X509) * &others) {
-  const unsigned char* at = dkBytesOf(bytes);
-  std::unique_ptr<PKCS12, DKRelease<PKCS12_free>> file(d2i_PKCS12(nullptr, &at, static_cast<long>(bytes.size())));
-  if (!file) return false;
-  if (PKCS12_parse(file.get(), password.c_str(), &key, &certificate, &others) == 1) return true;
-  const std::unique_ptr<OSSL_LIB_CTX, DKRelease<OSSL_LIB_CTX_free>> context(OSSL_LIB_CTX_new());
-  OSSL_PROVIDER* legacy = OSSL_PROVIDER_load(context.get(), "legacy");
-  OSSL_PROVIDER* usual = OSSL_PROVIDER_load(context.get(), "default");
-  PKCS12* old = PKCS12_init_ex(NID_pkcs7_data, context.get(), nullptr);
-  at = dkBytesOf(bytes);
-  const bool read = legacy && old && d2i_PKCS12(&old, &at, static_cast<long>(bytes.size())) &&
-                    PKCS12_parse(old, password.c_str(), &key, &certificate, &others) == 1;
-  // The key has to work when this context is gone.
-  if (read && key) {
-    unsigned char* der = nullptr;
-    const int length = i2d_PrivateKey(key, &der);
-    const unsigned char* from = der;
-    EVP_PKEY* own = d2i_AutoPrivateKey(nullptr, &from, length);
-    OPENSSL_clear_free(der, static_cast<std::size_t>(std::max(length, 0)));
-    EVP_PKEY_free(std::exchange(key, own));
-  }
-  PKCS12_free(old);
-  OSSL_PROVIDER_unload(legacy);
-  OSSL_PROVIDER_unload(usual);
-  return read;
-}
 
 // As the file has it, without brackets.
 std::string toHex(std::string_view bytes) {
@@ -178,33 +137,13 @@ int complete(VNKFileReplacement& file, const DKIdentity::Keys& keys, const std::
 
 // ---- The field
 
-// Text upright as the page is shown.
-DKAnnotLook makeLook(DKPage* page, const Rect& rect, const DKIdentity& identity, std::time_t when) {
-  DKDoc* doc = page->doc;
-  const bool across = page->rotation & 1;
-  const Point size{across ? rect.height() : rect.width(), across ? rect.width() : rect.height()};
+// In plain letters, where nobody has said more.
+istr detailsOf(const DKIdentity& identity, std::time_t when) {
   char date[64];
   std::tm local{};
   localtime_r(&when, &local);
   std::strftime(date, sizeof date, "%Y-%m-%d %H:%M:%S %z", &local);
-  DKBoxText how;
-  how.style = {"Helv", 0, "0 g"};
-  how.several = true;
-  DKLookContent look;
-  dkBoxTextAdd(doc, u"Digitally signed by " + identity.Describe().name + u"\n" + utf8toistr(date), how,
-               {size.y, 0, 0, size.x}, look);
-
-  DKDict* resources = dkDictCreate(doc, doc->pool);
-  for (const auto& [name, font] : look.fonts)
-    dkDictPut(dkDictMakeDict(resources, DKN.Font), dkNameCreate(name), DKObj(font->dict()));
-  DKDict* dict = dkDictCreate(doc, doc->pool);
-  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
-  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, {size.y, 0, 0, size.x})));
-  static constexpr DKMatrix kTurns[] = {{}, {0, 1, -1, 0, 0, 0}, {-1, 0, 0, -1, 0, 0}, {0, -1, 1, 0, 0, 0}};
-  dkDictPutMatrix(dict, DKN.Matrix, kTurns[page->rotation]);
-  dkDictPut(dict, DKN.Resources, DKObj(resources));
-  return {dkStreamCreate(doc, doc->pool, dict, look.content), rect};
+  return u"Digitally signed by " + identity.Describe().name + u"\n" + utf8toistr(date);
 }
 
 DKDict* makeSignature(DKDoc* doc, const DKIdentity& identity, const std::string& mark, std::size_t room,
@@ -230,55 +169,25 @@ DKDict* makeSignature(DKDoc* doc, const DKIdentity& identity, const std::string&
 
 }  // namespace
 
-DKIdentity::DKIdentity() : keys_(std::make_unique<Keys>()) {}
-DKIdentity::~DKIdentity() = default;
-
-int DKIdentity::Load(const std::string& path, const std::string& password, std::unique_ptr<DKIdentity>& identity) {
-  std::string bytes;
-  if (const int error = vnkReadFile(path, bytes)) return error;
-  EVP_PKEY* key = nullptr;
-  X509* certificate = nullptr;
-  STACK_OF(X509)* others = nullptr;
-  const bool read = parseFile(bytes, password, key, certificate, others);
-  std::unique_ptr<DKIdentity> made(new DKIdentity);
-  made->keys_->key.reset(key);
-  made->keys_->certificate.reset(certificate);
-  for (int i = 0; i < sk_X509_num(others); ++i) made->keys_->others.emplace_back(sk_X509_value(others, i));
-  sk_X509_free(others);
-  OPENSSL_cleanse(bytes.data(), bytes.size());
-  const unsigned long reason = ERR_peek_last_error();
-  ERR_clear_error();
-  if (!read && ERR_GET_LIB(reason) == ERR_LIB_PKCS12 && ERR_GET_REASON(reason) == PKCS12_R_MAC_VERIFY_FAILURE)
-    return vnkErrorSet(VNK_PERMISSION, "The password is wrong");
-  if (!read || !key || !certificate)
-    return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "'%s' has no certificate with a key", path.c_str());
-  identity = std::move(made);
-  return 0;
-}
-
-DKCertificate DKIdentity::Describe() const {
-  return dkX509Describe(keys_->certificate.get());
-}
-
-DKSignRoad dkDocGetSignRoad(DKDoc* doc) {
-  std::vector<DKSignature> signatures;
-  const SignatureTrust nobody;
-  const VNKErrorGuard guard;
-  if (dkDocValidateSignatures(doc, nobody, nullptr, signatures)) signatures.clear();
-  const bool intact = std::ranges::any_of(signatures, [](const DKSignature& each) {
-    return each.content == DKSigned::Whole || each.content == DKSigned::Filled;
-  });
-  if (!intact) return DKSignRoad::Whole;
+DKSignRoad dkDocGetSignRoad(DKDoc* doc, const std::vector<DKSignature>& signatures) {
+  if (std::ranges::none_of(signatures, &DKSignature::IsIntact)) return DKSignRoad::Whole;
   const bool keeps = !doc->xref.repaired && doc->xref.start != 0 && !doc->saveSecurity && !dkDocHasRedactions(doc) &&
                      std::ranges::none_of(signatures, &DKSignature::closed);
   return keeps ? DKSignRoad::Append : DKSignRoad::Lose;
 }
 
-int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path,
-              VNKProgress* progress) {
+int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path, DKSignLook how,
+              VNKProgress* progress, std::optional<DKSignRoad> road) {
   DKDoc* doc = page->doc;
+  if (dkDocGetCollectionParent(doc))  // it has no file that could be signed
+    return vnkErrorSet(VNK_NOT_AVAILABLE, "A file in a portfolio can only be signed when it was saved on its own");
   const DKIdentity::Keys& keys = identity.Get();
-  const DKSignRoad road = dkDocGetSignRoad(doc);
+  if (!road) {
+    const VNKErrorGuard guard;  // a new document has no file that could be read
+    std::vector<DKSignature> signatures;
+    if (dkDocValidateSignatures(doc, SignatureTrust(), progress, signatures) == VNK_CANCEL) return VNK_CANCEL;
+    road = dkDocGetSignRoad(doc, signatures);
+  }
   const std::time_t when = std::time(nullptr);
   const std::size_t room = roomFor(keys);
   std::string mark(kMark, '\0');
@@ -288,7 +197,10 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
   props.annotFlags = 4 | 128;  // printed, and not moved by accident
   DKDict* widget = dkPageAddWidget(page, props, DKFieldKind::Signature, rect);
   if (!widget) return vnkErrorOr(VNK_INVALID_ARGUMENT);
-  int error = dkAnnotStoreLook(widget, makeLook(page, rect, identity, when));
+  if (how.details.empty()) how.details = detailsOf(identity, when);
+  DKAnnotLook look;
+  int error = dkSignMakeLook(page, rect, identity.Describe().name, how, look);
+  if (!error) error = dkAnnotStoreLook(widget, look);
   if (!error) {
     dkDictPut(widget, DKN.V, DKObj::Ref(makeSignature(doc, identity, mark, room, when)->ref));
     constexpr int kExistAndAppendOnly = 3;

@@ -1,33 +1,15 @@
 // Signing: a field on a page, and a signature over the whole file that is made when the file is complete.
 #pragma once
 
-#include <memory>
+#include <optional>
 #include <string>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/security/dktrust.h"
+#include "dkd/security/dkidentity.h"
+#include "dkd/security/dksignlook.h"
 
 class VNKProgress;
-
-/// A certificate with its key, and the certificates that vouch for it.
-class DKIdentity {
- public:
-  ~DKIdentity();
-  DKIdentity(const DKIdentity&) = delete;
-  DKIdentity& operator=(const DKIdentity&) = delete;
-
-  /// From a .p12 or .pfx file. Returns 0, `VNK_PERMISSION` for a wrong password, or another error code.
-  static int Load(const std::string& path, const std::string& password, std::unique_ptr<DKIdentity>& identity);
-
-  DKCertificate Describe() const;
-
-  struct Keys;  ///< OpenSSL's
-  const Keys& Get() const { return *keys_; }
-
- private:
-  DKIdentity();
-  std::unique_ptr<Keys> keys_;
-};
+struct DKSignature;
 
 /// How a document has to be saved when it is signed.
 enum class DKSignRoad : std::uint8_t {
@@ -35,9 +17,11 @@ enum class DKSignRoad : std::uint8_t {
   Append,  ///< the earlier signatures stay valid
   Lose,    ///< they can't: ask first
 };
-DKSignRoad dkDocGetSignRoad(DKDoc* doc);
+/// `signatures` are those of the document's file, as they were checked.
+DKSignRoad dkDocGetSignRoad(DKDoc* doc, const std::vector<DKSignature>& signatures);
 
 /// Signs the document with a field on a page (`rect` in the page's own space) and saves it. When that fails the file is
-/// what it was, and the field is gone. Returns 0 or an error code.
-int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path,
-              VNKProgress* progress = nullptr);
+/// what it was, and the field is gone. The earlier signatures are checked first, unless their `road` is known. Returns
+/// 0 or an error code.
+int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path, DKSignLook how = {},
+              VNKProgress* progress = nullptr, std::optional<DKSignRoad> road = {});

@@ -406,46 +406,61 @@ void findFields(const DKArray* fields, const DKObj& kind, const istr& above, int
   }
 }
 
-// What the document keeps for checks that come later.
-void addStored(DKDoc* doc, Signature& signature) {
-  const DKDict* store = dkDictGetDict(doc->catalog, dkNameCreate("DSS"));
-  const auto each = [&](const char* key, const std::function<void(std::string_view)>& add) {
-    const DKArray* list = dkDictGetArray(store, dkNameCreate(key));
-    for (std::uint32_t i = 0; i < dkArrayGetCount(list); ++i) {
-      DKStreamData data;
-      const DKStream* stream = dkArrayGet(list, i).asStream();
-      if (stream && dkStreamDecode(stream, data) == 0) add(data.bytes);
-    }
-  };
-  each("Certs", [&](std::string_view der) {
-    if (X509Ptr certificate = dkX509Read(der)) signature.certificates.push_back(std::move(certificate));
-  });
-  each("CRLs", [&](std::string_view der) {
-    if (CRLPtr list = dkCRLRead(der)) signature.revoked.push_back(std::move(list));
-  });
+std::string derOf(const DKStream* stream) {
+  DKStreamData data;
+  return stream && dkStreamDecode(stream, data) == 0 ? std::string(data.bytes) : std::string();
 }
 
-void checkTrust(DKDoc* doc, const SignatureTrust& trust, Signature& signature) {
+// What came with the signature, and what the document keeps for checks that come later.
+void noteCertificates(DKDoc* doc, Signature& signature) {
+  for (const X509Ptr& each : signature.certificates)
+    signature.result.certificates.push_back(dkX509Describe(each.get()).der);
+  for (const CRLPtr& each : signature.revoked) signature.result.revoked.push_back(dkCRLGetDer(each.get()));
   if (signature.certificates.empty()) return;
-  addStored(doc, signature);
-  DKChainCheck check;
-  check.signedOn = signature.result.signedOn;
-  for (const X509Ptr& each : signature.certificates) check.certificates.push_back(each.get());
-  for (const CRLPtr& each : signature.revoked) check.revoked.push_back(each.get());
-  DKChainResult result = dkTrustCheckChain(trust, check);
-  signature.result.trusted = result.trusted;
-  signature.result.chain = std::move(result.chain);
-  if (signature.result.reason.empty()) signature.result.reason = std::move(result.reason);
+  const DKDict* store = dkDictGetDict(doc->catalog, dkNameCreate("DSS"));
+  const auto add = [&](const char* key, std::vector<std::string>& ders) {
+    const DKArray* list = dkDictGetArray(store, dkNameCreate(key));
+    for (std::uint32_t i = 0; i < dkArrayGetCount(list); ++i) ders.push_back(derOf(dkArrayGet(list, i).asStream()));
+  };
+  add("Certs", signature.result.certificates);
+  add("CRLs", signature.result.revoked);
 }
 
 }  // namespace
 
+void dkSignaturesCheckTrust(const SignatureTrust& trust, std::vector<DKSignature>& signatures) {
+  for (DKSignature& signature : signatures) {
+    std::vector<X509Ptr> certificates;
+    std::vector<CRLPtr> revoked;
+    DKChainCheck check;
+    check.signedOn = signature.signedOn;
+    for (const std::string& der : signature.certificates) {
+      if (X509Ptr each = dkX509Read(der))
+        check.certificates.push_back(certificates.emplace_back(std::move(each)).get());
+    }
+    for (const std::string& der : signature.revoked) {
+      if (CRLPtr each = dkCRLRead(der)) check.revoked.push_back(revoked.emplace_back(std::move(each)).get());
+    }
+    if (certificates.empty()) continue;
+    DKChainResult result = dkTrustCheckChain(trust, check);
+    signature.trusted = result.trusted;
+    signature.chain = std::move(result.chain);
+    if (signature.IsIntact()) signature.reason = std::move(result.reason);
+  }
+}
+
 int dkDocValidateSignatures(DKDoc* doc, const SignatureTrust& trust, VNKProgress* progress,
                             std::vector<DKSignature>& signatures) {
+  return dkSourceValidateSignatures(doc->source, doc->password, trust, progress, signatures);
+}
+
+// The open document may have changes that its file has not.
+int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview password, const SignatureTrust& trust,
+                               VNKProgress* progress, std::vector<DKSignature>& signatures) {
   signatures.clear();
   const VNKErrorGuard guard;
-  std::unique_ptr<DKDoc> file;  // the open document may have changes that its file has not
-  if (const int error = dkDocOpenSource(doc->source, doc->password, file)) return error;
+  std::unique_ptr<DKDoc> file;
+  if (const int error = dkDocOpenSource(std::move(source), password, file)) return error;
   std::vector<Signature> found;
   std::set<const DKDict*> seen;
   findFields(dkDictGetArray(dkDictGetDict(file->catalog, DKN.AcroForm), DKN.Fields), {}, {}, 0, seen, found);
@@ -468,12 +483,14 @@ int dkDocValidateSignatures(DKDoc* doc, const SignatureTrust& trust, VNKProgress
     }
     judge(rules, since->second, found, each);
     each.result.closed = rules.level == 1;
+    each.result.mayFill = rules.level >= 2 && rules.locked.empty();
   }
   for (Signature& each : found) {
     if (each.timestamp) continue;
-    checkTrust(file.get(), trust, each);
+    noteCertificates(file.get(), each);
     signatures.push_back(std::move(each.result));
   }
+  dkSignaturesCheckTrust(trust, signatures);
   return 0;
 }
 
@@ -481,8 +498,7 @@ DKSignedState dkSignaturesGetState(const std::vector<DKSignature>& signatures) {
   DKSignedState state = DKSignedState::Certified;
   for (const DKSignature& each : signatures) {
     const bool whole = each.content == DKSigned::Whole || each.formFilled;
-    const DKSignedState own = each.content == DKSigned::Changed || each.content == DKSigned::Unchecked
-                                  ? DKSignedState::Invalid
+    const DKSignedState own = !each.IsIntact()        ? DKSignedState::Invalid
                               : whole && each.trusted ? DKSignedState::Certified
                                                       : DKSignedState::Problems;
     state = std::max(state, own);

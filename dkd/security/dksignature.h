@@ -4,12 +4,15 @@
 // All is read from the file that the document was opened from, so what is checked is what is shown.
 #pragma once
 
+#include <memory>
+#include <string>
 #include <vector>
 
 #include "dkd/object/dkobj.h"
 #include "dkd/security/dktrust.h"
 
 class VNKProgress;
+class VNKSource;
 
 enum class DKSigned : std::uint8_t {
   Whole,      ///< what was appended only signs
@@ -23,11 +26,17 @@ struct DKSignature {
   istr fieldName;
   DKSigned content = DKSigned::Unchecked;
   bool formFilled = false;  ///< only fields were filled in, as the certification of the document allows
+  bool mayFill = false;     ///< the certification lets fields be filled in, and nothing locks them
   bool closed = false;      ///< the document was certified against any change, a further signature too
   bool trusted = false;
   std::string reason;                ///< why it is not trusted, was changed or could not be checked
   std::int64_t signedOn = 0;         ///< what the signer claims
   std::vector<DKCertificate> chain;  ///< the signer first
+
+  /// What came with it, DER: the signer's certificate first, and lists of those that were taken back.
+  std::vector<std::string> certificates, revoked;
+
+  bool IsIntact() const { return content == DKSigned::Whole || content == DKSigned::Filled; }
 };
 
 /// For the document as a whole.
@@ -37,6 +46,12 @@ enum class DKSignedState : std::uint8_t { Certified, Problems, Invalid };
 /// progress object stopped it.
 int dkDocValidateSignatures(DKDoc* doc, const SignatureTrust& trust, VNKProgress* progress,
                             std::vector<DKSignature>& signatures);
+/// The same for the bytes of a document, on any thread.
+int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview password, const SignatureTrust& trust,
+                               VNKProgress* progress, std::vector<DKSignature>& signatures);
+
+/// Asks again who vouches for the signers, after the user has changed whom to trust. The bytes stay what they are.
+void dkSignaturesCheckTrust(const SignatureTrust& trust, std::vector<DKSignature>& signatures);
 
 /// What the worst signature says.
 DKSignedState dkSignaturesGetState(const std::vector<DKSignature>& signatures);

@@ -6,19 +6,32 @@
 #include <openssl/x509v3.h>
 
 #include <algorithm>
+#include <charconv>
 #include <ctime>
 
 #include "dkd/security/dkx509.h"
+#include "global/ezxml.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkutils.h"
 
 namespace {
 
 constexpr int kLongestChain = 4;  // certificates between the signer's and the anchor
 
-std::string derOf(const X509* certificate) {
+// Lists of certificates in the file.
+constexpr struct {
+  const char* element;
+  DKTrustGroup group;
+} kLists[] = {{"Adobe", DKTrustGroup::TrustList},
+              {"European", DKTrustGroup::EuropeanList},
+              {"User", DKTrustGroup::UserAnchor},
+              {"SelfSign", DKTrustGroup::UserSelfSigned}};
+
+template <class T>
+std::string derOf(const T* value, int write(const T*, unsigned char**)) {
   unsigned char* bytes = nullptr;
-  const int length = i2d_X509(certificate, &bytes);
+  const int length = write(value, &bytes);
   std::string der(reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(std::max(length, 0)));
   OPENSSL_free(bytes);
   return der;
@@ -100,6 +113,10 @@ CRLPtr dkCRLRead(std::string_view der) {
   return CRLPtr(d2i_X509_CRL(nullptr, &at, static_cast<long>(der.size())));
 }
 
+std::string dkCRLGetDer(const X509_CRL* list) {
+  return derOf(list, i2d_X509_CRL);
+}
+
 std::int64_t dkASN1Seconds(const ASN1_TIME* time) {
   std::tm utc{};
   return time && ASN1_TIME_to_tm(time, &utc) == 1 ? timegm(&utc) : 0;
@@ -107,7 +124,7 @@ std::int64_t dkASN1Seconds(const ASN1_TIME* time) {
 
 DKCertificate dkX509Describe(const X509* certificate) {
   DKCertificate result;
-  result.der = derOf(certificate);
+  result.der = derOf(certificate, i2d_X509);
   result.name = displayName(certificate);
   result.organisation = entryOf(X509_get_subject_name(certificate), NID_organizationName);
   result.issuer = entryOf(X509_get_issuer_name(certificate), NID_commonName);
@@ -180,6 +197,60 @@ bool SignatureTrust::AddRevocationList(std::string_view der) {
   if (!list) return false;
   certificates_->revoked.push_back(std::move(list));
   return true;
+}
+
+void SignatureTrust::ClearRevocationLists() {
+  certificates_->revoked.clear();
+}
+
+std::vector<DKCertificate> SignatureTrust::List(DKTrustGroup group) const {
+  std::vector<DKCertificate> list;
+  for (const Certificates::Entry& each : certificates_->entries) {
+    if (each.group != group) continue;
+    list.push_back(dkX509Describe(each.certificate.get()));
+    list.back().group = group;
+  }
+  return list;
+}
+
+void SignatureTrust::Remove(DKTrustGroup group) {
+  std::erase_if(certificates_->entries, [group](const Certificates::Entry& each) { return each.group == group; });
+}
+
+// An entry that can't be read is left out: the others are as good as before.
+int SignatureTrust::Load(const std::string& path) {
+  const std::unique_ptr<ezxml_root> file = vnkFileExists(path) ? ezxml_parse_file(path) : ezxml_new("SignatureTrust");
+  if (!file || !file->error.empty() || file->name != "SignatureTrust")
+    return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Could not load and parse %s file", path.c_str());
+  const ezxml* lists = ezxml_child(file.get(), "TrustedCerts");
+  std::string der;
+  for (const auto& [element, group] : kLists) {
+    Remove(group);
+    for (const ezxml* each = ezxml_child(ezxml_child(lists, element), "Cert"); each; each = ezxml_next(each)) {
+      if (base64_decode(each->text, der) == 0) Add(der, group);
+    }
+  }
+  ClearRevocationLists();
+  for (const ezxml* each = ezxml_child(lists, "CRL"); each; each = ezxml_next(each)) {
+    if (base64_decode(each->text, der) == 0) AddRevocationList(der);
+  }
+  updated = 0;
+  if (const ezxml* time = ezxml_child(lists, "UpdateTime"))
+    std::from_chars(time->text.data(), time->text.data() + time->text.size(), updated);
+  return 0;
+}
+
+int SignatureTrust::Save(const std::string& path) const {
+  const std::unique_ptr<ezxml_root> file = ezxml_new("SignatureTrust");
+  ezxml* lists = ezxml_add_child(file.get(), "TrustedCerts");
+  for (const auto& [element, group] : kLists) {
+    ezxml* list = ezxml_add_child(lists, element);
+    for (const DKCertificate& each : List(group)) ezxml_add_child(list, "Cert")->text = base64_encode(each.der);
+  }
+  for (const CRLPtr& each : certificates_->revoked)
+    ezxml_add_child(lists, "CRL")->text = base64_encode(dkCRLGetDer(each.get()));
+  ezxml_add_child(lists, "UpdateTime")->text = std::to_string(updated);
+  return vnkWriteFile(path, ezxml_toxml(*file));
 }
 
 // What the file is says its content.

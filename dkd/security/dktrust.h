@@ -38,9 +38,19 @@ class SignatureTrust {
   int AddFile(const std::string& path, DKTrustGroup group);
   /// One certificate; false when the bytes are none.
   bool Add(std::string_view der, DKTrustGroup group);
+  /// Those of a group, in the order in which they came.
+  std::vector<DKCertificate> List(DKTrustGroup group) const;
+  void Remove(DKTrustGroup group);
   /// A list of certificates that were taken back. It counts where its issuer is among those of a chain.
   bool AddRevocationList(std::string_view der);
+  void ClearRevocationLists();
   void AddSystemAnchors();
+
+  /// The lists that are kept in an XML file; what is not kept there stays. A missing file is one with empty lists, and
+  /// after an error nothing has changed. Returns 0 or an error code.
+  int Load(const std::string& path);
+  int Save(const std::string& path) const;
+  std::int64_t updated = 0;  ///< when the public lists were last brought up to date; 0: never
 
   struct Certificates;  ///< OpenSSL's
   const Certificates& Get() const { return *certificates_; }

@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "dkd/security/dkidentity.h"
 #include "dkd/security/dktrust.h"
 
 template <auto release>
@@ -34,11 +35,21 @@ struct SignatureTrust::Certificates {
   std::vector<CRLPtr> revoked;
 };
 
+struct DKIdentity::Keys {
+  std::shared_ptr<struct DKCardReaders> readers;  ///< of a card; they go last
+  struct PKCS11_slot_st* slot = nullptr;
+  struct PKCS11_cert_st* onCard = nullptr;
+  std::unique_ptr<EVP_PKEY, DKRelease<EVP_PKEY_free>> key;
+  X509Ptr certificate;
+  std::vector<X509Ptr> others;
+};
+
 inline const unsigned char* dkBytesOf(std::string_view bytes) {
   return reinterpret_cast<const unsigned char*>(bytes.data());
 }
 X509Ptr dkX509Read(std::string_view der);
 CRLPtr dkCRLRead(std::string_view der);
+std::string dkCRLGetDer(const X509_CRL* list);
 
 /// What people read of a certificate.
 DKCertificate dkX509Describe(const X509* certificate);

@@ -2,8 +2,10 @@
 
 #include "dkd/content/dkinterpreter.h"
 #include "dkd/content/dkresources.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dkpagetidy.h"
@@ -46,6 +48,7 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
     interpreter.SetProgress(progress);
     const std::vector<const DKDict*> outer = dkPageGetOuterResources(page);
     interpreter.SetOuterResources(outer);
+    if (dkPageHasValidStructure(page)) interpreter.ReadLayout();
     interpreter.Run(program, page->resources);
     interpreter.Finish();
     if (progress && progress->cancelled()) return nullptr;
@@ -54,6 +57,7 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
     dkContentTidyTexts(*content);
     content->complete &= whole;
     page->content = std::move(content);
+    dkPageNoteFrames(page);
     dkPageTakeResources(page, outer);
     dkPageRestoreHidden(page);
   }

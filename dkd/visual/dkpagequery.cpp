@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "dkd/document/dkdocpages.h"
-#include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/form/dklayer.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkcolourlike.h"
@@ -178,25 +178,21 @@ DKColourSpace::Family dkPageGetMainColourSpace(DKPage* page) {
 int dkPageExportObjects(DKPage* page, const std::vector<DKVisual*>& objects, const std::string& path) {
   const DKModifyLock lock(page->doc);
   DKPageContent* content = dkPageGetContent(page);
-  const DKObj* const contents = dkDictFind(page->dict, DKN.Contents);
-  const DKObj* const resources = dkDictFind(page->dict, DKN.Resources);
-  const DKObj contentsBefore = contents ? *contents : DKObj(), resourcesBefore = resources ? *resources : DKObj();
-  DKDict* const foundBefore = page->resources;
-  const bool changed = std::exchange(page->changed, true), laidOut = dkPageHasValidStructure(page);
+  const std::vector<DKDictEntry> before(page->dict->begin(), page->dict->end());
+  DKDict* const resources = page->resources;
+  const bool changed = std::exchange(page->changed, true);
 
   int error;
   {
     const Exclusion others(content->root, objects);
+    const DKSettingsScope settings;
+    dkSettings().storeLayoutInfo = false;  // it is that of the whole page
     error = dkPagesWriteFile({page}, path);
   }
 
   page->changed = changed;
-  page->resources = foundBefore;
-  const auto putBack = [page](DKName key, const DKObj& value) {
-    value.isNull() ? void(dkDictRemove(page->dict, key)) : dkDictPut(page->dict, key, value);
-  };
-  putBack(DKN.Contents, contentsBefore);
-  putBack(DKN.Resources, resourcesBefore);
-  if (laidOut) dkPageSetValidStructure(page, true);
+  page->resources = resources;
+  while (page->dict->count) dkDictRemove(page->dict, page->dict->entries[0].key);
+  for (const DKDictEntry& entry : before) dkDictPut(page->dict, entry.key, entry.value);
   return error;
 }

@@ -7,6 +7,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
@@ -203,6 +204,7 @@ void show(DKPage* page, DKText* text, const std::vector<Run>& runs) {
       next = pool.New<DKText>(*text);
       const Point end = dkTextForEachChar(text, [](const DKPlacedChar&) {});
       next->matrix = dkMatrixConcat(dkMatrixTranslation(end.x, end.y), text->matrix);
+      next->layout = dkTextLayoutOfRest(pool, text, next);
       pieces[wanted.size() - 1].adjust = 0;  // it has moved the next one
       dkVisLinkAfter(text->parent, text, next);
     }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
@@ -89,6 +90,7 @@ DKText* cut(VNKChain& pool, DKText* text, std::size_t index) {
   setPieces(pool, text, before);
   const Point end = endOf(text);
   rest->matrix = dkMatrixConcat(dkMatrixTranslation(end.x, end.y), text->matrix);
+  rest->layout = dkTextLayoutOfRest(pool, text, rest);
   setPieces(pool, rest, behind);
   before.back().adjust = 0;  // it has moved the rest
   setPieces(pool, text, before);
@@ -127,6 +129,7 @@ bool cutAtGaps(VNKChain& pool, DKText* text) {
       text->pieceCount = i - begin;
       const Point end = endOf(text);
       rest->matrix = dkMatrixConcat(dkMatrixTranslation(end.x, end.y), text->matrix);
+      rest->layout = dkTextLayoutOfRest(pool, text, rest);
       pieces[i - 1].adjust = 0;  // it has moved the rest
       dkVisUpdateBounds(text);
       dkVisLinkAfter(text->parent, text, rest);
@@ -155,7 +158,7 @@ bool same(double a, double b) {
 
 bool looksLike(const DKText* a, const DKText* b) {
   if (a->font != b->font || a->mode != b->mode || a->layer != b->layer || a->hidden != b->hidden ||
-      a->locked != b->locked || a->excluded != b->excluded || a->field != b->field)
+      a->locked != b->locked || a->excluded != b->excluded || a->field != b->field || !dkTextLayoutGoesOn(a, b))
     return false;
   if (!same(a->size, b->size) || !same(a->charSpace, b->charSpace) || !same(a->wordSpace, b->wordSpace) ||
       !same(a->scale, b->scale) || !same(a->rise, b->rise))
@@ -204,6 +207,7 @@ bool joinNext(VNKChain& pool, DKText* text) {
     pieces.back().adjust += adjust;
     pieces.insert(pieces.end(), next->pieces, next->pieces + next->pieceCount);
     dkVisRemove(next);
+    if (next->layout) --next->layout->frame->texts;
     last = next;
   }
   if (pieces.empty()) return false;
@@ -266,6 +270,10 @@ void dkPageMergeText(DKPage* page) {
   forEachText(*content, [&](DKText* text) {
     if (joinNext(content->pool, text)) dkVisSetChanged(page, text);
   });
+}
+
+void dkContentSplitTextAt(DKPageContent& content, DKText* text, std::size_t index) {
+  cut(content.pool, text, index);
 }
 
 void dkContentTidyTexts(DKPageContent& content) {

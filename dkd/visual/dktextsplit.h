@@ -29,5 +29,9 @@ void dkTextDeleteChar(DKPage* page, DKText* text, std::size_t index);
 /// whole by it.
 void dkPageMergeText(DKPage* page);
 
-/// Both of it for content that was just read, which does not count as a change.
+// ---- Preparing content, which does not count as a change
+
+/// Cuts and joins the texts of content that was just read.
 void dkContentTidyTexts(DKPageContent& content);
+/// Cuts before a character.
+void dkContentSplitTextAt(DKPageContent& content, DKText* text, std::size_t index);

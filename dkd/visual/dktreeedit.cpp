@@ -547,6 +547,7 @@ static void addClipShape(DKPage* page, DKGroup* clip, DKVisual* after) {
     if (before && before->kind == DKVisualKind::Text && static_cast<const DKText*>(before)->pieces == text->pieces)
       continue;
     text->mode = 0;
+    text->layout = nullptr;
     add(text, black);
   }
 }

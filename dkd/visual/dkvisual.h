@@ -11,6 +11,7 @@
 
 class DKFont;
 struct DKGroup;
+struct DKTextLayout;
 
 enum class DKVisualKind : std::uint8_t { Text, Path, Image, Shading, Mark, Group };
 
@@ -69,6 +70,8 @@ struct DKText : DKVisual {
 
   const DKTextPiece* pieces = nullptr;
   std::uint32_t pieceCount = 0;
+
+  DKTextLayout* layout = nullptr;  ///< its frame, line and paragraph, where they are known; see dkd/layout/dkgalleyio.h
 };
 
 // ---- Images and shadings

@@ -34,6 +34,33 @@ std::string read(DKPage* page) {
   return text;
 }
 
+constexpr int kLongText = 12;  // pages
+
+// A paragraph that fills them.
+PdfBuilder longText() {
+  std::string word = "abcd";  // another one on each page, or these would be its header
+  const auto lines = [&] {
+    std::next_permutation(word.begin(), word.end());
+    return "6 TL 10 90 Td (" + word + " goes on and on and on) Tj T* (and on and on it goes " + word + ") Tj";
+  };
+  PdfBuilder pdf = pageWith(lines());
+  std::string kids = "3 0 R";
+  for (int i = 1; i < kLongText; ++i) {
+    const int number = 3 + 2 * i;
+    kids += " " + std::to_string(number) + " 0 R";
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(number + 1) + " 0 R/Resources<<" + kFonts + ">>>>");
+    pdf.AddStream("", "BT /F 5 Tf " + lines() + " ET");
+  }
+  pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(kLongText) + "/MediaBox[0 0 200 100]>>");
+  return pdf;
+}
+
+std::string textOfAll(const EditedPage& edited) {
+  std::string text;
+  for (int i = 0; i < kLongText; ++i) text += istrtoUTF8(vnkPageGetText(edited.page(i)).text) + " ";
+  return text;
+}
+
 }  // namespace
 
 TEST(Analysis, ParagraphsBeginWhereWhoeverSetThemBeganThem) {
@@ -85,23 +112,8 @@ TEST(Analysis, TextFlowsThroughAllColumnsOfSeveralPages) {
 }
 
 TEST(Analysis, EachPageOfALongTextCanBeEdited) {
-  std::string word = "abcd";  // another one on each page, or these would be its header
-  const auto lines = [&] {
-    std::next_permutation(word.begin(), word.end());
-    return "6 TL 10 90 Td (" + word + " goes on and on and on) Tj T* (and on and on it goes " + word + ") Tj";
-  };
-  constexpr int kPages = 12;
-  PdfBuilder pdf = pageWith(lines());
-  std::string kids = "3 0 R";
-  for (int i = 1; i < kPages; ++i) {
-    const int number = 3 + 2 * i;
-    kids += " " + std::to_string(number) + " 0 R";
-    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(number + 1) + " 0 R/Resources<<" + kFonts + ">>>>");
-    pdf.AddStream("", "BT /F 5 Tf " + lines() + " ET");
-  }
-  pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(kPages) + "/MediaBox[0 0 200 100]>>");
-  const EditedPage edited(pdf);
-  for (int i = 0; i < kPages; ++i) {
+  const EditedPage edited(longText());
+  for (int i = 0; i < kLongText; ++i) {
     DKPage* page = edited.page(i);
     std::vector<DKTLStory*> stories;
     ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
@@ -112,12 +124,7 @@ TEST(Analysis, EachPageOfALongTextCanBeEdited) {
         << "page " << i;
   }
   // The stories of distant pages overlap, and each edit makes others old.
-  const auto textOfAll = [&] {
-    std::string text;
-    for (int i = 0; i < kPages; ++i) text += istrtoUTF8(vnkPageGetText(edited.page(i)).text) + " ";
-    return text;
-  };
-  const std::string before = textOfAll();
+  const std::string before = textOfAll(edited);
   std::size_t typed = 0;
   for (const int i : {0, 9, 4, 11, 4, 0, 8, 1}) {
     std::vector<DKTLStory*> stories;
@@ -130,10 +137,30 @@ TEST(Analysis, EachPageOfALongTextCanBeEdited) {
     DKTLSelection at{&story, line->first + 7, line->first + 7};
     ASSERT_EQ(dkTLInsertText(at, u"Q"), 0);
     ASSERT_EQ(dkTLShow(story), 0);
-    std::string now = textOfAll();
+    std::string now = textOfAll(edited);
     EXPECT_EQ(std::erase(now, 'Q'), ++typed) << "page " << i;
     EXPECT_EQ(now, before) << "page " << i;
   }
+}
+
+TEST(Analysis, WhatIsTypedPushesTextThroughAllPages) {
+  const EditedPage edited(longText());
+  std::string before = textOfAll(edited);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLStory& story = *stories.at(0);
+  EXPECT_LT(story.galleys.size(), 1u * kLongText) << "nobody needs the others yet";
+  DKTLSelection at{&story, 5, 5};
+  ASSERT_EQ(dkTLInsertText(at, u"and here is more than a line of it "), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_EQ(story.galleys.size(), 1u * kLongText);
+  before.insert(5, "and here is more than a line of it ");
+  EXPECT_EQ(textOfAll(edited), before);
+  for (const DKTLLine& line : story.lines)
+    EXPECT_TRUE(!(line.flags & DKTL_LINE_OVERSET) || line.galley + 1 == kLongText) << "page " << line.galley;
+  for (int i = 0; i < 35; ++i) ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_EQ(story.lines.back().flags & DKTL_LINE_OVERSET, 0);
 }
 
 TEST(Analysis, TablesAreReadRowByRow) {

@@ -33,6 +33,8 @@ TEST(LayoutInfo, HoldsUntilSomethingElseChangesTheFile) {
   dkDocInsertBlankPage(doc.get(), 2, 100, 100);
   const auto valid = [&](int page) { return dkPageHasValidStructure(dkDocGetPage(doc.get(), page)); };
   EXPECT_FALSE(dkDocLayoutInfoValid(doc.get()));
+  // The second page has a layout of earlier times.
+  dkArrayAppend(dkDictMakeArray(dkDocGetPage(doc.get(), 1)->dict, dkNameCreate("GIDArray")), DKObj(1));
   dkPageSetValidStructure(dkDocGetPage(doc.get(), 0), true);
   dkPageSetValidStructure(dkDocGetPage(doc.get(), 2), true);
   doc = saveAndOpen(doc.get(), path);
@@ -60,6 +62,7 @@ TEST(LayoutInfo, NumbersAndNamesStayWithTheDocument) {
   dkArrayAppend(dkDictMakeArray(page->dict, dkNameCreate("GIDArray")), DKObj(2));
   const std::string name = dkPageGetOID(page);
   EXPECT_EQ(name.size(), 19u);
+  dkDocKeepGIDs(doc.get());
   ASSERT_EQ(dkDocMovePages(doc.get(), 1, 1, 0), 0);
   doc = saveAndOpen(doc.get(), folder.file("a.pdf"));
   EXPECT_EQ(dkDocNextGID(doc.get()), 3);

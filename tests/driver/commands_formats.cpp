@@ -17,6 +17,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "tests/driver/commands.h"
+#include "tests/driver/findwords.h"
 
 namespace {
 
@@ -145,27 +146,12 @@ bool readKey(DKPage* page, const std::string& key, const std::string& value, DKT
   return true;
 }
 
-// The first place of a text.
-DKTLSelection find(const std::vector<DKTLStory*>& stories, istrview text) {
-  for (DKTLStory* story : stories) {
-    istr read;
-    std::vector<std::uint32_t> places;  // of the characters that show each unit
-    for (std::uint32_t i = 0; i < story->chars.size(); ++i) {
-      read += dkTLCharGetStr(*story, i);
-      places.resize(read.size(), i);
-    }
-    const std::size_t found = read.find(text);
-    if (found != istr::npos && !text.empty()) return {story, places[found], places[found + text.size() - 1] + 1};
-  }
-  return {};
-}
-
 int format(DKDoc* doc, const Options&, const Words& words) {
   DKPage* page = findPage(doc, words[2]);
   if (!page) return VNK_OUT_OF_RANGE;
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  DKTLSelection range = find(stories, utf8toistr(words[3]));
+  DKTLSelection range = findWords(stories, utf8toistr(words[3]));
   if (!range.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
   for (std::size_t i = 4; i < words.size(); ++i) {  // one after the other, as people do it
     const std::size_t equals = std::min(words[i].find('='), words[i].size() - 1);

@@ -10,6 +10,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "tests/driver/commands.h"
+#include "tests/driver/findwords.h"
 #include "tests/driver/paraformats.h"
 
 namespace {
@@ -108,21 +109,6 @@ int paraFormats(DKDoc* doc, const Options&, const Words& words) {
     }
     return 0;
   });
-}
-
-// The paragraphs that some words of a page run through.
-DKTLSelection findWords(const std::vector<DKTLStory*>& stories, istrview words) {
-  for (DKTLStory* story : stories) {
-    istr text;
-    std::vector<std::uint32_t> places;  // of the characters that show each unit of the text
-    for (std::uint32_t i = 0; i < story->chars.size(); ++i) {
-      text += dkTLCharGetStr(*story, i);
-      places.resize(text.size(), i);
-    }
-    const std::size_t found = text.find(words);
-    if (found != istr::npos) return {story, places[found], places[found + words.size() - 1] + 1, false};
-  }
-  return {};
 }
 
 int paraFormat(DKDoc* doc, const Options&, const Words& words) {

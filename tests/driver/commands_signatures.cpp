@@ -38,7 +38,11 @@ int sign(DKDoc* doc, const Options&, const Words& words) {
   const auto number = [&](std::size_t i) { return std::atof(words[i].c_str()); };
   DKMatrix toPage;
   calcInverseMatrix(toPage, dkPageGetMatrix(page));
-  return dkDocSign(page, dkRectTransform({number(8), number(5), number(6), number(7)}, toPage), *identity, words[1]);
+  DKSignLook look;
+  if (words.size() > 9) look.path = words[9];
+  if (words.size() > 10) look.picture = words[10];
+  const Rect place = dkRectTransform({number(8), number(5), number(6), number(7)}, toPage);
+  return dkDocSign(page, place, *identity, words[1], look);
 }
 
 int forge(DKDoc*, const Options&, const Words& words) {
@@ -51,7 +55,7 @@ int forge(DKDoc*, const Options&, const Words& words) {
 }
 
 const DriverCommand kForge("forge SIGNED.pdf FOLDER                   every forgery of it", 2, 2, forge);
-const DriverCommand kSign("sign IN OUT KEY.p12 PASSWORD PAGE LEFT BOTTOM RIGHT TOP", 9, 9, sign);
+const DriverCommand kSign("sign IN OUT KEY.p12 PASSWORD PAGE LEFT BOTTOM RIGHT TOP [TEMPLATE [PICTURE]]", 9, 11, sign);
 const DriverCommand kSignatures("signatures FILE [TRUSTED.pem ...]", 1, 100, signatures);
 
 }  // namespace

@@ -29,6 +29,7 @@
 #include "global/vnkutils.h"
 #include "rip/rip.h"
 #include "tests/driver/commands.h"
+#include "tests/driver/findwords.h"
 
 namespace {
 
@@ -184,23 +185,16 @@ int replace(DKDoc* doc, const Options&, const Words& words) {
 
 // Behind a word, or in the middle of the longest paragraph between two words.
 DKTLSelection findPlace(const std::vector<DKTLStory*>& stories, istrview word) {
-  DKTLSelection place;
+  DKTLSelection place = findWords(stories, word);
+  if (!word.empty()) {
+    place.first = place.last;
+    return place;
+  }
   std::uint32_t longest = 0;
   for (DKTLStory* story : stories) {
     std::uint32_t first = 0;
-    istr text;
-    std::vector<std::uint32_t> ends;  // of the characters that show each unit of the text
-    for (std::uint32_t i = 0; i < story->chars.size() && !word.empty(); ++i) {
-      text += dkTLCharGetStr(*story, i);
-      ends.resize(text.size(), i + 1);
-    }
-    const std::size_t found = word.empty() ? istr::npos : text.find(word);
-    if (found != istr::npos) {
-      const std::uint32_t at = ends[found + word.size() - 1];
-      return {story, at, at, false};
-    }
     for (const DKTLPara& para : story->paras) {
-      if (word.empty() && para.end - first > longest) {
+      if (para.end - first > longest) {
         longest = para.end - first;
         const std::uint32_t at = dkTLWordLeft(*story, first + longest / 2);
         place = {story, at, at, false};

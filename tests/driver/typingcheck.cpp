@@ -7,7 +7,7 @@
 //   sized, size back: the same with its size
 //   followed words typed: links, highlights and notes lie on the words that they lay on
 //   undone   all edits undone: the page's content is the file's, byte for byte
-//   reread   words typed, saved and opened again: the same lines and paragraphs
+//   reread   words typed, saved and opened again: the same frames, paragraphs and lines
 //
 // usage: typingcheck [--pages N] [--verbose] FILE ...
 #include <unistd.h>
@@ -19,6 +19,7 @@
 #include <cstring>
 #include <filesystem>
 #include <functional>
+#include <iterator>
 #include <map>
 #include <string>
 
@@ -107,15 +108,38 @@ std::uint32_t middleOf(const DKTLStory& story, std::size_t para) {
   return dkTLStepRight(story, dkTLWordLeft(story, first + (end - first) / 2));
 }
 
-std::vector<std::string> linesOf(DKPage* page) {
-  std::vector<std::string> lines;
-  std::vector<DKTLStory*> stories;
-  vnkPageBeginEdit(page, stories);
+// As files keep it.
+double rounded(double value) {
+  return std::round(value * 1000) / 1000 + 0.0;  // no -0
+}
+
+// Frames with their edges, paragraphs with their properties, and each line as it is read: all that has to be the same
+// when the file is opened again.
+std::vector<std::string> describe(const std::vector<DKTLStory*>& stories) {
+  std::vector<std::string> all;
   for (const DKTLStory* story : stories) {
-    for (const DKTLLine& line : story->lines) lines.push_back(istrtoUTF8(dkTLGetStr(*story, line.first, line.end)));
+    std::string text;
+    for (const DKTLLine& line : story->lines) {
+      const DKTLGalley& galley = story->galleys[line.galley];
+      const DKTLPara& para = story->paras[dkTLParaOf(*story, line.first)];
+      char place[120];
+      std::snprintf(place, sizeof place,
+                    "frame %d %.0f-%.0f para %u align %d indents %.0f %.0f: ", static_cast<int>(line.galley),
+                    rounded(galley.box.left), rounded(galley.box.right), dkTLParaOf(*story, line.first),
+                    static_cast<int>(para.props.align), para.props.first, para.props.start);
+      text += place + istrtoUTF8(dkTLGetStr(*story, line.first, line.end));
+      if (text.back() != '\n') text += story->chars[line.end - 1].flags & DKTL_SOFT_HYPHEN ? "-\n" : "\\\n";
+    }
+    all.push_back(std::move(text));
   }
-  std::sort(lines.begin(), lines.end());
-  return lines;
+  std::sort(all.begin(), all.end());
+  return all;
+}
+
+std::vector<DKTLStory*> storiesOf(DKPage* page) {
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(page, stories)) vnkErrorClear();
+  return stories;
 }
 
 constexpr char16_t kTyped[] = u"some typed words ";
@@ -250,7 +274,7 @@ class Checker {
                                         [](const DKTLGalley& galley) { return galley.overset; });
       if (!under.empty() && hasRoom) follow(under, underOf(*story));
     }
-    reread(doc.get(), page);
+    reread(doc.get(), describe(stories));
     doc = states.Take();
     if (!doc) return vnkErrorClear(), false;
     dkPageGetProgram(dkDocGetPage(doc.get(), page_), now);
@@ -269,14 +293,8 @@ class Checker {
     }
   }
 
-  void reread(DKDoc* doc, DKPage* page) {
-    // The stories as they are: analysis would make them anew.
-    std::vector<std::string> lines;
+  void reread(DKDoc* doc, const std::vector<std::string>& typed) {
     const std::string path = std::filesystem::temp_directory_path() / ("typingcheck-" + std::to_string(getpid()));
-    for (int pass = 0; pass < 2; ++pass) {
-      lines = linesOf(page);
-      if (pass == 0) page->content->life = std::make_shared<char>();  // the analysed page counts, not what was typed
-    }
     std::unique_ptr<DKDoc> saved;
     const bool failed = dkDocSave(doc, path) || dkDocOpen(path, {}, saved);
     std::filesystem::remove(path);  // what is open stays readable
@@ -285,16 +303,22 @@ class Checker {
       vnkErrorClear();
       return counts["reread"].Add(false);
     }
-    const std::vector<std::string> now = linesOf(dkDocGetPage(saved.get(), page_));
-    counts["reread"].Add(lines == now);
-    if (lines != now) {
-      tell("reread", nullptr, 0, 0);
-      for (std::size_t i = 0; verbose && i < std::min(lines.size(), now.size()); ++i) {
-        if (lines[i] == now[i]) continue;
-        std::printf("    %s\n    %s\n", lines[i].c_str(), now[i].c_str());
-        break;
-      }
-    }
+    const std::vector<std::string> now = describe(storiesOf(dkDocGetPage(saved.get(), page_)));
+    counts["reread"].Add(typed == now);
+    if (typed == now) return;
+    tell("reread", nullptr, 0, 0);
+    std::vector<std::string> lost, come;
+    std::set_difference(typed.begin(), typed.end(), now.begin(), now.end(), std::back_inserter(lost));
+    std::set_difference(now.begin(), now.end(), typed.begin(), typed.end(), std::back_inserter(come));
+    if (verbose) tellDifference(lost.empty() ? "" : lost[0], come.empty() ? "" : come[0]);
+  }
+  static void tellDifference(const std::string& a, const std::string& b) {
+    const auto at = std::mismatch(a.begin(), a.end(), b.begin(), b.end()).first - a.begin();
+    const std::size_t start = a.rfind('\n', static_cast<std::size_t>(at)) + 1;
+    const auto lines = [start](const std::string& text) {
+      return start < text.size() ? text.substr(start, text.find('\n', start) - start) : std::string("(none)");
+    };
+    std::printf("    %s\n    %s\n", lines(a).c_str(), lines(b).c_str());
   }
 
   std::string path_;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkdocpages.h"
+#include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
@@ -53,7 +54,7 @@ TEST(Annots, ANoteKeepsAllThatWasSet) {
   EXPECT_EQ(dkDictGetInt(note, DKN.F), 28);
   EXPECT_EQ(dkDictGetName(note, DKN.Name)->view(), "Help");
   EXPECT_EQ(dkAnnotGetColour(note), (DKRGB{0.2f, 0.4f, 1}));
-  EXPECT_EQ(dkAnnotGetBorderWidth(note).width, 3);
+  EXPECT_EQ(dkAnnotGetBorder(note).width, 3);
   EXPECT_EQ(dkAnnotGetTitle(note), u"Zoë");
   EXPECT_EQ(dkAnnotGetContents(note), u"Прочти\nэто");
   EXPECT_EQ(dkAnnotGetDisplayText(note, DKAnnotPrefix::Subtype), u"Text: Прочти это");
@@ -73,7 +74,7 @@ TEST(Annots, LinksLeadWhereTheyWereSet) {
   dkDocInsertBlankPage(doc.get(), 1, 200, 100);
   DKPage* page = dkDocGetPage(doc.get(), 0);
   const auto box = [](double i) { return Rect{i * 10 + 10, 0, i * 10, 10}; };
-  EXPECT_EQ(dkAnnotSetURL(addLink(page, box(0), "URI"), "example.org/a"), 0);
+  EXPECT_EQ(dkAnnotSetURL(addLink(page, box(0), "URI"), "example.org/a ü"), 0);
   EXPECT_EQ(dkAnnotSetURL(addLink(page, box(1), "URI"), "mailto:a@example.org"), 0);
   EXPECT_EQ(dkAnnotSetActionFile(addLink(page, box(2), "Launch"), "C:\\Übung\\a.pdf"), 0);
   DKDest dest;
@@ -88,7 +89,7 @@ TEST(Annots, LinksLeadWhereTheyWereSet) {
   const auto saved = reopen(doc.get());
   page = dkDocGetPage(saved.get(), 0);
   const auto read = [&](int i) { return dkDictReadLink(saved.get(), dkPageGetAnnot(page, i)); };
-  EXPECT_EQ(read(0).target, "http://example.org/a");
+  EXPECT_EQ(read(0).target, "http://example.org/a%20%C3%BC");
   EXPECT_EQ(read(1).target, "mailto:a@example.org");
   EXPECT_EQ(read(2).target, "C:/Übung/a.pdf");
   EXPECT_EQ(read(2).kind, DKLink::File);
@@ -139,4 +140,23 @@ TEST(Annots, MarkedAreasKeepTheirSettings) {
   EXPECT_EQ(flags, 1);
   EXPECT_EQ(dkDictGetInt(dkDictGetDict(area, DKN.A), dkNameCreate("End")), 3);
   EXPECT_EQ(dkLinkSetActionFlags(dkAnnotCreate(dkDocGetPage(saved.get(), 0), {}, DKN.Text), 1), VNK_TYPE_CHECK);
+}
+
+TEST(Annots, LinksHaveTheBorderThatReadersDraw) {
+  const auto doc = dkDocCreate(200, 100);
+  DKDict* link = dkDocCreateLinkAnnot(doc.get(), {40, 10, 20, 60});
+  const auto drawn = [&] {
+    DKLookContent look;
+    Rect place{40, 10, 20, 60};
+    return dkAnnotDrawBorder(link, look, place) ? look.content : "";
+  };
+  EXPECT_NE(drawn().find("10 20 50 20 re"), std::string::npos);
+  DKDict* style = dkDictMakeDict(link, DKN.BS);
+  dkDictPut(style, DKN.S, DKObj(DKN.D));
+  EXPECT_NE(drawn().find("[3 ] 0 d"), std::string::npos) << "the style counts, and has dashes of 3 points";
+  dkDictPut(style, DKN.W, DKObj(0));
+  EXPECT_EQ(drawn(), "");
+  dkDictRemove(link, DKN.BS);
+  dkDictRemove(link, DKN.Border);
+  EXPECT_EQ(drawn(), "") << "without either there is none";
 }

@@ -1,6 +1,7 @@
 // Texts in boxes, as fields and text boxes show them.
 #include <gtest/gtest.h>
 
+#include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/form/dkboxtext.h"
@@ -22,6 +23,9 @@ TEST(BoxText, DefaultAppearancesAreReadAsContent) {
   EXPECT_EQ(style.colour, "1 0 0.25 rg");
   EXPECT_EQ(dkTextStyleWrite(style), "/My#20Font 9.5 Tf 1 0 0.25 rg");
   EXPECT_EQ(dkTextStyleRead("(broken Tf << [").size, 0);
+  EXPECT_EQ(dkTextStyleGetColour(style), (DKRGB{1, 0, 0.25F}));
+  EXPECT_EQ(dkTextStyleGetColour(dkTextStyleRead("/F 9 Tf 1 g")), (DKRGB{1, 1, 1}));
+  EXPECT_EQ(dkTextStyleGetColour({"Helv", 9, ""}), DKRGB());
 }
 
 TEST(BoxText, SizesThatAreLeftOpenFitTheBox) {
@@ -102,4 +106,22 @@ TEST(BoxText, LettersThatTheFontLacksAreSetInOthers) {
   EXPECT_EQ(look.fonts[0].name, "Helv");
   EXPECT_TRUE(look.fonts[1].font->embedded());
   EXPECT_NE(look.content.find("(Oslo ) Tj"), look.content.npos);
+}
+
+TEST(BoxText, WordsThatAreReadFromTheRightStandThere) {
+  const auto doc = dkDocCreate(200, 100);
+  DKBoxText how;
+  how.style.size = 10;
+  how.several = true;
+  // The caret before each letter and at the end, as its line and whether it stands to the right of the next one.
+  const auto places = [&](istrview text, double width) {
+    std::string all;
+    const std::vector<DKCaretPlace> found = dkBoxTextGetPlaces(doc.get(), text, how, {100, 0, 0, width});
+    for (std::size_t i = 0; i + 1 < found.size(); ++i)
+      all += found[i].line != found[i + 1].line ? '|' : found[i].foot.x > found[i + 1].foot.x ? '<' : '>';
+    return all;
+  };
+  EXPECT_EQ(places(u"abc", 200), ">>>");
+  EXPECT_EQ(places(u"אבג", 200), "<<<");
+  EXPECT_EQ(places(u"אבג דהו", 25), "<<<|<<<") << "the first word is on the first line";
 }

@@ -39,3 +39,18 @@ TEST(IstrOrder, FormsBecomeLettersAndLettersForms) {
   EXPECT_EQ(istrJoinArabic(u"مالس a"), u"\uFEE1\uFEFC\uFEB3 a") << "two letters with one form";
   EXPECT_EQ(istrJoinArabic(u"Grüße"), u"Grüße");
 }
+
+TEST(IstrOrder, LettersKeepTheirPlacesWhileTheyTakeTheirForms) {
+  const auto shown = [](istrview read) {
+    const IstrShapes shapes = istrToShapes(read);
+    istr text;
+    for (const std::int32_t each : istrOrderLine(shapes.levels)) text += shapes.text[static_cast<std::size_t>(each)];
+    std::erase(text, u'\0');
+    return text;
+  };
+  EXPECT_EQ(shown(u"Hello (5)"), u"Hello (5)");
+  EXPECT_EQ(shown(u"[עולם] שלום (12)"), u"(12) םולש [םלוע]");
+  EXPECT_EQ(shown(u"The word שלום means peace."), u"The word םולש means peace.");
+  EXPECT_EQ(shown(u"سلام a"), u"a \uFEE1\uFEFC\uFEB3") << "two letters with one form";
+  EXPECT_EQ(istrToShapes(u"سلام").text.size(), 4u);
+}

@@ -81,14 +81,14 @@ TEST(Tabs, AnEllipsisLeadsNowhere) {
 }
 
 TEST(Tabs, GapsThatEndAtAStopAreTabsAgain) {
-  FlowingPage page({"a\n"});
-  page.Type(u"a", u"\tb c");
+  const EditedPage page(PdfBuilder::Page("BT /F 10 Tf 20 80 Td [(a)-6644(b c)] TJ ET", kHelvetica));
   DKTLSourceGalley source;
-  source.galley = page.story.galleys[0];
-  DKText* text = page.story.lines[0].texts[0];
-  source.lines = {{{{text, 0, 1, false}, {text, 1, 4, true}}, DKTLLineEnd::Para}};
+  source.galley.page = page.page();
+  source.galley.box = {90, 20, 0, 180};
+  source.lines = {{{{static_cast<DKText*>(page.At(0)), 0, 1, false}, {static_cast<DKText*>(page.At(1)), 0, 3, true}},
+                   DKTLLineEnd::Para}};
   source.paras = {{}};
-  DKTLStory again;
-  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, again), 0);
-  EXPECT_EQ(dkTLGetStr(again, 0, 5), u"a\tb c");
+  DKTLStory story;
+  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
+  EXPECT_EQ(dkTLGetStr(story, 0, 5), u"a\tb c");
 }

@@ -2,9 +2,6 @@
 #include "dkd/security/dksignature.h"
 
 #include <gtest/gtest.h>
-#include <openssl/pkcs12.h>
-#include <openssl/rsa.h>
-#include <openssl/x509v3.h>
 
 #include "dkd/document/dkrevision.h"
 #include "dkd/form/dkfield.h"
@@ -17,49 +14,10 @@
 #include "global/vnkfile.h"
 #include "tests/support/forgeries.h"
 #include "tests/support/pdfbuilder.h"
+#include "tests/support/signer.h"
 #include "tests/support/tempfolder.h"
 
 namespace {
-
-using KeyPtr = std::unique_ptr<EVP_PKEY, DKRelease<EVP_PKEY_free>>;
-
-struct Person {
-  KeyPtr key;
-  X509Ptr certificate;
-
-  std::string der() const {
-    unsigned char* bytes = nullptr;
-    const int length = i2d_X509(certificate.get(), &bytes);
-    const std::string text(reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(length));
-    OPENSSL_free(bytes);
-    return text;
-  }
-};
-
-// `usage` is what the certificate may serve for; "CA" vouches for others.
-Person makePerson(const char* name, bool curve, const Person* issuer, const char* usage = nullptr, long days = 30) {
-  Person person{KeyPtr(curve ? EVP_EC_gen("P-256") : EVP_RSA_gen(2048)), X509Ptr(X509_new())};
-  X509* x = person.certificate.get();
-  static long serial = 0;
-  X509_set_version(x, 2);
-  ASN1_INTEGER_set(X509_get_serialNumber(x), ++serial);
-  X509_gmtime_adj(X509_getm_notBefore(x), -60 * 24 * 3600);
-  X509_gmtime_adj(X509_getm_notAfter(x), days * 24 * 3600);
-  X509_set_pubkey(x, person.key.get());
-  X509_NAME_add_entry_by_txt(X509_get_subject_name(x), "CN", MBSTRING_UTF8,
-                             reinterpret_cast<const unsigned char*>(name), -1, -1, 0);
-  X509_set_issuer_name(x, X509_get_subject_name(issuer ? issuer->certificate.get() : x));
-  const bool vouches = usage && std::string(usage) == "CA";
-  const auto extend = [&](int nid, const char* value) {
-    X509_EXTENSION* extension = X509V3_EXT_conf_nid(nullptr, nullptr, nid, value);
-    X509_add_ext(x, extension, -1);
-    X509_EXTENSION_free(extension);
-  };
-  if (vouches) extend(NID_basic_constraints, "critical,CA:TRUE");
-  if (usage && !vouches) extend(NID_ext_key_usage, usage);
-  X509_sign(x, issuer ? issuer->key.get() : person.key.get(), EVP_sha256());
-  return person;
-}
 
 class Signatures : public testing::Test {
  protected:
@@ -74,11 +32,7 @@ class Signatures : public testing::Test {
 
   std::unique_ptr<DKIdentity> identityOf(const Person& person) {
     const std::string path = folder_.file("key.p12");
-    PKCS12* file = PKCS12_create("pw", "", person.key.get(), person.certificate.get(), nullptr, 0, 0, 0, 0, 0);
-    const BIOPtr out(BIO_new_file(path.c_str(), "wb"));
-    i2d_PKCS12_bio(out.get(), file);
-    PKCS12_free(file);
-    BIO_flush(out.get());
+    person.Write(path, "pw");
     std::unique_ptr<DKIdentity> identity;
     EXPECT_EQ(DKIdentity::Load(path, "wrong", identity), VNK_PERMISSION);
     EXPECT_EQ(DKIdentity::Load(path, "pw", identity), 0) << vnkErrorMessage();
@@ -103,7 +57,7 @@ class Signatures : public testing::Test {
   }
   std::vector<DKSignature> check(const std::string& file) {
     SignatureTrust trust;
-    trust.Add(root_->der(), DKTrustGroup::UserAnchor);
+    trust.Add(root_->GetDer(), DKTrustGroup::UserAnchor);
     return check(file, trust);
   }
 
@@ -154,7 +108,7 @@ TEST_F(Signatures, ASecondOneAndFilledFieldsLeaveTheFirstIntact) {
 
   const std::string first = sign(readWholeFile(form), *anna_);
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(first), {}, doc), 0);
-  EXPECT_EQ(dkDocGetSignRoad(doc.get()), DKSignRoad::Append);
+  EXPECT_EQ(dkDocGetSignRoad(doc.get(), check(first)), DKSignRoad::Append);
   EXPECT_TRUE(dkDocGetChangedObjects(doc.get()).empty());
   DKDict* field = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0];
   ASSERT_EQ(dkAcroFormSetValue(doc.get(), field, u"Oslo 7"), 0);
@@ -195,7 +149,7 @@ TEST_F(Signatures, WhoVouchesForTheSigner) {
   }
   SignatureTrust accepted;
   EXPECT_FALSE(check(sign(page, self), accepted)[0].trusted);
-  accepted.Add(self.der(), DKTrustGroup::UserSelfSigned);
+  accepted.Add(self.GetDer(), DKTrustGroup::UserSelfSigned);
   EXPECT_TRUE(check(sign(page, self), accepted)[0].trusted);
 
   // Taken back by the root.
@@ -213,7 +167,7 @@ TEST_F(Signatures, WhoVouchesForTheSigner) {
   unsigned char* bytes = nullptr;
   const int length = i2d_X509_CRL(list.get(), &bytes);
   SignatureTrust trust;
-  trust.Add(root_->der(), DKTrustGroup::UserAnchor);
+  trust.Add(root_->GetDer(), DKTrustGroup::UserAnchor);
   EXPECT_TRUE(check(sign(page, gone), trust)[0].trusted);
   EXPECT_TRUE(trust.AddRevocationList({reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(length)}));
   OPENSSL_free(bytes);

@@ -106,3 +106,22 @@ TEST(Folders, HeadersDoNotIncludeEachOtherInACircle) {
     }
   }
 }
+
+// Two classes of one name are taken for each other when the program is linked, and nobody says so.
+TEST(Source, NoTwoHeadersHaveAClassOfTheSameName) {
+  std::map<std::string, std::string> known;
+  for (const auto& [name, includes] : readIncludes()) {
+    if (!name.ends_with(".h")) continue;
+    const fs::path base =
+        fs::path(DOVRA_SOURCES) / (fs::exists(fs::path(DOVRA_SOURCES) / name) ? "" : "windows/source");
+    std::ifstream file(base / name);
+    for (std::string line; std::getline(file, line);) {
+      if (!(line.starts_with("class ") || line.starts_with("struct ")) || line.find('{') == line.npos) continue;
+      const std::size_t begin = line.find(' ') + 1;
+      const std::string type = line.substr(begin, line.find_first_of(" {", begin) - begin);
+      const auto [there, fresh] = known.emplace(type, name);
+      EXPECT_TRUE(fresh) << type << " stands in " << there->second << " and in " << name;
+    }
+  }
+  EXPECT_GT(known.size(), 300u);
+}

@@ -354,8 +354,10 @@ TEST_F(Files, ATemplateOpensAsANewDocument) {
 
 TEST_F(Files, WhatMustBeReadStandsAboveThePages) {
   PdfBuilder pdf = PdfBuilder::Page("");
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[<</V<</ByteRange[]>>>>]>>>>");
-  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("signed.pdf", pdf.File()))));
+  pdf.Replace(1,
+              "<</Type/Catalog/Pages 2 0 R/Names<</JavaScript<</Names[(a)<</S/JavaScript/JS(x)>>]>>>>"
+              "/AcroForm<</Fields[<</FT/Tx/T(a)>>]>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("scripts.pdf", pdf.File()))));
   EXPECT_FALSE(frame().GetNotices().isHidden());
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
   EXPECT_TRUE(frame().GetNotices().isHidden());

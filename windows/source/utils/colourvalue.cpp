@@ -143,3 +143,12 @@ ColourValue makeColourValue(const DKColour& colour) {
   const DKRGB rgb = colour.rgb();
   return {ColourModel::RGB, {std::round(rgb.r * 255), std::round(rgb.g * 255), std::round(rgb.b * 255), 0}};
 }
+
+DKRGB toDKRGB(const ColourValue& value) {
+  const ColourChannels rgb = value.Get(ColourModel::RGB);
+  return {rgb[0] / 255, rgb[1] / 255, rgb[2] / 255};
+}
+
+ColourValue makeColourValue(const DKRGB& colour) {
+  return {ColourModel::RGB, {colour.r * 255, colour.g * 255, colour.b * 255, 0}};
+}

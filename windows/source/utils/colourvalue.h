@@ -10,6 +10,7 @@
 
 struct DKColour;
 struct DKPage;
+struct DKRGB;
 
 enum class ColourModel { Grey, HSL, RGB, CMYK, Lab };
 
@@ -55,3 +56,7 @@ class ColourValue {
 DKColour toDKColour(DKPage* page, const ColourValue& value);
 /// The value of an engine's colour; patterns have none.
 ColourValue makeColourValue(const DKColour& colour);
+
+/// The same for what is shown as it is, without a space of its own.
+DKRGB toDKRGB(const ColourValue& value);
+ColourValue makeColourValue(const DKRGB& colour);

@@ -42,6 +42,7 @@ int show(QMessageBox::Icon icon, const QString& text, QMessageBox::StandardButto
   QMessageBox box(icon, GetApplicationTitle(), text, buttons, owner());
   box.setTextFormat(Qt::PlainText);
   box.setDefaultButton(standard);
+  if (standard && !(buttons & QMessageBox::Cancel)) box.setEscapeButton(standard);
   return box.exec();
 }
 

@@ -6,7 +6,8 @@
 /// Shows a text and waits. With `ask` it has the buttons Yes and No. True for OK and Yes.
 bool showMessage(const QString& text, bool ask = false);
 
-/// Asks with these buttons, of which Enter presses the standard one. Returns the one that was pressed.
+/// Asks with these buttons, of which Enter presses the standard one, and so does Escape where there is no Cancel.
+/// Returns the one that was pressed.
 QMessageBox::StandardButton askMessage(const QString& text, QMessageBox::StandardButtons buttons,
                                        QMessageBox::StandardButton standard);
 

@@ -16,6 +16,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/colourpicker.h"
+#include "utils/pagerect.h"
 
 namespace {
 
@@ -93,8 +94,7 @@ QRectF CAnnotMaster::GetBox(const Comment& comment) const {
   if (!page || (!dkAnnotGetSeenRect(page, comment.annot, rect, frame_.GetSevoView().GetZoomScale()) &&
                 !dkAnnotGetRect(comment.annot, rect)))
     return {};
-  rect = dkRectTransform(rect, dkPageGetMatrix(page));
-  return {rect.left, rect.bottom, rect.width(), rect.height()};
+  return toQRectF(dkRectTransform(rect, dkPageGetMatrix(page)));
 }
 
 // ---- Changes
@@ -188,11 +188,9 @@ void CAnnotMaster::Nudge(double x, double y) {
 
 // What was chosen holds for the next comments of the kind, too.
 void CAnnotMaster::ShowProperties(const Comment& comment) {
-  CTalvekSevoView& view = frame_.GetSevoView();
   if (!pageOf(comment) || !frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE)) return;
-  const QRect object = view.PageRectToClient(comment.page, GetBox(comment));
   const CommentProperties before = CommentProperties::Of(comment.annot);
-  CommentDialog dialog(comment.annot, QRect(view.viewport()->mapToGlobal(object.topLeft()), object.size()), &frame_);
+  CommentDialog dialog(comment.annot, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   const CommentProperties after = dialog.Get();
   const DKName subtype = dkDictGetName(comment.annot, DKN.Subtype);
@@ -203,11 +201,9 @@ void CAnnotMaster::ShowProperties(const Comment& comment) {
 
 void CAnnotMaster::ChooseColour(const Comment& comment) {
   if (!pageOf(comment)) return;
-  const DKRGB before = dkAnnotItemGetStrokeColour(comment.annot).value_or(DKRGB());
-  CColourPicker picker({ColourModel::RGB, {before.r * 255, before.g * 255, before.b * 255}}, &frame_);
+  CColourPicker picker(makeColourValue(dkAnnotItemGetStrokeColour(comment.annot).value_or(DKRGB())), &frame_);
   if (picker.DoModal() != QDialog::Accepted) return;
-  const ColourChannels rgb = picker.value.Get(ColourModel::RGB);
-  const DKRGB colour{rgb[0] / 255, rgb[1] / 255, rgb[2] / 255};
+  const DKRGB colour = toDKRGB(picker.value);
   if (Edit("Colour", comment, [&](DKPage* page) { return dkAnnotItemSetStrokeColour(page, comment.annot, colour); }))
     GetStyle(dkDictGetName(comment.annot, DKN.Subtype)).colour = colour;
 }

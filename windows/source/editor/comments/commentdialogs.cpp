@@ -7,7 +7,6 @@
 #include <QLocale>
 #include <QPlainTextEdit>
 #include <QPushButton>
-#include <QScreen>
 #include <algorithm>
 #include <cmath>
 
@@ -21,6 +20,7 @@
 #include "platform/resource.h"
 #include "utils/appservices.h"
 #include "utils/colourbutton.h"
+#include "utils/opacityrow.h"
 
 namespace {
 
@@ -57,23 +57,10 @@ const KindForm& formOf(const DKDict* annot) {
   return form == std::end(kForms) ? *std::prev(form) : *form;
 }
 
-QString toQt(const istr& text) {
-  return QString::fromStdU16String(text);
-}
-
-ColourValue toValue(const DKRGB& colour) {
-  return {ColourModel::RGB, {colour.r * 255, colour.g * 255, colour.b * 255}};
-}
-
-DKRGB toRGB(const ColourValue& colour) {
-  const ColourChannels rgb = colour.Get(ColourModel::RGB);
-  return {rgb[0] / 255, rgb[1] / 255, rgb[2] / 255};
-}
-
 }  // namespace
 
 QString ShowLines(const istr& text) {
-  return toQt(text).replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
+  return QString::fromStdU16String(text).replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
 }
 
 istr StoreLines(const QString& text) {
@@ -121,27 +108,25 @@ QString GetCommentDate(const DKDict* annot) {
 
 // ---- The dialog
 
-CommentDialog::CommentDialog(const DKDict* annot, const QRect& object, QWidget* parent)
+CommentDialog::CommentDialog(const DKDict* annot, QWidget* parent)
     : CDialog(formOf(annot).form, parent),
       before_(CommentProperties::Of(annot)),
-      object_(object),
-      title_(toQt(before_.title)),
-      author_(toQt(before_.author)),
+      title_(QString::fromStdU16String(before_.title)),
+      author_(QString::fromStdU16String(before_.author)),
       contents_(ShowLines(before_.contents)),
       fill_(before_.interior.has_value()),
       width_(before_.lineWidth),
-      opacity_(static_cast<int>(std::lround(before_.opacity * 100))),
-      slider_(opacity_) {
+      opacity_(static_cast<int>(std::lround(before_.opacity * 100))) {
   if (const char* title = formOf(annot).title) setWindowTitle(translated(title));
   Bind("title", title_);
   Bind("author", author_);
   Item<QLineEdit>("modified")->setText(GetCommentDate(annot));
   if (Has("contents")) Bind("contents", contents_);
   if (Has("name")) fillNames(annot);
-  if (Has("colour") && before_.colour) Item<CColourButton>("colour")->SetColour(toValue(*before_.colour));
+  if (Has("colour") && before_.colour) Item<CColourButton>("colour")->SetColour(makeColourValue(*before_.colour));
   if (Has("interior")) {
     Bind("fill", fill_);
-    Item<CColourButton>("interior")->SetColour(toValue(before_.interior.value_or(DKRGB{1, 1, 1})));
+    Item<CColourButton>("interior")->SetColour(makeColourValue(before_.interior.value_or(DKRGB{1, 1, 1})));
     OnUser("interior", [this] {
       Read();
       fill_ |= Item<CColourButton>("interior")->chosen();
@@ -153,16 +138,7 @@ CommentDialog::CommentDialog(const DKDict* annot, const QRect& object, QWidget* 
     Enable({"fill", "interior"}, !open);
   }
   if (Has("width")) Bind("width", width_);
-  if (!Has("opacity")) return;
-  Bind("opacity", opacity_);
-  Bind("slider", slider_);
-  const auto tie = [this](int CommentDialog::*from, int CommentDialog::*to) {
-    Read();
-    this->*to = this->*from;
-    Show();
-  };
-  OnUser("slider", [=] { tie(&CommentDialog::slider_, &CommentDialog::opacity_); });
-  OnUser("opacity", [=] { tie(&CommentDialog::opacity_, &CommentDialog::slider_); });
+  if (Has("opacity")) BindOpacity(*this, opacity_);
 }
 
 // The names of the stamps are in the user's language; a stamp of the user's own is in no list.
@@ -195,7 +171,7 @@ void CommentDialog::fillNames(const DKDict* annot) {
 void CommentDialog::showIcons() {
   auto* list = Item<QComboBox>("name");
   auto* colour = Item<CColourButton>("colour");
-  const DKRGB shown = colour->chosen() ? toRGB(colour->colour()) : before_.colour.value_or(DKRGB{1, 1, 0});
+  const DKRGB shown = colour->chosen() ? toDKRGB(colour->colour()) : before_.colour.value_or(DKRGB{1, 1, 0});
   for (int i = 0; i < list->count(); ++i)
     list->setItemIcon(i, DrawNoteIcon(list->itemData(i).toByteArray().toStdString(), shown));
 }
@@ -208,13 +184,13 @@ CommentProperties CommentDialog::Get() const {
     if (!name.isEmpty() && !(known && known->name == name.toStdString())) chosen.name = name.toStdString();
   }
   if (Has("colour") && Item<CColourButton>("colour")->chosen())
-    chosen.colour = toRGB(Item<CColourButton>("colour")->colour());
+    chosen.colour = toDKRGB(Item<CColourButton>("colour")->colour());
   if (Has("interior")) {
     const auto* button = Item<CColourButton>("interior");
     if (!fill_)
       chosen.interior.reset();
     else if (button->chosen() || !before_.interior)
-      chosen.interior = toRGB(button->colour());
+      chosen.interior = toDKRGB(button->colour());
   }
   if (std::abs(width_ - before_.lineWidth) >= 0.005) chosen.lineWidth = width_;
   if (opacity_ != std::lround(before_.opacity * 100)) chosen.opacity = opacity_ / 100.0;
@@ -224,24 +200,6 @@ CommentProperties CommentDialog::Get() const {
   if (Has("contents") && !contents_.isEmpty() && contents_ != ShowLines(before_.contents))
     chosen.contents = StoreLines(contents_);
   return chosen;
-}
-
-// To the right of the comment, or where else there is room.
-void CommentDialog::showEvent(QShowEvent* event) {
-  constexpr int kGap = 12;
-  CDialog::showEvent(event);
-  const QRect frame = frameGeometry();
-  if (!screen() || !frame.intersects(object_)) return;
-  const QRect room = screen()->availableGeometry();
-  const int y = std::clamp(object_.top(), room.top(), std::max(room.bottom() - frame.height(), room.top()));
-  if (object_.right() + kGap + frame.width() <= room.right())
-    move(object_.right() + kGap, y);
-  else if (object_.left() - kGap - frame.width() >= room.left())
-    move(object_.left() - kGap - frame.width(), y);
-  else if (object_.bottom() + kGap + frame.height() <= room.bottom())
-    move(frame.left(), object_.bottom() + kGap);
-  else if (object_.top() - kGap - frame.height() >= room.top())
-    move(frame.left(), object_.top() - kGap - frame.height());
 }
 
 // ---- The user's name

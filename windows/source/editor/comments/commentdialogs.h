@@ -1,7 +1,6 @@
 // What people are asked about comments. The dialogs give answers; CAnnotMaster changes the comments.
 #pragma once
 
-#include <QRect>
 #include <optional>
 #include <string>
 
@@ -34,23 +33,18 @@ QString GetCommentDate(const DKDict* annot);
 
 class CommentDialog : public CDialog {
  public:
-  /// It opens beside `object`, a part of the screen.
-  CommentDialog(const DKDict* annot, const QRect& object, QWidget* parent);
+  CommentDialog(const DKDict* annot, QWidget* parent);
   CommentProperties Get() const;
-
- protected:
-  void showEvent(QShowEvent* event) override;
 
  private:
   void fillNames(const DKDict* annot);
   void showIcons();
 
   CommentProperties before_;
-  QRect object_;
   QString title_, author_, contents_;
   bool fill_ = false;
   double width_;
-  int opacity_, slider_;
+  int opacity_;
 };
 
 /// Asks for the name that comments and tracked changes carry.

@@ -19,6 +19,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/pagerect.h"
 
 namespace {
 
@@ -62,10 +63,6 @@ std::vector<Point> pointsOn(const QPainterPath& path, const DKMatrix& toPage) {
   }
   if (points.size() > 3 && pointsEqual(points.front(), points.back())) points.pop_back();
   return points;
-}
-
-Rect toRect(const QRectF& rect) {
-  return {rect.bottom(), rect.left(), rect.top(), rect.right()};
 }
 
 }  // namespace
@@ -269,10 +266,7 @@ bool CommentTool::OnKey(QKeyEvent& event) {
     return EndPendingEdit();
   }
   // Keys must not change what the user no longer sees.
-  const CTalvekSevoView& view = frame_.GetSevoView();
-  const Comment selected = master_.GetSelected();
-  const QRect place = selected ? view.PageRectToClient(selected.page, master_.GetBox(selected)) : QRect();
-  if (!place.adjusted(-1, -1, 1, 1).intersects(view.viewport()->rect())) master_.Select({});
+  if (!GetSubject().adjusted(-1, -1, 1, 1).intersects(frame_.GetSevoView().viewport()->rect())) master_.Select({});
   if (!master_.GetSelected()) return false;
   const double step = event.modifiers() & Qt::ShiftModifier ? 10 : 1;
   switch (event.key()) {
@@ -332,6 +326,11 @@ void CommentTool::OnUpdateNote(CCmdUI& ui) {
 
 void CommentTool::OnUpdateChange(CCmdUI& ui) {
   ui.Enable(master_.GetSelected() && master_.MayChange());
+}
+
+QRect CommentTool::GetSubject() const {
+  const Comment& selected = master_.GetSelected();
+  return selected ? frame_.GetSevoView().PageRectToClient(selected.page, master_.GetBox(selected)) : QRect();
 }
 
 // A polygon is complete at its last corner. Whatever else is being drawn is not.

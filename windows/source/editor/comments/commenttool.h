@@ -24,6 +24,7 @@ class CommentTool : public ViewTool, public CCmdTarget {
   const char* GetContextMenu(int tool, QPoint client) override;
   CCmdTarget* GetCommands() override { return master_.GetSelected() ? this : nullptr; }
   void Paint(QPainter& painter, int page) override;
+  QRect GetSubject() const override;
   bool EndPendingEdit() override;
   void Leave() override;
 

@@ -28,10 +28,6 @@ constexpr std::size_t kMostWindows = 100;  // of comments that a file has open
 
 const DKName kOpen = dkNameCreate("Open");
 
-QString toQt(const istr& text) {
-  return QString::fromStdU16String(text);
-}
-
 bool isDark(const QColor& colour) {
   return 0.3 * colour.redF() + 0.6 * colour.greenF() + 0.1 * colour.blueF() < 0.5;
 }
@@ -74,7 +70,9 @@ CNoteWnd::CNoteWnd(CAnnotMaster& master, const Comment& comment, QWidget* parent
 void CNoteWnd::SetComment(const Comment& comment) {
   comment_ = comment;
   const DKDict* annot = comment.annot;
-  const QString author = toQt(dkAnnotGetTitle(annot)), subject = toQt(CommentProperties::Of(annot).title);
+  const CommentProperties properties = CommentProperties::Of(annot);
+  const QString author = QString::fromStdU16String(properties.author);
+  const QString subject = QString::fromStdU16String(properties.title);
   title_ = author + (author.isEmpty() || subject.isEmpty() ? QString() : QStringLiteral(": ")) + subject;
   const QString date = GetCommentDate(annot);
   if (!date.isEmpty()) title_ += QStringLiteral("   ") + date;

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkvispaint.h"
 #include "editor/export/exportdlg.h"
@@ -14,6 +15,7 @@
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/pagerect.h"
 #include "utils/progress.h"
 
 ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
@@ -21,6 +23,8 @@ ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
   frame.AddTool({CTalvekSevoView::SnapshotTool},
                 std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around a part of a page to copy or export it", 0,
                                            [this](int page, const QRectF& area) { takeSnapshot(page, area); }));
+  QObject::connect(&frame, &CMainFrame::ExportPicture, &frame,
+                   [this](int page, const QRectF& part, DKDict* area) { takeSnapshot(page, part, area); });
 }
 
 void ExportCommands::OnUpdateExtract(CCmdUI& ui) {
@@ -57,15 +61,23 @@ void ExportCommands::OnExportAs() {
                       .arg(QFileInfo(target).fileName()));
 }
 
-void ExportCommands::takeSnapshot(int page, const QRectF& area) {
+void ExportCommands::takeSnapshot(int page, const QRectF& area, DKDict* marked) {
   if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY)) {
     showMessage(
         translated("This document does not allow export of its content.\nIf you know the master password for this "
                    "document, you can remove this restriction."));
     return;
   }
-  SnapshotDlg dialog(dkDocGetPage(GetActiveDKDoc(), page), area, &frame_);
-  if (dialog.DoModal() == QDialog::Accepted && dialog.obscures()) obscure(page, area);
+  SnapshotDlg dialog(dkDocGetPage(GetActiveDKDoc(), page), area, marked, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  // Who may not change the document can export all the same.
+  if (marked && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
+      dkAnnotGetImageBoxSettings(marked) != dialog.GetSettings())
+    frame_.GetActiveDocument().Edit("Change Marked Area", DK_PERM_MODIFY, {DocChange::Annots, page, page}, [&] {
+      dkAnnotSetImageBoxSettings(marked, dialog.GetSettings());
+      return 0;
+    });
+  if (dialog.obscures()) obscure(page, area);
 }
 
 // Covers a part of a page, given as it is shown.
@@ -76,7 +88,7 @@ void ExportCommands::obscure(int index, const QRectF& area) {
     calcInverseMatrix(toPage, dkPageGetMatrix(page));
     static constexpr double kWhite = 1;
     const DKColour white{dkColourDevice(DKColourSpace::Family::Gray), &kWhite, {}};
-    const Rect covered = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
+    const Rect covered = dkRectTransform(toRect(area), toPage);
     return dkPageDrawRect(page, covered, {&white}) ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
   };
   frame_.GetActiveDocument().Edit("Obscure Area", DK_PERM_MODIFY, {DocChange::Look, index, index, area}, cover,

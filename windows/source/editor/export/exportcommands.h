@@ -5,6 +5,7 @@
 
 class CMainFrame;
 class QRectF;
+struct DKDict;
 
 class ExportCommands : public CCmdTarget {
  public:
@@ -13,7 +14,8 @@ class ExportCommands : public CCmdTarget {
  private:
   void OnExportAs();
   void OnUpdateExtract(CCmdUI& ui);
-  void takeSnapshot(int page, const QRectF& area);
+  /// `marked` is an image box that keeps the settings, or nullptr.
+  void takeSnapshot(int page, const QRectF& area, DKDict* marked = nullptr);
   void obscure(int page, const QRectF& area);
 
   CMainFrame& frame_;

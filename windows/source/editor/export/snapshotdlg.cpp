@@ -21,16 +21,21 @@ namespace {
 
 constexpr struct {
   VNKImageFormat format;
+  int code;  ///< in image boxes
   const char *suffix, *filter;
-} kFormats[] = {{VNKImageFormat::PNG, "png", "PNG (*.png)"},
-                {VNKImageFormat::JPEG, "jpg", "JPEG (*.jpg *.jpeg)"},
-                {VNKImageFormat::TIFF, "tif", "TIFF (*.tif *.tiff)"}};
+} kFormats[] = {{VNKImageFormat::PNG, 5, "png", "PNG (*.png)"},
+                {VNKImageFormat::JPEG, 0, "jpg", "JPEG (*.jpg *.jpeg)"},
+                {VNKImageFormat::TIFF, 2, "tif", "TIFF (*.tif *.tiff)"}};
 enum Depth { Bitmap, Dithered, Grey, RGB };
 
 }  // namespace
 
-SnapshotDlg::SnapshotDlg(DKPage* page, const QRectF& area, QWidget* parent)
+SnapshotDlg::SnapshotDlg(DKPage* page, const QRectF& area, const DKDict* marked, QWidget* parent)
     : CDialog("Snapshot", parent), page_(page), area_(area) {
+  if (marked) {
+    kept_ = dkAnnotGetImageBoxSettings(marked);
+    setWindowTitle(translated("Render Image Box"));
+  }
   Bind("resolution", resolution_, "initRez");
   Bind("format", format_, "initFormat");
   Bind("depth", depth_, "initDepth");
@@ -38,6 +43,25 @@ SnapshotDlg::SnapshotDlg(DKPage* page, const QRectF& area, QWidget* parent)
   Bind("obscure", obscure_, "initRemove");
   for (const char* choice : {"format", "depth"}) OnUser(choice, [this] { allowWhatFits(); });
   connect(Item<QPushButton>("copy"), &QPushButton::clicked, this, [this] { copy(); });
+}
+
+// An image box without settings begins with those of the last picture, and one that has some with the usual ones beside
+// them. Files can hold any number.
+void SnapshotDlg::OnInitDialog() {
+  if (kept_ != DKImageBoxSettings()) {
+    const auto* format =
+        std::ranges::find(kFormats, kept_.format.value_or(5), [](const auto& each) { return each.code; });
+    format_ = format == std::end(kFormats) ? 0 : static_cast<int>(format - kFormats);
+    depth_ = std::clamp(kept_.depth.value_or(4), 1, 4) - 1;
+    resolution_ = std::clamp(kept_.resolution.value_or(2), 0, static_cast<int>(std::size(kResolutions)) - 1);
+    transparent_ = kept_.transparent.value_or(0) != 0;
+    Show();
+  }
+  allowWhatFits();
+}
+
+DKImageBoxSettings SnapshotDlg::GetSettings() const {
+  return {kFormats[format_].code, depth_ + 1, resolution_, transparent_ ? 1 : 0};
 }
 
 // JPEG files hold no bitmaps, and only PNG files in colour are transparent.

@@ -31,11 +31,6 @@ bool isPlain(const QKeyEvent& event) {
          (event.key() < Qt::Key_F1 || event.key() > Qt::Key_F35);
 }
 
-bool presses(const QKeyEvent& event) {
-  return isPlain(event) &&
-         (event.key() == Qt::Key_Space || event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter);
-}
-
 }  // namespace
 
 // ---- What all have
@@ -147,33 +142,24 @@ void WidgetField::focusOutEvent(QFocusEvent* event) {
 
 // ---- Boxes and buttons
 
-bool WidgetRadioField::TakesKey(const QKeyEvent& event) const {
-  return presses(event);
-}
-
-bool WidgetRadioField::OnKey(QKeyEvent& event) {
-  if (!presses(event)) return false;
-  toggle();
-  return true;
-}
-
-void WidgetRadioField::toggle() {
-  const bool radio = dkAcroFormGetKind(widget()) == DKFieldKind::Radio, on = dkAcroFormIsOn(doc(), widget());
-  if (!radio || !on) filling_.Change([&] { return dkAcroFormSetOn(doc(), widget(), !on); });
-}
-
 bool WidgetButtonField::TakesKey(const QKeyEvent& event) const {
-  return presses(event);
+  return isPlain(event) &&
+         (event.key() == Qt::Key_Space || event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter);
 }
 
 bool WidgetButtonField::OnKey(QKeyEvent& event) {
-  if (!presses(event)) return false;
+  if (!TakesKey(event)) return false;
   Click({}, {});
   return true;
 }
 
 void WidgetButtonField::Click(Point, Qt::KeyboardModifiers) {
   PerformButtonAction(filling_.frame(), widget());
+}
+
+void WidgetRadioField::Click(Point, Qt::KeyboardModifiers) {
+  const bool radio = dkAcroFormGetKind(widget()) == DKFieldKind::Radio, on = dkAcroFormIsOn(doc(), widget());
+  if (!radio || !on) filling_.Change([&] { return dkAcroFormSetOn(doc(), widget(), !on); });
 }
 
 // ---- Lists

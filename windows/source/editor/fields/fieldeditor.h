@@ -57,20 +57,7 @@ class WidgetField : public QWidget {
   DKDict* const widget_;
 };
 
-/// Check boxes and radio buttons.
-class WidgetRadioField : public WidgetField {
- public:
-  using WidgetField::WidgetField;
-  void Click(Point, Qt::KeyboardModifiers) override { toggle(); }
-
- protected:
-  bool OnKey(QKeyEvent& event) override;
-  bool TakesKey(const QKeyEvent& event) const override;
-
- private:
-  void toggle();
-};
-
+/// Space and Return do what a click does.
 class WidgetButtonField : public WidgetField {
  public:
   using WidgetField::WidgetField;
@@ -79,6 +66,13 @@ class WidgetButtonField : public WidgetField {
  protected:
   bool OnKey(QKeyEvent& event) override;
   bool TakesKey(const QKeyEvent& event) const override;
+};
+
+/// Check boxes and radio buttons.
+class WidgetRadioField : public WidgetButtonField {
+ public:
+  using WidgetButtonField::WidgetButtonField;
+  void Click(Point, Qt::KeyboardModifiers) override;
 };
 
 class WidgetListBoxField : public WidgetField {

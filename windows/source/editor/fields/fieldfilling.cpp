@@ -137,7 +137,7 @@ bool FieldFilling::Click(const PageItem& item) {
 WidgetField* FieldFilling::Open(int page, DKDict* widget) {
   if (editor_ && editor_->widget() == widget) return editor_;
   Close();
-  if (!frame_.GetActiveDocument().CheckPermission(GetFillPermission())) {
+  if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_FILL_FORMS)) {
     const bool mode = GetRestrictions().GetWorkMode() == WorkMode::Viewing;
     SetStatusText(translated(mode ? "Forms can't be filled in while the Work Mode is Viewing."
                                   : "This document does not let its form be filled in."));
@@ -179,7 +179,7 @@ void FieldFilling::Scroll(const Point* by) {
 bool FieldFilling::Change(const std::function<int()>& change) {
   const VNKErrorGuard guard;
   changing_ = true;
-  const bool done = frame_.GetActiveDocument().Edit(joins_ ? nullptr : "Fill In Form", GetFillPermission(), extent_,
+  const bool done = frame_.GetActiveDocument().Edit(joins_ ? nullptr : "Fill In Form", DK_PERM_FILL_FORMS, extent_,
                                                     change, "This field could not be filled in.");
   changing_ = false;
   joins_ = joins_ || done;

@@ -6,7 +6,6 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
-#include <QScreen>
 #include <algorithm>
 #include <cmath>
 
@@ -61,33 +60,6 @@ std::optional<DKRGB> rememberedColour(const char* key, int otherwise) {
     parts[i] = static_cast<float>(std::min(part, 255)) / 255;
   }
   return DKRGB{parts[0], parts[1], parts[2]};
-}
-
-ColourValue toValue(const DKRGB& colour) {
-  return {ColourModel::RGB, {colour.r * 255, colour.g * 255, colour.b * 255, 0}};
-}
-
-DKRGB toRGB(const ColourValue& value) {
-  const ColourChannels rgb = value.Get(ColourModel::RGB);
-  return {rgb[0] / 255, rgb[1] / 255, rgb[2] / 255};
-}
-
-DKRGB textColourOf(const DKTextStyle& style) {
-  const QStringList parts = QString::fromStdString(style.colour).split(u' ', Qt::SkipEmptyParts);
-  ColourChannels channels{};
-  for (qsizetype i = 0; i + 1 < std::min<qsizetype>(parts.size(), 5); ++i)
-    channels[static_cast<std::size_t>(i)] = parts[i].toFloat();
-  if (parts.value(parts.size() - 1) == u"rg") return {channels[0], channels[1], channels[2]};
-  if (parts.value(parts.size() - 1) == u"g") return {channels[0], channels[0], channels[0]};
-  for (float& channel : channels) channel *= 100;
-  return toRGB({ColourModel::CMYK, channels});
-}
-
-std::string textColour(const DKRGB& colour) {
-  QStringList parts;
-  for (const float part : {colour.r, colour.g, colour.b})
-    parts << QString::number(std::round(double(part) * 1000) / 1000);
-  return parts.join(u' ').toStdString() + " rg";
 }
 
 // ---- Pages
@@ -174,9 +146,9 @@ class CWidgetPrefsAppear : public FieldPage {
     Bind("thickness", thickness_);
     Bind("size", size_);
     Bind("font", font_);
-    Item<CColourButton>("fillColour")->SetColour(toValue(background_.value_or(DKRGB{1, 1, 1})));
-    Item<CColourButton>("lineColour")->SetColour(toValue(border_.value_or(DKRGB{})));
-    Item<CColourButton>("textColour")->SetColour(toValue(textColourOf(style_)));
+    Item<CColourButton>("fillColour")->SetColour(makeColourValue(background_.value_or(DKRGB{1, 1, 1})));
+    Item<CColourButton>("lineColour")->SetColour(makeColourValue(border_.value_or(DKRGB{})));
+    Item<CColourButton>("textColour")->SetColour(makeColourValue(dkTextStyleGetColour(style_)));
     const auto update = [this] {
       Enable({"fillColour"}, Item<QAbstractButton>("fill")->isChecked());
       Enable({"lineColour", "thickness"}, Item<QAbstractButton>("line")->isChecked());
@@ -189,7 +161,7 @@ class CWidgetPrefsAppear : public FieldPage {
   void OnInitDialog() override { update_(); }
 
   int Apply() override {
-    const auto colourOf = [this](const char* control) { return toRGB(Item<CColourButton>(control)->colour()); };
+    const auto colourOf = [this](const char* control) { return toDKRGB(Item<CColourButton>(control)->colour()); };
     const std::optional<DKRGB> fill = fill_ ? std::optional(colourOf("fillColour")) : std::nullopt;
     const std::optional<DKRGB> line = line_ ? std::optional(colourOf("lineColour")) : std::nullopt;
     Restyled(dkAcroFormSetColour(doc(), widget(), DKN.BG, fill));
@@ -205,7 +177,7 @@ class CWidgetPrefsAppear : public FieldPage {
     if (size_ != sizeBefore_) style.size = kSizes[size_];
     if (font_ > 0) style.font = kFonts[font_ - 1];
     const DKRGB colour = colourOf("textColour");
-    if (Item<CColourButton>("textColour")->chosen()) style.colour = textColour(colour);
+    if (Item<CColourButton>("textColour")->chosen()) dkTextStyleSetColour(style, colour);
     Restyled(dkAcroFormSetTextFont(doc(), widget(), style));
     if (font_ > 0) {
       remember("FontName", Item<QComboBox>("font")->itemText(font_));
@@ -443,9 +415,8 @@ const char* titleOf(DKFieldKind kind) {
 
 class CWidgetPrefsSheet : public CPropertySheet {
  public:
-  /// `field` is where it lies on the screen.
-  CWidgetPrefsSheet(DKPage* page, DKDict* widget, const QRect& field, QWidget* parent)
-      : CPropertySheet(translated(titleOf(dkAcroFormGetKind(widget))), kSection, parent), field_(field) {
+  CWidgetPrefsSheet(DKPage* page, DKDict* widget, QWidget* parent)
+      : CPropertySheet(translated(titleOf(dkAcroFormGetKind(widget))), kSection, parent) {
     const DKFieldKind kind = dkAcroFormGetKind(widget);
     add(new CWidgetPrefsGeneral(page, widget));
     add(new CWidgetPrefsAppear(widget));
@@ -470,33 +441,12 @@ class CWidgetPrefsSheet : public CPropertySheet {
     return restyled && !result ? dkAcroFormRestyle(doc, widget) : result;
   }
 
- protected:
-  // Beside the field, on the side that has the most room.
-  void showEvent(QShowEvent* event) override {
-    constexpr int kGap = 12;
-    CPropertySheet::showEvent(event);
-    const QRect room = parentWidget()->frameGeometry() & screen()->availableGeometry();
-    QRect place = frameGeometry();
-    if (!place.intersects(field_)) return;
-    place.moveTop(std::clamp(field_.center().y() - place.height() / 2, room.top(),
-                             std::max(room.bottom() - place.height(), room.top())));
-    const bool right = room.right() - field_.right() >= field_.left() - room.left();
-    right ? place.moveLeft(field_.right() + kGap) : place.moveRight(field_.left() - kGap);
-    if (!room.contains(place)) {
-      const bool below = room.bottom() - field_.bottom() >= field_.top() - room.top();
-      place.moveLeft(std::clamp(place.left(), room.left(), std::max(room.right() - place.width(), room.left())));
-      below ? place.moveTop(field_.bottom() + kGap) : place.moveBottom(field_.top() - kGap);
-    }
-    move(place.topLeft());
-  }
-
  private:
   void add(FieldPage* page) {
     AddPage(page);
     pages_.push_back(page);
   }
   std::vector<FieldPage*> pages_;
-  QRect field_;
 };
 
 }  // namespace
@@ -512,7 +462,7 @@ NewFieldProps loadNewFieldDefaults(DKFieldKind kind) {
   if (font != "Helvetica" && std::ranges::find(kFonts, font) != std::end(kFonts)) props.text.font = font;
   props.text.size = std::clamp(remembered("FontSize", 12).toDouble(), 1.0, 100.0);
   if (const auto colour = rememberedColour("Font", 0); colour && *colour != DKRGB{})
-    props.text.colour = textColour(*colour);
+    dkTextStyleSetColour(props.text, *colour);
   props.annotFlags = std::max(remembered("F", DK_ANNOT_PRINT).toInt(), 0);
   constexpr std::int64_t kCommon = DK_FIELD_READ_ONLY | DK_FIELD_REQUIRED;
   if (remembered("readOnly", 0).toInt() > 0) props.fieldFlags |= DK_FIELD_READ_ONLY;
@@ -534,11 +484,9 @@ NewFieldProps loadNewFieldDefaults(DKFieldKind kind) {
 }
 
 void EditFieldProperties(CMainFrame& frame, int index, DKDict* widget) {
-  CTalvekSevoView& view = frame.GetSevoView();
-  DKPage* page = view.GetDKPage(index);
+  DKPage* page = frame.GetSevoView().GetDKPage(index);
   if (!page) return;
-  const QRect place = view.PageRectToClient(index, GetShownRect(page, widget));
-  CWidgetPrefsSheet sheet(page, widget, place.translated(view.viewport()->mapToGlobal(QPoint())), &frame);
+  CWidgetPrefsSheet sheet(page, widget, &frame);
   if (sheet.DoModal() != QDialog::Accepted) return;
   DKDoc* doc = GetActiveDKDoc();
   frame.GetActiveDocument().Edit(

@@ -1,9 +1,11 @@
 #include "editor/fields/formactions.h"
 
+#include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QProcess>
 #include <QTemporaryDir>
 #include <QUrl>
+#include <memory>
 
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/form/dkformaction.h"
@@ -17,6 +19,7 @@
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/progress.h"
 #include "utils/webaccess.h"
 
 namespace {
@@ -54,27 +57,27 @@ int exportFormForSubmit(DKDoc* doc, const DKDict* widget, DKFormFormat format, Q
 }
 
 // Mail programs that stay open are left alone: then the message is on the screen.
-int sendMailWithAttachment(const QUrl& address, const QString& path) {
-  constexpr int kPatience = 10'000;  // milliseconds
-  auto* mail = new QProcess(GetMainFrame());
-  QObject::connect(mail, &QProcess::finished, mail, &QObject::deleteLater);
+int sendMailWithAttachment(CMainFrame& frame, const QUrl& address, const QString& path) {
+  constexpr int kPatience = 10'000, kTick = 50;  // milliseconds
+  auto mail = std::make_unique<QProcess>();
   // Only the address counts: the rest could name other files to be sent.
   mail->start(QStringLiteral("xdg-email"),
               {QStringLiteral("--subject"), translated("Exported Form Data"), QStringLiteral("--attach"), path,
                QStringLiteral("mailto:") + address.path()});
-  if (!mail->waitForStarted()) {
-    delete mail;
-    return vnkErrorSet(VNK_SYSTEM, "There is no mail program that could be asked");
-  }
-  if (!mail->waitForFinished(kPatience) || mail->exitCode() == 0) return 0;
-  return vnkErrorSet(VNK_SYSTEM, "The mail program did not take the message");
+  if (!mail->waitForStarted()) return vnkErrorSet(VNK_SYSTEM, "There is no mail program that could be asked");
+  CProgressDialog dialog(translated("Sending..."), &frame);
+  const QDeadlineTimer patience(kPatience);
+  while (mail->state() != QProcess::NotRunning && !patience.hasExpired() && !dialog.progress().PollStep())
+    mail->waitForFinished(kTick);
+  if (mail->state() == QProcess::NotRunning)
+    return mail->exitCode() == 0 ? 0 : vnkErrorSet(VNK_SYSTEM, "The mail program did not take the message");
+  QProcess* open = mail.release();
+  open->setParent(&frame);
+  QObject::connect(open, &QProcess::finished, open, &QObject::deleteLater);
+  return 0;
 }
 
 }  // namespace
-
-int GetFillPermission() {
-  return GetActiveDocument().CheckPermission(DK_PERM_MODIFY) ? DK_PERM_MODIFY : DK_PERM_FILL_FORMS;
-}
 
 int submitForm(CMainFrame& frame, const DKDict* widget) {
   DKDoc* doc = GetActiveDKDoc();
@@ -90,7 +93,7 @@ int submitForm(CMainFrame& frame, const DKDict* widget) {
         address, QByteArray::fromStdString(dkDocExtractFormText(doc, format, dkAcroFormGetSubmitFieldArray(widget))));
   QString path;
   if (const int error = exportFormForSubmit(doc, widget, format, path)) return error;
-  return scheme == u"mailto" ? sendMailWithAttachment(address, path)
+  return scheme == u"mailto" ? sendMailWithAttachment(frame, address, path)
                              : web.UploadFile(address, path, QFileInfo(path).fileName());
 }
 
@@ -120,7 +123,7 @@ void PerformButtonAction(CMainFrame& frame, DKDict* widget) {
   if (sendsFirst) runSubmitAction(frame, widget);
   const bool done =
       !changes || frame.GetActiveDocument().Edit(
-                      "Form Action", GetFillPermission(), wholeForm(),
+                      "Form Action", DK_PERM_FILL_FORMS, wholeForm(),
                       [&] { return dkAcroFormExecuteActions(doc, widget); }, "Unable to perform Form's Action.");
   if (!sendsFirst && done && has(DKFormAction::Submit)) runSubmitAction(frame, widget);
   if (has(DKFormAction::JavaScript)) SetStatusText(translated("This button has a script. Scripts are not run here."));
@@ -139,7 +142,7 @@ void FormDataCommands::OnUpdateExport(CCmdUI& ui) {
 
 void FormDataCommands::OnUpdateImport(CCmdUI& ui) {
   OnUpdateExport(ui);
-  if (ui.enabled()) ui.Enable(frame_.GetActiveDocument().CheckPermission(GetFillPermission()));
+  if (ui.enabled()) ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_FILL_FORMS));
 }
 
 void FormDataCommands::OnExport() {
@@ -162,7 +165,7 @@ void FormDataCommands::OnImport() {
   if (path.isEmpty()) return;
   bool changed = false;
   const bool done = frame_.GetActiveDocument().Edit(
-      "Import Form", GetFillPermission(), wholeForm(),
+      "Import Form", DK_PERM_FILL_FORMS, wholeForm(),
       [&] { return dkDocImportForm(GetActiveDKDoc(), path.toStdString(), changed); },
       "The form could not be imported.");
   if (done && !changed) showMessage(translated("No field of this form has a name that the file knows."));

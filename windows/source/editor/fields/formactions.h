@@ -8,9 +8,6 @@
 class CMainFrame;
 struct DKDict;
 
-/// What the document has to allow for its form to be filled in: whoever may change it may do that too.
-int GetFillPermission();
-
 /// Does what a button is for. Messages say what cannot be done.
 void PerformButtonAction(CMainFrame& frame, DKDict* widget);
 

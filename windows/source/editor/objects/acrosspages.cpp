@@ -18,6 +18,7 @@
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 namespace {
@@ -41,6 +42,28 @@ constexpr const char* kDeleteWarnings[] = {
     "deleted from the wrong position on these pages.\n\nDo you wish to continue?"};
 
 }  // namespace
+
+bool EditEachPage(CMainFrame& frame, const char* name, const std::vector<int>& pages,
+                  const std::function<int(DKPage* page)>& change, QString& leftOut) {
+  int unread = 0;
+  const auto changeAll = [&] {
+    CProgressDialog progress(translated(name), &frame);
+    for (const int index : pages) {
+      const int error = change(dkDocGetPage(GetActiveDKDoc(), index));
+      if (error && error != VNK_PARSING) return error;
+      unread += error != 0;
+      frame.GetSevoView().ReleasePage(index);
+      if (progress.progress().Add(100.0 / static_cast<double>(pages.size()))) return vnkErrorSet(VNK_CANCEL);
+    }
+    vnkErrorClear();
+    return 0;
+  };
+  const DocChange what{DocChange::Look | DocChange::Text, pages.front(), pages.back()};
+  const bool done =
+      frame.GetActiveDocument().Edit(name, DK_PERM_MODIFY, what, changeAll, "The objects could not be changed.");
+  if (unread) leftOut = translated("Pages that could not be read to their end, and stay as they are: %1").arg(unread);
+  return done;
+}
 
 CDuplicateAcrossPagesDialog::CDuplicateAcrossPagesDialog(bool deletes, int pageCount, const PageSelection& selection,
                                                          QWidget* parent)
@@ -67,14 +90,15 @@ void AcrossPages::OnUpdateAcross(CCmdUI& ui) {
 }
 
 bool AcrossPages::confirmPlaces(const std::vector<int>& pages, bool deletes) const {
-  std::vector<int> others;
+  DKDoc* doc = GetActiveDKDoc();
+  QStringList others;
   for (const int index : pages) {
-    if (!DKAcrossPages::IsAlike(dkDocGetPage(GetActiveDKDoc(), index), tool_.page())) others.push_back(index + 1);
-    if (others.size() == std::size(kCloneWarnings)) break;
+    if (!DKAcrossPages::IsAlike(dkDocGetPage(doc, index), tool_.page())) others << GetPageName(doc, index);
+    if (others.size() == std::ssize(kCloneWarnings)) break;
   }
   if (others.empty()) return true;
   QString text = translated((deletes ? kDeleteWarnings : kCloneWarnings)[others.size() - 1]);
-  for (const int number : others) text = text.arg(number);
+  for (const QString& page : others) text = text.arg(page);
   return showMessage(text, true);
 }
 
@@ -89,27 +113,16 @@ void AcrossPages::OnAcross(int id) {
   const int source = tool_.GetKeptPage();
   const bool goes = deletes && std::find(dialog.pages.begin(), dialog.pages.end(), source) != dialog.pages.end();
   if (goes) tool_.Leave();
-  int unread = 0, numbers = 0;
-  const auto change = [&] {
-    CProgressDialog progress(translated(deletes ? "Delete Across Pages" : "Clone Across Pages"), &frame_);
-    for (const int index : dialog.pages) {
-      int error = across.Apply(dkDocGetPage(doc, index));
-      if (!error && !deletes) error = vnkPageUpdateNumbers(dkDocGetPage(doc, index), numbers);
-      if (error == VNK_PARSING)
-        ++unread;
-      else if (error)
-        return error;
-      frame_.GetSevoView().ReleasePage(index);
-      if (progress.progress().Add(100.0 / static_cast<double>(dialog.pages.size()))) return vnkErrorSet(VNK_CANCEL);
-    }
-    vnkErrorClear();
-    return 0;
-  };
-  const DocChange what{DocChange::Look | DocChange::Text, dialog.pages.front(), dialog.pages.back()};
-  frame_.GetActiveDocument().Edit(deletes ? "Delete Across Pages" : "Clone Across Pages", DK_PERM_MODIFY, what, change,
-                                  "The objects could not be changed.");
-  if (unread)
-    showMessage(translated("Pages that could not be read to their end, and stay as they are: %1").arg(unread));
+  QString leftOut;
+  int numbers = 0;
+  EditEachPage(
+      frame_, deletes ? "Delete Across Pages" : "Clone Across Pages", dialog.pages,
+      [&](DKPage* page) {
+        const int error = across.Apply(page);
+        return error || deletes ? error : vnkPageUpdateNumbers(page, numbers);
+      },
+      leftOut);
+  if (!leftOut.isEmpty()) showMessage(leftOut);
 }
 
 // ---- Texts as shapes

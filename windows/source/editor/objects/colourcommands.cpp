@@ -6,10 +6,10 @@
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkcolourarray.h"
 #include "dkd/visual/dkvispaint.h"
+#include "editor/objects/acrosspages.h"
 #include "editor/objects/colourdialogs.h"
 #include "editor/objects/drawtool.h"
 #include "editor/objects/objecttool.h"
-#include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
@@ -17,7 +17,6 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
-#include "utils/progress.h"
 
 namespace {
 
@@ -136,27 +135,14 @@ void ColourCommands::OnReplace() {
 }
 
 void ColourCommands::replace(const ColourValue& find, const ColourValue& replacement) {
-  DKDoc* doc = GetActiveDKDoc();
-  FindRepColourDlg dialog(find, replacement, dkDocGetPageCount(doc), frame_.GetPageSelection(), &frame_);
+  FindRepColourDlg dialog(find, replacement, dkDocGetPageCount(GetActiveDKDoc()), frame_.GetPageSelection(), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   std::size_t count = 0;
-  int unread = 0;
-  const DocChange what{DocChange::Look, dialog.pages.front(), dialog.pages.back()};
-  const auto change = [&] {
-    CProgressDialog progress(translated("Find/Replace Colour"), &frame_);
-    for (const int index : dialog.pages) {
-      DKPage* page = dkDocGetPage(doc, index);
-      if (dkPageReplaceColours(page, dialog.GetRequest(page), count)) ++unread;
-      frame_.GetSevoView().ReleasePage(index);
-      if (progress.progress().Add(100.0 / static_cast<double>(dialog.pages.size()))) return vnkErrorSet(VNK_CANCEL);
-    }
-    vnkErrorClear();
-    return 0;
-  };
-  frame_.GetActiveDocument().Edit("Find/Replace Colour", DK_PERM_MODIFY, what, change,
-                                  "The colours could not be changed.");
-  QString result = translated("Changes made: %1").arg(count);
-  if (unread)
-    result += u'\n' + translated("Pages that could not be read to their end, and stay as they are: %1").arg(unread);
-  showMessage(result);
+  QString leftOut;
+  const bool done = EditEachPage(
+      frame_, "Find/Replace Colour", dialog.pages,
+      [&](DKPage* page) { return dkPageReplaceColours(page, dialog.GetRequest(page), count); }, leftOut);
+  if (!done && !count) return;
+  const QString result = translated("Changes made: %1").arg(count);
+  showMessage(leftOut.isEmpty() ? result : result + u'\n' + leftOut);
 }

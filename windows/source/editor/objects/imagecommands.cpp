@@ -25,6 +25,7 @@
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/pagerect.h"
 #include "utils/progress.h"
 
 namespace {
@@ -256,8 +257,7 @@ void ImageCommands::insert(const char* name, int index, DKVisual* target) {
   request.target = target;
   DKImage* image = nullptr;
   const bool done = tool_.EditPage(index, name, [&](DKPage* page) {
-    const QRectF seen = frame_.GetSevoView().GetSeenPart(index);
-    request.area = {seen.bottom(), seen.left(), seen.top(), seen.right()};
+    request.area = toRect(frame_.GetSevoView().GetSeenPart(index));
     return dkInsertImageApply(page, request, image);
   });
   const std::vector<DKVisual*>& selected = tool_.selected();

@@ -20,6 +20,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/pagerect.h"
 #include "utils/prefs.h"
 
 namespace {
@@ -126,8 +127,7 @@ int ObjectClipboard::paste(DKPage* page, int index, bool inPlace, std::vector<DK
   Rect seen = page->cropBox, common;
   DKMatrix toPage;
   if (!inPlace && calcInverseMatrix(toPage, dkPageGetMatrix(page))) {
-    const QRectF part = frame_.GetSevoView().GetSeenPart(index);
-    seen = dkRectTransform({part.bottom(), part.left(), part.top(), part.right()}, toPage);
+    seen = dkRectTransform(toRect(frame_.GetSevoView().GetSeenPart(index)), toPage);
   }
   const bool inSight = inPlace ? rectIntersect(common, box, seen)
                                : to.x >= seen.left && to.x <= seen.right && to.y >= seen.bottom && to.y <= seen.top;
@@ -139,8 +139,7 @@ int ObjectClipboard::paste(DKPage* page, int index, bool inPlace, std::vector<DK
 int ObjectClipboard::pastePicture(DKPage* page, int index, std::vector<DKVisual*>& pasted) {
   DKInsertImage request;
   if (const int error = vnkTmpName(request.path, "png")) return error;
-  const QRectF seen = frame_.GetSevoView().GetSeenPart(index);
-  request.area = {seen.bottom(), seen.left(), seen.top(), seen.right()};
+  request.area = toRect(frame_.GetSevoView().GetSeenPart(index));
   DKImage* image = nullptr;
   const bool written = QApplication::clipboard()->image().save(QString::fromStdString(request.path), "PNG");
   const int error = written ? dkInsertImageApply(page, request, image) : vnkErrorSet(VNK_WRITE_FAILED);

@@ -371,8 +371,6 @@ void ObjectCommands::OnAddToClip() {
   });
 }
 
-// ---- Paint
-
 // ---- Borders and backgrounds
 
 void ObjectCommands::addFrame(const DKFrame& frame) {

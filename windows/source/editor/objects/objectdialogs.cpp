@@ -3,22 +3,10 @@
 #include <QDoubleSpinBox>
 #include <algorithm>
 
-#include "platform/resource.h"
+#include "utils/opacityrow.h"
 
-COpacityDialog::COpacityDialog(int percent, QWidget* parent)
-    : CDialog("Opacity", parent), opacity(percent), slider_(percent) {
-  Bind("slider", slider_);
-  Bind("opacity", opacity);
-  OnUser("slider", [this] {
-    Read();
-    opacity = slider_;
-    Show();
-  });
-  OnUser("opacity", [this] {
-    Read();
-    slider_ = opacity;
-    Show();
-  });
+COpacityDialog::COpacityDialog(int percent, QWidget* parent) : CDialog("Opacity", parent), opacity(percent) {
+  BindOpacity(*this, opacity);
 }
 
 CopyDialog::CopyDialog(const QString& form, QWidget* parent) : CDialog(form, parent) {

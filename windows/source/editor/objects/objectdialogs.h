@@ -10,9 +10,6 @@ class COpacityDialog : public CDialog {
  public:
   COpacityDialog(int percent, QWidget* parent);
   int opacity;  ///< percent
-
- private:
-  int slider_;
 };
 
 /// A change that can as well be made to a copy, while the objects stay as they are.

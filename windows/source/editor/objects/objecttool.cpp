@@ -29,6 +29,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/pagerect.h"
 #include "utils/prefs.h"
 
 namespace {
@@ -42,12 +43,11 @@ std::pair<std::uint64_t, std::uint64_t> stateOfDocument() {
 }
 
 Quad quadOf(const QRectF& box) {
-  return quadFromRect({box.bottom(), box.left(), box.top(), box.right()});
+  return quadFromRect(toRect(box));
 }
 
 QRectF boxOf(const Quad& quad) {
-  const Rect box = rectFromQuad(quad);
-  return {box.left, box.bottom, box.width(), box.height()};
+  return toQRectF(rectFromQuad(quad));
 }
 
 }  // namespace
@@ -164,7 +164,7 @@ void ObjectTool::selectMarked(bool add) {
   const int index = view.RectToPage(drawn, area);
   DKMatrix toPage;
   if (index < 0 || !calcInverseMatrix(toPage, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), index)))) return Leave();
-  const Rect marked = dkRectTransform({area.bottom(), area.left(), area.top(), area.right()}, toPage);
+  const Rect marked = dkRectTransform(toRect(area), toPage);
   const std::vector<DKVisual*> before = add && index == page_ ? selected_ : std::vector<DKVisual*>();
   const std::unordered_set<const DKVisual*> known(before.begin(), before.end());
   const bool whole = GetOEMDLL().GetMainFrameOD().SelectsWholeObjects();

@@ -35,10 +35,7 @@ std::optional<double> common(const DKCommon<double>& value, double factor = 1) {
 }  // namespace
 
 TransformPane::TransformPane(CMainFrame& frame, ObjectTool& tool)
-    : CDockablePane("Transform", translated("Transform"), &frame),
-      frame_(frame),
-      tool_(tool),
-      form_(new CPropertyPage("Transform")) {
+    : CDockablePane("Transform", translated("Transform"), &frame), tool_(tool), form_(new CPropertyPage("Transform")) {
   setAllowedAreas(Qt::RightDockWidgetArea);  // it is used with the page, not in place of another pane
   auto* content = new QWidget;
   auto* column = new QVBoxLayout(content);

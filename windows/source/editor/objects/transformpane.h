@@ -25,7 +25,6 @@ class TransformPane : public CDockablePane {
   void rotate(double degrees);
   void skew(double degrees);
 
-  CMainFrame& frame_;
   ObjectTool& tool_;
   CPropertyPage* form_;
   DKCommon<double> angle_, skew_, scale_[2];  ///< as shown

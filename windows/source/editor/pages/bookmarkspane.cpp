@@ -13,6 +13,7 @@
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "sevo/view/viewdest.h"
 #include "utils/appservices.h"
 #include "utils/calmdrag.h"
 #include "utils/msgbox.h"
@@ -25,18 +26,13 @@ DKDict* itemOf(const QTreeWidgetItem* row) {
   return row ? static_cast<DKDict*>(row->data(0, kItem).value<void*>()) : nullptr;
 }
 
-// What the window shows now: the upper left corner of its page.
+// The upper left corner of what the window shows, at whatever zoom it has then. Only on pages that lie on their side
+// both coordinates tell how far down that is.
 DKDest placeOf(const CTalvekSevoView& view) {
-  DKDest dest;
-  dest.page = view.GetCurrentPage();
-  dest.fit = DKDest::Position;
+  DKDest dest = GetDestOfView(view, DKDest::Position);
   const DKPage* page = view.GetCurrentDKPage();
-  DKMatrix toPage;
-  if (page && calcInverseMatrix(toPage, dkPageGetMatrix(page))) {
-    const QPointF corner = view.column().ToPage(dest.page, view.GetScrollPosition());
-    dest.hasTop = true;
-    dest.top = dkPointTransform({corner.x(), std::min(corner.y(), dkPageGetShownHeight(page))}, toPage).y;
-  }
+  dest.hasLeft = page && page->rotation % 2 != 0;
+  dest.zoom = 0;
   return dest;
 }
 

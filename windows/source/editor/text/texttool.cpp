@@ -10,7 +10,7 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/text/finddlg.h"
 #include "editor/text/formatcommands.h"
-#include "editor/text/linktool.h"
+#include "editor/text/linktexttool.h"
 #include "editor/text/pagenumbers.h"
 #include "editor/text/paracommands.h"
 #include "editor/text/problemreport.h"
@@ -257,6 +257,6 @@ void AddText(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<CFlightCheckResults>(frame, tool.GetEditor()));
   frame.AddCommandTarget(&tool.GetFrames());
   frame.AddTool({CTalvekSevoView::TextPlusTool}, std::make_unique<TextPlusTool>(frame));
-  frame.AddTool({CTalvekSevoView::LinkTextTool}, std::make_unique<LinkTool>(frame));
+  frame.AddTool({CTalvekSevoView::LinkTextTool}, std::make_unique<LinkTextTool>(frame));
   frame.AddCommands(std::make_unique<CFindDialog>(frame));
 }

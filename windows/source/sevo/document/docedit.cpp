@@ -14,6 +14,7 @@
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
+#include "sevo/document/docsignatures.h"
 #include "sevo/document/document.h"
 #include "utils/msgbox.h"
 
@@ -54,6 +55,7 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
   const bool objects = onPage && permission && what.Has(DocChange::Look | DocChange::Text);
   if (!doc_ || (objects ? !MayEditPage(what.first) : permission && !MayEdit(permission))) return false;
   if (!what.typed && leaveEditingState && !leaveEditingState()) return false;
+  if (!signatures_->AllowEdit(permission)) return false;
   if (what.Has(DocChange::PageList)) Q_EMIT PagesGoing();
 
   const std::uint64_t before = doc_->changes;
@@ -114,22 +116,30 @@ void CTalvekSevoDoc::Redo() {
   goBack(redo_, undo_);
 }
 
-// The document as it is now becomes a step of the other list.
-void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to) {
-  if ((leaveEditingState && !leaveEditingState()) || from.empty()) return;
-  noteState(to, from.back().name, from.back().what);
-  const UndoStep step = std::move(from.back());
-  from.pop_back();
+// False when the document of that time can't be had.
+bool CTalvekSevoDoc::restore(const UndoStep& step) {
   std::unique_ptr<DKDoc> before = step.states->Take();
-  if (!before) {
-    to.clear();
-    return showErrorMessage(translated("The last change could not be undone."));
-  }
+  if (!before) return false;
   before->path = doc_->path;
   if (step.modified) dkDocSetModified(before.get());
   dkDocSetHiddenObjects(before.get(), step.hidden);
   dkDocPassAutosave(doc_.get(), before.get());
   takeContent(std::move(before), path_, Load::Again);
+  return true;
+}
+
+// The document as it is now becomes a step of the other list.
+void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to) {
+  if ((leaveEditingState && !leaveEditingState()) || from.empty()) return;
+  // A state from before a save knows nothing of a signature that was made since.
+  if (!from.back().states->AreOf(doc_.get()) && !signatures_->AllowEdit(DK_PERM_MODIFY)) return;
+  noteState(to, from.back().name, from.back().what);
+  const UndoStep step = std::move(from.back());
+  from.pop_back();
+  if (!restore(step)) {
+    to.clear();
+    return showErrorMessage(translated("The last change could not be undone."));
+  }
   DocChange what = step.what;
   if (step.selected.page == what.first) what.area |= areaOf(doc_.get(), step.selected);
   Q_EMIT Edited(what);

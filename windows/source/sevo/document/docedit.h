@@ -47,4 +47,5 @@ struct DocSelection {
   Point caret = {};         ///< in page space
   std::int64_t marked = 0;  ///< characters before the caret that are selected; negative: behind it
   int comment = -1;         ///< that is selected, by its place among the annotations of the page
+  int box = -1;             ///< a link, field or part of an article: its place among those of the page
 };

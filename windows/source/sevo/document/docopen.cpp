@@ -15,6 +15,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkhold.h"
 #include "platform/resource.h"
+#include "sevo/document/docsignatures.h"
 #include "sevo/document/document.h"
 #include "sevo/document/passworddlg.h"
 #include "sevo/document/restrictions.h"
@@ -26,7 +27,7 @@
 #include "utils/spelllanguage.h"
 #include "utils/taskdialog.h"
 
-CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window) {
+CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window), signatures_(std::make_unique<DocSignatures>()) {
   lastAutoSave_.start();
 }
 
@@ -59,9 +60,10 @@ static int deniedIn(WorkMode mode) {
 
 bool CTalvekSevoDoc::CheckPermission(int permission) const {
   if (!doc_ || deniedIn(GetRestrictions().GetWorkMode()) & permission) return false;
-  // Whoever may change the pages may also arrange them.
+  // Whoever may change the pages may also arrange them, and fill in their fields.
   return dkDocIsAllowed(doc_.get(), permission) ||
-         (permission == DK_PERM_ASSEMBLE && dkDocIsAllowed(doc_.get(), DK_PERM_MODIFY));
+         ((permission == DK_PERM_ASSEMBLE || permission == DK_PERM_FILL_FORMS) &&
+          dkDocIsAllowed(doc_.get(), DK_PERM_MODIFY));
 }
 
 bool CTalvekSevoDoc::MayEdit(int permission) const {
@@ -99,9 +101,6 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
                                 : "You will be unable to edit this document unless you know the password."),
                3150);
   }
-  if (dkDocIsSigned(doc_.get()))
-    ShowNotice(
-        translated("This document is signed. Its signatures lose their value when it is edited and saved here."));
   if (dkDocHasXFA(doc_.get()) && showXFAFormTaskDlg(window_)) dkDocRemoveXFA(doc_.get());
   if (dkDocHasFormFields(doc_.get()) && !dkDocHasXFA(doc_.get()) && dkDocHasJavaScript(doc_.get()))
     ShowNotice(translated(
@@ -213,6 +212,7 @@ void CTalvekSevoDoc::takeContent(std::shared_ptr<DKDoc> doc, const QString& path
   if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
   doc_ = std::move(doc);
   path_ = path;
+  signatures_->SetDocument(doc_.get());
   autoSavedChanges_ = -1;
   dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_.get(), "NoSystemFonts");
   if (how != Load::Again) {
@@ -245,6 +245,7 @@ const VNKHistoryPos* CTalvekSevoDoc::HistoryStep(bool back) {
 void CTalvekSevoDoc::OnCloseDocument() {
   if (!doc_) return;
   Q_EMIT ContentGoing();
+  signatures_->SetDocument(nullptr);
   doc_.reset();
   portfolio_.reset();
   path_.clear();

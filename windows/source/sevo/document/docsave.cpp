@@ -7,16 +7,20 @@
 #include "corvan2/dkflightcheck.h"
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/form/dkapproval.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/security/dksign.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "platform/command.h"
 #include "platform/resource.h"
 #include "sevo/document/docrestrictions.h"
+#include "sevo/document/docsignatures.h"
 #include "sevo/document/document.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/document/securitydlg.h"
@@ -78,10 +82,15 @@ bool checkBeforeSave(DKDoc* doc, QWidget* window) {
   return false;
 }
 
+int copyContent(const std::string& path, VNKSource& source) {
+  const unsigned char* bytes = source.Data(0, source.size());
+  return bytes ? vnkWriteFile(path, {reinterpret_cast<const char*>(bytes), source.size()})
+               : vnkErrorSet(VNK_READ_FAILED);
+}
+
 void putBack(const std::string& path, VNKSource* previous) {
   const VNKErrorGuard guard;
-  const unsigned char* bytes = previous ? previous->Data(0, previous->size()) : nullptr;
-  if (bytes) vnkWriteFile(path, {reinterpret_cast<const char*>(bytes), previous->size()});
+  if (previous) copyContent(path, *previous);
 }
 
 }  // namespace
@@ -152,7 +161,7 @@ int CTalvekSevoDoc::backupOnSave(bool& kept) const {
   return error;
 }
 
-int CTalvekSevoDoc::writeFile(const std::string& target, const DKSaveOptions& options) {
+int CTalvekSevoDoc::runWriter(const std::string& target, const Writer& write) {
   SetStatusText(translated("Saving..."));
   CProgressDialog progress(translated("Saving document"), window_);
   const DKSettingsScope settings;
@@ -161,7 +170,16 @@ int CTalvekSevoDoc::writeFile(const std::string& target, const DKSaveOptions& op
   dkSettings().storeLayoutInfo = GetTalvekPreferences().addDovraInfo != 0;
   // Whoever may approve changes does so by saving.
   const int error = IsApprovalLocked(doc_.get()) ? markForApproval() : dkDocSetApprovalMark(doc_.get(), {});
-  return error ? error : dkDocSave(doc_.get(), target, &progress.progress(), options);
+  return error ? error : write(target, &progress.progress());
+}
+
+// Signatures are over the bytes of a file. So what nobody has edited is copied, and what they allow is put behind them.
+int CTalvekSevoDoc::write(const std::string& target, VNKProgress* progress, DKSaveOptions options) const {
+  // A member of a portfolio is saved within that one's file.
+  const bool asItIs = !options.finalSave && !savesTemplate_ && !IsApprovalLocked(doc_.get()) && !portfolio_;
+  if (asItIs && !IsModified() && signatures_->AreIntact()) return copyContent(target, *doc_->source);
+  options.append = asItIs && signatures_->AreKept();
+  return dkDocSave(doc_.get(), target, progress, options);
 }
 
 // Changes that somebody else has to approve go into files with a text across their pages.
@@ -172,6 +190,40 @@ int CTalvekSevoDoc::markForApproval() const {
 }
 
 bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& options) {
+  if (doc_ && options.finalSave && !signatures_->AllowEdit(DK_PERM_MODIFY)) return false;
+  return saveBy(path,
+                [&](const std::string& target, VNKProgress* progress) { return write(target, progress, options); });
+}
+
+// Undo takes the signature off again.
+bool CTalvekSevoDoc::Sign(int page, const Rect& rect, const DKIdentity& identity, const DKSignLook& look) {
+  if (portfolio_) {
+    showMessage(translated("A file in a portfolio can't be signed. Export it first."));
+    return false;
+  }
+  if (!MayEdit(DK_PERM_FILL_FORMS) || (leaveEditingState && !leaveEditingState())) return false;
+  const QString path = path_.isEmpty() ? askSaveName() : path_;
+  if (path.isEmpty()) return false;
+  const DKSignRoad road =
+      signatures_->AreIntact() ? dkDocGetSignRoad(doc_.get(), signatures_->Get()) : DKSignRoad::Whole;
+  if (road == DKSignRoad::Lose &&
+      !showMessage(translated("The signatures that this document has will lose their value when you sign it now.\n\n"
+                              "Do you want to go on?"),
+                   true))
+    return false;
+  const bool noted = noteState(undo_, translated("Digital Signature"), {DocChange::Annots, page, page});
+  const bool done = saveBy(path, [&](const std::string& target, VNKProgress* progress) {
+    return dkDocSign(dkDocGetPage(doc_.get(), page), rect, identity, target, look, progress, road);
+  });
+  if (!done && noted) {
+    const UndoStep before = std::move(undo_.back());
+    undo_.pop_back();
+    restore(before);
+  }
+  return done;
+}
+
+bool CTalvekSevoDoc::saveBy(const QString& path, const Writer& write) {
   if (!doc_ || (leaveEditingState && !leaveEditingState()) || hasShortPassword() || !chooseMembers()) return false;
   const auto later = qScopeGuard([this] { selectAllMembers(); });  // copies for recovery have everything
   if (!checkBeforeSave(doc_.get(), window_)) return false;
@@ -187,7 +239,7 @@ bool CTalvekSevoDoc::OnSaveDocument(const QString& path, const DKSaveOptions& op
   if (!savesTemplate_) dkDocClearTemplate(doc_.get());
 
   const std::shared_ptr<VNKSource> previous = holdContent(target);
-  const int error = writeFile(target, options);
+  const int error = runWriter(target, write);
   if (kept) {
     const VNKErrorGuard guard;
     if (!error && placeBackup(target)) noBackup = lastErrorText();
@@ -235,7 +287,7 @@ int CTalvekSevoDoc::SaveCopy(const QString& path) const {
   const DKModifyLock lock(wholeDoc());
   DKSaveOptions options;
   options.touchInfo = false;
-  return dkDocSave(doc_.get(), path.toStdString(), nullptr, options);
+  return write(path.toStdString(), nullptr, options);
 }
 
 // What was written is read back with the passwords that it was given, the owner's first: it keeps all rights.

@@ -19,7 +19,11 @@
 #include "sevo/document/docedit.h"
 
 class DKDocStates;
+class DKIdentity;
+class DocSignatures;
 struct DKDoc;
+struct DKSignLook;
+struct Rect;
 class QWidget;
 
 class CTalvekSevoDoc : public QObject {
@@ -44,6 +48,7 @@ class CTalvekSevoDoc : public QObject {
   /// The name of the file, or "Untitled".
   QString GetTitle() const;
   bool IsModified() const;
+  DocSignatures& GetSignatures() { return *signatures_; }
   /// Whether the work mode and the permissions of the document allow this; false when none is open.
   bool CheckPermission(int permission) const;
   /// The same for what the user just tries to do: a message says why it cannot be.
@@ -63,6 +68,9 @@ class CTalvekSevoDoc : public QObject {
   bool DoSave();
   bool DoSaveAs(const DKSaveOptions& options = {});
   bool OnSaveDocument(const QString& path, const DKSaveOptions& options = {});
+  /// Signs with a field on a page (`rect` in its own space) and saves, in one step: when that fails, the document and
+  /// its file are what they were.
+  bool Sign(int page, const Rect& rect, const DKIdentity& identity, const DKSignLook& look);
   /// New documents are made from it.
   bool SaveAsTemplate(const QString& path);
   bool Revert();
@@ -144,7 +152,11 @@ class CTalvekSevoDoc : public QObject {
   QString askSaveName();
   bool confirmBackup();
   int backupOnSave(bool& kept) const;
-  int writeFile(const std::string& target, const DKSaveOptions& options);
+  /// Writes the document to a file. Returns 0 or an error code.
+  using Writer = std::function<int(const std::string& target, VNKProgress* progress)>;
+  bool saveBy(const QString& path, const Writer& write);
+  int runWriter(const std::string& target, const Writer& write);
+  int write(const std::string& target, VNKProgress* progress, DKSaveOptions options) const;
   int markForApproval() const;
   int openAgain(const std::function<int(istrview password)>& open);
 
@@ -158,6 +170,7 @@ class CTalvekSevoDoc : public QObject {
   };
   /// Of the shown document, unless it is of the portfolio.
   bool noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what, DKDoc* doc = nullptr);
+  bool restore(const UndoStep& step);
   void goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to);
 
   struct Portfolio;
@@ -177,6 +190,7 @@ class CTalvekSevoDoc : public QObject {
   QStringList handOff_;  ///< files that another program left for this document
   std::shared_ptr<DKDoc> doc_;
   std::shared_ptr<Portfolio> portfolio_;  ///< whose file is shown
+  std::unique_ptr<DocSignatures> signatures_;
   QString path_;
   std::deque<UndoStep> undo_, redo_;
   VNKHistory history_;

@@ -11,7 +11,9 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddObjects);
   FEATURE(AddText);
   FEATURE(AddFields);
+  FEATURE(AddLinks);
   FEATURE(AddExport);
   FEATURE(AddStamping);
   FEATURE(AddPortfolio);
+  FEATURE(AddSigning);
 }

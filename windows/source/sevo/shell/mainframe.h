@@ -19,6 +19,7 @@ class QLineEdit;
 class QStackedWidget;
 class StartPage;
 class ViewSwitches;
+struct DKDict;
 struct DKVisual;
 struct PageSelection;
 
@@ -87,6 +88,9 @@ class CMainFrame : public CFrameWndEx {
   void EditTextAt(QPoint client);
   /// Takes the object tool and selects an object with it.
   void SelectObject(int page, DKVisual* object);
+  /// Asks what picture a part of a page becomes, given in points of the page as it is shown. An area that is marked
+  /// for that keeps the answers.
+  void ExportPicture(int page, const QRectF& part, DKDict* area);
   /// Asks in which order files become one document.
   void JoinFiles(const QStringList& files);
   /// Asks in which order files become a portfolio.

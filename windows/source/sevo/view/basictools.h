@@ -27,6 +27,7 @@ class CHandTool : public ViewTool {
   void Paint(QPainter& painter, int page) override {
     if (selector_) selector_->Paint(painter, page);
   }
+  QRect GetSubject() const override { return selector_ ? selector_->GetSubject() : QRect(); }
   void Leave() override {
     if (selector_) selector_->Leave();
   }

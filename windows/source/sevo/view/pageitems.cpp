@@ -5,6 +5,7 @@
 #include "dkd/object/dknames.h"
 #include "platform/busy.h"
 #include "sevo/view/view.h"
+#include "utils/pagerect.h"
 
 QString MakeTip(QString text, const char* wrapping) {
   static constexpr qsizetype kLongest = 2000;
@@ -16,9 +17,7 @@ QString MakeTip(QString text, const char* wrapping) {
 
 QRectF GetShownRect(const DKPage* page, const DKDict* annot) {
   Rect rect;
-  if (!dkAnnotGetRect(annot, rect)) return {};
-  rect = dkRectTransform(rect, dkPageGetMatrix(page));
-  return {rect.left, rect.bottom, rect.width(), rect.height()};
+  return dkAnnotGetRect(annot, rect) ? toQRectF(dkRectTransform(rect, dkPageGetMatrix(page))) : QRectF();
 }
 
 namespace {

@@ -22,6 +22,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/pagerect.h"
 #include "utils/prefs.h"
 
 namespace {
@@ -315,7 +316,7 @@ void ViewSwitches::PaintCaught(QPainter& painter, int index, const QRectF& shown
   const DKPage* page = dkDocGetPage(document_.GetDKDoc(), index);
   DKMatrix toPage;
   if (!page || !dkDocReadOptions(page->doc).showGuides || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
-  const Rect box = dkRectTransform({shown.bottom(), shown.left(), shown.top(), shown.right()}, toPage);
+  const Rect box = dkRectTransform(toRect(shown), toPage);
   const Rect margins = dkPageGetMarginRect(page);
   DKGuides lines = dkPageGetGuides(page);
   lines.x.insert(lines.x.end(), {margins.left, margins.right});

@@ -12,9 +12,9 @@
 
 class CMainFrame;
 
-class LinkTool : public ViewTool, public CCmdTarget {
+class LinkTextTool : public ViewTool, public CCmdTarget {
  public:
-  explicit LinkTool(CMainFrame& frame);
+  explicit LinkTextTool(CMainFrame& frame);
 
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;

@@ -1,4 +1,4 @@
-#include "editor/text/linktool.h"
+#include "editor/text/linktexttool.h"
 
 #include <QKeyEvent>
 #include <QMouseEvent>
@@ -34,8 +34,8 @@ Quad outlineOf(const DKTLGalley& galley) {
 
 }  // namespace
 
-LinkTool::LinkTool(CMainFrame& frame) : frame_(frame) {
-  using Me = LinkTool;
+LinkTextTool::LinkTextTool(CMainFrame& frame) : frame_(frame) {
+  using Me = LinkTextTool;
   CommandRange(kSplit, kMerge, nullptr, &Me::OnSplit, &Me::OnUpdate);
   Command(4761, nullptr, &Me::OnUnlink, &Me::OnUpdate);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
@@ -47,30 +47,30 @@ LinkTool::LinkTool(CMainFrame& frame) : frame_(frame) {
   });
 }
 
-void LinkTool::Leave() {
+void LinkTextTool::Leave() {
   selected_ = {};
   outlines_.clear();
   frame_.GetSevoView().viewport()->update();
 }
 
-const char* LinkTool::GetHint(int) const {
+const char* LinkTextTool::GetHint(int) const {
   return "Click text boxes one after the other: text without room flows on. Click a linked one to take it out";
 }
 
-int LinkTool::GetPermission(int) const {
+int LinkTextTool::GetPermission(int) const {
   return DK_PERM_MODIFY;
 }
 
 // ---- Frames
 
-LinkTool::Place LinkTool::placeAt(QPoint client) const {
+LinkTextTool::Place LinkTextTool::placeAt(QPoint client) const {
   Place place;
   place.page = frame_.GetSevoView().PointToPageSpace(client, place.middle);
   return place;
 }
 
 // The smallest frame at a place: some lie within others.
-LinkTool::Found LinkTool::find(const Place& place) const {
+LinkTextTool::Found LinkTextTool::find(const Place& place) const {
   DKPage* page = frame_.GetSevoView().GetDKPage(place.page);
   std::vector<DKTLStory*> stories;
   if (!page || vnkPageBeginEdit(page, stories)) return vnkErrorClear(), Found();
@@ -89,7 +89,7 @@ LinkTool::Found LinkTool::find(const Place& place) const {
   return found;
 }
 
-void LinkTool::refresh() {
+void LinkTextTool::refresh() {
   const CTalvekSevoView& view = frame_.GetSevoView();
   const auto [first, last] = view.GetVisiblePages();
   const DKTLStory* selected = HasSelection() ? find(selected_).story : nullptr;
@@ -119,7 +119,7 @@ void LinkTool::refresh() {
 }
 
 // Boxes of the selected text have their numbers in it.
-void LinkTool::Paint(QPainter& painter, int page) {
+void LinkTextTool::Paint(QPainter& painter, int page) {
   const CTalvekSevoView& view = frame_.GetSevoView();
   const auto known = outlines_.find(page);
   if (known == outlines_.end()) return refresh_.start(0);
@@ -146,7 +146,7 @@ void LinkTool::Paint(QPainter& painter, int page) {
 
 // ---- The mouse
 
-QCursor LinkTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
+QCursor LinkTextTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
   const Place place = placeAt(client);
   const auto known = outlines_.find(place.page);
   const DKPage* page = frame_.GetSevoView().GetDKPage(place.page);
@@ -157,7 +157,7 @@ QCursor LinkTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
   return over ? Qt::PointingHandCursor : HasSelection() ? Qt::CrossCursor : Qt::ArrowCursor;
 }
 
-bool LinkTool::OnMouse(QMouseEvent& event) {
+bool LinkTextTool::OnMouse(QMouseEvent& event) {
   const bool pressed = event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick;
   if (!pressed || event.button() != Qt::LeftButton) return false;
   const Place place = placeAt(event.position().toPoint());
@@ -166,13 +166,13 @@ bool LinkTool::OnMouse(QMouseEvent& event) {
   return true;
 }
 
-bool LinkTool::OnKey(QKeyEvent& event) {
+bool LinkTextTool::OnKey(QKeyEvent& event) {
   if (event.key() != Qt::Key_Escape || !HasSelection()) return false;
   OnSelectNone();
   return true;
 }
 
-void LinkTool::click(const Place& place) {
+void LinkTextTool::click(const Place& place) {
   const Found clicked = find(place), selected = HasSelection() ? find(selected_) : Found();
   if (!selected.story) {
     selected_ = place;
@@ -192,13 +192,13 @@ void LinkTool::click(const Place& place) {
   refresh_.start(0);
 }
 
-void LinkTool::unlink(const Place& place) {
+void LinkTextTool::unlink(const Place& place) {
   edit("Unlink Text", [&](DKTLStory& story) { return vnkUnlinkGalley(story, find(place).galley); });
   // What is left of the text stays selected.
   if (find(selected_).story == find(place).story) OnSelectNone();
 }
 
-void LinkTool::OnArea(const QRect& document) {
+void LinkTextTool::OnArea(const QRect& document) {
   QRectF part;
   const int index = frame_.GetSevoView().RectToPage(document, part);
   DKPage* page = frame_.GetSevoView().GetDKPage(index);
@@ -212,7 +212,7 @@ void LinkTool::OnArea(const QRect& document) {
 
 // ---- Changes
 
-bool LinkTool::edit(const char* name, const std::function<int(DKTLStory& story)>& change) {
+bool LinkTextTool::edit(const char* name, const std::function<int(DKTLStory& story)>& change) {
   const Found selected = find(selected_);
   if (!selected.story) return false;
   DocChange what{DocChange::Look | DocChange::Text, selected_.page, selected_.page, {}, true};
@@ -233,27 +233,27 @@ bool LinkTool::edit(const char* name, const std::function<int(DKTLStory& story)>
 
 // ---- Commands
 
-void LinkTool::OnUpdateSelected(CCmdUI& ui) {
+void LinkTextTool::OnUpdateSelected(CCmdUI& ui) {
   ui.Enable(HasSelection());
 }
 
-void LinkTool::OnUpdate(CCmdUI& ui) {
+void LinkTextTool::OnUpdate(CCmdUI& ui) {
   const DKTLStory* story = HasSelection() ? find(selected_).story : nullptr;
   ui.Enable(story && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
             (ui.m_nID == kSplit ? story->paras.size() : story->galleys.size()) > 1);
 }
 
-void LinkTool::OnSelectNone() {
+void LinkTextTool::OnSelectNone() {
   selected_ = {};
   outlines_.clear();
   frame_.GetSevoView().viewport()->update();
 }
 
-void LinkTool::OnUnlink() {
+void LinkTextTool::OnUnlink() {
   unlink(Place(selected_));
 }
 
-void LinkTool::OnSplit(int id) {
+void LinkTextTool::OnSplit(int id) {
   const std::uint32_t galley = find(selected_).galley;
   edit(id == kSplit ? "Split Text Box" : "Merge Text Boxes", [&](DKTLStory& story) {
     return id == kSplit ? dkTLGalleySplitParas(story, galley) : dkTLChainJoinGalleys(story);

@@ -1,0 +1,239 @@
+// Who opens a file again finds the frames, paragraphs and lines that were edited, not what they look like.
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "corvan2/beginedit.h"
+#include "corvan2/vnkpagetext.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkdocstates.h"
+#include "dkd/document/dklayoutinfo.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagequery.h"
+#include "dkd/visual/dkvistransform.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+constexpr char kText[] =
+    "6 TL 10 90 Td (This line is as long as any other in the) Tj T* (frame, and the text goes on and on until) Tj T* "
+    "(it ends here.) Tj";
+
+PdfBuilder pageWith(const std::string& content) {
+  return PdfBuilder::Page("BT /F 5 Tf " + content + " ET", kFonts);
+}
+
+std::vector<DKTLStory*> storiesOf(DKDoc* doc, int page = 0) {
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(dkDocGetPage(doc, page), stories), 0);
+  return stories;
+}
+
+// Lines end with "\", "-" where a word is parted, or as the text does: "|" for a paragraph, "/" for a line within one.
+std::string describe(const std::vector<DKTLStory*>& stories) {
+  std::string text;
+  for (const DKTLStory* story : stories) {
+    for (const DKTLLine& line : story->lines) {
+      const std::uint16_t flags = story->chars[line.end - 1].flags;
+      const std::uint32_t end = flags & (DKTL_PARA_END | DKTL_LINE_BREAK) ? line.end - 1 : line.end;
+      text += istrtoUTF8(dkTLGetStr(*story, line.first, end));
+      text += flags & DKTL_PARA_END ? '|' : flags & DKTL_LINE_BREAK ? '/' : flags & DKTL_SOFT_HYPHEN ? '-' : '\\';
+    }
+    for (const DKTLGalley& galley : story->galleys)
+      text += std::to_string(std::lround(galley.box.left)) + "-" + std::to_string(std::lround(galley.box.right)) + " ";
+    text += '#';
+  }
+  return text;
+}
+
+DKTLSelection behind(DKTLStory& story, istrview words) {
+  const istr text = dkTLGetStr(story, 0, static_cast<std::uint32_t>(story.chars.size()));
+  const std::size_t found = text.find(words);
+  EXPECT_NE(found, istr::npos) << istrtoUTF8(words);
+  std::uint32_t at = 0;
+  for (std::size_t read = 0; read < found + words.size(); ++at) read += dkTLGetStr(story, at, at + 1).size();
+  return {&story, at, at, false};
+}
+void type(DKTLStory& story, istrview words, istrview text) {
+  DKTLSelection at = behind(story, words);
+  ASSERT_EQ(dkTLInsertText(at, text), 0);
+  ASSERT_EQ(dkTLShow(story), 0);
+}
+
+std::unique_ptr<DKDoc> reopen(DKDoc* doc) {
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> saved;
+  EXPECT_EQ(dkDocSave(doc, folder.file("a.pdf")), 0);
+  EXPECT_EQ(dkDocOpen(folder.file("a.pdf"), {}, saved), 0);
+  return saved;
+}
+
+}  // namespace
+
+TEST(StoredLayout, HoldsAfterSavingAndUndo) {
+  const std::pair<istrview, istrview> kEdits[] = {
+      {u"as long", u"\n"},
+      {u"other in the", u"\n"},              // a paragraph that looks like a line
+      {u"goes on", u"\n\n\nmore"},           // empty ones
+      {u"the text", u"\u2028"},              // a line within a paragraph
+      {u"ends here.", u"\n\n"},              // at the end
+      {u"any other", u"\tand"},              // a tab, whose white space tells nothing
+      {u"any other", u" and more of it - "}  // a dash at the end of a line keeps its blank
+  };
+  for (const auto& [words, text] : kEdits) {
+    const EditedPage edited(pageWith(kText));
+    const std::vector<DKTLStory*> stories = storiesOf(edited.doc());
+    ASSERT_EQ(stories.size(), 1U);
+    type(*stories[0], words, text);
+    const std::string typed = describe(stories);
+    DKDocStates states(edited.doc());
+    ASSERT_EQ(states.Add(edited.doc()), 0);
+    EXPECT_EQ(describe(storiesOf(reopen(edited.doc()).get())), typed);
+    EXPECT_EQ(describe(storiesOf(states.Take().get())), typed);
+  }
+}
+
+TEST(StoredLayout, IsNotTrustedWhenAnotherProgramChangedTheFile) {
+  const EditedPage edited(pageWith(kText));
+  const std::string before = describe(storiesOf(edited.doc()));
+  type(*storiesOf(edited.doc())[0], u"on until ", u"\n");
+  const std::unique_ptr<DKDoc> saved = reopen(edited.doc());
+  dkDocSetInfo(saved.get(), "ModDate", u"D:20300101000000");
+  std::string now = describe(storiesOf(saved.get()));
+  EXPECT_EQ(std::count(now.begin(), now.end(), '|'), 1) << now;
+  // Nor is it then left for later.
+  dkPageSetChanged(dkDocGetPage(saved.get(), 0));
+  now = describe(storiesOf(reopen(saved.get()).get()));
+  EXPECT_EQ(std::count(now.begin(), now.end(), '|'), 1) << now;
+}
+
+TEST(StoredLayout, TextWithoutRoomStaysAndComesBack) {
+  // The rule below the text lets it have no other line.
+  const EditedPage edited(pageWith(std::string(kText) + " ET 0 70 200 1 re f BT"));
+  std::unique_ptr<DKDoc> doc;
+  {
+    DKTLStory& story = *storiesOf(edited.doc())[0];
+    type(story, u"ends here.", u" What is typed now needs a line or two of its own, but finds no room for them.");
+    ASSERT_TRUE(story.galleys[0].overset);
+    doc = reopen(edited.doc());
+  }
+  EXPECT_TRUE(dkDictGet(dkDocGetPage(doc.get(), 0)->dict, dkNameCreate("Overset")).asBool());
+  EXPECT_NE(vnkPageGetText(dkDocGetPage(doc.get(), 0)).text.find(u"no room for them."), istr::npos);
+  DKTLStory& story = *storiesOf(doc.get())[0];
+  EXPECT_TRUE(story.galleys[0].overset);
+  EXPECT_TRUE(story.lines.back().flags & DKTL_LINE_OVERSET);
+  DKTLSelection range = behind(story, u"as long as any other in the frame, and the text goes on and on until it");
+  range.first = 0;
+  ASSERT_EQ(dkTLSelectionDelete(range), 0);
+  ASSERT_EQ(dkTLShow(story), 0);
+  EXPECT_FALSE(story.galleys[0].overset);
+  EXPECT_EQ(story.lines.back().texts.back()->mode, 0) << "it is seen again";
+}
+
+TEST(StoredLayout, FramesGoWithTheirTexts) {
+  for (const bool all : {true, false}) {
+    const EditedPage edited(pageWith(kText));
+    const std::vector<DKTLStory*> stories = storiesOf(edited.doc());
+    type(*stories[0], u"as long", u"\n");
+    const double left = stories[0]->galleys[0].box.left;
+    const TempFolder folder;  // what is copied meanwhile changes nothing
+    ASSERT_EQ(dkPageExportObjects(edited.page(), {edited.At(0)}, folder.file("part.pdf")), 0);
+    int moved = 0;
+    for (int i = 0; DKVisual* each = edited.At(i); ++i) {
+      if (each->excluded || (moved > 0 && !all)) continue;
+      ASSERT_EQ(dkVisualTransform(edited.page(), each, dkMatrixTranslation(30, 0)), 0);
+      ++moved;
+    }
+    const std::unique_ptr<DKDoc> saved = reopen(edited.doc());
+    const std::vector<DKTLStory*> now = storiesOf(saved.get());
+    if (all) {
+      EXPECT_NEAR(now.at(0)->galleys[0].box.left, left + 30, 0.01);
+      EXPECT_EQ(now[0]->paras.size(), 2U);
+    }
+    EXPECT_EQ(dkPageHasFrames(dkDocGetPage(saved.get(), 0)->dict), all) << "it was moved out of its frame";
+  }
+}
+
+TEST(StoredLayout, CopiedPagesHaveFramesOfTheirOwn) {
+  const EditedPage edited(pageWith(kText)), other(pageWith(kText));
+  type(*storiesOf(edited.doc())[0], u"as long", u"\n");
+  for (const int index : {0, 1}) ASSERT_EQ(dkDocInsertPages(other.doc(), index, edited.doc(), 0, 0), 0);
+  const std::unique_ptr<DKDoc> saved = reopen(other.doc());
+  std::set<std::int64_t> numbers;
+  for (const int page : {0, 1, 2}) {
+    const std::vector<DKTLStory*> stories = storiesOf(saved.get(), page);
+    EXPECT_EQ(stories.at(0)->paras.size(), page < 2 ? 2U : 1U);
+    numbers.insert(stories[0]->galleys[0].id);
+  }
+  EXPECT_EQ(numbers.size(), 3U);
+}
+
+TEST(StoredLayout, AFinalSaveTellsNothingOfIt) {
+  const EditedPage edited(pageWith(kText));
+  type(*storiesOf(edited.doc())[0], u"as long", u"\n");
+  const TempFolder folder;
+  for (const bool final : {false, true}) {
+    DKSaveOptions options;
+    options.finalSave = final;
+    std::unique_ptr<DKDoc> saved;
+    ASSERT_EQ(dkDocSave(edited.doc(), folder.file("a.pdf"), nullptr, options), 0);
+    ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, saved), 0);
+    std::string program;
+    ASSERT_TRUE(dkPageGetProgram(dkDocGetPage(saved.get(), 0), program));
+    for (const char* point : {"VelnoObject", "ParaBreak", "LineWrap"})
+      EXPECT_EQ(program.find(point) == std::string::npos, final) << point;
+    EXPECT_NE(program.find("as any other"), std::string::npos);
+  }
+}
+
+// Whatever stands there, the text can be read and edited, and nothing runs in a circle.
+TEST(StoredLayout, HostileValuesArePassedOver) {
+  const auto frame = [](const std::string& id, const std::string& more,
+                        const std::string& quad = "10 60 10 95 150 95 150 60") {
+    return "/VelnoObject<</Type/Galley/ID " + id + "/Quad[" + quad + "]" + more + ">>DP /LineWrap MP ";
+  };
+  const std::string para = "/VelnoObject<</Type/Para/Name/P>>DP ";
+  const std::string kStarts[] = {
+      frame("1", "/NextID 1/PrevID 1/LastLine/LineWrap/PrevLine/LineWrap"),  // leads to itself
+      frame("1", "/NextID 2/PrevID 2/LastLine/LineWrap/PrevLine/LineWrap/NextPg 0/PrevPg 99999999999"),
+      frame("1", "", "0 0 0 1000000000 1000000000 1000000000 1000000000 0"),
+      frame("1", "", "10 90 10 90 10 90 10 90"),
+      frame("1", "", "0 0"),
+      frame("-5", ""),
+      frame("99999999999999", "/EmptyParas 1000000000"),
+      para + frame("1", ""),  // the style inherits from itself
+      frame("1", "") + "/VelnoObject<</Type/Para/Name/Missing>>DP ",
+      frame("1", "") + std::string([] {
+        std::string many;
+        for (int i = 0; i < 3000; ++i) many += "/ParaBreak MP /Space MP ";
+        return many;
+      }()),
+  };
+  for (const std::string& start : kStarts) {
+    PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf 10 90 Td " + start + "(First) Tj 0 -6 Td (Second) Tj " +
+                                          frame("2", "/NextID 1/PrevID 1/LastLine/LineWrap/PrevLine/LineWrap") +
+                                          "0 -20 Td (Third) Tj ET",
+                                      std::string(kFonts) + "/Para<</P 5 0 R>>");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)/MaxGID 99999999999999999>>>>");
+    pdf.Add("<</Type/Para/Parent 5 0 R/Leading 1000000000/StartIndent -1000000000/ListLevel 1000000/TextAlign 5>>");
+    pdf.Add("<</ModDate(D:2026)>>");
+    std::string file = pdf.File();
+    file.insert(file.rfind("/Root"), "/Info 6 0 R");
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    ASSERT_TRUE(dkDocLayoutInfoValid(doc.get()));
+    for (DKTLStory* story : storiesOf(doc.get())) {
+      DKTLSelection at{story, 0, 0, false};
+      EXPECT_EQ(dkTLInsertText(at, u"x"), 0);
+      EXPECT_EQ(dkTLShow(*story), 0);
+      EXPECT_LT(story->lines.size(), 300U);
+    }
+    EXPECT_LT(dkDocNextGID(doc.get()), 0x7FFFFFFF);
+    const istr text = vnkPageGetText(dkDocGetPage(reopen(doc.get()).get(), 0)).text;
+    for (const istrview word : {u"First", u"Second", u"Third"}) EXPECT_NE(text.find(word), istr::npos) << start;
+  }
+}

@@ -1,0 +1,232 @@
+// Links, marked areas and articles are made, changed and deleted with their tools.
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QDoubleSpinBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QTest>
+
+#include "corvan2/annots.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkthread.h"
+#include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+constexpr int kLinkTool = 3160, kTableTool = 3159, kImageTool = 3161, kArticleTool = 4451;
+
+class Links : public EditorWindow {
+ protected:
+  void SetUp() override {
+    EditorWindow::SetUp();
+    ASSERT_TRUE(document().OnNewDocument(200, 300, 10));
+    view().SetZoom(2, CTalvekSevoView::Custom);
+    view().GoToPageIndex(0);
+  }
+  QPoint at(double x, double y, int page = 0) { return view().PageRectToClient(page, {x, y, 0, 0}).topLeft(); }
+  void drag(QPoint from, QPoint to) {
+    QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
+    for (const QPoint place : {(from + to) / 2, to}) {
+      QMouseEvent move(QEvent::MouseMove, place, view().viewport()->mapToGlobal(place), Qt::NoButton, Qt::LeftButton,
+                       {});
+      QApplication::sendEvent(view().viewport(), &move);
+    }
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, to);
+  }
+  void click(double x, double y) { QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(x, y)); }
+  void doubleClick(double x, double y) {
+    click(x, y);
+    QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(x, y));
+  }
+  void key(Qt::Key key) { QTest::keyClick(&view(), key); }
+
+  QDialog* properties() {
+    auto* dialog = frame().findChild<QDialog*>("LinkProperties");
+    return dialog && dialog->isVisible() ? dialog : nullptr;
+  }
+  void choose(const char* list, int index) {
+    auto* box = properties()->findChild<QComboBox*>(list);
+    box->setCurrentIndex(index);
+    Q_EMIT box->activated(index);
+  }
+  void write(const char* control, const char* text) { properties()->findChild<QLineEdit*>(control)->setText(text); }
+
+  int count(int page = 0) { return dkPageGetAnnotCount(view().GetDKPage(page)); }
+  VNKAnnotSetup setup(int index = 0, int page = 0) {
+    return vnkAnnotGetSetup(dkPageGetAnnot(view().GetDKPage(page), index));
+  }
+};
+
+}  // namespace
+
+TEST_F(Links, LeadToWhatTheWindowShowsOnOK) {
+  ASSERT_TRUE(run(kLinkTool));
+  drag(at(20, 250), at(120, 270));
+  ASSERT_TRUE(properties());
+  EXPECT_EQ(count(), 0) << "nothing is made before OK";
+  view().GoToPageIndex(6);
+  EXPECT_TRUE(properties()->findChild<QLabel*>("zoomHint")->text().contains("7"));
+  properties()->accept();
+  EXPECT_FALSE(properties());
+  ASSERT_EQ(count(), 1);
+  EXPECT_EQ(setup().link.dest.page, 6);
+  EXPECT_EQ(setup().link.dest.fit, DKDest::Page);
+  EXPECT_FALSE(setup().visible);
+
+  // A link that is opened for something else keeps its target.
+  view().GoToPageIndex(0);
+  doubleClick(50, 260);
+  ASSERT_TRUE(properties());
+  properties()->findChild<QAbstractButton*>("visible")->click();
+  properties()->accept();
+  EXPECT_EQ(setup().link.dest.page, 6);
+  EXPECT_TRUE(setup().visible);
+
+  // A save in between takes nothing from the open dialog.
+  doubleClick(50, 260);
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("links.pdf"))));
+  ASSERT_TRUE(properties());
+  choose("type", 5);
+  write("target", "www.example.org");
+  properties()->accept();
+  ASSERT_EQ(count(), 1);
+  EXPECT_EQ(setup().link.target, "http://www.example.org");
+  EXPECT_TRUE(setup().visible);
+
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(run(57643)) << "each was one step";
+  EXPECT_EQ(count(), 0);
+}
+
+TEST_F(Links, OpenTheSamePlaceOnTurnedPages) {
+  for (const int turns : {0, 1, 2, 3}) {
+    for (const int zoom : {1, 2}) {
+      dkPageSetRotation(dkDocGetPage(GetActiveDKDoc(), 3), turns);
+      view().RecalcLayout();
+      ASSERT_TRUE(run(kLinkTool));
+      view().GoToPageIndex(0);
+      drag(at(20, 250 - 20 * count()), at(120, 265 - 20 * count()));
+      ASSERT_TRUE(properties());
+      view().SetZoom(6, CTalvekSevoView::Custom);
+      view().GoToPageIndex(3);
+      view().SetScrollPosition(view().GetScrollPosition() + QPoint(200, 300));
+      const QRectF seen = view().GetSeenPart(3);
+      choose("zoom", zoom);
+      properties()->accept();
+      const DKDest dest = setup(count() - 1).link.dest;
+      view().SetZoom(2, CTalvekSevoView::Custom);
+      view().GoToPageIndex(0);
+      view().ShowDest(dest);
+      const QRectF now = view().GetSeenPart(3);
+      EXPECT_NEAR(now.center().x(), seen.center().x(), 1) << turns << " quarters, choice " << zoom;
+      EXPECT_NEAR(now.center().y(), seen.center().y(), 1) << turns << " quarters, choice " << zoom;
+    }
+  }
+}
+
+TEST_F(Links, MoveWithTheMouseAndGoWithAKey) {
+  ASSERT_TRUE(run(kLinkTool));
+  drag(at(20, 250), at(120, 270));
+  properties()->accept();
+  drag(at(50, 260), at(70, 200));
+  Rect rect;
+  ASSERT_TRUE(dkAnnotGetRect(dkPageGetAnnot(view().GetDKPage(0), 0), rect));
+  EXPECT_NEAR(rect.left, 40, 1);
+  EXPECT_NEAR(rect.bottom, 190, 1);
+  key(Qt::Key_Delete);
+  EXPECT_EQ(count(), 0);
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(count(), 1);
+  key(Qt::Key_Delete);
+  EXPECT_EQ(count(), 0) << "what came back is selected";
+
+  // Who may only look changes nothing.
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(4745));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(kLinkTool));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(3123));
+  ASSERT_TRUE(run(4747));
+}
+
+TEST_F(Links, MarkedAreasHoldForTheirPages) {
+  view().GoToPageIndex(2);
+  ASSERT_TRUE(run(kTableTool));
+  const auto toTheEnd = [](QDialog& dialog) {
+    for (const char* control : {"pages.end", "ignoreBorders"}) dialog.findChild<QAbstractButton*>(control)->click();
+    dialog.accept();
+  };
+  answering({toTheEnd}, [&] { drag(at(20, 150, 2), at(120, 270, 2)); });
+  ASSERT_EQ(count(2), 1);
+  const DKDict* action = dkDictGetDict(dkPageGetAnnot(view().GetDKPage(2), 0), DKN.A);
+  EXPECT_EQ(dkDictGetInt(action, dkNameCreate("End")), 8);
+  EXPECT_EQ(dkDictGetInt(action, DKN.Flags), 1);
+
+  // It is taken hold of on any of them.
+  view().GoToPageIndex(5);
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(50, 200, 5));
+  key(Qt::Key_Delete);
+  EXPECT_EQ(count(2), 0);
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(count(2), 1);
+}
+
+TEST_F(Links, ImageBoxesKeepHowTheyAreExported) {
+  ASSERT_TRUE(run(kImageTool));
+  answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { drag(at(20, 150), at(120, 270)); });
+  ASSERT_EQ(count(), 1);
+  const QString picture = QString::fromStdString(folder().file("area.jpg"));
+  const auto asJPEG = [](QDialog& dialog) {
+    auto* format = dialog.findChild<QComboBox*>("format");
+    format->setCurrentIndex(1);
+    Q_EMIT format->activated(1);
+    dialog.accept();
+  };
+  answering({asJPEG, chooseFile(picture)}, [&] { doubleClick(50, 200); });
+  EXPECT_NEAR(QImage(picture).width(), 100 * 150 / 72.0, 2);
+  EXPECT_EQ(dkAnnotGetImageBoxSettings(dkPageGetAnnot(view().GetDKPage(0), 0)), (DKImageBoxSettings{0, 4, 2, 0}));
+}
+
+TEST_F(Links, ArticlesGrowWithEachRectangle) {
+  ASSERT_TRUE(run(kArticleTool));
+  drag(at(20, 250), at(90, 290));
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("article.pdf"))));
+  drag(at(20, 150), at(90, 190));
+  click(150, 20);
+  drag(at(110, 250), at(180, 290));
+  std::vector<DKBeadPlace> beads = dkDocGetBeads(GetActiveDKDoc());
+  ASSERT_EQ(beads.size(), 3u);
+  EXPECT_EQ(beads[1].threadIndex, 0);
+  EXPECT_EQ(beads[2].threadIndex, 1) << "a click beside them ends the article";
+
+  // The first part goes on with its own article, right behind it.
+  click(50, 270);
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(90, 250) + QPoint(-20, -10));
+  drag(at(110, 150), at(180, 190));
+  beads = dkDocGetBeads(GetActiveDKDoc());
+  ASSERT_EQ(beads.size(), 4u);
+  EXPECT_NEAR(beads[1].rect.left, 110, 1);
+  EXPECT_EQ(beads[1].threadIndex, 0);
+
+  const auto rename = [](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("title")->setText("Harvest");
+    dialog.findChild<QAbstractButton*>("duplicate")->click();
+    dialog.findChild<QDoubleSpinBox*>("lastPage")->setValue(3);
+    dialog.accept();
+  };
+  answering({rename}, [&] { ASSERT_TRUE(run(4464)); });
+  beads = dkDocGetBeads(GetActiveDKDoc());
+  ASSERT_EQ(beads.size(), 6u);
+  EXPECT_EQ(beads[3].page, 2);
+  EXPECT_EQ(dkThreadGetiInfo(beads[0].thread, DKN.Title), u"Harvest");
+
+  const auto deleteAll = [](QDialog& dialog) {
+    dialog.findChild<QAbstractButton*>("scope.all")->click();
+    dialog.accept();
+  };
+  answering({deleteAll}, [&] { ASSERT_TRUE(run(4465)); });
+  EXPECT_EQ(dkDocGetThreadCount(GetActiveDKDoc()), 1);
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(4464)) << "nothing is selected";
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(dkDocGetBeads(GetActiveDKDoc()).size(), 6u);
+}

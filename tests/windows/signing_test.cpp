@@ -1,0 +1,258 @@
+// Signing in the window, and what the window says of signatures.
+#include <sys/resource.h>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPushButton>
+#include <QTest>
+#include <QTreeWidget>
+#include <csignal>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/security/dksign.h"
+#include "dkd/visual/dksigngroup.h"
+#include "editor/pages/pageops.h"
+#include "editor/signing/signaturepictures.h"
+#include "global/vnkfile.h"
+#include "platform/profile.h"
+#include "sevo/document/docsignatures.h"
+#include "sevo/shell/statusbar.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/signer.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+constexpr int kPane = 40414, kSign = 40415, kUndo = 57643;
+
+class Signing : public EditorWindow {
+ protected:
+  static void SetUpTestSuite() {
+    EditorWindow::SetUpTestSuite();
+    anna_ = new Person(makePerson("Anna", true));
+    anna_->Write(folder().file("anna.p12"), "pw");
+  }
+  static void TearDownTestSuite() { delete anna_; }
+
+  // Opens a page that says something.
+  QString open(const char* name) {
+    const std::string path = folder().write(name, PdfBuilder::Page("0 0 9 9 re f").File());
+    EXPECT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+    return QString::fromStdString(path);
+  }
+  void drag() {
+    ASSERT_TRUE(run(kSign));
+    const QRect place = view().PageRectToClient(0, QRectF(20, 20, 120, 50));
+    QWidget* window = view().viewport();
+    QTest::mousePress(window, Qt::LeftButton, {}, place.topLeft());
+    QTest::mouseMove(window, place.center());
+    QTest::mouseRelease(window, Qt::LeftButton, {}, place.bottomRight());
+  }
+  // Chooses Anna's file in the dialog, with a wrong password first.
+  void sign() {
+    const auto type = [](const char* password) {
+      return [=](QDialog& dialog) {
+        dialog.findChild<QLineEdit*>("password")->setText(password);
+        dialog.accept();
+      };
+    };
+    const auto browse = [](QDialog& dialog) { dialog.findChild<QPushButton*>("browse")->click(); };
+    const auto ok = [](QDialog& dialog) { dialog.accept(); };
+    const QString file = QString::fromStdString(folder().file("anna.p12"));
+    answering({browse, chooseFile(file), type("wrong"), type("pw"), ok}, [&] { drag(); });
+  }
+  const std::vector<DKSignature>& signatures() {
+    document().GetSignatures().AreIntact();
+    return document().GetSignatures().Get();
+  }
+  QString status() { return frame().GetStatusBar().findChild<QLabel*>("signatures")->text(); }
+
+  static Person* anna_;
+};
+Person* Signing::anna_;
+
+std::function<void(QDialog&)> name(const char* text) {
+  return [=](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("name")->setText(text);
+    dialog.accept();
+  };
+}
+
+}  // namespace
+
+TEST_F(Signing, ADocumentIsSignedCheckedAndTrusted) {
+  open("contract.pdf");
+  sign();
+  ASSERT_EQ(signatures().size(), 1u);
+  EXPECT_FALSE(document().IsModified()) << "it is saved";
+  EXPECT_EQ(signatures()[0].content, DKSigned::Whole) << signatures()[0].reason;
+  EXPECT_TRUE(status().contains("has problems")) << status().toStdString();
+
+  ASSERT_TRUE(run(kPane));
+  auto* tree = frame().GetPane(kPane)->findChild<QTreeWidget*>();
+  const auto texts = [&] {
+    QStringList all;
+    for (QTreeWidgetItemIterator row(tree); *row; ++row) all << (*row)->text(0);
+    return all.join('|');
+  };
+  EXPECT_EQ(texts(),
+            "Anna|Signature is invalid|self-signed certificate|Document has not been modified since this signature was "
+            "applied|Signature Details|Anna");
+  QTreeWidgetItemIterator last(tree);
+  last += 5;
+  tree->setCurrentItem(*last);
+  QTest::qWait(700);
+  frame().GetPane(kPane)->findChild<QPushButton*>()->click();
+  EXPECT_TRUE(texts().startsWith("Anna|Signature is valid|Document has not")) << texts().toStdString();
+  EXPECT_TRUE(status().contains("is certified")) << status().toStdString();
+  frame().GetPane(kPane)->hide();
+
+  EXPECT_EQ(document().GetUndoName(), "Digital Signature");
+  answering({press(QMessageBox::Yes)}, [&] { run(kUndo); });
+  EXPECT_EQ(signatures().size(), 1u) << "the user wants to keep it";
+  answering({press(QMessageBox::No)}, [&] { run(kUndo); });
+  EXPECT_TRUE(signatures().empty());
+}
+
+TEST_F(Signing, TheFirstEditAsksAndASecondSignatureLeavesTheFirstValid) {
+  const QString path = open("twice.pdf");
+  sign();
+  const std::string once = readWholeFile(path.toStdString());
+  sign();
+  ASSERT_EQ(signatures().size(), 2u);
+  EXPECT_EQ(signatures()[0].content, DKSigned::Whole) << signatures()[0].reason;
+  const std::string twice = readWholeFile(path.toStdString());
+  EXPECT_TRUE(twice.starts_with(once));
+
+  const QString other = QString::fromStdString(folder().file("other.pdf"));
+  ASSERT_TRUE(document().OnSaveDocument(other));
+  EXPECT_EQ(readWholeFile(other.toStdString()), twice);
+  const std::string sent = folder().file("sent.pdf");
+  ASSERT_EQ(document().SaveCopy(QString::fromStdString(sent)), 0);
+  EXPECT_EQ(readWholeFile(sent), twice);
+
+  const auto turn = [&] {
+    document().Edit("Rotate Pages", DK_PERM_ASSEMBLE, {DocChange::PageList, 0, 0},
+                    [&] { return RotatePages(document().GetDKDoc(), {0}, 1); });
+  };
+  const auto rotation = [&] { return dkDocGetPage(document().GetDKDoc(), 0)->rotation; };
+  answering({[](QDialog& dialog) { QTest::keyClick(&dialog, Qt::Key_Escape); }}, turn);
+  answering({press(QMessageBox::Yes)}, turn);
+  EXPECT_EQ(rotation(), 0);
+  EXPECT_FALSE(document().IsModified());
+  answering({press(QMessageBox::No)}, turn);
+  answering({}, turn);
+  EXPECT_EQ(rotation(), 2) << "asked once for all edits";
+  ASSERT_TRUE(document().DoSave());
+  ASSERT_EQ(signatures().size(), 2u);
+  EXPECT_EQ(signatures()[0].content, DKSigned::Changed);
+  answering({}, turn);
+}
+
+TEST_F(Signing, OnesOwnCertificatesAreOfferedAndTrusted) {
+  const std::string file = vnkPathJoin(GetCertificateFolder(), "ben.p12");
+  vnkMkdirs(GetCertificateFolder());
+  makePerson("Ben", true).Write(file, "");
+  profile().remove("DigitalSig");
+  open("own.pdf");
+  // A picture of the signature is made on the way.
+  const auto define = [](QDialog& dialog) { dialog.findChild<QPushButton*>("define")->click(); };
+  const auto sign = [](QDialog& dialog) {
+    EXPECT_EQ(dialog.findChild<QComboBox*>("picture")->currentText(), "Mine");
+    dialog.accept();
+  };
+  const QString picture = QString::fromStdString(folder().file("own.pdf"));
+  answering({define, chooseFile(picture), name("Mine"), sign}, [&] { drag(); });
+  ASSERT_EQ(signatures().size(), 1u);
+  EXPECT_EQ(signatures()[0].chain[0].name, u"Ben");
+  EXPECT_EQ(dkSignaturesGetState(signatures()), DKSignedState::Certified) << signatures()[0].reason;
+  vnkUnlink(file);
+  vnkUnlink(GetSignaturePicturePath("Mine"));
+}
+
+TEST_F(Signing, WhatFailsLeavesDocumentAndFile) {
+  const QString path = open("kept.pdf");
+  const std::string before = readWholeFile(path.toStdString());
+  const auto annots = [&] { return dkPageGetAnnotCount(dkDocGetPage(document().GetDKDoc(), 0)); };
+  answering({[](QDialog& dialog) { dialog.reject(); }}, [&] { drag(); });
+  EXPECT_EQ(annots(), 0);
+
+  std::unique_ptr<DKIdentity> identity;
+  ASSERT_EQ(DKIdentity::Load(folder().file("anna.p12"), "pw", identity), 0);
+  rlimit limit{}, none{};
+  getrlimit(RLIMIT_FSIZE, &limit);
+  none.rlim_max = limit.rlim_max;
+  signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &none);
+  const QString message = messageOf([&] { EXPECT_FALSE(document().Sign(0, {60, 10, 20, 110}, *identity, {})); });
+  setrlimit(RLIMIT_FSIZE, &limit);
+  EXPECT_TRUE(message.contains("has not been changed")) << message.toStdString();
+  EXPECT_EQ(annots(), 0);
+  EXPECT_FALSE(document().IsModified());
+  EXPECT_FALSE(document().CanUndo());
+  EXPECT_EQ(readWholeFile(path.toStdString()), before);
+}
+
+TEST_F(Signing, TrustedCertificatesAreAddedAndDeleted) {
+  const QString file = QString::fromStdString(folder().write("ben.cer", makePerson("Ben", true).GetDer()));
+  const auto trusted = [&] {
+    QStringList names;
+    for (const DKCertificate& each : document().GetSignatures().GetTrust().List(DKTrustGroup::UserAnchor))
+      names << QString::fromStdU16String(each.name);
+    return names;
+  };
+  const QStringList before = trusted();
+  const auto manage = [&] { ASSERT_TRUE(run(40416)); };
+  const auto add = [](QDialog& dialog) { dialog.findChild<QPushButton*>("add")->click(); };
+  const auto remove = [](QDialog& dialog) {
+    auto* rows = dialog.findChild<QTreeWidget*>("anchors");
+    rows->setCurrentItem(rows->topLevelItem(rows->topLevelItemCount() - 1));
+    dialog.findChild<QPushButton*>("delete")->click();
+  };
+  const auto ok = [](QDialog& dialog) { dialog.accept(); };
+  const auto cancel = [](QDialog& dialog) { dialog.reject(); };
+
+  answering({add, chooseFile(file), cancel}, manage);
+  EXPECT_EQ(trusted(), before);
+  answering({add, chooseFile(file), ok}, manage);
+  EXPECT_EQ(trusted(), before + QStringList("Ben"));
+  answering({add, chooseFile(file), press(QMessageBox::Ok), remove, ok}, manage);
+  EXPECT_EQ(trusted(), before);
+}
+
+TEST_F(Signing, PicturesOfSignaturesAreMadeInsertedAndDeleted) {
+  QImage picture(60, 30, QImage::Format_RGB32);
+  picture.fill(Qt::white);
+  for (int x = 10; x < 50; ++x) picture.setPixel(x, 15, 0);
+  const QString file = QString::fromStdString(folder().file("scan.png"));
+  ASSERT_TRUE(picture.save(file));
+  open("page.pdf");
+  answering({chooseFile(file), name("Anna")}, [&] { ASSERT_TRUE(run(4132)); });
+  answering({chooseFile(file), name("Anna"), press(QMessageBox::Yes)}, [&] { ASSERT_TRUE(run(4132)); });
+  folder().write("unrelated", "");
+
+  QAction* entry = nullptr;
+  for (QMenu* menu : frame().findChildren<QMenu*>()) {
+    for (QAction* each : menu->actions()) entry = each->text() == "Anna" ? each : entry;
+  }
+  ASSERT_TRUE(entry);
+  entry->trigger();
+  EXPECT_TRUE(dkPageHasSignature(view().GetCurrentDKPage(), "Anna"));
+  EXPECT_EQ(document().GetUndoName(), "Insert Signature");
+
+  // From what is selected: the signature that was inserted.
+  const auto fromSelection = [](QDialog& dialog) { dialog.accept(); };
+  answering({fromSelection, name("Copy")}, [&] { ASSERT_TRUE(run(4132)); });
+  const auto remove = [](QDialog& dialog) {
+    auto* rows = dialog.findChild<QTreeWidget*>();
+    EXPECT_EQ(rows->topLevelItemCount(), 2);
+    rows->selectAll();
+    dialog.findChild<QPushButton*>("delete")->click();
+    dialog.reject();
+  };
+  answering({remove}, [&] { ASSERT_TRUE(run(4784)); });
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(4784));
+}

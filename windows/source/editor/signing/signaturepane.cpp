@@ -1,0 +1,289 @@
+#include "editor/signing/signaturepane.h"
+
+#include <QHeaderView>
+#include <QPainter>
+#include <QPushButton>
+#include <QSplitter>
+#include <QStyledItemDelegate>
+#include <QTreeWidget>
+#include <QVBoxLayout>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/object/dknames.h"
+#include "editor/signing/signingcommands.h"
+#include "global/vnkerror.h"
+#include "platform/icons.h"
+#include "platform/resource.h"
+#include "sevo/document/docsignatures.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+constexpr int kSignature = Qt::UserRole, kCertificate = Qt::UserRole + 1;  // numbers; -1 for none
+
+struct State {
+  const char* icon;
+  const char* text;
+  QColor colour;
+};
+const State& describe(DKSignedState state) {
+  static const State states[] = {
+      {"certified", "This document's signature is certified.", QColor(150, 255, 150)},
+      {"problems", "At least one signature has problems.", QColor(255, 200, 150)},
+      {"invalid", "At least one signature is invalid.", QColor(255, 150, 150)},
+  };
+  return states[static_cast<int>(state)];
+}
+
+const char* nameOf(DKTrustGroup group) {
+  switch (group) {
+    case DKTrustGroup::TrustList:
+      return "Adobe Approved Trust List (AATL)";
+    case DKTrustGroup::EuropeanList:
+      return "European Union Trust List (EUTL)";
+    case DKTrustGroup::UserAnchor:
+      return "User trusted anchor";
+    case DKTrustGroup::System:
+      return "System trusted anchor";
+    case DKTrustGroup::UserSelfSigned:
+      return "User trusted self signing certificate";
+    case DKTrustGroup::Personal:
+      return "System trusted self signing certificate";
+    case DKTrustGroup::None:
+      break;
+  }
+  return "";
+}
+
+QString toQt(const istr& text) {
+  return QString::fromStdU16String(text);
+}
+
+// Of a field, or the first of several; nullptr for one that can't be seen.
+const DKDict* widgetOf(DKDoc* doc, DKRef field) {
+  const DKDict* dict = dkDocGetObj(doc, field).asDict();
+  const DKArray* kids = dkDictGetArray(dict, DKN.Kids);
+  const DKDict* widget = dkArrayGetCount(kids) ? dkArrayGet(kids, 0).asDict() : dict;
+  return dkDictGetInt(widget, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW) ? nullptr : widget;
+}
+
+// Mostly it says so itself, which saves looking at all pages.
+int pageOf(DKDoc* doc, const DKDict* widget) {
+  const auto has = [&](int number) {
+    const DKPage* page = dkDocGetPage(doc, number);  // nullptr for a damaged one
+    return page && dkPageFindAnnot(page, widget) >= 0;
+  };
+  const DKObj* named = dkDictFind(widget, DKN.P);
+  const int page = named && named->type == DKType::Ref ? dkDocFindPage(doc, named->ref) : -1;
+  if (has(page)) return page;
+  for (int each = 0; each < dkDocGetPageCount(doc); ++each) {
+    if (has(each)) return each;
+  }
+  return -1;
+}
+
+// Long rows go on below: the pane is narrow, and each word counts.
+class WrappedRows : public QStyledItemDelegate {
+ public:
+  explicit WrappedRows(QTreeWidget& tree) : QStyledItemDelegate(&tree), tree_(tree) {
+    tree.setWordWrap(true);
+    tree.setItemDelegate(this);
+    connect(tree.header(), &QHeaderView::sectionResized, this, [this] { Q_EMIT sizeHintChanged({}); });
+  }
+  QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override {
+    int indent = tree_.indentation();
+    for (QModelIndex above = index.parent(); above.isValid(); above = above.parent()) indent += tree_.indentation();
+    QStyleOptionViewItem narrow = option;
+    narrow.rect = {0, 0, tree_.header()->sectionSize(0) - indent, 1};
+    return QStyledItemDelegate::sizeHint(narrow, index);
+  }
+
+ private:
+  const QTreeWidget& tree_;
+};
+
+}  // namespace
+
+// ---- The pane
+
+CSignatureView::CSignatureView(CMainFrame& frame)
+    : CDockablePane("Signatures", translated("Signatures"), &frame),
+      frame_(frame),
+      signatures_(frame.GetActiveDocument().GetSignatures()),
+      tree_(new QTreeWidget),
+      details_(new QLabel),
+      add_(new QPushButton(translated("Add"))) {
+  auto* below = new QWidget;
+  auto* column = new QVBoxLayout(below);
+  details_->setTextFormat(Qt::PlainText);  // names come from files
+  details_->setWordWrap(true);
+  details_->setTextInteractionFlags(Qt::TextSelectableByMouse);
+  add_->setToolTip(translated("Trust this certificate, and all signers that it vouches for"));
+  column->addWidget(details_);
+  column->addWidget(add_, 0, Qt::AlignLeft);
+  column->addStretch();
+  tree_->setHeaderHidden(true);
+  tree_->setFrameShape(QFrame::NoFrame);
+  tree_->setMinimumWidth(200);
+  new WrappedRows(*tree_);
+  auto* rows = new QSplitter(Qt::Vertical);
+  rows->setChildrenCollapsible(false);
+  rows->addWidget(tree_);
+  rows->addWidget(below);
+  rows->setSizes({1, 1});
+  SetContent({}, rows);
+
+  connect(tree_, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* row) { select(row); });
+  connect(add_, &QPushButton::clicked, this, [this] { trust(); });
+  connect(&signatures_, &DocSignatures::Checked, this, [this] { fill(); });
+  connect(this, &QDockWidget::visibilityChanged, this, [this] { frame_.GetSevoView().viewport()->update(); });
+  frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
+  fill();
+}
+
+bool CSignatureView::HasContent() const {
+  return signatures_.HasAny();
+}
+
+// Who trusts a certificate goes on looking at it, and at the same page.
+void CSignatureView::fill() {
+  const std::string shown = shown_;
+  {
+    const QSignalBlocker quiet(tree_);
+    tree_->clear();
+    int number = 0;
+    for (const DKSignature& each : signatures_.Get()) addSignature(number++, each);
+    for (QTreeWidgetItemIterator row(tree_); *row && !shown.empty(); ++row) {
+      const int certificate = (*row)->data(0, kCertificate).toInt();
+      if (certificate < 0 || (*row)->data(0, kSignature).toInt() != signature_) continue;
+      const DKSignature& signature = signatures_.Get()[(*row)->data(0, kSignature).toUInt()];
+      if (signature.chain[static_cast<std::size_t>(certificate)].der != shown) continue;
+      tree_->setCurrentItem(*row);
+      return showDetails(signature, signature.chain[static_cast<std::size_t>(certificate)]);
+    }
+  }
+  select(nullptr);
+  if (!signatures_.HasAny()) hide();
+}
+
+void CSignatureView::addSignature(int number, const DKSignature& signature) {
+  const auto add = [&](QTreeWidgetItem* parent, const QString& text, int certificate = -1) {
+    auto* row = new QTreeWidgetItem(parent, {text});
+    row->setToolTip(0, Qt::convertFromPlainText(text));
+    row->setData(0, kSignature, number);
+    row->setData(0, kCertificate, certificate);
+    row->setExpanded(true);
+    return row;
+  };
+  const QString signer = signature.chain.empty() ? QString() : toQt(signature.chain.front().name);
+  auto* top = add(tree_->invisibleRootItem(), signer.isEmpty() ? translated("Signature %1").arg(number + 1) : signer);
+  top->setIcon(0, themedIcon(describe(dkSignaturesGetState({signature})).icon));
+  const bool valid = signature.IsIntact() && signature.trusted;
+  auto* validity = add(top, translated(valid ? "Signature is valid" : "Signature is invalid"));
+  if (!signature.reason.empty()) {
+    const QString reason = QString::fromStdString(signature.reason), what = reason.section(u':', 0, 0);
+    add(validity, translated(what) + reason.mid(what.size()));  // behind it stands where
+  }
+  if (signature.content != DKSigned::Unchecked)
+    add(top, translated(signature.content == DKSigned::Whole
+                            ? "Document has not been modified since this signature was applied"
+                            : "Document has been modified since this signature was applied"));
+  QTreeWidgetItem* above = signature.chain.empty() ? nullptr : add(top, translated("Signature Details"));
+  for (int i = static_cast<int>(signature.chain.size()) - 1; i >= 0; --i) {
+    const DKCertificate& certificate = signature.chain[static_cast<std::size_t>(i)];
+    if (certificate.name.empty()) continue;
+    above = add(above, toQt(certificate.name), i);
+    above->setIcon(0, themedIcon("certificate"));
+  }
+}
+
+void CSignatureView::select(const QTreeWidgetItem* row) {
+  details_->clear();
+  add_->hide();
+  shown_.clear();
+  markedPage_ = -1;
+  if (row) {
+    signature_ = row->data(0, kSignature).toInt();
+    const DKSignature& signature = signatures_.Get()[static_cast<std::size_t>(signature_)];
+    const int certificate = row->data(0, kCertificate).toInt();
+    showField(signature);
+    if (certificate >= 0) showDetails(signature, signature.chain[static_cast<std::size_t>(certificate)]);
+  }
+  frame_.GetSevoView().viewport()->update();
+}
+
+void CSignatureView::showDetails(const DKSignature& signature, const DKCertificate& certificate) {
+  QStringList lines{toQt(certificate.name)};
+  if (!certificate.organisation.empty()) lines << toQt(certificate.organisation);
+  lines << QString() << translated("Valid from:") + u' ' + dateText(certificate.from)
+        << translated("Valid to:") + u' ' + dateText(certificate.to);
+  if (!certificate.issuer.empty())
+    lines << translated("Certificate Issuer") + QStringLiteral(": ") + toQt(certificate.issuer);
+  if (signature.signedOn) lines << QString() << translated("Signed on:") + u' ' + dateText(signature.signedOn);
+  if (certificate.group != DKTrustGroup::None) lines << QString() << translated(nameOf(certificate.group));
+  details_->setText(lines.join(u'\n'));
+  add_->setVisible(certificate.group == DKTrustGroup::None);
+  shown_ = certificate.der;
+}
+
+void CSignatureView::trust() {
+  const std::string der = shown_;
+  if (signatures_.ChangeTrust(
+          [&](SignatureTrust& trust) { return trust.Add(der, DKTrustGroup::UserAnchor) ? 0 : VNK_PARSING; }))
+    showErrorMessage(translated("Could not add the certificate"));
+}
+
+// A signature that shows nothing has no place to go to.
+void CSignatureView::showField(const DKSignature& signature) {
+  DKDoc* doc = GetActiveDKDoc();
+  const DKDict* widget = doc ? widgetOf(doc, signature.field) : nullptr;
+  Rect rect;
+  if (!widget || !dkAnnotGetRect(widget, rect) || rect.width() <= 0 || rect.height() <= 0) return;
+  const int page = pageOf(doc, widget);
+  if (page < 0) return;
+  rect = dkRectTransform(rect, dkPageGetMatrix(dkDocGetPage(doc, page)));
+  markedPage_ = page;
+  marked_ = {rect.left, rect.bottom, rect.width(), rect.height()};
+  CTalvekSevoView& view = frame_.GetSevoView();
+  if (view.GetZoomScale() < 1) view.SetZoom(view.logicalDpiX() / 72.0, CTalvekSevoView::Custom);
+  if (page != view.GetCurrentPage()) frame_.GoToPage(page);
+  view.EnsureRectVisible(page, marked_);
+}
+
+void CSignatureView::paint(QPainter& painter, int page) const {
+  if (page != markedPage_ || !isVisible()) return;
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  painter.setPen(QPen(view.palette().highlight().color(), 1.5));
+  painter.setBrush(Qt::NoBrush);
+  painter.drawRect(view.PageRectToClient(page, marked_).adjusted(-3, -3, 3, 3));
+}
+
+// ---- The field
+
+SignatureField::SignatureField(CMainFrame& frame) {
+  const DocSignatures& signatures = frame.GetActiveDocument().GetSignatures();
+  setObjectName("signatures");
+  setAutoFillBackground(true);
+  setTextFormat(Qt::RichText);
+  setContentsMargins(6, 0, 6, 0);
+  setToolTip(translated("Double-click to see the signatures"));
+  connect(&signatures, &DocSignatures::Checked, this, [this, &signatures] { refresh(signatures); });
+  refresh(signatures);
+}
+
+// Light colours in dark windows too, so the text is always black.
+void SignatureField::refresh(const DocSignatures& signatures) {
+  setVisible(!signatures.Get().empty());
+  const State& state = describe(dkSignaturesGetState(signatures.Get()));
+  setText(QStringLiteral("<img src=':/icons/%1.svg' width=14 height=14> %2").arg(state.icon, translated(state.text)));
+  setPalette(QPalette(Qt::black, state.colour));
+}
+
+void SignatureField::mouseDoubleClickEvent(QMouseEvent*) {
+  CommandRouter::get().Run(CSignatureView::kCommand);
+}

@@ -1,0 +1,28 @@
+// Signs the document: a rectangle on a page takes the signature, a dialog asks who signs, and the document is saved.
+#pragma once
+
+#include "sevo/view/trackers.h"
+#include "sevo/view/viewtool.h"
+
+class CMainFrame;
+
+class SignatureTool : public ViewTool {
+ public:
+  explicit SignatureTool(CMainFrame& frame);
+
+  bool OnMouse(QMouseEvent& event) override;
+  bool OnKey(QKeyEvent& event) override;
+  QCursor GetCursor(QPoint, Qt::KeyboardModifiers) const override { return Qt::CrossCursor; }
+  const char* GetHint(int) const override;
+  int GetPermission(int) const override;
+  void Paint(QPainter& painter, int page) override;
+  void Leave() override;
+  /// The rectangle that was drawn, in the window's pixels: dialogs keep off it.
+  QRect GetSubject() const;
+
+ private:
+  void sign();
+
+  CMainFrame& frame_;
+  RectTracker tracker_;
+};
