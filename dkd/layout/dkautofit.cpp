@@ -235,7 +235,7 @@ int dkTLStorySetAutofitSettings(DKTLStory& story, const DKTLAutofitSettings& set
   for (const auto& each : kFactors) dkDictPut(dict, each.key, DKObj(settings.*each.value));
   for (const auto& each : kSpaces) dkDictPut(dict, each.key, DKObj(settings.*each.value));
   for (std::uint32_t i = 0; i < story.galleys.size(); ++i) dkTLGalleyKeepHeight(story, i);
-  dkTLSetChanged(story);
+  story.edited = true;
   return 0;
 }
 
@@ -251,7 +251,7 @@ int dkTLStorySetVAlign(DKTLStory& story, DKTLVAlign align) {
     dkDictPut(dkTLGalleyOwnDict(story.galleys[i]), kVAlign, DKObj(kVAligns[static_cast<int>(align)]));
     dkTLGalleyKeepHeight(story, i);
   }
-  dkTLSetChanged(story);
+  story.edited = true;
   return dkTLReflow(story, 0);
 }
 

@@ -46,7 +46,7 @@ class Store {
       if (!pointsNear(a.quad.p[i], b.quad.p[i], kSame)) return false;
     }
     return a.next == b.next && a.previous == b.previous && a.lastLine == b.lastLine && a.emptyBehind == b.emptyBehind &&
-           a.overset == b.overset;
+           a.overset == b.overset && a.others == b.others;
   }
   void findChangedFrames() {
     for (std::size_t i = 0; i < story_.galleys.size(); ++i) {

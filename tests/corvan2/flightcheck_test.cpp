@@ -82,3 +82,19 @@ TEST_F(FlightCheck, FittedTextIsFittedOnWhenItsFileIsOpened) {
   ASSERT_EQ(dkTLAutofit(again), 0);
   EXPECT_NEAR(sizeOf(again), 10, 0.01) << "it has room for its own size again";
 }
+
+TEST_F(FlightCheck, TextBesideOthersIsAlignedAndStaysSoInItsFile) {
+  const EditedPage page(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (One) Tj 0 -60 Td (Other) Tj ET",
+                                         "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 2);
+  DKTLStory& story = *stories[0];
+  ASSERT_EQ(dkTLStorySetVAlign(story, DKTLVAlign::Bottom), 0);
+  ASSERT_TRUE(dkTLStoryIsCurrent(*stories[1])) << "the page changes only when the text is shown";
+  ASSERT_EQ(vnkShowStory(story), 0);
+  ASSERT_EQ(dkDocSave(page.doc(), folder_.file("text.pdf")), 0);
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(folder_.file("text.pdf"), {}, doc), 0);
+  EXPECT_EQ(dkTLGalleyGetVAlign(storyOn(dkDocGetPage(doc.get(), 0)).galleys[0]), DKTLVAlign::Bottom);
+}
