@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "corvan2/beginedit.h"
@@ -11,6 +12,7 @@
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkborder.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
@@ -41,14 +43,25 @@ class Room {
       for (const DKTLDamage& damage : dkTLTakeDamage(*moved))
         dkTLAddDamage(story_, damage.page, damage.area, damage.annots);
     }
-    // None of them was changed by somebody else.
     moved_.push_back(&story_);
+    for (const DKTLStory* each : moved_) fitBorders(*each);
+    // None of them was changed by somebody else.
     for (DKTLStory* each : moved_)
       for (DKTLPageSeen& seen : each->pages) seen.changeCount = seen.page->changeCount;
     return 0;
   }
 
  private:
+  // Grounds and borders go with their texts.
+  void fitBorders(const DKTLStory& story) {
+    const DKGroup* last = nullptr;
+    for (std::size_t i = 0; i < story.homes.size(); ++i) {
+      Rect area;
+      if (std::exchange(last, story.homes[i]->parent) == story.homes[i]->parent) continue;
+      if (dkVisFitBorder(story.homePages[i], story.homes[i], area)) dkTLAddDamage(story_, story.homePages[i], area);
+    }
+  }
+
   // Text that is fitted to its box pushes nobody.
   static bool mayMatter(const DKTLStory& story) {
     const DKTLGalley& last = story.galleys.back();

@@ -48,7 +48,7 @@ Facts factsOf(const VNKPage& page) {
   std::vector<Row> rows;
   const VNKLine* above = nullptr;
   for (const VNKLine* line : lines) {
-    facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right), 0});
+    facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right), 0, line->fixed});
     const istr letters = withoutNumbers(vnkLineText(page, *line));
     if (!rows.empty() && rows.back().base - line->base < kSamePlace)
       rows.back().letters += letters;

@@ -17,6 +17,7 @@ struct VNKSurroundings {
   struct Extent {
     float left, right;
     float next;  ///< where it would end with the first word of the line below; 0 when there is none
+    bool fixed;  ///< program text, which ends where it likes
   };
   std::vector<Extent> extents;
   VNKLeadings leadings;

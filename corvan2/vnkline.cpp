@@ -33,6 +33,11 @@ constexpr double kWidestGap = 4;                   // wider only behind the labe
 constexpr double kTab = 1.1;                       // wider than between sentences
 constexpr double kSureTab = 1.5;                   // wider than in any justified line
 constexpr double kGapBefore = 0.14;                // is read as a blank
+constexpr double kLong = 20;                       // so long are lines of running text
+
+constexpr double kShort = 0.25;    // of the line
+constexpr double kSameEdge = 0.5;  // points
+constexpr int kEnoughLines = 3;
 
 // A bullet, a number or a letter with a bracket or a full stop: "•", "12.", "b)", "(iv)", "2.3.1".
 bool isItemLabel(istrview text) {
@@ -180,9 +185,11 @@ class LineFinder {
     VNKLine* line = &page_.lines[row[0]];
     for (std::size_t i = 1; i < row.size(); ++i) {
       VNKLine& next = page_.lines[row[i]];
-      if (belongTogether(*line, next, first, end))
+      const bool atEdge = end - first == 2 && isSetAgainstEdge(*line, next, first, end);
+      if (atEdge || belongTogether(*line, next, first, end)) {
         merge(*line, next);
-      else
+        line->endsAtEdge = atEdge;
+      } else
         line = &next;
     }
   }
@@ -196,6 +203,38 @@ class LineFinder {
     const int columns = columnsAround(left, right, first, end);
     const bool program = isFixed(left) && isFixed(right);  // its blanks are wide, or many
     return columns == 0 ? program || gap < kSureTab * size : columns < 0;
+  }
+
+  // A word or two at the edge that long lines show: what an entry is, or the number of a formula.
+  bool isSetAgainstEdge(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) {
+    const double gap = right.left - left.right;
+    if (gap < kSureTab * right.size || right.right - right.left > kShort * (right.right - left.left)) return false;
+    // In a line that was justified hard all gaps are wide, those between sentences most.
+    for (std::size_t i = 1; i < left.words.size(); ++i)
+      if (3 * (word(left.words[i]).left - word(left.words[i - 1]).right) > gap) return false;
+    if (long_.empty()) {
+      for (const VNKLine& line : page_.lines)
+        if (!line.words.empty() && line.right - line.left > kLong * line.size) long_.push_back(&line);
+    }
+    const auto endsAlike = [&](const VNKLine& line) { return std::abs(line.right - right.right) < kSameEdge; };
+    const auto across = std::count_if(long_.begin(), long_.end(), [&](const VNKLine* line) {
+      return line->turn == right.turn && line->left < left.right && endsAlike(*line);
+    });
+    if (across < kEnoughLines) return false;
+    // Where other lines begin below it a column does.
+    const auto isColumn = [&](std::size_t i) {
+      const VNKLine& line = page_.lines[order_[i]];
+      return !line.words.empty() && std::abs(line.left - right.left) < kSameEdge && !endsAlike(line);
+    };
+    const auto isNear = [&](std::size_t i) {
+      const VNKLine& line = page_.lines[order_[i]];
+      return line.turn == right.turn && std::abs(line.base - right.base) < 2.2 * right.size;
+    };
+    for (std::size_t i = first; i > 0 && isNear(i - 1); --i)
+      if (isColumn(i - 1)) return false;
+    for (std::size_t i = end; i < order_.size() && isNear(i); ++i)
+      if (isColumn(i)) return false;
+    return true;
   }
 
   // Whether the white space between two pieces goes on above and below with text at both sides of it (positive), or
@@ -393,6 +432,7 @@ class LineFinder {
 
   VNKPage& page_;
   std::vector<std::uint32_t> order_;
+  std::vector<const VNKLine*> long_;  ///< lines that show where the text's edge is
 };
 
 }  // namespace

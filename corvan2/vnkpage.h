@@ -61,6 +61,7 @@ struct VNKLine {
 
   bool label = false;                ///< begins with the label of a list item
   bool tab = false;                  ///< has one
+  bool endsAtEdge = false;           ///< behind its tab something is set against the edge of the text
   bool bold = false, fixed = false;  ///< all of its letters
   bool leader = false;               ///< dots lead to what ends it, as in a table of contents
   bool hyphen = false;               ///< ends with a hyphen behind a letter

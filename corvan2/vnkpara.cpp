@@ -72,6 +72,7 @@ class ParaFinder {
       const Unpushed lines(page_, galley);
       edge_ = std::min(findEdge(), findNeighbour());
       findLeaders();
+      setRight_ = isSetRight();
       split();
       for (VNKPara& para : galley.paras) describe(para);
       measureSpaces();
@@ -151,14 +152,14 @@ class ParaFinder {
   // that word is nearer, and tells nothing.
   double raggedEdge(double longest) const {
     double next = 1e9;
-    for (const VNKSurroundings::Extent& extent : around_.extents) {
-      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1)
-        longest = std::max(longest, static_cast<double>(extent.right));
-    }
+    const auto tells = [this](const VNKSurroundings::Extent& extent) {
+      return !extent.fixed && std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1;
+    };
+    for (const VNKSurroundings::Extent& extent : around_.extents)
+      if (tells(extent)) longest = std::max(longest, static_cast<double>(extent.right));
     for (const VNKSurroundings::Extent& extent : around_.extents) {
       const double reached = static_cast<double>(extent.next);
-      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1 && reached > longest)
-        next = std::min(next, reached);
+      if (tells(extent) && reached > longest) next = std::min(next, reached);
     }
     const double size = page_.lines[galley_->lines.front()].size;
     return next < longest + kLongestWord * size ? (longest + next) / 2 : longest;
@@ -174,6 +175,17 @@ class ParaFinder {
       edge = std::max(ends[i], ends[end - 1]);
     }
     return edge;
+  }
+
+  // Lines that end below each other and begin anywhere.
+  bool isSetRight() const {
+    std::size_t ends = 0, begins = 0;
+    for (std::size_t i = 1; i < count(); ++i) {
+      const double aligned = kAligned * line(i).size;
+      ends += std::abs(line(i).right - line(i - 1).right) < aligned;
+      begins += std::abs(line(i).left - line(i - 1).left) < aligned;
+    }
+    return count() > 2 && ends * 5 >= (count() - 1) * 4 && begins * 4 < count();
   }
 
   // Long titles leave no room for dots, but their numbers stand below the others.
@@ -210,8 +222,10 @@ class ParaFinder {
     if (std::abs(above.size - next.size) > 0.08 * size) return true;
     if (above.base - next.base > kMoreSpace * around_.Leading(size)) return true;
     if (above.fixed && next.fixed) return false;
-    if (above.leader) return true;
+    if (above.leader || above.endsAtEdge || next.endsAtEdge) return true;
     if (above.bold != next.bold && !above.hyphen && !full) return true;
+    if (setRight_)
+      return !next.lower && above.left - galley_->box.left > above.blank + next.firstWord + kAligned * above.size;
     if (endsEarly(first, at)) return true;
     const bool hangs =
         at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
@@ -256,11 +270,13 @@ class ParaFinder {
     const VNKLine& head = line(para.first);
     const std::size_t lines = para.end - para.first;
     DKTLParaProps& props = para.props;
-    double left = lines > 1 ? line(para.first + 1).left : head.textLeft, right = head.right;
+    double left = lines > 1 ? line(para.first + 1).left : head.endsAtEdge ? head.left : head.textLeft;
+    double right = head.right;
     double least = head.left, most = head.left, shortest = head.right;
     for (std::size_t i = para.first; i < para.end; ++i) {
       const VNKLine& each = line(i);
       props.keepLines |= each.fixed && lines > 1;
+      if (each.endsAtEdge) props.tabs = {{each.right - galley_->box.left, DKTLTabKind::End}};
       right = std::max(right, each.right);
       if (i + 1 < para.end) shortest = std::min(shortest, each.right);
       if (i > para.first) {
@@ -271,7 +287,9 @@ class ParaFinder {
     }
     const double aligned = kAligned * head.size;
     const bool evenLeft = most - least<aligned, evenRight = lines> 1 && right - shortest < aligned;
-    if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own
+    if (setRight_)
+      props.align = DKTLAlign::Right;
+    else if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
     else if (evenRight && (lines > 2 || edge_ - right < aligned))
       props.align = DKTLAlign::Justify;
@@ -305,6 +323,7 @@ class ParaFinder {
   std::vector<Ink> inks_;  ///< what each frame covers
   VNKGalley* galley_ = nullptr;
   double edge_ = 0;
+  bool setRight_ = false;  ///< the frame's lines are
 };
 
 }  // namespace

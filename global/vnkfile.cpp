@@ -332,8 +332,8 @@ int VNKFileReplacement::copyOver() {
   }
   // Room for all of it is taken first, so that a full disk is known before anything has changed.
   if (done && made.st_size > old.st_size) {
-    errno = posix_fallocate(target, 0, made.st_size);
-    done = errno == 0;
+    // The file keeps its size: nothing marks it as unfinished yet.
+    done = fallocate(target, FALLOC_FL_KEEP_SIZE, 0, made.st_size) == 0 || errno == EOPNOTSUPP;
     if (!done && ftruncate(target, old.st_size) != 0) errno = ENOSPC;
   }
   if (done) {

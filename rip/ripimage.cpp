@@ -145,6 +145,13 @@ void RipImage::shrink(const RipExtent& across, const RipExtent& down, VNKProgres
     return extent.count == samples && extent.size == samples;
   };
   if (same(across, width) && same(down, height)) return;
+  const std::array<double, 6> place{across.start, across.size, static_cast<double>(across.count),
+                                    down.start,   down.size,   static_cast<double>(down.count)};
+  DKPixels::Fitted& fitted = pixels_->fitted;
+  if (fitted.pixels && fitted.place == place) {
+    pixels_ = std::shared_ptr(fitted.pixels);
+    return;
+  }
   const auto average = [&](const std::vector<std::uint8_t>& data, int channels) {
     std::vector<std::uint8_t> narrow, small;
     if (data.empty()) return small;
@@ -159,6 +166,7 @@ void RipImage::shrink(const RipExtent& across, const RipExtent& down, VNKProgres
   smaller->width = across.count;
   smaller->height = down.count;
   smaller->channels = pixels_->channels;
+  if (!progress || !progress->cancelled()) fitted = {place, smaller};
   pixels_ = std::move(smaller);
 }
 

@@ -1,6 +1,7 @@
 // The samples of images, as colours and coverage.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -15,6 +16,13 @@ struct DKPixels {
   int channels = 3;                 ///< 4: `rgb` holds what cyan, magenta, yellow and black leave of the light
   std::vector<std::uint8_t> rgb;    ///< empty for a stencil
   std::vector<std::uint8_t> alpha;  ///< empty when all is opaque
+
+  /// The same as its last place on the screen wanted it: whoever types over a scan draws it with each key.
+  struct Fitted {
+    std::array<double, 6> place{};
+    std::shared_ptr<const DKPixels> pixels;
+  };
+  mutable Fitted fitted{};
 };
 
 /// The image for a place of this size in pixels; where many samples fall on one pixel it comes made smaller by a whole

@@ -155,13 +155,17 @@ bool isMarkAround(const DKVisual* begin, const DKVisual* end) {
          static_cast<const DKMark*>(end)->type == DKMark::End;
 }
 
+bool isFormOf(const DKVisual* visual, DKName kind) {
+  const DKStream* form = visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual)->form : nullptr;
+  return form && dkDictFind(form->dict, kind);
+}
+
 // On pages that were written anew since, the form is one of their objects.
 bool takeOutObjects(DKPage* page, DKName kind) {
   const DKGroup* root = dkPageGetContent(page)->root;
   std::vector<DKVisual*> found;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    const DKStream* form = each->kind == DKVisualKind::Group ? static_cast<DKGroup*>(each)->form : nullptr;
-    if (form && dkDictFind(form->dict, kind)) found.push_back(each);
+    if (isFormOf(each, kind)) found.push_back(each);
   }
   for (DKVisual* each : found) {
     if (isMarkAround(each->prev, each->next)) {
@@ -354,26 +358,47 @@ int DKPagePlacer::Place(int index, DKRef form, const DKMatrix& matrix, bool behi
   return 0;
 }
 
-// Takes the names out of all resources that pages have or inherit, also of those that no page looks into any more.
-static void forgetNames(DKDoc* doc, DKName kind) {
+// All dictionaries that a page can have its resources from.
+template <class Visit>
+static void forEachResources(DKDoc* doc, DKRef page, std::unordered_set<const DKDict*>& seen, const Visit& visit) {
+  for (DKDict* node = dkDocGetObj(doc, page).asDict(); node && seen.insert(node).second;
+       node = dkDictGetDict(node, DKN.Parent)) {
+    DKDict* resources = dkDictGetDict(node, DKN.Resources);
+    if (resources && seen.insert(resources).second) visit(resources);
+  }
+}
+
+// Takes the names out of all resources that pages have or inherit, also of those that no page looks into any more. What
+// the pages that keep their forms use stays.
+static void forgetNames(DKDoc* doc, DKName kind, const std::unordered_set<DKRef>& keep) {
   std::unordered_set<const DKDict*> seen;
+  for (const DKRef page : keep) forEachResources(doc, page, seen, [](DKDict*) {});
   for (const DKPageSlot& slot : doc->pages) {
-    for (DKDict* node = dkDocGetObj(doc, slot.ref).asDict(); node && seen.insert(node).second;) {
-      DKDict* resources = dkDictGetDict(node, DKN.Resources);
+    forEachResources(doc, slot.ref, seen, [&](DKDict* resources) {
       const std::vector<DKName> names = namesOf(resources, kind);
       DKDict* objects = names.empty() ? nullptr : dkDictGetDict(resources, DKN.XObject);
       for (const DKName name : names) dkDictRemove(objects, name);
       if (objects && !dkDictRemove(resources, kWasEmpty) && !objects->count) dkDictRemove(resources, DKN.XObject);
-      node = dkDictGetDict(node, DKN.Parent);
-    }
+    });
   }
 }
 
-int dkDocRemovePlaced(DKDoc* doc, DKPlaced kind, int& count) {
+bool dkVisIsPlaced(const DKVisual* visual, DKPlaced kind) {
+  return isFormOf(visual, nameOf(kind));
+}
+
+int dkDocRemovePlaced(DKDoc* doc, DKPlaced kind, int& count, const std::vector<int>* pages) {
   const DKName name = nameOf(kind);
+  const std::unordered_set<int> wanted =
+      pages ? std::unordered_set<int>(pages->begin(), pages->end()) : std::unordered_set<int>();
+  std::unordered_set<DKRef> keep;
   std::unordered_map<const DKDict*, bool> known;  // resources that name such forms
   count = 0;
   for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    if (pages && !wanted.contains(i)) {
+      keep.insert(doc->pages[static_cast<std::size_t>(i)].ref);
+      continue;
+    }
     DKPage* page = dkDocGetPage(doc, i);
     const DKDict* resources = resourcesInFile(page);
     const auto [has, fresh] = known.try_emplace(resources);
@@ -392,7 +417,7 @@ int dkDocRemovePlaced(DKDoc* doc, DKPlaced kind, int& count) {
     dkPageCountChange(page);
     ++count;
   }
-  forgetNames(doc, name);
+  forgetNames(doc, name, keep);
   return 0;
 }
 

@@ -11,6 +11,7 @@
 #include "dkd/document/dkpage.h"
 
 class VNKProgress;
+struct DKVisual;
 
 // ---- Where something goes that gets a place
 
@@ -66,8 +67,12 @@ class DKPagePlacer {
   std::map<int, std::pair<std::string, std::string>> around_;  ///< what stands around the content of a page
 };
 
-/// Takes all watermarks, or all headers, off the document's pages. `count` is how many pages had some.
-int dkDocRemovePlaced(DKDoc* doc, DKPlaced kind, int& count);
+/// Takes all watermarks, or all headers, off some pages of a document, or off all without `pages`. `count` is how many
+/// pages had some.
+int dkDocRemovePlaced(DKDoc* doc, DKPlaced kind, int& count, const std::vector<int>* pages = nullptr);
+
+/// Whether an object of a page is a form that was placed so.
+bool dkVisIsPlaced(const DKVisual* visual, DKPlaced kind);
 
 /// The content of a page was written anew: nothing of the old one is to be found again.
 void dkPageForgetOldContents(DKPage* page);

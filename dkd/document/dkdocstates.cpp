@@ -48,26 +48,32 @@ struct DKDocStates::Copies {
 
 class DKDocStates::Encoder {
  public:
-  std::string code;
   const DKStream* stream = nullptr;  ///< that has bytes of its own
 
+  std::string_view Code() const { return {code_.data(), length_}; }
   void Entry(const DKXRefEntry& entry) {
-    code.clear();
+    length_ = 0;
     stream = nullptr;
     Put(entry.kind);
     Put(entry.generation);
     if (entry.kind != DKXRefEntry::Free) Value(entry.value, true);
   }
   void Trailer(DKDict* trailer) {
-    code.clear();
+    length_ = 0;
     stream = nullptr;
     Value(DKObj(trailer), true);
   }
 
  private:
+  // Each edit of a long document comes here a million times.
+  void Put(const void* bytes, std::size_t length) {
+    if (length_ + length > code_.size()) code_.resize(2 * code_.size() + length);
+    std::memcpy(code_.data() + length_, bytes, length);
+    length_ += length;
+  }
   template <class T>
   void Put(const T& value) {
-    code.append(reinterpret_cast<const char*>(&value), sizeof(T));
+    Put(&value, sizeof(T));
   }
 
   // What has a number of its own is only referred to from elsewhere.
@@ -80,7 +86,7 @@ class DKDocStates::Encoder {
       case DKType::String:
         Put(value.string->length);
         Put(value.string->hex);
-        code.append(value.string->view());
+        Put(value.string->view().data(), value.string->length);
         break;
       case DKType::Array:
         Put(value.array->count);
@@ -113,6 +119,9 @@ class DKDocStates::Encoder {
       Value(entry.value, false);
     }
   }
+
+  std::string code_;
+  std::size_t length_ = 0;
 };
 
 class DKDocStates::Decoder {
@@ -210,6 +219,37 @@ bool DKDocStates::AreOf(const DKDoc* doc) const {
   return origin_->source == doc->source && origin_->xref.repaired == doc->xref.repaired;
 }
 
+void DKDocStates::Prepare(DKDoc* doc) {
+  State none{};
+  if (states_.empty()) noteObjects(doc, none);
+}
+
+void DKDocStates::Prepare(const DKDocStates& other) {
+  if (states_.empty()) objects_ = other.objects_;
+}
+
+void DKDocStates::noteObjects(DKDoc* doc, State& state) {
+  Encoder now;
+  Copies& copies = dkDocCache<Copies>(doc);
+  const auto compare = [&](std::uint32_t number) {
+    ObjectPtr& known = objects_[number];
+    Data data = now.stream ? copies.Get(*now.stream, state.bytes) : nullptr;
+    if (known && known->data == data && known->code == now.Code()) return;
+    state.bytes += sizeof(Change) + now.Code().size();
+    auto changed = std::make_shared<const Object>(Object{std::string(now.Code()), std::move(data)});
+    state.changes.push_back({number, std::exchange(known, std::move(changed))});
+  };
+  const std::vector<DKXRefEntry>& entries = doc->xref.entries;
+  objects_.resize(std::max({objects_.size(), entries.size(), std::size_t{1}}));
+  now.Trailer(doc->xref.trailer);
+  compare(0);
+  for (std::uint32_t number = 1; number < entries.size(); ++number) {
+    if (entries[number].state != DKXRefEntry::Loaded) continue;
+    now.Entry(entries[number]);
+    compare(number);
+  }
+}
+
 int DKDocStates::Add(DKDoc* doc) {
   std::vector<DKRef> changedPages;
   for (const DKPageSlot& slot : doc->pages) {
@@ -224,25 +264,7 @@ int DKDocStates::Add(DKDoc* doc) {
 
   State state{{}, 0, doc->version, nullptr, dkDocCopyRedactions(doc), std::move(changedPages)};
   if (doc->saveSecurity) state.saveSecurity = std::make_shared<DKSecuritySettings>(*doc->saveSecurity);
-  Encoder now;
-  Copies& copies = dkDocCache<Copies>(doc);
-  const auto compare = [&](std::uint32_t number) {
-    ObjectPtr& known = objects_[number];
-    Data data = now.stream ? copies.Get(*now.stream, state.bytes) : nullptr;
-    if (known && known->data == data && known->code == now.code) return;
-    state.bytes += sizeof(Change) + now.code.size();
-    auto changed = std::make_shared<const Object>(Object{now.code, std::move(data)});
-    state.changes.push_back({number, std::exchange(known, std::move(changed))});
-  };
-  const std::vector<DKXRefEntry>& entries = doc->xref.entries;
-  objects_.resize(std::max({objects_.size(), entries.size(), std::size_t{1}}));
-  now.Trailer(doc->xref.trailer);
-  compare(0);
-  for (std::uint32_t number = 1; number < entries.size(); ++number) {
-    if (entries[number].state != DKXRefEntry::Loaded) continue;
-    now.Entry(entries[number]);
-    compare(number);
-  }
+  noteObjects(doc, state);
   states_.push_back(std::move(state));
   return 0;
 }

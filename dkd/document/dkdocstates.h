@@ -25,6 +25,11 @@ class DKDocStates {
   /// Whether the document is of the file that these states are of.
   bool AreOf(const DKDoc* doc) const;
 
+  /// Reads what the first state has to know, so that it costs no more than others: the document, or what other states
+  /// of the same file know. Nothing is noted.
+  void Prepare(DKDoc* doc);
+  void Prepare(const DKDocStates& other);
+
   /// Notes what the document is now. Returns 0, or an error code when a page cannot be written.
   int Add(DKDoc* doc);
   /// Forgets the newest state.
@@ -59,6 +64,7 @@ class DKDocStates {
   struct Copies;  // of a document's streams
   class Encoder;
   class Decoder;
+  void noteObjects(DKDoc* doc, State& state);
 
   std::unique_ptr<Origin> origin_;
   std::vector<ObjectPtr> objects_;  ///< in the newest state, by number; the trailer is number 0

@@ -9,6 +9,7 @@
 
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
@@ -33,6 +34,12 @@ ParaRange parasOf(const DKTLSelection& range) {
 // Whether all lines begin at its indents.
 bool isFromLeft(const DKTLParaProps& props) {
   return props.align == DKTLAlign::Left || (props.align == DKTLAlign::Justify && props.lastLine != DKTLLastLine::Right);
+}
+
+// Frames of text that is read from the right are mirrored, but people call its sides what they see.
+std::optional<DKTLAlign> mirrored(const DKTLStory& story, std::optional<DKTLAlign> align) {
+  if (!dkTLGalleyIsFromRight(story.galleys.front())) return align;
+  return align == DKTLAlign::Left ? DKTLAlign::Right : align == DKTLAlign::Right ? DKTLAlign::Left : align;
 }
 
 // Moves what stands in a line's frame from this line on.
@@ -145,7 +152,7 @@ DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range) {
     return value;
   };
   DKTLParaFormat format;
-  format.align = common([](const DKTLParaProps& props) { return props.align; });
+  format.align = mirrored(*range.story, common([](const DKTLParaProps& props) { return props.align; }));
   format.lastLine = common([](const DKTLParaProps& props) { return props.lastLine; });
   format.start = common([](const DKTLParaProps& props) { return props.start; });
   format.first = common([](const DKTLParaProps& props) { return props.first - props.start; });
@@ -167,12 +174,13 @@ DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range) {
 
 int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) {
   if (!isSound(format)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "A paragraph can't have such a format");
+  const std::optional<DKTLAlign> align = mirrored(*range.story, format.align);
   return change(range, [&](DKTLParaProps& props) {
     const DKTLList list = format.list.value_or(props.list);
     if (list != props.list || (format.level && *format.level != props.level))
       takeLevel(*range.story, list, format.level.value_or(std::max<int>(props.level, 1)), props);
     const double hang = format.first.value_or(props.first - props.start);
-    if (format.align) props.align = *format.align;
+    if (align) props.align = *align;
     if (format.align || format.lastLine) props.lastLine = format.lastLine.value_or(DKTLLastLine::Left);
     if (format.start) props.start = *format.start;
     if (format.start || format.first) props.first = props.start + hang;

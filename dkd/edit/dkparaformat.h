@@ -5,7 +5,7 @@
 
 /// Empty: it differs within the selection, or is to stay as it is. In points.
 struct DKTLParaFormat {
-  std::optional<DKTLAlign> align{};
+  std::optional<DKTLAlign> align{};  ///< as people see it; DKTLParaProps has it as its frame does
   std::optional<DKTLLastLine> lastLine{};
   std::optional<double> start{}, end{};  ///< indents from the frame's edges
   std::optional<double> first{};         ///< of the first line, counted from `start`; negative where it hangs out

@@ -12,6 +12,7 @@
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
@@ -75,45 +76,78 @@ DKTLCopy dkTLCopy(const DKTLSelection& selection) {
   DKTLCopy copy;
   if (!selection.story) return copy;
   const DKTLStory& story = *selection.story;
-  copy.text = dkTLSelectionGetText(selection);
   copy.styles = story.styles;
-  for (std::uint32_t at = selection.begin(); at < selection.end(); ++at) {
-    if (!(story.chars[at].flags & DKTL_SOFT_HYPHEN)) copy.chars.push_back(story.chars[at]);
+  std::uint32_t end = selection.begin();
+  for (std::uint32_t para = dkTLParaOf(story, end); end < selection.end(); ++para) {
+    const std::uint32_t first = std::max(end, dkTLLabelEnd(story, para));
+    end = std::min(selection.end(), story.paras[para].end);
+    if (end == story.paras[para].end) {
+      copy.paras.push_back(dkTLSelectGetParaFormat({selection.story, first, first}));
+      copy.paras.back().leading = copy.paras.back().spaceAfter = std::nullopt;  // as around the new place
+    }
+    for (std::uint32_t at = first; at < end; ++at) {
+      if (!(story.chars[at].flags & DKTL_SOFT_HYPHEN)) copy.chars.push_back(story.chars[at]);
+    }
+    if (first < end) copy.text += dkTLGetStr(story, first, end);
   }
   for (const DKTLPageSeen& seen : story.pages) copy.lives.push_back(seen.life);
   return copy;
 }
 
+// Paragraphs that came as a whole are set as they were; what went into another one is like that.
+static int setParas(DKTLSelection& at, std::uint32_t first, const DKTLCopy& copy) {
+  DKTLStory& story = *at.story;
+  const std::size_t behind = story.chars.size() - at.last;
+  const std::uint32_t para = dkTLParaOf(story, first), joined = first > dkTLLabelEnd(story, para);
+  for (auto i = static_cast<std::uint32_t>(copy.paras.size()); i-- > joined;) {
+    const std::uint32_t start = dkTLLabelEnd(story, para + i);
+    DKTLSelection range{&story, start, start};
+    if (const int error = dkTLSelectSetParaFormat(range, copy.paras[i])) return error;
+  }
+  at.first = at.last = static_cast<std::uint32_t>(story.chars.size() - behind);
+  return 0;
+}
+
+// Where the characters of a copy stand that was just inserted before `end`. A list has given labels to its paragraphs.
+static std::vector<std::uint32_t> findPasted(const DKTLStory& story, std::uint32_t end, const DKTLCopy& copy) {
+  std::vector<std::uint32_t> places;
+  for (std::uint32_t at = end; at-- > 0 && places.size() < copy.chars.size();)
+    if (!(story.chars[at].flags & DKTL_LABEL)) places.push_back(at);
+  std::reverse(places.begin(), places.end());
+  // A ligature was inserted as its letters: then the looks can't be told letter by letter.
+  const bool same = std::equal(copy.chars.begin(), copy.chars.end(), places.begin(), places.end(),
+                               [&](const DKTLChar& c, std::uint32_t at) { return c.unit == story.chars[at].unit; });
+  return same ? places : std::vector<std::uint32_t>();
+}
+
 int dkTLPaste(DKTLSelection& at, const DKTLCopy& copy) {
   if (const int error = dkTLInsertText(at, copy.text)) return error;
   DKTLStory& story = *at.story;
-  const auto count = static_cast<std::uint32_t>(copy.chars.size());
   const bool alive =
       std::none_of(copy.lives.begin(), copy.lives.end(), [](const auto& life) { return life.expired(); });
-  if (!alive || count == 0 || at.last < count) return 0;
-  // A ligature was inserted as its letters: then the looks can't be told letter by letter.
-  const std::uint32_t first = at.last - count;
-  const bool same = std::equal(copy.chars.begin(), copy.chars.end(), story.chars.begin() + first,
-                               [](const DKTLChar& a, const DKTLChar& b) { return a.unit == b.unit; });
-  if (!same) return 0;
+  const std::vector<std::uint32_t> places = findPasted(story, at.last, copy);
+  if (places.empty()) return 0;
+  const std::uint32_t first = places.front();
+  if (!alive) return setParas(at, first, copy);
 
   Styles styles(story, first, copy);
-  for (std::uint32_t i = 0; i < count; ++i) {
-    DKTLChar& c = story.chars[first + i];
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    DKTLChar& c = story.chars[places[i]];
     const DKTLChar& before = copy.chars[i];
     if (c.flags & kSigns || before.code == kNoCode) continue;
     c.style = styles.Get(before.style);
     c.code = before.code;
     c.length = before.length;
     c.advance = before.advance;
-    c.adjust = i + 1 < count ? before.adjust : 0;
+    c.adjust = i + 1 < places.size() ? before.adjust : 0;
     c.flags = before.flags & (DKTL_BLANK | DKTL_MAY_END);
     c.flags |= DKTL_TYPED;
   }
   for (DKTLLine& line : story.lines) {
     if (line.first < at.last && line.end > first) dkTLLineTouch(story, line);
   }
-  return dkTLReflow(story, first);
+  if (const int error = dkTLReflow(story, first)) return error;
+  return setParas(at, first, copy);
 }
 
 // ---- From other programs

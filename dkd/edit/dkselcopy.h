@@ -1,10 +1,11 @@
 // Selected text with its looks, to be put elsewhere in the same document.
 #pragma once
 
-#include "dkd/edit/dksel.h"
+#include "dkd/edit/dkparaformat.h"
 
 struct DKTLCopy {
-  istr text;  ///< as dkTLSelectionGetText gives it
+  istr text;                          ///< without the labels of list items
+  std::vector<DKTLParaFormat> paras;  ///< of those that end in it
   std::vector<DKTLChar> chars;
   std::vector<DKTLStyle> styles;
   std::vector<std::weak_ptr<const void>> lives;  ///< of the pages whose memory the styles name

@@ -16,6 +16,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
@@ -254,6 +255,8 @@ class Formatter {
     touch();
     noteSizes();
     apply();
+    // Letters that join have codes of their own in each font.
+    if (format_.font || format_.bold || format_.italic) dkTLJoinLetters(story_, first_, end_);
     if (const int error = flow()) return error;
     return openLigatures(range);
   }
@@ -607,16 +610,6 @@ class Formatter {
 
   // ---- Lines
 
-  // The size that most letters of a paragraph have.
-  double mainSize(std::uint32_t para) const {
-    std::unordered_map<std::uint16_t, std::uint32_t> counts;
-    for (std::uint32_t i = para ? story_.paras[para - 1].end : 0; i < story_.paras[para].end; ++i)
-      ++counts[story_.chars[i].style];
-    const auto most = std::max_element(counts.begin(), counts.end(),
-                                       [](const auto& a, const auto& b) { return a.second < b.second; });
-    return most == counts.end() ? 0 : dkTLStyleGetSize(story_.styles[most->first]);
-  }
-
   // Whether people would take these letters for the same, though another font may stand in for the one of the file.
   static bool areAlike(const DKTLStyle& now, const DKTLStyle& before) {
     constexpr double kSameSize = 0.05, kSamePart = 0.0005;
@@ -639,7 +632,7 @@ class Formatter {
   void noteSizes() {
     if (!format_.size) return;
     for (std::uint32_t i = dkTLParaOf(story_, first_); i <= dkTLParaOf(story_, end_ - 1); ++i)
-      sizes_.push_back(mainSize(i));
+      sizes_.push_back(dkTLParaGetSize(story_, i));
   }
 
   int flow() {
@@ -648,7 +641,7 @@ class Formatter {
       DKTLPara& para = story_.paras[i];
       if (!sizes_.empty()) {
         para.resized = true;
-        if (sizes_[i - first] > 0) para.props.leading *= mainSize(i) / sizes_[i - first];
+        if (sizes_[i - first] > 0) para.props.leading *= dkTLParaGetSize(story_, i) / sizes_[i - first];
       }
       dkTLParaRestoreChars(story_, i, [this](std::uint16_t now, std::uint16_t before) {
         const auto [known, fresh] = alike_.try_emplace({now, before});

@@ -32,8 +32,9 @@ namespace {
 
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 constexpr char32_t kLineBreak = 0x2028, kParaBreak = 0x2029;
-constexpr double kUsualGap = 278;  // thousandths of an em
-constexpr int kTabBlanks = 4;      // as wide is a tab
+constexpr double kUsualGap = 278;     // thousandths of an em
+constexpr int kTabBlanks = 4;         // as wide is a tab
+constexpr double kSameLeading = 0.5;  // points
 
 bool isLetter(const DKTLChar& c) {
   return !(c.flags & (kBlank | kEnd | DKTL_TAB | DKTL_LABEL)) && c.code != kNoCode;
@@ -81,10 +82,12 @@ class Edit {
     }
     for (std::size_t i = para; i < story_.paras.size(); ++i) story_.paras[i].end += count;
     std::vector<DKTLPara> more;
+    const double space = spaceWithin(para);
     for (std::uint32_t i = 0; i < count; ++i) {
       if (!(made[i].flags & DKTL_PARA_END)) continue;
       more.push_back(story_.paras[para]);
       more.back().end = at + i + 1;
+      more.back().props.spaceAfter = space;
     }
     story_.paras.insert(story_.paras.begin() + para, more.begin(), more.end());
     story_.chars.insert(story_.chars.begin() + at, made.begin(), made.end());
@@ -104,8 +107,9 @@ class Edit {
       line.first = moved(line.first);
       line.end = moved(line.end);
     }
-    // What is joined to a paragraph becomes like it.
+    // What is joined to a paragraph becomes like it, but for the space behind its end.
     const std::uint32_t behind = story_.paras[last].end;
+    story_.paras[para].props.spaceAfter = story_.paras[last].props.spaceAfter;
     // Where whole paragraphs go, the next one stays what it is.
     if (last > para && first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last))
       story_.paras[para].props = story_.paras[last].props;
@@ -145,6 +149,20 @@ class Edit {
   std::uint32_t end() const { return static_cast<std::uint32_t>(story_.chars.size() - 1); }
 
  private:
+  // Between the parts of a paragraph there is as much space as between others that are set like it. What stands behind
+  // it may be more, before a title.
+  double spaceWithin(std::uint32_t para) const {
+    const std::vector<DKTLPara>& paras = story_.paras;
+    const auto isAlike = [&](std::uint32_t i) {
+      return i < paras.size() && std::fabs(paras[i].props.leading - paras[para].props.leading) < kSameLeading &&
+             paras[i].props.list == paras[para].props.list;
+    };
+    if (isAlike(para + 1)) return paras[para].props.spaceAfter;
+    for (std::uint32_t i = para; i-- > 0;)
+      if (isAlike(i) && isAlike(i + 1)) return paras[i].props.spaceAfter;
+    return paras[para].props.spaceAfter;
+  }
+
   // Signs between words go with those before them.
   bool isFromRight(std::uint32_t place) const {
     for (std::uint32_t at = place; at-- > 0 && !(story_.chars[at].flags & DKTL_PARA_END);)
@@ -161,9 +179,12 @@ class Edit {
     return c;
   }
 
-  // As wide as the gaps between words that the text has already.
+  // As wide as the gaps between words that the text has already, or as its letters where they are all alike.
   double gapOf(const DKTLChar& model) const {
-    const DKFont* font = story_.styles[model.style].font;
+    const DKTLStyle& style = story_.styles[model.style];
+    const DKFont* font = style.font;
+    if (dkFontIsFixedPitch(font) && model.advance > 0)
+      return -1000 * static_cast<double>(model.advance) / dkTLStyleUnit(style);
     for (const DKTLChar& c : story_.chars) {
       if (c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font)
         return c.adjust;

@@ -13,6 +13,23 @@
 #include "dkd/font/dkfontlist.h"
 #include "global/vnkutils.h"
 
+// Few files flag it. Subsets have their characters under any codes.
+bool dkFontIsFixedPitch(const DKFont* font) {
+  if (font->wish().fixed) return true;
+  if (font->kind() != DKFont::Kind::Simple) return false;
+  double width = 0;
+  int letters = 0;
+  for (std::uint32_t code = 0; code < 256; ++code) {
+    if (!font->CanShow(code, 1)) continue;
+    const char byte = static_cast<char>(code);
+    std::size_t at = 0;
+    const double each = font->Next({&byte, 1}, at).width;
+    if (++letters > 1 && each != width) return false;
+    width = each;
+  }
+  return letters > 4;
+}
+
 namespace {
 
 template <class Test>
@@ -62,22 +79,6 @@ const DKInstalledFont* findFamilyOrStandIn(std::string_view name, DKFontStyle st
   return nullptr;
 }
 
-// Are all characters of a simple font equally wide? Few files flag it. Subsets have them under any codes.
-bool isFixedPitch(const DKFont* font) {
-  if (font->kind() != DKFont::Kind::Simple) return false;
-  double width = 0;
-  int letters = 0;
-  for (std::uint32_t code = 0; code < 256; ++code) {
-    if (!font->CanShow(code, 1)) continue;
-    const char byte = static_cast<char>(code);
-    std::size_t at = 0;
-    const double each = font->Next({&byte, 1}, at).width;
-    if (++letters > 1 && each != width) return false;
-    width = each;
-  }
-  return letters > 4;
-}
-
 // Fonts of most documents are about as wide as these. Those with the most characters are wider.
 std::vector<std::string> usualFamilies(bool fixed, bool serif) {
   if (fixed) return {"Liberation Mono", "Nimbus Mono PS"};
@@ -92,7 +93,7 @@ struct Look {
         style(dkFontGetStyleCode(font)),
         family(dkFontFamilyKey(wish.name)),
         standIns(dkFontStandInFamilies(wish.name)),
-        fixed(wish.fixed || isFixedPitch(font)),
+        fixed(dkFontIsFixedPitch(font)),
         serif(wish.serif || dkFontNameLooksSerif(wish.name)),
         narrow(dkFontNameLooksNarrow(wish.name)) {
     if (standIns.empty() && !narrow) standIns = usualFamilies(fixed, serif);

@@ -40,3 +40,6 @@ DKFont* dkFontFindSubstitute(DKDoc* doc, DKFont* font, char32_t character);
 
 /// For texts that name no font; nullptr only where no font is installed.
 DKFont* dkDocGetDefaultFont(DKDoc* doc);
+
+/// Are all characters of a simple font equally wide?
+bool dkFontIsFixedPitch(const DKFont* font);

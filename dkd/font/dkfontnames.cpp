@@ -103,7 +103,8 @@ struct TexFont {
 constexpr TexFont kTexFonts[] = {
     {"CMR", "CMR", DKFontStyle::Regular},       {"CMBX", "CMR", DKFontStyle::Bold},
     {"CMB", "CMR", DKFontStyle::Bold},          {"CMTI", "CMR", DKFontStyle::Italic},
-    {"CMBXTI", "CMR", DKFontStyle::BoldItalic}, {"CMSS", "CMSS", DKFontStyle::Regular},
+    {"CMBXTI", "CMR", DKFontStyle::BoldItalic}, {"CMSL", "CMR", DKFontStyle::Italic},
+    {"SFSL", "SFRM", DKFontStyle::Italic},      {"CMSS", "CMSS", DKFontStyle::Regular},
     {"CMSSBX", "CMSS", DKFontStyle::Bold},      {"CMSSI", "CMSS", DKFontStyle::Italic},
     {"CMTT", "CMTT", DKFontStyle::Regular},     {"CMITT", "CMTT", DKFontStyle::Italic},
     {"SFRM", "SFRM", DKFontStyle::Regular},     {"SFBX", "SFRM", DKFontStyle::Bold},
@@ -132,10 +133,10 @@ void cutDesignSize(std::string& family) {
 
 bool dkFontNameLooksSerif(std::string_view name) {
   return !hasWord(name, {"sans", "gothic"}) &&
-         hasWord(name,
-                 {"serif",   "roman",    "times",   "nimbusrom", "p052",   "c059",   "palatino", "palladio", "bookman",
-                  "century", "garamond", "georgia", "cambria",   "minion", "caslon", "cmr",      "cmbx",     "cmti",
-                  "sfrm",    "sfbx",     "sfti",    "cmcsc",     "mincho", "ming",   "song",     "simsun",   "batang"});
+         hasWord(name, {"serif",   "roman",   "times",    "nimbusrom", "p052",    "c059",   "palatino", "palladio",
+                        "bookman", "century", "garamond", "georgia",   "cambria", "minion", "caslon",   "cmr",
+                        "cmbx",    "cmti",    "cmsl",     "cmmi",      "sfsl",    "sfrm",   "sfbx",     "sfti",
+                        "cmcsc",   "mincho",  "ming",     "song",      "simsun",  "batang"});
 }
 
 bool dkFontNameLooksNarrow(std::string_view name) {
@@ -181,8 +182,12 @@ std::string dkFontNameKey(std::string_view name) {
   return vnkStrLower(dkFontGetFamilyAndStyle(name).name);
 }
 
+// Latin Modern has a short name in its files.
 std::string dkFontFamilyKey(std::string_view name) {
-  return vnkStrLower(dkFontGetFamilyAndStyle(name).family);
+  std::string key = vnkStrLower(dkFontGetFamilyAndStyle(name).family);
+  for (const std::string_view kind : {"roman", "sans", "mono"})
+    if (key.starts_with("lm") && key.substr(2) == kind) return "latinmodern" + std::string(kind);
+  return key;
 }
 
 DKFontStyle dkFontGetStyleCode(std::string_view raw) {

@@ -18,6 +18,7 @@ constexpr std::size_t kMostPoints = 200'000;
 constexpr std::size_t kMostContent = 4 << 20;  // bytes; wide waves under many quads would fill the memory
 constexpr double kWidestLine = 1000;
 constexpr double kRounding = 2;     // points that ink is rounded from each of its corners
+constexpr double kBulge = 0.25;     // of a highlight's height, at the ends of its lines
 constexpr double kCircle = 0.5523;  // of the radius: where the handles of a quarter of a circle lie
 constexpr double kLetterShape = 6;  // no letter is so much higher than wide, most lines are so much wider than high
 
@@ -102,9 +103,20 @@ Quad readingQuad(const std::vector<Sides>& all, std::size_t at) {
   return {{start, start + up, start + up + along, start + along}};
 }
 
+// With ends that bulge, as a marker pen leaves them.
 void drawHighlight(const Quad& quad, DKLookContent& look) {
-  for (int i = 0; i < 4; ++i) look.Add({quad.p[i].x, quad.p[i].y}, i == 0 ? "m" : "l");
-  look.content += "h f\n";
+  const Point up = (quad.p[1] - quad.p[0]) * kBulge;
+  const Point along = unit(quad.p[3] - quad.p[0]) * lengthOf(up);
+  const auto bulge = [&](Point from, Point to, Point out, Point inward) {
+    const Point a = from + out + inward, b = to + out - inward;
+    look.Add({a.x, a.y, b.x, b.y, to.x, to.y}, "c");
+  };
+  look.Add({quad.p[0].x, quad.p[0].y}, "m");
+  look.Add({quad.p[3].x, quad.p[3].y}, "l");
+  bulge(quad.p[3], quad.p[2], along, up);
+  look.Add({quad.p[1].x, quad.p[1].y}, "l");
+  bulge(quad.p[1], quad.p[0], along * -1, up * -1);
+  look.content += "f\n";
 }
 
 void drawLine(Point from, Point to, DKLookContent& look) {
@@ -243,12 +255,14 @@ bool drawMarkup(const DKDict* annot, DrawQuad draw, DKLookContent& look, Rect& p
   const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
   if (quads.empty()) return false;
   place = rectFromQuad(quads[0]);
+  double bulge = 0;
   for (const Quad& quad : quads) {
     if (look.content.size() > kMostContent) break;
     place = rectUnion(place, rectFromQuad(quad));
     draw(quad, look);
+    bulge = std::max(bulge, lengthOf(quad.p[1] - quad.p[0]) * kBulge);
   }
-  place = grown(place, 1);
+  place = grown(place, std::max(draw == drawHighlight ? bulge : 0, 1.0));
   return true;
 }
 

@@ -45,6 +45,20 @@ void putStrokes(DKDict* annot, DKName subtype, const std::vector<std::vector<Poi
   dkDictPut(annot, kInkList, DKObj(list));
 }
 
+// A text box is as high as it is drawn, or as its text needs.
+Rect textBoxRect(const DKPage* page, const DKNewComment& comment, const DKTextStyle& style) {
+  DKMatrix toPage;
+  Rect shown = dkRectTransform(comment.rect, dkPageGetMatrix(page));
+  if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return comment.rect;
+  DKBoxText how;
+  how.style = style;
+  how.several = true;
+  how.border = comment.lineWidth;
+  const std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(page->doc, comment.contents, how, shown);
+  if (!places.empty()) shown.bottom = std::min(shown.bottom, places.back().foot.y - std::max(2 * how.border, 2.0));
+  return dkRectTransform(shown, toPage);
+}
+
 Rect placeOf(const DKNewComment& comment) {
   if (comment.subtype != DKN.Text) return comment.rect;
   const DKNoteIcon& icon = dkNoteIconFind(comment.name);
@@ -126,6 +140,7 @@ DKDict* dkAnnotItemNew(DKPage* page, const DKNewComment& comment) {
   if (!comment.name.empty()) dkAnnotSetIconName(annot, comment.name);
   if (comment.subtype == DKN.FreeText) {
     dkAnnotSetTextStyle(annot, comment.colour);
+    dkAnnotSetRect(annot, textBoxRect(page, comment, dkTextStyleRead(dkDictGet(annot, DKN.DA).asString())));
     if (page->rotation != 0) dkDictPut(annot, DKN.Rotate, DKObj(90 * page->rotation));  // upright as it is shown
   } else if (comment.subtype != DKN.Stamp) {
     dkAnnotSetColour(annot, comment.colour);

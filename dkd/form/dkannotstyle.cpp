@@ -301,6 +301,18 @@ bool dkAnnotItemIsResizable(const DKDict* annot) {
   return subtype != DKN.Text && subtype != DKN.FreeText;
 }
 
+// Arrow heads keep their proportions, so such a line is drawn anew between its new ends, unless its look has more than
+// it says: a caption or extension lines.
+static bool isPlainArrow(const DKDict* annot) {
+  static const DKName kLE = dkNameCreate("LE"), kCap = dkNameCreate("Cap"), kLL = dkNameCreate("LL"),
+                      kLLE = dkNameCreate("LLE"), kNone = dkNameCreate("None");
+  const DKArray* ends = dkDictGetArray(annot, kLE);
+  const bool heads = std::any_of(ends ? ends->begin() : nullptr, ends ? ends->end() : nullptr,
+                                 [](const DKObj& each) { return each.asName() && !each.isName(kNone); });
+  return heads && dkAnnotGetStrokes(annot).size() == 1 && !dkDictGet(annot, kCap).asBool() && !dkDictFind(annot, kLL) &&
+         !dkDictFind(annot, kLLE);
+}
+
 int dkAnnotItemSetRect(DKPage* page, DKDict* annot, const Rect& rect) {
   if (const int error = dkAnnotItemTouch(page, annot)) return error;
   // Only a look that is stored says how much room it takes.
@@ -319,6 +331,10 @@ int dkAnnotItemSetRect(DKPage* page, DKDict* annot, const Rect& rect) {
   DKMatrix matrix;
   fit(shape.left, shape.right, wanted.left, wanted.right, matrix.a, matrix.e);
   fit(shape.bottom, shape.top, wanted.bottom, wanted.top, matrix.d, matrix.f);
+  if (isPlainArrow(annot)) {
+    dkAnnotMove(annot, matrix);
+    return dkAnnotItemWriteAppearance(page, annot);
+  }
   const Rect now = dkRectTransform(shape, matrix);
   const Rect box{now.top + old.top - shape.top, now.left - (shape.left - old.left),
                  now.bottom - (shape.bottom - old.bottom), now.right + old.right - shape.right};

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "dkd/document/dksettings.h"
+#include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/form/dkannotlist.h"
@@ -107,13 +108,75 @@ DKBoxText styleOf(DKDoc* doc, const DKDict* widget, double border) {
   return style;
 }
 
-DKBoxText typedStyleOf(DKDoc* doc, const DKDict* widget, double border) {
+/// Where the text of a look begins.
+struct Beginning {
+  Point at;
+  double size = 0;  ///< of its letters; 0 where there is no text, or one that is placed in other ways
+};
+Beginning readBeginning(std::string_view content) {
+  Beginning found;
+  double size = 0;
+  VNKChain pool;
+  DKScanner scanner(content);
+  scanner.SetTarget(nullptr, pool);
+  std::vector<double> operands;
+  DKObj token;
+  while (scanner.Value(token, false)) {
+    if (token.type != DKType::Word) {
+      operands.push_back(token.asReal());
+      continue;
+    }
+    const std::string_view op = token.name->view();
+    const std::size_t count = operands.size();
+    const double* last = operands.data() + count;
+    if (op == "Tj" || op == "TJ") {
+      found.size = size;
+      return found;
+    }
+    if (op == "cm" || op == "'" || op == "\"" || op == "T*" || op == "Do") return {};
+    if (op == "Tf" && count) size = last[-1];
+    if ((op == "Td" || op == "TD") && count >= 2) found.at = {found.at.x + last[-2], found.at.y + last[-1]};
+    if (op == "Tm" && count >= 6) {
+      if (last[-6] != 1 || last[-5] != 0 || last[-4] != 0 || last[-3] != 1) return {};
+      found.at = {last[-2], last[-1]};
+    }
+    operands.clear();
+  }
+  return {};
+}
+
+// Each program has its own idea of where a text stands in its field. What is typed stays where the one before had it,
+// or it would jump with the first key: this is by how much that lies beside our own place.
+Point shiftOfStored(DKDoc* doc, const DKDict* widget, const DKBoxText& style, Point size) {
+  constexpr double kMost = 4;  // points; what is farther away was made for another size or alignment
+  const DKStream* stored = dkDictGet(dkDictGetDict(widget, DKN.AP), DKN.N).asStream();
+  Rect box;
+  if (!stored || dkFieldGetTurn(widget) || !dkArrayToRect(dkDictGetArray(stored->dict, DKN.BBox), box) ||
+      !rectEqual(box, {size.y, 0, 0, size.x}))
+    return {};
+  DKStreamData data;
+  const VNKErrorGuard guard;
+  if (dkStreamDecode(stored, data)) return {};
+  const Beginning theirs = readBeginning(data.bytes);
+  if (theirs.size == 0) return {};
+  DKLookContent look;
+  dkBoxTextAdd(doc, u"x", style, {size.y, 0, 0, size.x}, look);
+  const Beginning ours = readBeginning(look.content);
+  const Point shift{style.align || style.cells ? 0 : theirs.at.x - ours.at.x, theirs.at.y - ours.at.y};
+  const bool near = std::abs(shift.x) <= kMost && std::abs(shift.y) <= kMost;
+  return near && std::abs(theirs.size - ours.size) < 0.01 ? shift : Point();
+}
+
+DKBoxText typedStyleOf(DKDoc* doc, const DKDict* widget, double border, Point size) {
   DKBoxText style = styleOf(doc, widget, border);
-  if (dkAcroFormGetKind(widget) != DKFieldKind::Text) return style;
-  const std::int64_t flags = dkFieldGetFlags(widget), cells = dkFieldGetInherited(widget, DKN.MaxLen).asInt();
-  style.several = flags & DK_FIELD_MULTILINE;
-  if ((flags & DK_FIELD_COMB) && !style.several && cells > 0 && cells <= kMostCells)
-    style.cells = static_cast<int>(cells);
+  if (dkAcroFormGetKind(widget) == DKFieldKind::Text) {
+    const std::int64_t flags = dkFieldGetFlags(widget), cells = dkFieldGetInherited(widget, DKN.MaxLen).asInt();
+    style.several = flags & DK_FIELD_MULTILINE;
+    if ((flags & DK_FIELD_COMB) && !style.several && cells > 0 && cells <= kMostCells)
+      style.cells = static_cast<int>(cells);
+  }
+  const Point shift = shiftOfStored(doc, widget, style, size);
+  style.scroll = {-shift.x, shift.y};
   return style;
 }
 
@@ -123,8 +186,9 @@ istr shownText(const DKDict* widget, istrview text) {
 }
 
 void addText(DKDoc* doc, const DKDict* widget, double border, Point size, Point scroll, DKLookContent& look) {
-  DKBoxText style = typedStyleOf(doc, widget, border);
-  style.scroll = scroll;
+  DKBoxText style = typedStyleOf(doc, widget, border, size);
+  style.scroll.x += scroll.x;
+  style.scroll.y += scroll.y;
   if (style.cells && colourOf(widget, DKN.BC)) {
     for (int i = 1; i < style.cells; ++i) {
       look.Add({size.x * i / style.cells, 0}, "m");
@@ -361,7 +425,7 @@ DKFieldText dkFieldLayText(DKDoc* doc, const DKDict* widget, istrview text, std:
   const std::optional<Placed> place = placeOf(widget);
   if (!place) return {};
   const Point size = place->size;
-  const DKBoxText style = typedStyleOf(doc, widget, place->border);
+  const DKBoxText style = typedStyleOf(doc, widget, place->border, size);
   DKFieldText laid{dkBoxTextGetPlaces(doc, shownText(widget, text), style, {size.y, 0, 0, size.x}), {}};
   if (laid.places.empty()) return laid;
   if (!style.cells) {

@@ -47,6 +47,15 @@ void moveLines(DKTLStory& story, const LineRange& lines, double dx) {
 
 }  // namespace
 
+// What is set against the edge of the frame stays there.
+static void moveEdgeStops(DKTLParaProps& props, double before, double now) {
+  constexpr double kAtEdge = 2;  // points
+  if (!props.tabs) return;
+  for (DKTLTab& tab : *props.tabs) {
+    if (tab.kind == DKTLTabKind::End && std::fabs(tab.at - before) < kAtEdge) tab.at += now - before;
+  }
+}
+
 int dkTLGalleyResize(DKTLStory& story, std::uint32_t number, const Rect& wanted) {
   if (const int error = check(story, number)) return error;
   const LineRange lines = linesOf(story, number);
@@ -68,7 +77,10 @@ int dkTLGalleyResize(DKTLStory& story, std::uint32_t number, const Rect& wanted)
   const std::uint32_t last = lines.first < lines.end ? story.lines[lines.end - 1].first : first;
   const std::uint32_t endPara = dkTLParaOf(story, last) + 1;
   if (leftMoved || rightMoved) {
-    for (std::uint32_t para = dkTLParaOf(story, first); para < endPara; ++para) dkTLParaTouch(story, para);
+    for (std::uint32_t para = dkTLParaOf(story, first); para < endPara; ++para) {
+      dkTLParaTouch(story, para);
+      moveEdgeStops(story.paras[para].props, before.width(), box.width());
+    }
     moveLines(story, lines, box.left - before.left);
   }
   galley.top += box.top - before.top;

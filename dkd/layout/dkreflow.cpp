@@ -196,6 +196,7 @@ class Reflow {
         break;
       }
     }
+    if (x >= right) x = galley.box.left;  // somebody made the frame narrower than the indent
     return {x, right - x, number};
   }
 
@@ -509,7 +510,10 @@ class Reflow {
   double dropOf(std::size_t line) const {
     const std::size_t para = dkTLParaOf(story_, story_.lines[line].first);
     const bool first = story_.lines[line].flags & DKTL_LINE_FIRST;
-    return leadingOf(para) + (first && para > 0 ? story_.paras[para - 1].props.spaceAfter : 0);
+    double leading = leadingOf(para);
+    const double size = story_.paras[para].resized ? dkTLParaGetSize(story_, static_cast<std::uint32_t>(para)) : 0;
+    if (size > 0) leading *= static_cast<double>(story_.lines[line].size) / size;
+    return leading + (first && para > 0 ? story_.paras[para - 1].props.spaceAfter : 0);
   }
 
   void moveTo(std::size_t line, std::uint32_t galley, double y) {
@@ -542,8 +546,9 @@ class Reflow {
     for (;;) {
       const Range own = linesOf(number), next = linesOf(number + 1);
       if (own.first == own.end || next.first == next.end) return;
-      const double y = lines()[own.end - 1].y - dropOf(next.first);
+      double y = lines()[own.end - 1].y - dropOf(next.first);
       if (y < galley.filled - kSpare) return;
+      if (y < galley.filled + kSpare) y = galley.filled;  // it stood there
       moveTo(next.first, number, y);
       if (next.first + 1 < next.end)
         shiftBelow(next.first + 1, story_.galleys[number + 1].top - lines()[next.first + 1].y, number + 1);

@@ -86,8 +86,15 @@ bool sameShown(const DKTLChar& a, const DKTLChar& b) {
 // Whether lines of two paragraphs have the same room.
 bool sameEdges(const DKTLParaProps& a, const DKTLParaProps& b) {
   const auto same = [](double one, double other) { return std::fabs(one - other) < kSameWidth; };
+  const auto sameTabs = [&] {
+    if (!a.tabs || !b.tabs) return a.tabs == b.tabs;
+    return std::equal(a.tabs->begin(), a.tabs->end(), b.tabs->begin(), b.tabs->end(),
+                      [&](const DKTLTab& one, const DKTLTab& other) {
+                        return one.kind == other.kind && one.leader == other.leader && same(one.at, other.at);
+                      });
+  };
   return a.align == b.align && a.lastLine == b.lastLine && same(a.start, b.start) && same(a.first, b.first) &&
-         same(a.end, b.end) && a.tabs == b.tabs;
+         same(a.end, b.end) && sameTabs();
 }
 
 }  // namespace
@@ -245,20 +252,43 @@ static Point placeOf(const DKTLStory& story, std::uint32_t at, std::uint32_t& li
   return {dkTLLineGetExtent(story, its, at, std::min(at + 1, its.end)).left, its.y};
 }
 
-// Paths that lie within the letters of one line belong to them: underlines, strikes, colours behind words.
+// The large brackets of formulas are letters that mean nothing by themselves, and hang far below their baseline.
+static bool isUnreadSign(const DKVisual* visual) {
+  bool any = false, read = false;
+  if (visual->kind != DKVisualKind::Text) return false;
+  const auto* text = static_cast<const DKText*>(visual);
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    any = true;
+    read = read || !dkTextOfCode(text->font, c.code, c.length).empty();
+  });
+  return any && !read;
+}
+
+static Rect inkOf(const DKVisual* visual) {
+  Rect ink = visual->bbox;
+  if (visual->kind == DKVisualKind::Text) dkTextGetInk(static_cast<const DKText*>(visual), ink);
+  return ink;
+}
+
+// Paths that lie within the letters of one line belong to them: underlines, strikes, colours behind words. So do signs
+// in its middle that can't be read.
 static void findMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;  // points beyond the letters
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind != DKVisualKind::Path || each->locked || each->hidden || dkTLIsRule(story, each)) continue;
+    const bool sign = isUnreadSign(each);
+    if ((each->kind != DKVisualKind::Path && !sign) || each->locked || each->hidden || dkTLIsRule(story, each))
+      continue;
+    const Rect ink = inkOf(each);
     for (const DKTLLine& line : story.lines) {
       const DKTLGalley& galley = story.galleys[line.galley];
       DKMatrix upright;
       if (galley.page != page || line.texts.empty() || !calcInverseMatrix(upright, galley.turn)) continue;
-      const Rect box = dkRectTransform(each->bbox, upright);
-      if (box.left < line.x - kReach || box.right > line.x + line.width + kReach ||
-          box.top > line.y + line.ascent + kReach || box.bottom < line.y + line.descent - kReach ||
-          box.width() < box.height())
+      const Rect box = dkRectTransform(ink, upright);
+      if (box.left < line.x - kReach || box.right > line.x + line.width + kReach) continue;
+      const double top = line.y + line.ascent, bottom = line.y + line.descent, middle = (box.top + box.bottom) / 2;
+      if (sign ? middle > top || middle < bottom
+               : box.top > top + kReach || box.bottom < bottom - kReach || box.width() < box.height())
         continue;
       double x = line.x;
       std::uint32_t at = line.first;
@@ -558,11 +588,13 @@ class Show {
       const DKTLGalley &from = story_.galleys[mark.galley], &to = story_.galleys[story_.lines[line].galley];
       if (from.page != to.page || pointsNear(place, mark.place, kNear)) continue;
       const Point begin = dkPointTransform(mark.place, from.turn), end = dkPointTransform(place, to.turn);
+      dkTLAddDamage(story_, to.page, inkOf(mark.path));
       damage(to.page, mark.path);
       if (dkVisualTransform(to.page, mark.path, dkMatrixTranslation(end.x - begin.x, end.y - begin.y))) {
         vnkErrorClear();
         continue;
       }
+      dkTLAddDamage(story_, to.page, inkOf(mark.path));
       damage(to.page, mark.path);
       mark.place = place;
       mark.galley = story_.lines[line].galley;

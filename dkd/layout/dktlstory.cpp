@@ -731,6 +731,15 @@ double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para) {
   return story.galleys[line.galley].box.width() - props.start - props.end;
 }
 
+double dkTLParaGetSize(const DKTLStory& story, std::uint32_t para) {
+  std::unordered_map<std::uint16_t, std::uint32_t> counts;
+  for (std::uint32_t i = para ? story.paras[para - 1].end : 0; i < story.paras[para].end; ++i)
+    ++counts[story.chars[i].style];
+  const auto most =
+      std::max_element(counts.begin(), counts.end(), [](const auto& a, const auto& b) { return a.second < b.second; });
+  return most == counts.end() ? 0 : dkTLStyleGetSize(story.styles[most->first]);
+}
+
 double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c) {
   const bool blank = c.flags & (DKTL_GAP | DKTL_BLANK);
   if (c.adjust == 0 && (!blank || story.styles.empty())) return c.advance;

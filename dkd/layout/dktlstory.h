@@ -153,7 +153,8 @@ struct DKTLPageSeen {
   std::weak_ptr<const void> life;  ///< of its objects; the page may be gone without them
 };
 
-/// A line under words, or a colour behind them: a path that goes where its first character goes.
+/// A line under words, a colour behind them, or a sign between them that nobody can read: it goes where its first
+/// character goes.
 struct DKTLMark {
   DKVisual* path = nullptr;
   std::uint32_t at = 0;  ///< the character
@@ -238,6 +239,9 @@ bool dkTLMayEndBehind(char32_t character);
 
 /// The room between the indents of a paragraph, in the frame that it begins in.
 double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para);
+
+/// The size that most letters of a paragraph have; its leading belongs to them.
+double dkTLParaGetSize(const DKTLStory& story, std::uint32_t para);
 
 /// Whether its pages are still those that it was made from.
 bool dkTLStoryIsCurrent(const DKTLStory& story);

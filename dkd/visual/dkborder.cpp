@@ -72,15 +72,30 @@ void say(DKPage* page, DKGroup* group, bool border, bool background) {
 
 // ---- The paths
 
-// Around the object as it is seen, turned like it; a border half its width outside.
-void place(DKPage* page, DKPathObject* path, const DKVisual* object) {
-  static constexpr std::uint8_t kOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
+// An object as it is seen, turned like it.
+Quad seenQuad(const DKVisual* object) {
   const DKGroup* clip = object->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(object) : nullptr;
   while (clip && clip->type == DKGroup::Type::Clip && firstObject(clip) && firstObject(clip) == lastObject(clip)) {
     object = firstObject(clip);
     clip = object->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(object) : nullptr;
   }
-  const Quad frame = dkVisGetSeenQuad(object);
+  return dkVisGetSeenQuad(object);
+}
+
+// Texts of several lines are as many objects, some of which may be empty.
+Quad quadOf(const Parts& parts) {
+  Quad all{};
+  for (const DKVisual* each = parts.object; each && each != parts.border; each = each->next) {
+    if (each->kind == DKVisualKind::Mark) continue;
+    const Quad quad = seenQuad(each);
+    if (!rectIsEmpty(rectFromQuad(quad))) quadUnion(all, Quad(all), quad);
+  }
+  return all;
+}
+
+// A border lies half its width outside.
+void place(DKPage* page, DKPathObject* path, const Quad& frame) {
+  static constexpr std::uint8_t kOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
   const double reach = path->stroke ? dkVisGetLineWidth(path) / 2 : 0;
   Point* points = dkPageGetContent(page)->pool.NewArray<Point>(4);
   for (int i = 0; i < 4; ++i) {
@@ -140,9 +155,10 @@ void takeOff(DKPage* page, DKGroup* group) {
 
 void putOn(DKPage* page, DKGroup* group) {
   const auto taken = dkDocCache<TakenOff>(page->doc).parts.extract(group);
+  const Quad frame = quadOf({nullptr, taken.mapped().object, nullptr});
   for (DKPathObject* path : {taken.mapped().background, taken.mapped().border}) {
     if (!path) continue;
-    place(page, path, taken.mapped().object);
+    place(page, path, frame);
     link(group, path);
   }
 }
@@ -161,13 +177,64 @@ int dkVisAddBorderBackground(DKPage* page, DKVisual* visual, const DKFrame& fram
   const Parts parts = partsOf(group);
   if (DKPathObject* old = frame.kind == DKFrame::Border ? parts.border : parts.background) dkVisRemove(old);
   DKPathObject* path = makePath(page, group, frame);
-  place(page, path, parts.object);
+  place(page, path, quadOf(partsOf(group)));
   link(group, path);
   say(page, group, parts.border || frame.kind == DKFrame::Border,
       parts.background || frame.kind == DKFrame::Background);
   dkVisSetChanged(page, group);
   added = group;
   return 0;
+}
+
+// Whether a text goes on with the one before it: it stands in the same line, or in the next one.
+static bool goesOn(const DKVisual* before, const DKVisual* text) {
+  Rect near = rectFromQuad(dkVisGetSeenQuad(before));
+  const Rect box = rectFromQuad(dkVisGetSeenQuad(text));
+  const double gap = std::min(near.height(), box.height()) / 2;
+  rectGrow(near, gap, gap);
+  return rectOverlap(near, box);
+}
+
+int dkVisListAddBackground(DKPage* page, const std::vector<DKVisual*>& texts, const DKFrame& frame,
+                           std::vector<DKVisual*>& groups) {
+  for (std::size_t first = 0, end = 0; first < texts.size(); first = end) {
+    for (end = first + 1; end < texts.size() && goesOn(texts[end - 1], texts[end]);) ++end;
+    std::vector<DKVisual*> lines(texts.begin() + static_cast<std::ptrdiff_t>(first),
+                                 texts.begin() + static_cast<std::ptrdiff_t>(end));
+    DKVisual* unit = lines[0];
+    if (lines.size() > 1) {
+      DKGroup* group = nullptr;
+      for (DKVisual*& each : lines) {
+        if (const int error = dkVisRemoveBorderBackground(page, each, DKFrame::Background, each)) return error;
+      }
+      if (const int error = dkVisListGather(page, lines)) return error;
+      if (const int error = dkGroupCreate(page, lines.front(), lines.back(), group)) return error;
+      say(page, group, false, false);
+      unit = group;
+    }
+    if (const int error = dkVisAddBorderBackground(page, unit, frame, unit)) return error;
+    groups.push_back(unit);
+  }
+  return 0;
+}
+
+bool dkVisFitBorder(DKPage* page, const DKVisual* text, Rect& area) {
+  bool any = false;
+  for (DKGroup* group = text->parent; group; group = group->parent) {
+    if (!isGroup(group)) continue;
+    const Parts parts = partsOf(group);
+    const Quad frame = quadOf(parts);
+    for (DKPathObject* path : {parts.background, parts.border}) {
+      if (!path) continue;
+      const Rect before = path->bbox;
+      place(page, path, frame);
+      if (rectEqual(before, path->bbox)) continue;
+      area = any ? rectUnion(area, rectUnion(before, path->bbox)) : rectUnion(before, path->bbox);
+      any = true;
+    }
+    if (any) dkVisSetChanged(page, group);
+  }
+  return any;
 }
 
 int dkVisRemoveBorderBackground(DKPage* page, DKVisual* visual, DKFrame::Kind kind, DKVisual*& left) {

@@ -16,6 +16,13 @@ struct DKFrame {
 /// Replaces one that is there. `group` then holds the object with all that it was cropped by. Returns 0 or an error
 /// code.
 int dkVisAddBorderBackground(DKPage* page, DKVisual* visual, const DKFrame& frame, DKVisual*& group);
+/// Gives texts a ground, from the lowest to the topmost. Lines that follow each other have one in common: each of its
+/// own would lie over the letters of the line above. `groups` gets what holds them.
+int dkVisListAddBackground(DKPage* page, const std::vector<DKVisual*>& texts, const DKFrame& frame,
+                           std::vector<DKVisual*>& groups);
+/// A text was set anew: what lies around it becomes as large as it is now. False when that has changed nothing; else
+/// `area` has to be drawn again.
+bool dkVisFitBorder(DKPage* page, const DKVisual* text, Rect& area);
 /// `left` is what can be selected afterwards: the group, or the object when nothing else was in it.
 int dkVisRemoveBorderBackground(DKPage* page, DKVisual* visual, DKFrame::Kind kind, DKVisual*& left);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextline.h"
@@ -178,4 +179,69 @@ std::vector<Rect> dkPageTextGetBoxes(const DKPageText& page, const DKTextRange& 
       boxes.push_back(box);
   }
   return boxes;
+}
+
+namespace {
+
+// The cells of an object's characters, in the order in which its line shows them.
+class Cells {
+ public:
+  explicit Cells(const DKText* text) {
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) { quads_.push_back(dkTextCell(text, c)); });
+  }
+  /// The one that a box was made from. Text is read in one direction or the other, so it is near the last one.
+  Quad Find(const Rect& box) {
+    const std::size_t count = quads_.size();
+    for (std::size_t i = 0; i < 2 * count; ++i) {
+      const std::size_t step = (i + 1) / 2;
+      const std::size_t at = (i % 2 ? last_ + step : last_ + count - step % count) % count;
+      if (!rectEqual(rectFromQuad(quads_[at]), box)) continue;
+      last_ = at;
+      return quads_[at];
+    }
+    return quadFromRect(box);
+  }
+
+ private:
+  std::vector<Quad> quads_;
+  std::size_t last_ = 0;
+};
+
+Point wayFrom(Point a, Point b) {
+  return {b.x - a.x, b.y - a.y};
+}
+
+// Makes the quad longer by a cell that stands before or behind it in the same line.
+bool join(Quad& quad, const Quad& cell) {
+  const Point side = wayFrom(quad.p[0], quad.p[1]), other = wayFrom(cell.p[0], cell.p[1]);
+  const double height = std::hypot(side.x, side.y);
+  if (std::hypot(side.x - other.x, side.y - other.y) > height / 4) return false;
+  const auto meet = [&](Point a, Point b) {
+    const Point way = wayFrom(a, b);
+    return std::abs(way.x * side.x + way.y * side.y) < height * height / 4 && std::hypot(way.x, way.y) < height;
+  };
+  if (meet(quad.p[3], cell.p[0])) {
+    quad.p[2] = cell.p[2];
+    quad.p[3] = cell.p[3];
+  } else if (meet(quad.p[0], cell.p[3])) {
+    quad.p[0] = cell.p[0];
+    quad.p[1] = cell.p[1];
+  } else {
+    return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+std::vector<Quad> dkPageTextGetQuads(const DKPageText& page, const DKTextRange& range) {
+  std::vector<Quad> quads;
+  std::unordered_map<const DKText*, Cells> cells;
+  for (std::size_t i = range.first; i < range.first + range.length && i < page.boxes.size(); ++i) {
+    const DKText* owner = page.owners[i];
+    if (!owner) continue;
+    const Quad cell = cells.try_emplace(owner, owner).first->second.Find(page.boxes[i]);
+    if (quads.empty() || !join(quads.back(), cell)) quads.push_back(cell);
+  }
+  return quads;
 }

@@ -48,3 +48,5 @@ int dkPageTextReplace(DKPage* page, const DKPageText& text, const DKTextRange& r
 
 /// The boxes of a range, joined where they stand side by side.
 std::vector<Rect> dkPageTextGetBoxes(const DKPageText& page, const DKTextRange& range);
+/// The same for text in any direction: p[0] is where its lower edge begins.
+std::vector<Quad> dkPageTextGetQuads(const DKPageText& page, const DKTextRange& range);

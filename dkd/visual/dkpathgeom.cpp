@@ -112,14 +112,18 @@ bool dkPolygonContainsPoint(const DKPolygon& polygon, Point p, bool evenOdd) {
   return evenOdd ? crossings % 2 != 0 : winding != 0;
 }
 
-bool dkPathIsRectangle(const DKPath& path) {
+bool dkPathHasFourCorners(const DKPath& path) {
   if (path.pointCount != 4 && path.pointCount != 5) return false;
   for (std::uint32_t i = 0; i < path.opCount; ++i) {
     const bool last = i + 1 == path.opCount;
     if (path.ops[i] != (i == 0 ? DKPath::Move : DKPath::Line) && !(last && path.ops[i] == DKPath::Close)) return false;
   }
+  return path.pointCount == 4 || pointsEqual(path.points[0], path.points[4]);
+}
+
+bool dkPathIsRectangle(const DKPath& path) {
+  if (!dkPathHasFourCorners(path)) return false;
   const Point* p = path.points;
-  if (path.pointCount == 5 && !pointsEqual(p[0], p[4])) return false;
   const auto level = [&](int a, int b) { return std::fabs(p[a].y - p[b].y) < kGeometryTolerance; };
   const auto upright = [&](int a, int b) { return std::fabs(p[a].x - p[b].x) < kGeometryTolerance; };
   if (pointsEqual(p[0], p[1]) || pointsEqual(p[1], p[2])) return false;

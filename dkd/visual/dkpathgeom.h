@@ -19,6 +19,8 @@ bool dkPolygonNearPoint(const DKPolygon& polygon, Point p, double tolerance);  /
 bool dkPolygonTouchesRect(const DKPolygon& polygon, const Rect& rect);         ///< with an edge
 bool dkPolygonContainsPoint(const DKPolygon& polygon, Point p, bool evenOdd);
 
+/// Whether it goes round four corners, by straight lines only.
+bool dkPathHasFourCorners(const DKPath& path);
 /// An upright rectangle with a width and a height.
 bool dkPathIsRectangle(const DKPath& path);
 /// A single straight line, and its ends.

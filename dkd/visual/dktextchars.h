@@ -26,6 +26,9 @@ inline Quad dkTextCell(const DKText* text, const DKPlacedChar& c) {
 /// What people would type for a code, in the order in which the line shows it: from left to right.
 istr dkTextOfCode(const DKFont* font, std::uint32_t code, int length);
 
+/// Around the outlines of its letters, which can reach far beyond their cells; false when it has none.
+bool dkTextGetInk(const DKText* text, Rect& ink);
+
 /// What an adjustment between characters adds to their distance along the line, in the same unit; and the other way
 /// round.
 inline double dkTextAdjustToGap(const DKFont* font, double adjust) {

@@ -28,6 +28,8 @@ const DKText* asText(const DKVisual* visual) {
   return visual->kind == DKVisualKind::Text ? static_cast<const DKText*>(visual) : nullptr;
 }
 
+constexpr double kLeastSlant = 0.05;  // of the sine between two sides; what is flatter counts as a line
+
 double penWidth(const DKGState& state, const DKMatrix& pen) {
   return state.lineWidth * std::sqrt(std::fabs(pen.a * pen.d - pen.b * pen.c));
 }
@@ -58,9 +60,42 @@ double pathAngle(const DKPathObject* object) {
   return std::fabs(std::remainder(angle, 90)) < 0.01 ? 0 : angle;
 }
 
+// The sides of a rectangle that was skewed are its frame. Which of them is the lower one tells its angle.
+bool slantedQuad(const DKPath& path, double degrees, double reach, Quad& quad) {
+  if (!dkPathHasFourCorners(path) || dkPathIsRectangle(path)) return false;
+  const Point* p = path.points;
+  const auto way = [&](int from, int to) { return Point{p[to % 4].x - p[from % 4].x, p[to % 4].y - p[from % 4].y}; };
+  if (!pointsEqual(way(0, 1), way(3, 2))) return false;
+  const double area = way(0, 1).x * way(1, 2).y - way(0, 1).y * way(1, 2).x;
+  const double long1 = std::hypot(way(0, 1).x, way(0, 1).y), long2 = std::hypot(way(1, 2).x, way(1, 2).y);
+  if (std::abs(area) < kLeastSlant * long1 * long2) return false;
+  const Point along{std::cos(degToRad(degrees)), std::sin(degToRad(degrees))};
+  const int step = area > 0 ? 1 : 3;  // counterclockwise
+  int first = 0;
+  double most = -HUGE_VAL;
+  for (int i = 0; i < 4; ++i) {
+    const Point side = way(i, i + step);
+    const double fits = (side.x * along.x + side.y * along.y) / std::hypot(side.x, side.y);
+    if (fits > most) most = fits, first = i;
+  }
+  quad = {{p[first], p[(first + 3 * step) % 4], p[(first + 2 * step) % 4], p[(first + step) % 4]}};
+  // Lines reach as far beyond each side.
+  const double more = reach * long1 * long2 / std::abs(area);
+  const Point right = way(first, first + step), up = way(first, first + 3 * step);
+  const double width = std::hypot(right.x, right.y), height = std::hypot(up.x, up.y);
+  for (int i = 0; i < 4; ++i) {
+    const double x = (i < 2 ? -more : more) / width, y = (i == 0 || i == 3 ? -more : more) / height;
+    quad.p[i] = {quad.p[i].x + x * right.x + y * up.x, quad.p[i].y + x * right.y + y * up.y};
+  }
+  return true;
+}
+
 Quad pathQuad(const DKPathObject* object, bool lines) {
   const double reach = object->stroke ? std::max(0.5, dkVisGetLineWidth(object) / 2) : 0;
-  return turnedBox(object->path.points, object->path.pointCount, pathAngle(object), reach, !lines);
+  const double angle = pathAngle(object);
+  Quad quad;
+  if (slantedQuad(object->path, angle, lines ? reach : 0, quad)) return quad;
+  return turnedBox(object->path.points, object->path.pointCount, angle, reach, !lines);
 }
 
 Quad textQuad(const DKText* text) {

@@ -113,3 +113,20 @@ TEST(Watermark, ComesOffAPageThatWasWrittenAnewSince) {
   const DKGroup* root = dkPageGetContent(dkDocGetPage(doc.get(), 0))->root;
   EXPECT_TRUE(root->first && root->first == root->last && root->first->kind == DKVisualKind::Path);
 }
+
+TEST(Watermark, ComesOffSomePagesOnly) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 10 10 re f");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]/Resources<<>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 4 0 R>>");
+  const std::unique_ptr<DKDoc> mark = opened(PdfBuilder::Page("0 0 20 10 re f").File());
+  std::unique_ptr<DKDoc> doc = opened(pdf.File());
+  ASSERT_EQ(dkPagesAddWatermark(doc.get(), {0, 1}, {dkDocGetPage(mark.get(), 0)}, nullptr), 0);
+  int count = 0;
+  const std::vector<int> first{0};
+  ASSERT_EQ(dkDocRemovePlaced(doc.get(), DKPlaced::Watermark, count, &first), 0);
+  EXPECT_EQ(count, 1);
+  doc = savedAndOpened(doc.get());
+  EXPECT_FALSE(findForm(dkDocGetPage(doc.get(), 0)));
+  EXPECT_TRUE(findForm(dkDocGetPage(doc.get(), 1))) << "its resources are those of both pages";
+}

@@ -4,6 +4,7 @@
 #include "corvan2/beginedit.h"
 #include "corvan2/makeroom.h"
 #include "corvan2/vnkpagetext.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dktlplace.h"
@@ -81,6 +82,47 @@ TEST(Analysis, ParagraphsBeginWhereWhoeverSetThemBeganThem) {
        "text.) Tj -8 -6 Td (2.) Tj 8 0 Td (The second item.) Tj",
        "1.\tThe first item runs over two lines, so the second one begins below its text.|2.\tThe second item.#"}};
   for (const auto& [content, expected] : kPages) EXPECT_EQ(read(EditedPage(pageWith(content)).page()), expected);
+}
+
+TEST(Analysis, LinesThatEndBelowEachOtherAreSetRight) {
+  // All letters are 5 points wide, blanks 3.
+  std::string widths = "300";
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  std::string content = "BT /F 10 Tf";
+  double before = 0;
+  for (const std::string line : {"these lines end at", "the very same edge and", "begin wherever they", "do so"}) {
+    const auto blanks = static_cast<double>(std::count(line.begin(), line.end(), ' '));
+    const double left = 190 - 5 * (static_cast<double>(line.size()) - blanks) - 3 * blanks;
+    content += " " + std::to_string(left - before) + (before == 0 ? " 80" : " -12") + " Td (" + line + ") Tj";
+    before = left;
+  }
+  const EditedPage edited(PdfBuilder::Page(content + " ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/"
+                                           "LastChar 122/Widths[" +
+                                               widths + "]>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  EXPECT_EQ(stories[0]->paras.size(), 1u);
+  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Right);
+}
+
+TEST(Analysis, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {
+  const std::string line = "(these lines are as long as all of the others here and there) Tj T* ";
+  const EditedPage edited(pageWith("6 TL 10 90 Td " + line + line + line + line +
+                                   "(entry) Tj 114.23 0 Td ([kind]) Tj -114.23 -6 Td (another line) Tj"));
+  EXPECT_NE(read(edited.page()).find("|entry\t[kind]|another line#"), std::string::npos) << read(edited.page());
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLStory& story = *stories[0];
+  const std::uint32_t entry = story.paras[story.paras.size() - 3].end;
+  const auto endOfKind = [&] {
+    return dkTLGetCaret(story, {story.paras[story.paras.size() - 2].end - 1, true}).foot.x;
+  };
+  EXPECT_NEAR(endOfKind(), 136.18, 0.1);
+  DKTLSelection at{&story, entry + 5, entry + 5};
+  ASSERT_EQ(dkTLInsertText(at, u" of more"), 0);
+  EXPECT_NEAR(endOfKind(), 136.18, 0.1);
 }
 
 TEST(Analysis, TextFlowsFromColumnToColumn) {
@@ -351,6 +393,13 @@ TEST(Analysis, TextFromTheRightFlowsFromThere) {
   EXPECT_NEAR(caretAt(4), 160, 0.01);
   EXPECT_EQ(read().substr(0, 8), "\u05D0\u05D1\u05D2\u05D0");
   EXPECT_EQ(dkTLCharNearest(story, edited.page(), {160, 82}), DKTLPlace{4});
+
+  const std::uint32_t second = story.lines[1].first;
+  const double right = caretAt(second);
+  ASSERT_EQ(dkTLSelectSetParaFormat(at, {.align = DKTLAlign::Left}), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_LT(caretAt(second), right - 10) << "people call the sides what they see";
+  EXPECT_EQ(dkTLSelectGetParaFormat(at).align, DKTLAlign::Left);
 }
 
 TEST(Analysis, ArabicLettersJoinAsTheTextAroundThemDoes) {

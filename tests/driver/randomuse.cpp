@@ -110,8 +110,10 @@ class Player : public EditorWindow {
     } else if (kind > 9) {
       type(place());
     } else if (kind < 6) {
-      static constexpr int kCommentTools[] = {CTalvekSevoView::HandTool, 22, 31, 32, 33, 34, 35, 36};
-      if (roll(3) == 0) view().SetToolMode(pick(kCommentTools));
+      // The hand, objects, shapes, fields and comments.
+      static constexpr int kTools[] = {0,  0,  12, 12, 13, 16, 17, 18, 19, 20, 22, 24,
+                                       25, 26, 27, 28, 29, 31, 32, 33, 34, 35, 36, 38};
+      if (roll(3) == 0) view().SetToolMode(pick(kTools));
       const QPoint from = place(), to = roll(2) ? place() : from;
       std::printf("mouse %d,%d to %d,%d with tool %d\n", from.x(), from.y(), to.x(), to.y(), view().GetToolMode());
       static constexpr Qt::KeyboardModifier kHeld[] = {Qt::NoModifier, Qt::ShiftModifier, Qt::ControlModifier,

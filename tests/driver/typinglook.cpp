@@ -1,5 +1,6 @@
-// Types into the middle of a page as users do, with real events: tells how long each key takes until it is painted, and
-// keeps pictures of the window with the caret, behind what was typed, with marked text, and with a narrower frame.
+// Writes in the middle of a page as users do, with real events: typing, formats, paragraphs, lists, tabs, pasting, a
+// narrower frame and a new text box. Tells how long each step takes until it is painted, and keeps pictures of the
+// window.
 //
 //     typinglook FILE PAGE FOLDER
 #include <QElapsedTimer>
@@ -7,6 +8,7 @@
 #include <QTest>
 #include <algorithm>
 #include <cstdio>
+#include <functional>
 
 #include "corvan2/beginedit.h"
 #include "dkd/document/dkpage.h"
@@ -53,10 +55,29 @@ void dragEdge(CTalvekSevoView& view) {
   const TextEditor::Area& frame = editor.GetFrames()[static_cast<std::size_t>(editor.GetFrame())];
   const Quad quad = dkQuadTransform(frame.quad, dkPageGetMatrix(view.GetDKPage(frame.page)));
   const QPolygonF corners = CSevoSelectRect::ToClient(view, frame.page, quad);
-  const QPoint edge(static_cast<int>(corners[2].x()), view.viewport()->height() / 2);
+  const QPoint edge = ((corners[2] + corners[3]) / 2).toPoint();
   QTest::mousePress(view.viewport(), Qt::LeftButton, {}, edge);
   for (int step = 0; step <= 10; ++step) QTest::mouseMove(view.viewport(), edge - QPoint(20 * step, 0));
   QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, edge - QPoint(200, 0));
+}
+
+double timed(CTalvekSevoView& view, const std::function<void()>& step) {
+  QElapsedTimer timer;
+  timer.start();
+  step();
+  view.viewport()->repaint();
+  return static_cast<double>(timer.nsecsElapsed()) / 1e6;
+}
+
+// In the page's right margin.
+void dragNewBox(CTalvekSevoView& view, int page) {
+  const DKPage* dkPage = view.GetDKPage(page);
+  const QPointF edge = view.column().FromPage(page, {dkPageGetShownWidth(dkPage), dkPageGetShownHeight(dkPage) / 2});
+  const QPoint from = view.DocToClient(edge.toPoint()) - QPoint(75, 0), to = from + QPoint(70, 90);
+  QTest::mousePress(view.viewport(), Qt::LeftButton, {}, from);
+  QTest::mouseMove(view.viewport(), (from + to) / 2);
+  QTest::mouseMove(view.viewport(), to);
+  QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, to);
 }
 
 int look(const QString& file, int index, const QString& folder) {
@@ -65,41 +86,60 @@ int look(const QString& file, int index, const QString& folder) {
   window.frame().resize(1100, 1000);
   if (!window.frame().OpenFile(file)) return 1;
   window.run(3166);
-  view.SetZoom(1.6, CTalvekSevoView::Custom);
+  view.SetZoom(1.2, CTalvekSevoView::Custom);
   view.GoToPageIndex(index);
   const QPointF place = findPlace(view.GetCurrentDKPage());
   if (place.isNull()) return 1;
   view.EnsureRectVisible(index, QRectF(place, QSizeF(1, 1)));
   QTest::qWait(700);
-  const auto keep = [&](const char* name) { window.frame().grab().save(folder + u'/' + name + ".png"); };
-  QTest::mouseClick(view.viewport(), Qt::LeftButton, {},
-                    view.DocToClient(view.column().FromPage(index, place).toPoint()));
-  keep("caret");
+  const auto step = [&](const char* name, const std::function<void()>& act) {
+    std::printf("%s: %.1f ms\n", name, timed(view, act));
+    QTest::qWait(800);
+    window.frame().grab().save(folder + u'/' + name + ".png");
+  };
+  const auto type = [&](const char* text) { QTest::keyClicks(&view, text); };
+  const auto key = [&](Qt::Key key, Qt::KeyboardModifiers held = {}) { QTest::keyClick(&view, key, held); };
+
+  step("caret", [&] {
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {},
+                      view.DocToClient(view.column().FromPage(index, place).toPoint()));
+  });
+  step("key", [&] { type("S"); });
   std::vector<double> times;
-  for (const QChar letter : QStringLiteral("Some words that are typed into the middle of this paragraph ")) {
-    QElapsedTimer timer;
-    timer.start();
-    QTest::keyClicks(&view, letter);
-    view.viewport()->repaint();
-    times.push_back(static_cast<double>(timer.nsecsElapsed()) / 1e6);
-  }
-  QTest::qWait(800);
-  keep("typed");
-  for (int i = 0; i < 3; ++i) QTest::keyClick(&view, Qt::Key_Down, Qt::ShiftModifier);
-  QTest::qWait(50);
-  keep("marked");
-  QElapsedTimer timer;
-  timer.start();
-  window.run(1665);
-  view.viewport()->repaint();
-  std::printf("bold: %.1f ms\n", static_cast<double>(timer.nsecsElapsed()) / 1e6);
-  QTest::qWait(800);
-  keep("bold");
-  dragEdge(view);
-  QTest::qWait(800);
-  keep("narrowed");
+  for (const QChar letter : QStringLiteral("ome words that are typed into the middle of this paragraph "))
+    times.push_back(timed(view, [&] { QTest::keyClicks(&view, letter); }));
   std::sort(times.begin(), times.end());
-  std::printf("%zu keys: median %.1f, worst %.1f ms\n", times.size(), times[times.size() / 2], times.back());
+  std::printf("%zu more keys: median %.1f, worst %.1f ms\n", times.size(), times[times.size() / 2], times.back());
+  step("typed", [] {});
+  for (int i = 0; i < 3; ++i) key(Qt::Key_Down, Qt::ShiftModifier);
+  step("bold", [&] { window.run(1665); });
+  step("undone", [&] { window.run(57643); });
+  key(Qt::Key_Left);
+  step("return", [&] { key(Qt::Key_Return); });
+  step("list", [&] {
+    window.run(40041);
+    type("First item");
+    key(Qt::Key_Return);
+    type("Second item");
+  });
+  key(Qt::Key_Return);
+  key(Qt::Key_Return);
+  step("tabs", [&] {
+    type("One");
+    key(Qt::Key_Tab);
+    type("two");
+    key(Qt::Key_Tab);
+    type("three");
+  });
+  for (int i = 0; i < 3; ++i) key(Qt::Key_Up, Qt::ShiftModifier);
+  window.run(57634);
+  key(Qt::Key_Right);
+  step("pasted", [&] { window.run(57637); });
+  step("narrowed", [&] { dragEdge(view); });
+  step("box", [&] {
+    dragNewBox(view, index);
+    type("A new box that is long enough for several lines");
+  });
   return 0;
 }
 

@@ -5,7 +5,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlshow.h"
-#include "tests/visual/editedpage.h"
+#include "tests/layout/flowingpage.h"
 
 TEST(TextCopy, LettersKeepTheirFontAndColour) {
   PdfBuilder pdf =
@@ -37,4 +37,24 @@ TEST(TextCopy, LettersKeepTheirFontAndColour) {
     EXPECT_EQ(lookOf(1).font->baseFont()->view(), "Helvetica") << page;
   }
   edited.SaveAndReopen(false);
+}
+
+TEST(TextCopy, ItemsStayItemsAndHaveOneLabel) {
+  FlowingPage page({"First.\n", "Second.\n", "Third.\n", "Last.\n"});
+  DKTLSelection items{&page.story, 0, page.Behind(u"Third").last};
+  ASSERT_EQ(dkTLSelectSetParaFormat(items, {.list = DKTLList::Bullets}), 0);
+  const DKTLCopy copy = dkTLCopy({&page.story, page.Behind(u"First").last - 5, page.Behind(u"Second.\n").last});
+  EXPECT_EQ(copy.text, u"First.\nSecond.\n");
+  const auto read = [&] { return istrtoUTF8(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story))); };
+  const std::string before = "\u2022\tFirst.\n\u2022\tSecond.\n\u2022\tThird.\n";
+  DKTLSelection at{&page.story, page.Behind(u"Third.\n").last, page.Behind(u"Third.\n").last};
+  ASSERT_EQ(dkTLPaste(at, copy), 0);
+  EXPECT_EQ(read(), before + "\u2022\tFirst.\n\u2022\tSecond.\nLast.");
+  EXPECT_EQ(at.last, dkTLStoryEnd(page.story) - 5);
+  at = page.Behind(u"Third");
+  ASSERT_EQ(dkTLPaste(at, copy), 0);
+  EXPECT_EQ(read(),
+            "\u2022\tFirst.\n\u2022\tSecond.\n\u2022\tThirdFirst.\n\u2022\tSecond.\n\u2022\t.\n"
+            "\u2022\tFirst.\n\u2022\tSecond.\nLast.");
+  EXPECT_EQ(dkTLShow(page.story), 0);
 }

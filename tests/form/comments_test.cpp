@@ -119,6 +119,16 @@ TEST_F(Comments, ResizingKeepsTheWidthOfLines) {
 }
 
 // Two comments share one look, of which another program knows more than we do.
+TEST_F(Comments, ArrowHeadsKeepTheirProportions) {
+  OpenWith("<</Subtype/Line/C[1 0 0]/BS<</W 2>>/Rect[10 40 60 60]/L[20 50 50 50]/LE[/None/ClosedArrow]>>");
+  DKDict* arrow = dkPageGetAnnot(page_, 0);
+  ASSERT_EQ(dkAnnotItemWriteAppearance(page_, arrow), 0);
+  const Rect rect = rectOf(arrow);
+  ASSERT_EQ(dkAnnotItemSetRect(page_, arrow, {rect.top, rect.left, rect.bottom, rect.right + 100}), 0);
+  EXPECT_EQ(At(100, 50), "FF0000");
+  EXPECT_EQ(At(125, 53), "FFFFFF") << "a head three times as long would reach there";
+}
+
 TEST_F(Comments, LooksOfOthersAreChangedNotReplaced) {
   OpenWith(
       "<</Subtype/Square/C[1 0 0]/IC[0 0 1]/BS<</W 2>>/X 7/NM(a)/Rect[10 10 20 20]/AP<</N 5 0 R>>>>"

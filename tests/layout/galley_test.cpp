@@ -1,6 +1,7 @@
 // Frames are resized, parted and joined by hand, and no text is lost.
 #include "dkd/layout/dkgalley.h"
 
+#include "dkd/edit/dkselformat.h"
 #include "dkd/layout/dkgalleylinks.h"
 
 #include "tests/layout/flowingpage.h"
@@ -83,6 +84,18 @@ TEST(Galley, ParagraphsThatComeIntoAWiderFrameAreSetAnew) {
             "88 The quick brown fox jumps over the|76 lazy dog and|64 sleeps.|52 Another paragraph|40 stands here.|");
   ASSERT_EQ(resize(page, 0, {first.top, first.left, first.bottom, 100}), 0);
   EXPECT_EQ(page.Lines().substr(0, 20), "88 The quick brown|7");
+}
+
+TEST(Galley, LinesThatWereTooLargeForTheirFrameComeBackToTheirPlace) {
+  FlowingPage page(kText, {.leading = 12});
+  ASSERT_EQ(dkTLGalleySplitAfter(page.story, 1), 0);
+  for (const double size : {15.0, 10.0}) {
+    DKTLSelection word{&page.story, page.Behind(u"lazy ").last, page.Behind(u"dog").last};
+    ASSERT_EQ(dkTLSelectSetFormat(word, {.size = size}), 0);
+    ASSERT_EQ(dkTLShow(page.story), 0);
+    EXPECT_EQ(page.story.lines[1].galley, size > 10 ? 1 : 0);
+  }
+  EXPECT_EQ(page.Lines(), kAsItWas);
 }
 
 TEST(GalleyLinks, AFrameLeavesItsStoryAndComesBack) {

@@ -50,6 +50,17 @@ TEST(Typing, ParagraphsArePartedAndJoined) {
             "88 The quick brown fox jumps over the|76 lazy dog and sleeps.Another|64 paragraph stands here.|");
 }
 
+TEST(Typing, ThePartsOfAParagraphStandAsOthersDo) {
+  FlowingPage page({"One.\n", "Two.\n", "Title.\n"}, {.leading = 12});
+  page.story.paras[1].props.spaceAfter = 20;  // before the title
+  page.story.paras[2].props.leading = 18;
+  page.Type(u"Tw", u"\n");
+  EXPECT_EQ(page.Lines(), "88 One.|76 Tw|64 o.|52 Title.|");
+  page.Delete(u"Tw\n", 1);
+  EXPECT_EQ(page.Lines(), "88 One.|76 Two.|64 Title.|");
+  EXPECT_EQ(page.story.paras[1].props.spaceAfter, 20);
+}
+
 TEST(Typing, HyphensThatOnlyPartedAWordVanish) {
   FlowingPage page({"The quick brown fox will now con-", "duct the music of the lazy dog.\n"});
   page.Type(u"quick", u" red");
@@ -67,6 +78,19 @@ TEST(Typing, UnderlinesGoWithTheirWords) {
   page.Delete(u", lazy, lazy, lazy, lazy", 24);
   EXPECT_EQ(page.Colour(90, 74.5), "0000FF");
   EXPECT_EQ(page.Colour(90, 40.5), "FF0000");
+}
+
+TEST(Typing, SignsThatNobodyCanReadGoWithTheirWords) {
+  // The large brackets of formulas, behind "lazy" in the second line.
+  FlowingPage page(kText, {}, "", "BT /F 10 Tf 40 76 Td (\\001) Tj ET");
+  const auto* sign = static_cast<DKText*>(page.root()->last);
+  while (sign->kind != DKVisualKind::Text) sign = static_cast<DKText*>(sign->prev);
+  const double before = sign->matrix.e;
+  page.Type(u"jumps over the", u" very");
+  EXPECT_NEAR(sign->matrix.f, 76, 0.01);
+  EXPECT_GT(sign->matrix.e, before + 10);
+  page.Delete(u" very", 5);
+  EXPECT_NEAR(sign->matrix.e, before, 0.01);
 }
 
 TEST(Typing, TextLeavesAClipThatWasMadeForItsLine) {

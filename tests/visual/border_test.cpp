@@ -42,6 +42,30 @@ TEST(Border, LiesHalfItsWidthOutsideWhateverHappens) {
   for (int i = 0; i < 4; ++i) EXPECT_NEAR(pointsDistance(path.points[i], frame.p[i]), 2 * M_SQRT2, 0.01);
 }
 
+TEST(Border, LinesHaveOneGroundInCommon) {
+  EditedPage edited{
+      PdfBuilder::Page("BT /F 10 Tf 20 80 Td (One) Tj 0 -12 Td (and two) Tj 100 -50 Td (Elsewhere) Tj ET", kFonts)};
+  const std::string before = edited.Tree();
+  std::vector<DKVisual*> groups;
+  const std::vector<DKVisual*> texts{edited.At(0), edited.At(1), edited.At(2)};
+  ASSERT_EQ(dkVisListAddBackground(edited.page(), texts, {.kind = DKFrame::Background}, groups), 0);
+  EXPECT_EQ(edited.Tree(), "group(PTT)group(PT)");
+  const auto ground = [&] {
+    return dkPathGetBounds(static_cast<DKPathObject*>(static_cast<DKGroup*>(groups[0])->first)->path);
+  };
+  EXPECT_NEAR(ground().right, rectFromQuad(dkVisGetQuad(texts[1])).right, 0.01);
+  EXPECT_GT(ground().top, 85);
+  // The text becomes longer.
+  static_cast<DKText*>(texts[0])->size = 40;
+  Rect area;
+  EXPECT_TRUE(dkVisFitBorder(edited.page(), texts[0], area));
+  EXPECT_NEAR(ground().right, rectFromQuad(dkVisGetQuad(texts[0])).right, 0.01);
+  EXPECT_FALSE(dkVisFitBorder(edited.page(), texts[0], area));
+  for (DKVisual* each : groups)
+    ASSERT_EQ(dkVisRemoveBorderBackground(edited.page(), each, DKFrame::Background, each), 0);
+  EXPECT_EQ(edited.Tree(), before);
+}
+
 TEST(Border, ComesOffWithoutATrace) {
   EditedPage edited{
       PdfBuilder::Page("BT /F 20 Tf 20 50 Td (Text) Tj ET q 100 20 30 30 re W n 90 20 60 60 re f Q", kFonts)};

@@ -27,6 +27,22 @@ TEST(PageText, GapsAndNewLinesSeparateWords) {
   EXPECT_LT(boxes[1].top, boxes[0].bottom + 3);
 }
 
+TEST(PageText, QuadsLieAlongTurnedLines) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 0.8 0.6 -0.6 0.8 50 20 Tm (slanted line) Tj "
+                       "0 1 -1 0 30 20 Tm (upwards) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  const DKPageText text = vnkPageGetText(edited.page());
+  for (const auto& [word, angle, x] : {std::tuple(u"line", 36.87, 77.5), {u"upwards", 90.0, 32.0}}) {
+    const std::vector<DKTextRange> found = dkPageTextFind(text, {word});
+    ASSERT_EQ(found.size(), 1u);
+    const std::vector<Quad> quads = dkPageTextGetQuads(text, found[0]);
+    ASSERT_EQ(quads.size(), 1u);
+    EXPECT_NEAR(quadGetAngle(quads[0]), angle, 0.1);
+    EXPECT_NEAR(quads[0].p[0].x, x, 3);
+  }
+}
+
 TEST(PageText, RangesAreReplacedFromTheLastOneOn) {
   const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td [(one)-400(two one)] TJ 0 -12 Td (one) Tj ET",
                                            "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));

@@ -393,6 +393,52 @@ TEST_F(Comments, MarkedTextIsHighlightedAndFreedAgain) {
   EXPECT_EQ(highlight->text(), "&Highlight Text");
 }
 
+// The page's text stays out of reach there, but for marking it.
+TEST_F(Comments, TextIsHighlightedInTheCommentingMode) {
+  openPage();
+  ASSERT_TRUE(run(4746));
+  EXPECT_TRUE(run(3166));
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 55));
+  EXPECT_TRUE(run(4474));
+  EXPECT_EQ(kinds(), "Highlight ");
+  ASSERT_TRUE(run(4747));
+}
+
+TEST_F(Comments, ATipShowsWhatNoWindowDoes) {
+  openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/IC[1 1 0]/Rect[50 10 90 40]/Contents(Why <here>?)/T(Ada)>>");
+  const auto tip = [&](double x) { return view().GetItems().GetTip(at(x, 20)); };
+  EXPECT_TRUE(tip(30).isEmpty());
+  EXPECT_TRUE(tip(70).contains("Ada") && tip(70).contains("Why &lt;here&gt;?"));
+  ASSERT_TRUE(run(3155));
+  click(at(70, 25));
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(70, 25));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(70, 25));
+  ASSERT_TRUE(note());
+  EXPECT_TRUE(tip(70).isEmpty());
+}
+
+TEST_F(Comments, TextBoxesAreAsHighAsTheirText) {
+  openPage();
+  ASSERT_TRUE(run(3434));
+  const auto write = [](QDialog& dialog) {
+    auto* text = dialog.findChild<QPlainTextEdit*>("contents");
+    EXPECT_EQ(dialog.focusWidget(), text);
+    text->setPlainText("Please say where this comes from, and who has seen it");
+    dialog.accept();
+  };
+  answering({write}, [&] { drag(at(20, 90), at(120, 80)); });
+  ASSERT_EQ(kinds(), "FreeText ");
+  Rect rect;
+  ASSERT_TRUE(dkAnnotGetRect(comments()[0], rect));
+  EXPECT_NEAR(rect.top, 90, 1);
+  EXPECT_NEAR(rect.width(), 100, 1);
+  EXPECT_GT(rect.height(), 36);
+  document().Undo();
+  EXPECT_EQ(kinds(), "");
+  answering({[](QDialog& dialog) { dialog.reject(); }}, [&] { click(at(20, 90)); });
+  EXPECT_FALSE(document().IsModified());
+}
+
 // Rings, a comment that is listed twice and on two pages, windows without a place, rectangles of nothing and of all.
 TEST_F(Comments, DamagedOnesAreSelectedMovedAndDeletedLikeOthers) {
   PdfBuilder pdf = PdfBuilder::Page("");

@@ -105,6 +105,22 @@ TEST_F(Fields, WhatIsTypedStandsInTheDocumentAtOnce) {
   EXPECT_EQ(QApplication::focusWidget(), &view());
 }
 
+// Neither to be undone nor to be redone, and the file is as it was.
+TEST_F(Fields, AVisitThatCameToNothingLeavesNoStep) {
+  open();
+  click(Name, 0.02);
+  type("x");
+  EXPECT_TRUE(document().CanUndo());
+  key(Qt::Key_Backspace);
+  QTest::qWait(10);
+  EXPECT_FALSE(document().CanUndo() || document().CanRedo() || document().IsModified());
+  type("y");
+  EXPECT_EQ(value(Name), "yOslo") << "the caret is where it was";
+  key(Qt::Key_Escape);
+  EXPECT_EQ(value(Name), "Oslo");
+  EXPECT_FALSE(document().CanUndo() || document().CanRedo() || document().IsModified());
+}
+
 TEST_F(Fields, TextsKeepTheirLimitsAndLines) {
   open();
   click(Code);

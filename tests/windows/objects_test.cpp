@@ -408,15 +408,24 @@ TEST_F(Objects, SwatchesAreTakenWithTheirInkAndMixedColoursKeepTheSpace) {
             [&] { EXPECT_TRUE(run(3206)); });
   EXPECT_EQ(fill().space->family, DKColourSpace::Family::CMYK) << "mixed of light, and printed with inks";
   EXPECT_LT(fill().rgb().r, 0.3);
-  answering({[](QDialog& dialog) {
-              dialog.findChild<QTabBar*>("model")->setCurrentIndex(4);
-              auto* list = dialog.findChild<QTreeWidget*>("swatches");
-              Q_EMIT list->itemClicked(list->findItems("Gold=100", Qt::MatchExactly).at(0), 0);
-              dialog.accept();
-            }},
-            [&] { EXPECT_TRUE(run(3206)); });
+  const auto chooseGold = [](QDialog& dialog) {
+    dialog.findChild<QTabBar*>("model")->setCurrentIndex(4);
+    auto* list = dialog.findChild<QTreeWidget*>("swatches");
+    Q_EMIT list->itemClicked(list->findItems("Gold=100", Qt::MatchExactly).at(0), 0);
+    dialog.accept();
+  };
+  answering({chooseGold}, [&] { EXPECT_TRUE(run(3206)); });
   EXPECT_EQ(fill().space->family, DKColourSpace::Family::Separation);
+  // What is drawn next has it too, whatever became of the document in between.
+  ASSERT_TRUE(run(3059));
+  answering({chooseGold}, [&] { EXPECT_TRUE(run(3206)); });
   ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(fill().space->family, DKColourSpace::Family::Separation);
+  ASSERT_TRUE(run(3404));
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, second);
+  QTest::mouseMove(view().viewport(), second + QPoint(20, 20));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, second + QPoint(40, 30));
+  EXPECT_NEAR(dkPageGetContent(view().GetCurrentDKPage())->root->last->bbox.left, 100, 10) << "the new one";
   EXPECT_EQ(fill().space->family, DKColourSpace::Family::Separation);
 }
 

@@ -43,6 +43,22 @@ TEST_F(Paragraphs, KeysAlignWhatIsSelectedAndUndoBringsItBack) {
   EXPECT_FALSE(document().CanUndo());
 }
 
+TEST_F(Paragraphs, TheObjectToolChangesWholeParagraphsOnce) {
+  open(kText);
+  const double left = leftOf("One");
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(40044));
+  EXPECT_NEAR(leftOf("One"), left + 18, 0.5) << "its three lines are three objects";
+  EXPECT_NEAR(leftOf("Last"), left + 18, 0.5);
+  ASSERT_TRUE(run(1723));
+  EXPECT_GT(leftOf("Last"), left + 40);
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_NEAR(leftOf("Last"), left, 0.5);
+  EXPECT_FALSE(document().CanUndo());
+}
+
 TEST_F(Paragraphs, ListsAreTypedOn) {
   open(kText);
   click("Last");

@@ -6,6 +6,8 @@
 
 #include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/form/dkheaderfooter.h"
+#include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/multifiledlg.h"
@@ -57,6 +59,26 @@ TEST_F(Stamping, AWatermarkThatCannotBeReadLeavesTheDialogOpen) {
   const auto close = [](QDialog& dialog) { dialog.reject(); };
   answering({watermark("/nowhere.pdf", {}), press(QMessageBox::Ok), close}, [&] { run(kAddWatermark); });
   EXPECT_FALSE(document().IsModified());
+}
+
+TEST_F(Stamping, HeadersAreDeletedAcrossPages) {
+  const std::string path = pagesFile("headed.pdf", 3);
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  HeaderFooterRun run;
+  run.items.emplace_back().text = u"Page [PAGENUM]";
+  ASSERT_EQ(dkDocAddHeaderFooter(doc.get(), run, nullptr), 0);
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  ASSERT_EQ(drawnPages(), (std::vector{1, 2, 3}));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  constexpr int kUnlockAll = 3029, kSelectAll = 3203, kDeleteAcross = 4158;
+  ASSERT_TRUE(EditorWindow::run(kUnlockAll));
+  ASSERT_TRUE(EditorWindow::run(kSelectAll));
+  answering({fill({}), press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(EditorWindow::run(kDeleteAcross)); });
+  EXPECT_EQ(drawnPages(), std::vector<int>());
+  document().Undo();
+  EXPECT_EQ(drawnPages(), (std::vector{1, 2, 3}));
 }
 
 // ---- Numbers on many files

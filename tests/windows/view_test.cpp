@@ -267,17 +267,13 @@ TEST_F(ViewTest, WhatLiesOnPagesAnswersTheHand) {
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
   pdf.Replace(3,
               "<</Type/Page/Parent 2 0 R/Annots[<</Type/Annot/Subtype/Link/Rect[10 10 90 40]/Dest[5 0 R/Fit]>>"
-              "<</Type/Annot/Subtype/Square/C[1 0 0]/Rect[50 10 90 40]/Contents(Why <here>?)/T(Ada)>>]>>");
+              "<</Type/Annot/Subtype/Square/C[1 0 0]/Rect[50 10 90 40]>>]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R>>");
   ASSERT_TRUE(document.OnOpenDocument(QString::fromStdString(folder.write("items.pdf", pdf.File()))));
   view.SetZoom(2, CTalvekSevoView::Custom);
   QTest::qWait(50);
   const auto at = [&](double x, double y) { return view.DocToClient(view.column().FromPage(0, {x, y}).toPoint()); };
   PageItems& items = view.GetItems();
-  EXPECT_TRUE(items.GetTip(at(30, 20)).isEmpty());
-  EXPECT_TRUE(items.GetTip(at(70, 20)).contains("Why &lt;here&gt;?"));
-  EXPECT_TRUE(items.GetTip(at(70, 20)).contains("Ada"));
-  EXPECT_FALSE(items.GetTip(at(120, 20)).contains("Ada"));
   EXPECT_EQ(items.GetCursor(at(30, 20)), Qt::PointingHandCursor);
   EXPECT_FALSE(items.GetCursor(at(120, 20)));
 

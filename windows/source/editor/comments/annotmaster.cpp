@@ -31,6 +31,7 @@ DKPage* pageOf(const Comment& comment) {
 
 CAnnotMaster::CAnnotMaster(CMainFrame& frame) : QObject(&frame), frame_(frame) {
   styles_[DKN.Text] = {{1, 1, 0}};
+  styles_[DKN.FreeText] = {{0, 0, 0}, DKRGB{1, 1, 1}};  // readable wherever it stands
   const auto percent = [](const char* key, int otherwise) {
     return static_cast<float>(profile().value(QStringLiteral("Highlight/") + key, otherwise).toInt()) / 100;
   };
@@ -139,9 +140,11 @@ Comment CAnnotMaster::Add(const char* name, int index, DKNewComment comment) {
   const bool markup = !comment.quads.empty();
   comment.colour = style.colour;
   if (!markup) comment.interior = style.interior;
-  comment.lineWidth = lineWidth;
-  comment.opacity = markup ? highlightOpacity : comment.subtype == DKN.Text ? 1 : opacity;
-  comment.author = getUserName().toStdU16String();
+  if (comment.subtype != DKN.FreeText) {
+    comment.lineWidth = lineWidth;
+    comment.opacity = markup ? highlightOpacity : comment.subtype == DKN.Text ? 1 : opacity;
+  }
+  if (comment.author.empty()) comment.author = getUserName().toStdU16String();
   Comment added{index};
   DocChange what = changeOf(added);
   const auto add = [&] {
@@ -152,6 +155,37 @@ Comment CAnnotMaster::Add(const char* name, int index, DKNewComment comment) {
   if (!frame_.GetActiveDocument().Edit(name, DK_PERM_ANNOTATE, what, add, "The comment could not be made.")) return {};
   Select(added);
   return added;
+}
+
+// What the dialog begins with; it never gets into the document.
+static DKDict* draftTextBox(DKDoc* doc, const CAnnotMaster::Style& style) {
+  const DKModifyLock lock(doc);
+  DKDict* draft = dkDictCreate(doc, doc->pool);
+  dkDictPut(draft, DKN.Subtype, DKObj(DKN.FreeText));
+  dkDictSetText(draft, DKN.T, getUserName().toStdU16String());
+  dkAnnotSetTextStyle(draft, style.colour);
+  if (style.interior) dkAnnotSetColour(draft, *style.interior);
+  return draft;
+}
+
+void CAnnotMaster::AddTextBox(int index, const Rect& place) {
+  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  DKMatrix toPage;
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
+  const DKDict* draft = draftTextBox(GetActiveDKDoc(), GetStyle(DKN.FreeText));
+  CommentDialog dialog(draft, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const CommentProperties chosen = dialog.Get();
+  if (chosen.contents.empty()) return;
+  rememberStyle(DKN.FreeText, chosen);
+  DKNewComment box;
+  box.subtype = DKN.FreeText;
+  box.rect = dkRectTransform(place, toPage);
+  box.opacity = chosen.opacity;
+  box.author = chosen.author;
+  box.subject = chosen.title;
+  box.contents = chosen.contents;
+  Add("Add Text Box", index, std::move(box));
 }
 
 bool CAnnotMaster::Delete(const std::vector<Comment>& comments) {

@@ -51,6 +51,8 @@ class CAnnotMaster : public QObject {
   void EndRun() { last_ = {}; }
   /// The new comment gets the user's name, the page's colours and what else new ones of its kind have.
   Comment Add(const char* name, int page, DKNewComment comment);
+  /// Asks for the text first. The place is in points of the page as it is shown.
+  void AddTextBox(int page, const Rect& place);
   bool Delete(const std::vector<Comment>& comments);
   void Nudge(double x, double y);  ///< the selected one, in points of the page as it is shown
   /// Asks for the properties of a comment, or only for its colour, and changes it.

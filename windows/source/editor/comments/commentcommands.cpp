@@ -168,9 +168,9 @@ void AddComments(CMainFrame& frame) {
   auto* master = new CAnnotMaster(frame);
   frame.AddPane(new CommentsPane(frame, *master), 4479);
   using Tool = CommentTool;
-  CommentTool& tool =
-      frame.AddTool({Tool::Note, Tool::Square, Tool::Ellipse, Tool::Polygon, Tool::Scribble, Tool::Line, Tool::Stamp},
-                    std::make_unique<CommentTool>(frame, *master));
+  CommentTool& tool = frame.AddTool(
+      {Tool::Note, Tool::Square, Tool::Ellipse, Tool::Polygon, Tool::Scribble, Tool::Line, Tool::Stamp, Tool::TextBox},
+      std::make_unique<CommentTool>(frame, *master));
   frame.GetSevoView().GetHand().SetSelector(&tool);
   new NoteWindows(frame, *master);
   frame.AddCommands(std::make_unique<CommentCommands>(frame, *master));

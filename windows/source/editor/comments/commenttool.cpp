@@ -43,6 +43,8 @@ constexpr Kind kKinds[] = {
     {CommentTool::Line, "Line", ShapeTracker::Line, "Add Line", "Drag to draw a line; Shift keeps it straight"},
     {CommentTool::Stamp, "Stamp", ShapeTracker::Rectangle, "Add Stamp",
      "Click where the stamp belongs, or drag to say how large it is to be"},
+    {CommentTool::TextBox, "FreeText", ShapeTracker::Rectangle, "Add Text Box",
+     "Click where the text begins, or drag to say how wide it is to be"},
 };
 
 const Kind* kindOf(int tool) {
@@ -218,6 +220,8 @@ void CommentTool::create() {
     placeNote(comment, at, area, page);
   else if (kind.tool == Stamp)
     placeStamp(comment, at, area, toPage);
+  else if (kind.tool == TextBox)
+    return addTextBox(index, at, area);
   else if (!drawn)
     return;
   else if (kind.tool == Square || kind.tool == Ellipse)
@@ -243,6 +247,13 @@ void CommentTool::placeNote(DKNewComment& note, QPointF at, const QRectF& drawn,
                                        : QRectF(QPointF(drawn.left(), drawn.bottom()), drawn.size() * zoom);
   const Rect box{window.top(), window.left(), window.top() - window.height(), window.right()};
   note.popup = DKPopup{dkRectTransform(box, toPage), true};
+}
+
+// From the upper left corner on; it becomes as high as its text.
+void CommentTool::addTextBox(int index, QPointF at, const QRectF& drawn) {
+  constexpr double kWidth = 180, kHeight = 20;
+  const QRectF place = drawn.isNull() ? QRectF(at.x(), at.y() - kHeight, kWidth, kHeight) : drawn;
+  master_.AddTextBox(index, toRect(place));
 }
 
 // From the upper left corner on, in the proportions of the stamp.
@@ -370,7 +381,7 @@ void CommentTool::Paint(QPainter& painter, int page) {
 void CommentTool::paintNew(QPainter& painter, int page) {
   const CTalvekSevoView& view = frame_.GetSevoView();
   const Kind& kind = *kindOf(view.GetToolMode());
-  const bool shape = kind.tool != Note && kind.tool != Stamp;
+  const bool shape = kind.tool != Note && kind.tool != Stamp && kind.tool != TextBox;
   const CAnnotMaster::Style& style = master_.GetStyle(dkNameCreate(kind.subtype));
   const double zoom = view.column().zoom();
   const QPointF origin = view.column().FromPage(page, {0, 0}) - QPointF(view.GetScrollPosition());

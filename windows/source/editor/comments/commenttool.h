@@ -12,7 +12,7 @@
 
 class CommentTool : public ViewTool, public CCmdTarget {
  public:
-  enum Tool { Note = 22, Square = 31, Ellipse, Polygon, Scribble, Line, Stamp };
+  enum Tool { Note = 22, Square = 31, Ellipse, Polygon, Scribble, Line, Stamp, TextBox = 38 };
 
   CommentTool(CMainFrame& frame, CAnnotMaster& master);
 
@@ -36,6 +36,7 @@ class CommentTool : public ViewTool, public CCmdTarget {
   void drop();
   void create();
   void placeNote(DKNewComment& note, QPointF at, const QRectF& drawn, const DKPage* page) const;
+  void addTextBox(int page, QPointF at, const QRectF& drawn);
   void placeStamp(DKNewComment& comment, QPointF at, const QRectF& drawn, const DKMatrix& toPage) const;
   CSevoSelectRect frameOf(const Comment& comment) const;
   void paintNew(QPainter& painter, int page);

@@ -205,6 +205,32 @@ void CNoteWnd::contextMenuEvent(QContextMenuEvent* event) {
   if (chosen == remove) master_.Delete({comment});
 }
 
+// ---- What is read while no window is open
+
+namespace {
+
+// Whatever else than links and fields somebody has put on a page, with what was written about it.
+class NoteTips : public PageItemKind {
+ public:
+  explicit NoteTips(const NoteWindows& windows) : windows_(windows) {}
+  bool Hit(const PageItem& item) const override {
+    const DKName subtype = dkDictGetName(item.annot, DKN.Subtype);
+    return subtype != DKN.Widget && subtype != DKN.Link && dkAnnotIsAt(item.page, item.annot, item.point, item.zoom);
+  }
+  QString GetTip(const PageItem& item) const override {
+    if (windows_.IsOpen({item.index, item.annot})) return {};
+    const QString text = MakeTip(QString::fromStdU16String(dkAnnotGetContents(item.annot)));
+    const QString author = QString::fromStdU16String(dkAnnotGetTitle(item.annot));
+    if (text.isEmpty() || author.isEmpty()) return text;
+    return QStringLiteral("<b>%1</b><br>").arg(author.toHtmlEscaped()) + text;
+  }
+
+ private:
+  const NoteWindows& windows_;
+};
+
+}  // namespace
+
 // ---- All of them
 
 NoteWindows::NoteWindows(CMainFrame& frame, CAnnotMaster& master) : QObject(&frame), frame_(frame), master_(master) {
@@ -229,6 +255,7 @@ NoteWindows::NoteWindows(CMainFrame& frame, CAnnotMaster& master) : QObject(&fra
     seen_ = {0, -1};
     update();
   });
+  view.GetItems().Add(std::make_unique<NoteTips>(*this));
   connect(&view, &CTalvekSevoView::PositionChanged, this, &NoteWindows::update);
   for (const QScrollBar* bar : {view.horizontalScrollBar(), view.verticalScrollBar()}) {
     connect(bar, &QScrollBar::valueChanged, this, &NoteWindows::update);
@@ -239,6 +266,11 @@ NoteWindows::NoteWindows(CMainFrame& frame, CAnnotMaster& master) : QObject(&fra
 NoteWindows::Note* NoteWindows::find(const Comment& comment) {
   const auto note = std::ranges::find(notes_, comment, &Note::comment);
   return note == notes_.end() ? nullptr : &*note;
+}
+
+bool NoteWindows::IsOpen(const Comment& comment) const {
+  const auto note = std::ranges::find(notes_, comment, &Note::comment);
+  return note != notes_.end() && note->open;
 }
 
 NoteWindows::Note& NoteWindows::add(const Comment& comment) {

@@ -65,6 +65,7 @@ class CNoteWnd : public QFrame {
 class NoteWindows : public QObject {
  public:
   NoteWindows(CMainFrame& frame, CAnnotMaster& master);
+  bool IsOpen(const Comment& comment) const;  ///< its window
 
  private:
   /// A comment whose window is open, or was closed by the user.

@@ -1,6 +1,7 @@
 #include "editor/fields/fieldfilling.h"
 
 #include <QScrollBar>
+#include <QTimer>
 #include <algorithm>
 #include <optional>
 
@@ -145,6 +146,7 @@ WidgetField* FieldFilling::Open(int page, DKDict* widget) {
   }
   if (!view().LeaveEditingState()) return nullptr;
   extent_ = extentOf(widget);
+  before_ = dkAcroFormGetValue(widget);
   last_ = placeOf(page, widget);
   editor_ = WidgetField::Create(*this, page, widget);
   editor_->show();
@@ -183,11 +185,24 @@ bool FieldFilling::Change(const std::function<int()>& change) {
                                                     change, "This field could not be filled in.");
   changing_ = false;
   joins_ = joins_ || done;
+  if (joins_ && editor_ && dkAcroFormGetValue(editor_->widget()) == before_) forgetIdleVisit();
   return done;
 }
 
+// A text that was typed and deleted again has changed nothing. The document goes back to what it was as soon as the key
+// is done with, unless something else has happened by then.
+void FieldFilling::forgetIdleVisit() {
+  const auto state = [] {
+    const DKDoc* doc = GetActiveDKDoc();
+    return doc ? std::pair(doc->serial, doc->changes) : std::pair<std::uint64_t, std::uint64_t>();
+  };
+  QTimer::singleShot(0, this, [this, state, then = state()] {
+    if (state() == then) frame_.GetActiveDocument().ForgetUndoStep();
+  });
+}
+
 void FieldFilling::Revert() {
-  if (joins_) frame_.GetActiveDocument().Undo();
+  if (joins_) frame_.GetActiveDocument().ForgetUndoStep();
   Close();
 }
 

@@ -52,6 +52,7 @@ class FieldFilling : public QObject, public PageItemKind {
 
  private:
   DocChange extentOf(DKDict* widget) const;
+  void forgetIdleVisit();
   void enter(int page, DKDict* widget);
   void keepPlace();
   void returnToPlace();
@@ -59,6 +60,7 @@ class FieldFilling : public QObject, public PageItemKind {
   CMainFrame& frame_;
   QPointer<WidgetField> editor_;
   DocChange extent_;       ///< where the field with the keyboard is seen
+  istr before_;            ///< what it held when it got the keyboard
   bool joins_ = false;     ///< the last step for Undo is of this visit
   bool changing_ = false;  ///< the document, right now
   std::optional<Point> scroll_;

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "corvan2/pagenumbers.h"
+#include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
@@ -102,14 +103,27 @@ bool AcrossPages::confirmPlaces(const std::vector<int>& pages, bool deletes) con
   return showMessage(text, true);
 }
 
+// They are locked where they lie on the other pages, and known by what they are.
+bool AcrossPages::deleteHeaders(const std::vector<int>& pages) {
+  int count = 0;
+  return frame_.GetActiveDocument().Edit(
+      "Delete Across Pages", DK_PERM_MODIFY, {DocChange::PageList, pages.front(), pages.back()},
+      [&] { return dkDocRemovePlaced(GetActiveDKDoc(), DKPlaced::Header, count, &pages); },
+      "The objects could not be changed.");
+}
+
 void AcrossPages::OnAcross(int id) {
   const bool deletes = id == kDelete;
   DKDoc* doc = GetActiveDKDoc();
   CDuplicateAcrossPagesDialog dialog(deletes, dkDocGetPageCount(doc), frame_.GetPageSelection(), &frame_);
   if (dialog.DoModal() != QDialog::Accepted || !confirmPlaces(dialog.pages, deletes)) return;
+  std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  const auto isHeader = [](const DKVisual* each) { return dkVisIsPlaced(each, DKPlaced::Header); };
+  const bool headers = deletes && std::erase_if(objects, isHeader) > 0;
   DKAcrossPages across;
-  if (across.Begin(tool_.page(), tool_.GetSelectedInOrder(), dialog.GetWhat()))
+  if (across.Begin(tool_.page(), objects, dialog.GetWhat()))
     return showErrorMessage(translated("The objects could not be copied."));
+  if (headers && (!deleteHeaders(dialog.pages) || objects.empty())) return;
   const int source = tool_.GetKeptPage();
   const bool goes = deletes && std::find(dialog.pages.begin(), dialog.pages.end(), source) != dialog.pages.end();
   if (goes) tool_.Leave();

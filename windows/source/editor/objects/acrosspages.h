@@ -38,6 +38,7 @@ class AcrossPages : public CCmdTarget {
   void OnOutlines();
   void OnUpdateOutlines(CCmdUI& ui);
   bool confirmPlaces(const std::vector<int>& pages, bool deletes) const;
+  bool deleteHeaders(const std::vector<int>& pages);
 
   CMainFrame& frame_;
   ObjectTool& tool_;

@@ -101,12 +101,16 @@ void ColourCommands::OnColour() {
   const bool line = dialog.GetPart() == ColourPairCtrl::Line;
   if (dialog.changesAll)
     return replace(line ? before.line : before.fill, line ? dialog.GetColours().line : dialog.GetColours().fill);
-  if (!any) {
-    next_ = {dialog.GetColours().fill, dialog.GetColours().line, dialog.GetWidth().value_or(next_.width)};
-    return;
-  }
   using State = ColourValue::State;
   const ChosenColour &fill = dialog.GetFill(), &stroke = dialog.GetLine();
+  if (!any) {
+    if (fill.value.state() != State::NoValue) next_.fillInk = fill.GetInk();
+    if (stroke.value.state() != State::NoValue) next_.lineInk = stroke.GetInk();
+    next_.fill = dialog.GetColours().fill;
+    next_.line = dialog.GetColours().line;
+    next_.width = dialog.GetWidth().value_or(next_.width);
+    return;
+  }
   if (fill.value.state() == State::NoValue && stroke.value.state() == State::NoValue && !dialog.GetWidth()) return;
   tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
     if (fill.value.HasColour()) dkVisSetFillColour(page, each, fill.Get(page), fill.converts());

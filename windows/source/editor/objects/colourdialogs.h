@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "dkd/visual/dkcolourarray.h"
+#include "utils/appservices.h"
 #include "utils/colourpair.h"
 #include "utils/colourpicker.h"
 #include "utils/pagecontrols.h"
@@ -19,6 +20,8 @@ struct ChosenColour {
 
   bool IsSwatch() const { return swatch.space; }
   DKColour Get(DKPage* page) const { return IsSwatch() ? swatch : toDKColour(page, value); }
+  /// How a swatch is told, by which it is found again after an Undo.
+  std::string GetInk() const { return IsSwatch() ? dkColourGetText(GetActiveDKDoc(), swatch) : std::string(); }
   /// Mixed colours go into the space of the one that they replace.
   bool converts() const { return !IsSwatch(); }
 };

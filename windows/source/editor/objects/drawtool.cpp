@@ -6,7 +6,9 @@
 #include <QPainterPath>
 #include <algorithm>
 
+#include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkcolourarray.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "editor/objects/objecttool.h"
@@ -24,7 +26,26 @@ QColor shown(const ColourValue& value) {
   return QColor(qRound(rgb[0]), qRound(rgb[1]), qRound(rgb[2]));
 }
 
+// A colour of the document is found again by how it is told: an Undo or another document has other records. Where there
+// is no such ink it is mixed.
+DKColour colourOf(DKPage* page, const ColourValue& value, const std::string& ink) {
+  if (ink.empty()) return toDKColour(page, value);
+  const std::vector<DKSwatch>& known = dkDocGetColourCatalogue(page->doc, nullptr);
+  const auto found = std::ranges::find_if(known, [&](const DKSwatch& each) {
+    return makeColourValue(each.colour) == value && dkColourGetText(page->doc, each.colour) == ink;
+  });
+  return found == known.end() ? toDKColour(page, value) : found->colour;
+}
+
 }  // namespace
+
+DKColour DrawingStyle::GetFill(DKPage* page) const {
+  return colourOf(page, fill, fillInk);
+}
+
+DKColour DrawingStyle::GetLine(DKPage* page) const {
+  return colourOf(page, line, lineInk);
+}
 
 // The numbers of the tools and what they draw.
 static ShapeTracker::Shape shapeOf(int tool) {
@@ -147,7 +168,7 @@ void DrawTool::draw() {
   DKPathObject* object = nullptr;
   const DocChange what{DocChange::Look, index, index, drawn.boundingRect(), true};
   const auto change = [&] {
-    const DKColour fill = toDKColour(page, style.fill), line = toDKColour(page, style.line);
+    const DKColour fill = style.GetFill(page), line = style.GetLine(page);
     DKDrawStyle look;
     if (area && style.fill.HasColour()) look.fill = &fill;
     if (style.line.HasColour() || !look.fill) look.stroke = &line;
@@ -171,9 +192,9 @@ DrawingStyle GetStyleOf(const DKVisual* visual) {
 
 // Texts and lines get the one colour that stands out: there is nothing else of them to be seen.
 static void paintLike(DKPage* page, DKVisual* visual, const DrawingStyle& style) {
-  const ColourValue& colour = style.fill.HasColour() ? style.fill : style.line;
-  if (visual->kind == DKVisualKind::Text) return dkVisSetFillColour(page, visual, toDKColour(page, colour));
-  if (IsLine(visual)) return dkVisSetStrokeColour(page, visual, toDKColour(page, colour));
+  const auto colour = [&] { return style.fill.HasColour() ? style.GetFill(page) : style.GetLine(page); };
+  if (visual->kind == DKVisualKind::Text) return dkVisSetFillColour(page, visual, colour());
+  if (IsLine(visual)) return dkVisSetStrokeColour(page, visual, colour());
   if (visual->kind == DKVisualKind::Group) {
     DKVisual* next = nullptr;  // a line can get another group around it
     for (DKVisual* each = static_cast<DKGroup*>(visual)->first; each; each = next) {
@@ -182,10 +203,8 @@ static void paintLike(DKPage* page, DKVisual* visual, const DrawingStyle& style)
     }
     return;
   }
-  style.fill.HasColour() ? dkVisSetFillColour(page, visual, toDKColour(page, style.fill))
-                         : dkVisRemoveFill(page, visual);
-  style.line.HasColour() ? dkVisSetStrokeColour(page, visual, toDKColour(page, style.line))
-                         : dkVisRemoveStroke(page, visual);
+  style.fill.HasColour() ? dkVisSetFillColour(page, visual, style.GetFill(page)) : dkVisRemoveFill(page, visual);
+  style.line.HasColour() ? dkVisSetStrokeColour(page, visual, style.GetLine(page)) : dkVisRemoveStroke(page, visual);
   if (style.line.HasColour()) dkVisSetLineWidth(page, visual, style.width);
 }
 
@@ -214,6 +233,8 @@ bool PipetteTool::OnMouse(QMouseEvent& event) {
       index < 0 ? nullptr : dkPageFindObjectAt(dkDocGetPage(GetActiveDKDoc(), index), point, view.column().zoom());
   if (!hit || !hit->gstate) return true;
   style_ = GetStyleOf(hit);
+  if (style_.fill.HasColour()) style_.fillInk = dkColourGetText(GetActiveDKDoc(), hit->gstate->fill);
+  if (style_.line.HasColour()) style_.lineInk = dkColourGetText(GetActiveDKDoc(), hit->gstate->stroke);
   SetStatusText(translated("Fill: %1, line: %2")
                     .arg(style_.fill.HasColour() ? shown(style_.fill).name() : translated("None"),
                          style_.line.HasColour() ? shown(style_.line).name() : translated("None")));

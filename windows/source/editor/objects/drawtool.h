@@ -2,17 +2,26 @@
 // drawn, Escape gives it up; trackers.h tells what the mouse does.
 #pragma once
 
+#include <string>
+
 #include "sevo/view/trackers.h"
 #include "sevo/view/viewtool.h"
 #include "utils/colourvalue.h"
 
 class CMainFrame;
 class ObjectTool;
+struct DKColour;
+struct DKPage;
 
 /// What new objects are painted with.
 struct DrawingStyle {
   ColourValue fill{ColourValue::State::None}, line{ColourModel::RGB, {0, 0, 0}};
   double width = 1;
+  /// How the colours are told (dkColourGetText) that are the document's own. They keep their inks and spaces.
+  std::string fillInk = {}, lineInk = {};
+
+  DKColour GetFill(DKPage* page) const;
+  DKColour GetLine(DKPage* page) const;
 };
 
 class DrawTool : public ViewTool {

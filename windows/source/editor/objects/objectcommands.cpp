@@ -38,8 +38,8 @@ namespace {
 constexpr int kStartArrows = 4299, kEndArrows = 4199;  // the commands for no heads; those of the styles follow
 
 // Only texts have a ground.
-bool takesFrame(DKVisual* visual, DKFrame::Kind kind) {
-  return kind == DKFrame::Border || dkVisWithoutBorder(visual)->kind == DKVisualKind::Text;
+bool takesGround(DKVisual* visual) {
+  return dkVisWithoutBorder(visual)->kind == DKVisualKind::Text;
 }
 
 }  // namespace
@@ -375,9 +375,8 @@ void ObjectCommands::OnAddToClip() {
 
 void ObjectCommands::addFrame(const DKFrame& frame) {
   std::vector<DKVisual*> groups;
-  const bool border = frame.kind == DKFrame::Border;
-  const bool done = tool_.Edit(border ? "Border" : "Background", [&](DKPage* page, DKVisual* each) {
-    const int error = takesFrame(each, frame.kind) ? dkVisAddBorderBackground(page, each, frame, each) : 0;
+  const bool done = tool_.Edit("Border", [&](DKPage* page, DKVisual* each) {
+    const int error = dkVisAddBorderBackground(page, each, frame, each);
     groups.push_back(each);
     return error;
   });
@@ -435,14 +434,18 @@ void ObjectCommands::OnUpdateToggleBorder(CCmdUI& ui) {
 // None, white or black, behind texts.
 void ObjectCommands::OnBackground(int id) {
   if (id == 4633) return removeFrame(DKFrame::Background);
-  addFrame({.kind = DKFrame::Background, .white = id == 4634});
+  std::vector<DKVisual*> texts = tool_.GetSelectedInOrder(), groups;
+  std::erase_if(texts, [](DKVisual* each) { return !takesGround(each); });
+  const bool done = tool_.EditPage(tool_.GetKeptPage(), "Background", [&](DKPage* page) {
+    return dkVisListAddBackground(page, texts, {.kind = DKFrame::Background, .white = id == 4634}, groups);
+  });
+  if (done) tool_.SetSelected(std::move(groups));
 }
 
 void ObjectCommands::OnUpdateBackground(CCmdUI& ui) {
   const std::vector<DKVisual*>& selected = tool_.GetChangeable();
   ui.Enable(std::any_of(selected.begin(), selected.end(), [&](DKVisual* each) {
-    return ui.m_nID == 4633 ? dkVisHasBorderBackground(each, DKFrame::Background)
-                            : takesFrame(each, DKFrame::Background);
+    return ui.m_nID == 4633 ? dkVisHasBorderBackground(each, DKFrame::Background) : takesGround(each);
   }));
 }
 

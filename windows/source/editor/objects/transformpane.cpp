@@ -47,6 +47,7 @@ TransformPane::TransformPane(CMainFrame& frame, ObjectTool& tool)
   const auto box = [this](const char* name, const QStringList& values, const auto& apply) {
     auto* box = form_->Item<CValueBox>(name);
     box->addItems(values);
+    box->setCurrentIndex(-1);  // there is no value yet
     box->edit().OnValue(apply);
   };
   number("x", [this](double value) { moveTo(Across, value * unit().points); });
@@ -63,6 +64,7 @@ TransformPane::TransformPane(CMainFrame& frame, ObjectTool& tool)
   form_->Item<COriginButton>("reference")->OnPoint([this] { Refresh(); });
   form_->Item<QCheckBox>("tied")->setChecked(true);
   connect(&frame, &CMainFrame::Idle, this, &TransformPane::Refresh);
+  connect(this, &QDockWidget::visibilityChanged, this, &TransformPane::Refresh);
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, &TransformPane::Refresh);
 }
 

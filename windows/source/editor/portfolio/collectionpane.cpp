@@ -200,7 +200,10 @@ void CollectionPane::openCurrent() {
   const int row = list_->currentRow();
   if (following_ || row < 0) return;
   const DKCollectionFile& file = dkDocGetCollectionFiles(document_.GetPortfolio())[static_cast<std::size_t>(row)];
-  if (file.kind == DKCollectionFile::Kind::PDF && !document_.OpenPortfolioItem(row)) selectShown();
+  if (file.kind != DKCollectionFile::Kind::PDF) return;
+  if (!document_.OpenPortfolioItem(row)) return selectShown();
+  if (dkDocHasCollectionFiles(document_.GetDKDoc()))
+    ShowNotice(translated("This file is a portfolio itself. Export it to open the files in it."), kExport);
 }
 
 std::vector<int> CollectionPane::selectedRows() const {

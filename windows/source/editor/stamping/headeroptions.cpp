@@ -2,14 +2,17 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDialogButtonBox>
 #include <QDoubleSpinBox>
+#include <QPushButton>
+#include <algorithm>
 
 #include "dkd/font/dkfontfind.h"
-#include "dkd/font/dkinstalledfonts.h"
 #include "global/vnknumbers.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "utils/colourbutton.h"
+#include "utils/fontlist.h"
 #include "utils/prefs.h"
 
 namespace {
@@ -131,16 +134,17 @@ QString HeaderMargin::GetText() const {
 // ---- Font and colours
 
 HeaderFontColour::HeaderFontColour(QWidget* parent) : CDialog("HeaderFont", parent) {
-  auto* fonts = Item<QComboBox>("font");
-  for (const DKInstalledFont& font : dkGetInstalledFontList()) {
-    const QString family = QString::fromStdString(font.family);
-    if (!font.symbol && fonts->itemText(fonts->count() - 1) != family) fonts->addItem(family);
-  }
   // Whoever has no font of the usual name begins with one of the same widths.
+  const auto isKnown = [this] {
+    return std::ranges::find(GetInstalledFamilies(), font_, &FontFamily::name) != GetInstalledFamilies().end();
+  };
   for (const std::string& family : dkFontStandInFamilies("Arial")) {
-    if (fonts->findText(font_) < 0) font_ = QString::fromStdString(family);
+    if (!isKnown()) font_ = QString::fromStdString(family);
   }
   Bind("font", font_, "font");
+  OnUser("font", [this] {
+    buttons()->button(QDialogButtonBox::Ok)->setEnabled(!Item<CCustFontComboBox>("font")->GetChoice().name.empty());
+  });
   Bind("size", size_, "size");
   Bind("fill", fill_, "fill");
   Bind("stroke", stroke_, "stroke");

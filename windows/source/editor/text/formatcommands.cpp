@@ -86,19 +86,10 @@ bool isInWord(const DKTLSelection& caret) {
   return caret.last > 0 && dkTLCharIsInWord(*caret.story, caret.last - 1) && dkTLCharIsInWord(*caret.story, caret.last);
 }
 
-void addText(std::vector<DKTLSelection>& ranges, std::span<DKTLStory* const> stories, const DKVisual* visual) {
-  if (visual->kind == DKVisualKind::Text) {
-    const DKTLSelection range = dkTLSelectText(stories, static_cast<const DKText*>(visual));
-    if (range.story) ranges.push_back(range);
-  } else if (visual->kind == DKVisualKind::Group) {
-    const auto* group = static_cast<const DKGroup*>(visual);
-    for (const DKVisual* each = group->first; each; each = each->next) addText(ranges, stories, each);
-  }
-}
-
 }  // namespace
 
-FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
+FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
+    : frame_(frame), editor_(editor), objects_(frame) {
   using Me = FormatCommands;
   for (const Switch& each : kSwitches)
     CommandRange(each.command, each.command, nullptr, &Me::OnStyle, &Me::OnUpdateStyle);
@@ -118,19 +109,6 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor) : frame_(f
 }
 
 // ---- What a command acts on
-
-FormatCommands::Objects FormatCommands::selectedObjects() const {
-  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  const DocSelection selected = document.getSelection ? document.getSelection() : DocSelection();
-  if (selected.places.empty()) return {};
-  Objects objects;
-  objects.page = dkDocGetPage(document.GetDKDoc(), selected.page);
-  objects.all = dkPageFindAtPlaces(objects.page, selected.places);
-  std::vector<DKTLStory*> stories;
-  if (vnkPageBeginEdit(objects.page, stories)) return vnkErrorClear(), objects;
-  for (const DKVisual* each : objects.all) addText(objects.texts, stories, each);
-  return objects;
-}
 
 static void merge(DKTLFormat& format, const DKTLFormat& other) {
   const auto take = [](auto& member, const auto& value) {
@@ -158,7 +136,7 @@ const DKTLFormat& FormatCommands::current() {
     return current_;
   }
   hasText_ = false;
-  for (const DKTLSelection& range : selectedObjects().texts) {
+  for (const DKTLSelection& range : objects_.Get().texts) {
     const DKTLFormat format = dkTLSelectGetFormat(range);
     std::exchange(hasText_, true) ? dkTLFormatKeepCommon(current_, format) : void(current_ = format);
   }
@@ -214,7 +192,7 @@ void FormatCommands::tell(int error) {
 }
 
 int FormatCommands::change(const char* name, const Change& change) {
-  if (!editor_.IsOpen()) return changeObjects(name, change);
+  if (!editor_.IsOpen()) return objects_.Edit(name, change);
   int error = 0;
   editor_.Change(name, [&](DKTLSelection& range) {
     DKTLSelection letters = range;
@@ -242,49 +220,6 @@ void FormatCommands::changeRuns(const char* name, const std::function<void(DKTLF
     }
     return 0;
   }));
-}
-
-// The objects that show a range now.
-static void addObjects(std::vector<DKVisual*>& objects, const DKTLSelection& range) {
-  DKTLStory* const stories[] = {range.story};
-  for (const DKTLLine& line : range.story->lines) {
-    if (line.first >= range.last || line.end <= range.first) continue;
-    for (DKText* text : line.texts) {
-      const DKTLSelection shown = dkTLSelectText(stories, text);
-      if (shown.first < range.last && shown.last > range.first) objects.push_back(text);
-    }
-  }
-}
-
-int FormatCommands::changeObjects(const char* name, const Change& change) {
-  CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  Objects objects = selectedObjects();
-  if (objects.texts.empty()) return 0;
-  std::vector<DKTLSelection>& ranges = objects.texts;
-  // A ligature that is opened moves all behind it.
-  std::sort(ranges.begin(), ranges.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
-  const int index = dkDocFindPage(document.GetDKDoc(), objects.page->ref);
-  DocChange what{DocChange::Look | DocChange::Text, index, index};
-  int error = 0;
-  document.Edit(name, DK_PERM_MODIFY, what, [&] {
-    for (DKTLSelection& range : ranges) {
-      if (const int failed = change(range)) error = failed;
-    }
-    for (const DKTLSelection& range : ranges) {
-      if (const int failed = dkTLShow(*range.story)) return failed;
-      for (const DKTLDamage& damage : dkTLTakeDamage(*range.story)) {
-        const int page = dkDocFindPage(document.GetDKDoc(), damage.page->ref);
-        what.first = std::min(what.first, page);
-        what.last = std::max(what.last, page);
-      }
-    }
-    return 0;
-  });
-  // Texts were made anew; pictures and groups are what they were.
-  std::erase_if(objects.all, [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
-  for (const DKTLSelection& range : ranges) addObjects(objects.all, range);
-  document.setSelection({index, dkPageGetPlaces(objects.page, objects.all)});
-  return error;
 }
 
 void FormatCommands::OnStyle(int id) {
@@ -320,7 +255,7 @@ void FormatCommands::OnFonts() {
   const DKName name = format.font ? (*format.font)->baseFont() : nullptr;
   QString words = editor_.GetSelectedText();
   if (!editor_.IsOpen()) {
-    for (const DKTLSelection& range : selectedObjects().texts)
+    for (const DKTLSelection& range : objects_.Get().texts)
       words += QString::fromStdU16String(dkTLSelectionGetText(range)) + u' ';
   }
   FontDlg dialog(words, std::string(name ? stripSubsetTag(name->view()) : std::string_view()), &frame_);
@@ -380,7 +315,7 @@ void FormatCommands::OnLineOptions(int id) {
   const ColourValue text = format.fill ? makeColourValue(format.fill->colour) : ColourValue();
   CDecorationDlg dialog(*lineOf(format, id), strike, format.size.value_or(12), text, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
-  DKPage* page = editor_.IsOpen() ? dkDocGetPage(GetActiveDKDoc(), editor_.GetPage()) : selectedObjects().page;
+  DKPage* page = editor_.IsOpen() ? dkDocGetPage(GetActiveDKDoc(), editor_.GetPage()) : objects_.Get().page;
   const DKTLLineStyle style = dialog.GetStyle(page);
   strike ? apply("Strikethrough", {.strike = style}) : apply("Underline", {.underline = style});
 }

@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "dkd/edit/dkselformat.h"
+#include "editor/text/textobjects.h"
 #include "platform/command.h"
 
 class CCustFontComboBox;
@@ -20,22 +21,14 @@ class FormatCommands : public QObject, public CCmdTarget {
   FormatCommands(CMainFrame& frame, TextEditor& editor);
 
  private:
-  /// What the object tool has selected, and the text in it.
-  struct Objects {
-    DKPage* page = nullptr;
-    std::vector<DKVisual*> all;
-    std::vector<DKTLSelection> texts;
-  };
-  Objects selectedObjects() const;
   /// What all letters have that a command would change.
   const DKTLFormat& current();
   const DKTLFormat& now();  ///< the same, for a command that may follow another at once
   bool canFormat();
   void apply(const char* name, const DKTLFormat& format);
-  /// Each returns an error code; 0 where nothing was selected.
-  using Change = std::function<int(DKTLSelection& range)>;
+  /// Returns an error code; 0 where nothing was selected.
+  using Change = TextObjects::Change;
   int change(const char* name, const Change& change);
-  int changeObjects(const char* name, const Change& change);
   void changeRuns(const char* name, const std::function<void(DKTLFormat& format)>& step);
   void tell(int error);
 
@@ -66,6 +59,7 @@ class FormatCommands : public QObject, public CCmdTarget {
 
   CMainFrame& frame_;
   TextEditor& editor_;
+  TextObjects objects_;
   CCustFontComboBox* fonts_;
   QComboBox* sizes_;
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "editor/text/texteditor.h"
 #include "sevo/shell/mainframe.h"
 
 namespace {
@@ -33,7 +32,7 @@ DKTLList listOf(int command) {
 }  // namespace
 
 ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor)
-    : editor_(editor), spacing_(frame, editor), ruler_(frame, editor) {
+    : target_(frame, editor), spacing_(frame, target_), ruler_(frame, editor) {
   using Me = ParaCommands;
   Command(4800, nullptr, &Me::OnSpacing, &Me::OnUpdate);
   for (const auto& each : kAligns) CommandRange(each.command, each.command, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);
@@ -44,43 +43,38 @@ ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor)
 }
 
 void ParaCommands::OnUpdate(CCmdUI& ui) {
-  ui.Enable(editor_.CanChange());
+  ui.Enable(target_.CanChange());
 }
 
 void ParaCommands::OnUpdateAlign(CCmdUI& ui) {
-  const DKTLSelection* selection = editor_.GetSelection();
-  const DKTLParaFormat format = selection ? dkTLSelectGetParaFormat(*selection) : DKTLParaFormat();
-  const DKTLParaFormat wanted = alignOf(ui.m_nID);
+  const DKTLParaFormat &format = target_.GetFormat(), wanted = alignOf(ui.m_nID);
   ui.SetCheck(format.align == wanted.align && format.lastLine == wanted.lastLine);
   OnUpdate(ui);
 }
 
 void ParaCommands::OnUpdateList(CCmdUI& ui) {
-  const DKTLSelection* selection = editor_.GetSelection();
-  ui.SetCheck(selection && dkTLSelectGetParaFormat(*selection).list == listOf(ui.m_nID));
+  ui.SetCheck(target_.GetFormat().list == listOf(ui.m_nID));
   OnUpdate(ui);
 }
 
 void ParaCommands::OnAlign(int id) {
-  editor_.Change("Alignment", [id](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, alignOf(id)); });
+  target_.Change("Alignment", [id](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, alignOf(id)); });
 }
 
 // The same command again makes paragraphs of the items.
 void ParaCommands::OnList(int id) {
-  editor_.Change("List", [id](DKTLSelection& range) {
-    const bool isOn = dkTLSelectGetParaFormat(range).list == listOf(id);
-    return dkTLSelectSetParaFormat(range, {.list = isOn ? DKTLList::None : listOf(id)});
-  });
+  const DKTLList list = target_.GetFormat().list == listOf(id) ? DKTLList::None : listOf(id);
+  target_.Change("List", [list](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, {.list = list}); });
 }
 
 void ParaCommands::OnIndent(int id) {
   const double by = id == kIndent ? kIndentStep : -kIndentStep;
-  editor_.Change("Indent", [by](DKTLSelection& range) { return dkTLSelectIndent(range, by); });
+  target_.Change("Indent", [by](DKTLSelection& range) { return dkTLSelectIndent(range, by); });
 }
 
 void ParaCommands::OnLeading(int id) {
   const double by = id == kMoreLeading ? kLeadingStep : -kLeadingStep;
-  editor_.Change("Line Spacing", [by](DKTLSelection& range) {
+  target_.Change("Line Spacing", [by](DKTLSelection& range) {
     DKTLSelection first = range;
     first.last = first.first = range.begin();
     const double now = dkTLSelectGetParaFormat(first).leading.value_or(0);
@@ -89,15 +83,14 @@ void ParaCommands::OnLeading(int id) {
 }
 
 void ParaCommands::OnUpdateHyphenate(CCmdUI& ui) {
-  const DKTLSelection* selection = editor_.GetSelection();
-  ui.SetCheck(selection && dkTLSelectGetParaFormat(*selection).hyphenate == false);
+  ui.SetCheck(target_.GetFormat().hyphenate == false);
   OnUpdate(ui);
 }
 
 void ParaCommands::OnHyphenate() {
-  editor_.Change("Hyphenation", [](DKTLSelection& range) {
-    return dkTLSelectSetParaFormat(range, {.hyphenate = dkTLSelectGetParaFormat(range).hyphenate == false});
-  });
+  const bool on = target_.GetFormat().hyphenate == false;
+  target_.Change("Hyphenation",
+                 [on](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, {.hyphenate = on}); });
 }
 
 void ParaCommands::OnSpacing() {

@@ -1,7 +1,7 @@
-// Commands for the paragraphs that the caret or the selection of the text tool is in.
+// Commands for paragraphs.
 #pragma once
 
-#include "dkd/edit/dkparaformat.h"
+#include "editor/text/paratarget.h"
 #include "editor/text/textruler.h"
 #include "editor/text/textspacing.h"
 #include "platform/command.h"
@@ -25,7 +25,7 @@ class ParaCommands : public CCmdTarget {
   void OnUpdateAlign(CCmdUI& ui);
   void OnUpdateList(CCmdUI& ui);
 
-  TextEditor& editor_;
+  ParaTarget target_;
   CTextSpacingDialog spacing_;
   TextRuler ruler_;
 };

@@ -40,6 +40,7 @@ namespace {
 
 constexpr int kReach = 8;             // pixels beyond its frame from which a click still means a line
 constexpr int kPause = 3000;          // milliseconds after which typing is another step for Undo
+constexpr int kShown = 40;            // milliseconds after which a click has been answered
 constexpr int kRest = 500;            // milliseconds after which text is fitted to its box
 constexpr int kRoomAroundCaret = 24;  // pixels
 constexpr double kNewLine = 1.2;      // heights of letters from the top of a new box to below its first line
@@ -258,6 +259,9 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   EndRun();
   select(clicked_.first, clicked_.caret());
   lightCaret();  // the page stays under the mouse, for the next click means the same place
+  QTimer::singleShot(kShown, this, [this] {
+    if (IsOpen()) frame_.GetActiveDocument().PrepareEdit();
+  });
   return true;
 }
 
@@ -890,6 +894,7 @@ void TextEditor::OnCopy() {
   data->setHtml(QString::fromStdU16String(dkTLSelectionGetRichText(selection_)));
   QApplication::clipboard()->setMimeData(data);
   copied_ = dkTLCopy(selection_);
+  copiedText_ = data->text();
 }
 
 void TextEditor::OnCut() {
@@ -910,7 +915,7 @@ void TextEditor::OnPaste(int id) {
   text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
   if (text.isEmpty()) return;
   const bool formatted = id == 57637 && GetTalvekPreferences().pasteWithFormatting;
-  const bool own = clipboard.ownsClipboard() && !copied_.text.empty() && clipboard.text() == shownText(copied_.text);
+  const bool own = clipboard.ownsClipboard() && !copied_.text.empty() && clipboard.text() == copiedText_;
   const QMimeData* data = clipboard.mimeData();
   std::vector<DKTLRich> rich;
   if (formatted && !own && data && data->hasHtml()) rich = ReadRichText(data->html());

@@ -186,6 +186,7 @@ class TextEditor : public QObject, public CCmdTarget {
   std::optional<DKTLFormat> next_;  ///< see SetNextFormat
   std::uint32_t nextAt_ = 0;        ///< the place that it was set for
   DKTLCopy copied_;                 ///< what this program put onto the clipboard last, with its looks
+  QString copiedText_;              ///< the same as others get it
   FontNote fontNote_;
   OversetNote oversetNote_;
   QTimer fitTimer_;                       ///< runs until typing rests

@@ -1,11 +1,13 @@
 #include "editor/text/textselection.h"
 
 #include <QPainter>
+#include <QPainterPath>
 #include <algorithm>
 #include <cmath>
 
 #include "corvan2/vnkpagetext.h"
 #include "platform/busy.h"
+#include "sevo/view/selectrect.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 
@@ -159,7 +161,7 @@ istr TextSelection::GetText() const {
 
 void TextSelection::GetMarked(std::vector<std::pair<int, Quad>>& lines) const {
   for (const auto& [page, text] : texts_) {
-    for (const Rect& box : dkPageTextGetBoxes(text, rangeOn(page))) lines.emplace_back(page, quadFromRect(box));
+    for (const Quad& quad : dkPageTextGetQuads(text, rangeOn(page))) lines.emplace_back(page, quad);
   }
 }
 
@@ -170,10 +172,9 @@ void TextSelection::Paint(QPainter& painter, int page) const {
   const DKMatrix shown = dkPageGetMatrix(record);
   QColor colour = view_.palette().highlight().color();
   colour.setAlpha(90);
-  QRegion marked;  // the boxes of lines overlap
-  for (const Rect& box : dkPageTextGetBoxes(texts_.at(page), range)) {
-    const Rect place = dkRectTransform(box, shown);
-    marked += view_.PageRectToClient(page, QRectF(place.left, place.bottom, place.width(), place.height()));
-  }
-  for (const QRect& part : marked) painter.fillRect(part, colour);
+  QPainterPath marked;  // the quads of lines overlap
+  marked.setFillRule(Qt::WindingFill);
+  for (const Quad& quad : dkPageTextGetQuads(texts_.at(page), range))
+    marked.addPolygon(CSevoSelectRect::ToClient(view_, page, dkQuadTransform(quad, shown)));
+  painter.fillPath(marked, colour);
 }

@@ -7,8 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "dkd/edit/dkparaformat.h"
-#include "editor/text/texteditor.h"
+#include "editor/text/paratarget.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -19,7 +18,6 @@ namespace {
 
 constexpr char kPlaceKey[] = "Places/TextSpacing";
 constexpr double kMixed = -0.01;               // shown as nothing
-constexpr double kAutoLeading = 1.2;           // times the size of the letters, for a single line
 constexpr double kSmallest = 1, kMost = 1000;  // points
 
 enum LeadingUnit { Points, Lines };
@@ -38,8 +36,8 @@ double pointsInUnit() {
 
 }  // namespace
 
-CTextSpacingDialog::CTextSpacingDialog(CMainFrame& frame, TextEditor& editor)
-    : CDialog("TextSpacing", &frame), frame_(frame), editor_(editor) {
+CTextSpacingDialog::CTextSpacingDialog(CMainFrame& frame, ParaTarget& target)
+    : CDialog("TextSpacing", &frame), frame_(frame), target_(target) {
   for (const char* name : {"spaceAfter", "leading"}) {
     auto* field = Item<QDoubleSpinBox>(name);
     field->setMinimum(kMixed);
@@ -82,36 +80,25 @@ void CTextSpacingDialog::OnCancel() {
   frame_.GetSevoView().setFocus();
 }
 
-// How far a single line reaches at the caret.
-double CTextSpacingDialog::lineHeight() const {
-  const DKTLSelection* selection = editor_.GetSelection();
-  if (!selection) return kAutoLeading * 12;
-  const DKTLStory& story = *selection->story;
-  const std::uint16_t number = story.chars[selection->begin()].style;
-  if (number >= story.styles.size()) return kAutoLeading * 12;
-  const DKTLStyle& style = story.styles[number];
-  return std::max(kAutoLeading * std::abs(style.size) * std::hypot(style.shape.c, style.shape.d), kSmallest);
-}
-
 void CTextSpacingDialog::refresh() {
-  const bool open = editor_.CanChange();
+  const bool open = target_.CanChange();
   Enable({"spaceAfter", "unit", "leading", "leadingUnit"}, open);
   Item<QLabel>("status")->setText(open ? QString() : translated("Click into a text to see and change its spacing."));
-  const DKTLParaFormat format = open ? dkTLSelectGetParaFormat(*editor_.GetSelection()) : DKTLParaFormat();
+  const DKTLParaFormat& format = target_.GetFormat();
   const auto in = [](std::optional<double> points, double unit) {
     return points ? std::optional(std::max(*points, 0.0) / unit) : std::nullopt;
   };
   const bool lines = Item<QComboBox>("leadingUnit")->currentIndex() == Lines;
   const QSignalBlocker quiet(Item<QDoubleSpinBox>("spaceAfter")), silent(Item<QDoubleSpinBox>("leading"));
   fill(*Item<QDoubleSpinBox>("spaceAfter"), in(format.spaceAfter, pointsInUnit()));
-  fill(*Item<QDoubleSpinBox>("leading"), in(format.leading, lines ? lineHeight() : 1));
+  fill(*Item<QDoubleSpinBox>("leading"), in(format.leading, lines ? target_.GetLineHeight() : 1));
 }
 
 void CTextSpacingDialog::setSpaceAfter() {
   const double value = Item<QDoubleSpinBox>("spaceAfter")->value();
   if (value < 0) return refresh();
   const double points = std::min(value * pointsInUnit(), kMost);
-  editor_.Change("Paragraph Spacing",
+  target_.Change("Paragraph Spacing",
                  [points](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, {.spaceAfter = points}); });
 }
 
@@ -119,7 +106,7 @@ void CTextSpacingDialog::setLeading() {
   const double value = Item<QDoubleSpinBox>("leading")->value();
   if (value <= 0) return refresh();
   const bool lines = Item<QComboBox>("leadingUnit")->currentIndex() == Lines;
-  const double points = std::clamp(lines ? value * lineHeight() : value, kSmallest, kMost);
-  editor_.Change("Line Spacing",
+  const double points = std::clamp(lines ? value * target_.GetLineHeight() : value, kSmallest, kMost);
+  target_.Change("Line Spacing",
                  [points](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, {.leading = points}); });
 }

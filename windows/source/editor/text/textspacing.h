@@ -1,4 +1,4 @@
-// The distances between the lines and the paragraphs at the caret. The window stays open beside the work.
+// The distances between the lines and the paragraphs that are selected. The window stays open beside the work.
 #pragma once
 
 #include <optional>
@@ -7,11 +7,11 @@
 
 class CMainFrame;
 class QDoubleSpinBox;
-class TextEditor;
+class ParaTarget;
 
 class CTextSpacingDialog : public CDialog {
  public:
-  CTextSpacingDialog(CMainFrame& frame, TextEditor& editor);
+  CTextSpacingDialog(CMainFrame& frame, ParaTarget& target);
   void Open();
 
  protected:
@@ -21,8 +21,7 @@ class CTextSpacingDialog : public CDialog {
   void refresh();
   void setSpaceAfter();
   void setLeading();
-  double lineHeight() const;
 
   CMainFrame& frame_;
-  TextEditor& editor_;
+  ParaTarget& target_;
 };

@@ -81,13 +81,23 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
   return !error;
 }
 
+void CTalvekSevoDoc::PrepareEdit() {
+  if (!doc_ || prepared_ || !undo_.empty() || !redo_.empty()) return;
+  prepared_ = std::make_shared<DKDocStates>(doc_.get());
+  prepared_->Prepare(doc_.get());
+}
+
 // Steps from before a save are of the file as it was then. False when the document cannot be noted.
 bool CTalvekSevoDoc::noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what, DKDoc* doc) {
   const VNKErrorGuard guard;
   if (!doc) doc = doc_.get();
   const DKModifyLock lock(doc);
-  std::shared_ptr<DKDocStates> states = steps.empty() ? nullptr : steps.back().states;
-  if (!states || !states->AreOf(doc)) states = std::make_shared<DKDocStates>(doc);
+  std::shared_ptr<DKDocStates> states = steps.empty() ? std::exchange(prepared_, {}) : steps.back().states;
+  if (!states || !states->AreOf(doc)) {
+    states = std::make_shared<DKDocStates>(doc);
+    const std::deque<UndoStep>& others = &steps == &undo_ ? redo_ : undo_;
+    if (!others.empty() && others.back().states->AreOf(doc)) states->Prepare(*others.back().states);
+  }
   // A step that is missing would make the one before it undo two edits.
   if (states->Add(doc)) return steps.clear(), false;
   const DocSelection selected = getSelection ? getSelection() : DocSelection();
@@ -144,5 +154,15 @@ void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to
   if (step.selected.page == what.first) what.area |= areaOf(doc_.get(), step.selected);
   Q_EMIT Edited(what);
   Q_EMIT WentBack(what);
+  if (setSelection) setSelection(step.selected);
+}
+
+// What it did was before the eyes of the user, who may be elsewhere by now.
+void CTalvekSevoDoc::ForgetUndoStep() {
+  if ((leaveEditingState && !leaveEditingState()) || undo_.empty()) return;
+  const UndoStep step = std::move(undo_.back());
+  undo_.pop_back();
+  if (!restore(step)) return showErrorMessage(translated("The last change could not be undone."));
+  Q_EMIT Edited(step.what);
   if (setSelection) setSelection(step.selected);
 }

@@ -217,6 +217,7 @@ void CTalvekSevoDoc::takeContent(std::shared_ptr<DKDoc> doc, const QString& path
   dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_.get(), "NoSystemFonts");
   if (how != Load::Again) {
     undo_.clear();
+    prepared_.reset();
     redo_.clear();
     handOff_.clear();
     history_ = {};
@@ -250,6 +251,7 @@ void CTalvekSevoDoc::OnCloseDocument() {
   portfolio_.reset();
   path_.clear();
   undo_.clear();
+  prepared_.reset();
   redo_.clear();
   history_ = {};
   Q_EMIT ContentClosed();
@@ -263,6 +265,7 @@ bool CTalvekSevoDoc::Revert() {
     return false;
   }
   undo_.clear();
+  prepared_.reset();
   redo_.clear();
   const int shown = GetPortfolioItem();
   takeContent(std::move(doc), path_, portfolio_ ? Load::Opened : Load::Again);

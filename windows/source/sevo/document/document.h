@@ -79,6 +79,8 @@ class CTalvekSevoDoc : public QObject {
   /// Closes without questions.
   void OnCloseDocument();
 
+  /// Somebody is about to edit: reads what the first step for Undo needs, so that the first key doesn't wait for it.
+  void PrepareEdit();
   /// The one way to change the document. Asks work mode and permission (0 for what changes nothing in the file), ends
   /// what is being typed, notes the state for Undo by the name that the user reads, and runs `change`, which returns 0
   /// or an error code. The step goes when nothing changed, and stays with what a cancelled or failed edit did; a
@@ -95,6 +97,8 @@ class CTalvekSevoDoc : public QObject {
   QString GetRedoName() const { return redo_.empty() ? QString() : redo_.back().name; }
   void Undo();
   void Redo();
+  /// Undoes the last step where it stands: somebody has given it up, or it came to nothing. There is no Redo of it.
+  void ForgetUndoStep();
 
   /// Writes a copy for recovery when it is time; called when the window is idle.
   void CheckAutoSave();
@@ -193,6 +197,7 @@ class CTalvekSevoDoc : public QObject {
   std::unique_ptr<DocSignatures> signatures_;
   QString path_;
   std::deque<UndoStep> undo_, redo_;
+  std::shared_ptr<DKDocStates> prepared_;  ///< for the first step
   VNKHistory history_;
   VNKHistoryPos remembered_;  ///< where the view was last known to be
   bool savesTemplate_ = false;

@@ -42,25 +42,9 @@ class Links : public PageItemKind {
   CTalvekSevoView& view_;
 };
 
-// Whatever else somebody has put on a page, with what was written about it.
-class Notes : public PageItemKind {
- public:
-  bool Hit(const PageItem& item) const override {
-    const DKName subtype = dkDictGetName(item.annot, DKN.Subtype);
-    return subtype != DKN.Widget && subtype != DKN.Link && dkAnnotIsAt(item.page, item.annot, item.point, item.zoom);
-  }
-  QString GetTip(const PageItem& item) const override {
-    const QString text = MakeTip(QString::fromStdU16String(dkAnnotGetContents(item.annot)));
-    const QString author = QString::fromStdU16String(dkAnnotGetTitle(item.annot));
-    if (text.isEmpty() || author.isEmpty()) return text;
-    return QStringLiteral("<b>%1</b><br>").arg(author.toHtmlEscaped()) + text;
-  }
-};
-
 }  // namespace
 
 PageItems::PageItems(CTalvekSevoView& view) : view_(view) {
-  Add(std::make_unique<Notes>());
   Add(std::make_unique<Links>(view));
 }
 

@@ -1,0 +1,82 @@
+#include "editor/text/paratarget.h"
+
+#include <QTimer>
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "dkd/layout/dktlstyle.h"
+#include "dkd/security/dksecurity.h"
+#include "editor/text/texteditor.h"
+#include "global/vnkerror.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "utils/msgbox.h"
+
+namespace {
+
+constexpr double kUsualLeading = 1.2;          // times the size of the letters
+constexpr double kUsualSize = 12, kLeast = 1;  // points
+
+void keepCommon(DKTLParaFormat& format, const DKTLParaFormat& other) {
+  const auto keep = [](auto& value, const auto& its) {
+    if (value != its) value.reset();
+  };
+  keep(format.align, other.align);
+  keep(format.lastLine, other.lastLine);
+  keep(format.leading, other.leading);
+  keep(format.spaceAfter, other.spaceAfter);
+  keep(format.list, other.list);
+  keep(format.hyphenate, other.hyphenate);
+}
+
+double lineHeightOf(const DKTLSelection& range) {
+  const DKTLStory& story = *range.story;
+  const std::uint16_t style = story.chars[range.begin()].style;
+  const double size = style < story.styles.size() ? dkTLStyleGetSize(story.styles[style]) : kUsualSize;
+  return std::max(kUsualLeading * size, kLeast);
+}
+
+}  // namespace
+
+void ParaTarget::look() {
+  // Many objects take a while, and each command asks.
+  if (std::exchange(known_, true) && !editor_.IsOpen()) return;
+  QTimer::singleShot(0, &context_, [this] { known_ = false; });
+  format_ = {};
+  lineHeight_ = kUsualLeading * kUsualSize;
+  const DKTLSelection* selection = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
+  const std::vector<DKTLSelection> ranges = selection          ? std::vector{*selection}
+                                            : editor_.IsOpen() ? std::vector<DKTLSelection>()
+                                                               : objects_.Get().texts;
+  canChange_ = !ranges.empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY);
+  if (ranges.empty()) return;
+  format_ = dkTLSelectGetParaFormat(ranges.front());
+  lineHeight_ = lineHeightOf(ranges.front());
+  for (const DKTLSelection& range : ranges) keepCommon(format_, dkTLSelectGetParaFormat(range));
+}
+
+bool ParaTarget::CanChange() {
+  look();
+  return canChange_;
+}
+
+const DKTLParaFormat& ParaTarget::GetFormat() {
+  look();
+  return format_;
+}
+
+double ParaTarget::GetLineHeight() {
+  look();
+  return lineHeight_;
+}
+
+void ParaTarget::Change(const char* name, const TextObjects::Change& change) {
+  known_ = false;
+  if (editor_.IsOpen()) {
+    editor_.Change(name, change);
+  } else if (objects_.EditParas(name, change)) {
+    vnkErrorClear();
+    showMessage(translated("The text could not be changed."));
+  }
+}

@@ -1,0 +1,34 @@
+// The paragraphs that a command means: those of the caret or the selection in a text, else those of selected objects.
+#pragma once
+
+#include <QObject>
+
+#include "dkd/edit/dkparaformat.h"
+#include "editor/text/textobjects.h"
+
+class TextEditor;
+
+class ParaTarget {
+ public:
+  ParaTarget(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor), objects_(frame) {}
+
+  bool CanChange();
+  /// What all of them have. Known until the next input.
+  const DKTLParaFormat& GetFormat();
+  /// How far a single line reaches in the first of them.
+  double GetLineHeight();
+  /// One step for Undo.
+  void Change(const char* name, const TextObjects::Change& change);
+
+ private:
+  void look();
+
+  CMainFrame& frame_;
+  TextEditor& editor_;
+  TextObjects objects_;
+  QObject context_;
+  bool known_ = false;  ///< the rest holds until the next input
+  bool canChange_ = false;
+  double lineHeight_ = 0;
+  DKTLParaFormat format_;
+};

@@ -1,0 +1,113 @@
+#include "editor/text/textobjects.h"
+
+#include <algorithm>
+
+#include "corvan2/beginedit.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkvisplaces.h"
+#include "global/vnkerror.h"
+#include "sevo/shell/mainframe.h"
+
+namespace {
+
+void addText(std::vector<DKTLSelection>& ranges, std::span<DKTLStory* const> stories, const DKVisual* visual) {
+  if (visual->kind == DKVisualKind::Text) {
+    const DKTLSelection range = dkTLSelectText(stories, static_cast<const DKText*>(visual));
+    if (range.story) ranges.push_back(range);
+  } else if (visual->kind == DKVisualKind::Group) {
+    const auto* group = static_cast<const DKGroup*>(visual);
+    for (const DKVisual* each = group->first; each; each = each->next) addText(ranges, stories, each);
+  }
+}
+
+// The objects that show a range now.
+void addObjects(std::vector<DKVisual*>& objects, const DKTLSelection& range) {
+  DKTLStory* const stories[] = {range.story};
+  for (const DKTLLine& line : range.story->lines) {
+    if (line.first >= range.last || line.end <= range.first) continue;
+    for (DKText* text : line.texts) {
+      const DKTLSelection shown = dkTLSelectText(stories, text);
+      if (shown.first < range.last && shown.last > range.first) objects.push_back(text);
+    }
+  }
+}
+
+// The paragraphs that ranges touch, from the last to the first.
+std::vector<DKTLSelection> parasOf(std::vector<DKTLSelection> ranges) {
+  for (DKTLSelection& range : ranges) {
+    const DKTLStory& story = *range.story;
+    const std::uint32_t first = dkTLParaOf(story, range.begin()), last = dkTLParaOf(story, range.end() - 1);
+    range = {range.story, first ? story.paras[first - 1].end : 0, story.paras[last].end - 1};
+  }
+  std::sort(ranges.begin(), ranges.end(), [](const auto& a, const auto& b) {
+    return a.story != b.story ? std::less<>()(a.story, b.story) : a.first > b.first;
+  });
+  std::vector<DKTLSelection> paras;
+  for (const DKTLSelection& range : ranges) {
+    DKTLSelection* below = paras.empty() || paras.back().story != range.story ? nullptr : &paras.back();
+    if (below && range.last + 1 >= below->first)
+      below->first = std::min(below->first, range.first);
+    else
+      paras.push_back(range);
+  }
+  return paras;
+}
+
+}  // namespace
+
+TextObjects::Selected TextObjects::Get() const {
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const DocSelection selected = document.getSelection ? document.getSelection() : DocSelection();
+  if (selected.places.empty()) return {};
+  Selected objects;
+  objects.page = dkDocGetPage(document.GetDKDoc(), selected.page);
+  objects.all = dkPageFindAtPlaces(objects.page, selected.places);
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(objects.page, stories)) return vnkErrorClear(), objects;
+  for (const DKVisual* each : objects.all) addText(objects.texts, stories, each);
+  return objects;
+}
+
+int TextObjects::Edit(const char* name, const Change& change) {
+  Selected objects = Get();
+  // A ligature that is opened moves all behind it.
+  std::sort(objects.texts.begin(), objects.texts.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
+  return edit(name, objects, objects.texts, change);
+}
+
+int TextObjects::EditParas(const char* name, const Change& change) {
+  Selected objects = Get();
+  std::vector<DKTLSelection> paras = parasOf(objects.texts);
+  return edit(name, objects, paras, change);
+}
+
+int TextObjects::edit(const char* name, Selected& objects, std::vector<DKTLSelection>& ranges, const Change& change) {
+  if (ranges.empty()) return 0;
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const int index = dkDocFindPage(document.GetDKDoc(), objects.page->ref);
+  DocChange what{DocChange::Look | DocChange::Text, index, index};
+  int error = 0;
+  document.Edit(name, DK_PERM_MODIFY, what, [&] {
+    for (DKTLSelection& range : ranges) {
+      if (const int failed = change(range)) error = failed;
+    }
+    for (const DKTLSelection& range : ranges) {
+      if (const int failed = dkTLShow(*range.story)) return failed;
+      for (const DKTLDamage& damage : dkTLTakeDamage(*range.story)) {
+        const int page = dkDocFindPage(document.GetDKDoc(), damage.page->ref);
+        what.first = std::min(what.first, page);
+        what.last = std::max(what.last, page);
+      }
+    }
+    return 0;
+  });
+  // Texts were made anew; pictures and groups are what they were.
+  std::erase_if(objects.all, [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
+  for (const DKTLSelection& range : objects.texts) addObjects(objects.all, range);
+  document.setSelection({index, dkPageGetPlaces(objects.page, objects.all)});
+  return error;
+}
