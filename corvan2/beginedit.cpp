@@ -98,6 +98,7 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
   source.galley.turn = page.turns[galley.turn];
   source.galley.box = galley.box;
   source.galley.lowest = galley.lowest;
+  source.galley.around = galley.around;
   if (galley.frame) {
     source.galley.id = galley.frame->id;
     source.galley.dict = galley.frame->others;

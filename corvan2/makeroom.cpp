@@ -8,6 +8,7 @@
 
 #include "corvan2/beginedit.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
@@ -32,7 +33,7 @@ class Room {
   explicit Room(DKTLStory& story) : story_(story) {}
 
   int Run() {
-    if (mayMatter(story_.galleys.back())) {
+    if (mayMatter(story_)) {
       const VNKErrorGuard guard;
       settle(story_, 0);
     }
@@ -61,7 +62,11 @@ class Room {
     }
   }
 
-  static bool mayMatter(const DKTLGalley& galley) { return galley.overset || galley.pushed != 0; }
+  // Text that is fitted to its box pushes nobody.
+  static bool mayMatter(const DKTLStory& story) {
+    const DKTLGalley& last = story.galleys.back();
+    return (last.overset && !dkTLStoryIsFitted(story)) || last.pushed != 0;
+  }
 
   struct Below {
     DKTLStory* story;
@@ -162,7 +167,7 @@ class Room {
   // Returns whether the story has all the room that it needs.
   bool settle(DKTLStory& story, int depth) {
     DKTLGalley& galley = story.galleys.back();
-    if (!mayMatter(galley)) return true;
+    if (!mayMatter(story)) return !galley.overset;
     const double growth = growthOf(story), gap = galley.filled + descentOf(story) - galley.lowest - galley.pushed;
     const double wanted = growth > gap + kSame ? growth : 0, by = wanted - galley.pushed;
     if (std::fabs(by) < kSame) return !galley.overset;

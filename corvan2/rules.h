@@ -12,3 +12,6 @@ struct VNKObstacles {
 
 /// Those of a page, in one of its upright spaces.
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn);
+
+/// Those pictures among them that a frame's text runs around, with the room that it leaves.
+std::vector<Rect> vnkGalleyFindAround(const VNKPage& page, const VNKGalley& galley, const VNKObstacles& obstacles);

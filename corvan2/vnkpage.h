@@ -92,6 +92,8 @@ struct VNKGalley {
 
   /// Its text is in another frame too, which counts from the side from which it is read.
   bool elsewhere = false;
+
+  std::vector<Rect> around = {};  ///< see DKTLGalley
 };
 
 struct VNKPage {

@@ -8,6 +8,7 @@
 
 #include "corvan2/vnkdoc.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkrunaround.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -18,6 +19,43 @@ constexpr double kLongestWord = 6;   // ems; more room tells nothing of the edge
 constexpr double kSameWord = 0.1;    // points
 constexpr double kMostLeft = 0.5;    // of its width that a line leaves free in the middle of a sentence
 constexpr double kMoreSpace = 1.18;  // times the usual leading
+
+// For as long as it lives, lines that are pushed by pictures reach as far as others do.
+class Unpushed {
+ public:
+  Unpushed(VNKPage& page, const VNKGalley& galley) : page_(page) {
+    if (galley.around.empty()) return;
+    DKTLGalley frame;
+    frame.box = galley.box;
+    frame.around = galley.around;
+    for (const std::uint32_t i : galley.lines) {
+      VNKLine& line = page.lines[i];
+      const DKTLPush push = dkTLGalleyGetPush(frame, line.base, line.size);
+      before_.push_back({i, line.left, line.right, line.textLeft});
+      line.left -= push.left;
+      line.textLeft -= push.left;
+      line.right += push.right;
+    }
+  }
+  ~Unpushed() {
+    for (const Before& each : before_) {
+      VNKLine& line = page_.lines[each.line];
+      line.left = each.left;
+      line.right = each.right;
+      line.textLeft = each.textLeft;
+    }
+  }
+  Unpushed(const Unpushed&) = delete;
+  Unpushed& operator=(const Unpushed&) = delete;
+
+ private:
+  struct Before {
+    std::uint32_t line;
+    double left, right, textLeft;
+  };
+  VNKPage& page_;
+  std::vector<Before> before_;
+};
 
 class ParaFinder {
  public:
@@ -31,6 +69,7 @@ class ParaFinder {
         continue;
       }
       galley_ = &galley;
+      const Unpushed lines(page_, galley);
       edge_ = std::min(findEdge(), findNeighbour());
       findLeaders();
       setRight_ = isSetRight();

@@ -1,5 +1,7 @@
 #include "dkd/content/dkmarks.h"
 
+#include <utility>
+
 #include "dkd/file/dkscan.h"
 #include "dkd/object/dknames.h"
 
@@ -8,6 +10,8 @@ const DKName kGroupTag = dkNameCreate("VelnoGroup"), kParaCategory = dkNameCreat
 namespace {
 
 const DKName kLockTag = dkNameCreate("VelnoLock");
+const DKName kObjectTag = dkNameCreate("VelnoObject"), kAttribs = dkNameCreate("TextAttribs"),
+             kAttribsEnd = dkNameCreate("TextAttribsEnd"), kField = dkNameCreate("FID");
 const DKName kChangeTag = dkNameCreate("VelnoCID"), kChangeKey = dkNameCreate("CI");
 
 std::string operand(DKName name) {
@@ -22,16 +26,27 @@ DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const 
     marked.locked = true;
   else if (type == DKMark::PointWithProperties && tag == kChangeTag)
     marked.change = static_cast<std::uint16_t>(dkDictGetInt(properties.asDict(), kChangeKey));
+  else if (type == DKMark::PointWithProperties && tag == kObjectTag &&
+           dkDictGetName(properties.asDict(), DKN.Type) == kAttribs)
+    marked.field = static_cast<std::uint32_t>(dkDictGetInt(properties.asDict(), kField));
+  else if (type == DKMark::Point && tag == kAttribsEnd)
+    marked.field = 0;
   else if (!dkTextPointRead(marked.text, type, tag, properties))
     return DKMarkMeaning::Object;
   return DKMarkMeaning::Field;
 }
 
 std::string dkMarkObject(DKMarked& said, const DKVisual* next) {
+  std::string marks;
+  const std::uint32_t field = next && next->kind == DKVisualKind::Text ? static_cast<const DKText*>(next)->field : 0;
+  if (field != std::exchange(said.field, field)) {
+    marks = field ? operand(kObjectTag) + " <<" + operand(DKN.Type) + operand(kAttribs) + operand(kField) + ' ' +
+                        std::to_string(field) + ">> DP\n"
+                  : operand(kAttribsEnd) + " MP\n";
+  }
   const bool locked = next && next->locked && next->kind != DKVisualKind::Mark;
-  if (locked == said.locked) return {};
-  said.locked = locked;
-  return locked ? operand(kLockTag) + " BMC\n" : "EMC\n";
+  if (locked != std::exchange(said.locked, locked)) marks += locked ? operand(kLockTag) + " BMC\n" : "EMC\n";
+  return marks;
 }
 
 std::string dkMarkText(DKMarked& said, DKDoc* doc, const DKText* next,

@@ -12,6 +12,7 @@
 struct DKMarked {
   bool locked = false;       ///< until the end of its mark
   std::uint16_t change = 0;  ///< the change log's entry for texts; until the next such point
+  std::uint32_t field = 0;   ///< of the texts; likewise
   DKTextLayout text;         ///< frame, paragraph and line of the texts
 };
 

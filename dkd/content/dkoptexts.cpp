@@ -140,6 +140,7 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
   if (text->mode >= 4 && text->font->kind() == DKFont::Kind::Type3) text->mode = (text->mode - 4) % 3;
   text->matrix = dkMatrixConcat(textMatrix_, matrix_);
   text->pen = matrix_;
+  text->field = marked_.field;
   DKTextPiece* copy = pool_.NewArray<DKTextPiece>(pieces.size());
   std::copy(pieces.begin(), pieces.end(), copy);
   for (std::size_t i = 0; i < pieces.size(); ++i) copy[i].change = marked_.change;

@@ -68,6 +68,10 @@ void dkDocSetHyphenation(DKDoc* doc, bool on) {
   state.hyphenation = on;
 }
 
+bool dkDocGetHyphenation(DKDoc* doc) {
+  return stateOf(doc).hyphenation;
+}
+
 // ---- Pages that were laid out
 
 void dkPageMarkLaidOut(const DKPage* page) {

@@ -22,6 +22,7 @@ bool dkDocGetOCRCorrectionMode(DKDoc* doc);
 
 /// Lines are broken within words; on at first. All pages have to be laid out again when it changes.
 void dkDocSetHyphenation(DKDoc* doc, bool on);
+bool dkDocGetHyphenation(DKDoc* doc);
 
 // ---- Pages that were laid out
 

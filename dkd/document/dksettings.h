@@ -17,12 +17,13 @@ struct DKSettings {
   VNKProgress* openProgress = nullptr;  ///< follows the repair of large damaged files, and may stop it
   std::string defaultFont = "Arial";
   std::shared_ptr<const DKFontEncodingMap> fontEncodingMap;  ///< see dkd/font/dkfontremap.h
-  bool noSystemFonts = false;                                ///< set text in fonts of the document only
-  bool savePDF14 = false;                                    ///< write files that old readers can open
-  bool showFields = true;                                    ///< draw form fields
-  bool showInvisibles = false;                               ///< draw marks for blanks and line ends
-  bool fadeLocked = false;                                   ///< draw locked objects faintly
-  bool outlineView = false;                                  ///< draw paths and images as outlines
+  std::string hyphenation;  ///< file with the patterns that part words, see global/hyphenate.h; none: no word is parted
+  bool noSystemFonts = false;      ///< set text in fonts of the document only
+  bool savePDF14 = false;          ///< write files that old readers can open
+  bool showFields = true;          ///< draw form fields
+  bool showInvisibles = false;     ///< draw marks for blanks and line ends
+  bool fadeLocked = false;         ///< draw locked objects faintly
+  bool outlineView = false;        ///< draw paths and images as outlines
   bool assignObjectIds = true;     ///< new fonts, images and their like get identities, see dkobjectids.h
   bool keepObjectIds = false;      ///< objects keep them when they are changed
   bool includeCroppedText = true;  ///< find and select text beyond the crop box too

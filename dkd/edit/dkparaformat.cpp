@@ -160,6 +160,7 @@ DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range) {
   format.leading = common([](const DKTLParaProps& props) { return props.leading; });
   format.spaceAfter = common([](const DKTLParaProps& props) { return props.spaceAfter; });
   format.list = common([](const DKTLParaProps& props) { return props.list; });
+  format.hyphenate = common([](const DKTLParaProps& props) { return props.hyphenate; });
   format.level = common([](const DKTLParaProps& props) { return int{props.level}; });
   format.tabs = paras[touched.first].props.tabs.value_or(std::vector<DKTLTab>());
   for (std::uint32_t i = touched.first + 1; i < touched.end; ++i) {
@@ -187,6 +188,7 @@ int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) 
     if (format.leading) props.leading = *format.leading;
     if (format.spaceAfter) props.spaceAfter = *format.spaceAfter;
     if (format.tabs) setTabs(props, *format.tabs);
+    if (format.hyphenate) props.hyphenate = *format.hyphenate;
   });
 }
 

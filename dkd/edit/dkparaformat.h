@@ -13,6 +13,7 @@ struct DKTLParaFormat {
   std::optional<std::vector<DKTLTab>> tabs{};  ///< those that all paragraphs have; setting replaces all others
   std::optional<DKTLList> list{};
   std::optional<int> level{};  ///< of list items, from 1
+  std::optional<bool> hyphenate{};
 };
 
 /// Of the paragraphs that a selection touches, or that holds the caret.

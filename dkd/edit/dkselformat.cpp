@@ -98,10 +98,6 @@ void setRise(DKTLStyle& style, double rise) {
 double widthOf(const DKTLStyle& style) {
   return style.scale * std::hypot(style.shape.a, style.shape.b) / std::hypot(style.shape.c, style.shape.d);
 }
-// What stands in their measure goes with the letters.
-void resize(DKTLStyle& style, double factor) {
-  for (double* each : {&style.size, &style.charSpace, &style.wordSpace, &style.rise, &style.shape.f}) *each *= factor;
-}
 
 // The letters around a superscript or subscript: the nearest ones of the paragraph that stand on the line, before it or
 // behind it, of which it has a usual part of the size. nullptr for any other letter.
@@ -445,12 +441,12 @@ class Formatter {
     const DKTLStyle* base = findScriptBase(story_, at);
     const double around = dkTLStyleGetSize(base ? *base : story_.styles[story_.chars[at].style]);
     const double size = format_.size ? sizeLike(*format_.size) : around;
-    if (!format_.script) return format_.size ? resize(style, size / std::max(around, 1e-6)) : void();
+    if (!format_.script) return format_.size ? dkTLStyleResize(style, size / std::max(around, 1e-6)) : void();
     if (base) {
-      resize(style, around / std::max(dkTLStyleGetSize(style), 1e-6));
+      dkTLStyleResize(style, around / std::max(dkTLStyleGetSize(style), 1e-6));
       setRise(style, 0);
     }
-    resize(style, size / std::max(around, 1e-6));
+    dkTLStyleResize(style, size / std::max(around, 1e-6));
     if (*format_.script != 0) makeScript(style, *format_.script, size);
   }
 
@@ -464,7 +460,7 @@ class Formatter {
       size = dkTLStyleGetSize(each);
       rise = up;
     }
-    resize(style, size / std::max(dkTLStyleGetSize(style), 1e-6));
+    dkTLStyleResize(style, size / std::max(dkTLStyleGetSize(style), 1e-6));
     setRise(style, rise);
   }
 

@@ -9,10 +9,13 @@
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dkshapewords.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/font/dkfontshape.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dklists.h"
@@ -197,7 +200,7 @@ class Edit {
     istrAppend(text, character);
     std::optional<DKFontCode> code = dkFontGetGlyphIndex(font, character);
     if (!code) code = dkFontFindForm(font, character);
-    if (!code && character == U' ') {
+    if (!code && character == U' ' && !dkFontIsFromFile(font)) {  // text of files may have no blanks, only gaps
       made.push_back(sign(model, DKTL_GAP, u' '));
       made.back().adjust = gapOf(model);
       return 0;
@@ -218,7 +221,7 @@ class Edit {
     if (character != typed) c.unit = static_cast<char16_t>(typed);
     if (character != typed || vnkIsRtl(character)) c.level = 1;
     if (style != model.style) c.flags |= DKTL_OTHER_FONT;
-    if (vnkIsSpace(character)) c.flags |= DKTL_BLANK;
+    if (vnkIsSpace(character) && !dkCharIsShaped(character)) c.flags |= DKTL_BLANK;  // U+200D joins letters
     if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
     made.push_back(c);
     return 0;
@@ -279,6 +282,8 @@ int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   edit.MarkWords(std::min(changed, first), first);
   dkTLJoinLetters(*at.story, std::min(changed, first), first);
   at.first = at.last = first;
+  dkTLShapeWords(at, std::min(changed, first), first);
+  first = at.last;
   at.atLineEnd = false;
   std::uint32_t endPara = dkTLParaOf(*at.story, first) + 1;
   if (otherParas) {
@@ -340,7 +345,8 @@ int dkTLInsertText(DKTLSelection& at, istrview text) {
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
   // A replaced text gives its looks to the new one.
-  const DKTLChar model = at.story->chars[dkTLFindModel(*at.story, at.empty() ? at.first : at.begin() + 1)];
+  DKTLChar model = at.story->chars[dkTLFindModel(*at.story, at.empty() ? at.first : at.begin() + 1)];
+  dkTLLeaveField(*at.story, model);
   if (const int error = edit.Make(at.begin(), model, text, made)) return error;
   if (text == u"\n" && at.empty() && dkTLIsEmptyItem(at)) return dkTLSelectIndent(at, -1);  // it ends the list
   return made.empty() && at.empty() ? 0 : replace(at, made);
@@ -371,6 +377,11 @@ int dkTLDeleteChar(DKTLSelection& at, bool before) {
     range.first = before ? range.last + 1 : range.last - 1;
   else
     range.first = before ? dkTLStepLeft(*at.story, range.last) : dkTLStepRight(*at.story, range.last);
+  // Letters of a syllable were typed one by one, and go so.
+  if (const istr rest = before && at.within == 0 ? dkTLSyllableWithoutLast(at) : istr(); !rest.empty()) {
+    at.first = dkTLStepLeft(*at.story, at.last);
+    return dkTLInsertText(at, rest);
+  }
   if (before && dkTLIsBehindLabel(at)) return dkTLSelectSetParaFormat(at, {.list = DKTLList::None});
   if (range.empty()) return 0;
   const int error = dkTLSelectionDelete(range);

@@ -95,7 +95,13 @@ void DKFont::SetFace(std::shared_ptr<DKFontFace> face) {
   codes_.reset();
 }
 
+DKName dkFontGrowsKey() {
+  static const DKName key = dkNameCreate("DovraGrows");
+  return key;
+}
+
 void DKFont::load() {
+  grows_ = dkDictFind(dict_, dkFontGrowsKey());
   baseFont_ = dkDictGetName(dict_, DKN.BaseFont);
   const DKName subtype = dkDictGetName(dict_, DKN.Subtype);
   if (const DKObj map = dkDictGet(dict_, DKN.ToUnicode); map.asStream()) {
@@ -494,7 +500,7 @@ istr DKFont::Unicode(std::uint32_t code, int length) const {
 
 istr DKFont::unicodeInFile(std::uint32_t code, int length) const {
   if (istr text = toUnicode_.Unicode(code); !text.empty() && text[0] != 0 && text[0] != 0xFFFD) return text;
-  if (otherFace_) return {};
+  if (otherFace_ || grows_) return {};
   if (kind_ == Kind::Composite) return compositeUnicode(code, length);
   istr text = dkGlyphNameToUnicode(names_[code & 255], dingbats_);
   if (text.empty() && face_ && kind_ == Kind::Simple) {

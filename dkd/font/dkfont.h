@@ -30,6 +30,10 @@ struct DKFontGlyph {
   double stretch = 1;  ///< sideways, so that a stand-in fits the file's own width
 };
 
+/// Marks the dictionary of a font that this program has made from an installed one. It gets further glyphs of that, and
+/// its ToUnicode map tells all that its codes stand for.
+DKName dkFontGrowsKey();
+
 class DKFont {
  public:
   enum class Kind { Simple, Type3, Composite };
@@ -51,6 +55,8 @@ class DKFont {
   bool CanShow(std::uint32_t code, int length) const;
   /// The characters that a code stands for; empty when nothing tells.
   istr Unicode(std::uint32_t code, int length) const;
+  /// Does it show a part of what the code before it stands for? Of fonts that this program made from installed ones.
+  bool ShowsPart(std::uint32_t code) const { return grows_ && toUnicode_.Unicode(code).empty(); }
   DKFontGlyph Glyph(std::uint32_t code, int length);
 
   /// Reads the dictionary again after its encoding, widths or ToUnicode map were changed. The program stays.
@@ -109,6 +115,7 @@ class DKFont {
   bool vertical_ = false, embedded_ = false, symbolic_ = false, hasEncoding_ = false, trueType_ = false,
        dingbats_ = false, otherFace_ = false;
   bool ownFace_ = false;     ///< not embedded, but installed
+  bool grows_ = false;       ///< see dkFontGrowsKey
   bool glyphCodes_ = false;  ///< not embedded, and nothing but the numbers of its glyphs tells the characters
   double ascent_ = 0.95, descent_ = -0.35;  ///< room for any letter, where the file does not tell
   DKFontWish wish_;

@@ -32,7 +32,6 @@ namespace {
 
 constexpr double kEm = 1000;
 constexpr std::uint32_t kMostCodes = 0x10000;  // of two bytes
-const DKName kGrows = dkNameCreate("DovraGrows");
 
 template <auto Destroy>
 struct Release {
@@ -165,7 +164,7 @@ DKDict* makeDictionary(DKDoc* doc, const DKInstalledFont& font, const DKFontFace
   dkDictPut(dict, DKN.BaseFont, DKObj(name));
   dkDictPut(dict, DKN.Encoding, DKObj(dkNameCreate(vertical ? "Identity-V" : "Identity-H")));
   dkDictPut(dict, DKN.DescendantFonts, DKObj(descendants));
-  dkDictPut(dict, kGrows, DKObj(true));
+  dkDictPut(dict, dkFontGrowsKey(), DKObj(true));
   return dict;
 }
 
@@ -191,9 +190,11 @@ std::set<std::uint32_t> codesWithWidths(const DKFont* font) {
 bool readGlyphs(DKFont* font, FileFont& file) {
   DKFontFace *embedded = font->face(), *installed = file.face.get();
   if (!font->embedded() || !embedded || embedded->isTrueType() != installed->isTrueType()) return false;
+  const bool mapped = !font->cidToGlyph().empty();
   for (const std::uint32_t code : codesWithWidths(font)) {
-    const unsigned glyph = installed->GlyphByCid(code);
-    const DKGlyphOutline &one = embedded->Outline(embedded->GlyphByCid(code)), &other = installed->Outline(glyph);
+    const unsigned glyph = mapped ? font->Glyph(code, 2).glyph : installed->GlyphByCid(code);
+    const DKGlyphOutline &one = embedded->Outline(mapped ? glyph : embedded->GlyphByCid(code)),
+                         &other = installed->Outline(glyph);
     if (one.ops != other.ops) return false;
     file.glyphs.insert(glyph);
   }
@@ -224,13 +225,14 @@ FileFont* readFileFont(FileFonts& fonts, DKFont* font, const DKInstalledFont& in
 
 bool isMadeFrom(const DKDict* font, const DKInstalledFont& installed) {
   const DKName name = dkDictGetName(font, DKN.BaseFont);
-  return name && dkDictFind(font, kGrows) && name->view().substr(name->view().find('+') + 1) == installed.name;
+  return name && dkDictFind(font, dkFontGrowsKey()) &&
+         name->view().substr(name->view().find('+') + 1) == installed.name;
 }
 
 FileFont* findFileFont(const DKFont* font) {
   FileFonts& fonts = dkDocCache<FileFonts>(font->doc());
   const auto [place, fresh] = fonts.byFont.try_emplace(font, nullptr);
-  if (!fresh || !dkDictFind(font->dict(), kGrows) || dkSettings().noSystemFonts) return place->second;
+  if (!fresh || !dkDictFind(font->dict(), dkFontGrowsKey()) || dkSettings().noSystemFonts) return place->second;
   for (const DKInstalledFont* installed : dkInstalledFontsByName(dkFontNameKey(font->baseFont()->view()))) {
     if (!isMadeFrom(font->dict(), *installed)) continue;
     if (FileFont* found = readFileFont(fonts, dkDocGetFont(font->doc(), DKObj(font->dict())), *installed)) return found;
@@ -261,6 +263,31 @@ class Growth {
     if (!text.empty() && file_.font->toUnicode().Unicode(cid).empty()) changes_.texts.emplace(cid, text);
     return cid;
   }
+  /// The code of a glyph that stands for this text here; one that others read may have it already. What stands for
+  /// nothing by itself never has the code of a character.
+  std::uint32_t AddShaped(const DKShapedGlyph& wanted) {
+    DKFontFace& face = *file_.face;
+    if (!face.isTrueType()) return Add(wanted.glyph, wanted.text);  // codes can't be led to glyphs
+    const std::uint32_t own = Add(wanted.glyph, {});
+    if (!wanted.text.empty() && !wanted.width && (textOf(own).empty() || textOf(own) == wanted.text)) {
+      changes_.texts[own] = wanted.text;
+      return own;
+    }
+    std::string& map = changes_.cidToGlyph;
+    if (map.empty()) map = file_.font->cidToGlyph();
+    for (std::uint32_t cid = 0; map.size() / 2 < face.glyphCount(); ++cid) appendGlyph(map, cid);
+    const double width = std::round(wanted.width.value_or(face.Advance(wanted.glyph)) * kEm) / kEm;
+    std::uint32_t cid = face.glyphCount();
+    for (; cid < map.size() / 2; ++cid) {
+      if (glyphIn(map, cid) == wanted.glyph && textOf(cid) == wanted.text && std::fabs(widthOf(cid) - width) < 1 / kEm)
+        return cid;
+    }
+    if (cid >= kMostCodes) return own;
+    appendGlyph(map, wanted.glyph);
+    changes_.widths[cid] = width;
+    if (!wanted.text.empty()) changes_.texts[cid] = wanted.text;
+    return cid;
+  }
   void Add(char32_t character, unsigned glyph, const istr& text) { characters_.emplace(character, Add(glyph, text)); }
 
   int Write() {
@@ -281,6 +308,25 @@ class Growth {
   }
 
  private:
+  istr textOf(std::uint32_t cid) const {
+    const auto added = changes_.texts.find(cid);
+    return added != changes_.texts.end() ? added->second : file_.font->toUnicode().Unicode(cid);
+  }
+  double widthOf(std::uint32_t cid) const {
+    const auto added = changes_.widths.find(cid);
+    if (added != changes_.widths.end()) return added->second;
+    const char bytes[] = {static_cast<char>(cid >> 8), static_cast<char>(cid)};
+    std::size_t at = 0;
+    return file_.font->Next({bytes, 2}, at).width;
+  }
+  static void appendGlyph(std::string& map, unsigned glyph) {
+    map += static_cast<char>(glyph >> 8);
+    map += static_cast<char>(glyph);
+  }
+  static unsigned glyphIn(const std::string& map, std::uint32_t cid) {
+    return vnkReadU16BE(reinterpret_cast<const unsigned char*>(map.data()) + std::size_t{cid} * 2);
+  }
+
   FileFont& file_;
   std::set<unsigned> glyphs_;
   std::map<char32_t, std::uint32_t> characters_;
@@ -343,7 +389,7 @@ std::vector<std::uint32_t> dkFontEmbedGlyphs(DKFont* font, const std::vector<DKS
   Growth growth(*file);
   for (const DKShapedGlyph& each : glyphs) {
     const bool known = each.glyph < std::min(file->face->glyphCount(), 0x10000u);
-    codes.push_back(known ? growth.Add(each.glyph, each.text) : 0);
+    codes.push_back(known ? growth.AddShaped(each) : 0);
   }
   return growth.Write() == 0 ? codes : std::vector<std::uint32_t>();
 }

@@ -12,6 +12,7 @@
 struct DKShapedGlyph {
   unsigned glyph;
   istr text;
+  std::optional<double> width = {};  ///< that its code is to have, in parts of the size; else that of the glyph
 };
 
 /// The document's font for an installed one, made when the document has none yet. It is embedded with no glyphs at

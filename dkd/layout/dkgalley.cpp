@@ -84,14 +84,26 @@ int dkTLGalleyResize(DKTLStory& story, std::uint32_t number, const Rect& wanted)
     moveLines(story, lines, box.left - before.left);
   }
   galley.top += box.top - before.top;
-  if (topMoved || bottomMoved) {
-    const double descent = lines.first < lines.end ? static_cast<double>(story.lines[lines.first].descent) : 0;
-    galley.lowest = box.bottom;
-    galley.filled = box.bottom - descent;
-  }
   galley.box = box;
+  if (topMoved || bottomMoved) dkTLGalleyKeepHeight(story, number);
   story.edited = true;
   return dkTLReflow(story, first, endPara);
+}
+
+static const DKName kCanGrow = dkNameCreate("CanGrow");
+
+bool dkTLGalleyCanGrow(const DKTLGalley& galley) {
+  const DKObj stored = dkDictGet(galley.dict, kCanGrow);
+  return stored.isNull() || stored.asBool();
+}
+
+void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t number) {
+  const LineRange lines = linesOf(story, number);
+  DKTLGalley& galley = story.galleys[number];
+  if (dkTLGalleyCanGrow(galley)) dkDictPut(dkTLGalleyOwnDict(galley), kCanGrow, DKObj(false));
+  galley.lowest = galley.box.bottom;
+  galley.filled = galley.lowest;
+  if (lines.first < lines.end) galley.filled -= static_cast<double>(story.lines[lines.first].descent);
 }
 
 int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t number, double by) {
@@ -204,4 +216,29 @@ int dkTLChainJoinGalleys(DKTLStory& story) {
     }
   }
   return refused ? vnkErrorSet(VNK_NOT_IN_SCOPE, "Failed to join %d Galley/s", refused) : 0;
+}
+
+// ---- Dictionaries
+
+DKDict* dkTLGalleyOwnDict(DKTLGalley& galley) {
+  DKDoc* doc = galley.page->doc;
+  DKDict* dict = dkDictCopy(doc, doc->pool, galley.dict);
+  galley.dict = dict;
+  return dict;
+}
+
+static const DKName kTextPlus = dkNameCreate("TextPlus"), kCheckBox = dkNameCreate("CheckBox");
+
+void dkTLGalleySetTextPlus(DKTLGalley& galley, bool cross) {
+  DKDict* dict = dkTLGalleyOwnDict(galley);
+  dkDictPut(dict, kTextPlus, DKObj(1));
+  if (cross) dkDictPut(dict, kCheckBox, DKObj(1));
+}
+
+bool dkTLGalleyIsTextPlus(const DKTLGalley& galley) {
+  return dkDictGetInt(galley.dict, kTextPlus) != 0;
+}
+
+bool dkTLGalleyIsCheckBox(const DKTLGalley& galley) {
+  return dkDictGetInt(galley.dict, kCheckBox) != 0;
 }

@@ -10,6 +10,10 @@
 /// with a new width alone it grows and shrinks as before. Boxes that are too small are made as large as they must be.
 int dkTLGalleyResize(DKTLStory& story, std::uint32_t galley, const Rect& box);
 
+/// Text no longer makes the frame higher.
+void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t galley);
+bool dkTLGalleyCanGrow(const DKTLGalley& galley);
+
 /// Moves a frame's upper edge and its text; what loses its room flows on.
 int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t galley, double by);
 
@@ -22,3 +26,13 @@ int dkTLGalleySplitParas(DKTLStory& story, std::uint32_t galley);
 int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t galley);
 /// Joins all frames of a story that can be; an error when two of them can't.
 int dkTLChainJoinGalleys(DKTLStory& story);
+
+// ---- What a frame's dictionary says
+
+/// To be changed by whoever asks: no other frame has it.
+DKDict* dkTLGalleyOwnDict(DKTLGalley& galley);
+
+/// Text that was filled into a form without fields; `cross`: into a small square.
+void dkTLGalleySetTextPlus(DKTLGalley& galley, bool cross);
+bool dkTLGalleyIsTextPlus(const DKTLGalley& galley);
+bool dkTLGalleyIsCheckBox(const DKTLGalley& galley);

@@ -19,6 +19,7 @@ constexpr double kBlankCost = 25, kHyphenCost = 110, kLineCost = 0.5;
 constexpr double kLooseCost = 60;  // for each time that blanks would have to widen by the half of them once more
 constexpr double kMostCost = 2000;
 constexpr double kNewBreakCost = 60;
+constexpr double kHole = 4;             // times the width of blanks
 constexpr double kOverfullCost = 5000;  // a word that is wider than the line
 constexpr double kTolerance = 0.1;      // points; widths in files are rounded
 constexpr double kSlack = 0.02;         // of a line's room: the frame's edge is known no better
@@ -80,6 +81,11 @@ class Breaker {
 
   // ---- Ragged, and very long paragraphs
 
+  // Whether a justified line would be more hole than text.
+  bool isLoose(const Line& line, double room) const {
+    return props_.align == DKTLAlign::Justify && room - line.letters > kHole * (line.blanks + room / 100);
+  }
+
   void breakGreedily() {
     const double slack = props_.align == DKTLAlign::Justify ? 0 : kSlack;  // justified lines show their edge
     for (std::size_t first = 0; first < words_.size();) {
@@ -94,8 +100,9 @@ class Breaker {
         if (end > first && line.width() > room + kTolerance) break;
         if (!words_[word].mayEnd && !words_[word].mustEnd && word + 1 < words_.size()) continue;
         if (end > first && line.width() + hyphen > room + kTolerance) continue;
-        // A word is only parted where it was, or where it has to be.
-        if (hyphen > 0 && !words_[word].endsNow && end > first) continue;
+        // A word is only parted where it was, or where it has to be; then as far behind as there is room.
+        const bool hasWhole = end > first && bestHyphen == 0 && !isLoose(best, room);
+        if (hyphen > 0 && !words_[word].endsNow && hasWhole) continue;
         if (words_[word].endsNow && now == 0) {
           now = word + 1;
           lineNow = line;

@@ -9,15 +9,19 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <map>
 #include <optional>
 #include <set>
 
 #include "dkd/font/dkfont.h"
+#include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkjustify.h"
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
+#include "dkd/layout/dkwordparts.h"
 
 namespace {
 
@@ -30,7 +34,7 @@ constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | D
 
 class Reflow {
  public:
-  explicit Reflow(DKTLStory& story) : story_(story) {}
+  explicit Reflow(DKTLStory& story) : story_(story), parter_(story) {}
 
   void Run(std::uint32_t from, std::size_t end) {
     std::size_t para = dkTLParaOf(story_, from);
@@ -74,6 +78,7 @@ class Reflow {
     Words result;
     DKTLWord word{};
     bool blankSeen = false, kept = false;
+    const std::map<std::uint32_t, float> hyphens = parter_.Find(dkTLParaOf(story_, start));
     const auto finish = [&](std::uint32_t at) {
       word.mayEnd = true;
       word.mustEnd |= kept;
@@ -113,7 +118,9 @@ class Reflow {
         word.width += static_cast<float>(dkTLCharWidth(story_, c));
         ++word.glyphs;
         const bool goesOn = i + 1 < end && !(story_.chars[i + 1].flags & (kBlank | kEnd));
-        if (c.flags & DKTL_MAY_END && goesOn) finish(i + 1);
+        const float hyphen = hyphens.count(i) ? hyphens.at(i) : 0;
+        if (hyphen > 0) word.hyphen = hyphen;
+        if ((c.flags & DKTL_MAY_END && goesOn) || hyphen > 0) finish(i + 1);
       }
     }
     if (result.ends.empty() || result.ends.back() < end) finish(end);
@@ -145,9 +152,27 @@ class Reflow {
   struct Room {
     double x, width;
     std::uint32_t galley;
+    DKTLPush push = {};
   };
   // Where the line stands that will be the paragraph's `index`-th; as the one that is there now, where there is one.
-  Room roomOf(std::size_t para, std::size_t index, std::size_t first, std::size_t end) {
+  Room roomOf(std::size_t para, std::size_t index, std::size_t first, std::size_t end, double leading) {
+    const std::size_t like = std::min(first + index, end - 1);
+    const DKTLLine& line = lines()[like];
+    Room room = roomWithoutPictures(para, index, first, end);
+    if (story_.galleys[room.galley].around.empty() || std::isnan(line.y)) return room;
+    room.push = pushOf(line, line.y - leading * static_cast<double>(first + index - like));
+    room.x += room.push.left;
+    room.width -= room.push.left + room.push.right;
+    return room;
+  }
+  DKTLPush pushOf(const DKTLLine& line, double baseline) const {
+    return dkTLGalleyGetPush(story_.galleys[line.galley], baseline, static_cast<double>(line.size));
+  }
+  static bool isSamePush(const DKTLPush& a, const DKTLPush& b) {
+    return std::fabs(a.left - b.left) < kSameRoom && std::fabs(a.right - b.right) < kSameRoom;
+  }
+
+  Room roomWithoutPictures(std::size_t para, std::size_t index, std::size_t first, std::size_t end) {
     const DKTLParaProps& props = story_.paras[para].props;
     const std::size_t like = std::min(first + index, end - 1);
     const std::uint32_t number = lines()[like].galley;
@@ -163,11 +188,11 @@ class Reflow {
              lines()[i].galley == number;
     };
     if (first + index < end && stands(first + index)) {
-      x = lines()[first + index].x;
+      x = lines()[first + index].x - lines()[first + index].push.left;
     } else if (!isFirst) {
       for (std::size_t i = end; i-- > first;) {
         if (!stands(i)) continue;
-        x = lines()[i].x;
+        x = lines()[i].x - lines()[i].push.left;
         break;
       }
     }
@@ -197,12 +222,13 @@ class Reflow {
 
     const bool cheapest = story_.paras[para].props.align == DKTLAlign::Justify && !story_.firstFit;
     const double width = dkTLParaGetWidth(story_, static_cast<std::uint32_t>(para));
-    const bool anew = std::fabs(std::exchange(story_.paras[para].width, width) - width) > kSameRoom;
+    bool anew = std::fabs(std::exchange(story_.paras[para].width, width) - width) > kSameRoom;
     std::vector<Room> rooms;
     std::vector<double> widths;
     for (std::size_t i = 0; i <= behind - first + 1; ++i) {
-      rooms.push_back(roomOf(para, i, first, behind));
+      rooms.push_back(roomOf(para, i, first, behind, leading));
       widths.push_back(rooms.back().width);
+      if (first + i < behind) anew |= !isSamePush(rooms.back().push, lines()[first + i].push);
     }
     Words words;
     std::vector<DKTLBreak> breaks;
@@ -211,7 +237,7 @@ class Reflow {
     for (int pass = 0; pass < kMostPasses; ++pass) {
       setTabs(para, ends, rooms, true);
       words = wordsOf(start, end, first, behind, cheapest, anew);
-      breaks = endsAsBefore(para, words);
+      breaks = endsAsBefore(para, words, rooms);
       if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
       ends.clear();
       for (const DKTLBreak& each : breaks) ends.push_back(words.ends[each.end - 1]);
@@ -222,7 +248,9 @@ class Reflow {
     std::uint32_t from = start;
     for (std::size_t i = 0; i < breaks.size(); ++i) {
       const std::uint32_t to = ends[i];
-      made.push_back(lineFor(para, from, to, breaks[i], rooms[std::min(i, rooms.size() - 1)], first, behind));
+      const DKTLWord& last = words.words[breaks[i].end - 1];
+      const float hyphen = story_.chars[to - 1].flags & DKTL_SOFT_HYPHEN ? 0 : last.hyphen;
+      made.push_back(lineFor(para, from, to, breaks[i], hyphen, rooms[std::min(i, rooms.size() - 1)], first, behind));
       if (i == 0)
         made.back().flags |= DKTL_LINE_FIRST;
       else
@@ -252,11 +280,12 @@ class Reflow {
   }
 
   // A paragraph that holds again what it held in the file has the same lines too.
-  std::vector<DKTLBreak> endsAsBefore(std::size_t para, const Words& words) const {
+  std::vector<DKTLBreak> endsAsBefore(std::size_t para, const Words& words, std::span<const Room> rooms) const {
     std::vector<DKTLBreak> breaks;
     const std::uint32_t start = startOf(para);
     const bool justified = story_.paras[para].props.align == DKTLAlign::Justify;
-    for (const std::uint32_t end : dkTLParaFindEnds(story_, static_cast<std::uint32_t>(para))) {
+    const auto pushOf = [rooms](std::size_t line) { return rooms[std::min(line, rooms.size() - 1)].push; };
+    for (const std::uint32_t end : dkTLParaFindEnds(story_, static_cast<std::uint32_t>(para), pushOf)) {
       const auto word = std::find(words.ends.begin(), words.ends.end(), start + end);
       if (word == words.ends.end()) return {};
       const bool last = start + end == story_.paras[para].end;
@@ -266,8 +295,8 @@ class Reflow {
   }
 
   // The line that shows these characters already, or a new one. Its height is not decided yet.
-  DKTLLine lineFor(std::size_t para, std::uint32_t from, std::uint32_t to, const DKTLBreak& wanted, const Room& room,
-                   std::size_t first, std::size_t behind) {
+  DKTLLine lineFor(std::size_t para, std::uint32_t from, std::uint32_t to, const DKTLBreak& wanted, float hyphen,
+                   const Room& room, std::size_t first, std::size_t behind) {
     const DKTLAlign align = story_.paras[para].props.align;
     const bool last = to == story_.paras[para].end || story_.chars[to - 1].flags & DKTL_LINE_BREAK;
     const DKTLLastLine lastLine =
@@ -279,10 +308,12 @@ class Reflow {
       const bool stretched = align == DKTLAlign::Justify && to < story_.paras[para].end;
       const bool aligned = align == DKTLAlign::Centre || align == DKTLAlign::Right || lastLine == DKTLLastLine::Right;
       if (stretched && std::fabs(old.x - room.x) > kSamePlace) continue;
+      if ((stretched || aligned) && !isSamePush(old.push, room.push)) continue;
       DKTLLine line = old;
       old.texts.clear();
       old.flags |= DKTL_LINE_CHANGED;  // nothing of it is left to be kept
       if (!aligned) move(line, room.x, line.y, room.galley);
+      line.push = room.push;
       return line;
     }
     DKTLLine line;
@@ -290,6 +321,8 @@ class Reflow {
     line.end = to;
     line.galley = room.galley;
     line.flags = DKTL_LINE_CHANGED;
+    line.push = room.push;
+    line.hyphen = hyphen;
     measure(line, wanted.gap != 0 || lastLine == DKTLLastLine::Fill ? room.width : 0);
     line.x = room.x;
     if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
@@ -315,6 +348,7 @@ class Reflow {
       }
       heighten(line, story_.styles[c.style]);
     }
+    if (line.hyphen > 0) visible += static_cast<double>(line.hyphen);
     if (line.ascent == 0 && line.end > line.first && !story_.styles.empty())
       heighten(line, story_.styles[story_.chars[line.first].style]);
     line.gap = room > 0 && between > 0 ? static_cast<float>((room - visible) / between) : 0;
@@ -410,7 +444,7 @@ class Reflow {
     for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
       // What stood above may have gone to the frame before.
       const Range own = linesOf(i);
-      if (own.first < own.end) shiftBelow(own.first, story_.galleys[i].top - lines()[own.first].y, i);
+      if (own.first < own.end) shiftBelow(own.first, topOf(i, lines()[own.first]) - lines()[own.first].y, i);
       const bool last = i + 1 == story_.galleys.size();
       if (!last) {
         handOn(i);
@@ -432,8 +466,28 @@ class Reflow {
         bottom = any ? std::min(bottom, line.y + line.descent) : line.y + line.descent;
         any = true;
       }
-      if (any) galley.box.bottom = std::min(galley.box.bottom, bottom);
+      noteMovedBesidePictures(i);
+      if (!any) continue;
+      galley.box.bottom = std::min(galley.box.bottom, bottom);
+      const DKTLVAlign align = dkTLGalleyGetVAlign(galley);
+      const double free = bottom - galley.box.bottom;
+      if (align != DKTLVAlign::Top) shiftBelow(linesOf(i).first, align == DKTLVAlign::Middle ? -free / 2 : -free, i);
     }
+  }
+
+  // Lines that have come beside a picture, or down from it, have other room now.
+  void noteMovedBesidePictures(std::uint32_t galley) {
+    if (story_.galleys[galley].around.empty()) return;
+    for (const DKTLLine& line : lines()) {
+      if (line.galley == galley && !isSamePush(line.push, pushOf(line, line.y)))
+        narrowed_.insert(dkTLParaOf(story_, line.first));
+    }
+  }
+
+  // The baseline of a frame's first line, before the text goes to its middle or its lower edge.
+  double topOf(std::uint32_t galley, const DKTLLine& line) const {
+    const DKTLGalley& own = story_.galleys[galley];
+    return dkTLGalleyGetVAlign(own) == DKTLVAlign::Top ? own.top : own.box.top - static_cast<double>(line.ascent);
   }
 
   bool isBlankLine(const DKTLLine& line) const {
@@ -507,6 +561,7 @@ class Reflow {
   };
 
   DKTLStory& story_;
+  const DKTLWordParter parter_;
   std::optional<Place> above_;      ///< where the last line stood that was there before, while a paragraph is cut up
   std::set<std::size_t> narrowed_;  ///< paragraphs that have come into a frame of another width
 };

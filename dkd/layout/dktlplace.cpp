@@ -9,6 +9,7 @@
 #include <cmath>
 #include <limits>
 
+#include "dkd/font/dkfontshape.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/icharorder.h"
@@ -43,9 +44,10 @@ bool isLetter(const DKTLStory& story, std::uint32_t at) {
 // Whether no caret stands before this character: it belongs to what is before it.
 bool isPassed(const DKTLStory& story, std::uint32_t at) {
   const DKTLChar& c = story.chars[at];
-  if (c.flags & (DKTL_SOFT_HYPHEN | DKTL_LABEL)) return true;
+  if (c.flags & (DKTL_SOFT_HYPHEN | DKTL_LABEL | DKTL_PART)) return true;
   if (c.code == kNoCode || c.unit < 0x300) return false;
-  return u_getCombiningClass(static_cast<UChar32>(characterAt(story, at))) != 0;
+  const auto character = static_cast<UChar32>(characterAt(story, at));
+  return u_getCombiningClass(character) != 0 || (dkCharIsShaped(c.unit) && U_GET_GC_MASK(character) & U_GC_M_MASK);
 }
 
 // Behind the last character of a line before which a caret can stand at its end.

@@ -19,6 +19,7 @@
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstore.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
@@ -53,6 +54,7 @@ struct OriginalPara {
   std::uint32_t galley;             ///< its first frame
   std::vector<double> widths;       ///< of its frames
   DKTLParaProps props;
+  std::vector<DKTLPush> pushes;  ///< of its lines
 };
 
 // Where an object stood at first.
@@ -180,21 +182,33 @@ void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
   if (std::exchange(story.paras[para].edited, true)) return;
   const auto begin = story.chars.begin();
   const std::uint32_t galley = story.lines[dkTLLineOf(story, {first, false})].galley;
-  OriginalPara original{{begin + first, begin + end}, {}, galley, {}, story.paras[para].props};
+  OriginalPara original{{begin + first, begin + end}, {}, galley, {}, story.paras[para].props, {}};
   for (const DKTLLine& line : story.lines) {
     if (line.end <= first || line.end > end) continue;
     original.ends.push_back(line.end - first);
+    original.pushes.push_back(line.push);
     if (line.galley == galley + original.widths.size())
       original.widths.push_back(story.galleys[line.galley].box.width());
   }
   story.shown->paras.push_back(std::move(original));
 }
 
-std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para) {
+static bool arePushedAlike(const std::vector<DKTLPush>& before,
+                           const std::function<DKTLPush(std::size_t line)>& pushOf) {
+  for (std::size_t i = 0; i < before.size(); ++i) {
+    const DKTLPush now = pushOf(i);
+    if (std::fabs(now.left - before[i].left) + std::fabs(now.right - before[i].right) > kSameWidth) return false;
+  }
+  return true;
+}
+
+std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para,
+                                            const std::function<DKTLPush(std::size_t line)>& pushOf) {
   const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
   for (const OriginalPara& original : story.shown->paras) {
     if (original.chars.size() == end - first &&
         std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, sameChar) &&
+        arePushedAlike(original.pushes, pushOf) &&
         std::equal(
             original.widths.begin(), original.widths.end(), story.galleys.begin() + original.galley,
             [](double width, const DKTLGalley& now) { return std::fabs(width - now.box.width()) < kSameWidth; }) &&
@@ -650,8 +664,18 @@ class Show {
       segment.pieces.back().length += c.length;
       segment.pieces.back().adjust = c.adjust - gap;
     }
+    if (line.hyphen > 0 && !segment.pieces.empty()) addHyphen(segment);
     finish(line, segment, x);
     tabs_ = 0;
+  }
+
+  // Behind the last letter of a word that goes on in the next line.
+  void addHyphen(Segment& segment) {
+    const std::optional<DKFontCode> code = dkTLStyleGetHyphen(story_.styles[segment.style]);
+    if (!code) return;
+    dkFontAppendCode(segment.bytes, *code);
+    const std::uint16_t change = segment.pieces.back().change;
+    segment.pieces.push_back({nullptr, static_cast<std::uint32_t>(code->length), 0, change});
   }
 
   // The signs of a tab stand by themselves; `x` is then behind the tab.
@@ -743,6 +767,7 @@ class Show {
     text->scale = style.scale;
     text->mode = line.flags & DKTL_LINE_OVERSET ? 3 : style.mode;
     text->pen = style.pen;
+    text->field = style.field;
     DKMatrix place = style.shape;
     place.e = x;
     place.f += line.y;

@@ -32,8 +32,9 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line);
 /// Notes a paragraph as it is before an edit.
 void dkTLParaTouch(DKTLStory& story, std::uint32_t para);
 /// Where the lines of a paragraph end that has the characters again which it had before: counted from its start. Empty
-/// for any other one.
-std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para);
+/// for any other one. `pushOf` tells how pictures push its lines now.
+std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para,
+                                            const std::function<DKTLPush(std::size_t line)>& pushOf);
 
 /// Letters of a paragraph that read and look again as they did before its first edit get their codes and distances of
 /// then, while it is as long. `alike` tells of a letter's style and of the one that it had.

@@ -46,7 +46,7 @@ class Store {
       if (!pointsNear(a.quad.p[i], b.quad.p[i], kSame)) return false;
     }
     return a.next == b.next && a.previous == b.previous && a.lastLine == b.lastLine && a.emptyBehind == b.emptyBehind &&
-           a.overset == b.overset;
+           a.overset == b.overset && a.others == b.others;
   }
   void findChangedFrames() {
     for (std::size_t i = 0; i < story_.galleys.size(); ++i) {
@@ -107,7 +107,7 @@ class Store {
   // Lines without a text are empty; the next text tells of them.
   void endLine(const DKTLLine& line) {
     const std::uint16_t flags = line.end > line.first ? story_.chars[line.end - 1].flags : 0;
-    hyphen_ = flags & DKTL_SOFT_HYPHEN;
+    hyphen_ = flags & DKTL_SOFT_HYPHEN || line.hyphen > 0;
     blanks_ = blanksBehind(line);
     last_ = flags & DKTL_PARA_END     ? DKTLLineEnd::Para
             : flags & DKTL_LINE_BREAK ? DKTLLineEnd::Break

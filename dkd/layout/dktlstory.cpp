@@ -10,9 +10,12 @@
 #include <unordered_map>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/font/dkfontshape.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -112,6 +115,8 @@ class StoryMaker {
     dkTLFindLists(story_);
     measureBlanks();
     placeEmptyLines();
+    for (DKTLLine& line : story_.lines)
+      line.push = dkTLGalleyGetPush(story_.galleys[line.galley], line.y, static_cast<double>(line.size));
     findKeptEnds();
     findFirstFit();
     int shown = 0;
@@ -128,6 +133,8 @@ class StoryMaker {
       if (std::isnan(galley.top)) galley.top = line.y;
       galley.filled = std::isnan(galley.filled) ? line.y : std::min(galley.filled, line.y);
     }
+    for (std::uint32_t i = 0; i < story_.galleys.size(); ++i)
+      if (!dkTLGalleyCanGrow(story_.galleys[i])) dkTLGalleyKeepHeight(story_, i);
     findParted();
     story_.shown = dkTLShownCreate(story_, std::move(parts_));
     return 0;
@@ -202,6 +209,7 @@ class StoryMaker {
     style.pen = text->pen;
     style.gstate = text->gstate;
     style.layer = text->layer;
+    style.field = text->field;
     if (bold && text->mode == 0 && text->gstate) {
       style.mode = 2;
       style.gstate = outlined(style);
@@ -410,13 +418,15 @@ class StoryMaker {
     c.unit = text.empty() ? u'\0' : text[0];
     std::size_t at = 0;
     const char32_t character = text.empty() ? 0 : istrNext(text, at);
-    if (!text.empty() && vnkIsSpace(character)) c.flags |= DKTL_BLANK;
+    if (!text.empty() && vnkIsSpace(character) && !dkCharIsShaped(character)) c.flags |= DKTL_BLANK;
     if (vnkIsRtl(character)) c.level = 1;
     if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
     if (isLigature(text)) c.flags |= DKTL_LIGATURE;
+    if (font->ShowsPart(c.code)) c.flags |= DKTL_PART;
   }
   static bool isLigature(const istr& text) {
     if (text.size() < 2 && (text.empty() || text[0] < 0xFB00 || text[0] > 0xFB06)) return false;
+    if (dkCharIsShaped(text[0])) return false;
     const istr letters = istrSpellOut(text);
     return std::all_of(letters.begin(), letters.end(), [](ichar c) { return vnkIsAlpha(c) && !vnkIsRtl(c); });
   }
@@ -669,7 +679,7 @@ class StoryMaker {
       DKTLChar& last = story_.chars[line.end - 1];
       last.flags |= DKTL_ENDED_LINE;
       if (line.end >= para.end || last.flags & (DKTL_LINE_BREAK | DKTL_SOFT_HYPHEN)) continue;
-      const double room = story_.galleys[line.galley].box.right - para.props.end - line.x;
+      const double room = story_.galleys[line.galley].box.right - line.push.right - para.props.end - line.x;
       const double needed = line.width + dkTLCharWidth(story_, last) + firstWordOf(next);
       const bool hasRoom = para.props.align != DKTLAlign::Justify && room - needed > kRoomLeft * room;
       if (para.props.keepLines || hasRoom) last.flags |= DKTL_KEPT_END;

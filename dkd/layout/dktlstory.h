@@ -43,6 +43,7 @@ enum DKTLCharFlag : std::uint16_t {
   DKTL_BESIDE = 2048,      ///< something was deleted before or behind it, or it has got another look
   DKTL_OTHER_FONT = 4096,  ///< typed, and lacking in the font of the text around it
   DKTL_LIGATURE = 8192,    ///< shows several letters, between which the caret can stand
+  DKTL_PART = 16384,       ///< shows a part of what the character before it reads as
   DKTL_ENDED_LINE = 1024,  ///< the file has a line end behind it
   DKTL_KEPT_END = 512,     ///< a line ends behind it though the next word would have had room: verse, addresses, code
 };
@@ -72,6 +73,7 @@ struct DKTLStyle {
   DKMatrix pen;
   const DKGState* gstate = nullptr;
   const DKLayerLink* layer = nullptr;
+  std::uint32_t field = 0;          ///< see DKText
   DKTLLineStyle underline, strike;  ///< known when dkTLFindRules has looked for them
 };
 
@@ -92,6 +94,11 @@ DKTLReach dkTLStyleReach(const DKTLStyle& style);
 /// that it held then, they are put back, bytes and all.
 struct DKTLShown;
 
+/// How far a line is pushed from the edges of its frame, see dkrunaround.h.
+struct DKTLPush {
+  double left = 0, right = 0;
+};
+
 struct DKTLLine {
   std::uint32_t first = 0, end = 0;  ///< characters; the sign that ends the line is one of them
   std::uint32_t galley = 0;          ///< into `galleys`
@@ -99,6 +106,8 @@ struct DKTLLine {
   float ascent = 0, descent = 0;     ///< the descent is negative
   float size = 0;                    ///< of its largest letters
   float gap = 0;                     ///< added at each blank to justify it
+  DKTLPush push;                     ///< by pictures that it stands beside, when its end was decided
+  float hyphen = 0;                  ///< width of one that ends it though no character stands for it; else 0
   std::uint32_t firm = 0;            ///< so many characters stay as they are then: they stand up to its last tab
   std::uint16_t flags = 0;           ///< DKTLLineFlag
   std::vector<DKText*> texts;        ///< that show it now, from left to right; none of a line that changed
@@ -127,6 +136,7 @@ struct DKTLGalley {
   DKPage* page = nullptr;
   DKMatrix turn;                        ///< from its upright space to page space
   Rect box;                             ///< in its upright space; `right` is the edge at which lines break
+  std::vector<Rect> around;             ///< places in it, such as those of pictures, that its lines keep out of
   double lowest = 0;                    ///< how far down it may grow before it meets something
   double top = 0;                       ///< the baseline of its first line
   double filled = 0;                    ///< how far down its text went at first: so far text comes back into it

@@ -27,8 +27,8 @@ bool standsOnHead(const DKFont* font) {
 bool dkTLStyleEqual(const DKTLStyle& a, const DKTLStyle& b) {
   return a.font == b.font && near(a.size, b.size) && near(a.charSpace, b.charSpace) && near(a.wordSpace, b.wordSpace) &&
          near(a.rise, b.rise) && near(a.scale, b.scale) && a.mode == b.mode && a.gstate == b.gstate &&
-         a.layer == b.layer && sameMatrix(a.shape, b.shape) && sameMatrix(a.pen, b.pen) && a.pen.e == b.pen.e &&
-         a.underline == b.underline && a.strike == b.strike;
+         a.layer == b.layer && a.field == b.field && sameMatrix(a.shape, b.shape) && sameMatrix(a.pen, b.pen) &&
+         a.pen.e == b.pen.e && a.underline == b.underline && a.strike == b.strike;
 }
 
 std::uint16_t dkTLStyleAdd(DKTLStory& story, const DKTLStyle& style, std::uint16_t otherwise) {
@@ -47,6 +47,10 @@ void dkTLStyleSetFont(DKTLStyle& style, DKFont* font) {
   style.size *= before->em() / font->em();
   style.font = font;
   style.fontObject = font->dict()->ref ? DKObj::Ref(font->dict()->ref) : DKObj(font->dict());
+}
+
+void dkTLStyleResize(DKTLStyle& style, double factor) {
+  for (double* each : {&style.size, &style.charSpace, &style.wordSpace, &style.rise, &style.shape.f}) *each *= factor;
 }
 
 double dkTLStyleGetSize(const DKTLStyle& style) {
@@ -70,6 +74,14 @@ void dkTLStyleOutline(const DKTLStyle& style, DKGState& state) {
   state.lineWidth = kBoldLine * dkTLStyleGetSize(style) / penScale(style);
   state.lineJoin = 1;  // corners of letters would get thorns
   state.dash = {};
+}
+
+std::optional<DKFontCode> dkTLStyleGetHyphen(const DKTLStyle& style) {
+  for (const char32_t hyphen : {U'-', U'\u2010', U'\u00AD'}) {
+    if (!dkFontCheckChar(style.font, hyphen)) continue;
+    if (const std::optional<DKFontCode> code = dkFontGetGlyphIndex(style.font, hyphen)) return code;
+  }
+  return {};
 }
 
 float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code) {

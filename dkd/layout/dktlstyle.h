@@ -12,6 +12,9 @@ std::uint16_t dkTLStyleAdd(DKTLStory& story, const DKTLStyle& style, std::uint16
 /// Gives letters another font; they stay as large as they are.
 void dkTLStyleSetFont(DKTLStyle& style, DKFont* font);
 
+/// Makes letters larger or smaller, with all that stands in their measure.
+void dkTLStyleResize(DKTLStyle& style, double factor);
+
 /// Of the letters, in points of the frame's space.
 double dkTLStyleGetSize(const DKTLStyle& style);
 
@@ -19,6 +22,9 @@ double dkTLStyleGetSize(const DKTLStyle& style);
 bool dkTLStyleIsOutlined(const DKTLStyle& style);
 /// The state has to be a new one.
 void dkTLStyleOutline(const DKTLStyle& style, DKGState& state);
+
+/// The hyphen that parts a word in these letters, if their font has one.
+std::optional<DKFontCode> dkTLStyleGetHyphen(const DKTLStyle& style);
 
 /// How far a code moves the pen; see DKTLChar.
 float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code);

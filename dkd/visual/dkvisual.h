@@ -62,10 +62,11 @@ struct DKText : DKVisual {
   DKFont* font = nullptr;
   DKObj fontObject;  ///< as the resources name it
   double size = 1, charSpace = 0, wordSpace = 0, rise = 0;
-  double scale = 1;  ///< horizontal
-  int mode = 0;      ///< 0 fill, 1 stroke, 2 both, 3 invisible, 4 to 7 the same and clip
-  DKMatrix matrix;   ///< from text space to page space
-  DKMatrix pen;      ///< from the space in which the line width was given to page space
+  double scale = 1;         ///< horizontal
+  int mode = 0;             ///< 0 fill, 1 stroke, 2 both, 3 invisible, 4 to 7 the same and clip
+  DKMatrix matrix;          ///< from text space to page space
+  DKMatrix pen;             ///< from the space in which the line width was given to page space
+  std::uint32_t field = 0;  ///< number of the text field that it belongs to, see dkd/edit/dkfields.h; 0: none
 
   const DKTextPiece* pieces = nullptr;
   std::uint32_t pieceCount = 0;

@@ -22,14 +22,15 @@ struct Options {
 int usage();
 
 /// A command by the lines that `usage` shows for it, the first of which begins with its name, and by how many words it
-/// takes. The first word is the file, which is open then. It is to be a constant of its source.
+/// takes. The first word is the file, which is open then, unless it needs none. It is to be a constant of its source.
 struct DriverCommand {
   /// Returns 0 or an error code.
   using Run = int (*)(DKDoc* doc, const Options& options, const Words& words);
-  DriverCommand(const char* usage, std::size_t least, std::size_t most, Run run);
+  DriverCommand(const char* usage, std::size_t least, std::size_t most, Run run, bool needsFile = true);
   const char* usage;
   std::size_t least, most;
   Run run;
+  bool needsFile;
 };
 
 // ---- Pages, which words count from 1

@@ -10,6 +10,7 @@
 #include "dkd/form/dkformaction.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
+#include "dkd/visual/dktypingbox.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "tests/driver/commands.h"
@@ -37,6 +38,29 @@ int fields(DKDoc* doc, const Options&, const Words&) {
                 oneLine(istrtoUTF8(dkFieldGetName(widget))).c_str(), oneLine(value).c_str(),
                 static_cast<long long>(dkFieldGetFlags(widget)), vnkFtoa(rect.left, 2).c_str(),
                 vnkFtoa(rect.bottom, 2).c_str(), vnkFtoa(rect.right, 2).c_str(), vnkFtoa(rect.top, 2).c_str());
+  });
+  return 0;
+}
+
+// What people would fill in if the document had no text fields: it mostly lies where those do.
+int typingBox(DKDoc* doc, const Options&, const Words&) {
+  dkFormForEachWidget(doc, kAllFields, [&](int index, const DKDict* widget) {
+    if (dkAcroFormGetKind(widget) != DKFieldKind::Text) return;
+    Rect field;
+    dkAnnotGetRect(widget, field);
+    const Point middle{(field.left + field.right) / 2, (field.bottom + field.top) / 2};
+    const std::optional<DKTypingBox> found = dkPageFindTypingBox(dkDocGetPage(doc, index), middle, 0);
+    const auto write = [](const Rect& rect) {
+      return vnkFtoa(rect.left, 1) + " " + vnkFtoa(rect.bottom, 1) + " " + vnkFtoa(rect.right, 1) + " " +
+             vnkFtoa(rect.top, 1);
+    };
+    std::printf("%d\t%s\t%s\t%s\t%s\n", index + 1, oneLine(istrtoUTF8(dkFieldGetName(widget))).c_str(),
+                write(field).c_str(),
+                !found         ? ""
+                : found->cross ? "cross"
+                : found->rule  ? "rule"
+                               : "box",
+                found ? write(found->box).c_str() : "");
   });
   return 0;
 }
@@ -110,6 +134,8 @@ int field(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
+const DriverCommand kTypingBox("typing-box FILE\n         the place that Text Plus offers at each text field", 1, 1,
+                               typingBox);
 const DriverCommand kFields("fields FILE", 1, 1, fields);
 const DriverCommand kFill("fill IN OUT NAME=VALUE ...\n  fill IN OUT *=VALUE   for each text that can be filled in", 3,
                           std::numeric_limits<std::size_t>::max(), fill);

@@ -53,7 +53,9 @@ int textBox(DKDoc* doc, const Options&, const Words& words) {
   if (const int error = vnkReadFile(words[6], text)) return error;
   DKFont* font = dkDocGetFontByName(doc, words[4]);
   if (!font) return vnkErrorSet(VNK_NOT_AVAILABLE, "Font %s not available", words[4].c_str());
-  const istr letters = utf8toistr(text);
+  istr letters = utf8toistr(text);
+  letters.erase(0, letters.find_first_not_of(u" \t\r\n"));  // a box begins with a letter
+  if (letters.empty()) return vnkErrorSet(VNK_INVALID_DATA, "There is no text");
   std::size_t first = 0;
   istrNext(letters, first);
   double size = 0;

@@ -49,7 +49,7 @@ int run(Words words) {
   for (const DriverCommand* command : commands()) {
     if (nameOf(command) != name || words.size() < command->least || words.size() > command->most) continue;
     std::unique_ptr<DKDoc> doc;
-    const int error = dkDocOpen(words[0], options.password, doc);
+    const int error = command->needsFile ? dkDocOpen(words[0], options.password, doc) : 0;
     return error ? error : command->run(doc.get(), options, words);
   }
   return usage();
@@ -57,8 +57,8 @@ int run(Words words) {
 
 }  // namespace
 
-DriverCommand::DriverCommand(const char* usage, std::size_t least, std::size_t most, Run run)
-    : usage(usage), least(least), most(most), run(run) {
+DriverCommand::DriverCommand(const char* usage, std::size_t least, std::size_t most, Run run, bool needsFile)
+    : usage(usage), least(least), most(most), run(run), needsFile(needsFile) {
   commands().push_back(this);
 }
 

@@ -49,6 +49,20 @@ int runTaskDialog(QWidget* parent, const QString& question, const QString& conte
   return chosen;
 }
 
+bool showTextProblemsTaskDlg(QWidget* parent) {
+  constexpr int kSave = 6, kView = 7;
+  return runTaskDialog(
+             parent, translated("Text problems found"),
+             translated("There is too much text to fit in some text boxes.") + QStringLiteral("\n\n") +
+                 translated("You can disable this check in File->Preferences... in the Saving tab."),
+             {{kView, translated("View the problems"),
+               translated("Most problems can be fixed by resizing overflowing text boxes or by using text-fitting.")},
+              {kSave, translated("Save Anyway"),
+               translated(
+                   "Ignore the problems for now and save the PDF.\nAny overflowing text will be invisible.")}}) ==
+         kView;
+}
+
 bool showXFAFormTaskDlg(QWidget* parent) {
   constexpr int kLeave = 1, kLoad = 10;
   return runTaskDialog(

@@ -14,5 +14,8 @@ struct TaskChoice {
 int runTaskDialog(QWidget* parent, const QString& question, const QString& content,
                   const std::vector<TaskChoice>& choices);
 
+/// Asked before a save that would hide text. Whether to look at it first.
+bool showTextProblemsTaskDlg(QWidget* parent);
+
 /// Whether a document with an XML form is to have the fields that it has for other programs, and lose the XML.
 bool showXFAFormTaskDlg(QWidget* parent);

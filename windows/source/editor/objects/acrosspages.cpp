@@ -4,6 +4,7 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "corvan2/pagenumbers.h"
 #include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/save/dksave.h"
@@ -127,9 +128,14 @@ void AcrossPages::OnAcross(int id) {
   const bool goes = deletes && std::find(dialog.pages.begin(), dialog.pages.end(), source) != dialog.pages.end();
   if (goes) tool_.Leave();
   QString leftOut;
+  int numbers = 0;
   EditEachPage(
       frame_, deletes ? "Delete Across Pages" : "Clone Across Pages", dialog.pages,
-      [&](DKPage* page) { return across.Apply(page); }, leftOut);
+      [&](DKPage* page) {
+        const int error = across.Apply(page);
+        return error || deletes ? error : vnkPageUpdateNumbers(page, numbers);
+      },
+      leftOut);
   if (!leftOut.isEmpty()) showMessage(leftOut);
 }
 

@@ -1,5 +1,6 @@
 #include "editor/stamping/stampingcommands.h"
 
+#include "corvan2/pagenumbers.h"
 #include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkheaderfooter.h"
@@ -56,7 +57,11 @@ void StampingCommands::OnRemoveWatermark() {
 void StampingCommands::OnUpdateFields() {
   int count = 0;
   const bool done = editAllPages(
-      frame_, "Update Fields", [&] { return vnkFieldMacrosUpdate(GetActiveDKDoc(), count); },
+      frame_, "Update Fields",
+      [&] {
+        const int error = vnkFieldMacrosUpdate(GetActiveDKDoc(), count);
+        return error ? error : vnkDocUpdateNumbers(GetActiveDKDoc(), count);
+      },
       "The fields could not be updated.");
   if (done) SetStatusText(translated("Fields updated: %1").arg(count));
 }

@@ -370,7 +370,9 @@ void FormatCommands::fontChosen() {
   const FontVariation choice = fonts_->GetChoice();
   DKFont* font = LoadFont(GetActiveDKDoc(), choice);
   if (!font) return leaveBoxes();
-  GetTalvekPreferences().fontName = stripSubsetTag(choice.name);
+  TalvekPreferences& prefs = GetTalvekPreferences();
+  (fillsForms() ? prefs.textPlusFontName : prefs.fontName) = stripSubsetTag(choice.name);
+  if (fillsForms()) return leaveBoxes();
   DKTLFormat format;
   format.font = font;
   apply("Font", format);
@@ -380,7 +382,9 @@ void FormatCommands::sizeChosen() {
   bool isNumber = false;
   const double size = QLocale().toDouble(sizes_->currentText(), &isNumber);
   if (!isNumber || size < kLeastSize || size > kMostSize) return leaveBoxes();
-  GetTalvekPreferences().fontSize = vnkFtoa(size, 1);
+  TalvekPreferences& prefs = GetTalvekPreferences();
+  (fillsForms() ? prefs.textPlusFontSize : prefs.fontSize) = vnkFtoa(size, 1);
+  if (fillsForms()) return leaveBoxes();
   DKTLFormat format;
   format.size = size;
   apply("Font Size", format);
@@ -393,12 +397,22 @@ void FormatCommands::leaveBoxes() {
   showState();
 }
 
+// Text Plus has a font of its own, for all that it fills in from then on.
+bool FormatCommands::fillsForms() const {
+  return frame_.GetSevoView().GetToolMode() == CTalvekSevoView::TextPlusTool &&
+         frame_.GetActiveDocument().CheckPermission(DK_PERM_FILL_FORMS);
+}
+
 void FormatCommands::showState() {
-  const bool on = canFormat();
+  const bool fills = fillsForms(), on = fills || canFormat();
   for (QComboBox* box : {static_cast<QComboBox*>(fonts_), sizes_}) box->setEnabled(on);
   if (fonts_->hasFocus() || sizes_->hasFocus()) return;  // somebody types there
-  const DKTLFormat& format = current();
   const TalvekPreferences& prefs = GetTalvekPreferences();
+  if (fills) {
+    fonts_->SelectFont(prefs.textPlusFontName);
+    return sizes_->setEditText(QString::fromStdString(prefs.textPlusFontSize));
+  }
+  const DKTLFormat& format = current();
   const bool fresh = editor_.IsNew() && on;
   const DKName name = format.font ? (*format.font)->baseFont() : nullptr;
   fonts_->SelectFont(!on ? std::string_view() : name ? name->view() : fresh ? prefs.fontName : std::string_view());

@@ -36,6 +36,7 @@ class FormatCommands : public QObject, public CCmdTarget {
   void fontChosen();
   void sizeChosen();
   void leaveBoxes();
+  bool fillsForms() const;
   void showState();
 
   void OnFonts();

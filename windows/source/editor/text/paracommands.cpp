@@ -38,6 +38,7 @@ ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor)
   for (const auto& each : kAligns) CommandRange(each.command, each.command, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);
   CommandRange(kBullets, kNumbers, nullptr, &Me::OnList, &Me::OnUpdateList);
   CommandRange(kIndent, kOutdent, nullptr, &Me::OnIndent, &Me::OnUpdate);
+  Command(4792, nullptr, &Me::OnHyphenate, &Me::OnUpdateHyphenate);
   CommandRange(kMoreLeading, kLessLeading, nullptr, &Me::OnLeading, &Me::OnUpdate);
 }
 
@@ -79,6 +80,17 @@ void ParaCommands::OnLeading(int id) {
     const double now = dkTLSelectGetParaFormat(first).leading.value_or(0);
     return dkTLSelectSetParaFormat(range, {.leading = std::max(now + by, kLeastLeading)});
   });
+}
+
+void ParaCommands::OnUpdateHyphenate(CCmdUI& ui) {
+  ui.SetCheck(target_.GetFormat().hyphenate == false);
+  OnUpdate(ui);
+}
+
+void ParaCommands::OnHyphenate() {
+  const bool on = target_.GetFormat().hyphenate == false;
+  target_.Change("Hyphenation",
+                 [on](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, {.hyphenate = on}); });
 }
 
 void ParaCommands::OnSpacing() {

@@ -18,6 +18,8 @@ class ParaCommands : public CCmdTarget {
   void OnList(int id);
   void OnIndent(int id);
   void OnLeading(int id);
+  void OnHyphenate();
+  void OnUpdateHyphenate(CCmdUI& ui);
   void OnSpacing();
   void OnUpdate(CCmdUI& ui);
   void OnUpdateAlign(CCmdUI& ui);

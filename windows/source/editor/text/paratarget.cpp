@@ -27,6 +27,7 @@ void keepCommon(DKTLParaFormat& format, const DKTLParaFormat& other) {
   keep(format.leading, other.leading);
   keep(format.spaceAfter, other.spaceAfter);
   keep(format.list, other.list);
+  keep(format.hyphenate, other.hyphenate);
 }
 
 double lineHeightOf(const DKTLSelection& range) {

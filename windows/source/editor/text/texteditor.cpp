@@ -7,17 +7,21 @@
 #include <QMimeData>
 #include <QPainter>
 #include <QPainterPath>
+#include <QScopedValueRollback>
 #include <algorithm>
 #include <cmath>
 
 #include "corvan2/beginedit.h"
 #include "corvan2/makeroom.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
@@ -37,6 +41,7 @@ namespace {
 constexpr int kReach = 8;             // pixels beyond its frame from which a click still means a line
 constexpr int kPause = 3000;          // milliseconds after which typing is another step for Undo
 constexpr int kShown = 40;            // milliseconds after which a click has been answered
+constexpr int kRest = 500;            // milliseconds after which text is fitted to its box
 constexpr int kRoomAroundCaret = 24;  // pixels
 constexpr double kNewLine = 1.2;      // heights of letters from the top of a new box to below its first line
 
@@ -83,9 +88,17 @@ bool mayCopy() {
   return GetActiveDocument().CheckPermission(DK_PERM_COPY);
 }
 
+bool hasNoRoom(const DKTLStory& story) {
+  return std::any_of(story.galleys.begin(), story.galleys.end(), [](const DKTLGalley& each) { return each.overset; });
+}
+
 }  // namespace
 
-TextEditor::TextEditor(CMainFrame& frame) : frame_(frame) {
+TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
+    : frame_(frame),
+      textPlus_(textPlus),
+      permission_(textPlus ? DK_PERM_FILL_FORMS : DK_PERM_MODIFY),
+      oversetNote_(frame, [this] { return GetSelection() && hasNoRoom(*selection_.story); }) {
   using Me = TextEditor;
   Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateCopy);
   Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCopy);
@@ -96,10 +109,14 @@ TextEditor::TextEditor(CMainFrame& frame) : frame_(frame) {
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
   for (const int id : {1273, 3206}) Command(id, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
+  fitTimer_.setSingleShot(true);
+  fitTimer_.setInterval(kRest);
+  connect(&fitTimer_, &QTimer::timeout, this, [this] { fitNow(); });
   frame.GetSevoView().installEventFilter(this);
   // Somebody else may have changed the text around the caret.
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this] {
     if (changing_ || !IsOpen() || fresh_) return;
+    waits_ = false;
     selection_ = {};
     renew() ? frame_.GetSevoView().viewport()->update() : Close();
   });
@@ -108,6 +125,7 @@ TextEditor::TextEditor(CMainFrame& frame) : frame_(frame) {
 // ---- The mark and the story
 
 void TextEditor::SetMark(const Mark& mark) {
+  fitNow();
   mark_ = mark;
   fresh_ = false;
   selection_ = {};
@@ -121,12 +139,20 @@ void TextEditor::SetMark(const Mark& mark) {
     Close();
 }
 
+// Who may only fill in forms doesn't touch other texts.
+int TextEditor::findStories(DKPage* page, std::vector<DKTLStory*>& stories) const {
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  if (textPlus_)
+    std::erase_if(stories, [](const DKTLStory* story) { return !dkTLGalleyIsTextPlus(story->galleys.front()); });
+  return 0;
+}
+
 // Finds the story of the mark again when the one that was known is gone. Asking is cheap while the page stays as it is.
 bool TextEditor::renew() {
   DKPage* page = mark_.page < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), mark_.page);
   std::vector<DKTLStory*> stories;
   if (!page || fresh_) return false;
-  if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), false;
+  if (findStories(page, stories)) return vnkErrorClear(), false;
   if (std::find(stories.begin(), stories.end(), selection_.story) != stories.end()) return true;
   DKTLPlace place;
   selection_.story = dkTLFindNearest(stories, page, mark_.at, kReach, place);
@@ -191,6 +217,7 @@ QString TextEditor::GetSelectedText() {
 }
 
 void TextEditor::Close() {
+  fitNow();
   frame_.GetSevoView().viewport()->update();
   mark_ = {};
   selection_ = {};
@@ -207,6 +234,7 @@ void TextEditor::Close() {
 // ---- The mouse
 
 bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
+  fitNow();
   const CTalvekSevoView& view = frame_.GetSevoView();
   if (extend && IsOpen() && !fresh_) {
     unit_ = Character;
@@ -218,7 +246,7 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   DKPage* page = nearestPage(view, client, index, point);
   std::vector<DKTLStory*> stories;
   if (!page) return false;
-  if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), false;
+  if (findStories(page, stories)) return vnkErrorClear(), false;
   DKTLPlace place;
   DKTLStory* story = dkTLFindNearest(stories, page, point, kFrameGap + kReach / view.column().zoom(), place);
   if (!story) return false;
@@ -242,14 +270,19 @@ double TextEditor::GetNewSize() {
   return std::clamp(size, 1.0, 1000.0);
 }
 
-void TextEditor::Begin(int index, const QRectF& box) {
+double TextEditor::GetSizeOfNew() const {
+  if (!textPlus_) return GetNewSize();
+  return std::clamp(QString::fromStdString(GetTalvekPreferences().textPlusFontSize).toDouble(), 1.0, 1000.0);
+}
+
+void TextEditor::Begin(int index, const QRectF& box, double size) {
   const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   DKMatrix toPage;
   if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
-  if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) return;
+  if (!frame_.GetActiveDocument().CheckPermission(permission_)) return;
   Close();
-  const double size = GetNewSize();
   const double top = box.bottom();  // points count upward
+  newSize_ = size;
   fresh_ = true;
   refused_ = false;
   box_ = box;
@@ -606,17 +639,19 @@ bool TextEditor::typeFirst(const istr& text) {
   const std::size_t first = letter;
   istrNext(text, letter);
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  if (refused_ && !document.CheckPermission(DK_PERM_MODIFY)) return false;
+  if (refused_ && !document.CheckPermission(permission_)) return false;
   if (!document.MayEditPage(mark_.page)) return refused_ = true, false;
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark_.page);
   DKTLSelection made;
   int error = 0;
   changing_ = true;
-  document.Edit("Typing", DK_PERM_MODIFY, {DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true}, [&] {
-    DKFont* font = dkDocGetFontByName(page->doc, GetTalvekPreferences().fontName);
+  document.Edit("Typing", permission_, {DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true}, [&] {
+    const TalvekPreferences& preferences = GetTalvekPreferences();
+    DKFont* font = dkDocGetFontByName(page->doc, textPlus_ ? preferences.textPlusFontName : preferences.fontName);
     if (!font) font = dkDocGetDefaultFont(page->doc);
     const Rect box{box_.bottom(), box_.left(), box_.top(), box_.right()};
-    error = vnkPageNewTextBox(page, box, font, GetNewSize(), istrview(text).substr(first, letter - first), made);
+    error = vnkPageNewTextBox(page, box, font, newSize_, istrview(text).substr(first, letter - first), made);
+    if (!error && textPlus_) dkTLGalleySetTextPlus(made.story->galleys.front(), false);
     return 0;
   });
   changing_ = false;
@@ -673,15 +708,11 @@ static bool isUnseen(const DKTLStory& story, std::uint32_t at) {
   return style < story.styles.size() && story.styles[style].mode == 3;
 }
 
-static bool hasNoRoom(const DKTLStory& story) {
-  return std::any_of(story.galleys.begin(), story.galleys.end(), [](const DKTLGalley& each) { return each.overset; });
-}
-
 // All of it stands in the document when this returns. On one page only the band that changed is drawn, at once.
 bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
   if (!renew()) return false;
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  if (refused_ && !document.CheckPermission(DK_PERM_MODIFY)) return false;
+  if (refused_ && !document.CheckPermission(permission_)) return false;
   if (!document.MayEditPage(mark_.page)) return refused_ = true, false;
   const bool joins = run_ && typed_.isValid() && typed_.elapsed() < kPause;
   DKTLSelection after = selection_;
@@ -690,7 +721,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   int error = 0;
   const bool hadRoom = !hasNoRoom(story);
   changing_ = true;
-  document.Edit(joins ? nullptr : name, DK_PERM_MODIFY, what, [&] {
+  document.Edit(joins ? nullptr : name, permission_, what, [&] {
     error = edit(after);
     if (!error) error = vnkShowStory(story);
     for (const DKTLDamage& damage : dkTLTakeDamage(story)) {
@@ -713,8 +744,12 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   }
   if (!joins && isUnseen(story, after.begin() ? after.begin() - 1 : 0))
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
-  if (hadRoom && hasNoRoom(story))
+  if (dkTLStoryIsFitted(story)) {
+    if (!fitting_) fitLater();
+  } else if (hadRoom && hasNoRoom(story)) {
     SetStatusText(translated("There is no room here for all of the text. The rest is kept, and comes back with room."));
+    oversetNote_.Request();
+  }
   if (after.empty() && after.last > selection_.begin()) fontNote_.Look(story, selection_.begin(), after.last);
   run_ = true;
   typed_.start();
@@ -725,13 +760,35 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   return true;
 }
 
+// Text that keeps to its box would jump with each key.
+void TextEditor::fitLater() {
+  DKDoc* doc = GetActiveDKDoc();
+  dkDocSetAutoFitQueuing(doc, true);
+  dkDocQueueAutoFit(doc, selection_.story, [this] { fit(); });
+  fitTimer_.start();
+  waits_ = true;
+}
+
+void TextEditor::fitNow() {
+  fitTimer_.stop();
+  if (DKDoc* doc = GetActiveDKDoc()) dkDocRunAutoFit(doc);
+}
+
+// One step for Undo with what was typed.
+void TextEditor::fit() {
+  if (!std::exchange(waits_, false)) return;
+  const QScopedValueRollback<bool> fitting(fitting_, true);
+  Drag("Text Fitting", true, [](DKTLSelection& range) { return dkTLAutofit(*range.story); });
+}
+
 bool TextEditor::CanChange() {
-  return IsOpen() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && GetSelection();
+  return IsOpen() && frame_.GetActiveDocument().CheckPermission(permission_) && GetSelection();
 }
 
 bool TextEditor::Change(const char* name, const std::function<int(DKTLSelection&)>& edit) {
   EndRun();
   const bool changed = change(name, edit);
+  fitNow();
   EndRun();
   return changed;
 }
@@ -814,7 +871,7 @@ bool TextEditor::eventFilter(QObject*, QEvent* event) {
 
 void TextEditor::OnUpdateCopy(CCmdUI& ui) {
   const bool cuts = ui.m_nID == 57635;
-  ui.Enable(HasSelection() && mayCopy() && (!cuts || frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)));
+  ui.Enable(HasSelection() && mayCopy() && (!cuts || frame_.GetActiveDocument().CheckPermission(permission_)));
 }
 
 void TextEditor::OnUpdateEdit(CCmdUI& ui) {
@@ -823,11 +880,11 @@ void TextEditor::OnUpdateEdit(CCmdUI& ui) {
 
 void TextEditor::OnUpdatePaste(CCmdUI& ui) {
   const QMimeData* data = QApplication::clipboard()->mimeData();
-  ui.Enable(IsOpen() && data && data->hasText() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+  ui.Enable(IsOpen() && data && data->hasText() && frame_.GetActiveDocument().CheckPermission(permission_));
 }
 
 void TextEditor::OnUpdateSelected(CCmdUI& ui) {
-  ui.Enable(HasSelection() && (ui.m_nID != 3123 || frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)));
+  ui.Enable(HasSelection() && (ui.m_nID != 3123 || frame_.GetActiveDocument().CheckPermission(permission_)));
 }
 
 void TextEditor::OnCopy() {

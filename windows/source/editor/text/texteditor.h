@@ -17,6 +17,7 @@
 #include "dkd/edit/dkselcopy.h"
 #include "dkd/edit/dkselformat.h"
 #include "editor/text/fontnote.h"
+#include "editor/text/oversetnote.h"
 #include "platform/command.h"
 
 class CMainFrame;
@@ -26,7 +27,8 @@ class QPainter;
 
 class TextEditor : public QObject, public CCmdTarget {
  public:
-  explicit TextEditor(CMainFrame& frame);
+  /// `textPlus`: it only fills in flat forms, which takes less rights, and has a font of its own for that.
+  explicit TextEditor(CMainFrame& frame, bool textPlus = false);
 
   /// Whether there is a caret.
   bool IsOpen() const { return mark_.page >= 0; }
@@ -39,9 +41,11 @@ class TextEditor : public QObject, public CCmdTarget {
   bool Click(QPoint client, Unit unit, bool extend);
   /// Puts the caret to an empty place of a page, where text begins when something is typed. `box` in points of the page
   /// as it is shown; its width is where lines break.
-  void Begin(int page, const QRectF& box);
+  void Begin(int page, const QRectF& box) { Begin(page, box, GetSizeOfNew()); }
+  void Begin(int page, const QRectF& box, double size);
   /// Of the letters of new text, in points.
   static double GetNewSize();
+  double GetSizeOfNew() const;
   /// Selects up to there, by the unit that was clicked. False over text that doesn't flow on from this.
   bool DragTo(QPoint client);
   /// No caret any longer. What was typed is on the page.
@@ -122,6 +126,7 @@ class TextEditor : public QObject, public CCmdTarget {
     Point foot, head;
   };
 
+  int findStories(DKPage* page, std::vector<DKTLStory*>& stories) const;
   bool renew();
   DKTLPlace placeAt(QPoint client, bool& other);
   void select(std::uint32_t first, DKTLPlace last);
@@ -140,6 +145,9 @@ class TextEditor : public QObject, public CCmdTarget {
   int typeWithFormat(DKTLSelection& at, const istr& text);
   bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);
   void remove(bool before, bool word);
+  void fitLater();
+  void fitNow();
+  void fit();
   QString curled(const QString& text);
   void compose(const QInputMethodEvent& event);
   QVariant inputState(Qt::InputMethodQuery query) const;
@@ -158,6 +166,8 @@ class TextEditor : public QObject, public CCmdTarget {
   void OnUpdateSelected(CCmdUI& ui);
 
   CMainFrame& frame_;
+  const bool textPlus_;
+  const int permission_;  ///< that it needs
   Mark mark_;
   DKTLSelection selection_;  ///< of the mark; without a story until it is needed
   Shape shape_;
@@ -166,6 +176,7 @@ class TextEditor : public QObject, public CCmdTarget {
   std::optional<double> column_;  ///< that Up and Down keep
   bool fresh_ = false;            ///< there is no text at the caret yet
   QRectF box_;                    ///< where it will be, in points of the page as it is shown
+  double newSize_ = 0;            ///< of its letters
   bool run_ = false;              ///< keys join the last step for Undo
   bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
@@ -177,5 +188,8 @@ class TextEditor : public QObject, public CCmdTarget {
   DKTLCopy copied_;                 ///< what this program put onto the clipboard last, with its looks
   QString copiedText_;              ///< the same as others get it
   FontNote fontNote_;
-  QString composed_;  ///< by an input method, and not typed yet
+  OversetNote oversetNote_;
+  QTimer fitTimer_;                       ///< runs until typing rests
+  bool waits_ = false, fitting_ = false;  ///< for that, and right now
+  QString composed_;                      ///< by an input method, and not typed yet
 };

@@ -10,7 +10,11 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/text/formatcommands.h"
 #include "editor/text/linktexttool.h"
+#include "editor/text/pagenumbers.h"
 #include "editor/text/paracommands.h"
+#include "editor/text/problemreport.h"
+#include "editor/text/textfitting.h"
+#include "editor/text/textplus.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -261,6 +265,10 @@ void AddText(CMainFrame& frame) {
   TextTool& tool = frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
   frame.AddCommands(std::make_unique<ParaCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<FormatCommands>(frame, tool.GetEditor()));
+  frame.AddCommands(std::make_unique<FittingCommands>(frame, tool.GetEditor()));
+  frame.AddCommands(std::make_unique<PageNumberCommands>(frame, tool.GetEditor()));
+  frame.AddCommands(std::make_unique<CFlightCheckResults>(frame, tool.GetEditor()));
   frame.AddCommandTarget(&tool.GetFrames());
+  frame.AddTool({CTalvekSevoView::TextPlusTool}, std::make_unique<TextPlusTool>(frame));
   frame.AddTool({CTalvekSevoView::LinkTextTool}, std::make_unique<LinkTextTool>(frame));
 }

@@ -24,6 +24,7 @@
 #include "utils/msgbox.h"
 #include "utils/openfile.h"
 #include "utils/prefs.h"
+#include "utils/spelllanguage.h"
 #include "utils/taskdialog.h"
 
 CTalvekSevoDoc::CTalvekSevoDoc(QWidget* window) : window_(window), signatures_(std::make_unique<DocSignatures>()) {
@@ -207,7 +208,7 @@ void CTalvekSevoDoc::takeContent(std::shared_ptr<DKDoc> doc, const QString& path
   const DocSelection selected = doc_ && how == Load::Again && getSelection ? getSelection() : DocSelection();
   Q_EMIT ContentGoing();
   doc = placeInPortfolio(std::move(doc), how);
-  dkDocSetHyphenation(doc.get(), GetTalvekPreferences().hyphenation);
+  SetHyphenationDictionary(doc.get());
   if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
   doc_ = std::move(doc);
   path_ = path;

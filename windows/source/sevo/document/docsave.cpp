@@ -2,7 +2,9 @@
 #include <QFileInfo>
 #include <QMessageBox>
 #include <QScopedValueRollback>
+#include <algorithm>
 
+#include "corvan2/dkflightcheck.h"
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdoccollection.h"
@@ -15,6 +17,7 @@
 #include "dkd/security/dksign.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "platform/command.h"
 #include "platform/resource.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/document/docsignatures.h"
@@ -26,10 +29,12 @@
 #include "utils/msgbox.h"
 #include "utils/prefs.h"
 #include "utils/progress.h"
+#include "utils/taskdialog.h"
 
 namespace {
 
 constexpr int kBackupNumbers = 10;
+constexpr int kProblemReport = 3032;  // the command
 
 // Where the old file waits until the new one is written: the last backup stays until then.
 std::string waitingName(const std::string& path) {
@@ -59,6 +64,22 @@ std::shared_ptr<VNKSource> holdContent(const std::string& path) {
   std::shared_ptr<VNKSource> source;
   if (vnkFileExists(path)) VNKSource::Open(path, source);
   return source;
+}
+
+// Text that has no room is not seen in the file. False when the user wants to see to it, or has stopped the search.
+bool checkBeforeSave(DKDoc* doc, QWidget* window) {
+  if (!GetTalvekPreferences().checkForOverset || GetRestrictions().IsDisabled("OnFlightCheck")) return true;
+  std::vector<DKFlightCheckItem> items;
+  {
+    CProgressDialog progress(translated("Preparing to Save"), window);
+    const int error = dkFlightCheckRun(doc, true, &progress.progress(), items);
+    vnkErrorClear();  // a page that can't be checked can be saved all the same
+    if (error == VNK_CANCEL) return false;
+  }
+  const bool hides = std::any_of(items.begin(), items.end(), [](const auto& item) { return item.percent == 0; });
+  if (!hides || !showTextProblemsTaskDlg(window)) return true;
+  CommandRouter::get().Run(kProblemReport);
+  return false;
 }
 
 int copyContent(const std::string& path, VNKSource& source) {
@@ -205,6 +226,7 @@ bool CTalvekSevoDoc::Sign(int page, const Rect& rect, const DKIdentity& identity
 bool CTalvekSevoDoc::saveBy(const QString& path, const Writer& write) {
   if (!doc_ || (leaveEditingState && !leaveEditingState()) || hasShortPassword() || !chooseMembers()) return false;
   const auto later = qScopeGuard([this] { selectAllMembers(); });  // copies for recovery have everything
+  if (!checkBeforeSave(doc_.get(), window_)) return false;
   const std::string target = path.toStdString();
   if (IsApprovalLocked(doc_.get()))
     showMessage(translated("This document requires approval and will be saved with a watermark"));

@@ -8,6 +8,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
+#include "sevo/document/restrictions.h"
 #include "sevo/shell/languages.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -16,6 +17,7 @@
 #include "utils/msgbox.h"
 #include "utils/pagecontrols.h"
 #include "utils/prefs.h"
+#include "utils/spelllanguage.h"
 
 namespace {
 
@@ -84,6 +86,24 @@ class EditingPage : public CPropertyPage {
   QString stamps_ = QString::fromStdString(GetUserStampsFolder());
 };
 
+class SpellingPage : public CPropertyPage {
+ public:
+  explicit SpellingPage(DKDoc* doc) : CPropertyPage("PrefsSpelling"), doc_(doc), language_(GetSpellLanguageIndex()) {
+    for (const SpellLanguage& each : kSpellLanguages) Item<QComboBox>("spelling")->addItem(translated(each.name));
+    Bind("spelling", language_);
+    Bind("hyphenation", GetTalvekPreferences().hyphenation);
+  }
+  bool OnOK() override {
+    GetTalvekPreferences().language = kSpellLanguages[language_].code;
+    if (doc_) SetHyphenationDictionary(doc_);
+    return true;
+  }
+
+ private:
+  DKDoc* doc_;
+  int language_;
+};
+
 class SavingPage : public CPropertyPage {
  public:
   SavingPage() : CPropertyPage("PrefsSaving"), name_(getUserName()) {
@@ -93,6 +113,8 @@ class SavingPage : public CPropertyPage {
     Bind("autoSave", preferences.doAutoSave);
     Bind("minutes", preferences.autoSaveInterval);
     Bind("pdf14", preferences.savePDF14);
+    Bind("overset", preferences.checkForOverset);
+    item("overset")->setHidden(GetRestrictions().IsDisabled("OnFlightCheck"));
   }
   bool OnOK() override {
     setUserName(name_);
@@ -186,6 +208,7 @@ void ShowPreferences(CMainFrame& frame) {
   CPropertySheet sheet(translated("Preferences"), "DovraPrefs", &frame);
   sheet.AddPage(new AppearancePage);
   sheet.AddPage(new EditingPage);
+  sheet.AddPage(new SpellingPage(GetActiveDKDoc()));
   sheet.AddPage(new SavingPage);
   sheet.AddPage(new LoadingPage(GetActiveDKDoc()));
   if (sheet.DoModal() != QDialog::Accepted) return;

@@ -1,0 +1,18 @@
+// How letters change each other: in scripts of India and its neighbours they join, stack and change places.
+#pragma once
+
+#include <vector>
+
+#include "dkd/font/dkfontembed.h"
+
+/// Whether a character of this kind looks different among others, and has to be set together with them.
+bool dkCharIsShaped(char32_t character);
+
+/// A glyph of a shaped word, in the order in which the pen comes to them. Measures are parts of the size.
+struct DKSetGlyph {
+  DKShapedGlyph glyph;
+  double width = 0;     ///< of its code
+  double x = 0, y = 0;  ///< its place, from the word's beginning and the baseline
+};
+/// Sets a word as the font's program wants it; `length` is the word's. Empty when the program lacks a letter.
+std::vector<DKSetGlyph> dkFontShape(const DKFont* font, istrview word, double& length);

@@ -1,0 +1,71 @@
+#include "dkd/layout/dkwordparts.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstyle.h"
+#include "global/hyphenate.h"
+#include "global/icharcase.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr std::size_t kShortest = 5;           // letters
+constexpr std::uint32_t kWithin = 0xFFFFFFFF;  // a letter of a ligature that isn't its last one
+constexpr std::uint16_t kNoLetter = DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB | DKTL_LABEL;
+
+// Names such as McDonald stay whole.
+bool mayBeParted(const istr& word) {
+  if (word.size() < kShortest) return false;
+  const istr rest = word.substr(1);
+  return rest == istrLower(rest) || rest == istrUpper(rest);
+}
+
+}  // namespace
+
+DKTLWordParter::DKTLWordParter(const DKTLStory& story) : story_(story) {
+  const std::string& patterns = dkSettings().hyphenation;
+  if (patterns.empty() || !dkDocGetHyphenation(story.pages.front().page->doc)) return;
+  const VNKErrorGuard guard;  // text flows without them, too
+  dict_ = vnkHyphenGet(patterns);
+}
+
+std::map<std::uint32_t, float> DKTLWordParter::Find(std::uint32_t para) const {
+  std::map<std::uint32_t, float> hyphens;
+  if (!dict_ || !story_.paras[para].props.hyphenate) return hyphens;
+  istr word;
+  std::vector<std::uint32_t> characters;  // that show its letters
+  for (std::uint32_t i = para ? story_.paras[para - 1].end : 0; i < story_.paras[para].end; ++i) {
+    const DKTLChar& c = story_.chars[i];
+    if (c.flags & DKTL_SOFT_HYPHEN) continue;
+    const istr read = c.flags & DKTL_LIGATURE ? dkTLCharGetLetters(story_, i) : istr(1, c.unit);
+    if (!(c.flags & kNoLetter) && !read.empty() && vnkIsAlpha(read[0])) {
+      word += read;
+      characters.resize(word.size(), kWithin);
+      characters.back() = i;
+      continue;
+    }
+    if (!vnkIsDigit(c.unit) && mayBeParted(word)) {
+      for (const std::uint32_t letters : vnkHyphenateWord(*dict_, word)) addHyphen(characters[letters - 1], hyphens);
+    }
+    word.clear();
+    characters.clear();
+  }
+  return hyphens;
+}
+
+void DKTLWordParter::addHyphen(std::uint32_t at, std::map<std::uint32_t, float>& hyphens) const {
+  if (at == kWithin || story_.chars[at + 1].flags & DKTL_SOFT_HYPHEN) return;
+  const std::uint16_t style = story_.chars[at].style;
+  const auto [known, fresh] = widths_.try_emplace(style, 0.0F);
+  if (fresh) {
+    const std::optional<DKFontCode> code = dkTLStyleGetHyphen(story_.styles[style]);
+    if (code) known->second = dkTLStyleGetAdvance(story_.styles[style], *code);
+  }
+  if (known->second > 0) hyphens[at] = known->second;
+}

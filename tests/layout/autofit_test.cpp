@@ -1,0 +1,96 @@
+// Text that is made smaller and larger until it fits its box, and back.
+#include "dkd/layout/dkautofit.h"
+
+#include "dkd/layout/dkgalley.h"
+#include "tests/layout/flowingpage.h"
+
+namespace {
+
+const std::vector<std::string> kText = {"The quick brown fox jumps over the", "lazy dog and sleeps.\n"};
+
+int fit(FlowingPage& page, const DKTLAutofitSettings& settings) {
+  if (const int error = dkTLStorySetAutofitSettings(page.story, settings)) return error;
+  if (const int error = dkTLAutofit(page.story)) return error;
+  return dkTLShow(page.story);
+}
+double sizeOf(const FlowingPage& page) {
+  return page.story.styles[page.story.chars.front().style].size;
+}
+bool isOverset(const FlowingPage& page) {
+  return page.story.galleys.back().overset;
+}
+
+}  // namespace
+
+TEST(Autofit, TextShrinksWithWhatIsTypedAndComesBackAsItWas) {
+  FlowingPage page(kText);
+  DKTLStory& story = page.story;
+  const Rect box = story.galleys[0].box;
+  ASSERT_EQ(dkTLGalleyResize(story, 0, {box.top, box.left, 88 - 12 - 3, box.right}), 0);
+  ASSERT_EQ(dkTLShow(story), 0);
+  const std::string before = page.Lines();
+  ASSERT_EQ(fit(page, {.shrink = true, .shrinkFonts = true, .shrinkLeading = true}), 0);
+  EXPECT_EQ(page.Lines(), before) << "there is room";
+
+  page.Type(u"lazy", u" and very very tired old");
+  EXPECT_TRUE(isOverset(page));
+  ASSERT_EQ(dkTLAutofit(story), 0);
+  ASSERT_EQ(dkTLShow(story), 0);
+  EXPECT_FALSE(isOverset(page)) << page.Lines();
+  EXPECT_LT(sizeOf(page), 10);
+  EXPECT_GE(sizeOf(page), 7);
+  const double fitted = sizeOf(page);
+  ASSERT_EQ(dkTLAutofit(story), 0);
+  EXPECT_NEAR(sizeOf(page), fitted, 1e-6) << "a second time changes nothing";
+
+  page.Delete(u"lazy and very very tired old", 24);
+  ASSERT_EQ(dkTLAutofit(story), 0);
+  ASSERT_EQ(dkTLShow(story), 0);
+  EXPECT_EQ(page.Lines(), before);
+  EXPECT_NEAR(sizeOf(page), 10, 1e-9);
+  EXPECT_EQ(dkTLStoryGetTextScale(story), 1);
+}
+
+TEST(Autofit, ShrinksNoFurtherThanItMay) {
+  FlowingPage page(kText);
+  page.Type(u"lazy", u" and very very very very very very very very very very very very very tired old");
+  const Rect box = page.story.galleys[0].box;
+  ASSERT_EQ(dkTLGalleyResize(page.story, 0, {box.top, box.left, 88 - 3, box.right}), 0);
+  ASSERT_EQ(fit(page, {.shrink = true, .shrinkFonts = true, .minFontSize = 0.8}), 0);
+  EXPECT_TRUE(isOverset(page));
+  EXPECT_NEAR(sizeOf(page), 8, 1e-6);
+  EXPECT_NEAR(dkTLStoryGetTextScale(page.story), 0.8, 1e-6);
+}
+
+TEST(Autofit, TextStretchesToFillItsBox) {
+  FlowingPage page(kText);
+  const Rect box = page.story.galleys[0].box;
+  ASSERT_EQ(dkTLGalleyResize(page.story, 0, {box.top, box.left, 20, box.right}), 0);
+  ASSERT_EQ(fit(page, {.stretch = true, .stretchFonts = true, .stretchLeading = true}), 0);
+  EXPECT_FALSE(isOverset(page));
+  EXPECT_GT(sizeOf(page), 12);
+  const DKTLLine& last = page.story.lines.back();
+  EXPECT_LT(last.y + static_cast<double>(last.descent) - 20, 15) << page.Lines();
+  ASSERT_EQ(fit(page, {}), 0);
+  EXPECT_NEAR(sizeOf(page), 10, 1e-6);
+}
+
+TEST(Autofit, TextStandsAtTheTopInTheMiddleOrAtTheBottom) {
+  FlowingPage page(kText);
+  const Rect box = page.story.galleys[0].box;
+  ASSERT_EQ(dkTLGalleyResize(page.story, 0, {box.top, box.left, 20, box.right}), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  const std::string top = page.Lines();
+  const auto align = [&](DKTLVAlign to) {
+    EXPECT_EQ(dkTLStorySetVAlign(page.story, to), 0);
+    EXPECT_EQ(dkTLShow(page.story), 0);
+    const DKTLLine &first = page.story.lines.front(), &last = page.story.lines.back();
+    return std::pair(98 - first.y - static_cast<double>(first.ascent), last.y + static_cast<double>(last.descent) - 20);
+  };
+  const auto [above, below] = align(DKTLVAlign::Middle);
+  EXPECT_NEAR(above, below, 0.01);
+  EXPECT_GT(above, 5);
+  EXPECT_NEAR(align(DKTLVAlign::Bottom).second, 0, 0.01);
+  page.Type(u"lazy", u" and very very tired old");
+  EXPECT_NEAR(align(DKTLVAlign::Bottom).second, 0, 0.01) << "also when a line comes";
+}

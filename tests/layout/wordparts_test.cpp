@@ -1,0 +1,50 @@
+// Words are parted where justified lines would have too much white space, and are whole again when they have room.
+#include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dksettings.h"
+#include "tests/layout/flowingpage.h"
+
+namespace {
+
+const std::vector<std::string> kText = {"Each of these lines is as", "wide as all the others are",
+                                        "in this narrow frame.\n"};
+
+class WordParts : public testing::Test {
+ protected:
+  WordParts() { dkSettings().hyphenation = DOVRA_HYPHENATION "/hyph-en-us.tex"; }
+
+  static DKTLParaProps justified() {
+    DKTLParaProps props;
+    props.align = DKTLAlign::Justify;
+    return props;
+  }
+  static std::string typed(FlowingPage& page) {
+    page.story.galleys[0].box.right = 140;
+    page.Type(u"all", u" incomprehensibilities notwithstanding internationalization");
+    return page.Lines();
+  }
+
+ private:
+  const DKSettingsScope settings_;
+};
+
+}  // namespace
+
+TEST_F(WordParts, GetAHyphenAtTheEndOfALine) {
+  FlowingPage page(kText, justified());
+  const std::string before = page.Lines();
+  const std::string lines = typed(page);
+  EXPECT_NE(lines.find("-|"), std::string::npos) << lines;
+  const istr all = dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story));
+  EXPECT_NE(all.find(u"incomprehensibilities notwithstanding internationalization"), istr::npos) << "it is never read";
+  for (const DKTLLine& line : page.story.lines) EXPECT_LT(line.x + line.width, 140.6);
+}
+
+TEST_F(WordParts, StayWholeWhereNobodyWantsThemParted) {
+  DKTLParaProps props = justified();
+  props.hyphenate = false;
+  FlowingPage para(kText, props);
+  EXPECT_EQ(typed(para).find("-|"), std::string::npos);
+  FlowingPage page(kText, justified());
+  dkDocSetHyphenation(page.doc(), false);
+  EXPECT_EQ(typed(page).find("-|"), std::string::npos);
+}

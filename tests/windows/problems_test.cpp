@@ -1,0 +1,95 @@
+// Text boxes without room for their text: listed, gone to, and asked about before a save.
+#include <QCommandLinkButton>
+#include <QLabel>
+#include <QTreeWidget>
+
+#include "editor/text/texttool.h"
+#include "platform/dialog.h"
+#include "platform/profile.h"
+#include "tests/windows/typingwindow.h"
+
+namespace {
+
+// A rule leaves the first text no room to grow.
+constexpr char kNarrow[] =
+    "BT /F 10 Tf 12 TL 10 80 Td (One two three four) Tj T* (five six seven eight) Tj T* (nine ten eleven.) Tj ET "
+    "10 50 90 1 re f BT /F 8 Tf 130 80 Td (Beside) Tj ET";
+
+class ProblemsTest : public TypingWindow {
+ protected:
+  void overfill() {
+    profile().setValue("OversetWarning/DontAskAgain", 1);
+    open(kNarrow);
+    click("seven");
+    type("and some more words that have no room here ");
+  }
+  CDialog& report() { return *frame().findChild<CDialog*>("ProblemReport"); }
+  QTreeWidget& results() { return *report().Item<QTreeWidget>("results"); }
+  std::function<void(QDialog&)> choose(int id) {
+    return
+        [id](QDialog& dialog) { dialog.findChild<QCommandLinkButton*>(QStringLiteral("choice%1").arg(id))->click(); };
+  }
+};
+
+}  // namespace
+
+TEST_F(ProblemsTest, AreListedAndGoneTo) {
+  overfill();
+  ASSERT_TRUE(run(3155));  // the hand
+  ASSERT_TRUE(run(3032));
+  ASSERT_TRUE(report().isVisible());
+  ASSERT_EQ(results().topLevelItemCount(), 1);
+  EXPECT_EQ(results().topLevelItem(0)->text(1), "One two three four five six");
+  EXPECT_TRUE(copied().starts_with("One two three")) << "what is seen of the text is selected";
+  EXPECT_FALSE(QApplication::clipboard()->text().contains("eleven"));
+
+  ASSERT_TRUE(run(57643));
+  report().Item<QPushButton>("refresh")->click();
+  EXPECT_EQ(results().topLevelItemCount(), 0);
+  EXPECT_FALSE(report().Item<QLabel>("count")->text().isEmpty());
+}
+
+TEST_F(ProblemsTest, AreMendedByMakingTheTextSmaller) {
+  overfill();
+  ASSERT_TRUE(run(3032));
+  auto& autoFix = *report().Item<QPushButton>("autoFix");
+  autoFix.click();
+  EXPECT_FALSE(autoFix.isEnabled()) << "it is only told that the text is much smaller now";
+  const auto isOverset = [this] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    return stories[0]->galleys[0].overset;
+  };
+  EXPECT_FALSE(isOverset());
+  click("eleven");
+  type("and now there are even more of them ");
+  EXPECT_TRUE(isOverset());
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !isOverset(); })) << "it is fitted again when typing rests";
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text().find("even more"), std::string::npos) << "in one step with what was typed";
+}
+
+TEST_F(ProblemsTest, AreAskedAboutBeforeASave) {
+  constexpr int kSave = 6, kView = 7;
+  overfill();
+  answering({choose(kView)}, [this] { EXPECT_FALSE(document().DoSave()); });
+  EXPECT_TRUE(report().isVisible());
+  EXPECT_TRUE(document().IsModified());
+  answering({choose(kSave)}, [this] { EXPECT_TRUE(document().DoSave()); });
+  EXPECT_FALSE(document().IsModified());
+}
+
+TEST_F(ProblemsTest, TheRedSquareIsExplainedOnce) {
+  overfill();
+  profile().remove("OversetWarning/DontAskAgain");
+  ASSERT_TRUE(run(57643));
+  answering({[](QDialog& dialog) {
+              EXPECT_EQ(dialog.objectName(), "OversetWarning");
+              QTest::keyClick(&dialog, Qt::Key_Return);
+            }},
+            [this] {
+              type("and some more words that have no room here ");
+              QTest::qWait(2000);
+            });
+  EXPECT_EQ(profile().value("OversetWarning/DontAskAgain").toInt(), 1);
+}

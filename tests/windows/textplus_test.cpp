@@ -1,0 +1,83 @@
+// Forms without fields are filled in where they have boxes and rules.
+#include <QComboBox>
+#include <QLineEdit>
+#include <QToolBar>
+
+#include "tests/windows/typingwindow.h"
+#include "utils/prefs.h"
+
+namespace {
+
+// A row of three cells, a rule, a small square, underscores, and words.
+constexpr char kForm[] =
+    "10 70 60 14 re S 30 70 m 30 84 l S 50 70 m 50 84 l S 100 70 80 0.5 re f 100 40 9 9 re S "
+    "BT /F 8 Tf 10 40 Td (Name: __________) Tj 0 -25 Td (Words) Tj ET";
+
+class TextPlusTest : public TypingWindow {
+ protected:
+  void SetUp() override {
+    TypingWindow::SetUp();
+    open(kForm);
+    ASSERT_TRUE(run(3318));
+  }
+  void clickAt(double x, double y) {
+    const QPoint place = view().DocToClient(view().column().FromPage(0, {x, y}).toPoint());
+    QTest::mouseMove(view().viewport(), place);
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+  }
+  // Where a text stands: the beginning of its first line.
+  Point beginOf(const char* word) {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    for (const DKTLStory* story : stories) {
+      if (istrtoUTF8(dkTLGetStr(*story, 0, dkTLStoryEnd(*story))) == word)
+        return {story->lines[0].x, story->lines[0].y};
+    }
+    ADD_FAILURE() << word << " is not there: " << text();
+    return {};
+  }
+};
+
+}  // namespace
+
+TEST_F(TextPlusTest, TypesIntoCellsAndOnRules) {
+  const struct {
+    const char* word;
+    double x, y;
+    Rect place;
+  } kPlaces[] = {{"A", 40, 77, {80, 30, 70, 40}}, {"B", 150, 75, {76, 100, 70, 106}}, {"C", 50, 42, {50, 32, 40, 40}}};
+  for (const auto& each : kPlaces) {
+    clickAt(each.x, each.y);
+    EXPECT_FALSE(document().CanUndo() && each.word[0] == 'A') << "a click alone changes nothing";
+    type(each.word);
+    const Point at = beginOf(each.word);
+    EXPECT_TRUE(rectHasPoint(each.place, at)) << each.word << " " << at.x << " " << at.y;
+  }
+  const std::string before = text();
+  clickAt(14, 17);
+  type("x");
+  EXPECT_EQ(text(), before) << "other text can't be changed";
+}
+
+TEST_F(TextPlusTest, HasAFontOfItsOwn) {
+  auto* size = frame().findChild<QToolBar*>("TextFormatBar")->findChildren<QComboBox*>().last();
+  const std::string others = GetTalvekPreferences().fontSize;
+  size->setEditText("6");
+  QTest::keyClick(size->lineEdit(), Qt::Key_Return);
+  clickAt(40, 77);
+  type("A");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+  EXPECT_EQ(stories.back()->lines[0].size, 6);
+  EXPECT_EQ(GetTalvekPreferences().fontSize, others);
+}
+
+TEST_F(TextPlusTest, ASmallSquareGetsACrossAndLosesIt) {
+  clickAt(104, 44);
+  const Point at = beginOf("X");
+  EXPECT_TRUE(rectHasPoint({49, 100, 40, 105}, at)) << at.x << " " << at.y;
+  clickAt(104, 44);
+  EXPECT_EQ(text().find('X'), std::string::npos) << text();
+  clickAt(104, 44);
+  beginOf("X");
+}

@@ -1,0 +1,37 @@
+// How a text box and its text come to fit each other: the dialog for that, and where text stands in a box that is
+// higher.
+#pragma once
+
+#include "dkd/layout/dkautofit.h"
+#include "platform/command.h"
+#include "platform/dialog.h"
+
+class CMainFrame;
+class TextEditor;
+
+class CGalleyFittingSimple : public CDialog {
+ public:
+  CGalleyFittingSimple(const DKTLAutofitSettings& settings, QWidget* parent);
+  DKTLAutofitSettings settings;
+
+ protected:
+  void OnInitDialog() override;
+  void OnOK() override;
+
+ private:
+  int reduceBy_;  ///< into the list of the form
+};
+
+class FittingCommands : public CCmdTarget {
+ public:
+  FittingCommands(CMainFrame& frame, TextEditor& editor);
+
+ private:
+  void OnFitting();
+  void OnVAlign(int id);
+  void OnUpdate(CCmdUI& ui);
+  void OnUpdateVAlign(CCmdUI& ui);
+
+  CMainFrame& frame_;
+  TextEditor& editor_;
+};

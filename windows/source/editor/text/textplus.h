@@ -1,0 +1,43 @@
+// Fills in forms that have no fields: text is typed into the drawn box, cell, rule or row of underscores under the
+// pointer, and a small square gets a cross. The right to fill in forms is enough.
+#pragma once
+
+#include <optional>
+
+#include "dkd/visual/dktypingbox.h"
+#include "editor/text/texteditor.h"
+#include "sevo/view/viewtool.h"
+
+class TextPlusTool : public ViewTool, public CCmdTarget {
+ public:
+  explicit TextPlusTool(CMainFrame& frame);
+
+  bool OnMouse(QMouseEvent& event) override;
+  bool OnKey(QKeyEvent& event) override { return editor_.OnKey(event); }
+  void Paint(QPainter& painter, int page) override;
+  void Leave() override;
+  bool EndPendingEdit() override;
+  QCursor GetCursor(QPoint client, Qt::KeyboardModifiers keys) const override;
+  const char* GetHint(int tool) const override;
+  int GetPermission(int tool) const override;
+  CCmdTarget* GetCommands() override { return editor_.IsOpen() ? static_cast<CCmdTarget*>(&editor_) : this; }
+  bool FillsFields() const override { return true; }
+  int GetKeptPage() const override { return editor_.GetPage(); }
+  bool KeepsPage(int page) const override { return page == GetKeptPage() || editor_.KeepsPage(page); }
+
+ private:
+  struct Place {
+    int page = -1;
+    QRectF box;  ///< on the page as it is shown
+    bool rule = false, cross = false;
+  };
+  std::optional<Place> placeAt(QPoint client) const;
+  void follow(QPoint client);
+  void click(QPoint client);
+  void check(const Place& place);
+  void toggle();
+
+  CMainFrame& frame_;
+  TextEditor editor_;
+  std::optional<Place> offered_;  ///< under the pointer
+};

@@ -1,0 +1,43 @@
+#include "utils/spelllanguage.h"
+
+#include <algorithm>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkfile.h"
+#include "utils/appservices.h"
+#include "utils/prefs.h"
+
+namespace {
+
+// "de-AT" is German, too.
+const SpellLanguage* findLanguage(std::string code) {
+  std::replace(code.begin(), code.end(), '-', '_');
+  const auto isLike = [&code](const SpellLanguage& each) {
+    const std::string_view known = each.code;
+    return known.substr(0, known.find('_')) == code.substr(0, code.find('_'));
+  };
+  const auto* end = std::end(kSpellLanguages);
+  const auto* found =
+      std::find_if(std::begin(kSpellLanguages), end, [&](const auto& each) { return code == each.code; });
+  if (found == end) found = std::find_if(std::begin(kSpellLanguages), end, isLike);
+  return found == end ? nullptr : found;
+}
+
+}  // namespace
+
+int GetSpellLanguageIndex() {
+  const SpellLanguage* language = findLanguage(GetTalvekPreferences().language);
+  return language ? static_cast<int>(language - kSpellLanguages) : 0;
+}
+
+void SetHyphenationDictionary(DKDoc* doc) {
+  const SpellLanguage* language = findLanguage(std::string(dkDictGet(doc->catalog, DKN.Lang).asString()));
+  if (!language) language = &kSpellLanguages[GetSpellLanguageIndex()];
+  const std::string file = std::string("hyph-") + language->patterns + ".tex";
+  dkSettings().hyphenation =
+      *language->patterns ? vnkPathJoin(vnkPathJoin(GetProgramFolder(), "hyphenation"), file) : std::string();
+  dkDocSetHyphenation(doc, GetTalvekPreferences().hyphenation);
+}

@@ -1,0 +1,49 @@
+// The languages that texts can be written in, as far as the program knows how to part and spell their words.
+#pragma once
+
+#include <string>
+
+struct DKDoc;
+
+struct SpellLanguage {
+  const char* code;      ///< as the preferences keep it
+  const char* patterns;  ///< by which words are parted, or "": a file of the program's folder
+  const char* name;
+};
+constexpr SpellLanguage kSpellLanguages[] = {{"ar", "", "Arabic"},
+                                             {"bg", "bg", "Bulgarian"},
+                                             {"hr", "hr", "Croatian"},
+                                             {"cs", "cs", "Czech"},
+                                             {"da", "da", "Danish"},
+                                             {"nl", "nl", "Dutch"},
+                                             {"en_GB", "en-gb", "English (UK)"},
+                                             {"en_US", "en-us", "English (US)"},
+                                             {"et", "et", "Estonian"},
+                                             {"fa", "", "Farsi(Persian)"},
+                                             {"fi", "fi", "Finnish"},
+                                             {"fr_FR", "fr", "French"},
+                                             {"de_DE", "de-1996", "German"},
+                                             {"he", "", "Hebrew"},
+                                             {"hu", "hu", "Hungarian"},
+                                             {"is", "is", "Icelandic"},
+                                             {"ga", "ga", "Irish"},
+                                             {"it", "it", "Italian"},
+                                             {"pl", "pl", "Polish"},
+                                             {"pt_PT", "pt", "Portuguese"},
+                                             {"pt_BR", "pt", "Portuguese (Brazilian)"},
+                                             {"ro", "ro", "Romanian"},
+                                             {"ru", "ru", "Russian"},
+                                             {"sr", "sr-cyrl", "Serbian"},
+                                             {"sk", "sk", "Slovak"},
+                                             {"sl", "sl", "Slovene"},
+                                             {"es", "es", "Spanish"},
+                                             {"sv", "sv", "Swedish"},
+                                             {"tr", "tr", "Turkish"},
+                                             {"uk", "uk", "Ukrainian"},
+                                             {"cy", "cy", "Welsh"}};
+
+/// The one of the preferences; the first one when that is unknown.
+int GetSpellLanguageIndex();
+
+/// Has the engine part words as the document's language wants it, else as the one of the preferences.
+void SetHyphenationDictionary(DKDoc* doc);
