@@ -141,6 +141,10 @@ TEST_F(Signing, TheFirstEditAsksAndASecondSignatureLeavesTheFirstValid) {
   const auto rotation = [&] { return dkDocGetPage(document().GetDKDoc(), 0)->rotation; };
   answering({[](QDialog& dialog) { QTest::keyClick(&dialog, Qt::Key_Escape); }}, turn);
   answering({press(QMessageBox::Yes)}, turn);
+  view().SetToolMode(CTalvekSevoView::TextTool);
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
+                    view().DocToClient(view().column().FromPage(0, {30, 50}).toPoint()));
+  answering({press(QMessageBox::Yes)}, [&] { QTest::keyClicks(&view(), "a"); });
   EXPECT_EQ(rotation(), 0);
   EXPECT_FALSE(document().IsModified());
   answering({press(QMessageBox::No)}, turn);

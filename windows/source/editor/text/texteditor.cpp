@@ -645,7 +645,8 @@ bool TextEditor::typeFirst(const istr& text) {
   DKTLSelection made;
   int error = 0;
   changing_ = true;
-  document.Edit("Typing", permission_, {DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true}, [&] {
+  const DocChange what{DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true};
+  const bool allowed = document.Edit("Typing", permission_, what, [&] {
     const TalvekPreferences& preferences = GetTalvekPreferences();
     DKFont* font = dkDocGetFontByName(page->doc, textPlus_ ? preferences.textPlusFontName : preferences.fontName);
     if (!font) font = dkDocGetDefaultFont(page->doc);
@@ -655,6 +656,7 @@ bool TextEditor::typeFirst(const istr& text) {
     return 0;
   });
   changing_ = false;
+  if (!allowed) return refused_ = true, false;  // a signature is to stay
   if (error) return tellWhyNot(), false;
   const std::optional<DKTLFormat> format = std::exchange(next_, {});
   fresh_ = false;
@@ -721,7 +723,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   int error = 0;
   const bool hadRoom = !hasNoRoom(story);
   changing_ = true;
-  document.Edit(joins ? nullptr : name, permission_, what, [&] {
+  const bool allowed = document.Edit(joins ? nullptr : name, permission_, what, [&] {
     error = edit(after);
     if (!error) error = vnkShowStory(story);
     for (const DKTLDamage& damage : dkTLTakeDamage(story)) {
@@ -736,6 +738,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     return 0;
   });
   changing_ = false;
+  if (!allowed) return refused_ = true, false;
   if (error) {
     // The page is as it was; the story may not be, and is made anew.
     ++story.pages.front().changeCount;
