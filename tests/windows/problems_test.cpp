@@ -49,6 +49,12 @@ TEST_F(ProblemsTest, AreListedAndGoneTo) {
   EXPECT_FALSE(report().Item<QLabel>("count")->text().isEmpty());
 }
 
+TEST_F(ProblemsTest, WithoutAnyNothingIsOffered) {
+  open("BT /F 10 Tf 20 80 Td (Enough room) Tj ET");
+  ASSERT_TRUE(run(3032));
+  for (const char* button : {"autoFix", "fitting"}) EXPECT_FALSE(report().Item<QPushButton>(button)->isEnabled());
+}
+
 TEST_F(ProblemsTest, AreMendedByMakingTheTextSmaller) {
   overfill();
   ASSERT_TRUE(run(3032));

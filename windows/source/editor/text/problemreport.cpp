@@ -29,11 +29,7 @@ CFlightCheckResults::CFlightCheckResults(CMainFrame& frame, TextEditor& editor)
     GoToResult(GetRow());
     if (CommandRouter::get().Run(kFitting)) refresh();
   });
-  connect(&GetList(), &QTreeWidget::itemSelectionChanged, this, [this] {
-    const bool any = GetRow() >= 0;
-    Enable({"fitting"}, any);
-    Enable({"autoFix"}, any && items_[static_cast<std::size_t>(GetRow())].percent == 0);
-  });
+  connect(&GetList(), &QTreeWidget::itemSelectionChanged, this, &CFlightCheckResults::updateButtons);
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
     if (how != CTalvekSevoDoc::Load::Again) hide();
   });
@@ -44,6 +40,12 @@ CFlightCheckResults::CFlightCheckResults(CMainFrame& frame, TextEditor& editor)
 
 void CFlightCheckResults::OnUpdateFlightCheck(CCmdUI& ui) {
   ui.Enable(frame_.IsDocumentOpen());
+}
+
+void CFlightCheckResults::updateButtons() {
+  const bool any = GetRow() >= 0;
+  Enable({"fitting"}, any);
+  Enable({"autoFix"}, any && items_[static_cast<std::size_t>(GetRow())].percent == 0);
 }
 
 void CFlightCheckResults::refresh() {
@@ -93,6 +95,7 @@ void CFlightCheckResults::fillResults() {
   }
   GetList().resizeColumnToContents(0);
   SetRow(row);
+  updateButtons();  // an emptied list doesn't tell
   Item<QLabel>("count")->setText(items_.empty() ? translated("All text has room in its boxes.")
                                                 : translated("Number of issues: %1").arg(items_.size()));
 }

@@ -21,6 +21,7 @@ class CFlightCheckResults : public CResultsBaseDlg, public CCmdTarget {
   void OnFlightCheck();
   void OnUpdateFlightCheck(CCmdUI& ui);
   void refresh();
+  void updateButtons();
   void autoFix();
   bool run();
   void fillResults();
