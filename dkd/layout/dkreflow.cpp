@@ -43,7 +43,7 @@ class Reflow {
     for (int pass = 0; pass < kMostPasses; ++pass) {
       settle();
       if (narrowed_.empty()) return;
-      for (const std::size_t each : std::exchange(narrowed_, {})) layOut(each);
+      for (const std::size_t each : std::exchange(narrowed_, {})) layOut(each, true);
     }
     settle();
   }
@@ -211,7 +211,7 @@ class Reflow {
     lines().insert(lines().begin() + static_cast<std::ptrdiff_t>(line) + 1, rest);
   }
 
-  void layOut(std::size_t para) {
+  void layOut(std::size_t para, bool anew = false) {
     const std::uint32_t start = startOf(para), end = story_.paras[para].end;
     const std::size_t first = lineAt(start);
     std::size_t behind = first;
@@ -222,7 +222,7 @@ class Reflow {
 
     const bool cheapest = story_.paras[para].props.align == DKTLAlign::Justify && !story_.firstFit;
     const double width = dkTLParaGetWidth(story_, static_cast<std::uint32_t>(para));
-    bool anew = std::fabs(std::exchange(story_.paras[para].width, width) - width) > kSameRoom;
+    anew |= std::fabs(std::exchange(story_.paras[para].width, width) - width) > kSameRoom;
     std::vector<Room> rooms;
     std::vector<double> widths;
     for (std::size_t i = 0; i <= behind - first + 1; ++i) {
