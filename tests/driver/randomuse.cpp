@@ -136,10 +136,9 @@ class Player : public EditorWindow {
 
   // A word or a paragraph gets another look, or is copied.
   void format(QPoint place) {
-    static constexpr int kCommands[] = {1665,  1666,  1334,  4664,  1327,  1328,  3268,  3269,  3270, 3271, 3107,
-                                        3125,  3285,  4473,  3139,  40113, 40374, 40376, 1720,  1722, 1723, 1724,
-                                        40041, 40042, 40044, 40045, 3274,  3275,  57634, 57635, 57637,
-                                        3264,  3265,  3266,  3267,  4792};
+    static constexpr int kCommands[] = {1665,  1666,  1334, 4664,  1327,  1328,  3268,  3269, 3270, 3271, 3107,  3125,
+                                        3285,  4473,  3139, 40113, 40374, 40376, 1720,  1722, 1723, 1724, 40041, 40042,
+                                        40044, 40045, 3274, 3275,  57634, 57635, 57637, 3264, 3265, 3266, 3267,  4792};
     QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, place);
     if (roll(2)) QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
     for (int i = roll(4); i >= 0; --i) {
@@ -170,7 +169,7 @@ class Player : public EditorWindow {
   void check(const DrawnPage& before) {
     DKDoc* doc = document().GetDKDoc();
     const DrawnPage now(doc, 1);
-    if (now.Difference(before) <= kSeen) return;
+    if (!now.ok() || !before.ok() || now.Difference(before) <= kSeen) return;  // some dialogs make pages too large
     ++edits_;
     std::unique_ptr<DKDoc> saved;
     const std::string path = folder().file("check.pdf");

@@ -14,6 +14,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
 #include "editor/text/texttool.h"
+#include "platform/profile.h"
 #include "tests/windows/editorwindow.h"
 
 namespace {
@@ -82,6 +83,7 @@ void dragNewBox(CTalvekSevoView& view, int page) {
 
 int look(const QString& file, int index, const QString& folder) {
   Look window;
+  profile().setValue("OversetWarning/DontAskAgain", 1);  // it would wait for an answer
   CTalvekSevoView& view = window.view();
   window.frame().resize(1100, 1000);
   if (!window.frame().OpenFile(file)) return 1;
