@@ -54,14 +54,6 @@ CommentCommands::CommentCommands(CMainFrame& frame, CAnnotMaster& master) : fram
 
 // ---- Highlights of marked text
 
-std::map<int, std::vector<Quad>> CommentCommands::getMarked() const {
-  std::vector<std::pair<int, Quad>> lines;
-  Q_EMIT frame_.AskMarkedText(lines);
-  std::map<int, std::vector<Quad>> pages;
-  for (const auto& [page, quad] : lines) pages[page].push_back(quad);
-  return pages;
-}
-
 // Lines can touch those beside them.
 static bool covers(const Quad& a, const Quad& b) {
   Rect common;
@@ -71,7 +63,7 @@ static bool covers(const Quad& a, const Quad& b) {
 
 std::vector<Comment> CommentCommands::getHighlights() const {
   std::vector<Comment> found;
-  for (const auto& [number, marked] : getMarked()) {
+  for (const auto& [number, marked] : frame_.GetSevoView().GetMarkedText().places) {
     const DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
     for (int i = 0; page && i < dkPageGetAnnotCount(page); ++i) {
       DKDict* annot = dkPageGetAnnot(page, i);
@@ -91,7 +83,7 @@ void CommentCommands::OnHighlight() {
   if (!getHighlights().empty()) return OnRemoveHighlights();
   if (!CAnnotMaster::KnowsUserName()) return;
   const char* step = "Add Highlight";
-  for (auto& [page, quads] : getMarked()) {
+  for (auto& [page, quads] : frame_.GetSevoView().GetMarkedText().places) {
     DKNewComment highlight;
     highlight.subtype = kHighlight;
     highlight.quads = std::move(quads);
@@ -116,7 +108,7 @@ void CommentCommands::OnUpdateHighlight(CCmdUI& ui) {
   const bool highlighted = !getHighlights().empty();
   ui.SetText(translated(highlighted ? "Remove &Highlight" : "&Highlight Text"));
   ui.SetCheck(highlighted);
-  ui.Enable(master_.MayChange() && !getMarked().empty());
+  ui.Enable(master_.MayChange() && !frame_.GetSevoView().GetMarkedText().places.empty());
 }
 
 void CommentCommands::OnUpdateHighlights(CCmdUI& ui) {

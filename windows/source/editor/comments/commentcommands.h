@@ -17,7 +17,6 @@ class CommentCommands : public CCmdTarget {
 
  private:
   /// The marked text, by pages.
-  std::map<int, std::vector<Quad>> getMarked() const;
   std::vector<Comment> getHighlights() const;
   void OnHighlight();
   void OnRemoveHighlights();

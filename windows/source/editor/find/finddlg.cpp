@@ -161,8 +161,7 @@ void CFindDialog::Open(bool replace) {
   if (!isVisible()) Item<QLabel>("status")->clear();
   Enable({"replace"}, CommandRouter::get().IsEnabled(kReplace));
   auto* text = Item<QComboBox>("text");
-  ViewTool* tool = frame_.GetSevoView().GetTool(frame_.GetSevoView().GetToolMode());
-  const MarkedText marked = tool && frame_.IsDocumentOpen() ? tool->GetMarkedText() : MarkedText();
+  const MarkedText marked = frame_.GetSevoView().GetMarkedText();
   const QString words = marked.text.simplified();
   if (!words.isEmpty() && words.size() <= kLongestWords) text->setEditText(words);
   if (words.size() > kLongestWords)

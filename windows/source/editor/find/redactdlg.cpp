@@ -101,17 +101,12 @@ void CFindRedactDialog::OnUpdateEdit(CCmdUI& ui) {
 
 // ---- Marked text
 
-static MarkedText markedText(CMainFrame& frame) {
-  ViewTool* tool = frame.GetSevoView().GetTool(frame.GetSevoView().GetToolMode());
-  return tool && frame.IsDocumentOpen() ? tool->GetMarkedText() : MarkedText();
-}
-
 void CFindRedactDialog::OnUpdateSelection(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && !markedText(frame_).places.empty());
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && !frame_.GetSevoView().GetMarkedText().places.empty());
 }
 
 void CFindRedactDialog::OnRedactSelection() {
-  const MarkedText marked = markedText(frame_);
+  const MarkedText marked = frame_.GetSevoView().GetMarkedText();
   if (marked.places.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
   const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, marked.places.begin()->first,
                        marked.places.rbegin()->first};
@@ -140,7 +135,7 @@ void CFindRedactDialog::OnStyle() {
 void CFindRedactDialog::OnFindRedact() {
   auto* text = Item<QComboBox>("text");
   constexpr qsizetype kLongestWords = 80;
-  const QString marked = markedText(frame_).text.simplified();
+  const QString marked = frame_.GetSevoView().GetMarkedText().text.simplified();
   if (!marked.isEmpty() && marked.size() <= kLongestWords) text->setEditText(marked);
   if (!isVisible()) {
     say({});

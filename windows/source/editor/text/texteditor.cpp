@@ -211,6 +211,12 @@ DKText* TextEditor::GetObject() {
   return line.texts.empty() ? nullptr : line.texts.front();
 }
 
+std::map<int, std::vector<Quad>> TextEditor::GetMarked() const {
+  std::map<int, std::vector<Quad>> places;
+  for (const Area& each : shape_.marked) places[each.page].push_back(each.quad);
+  return places;
+}
+
 QString TextEditor::GetSelectedText() {
   if (!HasSelection() || !renew()) return {};
   return shownText(dkTLSelectionGetText(selection_));

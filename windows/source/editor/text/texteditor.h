@@ -11,6 +11,7 @@
 #include <QString>
 #include <QTimer>
 #include <functional>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -71,10 +72,8 @@ class TextEditor : public QObject, public CCmdTarget {
   const DKTLFormat* GetNextFormat() const;  ///< nullptr when it doesn't
   /// Whether text begins at the caret, where there is none yet.
   bool IsNew() const { return fresh_; }
-  /// Adds a quad for each selected line, in page space, with the number of its page.
-  void GetMarked(std::vector<std::pair<int, Quad>>& lines) const {
-    for (const Area& each : shape_.marked) lines.emplace_back(each.page, each.quad);
-  }
+  /// A quad for each selected line, in page space, by page.
+  std::map<int, std::vector<Quad>> GetMarked() const;
   QString GetSelectedText();
   void Paint(QPainter& painter, int page) const;
   /// Caret and marked text in the window.

@@ -53,12 +53,6 @@ TextTool::TextTool(CMainFrame& frame)
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);
     edit(client);
   });
-  QObject::connect(&frame, &CMainFrame::AskMarkedText, &frame, [this](std::vector<std::pair<int, Quad>>& lines) {
-    if (editor_.IsOpen()) return editor_.GetMarked(lines);
-    for (const auto& [page, places] : selection_.GetPlaces()) {
-      for (const Quad& place : places) lines.emplace_back(page, place);
-    }
-  });
   QObject::connect(&frame, &CMainFrame::AskSelection, &frame, [this](OEMSelection& selection) {
     if (GetEdited()) selection = OEM_TYPING;
   });
@@ -199,12 +193,7 @@ void TextTool::edit(QPoint client) {
 MarkedText TextTool::GetMarkedText() {
   if (!selection_.IsEmpty()) return {QString::fromStdU16String(selection_.GetText()), selection_.GetPlaces()};
   if (!editor_.HasSelection()) return {};
-  MarkedText marked{editor_.GetSelectedText(), {}};
-  const DKTLSelection* selection = editor_.GetSelection();
-  if (!selection) return {};
-  for (const DKTLPageQuad& line : dkTLSelectionGetBBoxes(*selection))
-    marked.places[dkDocFindPage(line.page->doc, line.page->ref)].push_back(line.quad);
-  return marked;
+  return {editor_.GetSelectedText(), editor_.GetMarked()};
 }
 
 // ---- Links

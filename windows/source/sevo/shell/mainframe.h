@@ -104,8 +104,6 @@ class CMainFrame : public CFrameWndEx {
   void ShowProperties(DKDoc* doc);
   /// What the user can act on now: whoever has something of it says so.
   void AskSelection(OEMSelection& selection);
-  /// Whoever has marked text says where it lies: a quad for each line, in page space, with the number of its page.
-  void AskMarkedText(std::vector<std::pair<int, Quad>>& lines);
 
  protected:
   QWidget* OnCreateBarWidget(const QString& name) override;

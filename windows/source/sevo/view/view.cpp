@@ -478,6 +478,11 @@ ViewTool* CTalvekSevoView::GetTool(int number) const {
   return found == tools_.end() ? nullptr : found->second;
 }
 
+MarkedText CTalvekSevoView::GetMarkedText() const {
+  ViewTool* tool = currentTool();
+  return tool && document_.GetDKDoc() ? tool->GetMarkedText() : MarkedText();
+}
+
 CCmdTarget* CTalvekSevoView::GetToolCommands() const {
   ViewTool* tool = currentTool();
   return tool ? tool->GetCommands() : nullptr;

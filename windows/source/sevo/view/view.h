@@ -108,6 +108,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   /// It must live as long as the view.
   void AddTool(int number, ViewTool* tool) { tools_[number] = tool; }
   CCmdTarget* GetToolCommands() const;
+  /// What the current tool has marked.
+  MarkedText GetMarkedText() const;
   CHandTool& GetHand() { return hand_; }
   PageItems& GetItems() { return items_; }
   /// What there is to be read at a point of the window; false when that is nothing.
