@@ -10,6 +10,7 @@
 #include <cmath>
 #include <string_view>
 #include <tuple>
+#include <utility>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
@@ -81,7 +82,7 @@ class Comparison {
       if (key == DKN.AcroForm)
         form(resolve(old_, a).asDict(), resolve(now_, b).asDict());
       else if (key != DKN.Pages)
-        same(a, b);
+        same(a, b, key->view() == "OCProperties");
     });
     pages();
   }
@@ -124,8 +125,16 @@ class Comparison {
 
   // ---- What has to be the same
 
-  void same(const DKObj& a, const DKObj& b) {
-    if (!equal(a, b, 0)) differs();
+  void same(const DKObj& a, const DKObj& b, bool drawn = false) {
+    if (!(drawn ? equalDrawn(a, b, 0) : equal(a, b, 0))) differs();
+  }
+
+  // Looks, resources, streams and layers lead to no pages or fields: only a forger would call something so there.
+  bool equalDrawn(const DKObj& a, const DKObj& b, int depth) {
+    const bool outer = std::exchange(drawn_, true);
+    const bool result = equal(a, b, depth);
+    drawn_ = outer;
+    return result;
   }
 
   bool equal(const DKObj& a, const DKObj& b, int depth) {
@@ -133,9 +142,9 @@ class Comparison {
     if (a.type == DKType::Ref || b.type == DKType::Ref) {
       const DKRef x = a.type == DKType::Ref ? a.ref : 0, y = b.type == DKType::Ref ? b.ref : 0;
       // What is being compared further up counts as equal here.
-      if (x && y && !equal_.emplace(x, y).second) return !unequal_.contains({x, y});
+      if (x && y && !equal_.emplace(x, y, drawn_).second) return !unequal_.contains({x, y, drawn_});
       const bool result = equalValues(resolve(old_, a), resolve(now_, b), depth);
-      if (x && y && !result) unequal_.emplace(x, y);
+      if (x && y && !result) unequal_.emplace(x, y, drawn_);
       return result;
     }
     return equalValues(a, b, depth);
@@ -159,7 +168,7 @@ class Comparison {
       case DKType::Dict:
         return equalDicts(a.dict, b.dict, depth);
       case DKType::Stream:
-        return equalDicts(a.stream->dict, b.stream->dict, depth) && equalBytes(a.stream, b.stream);
+        return equalDrawn(DKObj(a.stream->dict), DKObj(b.stream->dict), depth) && equalBytes(a.stream, b.stream);
       default:
         return true;
     }
@@ -169,14 +178,17 @@ class Comparison {
     // A page, a field or the catalogue, when something leads there, is compared at its own place.
     const DKObj type = dkDictGet(a, DKN.Type);
     const bool place = type.isName(DKN.Page) || type.isName(DKN.Catalog) || isWidget(a) || dkDictFind(a, DKN.FT);
-    if (place && depth > 0) return a->ref == b->ref;
+    if (place && depth > 0 && !drawn_) return a->ref == b->ref;
     const auto lacks = [&](const DKDict* in, const DKDictEntry& entry, DKDoc* doc) {
       return !dkDictFind(in, entry.key) && !resolve(doc, entry.value).isNull();
     };
     for (const DKDictEntry& entry : *a) {
       if (entry.key == DKN.Length) continue;  // of streams, whose bytes are compared
       const DKObj* other = dkDictFind(b, entry.key);
-      if (other ? !equal(entry.value, *other, depth + 1) : lacks(b, entry, old_)) return false;
+      const bool drawn = entry.key == DKN.AP || entry.key == DKN.Resources;
+      if (!other ? lacks(b, entry, old_)
+                 : !(drawn ? equalDrawn(entry.value, *other, depth + 1) : equal(entry.value, *other, depth + 1)))
+        return false;
     }
     return std::none_of(b->begin(), b->end(), [&](const DKDictEntry& entry) { return lacks(a, entry, now_); });
   }
@@ -270,7 +282,7 @@ class Comparison {
         fields(resolve(old_, a).asArray(), resolve(now_, b).asArray(), valueChanged);
       else if (!(key == DKN.AP && valueChanged && !wasSigned) &&
                !(signature && value && isOneOf(key, {"F", "Lock", "MK"})))
-        same(a, b);
+        same(a, b, key == DKN.AP);
     });
   }
 
@@ -292,7 +304,7 @@ class Comparison {
     const DKPage *before = dkDocGetPage(old_, index), *after = dkDocGetPage(now_, index);
     for (const DKName key : {DKN.Resources, DKN.MediaBox, DKN.CropBox, DKN.Rotate}) {
       const Step step(*this, key->view());
-      same(dkPageGetInherited(before, key), dkPageGetInherited(after, key));
+      same(dkPageGetInherited(before, key), dkPageGetInherited(after, key), key == DKN.Resources);
     }
     eachKey(before->dict, after->dict, [&](DKName key, const DKObj& a, const DKObj& b) {
       if (key == DKN.Annots)
@@ -341,7 +353,8 @@ class Comparison {
   DKDoc *old_, *now_;
   DKRevisionChanges& changes_;
   std::string path_;
-  std::set<std::pair<DKRef, DKRef>> equal_, unequal_;
+  bool drawn_ = false;  // what is being compared
+  std::set<std::tuple<DKRef, DKRef, bool>> equal_, unequal_;
   std::set<DKRef> seenFields_;
 };
 
@@ -403,12 +416,12 @@ int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& c
   return 0;
 }
 
-std::vector<DKRef> dkDocGetChangedObjects(DKDoc* doc) {
-  std::vector<DKRef> changed;
+int dkDocGetChangedObjects(DKDoc* doc, std::vector<DKRef>& changed) {
+  changed.clear();
   std::unique_ptr<DKDoc> file;
-  const VNKErrorGuard guard;
   dkDocRebuildPageTree(doc);
-  if (dkDocOpenSource(doc->source, doc->password, file)) return changed;
+  if (const int error = dkDocOpenSource(doc->source, doc->password, file)) return error;
+  const VNKErrorGuard guard;
   std::string now, before;
   const std::vector<DKXRefEntry>& entries = doc->xref.entries;
   for (std::uint32_t number = 1; number < entries.size(); ++number) {
@@ -428,5 +441,5 @@ std::vector<DKRef> dkDocGetChangedObjects(DKDoc* doc) {
     textOf(dkDocGetObj(file.get(), ref), before);
     if (now != before) changed.push_back(ref);
   }
-  return changed;
+  return 0;
 }

@@ -22,4 +22,4 @@ struct DKRevisionChanges {
 int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& changes);
 
 /// The objects of a document that differ from its file: what a save by appending has to write.
-std::vector<DKRef> dkDocGetChangedObjects(DKDoc* doc);
+int dkDocGetChangedObjects(DKDoc* doc, std::vector<DKRef>& changed);

@@ -296,18 +296,18 @@ std::map<std::string, std::string> dkDocRenameRedacted(DKDoc* doc) {
 static std::map<DKName, DKName> renamePlaces(DKDoc* doc) {
   std::map<DKName, DKName> renamed;
   DKDict* places = dkDictGetDict(doc->catalog, DKN.Dests);
-  for (std::uint32_t i = 0; places && i < places->count; ++i) {
-    const DKName old = places->entries[i].key;
+  std::vector<DKName> names;  // each once: a new name may have a redacted text again, such as an X
+  for (std::uint32_t i = 0; places && i < places->count; ++i) names.push_back(places->entries[i].key);
+  for (const DKName old : names) {
     istr text = utf8toistr(old->view());
     if (!dkTextRedact(doc, text)) continue;
     DKName name = dkNameCreate(istrtoUTF8(text));
     for (int number = 2; dkDictFind(places, name); ++number)
       name = dkNameCreate(istrtoUTF8(text) + std::to_string(number));
     renamed.emplace(old, name);
-    const DKObj place = places->entries[i].value;
+    const DKObj place = *dkDictFind(places, old);
     dkDictRemove(places, old);
     dkDictPut(places, name, place);
-    i = static_cast<std::uint32_t>(-1);  // the entries have another order now
   }
   return renamed;
 }

@@ -27,6 +27,7 @@
 #include "dkd/save/dkredact.h"
 #include "dkd/save/dkredactfonts.h"
 #include "dkd/security/dksecurity.h"
+#include "global/icharexpand.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnknumbers.h"
@@ -372,7 +373,9 @@ class FileWriter {
   bool RedactText(std::string& bytes) const {
     const std::size_t first = bytes.find_first_not_of(" \t\r\n\xEF\xBB\xBF");
     const bool markup = first != std::string::npos && bytes[first] == '<';
-    return markup ? dkMarkupRedact(doc_, bytes) : dkUTF8Redact(doc_, bytes);
+    if (markup) return dkMarkupRedact(doc_, bytes);
+    // The texts of fields and scripts can be in the encodings of strings too.
+    return vnkUTF8Valid(bytes) ? dkUTF8Redact(doc_, bytes) : dkStringRedact(doc_, DKN.V, bytes);
   }
 
   // Texts without redacted words, and in a final save page content that does not tell what was edited.
@@ -575,7 +578,9 @@ int writeChangedPages(DKDoc* doc, VNKProgress* progress) {
 
 int appendChanges(DKDoc* doc, VNKOutput& out, VNKProgress* progress) {
   if (const int error = writeChangedPages(doc, progress)) return error;
-  return dkDocAppend(doc, out, dkDocGetChangedObjects(doc), progress);
+  std::vector<DKRef> changed;
+  if (const int error = dkDocGetChangedObjects(doc, changed)) return error;
+  return dkDocAppend(doc, out, changed, progress);
 }
 
 void markSaved(DKDoc* doc, bool withMembers) {

@@ -191,6 +191,20 @@ TEST(Save, RedactedWordsAreNowhereInTheTexts) {
   EXPECT_NE(dkDocSave(doc.get(), path, nullptr, append), 0) << "the old bytes have the words";
 }
 
+TEST(Save, ARedactedWordThatStandsInItsOwnPlaceEndsTheSave) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dests<</Card#20XXXX[3 0 R/Fit]/Z[3 0 R/Fit]>>/OpenAction 5 0 R>>");
+  pdf.Add("<</S/JavaScript/JS 6 0 R>>");
+  pdf.AddStream("", std::string("\xFE\xFF\0S\0m\0i\0t\0h\0!", 14));
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  for (const char16_t* word : {u"XXXX", u"Smith"}) dkDocAddRedaction(doc.get(), word, {.wholeWords = true});
+  const std::string path = folder.file("out.pdf");
+  ASSERT_EQ(saveReadable(doc.get(), path), 0);
+  EXPECT_EQ(readWholeFile(path).find(std::string("S\0m\0i\0t\0h", 9)), std::string::npos) << "in another encoding";
+}
+
 TEST(Save, RedactedWordsArePartedByMarkupOrWithinIt) {
   std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
   dkDocAddRedaction(doc.get(), u"Smith", {.wholeWords = true});

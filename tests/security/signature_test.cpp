@@ -4,9 +4,11 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkrevision.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldadd.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkappend.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksign.h"
 #include "dkd/security/dkx509.h"
@@ -109,7 +111,9 @@ TEST_F(Signatures, ASecondOneAndFilledFieldsLeaveTheFirstIntact) {
   const std::string first = sign(readWholeFile(form), *anna_);
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(first), {}, doc), 0);
   EXPECT_EQ(dkDocGetSignRoad(doc.get(), check(first)), DKSignRoad::Append);
-  EXPECT_TRUE(dkDocGetChangedObjects(doc.get()).empty());
+  std::vector<DKRef> changed;
+  EXPECT_EQ(dkDocGetChangedObjects(doc.get(), changed), 0);
+  EXPECT_TRUE(changed.empty());
   DKDict* field = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0];
   ASSERT_EQ(dkAcroFormSetValue(doc.get(), field, u"Oslo 7"), 0);
   DKSaveOptions append;
@@ -182,4 +186,30 @@ TEST_F(Signatures, ASigningThatFailsLeavesFileAndDocumentAsTheyWere) {
   EXPECT_NE(dkDocSign(page, {60, 10, 20, 110}, *identityOf(*anna_), "/dev/null/none.pdf"), 0);
   EXPECT_TRUE(dkPageGetWidgets(page).empty());
   EXPECT_EQ(readWholeFile(path), PdfBuilder::Page("0 0 9 9 re f").File());
+}
+
+TEST_F(Signatures, ALookThatCallsItselfAFieldIsComparedAllTheSame) {
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);
+  const auto draw = [&](DKDict* look, const char* content) {
+    DKStream* form = dkStreamCreate(doc.get(), doc->pool, nullptr, content);
+    dkDictPut(look, DKN.N, DKObj::Ref(dkDocAddObj(doc.get(), DKObj(form))));
+  };
+  DKDict* link = dkDictCreate(doc.get(), doc->pool);
+  dkDictPut(link, DKN.Subtype, DKObj(dkNameCreate("Link")));
+  dkDictPut(link, DKN.Rect, DKObj(dkRectToArray(doc.get(), {90, 10, 20, 110})));
+  dkDictPut(dkDictMakeDict(link, DKN.AP), DKN.FT, DKObj(dkNameCreate("Tx")));
+  draw(dkDictGetDict(link, DKN.AP), "q Q");
+  DKArray* annots = dkDictMakeArray(dkDocGetPage(doc.get(), 0)->dict, DKN.Annots);
+  dkArrayAppend(annots, DKObj::Ref(dkDocAddObj(doc.get(), DKObj(link))));
+  ASSERT_EQ(dkDocSave(doc.get(), folder_.file("link.pdf")), 0);
+
+  const std::string file = sign(readWholeFile(folder_.file("link.pdf")), *anna_);
+  EXPECT_EQ(dkSignaturesGetState(check(file)), DKSignedState::Certified);
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  link = dkArrayGet(dkDictGetArray(dkDocGetPage(doc.get(), 0)->dict, DKN.Annots), 0).asDict();
+  draw(dkDictGetDict(link, DKN.AP), "0 0 99 99 re f");
+  VNKMemoryOutput out;
+  ASSERT_EQ(dkDocAppend(doc.get(), out, {link->ref}), 0) << vnkErrorMessage();
+  EXPECT_EQ(dkSignaturesGetState(check(out.Take())), DKSignedState::Invalid);
 }
