@@ -1,6 +1,7 @@
 #include "dkd/edit/dkfind.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlshow.h"
@@ -48,11 +49,16 @@ DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage*
 
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
                   std::span<const DKReplacement> replacements, DKReplaceCount& count) {
-  // All are found before the first one changes. From the last one on, those before it keep their places.
+  // All are found before the first one changes. From the last one of a story on, those before it keep their places; the
+  // frames of a story can be linked in another order than the page is read in.
   std::vector<DKTLSelection> selections;
   for (const DKReplacement& each : replacements) selections.push_back(dkFindInStories(stories, page, text, each.range));
+  std::vector<std::size_t> order(selections.size());
+  std::iota(order.begin(), order.end(), std::size_t{0});
+  std::stable_sort(order.begin(), order.end(),
+                   [&](std::size_t a, std::size_t b) { return selections[a].begin() > selections[b].begin(); });
   std::vector<DKTLStory*> changed;
-  for (std::size_t i = replacements.size(); i-- > 0;) {
+  for (const std::size_t i : order) {
     DKTLStory*& story = selections[i].story;
     if (!story) continue;
     const int error = dkTLInsertText(selections[i], replacements[i].text);

@@ -102,6 +102,7 @@ int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& e
   std::vector<bool> changed(story.paras.size());
   const std::uint32_t given = end;
   for (std::uint32_t i = first; i < story.paras.size() && (any || i < given); ++i) {
+    if (i >= given && story.paras[i].props.list == DKTLList::None) continue;
     // Behind these paragraphs only those that count on from a changed one: others are as somebody wanted them.
     const int before = i < given ? 0 : dkTLItemBefore(story, i);
     const auto number = static_cast<std::uint32_t>(before);

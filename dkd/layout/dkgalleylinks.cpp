@@ -67,7 +67,10 @@ int dkTLAppendStory(DKTLStory& story, DKTLStory& next, bool goesOn) {
     line.galley += galleys;
   }
   for (DKTLPara& para : next.paras) para.end += chars;
-  for (DKTLMark& mark : next.marks) mark.at += chars;
+  for (DKTLMark& mark : next.marks) {
+    mark.at += chars;
+    mark.galley += galleys;
+  }
   append(story.chars, next.chars);
   append(story.styles, next.styles);
   append(story.homes, next.homes);
@@ -180,7 +183,10 @@ int dkTLUnlinkGalley(DKTLStory& story, std::uint32_t number, DKTLStory& own) {
   const auto paras = story.paras.erase(story.paras.begin() + para, story.paras.begin() + endPara);
   for (auto each = paras; each != story.paras.end(); ++each) each->end -= count;
   story.galleys.erase(story.galleys.begin() + number);
-  std::erase_if(story.marks, [&](const DKTLMark& mark) { return mark.at >= first && mark.at < last; });
+  const auto isGone = [&](const DKTLMark& mark) { return mark.at >= first && mark.at < last; };
+  for (const DKTLMark& mark : story.marks)  // the frame finds its lines under letters again
+    if (isGone(mark)) std::erase_if(story.rules, [&](const DKTLRule& rule) { return rule.path == mark.path; });
+  std::erase_if(story.marks, isGone);
   for (DKTLMark& mark : story.marks) mark.at -= mark.at >= last ? count : 0;
   if (const int error = flowOn(own)) return error;
   return flowOn(story);

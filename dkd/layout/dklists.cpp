@@ -33,7 +33,7 @@ struct Number {
 };
 
 int romanValue(istrview digits) {
-  constexpr int kMostRoman = 50;
+  constexpr int kMostRoman = 99;  // "c." is a letter
   const istr small = istrLower(digits);
   for (int i = 1; i <= kMostRoman; ++i)
     if (istrLower(utf8toistr(romanNumeral(i))) == small) return i;

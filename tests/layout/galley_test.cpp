@@ -120,6 +120,18 @@ TEST(GalleyLinks, AFrameLeavesItsStoryAndComesBack) {
   page.SaveAndReopen(false);
 }
 
+TEST(GalleyLinks, AFrameTakesTheLinesUnderItsWordsAlong) {
+  FlowingPage page(kText, {.leading = 12});
+  DKTLSelection word{&page.story, page.Behind(u"Another ").last, page.Behind(u"paragraph").last};
+  ASSERT_EQ(dkTLSelectSetFormat(word, {.underline = DKTLLineStyle{.on = true}}), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  ASSERT_EQ(dkTLGalleySplitAfter(page.story, 0), 0);
+  DKTLStory own;
+  ASSERT_EQ(dkTLUnlinkGalley(page.story, 1, own), 0);
+  page.Type(u"quick", u" and brown");
+  EXPECT_EQ(dkTLShow(own), 0);
+}
+
 TEST(GalleyLinks, TextWithoutRoomGoesOnInAnEmptyFrame) {
   FlowingPage page(kText, {.leading = 12});
   page.story.galleys[0].lowest = page.story.galleys[0].filled = 76;
