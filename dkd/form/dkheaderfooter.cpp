@@ -137,8 +137,7 @@ class FormMaker {
     how.low = isBottom(style.position);
     DKLookContent look;
     constexpr double kOwnMargin = 2;  // that a text keeps from its box
-    dkBoxTextAdd(doc_, text, how,
-                 {size.y + kOwnMargin, -kOwnMargin, -kOwnMargin, size.x + kOwnMargin}, look);
+    dkBoxTextAdd(doc_, text, how, {size.y + kOwnMargin, -kOwnMargin, -kOwnMargin, size.x + kOwnMargin}, look);
     return look;
   }
 
@@ -405,6 +404,7 @@ istr dkHeaderFooterGetMissing(DKDoc* doc, const HeaderFooterRun& run) {
 
 int vnkFieldMacrosUpdate(DKDoc* doc, int& count) {
   FormMaker maker(doc);
+  std::map<std::tuple<DKRef, istr, istr, double, double>, DKRef> made;  // pages that read the same share a form
   count = 0;
   for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
     DKPage* page = dkDocGetPage(doc, i);
@@ -425,7 +425,9 @@ int vnkFieldMacrosUpdate(DKDoc* doc, int& count) {
       DKStreamData before;
       dkStreamDecode(form, before);
       if (before.bytes == look.content) continue;
-      fresh.emplace_back(objects->entries[k].key, maker.Store(look, size, common->ref, bates));
+      DKRef& shared = made[{common->ref, text, bates, size.x, size.y}];
+      if (!shared) shared = maker.Store(look, size, common->ref, bates);
+      fresh.emplace_back(objects->entries[k].key, shared);
     }
     if (fresh.empty()) continue;
     if (page->changed) {

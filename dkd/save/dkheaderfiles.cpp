@@ -74,7 +74,8 @@ int vnkAddHeaderFooterToFiles(std::vector<HeaderFooterFile>& files, const std::s
                               VNKProgress* progress) {
   run.docNumber = 1;
   run.docCount = 0;
-  for (const HeaderFooterFile& file : files) run.docCount += countDocuments(file.path);
+  std::vector<int> counts;
+  for (const HeaderFooterFile& file : files) run.docCount += counts.emplace_back(countDocuments(file.path));
 
   const std::vector<std::string> names = vnkHeaderFileNames(files, folder);
   for (std::size_t i = 0; i < files.size(); ++i) {
@@ -96,7 +97,7 @@ int vnkAddHeaderFooterToFiles(std::vector<HeaderFooterFile>& files, const std::s
     } else {
       file.saved = target;
     }
-    run.docNumber = before.docNumber + 1;
+    run.docNumber = before.docNumber + counts[i];
     if (progress) progress->Add(progress->total() / static_cast<double>(files.size()));
   }
   return 0;
