@@ -236,7 +236,7 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
       return each->vertical() == font->vertical() && (!alike || dkFontGetStyleCode(each) == look.style) &&
              dkFontFindMissing(each, text).empty();
     });
-    if (other) return other;
+    if (other && dkFontAddCharacters(other, text).empty()) return other;
   }
   return nullptr;
 }

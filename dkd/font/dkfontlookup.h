@@ -32,8 +32,8 @@ std::vector<DKFont*> dkSystemFontGetMatchingFontsArray(DKDoc* doc, std::string_v
                                                        std::optional<DKFontStyle> style = {});
 
 /// A font that shows every character of a text and looks as much like `font` as the installed ones allow. It has the
-/// codes for the text. Else any font of the document that has them. nullptr when none has them all: then try character by
-/// character.
+/// codes for the text. Else any font of the document that has them. nullptr when none has them all: then try character
+/// by character.
 DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text);
 
 /// The same for one character; answered at once the next time.

@@ -149,7 +149,8 @@ void setTextColour(DKDict* annot, const DKRGB& colour) {
       digits += "0123456789ABCDEF"[value >> 4 & 15];
       digits += "0123456789ABCDEF"[value & 15];
     }
-    const std::size_t at = css.find(kKey);
+    std::size_t at = css.find(kKey);
+    while (at != css.npos && at > 0 && css[at - 1] == '-') at = css.find(kKey, at + 1);  // that of the background
     if (at == css.npos)
       css.append(";").append(kKey) += digits;
     else

@@ -169,14 +169,15 @@ std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSear
   const istr wanted = withStraightQuotes(withSingleBlanks(search.text));
   std::vector<DKTextRange> found;
   if (wanted.empty()) return found;
+  bool parted = false;
   if (search.wildcards) {
     findPattern(page, search, wanted, found);
-    return found;
+  } else {
+    findIn(withStraightQuotes(page.text), search, wanted, found);
+    const std::size_t direct = found.size();
+    for (const bool withHyphens : {false, true}) findAcrossLines(page, search, wanted, withHyphens, found);
+    parted = found.size() > direct;
   }
-  findIn(withStraightQuotes(page.text), search, wanted, found);
-  const std::size_t direct = found.size();
-  for (const bool withHyphens : {false, true}) findAcrossLines(page, search, wanted, withHyphens, found);
-  const bool parted = found.size() > direct;
   if (!search.format.IsAny())
     std::erase_if(found, [&](const DKTextRange& range) { return !hasFormat(page, range, search.format); });
   if (!parted) return found;

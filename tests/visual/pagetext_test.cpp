@@ -182,4 +182,5 @@ TEST(PageText, OnlyTextsOfAFormatAreFound) {
                {{.line = DKRGB{0, 0, 0}}, 0}};
   for (const auto& each : cases)
     EXPECT_EQ(dkPageTextFind(text, {u"word", false, false, false, each.format}).size(), each.found) << &each - cases;
+  EXPECT_EQ(dkPageTextFind(text, {u"w??d", false, false, true, {.fill = DKRGB{1, 0, 0}}}).size(), 1u);
 }
