@@ -127,7 +127,7 @@ std::vector<VNKAnnot> vnkDocReadAnnots(DKDoc* doc) {
       Rect rect;
       const std::optional<VNKAnnotKind> kind = vnkAnnotGetKind(annot);
       if (kind.value_or(VNKAnnotKind::Link) == VNKAnnotKind::Link || !dkAnnotGetRect(annot, rect)) continue;
-      areas.push_back({annot, *kind, i, std::min(i + vnkAnnotGetSetup(annot).pages, count) - 1, rect});
+      areas.push_back({annot, i, std::min(i + vnkAnnotGetSetup(annot).pages, count) - 1, rect});
     }
   }
   return areas;

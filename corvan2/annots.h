@@ -51,7 +51,6 @@ DKDict* vnkAnnotCreate(DKPage* page, const Rect& rect, const VNKAnnotSetup& setu
 /// An area, and where it holds.
 struct VNKAnnot {
   DKDict* annot;
-  VNKAnnotKind kind;
   int first, last;  ///< pages; it stands on the first one
   Rect rect;
 };

@@ -3,8 +3,6 @@
 
 #include "dkd/edit/dksel.h"
 
-class VNKProgress;
-
 enum class VNKNumberStyle { Simple, LowerRoman, UpperRoman };
 
 /// The number of a page, from 0, with `offset` added. Empty where there is no such numeral.

@@ -102,8 +102,6 @@ VNKSource::~VNKSource() {
   if (descriptor_ >= 0) close(descriptor_);
 }
 
-// Another program can write into the file while it is open. What it had before is gone then, and what is read now does
-// not fit to the rest.
 std::shared_ptr<VNKSource> VNKSource::Beginning(std::shared_ptr<VNKSource> source, std::uint64_t length) {
   std::shared_ptr<VNKSource> made(new VNKSource);
   made->base_ = source->base_;
@@ -113,6 +111,8 @@ std::shared_ptr<VNKSource> VNKSource::Beginning(std::shared_ptr<VNKSource> sourc
   return made;
 }
 
+// Another program can write into the file while it is open. What it had before is gone then, and what is read now does
+// not fit to the rest.
 bool VNKSource::load(std::uint64_t offset, std::uint64_t length) {
   if (length == 0) return true;
   if (whole_) return whole_->Data(offset, length) || (failed_ = true, false);

@@ -24,6 +24,7 @@
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/object/dknames.h"
+#include "dkd/object/dkrelease.h"
 #include "global/icharorder.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
@@ -33,16 +34,9 @@ namespace {
 constexpr double kEm = 1000;
 constexpr std::uint32_t kMostCodes = 0x10000;  // of two bytes
 
-template <auto Destroy>
-struct Release {
-  template <class T>
-  void operator()(T* value) const {
-    Destroy(value);
-  }
-};
-using Blob = std::unique_ptr<hb_blob_t, Release<hb_blob_destroy>>;
-using Face = std::unique_ptr<hb_face_t, Release<hb_face_destroy>>;
-using SubsetInput = std::unique_ptr<hb_subset_input_t, Release<hb_subset_input_destroy>>;
+using Blob = std::unique_ptr<hb_blob_t, DKRelease<hb_blob_destroy>>;
+using Face = std::unique_ptr<hb_face_t, DKRelease<hb_face_destroy>>;
+using SubsetInput = std::unique_ptr<hb_subset_input_t, DKRelease<hb_subset_input_destroy>>;
 
 struct FileFont {
   DKFont* font = nullptr;

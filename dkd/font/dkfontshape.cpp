@@ -9,23 +9,17 @@
 #include <span>
 
 #include "dkd/font/dkfontface.h"
+#include "dkd/object/dkrelease.h"
 
 namespace {
 
 constexpr double kNoHeight = 0.005;  // nobody sees less
 constexpr double kSameWidth = 0.002;
 
-template <auto Destroy>
-struct Release {
-  template <class T>
-  void operator()(T* value) const {
-    Destroy(value);
-  }
-};
-using Blob = std::unique_ptr<hb_blob_t, Release<hb_blob_destroy>>;
-using Face = std::unique_ptr<hb_face_t, Release<hb_face_destroy>>;
-using Font = std::unique_ptr<hb_font_t, Release<hb_font_destroy>>;
-using Buffer = std::unique_ptr<hb_buffer_t, Release<hb_buffer_destroy>>;
+using Blob = std::unique_ptr<hb_blob_t, DKRelease<hb_blob_destroy>>;
+using Face = std::unique_ptr<hb_face_t, DKRelease<hb_face_destroy>>;
+using Font = std::unique_ptr<hb_font_t, DKRelease<hb_font_destroy>>;
+using Buffer = std::unique_ptr<hb_buffer_t, DKRelease<hb_buffer_destroy>>;
 
 // Two-part vowels as their parts, which stand on both sides of a consonant.
 istr takeApart(istrview letters) {

@@ -10,16 +10,10 @@
 #include <string_view>
 #include <vector>
 
+#include "dkd/object/dkrelease.h"
 #include "dkd/security/dkidentity.h"
 #include "dkd/security/dktrust.h"
 
-template <auto release>
-struct DKRelease {
-  template <class T>
-  void operator()(T* value) const {
-    release(value);
-  }
-};
 using X509Ptr = std::unique_ptr<X509, DKRelease<X509_free>>;
 using CRLPtr = std::unique_ptr<X509_CRL, DKRelease<X509_CRL_free>>;
 using CMSPtr = std::unique_ptr<CMS_ContentInfo, DKRelease<CMS_ContentInfo_free>>;

@@ -54,6 +54,8 @@ TEST_F(TextPlusTest, TypesIntoCellsAndOnRules) {
     EXPECT_TRUE(rectHasPoint(each.place, at)) << each.word << " " << at.x << " " << at.y;
   }
   const std::string before = text();
+  clickAt(20, 77);
+  run(3203);  // selects all, where there is nothing yet
   clickAt(14, 17);
   type("x");
   EXPECT_EQ(text(), before) << "other text can't be changed";

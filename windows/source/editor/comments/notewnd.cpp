@@ -94,9 +94,10 @@ void CNoteWnd::Write() {
   if (!std::exchange(typed_, false) || !comment_) return;
   const istr text = StoreLines(text_->toPlainText());
   if (text == dkAnnotGetContents(comment_.annot)) return;
-  master_.Edit(
+  const bool done = master_.Edit(
       "Edit Comment", comment_, [&](DKPage* page) { return dkAnnotItemSetContents(page, comment_.annot, text); },
       CAnnotMaster::Typed);
+  if (!done && comment_) SetComment(comment_);  // which shows the old text again
 }
 
 void CNoteWnd::Focus() {
@@ -325,8 +326,9 @@ void NoteWindows::update() {
     if (seen) {
       showWindow(note);
     } else if (note.window && !(note.open && note.window->IsTyping())) {
-      note.window->Write();
-      std::exchange(note.window, nullptr)->Discard();
+      CNoteWnd* window = std::exchange(note.window, nullptr);  // an edit leads here again
+      window->Write();
+      window->Discard();
     }
   }
 }

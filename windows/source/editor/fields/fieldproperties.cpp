@@ -295,6 +295,7 @@ class CWidgetPrefsComboOptions : public FieldPage {
     });
     OnUser("sort", [this] {
       if (Item<QAbstractButton>("sort")->isChecked()) items()->sortItems();
+      update();
     });
   }
   void OnInitDialog() override { update(); }

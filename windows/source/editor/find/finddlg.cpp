@@ -116,8 +116,9 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
 }
 
 void CFindDialog::chooseFormat() {
+  if (!frame_.IsDocumentOpen()) return;
   CFindRepFormatDialog dialog(format_, this);
-  if (!GetActiveDKDoc() || dialog.DoModal() != QDialog::Accepted) return;
+  if (dialog.DoModal() != QDialog::Accepted) return;
   format_ = dialog.GetFormat();
   const QString text = dialog.GetText();
   Item<QPushButton>("format")->setText(text.isEmpty() ? translated("For&mat...") : translated("For&mat: %1").arg(text));

@@ -348,9 +348,10 @@ void ImageCommands::resample(bool selected) {
   } else {
     int error = 0;
     const auto change = [&] { return error = resamplePages(doc, dialog.pages, resampler); };
-    frame_.GetActiveDocument().Edit("Resample Images", DK_PERM_MODIFY, {DocChange::PageList, current, current}, change,
-                                    "Unable to resample images");
-    if (error && error != VNK_CANCEL) return;
+    const bool done =
+        frame_.GetActiveDocument().Edit("Resample Images", DK_PERM_MODIFY, {DocChange::PageList, current, current},
+                                        change, "Unable to resample images");
+    if (!done && error != VNK_CANCEL) return;
   }
   const std::size_t kept = resampler.kept.size();
   showMessage(translated("Resampled %1 images").arg(resampler.resampled) +

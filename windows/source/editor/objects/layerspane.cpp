@@ -131,11 +131,12 @@ void LayersPane::itemChanged(QTreeWidgetItem* row) {
 void LayersPane::rename(QTreeWidgetItem* row) {
   const QString name = row->text(0).simplified();
   const bool allowed = frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY);
-  if (allowed && !name.isEmpty()) {
-    frame_.GetActiveDocument().Edit("Rename Layer", DK_PERM_MODIFY, {DocChange::Layers}, [&] {
-      dkLayerSetName(GetActiveDKDoc(), layerOf(row), name.toStdU16String());
-      return 0;
-    });
+  const auto change = [&] {
+    dkLayerSetName(GetActiveDKDoc(), layerOf(row), name.toStdU16String());
+    return 0;
+  };
+  if (allowed && !name.isEmpty() &&
+      frame_.GetActiveDocument().Edit("Rename Layer", DK_PERM_MODIFY, {DocChange::Layers}, change)) {
     row->setData(0, kName, name);
     row->setToolTip(0, Qt::convertFromPlainText(name));
   }

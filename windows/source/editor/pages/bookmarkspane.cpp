@@ -135,16 +135,14 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
   connect(tree_, &QTreeWidget::itemClicked, this, [this](QTreeWidgetItem* row) { goTo(row); });
   connect(tree_, &QTreeWidget::itemChanged, this, [this](QTreeWidgetItem* row) {
     if (filling_) return;
-    if (!mayEdit()) {  // the old title comes back, once the row is done with its change
-      QMetaObject::invokeMethod(
-          this, [this] { refresh(); }, Qt::QueuedConnection);
-      return;
-    }
     const QScopedValueRollback<bool> stays(filling_, true);  // while one of its rows changes
-    edit("Rename Bookmark", [row] {
+    const auto rename = [row] {
       dkBookmarkSetTitle(GetActiveDKDoc(), itemOf(row), row->text(0).toStdU16String());
       return 0;
-    });
+    };
+    if (!mayEdit() || !edit("Rename Bookmark", rename))  // the old title comes back, once the row is done
+      QMetaObject::invokeMethod(
+          this, [this] { refresh(); }, Qt::QueuedConnection);
   });
   connect(&document, &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
     if (!filling_ && what.Has(DocChange::Bookmarks | DocChange::PageList)) refresh();

@@ -11,7 +11,6 @@
 #include "sevo/document/document.h"
 
 class CMainFrame;
-struct DKCollectionFile;
 
 class CollectionPane : public CDockablePane {
  public:

@@ -9,7 +9,6 @@
 #include "platform/command.h"
 
 class CMainFrame;
-class QMenu;
 
 /// Their names, sorted.
 QStringList GetSignaturePictures();

@@ -6,8 +6,6 @@
 #include "platform/dialog.h"
 #include "utils/pagecontrols.h"
 
-class ColourValue;
-
 /// Which pages of files whose pages nobody has counted.
 class CPageRangeFile : public CDialog {
  public:

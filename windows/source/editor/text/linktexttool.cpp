@@ -107,10 +107,7 @@ void LinkTextTool::refresh() {
       for (const DKTLGalley& galley : story->galleys) {
         ++number;
         if (galley.page != page) continue;
-        const Quad quad = outlineOf(galley);
-        outlines.push_back({{i, quadCentre(quad)},
-                            dkQuadTransform(quad, dkPageGetMatrix(page)),
-                            story == selected ? number : 0,
+        outlines.push_back({dkQuadTransform(outlineOf(galley), dkPageGetMatrix(page)), story == selected ? number : 0,
                             galley.overset});
       }
     }

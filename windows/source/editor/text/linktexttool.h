@@ -37,7 +37,6 @@ class LinkTextTool : public ViewTool, public CCmdTarget {
     Point middle;  ///< in page space
   };
   struct Outline {
-    Place place;
     Quad quad;       ///< on the page as it is shown
     int number = 0;  ///< in the selected text; 0: belongs to another one
     bool overset = false;

@@ -943,7 +943,7 @@ void TextEditor::OnPaste(int id) {
 }
 
 void TextEditor::OnSelectAll() {
-  if (fresh_) return selectPage();
+  if (fresh_) return selectPage ? selectPage() : void();
   if (!renew()) return;
   DKTLSelection all = selection_;
   dkTLSelectStory(all);
@@ -957,7 +957,7 @@ void TextEditor::OnSelectNone() {
 }
 
 void TextEditor::OnUpdateColour(CCmdUI& ui) {
-  ui.Enable(CanChange() && !GetDocUserRestriction("RestrictColours"));
+  ui.Enable(chooseColour && CanChange() && !GetDocUserRestriction("RestrictColours"));
 }
 
 void TextEditor::OnColour() {

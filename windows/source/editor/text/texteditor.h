@@ -59,6 +59,11 @@ class TextEditor : public QObject, public CCmdTarget {
 
   /// The next key begins a new step for Undo.
   void EndRun() { run_ = false; }
+  /// The same, and what was typed is fitted to its box.
+  void EndTyping() {
+    fitNow();
+    EndRun();
+  }
 
   bool HasSelection() const { return mark_.length != 0; }
   /// The selection in its story as it is now; nullptr where there is no text at the caret.

@@ -8,7 +8,6 @@
 #include "sevo/view/selectrect.h"
 
 class CMainFrame;
-class QMouseEvent;
 class TextEditor;
 
 class TextFrames : public CCmdTarget {

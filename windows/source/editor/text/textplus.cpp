@@ -41,7 +41,7 @@ void TextPlusTool::Leave() {
 }
 
 bool TextPlusTool::EndPendingEdit() {
-  editor_.EndRun();
+  editor_.EndTyping();
   return true;
 }
 

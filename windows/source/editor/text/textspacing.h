@@ -6,7 +6,6 @@
 #include "platform/dialog.h"
 
 class CMainFrame;
-class QDoubleSpinBox;
 class ParaTarget;
 
 class CTextSpacingDialog : public CDialog {

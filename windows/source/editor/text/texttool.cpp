@@ -65,7 +65,7 @@ void TextTool::Leave() {
 }
 
 bool TextTool::EndPendingEdit() {
-  editor_.EndRun();
+  editor_.EndTyping();
   return true;
 }
 
