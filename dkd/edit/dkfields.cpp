@@ -12,16 +12,50 @@
 namespace {
 
 const DKName kNamedStyles = dkNameCreate("NamedStyles"), kField = dkNameCreate("Field"),
-             kName = dkNameCreate("CalloutName");
+             kName = dkNameCreate("CalloutName"), kDescription = dkNameCreate("Description"),
+             kReflow = dkNameCreate("ReflowMode"), kAlign = dkNameCreate("Align"), kCase = dkNameCreate("Case"),
+             kControl = dkNameCreate("Control"), kEditType = dkNameCreate("EditType"),
+             kLetterSpace = dkNameCreate("LetterSpace"), kRepeatable = dkNameCreate("Repeatable");
+
+// In the order of what they stand for; "Auto" is no alignment.
+const DKName kReflows[] = {dkNameCreate("Text"), dkNameCreate("Line"), dkNameCreate("Para")};
+const DKName kAligns[] = {dkNameCreate("Start"), dkNameCreate("Center"), dkNameCreate("End"), dkNameCreate("Justify"),
+                          dkNameCreate("Auto")};
+const DKName kCases[] = {dkNameCreate("None"), dkNameCreate("Upper"), dkNameCreate("Lower")};
+const DKName kControls[] = {dkNameCreate("None"), dkNameCreate("DeletePara")};
+const DKName kEditTypes[] = {dkNameCreate("Single"), dkNameCreate("Multiple")};
+
+template <std::size_t N>
+std::size_t choiceOf(const DKDict* field, DKName key, const DKName (&names)[N], std::size_t otherwise) {
+  const auto found = std::find(std::begin(names), std::end(names), dkDictGetName(field, key));
+  return found == std::end(names) ? otherwise : static_cast<std::size_t>(found - std::begin(names));
+}
 
 const DKArray* fieldsOf(DKDoc* doc) {
   return dkDictGetArray(dkDictGetDict(dkDocGetPrivateDict(doc, false), kNamedStyles), kField);
 }
 
 std::uint16_t styleWithField(DKTLStory& story, std::uint16_t number, std::uint32_t field) {
+  if (story.styles[number].field == field) return number;
   DKTLStyle style = story.styles[number];
   style.field = field;
   return dkTLStyleAdd(story, style, number);
+}
+
+// Gaps and ends of lines belong to no field, and part none.
+bool hasField(const DKTLChar& c) {
+  return c.code != kNoCode;
+}
+std::uint32_t fieldOf(const DKTLStory& story, const DKTLChar& c) {
+  return c.style < story.styles.size() ? story.styles[c.style].field : 0;
+}
+std::uint32_t fieldBefore(const DKTLStory& story, std::uint32_t at) {
+  while (at > 0 && !hasField(story.chars[at - 1])) --at;
+  return at > 0 ? fieldOf(story, story.chars[at - 1]) : 0;
+}
+std::uint32_t fieldBehind(const DKTLStory& story, std::uint32_t at) {
+  while (at < story.chars.size() && !hasField(story.chars[at])) ++at;
+  return at < story.chars.size() ? fieldOf(story, story.chars[at]) : 0;
 }
 
 }  // namespace
@@ -40,13 +74,67 @@ DKDict* dkTLFieldCreate(DKDoc* doc, std::string_view name) {
   return field;
 }
 
-const DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id, std::string_view name) {
+DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id) {
   const DKArray* known = fieldsOf(doc);
-  for (std::uint32_t i = 0; id && i < dkArrayGetCount(known); ++i) {
-    const DKDict* field = dkArrayGet(known, i).asDict();
-    if (dkDictGetInt(field, DKN.ID) == id && dkDictGet(field, kName).asString() == name) return field;
+  for (std::uint32_t i = dkArrayGetCount(known); id && i-- > 0;) {
+    DKDict* field = dkArrayGet(known, i).asDict();
+    if (dkDictGetInt(field, DKN.ID) == id) return field;
   }
   return nullptr;
+}
+
+const DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id, std::string_view name) {
+  const DKDict* field = dkDocFindField(doc, id);
+  return dkDictGet(field, kName).asString() == name ? field : nullptr;
+}
+
+DKFieldAttribs dkFieldGetAttribs(const DKDict* field) {
+  DKFieldAttribs attribs;
+  attribs.name = dkDictGet(field, kName).asString();
+  attribs.description = dkDictGet(field, kDescription).asString();
+  attribs.reflow = static_cast<DKReflowMode>(choiceOf(field, kReflow, kReflows, 2));
+  constexpr std::size_t kAuto = std::size(kAligns) - 1;
+  const std::size_t align = dkDictFind(field, kAlign) ? choiceOf(field, kAlign, kAligns, kAuto) : 0;
+  if (align != kAuto) attribs.align = static_cast<DKTLAlign>(align);
+  attribs.textCase = static_cast<DKFieldCase>(choiceOf(field, kCase, kCases, 0));
+  attribs.deletePara = choiceOf(field, kControl, kControls, 0) == 1;
+  attribs.multiLine = choiceOf(field, kEditType, kEditTypes, 1) == 1;
+  constexpr std::int64_t kMostSpace = 10'000;
+  if (dkDictFind(field, kLetterSpace))
+    attribs.letterSpace = static_cast<int>(std::clamp(dkDictGetInt(field, kLetterSpace), -kMostSpace, kMostSpace));
+  attribs.repeatable = dkDictGetInt(field, kRepeatable) != 0;
+  return attribs;
+}
+
+void dkFieldSetAttribs(DKDict* field, const DKFieldAttribs& attribs) {
+  const auto putText = [field](DKName key, const std::string& text) {
+    dkDictPut(field, key, DKObj(dkStringCreate(*field->pool, text)));
+  };
+  putText(kName, attribs.name);
+  putText(kDescription, attribs.description);
+  dkDictPut(field, kReflow, DKObj(kReflows[static_cast<int>(attribs.reflow)]));
+  dkDictPut(field, kAlign, DKObj(attribs.align ? kAligns[static_cast<int>(*attribs.align)] : *std::rbegin(kAligns)));
+  dkDictPut(field, kCase, DKObj(kCases[static_cast<int>(attribs.textCase)]));
+  dkDictPut(field, kControl, DKObj(kControls[attribs.deletePara]));
+  dkDictPut(field, kEditType, DKObj(kEditTypes[attribs.multiLine]));
+  attribs.letterSpace ? dkDictPut(field, kLetterSpace, DKObj(*attribs.letterSpace))
+                      : void(dkDictRemove(field, kLetterSpace));
+  dkDictPut(field, kRepeatable, DKObj(attribs.repeatable ? 1 : 0));
+}
+
+std::uint32_t dkTLSelectGetField(const DKTLSelection& range) {
+  const DKTLStory& story = *range.story;
+  if (range.empty()) {
+    const std::uint32_t field = fieldBehind(story, range.first);
+    return field ? field : fieldBefore(story, range.first);
+  }
+  std::optional<std::uint32_t> common;
+  for (std::uint32_t i = range.begin(); i < range.end(); ++i) {
+    if (!hasField(story.chars[i])) continue;
+    if (common.value_or(fieldOf(story, story.chars[i])) != fieldOf(story, story.chars[i])) return 0;
+    common = fieldOf(story, story.chars[i]);
+  }
+  return common.value_or(0);
 }
 
 int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id) {
@@ -57,12 +145,15 @@ int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id) {
   for (DKTLLine& line : story.lines)
     if (line.first < range.end() && line.end > range.begin()) dkTLLineTouch(story, line);
   for (std::uint32_t i = range.begin(); i < range.end(); ++i)
-    if (story.chars[i].code != kNoCode) story.chars[i].style = styleWithField(story, story.chars[i].style, id);
+    if (hasField(story.chars[i])) story.chars[i].style = styleWithField(story, story.chars[i].style, id);
   story.edited = true;
   return 0;
 }
 
-void dkTLLeaveField(DKTLStory& story, DKTLChar& model) {
-  if (model.style < story.styles.size() && story.styles[model.style].field)
-    model.style = styleWithField(story, model.style, 0);
+void dkTLTakeField(const DKTLSelection& at, DKTLChar& model) {
+  DKTLStory& story = *at.story;
+  if (model.style >= story.styles.size()) return;
+  std::uint32_t field = at.empty() ? fieldBehind(story, at.first) : dkTLSelectGetField(at);
+  if (at.empty() && fieldBefore(story, at.first) != field) field = 0;
+  model.style = styleWithField(story, model.style, field);
 }
