@@ -85,7 +85,7 @@ bool dkContentDropPoints(std::string& content) {
     while (end < content.size() && dkIsRegular(static_cast<unsigned char>(content[end]))) ++end;
     const std::string_view tag(content.data() + at + 1, end - at - 1);
     const bool changes = tag == kChangeTag->view();
-    if (!changes && !dkTextPointHasTag(tag)) continue;
+    if (!changes && tag != kAttribsEnd->view() && !dkTextPointHasTag(tag)) continue;
     const std::string_view rest = std::string_view(content).substr(end);
     std::size_t length = pointLength(rest, DKMark::PointWithProperties);
     if (length == 0 && !changes) length = pointLength(rest, DKMark::Point);
@@ -97,4 +97,24 @@ bool dkContentDropPoints(std::string& content) {
   if (from == 0) return false;
   content.replace(0, from, kept);
   return true;
+}
+
+bool dkContentRenumberFields(std::string& content, const std::map<std::uint32_t, std::uint32_t>& numbers) {
+  const std::string tag = operand(kObjectTag), key = operand(kField);
+  bool any = false;
+  for (std::size_t at = content.find(tag); at != std::string::npos; at = content.find(tag, at + 1)) {
+    const std::size_t begin = at + tag.size();
+    const std::size_t length = pointLength(std::string_view(content).substr(begin), DKMark::PointWithProperties);
+    const std::size_t number = content.find(key, begin) + key.size();
+    if (length == 0 || number < key.size() || number >= begin + length) continue;
+    DKScanner scanner(std::string_view(content).substr(number));
+    std::uint64_t id = 0;
+    scanner.SkipSpace();
+    if (!scanner.Unsigned(id)) continue;
+    const auto other = numbers.find(static_cast<std::uint32_t>(id));
+    if (other == numbers.end()) continue;
+    content.replace(number, scanner.position(), ' ' + std::to_string(other->second));
+    any = true;
+  }
+  return any;
 }

@@ -4,6 +4,7 @@
 // remembered of an object gets its mark here too: the interpreter and the writer know no tag.
 #pragma once
 
+#include <map>
 #include <string>
 
 #include "dkd/layout/dkgalleyio.h"
@@ -42,3 +43,5 @@ DKObj dkMarkNewGroup(DKDoc* doc, VNKChain& pool);
 /// Takes the points out of a content stream that tell which texts were edited, and how they were laid out. False when
 /// there are none.
 bool dkContentDropPoints(std::string& content);
+/// Gives the texts of a content stream other field numbers. False when it has none.
+bool dkContentRenumberFields(std::string& content, const std::map<std::uint32_t, std::uint32_t>& numbers);

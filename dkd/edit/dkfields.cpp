@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dkd/document/dkchanges.h"
+#include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlshow.h"
@@ -35,6 +36,26 @@ const DKArray* fieldsOf(DKDoc* doc) {
   return dkDictGetArray(dkDictGetDict(dkDocGetPrivateDict(doc, false), kNamedStyles), kField);
 }
 
+std::int64_t nextNumber(DKDoc* doc) {
+  std::int64_t greatest = 0;
+  const DKArray* known = fieldsOf(doc);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(known); ++i)
+    greatest = std::max(greatest, dkDictGetInt(dkArrayGet(known, i).asDict(), DKN.ID));
+  return std::clamp<std::int64_t>(greatest, 0, INT32_MAX - 1) + 1;
+}
+
+bool isListed(DKDoc* doc, const DKDict* field) {
+  const DKArray* known = fieldsOf(doc);
+  return known && std::any_of(known->begin(), known->end(), [field](const DKObj& each) {
+           return each.type == DKType::Ref && each.ref == field->ref;
+         });
+}
+
+void addField(DKDoc* doc, DKRef field) {
+  DKArray* known = dkDictMakeArray(dkDictMakeDict(dkDocGetPrivateDict(doc, true), kNamedStyles), kField);
+  dkArrayAppend(known, DKObj::Ref(field));
+}
+
 std::uint16_t styleWithField(DKTLStory& story, std::uint16_t number, std::uint32_t field) {
   if (story.styles[number].field == field) return number;
   DKTLStyle style = story.styles[number];
@@ -61,17 +82,25 @@ std::uint32_t fieldBehind(const DKTLStory& story, std::uint32_t at) {
 }  // namespace
 
 DKDict* dkTLFieldCreate(DKDoc* doc, std::string_view name) {
-  std::int64_t id = 0;
-  const DKArray* known = fieldsOf(doc);
-  for (std::uint32_t i = 0; i < dkArrayGetCount(known); ++i)
-    id = std::max(id, dkDictGetInt(dkArrayGet(known, i).asDict(), DKN.ID));
   DKDict* field = dkDictCreate(doc, doc->pool);
   dkDictPut(field, DKN.Type, DKObj(kField));
-  dkDictPut(field, DKN.ID, DKObj(std::clamp<std::int64_t>(id, 0, 0x7FFFFFFE) + 1));
+  dkDictPut(field, DKN.ID, DKObj(nextNumber(doc)));
   dkDictPut(field, kName, DKObj(dkStringCreate(doc->pool, name)));
-  const DKRef ref = dkDocAddObj(doc, DKObj(field));
-  dkArrayAppend(dkDictMakeArray(dkDictMakeDict(dkDocGetPrivateDict(doc, true), kNamedStyles), kField), DKObj::Ref(ref));
+  addField(doc, dkDocAddObj(doc, DKObj(field)));
   return field;
+}
+
+std::uint32_t dkDocImportField(DKDoc* target, DKDoc* source, std::uint32_t id) {
+  const DKDict* field = dkDocFindField(source, id);
+  if (!field || !field->ref) return 0;
+  const DKObj copy = dkObjCopyToDoc(target, source, DKObj::Ref(field->ref));
+  DKDict* own = dkDocResolve(target, copy).asDict();
+  if (!own) return 0;
+  if (!isListed(target, own)) {
+    if (dkDocFindField(target, id)) dkDictPut(own, DKN.ID, DKObj(nextNumber(target)));
+    addField(target, copy.ref);
+  }
+  return static_cast<std::uint32_t>(dkDictGetInt(own, DKN.ID));
 }
 
 DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id) {
@@ -81,11 +110,6 @@ DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id) {
     if (dkDictGetInt(field, DKN.ID) == id) return field;
   }
   return nullptr;
-}
-
-const DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id, std::string_view name) {
-  const DKDict* field = dkDocFindField(doc, id);
-  return dkDictGet(field, kName).asString() == name ? field : nullptr;
 }
 
 DKFieldAttribs dkFieldGetAttribs(const DKDict* field) {
@@ -135,6 +159,19 @@ std::uint32_t dkTLSelectGetField(const DKTLSelection& range) {
     common = fieldOf(story, story.chars[i]);
   }
   return common.value_or(0);
+}
+
+std::vector<DKTLFieldRun> dkTLFindFields(const DKTLStory& story) {
+  std::vector<DKTLFieldRun> runs;
+  bool open = false;
+  for (std::uint32_t i = 0; i < story.chars.size(); ++i) {
+    if (!hasField(story.chars[i])) continue;
+    const std::uint32_t id = fieldOf(story, story.chars[i]);
+    if (id && (!open || runs.back().id != id)) runs.push_back({id, i, i});
+    open = id != 0;
+    if (open) runs.back().end = i + 1;
+  }
+  return runs;
 }
 
 int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id) {

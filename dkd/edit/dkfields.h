@@ -11,7 +11,7 @@ enum class DKFieldCase : std::uint8_t { None, Upper, Lower };
 
 /// What a field says of the text that is put into it.
 struct DKFieldAttribs {
-  std::string name, description;  ///< in UTF-8
+  std::string name{}, description{};  ///< in UTF-8
   DKReflowMode reflow = DKReflowMode::Para;
   std::optional<DKTLAlign> align = {};  ///< see DKReplaceInfo
   DKFieldCase textCase = DKFieldCase::None;
@@ -23,16 +23,21 @@ struct DKFieldAttribs {
 
 /// A new field of this name. Its dictionary takes whatever else there is to say of it.
 DKDict* dkTLFieldCreate(DKDoc* doc, std::string_view name);
-/// The field of a number, when it has this name; else nullptr.
-const DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id, std::string_view name);
 /// The field of a number, or nullptr.
 DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id);
+/// The number that a field of another document has here, where it is copied when it is new; 0 when there is none.
+std::uint32_t dkDocImportField(DKDoc* target, DKDoc* source, std::uint32_t id);
 
 DKFieldAttribs dkFieldGetAttribs(const DKDict* field);
 void dkFieldSetAttribs(DKDict* field, const DKFieldAttribs& attribs);
 
 /// The number of the field that all selected letters belong to, or that the caret stands in; 0 for none.
 std::uint32_t dkTLSelectGetField(const DKTLSelection& range);
+/// Letters of one field that stand together, with what lies between them.
+struct DKTLFieldRun {
+  std::uint32_t id, first, end;
+};
+std::vector<DKTLFieldRun> dkTLFindFields(const DKTLStory& story);
 /// Makes the selected letters those of a field, or of none when it is 0. dkTLShow brings that to the page.
 int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id);
 
