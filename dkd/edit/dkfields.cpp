@@ -1,6 +1,7 @@
 #include "dkd/edit/dkfields.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkcopy.h"
@@ -16,7 +17,8 @@ const DKName kNamedStyles = dkNameCreate("NamedStyles"), kField = dkNameCreate("
              kName = dkNameCreate("CalloutName"), kDescription = dkNameCreate("Description"),
              kReflow = dkNameCreate("ReflowMode"), kAlign = dkNameCreate("Align"), kCase = dkNameCreate("Case"),
              kControl = dkNameCreate("Control"), kEditType = dkNameCreate("EditType"),
-             kLetterSpace = dkNameCreate("LetterSpace"), kRepeatable = dkNameCreate("Repeatable");
+             kLetterSpace = dkNameCreate("LetterSpace"), kRepeatable = dkNameCreate("Repeatable"),
+             kColour = dkNameCreate("Colour");
 
 // In the order of what they stand for; "Auto" is no alignment.
 const DKName kReflows[] = {dkNameCreate("Text"), dkNameCreate("Line"), dkNameCreate("Para")};
@@ -112,6 +114,17 @@ DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id) {
   return nullptr;
 }
 
+DKRGB dkFieldGetColour(DKDoc* doc, std::uint32_t id) {
+  double values[3];
+  if (dkArrayGetReals(dkDictGetArray(dkDocFindField(doc, id), kColour), values, 3) < 3) {
+    // Neighbouring numbers lie far apart on the colour circle.
+    constexpr double kTurn = 0.618034, kLightest = 0.8, kRange = 0.2;
+    for (int i = 0; i < 3; ++i) values[i] = kLightest + kRange * std::cos(2 * M_PI * (id * kTurn + i / 3.0));
+  }
+  const auto part = [](double value) { return static_cast<float>(std::clamp(value, 0.0, 1.0)); };
+  return {part(values[0]), part(values[1]), part(values[2])};
+}
+
 DKFieldAttribs dkFieldGetAttribs(const DKDict* field) {
   DKFieldAttribs attribs;
   attribs.name = dkDictGet(field, kName).asString();
@@ -172,6 +185,14 @@ std::vector<DKTLFieldRun> dkTLFindFields(const DKTLStory& story) {
     if (open) runs.back().end = i + 1;
   }
   return runs;
+}
+
+void dkTLSelectFieldRun(DKTLSelection& range) {
+  for (const DKTLFieldRun& run : dkTLFindFields(*range.story)) {
+    if (run.first > range.end() || run.end < range.begin()) continue;
+    range = {range.story, run.first, run.end, true};
+    return;
+  }
 }
 
 int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id) {

@@ -28,6 +28,9 @@ DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id);
 /// The number that a field of another document has here, where it is copied when it is new; 0 when there is none.
 std::uint32_t dkDocImportField(DKDoc* target, DKDoc* source, std::uint32_t id);
 
+/// In which its letters are shaded, so that fields can be told apart: its own, or a light one for each number.
+DKRGB dkFieldGetColour(DKDoc* doc, std::uint32_t id);
+
 DKFieldAttribs dkFieldGetAttribs(const DKDict* field);
 void dkFieldSetAttribs(DKDict* field, const DKFieldAttribs& attribs);
 
@@ -38,6 +41,8 @@ struct DKTLFieldRun {
   std::uint32_t id, first, end;
 };
 std::vector<DKTLFieldRun> dkTLFindFields(const DKTLStory& story);
+/// Widens a selection to the whole run that it touches, if there is one.
+void dkTLSelectFieldRun(DKTLSelection& range);
 /// Makes the selected letters those of a field, or of none when it is 0. dkTLShow brings that to the page.
 int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id);
 
