@@ -11,10 +11,12 @@
 
 /// What the marks met so far say of the objects behind them.
 struct DKMarked {
-  bool locked = false;       ///< until the end of its mark
-  std::uint16_t change = 0;  ///< the change log's entry for texts; until the next such point
-  std::uint32_t field = 0;   ///< of the texts; likewise
-  DKTextLayout text;         ///< frame, paragraph and line of the texts
+  bool locked = false;                 ///< until the end of its mark
+  std::uint16_t change = 0;            ///< the change log's entry for texts; until the next such point
+  std::uint32_t field = 0;             ///< of the texts; likewise
+  DKTextLayout text;                   ///< frame, paragraph and line of the texts
+  const DKTextLines* lines = nullptr;  ///< of the texts; until the next such point
+  const char* lineUid = nullptr;       ///< of the next object, when it is a path
 };
 
 enum class DKMarkMeaning : std::uint8_t { Object, Field, Group };
