@@ -64,7 +64,8 @@ TEST_F(FlightCheck, FindsTextWithoutRoomAlsoLater) {
 
 TEST_F(FlightCheck, FittedTextIsFittedOnWhenItsFileIsOpened) {
   DKTLStory& story = storyOn(edited_.page());
-  ASSERT_EQ(dkTLStorySetAutofitSettings(story, {.shrink = true, .shrinkFonts = true, .minFontSize = 0.5}), 0);
+  ASSERT_EQ(dkTLStorySetAutofitSettings(story, {.shrink = true, .shrinkFonts = true, .limits = {.minFontSize = 0.5}}),
+            0);
   type(u" and some more words that have no room");
   ASSERT_EQ(dkTLAutofit(story), 0);
   ASSERT_EQ(vnkShowStory(story), 0);

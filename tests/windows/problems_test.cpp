@@ -3,6 +3,7 @@
 #include <QLabel>
 #include <QTreeWidget>
 
+#include "dkd/layout/dkautofit.h"
 #include "editor/text/texttool.h"
 #include "platform/dialog.h"
 #include "platform/profile.h"
@@ -73,6 +74,28 @@ TEST_F(ProblemsTest, AreMendedByMakingTheTextSmaller) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return !isOverset(); })) << "it is fitted again when typing rests";
   ASSERT_TRUE(run(57643));
   EXPECT_EQ(text().find("even more"), std::string::npos) << "in one step with what was typed";
+}
+
+TEST_F(ProblemsTest, SpacingIsAdjustedInPlaceOfSizes) {
+  overfill();
+  const auto settings = [this] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    return dkTLStoryGetAutofitSettings(*stories[0]);
+  };
+  const auto tick = [](const char* option) {
+    return [option](QDialog& dialog) {
+      auto& fitting = dynamic_cast<CDialog&>(dialog);
+      for (const char* each : {"adjust", option}) QTest::mouseClick(fitting.item(each), Qt::LeftButton, {}, {12, 8});
+      dialog.accept();
+    };
+  };
+  answering({tick("fontSize")}, [this] { run(3267); });
+  EXPECT_TRUE(settings().adjust && settings().fontSize && !settings().shrink);
+  EXPECT_EQ(settings().limits, kDKTLAdjustLimits);
+  answering({tick("shrink")}, [this] { run(3267); });
+  EXPECT_TRUE(settings().shrink && settings().shrinkFonts && !settings().adjust);
+  EXPECT_EQ(settings().limits, DKTLAutofitLimits());
 }
 
 TEST_F(ProblemsTest, AreAskedAboutBeforeASave) {

@@ -56,10 +56,8 @@ void CFlightCheckResults::refresh() {
 void CFlightCheckResults::autoFix() {
   GoToResult(GetRow());
   editor_.Change("Text Fitting", [](DKTLSelection& range) {
-    DKTLAutofitSettings settings = dkTLStoryGetAutofitSettings(*range.story);
-    settings.shrink = settings.shrinkFonts = settings.shrinkLeading = true;
-    settings.minFontSize = 0.3;
-    const int error = dkTLStorySetAutofitSettings(*range.story, settings);
+    const int error = dkTLStorySetAutofitSettings(
+        *range.story, {.shrink = true, .shrinkFonts = true, .shrinkLeading = true, .limits = {.minFontSize = 0.3}});
     return error ? error : dkTLAutofit(*range.story);
   });
   refresh();
