@@ -120,6 +120,10 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
     selection_ = {};
     renew() ? frame_.GetSevoView().viewport()->update() : Close();
   });
+  connect(&frame, &CMainFrame::HyphenationChanged, this, [this] {
+    if (IsOpen() && !fresh_ && CanChange())
+      Change("Hyphenation", [](DKTLSelection& range) { return dkTLReflowEdited(*range.story); });
+  });
 }
 
 // ---- The mark and the story
