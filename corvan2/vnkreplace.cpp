@@ -42,7 +42,7 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   }
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  return dkPageReplace(page, stories, text, replacements, count);
+  return dkPageReplace(page, stories, text, replacements, what.how, count);
 }
 
 namespace {

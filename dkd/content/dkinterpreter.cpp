@@ -196,6 +196,7 @@ void DKInterpreter::append(DKVisual* visual, const Rect& bbox) {
   visual->locked = marked_.locked;
   content_.locks |= marked_.locked;
   visual->bbox = bbox;
+  marked_.lineUid = nullptr;
   dkGroupAppend(group_, visual);
 }
 

@@ -15,6 +15,7 @@
 #include "corvan2/makeroom.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
@@ -108,6 +109,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateEdit);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
   for (const int id : {1273, 3206}) Command(id, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
+  for (const int id : {3299, 3300}) Command(id, "OnImageAttributes", &Me::OnTag, &Me::OnUpdateTag);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   fitTimer_.setSingleShot(true);
   fitTimer_.setInterval(kRest);
@@ -182,6 +184,12 @@ void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   if (shape_.page < 0) return;
   mark_.page = shape_.page;
   mark_.at = {(shape_.foot.x + shape_.head.x) / 2, (shape_.foot.y + shape_.head.y) / 2};
+}
+
+void TextEditor::Select(const DKTLSelection& range) {
+  EndRun();
+  select(range.first, range.caret());
+  showCaret();
 }
 
 void TextEditor::takeShape() {
@@ -966,4 +974,13 @@ void TextEditor::OnUpdateColour(CCmdUI& ui) {
 
 void TextEditor::OnColour() {
   chooseColour();
+}
+
+void TextEditor::OnUpdateTag(CCmdUI& ui) {
+  const DKTLSelection* range = editTag && CanChange() ? GetSelection() : nullptr;
+  ui.Enable(range && (!range->empty() || dkTLSelectGetField(*range)));
+}
+
+void TextEditor::OnTag() {
+  editTag();
 }
