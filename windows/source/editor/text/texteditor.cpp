@@ -26,6 +26,7 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/richtext.h"
+#include "editor/text/textchange.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
@@ -732,13 +733,10 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   const bool allowed = document.Edit(joins ? nullptr : name, permission_, what, [&] {
     error = edit(after);
     if (!error) error = vnkShowStory(story);
-    for (const DKTLDamage& damage : dkTLTakeDamage(story)) {
-      const int page = dkDocFindPage(GetActiveDKDoc(), damage.page->ref);
+    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark_.page);
+    for (const DKTLDamage& damage : TakeDamage(story, what)) {
       const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
-      if (page == mark_.page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
-      what.first = std::min(what.first, page);
-      what.last = std::max(what.last, page);
-      if (damage.annots) what.what |= DocChange::Annots;
+      if (damage.page == page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
     }
     what.atOnce = what.first == what.last;
     return 0;
