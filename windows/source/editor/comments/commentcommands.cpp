@@ -136,13 +136,20 @@ void CommentCommands::takeStamp(std::string_view name) {
   CommandRouter::get().Run(kStampTool);
 }
 
+std::string CommentCommands::currentStamp() const {
+  const Comment& selected = master_.GetSelected();
+  const bool stamp = selected && dkDictGet(selected.annot, DKN.Subtype).isName(DKN.Stamp);
+  const DKName name = stamp ? dkDictGetName(selected.annot, DKN.Name) : nullptr;
+  return name ? std::string(name->view()) : master_.stamp;
+}
+
 void CommentCommands::OnStamp(int id) {
   takeStamp(dkStampGetAll()[static_cast<std::size_t>(id - kStamps)].name);
 }
 
 void CommentCommands::OnUpdateStamp(CCmdUI& ui) {
   ui.Enable(master_.MayChange());
-  ui.SetCheck(master_.stamp == dkStampGetAll()[static_cast<std::size_t>(ui.m_nID - kStamps)].name);
+  ui.SetCheck(dkStampFind(currentStamp()) == &dkStampGetAll()[static_cast<std::size_t>(ui.m_nID - kStamps)]);
 }
 
 void CommentCommands::OnStampFolder() {
@@ -164,7 +171,7 @@ void CommentCommands::addUserStamps(QMenu& menu) {
     QAction* action = menu.addAction(QString(name).replace(u'&', QStringLiteral("&&")));
     action->setProperty("userStamp", true);
     action->setCheckable(true);
-    action->setChecked(master_.stamp == name.toStdString());
+    action->setChecked(currentStamp() == name.toStdString());
     action->setEnabled(master_.MayChange());
     QObject::connect(action, &QAction::triggered, &menu, [this, name] { takeStamp(name.toStdString()); });
   }

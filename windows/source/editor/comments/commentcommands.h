@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -31,6 +32,8 @@ class CommentCommands : public CCmdTarget {
   void OnStampFolder();
   void OnUpdateStampFolder(CCmdUI& ui);
   void takeStamp(std::string_view name);
+  /// The selected one, else the one that is placed next.
+  std::string currentStamp() const;
   void addUserStamps(QMenu& menu);
 
   CMainFrame& frame_;
