@@ -104,7 +104,8 @@ Quad readingQuad(const std::vector<Sides>& all, std::size_t at) {
   return {{start, start + up, start + up + along, start + along}};
 }
 
-// With ends that bulge, as a marker pen leaves them.
+// With ends that bulge, as a marker pen leaves them. All quads are filled at once, since those of neighbouring letters
+// would be darker where they overlap.
 void drawHighlight(const Quad& quad, DKLookContent& look) {
   const Point up = (quad.p[1] - quad.p[0]) * kBulge;
   const Point along = unit(quad.p[3] - quad.p[0]) * lengthOf(up);
@@ -117,7 +118,6 @@ void drawHighlight(const Quad& quad, DKLookContent& look) {
   bulge(quad.p[3], quad.p[2], along, up);
   look.Add({quad.p[1].x, quad.p[1].y}, "l");
   bulge(quad.p[1], quad.p[0], along * -1, up * -1);
-  look.content += "f\n";
 }
 
 void drawLine(Point from, Point to, DKLookContent& look) {
@@ -229,7 +229,9 @@ void drawWithEnds(const DKDict* annot, std::vector<Point> points, double width, 
                                         : nullptr;
     if (!style || lengthOf(next - tip) < 1e-6) return;
     const EndSpace end{tip, unit(next - tip)};
+    look.content += "0 j\n";  // arrows are pointed, whatever the line's own corners are
     tip = end.at(std::min(drawEnd(style->view(), end, width, filled, look), lengthOf(next - tip)), 0);
+    look.content += "1 j\n";
   };
   draw(0, points.front(), points[1]);
   draw(1, points.back(), points[points.size() - 2]);
@@ -252,7 +254,9 @@ bool drawMarkup(const DKDict* annot, DrawQuad draw, DKLookContent& look, Rect& p
     draw(quad, look);
     bulge = std::max(bulge, lengthOf(quad.p[1] - quad.p[0]) * kBulge);
   }
-  place = grown(place, std::max(draw == drawHighlight ? bulge : 0, 1.0));
+  const bool highlight = draw == drawHighlight;
+  if (highlight) look.content += "f\n";
+  place = grown(place, std::max(highlight ? bulge : 0, 1.0));
   return true;
 }
 
