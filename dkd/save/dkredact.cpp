@@ -8,16 +8,17 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
-#include "global/icharcase.h"
+#include "global/icharfold.h"
+#include "global/ichartype.h"
 
 namespace {
 
 constexpr std::size_t kLongest = 80;
-constexpr ichar kSoftHyphen = 0xAD;
+constexpr ichar kGone[] = u"XXXX";
 
 struct Redactions {
   struct Entry {
-    istr text;
+    istr text;  // as IstrFolded has it
     IstrFindOptions options;
   };
   std::vector<Entry> entries;  // the longest first: a word may be part of a redacted sentence
@@ -25,8 +26,38 @@ struct Redactions {
   std::map<DKRef, std::set<std::uint32_t>> codes;
 };
 
-const std::vector<Redactions::Entry>& entriesOf(DKDoc* doc) {
-  return dkDocCache<Redactions>(doc).entries;
+// Whether a word can begin or end at a place. Names of things are written as one: "SmithAddress", "smith2026".
+bool isBorder(istrview text, std::size_t at) {
+  if (at == 0 || at >= text.size()) return true;
+  const char32_t before = text[at - 1], behind = text[at];
+  if (!vnkIsAlnum(before) || !vnkIsAlnum(behind) || vnkIsUnspaced(before) || vnkIsUnspaced(behind)) return true;
+  return vnkIsDigit(before) != vnkIsDigit(behind) || (vnkIsLower(before) && !vnkIsLower(behind));
+}
+
+// Calls `each` with the places of the redacted words in a text. They never overlap, and have no order.
+template <class Each>
+bool forEachRedacted(DKDoc* doc, istrview text, const Each& each) {
+  const std::vector<Redactions::Entry>& entries = dkDocCache<Redactions>(doc).entries;
+  if (entries.empty() || text.empty()) return false;
+  const IstrFolded folded(text);
+  std::vector<bool> taken;
+  for (const Redactions::Entry& entry : entries) {
+    IstrFindOptions options = entry.options;
+    options.wholeWords = false;  // what a word is says isBorder
+    for (IstrMatch match{0, 0}; (match = istrFind(folded.text(), entry.text, options, match.at)); ++match.at) {
+      const std::size_t end = match.at + match.length;
+      const bool whole = isBorder(folded.text(), match.at) && isBorder(folded.text(), end);
+      const IstrMatch original = folded.GetOriginal(match);
+      if (!original || (entry.options.wholeWords && !whole)) continue;
+      taken.resize(folded.text().size());
+      const auto from = taken.begin() + static_cast<std::ptrdiff_t>(match.at),
+                 to = taken.begin() + static_cast<std::ptrdiff_t>(end);
+      if (std::find(from, to, true) != to) continue;
+      std::fill(from, to, true);
+      each(original);
+    }
+  }
+  return !taken.empty();
 }
 
 // Strings that are no texts for people, by their keys.
@@ -54,10 +85,14 @@ void dkDocAddRedaction(DKDoc* doc, istrview text, const IstrFindOptions& options
   std::vector<Redactions::Entry>& entries = dkDocCache<Redactions>(doc).entries;
   ++dkDocCache<Redactions>(doc).count;
   dkDocSetModified(doc);  // the next save has other texts
-  const auto known = [&](const Redactions::Entry& entry) { return entry.text == text; };
-  if (text.empty() || text.size() > kLongest || std::any_of(entries.begin(), entries.end(), known)) return;
-  const auto shorter = [&](const Redactions::Entry& entry) { return entry.text.size() < text.size(); };
-  entries.insert(std::find_if(entries.begin(), entries.end(), shorter), {istr(text), options});
+  if (text.size() > kLongest) return;
+  istr word = IstrFolded(text).text();
+  if (word.starts_with(u' ')) word.erase(0, 1);
+  if (word.ends_with(u' ')) word.pop_back();
+  const auto known = [&](const Redactions::Entry& entry) { return entry.text == word; };
+  if (word.empty() || std::any_of(entries.begin(), entries.end(), known)) return;
+  const auto shorter = [&](const Redactions::Entry& entry) { return entry.text.size() < word.size(); };
+  entries.insert(std::find_if(entries.begin(), entries.end(), shorter), {word, options});
 }
 
 void dkDocAddRedactedCode(DKDoc* doc, DKRef font, std::uint32_t code) {
@@ -81,18 +116,9 @@ void dkDocSetRedactions(DKDoc* doc, const std::shared_ptr<void>& redactions) {
 }
 
 bool dkTextRedact(DKDoc* doc, istr& text) {
-  const auto replaceIn = [doc](istr& in) {
-    std::size_t count = 0;
-    for (const Redactions::Entry& entry : entriesOf(doc))
-      count += istrReplaceAll(in, entry.text, u"XXXX", entry.options);
-    return count > 0;
-  };
-  const bool found = replaceIn(text);
-  if (text.find(kSoftHyphen) == istr::npos) return found;
-  istr joined = text;
-  std::erase(joined, kSoftHyphen);
-  if (!replaceIn(joined)) return found;
-  text = joined;
+  std::map<std::size_t, std::size_t> gone;
+  if (!forEachRedacted(doc, text, [&](const IstrMatch& match) { gone.emplace(match.at, match.length); })) return false;
+  for (auto each = gone.rbegin(); each != gone.rend(); ++each) text.replace(each->first, each->second, kGone);
   return true;
 }
 
@@ -229,13 +255,10 @@ class Markup {
 
   // Notes the redacted words of a text, and empties it.
   void find(MarkupText& text) {
-    for (const Redactions::Entry& entry : entriesOf(doc_)) {
-      for (IstrMatch match = istrFind(text.text, entry.text, entry.options); match && match.length;
-           match = istrFind(text.text, entry.text, entry.options, match.at + match.length)) {
-        for (std::size_t i = match.at; i < match.at + match.length; ++i)
-          gone_.push_back({text.sources[i].begin, text.sources[i].end, i == match.at});
-      }
-    }
+    forEachRedacted(doc_, text.text, [&](const IstrMatch& match) {
+      for (std::size_t i = match.at; i < match.at + match.length; ++i)
+        gone_.push_back({text.sources[i].begin, text.sources[i].end, i == match.at});
+    });
     text = {};
   }
 

@@ -7,7 +7,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
-#include "global/icharfind.h"
+#include "global/icharfold.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -35,7 +35,10 @@ istr lettersOf(istrview text) {
 }
 
 bool isWordEnd(istrview text, std::size_t at) {
-  const auto belongs = [&](std::size_t i) { return vnkIsAlnum(static_cast<char32_t>(text[i])); };
+  const auto belongs = [&](std::size_t i) {
+    const char32_t c = text[i];
+    return vnkIsAlnum(c) && !vnkIsUnspaced(c);
+  };
   return at == 0 || at >= text.size() || !belongs(at) || !belongs(at - 1);
 }
 
@@ -74,22 +77,17 @@ istr dkPageTextGetLines(const DKPageText& page, const DKTextRange& range) {
 
 namespace {
 
-// Straight quotation marks, as people type them. No letter changes its place.
-istr withStraightQuotes(istrview text) {
-  istr straight(text);
-  for (ichar& unit : straight) {
-    if (unit == 0x2032 || (unit >= 0x2018 && unit <= 0x201B)) unit = u'\'';
-    if (unit == 0x2033 || (unit >= 0x201C && unit <= 0x201F)) unit = u'"';
-  }
-  return straight;
-}
-
-void findIn(istrview text, const DKTextSearch& search, const istr& wanted, std::vector<DKTextRange>& found) {
-  for (std::size_t at = 0;; at += wanted.size()) {
+void findIn(const istr& original, const DKTextSearch& search, const istr& wanted, std::vector<DKTextRange>& found) {
+  const IstrFolded folded(original);
+  const istr& text = folded.text();
+  for (std::size_t at = 0;; ++at) {
     at = search.matchCase ? text.find(wanted, at) : istristr(text, wanted, at);
     if (at == istr::npos) return;
     const bool whole = isWordEnd(text, at) && isWordEnd(text, at + wanted.size());
-    if (!search.wholeWords || whole) found.push_back({at, wanted.size()});
+    const IstrMatch match = folded.GetOriginal({at, wanted.size()});
+    if (!match || (search.wholeWords && !whole)) continue;
+    found.push_back({match.at, match.length});
+    at += wanted.size() - 1;
   }
 }
 
@@ -105,24 +103,28 @@ void forEachWord(istrview text, const Each& each) {
 void findPattern(const DKPageText& page, const DKTextSearch& search, const istr& wanted,
                  std::vector<DKTextRange>& found) {
   const IstrFindOptions options{search.matchCase, true, search.wholeWords};
-  const istr text = withStraightQuotes(page.text);
   const bool oneWord = search.wholeWords && std::none_of(wanted.begin(), wanted.end(), isBlank);
   std::size_t begin = 0;
   const auto findUpTo = [&](std::size_t end) {
-    const istrview para = istrview(text).substr(begin, end - begin);
+    const IstrFolded folded(istrview(page.text).substr(begin, end - begin));
+    const istrview para = folded.text();
+    const auto add = [&](const IstrMatch& match) {
+      if (const IstrMatch original = folded.GetOriginal(match))
+        found.push_back({begin + original.at, original.length});
+    };
     if (oneWord) {
       forEachWord(para, [&](std::size_t at, std::size_t length) {
-        if (istrFind(para.substr(at, length), wanted, options).length == length) found.push_back({begin + at, length});
+        if (istrFind(para.substr(at, length), wanted, options).length == length) add({at, length});
       });
     } else {
       for (IstrMatch match = istrFind(para, wanted, options); match && match.length;
            match = istrFind(para, wanted, options, match.at + match.length))
-        found.push_back({begin + match.at, match.length});
+        add(match);
     }
     begin = end;
   };
   for (const std::size_t end : page.paras) findUpTo(end);
-  findUpTo(text.size());
+  findUpTo(page.text.size());
 }
 
 // A hyphen at the end of a line parts a word, or belongs to it. So the page is also searched with the lines joined,
@@ -146,7 +148,7 @@ void findAcrossLines(const DKPageText& page, const DKTextSearch& search, const i
   }
   if (!parted) return;
   std::vector<DKTextRange> matches;
-  findIn(withStraightQuotes(joined), search, wanted, matches);
+  findIn(joined, search, wanted, matches);
   for (const DKTextRange& match : matches) {
     const std::size_t first = places[match.first], last = places[match.first + match.length - 1];
     if (last - first >= match.length) found.push_back({first, last - first + 1});
@@ -166,14 +168,14 @@ static bool hasFormat(const DKPageText& page, const DKTextRange& range, const DK
 }
 
 std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search) {
-  const istr wanted = withStraightQuotes(withSingleBlanks(search.text));
+  const istr wanted = IstrFolded(withSingleBlanks(search.text)).text();
   std::vector<DKTextRange> found;
   if (wanted.empty()) return found;
   bool parted = false;
   if (search.wildcards) {
     findPattern(page, search, wanted, found);
   } else {
-    findIn(withStraightQuotes(page.text), search, wanted, found);
+    findIn(page.text, search, wanted, found);
     const std::size_t direct = found.size();
     for (const bool withHyphens : {false, true}) findAcrossLines(page, search, wanted, withHyphens, found);
     parted = found.size() > direct;

@@ -205,6 +205,29 @@ TEST(Save, ARedactedWordThatStandsInItsOwnPlaceEndsTheSave) {
   EXPECT_EQ(readWholeFile(path).find(std::string("S\0m\0i\0t\0h", 9)), std::string::npos) << "in another encoding";
 }
 
+TEST(Save, RedactedWordsGoInEveryFormOfTheirLetters) {
+  std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
+  for (const char16_t* word : {u"Ren\u00e9 Fife", u"Smith", u"\u5f20\u4f1f", u"cafe"})
+    dkDocAddRedaction(doc.get(), word, {.wholeWords = true});
+  const struct {
+    const char16_t *text, *redacted;
+  } cases[] = {
+      {u"by Rene\u0301  FIFE.", u"by XXXX."},
+      {u"Ren\u00e9\nFi\u00adfe", u"XXXX"},
+      {u"Ren\u00e9\u00a0\uff26\uff49\uff46\uff45", u"XXXX"},
+      {u"Ren\u00e9 F\u200bife", u"XXXX"},
+      {u"a\rSmith\tb", u"a\rXXXX\tb"},
+      {u"SmithAddress, smith2026, mySmith", u"XXXXAddress, XXXX2026, myXXXX"},
+      {u"\u5f20\u4f1f\u7684\u5408\u540c", u"XXXX\u7684\u5408\u540c"},
+      {u"caf\u00e9, cafe\u0301, Smithers", nullptr},
+  };
+  for (const auto& [text, redacted] : cases) {
+    istr changed = text;
+    EXPECT_EQ(dkTextRedact(doc.get(), changed), redacted != nullptr) << istrtoUTF8(text);
+    EXPECT_EQ(istrtoUTF8(changed), istrtoUTF8(redacted ? redacted : text));
+  }
+}
+
 TEST(Save, RedactedWordsArePartedByMarkupOrWithinIt) {
   std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
   dkDocAddRedaction(doc.get(), u"Smith", {.wholeWords = true});
