@@ -53,7 +53,8 @@ void IstrFolded::add(char32_t c, std::size_t place) {
   }
   ichar parts[32];
   UErrorCode status = U_ZERO_ERROR;
-  std::int32_t length = normalizer() ? unorm2_getDecomposition(normalizer(), code, parts, std::size(parts), &status) : 0;
+  std::int32_t length =
+      normalizer() ? unorm2_getDecomposition(normalizer(), code, parts, std::size(parts), &status) : 0;
   if (length <= 0 || U_FAILURE(status)) {
     length = 0;
     U16_APPEND_UNSAFE(parts, length, code);

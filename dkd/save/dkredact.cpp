@@ -138,6 +138,12 @@ bool dkUTF8Redact(DKDoc* doc, std::string& text) {
   return true;
 }
 
+bool dkBytesHaveRedacted(DKDoc* doc, std::string_view bytes) {
+  std::string text(bytes);
+  std::erase(text, '\0');  // of letters with two bytes
+  return forEachRedacted(doc, utf8toistr(text), [](const IstrMatch&) {});
+}
+
 // ---- XML
 
 namespace {
@@ -313,53 +319,4 @@ std::map<std::string, std::string> dkDocRenameRedacted(DKDoc* doc) {
     }
   }
   return names;
-}
-
-// In older files the names of destinations are no texts, and stand in a dictionary.
-static std::map<DKName, DKName> renamePlaces(DKDoc* doc) {
-  std::map<DKName, DKName> renamed;
-  DKDict* places = dkDictGetDict(doc->catalog, DKN.Dests);
-  std::vector<DKName> names;  // each once: a new name may have a redacted text again, such as an X
-  for (std::uint32_t i = 0; places && i < places->count; ++i) names.push_back(places->entries[i].key);
-  for (const DKName old : names) {
-    istr text = utf8toistr(old->view());
-    if (!dkTextRedact(doc, text)) continue;
-    DKName name = dkNameCreate(istrtoUTF8(text));
-    for (int number = 2; dkDictFind(places, name); ++number)
-      name = dkNameCreate(istrtoUTF8(text) + std::to_string(number));
-    renamed.emplace(old, name);
-    const DKObj place = *dkDictFind(places, old);
-    dkDictRemove(places, old);
-    dkDictPut(places, name, place);
-  }
-  return renamed;
-}
-
-static void renameIn(const DKObj& value, const std::map<DKName, DKName>& renamed, int depth = 0) {
-  constexpr int kDeepest = 50;
-  if (depth > kDeepest) return;
-  if (value.type == DKType::Array) {
-    for (const DKObj& item : *value.array) renameIn(item, renamed, depth + 1);
-  } else if (DKDict* dict = value.asDict(); dict && (depth == 0 || !dict->ref)) {
-    for (std::uint32_t i = 0; i < dict->count; ++i) {
-      DKDictEntry& entry = dict->entries[i];
-      const auto found = renamed.find(entry.value.asName());
-      if ((entry.key == DKN.D || entry.key == DKN.Dest) && found != renamed.end())
-        entry.value = DKObj(found->second);
-      else
-        renameIn(entry.value, renamed, depth + 1);
-    }
-  }
-}
-
-void dkDocPrepareRedactedSave(DKDoc* doc) {
-  static const DKName kThumb = dkNameCreate("Thumb");
-  const std::map<DKName, DKName> renamed = renamePlaces(doc);
-  for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
-    const DKObj value = dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation));
-    if (!renamed.empty()) renameIn(value, renamed);
-    DKDict* dict = value.asDict();
-    if (!dict) continue;
-    for (const DKName key : {DKN.PieceInfo, kThumb}) dkDictRemove(dict, key);
-  }
 }

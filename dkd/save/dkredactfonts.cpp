@@ -14,6 +14,7 @@
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkkept.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
@@ -98,11 +99,11 @@ class Search {
   const DKGState* lastState_ = nullptr;
 };
 
-// ---- The parts of a font, each of which is put back later
+// ---- The parts of a font
 
 class Cleaner {
  public:
-  Cleaner(DKDoc* doc, std::vector<std::function<void()>>& restore) : doc_(doc), restore_(restore) {}
+  Cleaner(DKDoc* doc, DKKeptObjects& kept) : doc_(doc), kept_(kept) {}
 
   void Clean(DKFont* font, const Codes& gone) {
     const bool composite = font->kind() == DKFont::Kind::Composite;
@@ -114,7 +115,7 @@ class Cleaner {
     cleanToUnicode(font, gone);
     if (font->kind() == DKFont::Kind::Type3) cleanDrawings(font, gone);
     if (!descriptor || !font->embedded() || font->kind() == DKFont::Kind::Type3) return;
-    keep(descriptor);
+    kept_.Keep(descriptor);
     dkDictRemove(descriptor, DKN.CharSet);  // lists of what the subset has; no reader needs them
     dkDictRemove(descriptor, DKN.CIDSet);
     for (const DKName key : {DKN.FontFile, DKN.FontFile2, DKN.FontFile3}) {
@@ -183,30 +184,10 @@ class Cleaner {
     return users;
   }
 
-  // What changes is a copy of the entries.
-  void keep(DKDict* dict) {
-    restore_.push_back([dict, before = *dict] { *dict = before; });
-    dict->entries = copyOf(dict->entries, dict->count, dict->capacity);
-  }
-  void keep(DKArray* array) {
-    restore_.push_back([array, before = *array] { *array = before; });
-    array->items = copyOf(array->items, array->count, array->capacity);
-  }
-  template <class Item>
-  Item* copyOf(const Item* items, std::uint32_t count, std::uint32_t capacity) {
-    Item* copy = doc_->pool.NewArray<Item>(std::max(capacity, 1u));
-    std::copy_n(items, count, copy);
-    return copy;
-  }
-  void keep(DKStream* stream) {
-    keep(stream->dict);
-    restore_.push_back([stream, before = *stream] { *stream = before; });
-  }
-
   void cleanWidths(DKDict* font, const Codes& gone) {
     DKArray* widths = dkDictGetArray(font, DKN.Widths);
     if (!widths) return;
-    keep(widths);
+    kept_.Keep(widths);
     const std::int64_t first = dkDictGetInt(font, DKN.FirstChar);
     for (const std::uint32_t code : gone) {
       const std::int64_t at = code - first;
@@ -216,7 +197,7 @@ class Cleaner {
     std::uint32_t zeros = 0;
     while (widths->count > 1 && dkArrayGet(widths, widths->count - 1).asReal() == 0) --widths->count;
     while (zeros + 1 < widths->count && dkArrayGet(widths, zeros).asReal() == 0) ++zeros;
-    keep(font);
+    kept_.Keep(font);
     for (std::uint32_t i = 0; i < zeros; ++i) dkArrayDelete(widths, 0);
     dkDictPut(font, DKN.FirstChar, DKObj(first + zeros));
     dkDictPut(font, DKN.LastChar, DKObj(first + zeros + widths->count - 1));
@@ -225,7 +206,7 @@ class Cleaner {
   void cleanDifferences(DKDict* encoding, const Codes& gone) {
     DKArray* list = dkDictGetArray(encoding, DKN.Differences);
     if (!list) return;
-    keep(list);
+    kept_.Keep(list);
     std::map<std::int64_t, DKObj> names;
     std::int64_t code = 0;
     for (std::uint32_t i = 0; i < list->count; ++i) {
@@ -263,7 +244,7 @@ class Cleaner {
       }
     }
     for (const std::uint32_t code : gone) widths.erase(font->encoding()->Cid(code, 2));
-    keep(list);
+    kept_.Keep(list);
     list->count = 0;
     DKArray* run = nullptr;
     std::int64_t next = -1;
@@ -285,7 +266,7 @@ class Cleaner {
     for (std::uint32_t code = 0; code < 256; ++code) {
       if (!gone.contains(code)) others.insert(font->glyphName(code));
     }
-    keep(drawings);
+    kept_.Keep(drawings);
     for (const std::uint32_t code : gone) {
       const std::string& name = font->glyphName(code);
       if (!others.contains(name)) dkDictRemove(drawings, dkNameCreate(name));
@@ -300,13 +281,13 @@ class Cleaner {
     font->toUnicode().ForEachText(kMost, [&](std::uint32_t code, const istr& text) {
       if (!gone.contains(code)) texts.emplace(code, text);
     });
-    keep(stream);
+    kept_.Keep(stream);
     dkStreamSetContent(stream,
                        dkToUnicodeProgram(font->baseFont() ? font->baseFont()->view() : "Font", texts, lengthOf(font)));
   }
 
   void putProgram(DKStream* stream, const std::string& before, const std::string& after) {
-    keep(stream);
+    kept_.Keep(stream);
     dkStreamSetContent(stream, after);
     // Programs in plain text tell where their sealed part begins.
     const auto size = [](const std::string& text) { return static_cast<std::int64_t>(text.size()); };
@@ -320,20 +301,17 @@ class Cleaner {
   }
 
   DKDoc* doc_;
-  std::vector<std::function<void()>>& restore_;
+  DKKeptObjects& kept_;
   std::unordered_map<DKStream*, std::vector<std::pair<DKFont*, Codes>>> programs_;
 };
 
 }  // namespace
 
-DKFontsWithoutRedacted::~DKFontsWithoutRedacted() {
-  for (auto each = restore_.rbegin(); each != restore_.rend(); ++each) (*each)();
-}
-
-int DKFontsWithoutRedacted::Clean(DKDoc* doc, VNKProgress* progress) {
+int dkDocCleanFonts(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
+  if (dkDocGetRedactedCodes(doc).empty()) return 0;
   Search search(doc, dkDocGetRedactedCodes(doc));
   if (const int error = search.Run(progress)) return error;
-  Cleaner cleaner(doc, restore_);
+  Cleaner cleaner(doc, kept);
   for (const auto& [ref, codes] : search.missing()) {
     const DKObj value = dkDocGetObj(doc, ref);
     if (DKFont* font = value.type == DKType::Dict ? dkDocGetFont(doc, value) : nullptr) cleaner.Clean(font, codes);

@@ -23,9 +23,11 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkappend.h"
+#include "dkd/save/dkkept.h"
 #include "dkd/save/dkpdfa.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/save/dkredactfonts.h"
+#include "dkd/save/dkredactnames.h"
 #include "dkd/security/dksecurity.h"
 #include "global/icharexpand.h"
 #include "global/vnkerror.h"
@@ -152,7 +154,6 @@ class FileWriter {
     dkDictRemove(doc_->catalog, DKN.Perms);  // they certify the bytes of the old file
     if (const int error = PrepareSecurity()) return error;
     redact_ = options_.redactStrings && dkDocHasRedactions(doc_);
-    if (redact_) dkDocPrepareRedactedSave(doc_);
     if (const int error = reachable_.Collect(progress_)) return error;
     if (doc_->xref.cut) return vnkErrorSet(VNK_LIMIT, "The document has objects that are too large to read");
     NumberObjects();
@@ -612,9 +613,10 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
     touchInfo(doc);
   }
   const HiddenEntries hidden(doc, options.finalSave);
-  DKFontsWithoutRedacted fonts;
-  if (options.redactStrings && !dkDocGetRedactedCodes(doc).empty()) {
-    if (const int error = fonts.Clean(doc, progress)) return error;
+  DKKeptObjects kept;
+  if (options.redactStrings && dkDocHasRedactions(doc)) {
+    if (const int error = dkDocCleanFonts(doc, kept, progress)) return error;
+    if (const int error = dkDocCleanNames(doc, kept, progress)) return error;
   }
   return FileWriter(doc, out, progress, options).Run();
 }

@@ -109,8 +109,7 @@ void findPattern(const DKPageText& page, const DKTextSearch& search, const istr&
     const IstrFolded folded(istrview(page.text).substr(begin, end - begin));
     const istrview para = folded.text();
     const auto add = [&](const IstrMatch& match) {
-      if (const IstrMatch original = folded.GetOriginal(match))
-        found.push_back({begin + original.at, original.length});
+      if (const IstrMatch original = folded.GetOriginal(match)) found.push_back({begin + original.at, original.length});
     };
     if (oneWord) {
       forEachWord(para, [&](std::size_t at, std::size_t length) {

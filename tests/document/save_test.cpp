@@ -179,7 +179,7 @@ TEST(Save, RedactedWordsAreNowhereInTheTexts) {
   ASSERT_EQ(saveReadable(doc.get(), path), 0);
   const std::string saved = readWholeFile(path);
   for (const char* text :
-       {"(About Smithers and XXXX)", "Author<58585858>", "Subject<58585858>", "CharSet(/smith)", "Contents(Smith)",
+       {"(About Smithers and XXXX)", "Author<58585858>", "Subject<58585858>", "CharSet(/smith)", "Contents<0000000000>",
         "Name(XXXX)", "<t>XXXX \xC3\xA9</t>", "DA(/Smith 12 Tf)", "Lang(smith)", "DeviceRGB 1(smith )",
         "getField\\('XXXX'\\)", "(Alpha)[3 0 R/Fit](Alpha )[3 0 R/Fit](Zeta)", "D(Alpha )", "/D/XXXX2"})
     EXPECT_NE(saved.find(text), std::string::npos) << text;
