@@ -5,9 +5,11 @@
 #include <utility>
 
 #include "corvan2/vnkpage.h"
+#include "dkd/visual/dksheets.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/icharorder.h"
 #include "global/ichartype.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -88,7 +90,30 @@ class TextWriter {
 
 }  // namespace
 
-DKPageText vnkPageGetText(DKPage* page) {
+static DKPageText textOf(DKPage* page) {
   const VNKPage analysed = vnkPageAnalyse(page, true);
   return TextWriter(analysed).Run();
+}
+
+static void append(DKPageText& text, const DKPageText& more) {
+  if (more.text.empty()) return;
+  if (!text.text.empty()) {
+    text.text += u' ';
+    text.boxes.emplace_back();
+    text.paras.push_back(text.text.size());
+  }
+  for (const std::size_t end : more.paras) text.paras.push_back(text.text.size() + end);
+  text.text += more.text;
+  text.boxes.insert(text.boxes.end(), more.boxes.begin(), more.boxes.end());
+  text.owners.resize(text.text.size());
+}
+
+DKPageText vnkPageGetText(DKPage* page) {
+  DKPageText text = textOf(page);
+  const VNKErrorGuard guard;  // sheets that can't be read have no text
+  dkPageForEachSheet(page, [&](DKSheet& sheet) {
+    append(text, textOf(&sheet.page));
+    return 0;
+  });
+  return text;
 }

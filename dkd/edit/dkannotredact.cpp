@@ -11,6 +11,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dksheets.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/vnkerror.h"
@@ -156,13 +157,21 @@ void dkDocRedactAnnots(DKDoc* doc) {
 
 // ---- Forms
 
-// All that a page draws. One that nobody has looked at is let go again.
+// All that a page draws, its patterns and masks included. One that nobody has looked at is let go again.
 static void takeOutDrawn(DKDoc* doc, int index, std::unordered_set<const DKStream*>& forms) {
   const bool read = doc->pages[static_cast<std::size_t>(index)].page == nullptr;
-  const DKGroup* root = dkPageGetContent(dkDocGetPage(doc, index))->root;
-  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind == DKVisualKind::Group) forms.erase(static_cast<const DKGroup*>(each)->form);
-  }
+  const auto takeOut = [&](const DKGroup* root) {
+    for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind == DKVisualKind::Group) forms.erase(static_cast<const DKGroup*>(each)->form);
+    }
+  };
+  DKPage* page = dkDocGetPage(doc, index);
+  takeOut(dkPageGetContent(page)->root);
+  const VNKErrorGuard guard;
+  dkPageForEachSheet(page, [&](DKSheet& sheet) {
+    takeOut(sheet.page.content->root);
+    return 0;
+  });
   if (read) dkPageRelease(doc, index);
 }
 
@@ -170,7 +179,8 @@ int dkDocEmptyUndrawnForms(DKDoc* doc, VNKProgress* progress) {
   std::unordered_set<const DKStream*> forms;
   for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
     DKStream* stream = dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation)).asStream();
-    if (!stream || dkDictGetName(stream->dict, DKN.Subtype) != DKN.Form) continue;
+    if (!stream || (dkDictGetName(stream->dict, DKN.Subtype) != DKN.Form && !dkDictFind(stream->dict, DKN.PatternType)))
+      continue;
     if (progress && progress->Poll()) return VNK_CANCEL;
     if (showsRedacted(doc, stream)) forms.insert(stream);
   }

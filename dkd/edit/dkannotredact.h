@@ -17,6 +17,6 @@ void dkPageRedactAnnots(DKPage* page, std::span<const Quad> places);
 /// made anew, or goes where only the program that made it could do so.
 void dkDocRedactAnnots(DKDoc* doc);
 
-/// Empties forms with redacted words that no page draws, as when only the resources above the pages still name them.
-/// The pages have to be written. Returns 0, or an error code when `progress` stopped it.
+/// Empties forms and patterns with redacted words that no page draws, as when only the resources above the pages still
+/// name them. The pages have to be written. Returns 0, or an error code when `progress` stopped it.
 int dkDocEmptyUndrawnForms(DKDoc* doc, VNKProgress* progress);

@@ -17,6 +17,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathcut.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dksheets.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
@@ -203,8 +204,8 @@ class Redactor {
   Redactor(DKPage* page, std::span<const Quad> places)
       : page_(page), content_(dkPageGetContent(page)), pool_(content_->pool), places_(places), sayings_(page) {}
 
-  int Run() {
-    // Everything is looked at before anything changes.
+  /// Finds what is concerned. Returns 0, or an error code when some of it can't be changed.
+  int Look() {
     for (DKVisual* each = content_->root; each; each = dkVisGetNextInTree(each, content_->root)) {
       sayings_.Pass(each);
       if (!isConcerned(each)) continue;
@@ -218,9 +219,13 @@ class Redactor {
       sayings_.Note();
       concerned_.push_back(each);
     }
+    return 0;
+  }
+  bool HasFound() const { return !concerned_.empty(); }
+
+  void Change() {
     sayings_.Remove();
     for (DKVisual* each : concerned_) change(each);
-    return 0;
   }
 
  private:
@@ -372,6 +377,34 @@ class Redactor {
   std::unordered_map<const DKVisual*, DKImage> images_;  ///< as they will be
 };
 
+// What patterns and soft masks show in these places. Returns 0 or an error code; `change` does not before all of them
+// were looked at.
+int redactSheets(DKPage* page, std::span<const Quad> places, bool change, bool& found) {
+  return dkPageForEachSheet(page, [&](DKSheet& sheet) {
+    const std::vector<Quad> within = dkSheetGetPlaces(sheet, places);
+    Redactor objects(&sheet.page, within);
+    if (const int error = objects.Look()) return error;
+    if (!objects.HasFound()) return 0;
+    found = true;
+    if (!sheet.editable) return vnkErrorSet(VNK_PARSING, "A pattern or mask on this page is damaged");
+    if (change) objects.Change();
+    return 0;
+  });
+}
+
+// Everything is looked at before anything changes.
+int redact(DKPage* page, std::span<const Quad> places) {
+  Redactor objects(page, places);
+  if (const int error = objects.Look()) return error;
+  bool within = false;
+  if (const int error = redactSheets(page, places, false, within)) return error;
+  if (within) {
+    if (const int error = redactSheets(page, places, true, within)) return error;
+  }
+  objects.Change();
+  return 0;
+}
+
 // ---- Boxes
 
 DKMark* makeMark(DKPage* page, DKMark::Type type) {
@@ -438,7 +471,7 @@ int putBox(DKPage* page, const Quad& place, const DKRedactStyle& style) {
 
 int dkPageRedact(DKPage* page, std::span<const Quad> places, const DKRedactStyle& style) {
   if (const int error = dkPageCheckEditable(page)) return error;
-  if (const int error = Redactor(page, places).Run()) return error;
+  if (const int error = redact(page, places)) return error;
   dkPageRedactAnnots(page, places);
   std::vector<Rect> covered;
   for (const Quad& place : places) {

@@ -302,8 +302,9 @@ std::vector<Quad> dkPageTextGetQuads(const DKPageText& page, const DKTextRange& 
   std::unordered_map<const DKText*, Cells> cells;
   for (std::size_t i = range.first; i < range.first + range.length && i < page.boxes.size(); ++i) {
     const DKText* owner = page.owners[i];
-    if (!owner) continue;
-    const Quad cell = cells.try_emplace(owner, owner).first->second.Find(page.boxes[i]);
+    if (!owner && rectIsEmpty(page.boxes[i])) continue;
+    const Quad cell =
+        owner ? cells.try_emplace(owner, owner).first->second.Find(page.boxes[i]) : quadFromRect(page.boxes[i]);
     if (quads.empty() || !join(quads.back(), cell)) quads.push_back(cell);
   }
   return quads;
@@ -313,7 +314,7 @@ std::vector<DKTextRange> dkPageTextFindInside(const DKPageText& page, std::span<
   std::vector<DKTextRange> found;
   bool goesOn = false;  // blanks between two such letters belong to them
   for (std::size_t i = 0; i < page.text.size(); ++i) {
-    if (!page.owners[i]) continue;
+    if (!page.owners[i] && rectIsEmpty(page.boxes[i])) continue;
     const Point middle = rectCentre(page.boxes[i]);
     const bool inside =
         std::any_of(places.begin(), places.end(), [&](const Quad& place) { return quadContainsPoint(place, middle); });

@@ -13,7 +13,8 @@ struct DKText;
 struct DKPageText {
   istr text;                       ///< never two white spaces in a row
   std::vector<Rect> boxes;         ///< of each code unit, in page space; empty for white space that is only a gap
-  std::vector<DKText*> owners;     ///< the object that shows each code unit; nullptr for such white space
+  std::vector<DKText*> owners;     ///< the object that shows each code unit; nullptr for such white space,
+                                   ///< and for what patterns and soft masks show
   std::vector<std::size_t> paras;  ///< where each paragraph ends, ascending
 };
 
