@@ -11,8 +11,8 @@
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagetext.h"
 #include "dkd/visual/dksheets.h"
-#include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -88,10 +88,11 @@ bool redactEntry(DKDoc* doc, DKDict* dict, DKName key) {
 bool showsRedacted(DKDoc* doc, DKStream* look) {
   const std::unique_ptr<DKPageContent> content = dkContentFromStream(doc, look, nullptr, {});
   dkContentTidyTexts(*content);
-  istr text;
+  std::vector<const DKText*> texts;
   for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
-    if (each->kind == DKVisualKind::Text) text += dkTextGetString(static_cast<const DKText*>(each)) + u' ';
+    if (each->kind == DKVisualKind::Text) texts.push_back(static_cast<const DKText*>(each));
   }
+  istr text = dkTextsRead(texts).text;
   return dkTextRedact(doc, text);
 }
 
@@ -127,7 +128,9 @@ void redactAnnot(DKDoc* doc, DKDict* annot) {
   if (!looks || (!changed && !anyShowsRedacted(doc, looks))) return;
   const VNKErrorGuard guard;
   if (field) dkAcroFormUpdateAppearanceStream(doc, annot);
-  if (anyShowsRedacted(doc, dkDictGetDict(annot, DKN.AP))) dkDictRemove(annot, DKN.AP);
+  // A typed text is shown as it was, be it in letters that nobody can read back.
+  if ((changed && subtype == DKN.FreeText) || anyShowsRedacted(doc, dkDictGetDict(annot, DKN.AP)))
+    dkDictRemove(annot, DKN.AP);
 }
 
 }  // namespace

@@ -493,8 +493,8 @@ static void noteWords(DKPage* page, const DKPageText& text, std::span<const DKTe
 }
 
 int dkPageRedactText(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges,
-                     const DKRedactStyle& style) {
-  std::vector<Quad> places;
+                     const DKRedactStyle& style, std::vector<Quad> parts) {
+  std::vector<Quad> places = std::move(parts);
   for (const DKTextRange& range : ranges) {
     const std::vector<Quad> quads = dkPageTextGetQuads(text, range);
     places.insert(places.end(), quads.begin(), quads.end());

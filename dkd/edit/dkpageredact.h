@@ -27,8 +27,9 @@ int dkPageRedact(DKPage* page, std::span<const Quad> places, const DKRedactStyle
 
 /// The same for ranges of the page's text, or for an area. Their words are then to go from the whole file too: when all
 /// pages are done, dkDocRedactAnnots takes them out of what stands beside the pages, and each save out of the rest.
+/// `parts` are further places, with less than a word.
 int dkPageRedactText(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges,
-                     const DKRedactStyle& style);
+                     const DKRedactStyle& style, std::vector<Quad> parts = {});
 int dkPageRedactArea(DKPage* page, const DKPageText& text, const Quad& area, const DKRedactStyle& style);
 
 /// The boxes of all redactions on a page, with their labels, in drawing order.

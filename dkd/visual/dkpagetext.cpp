@@ -8,6 +8,7 @@
 #include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
 #include "global/icharfold.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -26,6 +27,10 @@ istr withSingleBlanks(istrview text) {
       result += u' ';
   }
   return result;
+}
+
+Point wayFrom(Point a, Point b) {
+  return {b.x - a.x, b.y - a.y};
 }
 
 istr lettersOf(istrview text) {
@@ -58,6 +63,64 @@ bool dkTextBoxesAreOnOtherLines(const Rect& a, const Rect& b) {
   const double across =
       dkTextBoxIsUpright(a) ? b.top + b.bottom - a.top - a.bottom : b.left + b.right - a.left - a.right;
   return std::abs(across) > (dkTextBoxIsUpright(a) ? a.height() : a.width());
+}
+
+void dkPageTextTurnToRead(DKPageText& text, std::size_t first) {
+  const IstrOrder order = istrToRead(istrview(text.text).substr(first));
+  const auto rearrange = [&](auto& values) {
+    const std::vector shown(values.begin() + static_cast<std::ptrdiff_t>(first), values.end());
+    for (std::size_t i = 0; i < shown.size(); ++i) values[first + i] = shown[order.from[i]];
+  };
+  rearrange(text.boxes);
+  rearrange(text.owners);
+  text.text.replace(first, istr::npos, order.text);
+}
+
+DKPageText dkTextsRead(std::span<const DKText* const> texts) {
+  constexpr double kGap = 0.14;  // of the height; less is the same word
+  DKPageText read;
+  std::size_t line = 0;
+  Quad last{};
+  bool turned = false;
+  const auto append = [&](ichar unit, const Rect& box) {
+    if (unit == u' ' && (read.text.empty() || read.text.back() == u' ')) return;
+    read.text += unit;
+    read.boxes.push_back(box);
+    read.owners.push_back(nullptr);
+  };
+  const auto endLine = [&] {
+    if (!turned && istrIsRightToLeft(istrview(read.text).substr(line))) dkPageTextTurnToRead(read, line);
+    append(u' ', {});
+    turned = false;
+    line = read.text.size();
+  };
+  for (const DKText* text : texts) {
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const Quad cell = dkTextCell(text, c);
+      const Point up = wayFrom(cell.p[0], cell.p[1]), on = wayFrom(last.p[3], cell.p[0]),
+                  back = wayFrom(cell.p[3], last.p[0]);
+      const double height = std::hypot(up.x, up.y), across = std::abs(on.x * up.x + on.y * up.y) / height,
+                   gap = std::min(std::hypot(on.x, on.y), std::hypot(back.x, back.y));
+      // Some programs draw Hebrew and Arabic as they are read.
+      if (std::hypot(back.x, back.y) <= kGap * height) turned = true;
+      if (!read.text.empty() && height > 0 && !text->font->vertical()) {
+        if (across > height / 2)
+          endLine();
+        else if (gap > kGap * height)
+          append(u' ', {});
+      }
+      last = cell;
+      for (const ichar unit : dkTextOfCode(text->font, c.code, c.length))
+        append(isBlank(unit) ? u' ' : unit, rectFromQuad(cell));
+    });
+  }
+  endLine();
+  if (!read.text.empty()) {  // the blank behind the last line
+    read.text.pop_back();
+    read.boxes.pop_back();
+    read.owners.pop_back();
+  }
+  return read;
 }
 
 // Whether the blank at a place is there because a line ends.
@@ -269,10 +332,6 @@ class Cells {
   std::vector<Quad> quads_;
   std::size_t last_ = 0;
 };
-
-Point wayFrom(Point a, Point b) {
-  return {b.x - a.x, b.y - a.y};
-}
 
 // Makes the quad longer by a cell that stands before or behind it in the same line.
 bool join(Quad& quad, const Quad& cell) {

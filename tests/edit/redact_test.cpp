@@ -1,6 +1,7 @@
 // What is redacted is gone, and nothing beside it has moved.
 #include "corvan2/beginedit.h"
 #include "corvan2/vnkpagetext.h"
+#include "corvan2/vnkredact.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimagecodecs.h"
 #include "dkd/content/dkimageinfo.h"
@@ -81,6 +82,38 @@ TEST(Redact, LettersGoWithAllTheirCopiesAndTheRestStays) {
   EXPECT_EQ(dkPageRemoveRedactBoxes(edited.page()), 4);
   EXPECT_EQ(edited.Colour(30, 82), "FFFFFF");
   edited.SaveAndReopen(false);
+}
+
+TEST(Redact, WordsAreReadWhereverLettersAreSeen) {
+  const std::string word = "BT /F 10 Tf 2 2 Td (secret) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page(
+      "/Pattern cs /T scn 0 0 100 50 re f q /M gs 1 0 0 rg 0 60 100 40 re f Q "
+      "q BT /F 10 Tf 7 Tr 120 20 Td (se) Tj (cret) Tj ET 0 0 200 100 re f Q",
+      std::string(kFonts) + "/Pattern<</T 5 0 R>>/ExtGState<</M<</SMask<</S/Alpha/G 6 0 R>>>>>>");
+  const std::string own = "/Resources<<" + std::string(kFonts) + ">>";
+  pdf.AddStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 50]/XStep 100/YStep 50" + own, word);
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 99 99]/Matrix[1 0 0 1 0 60]/Group<</S/Transparency>>" + own, word);
+  EditedPage edited(pdf);
+  EXPECT_EQ(readAll(edited.page()), "secret secret secret");
+  EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr, [](int) {}).count, 3u);
+  EXPECT_EQ(readAll(edited.page()), "");
+  EXPECT_EQ(written(edited).find("secret"), std::string::npos);
+}
+
+TEST(Redact, WordsGoOnOnTheNextPage) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (by John Fitz-) Tj 80 -40 Td (page 1) Tj ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", "BT /F 10 Tf 10 90 Td (A header) Tj 0 -40 Td (gerald Smith wrote) Tj ET");
+  for (const char16_t* name : {u"Fitzgerald", u"john fitzgerald smith", u"Fitz-Gerald"}) {
+    EditedPage edited(pdf);
+    DKDoc* doc = edited.doc();
+    EXPECT_EQ(vnkDocRedactText(doc, {name, false, true}, kStyle, nullptr, [](int) {}).count, 1u) << istrtoUTF8(name);
+    const std::string left = readAll(dkDocGetPage(doc, 0)) + readAll(dkDocGetPage(doc, 1));
+    EXPECT_EQ(left.find("Fitz"), std::string::npos) << left;
+    EXPECT_EQ(left.find("gerald"), std::string::npos) << left;
+    EXPECT_NE(left.find("wrote"), std::string::npos) << left;
+  }
 }
 
 TEST(Redact, DrawingsAreCutAtTheEdgeAndPlainAreasStay) {
