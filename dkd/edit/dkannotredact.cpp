@@ -5,7 +5,7 @@
 #include <unordered_set>
 
 #include "dkd/file/dkstream.h"
-#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
@@ -79,8 +79,7 @@ bool redactEntry(DKDoc* doc, DKDict* dict, DKName key) {
     return changed;
   }
   std::string bytes(value.asString());
-  const bool rich = std::find(std::begin(kRichTexts), std::end(kRichTexts), key) != std::end(kRichTexts);
-  if (!(rich ? dkMarkupRedact(doc, bytes) : dkStringRedact(doc, key, bytes))) return false;
+  if (!dkStringRedact(doc, key, bytes)) return false;
   dkDictPut(dict, key, DKObj(dkStringCreate(doc->pool, bytes)));
   return true;
 }
@@ -108,7 +107,7 @@ bool anyShowsRedacted(DKDoc* doc, const DKDict* looks, int depth = 0) {
   return false;
 }
 
-void redactAnnot(DKDoc* doc, DKDict* annot) {
+void redactAnnot(DKDoc* doc, int page, DKDict* annot) {
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
   bool changed = redactEntry(doc, annot, DKN.Contents);
   changed |= redactEntry(doc, annot, DKN.RC);
@@ -129,7 +128,9 @@ void redactAnnot(DKDoc* doc, DKDict* annot) {
   const VNKErrorGuard guard;
   if (field) dkAcroFormUpdateAppearanceStream(doc, annot);
   // A typed text is shown as it was, be it in letters that nobody can read back.
-  if ((changed && subtype == DKN.FreeText) || anyShowsRedacted(doc, dkDictGetDict(annot, DKN.AP)))
+  if (changed && subtype == DKN.FreeText)
+    dkAnnotItemWriteAppearance(dkDocGetPage(doc, page), annot);
+  else if (anyShowsRedacted(doc, dkDictGetDict(annot, DKN.AP)))
     dkDictRemove(annot, DKN.AP);
 }
 
@@ -150,10 +151,11 @@ void dkPageRedactAnnots(DKPage* page, std::span<const Quad> places) {
 }
 
 void dkDocRedactAnnots(DKDoc* doc) {
-  for (const DKPageSlot& slot : doc->pages) {
-    const DKArray* annots = dkDictGetArray(dkDocGetObj(doc, slot.ref).asDict(), DKN.Annots);
+  for (int page = 0; page < dkDocGetPageCount(doc); ++page) {
+    const DKDict* dict = dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(page)].ref).asDict();
+    const DKArray* annots = dkDictGetArray(dict, DKN.Annots);
     for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
-      if (DKDict* annot = dkArrayGet(annots, i).asDict()) redactAnnot(doc, annot);
+      if (DKDict* annot = dkArrayGet(annots, i).asDict()) redactAnnot(doc, page, annot);
     }
   }
 }

@@ -8,6 +8,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
+#include "global/icharexpand.h"
 #include "global/icharfold.h"
 #include "global/ichartype.h"
 
@@ -115,17 +116,83 @@ void dkDocSetRedactions(DKDoc* doc, const std::shared_ptr<void>& redactions) {
   dkDocCache<Redactions>(doc) = *static_cast<const Redactions*>(redactions.get());
 }
 
-bool dkTextRedact(DKDoc* doc, istr& text) {
-  std::map<std::size_t, std::size_t> gone;
-  if (!forEachRedacted(doc, text, [&](const IstrMatch& match) { gone.emplace(match.at, match.length); })) return false;
-  for (auto each = gone.rbegin(); each != gone.rend(); ++each) text.replace(each->first, each->second, kGone);
+namespace {
+
+using Matches = std::map<std::size_t, std::size_t>;  // lengths by places
+
+bool replace(istr& text, const Matches& matches) {
+  for (auto each = matches.rbegin(); each != matches.rend(); ++each) text.replace(each->first, each->second, kGone);
+  return !matches.empty();
+}
+
+// Sizes and counts, which scripts and markup are full of. There they tell nothing, and nothing works without them.
+bool isCount(istrview word) {
+  constexpr std::size_t kLongestCount = 3;
+  return word.size() <= kLongestCount &&
+         std::all_of(word.begin(), word.end(), [](ichar unit) { return unit >= u'0' && unit <= u'9'; });
+}
+
+// Which units of a script stand in texts and comments.
+std::vector<bool> findQuoted(istrview script) {
+  std::vector<bool> quoted(script.size());
+  for (std::size_t at = 0; at < script.size(); ++at) {
+    const ichar first = script[at];
+    const istrview two = script.substr(at, 2);
+    const bool text = first == u'"' || first == u'\'' || first == u'`', line = two == u"//", comment = two == u"/*";
+    if (!text && !line && !comment) continue;
+    std::size_t end = at + 1;
+    if (text) {
+      while (end < script.size() && script[end] != first) end += script[end] == u'\\' ? 2 : 1;
+    } else {
+      end = line ? script.find_first_of(u"\r\n", at) : script.find(u"*/", at + 2);
+    }
+    for (end = std::min(end, script.size()); at < end; ++at) quoted[at] = true;
+  }
+  return quoted;
+}
+
+bool redactScript(DKDoc* doc, istr& script) {
+  Matches matches;
+  std::vector<bool> quoted;
+  forEachRedacted(doc, script, [&](const IstrMatch& match) {
+    if (quoted.empty()) quoted = findQuoted(script);
+    if (quoted[match.at] || !isCount(istrview(script).substr(match.at, match.length)))
+      matches.emplace(match.at, match.length);
+  });
+  return replace(script, matches);
+}
+
+bool redactMarkup(DKDoc* doc, istr& text) {
+  std::string xml = istrtoUTF8(text);
+  if (!dkMarkupRedact(doc, xml)) return false;
+  text = utf8toistr(xml);
   return true;
 }
 
+bool isMarkup(istrview text) {
+  const std::size_t first = text.find_first_not_of(u" \t\r\n\uFEFF");
+  return first != istrview::npos && text[first] == u'<';
+}
+
+// A text by the key that it stands under.
+bool redactUnder(DKDoc* doc, DKName key, istr& text) {
+  static const DKName kScript = dkNameCreate("JS"), kMarkup[] = {DKN.RC, DKN.RV, DKN.XFA, DKN.Metadata, DKN.V, DKN.DV};
+  if (key == kScript) return redactScript(doc, text);
+  const bool markup = std::find(std::begin(kMarkup), std::end(kMarkup), key) != std::end(kMarkup) && isMarkup(text);
+  return markup ? redactMarkup(doc, text) : dkTextRedact(doc, text);
+}
+
+}  // namespace
+
+bool dkTextRedact(DKDoc* doc, istr& text) {
+  Matches matches;
+  forEachRedacted(doc, text, [&](const IstrMatch& match) { matches.emplace(match.at, match.length); });
+  return replace(text, matches);
+}
+
 bool dkStringRedact(DKDoc* doc, DKName key, std::string& bytes) {
-  if (!holdsText(key)) return false;
   istr text = dkString2ichar(bytes);
-  if (!dkTextRedact(doc, text)) return false;
+  if (!holdsText(key) || !redactUnder(doc, key, text)) return false;
   VNKChain scratch;
   bytes = dkStringCreateText(scratch, text)->view();
   return true;
@@ -135,6 +202,16 @@ bool dkUTF8Redact(DKDoc* doc, std::string& text) {
   istr characters = utf8toistr(text);
   if (!dkTextRedact(doc, characters)) return false;
   text = istrtoUTF8(characters);
+  return true;
+}
+
+bool dkTextStreamRedact(DKDoc* doc, DKName key, std::string& bytes) {
+  // These can be in the encodings of strings too.
+  const bool plain = vnkUTF8Valid(bytes);
+  istr text = plain ? utf8toistr(bytes) : dkString2ichar(bytes);
+  if (!redactUnder(doc, key, text)) return false;
+  VNKChain scratch;
+  bytes = plain ? istrtoUTF8(text) : std::string(dkStringCreateText(scratch, text)->view());
   return true;
 }
 
@@ -188,7 +265,7 @@ class Markup {
       addText(text, at, tag);
       if (!joined) find(text);
       at = endOfTag(tag);
-      if (!joined) findInAttributes(tag, at);
+      if (!joined) findInTag(tag, at);
       if (joined && partsWords(tag)) text.Add(u" ", tag, tag);
     }
     find(text);
@@ -210,6 +287,18 @@ class Markup {
     return std::find(std::begin(kWithinLines), std::end(kWithinLines), name) == std::end(kWithinLines);
   }
 
+  void findInTag(std::size_t tag, std::size_t end) {
+    const std::string_view text = std::string_view(xml_).substr(tag, end - tag);
+    if (text.size() < 2) return;
+    if (text.starts_with("<!--")) return findIn(tag, end);
+    if (text.starts_with("<xfa:data>") || text.starts_with("</xfa:data>")) inData_ = text[1] != '/';
+    // Fields of forms and facts about the document have the names that people gave them.
+    const std::size_t name = tag + (text.starts_with("</") ? 2 : 1);
+    if (inData_ || text.substr(name - tag).starts_with(kFacts))
+      findIn(name, std::min(xml_.find_first_of(" \t\r\n/>", name), end));
+    findInAttributes(tag, end);
+  }
+
   void findInAttributes(std::size_t tag, std::size_t end) {
     for (std::size_t at = xml_.find_first_of("\"'", tag); at < end; at = xml_.find_first_of("\"'", at + 1)) {
       const std::size_t close = xml_.find(xml_[at], at + 1);
@@ -218,12 +307,17 @@ class Markup {
       const std::string_view key = std::string_view(xml_).substr(name, at - name);
       // These say what the markup is.
       const bool fixed = key.starts_with("xmlns") || key.starts_with("rdf:") || key.starts_with("xml:") ||
-                         key.starts_with("x:") || xml_[tag + 1] == '?' || xml_[tag + 1] == '!';
-      MarkupText text;
-      if (!fixed) addText(text, at + 1, close);
-      find(text);
+                         key.starts_with("x:") || key.starts_with("style") || xml_[tag + 1] == '?';
+      if (key.starts_with(kFacts)) findIn(name, at);
+      if (!fixed) findIn(at + 1, close, true);
       at = close;
     }
+  }
+
+  void findIn(std::size_t at, std::size_t end, bool keepCounts = false) {
+    MarkupText text;
+    addText(text, at, end);
+    find(text, keepCounts);
   }
 
   void addText(MarkupText& text, std::size_t at, std::size_t end) const {
@@ -260,8 +354,9 @@ class Markup {
   }
 
   // Notes the redacted words of a text, and empties it.
-  void find(MarkupText& text) {
+  void find(MarkupText& text, bool keepCounts = false) {
     forEachRedacted(doc_, text.text, [&](const IstrMatch& match) {
+      if (keepCounts && isCount(istrview(text.text).substr(match.at, match.length))) return;
       for (std::size_t i = match.at; i < match.at + match.length; ++i)
         gone_.push_back({text.sources[i].begin, text.sources[i].end, i == match.at});
     });
@@ -287,9 +382,12 @@ class Markup {
     std::size_t begin, end;
     bool first;  ///< of its word
   };
+  static constexpr std::string_view kFacts = "pdfx:";
+
   DKDoc* doc_;
   std::string& xml_;
   std::vector<Gone> gone_;
+  bool inData_ = false;  ///< what was filled into a form
 };
 
 }  // namespace

@@ -35,6 +35,8 @@ const std::map<DKRef, std::set<std::uint32_t>>& dkDocGetRedactedCodes(DKDoc* doc
 bool dkTextRedact(DKDoc* doc, istr& text);
 /// A PDF text string; `key` is that of the dictionary entry which it stands under.
 bool dkStringRedact(DKDoc* doc, DKName key, std::string& bytes);
+/// The whole of a stream that stands for such a string, in UTF-8 or in the encodings of strings.
+bool dkTextStreamRedact(DKDoc* doc, DKName key, std::string& bytes);
 /// Plain UTF-8.
 bool dkUTF8Redact(DKDoc* doc, std::string& text);
 /// Whether data in a form of their own, such as certificates, have such a word.

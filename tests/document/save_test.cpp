@@ -238,15 +238,20 @@ TEST(Save, RedactedWordsArePartedByMarkupOrWithinIt) {
       {"<li>John</li><li>Smith</li>", "<li>John</li><li>XXXX</li>"},
       {"<t xmlns:smith='smith:ns' name=\"Smith\"/>", "<t xmlns:smith='smith:ns' name=\"XXXX\"/>"},
       {"<Smith>&#x53;mi&#116;h &amp; Smithers</Smith>", "<Smith>XXXX &amp; Smithers</Smith>"},
-      {"<!-- a < b --><t>smith", "<!-- a < b --><t>XXXX"},
+      {"<!-- a < b, Smith --><t>smith", "<!-- a < b, XXXX --><t>XXXX"},
+      {"<xfa:data><Smith>1</Smith></xfa:data><pdfx:Smith/>", "<xfa:data><XXXX>1</XXXX></xfa:data><pdfx:XXXX/>"},
   };
   for (const auto& [xml, redacted] : cases) {
     std::string text = xml;
     EXPECT_TRUE(dkMarkupRedact(doc.get(), text));
     EXPECT_EQ(text, redacted);
   }
-  std::string other = "<smith>Goldsmith</smith>";
+  dkDocAddRedaction(doc.get(), u"12", {.wholeWords = true});
+  std::string other = "<smith size='12' style=\"width:12pt\">Goldsmith</smith>";
   EXPECT_FALSE(dkMarkupRedact(doc.get(), other));
+  std::string script = "/* 12 */ f(12, '12', smith)";
+  EXPECT_TRUE(dkStringRedact(doc.get(), dkNameCreate("JS"), script));
+  EXPECT_EQ(script, "/* XXXX */ f(12, 'XXXX', XXXX)");
 }
 
 TEST(Save, ACircularPageTreeIsWrittenSound) {

@@ -193,7 +193,9 @@ TEST(Redact, CommentsFieldsAndLinksLoseTheWordToo) {
   dkDocRedactAnnots(edited.doc());
   ASSERT_EQ(dkPageGetAnnotCount(page), 2) << "the link over the word led nowhere else";
   EXPECT_EQ(istrtoUTF8(dkAnnotGetContents(dkPageGetAnnot(page, 0))), "Our XXXX");
-  EXPECT_EQ(dkDictFind(dkPageGetAnnot(page, 0), DKN.AP), nullptr);
+  const std::string all = written(edited);
+  EXPECT_EQ(all.find("(ret)"), std::string::npos) << "in the old look";
+  EXPECT_NE(all.find("(Our XXXX) Tj"), std::string::npos);
 }
 
 TEST(Redact, APageThatCannotBeWrittenStaysAsItIs) {
