@@ -10,6 +10,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontembed.h"
 #include "dkd/font/dkfontempty.h"
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontface.h"
@@ -20,6 +21,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
+#include "global/vnkutils.h"
 
 namespace {
 
@@ -110,6 +112,8 @@ class Cleaner {
     DKDict* owner = composite ? dkFontGetDescendant(font->dict()) : font->dict();
     DKDict* descriptor = dkDictGetDict(owner, DKN.FontDescriptor);
     if (!owner) return;
+    if (font->baseFont() && !tagOf(font->baseFont()).empty())
+      tags_.try_emplace(tagOf(font->baseFont()), dkFontNewSubsetTag());
     composite ? cleanCidWidths(font, owner, gone) : cleanWidths(owner, gone);
     if (!composite) cleanDifferences(dkDictGetDict(owner, DKN.Encoding), gone);
     cleanToUnicode(font, gone);
@@ -120,6 +124,20 @@ class Cleaner {
     dkDictRemove(descriptor, DKN.CIDSet);
     for (const DKName key : {DKN.FontFile, DKN.FontFile2, DKN.FontFile3}) {
       if (DKStream* program = dkDictGet(descriptor, key).asStream()) programs_[program].push_back({font, gone});
+    }
+  }
+
+  /// Programs that make subsets take the tags of their names from the letters that they have.
+  void RenameSubsets() {
+    for (std::uint32_t number = 1; number < doc_->xref.entries.size() && !tags_.empty(); ++number) {
+      DKDict* dict = dkDocGetObj(doc_, dkRefMake(number, doc_->xref.entries[number].generation)).asDict();
+      for (const DKName key : {DKN.BaseFont, DKN.FontName}) {
+        const DKName name = dkDictGetName(dict, key);
+        const auto found = name ? tags_.find(tagOf(name)) : tags_.end();
+        if (found == tags_.end()) continue;
+        kept_.Keep(dict);
+        dkDictPut(dict, key, DKObj(dkNameCreate(found->second + std::string(stripSubsetTag(name->view())))));
+      }
     }
   }
 
@@ -148,11 +166,19 @@ class Cleaner {
       const bool any = std::any_of(glyphs.begin(), glyphs.end(), [&](unsigned glyph) { return face.HasInk(glyph); });
       if (!any || dkStreamDecode(stream, data) != 0) continue;
       const std::string before = data.bytes;
-      if (dkFontProgramEmpty(face, data.bytes, glyphs)) putProgram(stream, before, data.bytes);
+      if (!dkFontProgramEmpty(face, data.bytes, glyphs)) continue;
+      for (const auto& [old, tag] : tags_) {  // of the same length
+        for (std::size_t at = data.bytes.find(old); at != std::string::npos; at = data.bytes.find(old, at + 1))
+          data.bytes.replace(at, old.size(), tag);
+      }
+      putProgram(stream, before, data.bytes);
     }
   }
 
  private:
+  static std::string tagOf(DKName name) {
+    return std::string(name->view().substr(0, name->view().size() - stripSubsetTag(name->view()).size()));
+  }
   static int lengthOf(const DKFont* font) { return font->kind() == DKFont::Kind::Composite ? 2 : 1; }
   static unsigned glyphOf(DKFont* font, std::uint32_t code) { return font->Glyph(code, lengthOf(font)).glyph; }
 
@@ -282,8 +308,8 @@ class Cleaner {
       if (!gone.contains(code)) texts.emplace(code, text);
     });
     kept_.Keep(stream);
-    dkStreamSetContent(stream,
-                       dkToUnicodeProgram(font->baseFont() ? font->baseFont()->view() : "Font", texts, lengthOf(font)));
+    dkStreamSetContent(stream, dkToUnicodeProgram(font->baseFont() ? stripSubsetTag(font->baseFont()->view()) : "Font",
+                                                  texts, lengthOf(font)));
   }
 
   void putProgram(DKStream* stream, const std::string& before, const std::string& after) {
@@ -302,6 +328,7 @@ class Cleaner {
 
   DKDoc* doc_;
   DKKeptObjects& kept_;
+  std::map<std::string, std::string> tags_;  ///< new ones by old ones
   std::unordered_map<DKStream*, std::vector<std::pair<DKFont*, Codes>>> programs_;
 };
 
@@ -317,5 +344,6 @@ int dkDocCleanFonts(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
     if (DKFont* font = value.type == DKType::Dict ? dkDocGetFont(doc, value) : nullptr) cleaner.Clean(font, codes);
   }
   cleaner.CleanPrograms();
+  cleaner.RenameSubsets();
   return 0;
 }

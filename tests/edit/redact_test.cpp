@@ -1,4 +1,6 @@
 // What is redacted is gone, and nothing beside it has moved.
+#include <regex>
+
 #include "corvan2/beginedit.h"
 #include "corvan2/vnkpagetext.h"
 #include "corvan2/vnkredact.h"
@@ -243,6 +245,35 @@ TEST(Redact, LettersThatNothingShowsLeaveTheFontOfTheFileOnly) {
   EXPECT_FALSE(inkOf(saved.get(), U'R'));
   EXPECT_TRUE(inkOf(saved.get(), U'e'));
   EXPECT_TRUE(inkOf(doc.get(), U'R')) << "people can type it again";
+}
+
+TEST(Redact, NothingTellsWordsOfTheSameWidthApart) {
+  const auto& installed = dkInstalledFontsByName(dkFontNameKey("LiberationSans"));
+  if (installed.empty()) GTEST_SKIP() << "the font is not installed";
+  std::string files[2];
+  for (int i = 0; i < 2; ++i) {
+    const auto written = dkDocCreate(300, 100);
+    DKFont* font = dkLoadFontFileFont(written.get(), *installed[0]);
+    DKText* text = nullptr;
+    const istr word = i == 0 ? u"Rome" : u"Dome";
+    ASSERT_EQ(
+        dkPageInsertText(dkDocGetPage(written.get(), 0), {10, 50}, font, 12, u"We meet in " + word + u" at noon", text),
+        0);
+    const TempFolder folder;  // each has a font with its own letters only
+    ASSERT_EQ(dkDocSave(written.get(), folder.file("a.pdf")), 0);
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, doc), 0);
+    ASSERT_EQ(vnkDocRedactText(doc.get(), {word}, kStyle, nullptr, [](int) {}).count, 1u);
+    DKSaveOptions options;
+    options.form = DKSaveOptions::Form::Table;
+    options.touchInfo = false;
+    ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf"), nullptr, options), 0);
+    files[i] = readWholeFile(folder.file("b.pdf"));
+    files[i].resize(files[i].find("/ID["));
+    // Identifiers, which have their letters by chance.
+    files[i] = std::regex_replace(files[i], std::regex("[A-Z]{6}\\+|/VKUID\\([^)]*\\)"), "");
+  }
+  EXPECT_TRUE(files[0] == files[1]);
 }
 
 TEST(Redact, TheBoxGoesWithItsLineWhenTextIsTyped) {
