@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "dkd/file/dkstream.h"
+#include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldlook.h"
@@ -13,6 +14,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
 #include "dkd/visual/dksheets.h"
+#include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -39,18 +41,50 @@ bool isDrawing(DKName subtype) {
   return std::find(std::begin(kDrawings), std::end(kDrawings), subtype) != std::end(kDrawings);
 }
 
-void empty(DKDoc* doc, DKDict* annot) {
-  const VNKErrorGuard guard;
-  if (dkDictGetName(annot, DKN.Subtype) == DKN.Widget) {
-    if (!dkFieldGetValues(annot, DKN.DV).empty()) dkFieldPut(doc, annot, DKN.DV, {});
-    const DKFieldKind kind = dkAcroFormGetKind(annot);
-    if (kind == DKFieldKind::Text && !dkAcroFormGetValue(annot).empty()) dkAcroFormSetValue(doc, annot, kGone);
-    if (kind == DKFieldKind::Combo || kind == DKFieldKind::List) dkAcroFormSetSelectedIndexes(doc, annot, {});
-    return;
+bool hasLetterIn(DKPage* page, const DKDict* annot, std::span<const Quad> places) {
+  const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, annot);
+  const DKGroup* root = look ? look->root : nullptr;
+  bool found = false;
+  for (const DKVisual* each = root; each && !found; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const auto* text = static_cast<const DKText*>(each);
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const Point middle = rectCentre(rectFromQuad(dkTextCell(text, c)));
+      found |= std::any_of(places.begin(), places.end(), [&](const Quad& at) { return quadContainsPoint(at, middle); });
+    });
   }
+  return found;
+}
+
+void emptyField(DKDoc* doc, DKDict* widget) {
+  if (!dkFieldGetValues(widget, DKN.DV).empty()) dkFieldPut(doc, widget, DKN.DV, {});
+  switch (dkAcroFormGetKind(widget)) {
+    case DKFieldKind::Text:
+      if (!dkAcroFormGetValue(widget).empty()) dkAcroFormSetValue(doc, widget, kGone);
+      break;
+    case DKFieldKind::Combo:
+    case DKFieldKind::List:
+      dkAcroFormSetSelectedIndexes(doc, widget, {});
+      break;
+    case DKFieldKind::CheckBox:
+    case DKFieldKind::Radio:
+      dkAcroFormSetOn(doc, widget, false);
+      break;
+    case DKFieldKind::Button:
+      dkDictRemove(widget, DKN.MK);  // its captions and pictures
+      dkAcroFormUpdateAppearanceStream(doc, widget);
+      break;
+    default:
+      dkDictRemove(widget, DKN.AP);  // of a signature
+  }
+}
+
+void empty(DKPage* page, DKDict* annot) {
+  const VNKErrorGuard guard;
+  if (dkDictGetName(annot, DKN.Subtype) == DKN.Widget) return emptyField(page->doc, annot);
   if (!dkAnnotGetContents(annot).empty()) dkDictSetText(annot, DKN.Contents, kGone);
   for (const DKName key : kRichTexts) dkDictRemove(annot, key);
-  if (dkDictGetName(annot, DKN.Subtype) == DKN.FreeText) dkDictRemove(annot, DKN.AP);
+  if (dkDictGetName(annot, DKN.Subtype) == DKN.FreeText) dkAnnotItemWriteAppearance(page, annot);
 }
 
 // ---- Redacted words
@@ -141,12 +175,12 @@ void dkPageRedactAnnots(DKPage* page, std::span<const Quad> places) {
   for (int i = dkPageGetAnnotCount(page); i-- > 0;) {
     DKDict* annot = dkPageGetAnnot(page, i);
     Rect rect;
-    if (!annot || !dkAnnotGetRect(annot, rect) || coveredShare(rect, places) < kMost) continue;
+    const double covered = annot && dkAnnotGetRect(annot, rect) ? coveredShare(rect, places) : 0;
     const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-    if (subtype == DKN.Link || isDrawing(subtype))
+    if (covered >= kMost && (subtype == DKN.Link || isDrawing(subtype)))
       dkPageDeleteAnnot(page, i);
-    else
-      empty(page->doc, annot);
+    else if (covered >= kMost || (covered > 0 && !isDrawing(subtype) && hasLetterIn(page, annot, places)))
+      empty(page, annot);
   }
 }
 

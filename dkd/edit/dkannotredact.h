@@ -10,7 +10,8 @@ struct DKDoc;
 struct DKPage;
 class VNKProgress;
 
-/// For those that lie below redacted places: links and drawings go, the texts of others become "XXXX".
+/// For those that lie below redacted places, or show letters there: links and drawings go, the texts of others become
+/// "XXXX".
 void dkPageRedactAnnots(DKPage* page, std::span<const Quad> places);
 
 /// Takes the redacted words (dkDocAddRedaction) out of the texts of all comments and fields. A look with such a word is

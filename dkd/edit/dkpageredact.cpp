@@ -6,11 +6,14 @@
 #include <vector>
 
 #include "dkd/content/dkimageredact.h"
+#include "dkd/content/dkpagestream.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/edit/dknewtext.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkknownfonts.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotitem.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "dkd/save/dkredact.h"
@@ -405,6 +408,42 @@ int redact(DKPage* page, std::span<const Quad> places) {
   return 0;
 }
 
+// A signature or stamp that reaches out of the places is cut at their edge. Strokes that a comment notes besides would
+// draw the whole again, so what is left of them is a stamp.
+void cutDrawing(DKPage* page, DKDict* annot, std::span<const Quad> places) {
+  if (!dkAnnotGetAppearance(annot)) dkAnnotItemWriteAppearance(page, annot);
+  DKStream* look = dkAnnotGetAppearance(annot);
+  Rect rect;
+  if (!look || !dkAnnotGetRect(annot, rect)) return;
+  DKPage sheet;
+  DKGroup* form = dkSheetReadForm(sheet, page, look, page->resources, dkAnnotGetMatrix(page, annot, rect, look));
+  Redactor objects(&sheet, places);
+  const bool damaged = objects.Look() != 0 || (objects.HasFound() && !form);
+  if (!damaged && !objects.HasFound()) return;
+  if (!damaged) {
+    objects.Change();
+    form->changed = true;
+  }
+  if (damaged || dkPageWriteForms(&sheet) != 0) {
+    dkPageDeleteAnnot(page, dkPageFindAnnot(page, annot));
+    return;
+  }
+  DKDict* looks = dkDictCreate(page->doc, *annot->pool);
+  dkDictPut(looks, DKN.N, DKObj::Ref(form->form->dict->ref));
+  dkDictPut(annot, DKN.AP, DKObj(looks));
+  dkDictPut(annot, DKN.Subtype, DKObj(DKN.Stamp));
+  dkDictRemove(annot, dkNameCreate("InkList"));
+}
+
+void cutDrawings(DKPage* page, std::span<const Quad> places) {
+  const VNKErrorGuard guard;
+  for (int i = dkPageGetAnnotCount(page); i-- > 0;) {
+    DKDict* annot = dkPageGetAnnot(page, i);
+    const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+    if (subtype == DKN.Ink || subtype == DKN.Stamp) cutDrawing(page, annot, places);
+  }
+}
+
 // ---- Boxes
 
 DKMark* makeMark(DKPage* page, DKMark::Type type) {
@@ -473,6 +512,7 @@ int dkPageRedact(DKPage* page, std::span<const Quad> places, const DKRedactStyle
   if (const int error = dkPageCheckEditable(page)) return error;
   if (const int error = redact(page, places)) return error;
   dkPageRedactAnnots(page, places);
+  cutDrawings(page, places);
   std::vector<Rect> covered;
   for (const Quad& place : places) {
     const Rect box = rectFromQuad(place);

@@ -200,6 +200,30 @@ TEST(Redact, CommentsFieldsAndLinksLoseTheWordToo) {
   EXPECT_NE(all.find("(Our XXXX) Tj"), std::string::npos);
 }
 
+TEST(Redact, CommentsBelowABoxShowNothingThere) {
+  PdfBuilder pdf = PdfBuilder::Page("", kFonts);
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R]/DA(/F 10 Tf 0 g)/DR<<" +
+                     std::string(kFonts) + ">>>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R 8 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(A long secret)/Rect[10 80 90 95]/AP<</N 9 0 R>>>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Btn/Ff 65536/T(b)/MK<</CA(secret)>>/Rect[60 60 90 75]>>");
+  pdf.Add("<</Type/Annot/Subtype/Ink/Rect[0 10 200 20]/InkList[[0 15 200 15]]/C[1 0 0]/BS<</W 4>>>>");
+  pdf.Add("<</Type/Annot/Subtype/FreeText/Rect[0 30 40 45]/Contents(beside)/DA(/F 10 Tf 0 g)>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 80 15]/Resources<<" + std::string(kFonts) + ">>",
+                "/Tx BMC BT /F 10 Tf 2 4 Td (A long secret) Tj ET EMC");
+  EditedPage edited(pdf);
+  const Quad place = quadFromRect({100, 50, 0, 100});
+  ASSERT_EQ(dkPageRedact(edited.page(), {&place, 1}, kStyle), 0);
+  dkPageRemoveRedactBoxes(edited.page());
+  const std::string all = written(edited);
+  for (const char* gone : {"secret", "InkList"}) EXPECT_EQ(all.find(gone), std::string::npos) << gone;
+  EXPECT_NE(all.find("beside"), std::string::npos);
+  const DrawnPage drawn(edited.doc(), 1);
+  EXPECT_EQ(drawn.At(30, 15), "FF0000");
+  EXPECT_EQ(drawn.At(75, 15), "FFFFFF") << "of the signature";
+  EXPECT_EQ(drawn.At(150, 15), "FF0000");
+}
+
 TEST(Redact, APageThatCannotBeWrittenStaysAsItIs) {
   const EditedPage damaged(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (secret) Tj ET", kFonts));
   dkPageGetContent(damaged.page())->complete = false;
