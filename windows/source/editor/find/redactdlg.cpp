@@ -8,9 +8,9 @@
 #include <map>
 
 #include "corvan2/vnkpagetext.h"
+#include "corvan2/vnkredact.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/object/dknames.h"
-#include "dkd/save/dkredact.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
@@ -56,21 +56,6 @@ class CRedactStyle : public CDialog {
     End(Accepted);
   }
 };
-
-// What no search for text has looked into.
-struct Unsearched {
-  std::vector<int> pictures;  ///< pages that are nothing else
-  bool attachments = false;
-};
-
-bool isPicture(DKPage* page, const DKPageText& text) {
-  if (!text.text.empty()) return false;
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind == DKVisualKind::Image) return true;
-  }
-  return false;
-}
 
 QString pageList(const std::vector<int>& pages) {
   constexpr std::size_t kMost = 10;
@@ -202,48 +187,30 @@ void CFindRedactDialog::redactAll() {
   if (!frame_.IsDocumentOpen() || search.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
   SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
   DKDoc* doc = GetActiveDKDoc();
-  const int pageCount = dkDocGetPageCount(doc);
-  std::size_t count = 0;
-  std::vector<int> refused;
-  Unsearched unsearched;
-  bool stopped = false;
+  VNKRedacted redacted;
   DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots};
   const auto change = [&] {
     CProgressDialog progress(translated("Redact All"), this);
-    for (int index = 0; index < pageCount && !stopped; ++index) {
-      DKPage* page = dkDocGetPage(doc, index);
-      const DKPageText text = vnkPageGetText(page);
-      const std::vector<DKTextRange> found = dkPageTextFind(text, search);
-      if (isPicture(page, text)) unsearched.pictures.push_back(index);
-      if (!found.empty() && dkPageRedactText(page, text, found, GetRedactStyle())) {
-        refused.push_back(index);
-        vnkErrorClear();
-      } else if (!found.empty()) {
-        count += found.size();
-        what.last = index;
-        if (what.first < 0) what.first = index;
-      }
-      frame_.GetSevoView().ReleasePage(index);
-      stopped = progress.progress().Add(100.0 / pageCount);
-    }
-    vnkErrorClear();
-    // The words can also stand where no page has them.
-    if (!search.wildcards) dkDocAddRedaction(doc, search.text, {.wholeWords = true});
-    dkDocRedactAnnots(doc);
+    redacted = vnkDocRedactText(doc, search, GetRedactStyle(), &progress.progress(),
+                                [&](int page) { frame_.GetSevoView().ReleasePage(page); });
+    what.first = redacted.first;
+    what.last = redacted.last;
     return 0;
   };
   if (!frame_.GetActiveDocument().Edit("Redact All", DK_PERM_MODIFY, what, change, kFailed)) return;
   finder_.Forget();
 
-  unsearched.attachments = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles"));
-  QStringList message{translated("Redacted %1 occurrences").arg(count)};
-  if (stopped) message << translated("The search was stopped: the pages behind the last one were not searched.");
-  if (!refused.empty())
-    message
-        << translated("These pages are too damaged to be changed, and still have the text: %1").arg(pageList(refused));
-  if (!unsearched.pictures.empty())
-    message << translated("These pages are pictures, in which no text is found: %1").arg(pageList(unsearched.pictures));
-  if (unsearched.attachments) message << translated("Attached files were not searched.");
+  QStringList message{translated("Redacted %1 occurrences").arg(redacted.count)};
+  if (redacted.stopped)
+    message << translated("The search was stopped: the pages behind the last one were not searched.");
+  if (!redacted.unread.empty())
+    message << translated("These pages are damaged and were not changed. They may still have the text: %1")
+                   .arg(pageList(redacted.unread));
+  if (!redacted.pictures.empty())
+    message << translated("These pages are pictures, in which no text is found: %1").arg(pageList(redacted.pictures));
+  // Somebody's own documents stay as they are.
+  if (dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles")))
+    message << translated("Attached files were not searched.");
   say(message.first());
   if (message.size() > 1) showMessage(message.join(QStringLiteral("\n\n")));
 }

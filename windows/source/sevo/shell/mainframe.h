@@ -105,6 +105,8 @@ class CMainFrame : public CFrameWndEx {
   void MakePortfolio(const QStringList& files);
   /// Asks which pages of a file go where in the open document.
   void InsertFile(const QString& path);
+  /// Words are parted at line ends in another way, or not any more.
+  void HyphenationChanged();
   /// Shows what a document says of itself: the shown one, or its portfolio.
   void ShowProperties(DKDoc* doc);
   /// What the user can act on now: whoever has something of it says so.
