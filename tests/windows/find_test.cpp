@@ -200,8 +200,9 @@ TEST_F(Find, NewTextHasItsFormatAndStopsWhereThereIsNoRoom) {
     const std::size_t at = page.text.find(word);
     return at == istr::npos ? 0 : dkTextGetSize(page.owners[at]);
   };
-  const auto format = [](const char* size) {
-    return [size](QDialog& dialog) {
+  const auto format = [](const char* size, bool keepsText) {
+    return [=](QDialog& dialog) {
+      dialog.findChild<QAbstractButton*>("keepText")->setChecked(keepsText);
       auto* useStyle = dialog.findChild<QAbstractButton*>("useStyle");
       if (!useStyle->isChecked()) useStyle->click();
       dialog.findChild<QComboBox*>("size")->setEditText(size);
@@ -210,18 +211,17 @@ TEST_F(Find, NewTextHasItsFormatAndStopsWhereThereIsNoRoom) {
   };
   find.findChild<QComboBox*>("text")->setEditText("dog");
   find.findChild<QComboBox*>("replacement")->setEditText("bird");
-  answering({format("14")}, [&] { click(find, "replaceFormat"); });
+  answering({format("14", false)}, [&] { click(find, "replaceFormat"); });
   click(find, "replaceAll");
   EXPECT_EQ(text(0), "A bird and a cat Old");
   EXPECT_NEAR(sizeOf(u"bird"), 14, 0.01);
   EXPECT_NEAR(sizeOf(u"cat"), 10, 0.01);
 
   find.findChild<QComboBox*>("text")->setEditText("cat");
-  click(find, "replaceText");
+  answering({format("14", true)}, [&] { click(find, "replaceFormat"); });
   click(find, "replaceAll");
   EXPECT_EQ(text(0), "A bird and a cat Old") << "only its looks";
   EXPECT_NEAR(sizeOf(u"cat"), 14, 0.01);
-  click(find, "replaceText");
 
   const auto options = [](QDialog& dialog) {
     dialog.findChild<QComboBox*>("reflow")->setCurrentIndex(2);
@@ -229,7 +229,7 @@ TEST_F(Find, NewTextHasItsFormatAndStopsWhereThereIsNoRoom) {
     dialog.accept();
   };
   answering({options}, [&] { click(find, "options"); });
-  answering({format("Unchanged")}, [&] { click(find, "replaceFormat"); });
+  answering({format("Unchanged", false)}, [&] { click(find, "replaceFormat"); });
   find.findChild<QComboBox*>("text")->setEditText("bird");
   find.findChild<QComboBox*>("replacement")->setEditText("hippopotamus");
   click(find, "replaceAll");
