@@ -224,7 +224,7 @@ void CFindDialog::replace() {
   if (!isReady() || !frame_.GetSevoView().LeaveEditingState()) return;
   if (!finder_.Shows(search_)) return FindNext();  // what was typed on the page has changed it
   const int index = finder_.page();
-  const int match = static_cast<int>(finder_.current());
+  const int match = static_cast<int>(finder_.number());
   const DKTextRange found = finder_.range();
   if (!frame_.GetActiveDocument().MayEditPage(index)) return;
   fields_.KeepReplacement();

@@ -161,7 +161,7 @@ void CFindRedactDialog::redactNext() {
     result = finder_.Next(search, {}, true, this);
   } else {
     const int index = finder_.page();
-    const std::size_t match = finder_.current(), place = finder_.range().first;
+    const std::size_t match = finder_.number(), place = finder_.range().first;
     const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, index, index};
     const auto change = [&] {
       DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);

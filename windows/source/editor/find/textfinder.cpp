@@ -35,7 +35,9 @@ bool TextFinder::searchPage(int index) {
   if (!page) return false;
   const DKPageText text = vnkPageGetText(page);
   const DKMatrix shown = dkPageGetMatrix(page);
+  std::size_t number = 0;
   for (const DKTextRange& range : vnkPageFindText(page, text, search_, range_.areas)) {
+    ++number;
     std::vector<Rect> boxes = dkPageTextGetBoxes(text, range);
     if (boxes.empty()) continue;
     const DKText* owner = text.owners[range.first];
@@ -43,7 +45,7 @@ bool TextFinder::searchPage(int index) {
     const bool seen = (!owner || owner->mode != 3) && rectOverlap(boxes.front(), page->cropBox);
     for (Rect& box : boxes) box = dkRectTransform(box, shown);
     const double height = dkTextBoxIsUpright(letter) ? letter.height() : letter.width();
-    matches_.push_back({range, std::move(boxes), height, seen});
+    matches_.push_back({number - 1, range, std::move(boxes), height, seen});
   }
   if (matches_.empty()) frame_.GetSevoView().ReleasePage(index);
   return !matches_.empty();

@@ -30,7 +30,8 @@ class TextFinder : public QObject {
   /// Whether a match of this text stands out.
   bool Shows(const DKTextSearch& search) const { return page_ >= 0 && search == search_; }
   int page() const { return page_; }
-  std::size_t current() const { return current_; }  ///< among the page's matches
+  std::size_t current() const { return current_; }                  ///< among the page's matches that have a place
+  std::size_t number() const { return matches_[current_].number; }  ///< among all that a search of the page gives
   std::size_t count() const { return matches_.size(); }
   const DKTextRange& range() const { return matches_[current_].range; }  ///< in the page's text
   /// Invisible text, as below the picture of a scan, and text beside the page are found too.
@@ -52,6 +53,7 @@ class TextFinder : public QObject {
 
  private:
   struct Match {
+    std::size_t number;
     DKTextRange range;
     std::vector<Rect> boxes;  ///< as the page is shown
     double height;            ///< of its letters, in points
