@@ -68,8 +68,8 @@ class WordFinder {
     wordSpread_ = text_->wordSpace * wide;
     return true;
   }
-  // Text that nobody sees has a space of its own: it may lie over other text, which it has nothing to do with. What only
-  // lacks room belongs to the text before it.
+  // Text that nobody sees has a space of its own: it may lie over other text, which it has nothing to do with. What
+  // only lacks room belongs to the text before it.
   std::uint16_t findTurn() {
     static const double kSame = std::cos(degToRad(kSameDirection));
     std::vector<DKMatrix>& turns = page_.turns;
