@@ -1,10 +1,13 @@
 #include "dkd/content/dkmarks.h"
 
+#include <cmath>
 #include <utility>
 
 #include "dkd/file/dkscan.h"
 #include "dkd/layout/dklinesio.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkvisquery.h"
+#include "global/vnknumbers.h"
 
 const DKName kGroupTag = dkNameCreate("VelnoGroup"), kParaCategory = dkNameCreate("Para");
 
@@ -13,15 +16,39 @@ namespace {
 const DKName kLockTag = dkNameCreate("VelnoLock");
 const DKName kObjectTag = dkNameCreate("VelnoObject"), kAttribs = dkNameCreate("TextAttribs"),
              kAttribsEnd = dkNameCreate("TextAttribsEnd"), kField = dkNameCreate("FID");
+const DKName kFrameTag = dkNameCreate("VelnoFrame"), kAxes = dkNameCreate("Axes");
 const DKName kChangeTag = dkNameCreate("VelnoCID"), kChangeKey = dkNameCreate("CI");
 
 std::string operand(DKName name) {
   return '/' + std::string(name->view());
 }
 
+// nullptr unless the directions differ.
+const DKMatrix* readAxes(const DKDict* properties, VNKChain& pool) {
+  double m[4];
+  if (dkArrayGetReals(dkDictGetArray(properties, kAxes), m, 4) != 4) return nullptr;
+  const bool usable = std::fabs(m[0] * m[3] - m[1] * m[2]) > kGeometryTolerance;
+  return usable ? pool.New<DKMatrix>(m[0], m[1], m[2], m[3], 0.0, 0.0) : nullptr;
+}
+
+bool areSame(const DKMatrix* m, const DKMatrix* n) {
+  return m == n || (m && n && m->a == n->a && m->b == n->b && m->c == n->c && m->d == n->d);
+}
+
+std::string markAxes(const DKMatrix* axes) {
+  if (!axes) return operand(kFrameTag) + " MP\n";
+  std::string mark = operand(kFrameTag) + " <<" + operand(kAxes) + '[';
+  for (const double each : {axes->a, axes->b, axes->c, axes->d}) {
+    vnkAppendFixed(mark, each, 6);
+    mark += ' ';
+  }
+  mark.back() = ']';
+  return mark + ">> DP\n";
+}
+
 }  // namespace
 
-DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const DKObj& properties) {
+DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const DKObj& properties, VNKChain& pool) {
   if (type == DKMark::BeginWithProperties && tag == kGroupTag) return DKMarkMeaning::Group;
   if (type == DKMark::Begin && tag == kLockTag)
     marked.locked = true;
@@ -34,6 +61,8 @@ DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const 
     marked.field = 0;
   else if (type == DKMark::PointWithProperties && dkLinesPointRead(tag, properties, marked.lines, marked.lineUid))
     return DKMarkMeaning::Field;
+  else if (tag == kFrameTag && (type == DKMark::Point || type == DKMark::PointWithProperties))
+    marked.axes = readAxes(properties.asDict(), pool);
   else if (!dkTextPointRead(marked.text, type, tag, properties))
     return DKMarkMeaning::Object;
   return DKMarkMeaning::Field;
@@ -47,6 +76,7 @@ std::string dkMarkObject(DKMarked& said, const DKVisual* next) {
                         std::to_string(field) + ">> DP\n"
                   : operand(kAttribsEnd) + " MP\n";
   }
+  if (next && dkVisHasAxes(next) && !areSame(next->axes, said.axes)) marks += markAxes(said.axes = next->axes);
   const bool locked = next && next->locked && next->kind != DKVisualKind::Mark;
   if (locked != std::exchange(said.locked, locked)) marks += locked ? operand(kLockTag) + " BMC\n" : "EMC\n";
   return marks;

@@ -17,13 +17,14 @@ struct DKMarked {
   DKTextLayout text;                   ///< frame, paragraph and line of the texts
   const DKTextLines* lines = nullptr;  ///< of the texts; until the next such point
   const char* lineUid = nullptr;       ///< of the next object, when it is a path
+  const DKMatrix* axes = nullptr;      ///< of paths and groups; until the next such point
 };
 
 enum class DKMarkMeaning : std::uint8_t { Object, Field, Group };
 
 /// Reads a mark into `marked`. For `Object` it says nothing there and stands in the tree as all others do; for `Group`
 /// it opens one of the user's groups. `properties` are as in a DKMark, or those of the resources that they name.
-DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const DKObj& properties);
+DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const DKObj& properties, VNKChain& pool);
 
 /// The operators that have to stand before `next` after what was `said`; nullptr is the end of its group. They part
 /// text objects.

@@ -50,6 +50,10 @@ DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage*
   std::size_t first = range.first, last = range.first + range.length;
   while (first < last && !text.owners[first]) ++first;
   while (last > first && !text.owners[last - 1]) --last;
+  const auto isSheets = [&](std::size_t at) { return !text.owners[at] && !rectIsEmpty(text.boxes[at]); };
+  for (std::size_t at = range.first; at < range.first + range.length; ++at) {
+    if (isSheets(at)) return {};
+  }
   if (first == last) return {};
   constexpr double kReach = 1;  // points
   DKTLPlace from, to;

@@ -615,6 +615,15 @@ int dkTLReflow(DKTLStory& story, std::uint32_t from, std::uint32_t endPara) {
   return 0;
 }
 
+int dkTLReflowEdited(DKTLStory& story) {
+  for (std::uint32_t i = 0; i < story.paras.size(); ++i) {
+    if (!story.paras[i].edited) continue;
+    story.paras[i].width = 0;
+    if (const int error = dkTLReflow(story, i ? story.paras[i - 1].end : 0)) return error;
+  }
+  return 0;
+}
+
 std::vector<DKTLDamage> dkTLTakeDamage(DKTLStory& story) {
   return std::exchange(story.damage, {});
 }

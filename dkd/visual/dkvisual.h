@@ -32,6 +32,8 @@ struct DKVisual {
   const DKGState* gstate = nullptr;
   const DKLayerLink* layer = nullptr;
   Rect bbox;  ///< what it can paint on, in page space; empty for marks
+  /// Where the edges of its frame point, once it was turned or slanted; see dkVisHasAxes and quadGetAxes.
+  const DKMatrix* axes = nullptr;
 };
 
 // ---- Paths

@@ -6,10 +6,10 @@
 #include <vector>
 
 #include "corvan2/vnkpagetext.h"
+#include "corvan2/vnkredact.h"
 #include "corvan2/vnkreplace.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/edit/dkpageredact.h"
-#include "dkd/save/dkredact.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "tests/driver/commands.h"
@@ -47,21 +47,10 @@ int find(DKDoc* doc, const Options&, const Words& words) {
 }
 
 int redact(DKDoc* doc, const Options&, const Words& words) {
-  const DKTextSearch search = searchOf(words, 2);
-  std::size_t count = 0;
-  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
-    DKPage* page = dkDocGetPage(doc, i);
-    const DKPageText text = vnkPageGetText(page);
-    const std::vector<DKTextRange> found = dkPageTextFind(text, search);
-    if (dkPageRedactText(page, text, found, kStyle))
-      std::printf("page %d: %s\n", i + 1, vnkErrorMessage().c_str());
-    else
-      count += found.size();
-    dkPageRelease(doc, i);
-  }
-  if (!search.wildcards) dkDocAddRedaction(doc, search.text, {.wholeWords = true});
-  dkDocRedactAnnots(doc);
-  std::printf("%zu places\n", count);
+  const VNKRedacted redacted =
+      vnkDocRedactText(doc, searchOf(words, 2), kStyle, nullptr, [&](int page) { dkPageRelease(doc, page); });
+  for (const int page : redacted.unread) std::printf("page %d is damaged, and may still have the text\n", page + 1);
+  std::printf("%zu places\n", redacted.count);
   return dkDocSave(doc, words[1]);
 }
 

@@ -6,6 +6,7 @@
 // known last, and never asks the engine.
 #pragma once
 
+#include <QByteArray>
 #include <QElapsedTimer>
 #include <QPointF>
 #include <QString>
@@ -165,6 +166,7 @@ class TextEditor : public QObject, public CCmdTarget {
 
   void OnCopy();
   void OnCut();
+  int putCopied(DKTLSelection& at, const QByteArray& bytes, const QString& html);
   void OnPaste(int id);
   void OnDelete();
   void OnSelectAll();
@@ -198,8 +200,8 @@ class TextEditor : public QObject, public CCmdTarget {
   bool lit_ = true;
   std::optional<DKTLFormat> next_;  ///< see SetNextFormat
   std::uint32_t nextAt_ = 0;        ///< the place that it was set for
-  DKTLCopy copied_;                 ///< what this program put onto the clipboard last, with its looks
-  QString copiedText_;              ///< the same as others get it
+  DKTLCopy copied_;                 ///< what this editor put onto the clipboard last
+  QByteArray copiedBytes_;          ///< the same as other windows get it
   FontNote fontNote_;
   OversetNote oversetNote_;
   QTimer fitTimer_;                       ///< runs until typing rests
