@@ -7,6 +7,7 @@
 #include "corvan2/beginedit.h"
 #include "corvan2/vnkpagetext.h"
 #include "corvan2/vnkreplace.h"
+#include "dkd/layout/dktlshow.h"
 #include "tests/visual/editedpage.h"
 
 TEST(Find, MatchesOverLinesAndObjectsAreReplaced) {
@@ -23,7 +24,7 @@ TEST(Find, MatchesOverLinesAndObjectsAreReplaced) {
     std::vector<DKReplacement> replacements;
     for (const DKTextRange& range : dkPageTextFind(text, {istr(wanted)})) replacements.push_back({range, istr(by)});
     DKReplaceCount count;
-    EXPECT_EQ(dkPageReplace(page, stories, text, replacements, {}, count), 0);
+    EXPECT_EQ(dkPageReplace(page, stories, text, replacements, {}, dkTLShow, count), 0);
     EXPECT_EQ(count.left, 0);
     return count.replaced;
   };

@@ -654,6 +654,18 @@ void TextEditor::Type(const QString& text) {
   });
 }
 
+int TextEditor::ChangeLetters(const char* name, const std::function<int(DKTLSelection&)>& edit) {
+  int error = 0;
+  Change(name, [&](DKTLSelection& range) {
+    DKTLSelection letters = range;
+    if (range.empty()) dkTLSelectWord(letters);
+    error = edit(letters);
+    if (!range.empty()) range = letters;
+    return 0;
+  });
+  return error;
+}
+
 void TextEditor::SetNextFormat(const DKTLFormat& format) {
   next_ = format;
   nextAt_ = fresh_ ? 0 : selection_.last;

@@ -75,6 +75,9 @@ class TextEditor : public QObject, public CCmdTarget {
   bool CanChange();
   /// Changes the text as a step for Undo of its own. What is selected stays selected.
   bool Change(const char* name, const std::function<int(DKTLSelection&)>& edit);
+  /// The same for letters: those of the word at the caret where nothing is selected. Returns the edit's error code;
+  /// what was refused has changed nothing.
+  int ChangeLetters(const char* name, const std::function<int(DKTLSelection&)>& edit);
   /// How what is typed next differs from the letter before it, until the caret moves.
   void SetNextFormat(const DKTLFormat& format);
   const DKTLFormat* GetNextFormat() const;  ///< nullptr when it doesn't
