@@ -163,6 +163,14 @@ struct DKTLMark {
   Point place;  ///< of that character, when the path was last brought there
 };
 
+/// While text is put into a line that is to stay the one it is, see dkreplace.h: the lines of its paragraph keep their
+/// characters.
+struct DKTLHeldLine {
+  std::uint32_t para = 0;
+  bool inPlace = false;              ///< what stands around the new text doesn't move
+  std::optional<DKTLAlign> align{};  ///< of the line; empty: that of its paragraph
+};
+
 /// Annotations that go where their words go, see dkannotfollow.h.
 struct DKTLFollowers;
 
@@ -189,6 +197,7 @@ struct DKTLStory {
   std::shared_ptr<DKTLFollowers> followers;
   std::vector<DKTLDamage> damage;  ///< see dkTLTakeDamage
   std::shared_ptr<DKTLShown> shown;
+  std::optional<DKTLHeldLine> held;
   bool firstFit = false;      ///< its justified lines took all words that had room, as word processors set them
   bool blanksAtEnds = false;  ///< lines of the file show the blank that parts them from the next
   bool rulesFound = false;

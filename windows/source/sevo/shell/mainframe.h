@@ -94,6 +94,8 @@ class CMainFrame : public CFrameWndEx {
   /// Selects a comment or a bookmark in the pane that lists it, and shows its place.
   void ShowComment(DKDict* annot);
   void ShowBookmark(DKDict* item);
+  /// Takes the hyperlink tool and selects a link with it.
+  void ShowLink(int page, DKDict* annot);
   /// Asks in which order files become one document.
   void JoinFiles(const QStringList& files);
   /// Asks in which order files become a portfolio.
