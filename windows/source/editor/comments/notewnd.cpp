@@ -295,11 +295,7 @@ QRectF NoteWindows::placeInFile(const Comment& comment) const {
 }
 
 void NoteWindows::open(const Comment& comment) {
-  if (!comment) return;
-  if (dkDictGet(comment.annot, DKN.Subtype).isName(DKN.FreeText)) {  // whose text is on the page
-    if (master_.MayChange()) master_.ShowProperties(comment);
-    return;
-  }
+  if (!comment || dkDictGet(comment.annot, DKN.Subtype).isName(DKN.FreeText)) return;  // whose text is on the page
   Note& note = add(comment);
   note.open = true;
   showWindow(note);
