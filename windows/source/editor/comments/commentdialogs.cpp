@@ -173,7 +173,7 @@ void CommentDialog::fillNames(const DKDict* annot) {
 void CommentDialog::showIcons() {
   auto* list = Item<QComboBox>("name");
   auto* colour = Item<CColourButton>("colour");
-  const DKRGB shown = colour->chosen() ? toDKRGB(colour->colour()) : before_.colour.value_or(DKRGB{1, 1, 0});
+  const DKRGB shown = colour->chosen() ? toDKRGB(colour->colour()) : before_.colour.value_or(DKRGB{1, 1, 1});
   for (int i = 0; i < list->count(); ++i)
     list->setItemIcon(i, DrawNoteIcon(list->itemData(i).toByteArray().toStdString(), shown));
 }

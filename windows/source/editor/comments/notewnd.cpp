@@ -75,7 +75,7 @@ void CNoteWnd::SetComment(const Comment& comment) {
   const QString subject = QString::fromStdU16String(properties.title);
   title_ = author + (author.isEmpty() || subject.isEmpty() ? QString() : QStringLiteral(": ")) + subject;
   dates_ = {GetCommentDate(annot, false), GetCommentDate(annot)};
-  const DKRGB colour = dkAnnotGetColour(annot).value_or(DKRGB{1, 1, 0});
+  const DKRGB colour = dkAnnotGetColour(annot).value_or(DKRGB{1, 1, 1});
   colour_ = QColor::fromRgbF(colour.r, colour.g, colour.b);
   close_->setStyleSheet(QStringLiteral("color: %1").arg(isDark(colour_) ? "white" : "black"));
   close_->setText(QStringLiteral("×"));
