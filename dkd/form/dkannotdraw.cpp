@@ -313,7 +313,9 @@ TextInBox textIn(const DKDict* annot, const Rect& place) {
   in.how.font = dkTextStyleFindFont(annot->doc, in.how.style);
   in.how.align = dkDictGetInt(annot, DKN.Q);
   in.how.several = true;
+  in.how.high = true;
   in.how.border = dkAnnotGetLineWidth(annot, 0);
+  if (in.how.border <= 0 && !dkAnnotReadColour(annot, DKN.C)) in.how.margin = 0;  // nobody sees its edge
   in.text = dkAnnotGetContents(annot);
   if (!dkDictFind(annot, DKN.Q) && istrIsRightToLeft(in.text)) in.how.align = 2;
   in.turn = turnedBox(dkAnnotGetInnerRect(annot, place), quadrantsOf(annot), in.box);
@@ -461,7 +463,7 @@ Rect dkAnnotGetRectForText(const DKDict* annot, const Rect& rect) {
   const DKModifyLock lock(annot->doc);
   const TextInBox in = textIn(annot, rect);
   const std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(annot->doc, in.text, in.how, in.box);
-  const double margin = std::max(2 * in.how.border, 2.0);
+  const double margin = std::max(2 * in.how.border, in.how.margin);
   const double lacks = places.empty() ? 0 : std::max(margin - places.back().foot.y, 0.0);
   Rect whole = rect;
   double* const below[] = {&whole.bottom, &whole.right, &whole.top, &whole.left};
