@@ -484,6 +484,12 @@ TEST_F(Comments, ATextBoxWithoutTextIsNone) {
   QTest::keyClick(textBox(), Qt::Key_Escape);
   EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Old");
   EXPECT_FALSE(document().IsModified());
+
+  ASSERT_TRUE(run(3434));
+  click(at(20, 90));
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("empty.pdf"))));
+  QTest::keyClick(textBox(), Qt::Key_Escape);
+  EXPECT_EQ(kinds(), "FreeText ") << "a save in between changes nothing of that";
 }
 
 // Rings, a comment that is listed twice and on two pages, windows without a place, rectangles of nothing and of all.

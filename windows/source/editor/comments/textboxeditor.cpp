@@ -160,7 +160,9 @@ void TextBoxEditor::keepPlace() {
 
 void TextBoxEditor::returnToPlace() {
   if (!std::exchange(returns_, false) || !isTextBox(master_.GetSelected())) return;
+  const bool changed = changed_;
   open(master_.GetSelected());
+  changed_ |= changed;
   input_->SetMarked(marked_);
 }
 
