@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 
+#include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "global/icharorder.h"
@@ -236,17 +237,6 @@ void drawWithEnds(const DKDict* annot, std::vector<Point> points, double width, 
   draw(1, points.back(), points[points.size() - 2]);
   addStroke(points, look);
   look.content += "S\n";
-}
-
-void addDash(const DKDict* annot, DKLookContent& look) {
-  const DKDict* style = dkDictGetDict(annot, DKN.BS);
-  if (!dkDictGet(style, DKN.S).isName(DKN.D)) return;
-  double lengths[8] = {3};
-  const std::size_t count = std::max<std::size_t>(dkArrayGetReals(dkDictGetArray(style, DKN.D), lengths, 8), 1);
-  if (std::any_of(lengths, lengths + count, [](double each) { return !(each > 0); })) return;
-  look.content += "[ ";
-  for (std::size_t i = 0; i < count; ++i) look.Add({lengths[i]}, "");
-  look.content += "] 0 d\n";
 }
 
 // ---- Kinds
@@ -494,7 +484,7 @@ bool dkAnnotDraw(const DKDict* annot, DKLookContent& look, Rect& place) {
   const bool square = subtype == DKN.Square;
   const double width = dkAnnotGetLineWidth(annot, square ? 0 : 1);
   look.Add({width}, "w");
-  addDash(annot, look);
+  dkLookAddDashes(dkAnnotGetDashes(annot), look);
   return square || subtype == kCircleName ? drawBox(annot, !square, width, bool(inside), look, place)
                                           : drawStrokes(annot, subtype, width, bool(inside), look, place);
 }

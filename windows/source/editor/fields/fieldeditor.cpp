@@ -302,8 +302,7 @@ void WidgetTextField::Enter() {
 void WidgetTextField::takeText() {
   if (loading_) return;
   loading_ = true;
-  const std::int64_t most =
-      dkAcroFormGetKind(widget()) == DKFieldKind::Text ? dkFieldGetInherited(widget(), DKN.MaxLen).asInt() : 0;
+  const std::int64_t most = dkAcroFormGetMaxLen(widget());
   const auto length = [this] { return static_cast<std::int64_t>(input_->toPlainText().size()); };
   if (most > 0 && length() > most && length() > text_.size()) {
     QTextCursor typed = input_->textCursor();

@@ -56,6 +56,15 @@ LinkTool::LinkTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetAc
       setSubject({});
   });
   QObject::connect(&document_, &CTalvekSevoDoc::ContentClosed, &connections_, [this] { setSubject({}); });
+  QObject::connect(&frame, &CMainFrame::ShowLink, &connections_, [this](int page, DKDict* annot) {
+    if (page != view_.GetCurrentPage()) frame_.GoToPage(page);
+    view_.SetToolMode(Link);
+    if (isChosen()) select(page, annot);
+    Rect rect;
+    if (!dkAnnotGetRect(annot, rect)) return;
+    rect = dkRectTransform(rect, dkPageGetMatrix(dkDocGetPage(document_.GetDKDoc(), page)));
+    view_.EnsureRectVisible(page, {rect.left, rect.bottom, rect.width(), rect.height()});
+  });
   // What is being asked about is seen whatever tool leads to the target.
   view_.AddLayer([this](QPainter& painter, int page) {
     if (page != subject_.page || subject_.annot) return;

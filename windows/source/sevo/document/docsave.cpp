@@ -77,7 +77,8 @@ bool checkBeforeSave(DKDoc* doc, QWidget* window) {
     vnkErrorClear();  // a page that can't be checked can be saved all the same
     if (error == VNK_CANCEL) return false;
   }
-  const bool hides = std::any_of(items.begin(), items.end(), [](const auto& item) { return item.percent == 0; });
+  const bool hides =
+      std::any_of(items.begin(), items.end(), [](const auto& item) { return item.kind == DKFlightCheckItem::Overset; });
   if (!hides || !showTextProblemsTaskDlg(window)) return true;
   CommandRouter::get().Run(kProblemReport);
   return false;
