@@ -64,6 +64,7 @@ bool readTiling(const DKDict* pattern, const DKMatrix& space, DKTiling& tiling) 
   tiling.stepX = step(DKN.XStep, tiling.cell.width());
   tiling.stepY = step(DKN.YStep, tiling.cell.height());
   tiling.toPage = dkMatrixConcat(dkDictGetMatrix(pattern, DKN.Matrix), space);
+  tiling.coloured = dkDictGetInt(pattern, DKN.PaintType) != 2;
   return true;
 }
 

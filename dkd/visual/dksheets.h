@@ -20,6 +20,7 @@ struct DKTiling {
   Rect cell;                    ///< in the pattern's space
   double stepX = 0, stepY = 0;  ///< there; never 0
   DKMatrix toPage;              ///< of the cell that the sheet shows
+  bool coloured = true;         ///< else all of it has the colour that it is painted with
 };
 
 struct DKSheet {

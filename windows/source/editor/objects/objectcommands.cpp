@@ -86,8 +86,13 @@ void ObjectCommands::OnUpdateDistribute(CCmdUI& ui) {
   ui.Enable(tool_.GetChangeable().size() > 2);
 }
 
+static bool isGroup(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Group;
+}
+
 void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
-  ui.Enable(tool_.GetChangeable().size() == 1 && tool_.GetChangeable()[0]->kind == DKVisualKind::Group);
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  ui.Enable(std::any_of(selected.begin(), selected.end(), isGroup));
 }
 
 // ---- Places
@@ -211,11 +216,15 @@ static void addObjectsIn(const DKGroup* group, std::vector<DKVisual*>& objects) 
   }
 }
 
+// All selected groups. What is in none stays selected.
 void ObjectCommands::OnUngroup() {
-  std::vector<DKVisual*> inside;
-  addObjectsIn(static_cast<const DKGroup*>(tool_.selected()[0]), inside);
-  const auto dissolve = [](DKPage* page, DKVisual* each) { return dkGroupDissolve(page, static_cast<DKGroup*>(each)); };
-  if (tool_.Edit("Ungroup", dissolve)) tool_.SetSelected(inside);
+  std::vector<DKVisual*> left;
+  const bool done = tool_.Edit("Ungroup", [&](DKPage* page, DKVisual* each) {
+    if (!isGroup(each)) return left.push_back(each), 0;
+    addObjectsIn(static_cast<const DKGroup*>(each), left);
+    return dkGroupDissolve(page, static_cast<DKGroup*>(each));
+  });
+  if (done) tool_.SetSelected(left);
 }
 
 // ---- Layers, locked and hidden objects
