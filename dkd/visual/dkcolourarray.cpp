@@ -264,9 +264,9 @@ static void replaceOn(DKPage* page, const DKReplaceColours& request, std::size_t
   count += replacement.count;
 }
 
-// In patterns, but not in masks, whose colours are only shades.
-static bool showsColours(const DKSheet* sheet) {
-  while (sheet && sheet->tiling && sheet->tiling->coloured) sheet = sheet->outer;
+// Not in a pattern that is painted in one colour.
+static bool hasColours(const DKSheet* sheet) {
+  while (sheet && sheet->tiling->coloured) sheet = sheet->outer;
   return !sheet;
 }
 
@@ -276,8 +276,10 @@ int dkPageReplaceColours(DKPage* page, const DKReplaceColours& request, std::siz
   DKPageContent* content = dkPageGetContent(page);
   if (!content->complete) return vnkErrorSet(VNK_PARSING, "The content of a page could not be read to its end");
   replaceOn(page, request, count);
-  return dkPageForEachSheet(page, [&](DKSheet& sheet) {
-    if (sheet.editable && showsColours(&sheet)) replaceOn(&sheet.page, request, count);
+  // Not in masks, where colours are only shades.
+  const auto replaceInPattern = [&](DKSheet& sheet) {
+    if (sheet.editable && hasColours(&sheet)) replaceOn(&sheet.page, request, count);
     return 0;
-  });
+  };
+  return dkPageForEachSheet(page, replaceInPattern, DKSheets::Patterns);
 }

@@ -327,6 +327,22 @@ TEST_F(Objects, CroppedObjectsAreGroupedAndStaySelected) {
   EXPECT_TRUE(run(3046)) << "both are selected again";
 }
 
+TEST_F(Objects, AllSelectedGroupsAreDissolvedAtOnce) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "/VelnoGroup <<>> BDC 0 0 9 9 re f 20 0 9 9 re f EMC /VelnoGroup <<>> BDC 40 0 9 9 re f 60 0 9 9 re f EMC "
+      "80 0 9 9 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("groups.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(3047));
+  int count = 0;
+  for (const DKVisual* each = dkPageGetContent(view().GetCurrentDKPage())->root->first; each; each = each->next)
+    count += each->kind == DKVisualKind::Path;
+  EXPECT_EQ(count, 5);
+  ASSERT_TRUE(run(3123)) << "all of them are selected";
+  EXPECT_FALSE(dkPageGetContent(view().GetCurrentDKPage())->root->first);
+}
+
 TEST_F(Objects, ShapesAreDrawnInTheChosenColours) {
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 0 1 RG 3 w 20 20 40 40 re B");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("shapes.pdf", pdf.File()))));
