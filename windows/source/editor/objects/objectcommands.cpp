@@ -42,6 +42,10 @@ bool takesGround(DKVisual* visual) {
   return dkVisWithoutBorder(visual)->kind == DKVisualKind::Text;
 }
 
+bool isGroup(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Group;
+}
+
 }  // namespace
 
 ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers)
@@ -50,7 +54,7 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const Layers
   CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSelected);
   CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateDistribute);
   for (const int id : {3052, 3053, 4655, 4657})
-    CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateSelected);
+    CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateArrange);
   Command(3021, "OnRotateObject", &Me::OnRotate, &Me::OnUpdateSelected);
   Command(3023, "OnScaleObject", &Me::OnScale, &Me::OnUpdateScale);
   Command(3046, "OnGroupUngroup", &Me::OnGroup, &Me::OnUpdateSeveral);
@@ -84,10 +88,6 @@ void ObjectCommands::OnUpdateSeveral(CCmdUI& ui) {
 
 void ObjectCommands::OnUpdateDistribute(CCmdUI& ui) {
   ui.Enable(tool_.GetChangeable().size() > 2);
-}
-
-static bool isGroup(const DKVisual* visual) {
-  return visual->kind == DKVisualKind::Group;
 }
 
 void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
@@ -172,6 +172,24 @@ void ObjectCommands::OnScale() {
   tool_.TransformEach(
       "Scale Objects", [=](const DKVisual*) { return scale; },
       (dialog.lineWidth ? 0 : ObjectTool::KeepLines) | (dialog.copy ? ObjectTool::Copy : 0));
+}
+
+// Whether anything stands above or below an object that could change places with it.
+static bool hasOther(const DKPage* page, const DKVisual* object, bool up) {
+  const DKGroup* root = page->content->root;
+  const DKGroup* own = isGroup(object) ? static_cast<const DKGroup*>(object) : nullptr;
+  const auto next = [&](const DKVisual* each) {
+    return up ? dkVisGetNextInTree(each, root) : dkVisGetPrevInTree(each, root);
+  };
+  const DKVisual* each = next(object);
+  while (each && (!dkVisIsSelectable(each) || (own && dkVisHasAncestor(each, own)))) each = next(each);
+  return each;
+}
+
+void ObjectCommands::OnUpdateArrange(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  const bool up = ui.m_nID == 3052 || ui.m_nID == 4655;
+  ui.Enable(selected.size() > 1 || (selected.size() == 1 && hasOther(tool_.page(), selected[0], up)));
 }
 
 // Selected objects keep their order among each other. When all go one step, those go first that have nothing selected
