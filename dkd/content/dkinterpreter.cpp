@@ -197,6 +197,7 @@ void DKInterpreter::append(DKVisual* visual, const Rect& bbox) {
   visual->locked = marked_.locked;
   content_.locks |= marked_.locked;
   visual->bbox = bbox;
+  marked_.lineUid = nullptr;
   if (dkVisHasAxes(visual)) visual->axes = marked_.axes;
   dkGroupAppend(group_, visual);
 }

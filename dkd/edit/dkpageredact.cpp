@@ -6,17 +6,21 @@
 #include <vector>
 
 #include "dkd/content/dkimageredact.h"
+#include "dkd/content/dkpagestream.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/edit/dknewtext.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkknownfonts.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotitem.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathcut.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dksheets.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
@@ -203,8 +207,8 @@ class Redactor {
   Redactor(DKPage* page, std::span<const Quad> places)
       : page_(page), content_(dkPageGetContent(page)), pool_(content_->pool), places_(places), sayings_(page) {}
 
-  int Run() {
-    // Everything is looked at before anything changes.
+  /// Finds what is concerned. Returns 0, or an error code when some of it can't be changed.
+  int Look() {
     for (DKVisual* each = content_->root; each; each = dkVisGetNextInTree(each, content_->root)) {
       sayings_.Pass(each);
       if (!isConcerned(each)) continue;
@@ -218,9 +222,13 @@ class Redactor {
       sayings_.Note();
       concerned_.push_back(each);
     }
+    return 0;
+  }
+  bool HasFound() const { return !concerned_.empty(); }
+
+  void Change() {
     sayings_.Remove();
     for (DKVisual* each : concerned_) change(each);
-    return 0;
   }
 
  private:
@@ -372,6 +380,70 @@ class Redactor {
   std::unordered_map<const DKVisual*, DKImage> images_;  ///< as they will be
 };
 
+// What patterns and soft masks show in these places. Returns 0 or an error code; `change` does not before all of them
+// were looked at.
+int redactSheets(DKPage* page, std::span<const Quad> places, bool change, bool& found) {
+  return dkPageForEachSheet(page, [&](DKSheet& sheet) {
+    const std::vector<Quad> within = dkSheetGetPlaces(sheet, places);
+    Redactor objects(&sheet.page, within);
+    if (const int error = objects.Look()) return error;
+    if (!objects.HasFound()) return 0;
+    found = true;
+    if (!sheet.editable) return vnkErrorSet(VNK_PARSING, "A pattern or mask on this page is damaged");
+    if (change) objects.Change();
+    return 0;
+  });
+}
+
+// Everything is looked at before anything changes.
+int redact(DKPage* page, std::span<const Quad> places) {
+  Redactor objects(page, places);
+  if (const int error = objects.Look()) return error;
+  bool within = false;
+  if (const int error = redactSheets(page, places, false, within)) return error;
+  if (within) {
+    if (const int error = redactSheets(page, places, true, within)) return error;
+  }
+  objects.Change();
+  return 0;
+}
+
+// A signature or stamp that reaches out of the places is cut at their edge. Strokes that a comment notes besides would
+// draw the whole again, so what is left of them is a stamp.
+void cutDrawing(DKPage* page, DKDict* annot, std::span<const Quad> places) {
+  if (!dkAnnotGetAppearance(annot)) dkAnnotItemWriteAppearance(page, annot);
+  DKStream* look = dkAnnotGetAppearance(annot);
+  Rect rect;
+  if (!look || !dkAnnotGetRect(annot, rect)) return;
+  DKPage sheet;
+  DKGroup* form = dkSheetReadForm(sheet, page, look, page->resources, dkAnnotGetMatrix(page, annot, rect, look));
+  Redactor objects(&sheet, places);
+  const bool damaged = objects.Look() != 0 || (objects.HasFound() && !form);
+  if (!damaged && !objects.HasFound()) return;
+  if (!damaged) {
+    objects.Change();
+    form->changed = true;
+  }
+  if (damaged || dkPageWriteForms(&sheet) != 0) {
+    dkPageDeleteAnnot(page, dkPageFindAnnot(page, annot));
+    return;
+  }
+  DKDict* looks = dkDictCreate(page->doc, *annot->pool);
+  dkDictPut(looks, DKN.N, DKObj::Ref(form->form->dict->ref));
+  dkDictPut(annot, DKN.AP, DKObj(looks));
+  dkDictPut(annot, DKN.Subtype, DKObj(DKN.Stamp));
+  dkDictRemove(annot, dkNameCreate("InkList"));
+}
+
+void cutDrawings(DKPage* page, std::span<const Quad> places) {
+  const VNKErrorGuard guard;
+  for (int i = dkPageGetAnnotCount(page); i-- > 0;) {
+    DKDict* annot = dkPageGetAnnot(page, i);
+    const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+    if (subtype == DKN.Ink || subtype == DKN.Stamp) cutDrawing(page, annot, places);
+  }
+}
+
 // ---- Boxes
 
 DKMark* makeMark(DKPage* page, DKMark::Type type) {
@@ -438,8 +510,9 @@ int putBox(DKPage* page, const Quad& place, const DKRedactStyle& style) {
 
 int dkPageRedact(DKPage* page, std::span<const Quad> places, const DKRedactStyle& style) {
   if (const int error = dkPageCheckEditable(page)) return error;
-  if (const int error = Redactor(page, places).Run()) return error;
+  if (const int error = redact(page, places)) return error;
   dkPageRedactAnnots(page, places);
+  cutDrawings(page, places);
   std::vector<Rect> covered;
   for (const Quad& place : places) {
     const Rect box = rectFromQuad(place);
@@ -460,8 +533,8 @@ static void noteWords(DKPage* page, const DKPageText& text, std::span<const DKTe
 }
 
 int dkPageRedactText(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges,
-                     const DKRedactStyle& style) {
-  std::vector<Quad> places;
+                     const DKRedactStyle& style, std::vector<Quad> parts) {
+  std::vector<Quad> places = std::move(parts);
   for (const DKTextRange& range : ranges) {
     const std::vector<Quad> quads = dkPageTextGetQuads(text, range);
     places.insert(places.end(), quads.begin(), quads.end());

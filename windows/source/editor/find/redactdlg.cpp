@@ -8,18 +8,18 @@
 #include <map>
 
 #include "corvan2/vnkpagetext.h"
+#include "corvan2/vnkredact.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/object/dknames.h"
-#include "dkd/save/dkredact.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "utils/combohistory.h"
 #include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/combohistory.h"
 #include "utils/msgbox.h"
 #include "utils/prefs.h"
 #include "utils/progress.h"
@@ -57,21 +57,6 @@ class CRedactStyle : public CDialog {
   }
 };
 
-// What no search for text has looked into.
-struct Unsearched {
-  std::vector<int> pictures;  ///< pages that are nothing else
-  bool attachments = false;
-};
-
-bool isPicture(DKPage* page, const DKPageText& text) {
-  if (!text.text.empty()) return false;
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind == DKVisualKind::Image) return true;
-  }
-  return false;
-}
-
 QString pageList(const std::vector<int>& pages) {
   constexpr std::size_t kMost = 10;
   QStringList numbers;
@@ -102,7 +87,8 @@ void CFindRedactDialog::OnUpdateEdit(CCmdUI& ui) {
 // ---- Marked text
 
 void CFindRedactDialog::OnUpdateSelection(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && !frame_.GetSevoView().GetMarkedText().places.empty());
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
+            !frame_.GetSevoView().GetMarkedText().places.empty());
 }
 
 void CFindRedactDialog::OnRedactSelection() {
@@ -172,10 +158,10 @@ void CFindRedactDialog::redactNext() {
   TextFinder::Result result;
   if (!finder_.Shows(search)) {
     SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
-    result = finder_.Next(search, true, this);
+    result = finder_.Next(search, {}, true, this);
   } else {
     const int index = finder_.page();
-    const std::size_t match = finder_.current();
+    const std::size_t match = finder_.current(), place = finder_.range().first;
     const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, index, index};
     const auto change = [&] {
       DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
@@ -187,7 +173,7 @@ void CFindRedactDialog::redactNext() {
       return 0;
     };
     if (!frame_.GetActiveDocument().Edit("Redact", DK_PERM_MODIFY, what, change, kFailed)) return;
-    result = finder_.GoOn(index, match, this);
+    result = finder_.GoOn({}, index, place, this);
   }
   if (result == TextFinder::Found)
     say(translated("Page %1: %2 of %3").arg(finder_.page() + 1).arg(finder_.current() + 1).arg(finder_.count()));
@@ -201,48 +187,30 @@ void CFindRedactDialog::redactAll() {
   if (!frame_.IsDocumentOpen() || search.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
   SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
   DKDoc* doc = GetActiveDKDoc();
-  const int pageCount = dkDocGetPageCount(doc);
-  std::size_t count = 0;
-  std::vector<int> refused;
-  Unsearched unsearched;
-  bool stopped = false;
+  VNKRedacted redacted;
   DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots};
   const auto change = [&] {
     CProgressDialog progress(translated("Redact All"), this);
-    for (int index = 0; index < pageCount && !stopped; ++index) {
-      DKPage* page = dkDocGetPage(doc, index);
-      const DKPageText text = vnkPageGetText(page);
-      const std::vector<DKTextRange> found = dkPageTextFind(text, search);
-      if (isPicture(page, text)) unsearched.pictures.push_back(index);
-      if (!found.empty() && dkPageRedactText(page, text, found, GetRedactStyle())) {
-        refused.push_back(index);
-        vnkErrorClear();
-      } else if (!found.empty()) {
-        count += found.size();
-        what.last = index;
-        if (what.first < 0) what.first = index;
-      }
-      frame_.GetSevoView().ReleasePage(index);
-      stopped = progress.progress().Add(100.0 / pageCount);
-    }
-    vnkErrorClear();
-    // The words can also stand where no page has them.
-    if (!search.wildcards) dkDocAddRedaction(doc, search.text, {.wholeWords = true});
-    dkDocRedactAnnots(doc);
+    redacted = vnkDocRedactText(doc, search, GetRedactStyle(), &progress.progress(),
+                                [&](int page) { frame_.GetSevoView().ReleasePage(page); });
+    what.first = redacted.first;
+    what.last = redacted.last;
     return 0;
   };
   if (!frame_.GetActiveDocument().Edit("Redact All", DK_PERM_MODIFY, what, change, kFailed)) return;
   finder_.Forget();
 
-  unsearched.attachments = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles"));
-  QStringList message{translated("Redacted %1 occurrences").arg(count)};
-  if (stopped) message << translated("The search was stopped: the pages behind the last one were not searched.");
-  if (!refused.empty())
-    message
-        << translated("These pages are too damaged to be changed, and still have the text: %1").arg(pageList(refused));
-  if (!unsearched.pictures.empty())
-    message << translated("These pages are pictures, in which no text is found: %1").arg(pageList(unsearched.pictures));
-  if (unsearched.attachments) message << translated("Attached files were not searched.");
+  QStringList message{translated("Redacted %1 occurrences").arg(redacted.count)};
+  if (redacted.stopped)
+    message << translated("The search was stopped: the pages behind the last one were not searched.");
+  if (!redacted.unread.empty())
+    message << translated("These pages are damaged and were not changed. They may still have the text: %1")
+                   .arg(pageList(redacted.unread));
+  if (!redacted.pictures.empty())
+    message << translated("These pages are pictures, in which no text is found: %1").arg(pageList(redacted.pictures));
+  // Somebody's own documents stay as they are.
+  if (dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles")))
+    message << translated("Attached files were not searched.");
   say(message.first());
   if (message.size() > 1) showMessage(message.join(QStringLiteral("\n\n")));
 }
