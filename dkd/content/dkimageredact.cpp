@@ -344,8 +344,9 @@ class Redactor {
       DKStreamData globals;
       const DKStream* shared = dkDictGet(data.imageParameters, DKN.JBIG2Globals).asStream();
       int height = rows.height;
+      bool whole = true;
       if ((shared && dkStreamDecode(shared, globals) != 0) ||
-          dkJBIG2Decode(data.bytes, globals.bytes, rows.bytes, columns, height) != 0)
+          dkJBIG2Decode(data.bytes, globals.bytes, rows.bytes, columns, height, &whole) != 0 || !whole)
         return false;
     }
     rows.bits = 1;
