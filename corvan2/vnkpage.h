@@ -94,6 +94,7 @@ struct VNKGalley {
   bool elsewhere = false;
 
   std::vector<Rect> around = {};  ///< see DKTLGalley
+  std::uint32_t boxesOver = 0;    ///< likewise
 };
 
 struct VNKPage {

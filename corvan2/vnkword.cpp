@@ -68,11 +68,12 @@ class WordFinder {
     wordSpread_ = text_->wordSpace * wide;
     return true;
   }
-  // Text that nobody sees has a space of its own: it may lie over other text, which it has nothing to do with.
+  // Text that nobody sees has a space of its own: it may lie over other text, which it has nothing to do with. What only
+  // lacks room belongs to the text before it.
   std::uint16_t findTurn() {
     static const double kSame = std::cos(degToRad(kSameDirection));
     std::vector<DKMatrix>& turns = page_.turns;
-    const bool unseen = (text_->mode & 3) == 3;
+    const bool unseen = (text_->mode & 3) == 3 && !(text_->layout && text_->layout->frame->overset);
     for (std::size_t i = 0; i < turns.size(); ++i) {
       if (unseen_[i] == unseen && turns[i].a * along_.x + turns[i].b * along_.y > kSame)
         return static_cast<std::uint16_t>(i);

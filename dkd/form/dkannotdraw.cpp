@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 
+#include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "global/icharorder.h"
@@ -103,7 +104,8 @@ Quad readingQuad(const std::vector<Sides>& all, std::size_t at) {
   return {{start, start + up, start + up + along, start + along}};
 }
 
-// With ends that bulge, as a marker pen leaves them.
+// With ends that bulge, as a marker pen leaves them. All quads are filled at once, since those of neighbouring letters
+// would be darker where they overlap.
 void drawHighlight(const Quad& quad, DKLookContent& look) {
   const Point up = (quad.p[1] - quad.p[0]) * kBulge;
   const Point along = unit(quad.p[3] - quad.p[0]) * lengthOf(up);
@@ -116,7 +118,6 @@ void drawHighlight(const Quad& quad, DKLookContent& look) {
   bulge(quad.p[3], quad.p[2], along, up);
   look.Add({quad.p[1].x, quad.p[1].y}, "l");
   bulge(quad.p[1], quad.p[0], along * -1, up * -1);
-  look.content += "f\n";
 }
 
 void drawLine(Point from, Point to, DKLookContent& look) {
@@ -228,23 +229,14 @@ void drawWithEnds(const DKDict* annot, std::vector<Point> points, double width, 
                                         : nullptr;
     if (!style || lengthOf(next - tip) < 1e-6) return;
     const EndSpace end{tip, unit(next - tip)};
+    look.content += "0 j\n";  // arrows are pointed, whatever the line's own corners are
     tip = end.at(std::min(drawEnd(style->view(), end, width, filled, look), lengthOf(next - tip)), 0);
+    look.content += "1 j\n";
   };
   draw(0, points.front(), points[1]);
   draw(1, points.back(), points[points.size() - 2]);
   addStroke(points, look);
   look.content += "S\n";
-}
-
-void addDash(const DKDict* annot, DKLookContent& look) {
-  const DKDict* style = dkDictGetDict(annot, DKN.BS);
-  if (!dkDictGet(style, DKN.S).isName(DKN.D)) return;
-  double lengths[8] = {3};
-  const std::size_t count = std::max<std::size_t>(dkArrayGetReals(dkDictGetArray(style, DKN.D), lengths, 8), 1);
-  if (std::any_of(lengths, lengths + count, [](double each) { return !(each > 0); })) return;
-  look.content += "[ ";
-  for (std::size_t i = 0; i < count; ++i) look.Add({lengths[i]}, "");
-  look.content += "] 0 d\n";
 }
 
 // ---- Kinds
@@ -262,7 +254,9 @@ bool drawMarkup(const DKDict* annot, DrawQuad draw, DKLookContent& look, Rect& p
     draw(quad, look);
     bulge = std::max(bulge, lengthOf(quad.p[1] - quad.p[0]) * kBulge);
   }
-  place = grown(place, std::max(draw == drawHighlight ? bulge : 0, 1.0));
+  const bool highlight = draw == drawHighlight;
+  if (highlight) look.content += "f\n";
+  place = grown(place, std::max(highlight ? bulge : 0, 1.0));
   return true;
 }
 
@@ -448,7 +442,7 @@ bool dkAnnotDraw(const DKDict* annot, DKLookContent& look, Rect& place) {
   const bool square = subtype == DKN.Square;
   const double width = dkAnnotGetLineWidth(annot, square ? 0 : 1);
   look.Add({width}, "w");
-  addDash(annot, look);
+  dkLookAddDashes(dkAnnotGetDashes(annot), look);
   return square || subtype == kCircleName ? drawBox(annot, !square, width, bool(inside), look, place)
                                           : drawStrokes(annot, subtype, width, bool(inside), look, place);
 }

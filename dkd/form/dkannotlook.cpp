@@ -118,6 +118,7 @@ DKStream* formOf(DKDoc* doc, const Drawing& drawing) {
 
 // ---- Notes and stamps
 
+// Icons hang from the upper left corner, whatever size the file gives them.
 bool drawNote(const DKDict* annot, bool pressed, Drawing& drawing, Rect& place) {
   const DKName name = dkDictGetName(annot, DKN.Name);
   const DKNoteIcon& icon = dkNoteIconFind(name ? name->view() : "");
@@ -126,7 +127,7 @@ bool drawNote(const DKDict* annot, bool pressed, Drawing& drawing, Rect& place) 
   drawing.content = colour.Fill() + "0.2 G 1 w 1 j 1 J\n";
   drawing.content += icon.content;
   drawing.box = {icon.height, 0, 0, icon.width};
-  place = {place.bottom + icon.height, place.left, place.bottom, place.left + icon.width};
+  place = {place.top, place.left, place.top - icon.height, place.left + icon.width};
   return true;
 }
 

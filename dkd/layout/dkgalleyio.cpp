@@ -12,6 +12,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkserialiser.h"
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dkstylestore.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/object/dknames.h"
@@ -250,14 +251,19 @@ void dkPageCheckFrames(DKPage* page) {
     seen.together &= pointsNear(moved, seen.moved, kSamePlace);
   });
   std::vector<const DKTextFrame*> gone;
-  bool moved = false;
+  std::size_t moved = 0;
   for (auto& [frame, seen] : frames) {
     if (seen.texts != frame->texts || !seen.together) {
       gone.push_back(frame);
     } else if (!pointsNear(seen.moved, {}, kSamePlace)) {
       for (Point& p : frame->quad.p) p = {p.x + seen.moved.x, p.y + seen.moved.y};
-      moved = true;
+      ++moved;
     }
+  }
+  // Unless the whole page was moved, they were put where they are.
+  for (auto& [frame, seen] : frames) {
+    if (moved < frames.size() && seen.together && !pointsNear(seen.moved, {}, kSamePlace))
+      frame->others = dkTLFramePutOver(page->doc, frame->others);
   }
   if (moved) forEachLaidOut(page, [](DKText* text) { text->layout->place = {text->matrix.e, text->matrix.f}; });
   dkPageForgetFrames(page, gone);

@@ -229,10 +229,31 @@ static bool hasFormat(const DKPageText& page, const DKTextRange& range, const DK
   return true;
 }
 
+// All that looks so, as far as it goes on within its paragraph.
+static std::vector<DKTextRange> findFormat(const DKPageText& page, const DKTextFormat& format) {
+  std::vector<DKTextRange> found;
+  const DKText* last = nullptr;
+  auto paraEnd = page.paras.begin();
+  bool fits = false, goesOn = false;
+  for (std::size_t i = 0; i < page.owners.size(); ++i) {
+    for (; paraEnd != page.paras.end() && *paraEnd <= i; ++paraEnd) goesOn = false;
+    const DKText* owner = page.owners[i];
+    if (!owner) continue;  // blanks belong to what stands around them
+    if (owner != last) fits = dkTextHasFormat(owner, format);
+    last = owner;
+    if (fits && goesOn)
+      found.back().length = i + 1 - found.back().first;
+    else if (fits)
+      found.push_back({i, 1});
+    goesOn = fits;
+  }
+  return found;
+}
+
 std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search) {
   const istr wanted = IstrFolded(withSingleBlanks(search.text)).text();
   std::vector<DKTextRange> found;
-  if (wanted.empty()) return found;
+  if (wanted.empty()) return search.format.IsAny() ? found : findFormat(page, search.format);
   bool parted = false;
   if (search.wildcards) {
     findPattern(page, search, wanted, found);

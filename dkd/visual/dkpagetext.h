@@ -42,11 +42,12 @@ inline bool dkTextBoxIsUpright(const Rect& box) {
 }
 
 struct DKTextSearch {
-  istr text;
+  istr text;  ///< when it is empty, each run of letters with the format is a match
   bool matchCase = false, wholeWords = false;
   /// See icharfind.h. A star stays within its paragraph, and with whole words within one.
   bool wildcards = false;
   DKTextFormat format = {};  ///< that all of it has
+  bool IsEmpty() const { return text.empty() && format.IsAny(); }
   bool operator==(const DKTextSearch&) const = default;
 };
 /// All places of a text, in their order. White space matches any other, quotation marks match straight ones, and words

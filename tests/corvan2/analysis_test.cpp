@@ -409,6 +409,15 @@ TEST(Analysis, TextFromTheRightFlowsFromThere) {
   EXPECT_EQ(dkTLSelectGetParaFormat(at).align, DKTLAlign::Left);
 }
 
+TEST(Analysis, TextFromTheRightThatIsPrintedTwiceIsOneBoldText) {
+  const EditedPage edited(hebrewPage("BT /F 10 Tf 100 80 Td (CBA FED) Tj .2 0 Td (CBA FED) Tj ET"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  EXPECT_EQ(dkTLGetStr(*stories[0], 0, dkTLStoryEnd(*stories[0])), u"\u05D3\u05D4\u05D5 \u05D0\u05D1\u05D2");
+  EXPECT_EQ(dkTLSelectGetFormat({stories[0], 0, 3}).bold, true);
+}
+
 TEST(Analysis, ArabicLettersJoinAsTheTextAroundThemDoes) {
   // Beh at the start, in the middle, at the end of a word and alone; files show words from left to right.
   const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 100 80 Td (D CBBA CBA CA) Tj ET",

@@ -77,13 +77,17 @@ int unbox(DKDoc* doc, const Options&, const Words& words) {
 // What the dialog does with each file of its list.
 int replaceFile(DKDoc*, const Options&, const Words& words) {
   VNKFileMatches matches;
-  const int error =
-      vnkFileReplaceText(words[0], words[1], {{utf8toistr(words[2])}, utf8toistr(words[3])}, nullptr, matches);
-  std::printf("%d replaced, %d left\n", matches.count.replaced, matches.count.left);
+  VNKReplaceWhat what{{utf8toistr(words[2])}, utf8toistr(words[3])};
+  if (has(words, 4, "text")) what.how.reflow = DKReflowMode::Text;
+  if (has(words, 4, "line")) what.how.reflow = DKReflowMode::Line;
+  what.how.keepClear = has(words, 4, "clear");
+  const int error = vnkFileReplaceText(words[0], words[1], what, nullptr, matches);
+  std::printf("%d replaced, %d left, %d without room\n", matches.count.replaced, matches.count.left,
+              matches.count.collided);
   return error;
 }
 
-const DriverCommand kReplaceFile("replace-file IN OUT TEXT REPLACEMENT", 4, 4, replaceFile);
+const DriverCommand kReplaceFile("replace-file IN OUT TEXT REPLACEMENT [text|line|para] [clear]", 4, 6, replaceFile);
 const DriverCommand kFind("find FILE TEXT [case] [words] [wildcards] [odd|even]", 2, 6, find);
 const DriverCommand kRedact("redact IN OUT TEXT [case] [words] [wildcards]", 3, 6, redact);
 const DriverCommand kRedactArea("redact-area IN OUT PAGE LEFT BOTTOM RIGHT TOP", 7, 7, redactArea);

@@ -4,6 +4,10 @@
 //
 // Lists every step, and tells where Undo does not bring back what was on the page, or the saved file shows something
 // else. The files stay as they are. On a build with sanitizers it finds what nobody thinks of trying.
+//
+// What a step does depends on the seed and its number only. So a fault can be repeated with the steps that it names in
+// the place of their count, such as 240-251,263, and looked for with fewer of them; `random-shrink` does so. With the
+// folder DOVRA_PICTURES the pages of each fault are kept there.
 #include <QComboBox>
 #include <QFileDialog>
 #include <QLineEdit>
@@ -34,7 +38,7 @@ constexpr int kSeen = 160;      // of 255: edges differ by less when points are 
 
 class Player : public EditorWindow {
  public:
-  Player(unsigned seed, const QStringList& files) : dice_(seed) {
+  Player(unsigned seed, const QStringList& files) : seed_(seed) {
     SetUpTestSuite();
     SetUp();
     std::filesystem::current_path(folder().path());  // where files go whose folder a dialog leaves open
@@ -51,17 +55,25 @@ class Player : public EditorWindow {
   ~Player() override { TearDown(); }
 
   /// Gives the number of faults.
-  int Play(int steps) {
-    for (int step = 0; step < steps; ++step) {
-      if (step % kStepsOnAFile == 0 || !frame().IsDocumentOpen()) openNext();
+  int Play(const std::vector<int>& steps) {
+    int round = -1;
+    for (const int step : steps) {
+      if (const int next = step / kStepsOnAFile; next != round || !frame().IsDocumentOpen()) {
+        round = next;
+        first_ = step;
+        throwFor(round, Use::File);
+        openNext();
+      }
       if (!frame().IsDocumentOpen()) continue;
+      throwFor(step, Use::Step);
+      step_ = step;
       answers_ = 0;
       view().LeaveEditingState();  // keys join the step before otherwise
       const DrawnPage before(document().GetDKDoc(), 1);
       const QString title = document().GetTitle();
       std::printf("%d ", step);
-      const bool checks = act() && roll(3) == 0;
-      QTest::qWait(roll(4) ? 1 : 60);
+      const bool checks = act() && roll(3) > 0;
+      QTest::qWait(roll(8) ? 1 : 60);
       if (frame().IsDocumentOpen() && title == document().GetTitle() && checks) check(before);
     }
     std::printf("%d edits looked at, %d faults\n", edits_, faults_);
@@ -69,7 +81,12 @@ class Player : public EditorWindow {
   }
 
  private:
+  enum class Use { File, Step };
   void TestBody() override {}
+  void throwFor(int number, Use use) {
+    std::seed_seq seed{static_cast<int>(seed_), number, static_cast<int>(use)};
+    dice_.seed(seed);
+  }
   int roll(int sides) { return static_cast<int>(dice_() % static_cast<unsigned>(sides)); }
   template <class List>
   auto pick(const List& list) {
@@ -177,20 +194,29 @@ class Player : public EditorWindow {
       const DKModifyLock lock(doc);
       DKSaveOptions options;
       options.alone = true;  // of a portfolio the file that is shown
-      if (dkDocSave(doc, path, nullptr, options)) fault("it cannot be saved");
+      if (dkDocSave(doc, path, nullptr, options)) fault("it cannot be saved", {&before, &now});
     }
-    if (dkDocOpen(path, {}, saved) == 0 && now.Difference(DrawnPage(saved.get(), 1)) > kSeen)
-      fault("the saved file looks different");
+    if (dkDocOpen(path, {}, saved) == 0) {
+      const DrawnPage reopened(saved.get(), 1);
+      if (now.Difference(reopened) > kSeen) fault("the saved file looks different", {&before, &now, &reopened});
+    }
     // Keys that move the caret part typing into steps.
     for (int steps = 0; steps < kMostSteps && run(57643) && frame().IsDocumentOpen(); ++steps) {
       if (before.Difference(DrawnPage(document().GetDKDoc(), 1)) <= kSeen) return;
     }
-    if (frame().IsDocumentOpen()) fault("Undo does not bring back what was there");
+    if (!frame().IsDocumentOpen()) return;
+    const DrawnPage undone(document().GetDKDoc(), 1);
+    fault("Undo does not bring back what was there", {&before, &now, &undone});
   }
 
-  void fault(const char* what) {
+  void fault(const char* what, std::initializer_list<const DrawnPage*> pages) {
     ++faults_;
-    std::printf("FAULT: %s\n", what);
+    std::printf("FAULT: %s. Again with seed %u and steps %d-%d\n", what, seed_, first_, step_);
+    const QString pictures = qEnvironmentVariable("DOVRA_PICTURES");
+    if (pictures.isEmpty()) return;
+    int number = 0;
+    for (const DrawnPage* page : pages)
+      page->Save(QStringLiteral("%1/%2-%3-%4.png").arg(pictures).arg(seed_).arg(step_).arg(number++).toStdString());
   }
 
   // An answer can open a further dialog before it returns, so each look is a timer of its own.
@@ -222,11 +248,25 @@ class Player : public EditorWindow {
     buttons.isEmpty() || roll(5) == 0 ? dialog.reject() : pick(buttons)->click();
   }
 
+  const unsigned seed_;
   std::mt19937 dice_;
   QStringList files_;
   QObject looks_;
+  int first_ = 0, step_ = 0;  // on the open file, and now
   int opened_ = 0, answers_ = 0, edits_ = 0, faults_ = 0;
 };
+
+// "3000" stands for so many steps, "240-251,263" for these.
+std::vector<int> stepsOf(const QString& text) {
+  std::vector<int> steps;
+  if (const int count = text.toInt(); count > 0 && !text.contains(u','))
+    for (int step = 0; step < count; ++step) steps.push_back(step);
+  else
+    for (const QString& part : text.split(u',', Qt::SkipEmptyParts))
+      for (int step = part.section(u'-', 0, 0).toInt(); step <= part.section(u'-', -1).toInt(); ++step)
+        steps.push_back(step);
+  return steps;
+}
 
 }  // namespace
 
@@ -237,5 +277,5 @@ int main(int argc, char** argv) {
   QNetworkProxy::setApplicationProxy(QNetworkProxy(QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), 9));
   QStringList files;
   for (int i = 3; i < argc; ++i) files << QFileInfo(QString::fromLocal8Bit(argv[i])).absoluteFilePath();
-  return Player(static_cast<unsigned>(std::atoi(argv[1])), files).Play(std::atoi(argv[2])) != 0;
+  return Player(static_cast<unsigned>(std::atoi(argv[1])), files).Play(stepsOf(QString::fromLocal8Bit(argv[2]))) != 0;
 }

@@ -393,6 +393,21 @@ TEST_F(Comments, MarkedTextIsHighlightedAndFreedAgain) {
   EXPECT_EQ(highlight->text(), "&Highlight Text");
 }
 
+TEST_F(Comments, MarkedTextIsUnderlinedAndStruckOut) {
+  openPage();
+  ASSERT_TRUE(run(3166));
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 55));
+  ASSERT_TRUE(run(4474));
+  ASSERT_TRUE(run(3435));
+  ASSERT_TRUE(run(3436));
+  EXPECT_EQ(kinds(), "Highlight Underline StrikeOut ");
+  for (const DKDict* each : comments()) EXPECT_TRUE(dkDictGetDict(each, DKN.AP)) << "other programs see it too";
+  ASSERT_TRUE(run(3435));
+  EXPECT_EQ(kinds(), "Highlight StrikeOut ") << "each command frees the text of its own mark";
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(kinds(), "Highlight Underline StrikeOut ");
+}
+
 // The page's text stays out of reach there, but for marking it.
 TEST_F(Comments, TextIsHighlightedInTheCommentingMode) {
   openPage();

@@ -23,6 +23,15 @@ namespace {
 constexpr double kReach = 5;   // pixels beside a line that still hit it
 constexpr double kAround = 2;  // points around a comment that are drawn anew with it
 
+bool isHighlight(DKName subtype) {
+  return subtype->view() == "Highlight";
+}
+
+bool isDrawnWithLines(DKName subtype) {
+  constexpr std::string_view kDrawn[] = {"Square", "Circle", "Line", "Polygon", "PolyLine", "Ink"};
+  return std::ranges::find(kDrawn, subtype->view()) != std::end(kDrawn);
+}
+
 DKPage* pageOf(const Comment& comment) {
   return comment ? dkDocGetPage(GetActiveDKDoc(), comment.page) : nullptr;
 }
@@ -137,12 +146,11 @@ Comment CAnnotMaster::Add(const char* name, int index, DKNewComment comment) {
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   if (!page) return {};
   const Style& style = GetStyle(comment.subtype);
-  const bool markup = !comment.quads.empty();
   comment.colour = style.colour;
-  if (!markup) comment.interior = style.interior;
+  if (comment.quads.empty()) comment.interior = style.interior;
   if (comment.subtype != DKN.FreeText) {
     comment.lineWidth = lineWidth;
-    comment.opacity = markup ? highlightOpacity : comment.subtype == DKN.Text ? 1 : opacity;
+    comment.opacity = isHighlight(comment.subtype) ? highlightOpacity : comment.subtype == DKN.Text ? 1 : opacity;
   }
   if (comment.author.empty()) comment.author = getUserName().toStdU16String();
   Comment added{index};
@@ -250,7 +258,7 @@ void CAnnotMaster::rememberStyle(DKName subtype, const CommentProperties& chosen
     if (!chosen.name.empty()) noteIcon = chosen.name;
   } else if (subtype == DKN.Stamp) {
     stamp = chosen.name;
-  } else if (subtype->view() == "Highlight") {
+  } else if (isHighlight(subtype)) {
     highlightOpacity = chosen.opacity;
     const auto store = [](const char* key, double value) {
       profile().setValue(QStringLiteral("Highlight/") + key, static_cast<int>(std::lround(value * 100)));
@@ -260,7 +268,7 @@ void CAnnotMaster::rememberStyle(DKName subtype, const CommentProperties& chosen
     store("highlightB", static_cast<double>(style.colour.b));
     store("highlightOpacity", chosen.opacity);
   } else if (subtype != DKN.FreeText) {
-    lineWidth = chosen.lineWidth;
+    if (isDrawnWithLines(subtype)) lineWidth = chosen.lineWidth;
     opacity = chosen.opacity;
   }
 }

@@ -4,10 +4,9 @@
 
 #include <QTimer>
 
-#include "corvan2/vnkreplace.h"
+#include "editor/find/searchfields.h"
 #include "editor/find/textfinder.h"
 #include "platform/command.h"
-#include "platform/dialog.h"
 
 class FindResults;
 
@@ -31,24 +30,24 @@ class CFindDialog : public CDialog, public CCmdTarget {
   void OnUpdateReplace(CCmdUI& ui);
   void OnUpdateFindAgain(CCmdUI& ui);
 
-  DKTextSearch getSearch() const;
-  void chooseFormat();
-  void searchTyped();
+  bool isReady();
   void restart();
+  void searchTyped();
   void say(TextFinder::Result result);
+  void say(const QString& text, const QStringList& unread);
   void findAll();
   void replace();
   void replaceAll();
+  bool replaceInDocument(const VNKReplaceWhat& replacement, DKReplaceCount& count);
   VNKReplaceWhat getReplacement() const;
-  void choosePages();
-  void showPages();
   void showReplacing(bool on);
 
   CMainFrame& frame_;
   FindResults& results_;
   TextFinder finder_;
+  SearchFields fields_;
+  SearchRangeLink range_;
   DKTextSearch search_;  ///< the last one
-  DKTextFormat format_;  ///< that the text must have
   bool replacing_ = false;
   QTimer typing_;                 ///< runs until nothing was typed for a moment
   int begun_ = 0, searched_ = 0;  ///< the page where the search began, and how many have been searched since

@@ -25,7 +25,7 @@ void forEachAnnot(DKDoc* doc, const Each& each) {
 class CommentSource : public FindSource {
  public:
   CommentSource()
-      : FindSource("Find and Replace in Comments", "FindRepAnnots", "Replaced %1 occurrences in comments",
+      : FindSource("FindOther", "Find and Replace in Comments", "FindRepAnnots", "Replaced %1 occurrences in comments",
                    DK_PERM_ANNOTATE, DocChange::Annots) {}
 
   std::vector<FindEntry> Read(DKDoc* doc) const override {
@@ -51,8 +51,8 @@ class CommentSource : public FindSource {
 class BookmarkSource : public FindSource {
  public:
   BookmarkSource()
-      : FindSource("Find and Replace in Bookmarks", "FindRepBookmarks", "Replaced %1 occurrences in bookmarks",
-                   DK_PERM_ASSEMBLE, DocChange::Bookmarks) {}
+      : FindSource("FindOther", "Find and Replace in Bookmarks", "FindRepBookmarks",
+                   "Replaced %1 occurrences in bookmarks", DK_PERM_ASSEMBLE, DocChange::Bookmarks) {}
 
   std::vector<FindEntry> Read(DKDoc* doc) const override {
     std::vector<FindEntry> entries;
@@ -69,20 +69,21 @@ class BookmarkSource : public FindSource {
 class LinkSource : public FindSource {
  public:
   LinkSource()
-      : FindSource("Find and Replace in Hyperlinks", "FindRepHyperlink", "Replaced %1 occurrences in links",
-                   DK_PERM_MODIFY, DocChange::Annots) {}
+      : FindSource("FindLinks", "Find and Replace in Hyperlinks", "FindRepHyperlink",
+                   "Replaced %1 occurrences in links", DK_PERM_MODIFY, DocChange::Annots) {}
 
   std::vector<FindEntry> Read(DKDoc* doc) const override {
     std::vector<FindEntry> entries;
     forEachAnnot(doc, [&](DKDict* annot, int page) {
       if (dkDictGetName(annot, DKN.Subtype) != DKN.Link) return;
       const DKLink link = dkDictReadLink(doc, annot);
-      if (link.kind == DKLink::URI || link.kind == DKLink::File)
-        entries.push_back({annot, page, utf8toistr(link.target)});
+      if (link.kind != DKLink::URI && link.kind != DKLink::File) return;
+      const bool first = entries.empty() || entries.back().page != page;
+      entries.push_back({annot, page, utf8toistr(link.target), first ? 0 : entries.back().place + 1});
     });
     return entries;
   }
-  void Show(CMainFrame&, const FindEntry&) const override {}  // its place on the page is all there is
+  void Show(CMainFrame& frame, const FindEntry& entry) const override { Q_EMIT frame.ShowLink(entry.page, entry.item); }
   int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
     const std::string target = istrtoUTF8(text);
     const bool file = dkDictReadLink(doc, entry.item).kind == DKLink::File;

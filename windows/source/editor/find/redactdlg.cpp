@@ -12,6 +12,7 @@
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -157,10 +158,10 @@ void CFindRedactDialog::redactNext() {
   TextFinder::Result result;
   if (!finder_.Shows(search)) {
     SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
-    result = finder_.Next(search, true, this);
+    result = finder_.Next(search, {}, true, this);
   } else {
     const int index = finder_.page();
-    const std::size_t match = finder_.current();
+    const std::size_t match = finder_.current(), place = finder_.range().first;
     const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, index, index};
     const auto change = [&] {
       DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
@@ -172,7 +173,7 @@ void CFindRedactDialog::redactNext() {
       return 0;
     };
     if (!frame_.GetActiveDocument().Edit("Redact", DK_PERM_MODIFY, what, change, kFailed)) return;
-    result = finder_.GoOn(index, match, this);
+    result = finder_.GoOn({}, index, place, this);
   }
   if (result == TextFinder::Found)
     say(translated("Page %1: %2 of %3").arg(finder_.page() + 1).arg(finder_.current() + 1).arg(finder_.count()));

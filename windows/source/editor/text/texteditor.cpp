@@ -15,6 +15,8 @@
 #include "corvan2/makeroom.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkcopybytes.h"
+#include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
@@ -26,6 +28,7 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/richtext.h"
+#include "editor/text/textchange.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
@@ -46,6 +49,8 @@ constexpr int kRoomAroundCaret = 24;  // pixels
 constexpr double kNewLine = 1.2;      // heights of letters from the top of a new box to below its first line
 
 constexpr int kIndent = 40044, kOutdent = 40045;  // commands
+
+const QString kCopiedText = QStringLiteral("application/x-dovra-text");  // see dkcopybytes.h
 
 QPointF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, Point point) {
   const Point place = dkPointTransform(point, shown);
@@ -108,6 +113,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateEdit);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
   for (const int id : {1273, 3206}) Command(id, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
+  for (const int id : {3299, 3300}) Command(id, "OnImageAttributes", &Me::OnTag, &Me::OnUpdateTag);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   fitTimer_.setSingleShot(true);
   fitTimer_.setInterval(kRest);
@@ -119,6 +125,10 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
     waits_ = false;
     selection_ = {};
     renew() ? frame_.GetSevoView().viewport()->update() : Close();
+  });
+  connect(&frame, &CMainFrame::HyphenationChanged, this, [this] {
+    if (IsOpen() && !fresh_ && CanChange())
+      Change("Hyphenation", [](DKTLSelection& range) { return dkTLReflowEdited(*range.story); });
   });
 }
 
@@ -178,6 +188,12 @@ void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   if (shape_.page < 0) return;
   mark_.page = shape_.page;
   mark_.at = {(shape_.foot.x + shape_.head.x) / 2, (shape_.foot.y + shape_.head.y) / 2};
+}
+
+void TextEditor::Select(const DKTLSelection& range) {
+  EndRun();
+  select(range.first, range.caret());
+  showCaret();
 }
 
 void TextEditor::takeShape() {
@@ -732,13 +748,10 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   const bool allowed = document.Edit(joins ? nullptr : name, permission_, what, [&] {
     error = edit(after);
     if (!error) error = vnkShowStory(story);
-    for (const DKTLDamage& damage : dkTLTakeDamage(story)) {
-      const int page = dkDocFindPage(GetActiveDKDoc(), damage.page->ref);
+    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark_.page);
+    for (const DKTLDamage& damage : TakeDamage(story, what)) {
       const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
-      if (page == mark_.page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
-      what.first = std::min(what.first, page);
-      what.last = std::max(what.last, page);
-      if (damage.annots) what.what |= DocChange::Annots;
+      if (damage.page == page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
     }
     what.atOnce = what.first == what.last;
     return 0;
@@ -901,9 +914,13 @@ void TextEditor::OnCopy() {
   auto* data = new QMimeData;
   data->setText(GetSelectedText());
   data->setHtml(QString::fromStdU16String(dkTLSelectionGetRichText(selection_)));
-  QApplication::clipboard()->setMimeData(data);
   copied_ = dkTLCopy(selection_);
-  copiedText_ = data->text();
+  copiedBytes_.clear();
+  if (std::string bytes; dkTLCopyWrite(copied_, bytes) == 0) {
+    copiedBytes_ = QByteArray::fromStdString(bytes);
+    data->setData(kCopiedText, copiedBytes_);
+  }
+  QApplication::clipboard()->setMimeData(data);
 }
 
 void TextEditor::OnCut() {
@@ -917,28 +934,38 @@ void TextEditor::OnDelete() {
   EndRun();
 }
 
-// Text keeps its looks, as far as they are known. Other systems end lines with two signs.
+// Text keeps its looks: that of this program exactly, from whatever window and document, that of others as far as HTML
+// tells them.
+int TextEditor::putCopied(DKTLSelection& at, const QByteArray& bytes, const QString& html) {
+  DKDoc* doc = GetActiveDKDoc();
+  if (!bytes.isEmpty() && bytes == copiedBytes_ && dkTLCopyHolds(copied_, doc)) return dkTLPaste(at, copied_);
+  DKTLCopy copy;
+  {
+    const VNKErrorGuard guard;
+    if (bytes.isEmpty() || dkTLCopyRead(doc, bytes.toStdString(), copy)) copy = dkTLCopyRich(at, ReadRichText(html));
+  }
+  return dkTLPaste(at, copy);
+}
+
+// Other systems end lines with two signs.
 void TextEditor::OnPaste(int id) {
-  const QClipboard& clipboard = *QApplication::clipboard();
-  QString text = clipboard.text().remove(QChar(u'\0'));
+  const QMimeData* data = QApplication::clipboard()->mimeData();
+  if (!data) return;
+  QString text = data->text().remove(QChar(u'\0'));
   text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
   if (text.isEmpty()) return;
-  const bool formatted = id == 57637 && GetTalvekPreferences().pasteWithFormatting;
-  const bool own = clipboard.ownsClipboard() && !copied_.text.empty() && clipboard.text() == copiedText_;
-  const QMimeData* data = clipboard.mimeData();
-  std::vector<DKTLRich> rich;
-  if (formatted && !own && data && data->hasHtml()) rich = ReadRichText(data->html());
+  const QByteArray bytes = data->data(kCopiedText);
+  const QString html = data->html();
+  const bool formatted = id == 57637 && GetTalvekPreferences().pasteWithFormatting && !html.isEmpty();
+  const istr plain = text.toStdU16String();
   if (fresh_) {
-    if (!typeFirst(rich.empty() ? text.toStdU16String() : u"x") || rich.empty()) return;
+    if (!typeFirst(formatted ? u"x" : plain) || !formatted) return;
     select(0, {selection_.last});  // in its place comes the text
   } else {
     EndRun();
   }
-  const istr pasted = text.toStdU16String();
-  change("Paste", [&](DKTLSelection& at) {
-    if (!rich.empty()) return dkTLPaste(at, dkTLCopyRich(at, rich));
-    return formatted && own ? dkTLPaste(at, copied_) : dkTLInsertText(at, pasted);
-  });
+  change("Paste",
+         [&](DKTLSelection& at) { return formatted ? putCopied(at, bytes, html) : dkTLInsertText(at, plain); });
   EndRun();
 }
 
@@ -962,4 +989,13 @@ void TextEditor::OnUpdateColour(CCmdUI& ui) {
 
 void TextEditor::OnColour() {
   chooseColour();
+}
+
+void TextEditor::OnUpdateTag(CCmdUI& ui) {
+  const DKTLSelection* range = editTag && CanChange() ? GetSelection() : nullptr;
+  ui.Enable(range && (!range->empty() || dkTLSelectGetField(*range)));
+}
+
+void TextEditor::OnTag() {
+  editTag();
 }

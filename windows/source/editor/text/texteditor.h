@@ -6,6 +6,7 @@
 // known last, and never asks the engine.
 #pragma once
 
+#include <QByteArray>
 #include <QElapsedTimer>
 #include <QPointF>
 #include <QString>
@@ -68,6 +69,8 @@ class TextEditor : public QObject, public CCmdTarget {
   bool HasSelection() const { return mark_.length != 0; }
   /// The selection in its story as it is now; nullptr where there is no text at the caret.
   const DKTLSelection* GetSelection() { return !fresh_ && renew() ? &selection_ : nullptr; }
+  /// Selects another part of the same text.
+  void Select(const DKTLSelection& range);
   /// Whether the text at the caret can be changed, for those who offer to do so.
   bool CanChange();
   /// Changes the text as a step for Undo of its own. What is selected stays selected.
@@ -93,6 +96,8 @@ class TextEditor : public QObject, public CCmdTarget {
   std::function<void()> selectPage;
   /// Asks for the colour of letters.
   std::function<void()> chooseColour;
+  /// Asks for the field that the text belongs to.
+  std::function<void()> editTag;
 
   /// Changes the text while the mouse is down; with `goesOn` it is one step for Undo with the change before.
   bool Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit);
@@ -158,12 +163,15 @@ class TextEditor : public QObject, public CCmdTarget {
 
   void OnCopy();
   void OnCut();
+  int putCopied(DKTLSelection& at, const QByteArray& bytes, const QString& html);
   void OnPaste(int id);
   void OnDelete();
   void OnSelectAll();
   void OnSelectNone();
   void OnColour();
   void OnUpdateColour(CCmdUI& ui);
+  void OnTag();
+  void OnUpdateTag(CCmdUI& ui);
   void OnUpdateCopy(CCmdUI& ui);
   void OnUpdateEdit(CCmdUI& ui);
   void OnUpdatePaste(CCmdUI& ui);
@@ -189,8 +197,8 @@ class TextEditor : public QObject, public CCmdTarget {
   bool lit_ = true;
   std::optional<DKTLFormat> next_;  ///< see SetNextFormat
   std::uint32_t nextAt_ = 0;        ///< the place that it was set for
-  DKTLCopy copied_;                 ///< what this program put onto the clipboard last, with its looks
-  QString copiedText_;              ///< the same as others get it
+  DKTLCopy copied_;                 ///< what this editor put onto the clipboard last
+  QByteArray copiedBytes_;          ///< the same as other windows get it
   FontNote fontNote_;
   OversetNote oversetNote_;
   QTimer fitTimer_;                       ///< runs until typing rests

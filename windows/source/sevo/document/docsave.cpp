@@ -68,7 +68,8 @@ std::shared_ptr<VNKSource> holdContent(const std::string& path) {
 
 // Text that has no room is not seen in the file. False when the user wants to see to it, or has stopped the search.
 bool checkBeforeSave(DKDoc* doc, QWidget* window) {
-  if (!GetTalvekPreferences().checkForOverset || GetRestrictions().IsDisabled("OnFlightCheck")) return true;
+  const bool wanted = GetTalvekPreferences().checkForOverset || GetDocUserRestriction("FlightCheckDocs");
+  if (!wanted || GetRestrictions().IsDisabled("OnFlightCheck")) return true;
   std::vector<DKFlightCheckItem> items;
   {
     CProgressDialog progress(translated("Preparing to Save"), window);
@@ -76,7 +77,8 @@ bool checkBeforeSave(DKDoc* doc, QWidget* window) {
     vnkErrorClear();  // a page that can't be checked can be saved all the same
     if (error == VNK_CANCEL) return false;
   }
-  const bool hides = std::any_of(items.begin(), items.end(), [](const auto& item) { return item.percent == 0; });
+  const bool hides =
+      std::any_of(items.begin(), items.end(), [](const auto& item) { return item.kind == DKFlightCheckItem::Overset; });
   if (!hides || !showTextProblemsTaskDlg(window)) return true;
   CommandRouter::get().Run(kProblemReport);
   return false;
