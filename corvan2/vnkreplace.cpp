@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
 #include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
@@ -43,7 +44,7 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   }
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  return dkPageReplace(page, stories, pageText, replacements, what.how, count);
+  return dkPageReplace(page, stories, pageText, replacements, what.how, vnkShowStory, count);
 }
 
 bool VNKFindPages::Has(int page) const {
