@@ -7,6 +7,7 @@
 #include "corvan2/vnkpagetext.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/vnkerror.h"
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
 #include "sevo/shell/mainframe.h"
@@ -204,7 +205,7 @@ TextFinder::Result TextFinder::show(int page, std::size_t index, QWidget* window
   last_ = place;
   if (page != view.GetCurrentPage()) frame_.GoToPage(page);
   const bool over = window && window->isWindow() && window->isVisible();
-  if (zoomsIn) zoomTo(match);
+  if (profile().value(kZoomKey, true).toBool()) zoomTo(match);
   view.EnsureRectVisible(page, placeOf(match), over ? window->frameGeometry() : QRect());
   if (over) Uncover(*window);  // at the ends of the document there is nothing left to scroll
   view.viewport()->update();

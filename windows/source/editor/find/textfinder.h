@@ -49,7 +49,8 @@ class TextFinder : public QObject {
   /// A window over the match gives way to it.
   void Uncover(QWidget& window) const;
 
-  bool zoomsIn = false;  ///< to letters that can be read
+  /// Of the profile: whether letters become large enough to be read.
+  static constexpr char kZoomKey[] = "Find Replace/Auto Zoom";
 
  private:
   struct Match {
