@@ -6,6 +6,7 @@
 
 #include "corvan2/vnkpagetext.h"
 #include "dkd/visual/dkvisual.h"
+#include "editor/find/searchedpages.h"
 #include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -17,7 +18,10 @@
 
 TextFinder::TextFinder(CMainFrame& frame) : frame_(frame) {
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, &TextFinder::Forget);
-  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, &TextFinder::Forget);
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this] {
+    SearchedPages::Of(GetActiveDKDoc()).Forget();
+    Forget();
+  });
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
 }
 
@@ -32,9 +36,12 @@ void TextFinder::Forget() {
 bool TextFinder::searchPage(int index) {
   matches_.clear();
   page_ = index;
-  DKPage* page = range_.Has(index) ? dkDocGetPage(GetActiveDKDoc(), index) : nullptr;
+  SearchedPages& searched = SearchedPages::Of(GetActiveDKDoc());
+  DKPage* page =
+      range_.Has(index) && searched.MayHave(index, search_) ? dkDocGetPage(GetActiveDKDoc(), index) : nullptr;
   if (!page) return false;
   const DKPageText text = vnkPageGetText(page);
+  searched.Note(index, text);
   const DKMatrix shown = dkPageGetMatrix(page);
   std::size_t number = 0;
   for (const DKTextRange& range : vnkPageFindText(page, text, search_, range_.areas)) {
