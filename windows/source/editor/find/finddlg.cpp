@@ -242,7 +242,7 @@ void CFindDialog::replace() {
 }
 
 int CFindDialog::getReplacement(VNKReplaceWhat& what) const {
-  what = {search_, replacement_.GetText(), range_.range.areas, {}, range_.range.pages};
+  what = {search_, replacement_.GetText(), range_.range.areas, range_.range.pages};
   return replacement_.GetInfo(GetActiveDKDoc(), what.how);
 }
 
