@@ -26,8 +26,8 @@ struct VNKReplaceWhat {
   DKTextSearch search;
   istr text;  ///< takes on the capitals of what it replaces, when the search does not tell them apart
   VNKFindAreas areas = {};
-  DKReplaceInfo how = {};
   VNKFindPages pages = {};
+  DKReplaceInfo how = {};
 };
 
 /// All matches of a page, or one of them, by its number. Returns 0 or an error code.
