@@ -100,8 +100,10 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
       ++count.collided;
       continue;
     }
-    const int error =
-        selections[i].story ? 0 : dkPageTextReplace(page, text, replacements[i].range, replacements[i].text);
+    int error = 0;
+    if (!selections[i].story)  // such text keeps its looks
+      error = info.keepLetters ? VNK_NOT_IN_SCOPE
+                               : dkPageTextReplace(page, text, replacements[i].range, replacements[i].text);
     if (error && error != VNK_NOT_IN_SCOPE) return error;
     ++(error ? count.left : count.replaced);
   }

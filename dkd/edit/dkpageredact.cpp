@@ -204,8 +204,14 @@ class Sayings {
 
 class Redactor {
  public:
-  Redactor(DKPage* page, std::span<const Quad> places)
-      : page_(page), content_(dkPageGetContent(page)), pool_(content_->pool), places_(places), sayings_(page) {}
+  /// A pattern's cell is a `sheet`, which the page may repeat.
+  Redactor(DKPage* page, std::span<const Quad> places, const DKSheet* sheet = nullptr)
+      : page_(page),
+        content_(dkPageGetContent(page)),
+        pool_(content_->pool),
+        places_(places),
+        sheet_(sheet),
+        sayings_(page) {}
 
   /// Finds what is concerned. Returns 0, or an error code when some of it can't be changed.
   int Look() {
@@ -238,12 +244,13 @@ class Redactor {
         return hasAny(findGone(static_cast<const DKText*>(visual), places_));
       case DKVisualKind::Path:
         return places_.Touch(dkPathGetBounds(static_cast<const DKPathObject*>(visual)->path)) &&
-               !isPlainArea(static_cast<const DKPathObject*>(visual));
+               !isPlainArea(static_cast<const DKPathObject*>(visual)) && !isRepeated(visual);
       case DKVisualKind::Image:
-        return places_.Touch(
-            rectFromQuad(dkQuadTransform(quadFromRect({1, 0, 0, 1}), static_cast<const DKImage*>(visual)->matrix)));
+        return places_.Touch(rectFromQuad(
+                   dkQuadTransform(quadFromRect({1, 0, 0, 1}), static_cast<const DKImage*>(visual)->matrix))) &&
+               !isRepeated(visual);
       case DKVisualKind::Group:
-        return clipsByShape(static_cast<const DKGroup*>(visual));
+        return clipsByShape(static_cast<const DKGroup*>(visual)) && !isRepeated(visual);
       default:
         return false;
     }
@@ -263,9 +270,24 @@ class Redactor {
     }
   }
 
-  // A rectangle around a place tells nothing of what stood there.
+  // Whether a pattern shows a drawing beside the places as well. There it may stay; its letters go everywhere.
+  bool isRepeated(const DKVisual* visual) const {
+    constexpr int kFarthest = 3;  // cells
+    if (!sheet_ || !sheet_->tiling) return false;
+    const DKTiling& tiling = *sheet_->tiling;
+    for (int x = -kFarthest; x <= kFarthest; ++x) {
+      for (int y = -kFarthest; y <= kFarthest; ++y) {
+        const Point way = dkVectorTransform({x * tiling.stepX, y * tiling.stepY}, tiling.toPage);
+        const Rect box = dkRectTransform(visual->bbox, dkMatrixTranslation(way.x, way.y));
+        if (rectInsideTol(box, sheet_->area, kTouch) && !places_.Touch(box)) return true;
+      }
+    }
+    return false;
+  }
+
+  // A rectangle around a place tells nothing of what stood there, unless a pattern shows something in it.
   bool isPlainArea(const DKPathObject* object) const {
-    if (object->stroke || !dkPathIsRectangle(object->path)) return false;
+    if (object->stroke || !dkPathIsRectangle(object->path) || object->gstate->fill.isPattern()) return false;
     const Rect box = dkPathGetBounds(object->path);
     return std::all_of(places_.quads.begin(), places_.quads.end(), [&](const Quad& quad) {
       const Rect place = rectFromQuad(quad);
@@ -375,6 +397,7 @@ class Redactor {
   DKPageContent* content_;
   VNKChain& pool_;
   const Places places_;
+  const DKSheet* const sheet_;
   Sayings sayings_;
   std::vector<DKVisual*> concerned_;
   std::unordered_map<const DKVisual*, DKImage> images_;  ///< as they will be
@@ -385,7 +408,7 @@ class Redactor {
 int redactSheets(DKPage* page, std::span<const Quad> places, bool change, bool& found) {
   return dkPageForEachSheet(page, [&](DKSheet& sheet) {
     const std::vector<Quad> within = dkSheetGetPlaces(sheet, places);
-    Redactor objects(&sheet.page, within);
+    Redactor objects(&sheet.page, within, &sheet);
     if (const int error = objects.Look()) return error;
     if (!objects.HasFound()) return 0;
     found = true;

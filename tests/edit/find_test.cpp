@@ -59,7 +59,7 @@ struct Replaced {
       : edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (aaaa bbbbbb cccc) Tj 0 -12 Td (dddd eeeeee ffffff) Tj 0 -12 Td "
                                 "(gggg) Tj ET",
                                 "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>")) {
-    const VNKReplaceWhat what{.search = {istr(old)}, .text = istr(by), .how = how};
+    const VNKReplaceWhat what{{istr(old)}, istr(by), {}, {}, how};
     EXPECT_EQ(vnkPageReplaceText(edited.page(), what, count), 0);
     places = placesOf(edited.page());
   }

@@ -124,6 +124,8 @@ class TextEditor : public QObject, public CCmdTarget {
   };
   const Mark& GetMark() const { return mark_; }
   void SetMark(const Mark& mark);
+  /// The same after the page was painted: reading text anew takes a while.
+  void SetMarkSoon(const Mark& mark);
 
  protected:
   /// Of the view: letters are typed, though commands may have their keys, and input methods are answered.
@@ -140,6 +142,8 @@ class TextEditor : public QObject, public CCmdTarget {
 
   int findStories(DKPage* page, std::vector<DKTLStory*>& stories) const;
   bool renew();
+  void forget(const Mark& mark);
+  void findCaret();
   DKTLPlace placeAt(QPoint client, bool& other);
   void select(std::uint32_t first, DKTLPlace last);
   void takeShape();
