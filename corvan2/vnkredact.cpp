@@ -124,6 +124,6 @@ VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& search, const DKRed
   }
   // The words can also stand where no page has them.
   if (!search.wildcards) dkDocAddRedaction(doc, search.text, {.wholeWords = true});
-  dkDocRedactAnnots(doc);
+  if (dkDocRedactElsewhere(doc)) result.first = result.last = -1;
   return result;
 }

@@ -10,7 +10,7 @@ class VNKProgress;
 
 struct VNKRedacted {
   std::size_t count = 0;      ///< places
-  int first = -1, last = -1;  ///< pages that have changed
+  int first = -1, last = -1;  ///< pages that have changed, unless it can be any of them
   std::vector<int> unread;    ///< pages that are damaged, and so may still have the text
   std::vector<int> pictures;  ///< pages that are nothing else: nobody reads what they show
   bool stopped = false;       ///< by `progress`; the pages behind the last one were not searched

@@ -60,7 +60,7 @@ int redactArea(DKDoc* doc, const Options&, const Words& words) {
   const auto number = [&](std::size_t i) { return std::strtod(words[i].c_str(), nullptr); };
   const Quad area = quadFromRect({number(6), number(3), number(4), number(5)});
   if (const int error = dkPageRedactArea(page, vnkPageGetText(page), area, kStyle)) return error;
-  dkDocRedactAnnots(doc);
+  dkDocRedactElsewhere(doc);
   return dkDocSave(doc, words[1]);
 }
 
