@@ -79,6 +79,13 @@ DKTLLineEnd lineEnd(const VNKPage& page, const VNKGalley& galley, std::uint32_t 
   return props.keepLines ? DKTLLineEnd::Break : line.hyphen ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
 }
 
+// Those at the end of a paragraph, which no line behind it tells.
+int blanksBehind(const DKTLSourceLine& line) {
+  if (line.end < DKTLLineEnd::Break || line.spans.empty()) return 0;
+  const DKTextLayout* layout = line.spans.back().text->layout;
+  return layout && layout->reading ? layout->reading->blanksBehind : 0;
+}
+
 void endPara(DKTLSourceGalley& source, const VNKPara& para) {
   source.paras.push_back(para.props);
   source.dicts.push_back(para.dict);
@@ -118,6 +125,7 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
         source.lines.back().blanks = next.tabsBefore > 0 && next.blanksBefore == 0 ? -1 : next.blanksBefore;
       }
       source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para : lineEnd(page, galley, i, para.props);
+      if (const int blanks = blanksBehind(source.lines.back())) source.lines.back().blanks = blanks;
     }
     if (!open) endPara(source, before && &para == &galley.paras.front() ? *before : para);
   }

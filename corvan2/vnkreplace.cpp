@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
 #include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
@@ -27,11 +28,12 @@ std::vector<DKTextRange> vnkPageFindText(const DKPage* page, const DKPageText& t
 }
 
 int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
-  const DKPageText text = vnkPageGetText(page);
+  const DKPageText pageText = vnkPageGetText(page);
   std::vector<DKReplacement> replacements;
-  for (const DKTextRange& range : vnkPageFindText(page, text, what.search, what.areas)) {
-    const istrview found = istrview(text.text).substr(range.first, range.length);
-    replacements.push_back({range, what.search.matchCase ? what.text : istrTakeCapitals(what.text, found)});
+  for (const DKTextRange& range : vnkPageFindText(page, pageText, what.search, what.areas)) {
+    const istrview found = istrview(pageText.text).substr(range.first, range.length);
+    const istr text = what.search.matchCase ? what.text : istrTakeCapitals(what.text, found);
+    replacements.push_back({range, what.how.keepLetters ? istr(found) : text});
   }
   if (match >= 0 && static_cast<std::size_t>(match) < replacements.size())
     replacements = {replacements[static_cast<std::size_t>(match)]};
@@ -42,7 +44,7 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   }
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  return dkPageReplace(page, stories, text, replacements, what.how, count);
+  return dkPageReplace(page, stories, pageText, replacements, what.how, vnkShowStory, count);
 }
 
 bool VNKFindPages::Has(int page) const {
@@ -106,13 +108,16 @@ int vnkFileChange(const std::string& path, const std::string& target, VNKProgres
   return matches.count.replaced ? dkDocSave(doc.get(), target, progress) : 0;
 }
 
+int vnkDocReplaceText(DKDoc* doc, const VNKReplaceWhat& what, VNKProgress* progress, DKReplaceCount& count) {
+  const bool isMember = dkDocGetCollectionParent(doc) || dkDocHasCollectionFiles(doc);
+  if (!isMember && what.pages.last >= dkDocGetPageCount(doc))
+    return vnkErrorSet(VNK_OUT_OF_RANGE, "Search Range exceeds the total no. of pages");
+  return forEachPage(doc, what.pages, progress,
+                     [&](DKPage* page, int) { return vnkPageReplaceText(page, what, count); });
+}
+
 int vnkFileReplaceText(const std::string& path, const std::string& target, const VNKReplaceWhat& what,
                        VNKProgress* progress, VNKFileMatches& matches) {
-  return vnkFileChange(path, target, progress, matches, [&](DKDoc* doc) {
-    const bool isMember = dkDocGetCollectionParent(doc) || dkDocHasCollectionFiles(doc);
-    if (!isMember && what.pages.last >= dkDocGetPageCount(doc))
-      return vnkErrorSet(VNK_OUT_OF_RANGE, "Search Range exceeds the total no. of pages");
-    return forEachPage(doc, what.pages, progress,
-                       [&](DKPage* page, int) { return vnkPageReplaceText(page, what, matches.count); });
-  });
+  return vnkFileChange(path, target, progress, matches,
+                       [&](DKDoc* doc) { return vnkDocReplaceText(doc, what, progress, matches.count); });
 }

@@ -26,8 +26,8 @@ struct VNKReplaceWhat {
   DKTextSearch search;
   istr text;  ///< takes on the capitals of what it replaces, when the search does not tell them apart
   VNKFindAreas areas = {};
-  DKReplaceInfo how = {};
   VNKFindPages pages = {};
+  DKReplaceInfo how = {};
 };
 
 /// All matches of a page, or one of them, by its number. Returns 0 or an error code.
@@ -55,6 +55,9 @@ int vnkDocFindText(DKDoc* doc, const DKTextSearch& search, const VNKFindPages& p
 int vnkFileChange(const std::string& path, const std::string& target, VNKProgress* progress, VNKFileMatches& matches,
                   const std::function<int(DKDoc* doc)>& change);
 
-/// The same for a text on its pages. A file that does not have all pages of a range is refused, but for portfolios.
+/// Replaces a text on all these pages of a document that nobody shows. One that does not have all pages of a range is
+/// refused, but for portfolios. Returns 0 or an error code.
+int vnkDocReplaceText(DKDoc* doc, const VNKReplaceWhat& what, VNKProgress* progress, DKReplaceCount& count);
+/// The same in a file, see vnkFileChange.
 int vnkFileReplaceText(const std::string& path, const std::string& target, const VNKReplaceWhat& what,
                        VNKProgress* progress, VNKFileMatches& matches);

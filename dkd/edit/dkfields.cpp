@@ -157,6 +157,7 @@ void dkFieldSetAttribs(DKDict* field, const DKFieldAttribs& attribs) {
   attribs.letterSpace ? dkDictPut(field, kLetterSpace, DKObj(*attribs.letterSpace))
                       : void(dkDictRemove(field, kLetterSpace));
   dkDictPut(field, kRepeatable, DKObj(attribs.repeatable ? 1 : 0));
+  dkDocSetModified(field->doc);
 }
 
 std::uint32_t dkTLSelectGetField(const DKTLSelection& range) {

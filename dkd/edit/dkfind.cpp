@@ -66,7 +66,8 @@ DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage*
 }
 
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
-                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info, DKReplaceCount& count) {
+                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info,
+                  const std::function<int(DKTLStory&)>& show, DKReplaceCount& count) {
   // All are found before the first one changes. From the last one of a story on, those before it keep their places; the
   // frames of a story can be linked in another order than the page is read in.
   std::vector<DKTLSelection> selections;
@@ -92,15 +93,17 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
   }
   for (DKTLStory* story : changed) {
     if (const int error = info.fit ? fit(*story, *info.fit) : 0) return error;
-    if (const int error = dkTLShow(*story)) return error;
+    if (const int error = show(*story)) return error;
   }
   for (std::size_t i = replacements.size(); i-- > 0;) {
     if (collides[i]) {
       ++count.collided;
       continue;
     }
-    const int error =
-        selections[i].story ? 0 : dkPageTextReplace(page, text, replacements[i].range, replacements[i].text);
+    int error = 0;
+    if (!selections[i].story)  // such text keeps its looks
+      error = info.keepLetters ? VNK_NOT_IN_SCOPE
+                               : dkPageTextReplace(page, text, replacements[i].range, replacements[i].text);
     if (error && error != VNK_NOT_IN_SCOPE) return error;
     ++(error ? count.left : count.replaced);
   }

@@ -23,6 +23,8 @@ struct DKReplaceCount {
 };
 
 /// Replaces ranges, which stand in their order, and counts them. `stories` are those of vnkPageBeginEdit, `text` is the
-/// page's as it was then. Returns 0 or an error code; then some may have been replaced.
+/// page's as it was then. `show` brings a changed story to its pages: dkTLShow, or vnkShowStory, which makes room for
+/// it. Returns 0 or an error code; then some may have been replaced.
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
-                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info, DKReplaceCount& count);
+                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info,
+                  const std::function<int(DKTLStory&)>& show, DKReplaceCount& count);

@@ -134,6 +134,9 @@ class Fit {
 
   int Run() {
     if (const int error = dkTLCheckEditable(story_)) return error;
+    for (std::uint32_t i = 0; i < story_.paras.size(); ++i) dkTLParaTouch(story_, i);
+    for (DKTLLine& line : story_.lines) dkTLLineTouch(story_, line);
+    found_ = {story_.chars, story_.lines, story_.paras, story_.galleys};
     lay({});
     if (settings_.adjust)
       adjust();
@@ -254,14 +257,17 @@ class Fit {
 
   // ---- One try
 
+  // Lines that flow on into another frame may stay there, so each one begins with the same lines.
   void lay(const Scale& wanted) {
-    for (std::uint32_t i = 0; i < story_.paras.size(); ++i) dkTLParaTouch(story_, i);
-    for (DKTLLine& line : story_.lines) dkTLLineTouch(story_, line);
+    story_.chars = found_.chars;
+    story_.lines = found_.lines;
+    story_.paras = found_.paras;
+    story_.galleys = found_.galleys;
     keepTops(wanted);
     setParas(wanted);
     setLetters(wanted);
     for (DKTLGalley& galley : story_.galleys) galley.box.bottom = galley.lowest;
-    now_ = wanted;
+    laid_ = wanted;
     dkTLReflow(story_, 0, static_cast<std::uint32_t>(story_.paras.size()));
   }
 
@@ -313,19 +319,25 @@ class Fit {
 
   void store() {
     DKDict* dict = dkTLGalleyOwnDict(story_.galleys.front());
-    putUnless(dict, kTextScale, now_.size, 1.0);
-    putUnless(dict, kFontAdjust, now_.points, 0.0);
-    putUnless(dict, kLeadingAdjust, now_.leading, 1.0);
-    putUnless(dict, kParaAdjust, now_.paraSpace, 0.0);
-    putUnless(dict, kCharSpaceAdjust, now_.charSpace * 1000, 0.0);
-    putUnless(dict, kWordSpaceAdjust, now_.wordSpace * 1000, 0.0);
+    putUnless(dict, kTextScale, laid_.size, 1.0);
+    putUnless(dict, kFontAdjust, laid_.points, 0.0);
+    putUnless(dict, kLeadingAdjust, laid_.leading, 1.0);
+    putUnless(dict, kParaAdjust, laid_.paraSpace, 0.0);
+    putUnless(dict, kCharSpaceAdjust, laid_.charSpace * 1000, 0.0);
+    putUnless(dict, kWordSpaceAdjust, laid_.wordSpace * 1000, 0.0);
     story_.edited = true;
   }
 
   DKTLStory& story_;
   const Settings settings_;
   const Limits& limits_ = settings_.limits;
-  Scale now_;
+  struct {
+    std::vector<DKTLChar> chars;
+    std::vector<DKTLLine> lines;
+    std::vector<DKTLPara> paras;
+    std::vector<DKTLGalley> galleys;
+  } found_;           ///< the text before the fit
+  Scale now_, laid_;  ///< of that, and of the last try
 };
 
 }  // namespace

@@ -131,7 +131,7 @@ class Reflow {
 
   double leadingOf(std::size_t para) const {
     const DKTLParaProps& props = story_.paras[para].props;
-    if (props.leading > 0) return props.leading;
+    if (props.leading > 0) return dkTLParaGetLeading(story_, static_cast<std::uint32_t>(para), props);
     // As its lines stand, else as any others do.
     double any = 0;
     const DKTLLine* before = nullptr;
@@ -413,6 +413,9 @@ class Reflow {
   // How far a line lies below the one before it in a paragraph whose letters have got other sizes: as far as the one
   // that stood there, or the last one, by their sizes.
   double dropBySize(const DKTLLine& made, std::size_t like, std::size_t first, double leading) const {
+    const DKTLLeading mode = story_.paras[dkTLParaOf(story_, made.first)].props.leadingMode;
+    if (mode == DKTLLeading::Exactly) return leading;
+    if (mode == DKTLLeading::AtLeast) return std::max(leading, static_cast<double>(made.size));
     for (std::size_t i = like; i > first; --i) {
       const DKTLLine &was = story_.lines[i], &before = story_.lines[i - 1];
       if (was.galley != before.galley || !(before.y > was.y) || !(was.size > 0)) continue;
@@ -549,7 +552,8 @@ class Reflow {
     const std::size_t para = dkTLParaOf(story_, story_.lines[line].first);
     const bool first = story_.lines[line].flags & DKTL_LINE_FIRST;
     double leading = leadingOf(para);
-    const double size = story_.paras[para].resized ? dkTLParaGetSize(story_, static_cast<std::uint32_t>(para)) : 0;
+    const bool grows = story_.paras[para].resized && story_.paras[para].props.leadingMode == DKTLLeading::Multiple;
+    const double size = grows ? dkTLParaGetSize(story_, static_cast<std::uint32_t>(para)) : 0;
     if (size > 0) leading *= static_cast<double>(story_.lines[line].size) / size;
     return leading + (first && para > 0 ? story_.paras[para - 1].props.spaceAfter : 0);
   }

@@ -18,6 +18,7 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlreading.h"
 #include "dkd/layout/dktlstore.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -621,8 +622,6 @@ class Show {
 
   void make(std::size_t index) {
     DKTLLine& line = story_.lines[index];
-    double x = line.x;
-    Segment segment;
     // The home of the line's start may have objects in the line above.
     if (index > 0 && line.first > 0 && !story_.lines[index - 1].texts.empty())
       last_[story_.chars[line.first - 1].home] = story_.lines[index - 1].texts.back();
@@ -631,7 +630,16 @@ class Show {
     const std::uint16_t left = wrapped && !story_.blanksAtEnds ? kEnd | kBlank : kEnd | DKTL_GAP;
     while (end > line.first && story_.chars[end - 1].flags & left) --end;
     const std::vector<DKTLCell> cells = dkTLLineGetCells(story_, line);
-    if (!cells.empty() || dkTLGalleyIsFromRight(story_.galleys[line.galley])) return makeByPlace(line, end, cells);
+    if (!cells.empty() || dkTLGalleyIsFromRight(story_.galleys[line.galley]))
+      makeByPlace(line, end, cells);
+    else
+      makeInOrder(line, end);
+    dkTLNoteReading(story_, line, end);
+  }
+
+  void makeInOrder(DKTLLine& line, std::uint32_t end) {
+    double x = line.x;
+    Segment segment;
     for (std::uint32_t i = line.first; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;

@@ -253,5 +253,8 @@ double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para);
 /// The size that most letters of a paragraph have; its leading belongs to them.
 double dkTLParaGetSize(const DKTLStory& story, std::uint32_t para);
 
+/// From baseline to baseline of its lines; 0 when nobody has decided it.
+double dkTLParaGetLeading(const DKTLStory& story, std::uint32_t para, const DKTLParaProps& props);
+
 /// Whether its pages are still those that it was made from.
 bool dkTLStoryIsCurrent(const DKTLStory& story);

@@ -64,6 +64,7 @@ bool readTiling(const DKDict* pattern, const DKMatrix& space, DKTiling& tiling) 
   tiling.stepX = step(DKN.XStep, tiling.cell.width());
   tiling.stepY = step(DKN.YStep, tiling.cell.height());
   tiling.toPage = dkMatrixConcat(dkDictGetMatrix(pattern, DKN.Matrix), space);
+  tiling.coloured = dkDictGetInt(pattern, DKN.PaintType) != 2;
   return true;
 }
 
@@ -205,14 +206,14 @@ class UsedSheets {
 
 class SheetWalk {
  public:
-  explicit SheetWalk(const std::function<int(DKSheet&)>& visit) : visit_(visit) {}
+  SheetWalk(const std::function<int(DKSheet&)>& visit, DKSheets which) : visit_(visit), which_(which) {}
 
   int Run(DKPage* page, const DKSheet* outer) {
     UsedSheets sheets(page);
     bool changed = false;
     for (Used& used : sheets.all()) {
       const bool drawsItself = std::find(open_.begin(), open_.end(), used.stream) != open_.end();
-      if (drawsItself) continue;
+      if (drawsItself || (used.mask && which_ == DKSheets::Patterns)) continue;
       if (outer && (open_.size() >= kDeepest || ++within_ > kMostWithin))
         return vnkErrorSet(VNK_LIMIT, "Patterns and masks are nested too deeply");
       open_.push_back(used.stream);
@@ -267,14 +268,15 @@ class SheetWalk {
   }
 
   const std::function<int(DKSheet&)>& visit_;
+  const DKSheets which_;
   std::vector<const DKStream*> open_;
   int within_ = 0;
 };
 
 }  // namespace
 
-int dkPageForEachSheet(DKPage* page, const std::function<int(DKSheet& sheet)>& visit) {
-  return SheetWalk(visit).Run(page, nullptr);
+int dkPageForEachSheet(DKPage* page, const std::function<int(DKSheet& sheet)>& visit, DKSheets which) {
+  return SheetWalk(visit, which).Run(page, nullptr);
 }
 
 std::vector<Quad> dkSheetGetPlaces(const DKSheet& sheet, std::span<const Quad> places) {

@@ -20,6 +20,7 @@ struct DKTiling {
   Rect cell;                    ///< in the pattern's space
   double stepX = 0, stepY = 0;  ///< there; never 0
   DKMatrix toPage;              ///< of the cell that the sheet shows
+  bool coloured = true;         ///< else all of it has the colour that it is painted with
 };
 
 struct DKSheet {
@@ -30,10 +31,12 @@ struct DKSheet {
   bool editable = false;  ///< else changes are refused: it, or what is painted with it, could not be read whole
 };
 
+enum class DKSheets { All, Patterns };
+
 /// Calls `visit` for each sheet of a page, then for those that it is painted with in turn. One that `visit` has changed
 /// is written when all within it are done. What draws itself is visited once. Returns 0, or the first error: what was
 /// changed before stays so.
-int dkPageForEachSheet(DKPage* page, const std::function<int(DKSheet& sheet)>& visit);
+int dkPageForEachSheet(DKPage* page, const std::function<int(DKSheet& sheet)>& visit, DKSheets which = DKSheets::All);
 
 /// What places of the page show of a sheet. A pattern is repeated, so it may show several parts in one place.
 std::vector<Quad> dkSheetGetPlaces(const DKSheet& sheet, std::span<const Quad> places);

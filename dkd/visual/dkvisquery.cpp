@@ -40,17 +40,22 @@ DKMatrix turnedAxes(double degrees) {
   return dkMatrixRotateAbout(degToRad(degrees), {});
 }
 
-void addPoint(Rect& box, Point p, bool first) {
-  if (first) box = {p.y, p.x, p.y, p.x};
-  rectAddPoint(box, p);
+// The box of points that a matrix has brought to other axes.
+Rect boundsIn(const DKMatrix& toAxes, const Point* points, std::size_t count) {
+  Rect box;
+  for (std::size_t i = 0; i < count; ++i) {
+    const Point p = dkPointTransform(points[i], toAxes);
+    if (i == 0) box = {p.y, p.x, p.y, p.x};
+    rectAddPoint(box, p);
+  }
+  return box;
 }
 
 // The box of points in a frame whose edges have these directions. What is flat has no box but that of its line.
 Quad boxAlong(const DKMatrix& axes, const Point* points, std::size_t count, double reach, bool onlyFlat) {
   DKMatrix toAxes;
-  Rect box;
   if (!calcInverseMatrix(toAxes, axes)) return {};
-  for (std::size_t i = 0; i < count; ++i) addPoint(box, dkPointTransform(points[i], toAxes), i == 0);
+  Rect box = boundsIn(toAxes, points, count);
   const double more = reach / std::fabs(axes.a * axes.d - axes.b * axes.c);  // along an edge, to get as far beyond it
   const auto grows = [&](double size) { return !onlyFlat || size < kGeometryTolerance; };
   rectGrow(box, grows(box.width()) ? more : 0, grows(box.height()) ? more : 0);
@@ -128,18 +133,44 @@ Quad textQuad(const DKText* text) {
 
 Quad quadOf(const DKVisual* visual, bool lines);
 
+Rect clipBox(const DKMatrix& toAxes, const DKGroup* clip) {
+  if (clip->path.pointCount) return boundsIn(toAxes, clip->path.points, clip->path.pointCount);
+  const Quad texts = quadFromRect(clip->bbox);
+  return boundsIn(toAxes, texts.p, 4);
+}
+
+// The box of an object along some axes; false when there is nothing of it. Clips count as in groupQuad.
+bool boxIn(const DKMatrix& toAxes, const DKVisual* visual, bool lines, Rect& box) {
+  const DKGroup* clip = asGroup(visual);
+  if (!clip || clip->type != GroupType::Clip) {
+    const Quad quad = quadOf(visual, lines);
+    box = boundsIn(toAxes, quad.p, 4);
+    return !quadIsEmpty(quad);
+  }
+  bool any = false;
+  Rect inner;
+  for (const DKVisual* each = clip->first; each; each = each->next) {
+    if (each->kind == DKVisualKind::Mark || !boxIn(toAxes, each, lines, inner)) continue;
+    box = any ? rectUnion(box, inner) : inner;
+    any = true;
+  }
+  const Rect hole = clipBox(toAxes, clip);
+  return any && (rectInsideTol(box, hole, 1) || rectIntersect(box, Rect(box), hole));
+}
+
 // Clips count with their box, but not with more than is in them: many files clip to the whole page.
 Quad groupQuad(const DKGroup* group, bool lines) {
   Quad quad{};
   bool any = false;
-  if (group->axes && dkVisHasAxes(group)) {
-    std::vector<Point> corners;
+  DKMatrix toAxes;
+  if (group->axes && dkVisHasAxes(group) && calcInverseMatrix(toAxes, *group->axes)) {
+    Rect box, inner;
     for (const DKVisual* each = group->first; each; each = each->next) {
-      if (each->kind == DKVisualKind::Mark) continue;
-      const Quad inner = quadOf(each, lines);
-      if (!quadIsEmpty(inner)) corners.insert(corners.end(), std::begin(inner.p), std::end(inner.p));
+      if (each->kind == DKVisualKind::Mark || !boxIn(toAxes, each, lines, inner)) continue;
+      box = any ? rectUnion(box, inner) : inner;
+      any = true;
     }
-    return boxAlong(*group->axes, corners.data(), corners.size(), 0, false);
+    return any ? dkQuadTransform(quadFromRect(box), *group->axes) : Quad{};
   }
   for (const DKVisual* each = group->first; each; each = each->next) {
     if (each->kind == DKVisualKind::Mark) continue;
@@ -293,10 +324,7 @@ static Quad seenQuad(const DKVisual* visual, bool lines) {
   Rect seen{1, 0, 0, 1};
   for (const DKVisual* each = visual; each != outermost;) {
     const DKGroup* clip = each->parent;
-    Rect box = rectFromQuad(dkQuadTransform(quadFromRect(clip->bbox), toAxes));
-    for (std::uint32_t i = 0; i < clip->path.pointCount; ++i)
-      addPoint(box, dkPointTransform(clip->path.points[i], toAxes), i == 0);
-    if (!rectIntersect(seen, Rect(seen), box)) return whole;
+    if (!rectIntersect(seen, Rect(seen), clipBox(toAxes, clip))) return whole;
     each = clip;
   }
   return dkQuadTransform(quadFromRect(seen), axes);

@@ -4,6 +4,7 @@
 #include "corvan2/beginedit.h"
 #include "corvan2/makeroom.h"
 #include "corvan2/vnkpagetext.h"
+#include "corvan2/vnkreplace.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
@@ -321,6 +322,15 @@ TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
   ASSERT_EQ(dkTLSelectionDelete(at), 0);
   ASSERT_EQ(vnkShowStory(*stories[0]), 0);
   EXPECT_EQ(linesOf(), "90 # 78 72 66 # 78 72 66 # ");
+
+  const istr longer =
+      u"title that has become much longer than it was before somebody typed in it, and even longer than he thought "
+      u"when "
+      u"he began with it,";
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"title"}, longer}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_EQ(linesOf(), "90 84 78 # 66 60 54 # 66 60 54 # ") << "replacing makes room as typing does";
 }
 
 TEST(NewTextBox, KeepsItsWidthWhileOthersAreTypedIn) {

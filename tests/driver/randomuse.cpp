@@ -72,8 +72,8 @@ class Player : public EditorWindow {
       const DrawnPage before(document().GetDKDoc(), 1);
       const QString title = document().GetTitle();
       std::printf("%d ", step);
-      const bool checks = act() && roll(3) > 0;
-      QTest::qWait(roll(8) ? 1 : 60);
+      const bool checks = act() && roll(6) < often_;
+      QTest::qWait(roll(8) ? 1 : roll(8) ? 60 : 700);  // what waits for a rest comes too
       if (frame().IsDocumentOpen() && title == document().GetTitle() && checks) check(before);
     }
     std::printf("%d edits looked at, %d faults\n", edits_, faults_);
@@ -96,6 +96,7 @@ class Player : public EditorWindow {
   // Copies, as the editor may save them.
   void openNext() {
     if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
+    often_ = roll(2) ? 1 : 4;  // what is looked at is undone, so edits come together on some files only
     const QString file = pick(files_);
     const std::string copy = folder().file("file" + std::to_string(opened_++) + ".pdf");
     std::filesystem::copy_file(file.toStdString(), copy, std::filesystem::copy_options::overwrite_existing);
@@ -253,6 +254,7 @@ class Player : public EditorWindow {
   QStringList files_;
   QObject looks_;
   int first_ = 0, step_ = 0;  // on the open file, and now
+  int often_ = 1;             // of six edits so many are looked at
   int opened_ = 0, answers_ = 0, edits_ = 0, faults_ = 0;
 };
 

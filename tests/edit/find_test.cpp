@@ -7,6 +7,7 @@
 #include "corvan2/beginedit.h"
 #include "corvan2/vnkpagetext.h"
 #include "corvan2/vnkreplace.h"
+#include "dkd/layout/dktlshow.h"
 #include "tests/visual/editedpage.h"
 
 TEST(Find, MatchesOverLinesAndObjectsAreReplaced) {
@@ -23,7 +24,7 @@ TEST(Find, MatchesOverLinesAndObjectsAreReplaced) {
     std::vector<DKReplacement> replacements;
     for (const DKTextRange& range : dkPageTextFind(text, {istr(wanted)})) replacements.push_back({range, istr(by)});
     DKReplaceCount count;
-    EXPECT_EQ(dkPageReplace(page, stories, text, replacements, {}, count), 0);
+    EXPECT_EQ(dkPageReplace(page, stories, text, replacements, {}, dkTLShow, count), 0);
     EXPECT_EQ(count.left, 0);
     return count.replaced;
   };
@@ -58,7 +59,7 @@ struct Replaced {
       : edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (aaaa bbbbbb cccc) Tj 0 -12 Td (dddd eeeeee ffffff) Tj 0 -12 Td "
                                 "(gggg) Tj ET",
                                 "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>")) {
-    const VNKReplaceWhat what{{istr(old)}, istr(by), {}, how};
+    const VNKReplaceWhat what{{istr(old)}, istr(by), {}, {}, how};
     EXPECT_EQ(vnkPageReplaceText(edited.page(), what, count), 0);
     places = placesOf(edited.page());
   }

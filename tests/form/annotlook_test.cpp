@@ -28,7 +28,8 @@ TEST(AnnotLooks, NotesShowTheirIconInTheirColour) {
       "<</Subtype/Text/Name/Paragraph/AP<<>>/Rect[130 10 150 30]>>");
   ASSERT_TRUE(page.ok());
   EXPECT_EQ(page.At(13.5, 13.5), "00FF00") << "hangs from its upper left corner in its own size";
-  EXPECT_EQ(page.At(53.5, 30.5), "FFFF00") << "yellow without a colour";
+  EXPECT_EQ(page.At(53.5, 30.5), "FFFFFF") << "white without a colour";
+  EXPECT_LT(page.At(51, 20), "AAAAAA") << "but there";
   EXPECT_EQ(page.At(93.5, 13.5), "FFFFFF") << "hidden";
   EXPECT_EQ(page.At(133.5, 13.5), "FFFFFF") << "an appearance without a picture is meant to be empty";
 }

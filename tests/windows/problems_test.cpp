@@ -5,12 +5,14 @@
 #include <QTreeWidget>
 
 #include "dkd/document/dkportfolio.h"
+#include "dkd/document/dkrespages.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/save/dksave.h"
 #include "editor/text/texttool.h"
 #include "platform/dialog.h"
 #include "platform/profile.h"
 #include "tests/windows/typingwindow.h"
+#include "utils/prefs.h"
 
 namespace {
 
@@ -139,7 +141,10 @@ TEST_F(ProblemsTest, AreAskedAboutBeforeASave) {
   answering({choose(kView)}, [this] { EXPECT_FALSE(document().DoSave()); });
   EXPECT_TRUE(report().isVisible());
   EXPECT_TRUE(document().IsModified());
+  GetTalvekPreferences().checkForOverset = false;
+  dkDocSetUserRestriction(document().GetDKDoc(), "FlightCheckDocs", true);
   answering({choose(kSave)}, [this] { EXPECT_TRUE(document().DoSave()); });
+  GetTalvekPreferences().checkForOverset = true;
   EXPECT_FALSE(document().IsModified());
 }
 

@@ -77,8 +77,16 @@ TEST_F(TextTag, IsMadeChangedAndRemovedInOneStepEach) {
   click("three", 2);
   edit([](CDialog& dialog) {
     EXPECT_EQ(dialog.Item<QLineEdit>("name")->text(), "Count");
-    dialog.Item<QPushButton>("remove")->click();
+    dialog.Item<QLineEdit>("name")->setText("Number");
+    ok(dialog)->click();
   });
+  ASSERT_EQ(fields().size(), 1U);
+  EXPECT_EQ(fields()[0].attribs.name, "Number");
+  ASSERT_TRUE(run(kUndo));
+  EXPECT_EQ(fields()[0].attribs.name, "Count");
+
+  click("three", 2);
+  edit([](CDialog& dialog) { dialog.Item<QPushButton>("remove")->click(); });
   EXPECT_TRUE(fields().empty());
   EXPECT_EQ(copied(), "three") << "all of the field was selected";
 }

@@ -14,6 +14,7 @@
 #include "editor/comments/commentspane.h"
 #include "editor/comments/commenttool.h"
 #include "editor/comments/notewnd.h"
+#include "editor/comments/textboxeditor.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -186,5 +187,6 @@ void AddComments(CMainFrame& frame) {
       std::make_unique<CommentTool>(frame, *master));
   frame.GetSevoView().GetHand().SetSelector(&tool);
   new NoteWindows(frame, *master);
+  new TextBoxEditor(frame, *master);
   frame.AddCommands(std::make_unique<CommentCommands>(frame, *master));
 }

@@ -34,6 +34,7 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
       results_(results),
       finder_(frame),
       fields_(*this, "FindRep", "Find Replace/Find Save", "Find Replace/Replace Save"),
+      replacement_(*this, frame),
       range_(*this, SearchRangeLink::Document) {
   const auto onClick = [this](const char* button, auto action) {
     connect(Item<QPushButton>(button), &QPushButton::clicked, this, action);
@@ -57,6 +58,7 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   typing_.setInterval(kTypingPause);
   connect(&typing_, &QTimer::timeout, this, [this] { searchTyped(); });
   fields_.changed = [this] { restart(); };
+  replacement_.changed = [this] { enableButtons(); };
   showReplacing(false);
   using Me = CFindDialog;
   Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateFind);
@@ -91,7 +93,8 @@ void CFindDialog::OnUpdateFindAgain(CCmdUI& ui) {
 // In the small form the button asks for the large one. Return does what the form is for.
 void CFindDialog::showReplacing(bool on) {
   replacing_ = on;
-  for (const char* control : {"replaceLabel", "replacement", "replaceAll"}) item(control)->setVisible(on);
+  for (const char* control : {"replaceText", "replacement", "replaceFormat", "options", "replaceAll"})
+    item(control)->setVisible(on);
   auto* replace = Item<QPushButton>("replace");
   replace->setText(translated("&Replace") + (on ? QString() : QStringLiteral(" >>")));
   QPushButton* usual = on ? replace : Item<QPushButton>("next");
@@ -101,13 +104,18 @@ void CFindDialog::showReplacing(bool on) {
   adjustSize();
 }
 
+void CFindDialog::enableButtons() {
+  const bool may = CommandRouter::get().IsEnabled(kReplace);
+  Enable({"replace", "replaceAll"}, may && (!replacing_ || !replacement_.IsEmpty()));
+}
+
 void CFindDialog::Open(bool replace) {
   showReplacing(replace);
   if (!isVisible()) {
     Item<QLabel>("status")->clear();
     begun_ = std::max(frame_.GetSevoView().GetCurrentPage(), 0);
   }
-  Enable({"replace"}, CommandRouter::get().IsEnabled(kReplace));
+  enableButtons();
   const bool marked = !frame_.GetSevoView().GetMarkedText().places.empty();
   const bool words = fields_.TakeMarked();
   if (!words)
@@ -116,6 +124,7 @@ void CFindDialog::Open(bool replace) {
     range_.range = {};
   range_.Show();
   fields_.Open();
+  finder_.Uncover(*this);
   if (replace && marked && words) item("replacement")->setFocus();
 }
 
@@ -211,59 +220,70 @@ void CFindDialog::replace() {
   if (!replacing_) return Open(true);
   if (!frame_.GetSevoView().LeaveEditingState()) return;  // what was typed on the page may change its matches
   if (!finder_.Shows(fields_.Get()) || !isReady()) return FindNext();
-  const int page = finder_.page();
-  const std::size_t current = finder_.current();
+  const int index = finder_.page();
+  const int match = static_cast<int>(finder_.current());
   const DKTextRange found = finder_.range();
-  if (!frame_.GetActiveDocument().MayEditPage(page)) return;
+  if (!frame_.GetActiveDocument().MayEditPage(index)) return;
   fields_.KeepReplacement();
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  const DKPageText before = vnkPageGetText(page);
   DKReplaceCount count;
-  const DocChange what{DocChange::Look | DocChange::Text, page, page};
-  const VNKReplaceWhat replacement = getReplacement();
-  const DKPageText before = vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), page));
+  VNKReplaceWhat what;
   const auto change = [&] {
-    return vnkPageReplaceText(dkDocGetPage(GetActiveDKDoc(), page), replacement, count, static_cast<int>(current));
+    const int error = getReplacement(what);
+    return error ? error : vnkPageReplaceText(page, what, count, match);
   };
-  if (!frame_.GetActiveDocument().Edit("Replace", DK_PERM_MODIFY, what, change, "The text could not be changed."))
-    return;
-  range_.range.Follow(page, before, vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), page)));
+  if (!edit("Replace", {DocChange::Look | DocChange::Text, index, index}, change)) return;
+  range_.range.Follow(index, before, vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), index)));
   // What was written may hold the searched text again: go on behind it.
-  say(finder_.GoOn(range_.range, page, found.first + (count.left ? found.length : replacement.text.size()), this));
-  if (count.left)
-    Item<QLabel>("status")->setText(translated("Left unchanged, for it runs over several texts: %1").arg(1));
+  const bool stays = what.how.keepLetters || count.replaced == 0;
+  say(finder_.GoOn(range_.range, index, found.first + (stays ? found.length : what.text.size()), this));
+  if (count.replaced == 0) sayReplaced(count, {});
 }
 
-VNKReplaceWhat CFindDialog::getReplacement() const {
-  return {search_, fields_.GetReplacement(), range_.range.areas, range_.range.pages};
+int CFindDialog::getReplacement(VNKReplaceWhat& what) const {
+  what = {search_, replacement_.GetText(), range_.range.areas, {}, range_.range.pages};
+  return replacement_.GetInfo(GetActiveDKDoc(), what.how);
+}
+
+bool CFindDialog::edit(const char* name, const DocChange& what, const std::function<int()>& change) {
+  return frame_.GetActiveDocument().Edit(name, DK_PERM_MODIFY, what, change, "The text could not be changed.");
+}
+
+void CFindDialog::sayReplaced(const DKReplaceCount& count, const QStringList& unread) {
+  QString text = translated("%1 changes").arg(count.replaced);
+  if (count.left) text += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(count.left);
+  if (count.collided) text += u'\n' + translated("Left unchanged, for there is no room: %1").arg(count.collided);
+  say(text, unread);
 }
 
 void CFindDialog::replaceAll() {
   if (!isReady() || !frame_.GetSevoView().LeaveEditingState()) return;
   fields_.KeepText();
   fields_.KeepReplacement();
-  const VNKReplaceWhat replacement = getReplacement();
   DKReplaceCount count;
   QStringList unread;
   const auto has = [&](DKDoc* doc) {
     VNKFileMatches matches;
-    const auto first = [](int, const DKPageText&, const DKTextRange&) {};
-    return vnkDocFindText(doc, search_, replacement.pages, nullptr, matches, first) == 0 && matches.count.replaced;
+    const auto ignore = [](int, const DKPageText&, const DKTextRange&) {};
+    return vnkDocFindText(doc, search_, range_.range.pages, nullptr, matches, ignore) == 0 && matches.count.replaced;
   };
   EditSearchedDocs(frame_.GetActiveDocument(), range_.range, DK_PERM_MODIFY, unread, has,
-                   [&] { return replaceInDocument(replacement, count); });
-  QString result = translated("%1 changes").arg(count.replaced);
-  if (count.left) result += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(count.left);
-  say(result, unread);
+                   [&] { return replaceInDocument(count); });
   finder_.Forget();
+  sayReplaced(count, unread);
 }
 
-bool CFindDialog::replaceInDocument(const VNKReplaceWhat& replacement, DKReplaceCount& count) {
+// Stops behind a page where the new text has no room, when the user wants that.
+bool CFindDialog::replaceInDocument(DKReplaceCount& count) {
   DKDoc* doc = GetActiveDKDoc();
   const int pageCount = dkDocGetPageCount(doc);
   DocChange what{DocChange::Look | DocChange::Text};
   const auto change = [&] {
-    int error = 0;
+    VNKReplaceWhat replacement;
+    int error = getReplacement(replacement);
     CProgressDialog progress(translated("Replace All"), this);
-    for (int page = 0; page < pageCount && !error; ++page) {
+    for (int page = 0; page < pageCount && !error && !count.collided; ++page) {
       const int before = count.replaced;
       if (range_.range.Has(page)) error = vnkPageReplaceText(dkDocGetPage(doc, page), replacement, count);
       if (count.replaced > before) what.last = page;
@@ -273,5 +293,5 @@ bool CFindDialog::replaceInDocument(const VNKReplaceWhat& replacement, DKReplace
     }
     return error;
   };
-  return frame_.GetActiveDocument().Edit("Replace All", DK_PERM_MODIFY, what, change, "The text could not be changed.");
+  return edit("Replace All", what, change) && !count.collided;
 }

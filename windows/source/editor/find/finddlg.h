@@ -4,9 +4,11 @@
 
 #include <QTimer>
 
+#include "editor/find/replaceformat.h"
 #include "editor/find/searchfields.h"
 #include "editor/find/textfinder.h"
 #include "platform/command.h"
+#include "sevo/document/docedit.h"
 
 class FindResults;
 
@@ -38,14 +40,18 @@ class CFindDialog : public CDialog, public CCmdTarget {
   void findAll();
   void replace();
   void replaceAll();
-  bool replaceInDocument(const VNKReplaceWhat& replacement, DKReplaceCount& count);
-  VNKReplaceWhat getReplacement() const;
+  bool replaceInDocument(DKReplaceCount& count);
+  bool edit(const char* name, const DocChange& what, const std::function<int()>& change);
+  int getReplacement(VNKReplaceWhat& what) const;
+  void sayReplaced(const DKReplaceCount& count, const QStringList& unread);
   void showReplacing(bool on);
+  void enableButtons();
 
   CMainFrame& frame_;
   FindResults& results_;
   TextFinder finder_;
   SearchFields fields_;
+  ReplaceFields replacement_;
   SearchRangeLink range_;
   DKTextSearch search_;  ///< the last one
   bool replacing_ = false;

@@ -120,6 +120,7 @@ CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
       frame_(frame),
       results_(results),
       fields_(*this, "FindRepFile", "Find Replace File/Find Save", "Find Replace File/Replace Save"),
+      replacement_(*this, frame),
       range_(*this, SearchRangeLink::Files),
       links_(MakeLinkSource()),
       list_(Item<QTreeWidget>("files")) {
@@ -158,7 +159,7 @@ CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
   connect(list_, &QTreeWidget::itemSelectionChanged, this, [this] { updateButtons(); });
   connect(list_, &QTreeWidget::itemDoubleClicked, this, [this](const QTreeWidgetItem* row) { view(row); });
   connect(Item<QComboBox>("text"), &QComboBox::editTextChanged, this, [this] { updateButtons(); });
-  fields_.changed = [this] { updateButtons(); };
+  fields_.changed = replacement_.changed = [this] { updateButtons(); };
   Item<QPushButton>("findAll")->setDefault(true);
   updateButtons();
   Command(3259, "OnTextReplaceInFiles", &CFindFilesDialog::OnFindInFiles);
@@ -223,8 +224,10 @@ void CFindFilesDialog::updateButtons() {
   const DKTextSearch search = fields_.Get();
   Enable({"remove", "view"}, !list_->selectedItems().isEmpty());
   Enable({"removeAll"}, any);
-  Enable({"format"}, !links);
-  Enable({"findAll", "replaceAll"}, any && !(links ? search.text.empty() : search.IsEmpty()));
+  const bool ready = any && !(links ? search.text.empty() : search.IsEmpty());
+  Enable({"format", "replaceText", "replaceFormat", "options"}, !links);
+  Enable({"findAll"}, ready);
+  Enable({"replaceAll"}, ready && (links || !replacement_.IsEmpty()));
 }
 
 // ---- The files one after the other
@@ -255,7 +258,8 @@ void CFindFilesDialog::showCounts(int matches) {
 
 static QString commentOf(const VNKFileMatches& matches) {
   QString text = QString::number(matches.count.replaced);
-  if (matches.count.left) text += u' ' + translated("(left unchanged: %1)").arg(matches.count.left);
+  if (const int left = matches.count.left + matches.count.collided)
+    text += u' ' + translated("(left unchanged: %1)").arg(left);
   if (!matches.unread.empty())
     text += u' ' + translated("(could not be opened: %1)").arg(QString::fromStdString(matches.unread));
   return text;
@@ -335,6 +339,13 @@ void CFindFilesDialog::findLinks(const QString& path, DKDoc* doc, int member, co
 
 // ---- Replace
 
+int CFindFilesDialog::replaceIn(DKDoc* doc, VNKProgress& progress, VNKFileMatches& matches) const {
+  if (searchesLinks()) return replaceLinks(doc, matches);
+  VNKReplaceWhat what{fields_.Get(), replacement_.GetText(), {}, {}, range_.range.pages};
+  const int error = replacement_.GetInfo(doc, what.how);
+  return error ? error : vnkDocReplaceText(doc, what, &progress, matches.count);
+}
+
 int CFindFilesDialog::replaceLinks(DKDoc* doc, VNKFileMatches& matches) const {
   const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();  // paths have backslashes
   for (const FindEntry& link : links_->Read(doc)) {
@@ -351,15 +362,12 @@ void CFindFilesDialog::replaceAll() {
   SetupFolders folders(this);
   if (folders.DoModal() != Accepted) return;
   fields_.KeepReplacement();
-  const VNKReplaceWhat what{fields_.Get(), fields_.GetReplacement(), {}, range_.range.pages};
   const QString open = frame_.GetActiveDocument().GetPathName();
   run("Replace All", [&](const QString& path, QString& target, VNKFileMatches& matches, VNKProgress& progress) {
     if (!folders.saveProcessed && path == open) return vnkErrorSet(VNK_LOCK, "The file is open in this window");
     if (folders.saveProcessed) target = newPath(folders.processedFolder, path);
-    const std::string from = path.toStdString(), to = target.toStdString();
-    int error = searchesLinks() ? vnkFileChange(from, to, &progress, matches,
-                                                [&](DKDoc* doc) { return replaceLinks(doc, matches); })
-                                : vnkFileReplaceText(from, to, what, &progress, matches);
+    int error = vnkFileChange(path.toStdString(), target.toStdString(), &progress, matches,
+                              [&](DKDoc* doc) { return replaceIn(doc, progress, matches); });
     // The folder gets all files, so that they can be passed on together.
     if (!error && !matches.count.replaced && target != path) error = copyFile(path, target);
     if (!error) return 0;

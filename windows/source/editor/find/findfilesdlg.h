@@ -4,6 +4,7 @@
 #include <QStringList>
 #include <functional>
 
+#include "editor/find/replaceformat.h"
 #include "editor/find/searchfields.h"
 #include "editor/find/searchrange.h"
 #include "platform/command.h"
@@ -38,6 +39,7 @@ class CFindFilesDialog : public CDialog, public CCmdTarget {
   int findInFile(const QString& path, VNKFileMatches& matches, VNKProgress& progress);
   void findLinks(const QString& path, DKDoc* doc, int member, const QString& name, VNKFileMatches& matches);
   void replaceAll();
+  int replaceIn(DKDoc* doc, VNKProgress& progress, VNKFileMatches& matches) const;
   int replaceLinks(DKDoc* doc, VNKFileMatches& matches) const;
 
   /// Calls `work` for each file of the list until the user stops it. `work` may tell where the file is afterwards.
@@ -49,6 +51,7 @@ class CFindFilesDialog : public CDialog, public CCmdTarget {
   CMainFrame& frame_;
   FindResults& results_;
   SearchFields fields_;
+  ReplaceFields replacement_;
   SearchRangeLink range_;
   std::unique_ptr<FindSource> links_;
   QTreeWidget* list_;

@@ -148,13 +148,12 @@ bool CFindOtherDialog::edit(const char* name, const std::function<int()>& change
                                          "The text could not be changed.");
 }
 
-int CFindOtherDialog::replaceIn(const FindEntry& entry, int& replaced, int& left) const {
+int CFindOtherDialog::replaceIn(const FindEntry& entry, int& replaced) const {
   istr text = entry.text;
   const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();
   if (istrReplaceAll(text, fields_.Get().text, replacement, fields_.GetOptions()) == 0) return 0;
-  const int error = source_->Replace(GetActiveDKDoc(), entry, text);
-  if (error && error != VNK_NOT_IN_SCOPE) return error;
-  ++(error ? left : replaced);
+  if (const int error = source_->Replace(GetActiveDKDoc(), entry, text)) return error;
+  ++replaced;
   return 0;
 }
 
@@ -162,29 +161,28 @@ int CFindOtherDialog::replaceIn(const FindEntry& entry, int& replaced, int& left
 void CFindOtherDialog::replace() {
   if (current_ < 0 || !isReady()) return findNext();
   fields_.KeepReplacement();
-  int replaced = 0, left = 0;
+  int replaced = 0;
   const int current = current_;
   const auto change = [&] {
     const std::vector<FindEntry> entries = source_->Read(GetActiveDKDoc());
     const auto at = static_cast<std::size_t>(current);
-    return at < entries.size() ? replaceIn(entries[at], replaced, left) : 0;
+    return at < entries.size() ? replaceIn(entries[at], replaced) : 0;
   };
   if (!edit("Replace", change)) return;
   current_ = current;
   findNext();
-  if (left) say(translated("Left unchanged, for they are drawn on the page: %1").arg(left));
 }
 
 void CFindOtherDialog::replaceAll() {
   if (!isReady()) return;
   fields_.KeepText();
   fields_.KeepReplacement();
-  int replaced = 0, left = 0;
+  int replaced = 0;
   QStringList unread;
   const auto has = [this](DKDoc* doc) { return findIn(doc, 0, INT_MAX) >= 0; };
   const auto change = [&] {
     for (const FindEntry& entry : source_->Read(GetActiveDKDoc())) {
-      const int error = isMatch(entry) ? replaceIn(entry, replaced, left) : 0;
+      const int error = isMatch(entry) ? replaceIn(entry, replaced) : 0;
       if (error) return error;
     }
     return 0;
@@ -194,7 +192,6 @@ void CFindOtherDialog::replaceAll() {
   current_ = -1;
   if (!done && replaced == 0) return;
   QString text = translated(source_->replaced).arg(replaced);
-  if (left) text += u'\n' + translated("Left unchanged, for they are drawn on the page: %1").arg(left);
   if (!unread.isEmpty())
     text += u'\n' + translated("(could not be changed: %1)").arg(unread.join(QStringLiteral(", ")));
   say(text);

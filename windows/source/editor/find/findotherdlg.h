@@ -31,7 +31,7 @@ class CFindOtherDialog : public CDialog, public CCmdTarget {
   void replace();
   void replaceAll();
   /// Returns 0 or an error code.
-  int replaceIn(const FindEntry& entry, int& replaced, int& left) const;
+  int replaceIn(const FindEntry& entry, int& replaced) const;
   bool edit(const char* name, const std::function<int()>& change);
   void say(const QString& text);
 

@@ -1,7 +1,7 @@
 #include "editor/find/findsource.h"
 
 #include "dkd/document/dkpage.h"
-#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
@@ -30,21 +30,16 @@ class CommentSource : public FindSource {
 
   std::vector<FindEntry> Read(DKDoc* doc) const override {
     std::vector<FindEntry> entries;
-    forEachAnnot(doc, [&](DKDict* annot, int) {
+    forEachAnnot(doc, [&](DKDict* annot, int page) {
       const DKName subtype = dkDictGetName(annot, DKN.Subtype);
       if (subtype == DKN.Popup || subtype == DKN.Link || subtype == DKN.Widget) return;
-      if (istr text = dkAnnotGetContents(annot); !text.empty()) entries.push_back({annot, -1, std::move(text)});
+      if (istr text = dkAnnotGetContents(annot); !text.empty()) entries.push_back({annot, page, std::move(text)});
     });
     return entries;
   }
   void Show(CMainFrame& frame, const FindEntry& entry) const override { Q_EMIT frame.ShowComment(entry.item); }
   int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
-    // What is drawn on the page as well would not change with it.
-    if (dkDictGetName(entry.item, DKN.Subtype) == DKN.FreeText) return VNK_NOT_IN_SCOPE;
-    dkDictSetText(entry.item, DKN.Contents, text);
-    dkDictRemove(entry.item, DKN.RC);  // other programs would still show the old text from there
-    dkDocSetModified(doc);
-    return 0;
+    return dkAnnotItemSetContents(dkDocGetPage(doc, entry.page), entry.item, text);
   }
 };
 

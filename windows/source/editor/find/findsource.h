@@ -15,7 +15,7 @@ struct DKDoc;
 
 struct FindEntry {
   DKDict* item;
-  int page;  ///< of a link; -1 for what a pane lists
+  int page;  ///< -1 for bookmarks
   istr text;
   std::size_t place = 0;  ///< among the links of its page
 };
@@ -25,7 +25,7 @@ class FindSource {
   virtual ~FindSource() = default;
   virtual std::vector<FindEntry> Read(DKDoc* doc) const = 0;
   virtual void Show(CMainFrame& frame, const FindEntry& entry) const = 0;
-  /// Returns 0 or an error code; VNK_NOT_IN_SCOPE for an entry that stays as it is.
+  /// Returns 0 or an error code.
   virtual int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const = 0;
 
   const char* form;  ///< of its dialog

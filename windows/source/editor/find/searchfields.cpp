@@ -71,18 +71,6 @@ DKTextSearch SearchFields::Get() const {
           options.wildcards, format_};
 }
 
-istr SearchFields::GetReplacement() const {
-  const QString typed = dialog_.Item<QComboBox>("replacement")->currentText();
-  QString text;
-  for (qsizetype i = 0; i < typed.size(); ++i) {
-    const QChar next = i + 1 < typed.size() ? typed[i + 1] : QChar();
-    const bool escape = typed[i] == u'\\' && (next == u'n' || next == u'r' || next == u'\\');
-    text += escape ? (next == u'\\' ? QChar(u'\\') : QChar(u'\n')) : typed[i];
-    if (escape) ++i;
-  }
-  return text.toStdU16String();
-}
-
 bool SearchFields::TakeMarked() {
   constexpr qsizetype kLongestWords = 80;
   const QString marked = GetMainFrame()->GetSevoView().GetMarkedText().text.simplified();

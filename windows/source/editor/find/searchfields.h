@@ -15,8 +15,6 @@ class SearchFields {
 
   DKTextSearch Get() const;
   IstrFindOptions GetOptions() const;
-  /// "\n" and "\\" stand for a new line and a backslash there.
-  istr GetReplacement() const;
 
   /// The marked text is what is looked for. False when there is so much of it that it rather is the place to look in.
   bool TakeMarked();

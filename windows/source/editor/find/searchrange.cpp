@@ -80,8 +80,9 @@ QString SearchRange::GetText(DKDoc* doc) const {
                                            "Search current page only", "Search all pages in current document",
                                            "Search all pages in all documents in portfolio"};
   const auto name = [doc](int page) { return doc ? GetPageName(doc, page) : QString::number(page + 1); };
-  QString text = kind == Pages ? translated("Search pages %1 - %2").arg(name(pages.first), name(pages.last))
-                               : translated(kTexts[kind]);
+  QString text = translated(kTexts[std::min<int>(kind, Portfolio)]);
+  if (kind == Pages) text = translated("Search pages %1 - %2").arg(name(pages.first), name(pages.last));
+  if (kind == All && !doc) text = translated("Search all pages");
   if (pages.restriction != VNKFindPages::Any)
     text += u' ' + translated(pages.restriction == VNKFindPages::Even ? "even pages only" : "odd pages only");
   return text;

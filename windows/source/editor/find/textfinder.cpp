@@ -170,11 +170,16 @@ TextFinder::Result TextFinder::show(int page, std::size_t index, QWidget* window
   const bool over = window && window->isWindow() && window->isVisible();
   if (zoomsIn) zoomTo(match);
   view.EnsureRectVisible(page, placeOf(match), over ? window->frameGeometry() : QRect());
-  // At the ends of the document there is nothing left to scroll.
-  const QRect seen = view.PageRectToClient(page, placeOf(match));
-  if (over) moveWindowOff(*window, seen.translated(view.viewport()->mapToGlobal(QPoint())));
+  if (over) Uncover(*window);  // at the ends of the document there is nothing left to scroll
   view.viewport()->update();
   return Found;
+}
+
+void TextFinder::Uncover(QWidget& window) const {
+  if (matches_.empty()) return;
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const QRect seen = view.PageRectToClient(page_, placeOf(matches_[current_]));
+  moveWindowOff(window, seen.translated(view.viewport()->mapToGlobal(QPoint())));
 }
 
 void TextFinder::paint(QPainter& painter, int page) const {

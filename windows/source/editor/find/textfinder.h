@@ -41,6 +41,8 @@ class TextFinder : public QObject {
   /// After a page was edited: goes on at the first match behind a place in its text, or at the next page with one.
   Result GoOn(const SearchRange& range, int page, std::size_t place, QWidget* window);
   void Forget();
+  /// A window over the match gives way to it.
+  void Uncover(QWidget& window) const;
 
   bool zoomsIn = false;  ///< to letters that can be read
 
@@ -60,7 +62,6 @@ class TextFinder : public QObject {
   bool searchPage(int page);
   bool searchPages(DKDoc* doc, int member, int from, int count, bool forward, VNKProgress& progress, double share);
   Result searchFrom(int page, bool forward, QWidget* window);
-  /// A window over the match gives way to it.
   Result show(int page, std::size_t match, QWidget* window);
   void zoomTo(const Match& match);
   QRectF placeOf(const Match& match) const;  ///< in points of the page as it is shown

@@ -20,6 +20,7 @@
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkbidi.h"
@@ -44,7 +45,7 @@ namespace {
 constexpr int kReach = 8;             // pixels beyond its frame from which a click still means a line
 constexpr int kPause = 3000;          // milliseconds after which typing is another step for Undo
 constexpr int kShown = 40;            // milliseconds after which a click has been answered
-constexpr int kRest = 500;            // milliseconds after which text is fitted to its box
+constexpr int kRest = 500;            // milliseconds after which the user rests
 constexpr int kRoomAroundCaret = 24;  // pixels
 constexpr double kNewLine = 1.2;      // heights of letters from the top of a new box to below its first line
 
@@ -121,7 +122,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   frame.GetSevoView().installEventFilter(this);
   // Somebody else may have changed the text around the caret.
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this] {
-    if (changing_ || !IsOpen() || fresh_) return;
+    if (changing_ || !IsOpen() || fresh_ || !selection_.story) return;
     waits_ = false;
     selection_ = {};
     renew() ? frame_.GetSevoView().viewport()->update() : Close();
@@ -135,6 +136,19 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
 // ---- The mark and the story
 
 void TextEditor::SetMark(const Mark& mark) {
+  forget(mark);
+  findCaret();
+}
+
+void TextEditor::SetMarkSoon(const Mark& mark) {
+  forget(mark);
+  shape_ = {};
+  QTimer::singleShot(0, this, [this] {
+    if (IsOpen() && !fresh_ && !selection_.story) findCaret();
+  });
+}
+
+void TextEditor::forget(const Mark& mark) {
   fitNow();
   mark_ = mark;
   fresh_ = false;
@@ -143,7 +157,10 @@ void TextEditor::SetMark(const Mark& mark) {
   EndRun();
   refused_ = false;
   composed_.clear();
-  if (mark.page >= 0 && renew())
+}
+
+void TextEditor::findCaret() {
+  if (mark_.page >= 0 && renew())
     showCaret();
   else
     Close();
@@ -283,6 +300,9 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   lightCaret();  // the page stays under the mouse, for the next click means the same place
   QTimer::singleShot(kShown, this, [this] {
     if (IsOpen()) frame_.GetActiveDocument().PrepareEdit();
+  });
+  QTimer::singleShot(kRest, this, [this] {
+    if (IsOpen()) dkDocGetFontList(GetActiveDKDoc());  // which the first change of a font would wait for
   });
   return true;
 }
@@ -632,6 +652,18 @@ void TextEditor::Type(const QString& text) {
     }
     return typeWithFormat(at, typed);
   });
+}
+
+int TextEditor::ChangeLetters(const char* name, const std::function<int(DKTLSelection&)>& edit) {
+  int error = 0;
+  Change(name, [&](DKTLSelection& range) {
+    DKTLSelection letters = range;
+    if (range.empty()) dkTLSelectWord(letters);
+    error = edit(letters);
+    if (!range.empty()) range = letters;
+    return 0;
+  });
+  return error;
 }
 
 void TextEditor::SetNextFormat(const DKTLFormat& format) {

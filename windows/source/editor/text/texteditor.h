@@ -75,6 +75,9 @@ class TextEditor : public QObject, public CCmdTarget {
   bool CanChange();
   /// Changes the text as a step for Undo of its own. What is selected stays selected.
   bool Change(const char* name, const std::function<int(DKTLSelection&)>& edit);
+  /// The same for letters: those of the word at the caret where nothing is selected. Returns the edit's error code;
+  /// what was refused has changed nothing.
+  int ChangeLetters(const char* name, const std::function<int(DKTLSelection&)>& edit);
   /// How what is typed next differs from the letter before it, until the caret moves.
   void SetNextFormat(const DKTLFormat& format);
   const DKTLFormat* GetNextFormat() const;  ///< nullptr when it doesn't
@@ -121,6 +124,8 @@ class TextEditor : public QObject, public CCmdTarget {
   };
   const Mark& GetMark() const { return mark_; }
   void SetMark(const Mark& mark);
+  /// The same after the page was painted: reading text anew takes a while.
+  void SetMarkSoon(const Mark& mark);
 
  protected:
   /// Of the view: letters are typed, though commands may have their keys, and input methods are answered.
@@ -137,6 +142,8 @@ class TextEditor : public QObject, public CCmdTarget {
 
   int findStories(DKPage* page, std::vector<DKTLStory*>& stories) const;
   bool renew();
+  void forget(const Mark& mark);
+  void findCaret();
   DKTLPlace placeAt(QPoint client, bool& other);
   void select(std::uint32_t first, DKTLPlace last);
   void takeShape();

@@ -62,6 +62,10 @@ FittingCommands::FittingCommands(CMainFrame& frame, TextEditor& editor) : frame_
   using Me = FittingCommands;
   Command(kFitting, nullptr, &Me::OnFitting, &Me::OnUpdate);
   CommandRange(kTop, kBottom, nullptr, &Me::OnVAlign, &Me::OnUpdateVAlign);
+  QObject::connect(&frame, &CMainFrame::AskFitting, &frame, [](DKTLAutofitSettings& settings, QWidget* parent) {
+    CGalleyFittingSimple dialog(settings, parent);
+    if (dialog.DoModal() == QDialog::Accepted) settings = dialog.settings;
+  });
 }
 
 void FittingCommands::OnUpdate(CCmdUI& ui) {

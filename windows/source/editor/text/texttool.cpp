@@ -49,7 +49,7 @@ TextTool::TextTool(CMainFrame& frame)
     const CTalvekSevoView& view = frame_.GetSevoView();
     if (!selection.typing && others) others(selection);
     if (selection.typing && view.GetTool(view.GetToolMode()) == this)
-      editor_.SetMark({selection.page, selection.caret, selection.marked});
+      editor_.SetMarkSoon({selection.page, selection.caret, selection.marked});
   };
   QObject::connect(&frame, &CMainFrame::EditTextAt, &frame, [this](QPoint client) {
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);

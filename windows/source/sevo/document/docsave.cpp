@@ -67,6 +67,7 @@ std::shared_ptr<VNKSource> holdContent(const std::string& path) {
 }
 
 // Text that has no room is not seen in the file. False when the user wants to see to it, or has stopped the search.
+// Documents can ask for the check, too.
 bool checkBeforeSave(DKDoc* doc, QWidget* window) {
   const bool wanted = GetTalvekPreferences().checkForOverset || GetDocUserRestriction("FlightCheckDocs");
   if (!wanted || GetRestrictions().IsDisabled("OnFlightCheck")) return true;

@@ -20,6 +20,7 @@ class QStackedWidget;
 class StartPage;
 class ViewSwitches;
 struct DKDict;
+struct DKTLAutofitSettings;
 struct DKVisual;
 struct PageSelection;
 
@@ -96,6 +97,8 @@ class CMainFrame : public CFrameWndEx {
   void ShowBookmark(DKDict* item);
   /// Takes the hyperlink tool and selects a link with it.
   void ShowLink(int page, DKDict* annot);
+  /// Asks how text is fitted to its box. The settings stay as they are when the user gives that up.
+  void AskFitting(DKTLAutofitSettings& settings, QWidget* parent);
   /// Asks in which order files become one document.
   void JoinFiles(const QStringList& files);
   /// Asks in which order files become a portfolio.

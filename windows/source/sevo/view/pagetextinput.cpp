@@ -23,7 +23,12 @@ PageTextInput::PageTextInput(QWidget& over) : QPlainTextEdit(&over) {
   setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
   viewport()->setAutoFillBackground(false);
   setContextMenuPolicy(Qt::NoContextMenu);
-  connect(this, &QPlainTextEdit::selectionChanged, &over, qOverload<>(&QWidget::update));
+  const auto show = [this] {
+    lit_ = true;
+    parentWidget()->update();
+  };
+  connect(this, &QPlainTextEdit::selectionChanged, this, show);
+  connect(this, &QPlainTextEdit::cursorPositionChanged, this, show);
   if (const int flash = QApplication::cursorFlashTime(); flash > 0) {
     auto* blink = new QTimer(this);
     connect(blink, &QTimer::timeout, this, [this] {
