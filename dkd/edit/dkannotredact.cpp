@@ -72,7 +72,8 @@ void emptyField(DKDoc* doc, DKDict* widget) {
       dkAcroFormSetOn(doc, widget, false);
       break;
     case DKFieldKind::Button:
-      dkDictRemove(widget, DKN.MK);  // its captions and pictures
+      for (const char* key : {"CA", "RC", "AC", "I", "RI", "IX"})  // captions and pictures
+        dkDictRemove(dkDictGetDict(widget, DKN.MK), dkNameCreate(key));
       dkAcroFormUpdateAppearanceStream(doc, widget);
       break;
     default:
