@@ -203,11 +203,12 @@ void CFindRedactDialog::redactAll() {
   QStringList message{translated("Redacted %1 occurrences").arg(redacted.count)};
   if (redacted.stopped)
     message << translated("The search was stopped: the pages behind the last one were not searched.");
-  if (!redacted.unread.empty())
+  if (!redacted.damaged.empty())
     message << translated("These pages are damaged and were not changed. They may still have the text: %1")
-                   .arg(pageList(redacted.unread));
-  if (!redacted.pictures.empty())
-    message << translated("These pages are pictures, in which no text is found: %1").arg(pageList(redacted.pictures));
+                   .arg(pageList(redacted.damaged));
+  if (!redacted.unreadable.empty())
+    message << translated("These pages are pictures, or in letters that can't be read. No text is found there: %1")
+                   .arg(pageList(redacted.unreadable));
   // Somebody's own documents stay as they are.
   if (dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles")))
     message << translated("Attached files were not searched.");
