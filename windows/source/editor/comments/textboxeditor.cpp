@@ -8,6 +8,7 @@
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/object/dknames.h"
 #include "editor/comments/commentdialogs.h"
+#include "platform/resource.h"
 #include "sevo/document/document.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/pagetextinput.h"
@@ -52,6 +53,7 @@ TextBoxEditor::TextBoxEditor(CMainFrame& frame, CAnnotMaster& master)
   setObjectName("textBox");
   setFocusProxy(input_);
   setCursor(Qt::IBeamCursor);
+  input_->setAccessibleName(translated("Text box"));
   connect(input_, &QPlainTextEdit::textChanged, this, &TextBoxEditor::takeText);
   connect(&master, &CAnnotMaster::OpenNote, this, &TextBoxEditor::open);
   const CTalvekSevoView& view = frame.GetSevoView();
