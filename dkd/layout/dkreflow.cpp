@@ -40,6 +40,10 @@ class Reflow {
     std::size_t para = dkTLParaOf(story_, from);
     layOut(para);
     while (++para < story_.paras.size() && (para < end || isTorn(para))) layOut(para);
+    RunFrames();
+  }
+
+  void RunFrames() {
     for (int pass = 0; pass < kMostPasses; ++pass) {
       settle();
       if (narrowed_.empty()) return;
@@ -570,6 +574,11 @@ class Reflow {
 
 int dkTLReflow(DKTLStory& story, std::uint32_t from, std::uint32_t endPara) {
   if (!story.lines.empty() && !story.paras.empty()) Reflow(story).Run(from, endPara);
+  return 0;
+}
+
+int dkTLReflowFrames(DKTLStory& story) {
+  if (!story.lines.empty() && !story.paras.empty()) Reflow(story).RunFrames();
   return 0;
 }
 
