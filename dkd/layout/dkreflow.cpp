@@ -523,7 +523,11 @@ class Reflow {
   void moveTo(std::size_t line, std::uint32_t galley, double y) {
     DKTLLine& moved = lines()[line];
     const Rect &from = story_.galleys[moved.galley].box, &to = story_.galleys[galley].box;
-    if (std::fabs(from.width() - to.width()) > kSameRoom) narrowed_.insert(dkTLParaOf(story_, moved.first));
+    if (std::fabs(from.width() - to.width()) > kSameRoom) {
+      const std::uint32_t para = dkTLParaOf(story_, moved.first);
+      dkTLParaTouch(story_, para);  // it may come back
+      narrowed_.insert(para);
+    }
     dkTLLineTouch(story_, moved);
     moved.x += to.left - from.left;
     moved.y = y;
