@@ -160,8 +160,9 @@ static int putAside(std::unique_ptr<DKDoc>& doc) {
   return error;
 }
 
-static std::size_t contentSize(const DKPage* page) {
-  const DKStream* stream = dkDictGet(page->dict, DKN.Contents).asStream();
+static std::size_t contentSize(DKDoc* doc, int page) {
+  const DKDict* dict = dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(page)].ref).asDict();
+  const DKStream* stream = dkDictGet(dict, DKN.Contents).asStream();
   return stream ? stream->length : 0;
 }
 
@@ -171,7 +172,7 @@ int dkDocCreateTextOutlines(std::unique_ptr<DKDoc>& doc, VNKProgress* progress, 
   for (int i = 0; i < count; ++i) {
     dkPageConvertTextObjects(dkDocGetPage(doc.get(), i), kept);
     dkPageRelease(doc.get(), i);
-    size += contentSize(dkDocGetPage(doc.get(), i));
+    size += contentSize(doc.get(), i);
     if (progress && progress->Add(progress->total() / count)) return vnkErrorSet(VNK_CANCEL);
     if (size < kMostInMemory) continue;
     if (const int error = putAside(doc)) return error;
