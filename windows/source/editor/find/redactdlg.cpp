@@ -11,6 +11,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "editor/find/redacttool.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
@@ -91,8 +92,7 @@ void CFindRedactDialog::OnUpdateSelection(CCmdUI& ui) {
 void CFindRedactDialog::OnRedactSelection() {
   const MarkedText marked = frame_.GetSevoView().GetMarkedText();
   if (marked.places.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
-  const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, marked.places.begin()->first,
-                       marked.places.rbegin()->first};
+  DocChange what{kRedactChanges, marked.places.begin()->first, marked.places.rbegin()->first};
   const auto change = [&] {
     DKDoc* doc = GetActiveDKDoc();
     for (const auto& [index, places] : marked.places) {
@@ -101,7 +101,7 @@ void CFindRedactDialog::OnRedactSelection() {
       if (const int error = dkPageRedactText(page, text, dkPageTextFindInside(text, places), GetRedactStyle()))
         return error;
     }
-    dkDocRedactAnnots(doc);
+    if (dkDocRedactElsewhere(doc)) what.first = what.last = -1;
     return 0;
   };
   frame_.GetActiveDocument().Edit("Redact", DK_PERM_MODIFY, what, change, kFailed);
@@ -144,14 +144,14 @@ void CFindRedactDialog::redactNext() {
   } else {
     const int index = finder_.page();
     const std::size_t match = finder_.number(), place = finder_.range().first;
-    const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, index, index};
+    DocChange what{kRedactChanges, index, index};
     const auto change = [&] {
       DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
       const DKPageText text = vnkPageGetText(page);
       const std::vector<DKTextRange> found = dkPageTextFind(text, search);
       if (match >= found.size()) return 0;
       if (const int error = dkPageRedactText(page, text, {&found[match], 1}, GetRedactStyle())) return error;
-      dkDocRedactAnnots(page->doc);
+      if (dkDocRedactElsewhere(page->doc)) what.first = what.last = -1;
       return 0;
     };
     if (!frame_.GetActiveDocument().Edit("Redact", DK_PERM_MODIFY, what, change, kFailed)) return;
@@ -170,7 +170,7 @@ void CFindRedactDialog::redactAll() {
   fields_.KeepText();
   DKDoc* doc = GetActiveDKDoc();
   VNKRedacted redacted;
-  DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots};
+  DocChange what{kRedactChanges};
   const auto change = [&] {
     CProgressDialog progress(translated("Redact All"), this);
     redacted = vnkDocRedactText(doc, search, GetRedactStyle(), &progress.progress(),
@@ -185,14 +185,17 @@ void CFindRedactDialog::redactAll() {
   QStringList message{translated("Redacted %1 occurrences").arg(redacted.count)};
   if (redacted.stopped)
     message << translated("The search was stopped: the pages behind the last one were not searched.");
-  if (!redacted.unread.empty())
+  if (!redacted.damaged.empty())
     message << translated("These pages are damaged and were not changed. They may still have the text: %1")
-                   .arg(pageList(redacted.unread));
-  if (!redacted.pictures.empty())
-    message << translated("These pages are pictures, in which no text is found: %1").arg(pageList(redacted.pictures));
+                   .arg(pageList(redacted.damaged));
+  if (!redacted.unreadable.empty())
+    message << translated("These pages are pictures, or in letters that can't be read. No text is found there: %1")
+                   .arg(pageList(redacted.unreadable));
   // Somebody's own documents stay as they are.
   if (dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles")))
     message << translated("Attached files were not searched.");
+  if (frame_.GetActiveDocument().GetPortfolio())
+    message << translated("The other files of the portfolio were not searched.");
   say(message.first());
   if (message.size() > 1) showMessage(message.join(QStringLiteral("\n\n")));
 }
