@@ -22,8 +22,8 @@
 
 namespace {
 
-constexpr int kTypingPause = 200;                // milliseconds
-constexpr int kReplace = 3071, kResults = 3261;  // commands
+constexpr int kTypingPause = 200;  // milliseconds
+constexpr int kReplace = 3071;     // the command
 
 }  // namespace
 
@@ -43,10 +43,7 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   onClick("findAll", [this] { findAll(); });
   onClick("replace", [this] { replace(); });
   onClick("replaceAll", [this] { replaceAll(); });
-  onClick("results", [] { CommandRouter::get().Run(kResults); });
-  connect(&results, &QDockWidget::visibilityChanged, this, [this](bool on) {
-    Item<QPushButton>("results")->setText(translated(on ? "Hide Re&sults" : "&Show Results"));
-  });
+  results.AddButton(*this);
   Item<QCheckBox>("zoom")->setChecked(profile().value(TextFinder::kZoomKey, true).toBool());
   OnUser("zoom", [this] { profile().setValue(TextFinder::kZoomKey, Item<QCheckBox>("zoom")->isChecked()); });
   typing_.setSingleShot(true);

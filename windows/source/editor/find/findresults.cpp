@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QHeaderView>
 #include <QPainter>
+#include <QPushButton>
 #include <QStyledItemDelegate>
 #include <QTextLayout>
 #include <QTreeWidget>
@@ -81,6 +82,14 @@ FindResults::FindResults(CMainFrame& frame)
     const bool other = how == CTalvekSevoDoc::Load::Opened || how == CTalvekSevoDoc::Load::Created;
     if (other && !rows_.empty() && rows_[0].path.isEmpty()) clear();
   });
+}
+
+void FindResults::AddButton(CDialog& dialog) {
+  constexpr int kResults = 3261;  // the command
+  auto* button = dialog.Item<QPushButton>("results");
+  connect(button, &QPushButton::clicked, [] { CommandRouter::get().Run(kResults); });
+  connect(this, &QDockWidget::visibilityChanged, button,
+          [button](bool on) { button->setText(translated(on ? "Hide Re&sults" : "&Show Results")); });
 }
 
 void FindResults::clear() {

@@ -16,6 +16,14 @@
 #include "utils/appservices.h"
 #include "utils/progress.h"
 
+std::size_t FindNearestLetter(const DKPageText& text, Point point) {
+  const auto distance = [point](const Rect& letter) {
+    const Point middle = rectCentre(letter);
+    return rectIsEmpty(letter) ? HUGE_VAL : std::hypot(middle.x - point.x, middle.y - point.y);
+  };
+  return static_cast<std::size_t>(std::ranges::min_element(text.boxes, {}, distance) - text.boxes.begin());
+}
+
 TextFinder::TextFinder(CMainFrame& frame) : frame_(frame) {
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, &TextFinder::Forget);
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this] {
@@ -69,13 +77,7 @@ std::size_t TextFinder::findStart(int page, bool forward, bool takesMarked, bool
     if (!ranges.empty()) return ranges.front().first;
   }
   const DocSelection caret = frame_.GetActiveDocument().getSelection();
-  if (caret.typing && caret.page == page) {
-    const auto distance = [&](const Rect& letter) {
-      const Point middle = rectCentre(letter);
-      return std::hypot(middle.x - caret.caret.x, middle.y - caret.caret.y);
-    };
-    return static_cast<std::size_t>(std::ranges::min_element(text.boxes, {}, distance) - text.boxes.begin());
-  }
+  if (caret.typing && caret.page == page) return FindNearestLetter(text, caret.caret);
   if (again && last_.page == page && last_.member == frame_.GetActiveDocument().GetPortfolioItem())
     return last_.place + (forward ? 1 : 0);
   return forward ? 0 : istr::npos;

@@ -12,6 +12,9 @@ class CMainFrame;
 class QPainter;
 class VNKProgress;
 
+/// The letter of a page's text that is nearest to a point.
+std::size_t FindNearestLetter(const DKPageText& text, Point point);
+
 class TextFinder : public QObject {
  public:
   explicit TextFinder(CMainFrame& frame);
