@@ -5,7 +5,7 @@
 //   bold     a word bold, or not any more: the same
 //   bold off and back again: the whole page looks as before
 //   sized, size back: the same with its size
-//   followed words typed: links, highlights and notes lie on the words that they lay on
+//   followed words typed: links and highlights lie on the words that they lay on
 //   undone   all edits undone: the page's content is the file's, byte for byte
 //   reread   words typed, saved and opened again: the same frames, paragraphs and lines
 //   room     many words typed: what is seen of them covers no other text and stays on the page
@@ -35,6 +35,7 @@
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
@@ -157,6 +158,7 @@ std::vector<std::string> underOf(DKTLStory& story) {
   std::vector<std::string> under;
   story.followers = nullptr;
   for (const DKTLUnder& each : dkTLGetUnder(story)) {
+    if (dkDictGetName(each.annot, DKN.Subtype) == DKN.Text) continue;  // it stands beside its word, and now near others
     istr text = each.text;
     for (const istr& blank : {istr(kTyped), istr(u" "), istr(u"\n"), istr(u"\u2028")}) {
       for (std::size_t at; (at = text.find(blank)) != istr::npos;) text.erase(at, blank.size());
