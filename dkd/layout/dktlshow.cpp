@@ -26,6 +26,7 @@
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -221,19 +222,64 @@ std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_
   return {};
 }
 
-void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para,
-                          const std::function<bool(std::uint16_t now, std::uint16_t before)>& alike) {
+// Nothing when the text reads otherwise now.
+static std::vector<DKTLParted> findParted(const DKTLStory& story, const OriginalPara& original, std::uint32_t first,
+                                          std::uint32_t end, const DKTLAlike& alike) {
+  std::vector<DKTLParted> parted;
+  std::uint32_t at = first;
+  for (const DKTLChar& before : original.chars) {
+    if (at < end && story.chars[at].unit == before.unit && !(before.flags & DKTL_LIGATURE)) {
+      ++at;
+      continue;
+    }
+    const istr sign = dkTextOfCode(story.styles[before.style].font, before.code, before.length);
+    const std::uint32_t begin = at;
+    if (at < end && dkTLCharGetStr(story, at) == sign) {
+      ++at;
+      continue;
+    }
+    for (const ichar letter : istrSpellOut(sign)) {
+      if (at == end || story.chars[at].unit != letter || !alike(story.chars[at].style, before.style)) return {};
+      ++at;
+    }
+    parted.push_back({begin, at, before});
+  }
+  return at == end ? parted : std::vector<DKTLParted>();
+}
+
+std::vector<DKTLParted> dkTLParaFindParted(const DKTLStory& story, std::uint32_t para, const DKTLAlike& alike) {
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const DKPage* page = story.homePages[story.chars[first].home];
+  for (const OriginalPara& original : story.shown->paras) {
+    if (original.chars.size() >= end - first || story.homePages[original.chars[0].home] != page) continue;
+    std::vector<DKTLParted> parted = findParted(story, original, first, end, alike);
+    if (!parted.empty()) return parted;
+  }
+  return {};
+}
+
+std::span<const DKTLChar> dkTLParaGetOriginal(const DKTLStory& story, std::uint32_t para) {
   const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
   const auto begin = story.chars.begin() + first;
   const auto& paras = story.shown->paras;
-  const auto original = std::find_if(paras.begin(), paras.end(), [&](const OriginalPara& each) {
+  const auto isLike = [&](const OriginalPara& each) {
     return each.chars.size() == end - first && story.homePages[each.chars[0].home] == story.homePages[begin->home] &&
            std::equal(each.chars.begin(), each.chars.end(), begin,
                       [](const DKTLChar& a, const DKTLChar& b) { return a.unit == b.unit; });
+  };
+  // Others may have the same words.
+  auto original = std::find_if(paras.begin(), paras.end(), [&](const OriginalPara& each) {
+    return each.chars[0].home == begin->home && isLike(each);
   });
-  if (original == paras.end()) return;
-  for (std::uint32_t i = first; i < end; ++i) {
-    const DKTLChar& before = original->chars[i - first];
+  if (original == paras.end()) original = std::find_if(paras.begin(), paras.end(), isLike);
+  return original == paras.end() ? std::span<const DKTLChar>() : original->chars;
+}
+
+void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para, const DKTLAlike& alike) {
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0;
+  const std::span<const DKTLChar> original = dkTLParaGetOriginal(story, para);
+  for (std::uint32_t i = first; i < first + original.size(); ++i) {
+    const DKTLChar& before = original[i - first];
     const std::uint32_t home = story.chars[i].home;
     // Another paragraph may have the same words, on a page whose memory goes before this one's.
     if (story.homePages[home] != story.homePages[before.home]) continue;
