@@ -18,6 +18,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
