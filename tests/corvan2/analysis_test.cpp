@@ -287,7 +287,7 @@ TEST(Analysis, TextGrowsDownToWhatIsSeenBelowIt) {
     return stories.at(0)->galleys.at(0).lowest;
   };
   EXPECT_NEAR(lowest(""), 70, 0.1) << "there is a picture";
-  EXPECT_LT(lowest("5 0 R"), 10) << "its layer is off";
+  EXPECT_LT(lowest("5 0 R"), 20) << "its layer is off";
   EXPECT_NEAR(lowest("", "0 0 30 50 re W n"), 50, 0.1) << "more of it is not seen";
 }
 

@@ -38,6 +38,8 @@
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
 #include "rip/rip.h"
 
@@ -83,8 +85,8 @@ int differences(RipSurface* a, RipSurface* b, const RipBox& without) {
   return count;
 }
 
-// The pixels of a story's frames.
-RipBox boxOf(const DKTLStory& story, const DKPage* page) {
+// The pixels of a story's frames and letters.
+RipBox boxOf(const DKTLStory& story, DKPage* page) {
   Rect all;
   bool any = false;
   const auto add = [&](const DKTLGalley& galley, const Rect& rect) {
@@ -96,6 +98,12 @@ RipBox boxOf(const DKTLStory& story, const DKPage* page) {
   for (const DKTLGalley& galley : story.galleys) add(galley, galley.box);
   for (const DKTLLine& line : story.lines)
     add(story.galleys[line.galley], {line.y + line.ascent, line.x, line.y + line.descent, line.x + line.width});
+  // Letters of some fonts are larger than these say.
+  for (const DKText* text : dkTLGetTexts(story)) {
+    Rect ink;
+    const bool here = any && dkVisHasAncestor(text, dkPageGetContent(page)->root);
+    if (here && dkTextGetInk(text, ink)) all = rectUnion(all, ink);
+  }
   rectGrow(all, kNearFrame, kNearFrame);
   const Rect shown = dkRectTransform(all, dkPageGetMatrix(page));
   const double height = dkPageGetShownHeight(page);
