@@ -7,6 +7,7 @@
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/object/dknames.h"
