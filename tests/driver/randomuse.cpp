@@ -217,11 +217,13 @@ class Player : public EditorWindow {
       if (now.Difference(reopened) > kSeen) fault("the saved file looks different", {&before, &now, &reopened});
     }
     // Keys that move the caret part typing into steps.
-    for (int steps = 0; steps < kMostSteps && run(57643) && frame().IsDocumentOpen(); ++steps) {
+    int steps = 0;
+    for (; steps < kMostSteps && run(57643) && frame().IsDocumentOpen(); ++steps) {
       if (before.Difference(DrawnPage(document().GetDKDoc(), 1)) <= kSeen) return;
     }
     if (!frame().IsDocumentOpen()) return;
     const DrawnPage undone(document().GetDKDoc(), 1);
+    std::printf("%d steps back%s\n", steps, document().GetUndoName().isEmpty() ? ", the first one" : "");
     fault("Undo does not bring back what was there", {&before, &now, &undone});
   }
 
