@@ -16,6 +16,7 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstore.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -78,6 +79,13 @@ DKTLLineEnd lineEnd(const VNKPage& page, const VNKGalley& galley, std::uint32_t 
   return props.keepLines ? DKTLLineEnd::Break : line.hyphen ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
 }
 
+// Those at the end of a paragraph, which no line behind it tells.
+int blanksBehind(const DKTLSourceLine& line) {
+  if (line.end < DKTLLineEnd::Break || line.spans.empty()) return 0;
+  const DKTextLayout* layout = line.spans.back().text->layout;
+  return layout && layout->reading ? layout->reading->blanksBehind : 0;
+}
+
 void endPara(DKTLSourceGalley& source, const VNKPara& para) {
   source.paras.push_back(para.props);
   source.dicts.push_back(para.dict);
@@ -99,6 +107,7 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
   source.galley.box = galley.box;
   source.galley.lowest = galley.lowest;
   source.galley.around = galley.around;
+  source.galley.boxesOver = galley.boxesOver;
   if (galley.frame) {
     source.galley.id = galley.frame->id;
     source.galley.dict = galley.frame->others;
@@ -116,6 +125,7 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
         source.lines.back().blanks = next.tabsBefore > 0 && next.blanksBefore == 0 ? -1 : next.blanksBefore;
       }
       source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para : lineEnd(page, galley, i, para.props);
+      if (const int blanks = blanksBehind(source.lines.back())) source.lines.back().blanks = blanks;
     }
     if (!open) endPara(source, before && &para == &galley.paras.front() ? *before : para);
   }
@@ -417,6 +427,7 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
     if (const int error = StoryFinder(page).Run()) return error;
   }
   for (const auto& story : known.pages[page->ref].stories) stories.push_back(story.get());
+  dkPageFindBoxesOver(page, stories);
   return 0;
 }
 
@@ -493,6 +504,7 @@ int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, 
   DKTLSourceGalley source;
   std::size_t next = 0;
   source.galley = newGalley(page, box, !string.empty() && vnkIsRtl(istrNext(string, next)));
+  source.galley.dict = dkTLFramePutOver(page->doc, nullptr);
   const Rect& frame = source.galley.box;
   const Point begin = dkPointTransform({frame.left, frame.top - size}, source.galley.turn);
   DKText* text = nullptr;

@@ -7,6 +7,7 @@
 
 #include "corvan2/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
 
 namespace {
@@ -55,8 +56,12 @@ class CopyFinder {
   }
 
  private:
+  // Two texts may have become alike by what was typed into them.
+  static bool areTwoTexts(const DKText* a, const DKText* b) {
+    return a->layout && b->layout && a->layout->frame != b->layout->frame;
+  }
   bool liesOn(const VNKWord& word, const VNKWord& below) const {
-    return word.turn == below.turn && word.text->font == below.text->font &&
+    return !areTwoTexts(word.text, below.text) && word.turn == below.turn && word.text->font == below.text->font &&
            std::fabs(word.size - below.size) < kSameSize && std::fabs(word.left - below.left) < kBeside * word.size &&
            std::fabs(word.right - below.right) < kBeside * word.size &&
            std::fabs(word.base - below.base) < kBeside * word.size && samePaint(word.text, below.text) &&

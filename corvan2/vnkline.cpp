@@ -308,7 +308,8 @@ class LineFinder {
 
   // ---- Where the file tells it
 
-  // Each stored line has a text that begins it; the others belong to the line whose height they have.
+  // Each stored line has a text that begins it; the others belong to the line whose height they have, or say how
+  // far they are from it.
   void takeStored() {
     std::map<const DKTextFrame*, std::map<double, std::size_t>> lines;  // by height
     std::vector<std::uint32_t> others;
@@ -333,19 +334,27 @@ class LineFinder {
     for (const std::uint32_t i : others) {
       const std::map<double, std::size_t>& known = lines[word(i).text->layout->frame];
       if (known.empty()) continue;  // nobody sees what isn't in a line: see vnkPageDropTornFrames
-      auto line = known.lower_bound(word(i).base);
-      if (line == known.end() ||
-          (line != known.begin() && line->first - word(i).base > word(i).base - std::prev(line)->first))
-        --line;
+      const DKTextReading* reading = word(i).text->layout->reading;
+      const double base = word(i).base - (reading ? reading->rise : 0);
+      auto line = known.lower_bound(base);
+      if (line == known.end() || (line != known.begin() && line->first - base > base - std::prev(line)->first)) --line;
       add(page_.lines[line->second], i);
     }
   }
 
   // ---- What is known of a whole line
 
+  static int numberOf(const VNKWord& word) {
+    const DKTextReading* reading = word.text->layout ? word.text->layout->reading : nullptr;
+    return reading ? reading->number : 0;
+  }
   void finish(VNKLine& line) const {
-    std::stable_sort(line.words.begin(), line.words.end(),
-                     [&](std::uint32_t i, std::uint32_t j) { return word(i).left < word(j).left; });
+    const bool numbered =
+        std::all_of(line.words.begin(), line.words.end(), [&](std::uint32_t i) { return numberOf(word(i)) > 0; });
+    std::stable_sort(line.words.begin(), line.words.end(), [&](std::uint32_t i, std::uint32_t j) {
+      const VNKWord &a = word(i), &b = word(j);
+      return numbered && a.text != b.text ? numberOf(a) < numberOf(b) : a.left < b.left;
+    });
     // Somebody typed those that are stored.
     while (!line.stored && !line.words.empty() && word(line.words.front()).blank) line.words.erase(line.words.begin());
     if (line.words.empty()) return;
@@ -399,7 +408,8 @@ class LineFinder {
     line.firstWord = 0;
     for (const std::uint32_t i : line.words) {
       VNKWord& each = page_.words[i];
-      each.gap = !white && !each.blank && each.left - end > kGapBefore * line.size;
+      const bool apart = vnkHasGapBefore(each.text, each.first).value_or(each.left - end > kGapBefore * line.size);
+      each.gap = !white && !each.blank && apart;
       if (white || each.gap) gaps.push_back(each.left - end);
       if (gaps.empty()) line.firstWord = each.right - line.left;
       white = each.blankBehind;

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -94,6 +95,7 @@ struct VNKGalley {
   bool elsewhere = false;
 
   std::vector<Rect> around = {};  ///< see DKTLGalley
+  std::uint32_t boxesOver = 0;    ///< likewise
 };
 
 struct VNKPage {
@@ -117,6 +119,8 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone = false);
 inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
   return istrview(page.letters).substr(word.letters, word.length);
 }
+/// Whether white space before a code is read as a blank, where the file says it.
+std::optional<bool> vnkHasGapBefore(const DKText* text, std::uint32_t code);
 /// What is printed over a word.
 std::span<const VNKCopy> vnkWordGetCopies(const VNKPage& page, const VNKWord& word);
 /// The letters of a line with single blanks and tabs, as they stand from left to right.

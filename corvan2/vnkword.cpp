@@ -68,11 +68,12 @@ class WordFinder {
     wordSpread_ = text_->wordSpace * wide;
     return true;
   }
-  // Text that nobody sees has a space of its own: it may lie over other text, which it has nothing to do with.
+  // Text that nobody sees has a space of its own: it may lie over other text, which it has nothing to do with. What
+  // only lacks room belongs to the text before it.
   std::uint16_t findTurn() {
     static const double kSame = std::cos(degToRad(kSameDirection));
     std::vector<DKMatrix>& turns = page_.turns;
-    const bool unseen = (text_->mode & 3) == 3;
+    const bool unseen = (text_->mode & 3) == 3 && !(text_->layout && text_->layout->frame->overset);
     for (std::size_t i = 0; i < turns.size(); ++i) {
       if (unseen_[i] == unseen && turns[i].a * along_.x + turns[i].b * along_.y > kSame)
         return static_cast<std::uint16_t>(i);
@@ -94,7 +95,8 @@ class WordFinder {
       return;
     }
     VNKWord* word = open_ ? &page_.words.back() : nullptr;
-    const bool apart = word && (from.x - end_ > kWordGap * size_ || from.x - end_ < -size_ / 2);
+    const std::optional<bool> gap = vnkHasGapBefore(text_, code_);
+    const bool apart = word && (gap ? *gap : from.x - end_ > kWordGap * size_ || from.x - end_ < -size_ / 2);
     end_ = to.x + spread_ + (c.length == 1 && c.code == 32 ? wordSpread_ : 0);
     blanks_ = blank ? blanks_ + 1 : 0;
     if (word && !apart && (blank || !(word->blankBehind || word->blank))) {
@@ -155,6 +157,13 @@ class WordFinder {
 };
 
 }  // namespace
+
+std::optional<bool> vnkHasGapBefore(const DKText* text, std::uint32_t code) {
+  const DKTextReading* reading = text->layout ? text->layout->reading : nullptr;
+  if (!reading || !reading->gaps) return {};
+  return std::find(reading->gaps->begin(), reading->gaps->end(), static_cast<std::int32_t>(code)) !=
+         reading->gaps->end();
+}
 
 static void findIn(const VNKPage& page, const DKGroup* group, WordFinder& finder) {
   const bool all = dkSettings().includeCroppedText;

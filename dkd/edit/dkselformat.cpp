@@ -651,7 +651,8 @@ class Formatter {
       DKTLPara& para = story_.paras[i];
       if (!sizes_.empty()) {
         para.resized = true;
-        if (sizes_[i - first] > 0) para.props.leading *= dkTLParaGetSize(story_, i) / sizes_[i - first];
+        if (sizes_[i - first] > 0 && para.props.leadingMode == DKTLLeading::Multiple)
+          para.props.leading *= dkTLParaGetSize(story_, i) / sizes_[i - first];
       }
       dkTLParaRestoreChars(story_, i, [this](std::uint16_t now, std::uint16_t before) {
         const auto [known, fresh] = alike_.try_emplace({now, before});

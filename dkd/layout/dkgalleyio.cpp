@@ -12,10 +12,12 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkserialiser.h"
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dkstylestore.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextsplit.h"
 
 namespace {
 
@@ -28,7 +30,9 @@ const DKName kObject = dkNameCreate("VelnoObject"), kGalley = dkNameCreate("Gall
              kNextPg = dkNameCreate("NextPg"), kPrevPg = dkNameCreate("PrevPg"), kLastLine = dkNameCreate("LastLine"),
              kPrevLine = dkNameCreate("PrevLine"), kEmptyBehind = dkNameCreate("EmptyParas"),
              kSpace = dkNameCreate("Space"), kTab = dkNameCreate("Tab"), kOverset = dkNameCreate("Overset"),
-             kGIDArray = dkNameCreate("GIDArray");
+             kGIDArray = dkNameCreate("GIDArray"), kReading = dkNameCreate("Reading"), kRise = dkNameCreate("Rise"),
+             kGaps = dkNameCreate("Gaps"), kOrder = dkNameCreate("Order"), kBlanks = dkNameCreate("Blanks"),
+             kNumber = dkNameCreate("Number");
 
 struct EndName {
   DKName name;
@@ -124,6 +128,47 @@ void writeFrame(std::string& out, DKDoc* doc, const DKTextFrame* frame) {
   out += "DP\n";
 }
 
+// ---- How texts are read
+
+std::span<const std::int32_t> readNumbers(const DKArray* array) {
+  constexpr std::int32_t kMost = 10'000;  // characters of a line
+  const std::uint32_t count = array ? std::min<std::uint32_t>(array->count, kMost) : 0;
+  auto* numbers = count ? array->pool->NewArray<std::int32_t>(count) : nullptr;
+  for (std::uint32_t i = 0; i < count; ++i)
+    numbers[i] = static_cast<std::int32_t>(std::clamp<std::int64_t>(dkArrayGet(array, i).asInt(), -kMost, kMost));
+  return {numbers, count};
+}
+
+const DKTextReading* readReading(const DKDict* dict) {
+  DKTextReading reading;
+  reading.rise = dkDictGetReal(dict, kRise);
+  if (!(std::fabs(reading.rise) < kLargest)) reading.rise = 0;
+  if (const DKArray* gaps = dkDictGetArray(dict, kGaps)) reading.gaps = readNumbers(gaps);
+  reading.order = readNumbers(dkDictGetArray(dict, kOrder));
+  reading.number = static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(dict, kNumber), 0, 10'000));
+  reading.blanksBehind = static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(dict, kBlanks), 0, 100));
+  return dict->pool->New<DKTextReading>(reading);
+}
+
+void writeReading(std::string& out, DKDoc* doc, const DKTextReading& reading) {
+  VNKChain scratch;
+  DKDict* dict = dkDictCreate(doc, scratch);
+  const auto numbers = [&](std::span<const std::int32_t> values) {
+    DKArray* array = dkArrayCreate(doc, scratch, static_cast<std::uint32_t>(values.size()));
+    for (const std::int32_t value : values) dkArrayAppend(array, DKObj(value));
+    return DKObj(array);
+  };
+  dkDictPut(dict, DKN.Type, DKObj(kReading));
+  if (reading.rise != 0) dkDictPut(dict, kRise, DKObj(rounded(reading.rise)));
+  if (reading.number) dkDictPut(dict, kNumber, DKObj(reading.number));
+  if (reading.gaps) dkDictPut(dict, kGaps, numbers(*reading.gaps));
+  if (!reading.order.empty()) dkDictPut(dict, kOrder, numbers(reading.order));
+  if (reading.blanksBehind) dkDictPut(dict, kBlanks, DKObj(reading.blanksBehind));
+  dkAppendName(out, kObject);
+  DKValueWriter().AppendDict(out, dict);
+  out += "DP\n";
+}
+
 }  // namespace
 
 // ---- Points
@@ -146,7 +191,8 @@ bool dkTextPointRead(DKTextLayout& said, DKMark::Type type, DKName tag, const DK
   if (kind == kGalley) said.frame = readFrame(dict);
   // Those that the resources lack stand in the content, which is released before the document.
   if (kind == kPara) said.para = dict->pool == &dict->doc->pool ? dict : nullptr;
-  return kind == kGalley || kind == kPara;
+  if (kind == kReading) said.reading = readReading(dict);
+  return kind == kGalley || kind == kPara || kind == kReading;
 }
 
 bool dkTextPointHasTag(std::string_view tag) {
@@ -186,6 +232,7 @@ std::string dkTextPointsWrite(DKTextLayout& said, DKDoc* doc, const DKText* next
   if (layout.lineBefore) put(nameOfEnd(layout.lineBefore), std::max<int>(layout.ends, 1));
   put(kSpace, layout.blanksBefore);
   put(kTab, layout.tabsBefore);
+  if (layout.reading) writeReading(out, doc, *layout.reading);
   return out;
 }
 
@@ -250,14 +297,19 @@ void dkPageCheckFrames(DKPage* page) {
     seen.together &= pointsNear(moved, seen.moved, kSamePlace);
   });
   std::vector<const DKTextFrame*> gone;
-  bool moved = false;
+  std::size_t moved = 0;
   for (auto& [frame, seen] : frames) {
     if (seen.texts != frame->texts || !seen.together) {
       gone.push_back(frame);
     } else if (!pointsNear(seen.moved, {}, kSamePlace)) {
       for (Point& p : frame->quad.p) p = {p.x + seen.moved.x, p.y + seen.moved.y};
-      moved = true;
+      ++moved;
     }
+  }
+  // Unless the whole page was moved, they were put where they are.
+  for (auto& [frame, seen] : frames) {
+    if (moved < frames.size() && seen.together && !pointsNear(seen.moved, {}, kSamePlace))
+      frame->others = dkTLFramePutOver(page->doc, frame->others);
   }
   if (moved) forEachLaidOut(page, [](DKText* text) { text->layout->place = {text->matrix.e, text->matrix.f}; });
   dkPageForgetFrames(page, gone);
@@ -294,6 +346,23 @@ bool dkPageStoreFrames(DKPage* page) {
   return true;
 }
 
+// The text has kept its first codes.
+static const DKTextReading* readingOfRest(VNKChain& pool, const DKText* text) {
+  const DKTextReading* whole = text->layout->reading;
+  if (!whole) return nullptr;
+  auto* reading = pool.New<DKTextReading>(*whole);
+  reading->order = {};
+  if (!whole->gaps) return reading;
+  const auto kept = static_cast<std::int32_t>(dkTextGetCodeCount(text));
+  auto* gaps = pool.NewArray<std::int32_t>(whole->gaps->size());
+  std::size_t count = 0;
+  for (const std::int32_t gap : *whole->gaps) {
+    if (gap >= kept) gaps[count++] = gap - kept;
+  }
+  reading->gaps = std::span(gaps, count);
+  return reading;
+}
+
 DKTextLayout* dkTextLayoutOfRest(VNKChain& pool, const DKText* text, const DKText* rest) {
   if (!text->layout) return nullptr;
   auto* layout = pool.New<DKTextLayout>(*text->layout);
@@ -301,6 +370,7 @@ DKTextLayout* dkTextLayoutOfRest(VNKChain& pool, const DKText* text, const DKTex
   layout->ends = 0;
   layout->blanksBefore = 0;
   layout->tabsBefore = 0;
+  layout->reading = readingOfRest(pool, text);
   layout->place.x += rest->matrix.e - text->matrix.e;
   layout->place.y += rest->matrix.f - text->matrix.f;
   ++layout->frame->texts;
@@ -309,8 +379,8 @@ DKTextLayout* dkTextLayoutOfRest(VNKChain& pool, const DKText* text, const DKTex
 
 bool dkTextLayoutGoesOn(const DKText* text, const DKText* next) {
   const DKTextLayout *a = text->layout, *b = next->layout;
-  return a == b ||
-         (a && b && a->frame == b->frame && a->para == b->para && !b->lineBefore && !b->ends && !b->tabsBefore);
+  return a == b || (a && b && a->frame == b->frame && a->para == b->para && !b->lineBefore && !b->ends &&
+                    !b->tabsBefore && !b->reading);
 }
 
 // ---- The properties of paragraphs
@@ -335,7 +405,9 @@ DKObj lengthToObj(double length) {
 
 const DKName kAligns[] = {dkNameCreate("Start"), dkNameCreate("Center"), dkNameCreate("End"), dkNameCreate("Justify")};
 const DKName kJustifyAll = dkNameCreate("JustifyAll"), kJustifyRight = dkNameCreate("JustifyRight");
-const DKName kExactly = dkNameCreate("Exactly"), kLeadingMode = dkNameCreate("LeadingMode");
+const DKName kLeadingModes[] = {dkNameCreate("Auto"), dkNameCreate("AtLeast"), dkNameCreate("Exactly")};
+const DKName kLeadingMode = dkNameCreate("LeadingMode"), kLeading = dkNameCreate("Leading"),
+             kFontSize = dkNameCreate("FontSize");
 
 void readAlign(DKTLParaProps& props, const DKObj& value) {
   const auto found = std::find(std::begin(kAligns), std::end(kAligns), value.asName());
@@ -409,11 +481,6 @@ const ParaKey kParaKeys[] = {
      [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.end); }},
     {dkNameCreate("SpaceAfter"), [](DKTLParaProps& p, const DKObj& v) { p.spaceAfter = lengthOf(v); },
      [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.spaceAfter); }},
-    {dkNameCreate("Leading"), [](DKTLParaProps& p, const DKObj& v) { p.leading = std::max(lengthOf(v), 0.0); },
-     [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.leading); }},
-    {kLeadingMode,  // else it is a factor, and the lines tell
-     [](DKTLParaProps& p, const DKObj& v) { p.leading = v.isName(kExactly) ? p.leading : 0; },
-     [](const DKTLParaProps& p, DKDict*) { return p.leading > 0 ? DKObj(kExactly) : DKObj(); }},
     {dkNameCreate("NoHyphenate"), [](DKTLParaProps& p, const DKObj& v) { p.hyphenate = v.asInt() == 0; },
      [](const DKTLParaProps& p, DKDict*) { return p.hyphenate ? DKObj() : DKObj(1); }},
     {dkNameCreate("ListType"), readList,
@@ -432,9 +499,34 @@ const ParaKey kParaKeys[] = {
 
 }  // namespace
 
+// A multiple counts in sizes of the letters. One that only comes from the style of a font says nothing: then the lines
+// tell.
+static void readLeading(DKTLParaProps& props, const DKDict* dict) {
+  const DKName* mode = std::find(std::begin(kLeadingModes), std::end(kLeadingModes), dkDictGetName(dict, kLeadingMode));
+  if (mode == std::end(kLeadingModes)) return;
+  props.leadingMode = static_cast<DKTLLeading>(mode - std::begin(kLeadingModes));
+  const bool multiple = props.leadingMode == DKTLLeading::Multiple;
+  const double unit = multiple ? std::max(lengthOf(dkStyleGetValue(dict, kFontSize)), 0.0) : 1;
+  props.leading = rounded(std::max(lengthOf(dkDictGet(dict, kLeading)), 0.0) * unit);
+}
+
+static void writeLeading(const DKTLParaProps& props, DKDict* dict) {
+  const double size = dkDictGetReal(dict, kFontSize);
+  const bool multiple = props.leadingMode == DKTLLeading::Multiple && size > 0;
+  dkDictRemove(dict, kLeadingMode);
+  dkDictRemove(dict, kLeading);
+  if (rounded(props.leading) <= 0) return;
+  const auto mode = multiple ? DKTLLeading::Multiple : std::max(props.leadingMode, DKTLLeading::AtLeast);
+  dkDictPut(dict, kLeadingMode, DKObj(kLeadingModes[static_cast<int>(mode)]));
+  constexpr double kFine = 1e6;  // parts of a size
+  dkDictPut(dict, kLeading,
+            DKObj(multiple ? std::round(rounded(props.leading) / size * kFine) / kFine : rounded(props.leading)));
+}
+
 DKTLParaProps dkParaPropsRead(const DKDict* dict) {
   DKTLParaProps props;
   for (const ParaKey& each : kParaKeys) each.read(props, dkStyleGetValue(dict, each.key));
+  readLeading(props, dict);
   return props;
 }
 
@@ -443,4 +535,5 @@ void dkParaPropsWrite(const DKTLParaProps& props, DKDict* dict) {
     const DKObj value = each.write(props, dict);
     value.isNull() ? void(dkDictRemove(dict, each.key)) : dkDictPut(dict, each.key, value);
   }
+  writeLeading(props, dict);
 }

@@ -11,6 +11,7 @@
 
 #include <functional>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -35,6 +36,19 @@ struct DKTextFrame {
   std::uint32_t texts = 0;         ///< that stood in it when it was laid out
 };
 
+/// What somebody typed is not always read as it looks: white space between letters that are set wide, signs far above
+/// their line, numbers among Hebrew words. Then its texts say it, see dktlreading.h. Lies in the memory of their page.
+struct DKTextReading {
+  double rise = 0;  ///< over the text that begins its line, in points
+  int number = 0;   ///< in its line, from 1 on, where its place doesn't tell; else 0
+  /// Codes that have white space before them which reads as a blank; nothing where that is seen.
+  std::optional<std::span<const std::int32_t>> gaps = {};
+  /// For the first text of a line: its characters as they are read, each as its number along the line. Brackets that
+  /// were turned round are ~number.
+  std::span<const std::int32_t> order = {};
+  int blanksBehind = 0;  ///< at the end of a paragraph, which aren't shown
+};
+
 /// Hangs on a DKText (`layout`), in the memory of its page. Each text has a record of its own.
 struct DKTextLayout {
   DKTextFrame* frame = nullptr;
@@ -50,6 +64,7 @@ struct DKTextLayout {
   /// Tabs that it stands behind. Signs that fill a tab are a text of their own, which counts it too.
   std::uint8_t tabsBefore = 0;
   Point place = {};  ///< where the text stood then
+  const DKTextReading* reading = nullptr;
 };
 
 // ---- Points. While a content stream is read or written, a DKTextLayout holds what they said last.

@@ -18,6 +18,7 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlreading.h"
 #include "dkd/layout/dktlstore.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -205,8 +206,10 @@ static bool arePushedAlike(const std::vector<DKTLPush>& before,
 std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para,
                                             const std::function<DKTLPush(std::size_t line)>& pushOf) {
   const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const std::uint32_t galley = story.lines[dkTLLineOf(story, {first, false})].galley,
+                      last = story.lines[dkTLLineOf(story, {end - 1, false})].galley;
   for (const OriginalPara& original : story.shown->paras) {
-    if (original.chars.size() == end - first &&
+    if (original.chars.size() == end - first && original.galley == galley && last < galley + original.widths.size() &&
         std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, sameChar) &&
         arePushedAlike(original.pushes, pushOf) &&
         std::equal(
@@ -621,8 +624,6 @@ class Show {
 
   void make(std::size_t index) {
     DKTLLine& line = story_.lines[index];
-    double x = line.x;
-    Segment segment;
     // The home of the line's start may have objects in the line above.
     if (index > 0 && line.first > 0 && !story_.lines[index - 1].texts.empty())
       last_[story_.chars[line.first - 1].home] = story_.lines[index - 1].texts.back();
@@ -631,7 +632,16 @@ class Show {
     const std::uint16_t left = wrapped && !story_.blanksAtEnds ? kEnd | kBlank : kEnd | DKTL_GAP;
     while (end > line.first && story_.chars[end - 1].flags & left) --end;
     const std::vector<DKTLCell> cells = dkTLLineGetCells(story_, line);
-    if (!cells.empty() || dkTLGalleyIsFromRight(story_.galleys[line.galley])) return makeByPlace(line, end, cells);
+    if (!cells.empty() || dkTLGalleyIsFromRight(story_.galleys[line.galley]))
+      makeByPlace(line, end, cells);
+    else
+      makeInOrder(line, end);
+    dkTLNoteReading(story_, line, end);
+  }
+
+  void makeInOrder(DKTLLine& line, std::uint32_t end) {
+    double x = line.x;
+    Segment segment;
     for (std::uint32_t i = line.first; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
@@ -768,6 +778,7 @@ class Show {
     text->mode = line.flags & DKTL_LINE_OVERSET ? 3 : style.mode;
     text->pen = style.pen;
     text->field = style.field;
+    text->lines = dkTLStyleGetLines(style, pool);
     DKMatrix place = style.shape;
     place.e = x;
     place.f += line.y;

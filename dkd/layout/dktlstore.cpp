@@ -10,6 +10,7 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkstylestore.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlreading.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
@@ -144,13 +145,15 @@ class Store {
     DKTextLayout layout{galley.stored, dictOf(story_.paras[para_], line), {}, 0, blanks_, {}};
     layout.lineBefore = ends_ > 0 ? end_ : hyphen_ ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
     layout.ends = static_cast<std::uint16_t>(std::min(ends_, 255));
+    if (!line.texts.front()->layout) dkTLNotePlaces(story_, line);
     for (DKText* text : line.texts) {
       if (!stored_[line.galley]) {
         text->layout = nullptr;
         continue;
       }
       layout.place = {text->matrix.e, text->matrix.f};
-      layout.tabsBefore = text->layout ? text->layout->tabsBefore : 0;  // dkTLShow has noted them
+      layout.tabsBefore = text->layout ? text->layout->tabsBefore : 0;  // dkTLShow has noted these
+      layout.reading = text->layout ? text->layout->reading : nullptr;
       if (!text->layout) text->layout = poolOf(galley).New<DKTextLayout>();
       if (edited_ && !saysTheSame(*text->layout, layout)) dkVisSetChanged(galley.page, text);
       *text->layout = layout;

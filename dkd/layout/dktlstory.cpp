@@ -18,6 +18,7 @@
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlreading.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -338,6 +339,7 @@ class StoryMaker {
     line.width = end - line.x;
     for (; !tabs_.empty(); tabs_.pop_back()) takeTabs(line, tabs_.back());
     const std::span<DKTLChar> chars = std::span(story_.chars).subspan(line.first);
+    if (dkTLPutInStoredOrder(chars, line.texts)) return 0;
     if (std::any_of(chars.begin(), chars.end(), [](const DKTLChar& c) { return c.level % 2 != 0; }))
       dkTLPutInOrder(chars, false);
     return 0;
@@ -382,7 +384,7 @@ class StoryMaker {
       if (i > 0) addDistance(shown, glyphs[i].begin - glyphs[i - 1].end, glyphs[i].c);
       shown.push_back(glyphs[i].c);
     }
-    dkTLPutInOrder(shown, true);
+    if (!dkTLPutInStoredOrder(shown, line.texts)) dkTLPutInOrder(shown, true);
     story_.chars.insert(story_.chars.end(), shown.begin(), shown.end());
     line.x = glyphs.front().begin;
     line.width = glyphs.back().end - line.x;
@@ -503,8 +505,10 @@ class StoryMaker {
   }
 
   void endLine(DKTLLineEnd end, int blanks) {
-    if (end == DKTLLineEnd::Para) return addSign(DKTL_PARA_END);
-    if (end == DKTLLineEnd::Break) return addSign(DKTL_LINE_BREAK);
+    if (end == DKTLLineEnd::Para || end == DKTLLineEnd::Break) {
+      for (; blanks > 0; --blanks) addSign(DKTL_GAP);
+      return addSign(end == DKTLLineEnd::Para ? DKTL_PARA_END : DKTL_LINE_BREAK);
+    }
     if (story_.chars.empty()) return;
     DKTLChar& last = story_.chars.back();
     if (end == DKTLLineEnd::Hyphen && !hasOtherHyphen()) {
@@ -585,7 +589,9 @@ class StoryMaker {
     for (DKTLLine& line : story_.lines) {
       if (isJustified(line)) takeGap(line, gaps);
       // At a line end a gap may have the font's blank, which it becomes when the line goes on.
-      DKTLChar& last = story_.chars[line.end - 1];
+      const bool ended = story_.chars[line.end - 1].flags & (DKTL_PARA_END | DKTL_LINE_BREAK);
+      if (line.end - line.first <= ended) continue;
+      DKTLChar& last = story_.chars[line.end - 1 - ended];
       if (!(last.flags & DKTL_GAP)) continue;
       const DKFont* font = story_.styles[last.style].font;
       const DKTLChar* coded = fonts[font].coded;
@@ -741,6 +747,11 @@ double dkTLParaGetSize(const DKTLStory& story, std::uint32_t para) {
   const auto most =
       std::max_element(counts.begin(), counts.end(), [](const auto& a, const auto& b) { return a.second < b.second; });
   return most == counts.end() ? 0 : dkTLStyleGetSize(story.styles[most->first]);
+}
+
+double dkTLParaGetLeading(const DKTLStory& story, std::uint32_t para, const DKTLParaProps& props) {
+  const bool grows = props.leadingMode == DKTLLeading::AtLeast && props.leading > 0;
+  return grows ? std::max(props.leading, dkTLParaGetSize(story, para)) : props.leading;
 }
 
 double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c) {

@@ -8,6 +8,9 @@
 //   followed words typed: links, highlights and notes lie on the words that they lay on
 //   undone   all edits undone: the page's content is the file's, byte for byte
 //   reread   words typed, saved and opened again: the same frames, paragraphs and lines
+//   room     many words typed: what is seen of them covers no other text and stays on the page
+//   emptied  and deleted again: the whole page looks as before
+//   full     many words typed, saved and opened again: the same frames, paragraphs and lines, hidden ones too
 //
 // usage: typingcheck [--pages N] [--verbose] FILE ...
 #include <unistd.h>
@@ -24,6 +27,7 @@
 #include <string>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
@@ -114,19 +118,23 @@ double rounded(double value) {
 }
 
 // Frames with their edges, paragraphs with their properties, and each line as it is read: all that has to be the same
-// when the file is opened again.
-std::vector<std::string> describe(const std::vector<DKTLStory*>& stories) {
+// when the file is opened again. Only what stands on the page: how many others a story was followed over may differ.
+std::vector<std::string> describe(const DKPage* page, const std::vector<DKTLStory*>& stories) {
   std::vector<std::string> all;
   for (const DKTLStory* story : stories) {
     std::string text;
+    const auto begin = std::find_if(story->lines.begin(), story->lines.end(),
+                                    [&](const DKTLLine& line) { return story->galleys[line.galley].page == page; });
+    const std::uint32_t firstPara = begin == story->lines.end() ? 0 : dkTLParaOf(*story, begin->first);
     for (const DKTLLine& line : story->lines) {
       const DKTLGalley& galley = story->galleys[line.galley];
+      if (galley.page != page) continue;
       const DKTLPara& para = story->paras[dkTLParaOf(*story, line.first)];
       char place[120];
-      std::snprintf(place, sizeof place,
-                    "frame %d %.0f-%.0f para %u align %d indents %.0f %.0f: ", static_cast<int>(line.galley),
-                    rounded(galley.box.left), rounded(galley.box.right), dkTLParaOf(*story, line.first),
-                    static_cast<int>(para.props.align), para.props.first, para.props.start);
+      std::snprintf(place, sizeof place, "frame %d %.0f-%.0f para %u align %d indents %.0f %.0f: ",
+                    static_cast<int>(line.galley - begin->galley), rounded(galley.box.left), rounded(galley.box.right),
+                    dkTLParaOf(*story, line.first) - firstPara, static_cast<int>(para.props.align), para.props.first,
+                    para.props.start);
       text += place + istrtoUTF8(dkTLGetStr(*story, line.first, line.end));
       if (text.back() != '\n') text += story->chars[line.end - 1].flags & DKTL_SOFT_HYPHEN ? "-\n" : "\\\n";
     }
@@ -171,6 +179,10 @@ class Checker {
     for (int i = 0; i < std::min(pages, dkDocGetPageCount(doc.get())); ++i) {
       page_ = i;
       if (!undo(doc)) return;
+    }
+    for (int i = 0; i < std::min(pages, dkDocGetPageCount(doc.get())); ++i) {
+      page_ = i;
+      if (!room(doc)) return;
     }
     for (int i = 0; i < std::min(pages, dkDocGetPageCount(doc.get())); ++i) {
       page_ = i;
@@ -274,7 +286,7 @@ class Checker {
                                         [](const DKTLGalley& galley) { return galley.overset; });
       if (!under.empty() && hasRoom) follow(under, underOf(*story));
     }
-    reread(doc.get(), describe(stories));
+    reread(doc.get(), "reread", describe(page, stories));
     doc = states.Take();
     if (!doc) return vnkErrorClear(), false;
     dkPageGetProgram(dkDocGetPage(doc.get(), page_), now);
@@ -293,7 +305,71 @@ class Checker {
     }
   }
 
-  void reread(DKDoc* doc, const std::vector<std::string>& typed) {
+  // More words than most pages have room for, into some of the stories.
+  bool room(std::unique_ptr<DKDoc>& doc) {
+    constexpr std::size_t kStories = 6;
+    const std::size_t count = storiesOf(dkDocGetPage(doc.get(), page_)).size();
+    for (std::size_t i = 0; i < std::min(count, kStories); ++i) {
+      DKDocStates states(doc.get());
+      if (states.Add(doc.get())) return vnkErrorClear(), false;
+      fillUp(doc.get(), i * count / std::min(count, kStories));
+      doc = states.Take();
+      if (!doc) return vnkErrorClear(), false;
+    }
+    return true;
+  }
+
+  void fillUp(DKDoc* doc, std::size_t number) {
+    constexpr std::uint32_t kTimes = 60;
+    DKPage* page = dkDocGetPage(doc, page_);
+    const std::vector<DKTLStory*> stories = storiesOf(page);
+    if (!dkPageIsEditable(page) || number >= stories.size()) return;
+    DKTLStory& story = *stories[number];
+    const int before = covered(page, story, stories);
+    const std::unique_ptr<RipSurface> looked = draw(page);
+    const std::uint32_t at = dkTLWordLeft(story, dkTLStoryEnd(story) / 2);
+    DKTLSelection caret{&story, at, at, false};
+    istr words;
+    for (std::uint32_t i = 0; i < kTimes; ++i) words += kTyped;
+    if (dkTLInsertText(caret, words) || vnkShowStory(story)) return vnkErrorClear();
+    const int now = covered(page, story, storiesOf(page));
+    counts["room"].Add(now <= before);
+    if (now > before) tell("room", &story, 0, now - before);
+    reread(doc, "full", describe(page, {&story}));
+    caret.first = at;
+    const bool failed = dkTLSelectionDelete(caret) || vnkShowStory(story);
+    const int left = differences(looked.get(), draw(page).get(), {});
+    counts["emptied"].Add(!failed && left == 0);
+    if (failed || left) tell("emptied", &story, 0, left);
+  }
+
+  // How many lines of a story that are seen lie upon others, or beyond the page.
+  static int covered(const DKPage* page, const DKTLStory& story, const std::vector<DKTLStory*>& stories) {
+    const auto boxesOf = [page](const DKTLStory& of) {
+      std::vector<Rect> boxes;
+      for (const DKTLLine& line : of.lines) {
+        const DKTLGalley& galley = of.galleys[line.galley];
+        if (galley.page != page || line.flags & DKTL_LINE_OVERSET || line.width <= 0) continue;
+        const double middle = line.y + (line.ascent + line.descent) / 2;
+        const Rect core{middle + 1, line.x, middle - 1, line.x + line.width};
+        boxes.push_back(rectFromQuad(dkQuadTransform(quadFromRect(core), galley.turn)));
+      }
+      return boxes;
+    };
+    std::vector<Rect> others;
+    for (const DKTLStory* other : stories) {
+      if (other == &story) continue;
+      const std::vector<Rect> boxes = boxesOf(*other);
+      others.insert(others.end(), boxes.begin(), boxes.end());
+    }
+    const std::vector<Rect> own = boxesOf(story);
+    return static_cast<int>(std::count_if(own.begin(), own.end(), [&](const Rect& box) {
+      return !rectOverlap(box, page->cropBox) ||
+             std::any_of(others.begin(), others.end(), [&](const Rect& other) { return rectOverlap(box, other); });
+    }));
+  }
+
+  void reread(DKDoc* doc, const char* check, const std::vector<std::string>& typed) {
     const std::string path = std::filesystem::temp_directory_path() / ("typingcheck-" + std::to_string(getpid()));
     std::unique_ptr<DKDoc> saved;
     const bool failed = dkDocSave(doc, path) || dkDocOpen(path, {}, saved);
@@ -301,19 +377,28 @@ class Checker {
     if (failed) {
       tell(vnkErrorMessage().c_str(), nullptr, 0, 0);
       vnkErrorClear();
-      return counts["reread"].Add(false);
+      return counts[check].Add(false);
     }
-    const std::vector<std::string> now = describe(storiesOf(dkDocGetPage(saved.get(), page_)));
-    counts["reread"].Add(typed == now);
-    if (typed == now) return;
-    tell("reread", nullptr, 0, 0);
+    const std::vector<std::string> now =
+        describe(dkDocGetPage(saved.get(), page_), storiesOf(dkDocGetPage(saved.get(), page_)));
+    const bool found = std::includes(now.begin(), now.end(), typed.begin(), typed.end());
+    counts[check].Add(found);
+    if (found) return;
+    tell(check, nullptr, 0, 0);
     std::vector<std::string> lost, come;
     std::set_difference(typed.begin(), typed.end(), now.begin(), now.end(), std::back_inserter(lost));
     std::set_difference(now.begin(), now.end(), typed.begin(), typed.end(), std::back_inserter(come));
-    if (verbose) tellDifference(lost.empty() ? "" : lost[0], come.empty() ? "" : come[0]);
+    if (verbose && !lost.empty()) tellDifference(lost[0], come);
   }
-  static void tellDifference(const std::string& a, const std::string& b) {
-    const auto at = std::mismatch(a.begin(), a.end(), b.begin(), b.end()).first - a.begin();
+  // The first line in which a story differs from the one that is most like it.
+  static void tellDifference(const std::string& a, const std::vector<std::string>& others) {
+    const auto alike = [&a](const std::string& b) {
+      return std::mismatch(a.begin(), a.end(), b.begin(), b.end()).first - a.begin();
+    };
+    const auto most = std::max_element(others.begin(), others.end(),
+                                       [&](auto& one, auto& other) { return alike(one) < alike(other); });
+    const std::string b = most == others.end() ? "" : *most;
+    const auto at = alike(b);
     const std::size_t start = a.rfind('\n', static_cast<std::size_t>(at)) + 1;
     const auto lines = [start](const std::string& text) {
       return start < text.size() ? text.substr(start, text.find('\n', start) - start) : std::string("(none)");

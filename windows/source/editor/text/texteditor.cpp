@@ -16,6 +16,7 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkcopybytes.h"
+#include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
@@ -113,6 +114,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateEdit);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
   for (const int id : {1273, 3206}) Command(id, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
+  for (const int id : {3299, 3300}) Command(id, "OnImageAttributes", &Me::OnTag, &Me::OnUpdateTag);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   fitTimer_.setSingleShot(true);
   fitTimer_.setInterval(kRest);
@@ -124,6 +126,10 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
     waits_ = false;
     selection_ = {};
     renew() ? frame_.GetSevoView().viewport()->update() : Close();
+  });
+  connect(&frame, &CMainFrame::HyphenationChanged, this, [this] {
+    if (IsOpen() && !fresh_ && CanChange())
+      Change("Hyphenation", [](DKTLSelection& range) { return dkTLReflowEdited(*range.story); });
   });
 }
 
@@ -199,6 +205,12 @@ void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   if (shape_.page < 0) return;
   mark_.page = shape_.page;
   mark_.at = {(shape_.foot.x + shape_.head.x) / 2, (shape_.foot.y + shape_.head.y) / 2};
+}
+
+void TextEditor::Select(const DKTLSelection& range) {
+  EndRun();
+  select(range.first, range.caret());
+  showCaret();
 }
 
 void TextEditor::takeShape() {
@@ -642,6 +654,18 @@ void TextEditor::Type(const QString& text) {
   });
 }
 
+int TextEditor::ChangeLetters(const char* name, const std::function<int(DKTLSelection&)>& edit) {
+  int error = 0;
+  Change(name, [&](DKTLSelection& range) {
+    DKTLSelection letters = range;
+    if (range.empty()) dkTLSelectWord(letters);
+    error = edit(letters);
+    if (!range.empty()) range = letters;
+    return 0;
+  });
+  return error;
+}
+
 void TextEditor::SetNextFormat(const DKTLFormat& format) {
   next_ = format;
   nextAt_ = fresh_ ? 0 : selection_.last;
@@ -997,4 +1021,13 @@ void TextEditor::OnUpdateColour(CCmdUI& ui) {
 
 void TextEditor::OnColour() {
   chooseColour();
+}
+
+void TextEditor::OnUpdateTag(CCmdUI& ui) {
+  const DKTLSelection* range = editTag && CanChange() ? GetSelection() : nullptr;
+  ui.Enable(range && (!range->empty() || dkTLSelectGetField(*range)));
+}
+
+void TextEditor::OnTag() {
+  editTag();
 }

@@ -69,10 +69,15 @@ class TextEditor : public QObject, public CCmdTarget {
   bool HasSelection() const { return mark_.length != 0; }
   /// The selection in its story as it is now; nullptr where there is no text at the caret.
   const DKTLSelection* GetSelection() { return !fresh_ && renew() ? &selection_ : nullptr; }
+  /// Selects another part of the same text.
+  void Select(const DKTLSelection& range);
   /// Whether the text at the caret can be changed, for those who offer to do so.
   bool CanChange();
   /// Changes the text as a step for Undo of its own. What is selected stays selected.
   bool Change(const char* name, const std::function<int(DKTLSelection&)>& edit);
+  /// The same for letters: those of the word at the caret where nothing is selected. Returns the edit's error code;
+  /// what was refused has changed nothing.
+  int ChangeLetters(const char* name, const std::function<int(DKTLSelection&)>& edit);
   /// How what is typed next differs from the letter before it, until the caret moves.
   void SetNextFormat(const DKTLFormat& format);
   const DKTLFormat* GetNextFormat() const;  ///< nullptr when it doesn't
@@ -94,6 +99,8 @@ class TextEditor : public QObject, public CCmdTarget {
   std::function<void()> selectPage;
   /// Asks for the colour of letters.
   std::function<void()> chooseColour;
+  /// Asks for the field that the text belongs to.
+  std::function<void()> editTag;
 
   /// Changes the text while the mouse is down; with `goesOn` it is one step for Undo with the change before.
   bool Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit);
@@ -170,6 +177,8 @@ class TextEditor : public QObject, public CCmdTarget {
   void OnSelectNone();
   void OnColour();
   void OnUpdateColour(CCmdUI& ui);
+  void OnTag();
+  void OnUpdateTag(CCmdUI& ui);
   void OnUpdateCopy(CCmdUI& ui);
   void OnUpdateEdit(CCmdUI& ui);
   void OnUpdatePaste(CCmdUI& ui);

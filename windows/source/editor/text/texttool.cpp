@@ -15,6 +15,7 @@
 #include "editor/text/problemreport.h"
 #include "editor/text/textfitting.h"
 #include "editor/text/textplus.h"
+#include "editor/text/texttag.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -36,6 +37,7 @@ TextTool::TextTool(CMainFrame& frame)
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateOpen);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
   editor_.selectPage = [this] { OnSelectAll(); };
+  editor_.editTag = [this] { EditTextTag(frame_, editor_); };
   // A save and Undo leave the caret where it is; whoever selects objects is asked where nothing is typed.
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   document.getSelection = [this, others = document.getSelection] {
