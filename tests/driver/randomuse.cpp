@@ -34,8 +34,9 @@
 namespace {
 
 // These end the program, start another one, open a file anew, or change how pages are shown.
-const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199, 3212, 57616, 57617, 57618, 57619, 3272,  3276,  3310,
-                         3315, 3316, 3325, 4682, 4697, 4716, 4747, 4758,  40104, 40106, 40110, 40413, 57643, 57665};
+const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199, 57616, 57617, 57618, 57619, 3272,  3276,  3310, 3315,
+                         3316, 3325, 4682, 4697, 4716, 4747, 4758,  40104, 40106, 40110, 40413, 57643, 57665};
+constexpr int kRevert = 3212;     // to what was saved: then there are no steps for Undo
 constexpr int kMostAnswers = 12;  // to dialogs of one step; then they are closed
 constexpr int kStepsOnAFile = 120;
 constexpr int kMostSteps = 24;  // for Undo, of what is looked at
@@ -163,6 +164,7 @@ class Player : public EditorWindow {
       const bool runs = !kLeftOut.contains(id) && router.Action(id)->isEnabled();
       std::printf("%s %d %s\n", runs ? "command" : "nothing:", id, qPrintable(router.Action(id)->text()));
       if (runs) run(id);
+      return id != kRevert;
     }
     return true;
   }
