@@ -76,6 +76,7 @@ class Player : public EditorWindow {
       step_ = step;
       answers_ = 0;
       view().LeaveEditingState();  // keys join the step before otherwise
+      QTest::qWait(1);             // empty text boxes go when nobody is in the middle of something
       const DrawnPage before(document().GetDKDoc(), 1);
       const QString title = document().GetTitle();
       std::printf("%d ", step);
