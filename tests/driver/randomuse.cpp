@@ -296,6 +296,7 @@ std::vector<int> stepsOf(const QString& text) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  if (argc > 1 && argv[1][0] == '/') return 0;  // the editor wants a further window
   if (argc < 4) return std::fputs("usage: randomuse SEED STEPS FILE ...\n", stderr), 2;
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
   QHashSeed::setDeterministicGlobalSeed();  // commands come in the same order each time
