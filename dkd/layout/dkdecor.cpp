@@ -329,7 +329,10 @@ class Rules {
     path->layer = text->layer;
     path->path = {ops, points, 2, 2};
     path->stroke = true;
-    dkVisLinkAfter(text->parent, text, path);
+    // Letters are struck out, but stand on what underlines them.
+    DKText* last = textAt(line, run.x + run.width - 2 * kNear);
+    const bool together = last && last->parent == text->parent;
+    dkVisLinkAfter(text->parent, !strike ? text->prev : together ? last : text, path);
     dkVisUpdateBounds(path);
     dkVisSetChanged(galley.page, path);
     dkTLAddDamage(story_, galley.page, path->bbox);
