@@ -4,8 +4,8 @@
 // a scan, layers that are off, locked objects, forms. The rest of the line stays where it is, so the only thing that a
 // gap tells is its own width. Drawings are cut at the edge, pictures lose the samples below it; plain areas that are
 // larger may stay. So it is with what patterns and soft masks show there: letters go wherever the page repeats them,
-// drawings that it repeats are only not painted in the place. Links, comments and fields below a place go with it. Words
-// that are to be gone from the whole file have to be told to dkDocAddRedaction, and then dkDocRedactAnnots.
+// drawings that it repeats are only not painted in the place. Links, comments and fields below a place go with it.
+// Words that are to be gone from the whole file have to be told to dkDocAddRedaction, and then dkDocRedactAnnots.
 #pragma once
 
 #include <span>
