@@ -225,7 +225,7 @@ void CFindFilesDialog::updateButtons() {
   Enable({"remove", "view"}, !list_->selectedItems().isEmpty());
   Enable({"removeAll"}, any);
   const bool ready = any && !(links ? search.text.empty() : search.IsEmpty());
-  Enable({"format", "replaceText", "replaceFormat", "options"}, !links);
+  Enable({"format", "replaceFormat", "options"}, !links);
   Enable({"findAll"}, ready);
   Enable({"replaceAll"}, ready && (links || !replacement_.IsEmpty()));
 }
