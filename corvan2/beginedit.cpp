@@ -431,6 +431,11 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
   return 0;
 }
 
+void vnkDocRereadTexts(DKDoc* doc) {
+  for (const auto& [ref, of] : dkDocCache<Stories>(doc).pages)
+    for (const auto& story : of.stories) ++story->pages.front().changeCount;
+}
+
 int vnkStoryAddPages(DKTLStory& story) {
   DKPage* last = story.galleys.back().page;
   DKPage* page = dkDocGetPage(last->doc, dkDocFindPage(last->doc, last->ref) + 1);
