@@ -68,7 +68,8 @@ class Player : public EditorWindow {
       throwFor(step, Use::Step);
       step_ = step;
       answers_ = 0;
-      view().LeaveEditingState();  // keys join the step before otherwise
+      view().LeaveEditingState();     // keys join the step before otherwise
+      QApplication::processEvents();  // a text box that stayed empty goes now
       const DrawnPage before(document().GetDKDoc(), 1);
       const QString title = document().GetTitle();
       std::printf("%d ", step);
