@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr std::size_t kDeepest = 12;      // sheets within sheets
+constexpr std::size_t kDeepest = 32;      // sheets within sheets
 constexpr int kMostWithin = 10000;        // of them on a page
 constexpr double kMostRepetitions = 1e4;  // of a cell in one place
 
