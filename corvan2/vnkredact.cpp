@@ -4,6 +4,7 @@
 
 #include "corvan2/vnkpagetext.h"
 #include "dkd/edit/dkannotredact.h"
+#include "dkd/font/dkfont.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/icharfold.h"
@@ -13,13 +14,19 @@
 
 namespace {
 
-bool isPicture(DKPage* page, const DKPageText& text) {
-  if (!text.text.empty()) return false;
+// Whether a page shows more than its text tells: it is a picture, or most of its letters stand for none.
+bool isUnreadable(DKPage* page, const DKPageText& text) {
+  std::size_t letters = 0;
+  bool picture = false;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind == DKVisualKind::Image) return true;
+    picture |= each->kind == DKVisualKind::Image;
+    if (each->kind != DKVisualKind::Text) continue;
+    const auto* shown = static_cast<const DKText*>(each);
+    const std::size_t size = shown->font->kind() == DKFont::Kind::Composite ? 2 : 1;
+    for (std::uint32_t i = 0; i < shown->pieceCount; ++i) letters += shown->pieces[i].length / size;
   }
-  return false;
+  return text.text.empty() ? picture || letters > 0 : letters > 2 * text.text.size();
 }
 
 // ---- Words that begin on one page and end on the next
@@ -110,9 +117,9 @@ VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& search, const DKRed
     std::vector<DKTextRange> parts = std::move(begins);
     begins.clear();
     PageBreak(text, next, search).Find(parts, begins);
-    if (isPicture(page, text)) result.pictures.push_back(index);
+    if (isUnreadable(page, text)) result.unreadable.push_back(index);
     if (!dkPageIsEditable(page) || dkPageRedactText(page, text, found, style, quadsOf(text, parts)) != 0) {
-      result.unread.push_back(index);
+      result.damaged.push_back(index);
     } else if (!found.empty() || !parts.empty()) {
       result.count += found.size() + begins.size();
       result.last = index;
@@ -124,6 +131,6 @@ VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& search, const DKRed
   }
   // The words can also stand where no page has them.
   if (!search.wildcards) dkDocAddRedaction(doc, search.text, {.wholeWords = true});
-  dkDocRedactAnnots(doc);
+  if (dkDocRedactElsewhere(doc)) result.first = result.last = -1;
   return result;
 }

@@ -7,6 +7,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotitem.h"
+#include "dkd/form/dkbookmark.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
@@ -71,7 +72,8 @@ void emptyField(DKDoc* doc, DKDict* widget) {
       dkAcroFormSetOn(doc, widget, false);
       break;
     case DKFieldKind::Button:
-      dkDictRemove(widget, DKN.MK);  // its captions and pictures
+      for (const char* key : {"CA", "RC", "AC", "I", "RI", "IX"})  // captions and pictures
+        dkDictRemove(dkDictGetDict(widget, DKN.MK), dkNameCreate(key));
       dkAcroFormUpdateAppearanceStream(doc, widget);
       break;
     default:
@@ -141,7 +143,7 @@ bool anyShowsRedacted(DKDoc* doc, const DKDict* looks, int depth = 0) {
   return false;
 }
 
-void redactAnnot(DKDoc* doc, int page, DKDict* annot) {
+bool redactAnnot(DKDoc* doc, int page, DKDict* annot) {
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
   bool changed = redactEntry(doc, annot, DKN.Contents);
   changed |= redactEntry(doc, annot, DKN.RC);
@@ -158,7 +160,7 @@ void redactAnnot(DKDoc* doc, int page, DKDict* annot) {
     }
   }
   const DKDict* looks = dkDictGetDict(annot, DKN.AP);
-  if (!looks || (!changed && !anyShowsRedacted(doc, looks))) return;
+  if (!looks || (!changed && !anyShowsRedacted(doc, looks))) return changed;
   const VNKErrorGuard guard;
   if (field) dkAcroFormUpdateAppearanceStream(doc, annot);
   // A typed text is shown as it was, be it in letters that nobody can read back.
@@ -166,6 +168,7 @@ void redactAnnot(DKDoc* doc, int page, DKDict* annot) {
     dkAnnotItemWriteAppearance(dkDocGetPage(doc, page), annot);
   else if (anyShowsRedacted(doc, dkDictGetDict(annot, DKN.AP)))
     dkDictRemove(annot, DKN.AP);
+  return true;
 }
 
 }  // namespace
@@ -184,14 +187,21 @@ void dkPageRedactAnnots(DKPage* page, std::span<const Quad> places) {
   }
 }
 
-void dkDocRedactAnnots(DKDoc* doc) {
+bool dkDocRedactElsewhere(DKDoc* doc) {
+  bool found = false;
   for (int page = 0; page < dkDocGetPageCount(doc); ++page) {
     const DKDict* dict = dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(page)].ref).asDict();
     const DKArray* annots = dkDictGetArray(dict, DKN.Annots);
     for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
-      if (DKDict* annot = dkArrayGet(annots, i).asDict()) redactAnnot(doc, page, annot);
+      if (DKDict* annot = dkArrayGet(annots, i).asDict()) found |= redactAnnot(doc, page, annot);
     }
   }
+  for (DKBookmark& bookmark : dkDocGetBookmarks(doc)) {
+    if (!dkTextRedact(doc, bookmark.title)) continue;
+    dkBookmarkSetTitle(doc, bookmark.item, bookmark.title);
+    found = true;
+  }
+  return found;
 }
 
 // ---- Forms

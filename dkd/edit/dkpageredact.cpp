@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -204,14 +205,15 @@ class Sayings {
 
 class Redactor {
  public:
-  /// A pattern's cell is a `sheet`, which the page may repeat.
-  Redactor(DKPage* page, std::span<const Quad> places, const DKSheet* sheet = nullptr)
-      : page_(page),
-        content_(dkPageGetContent(page)),
-        pool_(content_->pool),
-        places_(places),
-        sheet_(sheet),
-        sayings_(page) {}
+  Redactor(DKPage* page, std::span<const Quad> places)
+      : page_(page), content_(dkPageGetContent(page)), pool_(content_->pool), places_(places), sayings_(page) {}
+  /// For what is painted with a pattern or seen through a mask. `around` are the places of the page itself, which may
+  /// repeat it.
+  Redactor(DKSheet& sheet, std::span<const Quad> places, std::span<const Quad> around) : Redactor(&sheet.page, places) {
+    tiling_ = sheet.tiling;
+    area_ = sheet.area;
+    around_.emplace(around);
+  }
 
   /// Finds what is concerned. Returns 0, or an error code when some of it can't be changed.
   int Look() {
@@ -273,13 +275,11 @@ class Redactor {
   // Whether a pattern shows a drawing beside the places as well. There it may stay; its letters go everywhere.
   bool isRepeated(const DKVisual* visual) const {
     constexpr int kFarthest = 3;  // cells
-    if (!sheet_ || !sheet_->tiling) return false;
-    const DKTiling& tiling = *sheet_->tiling;
-    for (int x = -kFarthest; x <= kFarthest; ++x) {
+    for (int x = -kFarthest; tiling_ && x <= kFarthest; ++x) {
       for (int y = -kFarthest; y <= kFarthest; ++y) {
-        const Point way = dkVectorTransform({x * tiling.stepX, y * tiling.stepY}, tiling.toPage);
+        const Point way = dkVectorTransform({x * tiling_->stepX, y * tiling_->stepY}, tiling_->toPage);
         const Rect box = dkRectTransform(visual->bbox, dkMatrixTranslation(way.x, way.y));
-        if (rectInsideTol(box, sheet_->area, kTouch) && !places_.Touch(box)) return true;
+        if (rectInsideTol(box, area_, kTouch) && !around_->Touch(box)) return true;
       }
     }
     return false;
@@ -288,6 +288,7 @@ class Redactor {
   // A rectangle around a place tells nothing of what stood there, unless a pattern shows something in it.
   bool isPlainArea(const DKPathObject* object) const {
     if (object->stroke || !dkPathIsRectangle(object->path) || object->gstate->fill.isPattern()) return false;
+    if (tiling_) return true;  // of a chequered ground
     const Rect box = dkPathGetBounds(object->path);
     return std::all_of(places_.quads.begin(), places_.quads.end(), [&](const Quad& quad) {
       const Rect place = rectFromQuad(quad);
@@ -336,7 +337,7 @@ class Redactor {
       object->stroke = lines->fill = false;
       changePath(lines);
     }
-    const bool rule = dkPathIsRectangle(object->path);
+    const bool rule = dkPathIsRectangle(object->path) && !object->gstate->fill.isPattern();
     for (const Quad& quad : places_.quads)
       object->path =
           object->stroke ? dkPathCutLines(pool_, object->path, quad) : dkPathCutArea(pool_, object->path, quad);
@@ -397,7 +398,9 @@ class Redactor {
   DKPageContent* content_;
   VNKChain& pool_;
   const Places places_;
-  const DKSheet* const sheet_;
+  std::optional<DKTiling> tiling_;
+  Rect area_;
+  std::optional<Places> around_;
   Sayings sayings_;
   std::vector<DKVisual*> concerned_;
   std::unordered_map<const DKVisual*, DKImage> images_;  ///< as they will be
@@ -408,7 +411,7 @@ class Redactor {
 int redactSheets(DKPage* page, std::span<const Quad> places, bool change, bool& found) {
   return dkPageForEachSheet(page, [&](DKSheet& sheet) {
     const std::vector<Quad> within = dkSheetGetPlaces(sheet, places);
-    Redactor objects(&sheet.page, within, &sheet);
+    Redactor objects(sheet, within, places);
     if (const int error = objects.Look()) return error;
     if (!objects.HasFound()) return 0;
     found = true;

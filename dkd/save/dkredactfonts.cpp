@@ -54,6 +54,8 @@ class Search {
 
   /// What nothing shows.
   const std::map<DKRef, Codes>& missing() const { return missing_; }
+  /// All that is shown in one of these fonts.
+  const Codes& GetUsed(DKRef font) { return used_[font]; }
 
  private:
   void look(const DKGroup* root) {
@@ -71,7 +73,10 @@ class Search {
     const auto found = missing_.find(text->font->dict()->ref);
     if (found == missing_.end() && !pages) return;
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-      if (found != missing_.end()) found->second.erase(c.code);
+      if (found != missing_.end()) {
+        found->second.erase(c.code);
+        used_[found->first].insert(c.code);
+      }
       if (pages) lookInto(DKObj(text->font->CharProc(c.code)), 0, text->font->resources());
     });
     if (found != missing_.end() && found->second.empty()) missing_.erase(found);
@@ -96,12 +101,36 @@ class Search {
   }
 
   DKDoc* doc_;
-  std::map<DKRef, Codes> missing_;
+  std::map<DKRef, Codes> missing_, used_;
   std::unordered_set<const DKStream*> seen_;
   const DKGState* lastState_ = nullptr;
 };
 
 // ---- The parts of a font
+
+// Whether a font has anything for a code: those of a subset have a width, or a text.
+bool isGiven(const DKFont* font, const DKFontCode& code) {
+  if (font->kind() != DKFont::Kind::Composite) {
+    const DKArray* widths = dkDictGetArray(font->dict(), DKN.Widths);
+    const std::int64_t at = code.code - dkDictGetInt(font->dict(), DKN.FirstChar);
+    return !widths || (at >= 0 && dkArrayGet(widths, static_cast<std::size_t>(at)).asReal() != 0);
+  }
+  return !font->toUnicode().hasTexts() || !font->toUnicode().Unicode(code.code).empty();
+}
+
+// Other letters that nothing shows go too: alone, those that were redacted would be missed. A font that has many of
+// them was never made for this text, and would only lose by it. False for such a one.
+bool addUnused(DKFont* font, const Codes& used, Codes& gone) {
+  constexpr std::size_t kMany = 20;
+  Codes unused;
+  dkFontForEachCode(font, [&](const DKFontCode& code) {
+    if (unused.size() > kMany || used.contains(code.code) || gone.contains(code.code) || !isGiven(font, code)) return;
+    const DKFontGlyph glyph = font->Glyph(code.code, code.length);
+    if (!font->embedded() || (glyph.face && glyph.face->HasInk(glyph.glyph))) unused.insert(code.code);
+  });
+  gone.insert(unused.begin(), unused.end());
+  return unused.size() <= kMany;
+}
 
 class Cleaner {
  public:
@@ -114,8 +143,13 @@ class Cleaner {
     if (!owner) return;
     if (font->baseFont() && !tagOf(font->baseFont()).empty())
       tags_.try_emplace(tagOf(font->baseFont()), dkFontNewSubsetTag());
-    composite ? cleanCidWidths(font, owner, gone) : cleanWidths(owner, gone);
-    if (!composite) cleanDifferences(dkDictGetDict(owner, DKN.Encoding), gone);
+    if (!composite) {
+      cleanWidths(owner, gone);
+      cleanDifferences(dkDictGetDict(owner, DKN.Encoding), gone);
+    } else if (!isShared(owner)) {
+      cleanCidWidths(font, owner, gone);
+      cleanCidMap(font, dkDictGet(owner, DKN.CIDToGIDMap).asStream(), gone);
+    }
     cleanToUnicode(font, gone);
     if (font->kind() == DKFont::Kind::Type3) cleanDrawings(font, gone);
     if (!descriptor || !font->embedded() || font->kind() == DKFont::Kind::Type3) return;
@@ -181,16 +215,6 @@ class Cleaner {
   }
   static int lengthOf(const DKFont* font) { return font->kind() == DKFont::Kind::Composite ? 2 : 1; }
   static unsigned glyphOf(DKFont* font, std::uint32_t code) { return font->Glyph(code, lengthOf(font)).glyph; }
-
-  // Whether a code of a font is more than a possibility: those of a subset have a width, or a text.
-  static bool isGiven(const DKFont* font, const DKFontCode& code) {
-    if (font->kind() != DKFont::Kind::Composite) {
-      const DKArray* widths = dkDictGetArray(font->dict(), DKN.Widths);
-      const std::int64_t at = code.code - dkDictGetInt(font->dict(), DKN.FirstChar);
-      return !widths || (at >= 0 && dkArrayGet(widths, static_cast<std::size_t>(at)).asReal() != 0);
-    }
-    return !font->toUnicode().hasTexts() || !font->toUnicode().Unicode(code.code).empty();
-  }
 
   std::unordered_map<const DKStream*, std::vector<DKFont*>> findUsers() {
     std::unordered_map<const DKStream*, std::vector<DKFont*>> users;
@@ -285,6 +309,27 @@ class Cleaner {
     }
   }
 
+  // Fonts for both directions of lines can have the same letters.
+  bool isShared(const DKDict* descendant) const {
+    int users = 0;
+    for (std::uint32_t number = 1; number < doc_->xref.entries.size(); ++number) {
+      const DKObj value = dkDocGetObj(doc_, dkRefMake(number, doc_->xref.entries[number].generation));
+      users += value.type == DKType::Dict && dkFontGetDescendant(value.dict) == descendant;
+    }
+    return users > 1;
+  }
+
+  void cleanCidMap(const DKFont* font, DKStream* map, const Codes& gone) {
+    DKStreamData data;
+    if (!map || dkStreamDecode(map, data) != 0) return;
+    for (const std::uint32_t code : gone) {
+      const std::size_t at = std::size_t{2} * font->encoding()->Cid(code, 2);
+      if (at + 2 <= data.bytes.size()) data.bytes.replace(at, 2, 2, '\0');
+    }
+    kept_.Keep(map);
+    dkStreamSetContent(map, data.bytes);
+  }
+
   void cleanDrawings(const DKFont* font, const Codes& gone) {
     DKDict* drawings = dkDictGetDict(font->dict(), dkNameCreate("CharProcs"));
     if (!drawings) return;
@@ -341,7 +386,9 @@ int dkDocCleanFonts(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
   Cleaner cleaner(doc, kept);
   for (const auto& [ref, codes] : search.missing()) {
     const DKObj value = dkDocGetObj(doc, ref);
-    if (DKFont* font = value.type == DKType::Dict ? dkDocGetFont(doc, value) : nullptr) cleaner.Clean(font, codes);
+    Codes gone = codes;
+    DKFont* font = value.type == DKType::Dict ? dkDocGetFont(doc, value) : nullptr;
+    if (font && addUnused(font, search.GetUsed(ref), gone)) cleaner.Clean(font, gone);
   }
   cleaner.CleanPrograms();
   cleaner.RenameSubsets();

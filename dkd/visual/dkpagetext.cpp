@@ -189,6 +189,14 @@ void findPattern(const DKPageText& page, const DKTextSearch& search, const istr&
   findUpTo(page.text.size());
 }
 
+// A blank on which the next letter stands: some programs part words so, and nobody sees it.
+bool isCovered(const DKPageText& page, std::size_t at) {
+  Rect common;
+  const Rect& blank = page.boxes[at];
+  return page.text[at] == u' ' && at + 1 < page.text.size() && rectIntersect(common, blank, page.boxes[at + 1]) &&
+         rectArea(common) > rectArea(blank) / 2;
+}
+
 // A hyphen at the end of a line parts a word, or belongs to it. So the page is also searched with the lines joined,
 // once without and once with their hyphens.
 void findAcrossLines(const DKPageText& page, const DKTextSearch& search, const istr& wanted, bool withHyphens,
@@ -203,6 +211,10 @@ void findAcrossLines(const DKPageText& page, const DKTextSearch& search, const i
       parted = true;
       if (withHyphens) joined += page.text[i], places.push_back(i);
       ++i;
+      continue;
+    }
+    if (isCovered(page, i)) {
+      parted = true;
       continue;
     }
     joined += page.text[i];

@@ -49,7 +49,8 @@ int find(DKDoc* doc, const Options&, const Words& words) {
 int redact(DKDoc* doc, const Options&, const Words& words) {
   const VNKRedacted redacted =
       vnkDocRedactText(doc, searchOf(words, 2), kStyle, nullptr, [&](int page) { dkPageRelease(doc, page); });
-  for (const int page : redacted.unread) std::printf("page %d is damaged, and may still have the text\n", page + 1);
+  for (const int page : redacted.unreadable) std::printf("page %d is unreadable\n", page + 1);
+  for (const int page : redacted.damaged) std::printf("page %d is damaged, and may still have the text\n", page + 1);
   std::printf("%zu places\n", redacted.count);
   return dkDocSave(doc, words[1]);
 }
@@ -60,7 +61,7 @@ int redactArea(DKDoc* doc, const Options&, const Words& words) {
   const auto number = [&](std::size_t i) { return std::strtod(words[i].c_str(), nullptr); };
   const Quad area = quadFromRect({number(6), number(3), number(4), number(5)});
   if (const int error = dkPageRedactArea(page, vnkPageGetText(page), area, kStyle)) return error;
-  dkDocRedactAnnots(doc);
+  dkDocRedactElsewhere(doc);
   return dkDocSave(doc, words[1]);
 }
 

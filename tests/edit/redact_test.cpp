@@ -16,6 +16,7 @@
 #include "dkd/font/dkfontembed.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkbookmark.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
@@ -180,6 +181,7 @@ TEST(Redact, PicturesLoseTheirSamplesBelowTheBoxOnly) {
 
 TEST(Redact, CommentsFieldsAndLinksLoseTheWordToo) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (secret) Tj ET", kFonts);
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines<</First 9 0 R/Last 9 0 R>>>>");
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
                      ">>/Annots[5 0 R 6 0 R 7 0 R]>>");
   pdf.Add("<</Type/Annot/Subtype/Link/Rect[10 78 38 88]/A<</S/URI/URI(http://x.org/)>>>>");
@@ -187,14 +189,16 @@ TEST(Redact, CommentsFieldsAndLinksLoseTheWordToo) {
   pdf.Add("<</Type/Annot/Subtype/Link/Rect[10 10 38 20]/A<</S/URI/URI(http://y.org/)>>>>");
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 80 20]/Resources<<" + std::string(kFonts) + ">>",
                 "BT /F 10 Tf 2 5 Td (Our Sec) Tj (ret) Tj ET");
+  pdf.Add("<</Title(The secret)/Dest[3 0 R/Fit]>>");
   const EditedPage edited(pdf);
   DKPage* page = edited.page();
   const std::vector<Quad> places = placesOf(page, u"secret");
   ASSERT_EQ(dkPageRedact(page, places, kStyle), 0);
   dkDocAddRedaction(edited.doc(), u"secret", {.wholeWords = true});
-  dkDocRedactAnnots(edited.doc());
+  dkDocRedactElsewhere(edited.doc());
   ASSERT_EQ(dkPageGetAnnotCount(page), 2) << "the link over the word led nowhere else";
   EXPECT_EQ(istrtoUTF8(dkAnnotGetContents(dkPageGetAnnot(page, 0))), "Our XXXX");
+  EXPECT_EQ(istrtoUTF8(dkDocGetBookmarks(edited.doc()).at(0).title), "The XXXX");
   const std::string all = written(edited);
   EXPECT_EQ(all.find("(ret)"), std::string::npos) << "in the old look";
   EXPECT_NE(all.find("(Our XXXX) Tj"), std::string::npos);

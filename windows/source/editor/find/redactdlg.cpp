@@ -1,9 +1,7 @@
 #include "editor/find/redactdlg.h"
 
-#include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
-#include <QLineEdit>
 #include <QPushButton>
 #include <map>
 
@@ -13,9 +11,10 @@
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "editor/find/redacttool.h"
 #include "global/vnkerror.h"
-#include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/windowplace.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -28,7 +27,6 @@
 namespace {
 
 constexpr int kRedactSelection = 4686;
-constexpr char kPlaceKey[] = "Places/FindRedact";
 constexpr char kHistoryKey[] = "Watermark dialog/Find Save", kLabelKey[] = "Watermark dialog/RedactStyleDialog";
 constexpr char kFailed[] = "The text could not be redacted.";
 
@@ -66,8 +64,8 @@ QString pageList(const std::vector<int>& pages) {
 
 }  // namespace
 
-CFindRedactDialog::CFindRedactDialog(CMainFrame& frame) : CDialog("FindRedact", &frame), frame_(frame), finder_(frame) {
-  LoadComboHistory(*Item<QComboBox>("text"), kHistoryKey);
+CFindRedactDialog::CFindRedactDialog(CMainFrame& frame)
+    : CDialog("FindRedact", &frame), frame_(frame), finder_(frame), fields_(*this, "FindRedact", kHistoryKey, {}) {
   auto* next = Item<QPushButton>("next");
   next->setAutoDefault(true);
   next->setDefault(true);
@@ -94,8 +92,7 @@ void CFindRedactDialog::OnUpdateSelection(CCmdUI& ui) {
 void CFindRedactDialog::OnRedactSelection() {
   const MarkedText marked = frame_.GetSevoView().GetMarkedText();
   if (marked.places.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
-  const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, marked.places.begin()->first,
-                       marked.places.rbegin()->first};
+  DocChange what{kRedactChanges, marked.places.begin()->first, marked.places.rbegin()->first};
   const auto change = [&] {
     DKDoc* doc = GetActiveDKDoc();
     for (const auto& [index, places] : marked.places) {
@@ -104,7 +101,7 @@ void CFindRedactDialog::OnRedactSelection() {
       if (const int error = dkPageRedactText(page, text, dkPageTextFindInside(text, places), GetRedactStyle()))
         return error;
     }
-    dkDocRedactAnnots(doc);
+    if (dkDocRedactElsewhere(doc)) what.first = what.last = -1;
     return 0;
   };
   frame_.GetActiveDocument().Edit("Redact", DK_PERM_MODIFY, what, change, kFailed);
@@ -119,25 +116,13 @@ void CFindRedactDialog::OnStyle() {
 // ---- Finding
 
 void CFindRedactDialog::OnFindRedact() {
-  auto* text = Item<QComboBox>("text");
-  constexpr qsizetype kLongestWords = 80;
-  const QString marked = frame_.GetSevoView().GetMarkedText().text.simplified();
-  if (!marked.isEmpty() && marked.size() <= kLongestWords) text->setEditText(marked);
-  if (!isVisible()) {
-    say({});
-    adjustSize();
-    const CTalvekSevoView& view = frame_.GetSevoView();
-    move(view.mapToGlobal(QPoint(view.width() - width() - 24, 8)));
-    restoreGeometry(profile().value(kPlaceKey).toByteArray());
-  }
-  QDialog::show();
-  activateWindow();
-  text->setFocus();
-  text->lineEdit()->selectAll();
+  if (!isVisible()) say({});
+  fields_.TakeMarked();
+  fields_.Open();
 }
 
 void CFindRedactDialog::OnCancel() {
-  profile().setValue(kPlaceKey, saveGeometry());
+  keepWindowPlace(*this, objectName());
   hide();
   finder_.Forget();
 }
@@ -146,30 +131,27 @@ void CFindRedactDialog::say(const QString& text) {
   Item<QLabel>("status")->setText(text);
 }
 
-DKTextSearch CFindRedactDialog::getSearch() const {
-  return {Item<QComboBox>("text")->currentText().toStdU16String(), false, Item<QCheckBox>("wholeWords")->isChecked(),
-          Item<QCheckBox>("wildcards")->isChecked()};
-}
-
 // The match that is shown, and then on to the next one; without one it only finds.
 void CFindRedactDialog::redactNext() {
-  const DKTextSearch search = getSearch();
-  if (!frame_.IsDocumentOpen() || search.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
+  const DKTextSearch search = fields_.Get();
+  if (!frame_.IsDocumentOpen() || search.text.empty()) return;
+  // What was typed on the page may change it; a search begins with what is marked there.
+  if (finder_.Shows(search) && !frame_.GetSevoView().LeaveEditingState()) return;
   TextFinder::Result result;
   if (!finder_.Shows(search)) {
-    SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
-    result = finder_.Next(search, {}, true, this);
+    fields_.KeepText();
+    result = finder_.Next(search, {}, true, this, true);
   } else {
     const int index = finder_.page();
-    const std::size_t match = finder_.current(), place = finder_.range().first;
-    const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, index, index};
+    const std::size_t match = finder_.number(), place = finder_.range().first;
+    DocChange what{kRedactChanges, index, index};
     const auto change = [&] {
       DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
       const DKPageText text = vnkPageGetText(page);
       const std::vector<DKTextRange> found = dkPageTextFind(text, search);
       if (match >= found.size()) return 0;
       if (const int error = dkPageRedactText(page, text, {&found[match], 1}, GetRedactStyle())) return error;
-      dkDocRedactAnnots(page->doc);
+      if (dkDocRedactElsewhere(page->doc)) what.first = what.last = -1;
       return 0;
     };
     if (!frame_.GetActiveDocument().Edit("Redact", DK_PERM_MODIFY, what, change, kFailed)) return;
@@ -183,12 +165,12 @@ void CFindRedactDialog::redactNext() {
 }
 
 void CFindRedactDialog::redactAll() {
-  const DKTextSearch search = getSearch();
+  const DKTextSearch search = fields_.Get();
   if (!frame_.IsDocumentOpen() || search.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
-  SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
+  fields_.KeepText();
   DKDoc* doc = GetActiveDKDoc();
   VNKRedacted redacted;
-  DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots};
+  DocChange what{kRedactChanges};
   const auto change = [&] {
     CProgressDialog progress(translated("Redact All"), this);
     redacted = vnkDocRedactText(doc, search, GetRedactStyle(), &progress.progress(),
@@ -203,14 +185,17 @@ void CFindRedactDialog::redactAll() {
   QStringList message{translated("Redacted %1 occurrences").arg(redacted.count)};
   if (redacted.stopped)
     message << translated("The search was stopped: the pages behind the last one were not searched.");
-  if (!redacted.unread.empty())
+  if (!redacted.damaged.empty())
     message << translated("These pages are damaged and were not changed. They may still have the text: %1")
-                   .arg(pageList(redacted.unread));
-  if (!redacted.pictures.empty())
-    message << translated("These pages are pictures, in which no text is found: %1").arg(pageList(redacted.pictures));
+                   .arg(pageList(redacted.damaged));
+  if (!redacted.unreadable.empty())
+    message << translated("These pages are pictures, or in letters that can't be read. No text is found there: %1")
+                   .arg(pageList(redacted.unreadable));
   // Somebody's own documents stay as they are.
   if (dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles")))
     message << translated("Attached files were not searched.");
+  if (frame_.GetActiveDocument().GetPortfolio())
+    message << translated("The other files of the portfolio were not searched.");
   say(message.first());
   if (message.size() > 1) showMessage(message.join(QStringLiteral("\n\n")));
 }

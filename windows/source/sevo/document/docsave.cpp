@@ -120,7 +120,12 @@ QString CTalvekSevoDoc::askSaveName() {
   const QString folder = path_.isEmpty() ? GetDialogStartFolder() : QFileInfo(path_).absolutePath();
   QString name = path_.isEmpty() ? GetTitle() : QFileInfo(path_).completeBaseName();
   const QString redacted = translated("Redacted");
-  if (dkDocHasRedactions(doc_.get()) && !name.contains(redacted)) name += QStringLiteral(" - ") + redacted;
+  if (dkDocHasRedactions(doc_.get())) {
+    istr plain = name.toStdU16String();  // the file can be named after what was redacted
+    dkTextRedact(doc_.get(), plain);
+    name = QString::fromStdU16String(plain);
+    if (!name.contains(redacted)) name += QStringLiteral(" - ") + redacted;
+  }
   return askSaveFile(window_, translated("Save As"), folder + u'/' + name, kPdfFilter);
 }
 
