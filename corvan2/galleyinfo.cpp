@@ -154,6 +154,10 @@ class GalleyFinder {
     });
   }
 
+  bool isSeen(const VNKGalley& galley) const {
+    return (page_.words[page_.lines[galley.lines.front()].words.front()].text->mode & 3) != 3;
+  }
+
   // How far down a frame may grow: to the next text, picture or rule, else to where text ends on the pages around.
   double findLowest(const VNKGalley& galley) const {
     const Rect& box = galley.box;
@@ -162,8 +166,20 @@ class GalleyFinder {
       if (other.left < box.right && other.right > box.left && other.top <= box.bottom + 1)
         lowest = std::max(lowest, std::min(other.top, box.bottom));
     };
-    for (const VNKGalley& other : page_.galleys)
-      if (&other != &galley && other.turn == galley.turn) look(other.box);
+    DKMatrix upright;
+    const bool hasSpace = calcInverseMatrix(upright, page_.turns[galley.turn]);
+    for (const VNKGalley& other : page_.galleys) {
+      if (&other == &galley) continue;
+      if (other.turn == galley.turn) look(other.box);
+      if (other.turn == galley.turn && rectOverlap(other.box, box)) {  // it stands among its lines
+        for (const std::uint32_t i : other.lines) {
+          const VNKLine& line = page_.lines[i];
+          look({line.top, line.left, line.bottom, line.right});
+        }
+      }
+      if (other.turn != galley.turn && hasSpace && isSeen(other))
+        look(dkRectTransform(other.box, dkMatrixConcat(page_.turns[other.turn], upright)));
+    }
     const VNKObstacles& obstacles = obstacles_.at(galley.turn);
     for (const Rect& rule : obstacles.rules) look(rule);
     for (const Rect& picture : obstacles.pictures) look(picture);

@@ -169,13 +169,33 @@ class Room {
     DKTLGalley& galley = story.galleys.back();
     if (!mayMatter(story)) return !galley.overset;
     const double growth = growthOf(story), gap = galley.filled + descentOf(story) - galley.lowest - galley.pushed;
-    const double wanted = growth > gap + kSame ? growth : 0, by = wanted - galley.pushed;
+    const double wanted = growth > gap + kSame ? growth : 0;
+    double by = wanted - galley.pushed;
     if (std::fabs(by) < kSame) return !galley.overset;
     const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley) : std::vector<Below>();
-    if (below.empty() || !move(below, by, depth)) return !galley.overset;
+    if (below.empty() || (!move(below, by, depth) && !(by = moveAsFarAsItGoes(story, below, depth))))
+      return !galley.overset;
     steps_.push_back({&story, kRoom, by});
     makeRoom(story, by);
     return !galley.overset;
+  }
+
+  // Where the page has no room for all lines of a story, it may have some for the first ones of those that lack it.
+  // What stands below is moved for as many as possible; returns how far.
+  double moveAsFarAsItGoes(const DKTLStory& story, const std::vector<Below>& below, int depth) {
+    const DKTLGalley& galley = story.galleys.back();
+    std::vector<double> steps{0};  // for one line, for two ...
+    for (const DKTLLine& line : story.lines) {
+      const double by = galley.filled - line.y - galley.pushed;
+      if (line.flags & DKTL_LINE_OVERSET && by > steps.back() + kSame) steps.push_back(by);
+    }
+    std::size_t most = 0, tooMany = steps.size();
+    while (most + 1 < tooMany) {
+      const std::size_t middle = (most + tooMany) / 2, before = steps_.size();
+      (move(below, steps[middle], depth) ? most : tooMany) = middle;
+      takeBack(before);
+    }
+    return most > 0 && move(below, steps[most], depth) ? steps[most] : 0;
   }
 
   static double descentOf(const DKTLStory& story) { return static_cast<double>(story.lines.back().descent); }
@@ -183,7 +203,15 @@ class Room {
   static void makeRoom(DKTLStory& story, double by) {
     story.galleys.back().pushed += by;
     story.galleys.back().lowest -= by;
-    dkTLReflow(story, story.lines.back().first);
+    dkTLReflowFrames(story);
+  }
+
+  // Text can flow on from a frame, but not all of it.
+  static bool standsInItsRoom(const DKTLStory& story, std::uint32_t galley) {
+    const auto first = std::find_if(story.lines.begin(), story.lines.end(),
+                                    [galley](const DKTLLine& line) { return line.galley == galley; });
+    return first == story.lines.end() ||
+           first->y + static_cast<double>(first->descent) > story.galleys[galley].lowest - kSpare;
   }
 
   // All or none of them, with all that they have moved themselves.
@@ -195,7 +223,8 @@ class Room {
       if (dkTLGalleyMoveDown(story, each.galley, by)) return takeBack(before), false;
       steps_.push_back({&story, each.galley, by});
       if (std::find(moved_.begin(), moved_.end(), &story) == moved_.end()) moved_.push_back(&story);
-      if (!settle(story, depth + 1) && hadRoom) return takeBack(before), false;
+      if (!standsInItsRoom(story, each.galley) || (!settle(story, depth + 1) && hadRoom))
+        return takeBack(before), false;
     }
     return true;
   }

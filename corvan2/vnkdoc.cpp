@@ -12,10 +12,13 @@ namespace {
 
 constexpr std::size_t kMarginRows = 2;  // at the top and at the bottom, that may be running heads
 constexpr double kSamePlace = 1;        // points
+constexpr double kUnused = 0.12;        // of a page's height: more white space at its foot is no margin
 
 struct Row {
   double base, bottom;
-  istr letters;  ///< without digits
+  istr letters;         ///< without digits
+  double width = 0;     ///< of its widest line
+  bool goesOn = false;  ///< within a sentence
 };
 struct Facts {
   std::uint32_t changeCount = 0;
@@ -43,9 +46,10 @@ Facts factsOf(const VNKPage& page) {
   facts.changeCount = page.page->changeCount;
   std::vector<const VNKLine*> lines;
   for (const VNKLine& line : page.lines)
-    if (page.turns[line.turn].d > 0.999) lines.push_back(&line);
+    if (page.turns[line.turn].d > 0.999 && !vnkLineIsOverset(page, line)) lines.push_back(&line);
   std::stable_sort(lines.begin(), lines.end(), [](auto* a, auto* b) { return a->base > b->base; });
   std::vector<Row> rows;
+  double widest = 0;
   const VNKLine* above = nullptr;
   for (const VNKLine* line : lines) {
     facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right), 0, line->fixed});
@@ -54,6 +58,9 @@ Facts factsOf(const VNKPage& page) {
       rows.back().letters += letters;
     else
       rows.push_back({line->base, line->bottom, letters});
+    rows.back().width = std::max(rows.back().width, line->right - line->left);
+    rows.back().goesOn = !line->sentenceEnd;
+    widest = std::max(widest, rows.back().width);
     const bool below =
         above && sizeKey(above->size) == sizeKey(line->size) && above->left < line->right && line->left < above->right;
     if (below) {
@@ -62,6 +69,7 @@ Facts factsOf(const VNKPage& page) {
     }
     above = line;
   }
+  for (Row& row : rows) row.goesOn &= row.width > widest / 2;
   for (std::size_t i = 0; i < rows.size(); ++i)
     if (i < kMarginRows || i + kMarginRows >= rows.size()) facts.margins.push_back(std::move(rows[i]));
   return facts;
@@ -112,7 +120,8 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
   Facts own;
-  (page.fromRight ? own : known.pages[page.page->ref]) = factsOf(page);
+  own = factsOf(page);
+  if (!page.fromRight) known.pages[page.page->ref] = own;
   const int index = dkDocFindPage(doc, page.page->ref);
   std::vector<const Facts*> facts;
   for (int i = std::max(index - pagesAround, 0); i <= std::min(index + pagesAround, dkDocGetPageCount(doc) - 1); ++i)
@@ -133,14 +142,20 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
       if (again) around.running.push_back(row.base);
     }
   }
+  bool full = false;
   for (const Facts* each : facts) {
+    bool goesOn = false;
     for (const Row& row : each->margins) {
       const auto same = [&](double base) { return std::abs(base - row.base) < kSamePlace; };
-      if (std::none_of(around.running.begin(), around.running.end(), same))
-        around.lowest = std::min(around.lowest, row.bottom);
+      if (std::any_of(around.running.begin(), around.running.end(), same)) continue;
+      around.lowest = std::min(around.lowest, row.bottom);
+      goesOn = row.goesOn;
     }
+    full |= goesOn;
   }
-  // The end of the only page is no more than where its text ends so far.
-  if (facts.size() == 1) around.lowest = std::min(around.lowest, footOf(page, *facts[0]));
+  // Where no page was filled, its end is no more than where text ends so far.
+  const double foot = footOf(page, own);
+  full |= around.lowest - foot < kUnused * page.page->cropBox.height();
+  if (facts.size() == 1 || !full) around.lowest = std::min(around.lowest, foot);
   return around;
 }

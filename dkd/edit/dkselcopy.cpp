@@ -89,7 +89,8 @@ class Sizes {
       if (!(before_[i] > 0) || std::none_of(story_.chars.begin() + begin, story_.chars.begin() + para.end, differs))
         continue;
       para.resized = true;
-      para.props.leading *= dkTLParaGetSize(story_, first_ + i) / before_[i];
+      if (para.props.leadingMode == DKTLLeading::Multiple)
+        para.props.leading *= dkTLParaGetSize(story_, first_ + i) / before_[i];
     }
   }
 

@@ -309,8 +309,9 @@ class Fit {
   void setParas(const Scale& wanted) {
     for (std::uint32_t i = 0; i < story_.paras.size(); ++i) {
       DKTLParaProps props = story_.paras[i].props;
-      const double times = growthOf(dkTLParaGetSize(story_, i), wanted) * wanted.leading / now_.leading;
-      props.leading *= times;
+      const double growth = growthOf(dkTLParaGetSize(story_, i), wanted);
+      const double times = growth * wanted.leading / now_.leading;
+      props.leading *= props.leadingMode == DKTLLeading::Exactly ? times / growth : times;
       props.spaceAfter = (props.spaceAfter - now_.paraSpace) * times + wanted.paraSpace;
       dkTLParaSetProps(story_, i, props);
       story_.paras[i].width = 0;  // its lines are broken anew

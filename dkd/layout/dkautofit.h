@@ -2,7 +2,7 @@
 //
 // What is wanted stands in the dictionary of a story's first frame, together with how far the text was changed: each
 // fit begins with the text as it was written. Line distances go with the size of letters, as with any other change of
-// size.
+// size, unless somebody wants them exactly so.
 #pragma once
 
 #include "dkd/layout/dktlstory.h"

@@ -111,8 +111,7 @@ int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t number, double by) {
   DKTLGalley& galley = story.galleys[number];
   galley.top -= by;
   galley.box.top -= by;
-  const LineRange lines = linesOf(story, number);
-  return lines.first < lines.end ? dkTLReflow(story, story.lines[lines.first].first) : 0;
+  return dkTLReflowFrames(story);
 }
 
 // ---- Frames that are parted and joined

@@ -40,6 +40,10 @@ class Reflow {
     std::size_t para = dkTLParaOf(story_, from);
     layOut(para);
     while (++para < story_.paras.size() && (para < end || isTorn(para))) layOut(para);
+    RunFrames();
+  }
+
+  void RunFrames() {
     for (int pass = 0; pass < kMostPasses; ++pass) {
       settle();
       if (narrowed_.empty()) return;
@@ -561,7 +565,11 @@ class Reflow {
   void moveTo(std::size_t line, std::uint32_t galley, double y) {
     DKTLLine& moved = lines()[line];
     const Rect &from = story_.galleys[moved.galley].box, &to = story_.galleys[galley].box;
-    if (std::fabs(from.width() - to.width()) > kSameRoom) narrowed_.insert(dkTLParaOf(story_, moved.first));
+    if (std::fabs(from.width() - to.width()) > kSameRoom) {
+      const std::uint32_t para = dkTLParaOf(story_, moved.first);
+      dkTLParaTouch(story_, para);  // it may come back
+      narrowed_.insert(para);
+    }
     dkTLLineTouch(story_, moved);
     moved.x += to.left - from.left;
     moved.y = y;
@@ -621,6 +629,11 @@ int dkTLReflowEdited(DKTLStory& story) {
     story.paras[i].width = 0;
     if (const int error = dkTLReflow(story, i ? story.paras[i - 1].end : 0)) return error;
   }
+  return 0;
+}
+
+int dkTLReflowFrames(DKTLStory& story) {
+  if (!story.lines.empty() && !story.paras.empty()) Reflow(story).RunFrames();
   return 0;
 }
 

@@ -6,6 +6,9 @@
 
 /// Sets the paragraph that holds a character anew, and with `endPara` all those before that one.
 int dkTLReflow(DKTLStory& story, std::uint32_t from, std::uint32_t endPara = 0);
+/// Lines find their places in the frames anew, which have moved or got other room. Only paragraphs that come into a
+/// frame of another width are broken again.
+int dkTLReflowFrames(DKTLStory& story);
 
 /// Breaks all lines anew that were set since the story was made: words are parted in another way now.
 int dkTLReflowEdited(DKTLStory& story);

@@ -206,8 +206,10 @@ static bool arePushedAlike(const std::vector<DKTLPush>& before,
 std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para,
                                             const std::function<DKTLPush(std::size_t line)>& pushOf) {
   const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const std::uint32_t galley = story.lines[dkTLLineOf(story, {first, false})].galley,
+                      last = story.lines[dkTLLineOf(story, {end - 1, false})].galley;
   for (const OriginalPara& original : story.shown->paras) {
-    if (original.chars.size() == end - first &&
+    if (original.chars.size() == end - first && original.galley == galley && last < galley + original.widths.size() &&
         std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, sameChar) &&
         arePushedAlike(original.pushes, pushOf) &&
         std::equal(

@@ -287,19 +287,14 @@ class FileWriter {
     // Bytes whose encryption does not change are copied as they are.
     const bool copy = !stream->bytes && (security_ == doc_->security.get() || (!security_ && !stream->cryptRef)) &&
                       (!security_ || stream->cryptRef == writer_.ref);
-    const char* data = nullptr;
     std::uint64_t length = stream->length;
     std::string bytes;
-    if (copy) {
-      data = reinterpret_cast<const char*>(doc_->source->Data(stream->offset, length));
-      if (!data && length) return vnkErrorSet(VNK_READ_FAILED, "Cannot read object %u", dkRefNumber(writer_.ref));
-    } else {
+    if (!copy) {
       if (const int error = dkStreamGetRaw(stream, bytes)) return error;
       if (security_ && !dkSecurityHasKey(*security_, dict))
         return vnkErrorSet(VNK_PERMISSION, "The password of the attached files is needed");
       if (security_ != doc_->security.get()) dict = Crypted(dict, scratch);
       if (security_) dkSecurityEncryptStream(*security_, writer_.ref, dict, bytes);
-      data = bytes.data();
       length = bytes.size();
     }
     writer_.AppendDict(text_, dict, DKN.Length);
@@ -308,7 +303,10 @@ class FileWriter {
     vnkAppendInteger(text_, static_cast<std::int64_t>(length));
     text_ += ">>\nstream\n";
     out_.Write(text_);
-    if (length) out_.Write(data, length);
+    if (!copy)
+      out_.Write(bytes);
+    else if (length && !doc_->source->CopyTo(out_, stream->offset, length))
+      return vnkErrorSet(VNK_READ_FAILED, "Cannot read object %u", dkRefNumber(writer_.ref));
     out_.Write("\nendstream\nendobj\n");
     return out_.error();
   }

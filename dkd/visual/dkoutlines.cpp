@@ -169,8 +169,9 @@ static int putAside(std::unique_ptr<DKDoc>& doc) {
   return error;
 }
 
-static std::size_t contentSize(const DKPage* page) {
-  const DKStream* stream = dkDictGet(page->dict, DKN.Contents).asStream();
+static std::size_t contentSize(DKDoc* doc, int page) {
+  const DKDict* dict = dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(page)].ref).asDict();
+  const DKStream* stream = dkDictGet(dict, DKN.Contents).asStream();
   return stream ? stream->length : 0;
 }
 
@@ -181,7 +182,7 @@ int dkDocCreateTextOutlines(std::unique_ptr<DKDoc>& doc, VNKProgress* progress, 
     if (progress) progress->Status(0, "converting text on page " + std::to_string(i + 1) + "...");
     if (const int error = dkPageConvertTextObjects(dkDocGetPage(doc.get(), i), kept)) return error;
     dkPageRelease(doc.get(), i);
-    size += contentSize(dkDocGetPage(doc.get(), i));
+    size += contentSize(doc.get(), i);
     if (progress && progress->Add(progress->total() / count)) return vnkErrorSet(VNK_CANCEL);
     if (size < kMostInMemory) continue;
     if (const int error = putAside(doc)) return error;

@@ -5,14 +5,17 @@
 // Lists every step, and tells where Undo does not bring back what was on the page, or the saved file shows something
 // else. The files stay as they are. On a build with sanitizers it finds what nobody thinks of trying.
 //
-// What a step does depends on the seed and its number only. So a fault can be repeated with the steps that it names in
-// the place of their count, such as 240-251,263, and looked for with fewer of them; `random-shrink` does so. With the
-// folder DOVRA_PICTURES the pages of each fault are kept there.
+// What a step does depends on the seed and its number only, and each file gets a program that was never used. So a
+// fault can be repeated with the steps that it names in the place of their count, such as 240-251,263, and looked for
+// with fewer of them; `random-shrink` does so. With the folder DOVRA_PICTURES the pages of each fault are kept there.
+#include <QClipboard>
 #include <QComboBox>
 #include <QFileDialog>
+#include <QHashSeed>
 #include <QLineEdit>
 #include <QNetworkProxy>
 #include <QPushButton>
+#include <QScopedValueRollback>
 #include <QSpinBox>
 #include <QTest>
 #include <QTimer>
@@ -23,8 +26,10 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/save/dksave.h"
 #include "platform/busy.h"
+#include "platform/profile.h"
 #include "tests/support/drawnpage.h"
 #include "tests/windows/editorwindow.h"
+#include "utils/appservices.h"
 
 namespace {
 
@@ -62,6 +67,7 @@ class Player : public EditorWindow {
         round = next;
         first_ = step;
         throwFor(round, Use::File);
+        startAnew();
         openNext();
       }
       if (!frame().IsDocumentOpen()) continue;
@@ -81,7 +87,7 @@ class Player : public EditorWindow {
   }
 
  private:
-  enum class Use { File, Step };
+  enum class Use { File, Step, Answer };
   void TestBody() override {}
   void throwFor(int number, Use use) {
     std::seed_seq seed{static_cast<int>(seed_), number, static_cast<int>(use)};
@@ -93,9 +99,18 @@ class Player : public EditorWindow {
     return list[roll(static_cast<int>(std::size(list)))];
   }
 
+  // Nothing that was done on other files matters.
+  void startAnew() {
+    stop();
+    profile().clear();
+    std::filesystem::remove_all(GetUserDataFolder());  // in a home of its own, see startApplication
+    SetUpTestSuite();
+    QApplication::clipboard()->clear();
+    start({});
+  }
+
   // Copies, as the editor may save them.
   void openNext() {
-    if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
     often_ = roll(2) ? 1 : 4;  // what is looked at is undone, so edits come together on some files only
     const QString file = pick(files_);
     const std::string copy = folder().file("file" + std::to_string(opened_++) + ".pdf");
@@ -226,7 +241,10 @@ class Player : public EditorWindow {
       answerSoon();
       auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
       if (!dialog || !dialog->isVisible() || CBusyScope::busy()) return;
-      ++answers_ > kMostAnswers ? dialog->reject() : answer(*dialog);
+      if (++answers_ > kMostAnswers) return dialog->reject();
+      const QScopedValueRollback<std::mt19937> dice(dice_);  // how often there is a look depends on time
+      throwFor(step_ * kMostAnswers + answers_, Use::Answer);
+      answer(*dialog);
     });
   }
 
@@ -275,6 +293,7 @@ std::vector<int> stepsOf(const QString& text) {
 int main(int argc, char** argv) {
   if (argc < 4) return std::fputs("usage: randomuse SEED STEPS FILE ...\n", stderr), 2;
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  QHashSeed::setDeterministicGlobalSeed();  // commands come in the same order each time
   // What buttons of forms send goes nowhere.
   QNetworkProxy::setApplicationProxy(QNetworkProxy(QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), 9));
   QStringList files;

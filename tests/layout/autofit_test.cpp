@@ -166,3 +166,17 @@ TEST(Autofit, BelievesNoLimitThatMakesNoSense) {
   EXPECT_TRUE(isOverset(page));
   EXPECT_NEAR(sizeOf(page), 7, 1e-6) << "by as much as is usual";
 }
+
+TEST(Autofit, LinesStayApartWhereSomebodyWantsThemExactlySo) {
+  for (const bool exactly : {false, true}) {
+    FlowingPage page({"The quick brown fox jumps over the", "lazy dog and sleeps.\n"},
+                     {.leading = 12, .leadingMode = exactly ? DKTLLeading::Exactly : DKTLLeading::Multiple});
+    page.Type(u"lazy", u" and very very tired old");
+    const Rect box = page.story.galleys[0].box;
+    ASSERT_EQ(dkTLGalleyResize(page.story, 0, {box.top, box.left, 88 - 12 - 3, box.right}), 0);
+    ASSERT_EQ(fit(page, {.shrink = true, .shrinkFonts = true, .limits = {.minFontSize = 0.5}}), 0);
+    ASSERT_LT(sizeOf(page), 9.9);
+    const double distance = page.story.lines[0].y - page.story.lines[1].y;
+    EXPECT_EQ(std::abs(distance - 12) < 1e-6, exactly) << distance;
+  }
+}

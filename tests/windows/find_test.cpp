@@ -20,6 +20,7 @@
 #include "editor/find/findresults.h"
 #include "editor/find/redactdlg.h"
 #include "editor/find/redacttool.h"
+#include "platform/profile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/prefs.h"
@@ -186,6 +187,56 @@ TEST_F(Find, AllFilesOfAPortfolioAreSearchedAndChanged) {
     EXPECT_EQ(text(0), std::string("A secret in ") + name);
   }
   find.reject();
+}
+
+TEST_F(Find, NewTextHasItsFormatAndStopsWhereThereIsNoRoom) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (A dog and a cat) Tj 0 -30 Td (Old) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("format.pdf", pdf.File()))));
+  ASSERT_TRUE(run(kReplace));
+  auto& find = dialog<CFindDialog>();
+  const auto sizeOf = [&](istrview word) {
+    const DKPageText page = vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 0));
+    const std::size_t at = page.text.find(word);
+    return at == istr::npos ? 0 : dkTextGetSize(page.owners[at]);
+  };
+  const auto format = [](const char* size, bool keepsText) {
+    return [=](QDialog& dialog) {
+      dialog.findChild<QAbstractButton*>("keepText")->setChecked(keepsText);
+      auto* useStyle = dialog.findChild<QAbstractButton*>("useStyle");
+      if (!useStyle->isChecked()) useStyle->click();
+      dialog.findChild<QComboBox*>("size")->setEditText(size);
+      dialog.accept();
+    };
+  };
+  find.findChild<QComboBox*>("text")->setEditText("dog");
+  find.findChild<QComboBox*>("replacement")->setEditText("bird");
+  answering({format("14", false)}, [&] { click(find, "replaceFormat"); });
+  click(find, "replaceAll");
+  EXPECT_EQ(text(0), "A bird and a cat Old");
+  EXPECT_NEAR(sizeOf(u"bird"), 14, 0.01);
+  EXPECT_NEAR(sizeOf(u"cat"), 10, 0.01);
+
+  find.findChild<QComboBox*>("text")->setEditText("cat");
+  answering({format("14", true)}, [&] { click(find, "replaceFormat"); });
+  click(find, "replaceAll");
+  EXPECT_EQ(text(0), "A bird and a cat Old") << "only its looks";
+  EXPECT_NEAR(sizeOf(u"cat"), 14, 0.01);
+
+  const auto options = [](QDialog& dialog) {
+    dialog.findChild<QComboBox*>("reflow")->setCurrentIndex(2);
+    dialog.findChild<QAbstractButton*>("collision")->click();
+    dialog.accept();
+  };
+  answering({options}, [&] { click(find, "options"); });
+  answering({format("Unchanged", false)}, [&] { click(find, "replaceFormat"); });
+  find.findChild<QComboBox*>("text")->setEditText("bird");
+  find.findChild<QComboBox*>("replacement")->setEditText("hippopotamus");
+  click(find, "replaceAll");
+  EXPECT_EQ(status(find), "0 changes\nLeft unchanged, for there is no room: 1");
+  EXPECT_EQ(text(0), "A bird and a cat Old");
+  find.reject();
+  profile().remove("Replace Format");
 }
 
 TEST_F(Find, LettersThatAreTooSmallBecomeLegible) {

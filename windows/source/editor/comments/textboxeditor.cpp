@@ -8,6 +8,8 @@
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/object/dknames.h"
 #include "editor/comments/commentdialogs.h"
+#include "platform/resource.h"
+#include "sevo/document/docidle.h"
 #include "sevo/document/document.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/pagetextinput.h"
@@ -32,15 +34,26 @@ class TextBoxEditor::Input : public PageTextInput {
   bool takesLines() const override { return true; }
   bool onKey(QKeyEvent& event) override {
     if (event.key() != Qt::Key_Escape && event.key() != Qt::Key_Tab) return MoveByKey(event);
-    editor_.leave();
+    editor_.leave(Now);
     return true;
   }
   // A menu or another window takes the keyboard only for a while.
   void onFocusOut(QFocusEvent* event) override {
     const Qt::FocusReason reason = event->reason();
     if (reason != Qt::PopupFocusReason && reason != Qt::MenuBarFocusReason && reason != Qt::ActiveWindowFocusReason)
-      editor_.leave();
+      editor_.leave(reason == Qt::MouseFocusReason ? Now : Later);
   }
+
+ private:
+  TextBoxEditor& editor_;
+};
+
+// Hears when nothing is to be edited any longer.
+class TextBoxEditor::Leaver : public PageItemKind {
+ public:
+  explicit Leaver(TextBoxEditor& editor) : editor_(editor) {}
+  bool Hit(const PageItem&) const override { return false; }
+  void Leave() override { editor_.leave(Later); }
 
  private:
   TextBoxEditor& editor_;
@@ -52,11 +65,13 @@ TextBoxEditor::TextBoxEditor(CMainFrame& frame, CAnnotMaster& master)
   setObjectName("textBox");
   setFocusProxy(input_);
   setCursor(Qt::IBeamCursor);
+  input_->setAccessibleName(translated("Text box"));
   connect(input_, &QPlainTextEdit::textChanged, this, &TextBoxEditor::takeText);
   connect(&master, &CAnnotMaster::OpenNote, this, &TextBoxEditor::open);
-  const CTalvekSevoView& view = frame.GetSevoView();
+  CTalvekSevoView& view = frame.GetSevoView();
+  view.GetItems().Add(std::make_unique<Leaver>(*this));
   connect(&view, &CTalvekSevoView::PositionChanged, this, &TextBoxEditor::place);
-  connect(&view, &CTalvekSevoView::ToolChanged, this, &TextBoxEditor::leave);
+  connect(&view, &CTalvekSevoView::ToolChanged, this, [this] { leave(Later); });
   for (const QScrollBar* bar : {view.horizontalScrollBar(), view.verticalScrollBar()})
     connect(bar, &QScrollBar::valueChanged, this, &TextBoxEditor::place);
   CTalvekSevoDoc& document = frame.GetActiveDocument();
@@ -75,7 +90,7 @@ TextBoxEditor::TextBoxEditor(CMainFrame& frame, CAnnotMaster& master)
 
 void TextBoxEditor::open(const Comment& comment) {
   if (!isTextBox(comment) || comment == comment_ || !master_.MayChange()) return;
-  leave();
+  leave(Later);
   comment_ = comment;
   changed_ = master_.IsLastEdit(kAdd, comment);
   step_ = changed_ ? kAdd : kEdit;
@@ -93,19 +108,22 @@ void TextBoxEditor::close() {
   if (focused) frame_.GetSevoView().setFocus();
 }
 
-void TextBoxEditor::leave() {
+// An empty box goes at once only where nobody is in the middle of something: then the document is loaded anew. What
+// begins with a press of the mouse has to find it gone.
+void TextBoxEditor::leave(When when) {
   const Comment left = comment_;
   if (!left) return;
+  const bool isLast = master_.IsLastEdit(step_, left);
   close();
-  if (changed_ && dkAnnotGetContents(left.annot).empty()) forgetEmpty(left);
   master_.EndRun();
-}
-
-void TextBoxEditor::forgetEmpty(const Comment& comment) {
-  if (master_.IsLastEdit(step_, comment))
-    frame_.GetActiveDocument().ForgetUndoStep();
-  else
-    master_.Delete({comment});
+  if (!changed_ || !dkAnnotGetContents(left.annot).empty()) return;
+  const auto forget = [this, left, isLast] {
+    if (isLast)
+      frame_.GetActiveDocument().ForgetUndoStep();
+    else
+      master_.Delete({left});
+  };
+  when == Now ? forget() : RunUnlessChanged(this, forget);
 }
 
 // ---- The text

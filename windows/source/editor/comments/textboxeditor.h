@@ -22,15 +22,16 @@ class TextBoxEditor : public QWidget {
 
  private:
   class Input;
+  class Leaver;
+  enum When { Now, Later };
 
   void open(const Comment& comment);
   void close();
-  void leave();
+  void leave(When when);
   void takeText();
   void showText();
   void showCaret();
   void place();
-  void forgetEmpty(const Comment& comment);
   void onEdited();
   void keepPlace();
   void returnToPlace();

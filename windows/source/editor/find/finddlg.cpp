@@ -93,7 +93,7 @@ void CFindDialog::OnUpdateFindAgain(CCmdUI& ui) {
 // In the small form the button asks for the large one. Return does what the form is for.
 void CFindDialog::showReplacing(bool on) {
   replacing_ = on;
-  for (const char* control : {"replaceText", "replacement", "replaceFormat", "options", "replaceAll"})
+  for (const char* control : {"replaceLabel", "replacement", "replaceFormat", "options", "replaceAll"})
     item(control)->setVisible(on);
   auto* replace = Item<QPushButton>("replace");
   replace->setText(translated("&Replace") + (on ? QString() : QStringLiteral(" >>")));
@@ -132,6 +132,7 @@ void CFindDialog::OnCancel() {
   typing_.stop();
   keepWindowPlace(*this, objectName());
   hide();
+  if (frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) finder_.Select();
   finder_.Forget();
 }
 
@@ -161,11 +162,12 @@ void CFindDialog::searchTyped() {
   const auto page = [&] { return (begun_ + searched_) % count; };
   Item<QLabel>("status")->setText(translated("Searching..."));  // seen only when it takes long
   CInputWatch input;
-  while (searched_ < count && !finder_.FindOn(page(), search_, range_.range)) {
+  // The first page comes again at the end, for what stands before the caret.
+  while (searched_ <= count && !finder_.FindOn(page(), search_, range_.range, searched_ == 0)) {
     ++searched_;
     if (input.Poll()) return typing_.start();
   }
-  if (searched_ == count) {
+  if (searched_ > count) {
     finder_.Forget();
     // The other files of a portfolio wait for Return.
     return range_.range.kind == SearchRange::Portfolio ? Item<QLabel>("status")->clear() : say(TextFinder::NotFound);
@@ -179,7 +181,7 @@ void CFindDialog::FindNext(bool forward) {
   if (!frame_.IsDocumentOpen() || fields_.Get().IsEmpty()) return Open(replacing_ && isVisible());
   if (!isReady()) return;
   fields_.KeepText();
-  say(finder_.Next(search_, range_.range, forward, this));
+  say(finder_.Next(search_, range_.range, forward, this, replacing_));
 }
 
 void CFindDialog::say(TextFinder::Result result) {
@@ -218,10 +220,11 @@ void CFindDialog::findAll() {
 // The match that is shown, and then on to the next one; without one it only finds.
 void CFindDialog::replace() {
   if (!replacing_) return Open(true);
-  if (!frame_.GetSevoView().LeaveEditingState()) return;  // what was typed on the page may change its matches
-  if (!finder_.Shows(fields_.Get()) || !isReady()) return FindNext();
+  if (!finder_.Shows(fields_.Get())) return FindNext();
+  if (!isReady() || !frame_.GetSevoView().LeaveEditingState()) return;
+  if (!finder_.Shows(search_)) return FindNext();  // what was typed on the page has changed it
   const int index = finder_.page();
-  const int match = static_cast<int>(finder_.current());
+  const int match = static_cast<int>(finder_.number());
   const DKTextRange found = finder_.range();
   if (!frame_.GetActiveDocument().MayEditPage(index)) return;
   fields_.KeepReplacement();
@@ -242,7 +245,7 @@ void CFindDialog::replace() {
 }
 
 int CFindDialog::getReplacement(VNKReplaceWhat& what) const {
-  what = {search_, replacement_.GetText(), range_.range.areas, {}, range_.range.pages};
+  what = {search_, replacement_.GetText(), range_.range.areas, range_.range.pages};
   return replacement_.GetInfo(GetActiveDKDoc(), what.how);
 }
 

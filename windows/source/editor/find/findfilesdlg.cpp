@@ -225,7 +225,7 @@ void CFindFilesDialog::updateButtons() {
   Enable({"remove", "view"}, !list_->selectedItems().isEmpty());
   Enable({"removeAll"}, any);
   const bool ready = any && !(links ? search.text.empty() : search.IsEmpty());
-  Enable({"format", "replaceText", "replaceFormat", "options"}, !links);
+  Enable({"format", "replaceFormat", "options"}, !links);
   Enable({"findAll"}, ready);
   Enable({"replaceAll"}, ready && (links || !replacement_.IsEmpty()));
 }
@@ -341,7 +341,7 @@ void CFindFilesDialog::findLinks(const QString& path, DKDoc* doc, int member, co
 
 int CFindFilesDialog::replaceIn(DKDoc* doc, VNKProgress& progress, VNKFileMatches& matches) const {
   if (searchesLinks()) return replaceLinks(doc, matches);
-  VNKReplaceWhat what{fields_.Get(), replacement_.GetText(), {}, {}, range_.range.pages};
+  VNKReplaceWhat what{fields_.Get(), replacement_.GetText(), {}, range_.range.pages};
   const int error = replacement_.GetInfo(doc, what.how);
   return error ? error : vnkDocReplaceText(doc, what, &progress, matches.count);
 }

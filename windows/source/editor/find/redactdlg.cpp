@@ -1,9 +1,7 @@
 #include "editor/find/redactdlg.h"
 
-#include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
-#include <QLineEdit>
 #include <QPushButton>
 #include <map>
 
@@ -15,8 +13,8 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "editor/find/redacttool.h"
 #include "global/vnkerror.h"
-#include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/windowplace.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -29,7 +27,6 @@
 namespace {
 
 constexpr int kRedactSelection = 4686;
-constexpr char kPlaceKey[] = "Places/FindRedact";
 constexpr char kHistoryKey[] = "Watermark dialog/Find Save", kLabelKey[] = "Watermark dialog/RedactStyleDialog";
 constexpr char kFailed[] = "The text could not be redacted.";
 
@@ -67,8 +64,8 @@ QString pageList(const std::vector<int>& pages) {
 
 }  // namespace
 
-CFindRedactDialog::CFindRedactDialog(CMainFrame& frame) : CDialog("FindRedact", &frame), frame_(frame), finder_(frame) {
-  LoadComboHistory(*Item<QComboBox>("text"), kHistoryKey);
+CFindRedactDialog::CFindRedactDialog(CMainFrame& frame)
+    : CDialog("FindRedact", &frame), frame_(frame), finder_(frame), fields_(*this, "FindRedact", kHistoryKey, {}) {
   auto* next = Item<QPushButton>("next");
   next->setAutoDefault(true);
   next->setDefault(true);
@@ -119,25 +116,13 @@ void CFindRedactDialog::OnStyle() {
 // ---- Finding
 
 void CFindRedactDialog::OnFindRedact() {
-  auto* text = Item<QComboBox>("text");
-  constexpr qsizetype kLongestWords = 80;
-  const QString marked = frame_.GetSevoView().GetMarkedText().text.simplified();
-  if (!marked.isEmpty() && marked.size() <= kLongestWords) text->setEditText(marked);
-  if (!isVisible()) {
-    say({});
-    adjustSize();
-    const CTalvekSevoView& view = frame_.GetSevoView();
-    move(view.mapToGlobal(QPoint(view.width() - width() - 24, 8)));
-    restoreGeometry(profile().value(kPlaceKey).toByteArray());
-  }
-  QDialog::show();
-  activateWindow();
-  text->setFocus();
-  text->lineEdit()->selectAll();
+  if (!isVisible()) say({});
+  fields_.TakeMarked();
+  fields_.Open();
 }
 
 void CFindRedactDialog::OnCancel() {
-  profile().setValue(kPlaceKey, saveGeometry());
+  keepWindowPlace(*this, objectName());
   hide();
   finder_.Forget();
 }
@@ -146,22 +131,19 @@ void CFindRedactDialog::say(const QString& text) {
   Item<QLabel>("status")->setText(text);
 }
 
-DKTextSearch CFindRedactDialog::getSearch() const {
-  return {Item<QComboBox>("text")->currentText().toStdU16String(), false, Item<QCheckBox>("wholeWords")->isChecked(),
-          Item<QCheckBox>("wildcards")->isChecked()};
-}
-
 // The match that is shown, and then on to the next one; without one it only finds.
 void CFindRedactDialog::redactNext() {
-  const DKTextSearch search = getSearch();
-  if (!frame_.IsDocumentOpen() || search.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
+  const DKTextSearch search = fields_.Get();
+  if (!frame_.IsDocumentOpen() || search.text.empty()) return;
+  // What was typed on the page may change it; a search begins with what is marked there.
+  if (finder_.Shows(search) && !frame_.GetSevoView().LeaveEditingState()) return;
   TextFinder::Result result;
   if (!finder_.Shows(search)) {
-    SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
-    result = finder_.Next(search, {}, true, this);
+    fields_.KeepText();
+    result = finder_.Next(search, {}, true, this, true);
   } else {
     const int index = finder_.page();
-    const std::size_t match = finder_.current(), place = finder_.range().first;
+    const std::size_t match = finder_.number(), place = finder_.range().first;
     DocChange what{kRedactChanges, index, index};
     const auto change = [&] {
       DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
@@ -183,9 +165,9 @@ void CFindRedactDialog::redactNext() {
 }
 
 void CFindRedactDialog::redactAll() {
-  const DKTextSearch search = getSearch();
+  const DKTextSearch search = fields_.Get();
   if (!frame_.IsDocumentOpen() || search.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
-  SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
+  fields_.KeepText();
   DKDoc* doc = GetActiveDKDoc();
   VNKRedacted redacted;
   DocChange what{kRedactChanges};

@@ -31,6 +31,7 @@ class CRepFormatDialog : public CDialog {
     Bind("fill", format.fill);
     Bind("line", format.line);
     Bind("resetSpacing", format.resetSpacing);
+    Bind("keepText", format.keepText);
     Bind("reflow", format.reflow);
     Bind("lineAlign", format.lineAlign);
     Bind("textAlign", format.textAlign);
@@ -128,17 +129,9 @@ int ReplaceFormat::GetInfo(DKDoc* doc, DKReplaceInfo& info) const {
 
 ReplaceFields::ReplaceFields(CDialog& dialog, CMainFrame& frame) : dialog_(dialog), frame_(frame) {
   format_.useStyle = profile().value(kStyleKey).toBool();
-  dialog.Item<QCheckBox>("replaceText")->setChecked(true);
-  dialog.OnUser("replaceText", [this] {
-    dialog_.Enable({"replacement"}, changesText());
-    if (changed) changed();
-  });
+  QWidget::setTabOrder(dialog.item("text"), dialog.item("replacement"));  // most people want nothing of the rest
   dialog.OnUser("replaceFormat", [this] { chooseFormat(); });
   dialog.OnUser("options", [this] { chooseOptions(); });
-}
-
-bool ReplaceFields::changesText() const {
-  return dialog_.Item<QCheckBox>("replaceText")->isChecked();
 }
 
 istr ReplaceFields::GetText() const {
@@ -154,7 +147,7 @@ istr ReplaceFields::GetText() const {
 }
 
 int ReplaceFields::GetInfo(DKDoc* doc, DKReplaceInfo& info) const {
-  info.keepLetters = !changesText();
+  info.keepLetters = format_.keepText;
   return format_.GetInfo(doc, info);
 }
 
@@ -162,6 +155,7 @@ void ReplaceFields::chooseFormat() {
   CRepFormatDialog dialog(format_, frame_, &dialog_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   format_ = dialog.format;
+  dialog_.Enable({"replacement"}, !format_.keepText);
   if (changed) changed();
 }
 

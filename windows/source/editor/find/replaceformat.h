@@ -20,6 +20,7 @@ struct ReplaceFormat {
   bool fill = false, line = false;
   ColourValue fillColour{ColourModel::Grey, {100, 0, 0, 0}}, lineColour = fillColour;
   bool resetSpacing = false;
+  bool keepText = false;  ///< only the format changes
 
   int reflow = Paragraph;
   int lineAlign = Auto, textAlign = 0;
@@ -32,13 +33,13 @@ struct ReplaceFormat {
   int GetInfo(DKDoc* doc, DKReplaceInfo& info) const;
 };
 
-/// The controls "replaceText", "replacement", "replaceFormat" and "options" of a dialog.
+/// The controls "replacement", "replaceFormat" and "options" of a dialog.
 class ReplaceFields {
  public:
   ReplaceFields(CDialog& dialog, CMainFrame& frame);
 
   /// Whether there is anything to be changed.
-  bool IsEmpty() const { return !changesText() && !format_.HasStyle(); }
+  bool IsEmpty() const { return format_.keepText && !format_.HasStyle(); }
   /// "\n" and "\\" stand for a new line and a backslash there.
   istr GetText() const;
   /// Returns 0 or an error code, see ReplaceFormat.
@@ -48,7 +49,6 @@ class ReplaceFields {
   std::function<void()> changed;
 
  private:
-  bool changesText() const;
   void chooseFormat();
   void chooseOptions();
 

@@ -8,12 +8,17 @@
 
 #include "editor/find/findformatdlg.h"
 #include "global/ichartype.h"
+#include "platform/command.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/combohistory.h"
+
+namespace {
+constexpr int kFindAgain = 57640;  // the command
+}
 
 SearchFields::SearchFields(CDialog& dialog, const char* section, const std::string& textKey,
                            const std::string& replacementKey)
@@ -34,6 +39,7 @@ SearchFields::SearchFields(CDialog& dialog, const char* section, const std::stri
     if (changed) changed();
   });
   if (dialog.Has("format")) dialog.OnUser("format", [this] { chooseFormat(); });
+  dialog.addAction(CommandRouter::get().Action(kFindAgain));  // its key works here too
   allowWholeWords();
 }
 

@@ -2,6 +2,7 @@
 
 #include <QPainter>
 #include <algorithm>
+#include <cmath>
 
 #include "corvan2/vnkpagetext.h"
 #include "dkd/visual/dkvisual.h"
@@ -34,7 +35,9 @@ bool TextFinder::searchPage(int index) {
   if (!page) return false;
   const DKPageText text = vnkPageGetText(page);
   const DKMatrix shown = dkPageGetMatrix(page);
+  std::size_t number = 0;
   for (const DKTextRange& range : vnkPageFindText(page, text, search_, range_.areas)) {
+    ++number;
     std::vector<Rect> boxes = dkPageTextGetBoxes(text, range);
     if (boxes.empty()) continue;
     const DKText* owner = text.owners[range.first];
@@ -42,29 +45,63 @@ bool TextFinder::searchPage(int index) {
     const bool seen = (!owner || owner->mode != 3) && rectOverlap(boxes.front(), page->cropBox);
     for (Rect& box : boxes) box = dkRectTransform(box, shown);
     const double height = dkTextBoxIsUpright(letter) ? letter.height() : letter.width();
-    matches_.push_back({range, std::move(boxes), height, seen});
+    matches_.push_back({number - 1, range, std::move(boxes), height, seen});
   }
   if (matches_.empty()) frame_.GetSevoView().ReleasePage(index);
   return !matches_.empty();
 }
 
-bool TextFinder::FindOn(int page, const DKTextSearch& search, const SearchRange& range) {
+// The place in a page's text that a new search begins at.
+std::size_t TextFinder::findStart(int page, bool forward, bool takesMarked, bool again) const {
+  const DKPageText text = vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), page));
+  const MarkedText marked = frame_.GetSevoView().GetMarkedText();
+  if (const auto places = marked.places.find(page); places != marked.places.end()) {
+    const std::vector<DKTextRange> ranges = dkPageTextFindInside(text, places->second);
+    if (!ranges.empty() && forward && !takesMarked) return ranges.back().first + ranges.back().length;
+    if (!ranges.empty()) return ranges.front().first;
+  }
+  const DocSelection caret = frame_.GetActiveDocument().getSelection();
+  if (caret.typing && caret.page == page) {
+    const auto distance = [&](const Rect& letter) {
+      const Point middle = rectCentre(letter);
+      return std::hypot(middle.x - caret.caret.x, middle.y - caret.caret.y);
+    };
+    return static_cast<std::size_t>(std::ranges::min_element(text.boxes, {}, distance) - text.boxes.begin());
+  }
+  if (again && last_.page == page && last_.member == frame_.GetActiveDocument().GetPortfolioItem())
+    return last_.place + (forward ? 1 : 0);
+  return forward ? 0 : istr::npos;
+}
+
+// The first match at or behind a place in the page's text, or the last one before it.
+bool TextFinder::chooseMatch(std::size_t place, bool forward) {
+  const auto next = std::ranges::find_if(matches_, [=](const Match& match) { return match.range.first >= place; });
+  if (forward ? next == matches_.end() : next == matches_.begin()) return false;
+  current_ = static_cast<std::size_t>(next - matches_.begin()) - (forward ? 0 : 1);
+  return true;
+}
+
+bool TextFinder::FindOn(int page, const DKTextSearch& search, const SearchRange& range, bool fromCaret) {
   if (search != search_) start_ = {};
   search_ = search;
   range_ = range;
-  return searchPage(page);
+  return searchPage(page) && chooseMatch(fromCaret ? findStart(page, true, true, false) : 0, true);
 }
 
-TextFinder::Result TextFinder::Next(const DKTextSearch& search, const SearchRange& range, bool forward,
-                                    QWidget* window) {
+TextFinder::Result TextFinder::Next(const DKTextSearch& search, const SearchRange& range, bool forward, QWidget* window,
+                                    bool takesMarked) {
   const int current = frame_.GetSevoView().GetCurrentPage();
-  const bool goesOn = search == search_ && page_ == current && !matches_.empty() && range.Has(page_);
-  if (!goesOn) start_ = {};
+  const bool again = search == search_, goesOn = again && page_ == current && !matches_.empty() && range.Has(page_);
   search_ = search;
   range_ = range;
   if (goesOn && (forward ? current_ + 1 < matches_.size() : current_ > 0))
     return show(page_, forward ? current_ + 1 : current_ - 1, window);
-  return searchFrom(goesOn ? current + (forward ? 1 : -1) : current, forward, window);
+  if (!goesOn) {
+    start_ = {};
+    if (searchPage(current) && chooseMatch(findStart(current, forward, takesMarked, again), forward))
+      return show(current, current_, window);
+  }
+  return searchFrom(current + (forward ? 1 : -1), forward, window);
 }
 
 // True when there is a match, which is on the page that was searched last, or when the user wants to stop.
@@ -132,9 +169,7 @@ TextFinder::Result TextFinder::ShowNear(const DKTextSearch& search, int page, st
 
 TextFinder::Result TextFinder::GoOn(const SearchRange& range, int page, std::size_t place, QWidget* window) {
   range_ = range;
-  searchPage(page);
-  const auto next = std::ranges::find_if(matches_, [=](const Match& match) { return match.range.first >= place; });
-  if (next != matches_.end()) return show(page, static_cast<std::size_t>(next - matches_.begin()), window);
+  if (searchPage(page) && chooseMatch(place, true)) return show(page, current_, window);
   return searchFrom(page + 1, true, window);
 }
 
@@ -166,6 +201,7 @@ TextFinder::Result TextFinder::show(int page, std::size_t index, QWidget* window
   const Place place{frame_.GetActiveDocument().GetPortfolioItem(), page, match.range.first};
   atStart_ = place == start_;
   if (start_.page < 0) start_ = place;
+  last_ = place;
   if (page != view.GetCurrentPage()) frame_.GoToPage(page);
   const bool over = window && window->isWindow() && window->isVisible();
   if (zoomsIn) zoomTo(match);
@@ -173,6 +209,26 @@ TextFinder::Result TextFinder::show(int page, std::size_t index, QWidget* window
   if (over) Uncover(*window);  // at the ends of the document there is nothing left to scroll
   view.viewport()->update();
   return Found;
+}
+
+void TextFinder::Select() const {
+  if (matches_.empty() || !IsSeen()) return;
+  const DKTextRange& range = matches_[current_].range;
+  const DKPageText text = vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), page_));
+  const auto quadOf = [&](std::size_t at) { return dkPageTextGetQuads(text, {at, 1}); };
+  const std::vector<Quad> first = quadOf(range.first), last = quadOf(range.first + range.length - 1);
+  if (first.empty() || last.empty()) return;
+  const auto between = [](Point a, Point b) { return Point{(a.x + b.x) / 2, (a.y + b.y) / 2}; };
+  const Quad& end = last.front();
+  const Point begin = between(first.front().p[0], first.front().p[2]), left = between(end.p[0], end.p[1]),
+              right = between(end.p[2], end.p[3]);
+  // Hebrew and Arabic end on the left.
+  const auto away = [&](Point side) { return std::hypot(side.x - begin.x, side.y - begin.y); };
+  const Point caret = away(left) > away(right) + 0.01 ? left : right;
+  frame_.GetSevoView().setFocus();
+  frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);
+  frame_.GetActiveDocument().setSelection(
+      {.page = page_, .typing = true, .caret = caret, .marked = static_cast<std::int64_t>(range.length)});
 }
 
 void TextFinder::Uncover(QWidget& window) const {
