@@ -192,8 +192,9 @@ void findPattern(const DKPageText& page, const DKTextSearch& search, const istr&
 // A blank on which the next letter stands: some programs part words so, and nobody sees it.
 bool isCovered(const DKPageText& page, std::size_t at) {
   Rect common;
+  if (at + 1 >= page.boxes.size()) return false;  // a text that stands nowhere
   const Rect& blank = page.boxes[at];
-  return page.text[at] == u' ' && at + 1 < page.text.size() && rectIntersect(common, blank, page.boxes[at + 1]) &&
+  return page.text[at] == u' ' && rectIntersect(common, blank, page.boxes[at + 1]) &&
          rectArea(common) > rectArea(blank) / 2;
 }
 

@@ -298,8 +298,8 @@ TEST(Redact, NothingTellsWordsOfTheSameWidthApart) {
     ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf"), nullptr, options), 0);
     files[i] = readWholeFile(folder.file("b.pdf"));
     files[i].resize(files[i].find("/ID["));
-    // Identifiers, which have their letters by chance.
-    files[i] = std::regex_replace(files[i], std::regex("[A-Z]{6}\\+|/VKUID\\([^)]*\\)"), "");
+    // Identifiers, which have their letters by chance, and dates.
+    files[i] = std::regex_replace(files[i], std::regex("[A-Z]{6}\\+|/VKUID\\([^)]*\\)|\\(D:[0-9]+"), "");
   }
   EXPECT_TRUE(files[0] == files[1]);
 }
