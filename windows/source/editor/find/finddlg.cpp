@@ -127,9 +127,10 @@ void CFindDialog::OnCancel() {
   leaveMatch();
 }
 
-// Whoever may change the text goes on with it there.
+// Whoever may change the text goes on with it there, unless the marked text is where he searches.
 void CFindDialog::leaveMatch() {
-  if (frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) finder_.Select();
+  if (range_.range.kind != SearchRange::Selection && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY))
+    finder_.Select();
   finder_.Forget();
 }
 
