@@ -172,9 +172,10 @@ class Player : public EditorWindow {
 
   // A word or a paragraph gets another look, or is copied.
   void format(QPoint place) {
-    static constexpr int kCommands[] = {1665,  1666,  1334, 4664,  1327,  1328,  3268,  3269, 3270, 3271, 3107,  3125,
-                                        3285,  4473,  3139, 40113, 40374, 40376, 1720,  1722, 1723, 1724, 40041, 40042,
-                                        40044, 40045, 3274, 3275,  57634, 57635, 57637, 3264, 3265, 3266, 3267,  4792};
+    static constexpr int kCommands[] = {1665,  1666, 1334,  4664,  1327,  1328,  3268,  3269,  3270,  3271,
+                                        3107,  3125, 3285,  4473,  3139,  40113, 40374, 40376, 1720,  1722,
+                                        1723,  1724, 40041, 40042, 40044, 40045, 3274,  3275,  57634, 57635,
+                                        57637, 3264, 3265,  3266,  3267,  4792,  3299};
     QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, place);
     if (roll(2)) QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
     for (int i = roll(4); i >= 0; --i) {
