@@ -178,8 +178,9 @@ class StoryMaker {
   const DKGState* outlined(const DKTLStyle& style) {
     const auto [place, fresh] = outlined_.try_emplace({style.gstate, dkTLStyleGetSize(style)});
     if (fresh) {
-      auto* state = dkPageGetContent(story_.galleys.back().page)->pool.New<DKGState>(*style.gstate);
-      dkTLStyleOutline(style, *state);
+      DKPage* page = story_.galleys.back().page;
+      auto* state = dkPageGetContent(page)->pool.New<DKGState>(*style.gstate);
+      dkTLStyleOutline(page, style, *state);
       place->second = state;
     }
     return place->second;
