@@ -431,6 +431,11 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
   return 0;
 }
 
+void vnkDocRereadTexts(DKDoc* doc) {
+  for (const auto& [ref, of] : dkDocCache<Stories>(doc).pages)
+    for (const auto& story : of.stories) ++story->pages.front().changeCount;
+}
+
 int vnkStoryAddPages(DKTLStory& story) {
   DKPage* last = story.galleys.back().page;
   DKPage* page = dkDocGetPage(last->doc, dkDocFindPage(last->doc, last->ref) + 1);
@@ -490,10 +495,14 @@ static DKTLGalley newGalley(DKPage* page, const Rect& box, bool fromRight) {
   std::vector<DKTLStory*> stories;
   if (vnkPageBeginEdit(page, stories)) stories.clear();
   for (const DKTLStory* story : stories) {
-    for (const DKTLGalley& each : story->galleys) {
-      const Rect other = dkRectTransform(each.box, dkMatrixConcat(each.turn, upright));
+    for (const DKTLLine& line : story->lines) {
+      const DKTLGalley& each = story->galleys[line.galley];
+      if (each.page != page || line.flags & DKTL_LINE_OVERSET) continue;
+      const Rect own{line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
+                     line.x + line.width};
+      const Rect other = dkRectTransform(own, dkMatrixConcat(each.turn, upright));
       const bool below = other.left < galley.box.right && other.right > galley.box.left && other.top < galley.box.top;
-      if (each.page == page && below) galley.lowest = std::max(galley.lowest, other.top);
+      if (below) galley.lowest = std::max(galley.lowest, other.top);
     }
   }
   return galley;

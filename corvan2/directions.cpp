@@ -122,6 +122,7 @@ void vnkPageAddFromRight(VNKPage& page) {
   const VNKSurroundings around = vnkPageLookAround(other, 0);
   vnkPageFindGalleys(other, around);
   vnkPageFindParas(other, around);
+  vnkPageFindRoom(other, around);
   vnkPageFindCells(other);
   shareGalleys(page, other);
   append(page, std::move(other));

@@ -43,13 +43,12 @@ class GalleyFinder {
     for (std::size_t at = 0; at < order_.size(); ++at) {
       if (at == 0 || line(at - 1).turn != line(at).turn) {
         frames_.clear();
-        obstacles_[line(at).turn] = vnkPageFindObstacles(page_, line(at).turn);
+        page_.obstacles[line(at).turn] = vnkPageFindObstacles(page_, line(at).turn);
       }
       place(at);
     }
     for (VNKGalley& galley : page_.galleys) measure(galley);
-    for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, obstacles_[galley.turn]);
-    for (VNKGalley& galley : page_.galleys) galley.lowest = findLowest(galley);
+    for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, page_.obstacles[galley.turn]);
   }
 
  private:
@@ -147,43 +146,11 @@ class GalleyFinder {
 
   // A rule between two lines parts them, unless it underlines the upper one.
   bool isRuledOff(const Frame& above, const VNKLine& next) const {
-    const std::vector<Rect>& rules = obstacles_.at(next.turn).rules;
+    const std::vector<Rect>& rules = page_.obstacles.at(next.turn).rules;
     return std::any_of(rules.begin(), rules.end(), [&](const Rect& rule) {
       return rule.top < above.base - kUnderline * next.size && rule.bottom > next.base + next.size / 2 &&
              overlap(rule.left, rule.right, above) > 0 && rule.left < next.right && rule.right > next.left;
     });
-  }
-
-  bool isSeen(const VNKGalley& galley) const {
-    return (page_.words[page_.lines[galley.lines.front()].words.front()].text->mode & 3) != 3;
-  }
-
-  // How far down a frame may grow: to the next text, picture or rule, else to where text ends on the pages around.
-  double findLowest(const VNKGalley& galley) const {
-    const Rect& box = galley.box;
-    double lowest = page_.turns[galley.turn].d > 0.999 ? std::min(around_.lowest, box.bottom) : box.bottom;
-    const auto look = [&](const Rect& other) {
-      if (other.left < box.right && other.right > box.left && other.top <= box.bottom + 1)
-        lowest = std::max(lowest, std::min(other.top, box.bottom));
-    };
-    DKMatrix upright;
-    const bool hasSpace = calcInverseMatrix(upright, page_.turns[galley.turn]);
-    for (const VNKGalley& other : page_.galleys) {
-      if (&other == &galley) continue;
-      if (other.turn == galley.turn) look(other.box);
-      if (other.turn == galley.turn && rectOverlap(other.box, box)) {  // it stands among its lines
-        for (const std::uint32_t i : other.lines) {
-          const VNKLine& line = page_.lines[i];
-          look({line.top, line.left, line.bottom, line.right});
-        }
-      }
-      if (other.turn != galley.turn && hasSpace && isSeen(other))
-        look(dkRectTransform(other.box, dkMatrixConcat(page_.turns[other.turn], upright)));
-    }
-    const VNKObstacles& obstacles = obstacles_.at(galley.turn);
-    for (const Rect& rule : obstacles.rules) look(rule);
-    for (const Rect& picture : obstacles.pictures) look(picture);
-    return lowest;
   }
 
   void measure(VNKGalley& galley) const {
@@ -210,12 +177,69 @@ class GalleyFinder {
   const VNKSurroundings& around_;
   std::vector<std::uint32_t> order_;
   std::vector<Frame> frames_;
-  std::map<std::uint16_t, VNKObstacles> obstacles_;     ///< by turn
   std::map<const DKTextFrame*, std::uint32_t> stored_;  ///< their place in the page's list
+};
+
+class RoomFinder {
+ public:
+  RoomFinder(const VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
+
+  // How far down a frame may grow: to the next text, picture or rule, else to where text ends on the pages around.
+  double FindLowest(const VNKGalley& galley) const {
+    const Rect& box = galley.box;
+    double lowest = page_.turns[galley.turn].d > 0.999 ? std::min(around_.lowest, box.bottom) : box.bottom;
+    const auto look = [&](const Rect& other) {
+      if (other.left < box.right && other.right > box.left && other.top <= box.bottom + 1)
+        lowest = std::max(lowest, std::min(other.top, box.bottom));
+    };
+    DKMatrix upright;
+    const bool hasSpace = calcInverseMatrix(upright, page_.turns[galley.turn]);
+    for (const VNKGalley& other : page_.galleys) {
+      if (&other == &galley) continue;
+      const Rect text = inkOf(other);
+      if (other.turn == galley.turn) look(text);
+      if (other.turn == galley.turn && rectOverlap(text, box)) {  // it stands among its lines, or close above
+        for (const std::uint32_t i : other.lines) {
+          const VNKLine& line = page_.lines[i];
+          if (line.top + line.bottom < 2 * box.bottom)
+            look({std::min(line.top, box.bottom), line.left, line.bottom, line.right});
+        }
+      }
+      if (other.turn != galley.turn && hasSpace && isSeen(other))
+        look(dkRectTransform(text, dkMatrixConcat(page_.turns[other.turn], upright)));
+    }
+    const VNKObstacles& obstacles = page_.obstacles.at(galley.turn);
+    for (const Rect& rule : obstacles.rules) look(rule);
+    for (const Rect& picture : obstacles.pictures) look(picture);
+    return lowest;
+  }
+
+ private:
+  // Frames are wider than their text where there is room for more of it.
+  Rect inkOf(const VNKGalley& galley) const {
+    const VNKLine& first = page_.lines[galley.lines.front()];
+    Rect ink{galley.box.top, first.left, galley.box.bottom, first.right};
+    for (const std::uint32_t i : galley.lines) {
+      ink.left = std::min(ink.left, page_.lines[i].left);
+      ink.right = std::max(ink.right, page_.lines[i].right);
+    }
+    return ink;
+  }
+  bool isSeen(const VNKGalley& galley) const {
+    return (page_.words[page_.lines[galley.lines.front()].words.front()].text->mode & 3) != 3;
+  }
+
+  const VNKPage& page_;
+  const VNKSurroundings& around_;
 };
 
 }  // namespace
 
 void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around) {
   GalleyFinder(page, around).Run();
+}
+
+void vnkPageFindRoom(VNKPage& page, const VNKSurroundings& around) {
+  const RoomFinder finder(page, around);
+  for (VNKGalley& galley : page.galleys) galley.lowest = finder.FindLowest(galley);
 }

@@ -5,12 +5,7 @@
 
 #include "corvan2/vnkpage.h"
 
-struct VNKObstacles {
-  std::vector<Rect> rules;     ///< thin lines that run as the text does
-  std::vector<Rect> pictures;  ///< images and drawings
-};
-
-/// Those of a page, in one of its upright spaces.
+/// What stands on a page, in one of its upright spaces.
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn);
 
 /// Finds those pictures among them that a frame's text runs around, with the room that it leaves, and text boxes that

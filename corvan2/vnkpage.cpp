@@ -17,6 +17,7 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   const VNKSurroundings around = vnkPageLookAround(result, alone ? 0 : kPagesAround);
   vnkPageFindGalleys(result, around);
   vnkPageFindParas(result, around);
+  vnkPageFindRoom(result, around);
   vnkPageFindCells(result);
   if (!alone) vnkPageAddFromRight(result);
   vnkPageSortGalleys(result);

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <span>
 #include <vector>
@@ -98,6 +99,12 @@ struct VNKGalley {
   std::uint32_t boxesOver = 0;    ///< likewise
 };
 
+/// What text doesn't flow through.
+struct VNKObstacles {
+  std::vector<Rect> rules;     ///< thin lines that run as the text does
+  std::vector<Rect> pictures;  ///< images and drawings
+};
+
 struct VNKPage {
   DKPage* page = nullptr;
   /// All measures count from there, while lines that are read from there are looked for.
@@ -110,7 +117,8 @@ struct VNKPage {
   std::vector<VNKWord> words;             ///< in drawing order
   std::vector<VNKCopy> copies;            ///< that were taken out of them
   std::vector<VNKLine> lines;
-  std::vector<VNKGalley> galleys;  ///< in reading order
+  std::vector<VNKGalley> galleys;                   ///< in reading order
+  std::map<std::uint16_t, VNKObstacles> obstacles;  ///< by turn
 };
 
 /// `alone`: without looking at the pages around, which tell the headers, the leading and where lines break.
@@ -141,6 +149,8 @@ bool vnkLineIsOverset(const VNKPage& page, const VNKLine& line);
 void vnkGalleyReadParas(const VNKPage& page, VNKGalley& galley);
 void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around);
+/// How far down frames may grow, in the width that they have got.
+void vnkPageFindRoom(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindCells(VNKPage& page);
 void vnkPageSortGalleys(VNKPage& page);
 /// Adds the frames of lines that are read from the right, in spaces that count from there. Looks at no other page.

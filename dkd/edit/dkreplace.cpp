@@ -91,8 +91,10 @@ void dkReplaceInfoFromSelection(const DKTLSelection& range, DKReplaceInfo& info,
   const DKDict* field = dkDocFindField(range.story->pages.front().page->doc, dkTLSelectGetField(range));
   if (!field) return;
   const DKFieldAttribs attribs = dkFieldGetAttribs(field);
-  info.reflow = attribs.reflow;
-  info.align = attribs.align;
+  if (attribs.reflow) {
+    info.reflow = *attribs.reflow;
+    info.align = attribs.align;
+  }
   info.deletePara = attribs.deletePara;
   if (attribs.letterSpace) info.format.letterSpace = *attribs.letterSpace / 1000.0;
   if (attribs.textCase == DKFieldCase::Upper) text = istrUpper(text);
@@ -189,8 +191,9 @@ int dkTLReplaceSelection(DKTLSelection& range, istrview wanted, const DKReplaceI
   istr text(wanted);
   dkReplaceInfoFromSelection(range, info, text);
   const bool inLine = isInLine(range, text);
-  if (info.reflow == DKReflowMode::Text && inLine) return putInPlace(range, text, info);
-  const bool holds = info.reflow == DKReflowMode::Line && inLine && dkTLReplacementFits(range, wanted, wish, {});
-  if (const int error = holds ? putInLine(range, text, info) : putText(range, text, info)) return error;
+  const auto put = inLine && info.reflow == DKReflowMode::Text                                    ? putInPlace
+                   : inLine && info.reflow == DKReflowMode::Line && fitsInLine(range, text, info) ? putInLine
+                                                                                                  : putText;
+  if (const int error = put(range, text, info)) return error;
   return info.deletePara && text.empty() ? deleteEmptyPara(range) : 0;
 }

@@ -18,6 +18,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -244,6 +245,7 @@ class Formatter {
   int Run(DKTLSelection& range, istr* missing) {
     first_ = range.begin();
     end_ = range.end();
+    if (takesBack()) return restore();
     findNeighbours();
     spread_ = usualAdjust(story_, first_, end_, false).value_or(0);
     wordSpread_ = usualAdjust(story_, first_, end_, true).value_or(0);
@@ -260,11 +262,57 @@ class Formatter {
     const bool otherFont =
         std::any_of(looks_.begin(), looks_.end(), [](const auto& each) { return each.second.otherFont; });
     if (otherFont) dkTLJoinLetters(story_, first_, end_);
+    closeLigatures(range);
     if (const int error = flow()) return error;
     return openLigatures(range);
   }
 
  private:
+  // ---- Bold and italic letters that become again what they were
+
+  // The letters that the selection had, whatever was between: no font that looks like theirs is as good as their own.
+  template <class Visit>
+  bool forEachOriginal(const Visit& visit) {
+    for (std::uint32_t para = dkTLParaOf(story_, first_); para <= dkTLParaOf(story_, end_ - 1); ++para) {
+      const std::uint32_t start = para ? story_.paras[para - 1].end : 0;
+      const std::span<const DKTLChar> original = dkTLParaGetOriginal(story_, para);
+      if (original.empty()) return false;
+      for (std::uint32_t i = std::max(start, first_); i < std::min(story_.paras[para].end, end_); ++i) {
+        if (!(story_.chars[i].flags & DKTL_LABEL) && !visit(story_.chars[i], original[i - start])) return false;
+      }
+    }
+    return true;
+  }
+  bool takesBack() {
+    const DKTLFormat& f = format_;
+    if ((!f.bold && !f.italic) || f.font || f.size || f.rise || f.letterSpace || f.wordSpace || f.scale || f.script ||
+        f.underline || f.strike || f.fill || f.stroke)
+      return false;
+    bool changes = false;
+    return forEachOriginal([&](const DKTLChar& now, const DKTLChar& before) {
+             if (!isLetter(now)) return true;
+             changes |= now.style != before.style;
+             return isWanted(story_.styles[now.style], story_.styles[before.style]) &&
+                    story_.homePages[now.home] == story_.homePages[before.home];
+           }) &&
+           changes;
+  }
+  bool isWanted(const DKTLStyle& now, const DKTLStyle& before) const {
+    return isBold(before) == format_.bold.value_or(isBold(now)) &&
+           isItalic(before) == format_.italic.value_or(isItalic(now)) && areAlikeBesideFont(now, before);
+  }
+  int restore() {
+    touch();
+    forEachOriginal([](DKTLChar& now, const DKTLChar& before) {
+      const std::uint32_t home = now.home;
+      now = before;
+      now.home = home;
+      return true;
+    });
+    story_.edited = true;
+    return flow();
+  }
+
   /// What becomes of letters.
   struct Look {
     std::uint16_t style = 0;
@@ -622,10 +670,12 @@ class Formatter {
 
   // Whether people would take these letters for the same, though another font may stand in for the one of the file.
   static bool areAlike(const DKTLStyle& now, const DKTLStyle& before) {
+    if (!isOfFamily(before.font, dkFontFamilyKey(now.font->wish().name)) && now.font != before.font) return false;
+    return isBold(now) == isBold(before) && isItalic(now) == isItalic(before) && areAlikeBesideFont(now, before);
+  }
+  static bool areAlikeBesideFont(const DKTLStyle& now, const DKTLStyle& before) {
     constexpr double kSameSize = 0.05, kSamePart = 0.0005;
     const auto near = [](double a, double b, double same) { return std::fabs(a - b) < same; };
-    if (!isOfFamily(before.font, dkFontFamilyKey(now.font->wish().name)) && now.font != before.font) return false;
-    if (isBold(now) != isBold(before) || isItalic(now) != isItalic(before)) return false;
     if (!near(dkTLStyleGetSize(now), dkTLStyleGetSize(before), kSameSize) ||
         !near(riseOf(now), riseOf(before), kSamePart) || !near(widthOf(now), widthOf(before), kSamePart) ||
         !near(now.charSpace / letterUnit(now), before.charSpace / letterUnit(before), kSamePart) ||
@@ -654,20 +704,38 @@ class Formatter {
         if (sizes_[i - first] > 0 && para.props.leadingMode == DKTLLeading::Multiple)
           para.props.leading *= dkTLParaGetSize(story_, i) / sizes_[i - first];
       }
-      dkTLParaRestoreChars(story_, i, [this](std::uint16_t now, std::uint16_t before) {
-        const auto [known, fresh] = alike_.try_emplace({now, before});
-        if (fresh)
-          known->second = now == before || (!format_.font && areAlike(story_.styles[now], story_.styles[before]));
-        return known->second;
-      });
+      dkTLParaRestoreChars(story_, i, alike());
       if (const int error = dkTLReflow(story_, i ? story_.paras[i - 1].end : 0)) return error;
     }
     return 0;
   }
 
+  DKTLAlike alike() {
+    return [this](std::uint16_t now, std::uint16_t before) {
+      const auto [known, fresh] = alike_.try_emplace({now, before});
+      if (fresh)
+        known->second = now == before || (!format_.font && areAlike(story_.styles[now], story_.styles[before]));
+      return known->second;
+    };
+  }
+
+  // Those that were opened for a font that lacked them.
+  void closeLigatures(DKTLSelection& range) {
+    for (std::uint32_t para = dkTLParaOf(story_, first_); para <= dkTLParaOf(story_, end_ - 1); ++para) {
+      const std::vector<DKTLParted> parted = dkTLParaFindParted(story_, para, alike());
+      for (auto each = parted.rbegin(); each != parted.rend(); ++each) {
+        DKTLChar sign = each->sign;
+        sign.home = story_.chars[each->first].home;
+        dkTLReplaceChars(range, each->first, each->end, {sign});
+        if (each->first < end_) end_ -= each->end - each->first - 1;
+      }
+    }
+  }
+
   int openLigatures(DKTLSelection& range) {
     std::uint32_t longer = 0;
     for (auto each = opened_.rbegin(); each != opened_.rend(); ++each) {
+      if (istrSpellOut(dkTLCharGetStr(story_, each->at)) == each->letters) continue;  // it is there again
       DKTLSelection ligature{&story_, each->at, each->at + 1};
       if (const int error = dkTLInsertText(ligature, each->letters)) return error;
       longer += ligature.last - each->at - 1;

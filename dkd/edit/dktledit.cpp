@@ -20,6 +20,7 @@
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"

@@ -24,6 +24,7 @@
 namespace {
 
 constexpr double kSame = 1e-3, kSameWidth = 0.05;  // points
+constexpr double kLargest = 3;                     // times as high as the words that it belongs to
 constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK;
 
 enum class Kind { None, Link, Markup, Note };
@@ -54,7 +55,7 @@ struct Follower {
   std::vector<Annot> annots;
   std::vector<Chars> chars;
   Rect margin;                     ///< around its letters: sideways from their ends, up and down from the baseline
-  bool isArea = false;             ///< one box around several lines
+  bool isArea = false;             ///< one box around several lines: up from the first, down from the last
   std::vector<Piece> pieces = {};  ///< where its characters were last
 };
 
@@ -170,7 +171,7 @@ class Finder {
   void addCovering(DKPage* page, DKDict* annot, Kind kind) {
     std::vector<Chars> found;
     std::size_t lines = 0, boxCount = 0;
-    Rect margin;
+    Rect area, letters, bases, margin;
     const bool hidden = dkDictGetInt(annot, DKN.F) & DK_ANNOT_HIDDEN;  // as long as its words have no room
     for (std::uint32_t number = 0; number < story_.galleys.size(); ++number) {
       const DKTLGalley& galley = story_.galleys[number];
@@ -184,16 +185,26 @@ class Finder {
         const Rect box = coverLine(line, boxes, found);
         if (found.size() == before) continue;
         const Piece piece = piecesOf(story_, Chars{found[before].first, found.back().end}).front();
-        if (lines++ == 0) margin = {box.top - piece.base, box.left - piece.left, box.bottom - piece.base, 0};
+        const Rect base{piece.base, piece.left, piece.base, piece.right},
+            own{line.y + static_cast<double>(line.ascent), piece.left, line.y + static_cast<double>(line.descent),
+                piece.right};
+        area = box;
+        letters = lines ? rectUnion(letters, own) : own;
+        bases = lines ? rectUnion(bases, base) : base;
+        if (lines++ == 0) margin = between(box, base);
         margin.right = box.right - piece.right;
       }
     }
-    if (found.empty()) return;
-    const bool isArea = kind == Kind::Link && lines > 1 && boxCount == 1;
+    // What is much larger than its words marks a place, such as one in a drawing.
+    if (found.empty() || (boxCount == 1 && area.height() > kLargest * letters.height())) return;
+    const bool isArea = lines > 1 && boxCount == 1;
     if (isArea && coversOthers(page, annot)) return;
     Follower& follower = add(page, annot, kind, joined(found));
-    follower.margin = margin;
+    follower.margin = isArea ? between(area, bases) : margin;
     follower.isArea = isArea;
+  }
+  static Rect between(const Rect& outer, const Rect& inner) {
+    return {outer.top - inner.top, outer.left - inner.left, outer.bottom - inner.bottom, outer.right - inner.right};
   }
 
   static bool isHidden(const DKTLLine& line) { return (line.flags & DKTL_LINE_OVERSET) != 0; }
@@ -352,9 +363,10 @@ void dkTLFollowInsert(DKTLStory& story, std::uint32_t at, std::uint32_t count) {
       if (chars.first == chars.end && follower.kind != Kind::Note) {  // was just replaced
         if (chars.first == at) chars.end += count;
       } else if (at <= chars.first) {
+        const bool adjoins = at == chars.first && follower.kind != Kind::Note;
         chars.first += count;
         chars.end += count;
-        while (follower.kind != Kind::Note && chars.first > at && joinsWord(chars.first)) --chars.first;
+        while (adjoins && chars.first > at && joinsWord(chars.first)) --chars.first;
       } else if (at < chars.end) {
         chars.end += count;
       } else if (at == chars.end) {
@@ -506,17 +518,20 @@ class Placer {
     damage(annot);
     DKDoc* doc = annot.dict->doc;
     DKArray* quads = dkArrayCreate(doc, *annot.dict->pool, static_cast<std::uint32_t>(pieces.size() * 8));
-    Rect all;
+    Rect all, bases;
     const Rect& margin = follower.margin;
     for (const Piece& piece : pieces) {
-      const Rect box{piece.base + margin.top, piece.left + margin.left, piece.base + margin.bottom,
-                     piece.right + margin.right};
+      const Rect base{piece.base, piece.left, piece.base, piece.right};
+      bases = &piece == pieces.data() || !follower.isArea ? base : rectUnion(bases, base);
+      if (follower.isArea && &piece != &pieces.back()) continue;
+      const Rect box{bases.top + margin.top, bases.left + margin.left, bases.bottom + margin.bottom,
+                     bases.right + margin.right};
       const Quad quad = dkQuadTransform(quadFromRect(box), galleyOf(piece).turn);
       for (const int corner : {1, 2, 0, 3}) {  // as programs write them: upper left and right, lower left and right
         dkArrayAppend(quads, DKObj(quad.p[corner].x));
         dkArrayAppend(quads, DKObj(quad.p[corner].y));
       }
-      all = &piece == pieces.data() ? rectFromQuad(quad) : rectUnion(all, rectFromQuad(quad));
+      all = dkArrayGetCount(quads) == 8 ? rectFromQuad(quad) : rectUnion(all, rectFromQuad(quad));
     }
     put(annot, DKN.Rect, DKObj(dkRectToArray(doc, all)));
     if (!annot.quads.isNull()) put(annot, DKN.QuadPoints, DKObj(quads));

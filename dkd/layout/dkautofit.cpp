@@ -15,6 +15,7 @@
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/object/dknames.h"

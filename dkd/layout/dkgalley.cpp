@@ -5,6 +5,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"

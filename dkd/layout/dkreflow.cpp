@@ -18,6 +18,7 @@
 #include "dkd/layout/dkjustify.h"
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktabs.h"
+#include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
@@ -237,12 +238,13 @@ class Reflow {
     }
     Words words;
     std::vector<DKTLBreak> breaks;
+    std::vector<double> drops;
     std::vector<std::uint32_t> ends;
     for (std::size_t i = first; i < behind; ++i) ends.push_back(std::min(lines()[i].end, end));
     for (int pass = 0; pass < kMostPasses; ++pass) {
       setTabs(para, ends, rooms, true);
       words = wordsOf(start, end, first, behind, cheapest, anew);
-      breaks = endsAsBefore(para, words, rooms);
+      breaks = endsAsBefore(para, words, rooms, drops);
       if (breaks.empty()) breaks = dkTLJustifyPara(words.words, widths, story_.paras[para].props, story_.firstFit);
       ends.clear();
       for (const DKTLBreak& each : breaks) ends.push_back(words.ends[each.end - 1]);
@@ -262,7 +264,7 @@ class Reflow {
         made.back().flags &= static_cast<std::uint16_t>(~DKTL_LINE_FIRST);
       from = to;
     }
-    place(para, made, first, behind, leading);
+    place(para, made, first, behind, leading, drops);
     for (std::size_t i = first; i < behind; ++i) dkTLLineTouch(story_, lines()[i]);  // those that were taken are empty
     const auto at = lines().erase(lines().begin() + static_cast<std::ptrdiff_t>(first),
                                   lines().begin() + static_cast<std::ptrdiff_t>(behind));
@@ -312,17 +314,21 @@ class Reflow {
   }
 
   // A paragraph that holds again what it held in the file has the same lines too.
-  std::vector<DKTLBreak> endsAsBefore(std::size_t para, const Words& words, std::span<const Room> rooms) const {
+  // `drops`: how far these stood apart, where letters have got other sizes in between.
+  std::vector<DKTLBreak> endsAsBefore(std::size_t para, const Words& words, std::span<const Room> rooms,
+                                      std::vector<double>& drops) const {
     std::vector<DKTLBreak> breaks;
     const std::uint32_t start = startOf(para);
     const bool justified = story_.paras[para].props.align == DKTLAlign::Justify;
     const auto pushOf = [rooms](std::size_t line) { return rooms[std::min(line, rooms.size() - 1)].push; };
-    for (const std::uint32_t end : dkTLParaFindEnds(story_, static_cast<std::uint32_t>(para), pushOf)) {
+    DKTLLinesBefore before = dkTLParaFindLines(story_, static_cast<std::uint32_t>(para), pushOf);
+    for (const std::uint32_t end : before.ends) {
       const auto word = std::find(words.ends.begin(), words.ends.end(), start + end);
       if (word == words.ends.end()) return {};
       const bool last = start + end == story_.paras[para].end;
       breaks.push_back({static_cast<std::uint32_t>(word - words.ends.begin()) + 1, 0, justified && !last ? 1.0 : 0.0});
     }
+    if (story_.paras[para].resized) drops = std::move(before.drops);
     return breaks;
   }
 
@@ -429,7 +435,8 @@ class Reflow {
   }
 
   // Gives the new lines the heights of the old ones, one by one; the rest of the frame moves by the difference.
-  void place(std::size_t para, std::vector<DKTLLine>& made, std::size_t first, std::size_t behind, double leading) {
+  void place(std::size_t para, std::vector<DKTLLine>& made, std::size_t first, std::size_t behind, double leading,
+             std::span<const double> drops) {
     const DKTLLine* before = first > 0 ? &lines()[first - 1] : nullptr;
     const auto old = [&](std::size_t i) { return first + i < behind ? &lines()[first + i] : nullptr; };
     const bool resized = story_.paras[para].resized;
@@ -451,7 +458,9 @@ class Reflow {
         if (i > 0 && sameParts) drop = wasBefore->y - was->y;
         const bool sameSize = !resized || (was && was->size == made[i].size);
         if (i > 0 && !sameSize) drop = dropBySize(made[i], std::min(first + i, behind - 1), first, leading);
-        y = sameParts && sameSize && i > 0 && above->y == wasBefore->y ? was->y : above->y - drop;
+        if (i > 0 && i < drops.size() && drops[i] > 0) drop = drops[i];
+        const bool stands = sameParts && sameSize && drops.empty() && i > 0 && above->y == wasBefore->y;
+        y = stands ? was->y : above->y - drop;
       }
       const double x = made[i].x;
       if (made[i].flags & DKTL_LINE_CHANGED)

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dktextchars.h"
@@ -259,7 +260,7 @@ static void findGaps(DKTLStory& story) {
 }
 
 void dkTLFindTabs(DKTLStory& story) {
-  if (story.styles.empty()) return;
+  if (story.styles.empty() || !dkSettings().detectTabs) return;
   findLeaders(story);
   findGaps(story);
 }

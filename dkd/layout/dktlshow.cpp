@@ -17,6 +17,7 @@
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dktabs.h"
+#include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlreading.h"
 #include "dkd/layout/dktlstore.h"
@@ -48,16 +49,6 @@ struct Original {
   DKTLParaProps props;
 };
 
-// A paragraph as the file has it.
-struct OriginalPara {
-  std::vector<DKTLChar> chars;
-  std::vector<std::uint32_t> ends;  ///< of its lines, from its start
-  std::uint32_t galley;             ///< its first frame
-  std::vector<double> widths;       ///< of its frames
-  DKTLParaProps props;
-  std::vector<DKTLPush> pushes;  ///< of its lines
-};
-
 // Where an object stood at first.
 struct Start {
   DKMatrix matrix;
@@ -71,32 +62,10 @@ struct Emptied {
   std::vector<DKText*> rest;  ///< characters of it that belong to others, as objects of their own
 };
 
-// Somebody may have typed again what was deleted.
-bool sameChar(const DKTLChar& a, const DKTLChar& b) {
-  constexpr std::uint16_t kKind = kEnd | DKTL_SOFT_HYPHEN | DKTL_TAB | DKTL_GAP;
-  // Letters that join have several codes; which one it was follows from those around it.
-  const bool sameLetter = a.level % 2 && b.level % 2 && a.unit == b.unit;
-  const bool sameCode = a.code == b.code && a.length == b.length;
-  return (sameCode || sameLetter) && a.style == b.style && (a.flags & kKind) == (b.flags & kKind);
-}
 // Tabs are as wide as their stops want it.
 bool sameShown(const DKTLChar& a, const DKTLChar& b) {
   constexpr double kSameTab = 10;  // thousandths of the size
-  return sameChar(a, b) && (!(a.flags & DKTL_TAB) || std::fabs(a.adjust - b.adjust) < kSameTab);
-}
-
-// Whether lines of two paragraphs have the same room.
-bool sameEdges(const DKTLParaProps& a, const DKTLParaProps& b) {
-  const auto same = [](double one, double other) { return std::fabs(one - other) < kSameWidth; };
-  const auto sameTabs = [&] {
-    if (!a.tabs || !b.tabs) return a.tabs == b.tabs;
-    return std::equal(a.tabs->begin(), a.tabs->end(), b.tabs->begin(), b.tabs->end(),
-                      [&](const DKTLTab& one, const DKTLTab& other) {
-                        return one.kind == other.kind && one.leader == other.leader && same(one.at, other.at);
-                      });
-  };
-  return a.align == b.align && a.lastLine == b.lastLine && same(a.start, b.start) && same(a.first, b.first) &&
-         same(a.end, b.end) && sameTabs();
+  return dkTLCharIsSame(a, b) && (!(a.flags & DKTL_TAB) || std::fabs(a.adjust - b.adjust) < kSameTab);
 }
 
 }  // namespace
@@ -105,7 +74,6 @@ struct DKTLShown {
   DKTLShownParts parts;
   std::unordered_set<const DKText*> shared;               ///< by several lines, as the cells of a row
   std::unordered_map<const DKText*, Original> originals;  ///< by their first object
-  std::vector<OriginalPara> paras;
   std::unordered_map<DKText*, Emptied> emptied;
   std::unordered_map<const DKText*, Start> starts;  ///< of the file's objects that were moved
   std::unordered_set<DKText*> made;
@@ -178,74 +146,9 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   }
 }
 
-void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
-  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
-  if (std::exchange(story.paras[para].edited, true)) return;
-  const auto begin = story.chars.begin();
-  const std::uint32_t galley = story.lines[dkTLLineOf(story, {first, false})].galley;
-  OriginalPara original{{begin + first, begin + end}, {}, galley, {}, story.paras[para].props, {}};
-  for (const DKTLLine& line : story.lines) {
-    if (line.end <= first || line.end > end) continue;
-    original.ends.push_back(line.end - first);
-    original.pushes.push_back(line.push);
-    if (line.galley == galley + original.widths.size())
-      original.widths.push_back(story.galleys[line.galley].box.width());
-  }
-  story.shown->paras.push_back(std::move(original));
-}
-
-static bool arePushedAlike(const std::vector<DKTLPush>& before,
-                           const std::function<DKTLPush(std::size_t line)>& pushOf) {
-  for (std::size_t i = 0; i < before.size(); ++i) {
-    const DKTLPush now = pushOf(i);
-    if (std::fabs(now.left - before[i].left) + std::fabs(now.right - before[i].right) > kSameWidth) return false;
-  }
-  return true;
-}
-
-std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para,
-                                            const std::function<DKTLPush(std::size_t line)>& pushOf) {
-  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
-  const std::uint32_t galley = story.lines[dkTLLineOf(story, {first, false})].galley,
-                      last = story.lines[dkTLLineOf(story, {end - 1, false})].galley;
-  for (const OriginalPara& original : story.shown->paras) {
-    if (original.chars.size() == end - first && original.galley == galley && last < galley + original.widths.size() &&
-        std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, sameChar) &&
-        arePushedAlike(original.pushes, pushOf) &&
-        std::equal(
-            original.widths.begin(), original.widths.end(), story.galleys.begin() + original.galley,
-            [](double width, const DKTLGalley& now) { return std::fabs(width - now.box.width()) < kSameWidth; }) &&
-        sameEdges(original.props, story.paras[para].props))
-      return original.ends;
-  }
-  return {};
-}
-
-void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para,
-                          const std::function<bool(std::uint16_t now, std::uint16_t before)>& alike) {
-  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
-  const auto begin = story.chars.begin() + first;
-  const auto& paras = story.shown->paras;
-  const auto original = std::find_if(paras.begin(), paras.end(), [&](const OriginalPara& each) {
-    return each.chars.size() == end - first && story.homePages[each.chars[0].home] == story.homePages[begin->home] &&
-           std::equal(each.chars.begin(), each.chars.end(), begin,
-                      [](const DKTLChar& a, const DKTLChar& b) { return a.unit == b.unit; });
-  });
-  if (original == paras.end()) return;
-  for (std::uint32_t i = first; i < end; ++i) {
-    const DKTLChar& before = original->chars[i - first];
-    const std::uint32_t home = story.chars[i].home;
-    // Another paragraph may have the same words, on a page whose memory goes before this one's.
-    if (story.homePages[home] != story.homePages[before.home]) continue;
-    if (!alike(story.chars[i].style, before.style)) continue;
-    story.chars[i] = before;
-    story.chars[i].home = home;
-  }
-}
-
 void dkTLForgetOriginals(DKTLStory& story) {
   story.shown->originals.clear();
-  story.shown->paras.clear();
+  story.before = nullptr;
   for (DKTLPara& para : story.paras) para.edited = false;
   for (DKTLMark& mark : story.marks) mark.galley = story.lines[dkTLLineOf(story, {mark.at, false})].galley;
   story.followers = nullptr;
@@ -466,7 +369,7 @@ class Show {
     }
     std::copy(original->chars.begin(), original->chars.end(), story_.chars.begin() + line.first);
     // Only its lines tell where the middle of a frame is, and how far each line of a program is indented.
-    const bool sameFormat = sameEdges(story_.paras[dkTLParaOf(story_, line.first)].props, original->props);
+    const bool sameFormat = dkTLHaveSameEdges(story_.paras[dkTLParaOf(story_, line.first)].props, original->props);
     if (sameFormat && original->isFirst == ((line.flags & DKTL_LINE_FIRST) != 0)) line.x = original->left;
     if (pointsNear(original->place, {line.x, line.y}, kNear)) {  // distances are only measured
       line.x = original->place.x;

@@ -29,17 +29,6 @@ void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots
 /// Notes how a line looks before its characters, its width or its frame change. Its objects are gone from it then.
 void dkTLLineTouch(DKTLStory& story, DKTLLine& line);
 
-/// Notes a paragraph as it is before an edit.
-void dkTLParaTouch(DKTLStory& story, std::uint32_t para);
-/// Where the lines of a paragraph end that has the characters again which it had before: counted from its start. Empty
-/// for any other one. `pushOf` tells how pictures push its lines now.
-std::vector<std::uint32_t> dkTLParaFindEnds(const DKTLStory& story, std::uint32_t para,
-                                            const std::function<DKTLPush(std::size_t line)>& pushOf);
-
-/// Letters of a paragraph that read and look again as they did before its first edit get their codes and distances of
-/// then, while it is as long. `alike` tells of a letter's style and of the one that it had.
-void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para,
-                          const std::function<bool(std::uint16_t now, std::uint16_t before)>& alike);
 /// Frames have got other numbers: how lines were before the first edit is forgotten.
 void dkTLForgetOriginals(DKTLStory& story);
 

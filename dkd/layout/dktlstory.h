@@ -93,6 +93,8 @@ DKTLReach dkTLStyleReach(const DKTLStyle& style);
 /// What dkTLShow has to know of the objects that lines had before they changed. When a line holds the characters again
 /// that it held then, they are put back, bytes and all.
 struct DKTLShown;
+/// Its paragraphs before their first edit, see dktlbefore.h.
+struct DKTLBefore;
 
 /// How far a line is pushed from the edges of its frame, see dkrunaround.h.
 struct DKTLPush {
@@ -198,6 +200,7 @@ struct DKTLStory {
   std::vector<DKTLDamage> damage;  ///< see dkTLTakeDamage
   std::shared_ptr<DKTLShown> shown;
   std::optional<DKTLHeldLine> held;
+  std::shared_ptr<DKTLBefore> before;
   bool firstFit = false;      ///< its justified lines took all words that had room, as word processors set them
   bool blanksAtEnds = false;  ///< lines of the file show the blank that parts them from the next
   bool rulesFound = false;

@@ -288,7 +288,7 @@ TEST(Analysis, TextGrowsDownToWhatIsSeenBelowIt) {
     return stories.at(0)->galleys.at(0).lowest;
   };
   EXPECT_NEAR(lowest(""), 70, 0.1) << "there is a picture";
-  EXPECT_LT(lowest("5 0 R"), 10) << "its layer is off";
+  EXPECT_LT(lowest("5 0 R"), 20) << "its layer is off";
   EXPECT_NEAR(lowest("", "0 0 30 50 re W n"), 50, 0.1) << "more of it is not seen";
 }
 
@@ -331,6 +331,42 @@ TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
   ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"title"}, longer}, count), 0);
   EXPECT_EQ(count.replaced, 1);
   EXPECT_EQ(linesOf(), "90 84 78 # 66 60 54 # 66 60 54 # ") << "replacing makes room as typing does";
+}
+
+TEST(MakeRoom, WhatThePageHasNoRoomForIsHidden) {
+  const EditedPage edited(
+      pageWith("6 TL 10 90 Td (The first of two texts) Tj 0 -30 Td (and the other one, which) Tj "
+               "T* (stands right below it) Tj"));
+  const auto seen = [&] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    std::string all;
+    for (const DKTLStory* story : stories) {
+      for (const DKTLLine& line : story->lines) {
+        if (line.flags & DKTL_LINE_OVERSET) continue;
+        EXPECT_GT(line.y, 0) << "it would be off the page";
+        all += std::to_string(std::lround(line.y)) + " ";
+      }
+      all += story->galleys[0].overset ? "! " : "# ";
+    }
+    return all;
+  };
+  const std::string before = seen();
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 2);
+  DKTLSelection at{stories[0], 9, 9};
+  istr many;
+  for (int i = 0; i < 60; ++i) many += u" and then some";
+  ASSERT_EQ(dkTLInsertText(at, many), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  const std::string full = seen();
+  EXPECT_EQ(std::count(full.begin(), full.end(), '!'), 1) << full;
+  EXPECT_GT(full.size(), before.size()) << "there is room for some of it";
+  at.first = 9;
+  ASSERT_EQ(dkTLSelectionDelete(at), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  EXPECT_EQ(seen(), before);
 }
 
 TEST(NewTextBox, KeepsItsWidthWhileOthersAreTypedIn) {

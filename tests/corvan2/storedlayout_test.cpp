@@ -97,6 +97,29 @@ TEST(StoredLayout, HoldsAfterSavingAndUndo) {
   }
 }
 
+// White space, height and direction would tell something else.
+TEST(StoredLayout, LinesAreReadBackAsTheyWereTyped) {
+  constexpr char kPlaces[] = "6 TL 10 90 Td ";
+  const std::string kTexts[] = {
+      std::string(kPlaces) + "1.5 Tc (Set wide and on) Tj",  // more than between words
+      std::string(kPlaces) + "(A sum) Tj 3 Ts (up) Tj 0 Ts ( goes on) Tj T* (and ends) Tj",
+      std::string(kPlaces) + "(x) Tj -2.5 0 Td (-) Tj 4 0 Td (y goes on) Tj",  // one over the other
+      "-0.1 Tw " + std::string(kPlaces) + "[(Close)60( words)60( on)] TJ",
+  };
+  for (const std::string& text : kTexts) {
+    const EditedPage edited(pageWith(text));
+    const std::vector<DKTLStory*> stories = storiesOf(edited.doc());
+    ASSERT_FALSE(stories.empty());
+    DKTLSelection at{stories[0], 1, 1, false};
+    ASSERT_EQ(dkTLInsertText(at, u"new ones "), 0);
+    ASSERT_EQ(dkTLShow(*stories[0]), 0);
+    const std::string typed = describe(storiesOf(edited.doc()));
+    const std::unique_ptr<DKDoc> saved = reopen(edited.doc());
+    EXPECT_EQ(describe(storiesOf(saved.get())), typed);
+    EXPECT_NE(vnkPageGetText(dkDocGetPage(saved.get(), 0)).text.find(u"new ones"), istr::npos) << text;
+  }
+}
+
 TEST(StoredLayout, IsNotTrustedWhenAnotherProgramChangedTheFile) {
   const EditedPage edited(pageWith(kText));
   const std::string before = describe(storiesOf(edited.doc()));
@@ -119,7 +142,9 @@ TEST(StoredLayout, TextWithoutRoomStaysAndComesBack) {
     DKTLStory& story = *storiesOf(edited.doc())[0];
     type(story, u"ends here.", u" What is typed now needs a line or two of its own, but finds no room for them.");
     ASSERT_TRUE(story.galleys[0].overset);
+    const std::string typed = describe(storiesOf(edited.doc()));
     doc = reopen(edited.doc());
+    EXPECT_EQ(describe(storiesOf(doc.get())), typed);
   }
   EXPECT_TRUE(dkDictGet(dkDocGetPage(doc.get(), 0)->dict, dkNameCreate("Overset")).asBool());
   EXPECT_NE(vnkPageGetText(dkDocGetPage(doc.get(), 0)).text.find(u"no room for them."), istr::npos);

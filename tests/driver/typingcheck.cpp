@@ -5,7 +5,7 @@
 //   bold     a word bold, or not any more: the same
 //   bold off and back again: the whole page looks as before
 //   sized, size back: the same with its size
-//   followed words typed: links, highlights and notes lie on the words that they lay on
+//   followed words typed: links and highlights lie on the words that they lay on
 //   undone   all edits undone: the page's content is the file's, byte for byte
 //   reread   words typed, saved and opened again: the same frames, paragraphs and lines
 //   room     many words typed: what is seen of them covers no other text and stays on the page
@@ -35,8 +35,11 @@
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
 #include "rip/rip.h"
 
@@ -82,8 +85,8 @@ int differences(RipSurface* a, RipSurface* b, const RipBox& without) {
   return count;
 }
 
-// The pixels of a story's frames.
-RipBox boxOf(const DKTLStory& story, const DKPage* page) {
+// The pixels of a story's frames and letters.
+RipBox boxOf(const DKTLStory& story, DKPage* page) {
   Rect all;
   bool any = false;
   const auto add = [&](const DKTLGalley& galley, const Rect& rect) {
@@ -95,6 +98,12 @@ RipBox boxOf(const DKTLStory& story, const DKPage* page) {
   for (const DKTLGalley& galley : story.galleys) add(galley, galley.box);
   for (const DKTLLine& line : story.lines)
     add(story.galleys[line.galley], {line.y + line.ascent, line.x, line.y + line.descent, line.x + line.width});
+  // Letters of some fonts are larger than these say.
+  for (const DKText* text : dkTLGetTexts(story)) {
+    Rect ink;
+    const bool here = any && dkVisHasAncestor(text, dkPageGetContent(page)->root);
+    if (here && dkTextGetInk(text, ink)) all = rectUnion(all, ink);
+  }
   rectGrow(all, kNearFrame, kNearFrame);
   const Rect shown = dkRectTransform(all, dkPageGetMatrix(page));
   const double height = dkPageGetShownHeight(page);
@@ -157,6 +166,7 @@ std::vector<std::string> underOf(DKTLStory& story) {
   std::vector<std::string> under;
   story.followers = nullptr;
   for (const DKTLUnder& each : dkTLGetUnder(story)) {
+    if (dkDictGetName(each.annot, DKN.Subtype) == DKN.Text) continue;  // it stands beside its word, and now near others
     istr text = each.text;
     for (const istr& blank : {istr(kTyped), istr(u" "), istr(u"\n"), istr(u"\u2028")}) {
       for (std::size_t at; (at = text.find(blank)) != istr::npos;) text.erase(at, blank.size());

@@ -148,6 +148,9 @@ int look(const QString& file, int index, const QString& folder) {
     dragNewBox(view, index);
     type("A new box that is long enough for several lines");
   });
+  step("full", [&] {  // more than the page has room for
+    for (int i = 0; i < 60; ++i) type(" and some more");
+  });
   return 0;
 }
 

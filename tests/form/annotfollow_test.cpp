@@ -149,3 +149,30 @@ TEST(AnnotFollow, UndoBringsThemBack) {
   ASSERT_EQ(dkPageGetAnnotCount(same), 1);
   EXPECT_TRUE(rectEqual(page.RectOf(dkPageGetAnnot(same, 0)), before));
 }
+
+TEST(AnnotFollow, PartsOfAWordAndPlacesInADrawingStayWhatTheyAre) {
+  FollowedPage page;
+  const DKDict* part = page.Add(u"leep", dkNameCreate("Highlight"));
+  DKDict* place = page.Add(u"here", DKN.Link);
+  Rect around = page.RectOf(place);
+  around.bottom -= 40;
+  dkDictPut(place, DKN.Rect, DKObj(dkRectToArray(page.doc(), around)));
+  const Rect before = page.RectOf(part);
+  page.Type(u"quick", u" little");
+  EXPECT_EQ(page.Under(), "leep|");
+  EXPECT_GT(page.RectOf(part).left, before.left);
+  EXPECT_EQ(page.RectOf(place).left, around.left);
+}
+
+TEST(AnnotFollow, OneBoxAroundSeveralLinesStaysOne) {
+  FollowedPage page;
+  DKDict* mark = page.Add(u"jumps over the", dkNameCreate("Highlight"));
+  Rect both = rectUnion(page.RectOf(mark), page.RectOf(page.Add(u"lazy dog and sleeps", DKN.Text)));
+  dkDictPut(mark, DKN.Rect, DKObj(dkRectToArray(page.doc(), both)));
+  const std::string under = page.Under();
+  ASSERT_TRUE(under.starts_with("The quick brown fox jumps over the lazy dog and sleeps.|")) << under;
+  page.Type(u"quick", u", shy and not so very red");
+  const Rect now = page.RectOf(mark);
+  EXPECT_NEAR(now.top, both.top, 0.5);
+  EXPECT_NEAR(now.bottom, both.bottom - 12, 0.5) << "there is another line, but no other paragraph";
+}

@@ -1,4 +1,5 @@
 // Typing and deleting in text that flows.
+#include "dkd/edit/dkselformat.h"
 #include "tests/layout/flowingpage.h"
 
 namespace {
@@ -193,4 +194,42 @@ TEST(Typing, OneLetterOfALigatureIsDeletedAtATime) {
     EXPECT_EQ(at.last, before ? 3 : 2);
     ASSERT_EQ(dkTLShow(page.story), 0);
   }
+}
+
+TEST(Typing, LettersThatWereALigatureAreOneAgain) {
+  FlowingPage page({"A \256nal word\n"});
+  const auto codes = [&] {
+    std::string all;
+    for (const DKTLChar& c : page.story.chars) all += std::to_string(c.code) + " ";
+    return all;
+  };
+  const std::string before = codes();
+  page.Type(u"A ", u"x");
+  page.Delete(u"A x", 1);
+  DKTLSelection word = page.Behind(u"nal");
+  dkTLSelectWord(word);
+  const std::uint32_t first = word.begin();
+  // As in a font without them.
+  DKTLSelection sign{&page.story, first, first + 1};
+  ASSERT_EQ(dkTLInsertText(sign, u"fi"), 0);
+  ASSERT_NE(codes(), before);
+  word = {&page.story, first, first + 5};
+  ASSERT_EQ(dkTLSelectSetFormat(word, {.bold = true}), 0);
+  ASSERT_EQ(dkTLSelectSetFormat(word, {.bold = false}), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_EQ(codes(), before);
+  EXPECT_EQ(word.end(), first + 4);
+}
+
+TEST(Typing, LinesStandAsTheyStoodWhenLettersGetTheirSizeBack) {
+  FlowingPage page({"The quick brown fox jumps over the", "lazy dog and sleeps.\n", "Another paragraph.\n"});
+  const std::string before = page.Lines();
+  DKTLSelection word = page.Behind(u"lazy dog");
+  dkTLSelectWord(word);
+  ASSERT_EQ(dkTLSelectSetFormat(word, {.size = 17}), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_NE(page.Lines(), before);
+  ASSERT_EQ(dkTLSelectSetFormat(word, {.size = 10}), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_EQ(page.Lines(), before);
 }

@@ -6,6 +6,7 @@
 #include <QScrollBar>
 
 #include "dkd/form/dkannotdraw.h"
+#include "dkd/form/dkannotstyle.h"
 #include "dkd/object/dknames.h"
 #include "editor/comments/commentdialogs.h"
 #include "platform/resource.h"
@@ -130,14 +131,16 @@ void TextBoxEditor::leave(When when) {
 
 void TextBoxEditor::showText() {
   loading_ = true;
-  const QString text = ShowLines(dkAnnotGetContents(comment_.annot));
+  const DKPage* page = frame_.GetSevoView().GetDKPage(comment_.page);
+  const istr shown = dkAnnotItemGetShownText(page, comment_.annot);
+  const QString text = ShowLines(shown);
   if (text != input_->toPlainText()) {
     const std::pair<int, int> marked = input_->GetMarked();
     input_->setPlainText(text);
     input_->SetMarked(marked);
   }
   loading_ = false;
-  input_->SetPlaces(dkAnnotGetCaretPlaces(comment_.annot));
+  input_->SetPlaces(dkAnnotGetCaretPlaces(comment_.annot, shown, dkAnnotItemGetTextStyle(page, comment_.annot)));
   place();
 }
 

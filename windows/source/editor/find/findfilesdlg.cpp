@@ -36,7 +36,6 @@ enum Data {
   StatusData
 };  // of a row: the file, where it is now, what became of it
 
-constexpr int kResults = 3261;  // the command
 constexpr char kIgnoreKey[] = "FindRepFile/Ignore Errors", kLinksKey[] = "FindRepFile/Hyperlinks";
 
 // Where changed files go, and those that failed.
@@ -145,7 +144,7 @@ CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
   onClick("view", [this] { view(list_->currentItem()); });
   onClick("findAll", [this] { findAll(); });
   onClick("replaceAll", [this] { replaceAll(); });
-  onClick("results", [] { CommandRouter::get().Run(kResults); });
+  results.AddButton(*this);
   for (const auto& [box, key] : {std::pair("ignoreErrors", kIgnoreKey), std::pair("hyperlinks", kLinksKey)}) {
     Item<QCheckBox>(box)->setChecked(profile().value(key).toBool());
     OnUser(box, [this, box, key] {
@@ -153,9 +152,6 @@ CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
       updateButtons();
     });
   }
-  connect(&results, &QDockWidget::visibilityChanged, this, [this](bool on) {
-    Item<QPushButton>("results")->setText(translated(on ? "Hide Re&sults" : "&Show Results"));
-  });
   connect(list_, &QTreeWidget::itemSelectionChanged, this, [this] { updateButtons(); });
   connect(list_, &QTreeWidget::itemDoubleClicked, this, [this](const QTreeWidgetItem* row) { view(row); });
   connect(Item<QComboBox>("text"), &QComboBox::editTextChanged, this, [this] { updateButtons(); });

@@ -31,6 +31,7 @@ CFindOtherDialog::CFindOtherDialog(CMainFrame& frame, FindResults& results, std:
   connect(next, &QPushButton::clicked, this, [this] { findNext(); });
   connect(Item<QPushButton>("replace"), &QPushButton::clicked, this, [this] { replace(); });
   connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
+  if (Has("results")) results.AddButton(*this);
   if (Has("findAll")) connect(Item<QPushButton>("findAll"), &QPushButton::clicked, this, [this] { findAll(); });
   fields_.changed = [this] { current_ = -1; };
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, [this] { current_ = -1; });

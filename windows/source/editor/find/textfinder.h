@@ -12,6 +12,9 @@ class CMainFrame;
 class QPainter;
 class VNKProgress;
 
+/// The letter of a page's text that is nearest to a point.
+std::size_t FindNearestLetter(const DKPageText& text, Point point);
+
 class TextFinder : public QObject {
  public:
   explicit TextFinder(CMainFrame& frame);
@@ -49,7 +52,8 @@ class TextFinder : public QObject {
   /// A window over the match gives way to it.
   void Uncover(QWidget& window) const;
 
-  bool zoomsIn = false;  ///< to letters that can be read
+  /// Of the profile: whether letters become large enough to be read.
+  static constexpr char kZoomKey[] = "Find Replace/Auto Zoom";
 
  private:
   struct Match {

@@ -1,0 +1,182 @@
+#include "dkd/layout/dktlbefore.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <utility>
+
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dktextchars.h"
+#include "global/icharorder.h"
+
+namespace {
+
+constexpr double kSameWidth = 0.01;
+constexpr std::uint16_t kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
+
+// A paragraph as the file has it.
+struct OriginalPara {
+  std::vector<DKTLChar> chars;
+  std::vector<std::uint32_t> ends;  ///< of its lines, from its start
+  std::uint32_t galley;             ///< its first frame
+  std::vector<double> widths;       ///< of its frames
+  DKTLParaProps props;
+  std::vector<DKTLPush> pushes;  ///< of its lines
+  std::vector<double> drops;     ///< of its lines: how far each stands below the one before
+};
+
+}  // namespace
+
+struct DKTLBefore {
+  std::vector<OriginalPara> paras;
+};
+
+static std::span<const OriginalPara> parasOf(const DKTLStory& story) {
+  return story.before ? std::span<const OriginalPara>(story.before->paras) : std::span<const OriginalPara>();
+}
+
+bool dkTLCharIsSame(const DKTLChar& a, const DKTLChar& b) {
+  constexpr std::uint16_t kKind = kEnd | DKTL_SOFT_HYPHEN | DKTL_TAB | DKTL_GAP;
+  // Letters that join have several codes; which one it was follows from those around it.
+  const bool sameLetter = a.level % 2 && b.level % 2 && a.unit == b.unit;
+  const bool sameCode = a.code == b.code && a.length == b.length;
+  return (sameCode || sameLetter) && a.style == b.style && (a.flags & kKind) == (b.flags & kKind);
+}
+bool dkTLHaveSameEdges(const DKTLParaProps& a, const DKTLParaProps& b) {
+  const auto same = [](double one, double other) { return std::fabs(one - other) < kSameWidth; };
+  const auto sameTabs = [&] {
+    if (!a.tabs || !b.tabs) return a.tabs == b.tabs;
+    return std::equal(a.tabs->begin(), a.tabs->end(), b.tabs->begin(), b.tabs->end(),
+                      [&](const DKTLTab& one, const DKTLTab& other) {
+                        return one.kind == other.kind && one.leader == other.leader && same(one.at, other.at);
+                      });
+  };
+  return a.align == b.align && a.lastLine == b.lastLine && same(a.start, b.start) && same(a.first, b.first) &&
+         same(a.end, b.end) && sameTabs();
+}
+
+void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  if (std::exchange(story.paras[para].edited, true)) return;
+  const auto begin = story.chars.begin();
+  const std::uint32_t galley = story.lines[dkTLLineOf(story, {first, false})].galley;
+  OriginalPara original{{begin + first, begin + end}, {}, galley, {}, story.paras[para].props, {}, {}};
+  const DKTLLine* above = nullptr;
+  for (const DKTLLine& line : story.lines) {
+    if (line.end <= first || line.end > end) continue;
+    original.drops.push_back(above && above->galley == line.galley ? above->y - line.y : 0);
+    above = &line;
+    original.ends.push_back(line.end - first);
+    original.pushes.push_back(line.push);
+    if (line.galley == galley + original.widths.size())
+      original.widths.push_back(story.galleys[line.galley].box.width());
+  }
+  if (!story.before) story.before = std::make_shared<DKTLBefore>();
+  story.before->paras.push_back(std::move(original));
+}
+
+static bool arePushedAlike(const std::vector<DKTLPush>& before,
+                           const std::function<DKTLPush(std::size_t line)>& pushOf) {
+  for (std::size_t i = 0; i < before.size(); ++i) {
+    const DKTLPush now = pushOf(i);
+    if (std::fabs(now.left - before[i].left) + std::fabs(now.right - before[i].right) > kSameWidth) return false;
+  }
+  return true;
+}
+
+// Whether the frames in which some characters stand are as wide as those where they were.
+static bool isInSuchFrames(const DKTLStory& story, const OriginalPara& original, std::uint32_t first,
+                           std::uint32_t end) {
+  const std::uint32_t from = story.lines[dkTLLineOf(story, {first, false})].galley,
+                      to = story.lines[dkTLLineOf(story, {end - 1, false})].galley;
+  for (std::uint32_t i = from; i <= to && !original.widths.empty(); ++i) {
+    const std::size_t was =
+        std::min<std::size_t>(std::max(i, original.galley) - original.galley, original.widths.size() - 1);
+    if (std::fabs(original.widths[was] - story.galleys[i].box.width()) >= kSameWidth) return false;
+  }
+  return true;
+}
+
+DKTLLinesBefore dkTLParaFindLines(const DKTLStory& story, std::uint32_t para,
+                                  const std::function<DKTLPush(std::size_t line)>& pushOf) {
+  constexpr double kSameLeading = 0.01;
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  for (const OriginalPara& original : parasOf(story)) {
+    if (original.chars.size() == end - first &&
+        std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, dkTLCharIsSame) &&
+        arePushedAlike(original.pushes, pushOf) && isInSuchFrames(story, original, first, end) &&
+        dkTLHaveSameEdges(original.props, story.paras[para].props)) {
+      const bool apart = std::fabs(original.props.leading - story.paras[para].props.leading) > kSameLeading;
+      return {original.ends, apart ? std::vector<double>() : original.drops};
+    }
+  }
+  return {};
+}
+
+// Nothing when the text reads otherwise now.
+static std::vector<DKTLParted> findParted(const DKTLStory& story, const OriginalPara& original, std::uint32_t first,
+                                          std::uint32_t end, const DKTLAlike& alike) {
+  std::vector<DKTLParted> parted;
+  std::uint32_t at = first;
+  for (const DKTLChar& before : original.chars) {
+    if (at < end && story.chars[at].unit == before.unit && !(before.flags & DKTL_LIGATURE)) {
+      ++at;
+      continue;
+    }
+    const istr sign = dkTextOfCode(story.styles[before.style].font, before.code, before.length);
+    const std::uint32_t begin = at;
+    if (at < end && dkTLCharGetStr(story, at) == sign) {
+      ++at;
+      continue;
+    }
+    for (const ichar letter : istrSpellOut(sign)) {
+      if (at == end || story.chars[at].unit != letter || !alike(story.chars[at].style, before.style)) return {};
+      ++at;
+    }
+    parted.push_back({begin, at, before});
+  }
+  return at == end ? parted : std::vector<DKTLParted>();
+}
+
+std::vector<DKTLParted> dkTLParaFindParted(const DKTLStory& story, std::uint32_t para, const DKTLAlike& alike) {
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const DKPage* page = story.homePages[story.chars[first].home];
+  for (const OriginalPara& original : parasOf(story)) {
+    if (original.chars.size() >= end - first || story.homePages[original.chars[0].home] != page) continue;
+    std::vector<DKTLParted> parted = findParted(story, original, first, end, alike);
+    if (!parted.empty()) return parted;
+  }
+  return {};
+}
+
+std::span<const DKTLChar> dkTLParaGetOriginal(const DKTLStory& story, std::uint32_t para) {
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const auto begin = story.chars.begin() + first;
+  const std::span<const OriginalPara> paras = parasOf(story);
+  const auto isLike = [&](const OriginalPara& each) {
+    return each.chars.size() == end - first && story.homePages[each.chars[0].home] == story.homePages[begin->home] &&
+           std::equal(each.chars.begin(), each.chars.end(), begin,
+                      [](const DKTLChar& a, const DKTLChar& b) { return a.unit == b.unit; });
+  };
+  // Others may have the same words.
+  auto original = std::find_if(paras.begin(), paras.end(), [&](const OriginalPara& each) {
+    return each.chars[0].home == begin->home && isLike(each);
+  });
+  if (original == paras.end()) original = std::find_if(paras.begin(), paras.end(), isLike);
+  return original == paras.end() ? std::span<const DKTLChar>() : original->chars;
+}
+
+void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para, const DKTLAlike& alike) {
+  const std::uint32_t first = para ? story.paras[para - 1].end : 0;
+  const std::span<const DKTLChar> original = dkTLParaGetOriginal(story, para);
+  for (std::uint32_t i = first; i < first + original.size(); ++i) {
+    const DKTLChar& before = original[i - first];
+    const std::uint32_t home = story.chars[i].home;
+    // Another paragraph may have the same words, on a page whose memory goes before this one's.
+    if (story.homePages[home] != story.homePages[before.home]) continue;
+    if (!alike(story.chars[i].style, before.style)) continue;
+    story.chars[i] = before;
+    story.chars[i].home = home;
+  }
+}
