@@ -62,6 +62,7 @@ class ParaFinder {
   ParaFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
 
   void Run() {
+    common_ = commonEdge();
     for (const VNKGalley& galley : page_.galleys) inks_.push_back({galley.box, galley.turn});
     for (VNKGalley& galley : page_.galleys) {
       if (galley.frame) {
@@ -101,7 +102,8 @@ class ParaFinder {
       const auto beyond = own.end() - std::upper_bound(own.begin(), own.end(), edge + kSameEdge);
       if (edge > 0 && static_cast<std::size_t>(beyond) * 4 <= own.size()) return edge;
     }
-    return raggedEdge(own.back());
+    // A footnote of two lines has one that tells: it ends where all other text does.
+    return std::abs(own.back() - common_) < kSameEdge ? own.back() : raggedEdge(own.back());
   }
   // Titles, labels and cells are as wide as their text, but people go on typing: they get the room around them.
   void widen() {
@@ -115,6 +117,7 @@ class ParaFinder {
       left = std::min(left, static_cast<double>(extent.left));
       right = std::max(right, static_cast<double>(extent.right));
     }
+    if (box.right < common_ + kSameEdge) right = common_;  // a few lines run over it
     // Where no text around shows a column the sheet does, with margins as wide as at the left.
     const Rect sheet = findSheet();
     if (right - left < sheet.width() / 2) right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
@@ -147,6 +150,13 @@ class ParaFinder {
         nearest = std::min(nearest, ink.box.left);
     }
     return std::max(nearest - page_.lines[galley_->lines.front()].size / 2, own.right);
+  }
+  // Of all text on the pages around.
+  double commonEdge() const {
+    std::vector<double> ends;
+    for (const VNKSurroundings::Extent& extent : around_.extents) ends.push_back(static_cast<double>(extent.right));
+    std::sort(ends.begin(), ends.end());
+    return sharedEdge(ends);
   }
   // Beyond the longest line, before the place to which the next word would have reached. Where a line was ended by hand
   // that word is nearer, and tells nothing.
@@ -323,6 +333,7 @@ class ParaFinder {
   std::vector<Ink> inks_;  ///< what each frame covers
   VNKGalley* galley_ = nullptr;
   double edge_ = 0;
+  double common_ = 0;      ///< at which most text around ends; 0 when there is none
   bool setRight_ = false;  ///< the frame's lines are
 };
 
