@@ -388,6 +388,23 @@ TEST(MakeRoom, AllRowsOfATableMakeWay) {
   EXPECT_EQ(linesOf(edited.page()), "90 # 82 74 # 82 # 74 # 66 # ");
 }
 
+TEST(MakeRoom, TextWithoutRoomStaysWithItsFrameWhenItIsReplaced) {
+  EditedPage edited(
+      pageWith("6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
+               "line it goes on here.) Tj ET 0 70 200 10 re f BT"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLSelection at{stories[0], 4, 4};
+  ASSERT_EQ(dkTLInsertText(at, u" more text that leaves no room for all of the"), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  ASSERT_EQ(linesOf(edited.page()), "90 84 78! # ");
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"goes on"}, u"continues"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  edited.SaveAndReopen(false);
+  EXPECT_EQ(linesOf(edited.page()), "90 84 78! # ");
+}
+
 TEST(NewTextBox, KeepsItsWidthWhileOthersAreTypedIn) {
   const EditedPage edited(pageWith("10 90 Td (One text) Tj"));
   DKTLSelection at;
