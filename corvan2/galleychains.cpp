@@ -54,8 +54,12 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   // A frame below the other one is no column: something stands between them.
   if (&page == &next && (!alike || to.box.left < from.box.right || to.box.top < from.box.bottom)) return {};
   const VNKPara& last = from.paras.back();
-  const bool full = above.hyphen || from.box.right - above.right < size / 3 + below.firstWord;
-  const bool aligned = std::abs(below.left - to.box.left - last.props.start) < 0.3 * size;
+  const double left = above.left - from.box.left, right = from.box.right - above.right;
+  const bool runsOn = below.lower && !above.sentenceEnd, centred = runsOn && std::abs(left - right) < 0.3 * size;
+  const bool full = above.hyphen || (centred ? left + right : right) < size / 3 + below.firstWord;
+  // A first line doesn't tell where the others begin.
+  const bool aligned = centred || (runsOn && last.end - last.first == 1) ||
+                       std::abs(below.left - to.box.left - last.props.start) < 0.3 * size;
   // A sentence can end with a full line; then the next paragraph shows only by its indent.
   const bool para = full && aligned && !below.label && above.bold == below.bold && !last.props.keepLines &&
                     (below.lower || !above.sentenceEnd || last.end - last.first > 1);

@@ -234,7 +234,7 @@ class ParaFinder {
     if (above.fixed && next.fixed) return false;
     if (above.leader || above.endsAtEdge || next.endsAtEdge) return true;
     if (above.bold != next.bold && !above.hyphen && !full) return true;
-    if (setRight_)
+    if (setRight_ || isSetRight(first, at + 1))
       return !next.lower && above.left - galley_->box.left > above.blank + next.firstWord + kAligned * above.size;
     if (endsEarly(first, at)) return true;
     const bool hangs =
@@ -262,6 +262,22 @@ class ParaFinder {
     if (next.lower && !above.sentenceEnd && above.fixed == next.fixed && room < kMostLeft * (edge_ - above.left))
       return false;
     return room > std::min(above.blank, above.size / 3) + next.firstWord + 0.1 * above.size;
+  }
+  // Lines that end at the edge and begin each at another place, where hardly any others do.
+  bool isSetRight(std::size_t first, std::size_t end) const {
+    constexpr double kSamePlace = 0.03;  // points
+    constexpr int kChance = 2;
+    for (std::size_t i = first; i < end; ++i) {
+      const auto beginsThere = [&](std::uint32_t other) {
+        return std::abs(page_.lines[other].left - line(i).left) < kSamePlace;
+      };
+      const auto lines = galley_->lines.begin();
+      if (std::abs(line(i).right - edge_) > kAligned * line(i).size ||
+          std::count_if(lines, galley_->lines.end(), beginsThere) > kChance ||
+          std::any_of(lines + static_cast<std::ptrdiff_t>(first), lines + static_cast<std::ptrdiff_t>(i), beginsThere))
+        return false;
+    }
+    return true;
   }
   // What stands behind a term and a gap that happens to be narrow.
   bool isBelowWord(const VNKLine& above, double left) const {
@@ -297,7 +313,7 @@ class ParaFinder {
     }
     const double aligned = kAligned * head.size;
     const bool evenLeft = most - least<aligned, evenRight = lines> 1 && right - shortest < aligned;
-    if (setRight_)
+    if (setRight_ || (lines > 2 && isSetRight(para.first, para.end)))
       props.align = DKTLAlign::Right;
     else if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
