@@ -13,6 +13,7 @@
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
@@ -313,7 +314,7 @@ class Rules {
     VNKChain& pool = dkPageGetContent(galley.page)->pool;
     auto* state = pool.New<DKGState>(*text->gstate);
     state->stroke = dkPageCopyColour(galley.page, style.colour.value_or(colourOf(letters)));
-    state->strokeAlpha = state->fillAlpha;
+    dkGStateStrokeAsFilled(galley.page, *state);
     state->lineWidth = style.weight.value_or(kUsualLineWeight) * run.size;
     state->lineCap = 0;
     state->dash = {};
