@@ -129,6 +129,7 @@ DKTLCopy dkTLCopy(const DKTLSelection& selection) {
 
 // Paragraphs that came as a whole are set as they were; what went into another one is like that.
 static int setParas(DKTLSelection& at, std::uint32_t first, const DKTLCopy& copy) {
+  constexpr double kLeastLeading = 0.1;  // points
   DKTLStory& story = *at.story;
   const std::size_t behind = story.chars.size() - at.last;
   const std::uint32_t para = dkTLParaOf(story, first), joined = first > dkTLLabelEnd(story, para);
@@ -139,6 +140,9 @@ static int setParas(DKTLSelection& at, std::uint32_t first, const DKTLCopy& copy
   for (std::uint32_t i = joined; i < count; ++i) {  // items count on from those before them
     DKTLParaFormat format = copy.paras[i];
     if (!alone) format.leading = format.spaceAfter = std::nullopt;
+    // Found distances can be a little less than nothing, or unknown; nobody may ask for such ones.
+    if (format.spaceAfter) format.spaceAfter = std::max(*format.spaceAfter, 0.0);
+    if (format.leading && *format.leading < kLeastLeading) format.leading.reset();
     const std::uint32_t start = dkTLLabelEnd(story, para + i);
     DKTLSelection range{&story, start, start};
     if (const int error = dkTLSelectSetParaFormat(range, format)) return error;

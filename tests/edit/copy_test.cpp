@@ -110,6 +110,17 @@ TEST(TextCopy, LooksGoIntoOtherDocuments) {
   page.SaveAndReopen(false);
 }
 
+TEST(TextCopy, ParagraphsThatStandCloseGoIntoAnEmptyBox) {
+  FlowingPage page({"First.\n", "Second.\n"});
+  page.story.paras[0].props.spaceAfter = -0.01;  // as it is found
+  const DKTLCopy copy = dkTLCopy({&page.story, 0, page.Behind(u"First.").last});
+  DKTLSelection all{&page.story};
+  dkTLSelectStory(all);
+  ASSERT_EQ(dkTLPaste(all, copy), 0);
+  EXPECT_EQ(istrtoUTF8(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story))), "First.");
+  EXPECT_EQ(dkTLShow(page.story), 0);
+}
+
 TEST(TextCopy, NothingOfOthersIsTrusted) {
   FlowingPage page({"Some text.\n"});
   DKTLCopy copy;
