@@ -139,7 +139,10 @@ static int setParas(DKTLSelection& at, std::uint32_t first, const DKTLCopy& copy
   const std::size_t count = lastToo ? copy.paras.size() : std::min(copy.paras.size(), ends);
   for (std::uint32_t i = joined; i < count; ++i) {  // items count on from those before them
     DKTLParaFormat format = copy.paras[i];
-    if (!alone) format.leading = format.spaceAfter = std::nullopt;
+    if (!alone) {
+      format.leading = format.spaceAfter = std::nullopt;
+      format.leadingMode.reset();
+    }
     // Found distances can be a little less than nothing, or unknown; nobody may ask for such ones.
     if (format.spaceAfter) format.spaceAfter = std::max(*format.spaceAfter, 0.0);
     if (format.leading && *format.leading < kLeastLeading) format.leading.reset();
