@@ -136,7 +136,8 @@ static int setParas(DKTLSelection& at, std::uint32_t first, const DKTLCopy& copy
   const bool alone = first <= dkTLLabelEnd(story, 0) && behind == 1;
   const auto ends = static_cast<std::size_t>(std::ranges::count(copy.text, u'\n'));
   const bool lastToo = (ends || alone) && story.chars[at.last].flags & DKTL_PARA_END;
-  const std::size_t count = lastToo ? copy.paras.size() : std::min(copy.paras.size(), ends);
+  // The copy may tell of more paragraphs than its text has.
+  const std::size_t count = std::min({copy.paras.size(), ends + lastToo, story.paras.size() - para});
   for (std::uint32_t i = joined; i < count; ++i) {  // items count on from those before them
     DKTLParaFormat format = copy.paras[i];
     if (!alone) {

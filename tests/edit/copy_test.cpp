@@ -146,5 +146,11 @@ TEST(TextCopy, NothingOfOthersIsTrusted) {
     EXPECT_EQ(dkTLShow(page.story), 0);
     EXPECT_NEAR(dkTLStyleGetSize(lookOf(page.story, u"ab c")), 10, 0.001);
   }
+  DKTLCopy read;
+  ASSERT_EQ(dkTLCopyRead(page.doc(), forged.File(), read), 0);
+  DKTLSelection all{&page.story};
+  dkTLSelectStory(all);
+  ASSERT_EQ(dkTLPaste(all, read), 0) << "more paragraphs than text";
+  EXPECT_EQ(dkTLShow(page.story), 0);
   page.SaveAndReopen(false);
 }
