@@ -275,6 +275,7 @@ class Formatter {
   bool forEachOriginal(const Visit& visit) {
     for (std::uint32_t para = dkTLParaOf(story_, first_); para <= dkTLParaOf(story_, end_ - 1); ++para) {
       const std::uint32_t start = para ? story_.paras[para - 1].end : 0;
+      if (!story_.paras[para].edited) return false;  // another one may have had these words
       const std::span<const DKTLChar> original = dkTLParaGetOriginal(story_, para);
       if (original.empty()) return false;
       for (std::uint32_t i = std::max(start, first_); i < std::min(story_.paras[para].end, end_); ++i) {
