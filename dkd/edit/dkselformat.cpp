@@ -729,7 +729,9 @@ class Formatter {
         DKTLChar sign = each->sign;
         sign.home = story_.chars[each->first].home;
         dkTLReplaceChars(range, each->first, each->end, {sign});
-        if (each->first < end_) end_ -= each->end - each->first - 1;
+        const std::uint32_t shorter = each->end - each->first - 1;
+        if (each->first < first_) first_ -= shorter;
+        if (each->first < end_) end_ -= shorter;
       }
     }
   }
