@@ -156,14 +156,16 @@ int putInLine(DKTLSelection& range, const istr& text, const DKReplaceInfo& info)
 int putInPlace(DKTLSelection& range, const istr& text, const DKReplaceInfo& info) {
   DKTLStory& story = *range.story;
   const Hold hold(range, info);
-  DKTLLine& line = story.lines[lineOf(range)];  // nothing becomes another line
-  const auto placeOf = [&](std::uint32_t at) { return placeIn(story, line, at); };
+  // Its line stays the one it is, but paragraphs around may get more lines, beside a text box that was put over them.
+  const bool begins = range.begin() == story.lines[lineOf(range)].first;
+  const auto line = [&]() -> DKTLLine& { return story.lines[dkTLLineOf(story, {range.begin(), !begins})]; };
+  const auto placeOf = [&](std::uint32_t at) { return placeIn(story, line(), at); };
   const double left = placeOf(range.begin()), right = placeOf(range.end());
   if (const int error = putText(range, text, info)) return error;
   const double width = placeOf(range.end()) - placeOf(range.begin());
-  moveFrom(story, line, range.begin(), left + shiftFor(info.align, right - left - width) - placeOf(range.begin()));
-  moveFrom(story, line, range.end(), right - placeOf(range.end()));
-  return dkTLReflow(story, line.first);
+  moveFrom(story, line(), range.begin(), left + shiftFor(info.align, right - left - width) - placeOf(range.begin()));
+  moveFrom(story, line(), range.end(), right - placeOf(range.end()));
+  return dkTLReflow(story, line().first);
 }
 
 }  // namespace
