@@ -21,10 +21,11 @@ std::uint32_t lineOf(const DKTLSelection& range) {
   return dkTLLineOf(*range.story, {range.begin()});
 }
 
-// Text over a line's end has no place of its own.
+// Text over a line's end has no place of its own, and a line can't stay without any.
 bool isInLine(const DKTLSelection& range, istrview text) {
-  return !range.empty() && range.end() <= range.story->lines[lineOf(range)].end &&
-         text.find_first_of(kLineEnds) == istrview::npos &&
+  const DKTLLine& line = range.story->lines[lineOf(range)];
+  const bool leavesNone = text.empty() && range.begin() == line.first && range.end() == line.end;
+  return !range.empty() && range.end() <= line.end && !leavesNone && text.find_first_of(kLineEnds) == istrview::npos &&
          !(range.story->chars[range.end() - 1].flags & (DKTL_PARA_END | DKTL_LINE_BREAK));
 }
 
