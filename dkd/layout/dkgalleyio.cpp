@@ -191,7 +191,8 @@ bool dkTextPointRead(DKTextLayout& said, DKMark::Type type, DKName tag, const DK
   if (kind == kGalley) said.frame = readFrame(dict);
   // Those that the resources lack stand in the content, which is released before the document.
   if (kind == kPara) said.para = dict->pool == &dict->doc->pool ? dict : nullptr;
-  if (kind == kReading) said.reading = readReading(dict);
+  // Nobody writes these into the resources, where one long list could be read again for each text.
+  if (kind == kReading && dict->pool != &dict->doc->pool) said.reading = readReading(dict);
   return kind == kGalley || kind == kPara || kind == kReading;
 }
 
