@@ -6,6 +6,7 @@
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkobjectids.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
@@ -94,13 +95,16 @@ DKDict* dkTLFieldCreate(DKDoc* doc, std::string_view name) {
 }
 
 std::uint32_t dkDocImportField(DKDoc* target, DKDoc* source, std::uint32_t id) {
-  const DKDict* field = dkDocFindField(source, id);
+  DKDict* field = dkDocFindField(source, id);
   if (!field || !field->ref) return 0;
+  // What was copied from this document comes back to its field.
+  DKDict* same = dkDocFindField(target, id);
+  if (same && DKObjMatcher(target).IsSame(DKObj(field), DKObj(same))) return id;
   const DKObj copy = dkObjCopyToDoc(target, source, DKObj::Ref(field->ref));
   DKDict* own = dkDocResolve(target, copy).asDict();
   if (!own) return 0;
   if (!isListed(target, own)) {
-    if (dkDocFindField(target, id)) dkDictPut(own, DKN.ID, DKObj(nextNumber(target)));
+    if (same) dkDictPut(own, DKN.ID, DKObj(nextNumber(target)));
     addField(target, copy.ref);
   }
   return static_cast<std::uint32_t>(dkDictGetInt(own, DKN.ID));
