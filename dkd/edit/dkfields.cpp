@@ -7,11 +7,13 @@
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkobjectids.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/object/dknames.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -181,16 +183,46 @@ std::uint32_t dkTLSelectGetField(const DKTLSelection& range) {
   return common.value_or(0);
 }
 
+// So many paragraphs belong to each copy of a field. Text of several ones is taken for copies where it repeats itself,
+// but rows of dots or lines are one place to write in.
+static std::size_t countParasOfCopy(const DKTLStory& story, std::span<const DKTLFieldRun> paras) {
+  if (!dkFieldGetAttribs(dkDocFindField(story.pages.front().page->doc, paras.front().id)).multiLine) return 1;
+  std::vector<istr> texts;
+  for (const DKTLFieldRun& para : paras) texts.push_back(dkTLGetStr(story, para.first, para.end));
+  const auto hasWords = [](const istr& text) {
+    return std::any_of(text.begin(), text.end(), [](ichar unit) { return vnkIsAlnum(char32_t{unit}); });
+  };
+  if (std::none_of(texts.begin(), texts.end(), hasWords)) return texts.size();
+  std::size_t count = 1;
+  while (texts.size() % count ||
+         !std::equal(texts.begin() + static_cast<std::ptrdiff_t>(count), texts.end(), texts.begin()))
+    ++count;
+  return count;
+}
+
+// Copies may stand in paragraphs below each other.
+static void addCopies(const DKTLStory& story, std::span<const DKTLFieldRun> paras, std::vector<DKTLFieldRun>& runs) {
+  const std::size_t count = paras.size() > 1 ? countParasOfCopy(story, paras) : 1;
+  for (std::size_t i = 0; i < paras.size(); i += count)
+    runs.push_back({paras[i].id, paras[i].first, paras[i + count - 1].end});
+}
+
 std::vector<DKTLFieldRun> dkTLFindFields(const DKTLStory& story) {
-  std::vector<DKTLFieldRun> runs;
-  bool open = false;
+  std::vector<DKTLFieldRun> runs, paras;  // of the same field, one behind the other
+  bool begins = true;
   for (std::uint32_t i = 0; i < story.chars.size(); ++i) {
+    begins |= i > 0 && story.chars[i - 1].flags & DKTL_PARA_END;
     if (!hasField(story.chars[i])) continue;
     const std::uint32_t id = fieldOf(story, story.chars[i]);
-    if (id && (!open || runs.back().id != id)) runs.push_back({id, i, i});
-    open = id != 0;
-    if (open) runs.back().end = i + 1;
+    if (!paras.empty() && paras.back().id != id) {
+      addCopies(story, paras, runs);
+      paras.clear();
+    }
+    if (id && (begins || paras.empty())) paras.push_back({id, i, i});
+    if (id) paras.back().end = i + 1;
+    begins = false;
   }
+  addCopies(story, paras, runs);
   return runs;
 }
 

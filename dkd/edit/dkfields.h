@@ -36,7 +36,8 @@ void dkFieldSetAttribs(DKDict* field, const DKFieldAttribs& attribs);
 
 /// The number of the field that all selected letters belong to, or that the caret stands in; 0 for none.
 std::uint32_t dkTLSelectGetField(const DKTLSelection& range);
-/// Letters of one field that stand together, with what lies between them.
+/// Letters of one field that stand together, with what lies between them. Copies in paragraphs below each other are
+/// parted.
 struct DKTLFieldRun {
   std::uint32_t id, first, end;
 };
