@@ -76,14 +76,6 @@ bool hasField(const DKTLChar& c) {
 std::uint32_t fieldOf(const DKTLStory& story, const DKTLChar& c) {
   return c.style < story.styles.size() ? story.styles[c.style].field : 0;
 }
-std::uint32_t fieldBefore(const DKTLStory& story, std::uint32_t at) {
-  while (at > 0 && !hasField(story.chars[at - 1])) --at;
-  return at > 0 ? fieldOf(story, story.chars[at - 1]) : 0;
-}
-std::uint32_t fieldBehind(const DKTLStory& story, std::uint32_t at) {
-  while (at < story.chars.size() && !hasField(story.chars[at])) ++at;
-  return at < story.chars.size() ? fieldOf(story, story.chars[at]) : 0;
-}
 
 }  // namespace
 
@@ -250,7 +242,10 @@ int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id) {
 void dkTLTakeField(const DKTLSelection& at, DKTLChar& model) {
   DKTLStory& story = *at.story;
   if (model.style >= story.styles.size()) return;
-  std::uint32_t field = at.empty() ? fieldBehind(story, at.first) : dkTLSelectGetField(at);
-  if (at.empty() && fieldBefore(story, at.first) != field) field = 0;
+  std::uint32_t field = at.empty() ? 0 : dkTLSelectGetField(at);
+  if (at.empty()) {
+    for (const DKTLFieldRun& run : dkTLFindFields(story))
+      if (run.first < at.first && at.first < run.end) field = run.id;
+  }
   model.style = styleWithField(story, model.style, field);
 }

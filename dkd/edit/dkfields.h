@@ -48,5 +48,5 @@ void dkTLSelectFieldRun(DKTLSelection& range);
 int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id);
 
 /// Gives a letter that typed ones are to look like the field that they will belong to: that of the text which they
-/// replace, or the one that stands on both sides of them. What is typed beside a field is none of it.
+/// replace, or the one that they stand within. What is typed beside a field is none of it.
 void dkTLTakeField(const DKTLSelection& at, DKTLChar& model);

@@ -105,6 +105,12 @@ TEST(TextFields, TakeTheirTextInEachParagraphThatIsACopy) {
   EXPECT_EQ(letter.Fill("Terms", u"New ones"), 2);
   EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:New ones 1:New ones ");
   EXPECT_EQ(letter.Find(u"Dear").story->paras.size(), paras);
+  // What is typed between them is no part of either.
+  DKTLSelection caret = letter.Find(u"New ones");
+  caret.first = caret.last;
+  ASSERT_EQ(dkTLInsertText(caret, u" now"), 0);
+  ASSERT_EQ(vnkShowStory(*caret.story), 0);
+  EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:New ones 1:New ones ");
 }
 
 TEST(TextFields, StayWhenTextBesideThemIsFormatted) {
