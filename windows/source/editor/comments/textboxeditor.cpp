@@ -143,15 +143,16 @@ void TextBoxEditor::leave(When when) {
 void TextBoxEditor::showText() {
   loading_ = true;
   const DKPage* page = frame_.GetSevoView().GetDKPage(comment_.page);
-  const istr shown = dkAnnotItemGetShownText(page, comment_.annot);
-  const QString text = ShowLines(shown);
+  const QString text = ShowLines(dkAnnotItemGetShownText(page, comment_.annot));
   if (text != input_->toPlainText()) {
     const std::pair<int, int> marked = input_->GetMarked();
     input_->setPlainText(text);
     input_->SetMarked(marked);
   }
   loading_ = false;
-  input_->SetPlaces(dkAnnotGetCaretPlaces(comment_.annot, shown, dkAnnotItemGetTextStyle(page, comment_.annot)));
+  // As the input counts: line ends in files can be two signs.
+  input_->SetPlaces(
+      dkAnnotGetCaretPlaces(comment_.annot, text.toStdU16String(), dkAnnotItemGetTextStyle(page, comment_.annot)));
   place();
 }
 
