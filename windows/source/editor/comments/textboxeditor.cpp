@@ -216,10 +216,14 @@ QPointF TextBoxEditor::toLocal(Point point) const {
   return view.column().FromPage(comment_.page, {shown.x, shown.y}) - QPointF(view.GetScrollPosition() + pos());
 }
 
+// On the page of the box, also where the mouse is beyond it.
 Point TextBoxEditor::pagePoint(QPoint local) const {
-  Point point;
-  frame_.GetSevoView().PointToPageSpace(local + pos(), point);
-  return point;
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const DKPage* page = view.GetDKPage(comment_.page);
+  DKMatrix toPage;
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return {};
+  const QPointF shown = view.column().ToPage(comment_.page, view.ClientToDoc(local + pos()));
+  return dkPointTransform({shown.x(), shown.y()}, toPage);
 }
 
 // ---- Events
