@@ -19,21 +19,20 @@ constexpr char16_t kFirstLabel = 0xF700;
 constexpr int kMostLevels = 9;
 
 QString withLabelSigns(const QString& html) {
-  static const QRegularExpression label(QStringLiteral("<!\\[if !supportLists\\]>(.*?)<!\\[endif\\]>"),
-                                        QRegularExpression::DotMatchesEverythingOption);
+  static const QString label = QStringLiteral("<![if !supportLists]>"), labelEnd = QStringLiteral("<![endif]>");
   static const QRegularExpression tag(QStringLiteral("<[^>]*>|&[^;]*;")), letter(QStringLiteral("[0-9A-Za-z][.)]"));
   static const QRegularExpression level(QStringLiteral("mso-list:[^;'\"]*level([1-9])"));
+  constexpr qsizetype kLongest = 2000;  // that tells of one label: patterns take long for more that is made for it
   QString changed;
-  qsizetype at = 0;
-  for (auto found = label.globalMatch(html); found.hasNext();) {
-    const QRegularExpressionMatch each = found.next();
-    const QString before = html.mid(at, each.capturedStart() - at);
+  qsizetype at = 0, begin = 0, end = 0;
+  while ((begin = html.indexOf(label, at)) >= 0 && (end = html.indexOf(labelEnd, begin)) >= 0) {
+    const QString before = html.mid(at, begin - at);
     QRegularExpressionMatch own;
-    const bool tells = before.lastIndexOf(level, -1, &own) >= 0;
-    const bool counts = each.captured(1).remove(tag).contains(letter);
+    const bool tells = before.right(kLongest).lastIndexOf(level, -1, &own) >= 0;
+    const bool counts = html.mid(begin, std::min(end - begin, kLongest)).remove(tag).contains(letter);
     const int sign = 2 * (tells ? own.captured(1).toInt() : 1) + counts;
     changed += before + QChar(static_cast<char16_t>(kFirstLabel + sign));
-    at = each.capturedEnd();
+    at = end + labelEnd.size();
   }
   return changed + html.mid(at);
 }
