@@ -8,7 +8,8 @@
 
 namespace {
 
-constexpr double kPixel = 0.75;  // points
+constexpr double kPixel = 0.75;                   // points
+constexpr double kSmallest = 1, kLargest = 1000;  // points, of letters
 // Of HTML's sizes 1 to 7, of which titles have the upper ones and text that tells no size has 3.
 constexpr double kSizes[] = {7.5, 10, 12, 13.5, 18, 24, 36};
 constexpr int kUsualSize = 2;
@@ -84,7 +85,7 @@ DKTLParaFormat formatOf(const QTextBlock& block) {
   if (const QTextList* list = block.textList()) {
     const bool counts = list->format().style() <= QTextListFormat::ListDecimal;  // or has letters
     format.list = counts ? DKTLList::Numbers : DKTLList::Bullets;
-    format.level = std::max(list->format().indent(), 1);
+    format.level = std::clamp(list->format().indent(), 1, kMostLevels);
   }
   return format;
 }
@@ -106,7 +107,7 @@ DKTLRichText ReadRichText(const QString& html) {
   // Sizes keep their proportions: who tells some means the usual one by telling none.
   const bool any = std::ranges::any_of(text.runs, [](const DKTLRich& run) { return run.size > 0; });
   for (DKTLRich& run : text.runs) {
-    if (any && !(run.size > 0)) run.size = kSizes[kUsualSize];
+    if (any) run.size = run.size > 0 ? std::clamp(run.size, kSmallest, kLargest) : kSizes[kUsualSize];
   }
   return text;
 }
