@@ -6,6 +6,7 @@
 #pragma once
 
 #include <QPlainTextEdit>
+#include <QTimer>
 #include <vector>
 
 #include "dkd/form/dkboxtext.h"
@@ -59,5 +60,6 @@ class PageTextInput : public QPlainTextEdit {
 
   std::vector<DKCaretPlace> places_;
   QString composed_;  ///< by an input method, and not typed yet
+  QTimer blink_;      ///< runs while it has the keyboard
   bool lit_ = true;
 };
