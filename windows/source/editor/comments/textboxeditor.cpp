@@ -144,7 +144,7 @@ void TextBoxEditor::showText() {
   loading_ = true;
   const DKPage* page = frame_.GetSevoView().GetDKPage(comment_.page);
   const QString text = ShowLines(dkAnnotItemGetShownText(page, comment_.annot));
-  if (text != input_->toPlainText()) {
+  if (text != input_->GetText()) {
     const std::pair<int, int> marked = input_->GetMarked();
     input_->setPlainText(text);
     input_->SetMarked(marked);
@@ -159,7 +159,7 @@ void TextBoxEditor::showText() {
 void TextBoxEditor::takeText() {
   if (loading_ || !comment_) return;
   loading_ = true;
-  const istr text = StoreLines(input_->toPlainText());
+  const istr text = StoreLines(input_->GetText());
   changed_ |= master_.Edit(
       step_, comment_, [&](DKPage* page) { return dkAnnotItemSetContents(page, comment_.annot, text); },
       CAnnotMaster::Typed);

@@ -34,6 +34,10 @@ PageTextInput::PageTextInput(QWidget& over) : QPlainTextEdit(&over) {
   });
 }
 
+QString PageTextInput::GetText() const {
+  return document()->toRawText().replace(QChar::ParagraphSeparator, u'\n').replace(QChar::LineSeparator, u'\n');
+}
+
 // ---- Places in the text
 
 void PageTextInput::SetPlaces(std::vector<DKCaretPlace> places) {

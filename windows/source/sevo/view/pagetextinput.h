@@ -18,6 +18,8 @@ class PageTextInput : public QPlainTextEdit {
  public:
   explicit PageTextInput(QWidget& over);
 
+  /// As it was typed: the plain text of Qt has blanks in the place of those that keep words together.
+  QString GetText() const;
   /// Where the caret can stand in the text as it is drawn now, in page space.
   void SetPlaces(std::vector<DKCaretPlace> places);
   bool HasPlaces() const { return !places_.empty(); }
