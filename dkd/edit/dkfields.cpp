@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkcopy.h"
@@ -41,6 +42,13 @@ std::size_t choiceOf(const DKDict* field, DKName key, const DKName (&names)[N], 
 const DKArray* fieldsOf(DKDoc* doc) {
   return dkDictGetArray(dkDictGetDict(dkDocGetPrivateDict(doc, false), kNamedStyles), kField);
 }
+
+// Where the fields stand in their list, by their numbers; the last one counts. Pages ask for each of their texts.
+struct FieldPlaces {
+  const DKArray* list = nullptr;
+  std::uint32_t count = 0;  ///< of the list, when it was last looked at
+  std::unordered_map<std::int64_t, std::uint32_t> places = {};
+};
 
 std::int64_t nextNumber(DKDoc* doc) {
   std::int64_t greatest = 0;
@@ -105,12 +113,14 @@ std::uint32_t dkDocImportField(DKDoc* target, DKDoc* source, std::uint32_t id) {
 }
 
 DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id) {
-  const DKArray* known = fieldsOf(doc);
-  for (std::uint32_t i = dkArrayGetCount(known); id && i-- > 0;) {
-    DKDict* field = dkArrayGet(known, i).asDict();
-    if (dkDictGetInt(field, DKN.ID) == id) return field;
-  }
-  return nullptr;
+  const DKArray* list = fieldsOf(doc);
+  const std::uint32_t count = dkArrayGetCount(list);
+  FieldPlaces& known = dkDocCache<FieldPlaces>(doc);
+  if (known.list != list || known.count > count) known = {list};
+  for (; known.count < count; ++known.count)
+    known.places[dkDictGetInt(dkArrayGet(list, known.count).asDict(), DKN.ID)] = known.count;
+  const auto place = id ? known.places.find(id) : known.places.end();
+  return place == known.places.end() ? nullptr : dkArrayGet(list, place->second).asDict();
 }
 
 DKRGB dkFieldGetColour(DKDoc* doc, std::uint32_t id) {
