@@ -58,8 +58,17 @@ class Memo : public QPlainTextEdit {
   QSize sizeHint() const override { return {QPlainTextEdit::sizeHint().width(), minimumHeight()}; }
 };
 
+// Where a text stands for the smallest value there is no number yet, and steps begin at 0.
+class NumberField : public QDoubleSpinBox {
+ public:
+  void stepBy(int steps) override {
+    if (specialValueText().isEmpty() || value() > minimum()) return QDoubleSpinBox::stepBy(steps);
+    setValue(steps * singleStep());
+  }
+};
+
 QWidget* makeNumber(const QHash<QString, QString>& options) {
-  auto* spin = new QDoubleSpinBox;
+  auto* spin = new NumberField;
   spin->setDecimals(options.value("decimals", "0").toInt());
   spin->setRange(options.value("min", "0").toDouble(), options.value("max", "99999").toDouble());
   spin->setSingleStep(options.value("step", "1").toDouble());

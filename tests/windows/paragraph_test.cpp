@@ -117,6 +117,11 @@ TEST_F(Paragraphs, SpacingIsSetBesideTheWork) {
   enter("letterSpace", "300");
   EXPECT_NEAR(placeOf("three").x() - three, 3 * 3 * 3, 2) << "three letters are 3 points wider, the word at the caret";
   EXPECT_EQ(placeOf("two").x(), two);
+  ASSERT_TRUE(run(3203));  // all of it
+  auto* letters = window->findChild<QDoubleSpinBox*>("letterSpace");
+  ASSERT_TRUE(QTest::qWaitFor([&] { return letters->text().trimmed().isEmpty(); })) << "words differ";
+  QTest::keyClick(letters, Qt::Key_Up);
+  EXPECT_NEAR(letters->value(), 10, 0.01) << "steps begin at 0";
   window->findChild<QPushButton*>("reset")->click();
   EXPECT_EQ(placeOf("three").x(), three);
   QTest::keyClick(window, Qt::Key_Escape);
