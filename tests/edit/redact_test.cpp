@@ -103,6 +103,18 @@ TEST(Redact, WordsAreReadWhereverLettersAreSeen) {
   EXPECT_EQ(written(edited).find("secret"), std::string::npos);
 }
 
+TEST(Redact, WhatAPatternShowsOnceGoes) {
+  PdfBuilder pdf = PdfBuilder::Page("/Pattern cs /T scn 0 0 100 50 re f", "/Pattern<</T 5 0 R>>");
+  pdf.AddStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 50]/XStep 100/YStep 50/Resources<<>>",
+                "20 10 4 30 re f");
+  const EditedPage edited(pdf);
+  ASSERT_EQ(edited.Colour(22, 25), "000000");
+  const Quad area = quadFromRect({45, 10, 5, 40});
+  ASSERT_EQ(dkPageRedact(edited.page(), {&area, 1}, kStyle), 0);
+  EXPECT_EQ(dkPageRemoveRedactBoxes(edited.page()), 1);
+  EXPECT_EQ(edited.Colour(22, 25), "FFFFFF");
+}
+
 TEST(Redact, WordsGoHoweverTheyAreHiddenOrSpaced) {
   for (const char* content :
        {"/OC /L BDC BT /F 10 Tf 20 50 Td (secret) Tj ET EMC", "BT /F 0 Tf 20 50 Td (secret) Tj ET",
