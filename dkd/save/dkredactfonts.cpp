@@ -145,8 +145,8 @@ class Cleaner {
       tags_.try_emplace(tagOf(font->baseFont()), dkFontNewSubsetTag());
     if (!composite) {
       cleanWidths(owner, gone);
-      cleanDifferences(dkDictGetDict(owner, DKN.Encoding), gone);
-    } else if (!isShared(owner)) {
+      cleanDifferences(owner, gone);
+    } else if (!isShared([owner](const DKDict* other) { return dkFontGetDescendant(other) == owner; })) {
       cleanCidWidths(font, owner, gone);
       cleanCidMap(font, dkDictGet(owner, DKN.CIDToGIDMap).asStream(), gone);
     }
@@ -234,10 +234,12 @@ class Cleaner {
     return users;
   }
 
+  // Other fonts can have the same widths and names, and still need them: this one gets its own.
   void cleanWidths(DKDict* font, const Codes& gone) {
-    DKArray* widths = dkDictGetArray(font, DKN.Widths);
-    if (!widths) return;
-    kept_.Keep(widths);
+    const DKArray* shared = dkDictGetArray(font, DKN.Widths);
+    if (!shared) return;
+    DKArray* widths = dkArrayCreate(doc_, doc_->pool, shared->count);
+    for (const DKObj& width : *shared) dkArrayAppend(widths, width);
     const std::int64_t first = dkDictGetInt(font, DKN.FirstChar);
     for (const std::uint32_t code : gone) {
       const std::int64_t at = code - first;
@@ -249,24 +251,25 @@ class Cleaner {
     while (zeros + 1 < widths->count && dkArrayGet(widths, zeros).asReal() == 0) ++zeros;
     kept_.Keep(font);
     for (std::uint32_t i = 0; i < zeros; ++i) dkArrayDelete(widths, 0);
+    dkDictPut(font, DKN.Widths, DKObj(widths));
     dkDictPut(font, DKN.FirstChar, DKObj(first + zeros));
     dkDictPut(font, DKN.LastChar, DKObj(first + zeros + widths->count - 1));
   }
 
-  void cleanDifferences(DKDict* encoding, const Codes& gone) {
-    DKArray* list = dkDictGetArray(encoding, DKN.Differences);
-    if (!list) return;
-    kept_.Keep(list);
+  void cleanDifferences(DKDict* font, const Codes& gone) {
+    DKDict* encoding = dkDictGetDict(font, DKN.Encoding);
+    const DKArray* shared = dkDictGetArray(encoding, DKN.Differences);
+    if (!shared) return;
     std::map<std::int64_t, DKObj> names;
     std::int64_t code = 0;
-    for (std::uint32_t i = 0; i < list->count; ++i) {
-      const DKObj item = dkArrayGet(list, i);
+    for (std::uint32_t i = 0; i < shared->count; ++i) {
+      const DKObj item = dkArrayGet(shared, i);
       if (item.isNumber())
         code = item.asInt();
       else
         names.emplace(code++, item);
     }
-    list->count = 0;
+    DKArray* list = dkArrayCreate(doc_, doc_->pool);
     std::int64_t next = -1;
     for (const auto& [each, name] : names) {
       if (gone.contains(static_cast<std::uint32_t>(each))) continue;
@@ -274,6 +277,10 @@ class Cleaner {
       dkArrayAppend(list, name);
       next = each + 1;
     }
+    encoding = dkDictCopy(doc_, doc_->pool, encoding);
+    dkDictPut(encoding, DKN.Differences, DKObj(list));
+    kept_.Keep(font);
+    dkDictPut(font, DKN.Encoding, DKObj(encoding));
   }
 
   void cleanCidWidths(const DKFont* font, DKDict* descendant, const Codes& gone) {
@@ -309,12 +316,13 @@ class Cleaner {
     }
   }
 
-  // Fonts for both directions of lines can have the same letters.
-  bool isShared(const DKDict* descendant) const {
+  // Fonts for both directions of lines can have the same letters, others the same texts.
+  template <class Uses>
+  bool isShared(const Uses& uses) const {
     int users = 0;
     for (std::uint32_t number = 1; number < doc_->xref.entries.size(); ++number) {
       const DKObj value = dkDocGetObj(doc_, dkRefMake(number, doc_->xref.entries[number].generation));
-      users += value.type == DKType::Dict && dkFontGetDescendant(value.dict) == descendant;
+      users += value.type == DKType::Dict && uses(value.dict);
     }
     return users > 1;
   }
@@ -348,6 +356,8 @@ class Cleaner {
     constexpr std::size_t kMost = 1 << 17;
     DKStream* stream = dkDictGet(font->dict(), DKN.ToUnicode).asStream();
     if (!stream || !font->toUnicode().hasTexts()) return;
+    if (isShared([stream](const DKDict* other) { return dkDictGet(other, DKN.ToUnicode).asStream() == stream; }))
+      return;
     DKCodeTexts texts;
     font->toUnicode().ForEachText(kMost, [&](std::uint32_t code, const istr& text) {
       if (!gone.contains(code)) texts.emplace(code, text);

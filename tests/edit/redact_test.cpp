@@ -304,6 +304,20 @@ TEST(Redact, LettersThatNothingShowsLeaveTheFontOfTheFileOnly) {
   EXPECT_TRUE(inkOf(doc.get(), U'R')) << "people can type it again";
 }
 
+TEST(Redact, FontsKeepTheLettersThatAnotherOneLost) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 10 Tf 10 50 Td (A) Tj /G 10 Tf 40 0 Td (A) Tj ET", "/Font<</F 5 0 R/G 6 0 R>>");
+  for (int i = 0; i < 2; ++i)
+    pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Courier/FirstChar 65/LastChar 65/Widths 7 0 R/Encoding 8 0 R>>");
+  pdf.Add("[600]");
+  pdf.Add("<</Type/Encoding/Differences[65/Eacute]>>");
+  EditedPage edited(pdf);
+  const Quad area = quadFromRect({60, 5, 45, 20});
+  ASSERT_EQ(dkPageRedact(edited.page(), {&area, 1}, kStyle), 0);
+  edited.SaveAndReopen(false);
+  EXPECT_EQ(readAll(edited.page()), "\u00C9");
+}
+
 TEST(Redact, NothingTellsWordsOfTheSameWidthApart) {
   const auto& installed = dkInstalledFontsByName(dkFontNameKey("LiberationSans"));
   if (installed.empty()) GTEST_SKIP() << "the font is not installed";
