@@ -304,8 +304,9 @@ class Markup {
   }
 
   void findInAttributes(std::size_t tag, std::size_t end) {
-    for (std::size_t at = xml_.find_first_of("\"'", tag); at < end; at = xml_.find_first_of("\"'", at + 1)) {
-      const std::size_t close = xml_.find(xml_[at], at + 1);
+    const std::string_view xml = std::string_view(xml_).substr(0, end);
+    for (std::size_t at = xml.find_first_of("\"'", tag); at < end; at = xml.find_first_of("\"'", at + 1)) {
+      const std::size_t close = xml.find(xml[at], at + 1);
       if (close >= end) return;
       const std::size_t name = xml_.find_last_of(" \t\r\n", at) + 1;
       const std::string_view key = std::string_view(xml_).substr(name, at - name);
@@ -325,13 +326,15 @@ class Markup {
   }
 
   void addText(MarkupText& text, std::size_t at, std::size_t end) const {
+    constexpr std::size_t kLongestReference = 32;
     while (at < end) {
       const std::size_t begin = at;
       if (xml_[at] == '&') {
-        const std::size_t semicolon = xml_.find(';', at);
-        if (semicolon < end) {
-          text.Add(characterOf(std::string_view(xml_).substr(at + 1, semicolon - at - 1)), begin, semicolon + 1);
-          at = semicolon + 1;
+        const std::string_view rest = std::string_view(xml_).substr(at, std::min(end - at, kLongestReference));
+        const std::size_t semicolon = rest.find(';');
+        if (semicolon != std::string_view::npos) {
+          at += semicolon + 1;
+          text.Add(characterOf(rest.substr(1, semicolon - 1)), begin, at);
           continue;
         }
       }
