@@ -7,6 +7,7 @@
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimagecodecs.h"
 #include "dkd/content/dkimageinfo.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/edit/dknewtext.h"
 #include "dkd/edit/dkpageredact.h"
@@ -302,6 +303,21 @@ TEST(Redact, LettersThatNothingShowsLeaveTheFontOfTheFileOnly) {
   EXPECT_FALSE(inkOf(saved.get(), U'R'));
   EXPECT_TRUE(inkOf(saved.get(), U'e'));
   EXPECT_TRUE(inkOf(doc.get(), U'R')) << "people can type it again";
+}
+
+TEST(Redact, NewPagesAreInTheNextSaveToo) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/PieceInfo<</Program<</Private(notes)>>>>>>");
+  const EditedPage edited(pdf), other(PdfBuilder::Page(""));
+  dkDocAddRedaction(edited.doc(), u"secret", {});
+  ASSERT_EQ(dkDocInsertPages(edited.doc(), 1, other.doc(), 0, 0), 0);
+  const TempFolder folder;
+  for (int saves = 0; saves < 2; ++saves) {
+    std::unique_ptr<DKDoc> saved;
+    ASSERT_EQ(dkDocSave(edited.doc(), folder.file("a.pdf")), 0);
+    ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, saved), 0);
+    EXPECT_EQ(dkDocGetPageCount(saved.get()), 2);
+  }
 }
 
 TEST(Redact, FontsKeepTheLettersThatAnotherOneLost) {
