@@ -285,24 +285,23 @@ class Cleaner {
 
   void cleanCidWidths(const DKFont* font, DKDict* descendant, const Codes& gone) {
     constexpr std::int64_t kMost = 0xFFFF;
-    DKArray* list = dkDictGetArray(descendant, DKN.W);
-    if (!list) return;
+    const DKArray* shared = dkDictGetArray(descendant, DKN.W);
+    if (!shared) return;
     std::map<std::int64_t, DKObj> widths;
-    for (std::uint32_t i = 0; i + 1 < list->count;) {
-      const std::int64_t first = std::clamp<std::int64_t>(dkArrayGet(list, i).asInt(), 0, kMost);
-      const DKObj next = dkArrayGet(list, i + 1);
+    for (std::uint32_t i = 0; i + 1 < shared->count;) {
+      const std::int64_t first = std::clamp<std::int64_t>(dkArrayGet(shared, i).asInt(), 0, kMost);
+      const DKObj next = dkArrayGet(shared, i + 1);
       if (next.type == DKType::Array) {
         for (std::uint32_t k = 0; k < next.array->count; ++k) widths.emplace(first + k, dkArrayGet(next.array, k));
         i += 2;
       } else {
         const std::int64_t last = std::clamp<std::int64_t>(next.asInt(), 0, kMost);
-        for (std::int64_t cid = first; cid <= last; ++cid) widths.emplace(cid, dkArrayGet(list, i + 2));
+        for (std::int64_t cid = first; cid <= last; ++cid) widths.emplace(cid, dkArrayGet(shared, i + 2));
         i += 3;
       }
     }
     for (const std::uint32_t code : gone) widths.erase(font->encoding()->Cid(code, 2));
-    kept_.Keep(list);
-    list->count = 0;
+    DKArray* list = dkArrayCreate(doc_, doc_->pool);
     DKArray* run = nullptr;
     std::int64_t next = -1;
     for (const auto& [cid, width] : widths) {
@@ -314,6 +313,8 @@ class Cleaner {
       dkArrayAppend(run, width);
       next = cid + 1;
     }
+    kept_.Keep(descendant);
+    dkDictPut(descendant, DKN.W, DKObj(list));
   }
 
   // Fonts for both directions of lines can have the same letters, others the same texts.
