@@ -305,6 +305,16 @@ TEST(Redact, LettersThatNothingShowsLeaveTheFontOfTheFileOnly) {
   EXPECT_TRUE(inkOf(doc.get(), U'R')) << "people can type it again";
 }
 
+TEST(Redact, APictureMayHaveAMaskThatIsItsOwn) {
+  PdfBuilder pdf = PdfBuilder::Page("q 100 0 0 50 0 0 cm /I Do Q", "/XObject<</I 5 0 R>>");
+  for (int i = 0; i < 2; ++i)
+    pdf.AddStream("/Type/XObject/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 6 0 R",
+                  "abcd");
+  const EditedPage edited(pdf);
+  const Quad area = quadFromRect({20, 0, 0, 20});
+  EXPECT_EQ(dkPageRedact(edited.page(), {&area, 1}, kStyle), 0);
+}
+
 TEST(Redact, NewPagesAreInTheNextSaveToo) {
   PdfBuilder pdf = PdfBuilder::Page("");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/PieceInfo<</Program<</Private(notes)>>>>>>");
