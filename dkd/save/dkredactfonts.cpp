@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dkrespages.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontembed.h"
@@ -33,12 +34,10 @@ class Search {
   Search(DKDoc* doc, std::map<DKRef, Codes> missing) : doc_(doc), missing_(std::move(missing)) {}
 
   int Run(VNKProgress* progress) {
-    // Fields get new looks in the fonts of the form.
-    const DKDict* form = dkDictGetDict(doc_->catalog, DKN.AcroForm);
-    const DKDict* fonts = dkDictGetDict(dkDictGetDict(form, DKN.DR), DKN.Font);
-    for (std::uint32_t i = 0; fonts && i < fonts->count; ++i) {
-      if (const DKDict* font = dkDictGetDict(fonts, fonts->entries[i].key)) missing_.erase(font->ref);
-    }
+    // Fields get new looks in the fonts of the form, and new text may have to be set in those of resource pages.
+    spareFonts(dkDictGetDict(dkDictGetDict(doc_->catalog, DKN.AcroForm), DKN.DR));
+    for (const DKRef page : dkDocGetResourcePages(doc_))
+      spareFonts(dkDictGetDict(dkDocGetObj(doc_, page).asDict(), DKN.Resources));
     for (int i = 0; i < dkDocGetPageCount(doc_) && !missing_.empty(); ++i) {
       if (progress && progress->Poll()) return VNK_CANCEL;
       const bool read = doc_->pages[static_cast<std::size_t>(i)].page == nullptr;
@@ -58,6 +57,13 @@ class Search {
   const Codes& GetUsed(DKRef font) { return used_[font]; }
 
  private:
+  void spareFonts(const DKDict* resources) {
+    const DKDict* fonts = dkDictGetDict(resources, DKN.Font);
+    for (std::uint32_t i = 0; fonts && i < fonts->count; ++i) {
+      if (const DKDict* font = dkDictGetDict(fonts, fonts->entries[i].key)) missing_.erase(font->ref);
+    }
+  }
+
   void look(const DKGroup* root) {
     for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
       if (each->kind == DKVisualKind::Text) look(static_cast<const DKText*>(each));
