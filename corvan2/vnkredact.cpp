@@ -130,7 +130,8 @@ VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& search, const DKRed
     }
     release(index);
     text = std::move(next);
-    result.stopped = progress && progress->Add(100.0 / pages);
+    // A word that goes on behind this page is not left half there.
+    result.stopped = progress && progress->Add(100.0 / pages) && begins.empty() && index + 1 < pages;
   }
   // The words can also stand where no page has them.
   if (!search.wildcards) dkDocAddRedaction(doc, search.text, {.wholeWords = true});

@@ -275,8 +275,9 @@ class Redactor {
  public:
   Redactor(DKDoc* doc, const Places& places) : doc_(doc), places_(places) {}
 
-  // A new stream in the pool of the old one; nullptr when that cannot be read.
-  DKStream* Run(const DKImage& image) {
+  // A new stream in the pool of the old one; nullptr when that cannot be read. Masks have none themselves, but a file
+  // may say so, even of one that is its own.
+  DKStream* Run(const DKImage& image, bool isMask = false) {
     VNKChain& pool = image.ref ? doc_->pool : *image.stream->dict->pool;
     DKDict* dict = dkDictCopy(doc_, pool, image.stream->dict);
     auto* stream = pool.New<DKStream>(*image.stream);
@@ -286,7 +287,8 @@ class Redactor {
     for (const char* key : {"Alternates", "OPI", "Metadata", "PieceInfo", "Thumb"})
       dkDictRemove(dict, dkNameCreate(key));
     for (const DKName key : {DKN.SMask, DKN.Mask}) {
-      if (DKStream* mask = dkDictGet(dict, key).asStream()) changeMask(dict, key, mask);
+      if (DKStream* mask = dkDictGet(dict, key).asStream())
+        isMask ? void(dkDictRemove(dict, key)) : changeMask(dict, key, mask);
     }
     return stream;
   }
@@ -297,7 +299,7 @@ class Redactor {
     image.stream = mask;
     image.ref = mask->dict->ref;
     opacity_ = key == DKN.SMask;
-    DKStream* changed = Run(image);
+    DKStream* changed = Run(image, true);
     opacity_ = false;
     if (changed)
       dkDictPut(dict, key, DKObj::Ref(dkDocAddObj(doc_, DKObj(changed))));

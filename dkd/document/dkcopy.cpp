@@ -384,7 +384,7 @@ int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vect
   }
   linkLayers(target, source, importer.layers());
   linkFields(target, source, copies);
-  dkDocImportFields(target, source, copies);
+  dkDocImportFields(target, pages, copies);
   target->version = std::max(target->version, source->version);
   return 0;
 }

@@ -5,6 +5,7 @@
 
 #include "dkd/content/dkmarks.h"
 #include "dkd/document/dkcopy.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/file/dkstream.h"
@@ -41,6 +42,12 @@ Numbers numbersOf(const DKPageContent& content) {
   return unique(std::move(numbers));
 }
 
+// Files of earlier versions list no fields; there only pages with frames can have any.
+Numbers numbersOf(DKPage* page) {
+  const bool listed = dkDictFind(page->dict, kFIDArray) || !dkPageHasFrames(page->dict);
+  return listed && !page->content ? numbersOf(page->dict) : numbersOf(*dkPageGetContent(page));
+}
+
 void store(DKDoc* doc, DKDict* page, const Numbers& numbers) {
   if (numbers.empty()) return void(dkDictRemove(page, kFIDArray));
   DKArray* array = dkArrayCreate(doc, doc->pool);
@@ -70,23 +77,22 @@ void renumber(DKDoc* doc, DKDict* page, const std::map<std::uint32_t, std::uint3
 
 std::vector<std::uint32_t> dkPageGetFieldIDs(DKDoc* doc, int page) {
   const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(page)];
-  const bool edited = slot.page && slot.page->changed && slot.page->content;
-  return edited ? numbersOf(*slot.page->content) : numbersOf(dkDocGetObj(doc, slot.ref).asDict());
+  return numbersOf(slot.page ? slot.page.get() : dkPageLoad(doc, slot.ref, slot.parent).get());
 }
 
 void dkPageStoreFieldIDs(DKPage* page) {
   store(page->doc, page->dict, numbersOf(*dkPageGetContent(page)));
 }
 
-void dkDocImportFields(DKDoc* target, DKDoc* source, std::span<const DKRef> copies) {
+void dkDocImportFields(DKDoc* target, std::span<DKPage* const> pages, std::span<const DKRef> copies) {
   std::map<std::uint32_t, std::uint32_t> numbers;
-  for (const DKRef ref : copies) {
-    DKDict* page = dkDocGetObj(target, ref).asDict();
+  for (std::size_t i = 0; i < copies.size(); ++i) {
+    DKDict* page = dkDocGetObj(target, copies[i]).asDict();
     Numbers now;
     bool changed = false;
-    for (const std::uint32_t id : numbersOf(page)) {
+    for (const std::uint32_t id : numbersOf(pages[i])) {
       const auto [known, fresh] = numbers.try_emplace(id, 0);
-      if (fresh) known->second = dkDocImportField(target, source, id);
+      if (fresh) known->second = dkDocImportField(target, pages[i]->doc, id);
       changed |= known->second != id;
       now.push_back(known->second);
     }

@@ -17,4 +17,4 @@ void dkPageStoreFieldIDs(DKPage* page);
 
 /// Pages that were copied from another document bring their fields along. Where the document has other fields of these
 /// numbers, the new ones get others.
-void dkDocImportFields(DKDoc* target, DKDoc* source, std::span<const DKRef> copies);
+void dkDocImportFields(DKDoc* target, std::span<DKPage* const> pages, std::span<const DKRef> copies);

@@ -48,6 +48,10 @@ class Places {
   bool Touch(const Rect& box) const {
     return std::any_of(boxes_.begin(), boxes_.end(), [&](const Rect& place) { return rectOverlap(place, box); });
   }
+  bool Cover(const Rect& box) const {
+    return std::any_of(boxes_.begin(), boxes_.end(),
+                       [&](const Rect& place) { return rectInsideTol(box, place, kTouch); });
+  }
 
   const std::span<const Quad> quads;
 
@@ -273,24 +277,41 @@ class Redactor {
     }
   }
 
-  // Whether a pattern shows a drawing beside the places as well. There it may stay; its letters go everywhere.
-  bool isRepeated(const DKVisual* visual) const {
+  // How many of a pattern's repetitions of a drawing are such places.
+  template <class Is>
+  int countRepetitions(const Rect& drawing, const Is& is) const {
     constexpr int kFarthest = 3;  // cells
+    int count = 0;
     for (int x = -kFarthest; tiling_ && x <= kFarthest; ++x) {
       for (int y = -kFarthest; y <= kFarthest; ++y) {
         const Point way = dkVectorTransform({x * tiling_->stepX, y * tiling_->stepY}, tiling_->toPage);
-        const Rect box = dkRectTransform(visual->bbox, dkMatrixTranslation(way.x, way.y));
-        if (rectInsideTol(box, area_, kTouch) && !around_->Touch(box)) return true;
+        count += is(dkRectTransform(drawing, dkMatrixTranslation(way.x, way.y)));
       }
     }
-    return false;
+    return count;
+  }
+
+  // Whether a pattern shows a drawing beside the places as well. There it may stay; its letters go everywhere.
+  bool isRepeated(const DKVisual* visual) const {
+    return countRepetitions(visual->bbox, [&](const Rect& box) {
+             return rectInsideTol(box, area_, kTouch) && !around_->Touch(box);
+           }) > 0;
+  }
+
+  // Whether a rectangle is one of many, as in a chequered ground, and some of them reach out of the places.
+  bool isOfGround(const Rect& box) const {
+    Rect area = area_, part;
+    rectGrow(area, -kTouch, -kTouch);
+    const auto isShown = [&](const Rect& at) { return rectOverlap(at, area); };
+    const auto reachesOut = [&](const Rect& at) { return rectIntersect(part, at, area) && !around_->Cover(part); };
+    return countRepetitions(box, isShown) > 1 && countRepetitions(box, reachesOut) > 0;
   }
 
   // A rectangle around a place tells nothing of what stood there, unless a pattern shows something in it.
   bool isPlainArea(const DKPathObject* object) const {
     if (object->stroke || !dkPathIsRectangle(object->path) || object->gstate->fill.isPattern()) return false;
-    if (tiling_) return true;  // of a chequered ground
     const Rect box = dkPathGetBounds(object->path);
+    if (isOfGround(box)) return true;
     return std::all_of(places_.quads.begin(), places_.quads.end(), [&](const Quad& quad) {
       const Rect place = rectFromQuad(quad);
       return !rectOverlap(place, box) || rectInsideTol(place, box, kTouch);

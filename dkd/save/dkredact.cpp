@@ -304,8 +304,9 @@ class Markup {
   }
 
   void findInAttributes(std::size_t tag, std::size_t end) {
-    for (std::size_t at = xml_.find_first_of("\"'", tag); at < end; at = xml_.find_first_of("\"'", at + 1)) {
-      const std::size_t close = xml_.find(xml_[at], at + 1);
+    const std::string_view xml = std::string_view(xml_).substr(0, end);
+    for (std::size_t at = xml.find_first_of("\"'", tag); at < end; at = xml.find_first_of("\"'", at + 1)) {
+      const std::size_t close = xml.find(xml[at], at + 1);
       if (close >= end) return;
       const std::size_t name = xml_.find_last_of(" \t\r\n", at) + 1;
       const std::string_view key = std::string_view(xml_).substr(name, at - name);
@@ -325,13 +326,15 @@ class Markup {
   }
 
   void addText(MarkupText& text, std::size_t at, std::size_t end) const {
+    constexpr std::size_t kLongestReference = 32;
     while (at < end) {
       const std::size_t begin = at;
       if (xml_[at] == '&') {
-        const std::size_t semicolon = xml_.find(';', at);
-        if (semicolon < end) {
-          text.Add(characterOf(std::string_view(xml_).substr(at + 1, semicolon - at - 1)), begin, semicolon + 1);
-          at = semicolon + 1;
+        const std::string_view rest = std::string_view(xml_).substr(at, std::min(end - at, kLongestReference));
+        const std::size_t semicolon = rest.find(';');
+        if (semicolon != std::string_view::npos) {
+          at += semicolon + 1;
+          text.Add(characterOf(rest.substr(1, semicolon - 1)), begin, at);
           continue;
         }
       }
@@ -403,21 +406,30 @@ bool dkMarkupRedact(DKDoc* doc, std::string& xml) {
 // ---- For a save
 
 // A name that has to go becomes the one before it with a blank: readers look for names by halves, so their order has to
-// last.
+// last. Further ones have a number behind that, in the first two signs that there are.
+static std::string nameBehind(const std::string& before, std::uint32_t number) {
+  constexpr int kBits = 24;
+  const std::string_view zero = before.starts_with("\xFE\xFF") ? std::string_view("\0", 1) : std::string_view();
+  std::string name = before + std::string(zero) + ' ';
+  for (int bit = number ? kBits : 0; bit-- > 0;) name.append(zero) += number >> bit & 1 ? '!' : ' ';
+  return name;
+}
+
 std::map<std::string, std::string> dkDocRenameRedacted(DKDoc* doc) {
   std::map<std::string, std::string> names;
   const DKDict* trees = dkDictGetDict(doc->catalog, DKN.Names);
   for (std::uint32_t i = 0; trees && i < trees->count; ++i) {
     const std::vector<DKNameTreeEntry> entries = dkNameTreeRead(dkDictGetDict(trees, trees->entries[i].key));
     std::string before;
+    std::uint32_t behind = 0;
     for (const DKNameTreeEntry& entry : entries) {
-      std::string name(entry.key), redacted = name;
+      std::string redacted(entry.key);
       if (dkStringRedact(doc, DKN.Names, redacted)) {
-        const bool wide = before.starts_with("\xFE\xFF");
-        name = before + (wide ? std::string("\0 ", 2) : std::string(" "));
-        names.emplace(entry.key, name);
+        names.emplace(entry.key, nameBehind(before, behind++));
+      } else {
+        before = entry.key;
+        behind = 0;
       }
-      before = name;
     }
   }
   return names;

@@ -65,19 +65,22 @@ class UnseenTokens {
   }
 
   // The data of a picture can look like anything.
-  std::size_t behindPicture() const {
+  std::size_t behindPicture() {
     const auto isSpace = [&](std::size_t at) {
       return at >= content_.size() || dkIsSpace(static_cast<unsigned char>(content_[at]));
     };
+    if (noMorePictures_) return end_;
     for (std::size_t mark = content_.find("EI", end_); mark != std::string_view::npos;
          mark = content_.find("EI", mark + 1)) {
       if (isSpace(mark - 1) && isSpace(mark + 2)) return mark + 2;
     }
+    noMorePictures_ = true;
     return end_;
   }
 
   std::string_view content_;
   std::size_t at_ = 0, end_ = 0;
+  bool noMorePictures_ = false;  ///< none ends behind this place: it isn't searched for again
 };
 
 class ContentRedactor {

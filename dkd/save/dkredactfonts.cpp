@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dkrespages.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontembed.h"
@@ -33,12 +34,10 @@ class Search {
   Search(DKDoc* doc, std::map<DKRef, Codes> missing) : doc_(doc), missing_(std::move(missing)) {}
 
   int Run(VNKProgress* progress) {
-    // Fields get new looks in the fonts of the form.
-    const DKDict* form = dkDictGetDict(doc_->catalog, DKN.AcroForm);
-    const DKDict* fonts = dkDictGetDict(dkDictGetDict(form, DKN.DR), DKN.Font);
-    for (std::uint32_t i = 0; fonts && i < fonts->count; ++i) {
-      if (const DKDict* font = dkDictGetDict(fonts, fonts->entries[i].key)) missing_.erase(font->ref);
-    }
+    // Fields get new looks in the fonts of the form, and new text may have to be set in those of resource pages.
+    spareFonts(dkDictGetDict(dkDictGetDict(doc_->catalog, DKN.AcroForm), DKN.DR));
+    for (const DKRef page : dkDocGetResourcePages(doc_))
+      spareFonts(dkDictGetDict(dkDocGetObj(doc_, page).asDict(), DKN.Resources));
     for (int i = 0; i < dkDocGetPageCount(doc_) && !missing_.empty(); ++i) {
       if (progress && progress->Poll()) return VNK_CANCEL;
       const bool read = doc_->pages[static_cast<std::size_t>(i)].page == nullptr;
@@ -58,6 +57,13 @@ class Search {
   const Codes& GetUsed(DKRef font) { return used_[font]; }
 
  private:
+  void spareFonts(const DKDict* resources) {
+    const DKDict* fonts = dkDictGetDict(resources, DKN.Font);
+    for (std::uint32_t i = 0; fonts && i < fonts->count; ++i) {
+      if (const DKDict* font = dkDictGetDict(fonts, fonts->entries[i].key)) missing_.erase(font->ref);
+    }
+  }
+
   void look(const DKGroup* root) {
     for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
       if (each->kind == DKVisualKind::Text) look(static_cast<const DKText*>(each));
@@ -145,8 +151,8 @@ class Cleaner {
       tags_.try_emplace(tagOf(font->baseFont()), dkFontNewSubsetTag());
     if (!composite) {
       cleanWidths(owner, gone);
-      cleanDifferences(dkDictGetDict(owner, DKN.Encoding), gone);
-    } else if (!isShared(owner)) {
+      cleanDifferences(owner, gone);
+    } else if (!isShared([owner](const DKDict* other) { return dkFontGetDescendant(other) == owner; })) {
       cleanCidWidths(font, owner, gone);
       cleanCidMap(font, dkDictGet(owner, DKN.CIDToGIDMap).asStream(), gone);
     }
@@ -234,10 +240,12 @@ class Cleaner {
     return users;
   }
 
+  // Other fonts can have the same widths and names, and still need them: this one gets its own.
   void cleanWidths(DKDict* font, const Codes& gone) {
-    DKArray* widths = dkDictGetArray(font, DKN.Widths);
-    if (!widths) return;
-    kept_.Keep(widths);
+    const DKArray* shared = dkDictGetArray(font, DKN.Widths);
+    if (!shared) return;
+    DKArray* widths = dkArrayCreate(doc_, doc_->pool, shared->count);
+    for (const DKObj& width : *shared) dkArrayAppend(widths, width);
     const std::int64_t first = dkDictGetInt(font, DKN.FirstChar);
     for (const std::uint32_t code : gone) {
       const std::int64_t at = code - first;
@@ -249,24 +257,25 @@ class Cleaner {
     while (zeros + 1 < widths->count && dkArrayGet(widths, zeros).asReal() == 0) ++zeros;
     kept_.Keep(font);
     for (std::uint32_t i = 0; i < zeros; ++i) dkArrayDelete(widths, 0);
+    dkDictPut(font, DKN.Widths, DKObj(widths));
     dkDictPut(font, DKN.FirstChar, DKObj(first + zeros));
     dkDictPut(font, DKN.LastChar, DKObj(first + zeros + widths->count - 1));
   }
 
-  void cleanDifferences(DKDict* encoding, const Codes& gone) {
-    DKArray* list = dkDictGetArray(encoding, DKN.Differences);
-    if (!list) return;
-    kept_.Keep(list);
+  void cleanDifferences(DKDict* font, const Codes& gone) {
+    DKDict* encoding = dkDictGetDict(font, DKN.Encoding);
+    const DKArray* shared = dkDictGetArray(encoding, DKN.Differences);
+    if (!shared) return;
     std::map<std::int64_t, DKObj> names;
     std::int64_t code = 0;
-    for (std::uint32_t i = 0; i < list->count; ++i) {
-      const DKObj item = dkArrayGet(list, i);
+    for (std::uint32_t i = 0; i < shared->count; ++i) {
+      const DKObj item = dkArrayGet(shared, i);
       if (item.isNumber())
         code = item.asInt();
       else
         names.emplace(code++, item);
     }
-    list->count = 0;
+    DKArray* list = dkArrayCreate(doc_, doc_->pool);
     std::int64_t next = -1;
     for (const auto& [each, name] : names) {
       if (gone.contains(static_cast<std::uint32_t>(each))) continue;
@@ -274,28 +283,31 @@ class Cleaner {
       dkArrayAppend(list, name);
       next = each + 1;
     }
+    encoding = dkDictCopy(doc_, doc_->pool, encoding);
+    dkDictPut(encoding, DKN.Differences, DKObj(list));
+    kept_.Keep(font);
+    dkDictPut(font, DKN.Encoding, DKObj(encoding));
   }
 
   void cleanCidWidths(const DKFont* font, DKDict* descendant, const Codes& gone) {
     constexpr std::int64_t kMost = 0xFFFF;
-    DKArray* list = dkDictGetArray(descendant, DKN.W);
-    if (!list) return;
+    const DKArray* shared = dkDictGetArray(descendant, DKN.W);
+    if (!shared) return;
     std::map<std::int64_t, DKObj> widths;
-    for (std::uint32_t i = 0; i + 1 < list->count;) {
-      const std::int64_t first = std::clamp<std::int64_t>(dkArrayGet(list, i).asInt(), 0, kMost);
-      const DKObj next = dkArrayGet(list, i + 1);
+    for (std::uint32_t i = 0; i + 1 < shared->count;) {
+      const std::int64_t first = std::clamp<std::int64_t>(dkArrayGet(shared, i).asInt(), 0, kMost);
+      const DKObj next = dkArrayGet(shared, i + 1);
       if (next.type == DKType::Array) {
         for (std::uint32_t k = 0; k < next.array->count; ++k) widths.emplace(first + k, dkArrayGet(next.array, k));
         i += 2;
       } else {
         const std::int64_t last = std::clamp<std::int64_t>(next.asInt(), 0, kMost);
-        for (std::int64_t cid = first; cid <= last; ++cid) widths.emplace(cid, dkArrayGet(list, i + 2));
+        for (std::int64_t cid = first; cid <= last; ++cid) widths.emplace(cid, dkArrayGet(shared, i + 2));
         i += 3;
       }
     }
     for (const std::uint32_t code : gone) widths.erase(font->encoding()->Cid(code, 2));
-    kept_.Keep(list);
-    list->count = 0;
+    DKArray* list = dkArrayCreate(doc_, doc_->pool);
     DKArray* run = nullptr;
     std::int64_t next = -1;
     for (const auto& [cid, width] : widths) {
@@ -307,14 +319,17 @@ class Cleaner {
       dkArrayAppend(run, width);
       next = cid + 1;
     }
+    kept_.Keep(descendant);
+    dkDictPut(descendant, DKN.W, DKObj(list));
   }
 
-  // Fonts for both directions of lines can have the same letters.
-  bool isShared(const DKDict* descendant) const {
+  // Fonts for both directions of lines can have the same letters, others the same texts.
+  template <class Uses>
+  bool isShared(const Uses& uses) const {
     int users = 0;
     for (std::uint32_t number = 1; number < doc_->xref.entries.size(); ++number) {
       const DKObj value = dkDocGetObj(doc_, dkRefMake(number, doc_->xref.entries[number].generation));
-      users += value.type == DKType::Dict && dkFontGetDescendant(value.dict) == descendant;
+      users += value.type == DKType::Dict && uses(value.dict);
     }
     return users > 1;
   }
@@ -348,6 +363,8 @@ class Cleaner {
     constexpr std::size_t kMost = 1 << 17;
     DKStream* stream = dkDictGet(font->dict(), DKN.ToUnicode).asStream();
     if (!stream || !font->toUnicode().hasTexts()) return;
+    if (isShared([stream](const DKDict* other) { return dkDictGet(other, DKN.ToUnicode).asStream() == stream; }))
+      return;
     DKCodeTexts texts;
     font->toUnicode().ForEachText(kMost, [&](std::uint32_t code, const istr& text) {
       if (!gone.contains(code)) texts.emplace(code, text);

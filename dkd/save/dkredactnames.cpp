@@ -300,5 +300,6 @@ class Cleaner {
 }  // namespace
 
 int dkDocCleanNames(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
-  return Cleaner(doc, kept).Run(progress);
+  const int error = Cleaner(doc, kept).Run(progress);
+  return error ? vnkErrorSet(error) : 0;
 }

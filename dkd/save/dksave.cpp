@@ -143,7 +143,6 @@ class FileWriter {
       : doc_(doc), out_(out), progress_(progress), options_(options), reachable_(doc) {}
 
   int Run() {
-    dkDocRebuildPageTree(doc_);
     for (const DKPageSlot& slot : doc_->pages) {  // readers take nothing else for a page
       DKDict* page = dkDocGetObj(doc_, slot.ref).asDict();
       if (page && !dkDictGet(page, DKN.Type).isName(DKN.Page)) dkDictPut(page, DKN.Type, DKObj(DKN.Page));
@@ -603,6 +602,7 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
     if (dkDocIsModified(doc) && !options.finalSave) dkDocAddChangeInfo(doc);
     touchInfo(doc);
   }
+  dkDocRebuildPageTree(doc);  // it stays, unlike what changes from here on
   const HiddenEntries hidden(doc, options.finalSave);
   DKKeptObjects kept;
   if (options.redactStrings && dkDocHasRedactions(doc)) {

@@ -198,8 +198,9 @@ bool isCovered(const DKPageText& page, std::size_t at) {
   return rectIntersect(common, blank, page.boxes[at + 1]) && rectArea(common) > rectArea(blank) / 2;
 }
 
-// Whether a blank parts no words for those who read: letters are spaced out, or a line ends within a word or address.
-bool partsNothing(const DKPageText& page, std::size_t at) {
+}  // namespace
+
+bool dkPageTextPartsNothing(const DKPageText& page, std::size_t at) {
   const istrview text = page.text;
   if (text[at] != u' ' || at == 0 || at + 1 >= page.boxes.size()) return false;
   const bool spacedOut = (at == 1 || text[at - 2] == u' ') && (at + 2 >= text.size() || text[at + 2] == u' ') &&
@@ -210,6 +211,8 @@ bool partsNothing(const DKPageText& page, std::size_t at) {
   return (vnkIsUnspaced(char32_t{text[at - 1]}) && vnkIsUnspaced(char32_t{text[at + 1]})) ||
          word.find_first_of(u"/@") != istrview::npos;
 }
+
+namespace {
 
 // A hyphen at the end of a line parts a word, or belongs to it. So the page is also searched with the lines joined,
 // once without and once with their hyphens.
@@ -227,7 +230,7 @@ void findAcrossLines(const DKPageText& page, const DKTextSearch& search, const i
       ++i;
       continue;
     }
-    if (partsNothing(page, i)) {
+    if (dkPageTextPartsNothing(page, i)) {
       parted = true;
       continue;
     }

@@ -41,6 +41,9 @@ inline bool dkTextBoxIsUpright(const Rect& box) {
   return box.height() >= box.width();
 }
 
+/// Whether a blank parts no words for those who read: letters are spaced out, or a line ends within a word or address.
+bool dkPageTextPartsNothing(const DKPageText& page, std::size_t at);
+
 struct DKTextSearch {
   istr text;  ///< when it is empty, each run of letters with the format is a match
   bool matchCase = false, wholeWords = false;

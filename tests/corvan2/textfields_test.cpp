@@ -88,6 +88,8 @@ TEST(TextFields, GoWithTheirLetters) {
   EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:John Paul Smith 1:Smith ");
   letter.edited.SaveAndReopen(false);
   EXPECT_EQ(dkPageGetFieldIDs(letter.edited.doc(), 0), std::vector<std::uint32_t>{id}) << "before the page is read";
+  dkDictRemove(dkDocGetObj(letter.edited.doc(), letter.edited.doc()->pages[0].ref).asDict(), dkNameCreate("FIDArray"));
+  EXPECT_EQ(dkPageGetFieldIDs(letter.edited.doc(), 0), std::vector<std::uint32_t>{id}) << "of an earlier version";
   EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:John Paul Smith 1:Smith ");
   EXPECT_EQ(letter.Fill("Customer", u"Eve"), 2);
   EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:Eve 1:Eve ");

@@ -7,6 +7,7 @@
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimagecodecs.h"
 #include "dkd/content/dkimageinfo.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/edit/dknewtext.h"
 #include "dkd/edit/dkpageredact.h"
@@ -101,6 +102,18 @@ TEST(Redact, WordsAreReadWhereverLettersAreSeen) {
   EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr, [](int) {}).count, 3u);
   EXPECT_EQ(readAll(edited.page()), "");
   EXPECT_EQ(written(edited).find("secret"), std::string::npos);
+}
+
+TEST(Redact, WhatAPatternShowsOnceGoes) {
+  PdfBuilder pdf = PdfBuilder::Page("/Pattern cs /T scn 0 0 100 50 re f", "/Pattern<</T 5 0 R>>");
+  pdf.AddStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 50]/XStep 100/YStep 50/Resources<<>>",
+                "20 10 4 30 re f");
+  const EditedPage edited(pdf);
+  ASSERT_EQ(edited.Colour(22, 25), "000000");
+  const Quad area = quadFromRect({45, 10, 5, 40});
+  ASSERT_EQ(dkPageRedact(edited.page(), {&area, 1}, kStyle), 0);
+  EXPECT_EQ(dkPageRemoveRedactBoxes(edited.page()), 1);
+  EXPECT_EQ(edited.Colour(22, 25), "FFFFFF");
 }
 
 TEST(Redact, WordsGoHoweverTheyAreHiddenOrSpaced) {
@@ -290,6 +303,45 @@ TEST(Redact, LettersThatNothingShowsLeaveTheFontOfTheFileOnly) {
   EXPECT_FALSE(inkOf(saved.get(), U'R'));
   EXPECT_TRUE(inkOf(saved.get(), U'e'));
   EXPECT_TRUE(inkOf(doc.get(), U'R')) << "people can type it again";
+}
+
+TEST(Redact, APictureMayHaveAMaskThatIsItsOwn) {
+  PdfBuilder pdf = PdfBuilder::Page("q 100 0 0 50 0 0 cm /I Do Q", "/XObject<</I 5 0 R>>");
+  for (int i = 0; i < 2; ++i)
+    pdf.AddStream("/Type/XObject/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 6 0 R",
+                  "abcd");
+  const EditedPage edited(pdf);
+  const Quad area = quadFromRect({20, 0, 0, 20});
+  EXPECT_EQ(dkPageRedact(edited.page(), {&area, 1}, kStyle), 0);
+}
+
+TEST(Redact, NewPagesAreInTheNextSaveToo) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/PieceInfo<</Program<</Private(notes)>>>>>>");
+  const EditedPage edited(pdf), other(PdfBuilder::Page(""));
+  dkDocAddRedaction(edited.doc(), u"secret", {});
+  ASSERT_EQ(dkDocInsertPages(edited.doc(), 1, other.doc(), 0, 0), 0);
+  const TempFolder folder;
+  for (int saves = 0; saves < 2; ++saves) {
+    std::unique_ptr<DKDoc> saved;
+    ASSERT_EQ(dkDocSave(edited.doc(), folder.file("a.pdf")), 0);
+    ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, saved), 0);
+    EXPECT_EQ(dkDocGetPageCount(saved.get()), 2);
+  }
+}
+
+TEST(Redact, FontsKeepTheLettersThatAnotherOneLost) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 10 Tf 10 50 Td (A) Tj /G 10 Tf 40 0 Td (A) Tj ET", "/Font<</F 5 0 R/G 6 0 R>>");
+  for (int i = 0; i < 2; ++i)
+    pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Courier/FirstChar 65/LastChar 65/Widths 7 0 R/Encoding 8 0 R>>");
+  pdf.Add("[600]");
+  pdf.Add("<</Type/Encoding/Differences[65/Eacute]>>");
+  EditedPage edited(pdf);
+  const Quad area = quadFromRect({60, 5, 45, 20});
+  ASSERT_EQ(dkPageRedact(edited.page(), {&area, 1}, kStyle), 0);
+  edited.SaveAndReopen(false);
+  EXPECT_EQ(readAll(edited.page()), "\u00C9");
 }
 
 TEST(Redact, NothingTellsWordsOfTheSameWidthApart) {

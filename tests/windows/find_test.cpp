@@ -20,6 +20,8 @@
 #include "editor/find/findresults.h"
 #include "editor/find/redactdlg.h"
 #include "editor/find/redacttool.h"
+#include "editor/find/searchedpages.h"
+#include "global/vnkfile.h"
 #include "platform/profile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -61,6 +63,21 @@ class Find : public EditorWindow {
 };
 
 }  // namespace
+
+TEST(SearchedPages, HaveWhatIsFoundOnThePagesThemselves) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td (ask me@sec) Tj 0 -12 Td (ret.org) Tj 0 -24 Td (A sec-) Tj 0 -12 Td (ret word) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  const DKPageText page = vnkPageGetText(dkDocGetPage(doc.get(), 0));
+  ASSERT_EQ(dkPageTextFind(page, {u"secret"}).size(), 2U);
+  SearchedPages& searched = SearchedPages::Of(doc.get());
+  searched.Note(0, page);
+  DKPageText known;
+  ASSERT_TRUE(searched.Get(0, known));
+  EXPECT_EQ(dkPageTextFind(known, {u"secret"}).size(), 2U);
+}
 
 TEST_F(Find, AllMatchesAreListedAndLeadToTheirPlaces) {
   openPages();

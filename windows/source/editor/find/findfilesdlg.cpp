@@ -359,9 +359,10 @@ void CFindFilesDialog::replaceAll() {
   SetupFolders folders(this);
   if (folders.DoModal() != Accepted) return;
   fields_.KeepReplacement();
-  const QString open = frame_.GetActiveDocument().GetPathName();
+  const QFileInfo open(frame_.GetActiveDocument().GetPathName());
   run("Replace All", [&](const QString& path, QString& target, VNKFileMatches& matches, VNKProgress& progress) {
-    if (!folders.saveProcessed && path == open) return vnkErrorSet(VNK_LOCK, "The file is open in this window");
+    if (!folders.saveProcessed && QFileInfo(path) == open)
+      return vnkErrorSet(VNK_LOCK, "The file is open in this window");
     if (folders.saveProcessed) target = newPath(folders.processedFolder, path);
     int error = vnkFileChange(path.toStdString(), target.toStdString(), &progress, matches,
                               [&](DKDoc* doc) { return replaceIn(doc, progress, matches); });

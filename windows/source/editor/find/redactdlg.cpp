@@ -20,6 +20,7 @@
 #include "utils/appservices.h"
 #include "utils/combohistory.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 #include "utils/progress.h"
 #include "utils/redactstyle.h"
@@ -58,7 +59,7 @@ class CRedactStyle : public CDialog {
 QString pageList(const std::vector<int>& pages) {
   constexpr std::size_t kMost = 10;
   QStringList numbers;
-  for (std::size_t i = 0; i < std::min(pages.size(), kMost); ++i) numbers << QString::number(pages[i] + 1);
+  for (std::size_t i = 0; i < std::min(pages.size(), kMost); ++i) numbers << GetPageName(GetActiveDKDoc(), pages[i]);
   return numbers.join(QStringLiteral(", ")) + (pages.size() > kMost ? QStringLiteral(", ...") : QString());
 }
 
@@ -158,7 +159,10 @@ void CFindRedactDialog::redactNext() {
     result = finder_.GoOn({}, index, place, this);
   }
   if (result == TextFinder::Found)
-    say(translated("Page %1: %2 of %3").arg(finder_.page() + 1).arg(finder_.current() + 1).arg(finder_.count()));
+    say(translated("Page %1: %2 of %3")
+            .arg(GetPageName(GetActiveDKDoc(), finder_.page()))
+            .arg(finder_.current() + 1)
+            .arg(finder_.count()));
   else
     say(result == TextFinder::Stopped ? QString()
                                       : translated("'%1' was not found.").arg(QString::fromStdU16String(search.text)));

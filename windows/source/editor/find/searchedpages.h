@@ -24,6 +24,7 @@ class SearchedPages {
   struct Page {
     istr lines;  ///< with line feeds where lines end
     std::vector<std::size_t> paras;
+    std::vector<std::size_t> joins;  ///< blanks that part no words
   };
   std::map<int, Page> pages_;
   std::uint64_t changes_ = 0;
