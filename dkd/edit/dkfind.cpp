@@ -38,6 +38,19 @@ bool isFreeOfOthers(const DKPageText& text, const DKTextRange& range, const Quad
   return true;
 }
 
+// Of the letters [first, last), if a story reads the same there.
+DKTLSelection findAt(std::span<DKTLStory* const> stories, const DKPage* page, const DKPageText& text, std::size_t first,
+                     std::size_t last, bool hidden) {
+  constexpr double kReach = 1;  // points
+  DKTLPlace from, to;
+  DKTLStory* story = dkTLFindNearest(stories, page, pointIn(text, first, false), kReach, from, hidden);
+  if (!story || dkTLFindNearest(stories, page, pointIn(text, last - 1, true), kReach, to, hidden) != story) return {};
+  const DKTLSelection selection{story, from.at, to.at, to.atLineEnd};
+  const bool same = from.at < to.at && lettersOf(dkTLSelectionGetText(selection)) ==
+                                           lettersOf(istrview(text.text).substr(first, last - first));
+  return same ? selection : DKTLSelection{};
+}
+
 int fit(DKTLStory& story, const DKTLAutofitSettings& settings) {
   if (const int error = dkTLStorySetAutofitSettings(story, settings)) return error;
   return dkTLAutofit(story);
@@ -55,14 +68,8 @@ DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage*
     if (isSheets(at)) return {};
   }
   if (first == last) return {};
-  constexpr double kReach = 1;  // points
-  DKTLPlace from, to;
-  DKTLStory* story = dkTLFindNearest(stories, page, pointIn(text, first, false), kReach, from);
-  if (!story || dkTLFindNearest(stories, page, pointIn(text, last - 1, true), kReach, to) != story) return {};
-  const DKTLSelection selection{story, from.at, to.at, to.atLineEnd};
-  const bool same = from.at < to.at && lettersOf(dkTLSelectionGetText(selection)) ==
-                                           lettersOf(istrview(text.text).substr(first, last - first));
-  return same ? selection : DKTLSelection{};
+  const DKTLSelection seen = findAt(stories, page, text, first, last, false);
+  return seen.story ? seen : findAt(stories, page, text, first, last, true);
 }
 
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,

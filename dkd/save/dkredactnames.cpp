@@ -189,31 +189,24 @@ class Cleaner {
 
   void renameFields(const DKArray* fields, const istr& above, const istr& aboveNow, int depth) {
     if (depth > kDeepest || !fieldLists_.insert(fields).second) return;
-    std::set<istr> names;
-    std::vector<DKDict*> changing;
+    std::set<istr> taken;
+    for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i) {
+      istr name = nameOf(dkArrayGet(fields, i).asDict());
+      if (!dkTextRedact(doc_, name)) taken.insert(name);
+    }
     for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i) {
       DKDict* field = dkArrayGet(fields, i).asDict();
-      istr name = nameOf(field);
-      if (name.empty()) continue;
-      if (dkTextRedact(doc_, name))
-        changing.push_back(field);
-      else
-        names.insert(name);
-    }
-    for (DKDict* field : changing) {
-      istr name = nameOf(field);
-      dkTextRedact(doc_, name);
-      const istr plain = name;
-      for (int number = 2; !names.insert(name).second; ++number) name = plain + utf8toistr(std::to_string(number));
-      fields_[above + nameOf(field)] = aboveNow + name;
-      kept_.Keep(field);
-      dkDictSetText(field, DKN.T, name);
-    }
-    for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i) {
-      const DKDict* field = dkArrayGet(fields, i).asDict();
-      const istr name = nameOf(field);
-      if (!name.empty())
-        renameFields(dkDictGetArray(field, DKN.Kids), above + name + u'.', aboveNow + name + u'.', depth + 1);
+      const istr old = nameOf(field);
+      if (old.empty()) continue;
+      istr name = old;
+      if (dkTextRedact(doc_, name)) {
+        const istr plain = name;
+        for (int number = 2; !taken.insert(name).second; ++number) name = plain + utf8toistr(std::to_string(number));
+        kept_.Keep(field);
+        dkDictSetText(field, DKN.T, name);
+      }
+      if (above + old != aboveNow + name) fields_[above + old] = aboveNow + name;
+      renameFields(dkDictGetArray(field, DKN.Kids), above + old + u'.', aboveNow + name + u'.', depth + 1);
     }
   }
   static istr nameOf(const DKDict* field) { return dkString2ichar(dkDictGet(field, DKN.T).asString()); }

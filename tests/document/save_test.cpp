@@ -196,8 +196,8 @@ TEST(Save, NamesWithRedactedWordsStillFindEachOther) {
   PdfBuilder pdf = PdfBuilder::Page("/OC /Rome BDC 0 0 9 9 re f EMC % Rome", "/Properties<</Rome 8 0 R/XXXX 9 0 R>>");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R 7 0 R]>>>>");
   pdf.Add("<</FT/Btn/T(Rome)/V/Rome/AS/Rome/AP<</N<</Rome 10 0 R/Off 10 0 R>>>>>>");
-  pdf.Add("<</FT/Tx/T(Paris)/A<</S/Hide/T(Paris)>>>>");
-  pdf.Add("<</FT/Btn/T(all)/A<</S/ResetForm/Fields[(Paris)(Rome)(all)]>>>>");
+  pdf.Add("<</FT/Tx/T(Paris)/Kids[<</T(street)>>]/A<</S/Hide/T(Paris)>>>>");
+  pdf.Add("<</FT/Btn/T(all)/A<</S/ResetForm/Fields[(Paris.street)(Rome)(all)]>>>>");
   pdf.Add("<</Type/OCG/Name(Rome)>>");
   pdf.Add("<</Type/OCG/Name(other)>>");
   pdf.AddStream("/Subtype/Form/BBox[0 0 9 9]", "");
@@ -209,7 +209,7 @@ TEST(Save, NamesWithRedactedWordsStillFindEachOther) {
   const std::string saved = readWholeFile(path);
   for (const char* text :
        {"/AS/XXXX2", "/V/XXXX2", "/XXXX2 10 0 R", "/XXXX2 8 0 R", "/OC /XXXX2 BDC 0 0 9 9 re f EMC % XXXX", "/T(XXXX)",
-        "/T(XXXX2)", "/Fields[(XXXX2)(XXXX)(all)]"})
+        "/T(XXXX2)", "/Fields[(XXXX2.street)(XXXX)(all)]"})
     EXPECT_NE(saved.find(text), std::string::npos) << text;
   const DKDict* button = dkDocGetObj(doc.get(), dkRefMake(5, 0)).asDict();
   EXPECT_EQ(dkDictGet(button, DKN.T).asString(), "Rome") << "the document keeps it for Undo";

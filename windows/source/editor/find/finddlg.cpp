@@ -51,6 +51,10 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   connect(&typing_, &QTimer::timeout, this, [this] { searchTyped(); });
   fields_.changed = [this] { restart(); };
   replacement_.changed = [this] { enableButtons(); };
+  // They are about the match.
+  fields_.opens = replacement_.opens = [this](QDialog& dialog) {
+    QTimer::singleShot(0, &dialog, [this, &dialog] { finder_.Uncover(dialog); });
+  };
   showReplacing(false);
   using Me = CFindDialog;
   Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateFind);
@@ -127,9 +131,10 @@ void CFindDialog::OnCancel() {
   leaveMatch();
 }
 
-// Whoever may change the text goes on with it there.
+// Whoever may change the text goes on with it there, unless the marked text is where he searches.
 void CFindDialog::leaveMatch() {
-  if (frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) finder_.Select();
+  if (range_.range.kind != SearchRange::Selection && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY))
+    finder_.Select();
   finder_.Forget();
 }
 

@@ -25,6 +25,7 @@
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 namespace {
@@ -319,7 +320,7 @@ int CFindFilesDialog::findInFile(const QString& path, VNKFileMatches& matches, V
     if (searchesLinks()) return findLinks(path, one, member, name, matches), 0;
     return vnkDocFindText(one, fields_.Get(), range_.range.pages, &progress, matches,
                           [&](int page, const DKPageText& text, const DKTextRange& range) {
-                            results_.Add({path, member, name, page, range.first}, text, range);
+                            results_.Add({path, member, name, page, GetPageName(one, page), range.first}, text, range);
                           });
   });
 }
@@ -329,7 +330,7 @@ void CFindFilesDialog::findLinks(const QString& path, DKDoc* doc, int member, co
   for (const FindEntry& link : links_->Read(doc)) {
     if (!range_.range.Has(link.page) || !istrFind(link.text, fields_.Get().text, fields_.GetOptions())) continue;
     ++matches.count.replaced;
-    results_.AddLink({path, member, name, link.page, link.place, link.text});
+    results_.AddLink({path, member, name, link.page, GetPageName(doc, link.page), link.place, link.text});
   }
 }
 

@@ -13,6 +13,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/pagenumber.h"
 
 CFindOtherDialog::CFindOtherDialog(CMainFrame& frame, FindResults& results, std::unique_ptr<FindSource> source,
                                    int command, const char* gate)
@@ -112,6 +113,7 @@ void CFindOtherDialog::findNext() {
   if (found >= 0) {
     const FindEntry entry = source_->Read(GetActiveDKDoc())[static_cast<std::size_t>(found)];
     source_->Show(frame_, entry);
+    moveWindowOff(*this, frame_.GetSevoView().GetSubject());
     text = QString::fromStdU16String(entry.text).simplified();
     if (begins) start_ = {foundIn, found};
     if (!begins && start_ == std::pair(foundIn, found))
@@ -132,8 +134,13 @@ void CFindOtherDialog::findAll() {
     for (const FindEntry& entry : source_->Read(doc)) {
       if (!isMatch(entry)) continue;
       ++count;
-      results_.AddLink(
-          {{}, member, GetMemberName(document.GetPortfolio(), member), entry.page, entry.place, entry.text});
+      results_.AddLink({{},
+                        member,
+                        GetMemberName(document.GetPortfolio(), member),
+                        entry.page,
+                        GetPageName(doc, entry.page),
+                        entry.place,
+                        entry.text});
     }
     return 0;
   });

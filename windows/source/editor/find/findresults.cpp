@@ -18,6 +18,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 namespace {
@@ -113,8 +114,7 @@ void FindResults::Begin(const DKTextSearch& search, What what) {
 }
 
 void FindResults::add(const Row& row, const QString& text, std::size_t first, std::size_t length) {
-  auto* item =
-      new QTreeWidgetItem({text, QString::number(row.page + 1), row.memberName, QFileInfo(row.path).fileName()});
+  auto* item = new QTreeWidgetItem({text, row.pageName, row.memberName, QFileInfo(row.path).fileName()});
   item->setToolTip(kFile, row.path);
   item->setData(kText, kFirst, static_cast<int>(first));
   item->setData(kText, kLength, static_cast<int>(length));
@@ -157,7 +157,8 @@ int FindResults::FindText(const DKTextSearch& search, const SearchRange& range, 
       searched.Note(index, text);
       doc == document.GetDKDoc() ? frame_.GetSevoView().ReleasePage(index) : dkPageRelease(doc, index);
     }
-    for (const DKTextRange& match : found) Add({{}, member, name, index, match.first}, text, match);
+    const QString pageName = found.empty() ? QString() : GetPageName(doc, index);
+    for (const DKTextRange& match : found) Add({{}, member, name, index, pageName, match.first}, text, match);
   };
   const auto searchDoc = [&](DKDoc* doc, int member) -> int {
     const int count = dkDocGetPageCount(doc);

@@ -29,6 +29,7 @@ class FindResults : public CDockablePane {
     int member = -1;  ///< of its portfolio
     QString memberName = {};
     int page = 0;
+    QString pageName = {};
     std::size_t place = 0;  ///< in the page's text, or among its links
     istr link = {};         ///< what it leads to; empty for a match in the text
   };

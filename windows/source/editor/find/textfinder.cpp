@@ -95,7 +95,9 @@ bool TextFinder::FindOn(int page, const DKTextSearch& search, const SearchRange&
   if (search != search_) start_ = {};
   search_ = search;
   range_ = range;
-  return searchPage(page) && chooseMatch(fromCaret ? findStart(page, true, true, false) : 0, true);
+  if (searchPage(page) && chooseMatch(fromCaret ? findStart(page, true, true, false) : 0, true)) return true;
+  matches_.clear();
+  return false;
 }
 
 TextFinder::Result TextFinder::Next(const DKTextSearch& search, const SearchRange& range, bool forward, QWidget* window,

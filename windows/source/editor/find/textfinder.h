@@ -31,7 +31,7 @@ class TextFinder : public QObject {
   Result ShowNear(const DKTextSearch& search, int page, std::size_t place, QWidget* window);
 
   /// Whether a match of this text stands out.
-  bool Shows(const DKTextSearch& search) const { return page_ >= 0 && search == search_; }
+  bool Shows(const DKTextSearch& search) const { return !matches_.empty() && search == search_; }
   int page() const { return page_; }
   std::size_t current() const { return current_; }                  ///< among the page's matches that have a place
   std::size_t number() const { return matches_[current_].number; }  ///< among all that a search of the page gives
