@@ -22,6 +22,7 @@ namespace {
 
 constexpr double kSame = 0.01, kSpare = 1;  // points
 constexpr int kDeepest = 40;                // frames below each other, such as the rows of a table
+constexpr int kMostFailures = 200;          // of moves for one edit; each frame without room tries several
 
 bool sameSpace(const DKMatrix& a, const DKMatrix& b) {
   const auto same = [](double one, double other) { return std::fabs(one - other) < 1e-6; };
@@ -35,7 +36,7 @@ class Room {
   int Run() {
     if (mayMatter(story_)) {
       const VNKErrorGuard guard;
-      settle(story_, 0);
+      settle(story_, 0, true);
     }
     if (const int error = dkTLShow(story_)) return error;
     for (DKTLStory* moved : moved_) {
@@ -164,8 +165,8 @@ class Room {
     return story.galleys.back().filled - last;
   }
 
-  // Returns whether the story has all the room that it needs.
-  bool settle(DKTLStory& story, int depth) {
+  // Returns whether the story has all the room that it needs. `partly`: some of it is better than none.
+  bool settle(DKTLStory& story, int depth, bool partly) {
     DKTLGalley& galley = story.galleys.back();
     if (!mayMatter(story)) return !galley.overset;
     const double growth = growthOf(story), gap = galley.filled + descentOf(story) - galley.lowest - galley.pushed;
@@ -173,7 +174,7 @@ class Room {
     double by = wanted - galley.pushed;
     if (std::fabs(by) < kSame) return !galley.overset;
     const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley) : std::vector<Below>();
-    if (below.empty() || (!move(below, by, depth) && !(by = moveAsFarAsItGoes(story, below, depth))))
+    if (below.empty() || (!move(below, by, depth) && !(by = partly ? moveAsFarAsItGoes(story, below, depth) : 0)))
       return !galley.overset;
     steps_.push_back({&story, kRoom, by});
     makeRoom(story, by);
@@ -225,17 +226,23 @@ class Room {
   // All or none of them, with all that they have moved themselves. Below several frames, such as the cells of a row,
   // the lowest of them decides.
   bool move(const std::vector<Below>& below, double by, int depth) {
+    if (failures_ > kMostFailures) return false;
     const std::size_t before = steps_.size();
+    const auto fail = [&] {
+      takeBack(before);
+      ++failures_;
+      return false;
+    };
     for (const Below& each : below) {
       DKTLStory& story = *each.story;
       const bool hadRoom = !story.galleys.back().overset;
       const double moved = movedBy(story, each.galley), more = moved == 0 ? by : std::max(by - moved, 0.0);
       if (std::fabs(more) < kSame) continue;
-      if (dkTLGalleyMoveDown(story, each.galley, more)) return takeBack(before), false;
+      if (dkTLGalleyMoveDown(story, each.galley, more)) return fail();
       steps_.push_back({&story, each.galley, more});
       if (std::find(moved_.begin(), moved_.end(), &story) == moved_.end()) moved_.push_back(&story);
-      const bool settled = settle(story, depth + 1);  // it may push others to stand in its room
-      if (!standsInItsRoom(story, each.galley) || (!settled && hadRoom)) return takeBack(before), false;
+      const bool settled = settle(story, depth + 1, !hadRoom);  // it may push others to stand in its room
+      if (!standsInItsRoom(story, each.galley) || (!settled && hadRoom)) return fail();
     }
     return true;
   }
@@ -257,6 +264,7 @@ class Room {
     double by;
   };
   std::vector<Step> steps_;
+  int failures_ = 0;
   DKTLStory& story_;
   std::vector<DKTLStory*> moved_;
 };
