@@ -123,6 +123,17 @@ TEST_F(Typing, TextGoesThroughTheClipboard) {
   EXPECT_EQ(text(), " a<b twoOne");
 }
 
+TEST_F(Typing, AKeyWithoutEffectLeavesTheNextOneItsStep) {
+  open("BT /F 10 Tf 10 80 Td (One) Tj ET");
+  click("One", 0);
+  key(Qt::Key_Home);
+  key(Qt::Key_Backspace);
+  type("x");
+  EXPECT_EQ(text(), "xOne");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(), "One");
+}
+
 TEST_F(Typing, InputMethodsFindTheCaret) {
   open(kText);
   const auto asked = [this](Qt::InputMethodQuery query) {

@@ -771,6 +771,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   if (refused_ && !document.CheckPermission(permission_)) return false;
   if (!document.MayEditPage(mark_.page)) return refused_ = true, false;
   const bool joins = run_ && typed_.isValid() && typed_.elapsed() < kPause;
+  const std::uint64_t before = GetActiveDKDoc()->changes;
   DKTLSelection after = selection_;
   DKTLStory& story = *selection_.story;
   DocChange what{DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true};
@@ -805,8 +806,10 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     oversetNote_.Request();
   }
   if (after.empty() && after.last > selection_.begin()) fontNote_.Look(story, selection_.begin(), after.last);
-  run_ = true;
-  typed_.start();
+  if (GetActiveDKDoc()->changes != before) {  // else there is no step that the next key could join
+    run_ = true;
+    typed_.start();
+  }
   column_.reset();
   selection_ = after;
   select(after.first, after.caret());
